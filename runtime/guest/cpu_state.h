@@ -1,0 +1,59 @@
+// The guest CPU as everybody sees it: registers, both coprocessors, the way to memory, and the time
+// state of unfinished multiplications, GTE commands and loads. One instance for the whole run,
+// owned by start-up, used on the emulation thread only. Generated C code includes this file.
+#pragma once
+
+#include <stdint.h>
+
+enum {
+    GPR_ZERO = 0,
+    GPR_AT,
+    GPR_V0,
+    GPR_V1,
+    GPR_A0,
+    GPR_A1,
+    GPR_A2,
+    GPR_A3,
+    GPR_T0 = 8,
+    GPR_T9 = 25,
+    GPR_K0 = 26,
+    GPR_K1 = 27,
+    GPR_GP = 28,
+    GPR_SP = 29,
+    GPR_FP = 30,
+    GPR_RA = 31
+};
+
+enum { COP0_SR = 12, COP0_CAUSE = 13, COP0_EPC = 14 };
+
+#define CPU_RESET_PC 0xBFC00000u
+#define CPU_RESET_SR 0x00400000u  // interrupts off, exception vectors in ROM
+#define CPU_NO_LOAD 32            // scoreboard slot of "no register"
+
+typedef struct CPUState {
+    uint32_t gpr[32];  // gpr[0] is 0 at all times: nothing ever stores into it
+    uint32_t pc;       // next guest address, or where a function resumes; 0: no target
+    uint32_t hi, lo;
+    uint32_t cop0[32];
+    uint32_t gte_data[32];  // always as MFC2 and CFC2 return them
+    uint32_t gte_ctrl[32];
+
+    // Guest memory by guest address. Reads are zero-extended.
+    uint32_t (*read32)(uint32_t address);
+    void (*write32)(uint32_t address, uint32_t value);
+    uint32_t (*read16)(uint32_t address);
+    void (*write16)(uint32_t address, uint32_t value);
+    uint32_t (*read8)(uint32_t address);
+    void (*write8)(uint32_t address, uint32_t value);
+
+    uint64_t muldiv_busy_until;  // guest cycles
+    uint64_t gte_busy_until;
+
+    // Loads in flight: stall cycles still owed for each register; slot 32 takes what no register
+    // owns.
+    uint8_t load_delay[33];
+    uint8_t load_pending_reg;  // whose stall the next instruction consumes first
+    uint8_t load_last_reg;     // loaded by the instruction retired last; CPU_NO_LOAD: none
+    uint8_t load_issue_reg;    // loaded by the instruction executing now; CPU_NO_LOAD: none
+    uint32_t load_latency;     // stall that the issued load gets when its instruction retires
+} CPUState;

@@ -1,0 +1,46 @@
+// CRC-32 (as in zlib and PNG) and SHA-256 for everybody: fingerprints of memory, discs and files.
+// No state between calls; any thread.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// The running register is inverted neither on entry nor on exit: begin with 0xFFFFFFFF, pass each
+// result on, and complement the last one for the standard CRC-32.
+uint32_t crc32_update(uint32_t crc, const void* data, uint64_t size);
+
+// The standard CRC-32 of one buffer; 0 for an empty one.
+uint32_t crc32_compute(const void* data, uint64_t size);
+
+#define PSX_SHA256_BYTES 32
+
+typedef struct PsxSha256 {
+    uint32_t state[8];
+    uint64_t total;     // bytes fed so far
+    uint8_t block[64];  // bytes not compressed yet
+    uint64_t buffered;  // valid bytes in block
+} PsxSha256;
+
+void psx_sha256_init(PsxSha256* context);
+void psx_sha256_update(PsxSha256* context, const void* data, uint64_t size);
+
+// Writes the digest; the context is spent afterwards.
+void psx_sha256_final(PsxSha256* context, uint8_t digest[PSX_SHA256_BYTES]);
+
+void psx_sha256_compute(const void* data, uint64_t size, uint8_t digest[PSX_SHA256_BYTES]);
+
+PSX_C_END
+
+#ifdef __cplusplus
+#include <filesystem>
+#include <string>
+
+// 0 with the digest written; 1 when the file cannot be opened, 2 when reading fails.
+int psx_sha256_file(const std::filesystem::path& path, uint8_t digest[PSX_SHA256_BYTES]);
+
+// 64 lower-case hexadecimal digits.
+std::string psx_sha256_text(const uint8_t digest[PSX_SHA256_BYTES]);
+#endif

@@ -1,0 +1,124 @@
+#include "support/child_process.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+extern char** environ;
+
+namespace {
+
+std::vector<std::string> merged_environment(const std::vector<std::string>& changes) {
+    std::vector<std::string> merged;
+    for (char** entry = environ; *entry; entry++) {
+        const std::string_view name = std::string_view(*entry).substr(0, std::strcspn(*entry, "="));
+        bool replaced = false;
+        for (const std::string& change : changes) {
+            replaced |= change.size() > name.size() && change[name.size()] == '=' &&
+                        change.compare(0, name.size(), name) == 0;
+        }
+        if (!replaced) {
+            merged.emplace_back(*entry);
+        }
+    }
+    merged.insert(merged.end(), changes.begin(), changes.end());
+    return merged;
+}
+
+std::vector<char*> pointers(std::vector<std::string>& texts) {
+    std::vector<char*> list;
+    for (std::string& text : texts) {
+        list.push_back(text.data());
+    }
+    list.push_back(nullptr);
+    return list;
+}
+
+int fail(std::string* error, const std::string& program, int code) {
+    if (error) {
+        *error = "cannot start " + program + ": " + std::strerror(code);
+    }
+    return -1;
+}
+
+}  // namespace
+
+int run_child(const ChildProcess& child, const std::function<void(std::string_view)>& on_output,
+              std::string* error) {
+    if (child.arguments.empty()) {
+        return fail(error, "a program without a name", EINVAL);
+    }
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) {
+        return fail(error, child.arguments[0], errno);
+    }
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addopen(&actions, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
+    if (child.merge_errors) {
+        posix_spawn_file_actions_adddup2(&actions, ends[1], STDERR_FILENO);
+    }
+    if (!child.folder.empty()) {
+        posix_spawn_file_actions_addchdir_np(&actions, child.folder.c_str());
+    }
+
+    std::vector<std::string> arguments = child.arguments;
+    std::vector<std::string> environment = merged_environment(child.environment);
+    pid_t pid = 0;
+    const int code = posix_spawnp(&pid, arguments[0].c_str(), &actions, nullptr,
+                                  pointers(arguments).data(), pointers(environment).data());
+    posix_spawn_file_actions_destroy(&actions);
+    close(ends[1]);
+    if (code != 0) {
+        close(ends[0]);
+        return fail(error, child.arguments[0], code);
+    }
+
+    char piece[4096];
+    for (;;) {
+        const ssize_t count = read(ends[0], piece, sizeof piece);
+        if (count < 0 && errno == EINTR) {
+            continue;
+        }
+        if (count <= 0) {
+            break;
+        }
+        if (on_output) {
+            on_output(std::string_view(piece, size_t(count)));
+        }
+    }
+    close(ends[0]);
+
+    int status = 0;
+    while (waitpid(pid, &status, 0) < 0) {
+        if (errno != EINTR) {
+            return fail(error, child.arguments[0], errno);
+        }
+    }
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+bool program_exists(std::string_view name) {
+    const char* path = std::getenv("PATH");
+    std::string_view folders = path ? path : "/usr/bin:/bin";
+    for (;;) {
+        const size_t end = folders.find(':');
+        std::string candidate(folders.substr(0, end));
+        candidate += "/";
+        candidate += name;
+        if (access(candidate.c_str(), X_OK) == 0) {
+            return true;
+        }
+        if (end == std::string_view::npos) {
+            return false;
+        }
+        folders.remove_prefix(end + 1);
+    }
+}

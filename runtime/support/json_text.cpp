@@ -1,0 +1,103 @@
+#include "support/json_text.h"
+
+#include <cstdarg>
+#include <cstring>
+
+namespace {
+
+// Length of the valid UTF-8 sequence at the start of `text`, 0 when there is none.
+size_t utf8_length(std::string_view text) {
+    const uint8_t lead = uint8_t(text[0]);
+    if (lead < 0x80) {
+        return 1;
+    }
+    const size_t length = lead >= 0xC2 && lead < 0xE0   ? 2
+                          : lead >= 0xE0 && lead < 0xF0 ? 3
+                          : lead >= 0xF0 && lead < 0xF5 ? 4
+                                                        : 0;
+    if (length == 0 || text.size() < length) {
+        return 0;
+    }
+    for (size_t i = 1; i < length; i++) {
+        if ((uint8_t(text[i]) & 0xC0) != 0x80) {
+            return 0;
+        }
+    }
+    const uint8_t second = uint8_t(text[1]);
+    const bool overlong = (lead == 0xE0 && second < 0xA0) || (lead == 0xF0 && second < 0x90);
+    const bool surrogate = lead == 0xED && second >= 0xA0;
+    const bool too_large = lead == 0xF4 && second >= 0x90;
+    return overlong || surrogate || too_large ? 0 : length;
+}
+
+}  // namespace
+
+std::string json_escaped(std::string_view text) {
+    std::string escaped;
+    escaped.reserve(text.size());
+    while (!text.empty()) {
+        const char c = text[0];
+        size_t length = 1;
+        if (c == '"' || c == '\\') {
+            escaped += '\\';
+            escaped += c;
+        } else if (c == '\n') {
+            escaped += "\\n";
+        } else if (c == '\r') {
+            escaped += "\\r";
+        } else if (c == '\t') {
+            escaped += "\\t";
+        } else if (uint8_t(c) < 0x20 || c == 0x7F) {
+            char code[8];
+            std::snprintf(code, sizeof code, "\\u%04x", unsigned(uint8_t(c)));
+            escaped += code;
+        } else if (const size_t valid = utf8_length(text)) {
+            length = valid;
+            escaped += text.substr(0, length);
+        } else {
+            escaped += "\xEF\xBF\xBD";
+        }
+        text.remove_prefix(length);
+    }
+    return escaped;
+}
+
+JsonBuffer::JsonBuffer(char* buffer, size_t size) : buffer_(buffer), size_(size) {
+    if (size != 0) {
+        buffer[0] = '\0';
+    } else {
+        full_ = true;
+    }
+}
+
+bool JsonBuffer::text(std::string_view piece) {
+    if (full_ || piece.size() >= size_ - length_) {
+        full_ = true;
+        return false;
+    }
+    std::memcpy(buffer_ + length_, piece.data(), piece.size());
+    length_ += piece.size();
+    buffer_[length_] = '\0';
+    return true;
+}
+
+bool JsonBuffer::format(const char* format, ...) {
+    if (full_) {
+        return false;
+    }
+    va_list arguments;
+    va_start(arguments, format);
+    const int written = std::vsnprintf(buffer_ + length_, size_ - length_, format, arguments);
+    va_end(arguments);
+    if (written < 0 || size_t(written) >= size_ - length_) {
+        buffer_[length_] = '\0';
+        full_ = true;
+        return false;
+    }
+    length_ += size_t(written);
+    return true;
+}
+
+bool JsonBuffer::quoted(std::string_view piece) {
+    return text("\"" + json_escaped(piece) + "\"");
+}

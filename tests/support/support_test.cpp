@@ -1,0 +1,148 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+#include <sstream>
+
+#include "support/bytes.h"
+#include "support/checksums.h"
+#include "support/child_process.h"
+#include "support/json_text.h"
+#include "support/replace_file.h"
+
+namespace {
+
+std::string content(const std::filesystem::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+class Files : public testing::Test {
+  protected:
+    Files() {
+        char name[] = "/tmp/support_test.XXXXXX";
+        folder = mkdtemp(name);
+    }
+    ~Files() override { std::filesystem::remove_all(folder); }
+    std::filesystem::path folder;
+};
+
+std::string sha256(std::string_view text) {
+    uint8_t digest[PSX_SHA256_BYTES];
+    psx_sha256_compute(text.data(), text.size(), digest);
+    return psx_sha256_text(digest);
+}
+
+TEST(Checksums, CrcOfKnownTextInAnyPieces) {
+    const std::string text = "123456789 and some more, so that several steps of eight are taken";
+    EXPECT_EQ(crc32_compute("123456789", 9), 0xCBF43926u);
+    EXPECT_EQ(crc32_compute("", 0), 0u);
+    const uint32_t whole = crc32_update(0xFFFFFFFFu, text.data(), text.size());
+    for (size_t piece : {1, 7, 8, 9}) {
+        uint32_t crc = 0xFFFFFFFFu;
+        for (size_t at = 0; at < text.size(); at += piece) {
+            crc = crc32_update(crc, text.data() + at, std::min(piece, text.size() - at));
+        }
+        EXPECT_EQ(crc, whole) << piece;
+    }
+}
+
+TEST(Checksums, Sha256PadsEveryLengthRight) {
+    EXPECT_EQ(sha256(""), "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
+    EXPECT_EQ(sha256("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+    // 56 bytes need a second block for the length.
+    EXPECT_EQ(sha256("abcdbcdecdefdefgefghfghighijhijkijkljklmklmnlmnomnopnopq"),
+              "248d6a61d20638b8e5c026930c3e6039a33ce45964ff2167f6ecedd419db06c1");
+}
+
+TEST_F(Files, Sha256OfAFileIsThatOfItsBytes) {
+    const std::string text(3 << 20, 'x');
+    ASSERT_TRUE(replace_file(folder / "big", text));
+    uint8_t digest[PSX_SHA256_BYTES];
+    ASSERT_EQ(psx_sha256_file(folder / "big", digest), 0);
+    EXPECT_EQ(psx_sha256_text(digest), sha256(text));
+    EXPECT_EQ(psx_sha256_file(folder / "missing", digest), 1);
+}
+
+TEST_F(Files, AFailedReplacementLeavesTheOldFileAlone) {
+    const auto path = folder / "card";
+    ASSERT_TRUE(replace_file(path, "old"));
+    chmod(path.c_str(), 0600);
+    std::string error;
+    EXPECT_FALSE(replace_file_with(
+        path, [](int fd) { return write_all(fd, "ne", 2) && false; }, &error));
+    EXPECT_EQ(content(path), "old");
+    EXPECT_NE(error, "");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+
+    ASSERT_TRUE(replace_file(path, "new"));
+    EXPECT_EQ(content(path), "new");
+    struct stat status;
+    stat(path.c_str(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST(SnapshotCursor, OneListOfFieldsCountsWritesAndReads) {
+    struct Device {
+        uint8_t small = 0;
+        uint32_t large = 0;
+        bool pass(SnapshotCursor cursor, size_t* size = nullptr) {
+            cursor.field(small);
+            cursor.field(large);
+            if (size) {
+                *size = cursor.count();
+            }
+            return cursor.good();
+        }
+    };
+    Device device{7, 0x01020304};
+    size_t size = 0;
+    ASSERT_TRUE(device.pass(SnapshotCursor::counting(), &size));
+    ASSERT_EQ(size, 5u);
+    uint8_t buffer[5];
+    ASSERT_TRUE(device.pass(SnapshotCursor::writing(buffer, sizeof buffer)));
+    EXPECT_EQ(buffer[1], 4);
+    EXPECT_FALSE(device.pass(SnapshotCursor::writing(buffer, 4)));
+    Device read;
+    ASSERT_TRUE(read.pass(SnapshotCursor::reading(buffer, sizeof buffer)));
+    EXPECT_EQ(read.large, 0x01020304u);
+    EXPECT_FALSE(read.pass(SnapshotCursor::reading(buffer, 3)));
+}
+
+TEST(JsonText, StaysParseableWhateverATextHolds) {
+    for (const std::string_view text : {std::string_view("a \"quoted\" \\ path\n\t\x01"),
+                                        std::string_view("caf\xC3\xA9 \xF0\x9F\x9A\x97"),
+                                        std::string_view("broken \xC3( \xED\xA0\x80 \xFF \xE2\x82"),
+                                        std::string_view("zero\0x", 6)}) {
+        char buffer[256];
+        JsonBuffer json(buffer, sizeof buffer);
+        json.text("{\"t\":");
+        json.quoted(text);
+        json.text("}");
+        ASSERT_TRUE(json.complete());
+        EXPECT_NO_THROW(nlohmann::json::parse(std::string_view(buffer, json.length()))) << text;
+    }
+    char tiny[8];
+    JsonBuffer json(tiny, sizeof tiny);
+    EXPECT_TRUE(json.text("abc"));
+    EXPECT_FALSE(json.format("%d", 12345));
+    EXPECT_FALSE(json.text("d"));  // nothing follows a piece that was left out
+    EXPECT_STREQ(tiny, "abc");
+}
+
+TEST(ChildProcess, ArgumentsArriveAsGivenAndStatusComesBack) {
+    std::string output;
+    const auto collect = [&](std::string_view piece) { output += piece; };
+    EXPECT_EQ(run_child({.arguments = {"printf", "%s|", "a b", "$(id)"}}, collect), 0);
+    EXPECT_EQ(output, "a b|$(id)|");
+    EXPECT_EQ(run_child({.arguments = {"sh", "-c", "exit $CODE"}, .environment = {"CODE=7"}}, {}),
+              7);
+    std::string error;
+    EXPECT_EQ(run_child({.arguments = {"/no/such/program"}}, {}, &error), -1);
+    EXPECT_NE(error.find("/no/such/program"), std::string::npos);
+}
+
+}  // namespace
