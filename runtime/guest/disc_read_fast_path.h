@@ -1,0 +1,29 @@
+// The built-in BIOS reads the boot disc with one blocking routine at ROM address 0x1FC03A78. A
+// hand-written function takes its place in the BIOS dispatch table, so that waiting for the drive
+// costs a few hundred dispatches instead of a spin. Main thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// Entered like any generated function, at its start or at one of its resume points.
+void OpenBIOS_func_1FC03A78(CPUState* cpu);
+
+// The routine as generated code: it runs every state that the fast path does not know.
+void psx_lle_OpenBIOS_func_1FC03A78(CPUState* cpu);
+
+typedef struct OpenBiosReadJobs {
+    uint64_t started;
+    uint64_t finished;
+    uint64_t failed;  // finished with -1
+    uint64_t idle_skips;
+    uint64_t skipped_cycles;
+} OpenBiosReadJobs;
+
+extern OpenBiosReadJobs g_psx_openbios_read_jobs;
+
+PSX_C_END
