@@ -1,0 +1,176 @@
+// The one road from the GPU to whatever draws. `GpuBackendOps` is the table that each renderer
+// fills; the GPU calls only the `gr_` forwarders below, which pick the current table, skip what it
+// leaves empty and keep the replacement-texture tracker informed. Emulation thread only; a renderer
+// with a thread of its own hands the work over behind its table.
+//
+// Coordinates are VRAM pixels with the drawing offset already added. 15-bit colours are red 0-4,
+// green 5-9, blue 10-14; 24-bit colours are red 0-7, green 8-15, blue 16-23. `clut_x` is in pixels.
+// `texpage` holds page x / 64 in bits 0-3, page y / 256 in bit 4, blend mode in 5-6, depth in 7-8.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+enum { RENDERER_SOFTWARE = 0, RENDERER_OPENGL = 1, RENDERER_VULKAN = 2 };
+
+// What `hd_texture_note` is told.
+enum {
+    HD_NOTE_OVERWRITTEN = 0,
+    HD_NOTE_UPLOADED = 1,
+    HD_NOTE_UPLOAD_BEGINS = 2,
+    HD_NOTE_COPY_BEGINS = 3,
+    HD_NOTE_COPY_ENDED = 4
+};
+
+// Slots marked "optional" may be null; every table fills the others.
+typedef struct GpuBackendOps {
+    const char* name;
+    void (*init)(uint16_t* vram);
+    void (*set_scale)(int scale);
+    int (*scale)(void);
+    void (*set_texture_filter)(int mode);
+    int (*texture_filter)(void);
+    void (*set_semi_transparency)(int enabled, int mode);
+    void (*set_mask_bits)(int set, int check);
+    void (*set_texture_window)(uint32_t window);
+    void (*set_color_modulation)(int r, int g, int b, int raw);
+    // Optional. For the next triangle only: its vertices in 16.16 fixed point.
+    void (*set_precise_triangle)(int enabled, int32_t x0, int32_t y0, int32_t x1, int32_t y1,
+                                 int32_t x2, int32_t y2);
+    // Optional. For the next triangle only: perspective weights (reciprocal depths).
+    void (*set_perspective_triangle)(int enabled, float q0, float q1, float q2);
+    void (*set_dither)(int enabled);  // optional
+
+    void (*fill_rect)(int x, int y, int w, int h, uint16_t color);
+    void (*copy_rect)(int src_x, int src_y, int dst_x, int dst_y, int w, int h);
+    void (*draw_flat_triangle)(int x0, int y0, int x1, int y1, int x2, int y2, uint16_t color);
+    void (*draw_gouraud_triangle)(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1, int x2,
+                                  int y2, uint16_t c2);
+    void (*draw_textured_triangle)(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
+                                   int x2, int y2, int u2, int v2, uint16_t clut_x, uint16_t clut_y,
+                                   uint16_t texpage);
+    // 24-bit vertex colours, which always modulate the texture.
+    void (*draw_shaded_textured_triangle)(int x0, int y0, int u0, int v0, uint32_t c0, int x1,
+                                          int y1, int u1, int v1, uint32_t c1, int x2, int y2,
+                                          int u2, int v2, uint32_t c2, uint16_t clut_x,
+                                          uint16_t clut_y, uint16_t texpage);
+    void (*draw_flat_rect)(int x, int y, int w, int h, uint16_t color);
+    void (*draw_textured_rect)(int x, int y, int w, int h, int u, int v, uint16_t clut_x,
+                               uint16_t clut_y, uint16_t texpage);
+    // (u0, v0) belongs to the left and top edges, (u1, v1) to the right and bottom ones
+    // (exclusive).
+    void (*draw_textured_rect_scaled)(int x, int y, int w, int h, int u0, int v0, int u1, int v1,
+                                      uint16_t clut_x, uint16_t clut_y, uint16_t texpage);
+    void (*draw_line)(int x0, int y0, int x1, int y1, uint16_t color);
+    void (*draw_shaded_line)(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1);
+
+    // Read-out as 0xFFRRGGBB; `stride` in bytes. `hires` reads the picture of raised resolution.
+    void (*render_display)(uint32_t* out, int stride, int x, int y, int w, int h);
+    void (*render_display_hires)(uint32_t* out, int stride, int x, int y, int w, int h);
+
+    void (*vram_write)(int x, int y, uint16_t pixel);
+    uint16_t (*vram_read)(int x, int y);
+    void (*vram_transfer_in)(int x, int y, int w, int h, const uint16_t* pixels);  // row-major
+    void (*vram_transfer_out)(int x, int y, int w, int h, uint16_t* pixels);
+
+    void (*set_draw_area)(int left, int top, int right, int bottom);  // inclusive
+    void (*get_draw_area)(int* left, int* top, int* right, int* bottom);
+    void (*set_draw_offset)(int x, int y);
+
+    // The native-wide canvas beside VRAM; all optional. `key` is the VRAM x of a display buffer.
+    void (*wide_configure)(int width, int margin);
+    void (*wide_set_view)(int enabled, int x_offset, int clip_left, int clip_right);
+    void (*wide_set_target)(int key);
+    void (*wide_disable_target)(void);
+    void (*wide_clear)(int key, int y, int h, uint16_t color);
+    void (*wide_clear_margins)(int key, int y, int h, uint16_t color,
+                               int sides);  // 1 left, 2 right
+    int (*render_wide_display)(uint32_t* out, int stride, int key, int y, int h);
+    int (*wide_dump_full)(uint32_t* out, int capacity_pixels, int* width, int* height, int key);
+
+    void (*set_depth_triangle)(int enabled, float z0, float z1, float z2);  // optional
+    // Optional: note kind (HD_NOTE_...), rectangle, source of a copy.
+    void (*hd_texture_note)(int kind, int x, int y, int w, int h, int src_x, int src_y);
+    void (*vram_upload_open)(int open);  // optional: 1 an upload starts, 0 it ended or was dropped
+    // Optional. A negative `mode` means no semi-transparency.
+    void (*wide_feedback_rect)(int src_key, int src_x, int src_y, int dst_x, int dst_y, int w,
+                               int h, int r, int g, int b, int raw, int mode);
+} GpuBackendOps;
+
+PSX_C_BEGIN
+
+extern const GpuBackendOps SW_BACKEND;
+
+// Takes RENDERER_...; what cannot be had, or is unknown, becomes the software renderer.
+void gr_set_backend(int renderer);
+int gr_backend(void);
+// Reads the OpenGL table again after its render thread has started or stopped.
+void gr_refresh_backend(void);
+int gr_wide_supported(void);
+int psx_mod_texture_banks_supported(void);
+
+void gr_init(uint16_t* vram);
+void gr_set_scale(int scale);
+int gr_scale(void);
+void gr_set_texture_filter(int mode);
+int gr_texture_filter(void);
+void gr_set_semi_transparency(int enabled, int mode);
+void gr_set_mask_bits(int set, int check);
+void gr_set_texture_window(uint32_t window);
+void gr_set_color_modulation(int r, int g, int b, int raw);
+void gr_set_precise_triangle(int enabled, int32_t x0, int32_t y0, int32_t x1, int32_t y1,
+                             int32_t x2, int32_t y2);
+void gr_set_perspective_triangle(int enabled, float q0, float q1, float q2);
+void gr_set_depth_triangle(int enabled, float z0, float z1, float z2);
+void gr_set_dither(int enabled);
+
+void gr_fill_rect(int x, int y, int w, int h, uint16_t color);
+void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h);
+void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, uint16_t color);
+void gr_draw_gouraud_triangle(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1, int x2,
+                              int y2, uint16_t c2);
+void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
+                               int x2, int y2, int u2, int v2, uint16_t clut_x, uint16_t clut_y,
+                               uint16_t texpage);
+void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, uint32_t c0, int x1, int y1,
+                                      int u1, int v1, uint32_t c1, int x2, int y2, int u2, int v2,
+                                      uint32_t c2, uint16_t clut_x, uint16_t clut_y,
+                                      uint16_t texpage);
+void gr_draw_flat_rect(int x, int y, int w, int h, uint16_t color);
+void gr_draw_textured_rect(int x, int y, int w, int h, int u, int v, uint16_t clut_x,
+                           uint16_t clut_y, uint16_t texpage);
+void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1,
+                                  uint16_t clut_x, uint16_t clut_y, uint16_t texpage);
+void gr_draw_line(int x0, int y0, int x1, int y1, uint16_t color);
+void gr_draw_shaded_line(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1);
+
+void gr_render_display(uint32_t* out, int stride, int x, int y, int w, int h);
+void gr_render_display_hires(uint32_t* out, int stride, int x, int y, int w, int h);
+
+void gr_vram_write(int x, int y, uint16_t pixel);
+uint16_t gr_vram_read(int x, int y);
+void gr_vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels);
+void gr_vram_transfer_out(int x, int y, int w, int h, uint16_t* pixels);
+// A guest upload: begin, then the pixels in one piece once the last of them has arrived.
+void gr_vram_upload_begin(int x, int y, int w, int h);
+void gr_vram_upload_commit(int x, int y, int w, int h, const uint16_t* pixels);
+void gr_vram_upload_set_open(int open);
+
+void gr_set_draw_area(int left, int top, int right, int bottom);
+void gr_get_draw_area(int* left, int* top, int* right, int* bottom);
+void gr_set_draw_offset(int x, int y);
+
+void gr_wide_configure(int width, int margin);
+void gr_wide_set_view(int enabled, int x_offset, int clip_left, int clip_right);
+void gr_wide_set_target(int key);
+void gr_wide_disable_target(void);
+void gr_wide_clear(int key, int y, int h, uint16_t color);
+void gr_wide_clear_margins(int key, int y, int h, uint16_t color, int sides);
+// Pixels written; 0 where the renderer has no wide canvas for the key.
+int gr_render_wide_display(uint32_t* out, int stride, int key, int y, int h);
+int gr_wide_dump_full(uint32_t* out, int capacity_pixels, int* width, int* height, int key);
+void gr_wide_feedback_rect(int src_key, int src_x, int src_y, int dst_x, int dst_y, int w, int h,
+                           int r, int g, int b, int raw, int mode);
+
+PSX_C_END

@@ -1,0 +1,39 @@
+// From the displayed part of VRAM to host pixels: single pixels with the chosen kind of television,
+// and whole frames of 24-bit pictures (movies). 15-bit frames come from the renderer itself
+// (`gr_render_display`). Presenters and screenshots call this on the emulation thread.
+// Host pixels are 0xFFRRGGBB.
+#pragma once
+
+#include <stdint.h>
+
+#include "gpu/gpu_ports.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// 0 raw, 1 crt, 2 composite, 3 trinitron; anything else counts as 0. PSX_SCREEN goes before it.
+void gpu_set_screen_kind(int kind);
+
+// x and y count from the picture's top-left corner.
+void gpu_display_pixel_rgb_in(const uint16_t* vram, const GpuDisplayInfo* info, int x, int y,
+                              uint8_t* r, uint8_t* g, uint8_t* b);
+void gpu_display_pixel_rgb(const GpuDisplayInfo* info, int x, int y, uint8_t* r, uint8_t* g,
+                           uint8_t* b);
+uint32_t gpu_display_pixel_argb(const GpuDisplayInfo* info, int x, int y);
+
+// Fills a frame of `width` x `info->frame_height` pixels with a 24-bit picture and its borders.
+// `crop` columns at the right are blanked when the movie does not reach them. Returns the rows of
+// picture.
+int gpu_depth24_stage_scanout(const GpuDisplayInfo* info, uint32_t* frame, int width, int crop);
+// One row, counted from `info->display_y`.
+void gpu_depth24_present_row(const GpuDisplayInfo* info, int row, uint32_t* out, int width);
+
+// How many of `count` pixels from VRAM column `x` on a movie frame has reached.
+int gpu_depth24_rgb_limit(int x, int count);
+void gpu_depth24_upload_span_reset(void);
+
+// True while a movie's picture changes size and the last whole frame should stay on screen.
+int gpu_depth24_present_hold_tick(void);
+void gpu_depth24_on_savestate_loaded(void);
+
+PSX_C_END

@@ -1,0 +1,29 @@
+// The GPU's part of a guest frame's end: the field flips, interrupt 0 is raised and the frontend
+// step runs. Guest time (core/interrupts) calls the tick once a frame. With a netplay session the
+// frontend step waits for the next interrupt check that is safe. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// The frontend step; start-up installs it once.
+void gpu_set_vblank_callback(void (*present)(void));
+
+void gpu_vblank_tick(void);
+
+// Called at every interrupt check; runs a frontend step that is owed.
+void gpu_vblank_flush_present(void);
+void gpu_vblank_clear_deferred_present(void);
+void gpu_vblank_arm_deferred_present(void);
+int gpu_vblank_present_pending(void);
+void gpu_vblank_release_present_flush_guard(void);
+
+// Smallest and largest vertical drawing offset that the guest set, and how often: in the frame
+// being drawn, and in the last one that set any.
+extern int32_t g_doff_min_this, g_doff_max_this, g_doff_cnt_this;
+extern int32_t g_doff_min_last, g_doff_max_last, g_doff_cnt_last;
+
+PSX_C_END
