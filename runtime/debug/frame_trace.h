@@ -1,0 +1,66 @@
+// Times the stages of one stereo or extra-view frame and notes what became of it. The pair renderer
+// opens a record, feeds it and commits it; mods add stage times and notes. Every call but
+// psx_frame_trace_open does nothing while no record is open. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+enum {
+    FRAME_STAGE_GUEST_SIM,
+    FRAME_STAGE_PAIR_TOTAL,
+    FRAME_STAGE_EYE_BEGIN_L,
+    FRAME_STAGE_EYE_GUEST_L,
+    FRAME_STAGE_EYE_END_L,
+    FRAME_STAGE_EYE_RESTORE_L,
+    FRAME_STAGE_EYE_BEGIN_R,
+    FRAME_STAGE_EYE_GUEST_R,
+    FRAME_STAGE_EYE_END_R,
+    FRAME_STAGE_EYE_RESTORE_R,
+    FRAME_STAGE_XR_WAIT_FRAME,
+    FRAME_STAGE_XR_BEGIN_FRAME,
+    FRAME_STAGE_XR_ACQUIRE,
+    FRAME_STAGE_XR_WAIT_IMAGE,
+    FRAME_STAGE_XR_COPY,
+    FRAME_STAGE_XR_RELEASE,
+    FRAME_STAGE_XR_END_FRAME,
+    FRAME_STAGE_POSE_AGE,
+    FRAME_STAGE_HUD_CAPTURE,
+    FRAME_STAGE_HUD_DRAW,
+    FRAME_STAGE_HUD_READBACK,
+    FRAME_STAGE_GAME_ENV,
+    FRAME_STAGE_GAME_WORLD,
+    FRAME_STAGE_GAME_TEXT,
+    FRAME_STAGE_GAME_TRAVERSE,
+    FRAME_STAGE_GAME_ICON,
+    FRAME_STAGE_GAME_SUBMIT,
+    FRAME_STAGE_GAME_LASER,
+    FRAME_STAGE_GAME_SELECT,
+    FRAME_STAGE_COUNT
+};
+
+// Flags that callers set themselves through psx_frame_trace_flag.
+enum { FRAME_FLAG_XR_EMPTY = 0x10, FRAME_FLAG_SCENE = 0x20, FRAME_FLAG_BASELINE_REUSED = 0x100 };
+
+// PSX_FRAME_TRACE switches the trace on, PSX_FRAME_TRACE_CAP sets how many records it keeps.
+void psx_frame_trace_configure_from_env(void);
+void psx_frame_trace_set_clock(uint64_t (*milliseconds)(void));
+void psx_frame_trace_reset(void);
+int psx_frame_trace_enabled(void);
+
+int psx_frame_trace_open(void);  // 1: a record is open now; 0: off, or one was open already
+void psx_frame_trace_add(int stage, uint32_t microseconds);
+void psx_frame_trace_attempt(uint64_t attempt, uint32_t shed, uint32_t shed_ms);
+// `eye_failed` is -1 for none; `failure` may be null.
+void psx_frame_trace_result(int ok, uint64_t pair_id, int eye_failed, const char* failure);
+void psx_frame_trace_draw(int eye, uint32_t primitives, uint32_t textured);
+void psx_frame_trace_eye_cycles(int eye, uint32_t guest_cycles);
+void psx_frame_trace_gpu(uint64_t texture_bytes, uint32_t vram_leaks);
+void psx_frame_trace_flag(uint32_t flags);
+void psx_frame_trace_note(const char* text);  // 23 characters count
+void psx_frame_trace_commit(void);
+
+PSX_C_END

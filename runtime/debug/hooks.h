@@ -1,0 +1,246 @@
+// What the rest of the runtime tells the diagnostics: how a run ends, and the small recorders that
+// keep the last moments of every device. A recorder that is off costs its caller one flag test.
+// Emulation thread only, unless a group says otherwise. Stereo frames are timed through
+// debug/frame_trace.h, launch steps through debug/launch_timing.h.
+#pragma once
+
+#include <stdint.h>
+
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// ---- How a run ends ----
+
+// Ends the program after a fault that it cannot go on from: "FATAL: ..." on standard error, the
+// text in psx_crash.txt, exit handlers, status 1.
+__attribute__((noreturn)) void psx_fatal_halt(const char* message);
+
+// Writes psx_last_run_report.json with this reason. Any thread.
+void psx_crash_trace_dump(const char* reason);
+
+// Names the path that ends the run ("menu_quit", ...) for the report. Takes a string literal, which
+// it keeps by reference, and returns its argument; null changes nothing.
+const char* psx_crash_trace_set_exit_origin(const char* origin);
+
+// Catches crash and termination signals. Once, right after the command line was read.
+void psx_crash_trace_install_handlers(void);
+
+// Names the back end in freeze dumps (31 characters count; null or "" changes nothing).
+void freeze_heartbeat_start(const char* backend);
+
+// Says that a menu or netplay holds the game, so that standing still is no freeze.
+void freeze_heartbeat_set_paused(int paused);
+
+// ---- The guest CPU as diagnostics see it ----
+
+extern CPUState* debug_cpu_ptr;  // null before start-up made the CPU
+extern uint32_t g_psx_last_fn_entry;
+
+// Makes the CPU known to reports and profiles. Once, when its record is filled.
+void debug_server_set_cpu(CPUState* cpu);
+
+// ---- Debug server ----
+
+extern int g_debug_server_running;
+
+void debug_server_serve_request(void);
+
+// Runs at most one waiting request. `progress` belongs to a watchdog that this system lacks.
+static inline void debug_server_poll(int progress) {
+    (void)progress;
+    if (g_debug_server_running) {
+        debug_server_serve_request();
+    }
+}
+
+void debug_server_shutdown(void);
+
+// ---- Reads of watched RAM ----
+
+extern int g_ram_read_watch_active;  // tested by every inline RAM load
+
+// `offset` is the RAM offset of the word. Call only while the watch is active.
+void debug_server_trace_ram_read_watch(uint32_t offset, uint32_t value);
+
+// ---- Guest code that no host function answers to ----
+
+void psx_unknown_dispatch_record(uint32_t address, uint32_t physical, uint32_t ra, uint32_t a0,
+                                 uint32_t a1);
+
+// ---- Event ring: interrupts, DMA and scheduling, always on ----
+
+enum {
+    EVENT_IRQ_DELIVER = 1,  // detail 0, value: guest address that the handler returns to
+    EVENT_IRQ_GATE,         // detail: why an interrupt waits
+    EVENT_ISTAT_RAISE,      // detail: interrupt line
+    EVENT_ISTAT_CHANGE,
+    EVENT_DMA_KICK,
+    EVENT_DMA_DONE,
+    EVENT_MODE,
+    EVENT_DMA_SCHED,
+    EVENT_ENQ,  // something was scheduled; the device chooses detail and value
+    EVENT_DEQ   // and it came due
+};
+
+void event_ring_record_aux(int kind, int detail, uint32_t value);
+
+static inline void event_ring_record(int kind, int detail) {
+    event_ring_record_aux(kind, detail, 0);
+}
+
+// ---- Parity trace: function entries and thread switches, with up to six watched words ----
+
+enum { PARITY_DISPATCH = 0, PARITY_YIELD = 3 };
+
+extern int g_parity_trace_armed;
+
+// Returns the guest word at `address`.
+typedef uint32_t (*ParityWordReader)(void* context, uint32_t address);
+
+// `thread` is the guest address of the only BIOS thread to trace (0: all), `trigger` the target
+// that freezes the trace (0: none). The offsets name two words of the thread block that each record
+// keeps. `watch` holds `watch_count` (0 to 6) guest addresses, or is null for none.
+void parity_trace_config(uint32_t thread, uint32_t trigger, int32_t first_offset,
+                         int32_t second_offset, const uint32_t* watch, int watch_count);
+void parity_trace_arm(int on);
+
+static inline int parity_trace_is_armed(void) {
+    return g_parity_trace_armed;
+}
+
+void parity_trace_record(uint32_t kind, uint32_t pc, uint32_t ra, uint32_t sp, uint32_t target,
+                         ParityWordReader reader, void* context);
+
+void parity_trace_store_seen(uint32_t physical, uint32_t width, uint32_t pc);
+
+// Every guest store to RAM; `pc` is the storing instruction, `width` in bytes.
+static inline void parity_trace_note_write(uint32_t physical, uint32_t width, uint32_t pc) {
+    if (g_parity_trace_armed) {
+        parity_trace_store_seen(physical, width, pc);
+    }
+}
+
+// ---- Device trace: interrupt requests by line ----
+
+extern int g_device_trace_armed;
+
+void device_trace_arm(int on);
+void device_trace_request_seen(uint32_t line, uint32_t value);
+
+static inline void device_trace_note(uint32_t line, uint32_t value) {
+    if (g_device_trace_armed) {
+        device_trace_request_seen(line, value);
+    }
+}
+
+// ---- Memory cards: sectors read, and where the guest stores the bytes ----
+
+extern int g_card_data_writes_armed;
+
+// `data` holds the first 16 bytes of the sector, or is null.
+void card_read_summary_record(uint8_t slot, uint8_t command, uint16_t sector, uint8_t checksum,
+                              uint8_t position, const uint8_t* data);
+
+// The guest just read `byte` from a card: the next store of that byte is recorded.
+void card_data_writes_arm(uint8_t byte, uint16_t card_state, uint8_t position, uint8_t slot);
+
+int card_data_store_seen(uint32_t physical, uint32_t value, uint32_t width);
+
+// Every guest store to RAM. Returns 1 when it was recorded.
+static inline int card_data_writes_check(uint32_t physical, uint32_t value, uint32_t width) {
+    return g_card_data_writes_armed && card_data_store_seen(physical, value, width);
+}
+
+// ---- GPU timeline ----
+
+enum {
+    GPU_TIMELINE_VBLANK = 1,
+    GPU_TIMELINE_DISPLAY_START,
+    GPU_TIMELINE_DRAW_AREA,
+    GPU_TIMELINE_LIST_START,  // first value: guest address
+    GPU_TIMELINE_LIST_END,
+    GPU_TIMELINE_PRESENT,       // path 1 to 4, x | y << 16
+    GPU_TIMELINE_PRESENT_SKIP,  // reason, x | y << 16
+    GPU_TIMELINE_DISPLAY_CAPTURE,
+    GPU_TIMELINE_FILL  // position, size
+};
+
+void gpu_timeline_note(int kind, uint32_t first, uint32_t second);
+
+// ---- Host time spent on slow work. Any thread ----
+
+enum {
+    HOST_SPAN_AUTOCAPTURE = 1,
+    HOST_SPAN_PROVIDER_POLL,
+    HOST_SPAN_PUBLISH_COMMIT,
+    HOST_SPAN_LOADER_RESCAN,
+    HOST_SPAN_LIBRARY_LOAD,
+    HOST_SPAN_LAZY_LOAD,
+    HOST_SPAN_CAPTURE_ON_DMA,
+    HOST_SPAN_CAPTURE_BEFORE_DMA,
+    HOST_SPAN_COMPILE_REQUEST,
+    HOST_SPAN_DISC_READ = 16  // value: sector
+};
+
+// Microseconds of a monotonic clock, to be handed to host_span_end.
+uint64_t host_span_begin(void);
+void host_span_end(int kind, uint64_t start_us, int32_t value);
+
+// Once per guest frame, on the thread that presents.
+void host_frame_stamp(uint32_t frame, uint32_t interpreted_instructions,
+                      uint32_t overlay_dispatches);
+
+// ---- From input to picture ----
+
+enum { LATENCY_PACED = 1, LATENCY_SWAP_BEGIN, LATENCY_SWAP_END };
+
+void latency_ring_frame_begin(void);
+void latency_ring_mark(int phase);
+void latency_ring_restamp_input(void);            // the pads were sampled once more
+void latency_ring_set_backend(const char* name);  // 15 characters count
+void latency_ring_set_present_mode(int32_t mode);
+
+// ---- Hooks without a recorder. Callers keep the places, the functions cost nothing ----
+
+static inline void* crash_trace_dispatch_ring_get(uint32_t index) {
+    (void)index;
+    return 0;
+}
+static inline uint64_t crash_trace_dispatch_seq_get(void) {
+    return 0;
+}
+static inline void debug_server_log_probe(uint32_t probe, uint32_t value) {
+    (void)probe, (void)value;
+}
+static inline void debug_server_log_restore_event(int kind, uint32_t pc, uint32_t value) {
+    (void)kind, (void)pc, (void)value;
+}
+static inline void debug_server_log_sio_write(uint32_t address, uint32_t value) {
+    (void)address, (void)value;
+}
+static inline void debug_server_log_thread_event(int code, const CPUState* cpu, uint32_t a,
+                                                 uint32_t b, uint32_t c) {
+    (void)code, (void)cpu, (void)a, (void)b, (void)c;
+}
+static inline void debug_server_trace_dispatch(uint32_t physical) {
+    (void)physical;
+}
+static inline void debug_server_trace_mmio_read(uint32_t physical, uint32_t value, uint32_t width) {
+    (void)physical, (void)value, (void)width;
+}
+static inline void debug_server_trace_mmio_write(uint32_t physical, uint32_t value,
+                                                 uint32_t width) {
+    (void)physical, (void)value, (void)width;
+}
+static inline void debug_server_wait_if_paused(void) {}
+static inline void starvation_ring_pc_sample(void) {}
+static inline void starvation_ring_record(void) {}
+static inline void starvation_ring_reset(void) {}
+static inline void starvation_watchdog_check(void) {}
+static inline void starvation_watchdog_heartbeat(int progress) {
+    (void)progress;
+}
+
+PSX_C_END
