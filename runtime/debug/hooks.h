@@ -59,9 +59,8 @@ void debug_server_shutdown(void);
 
 // ---- Reads of watched RAM ----
 
-extern int g_ram_read_watch_active;  // tested by every inline RAM load
-
-// `offset` is the RAM offset of the word. Call only while the watch is active.
+// `offset` is the RAM offset of the word. The memory bus calls this while g_ram_read_watch_active
+// is set, one of the gates that keep generated code from reading RAM by itself.
 void debug_server_trace_ram_read_watch(uint32_t offset, uint32_t value);
 
 // ---- Guest code that no host function answers to ----

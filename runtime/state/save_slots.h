@@ -1,0 +1,70 @@
+// Twelve save slots. A request only queues the work; the interrupt check polls until the guest
+// stands where it can be entered again, and the work is done there. Slots count from 0 to 11.
+// Emulation thread only.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <ctime>
+
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+enum { SAVE_SLOTS = 12, SAVE_THUMB_WIDTH = 128, SAVE_THUMB_HEIGHT = 96 };
+
+struct SavestateStatus {
+    uint32_t generation;  // counts finished operations
+    int32_t pending;
+    int32_t last_ok;
+    int32_t last_operation;  // 0: save, 1: load
+    int32_t last_slot;
+};
+
+PSX_C_BEGIN
+
+// ---- Session ----
+
+// States live in `root`/`bios_token` and fit only the same BIOS (its word sum) and the same game
+// (its start address). `openbios_word` is the word sum of the built-in BIOS.
+void savestate_configure(const char* root, uint32_t bios_word, uint32_t game_entry,
+                         const char* bios_token, uint32_t openbios_word);
+
+// Keeps the states of each disc apart; 0 or less for a game on one disc.
+void savestate_set_disc_scope(int disc_number);
+
+// Keeps the states of each set of mods apart. `hash` is 64 lower-case hexadecimal digits, or null
+// for no mods; anything else blocks saving and returns false.
+bool savestate_set_content_scope(const char* hash);
+
+// Blocking cancels what is queued.
+void savestate_set_title_blocked(bool blocked);
+bool savestate_title_blocked(void);
+
+// ---- Requests ----
+
+// False when refused; the player has then been told why.
+bool savestate_request_save(int slot);
+bool savestate_request_load(int slot);
+
+void savestate_get_status(SavestateStatus* status);
+
+// The status as JSON members without braces. Returns their length.
+int savestate_status_json(char* text, size_t size);
+
+// ---- Slots ----
+
+bool savestate_slot_exists(int slot);
+bool savestate_slot_mtime(int slot, time_t* seconds);
+
+// Fills 128 x 96 pixels, 0xAARRGGBB. False when the slot has no picture or the size is another.
+bool savestate_read_thumb(int slot, uint32_t* pixels, int width, int height);
+
+// ---- The safe point ----
+
+extern int g_psx_savestate_pending;  // a request waits: poll at every check
+
+// Called between guest blocks; `resume_pc` is where the guest goes on, 0 when unknown. After a load
+// it does not return.
+void savestate_poll(CPUState* cpu, uint32_t resume_pc);
+
+PSX_C_END
