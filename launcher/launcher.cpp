@@ -1,0 +1,14 @@
+#include "launcher/launcher.h"
+
+void brannic_launcher_set_preserve_sdl(int) {}
+
+int brannic_launcher_run_window(const char*, BrannicLauncherCSettings*,
+                                const BrannicLauncherCGameInfo*, const char*, const char*,
+                                char* disc_out, int disc_out_size) {
+    if (disc_out && disc_out_size > 0) {
+        *disc_out = 0;
+    }
+    return LAUNCHER_PLAY;
+}
+
+void launcher_boot_timing_mark(const char*) {}

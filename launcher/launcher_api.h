@@ -1,0 +1,536 @@
+// What start-up, the mod runtime and the launcher hand each other: plain records with natural
+// alignment that each side zeroes before it fills them. Texts are NUL-terminated UTF-8 and stay
+// valid for the launcher's whole run; a list is a pointer and a count; a flag is any value but 0.
+// Callbacks return 1 on success and 0 on failure, and write messages into the buffer that comes
+// with its size.
+#pragma once
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+typedef struct BrannicLauncherCNetplayCallbacks BrannicLauncherCNetplayCallbacks;
+typedef struct BrannicLauncherCNetplayJoin BrannicLauncherCNetplayJoin;
+
+// The mod catalog as the launcher sees it -------------------------------------------------------
+
+typedef struct BrannicLauncherCModAuthorLink {
+    char name[64];
+    char url[256];
+} BrannicLauncherCModAuthorLink;
+
+typedef struct BrannicLauncherCModPackage {
+    char id[96];
+    char version[32];
+    char name[128];
+    char author[96];
+    BrannicLauncherCModAuthorLink links[8];
+    int32_t link_count;
+    char description[512];
+    char license[64];
+    char source_name[128];
+    char source_url[256];
+    char warning[256];
+    int32_t has_warning;
+    int32_t enabled;  // one of its features is on
+    int32_t option_count;
+    int32_t removable;
+} BrannicLauncherCModPackage;
+
+enum { LAUNCHER_OPTION_BOOLEAN = 0, LAUNCHER_OPTION_CHOICE, LAUNCHER_OPTION_INTEGER };
+
+typedef struct BrannicLauncherCModOption {
+    char id[96];
+    char label[128];
+    char description[512];
+    char group[96];
+    char value[128];
+    char default_value[128];
+    int32_t type;  // LAUNCHER_OPTION_...
+    int64_t min, max, step;
+    int32_t choice_count;
+    int32_t disabled;  // by the value of another option
+} BrannicLauncherCModOption;
+
+typedef struct BrannicLauncherCModChoice {
+    char value[128];
+    char label[128];
+} BrannicLauncherCModChoice;
+
+typedef struct BrannicLauncherCModVersion {
+    char version[32];
+    int32_t selected;
+    int32_t removable;
+} BrannicLauncherCModVersion;
+
+typedef struct BrannicLauncherCModFeature {
+    char id[96];
+    char package_id[96];
+    char package_version[32];
+    char package_name[128];
+    char name[128];
+    char author[96];
+    BrannicLauncherCModAuthorLink links[8];
+    int32_t link_count;
+    char description[512];
+    char source_name[128];
+    char source_url[256];
+    char group[96];
+    char diagnostic[256];
+    int32_t enabled;
+    int32_t option_count;
+    int32_t has_diagnostic;
+    int32_t camera_controls;
+    int32_t hidden;
+    int32_t channel;  // 0 stable, 1 experimental, 2 developer
+    int32_t quick_visible;
+    int32_t vsync_off;  // the feature switches vsync off
+} BrannicLauncherCModFeature;
+
+typedef struct BrannicLauncherCModDiagnostic {
+    int32_t severity;  // 2 error, else a warning
+    char resource[192];
+    char message[512];
+    char package_id[96];  // the other package and feature involved
+    char feature_id[96];
+} BrannicLauncherCModDiagnostic;
+
+typedef struct BrannicLauncherCModResource {
+    char id[96];
+    char label[128];
+    char description[512];
+    char path[1024];  // empty: nothing bound
+    char status[256];
+    char file_patterns[128];  // separated by commas
+    char file_description[128];
+    int32_t required;
+    int32_t ready;
+    char format[64];
+} BrannicLauncherCModResource;
+
+typedef int (*BrannicLauncherModProgress)(void* job, float fraction, const char* text);
+
+// The slots of the mod provider; `context` is the first argument of each. Getters return 0 for what
+// does not exist. Changes are saved at once; after a failed one `error` tells why.
+typedef struct BrannicLauncherCModProvider {
+    void* context;
+    int (*package_count)(void* context);
+    int (*package_get)(void* context, int index, BrannicLauncherCModPackage* out);
+    int (*option_get)(void* context, const char* package, int index,
+                      BrannicLauncherCModOption* out);
+    int (*choice_get)(void* context, const char* package, const char* option, int index,
+                      BrannicLauncherCModChoice* out);
+    int (*version_count)(void* context, const char* package);
+    int (*version_get)(void* context, const char* package, int index,
+                       BrannicLauncherCModVersion* out);
+    int (*install)(void* context, const char* archive);
+    int (*remove)(void* context, const char* package, const char* version);
+    int (*enable)(void* context, const char* package, int enable);
+    int (*select)(void* context, const char* package, const char* version);
+    int (*set_option)(void* context, const char* package, const char* option, const char* value);
+    int (*commit)(void* context, const char* disc);
+    const char* (*error)(void* context);
+    int (*feature_count)(void* context);
+    int (*feature_get)(void* context, int index, BrannicLauncherCModFeature* out);
+    int (*feature_option_get)(void* context, const char* package, const char* feature, int index,
+                              BrannicLauncherCModOption* out);
+    int (*feature_choice_get)(void* context, const char* package, const char* feature,
+                              const char* option, int index, BrannicLauncherCModChoice* out);
+    int (*feature_enable)(void* context, const char* package, const char* feature, int enable);
+    int (*feature_set_option)(void* context, const char* package, const char* feature,
+                              const char* option, const char* value);
+    int (*diagnostic_count)(void* context, const char* package, const char* feature);
+    int (*diagnostic_get)(void* context, const char* package, const char* feature, int index,
+                          BrannicLauncherCModDiagnostic* out);
+    const char* package_extension;     // null: ".velpak"
+    const char* package_filter_label;  // of the file picker; null: the launcher's own
+    int (*commit_netplay)(void* context, const char* disc);
+    int (*feature_resource_count)(void* context, const char* package, const char* feature);
+    int (*feature_resource_get)(void* context, const char* package, const char* feature, int index,
+                                BrannicLauncherCModResource* out);
+    int (*feature_resource_set_path)(void* context, const char* package, const char* feature,
+                                     const char* resource, const char* path);
+    int (*load_error_count)(void* context);
+    int (*load_error_get)(void* context, int index, BrannicLauncherCModDiagnostic* out);
+    uint32_t hide_hidden_features;
+    uint32_t prepare_capable;  // 0: the next two slots are not read
+    int (*prepare)(void* context, const char* disc);
+    void* (*prepare_stamp)(void* context);
+    int (*feature_set_quick)(void* context, const char* package, const char* feature, int show);
+    int (*commit_with_progress)(void* context, const char* disc,
+                                BrannicLauncherModProgress progress, void* job);
+} BrannicLauncherCModProvider;
+
+// What the host's checks answer -----------------------------------------------------------------
+
+enum {
+    LAUNCHER_DISC_NONE = 0,
+    LAUNCHER_DISC_ACCEPTED,
+    LAUNCHER_DISC_DOUBTFUL,  // playable, with a warning
+    LAUNCHER_DISC_REJECTED
+};
+
+typedef struct BrannicLauncherCDiscVerify {
+    char serial[16];
+    char region[8];
+    int32_t recognised;
+    int32_t verdict;  // LAUNCHER_DISC_...
+    int32_t track_count;
+    int32_t fingerprint_ok;  // may be played
+    char fingerprint[65];
+    char message[160];
+    int32_t reserved2;
+    int32_t regional_pick;  // belongs to another build of the game
+} BrannicLauncherCDiscVerify;
+
+typedef struct BrannicLauncherCBiosVerify {
+    int32_t usable;
+    int32_t is_retail;
+    char message[160];
+    int32_t needs_backend;  // a retail image whose code is not part of this build
+    int32_t openbios_usable;
+} BrannicLauncherCBiosVerify;
+
+typedef struct BrannicLauncherCMemcard {
+    int32_t formatted;
+    int32_t used_blocks;
+    uint8_t block_used[15];
+} BrannicLauncherCMemcard;
+
+typedef struct BrannicLauncherCDisc {
+    int32_t number;  // 0 or less: its position in the set, from 1
+    const char* label;
+    const char* default_path;
+} BrannicLauncherCDisc;
+
+// One way in which a cartridge image is known.
+typedef struct BrannicLauncherCKnownDump {
+    const char* name;
+    const char* sha256;
+    const char* sha1;
+    const char* crc32;
+    int32_t supported;
+    const char* note;
+} BrannicLauncherCKnownDump;
+
+// A negotiated match. Only the host looks into it.
+typedef struct BrannicLauncherCNetplayLaunch {
+    uint32_t settled;  // not 0: there is a match
+    uint32_t host_data[61];
+} BrannicLauncherCNetplayLaunch;
+
+// The player's settings -------------------------------------------------------------------------
+
+enum { LAUNCHER_SOURCE_NONE = 0, LAUNCHER_SOURCE_KEYBOARD, LAUNCHER_SOURCE_GAMEPAD };
+
+// Copied into the launcher at its start and back at its end. Settings that other systems of this
+// launcher use stay as they came.
+typedef struct BrannicLauncherCSettings {
+    int32_t video_mode;  // 2: a shader preset was chosen
+    int32_t scale;       // of the window, 1..6
+    int32_t fullscreen;  // 0 off, 1 borderless, 2 exclusive
+    int32_t reserved1;
+    int32_t linear_filter;
+    int32_t widescreen;
+    int32_t reserved2[2];
+    int32_t audio_rate;
+    int32_t volume;            // 0..100
+    int32_t player_source[8];  // LAUNCHER_SOURCE_...
+    int32_t deadzone_pct[8];
+    int32_t skip_launcher;
+    int32_t msu1_enabled;
+    char msu1_dir[512];
+    int32_t pad_mode[8];  // 1 analog, 2 digital
+    int32_t aspect;       // index of the host's list, else 0 4:3, 1 16:9, 2 21:9
+    int32_t window_width;
+    int32_t renderer;  // index of the host's list
+    int32_t supersampling;
+    int32_t antialiasing;
+    int32_t texture_filter;
+    int32_t screen_kind;
+    int32_t frame_interp;
+    int32_t interp_fps;  // 0: the display's own rate
+    int32_t spu_hq;
+    int32_t skip_fmv;
+    int32_t turbo_loads;
+    int32_t language;     // index of the host's list
+    char bios_path[512];  // empty: the built-in one
+    char memcard_path[2][512];
+    int32_t memcard_enabled[2];
+    char audio_device[128];  // empty: the system's default
+    char tpak_rom[4][512];
+    char tpak_save[4][512];
+    int32_t tpak_enable[4];
+    int32_t mouse_enabled;
+    float mouse_sensitivity;
+    int32_t mouse_invert_x, mouse_invert_y;
+    int32_t mouse_bind[3];  // -1: none
+    int32_t integer_scale;
+    int32_t hd_pack;
+    char hd_pack_dir[512];
+    int32_t ws_cells;
+    int32_t adaptive_view;
+    char player_name[64];
+    BrannicLauncherCNetplayLaunch session_area;
+    char pad_guid[8][40];
+    float gyro_sensitivity;
+    int32_t sharp_fractional;
+    int32_t affine_filter;
+    char solar_zip[16];
+    char solar_country[8];
+    int32_t solar_source;
+    int32_t solar_manual_step;
+    int32_t solar_full_sun;
+    int32_t display_layout;
+    int32_t multitap;
+    int32_t multitap_analog;
+    int32_t player_keys[8][24];
+    int32_t player_pads[8][24];
+    int32_t fast_forward_speed;
+    int32_t assist_keys[8];
+    int32_t assist_pads[8];
+    int32_t rewind_depth;
+    int32_t rewind_interval;  // frames
+    uint8_t shader_header[64];
+    char shader_path[512];
+    int32_t fmv_filter;  // 1 nearest, 2 bilinear, 3 sharp, 4 bicubic
+    int32_t vsync;       // 1 on, 2 off, 3 adaptive
+    int32_t rom_patch_enabled;
+    char rom_patch_path[512];
+    char rom_patch_source[512];
+    char rom_patch_sha1[41];
+    char rom_patch_crc[9];
+    int32_t rewind_enabled;
+    int32_t selected_disc;  // number in the set; 0: none
+    int32_t virtual_stylus;
+    int32_t frame_blend;
+    int32_t run_ahead;
+    char renderer_id[64];
+    int32_t pad_id[8];  // gamepad id + 1; 0: none
+    int32_t scanlines;
+    int32_t scanline_strength;
+    int32_t netplay_view;
+    int32_t internal_resolution;  // a value of the host's list
+    int32_t zapper_mouse, zapper_crosshair;
+    int32_t render_pipeline;
+    int32_t present_thread;
+    int32_t frame_generation;
+    int32_t fast_forward_toggle;  // 0 hold, 1 toggle
+    int32_t assist_enabled;
+} BrannicLauncherCSettings;
+
+// The game and what its host offers -------------------------------------------------------------
+
+typedef void (*BrannicLauncherProgress)(void* context, const char* text, float fraction);
+
+// A long step that the launcher runs on its job thread. `source` is what it starts from, `out`
+// takes the path of what it made.
+typedef int (*BrannicLauncherJob)(const char* source, char* out, int out_size, char* error,
+                                  int error_size, BrannicLauncherProgress progress,
+                                  void* progress_context);
+
+// Everything that a host leaves at 0 or null is not offered to the player.
+typedef struct BrannicLauncherCGameInfo {
+    const char* title;
+    const char* region;
+    uint32_t expected_crc32;
+    int32_t has_expected_crc32;
+    const uint8_t (*expected_sha256)[32];
+    int64_t expected_sha256_count;
+    const char* const* expected_sha1;
+    int64_t expected_sha1_count;
+    int32_t widescreen_offered;
+    int32_t player_count;
+    int32_t msu1_offered;
+    const char* msu1_offer_text;
+    const char* msu1_patch_path;
+    const char* save_ram_path;
+    const char* system_name;
+    const char* system_id;
+    const char* config_path;
+    const char* keybinds_path;
+    int32_t pad_modes_offered;
+    int32_t analog_pads_allowed;
+    int32_t default_pad_mode;
+    int32_t controller_panel_hidden;
+    uint32_t aspect_mask;  // bit 1 16:9, bit 2 21:9
+    int32_t window_size_offered;
+    int32_t renderer_choice_offered;
+    int32_t internal_resolution_offered;
+    int32_t antialiasing_offered;
+    int32_t texture_filter_offered;
+    int32_t screen_kind_offered;
+    int32_t frame_interp_offered;
+    int32_t spu_hq_offered;
+    int32_t skip_fmv_offered;
+    int32_t video_flag_g;
+    int32_t reserved;
+    int32_t bios_selectable;
+    int32_t deadzone_steps;
+    const char* medium_word;
+    const char* const* languages;
+    int32_t language_count;
+    int (*disc_verify)(const char* path, BrannicLauncherCDiscVerify* out);
+    int (*memcard_inspect)(const char* path, BrannicLauncherCMemcard* out);
+    const char* box_art_path;
+    const char* const* aspect_labels;
+    int32_t aspect_label_count;
+    int32_t aspect_experimental;
+    const char* const* audio_devices;
+    int32_t audio_device_count;
+    const char* const* renderer_labels;
+    int32_t renderer_count;
+    const char* const* renderer_ids;
+    const char* renderer_note;
+    int32_t pak_port_count;
+    int (*pak_inspect)(const char* rom, const char* save, void* out);
+    int32_t bindings_hidden;
+    int32_t mouse_offered;
+    int32_t integer_scale_offered;
+    int32_t hd_pack_offered;
+    const char* password_text_path;
+    const char* password_text_label;
+    const char* password_record_path;
+    const char* password_record_label;
+    int32_t password_record_size;
+    int32_t password_record_offset;
+    int32_t zapper_offered;
+    int32_t solar_offered;
+    int32_t adaptive_view_offered;
+    int32_t netplay_available;
+    const BrannicLauncherCNetplayCallbacks* netplay;
+    const BrannicLauncherCNetplayJoin* netplay_join_request;
+    const char* netplay_room_name;
+    int32_t force_setup;
+    int (*bios_verify)(const char* path, BrannicLauncherCBiosVerify* out);  // "": the built-in one
+    int (*prepare_disc)(const char* source, char* out, int out_size, char* error, int error_size);
+    const char* generate_label;
+    const char* generate_note;
+    const char* sidecar_name;
+    int (*persist_setup)(void* user_data, const char* disc, const char* bios);
+    void* persist_user_data;
+    const BrannicLauncherCModProvider* mod_provider;
+    int32_t gyro_offered;
+    int32_t scaling_filter_offered;
+    int32_t affine_filter_offered;
+    const char* const* display_layouts;
+    int32_t display_layout_count;
+    int32_t generate_offered;
+    const char* generate_title;
+    const char* generate_progress_text;
+    const char* generate_done_text;
+    BrannicLauncherJob generate;
+    BrannicLauncherJob rebuild;  // `out`: the new executable
+    int32_t build_after_generate;
+    int32_t restart_after_build;
+    const char* rebuild_progress_text;
+    const char* rebuild_done_text;
+    BrannicLauncherJob pgo_optimize;
+    const char* pgo_progress_text;
+    const char* pgo_done_text;
+    BrannicLauncherJob fmv_timing;
+    const char* fmv_timing_progress_text;
+    const char* fmv_timing_done_text;
+    int32_t setup_pending;  // generate and build before the first game
+    int32_t toolchain_step;
+    int (*toolchain_ready)(void);
+    // mode: 0 install from a zip, 1 download, 2 update
+    int (*ensure_toolchain)(int mode, const char* zip, char* error, int error_size,
+                            BrannicLauncherProgress progress, void* progress_context);
+    int32_t rewind_offered;
+    int32_t vsync_offered;
+    int32_t setup_mode;
+    int (*toolchain_update_available)(char* current, int current_size, char* latest,
+                                      int latest_size);
+    const char* (*toolchain_repair_note)(void);
+    const char* aspect_title;
+    const char* aspect_tooltip;
+    const BrannicLauncherCSettings* default_settings;
+    int32_t assist_tools_offered;
+    const char* assist_description;
+    const char* credits_text;
+    int32_t bindings_in_settings;
+    const char* const* assist_labels;
+    int32_t assist_count;
+    int32_t assist_flag;
+    const void* assist_note;
+    int32_t shader_offered;
+    int32_t fmv_filter_offered;
+    const int32_t* assist_default_keys;
+    const int32_t* assist_default_pads;
+    int32_t fast_forward_min;
+    int32_t fast_forward_max;
+    int32_t rom_patch_offered;
+    const char* rom_patch_note;
+    const char* rom_patch_cache_dir;
+    const char* rom_patch_expected_sha1;
+    const BrannicLauncherCDisc* discs;
+    int32_t disc_count;
+    const char* window_icon_path;
+    int (*persist_discs)(void* user_data, const char* const* paths, int count, const char* bios);
+    int32_t virtual_stylus_offered;
+    void (*reserved_callback)(void);
+    int32_t frame_blend_offered;
+    int32_t run_ahead_offered;
+    int32_t misc_flag_a;
+    int32_t resume_mode;  // opened over a running game
+    int32_t scanlines_offered;
+    const char* const* netplay_views;
+    int32_t netplay_view_count;
+    const char* const* media_patterns;
+    int32_t media_pattern_count;
+    const char* media_filter_label;
+    const char* bios_required_name;
+    const char* const* bios_patterns;
+    int32_t bios_pattern_count;
+    const char* bios_picker_label;
+    int (*bios_status)(void* user_data, const char* bios, const char* disc,
+                       BrannicLauncherCBiosVerify* out);
+    void* bios_status_user_data;
+    int32_t host_persists_setup;
+    const char* const* internal_resolution_labels;
+    const int32_t* internal_resolution_values;
+    int32_t internal_resolution_count;
+    const char* internal_resolution_note;
+    int32_t render_pipeline_offered;
+    void (*netplay_enter)(int entering, int view);
+    int (*bios_prepare)(const char* bios, char* error, int error_size,
+                        BrannicLauncherProgress progress, void* progress_context);
+    const char* bios_prepare_title;
+    const char* bios_prepare_note;
+    const char* bios_prepare_button;
+    const char* bios_prepare_progress_text;
+    const char* bios_prepare_done_text;
+    int32_t assist_designated;
+    const char* const* texture_filter_labels;
+    const int32_t* texture_filter_values;
+    int32_t texture_filter_count;
+    const BrannicLauncherCKnownDump* known_dumps;
+    int32_t known_dump_count;
+    const char* dump_mismatch_note;
+    int (*describe_unknown)(void* user_data, const uint8_t* data, int64_t size, char* out,
+                            int out_size);
+    void* describe_unknown_user_data;
+    int32_t fast_forward_preset;  // speed units in 1.0x
+    int32_t selection_locked;
+    const char* artwork_root;
+    int32_t quick_mods_offered;
+    int32_t linear_filter_hidden;
+} BrannicLauncherCGameInfo;
+
+#ifdef __cplusplus
+static_assert(sizeof(BrannicLauncherCModAuthorLink) == 320);
+static_assert(sizeof(BrannicLauncherCModPackage) == 4148);
+static_assert(sizeof(BrannicLauncherCModOption) == 1128);
+static_assert(sizeof(BrannicLauncherCModChoice) == 256);
+static_assert(sizeof(BrannicLauncherCModVersion) == 40);
+static_assert(sizeof(BrannicLauncherCModFeature) == 4420);
+static_assert(sizeof(BrannicLauncherCModDiagnostic) == 900);
+static_assert(sizeof(BrannicLauncherCModResource) == 2344);
+static_assert(sizeof(BrannicLauncherCModProvider) == 280);
+static_assert(sizeof(BrannicLauncherCDiscVerify) == 276);
+static_assert(sizeof(BrannicLauncherCBiosVerify) == 176);
+static_assert(sizeof(BrannicLauncherCNetplayLaunch) == 248);
+static_assert(sizeof(BrannicLauncherCGameInfo) == 1200);
+#endif

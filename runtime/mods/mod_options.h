@@ -1,0 +1,29 @@
+// Features and options of installed mods, changed from the in-game menu. Results are 1 and 0 unless
+// said otherwise. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// Whether an option change reaches the running game, and whether the host of a match may make it.
+int psx_mod_option_live_capable(const char* package, const char* feature);
+int psx_mod_option_live_host_only(const char* package, const char* feature);
+
+int psx_mod_feature_enable(const char* package, const char* feature, int enable);
+int psx_mod_feature_set_option(const char* package, const char* feature, const char* option,
+                               const char* value);
+
+// 1 applied, 0 not applied, -1 refused during a match.
+int psx_mod_set_option_live(const char* package, const char* feature, const char* option,
+                            const char* value);
+int psx_mod_option_value(const char* package, const char* feature, const char* option, char* value,
+                         uint32_t capacity);
+int psx_mod_save_selection(void);
+
+// The running plugin has switched vsync off; the launcher tells the player which one.
+void mod_runtime_note_vsync_forced_off(void);
+
+PSX_C_END

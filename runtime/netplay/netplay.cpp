@@ -1,0 +1,194 @@
+#include "netplay/netplay.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+
+#include "mods/netplay_profile.h"
+
+namespace {
+
+void copy_text(char* to, int size, const char* text) {
+    if (to && size > 0) {
+        std::strncpy(to, text, size_t(size) - 1);
+        to[size - 1] = 0;
+    }
+}
+
+// The variable's text; null when it is unset or empty.
+const char* variable(const char* name) {
+    const char* text = std::getenv(name);
+    return text && *text ? text : nullptr;
+}
+
+}  // namespace
+
+PsxNetplayConfig* psx_netplay_config_defaults(PsxNetplayConfig* config) {
+    if (config) {
+        *config = {};
+        config->slots = 2;
+        config->input_player = -1;
+        config->input_delay = 2;
+        config->prediction = 4;
+        config->session_id = 1;
+        copy_text(config->bind, sizeof config->bind, "0.0.0.0:7777");
+    }
+    return config;
+}
+
+int psx_netplay_apply_env(PsxNetplayConfig* config) {
+    if (!config) {
+        return 0;
+    }
+    const struct {
+        const char* name;
+        int32_t* field;
+    } numbers[] = {
+        {"PSX_NET_SLOT", &config->slot},
+        {"PSX_NET_SLOTS", &config->slots},
+        {"PSX_NET_INPUT_PLAYER", &config->input_player},
+        {"PSX_NET_DELAY", &config->input_delay},
+        {"PSX_NET_PREDICTION", &config->prediction},
+    };
+    for (const auto& number : numbers) {
+        if (const char* text = variable(number.name)) {
+            *number.field = int32_t(std::strtol(text, nullptr, 10));
+        }
+    }
+    if (const char* text = variable("PSX_NET_SESSION_ID")) {
+        config->session_id = uint32_t(std::strtoul(text, nullptr, 10));
+    }
+    if (const char* text = variable("PSX_NET_BIND")) {
+        copy_text(config->bind, sizeof config->bind, text);
+    }
+    if (const char* text = variable("PSX_NET_PEER")) {
+        copy_text(config->peer, sizeof config->peer, text);
+    }
+
+    // Everything but a leading 0 counts as yes; these two can only be switched on.
+    if (const char* text = variable("PSX_NETPLAY"); text && *text != '0') {
+        config->enabled = 1;
+    }
+    if (const char* text = variable("PSX_NET_FORCE_TURN"); text && *text != '0') {
+        config->force_turn = 1;
+    }
+    if (const char* text = variable("PSX_NET_GUEST_MEMCARD")) {
+        config->guest_memcard = *text != '0';
+    }
+    if (const char* text = variable("PSX_NET_HOST_SPECTATES")) {
+        config->host_spectates = *text != '0';
+    }
+
+    if (const char* text = variable("PSX_NET_TRANSPORT")) {
+        const std::string_view transport = text;
+        if (transport == "ice" || transport == "ICE") {
+            config->transport = PSX_NET_TRANSPORT_ICE;
+        } else if (transport == "lan" || transport == "LAN") {
+            config->transport = PSX_NET_TRANSPORT_LAN;
+        }
+    }
+    if (const char* text = variable("PSX_NET_MODE")) {
+        const std::string_view mode = text;
+        if (mode == "rollback" || mode == "rb") {
+            config->rollback = 1;
+        } else if (mode == "delay" || mode == "delay-sync") {
+            config->rollback = 0;
+        }
+    }
+    const int rollback_supported = psx_mod_netplay_rollback_supported();
+    if (!rollback_supported) {
+        config->rollback = 0;
+    }
+    return rollback_supported;
+}
+
+void psx_netplay_admit_wait_info(char* text, int size, uint32_t* tick, int* remote_lead) {
+    copy_text(text, size, "off");
+    if (tick) {
+        *tick = 0;
+    }
+    if (remote_lead) {
+        *remote_lead = 0;
+    }
+}
+
+void psx_netplay_link_diag(char* text, int size) {
+    copy_text(text, size, "off");
+}
+
+int psx_netplay_diag_snapshot(char* text, int size, int* max_players, int* players) {
+    copy_text(text, size, "off");
+    if (max_players) {
+        *max_players = 0;
+    }
+    if (players) {
+        *players = 0;
+    }
+    return 0;
+}
+
+int psx_netplay_live_pad_buttons(int, uint16_t* buttons) {
+    if (buttons) {
+        *buttons = 0xFFFF;
+    }
+    return 0;
+}
+
+// The answers of a program that plays alone, one a line in the order of the header.
+// clang-format off
+
+int psx_netplay_start(const PsxNetplayConfig*) { return -1; }
+void psx_netplay_shutdown() {}
+void psx_netplay_cold_reset() {}
+void psx_netplay_bind_guest_saves() {}
+void psx_netplay_bind_cpu(CPUState*) {}
+int psx_netplay_is_running() { return 0; }
+const char* psx_netplay_transport_name() { return "none"; }
+int psx_netplay_ice_failed() { return 0; }
+int psx_netplay_ice_stash_from_lobby() { return 0; }
+void psx_netplay_ice_stash_discard() {}
+int psx_netplay_ice_stash_held() { return 0; }
+int psx_netplay_is_host() { return 0; }
+int psx_netplay_is_spectator() { return 0; }
+int psx_netplay_host_spectates() { return 0; }
+int psx_netplay_local_slot() { return -1; }
+int psx_netplay_local_port() { return -1; }
+int psx_netplay_input_player() { return 0; }
+int psx_netplay_seat_count() { return 0; }
+int psx_netplay_peer_seats() { return 0; }
+uint32_t psx_netplay_sim_tick() { return 0; }
+int psx_netplay_sim_pad(int, PsxNetPad*) { return 0; }
+int psx_netplay_content_note(char*, int) { return 0; }
+int psx_netplay_input_delay() { return 2; }
+int psx_netplay_remote_lead() { return 0; }
+uint32_t psx_netplay_resolved_through() { return 0; }
+uint32_t psx_netplay_hash_confirm_through() { return 0; }
+int psx_netplay_rollback_mode() { return 0; }
+int psx_netplay_input_desync(uint32_t*, uint32_t*, uint32_t*) { return 0; }
+int psx_netplay_peer_disconnected() { return 0; }
+uint32_t psx_netplay_running_liveness_timeout_ms() { return 1500; }
+void psx_netplay_touch_peer_liveness() {}
+void psx_netplay_pump() {}
+int psx_netplay_poll_admit() { return 1; }
+void psx_netplay_wait_recv(int) {}
+int psx_netplay_needs_local_sample() { return 0; }
+void psx_netplay_stage_local(const PsxNetPad*) {}
+void psx_netplay_pad_trace_dev(int, int) {}
+void psx_netplay_finish_frame() {}
+int psx_netplay_catchup_budget() { return 0; }
+void psx_netplay_catchup_consume_frame() {}
+int psx_netplay_in_load_barrier() { return 0; }
+int psx_netplay_consume_load_apply_failed() { return 0; }
+int psx_netplay_request_save(int) { return 0; }
+int psx_netplay_request_load(int) { return 0; }
+void psx_netplay_on_rb_snap_loaded() {}
+void psx_netplay_hc_fork_recovery_restart() {}
+void psx_netplay_hc_fork_recovery_clear() {}
+void psx_netplay_diag_tick() {}
+void psx_netplay_cd_bisect_arm() {}
+void psx_netplay_release_pads() {}
+int psx_netplay_local_view() { return 0; }
+int psx_netplay_local_view_shed() { return 0; }
+void psx_netplay_local_view_clear() {}
+void psx_netplay_present_local_view() {}

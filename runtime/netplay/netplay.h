@@ -1,0 +1,142 @@
+// The netplay session as the rest of the program sees it. This program is built without a netplay
+// library: no session ever starts, and every answer is the one of a program that plays alone. A
+// library would be put behind these names. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "guest/cpu_state.h"
+#include "netplay/pad_record.h"
+#include "support/c_linkage.h"
+
+enum { PSX_NET_TRANSPORT_AUTO = 0, PSX_NET_TRANSPORT_ICE, PSX_NET_TRANSPORT_LAN };
+
+// A requested session. Filled from the defaults, then the PSX_NET_ variables, then the command
+// line, then a match that the launcher hands over.
+typedef struct PsxNetplayConfig {
+    int32_t enabled;
+    int32_t slot;  // local seat
+    int32_t launch_flag_a;
+    int32_t launch_value_b;
+    int32_t host_spectates;
+    int32_t launch_flag_c;
+    int32_t seat_map[8];
+    int32_t launch_value_d;
+    int32_t slots;  // seats in the match
+    int32_t seat_count;
+    int32_t seat_mask;
+    int32_t input_player;  // -1: automatic
+    int32_t input_delay;   // frames
+    int32_t prediction;    // frames
+    int32_t launch_flag_e;
+    int32_t launch_flag_f;
+    int32_t ice_hub;
+    int32_t force_turn;
+    int32_t transport;          // PSX_NET_TRANSPORT_...
+    int32_t rollback;           // 1: rollback, 0: input delay
+    int32_t guest_memcard;      // guests use their own memory card
+    char plan_fingerprint[65];  // of the mod plan, 64 lower-case hexadecimal digits
+    uint32_t session_id;
+    char bind[64];  // address:port to listen on
+    char peer[64];  // address:port of the other player
+} PsxNetplayConfig;
+
+PSX_C_BEGIN
+
+// Configuration -------------------------------------------------------------------------------
+
+PsxNetplayConfig* psx_netplay_config_defaults(PsxNetplayConfig* config);  // null gives null
+int psx_netplay_apply_env(PsxNetplayConfig* config);  // the PSX_NET_ variables that are set
+
+// Session -------------------------------------------------------------------------------------
+
+int psx_netplay_start(const PsxNetplayConfig* config);  // 0: started; negative: failure code
+void psx_netplay_shutdown(void);
+void psx_netplay_cold_reset(void);  // before a fresh boot
+void psx_netplay_bind_guest_saves(void);
+void psx_netplay_bind_cpu(CPUState* cpu);
+void psx_netplay_release_pads(void);  // both ports' pad protocol back to idle
+
+// Whether a session runs. Constant, so that callers lose their netplay paths at compile time.
+static inline int psx_netplay_active(void) {
+    return 0;
+}
+int psx_netplay_is_running(void);  // the link is up and the simulation runs
+const char* psx_netplay_transport_name(void);
+int psx_netplay_ice_failed(void);
+int psx_netplay_ice_stash_from_lobby(void);
+void psx_netplay_ice_stash_discard(void);
+int psx_netplay_ice_stash_held(void);
+
+// Who and where -------------------------------------------------------------------------------
+
+int psx_netplay_is_host(void);
+int psx_netplay_is_spectator(void);
+int psx_netplay_host_spectates(void);
+int psx_netplay_local_slot(void);  // -1: no seat
+int psx_netplay_local_port(void);  // serial port of the local player; -1: none
+int psx_netplay_input_player(void);
+int psx_netplay_seat_count(void);
+int psx_netplay_peer_seats(void);
+uint32_t psx_netplay_sim_tick(void);  // simulation frame
+int psx_netplay_sim_pad(int slot, PsxNetPad* record);
+int psx_netplay_content_note(char* text, int size);
+int psx_netplay_input_delay(void);                // frames
+int psx_netplay_remote_lead(void);                // frames
+uint32_t psx_netplay_resolved_through(void);      // last frame with every peer's input
+uint32_t psx_netplay_hash_confirm_through(void);  // last frame with every peer's state digest
+int psx_netplay_rollback_mode(void);
+
+// Whether frames are simulated again after a rollback; output to the player is then skipped.
+static inline int psx_netplay_is_resimulating(void) {
+    return 0;
+}
+int psx_netplay_input_desync(uint32_t* tick, uint32_t* local_hash, uint32_t* remote_hash);
+int psx_netplay_peer_disconnected(void);
+uint32_t psx_netplay_running_liveness_timeout_ms(void);
+void psx_netplay_touch_peer_liveness(void);
+
+// Frame loop ----------------------------------------------------------------------------------
+
+void psx_netplay_pump(void);
+int psx_netplay_poll_admit(void);  // 1: the next frame may run
+void psx_netplay_wait_recv(int milliseconds);
+int psx_netplay_needs_local_sample(void);
+void psx_netplay_stage_local(const PsxNetPad* record);
+void psx_netplay_pad_trace_dev(int player, int fallback);
+int psx_netplay_live_pad_buttons(int slot, uint16_t* buttons);  // writes 0xFFFF
+void psx_netplay_finish_frame(void);
+int psx_netplay_catchup_budget(void);  // frames that the presenter may skip
+void psx_netplay_catchup_consume_frame(void);
+int psx_netplay_in_load_barrier(void);
+int psx_netplay_consume_load_apply_failed(void);
+int psx_netplay_request_save(int slot);  // 0: refused
+int psx_netplay_request_load(int slot);  // 0: refused
+
+// Takes or applies a pending snapshot at a safe point; asked at every interrupt check.
+static inline void psx_netplay_poll_snap(CPUState* cpu, uint32_t resume_pc) {
+    (void)cpu;
+    (void)resume_pc;
+}
+void psx_netplay_on_rb_snap_loaded(void);
+void psx_netplay_hc_fork_recovery_restart(void);
+void psx_netplay_hc_fork_recovery_clear(void);
+
+// Diagnostics. Each writes "off" where there is a buffer, and 0 to the numbers that are asked for.
+void psx_netplay_admit_wait_info(char* text, int size, uint32_t* tick, int* remote_lead);
+void psx_netplay_link_diag(char* text, int size);
+int psx_netplay_diag_snapshot(char* text, int size, int* max_players, int* players);
+void psx_netplay_diag_tick(void);
+void psx_netplay_cd_bisect_arm(void);
+static inline int psx_netplay_cd_bisect_active(void) {
+    return 0;
+}
+
+// Local half of a split screen ----------------------------------------------------------------
+
+int psx_netplay_local_view(void);
+int psx_netplay_local_view_shed(void);
+void psx_netplay_local_view_clear(void);
+void psx_netplay_present_local_view(void);
+
+PSX_C_END

@@ -1,0 +1,31 @@
+// What netplay adds to a session of this process: admission of each frame, the end of a match with
+// its reason, mods and discs of a match. Emulation thread only.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "cdrom/disc_identity.h"
+#include "netplay/netplay.h"
+
+PSX_C_BEGIN
+
+// Returns once the next frame may run; at once without a session. `pad_override` is a button word,
+// or -1 to sample the local devices.
+void netplay_barrier_admit(int pad_override);
+
+// Ends the match: back to the lobby, or the end of the process with status 0.
+void netplay_soft_exit(const char* reason);
+
+void netplay_start_failure(int code, const PsxNetplayConfig* config);  // prints one line
+void apply_netplay_local_viewport_aspect(int requested);
+
+PSX_C_END
+
+// Commits the mods of a match for the disc; false with the reason.
+bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error);
+
+// What the game's configuration says of a disc by its file name, else the defaults given to it.
+std::string expected_serial_for_disc(const std::filesystem::path& disc,
+                                     const std::string& default_serial);
+TessaruneV4::NetplayDiscExpect netplay_expect_for_disc(const std::filesystem::path& disc);

@@ -1,0 +1,27 @@
+// Two traces that follow the Start button from the host's device to what the game sees, to compare
+// an offline run with a netplay run. Off unless their PSX_START_ variable is "1". Emulation thread
+// only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+int psx_start_bisect_enabled(void);
+int psx_start_bisect_no_gc_update_in_admit(void);
+int psx_start_bisect_no_tiphold_capture(void);
+int psx_start_bisect_no_catchup(void);
+int psx_start_bisect_no_replay_produce(void);
+int psx_start_bisect_spin_log(void);
+
+// The states of Start along its way: 1 pressed, 0 not, negative: not sampled here.
+void psx_start_bisect_log(const char* path, uint32_t frame, int device, int captured, int debounced,
+                          int serial_port, int latch, int tip_hold, int resimulating);
+
+int psx_start_consumer_enabled(void);
+uint32_t psx_start_consumer_offline_frame(void);  // 1, 2, 3 ...; 0 while the trace is off
+void psx_start_consumer_note(int slot, uint32_t frame, uint16_t buttons);
+
+PSX_C_END
