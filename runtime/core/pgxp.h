@@ -1,0 +1,71 @@
+// Precision geometry: sub-pixel coordinates that travel beside guest words from the GTE through
+// registers and memory to the GPU. Off in this program yet: `g_pgxp_active` stays 0, and whoever
+// feeds it tests that flag first. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+extern int g_pgxp_active;
+
+// --- Switches and sessions ---
+
+int pgxp_enabled(void);
+void pgxp_set_enabled(int on);
+int pgxp_projection_tracking(void);
+void pgxp_set_projection_tracking(int on);
+int pgxp_culling(void);
+void pgxp_suppress_begin(void);
+void pgxp_suppress_end(void);
+void pgxp_invalidate_all(void);
+
+// --- Memory bus: a store that no guest instruction made ---
+
+void pgxp_invalidate_word(uint32_t address);
+
+// --- Interpreter, after each instruction that moves or computes a word ---
+
+void psx_pgxp_load(CPUState* cpu, uint32_t word, uint32_t address, uint32_t value);
+void psx_pgxp_store(CPUState* cpu, uint32_t word, uint32_t address, uint32_t value);
+void psx_pgxp_alu(CPUState* cpu, uint32_t word, uint32_t result, uint32_t a, uint32_t b);
+void psx_pgxp_muldiv(CPUState* cpu, uint32_t word, uint32_t hi, uint32_t lo, uint32_t rs,
+                     uint32_t rt);
+void psx_pgxp_cop2(CPUState* cpu, uint32_t word, uint32_t value, uint32_t address);
+
+// --- GTE ---
+
+typedef struct PgxpProjection {
+    float x, y, w, k;
+} PgxpProjection;
+
+typedef struct PgxpMvmva {
+    uint32_t matrix, vector, translation, shift;  // shift: 0 or 12
+    int16_t elements[9];
+    int16_t components[3];
+    int64_t translation_terms[3];  // times 4096
+    int32_t mac[3], ir[3];
+    uint32_t flag;
+} PgxpMvmva;
+
+void pgxp_gte_reg_written(uint32_t reg, uint32_t value);
+void pgxp_gte_op_end(uint32_t command);
+void pgxp_gte_mvmva(const PgxpMvmva* command);
+void pgxp_gte_push_sxy(int32_t x_q16, int32_t y_q16, uint32_t sz, uint32_t sxy);
+void pgxp_store_gte_reg(uint32_t address, uint32_t reg);
+
+// --- GPU ---
+
+#define PGXP_NO_ADDRESS 0xFFFFFFFFu
+
+// The precise vertex behind a packet word in 16.16. Returns its source: 2 the word's own shadow,
+// 1 the geometry-correction table, 0 the integer coordinates that were passed in.
+int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
+                            int32_t* y_q16, uint16_t* z);
+float pgxp_get_unclamped_depth(uint32_t address, uint32_t word);  // 0: none
+int pgxp_load_projection(uint32_t address, uint32_t word, PgxpProjection* out);
+
+PSX_C_END

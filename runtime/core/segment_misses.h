@@ -1,0 +1,42 @@
+// A ledger of dispatches whose address has no generated entry although the same code has one under
+// another segment (kuseg, kseg0, kseg1). Crash reports list the most frequent. Emulation thread
+// only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+enum { SEGMENT_MISS_GAME = 0, SEGMENT_MISS_BIOS = 1 };
+
+#define SEGMENT_MISS_RING_SIZE 4096u
+
+typedef struct SegmentMissRecord {
+    uint64_t sequence;
+    uint32_t target;
+    uint32_t home;  // the address that has the entry
+    uint32_t ra, sp, frame, kind;
+} SegmentMissRecord;
+
+typedef int (*SegmentEntryTest)(uint32_t address);
+
+// Looks for the target's home among the other segments and records it. Returns the home or 0.
+uint32_t psx_segment_miss_note(uint32_t target, SegmentEntryTest is_entry, uint32_t ra, uint32_t sp,
+                               uint32_t frame);
+
+void psx_segment_miss_record_kind(uint32_t target, uint32_t home, uint32_t ra, uint32_t sp,
+                                  uint32_t frame, uint32_t kind);
+
+uint64_t psx_segment_miss_total(void);
+uint32_t psx_segment_miss_unique(void);
+const SegmentMissRecord* psx_segment_miss_get(uint64_t sequence);
+const char* psx_segment_miss_kind_name(uint32_t kind);
+
+// The most frequent targets first, equal counts by address. Any array may be null. Returns how
+// many.
+uint32_t psx_segment_miss_summary(uint32_t* targets, uint32_t* homes, uint64_t* counts,
+                                  uint32_t* kinds, uint32_t max);
+
+PSX_C_END

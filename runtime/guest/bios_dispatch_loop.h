@@ -1,0 +1,256 @@
+// The dispatch loop: takes a guest address, finds the host code that runs it, and goes on at the
+// address that this code leaves in cpu->pc. Written once here and compiled into each BIOS unit,
+// because the loop ends in that BIOS's own table. The unit defines before it includes this file:
+//
+//   dispatch_table                 PsxBiosDispatchEntry[], ascending canonical addresses
+//   PSX_BIOS_DISPATCH_COUNT        its length
+//   PSX_BIOS_NAME(name)            the unit's prefix on a name
+//   PSX_BIOS_KERNEL_RAM, _ROM, _SIZE  the kernel that the BIOS copies into RAM (physical)
+//   PSX_BIOS_SHELL_RAM, _ROM, _SIZE   the shell that it copies into RAM (physical)
+//
+// Guest calls and returns never nest on the host stack. A loop started for a call (ret not 0) ends
+// when the guest comes back to `ret` on the stack pointer it had. When a callee never comes back
+// there (it left through a saved context, say), the call bails: every nested loop hands the guest's
+// next address outward, and the outermost one simply goes on with it.
+#pragma once
+
+#include "core/code_coherence.h"
+#include "core/exceptions.h"
+#include "core/function_trace.h"
+#include "core/instruction_cache.h"
+#include "core/load_timing.h"
+#include "core/modified_ram.h"
+#include "debug/hooks.h"
+#include "guest/bios_backends.h"
+#include "guest/bios_hle.h"
+#include "guest/compiled_code.h"
+#include "guest/dispatch.h"
+#include "mods/mod_hooks.h"
+
+// `length` bytes from `start`, with one comparison.
+static inline int in_range(uint32_t address, uint32_t start, uint32_t length) {
+    return address - start < length;
+}
+
+// One address for each piece of BIOS code, whichever copy the guest runs: the kernel under its RAM
+// addresses, everything else under its ROM addresses.
+static inline uint32_t canonical_address(uint32_t phys) {
+    if (phys < 0x00800000u) {
+        phys &= g_psx_ram_mask;
+    }
+    if (in_range(phys, PSX_BIOS_KERNEL_ROM, PSX_BIOS_KERNEL_SIZE)) {
+        phys = phys - PSX_BIOS_KERNEL_ROM + PSX_BIOS_KERNEL_RAM;
+    }
+    if (in_range(phys, PSX_BIOS_SHELL_RAM, PSX_BIOS_SHELL_SIZE)) {
+        phys = phys - PSX_BIOS_SHELL_RAM + PSX_BIOS_SHELL_ROM;
+    }
+    return phys;
+}
+
+// The A0, B0 and C0 vectors hold a jump through t0 that the BIOS wrote into RAM. Following it here
+// keeps the most frequent kernel calls out of the interpreter. 0: the vector holds something else.
+static int follow_vector_stub(CPUState* cpu, uint32_t pc, uint32_t phys) {
+    enum { JR_T0 = 0x01000008, READS_T0 = 0x100, READS_T0_AND_ZERO = 0x101, READS_ZERO = 0x001 };
+    const uint32_t word0 = cpu->read32(phys);
+    const uint32_t word1 = cpu->read32(phys | 4);
+    const uint32_t word2 = cpu->read32(phys | 8);
+    const uint32_t word3 = cpu->read32(phys | 12);
+    uint32_t target;
+    if (word0 >> 16 == 0x3C08 && word1 >> 16 == 0x2508 && word2 == JR_T0 && word3 == 0) {
+        target = (word0 << 16) + (uint32_t)(int32_t)(int16_t)word1;  // lui t0; addiu t0, t0
+        psx_icache_fetch(cpu, pc);
+        psx_cyc_step(cpu, READS_T0);
+        psx_icache_fetch(cpu, pc | 4);
+        psx_cyc_step(cpu, READS_T0);
+        psx_icache_fetch(cpu, pc | 8);
+        psx_cyc_step(cpu, READS_T0_AND_ZERO);
+        psx_icache_fetch(cpu, pc | 12);
+        psx_cyc_step(cpu, READS_ZERO);
+    } else if (word0 >> 16 == 0x2408 && word1 == JR_T0 && word2 == 0 && word3 == 0) {
+        target = (uint32_t)(int32_t)(int16_t)word0;  // addiu t0, zero
+        psx_icache_fetch(cpu, pc);
+        psx_cyc_step(cpu, READS_T0_AND_ZERO);
+        psx_icache_fetch(cpu, pc | 4);
+        psx_cyc_step(cpu, READS_T0_AND_ZERO);
+        psx_icache_fetch(cpu, pc | 8);
+        psx_cyc_step(cpu, READS_ZERO);
+    } else {
+        return 0;
+    }
+    cpu->gpr[GPR_T0] = target;
+    cpu->pc = target;
+    return 1;
+}
+
+static PsxGuestFunction find_bios_function(uint32_t address) {
+    int lo = 0;
+    int hi = PSX_BIOS_DISPATCH_COUNT - 1;
+    while (lo <= hi) {
+        const int mid = (lo + hi) / 2;
+        const uint32_t key = dispatch_table[mid].address;
+        if (key == address) {
+            return dispatch_table[mid].function;
+        }
+        if (key < address) {
+            lo = mid + 1;
+        } else {
+            hi = mid - 1;
+        }
+    }
+    return 0;
+}
+
+// The address under which the guest is expected to run this code; 0 when any will do.
+static uint32_t home_address(uint32_t canonical) {
+    if (in_range(canonical, PSX_BIOS_KERNEL_RAM, PSX_BIOS_KERNEL_SIZE)) {
+        return canonical;
+    }
+    if (in_range(canonical, PSX_BIOS_SHELL_ROM, PSX_BIOS_SHELL_SIZE)) {
+        return canonical - PSX_BIOS_SHELL_ROM + PSX_BIOS_SHELL_RAM + 0x80000000u;
+    }
+    return canonical >> 19 == 0x3F8 ? canonical | 0xA0000000u : 0;
+}
+
+// Runs the BIOS function at a canonical address. 0: there is none, or RAM no longer holds it.
+static int run_bios_function(CPUState* cpu, uint32_t pc, uint32_t canonical) {
+    // The table holds the kernel below 0x10000 and the ROM; most targets are the game's.
+    if (in_range(canonical, 0x00010000u, 0x1FC00000u - 0x00010000u)) {
+        return 0;
+    }
+    const PsxGuestFunction function = find_bios_function(canonical);
+    if (!function) {
+        return 0;
+    }
+    if (in_range(canonical, PSX_BIOS_KERNEL_RAM, PSX_BIOS_KERNEL_SIZE) &&
+        !psx_kernel_bless_dispatchable(canonical)) {
+        return 0;
+    }
+    g_debug_current_func_addr = canonical;
+    debug_server_trace_dispatch(canonical);
+    const uint32_t home = home_address(canonical);
+    if (home && (home ^ pc) >> 29) {
+        psx_segment_miss_record_kind(pc, home, cpu->gpr[GPR_RA], cpu->gpr[GPR_SP],
+                                     parity_host_frame(), 1);
+    }
+    function(cpu);
+    g_dispatch_static_hits++;
+    return 1;
+}
+
+// Runs the code at `pc`, whoever has it. Leaves the next guest address in cpu->pc.
+static void run_target(CPUState* cpu, uint32_t pc, uint32_t ret) {
+    const uint32_t phys = pc & 0x1FFFFFFFu;
+    fntrace_record(cpu, pc);
+    cpu->pc = 0;
+
+    if (g_psx_mod_guest_functions && psx_mod_dispatch_guest_function(cpu, pc)) {
+        return;
+    }
+    if (g_psx_bios_hle_hook && g_psx_bios_hle_hook(cpu, phys)) {
+        cpu->pc = cpu->gpr[GPR_RA];
+        return;
+    }
+    if (((pc & 0x1FFFFFEFu) == 0xA0 || phys == 0xC0) && follow_vector_stub(cpu, pc, phys)) {
+        return;
+    }
+    if (g_psx_func_override_hook && g_psx_func_override_hook(cpu, phys)) {
+        cpu->pc = cpu->gpr[GPR_RA];
+        return;
+    }
+
+    // The shell's RAM belongs to the game once it has started, and code that the guest changed is
+    // not what the tables hold.
+    const int in_shell = in_range(phys, PSX_BIOS_SHELL_RAM, PSX_BIOS_SHELL_SIZE);
+    const int game_started = fntrace_is_game_started();
+    if ((game_started && in_shell) ||
+        (psx_game_address_in_text(pc) &&
+         ((in_shell && dirty_ram_text_native_ok(phys)) || dirty_ram_is_dirty(phys)))) {
+        if (dirty_ram_dispatch(cpu, pc, ret)) {
+            return;
+        }
+    }
+
+    const uint32_t canonical = canonical_address(phys);
+    if (!(game_started && in_shell) && run_bios_function(cpu, pc, canonical)) {
+        return;
+    }
+    if (!dirty_ram_dispatch(cpu, pc, ret)) {
+        psx_unknown_dispatch(cpu, pc, canonical);
+    }
+}
+
+static inline int in_scratchpad(uint32_t address) {
+    return (address & 0xFFFFFC00u) == 0x1F800000u;
+}
+
+// Whether a guest that has reached `ret` is the one that this loop waits for. Another activation of
+// the same code gets there with another stack pointer, unless the callee moved its stack into the
+// scratchpad or back.
+static inline int call_returned(const CPUState* cpu, uint32_t ret, uint32_t entry_sp) {
+    const uint32_t sp = cpu->gpr[GPR_SP];
+    return sp == entry_sp ||
+           (cpu->gpr[GPR_RA] == ret && in_scratchpad(entry_sp) != in_scratchpad(sp));
+}
+
+static void psx_dispatch_impl(CPUState* cpu, uint32_t pc, uint32_t ret) {
+    const int outermost = g_psx_dispatch_depth == 0;
+    const uint32_t entry_sp = cpu->gpr[GPR_SP];
+    g_psx_dispatch_depth++;
+
+    for (;; pc = cpu->pc) {
+        run_target(cpu, pc, ret);
+        psx_rfe_escape_check(cpu);
+
+        if (g_psx_call_bail) {
+            if (ret && cpu->pc == ret && cpu->gpr[GPR_SP] == entry_sp) {
+                g_psx_call_bail = 0;
+                g_psx_bail_resolved++;
+                break;
+            }
+            if (!outermost) {
+                g_psx_dispatch_depth--;
+                return;
+            }
+            g_psx_call_bail = 0;
+            g_psx_bail_flattened++;
+        } else if (cpu->pc == 0) {
+            if (ret == 0) {
+                g_psx_dispatch_depth--;
+                if (outermost) {
+                    psx_check_interrupts(cpu);
+                }
+                return;
+            }
+            if (cpu->gpr[GPR_SP] == entry_sp && cpu->gpr[GPR_RA] == ret) {
+                break;
+            }
+            g_psx_bail_first++;
+            cpu->pc = cpu->gpr[GPR_RA];
+            if (!outermost) {
+                g_psx_call_bail = 1;
+                g_psx_dispatch_depth--;
+                return;
+            }
+            g_psx_bail_flattened++;
+        } else if (cpu->pc == ret && call_returned(cpu, ret, entry_sp)) {
+            break;
+        }
+    }
+
+    cpu->pc = 0;
+    g_psx_dispatch_depth--;
+    if (outermost) {
+        psx_check_interrupts_at(cpu, ret);
+        if (cpu->pc == ret) {
+            cpu->pc = 0;
+        }
+    }
+}
+
+void PSX_BIOS_NAME(psx_dispatch)(CPUState* cpu, uint32_t pc) {
+    psx_dispatch_impl(cpu, pc, 0);
+}
+
+void PSX_BIOS_NAME(psx_dispatch_call)(CPUState* cpu, uint32_t pc, uint32_t ret) {
+    psx_dispatch_impl(cpu, pc, ret);
+}

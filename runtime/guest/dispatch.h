@@ -1,0 +1,44 @@
+// The state of the dispatch loop, which finds the host function for each guest address and runs it.
+// Each BIOS backend carries its own copy of the loop (guest/bios_dispatch_loop.h); guest code is
+// started through psx_dispatch and psx_dispatch_call (guest/bios_backends.h). Emulation thread
+// only.
+#pragma once
+
+#include <stdint.h>
+
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+extern int g_psx_dispatch_depth;  // running instances of the loop
+extern int g_psx_call_bail;       // a nested call did not come back to its caller
+
+extern uint64_t g_psx_bail_first;      // bails raised
+extern uint64_t g_psx_bail_resolved;   // of these, ended at the awaited address after all
+extern uint64_t g_psx_bail_flattened;  // of these, absorbed by the outermost loop
+
+extern uint64_t g_dispatch_static_hits;     // functions run from a BIOS dispatch table
+extern uint32_t g_debug_current_func_addr;  // canonical address of the last of them
+
+// 1: every return address inside a generated function is a dispatch target of its own.
+extern int g_psx_cps_mode;
+
+enum { PC0_REASON_UNKNOWN_TARGET = 4 };
+extern int g_pc0_reason;  // why the last target left no next address
+
+// Returns to the exception sentinel outside of an exception, and how they went on.
+extern uint64_t g_sentinel_reach_traps;
+extern uint64_t g_async_rfe_fire_count;
+extern uint32_t g_sentinel_reach_async;
+
+// Asked before each target; non-zero means that host code did its work. Null when off.
+typedef int (*PsxFunctionOverrideHook)(CPUState* cpu, uint32_t phys);
+extern PsxFunctionOverrideHook g_psx_func_override_hook;
+
+// Runs a target that has no code anywhere: follows small jump stubs, reports everything else.
+// Leaves the next address in cpu->pc (0: none) or ends the program. `phys` is the target's
+// canonical address.
+void psx_unknown_dispatch(CPUState* cpu, uint32_t pc, uint32_t phys);
+
+PSX_C_END

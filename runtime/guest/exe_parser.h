@@ -1,0 +1,66 @@
+// Reads PS-X EXE images, the console's executables: a header of 2048 bytes, then the bytes that go
+// into RAM. Start-up takes missing facts about the game from here, the guest runner its programs.
+// No state; any thread.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace Tessarune {
+
+constexpr size_t EXE_HEADER_BYTES = 2048;
+constexpr uint32_t EXE_MAX_RAM = 0x800000;  // RAM as an executable may see it
+
+// The header as it stands in the file, little-endian.
+struct PS1ExeHeader {
+    char magic[8];  // "PS-X EXE"
+    uint8_t reserved_08[8];
+    uint32_t entry_pc;
+    uint32_t initial_gp;
+    uint32_t load_address;
+    uint32_t text_size;  // bytes after the header
+    uint32_t data_address;
+    uint32_t data_size;
+    uint32_t bss_address;
+    uint32_t bss_size;  // 0: none
+    uint32_t stack_base;
+    uint32_t stack_offset;
+    uint8_t reserved_38[0x7A8];
+    char analysis_guard_tag[8];  // "TSRNGRD1" when the next field counts
+    uint32_t analysis_guard_bytes;
+    uint8_t reserved_7ec[20];
+};
+static_assert(sizeof(PS1ExeHeader) == EXE_HEADER_BYTES);
+
+// Every function that fails puts one sentence into `error` and changes nothing else.
+
+struct PS1Executable {
+    PS1ExeHeader header;
+    std::vector<uint8_t> code;  // header.text_size bytes
+    uint32_t analysis_guard_bytes = 0;
+
+    // The header's checks, and that the zero-filled section overlaps nothing but zeros.
+    bool validate(std::string& error) const;
+};
+
+class PS1ExeParser {
+  public:
+    static std::optional<PS1Executable> parse_file(const std::string& path, std::string& error);
+    static std::optional<PS1Executable> parse_buffer(std::span<const uint8_t> bytes,
+                                                     std::string& error);
+
+    // An entry point outside the loaded range is accepted, with a warning left in `error`.
+    static bool validate_header(const PS1ExeHeader& header, std::string& error);
+};
+
+// Bytes at the end of the text that code analysis must not touch; 0 without a valid guard.
+uint32_t decode_analysis_guard_bytes(const PS1ExeHeader& header, uint32_t text_size);
+
+// Holds a text size from the game's configuration against the executable. A smaller one shortens
+// the executable.
+bool apply_static_analysis_bound(PS1Executable& executable, uint32_t text_size, std::string& error);
+
+}  // namespace Tessarune

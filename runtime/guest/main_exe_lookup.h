@@ -1,0 +1,67 @@
+// Finds the compiled function for an address of the main executable. Included by the generated unit
+// that holds the executable's tables; it defines before:
+//
+//   k_psx_game_dispatch        PsxGameDispatchEntry[], ascending addresses
+//   k_psx_game_code_ranges     PsxCodeRange[], one for each function
+//   k_psx_game_dispatch_index  uint16_t[], one slot for each word of the text: 0 or position + 1
+//   PSX_GAME_TEXT_START        physical address of the text
+//   PSX_GAME_TEXT_SIZE         its length in bytes
+#pragma once
+
+#include "core/code_coherence.h"
+#include "core/exceptions.h"
+#include "core/vsync_fast_path.h"
+#include "guest/compiled_code.h"
+
+#define PSX_GAME_PAGE_SHIFT 11  // the text counts in pages of 2 KiB
+#define PSX_GAME_TEXT_PAGES \
+    ((PSX_GAME_TEXT_SIZE + (1u << PSX_GAME_PAGE_SHIFT) - 1) >> PSX_GAME_PAGE_SHIFT)
+
+int psx_game_address_in_text(uint32_t address) {
+    const uint32_t page_start = address & 0x1FFFFFFFu & ~((1u << PSX_GAME_PAGE_SHIFT) - 1);
+    return (page_start - PSX_GAME_TEXT_START) >> PSX_GAME_PAGE_SHIFT < PSX_GAME_TEXT_PAGES;
+}
+
+// The entry that starts exactly at this address, segment bits included.
+static inline const PsxGameDispatchEntry* find_game_entry(uint32_t address) {
+    const uint32_t offset = (address & 0x1FFFFFFFu) - PSX_GAME_TEXT_START;
+    if (address & 3u || offset >= PSX_GAME_TEXT_SIZE) {
+        return 0;
+    }
+    const uint32_t slot = k_psx_game_dispatch_index[offset / 4];
+    if (slot == 0 || k_psx_game_dispatch[slot - 1].address != address) {
+        return 0;
+    }
+    return &k_psx_game_dispatch[slot - 1];
+}
+
+static inline int game_entry_intact(const PsxGameDispatchEntry* entry) {
+    return entry && entry->range_count != 0 &&
+           dirty_ram_text_native_ok_ranges(&k_psx_game_code_ranges[entry->first_range],
+                                           entry->range_count);
+}
+
+int psx_game_is_function_entry(uint32_t address) {
+    return find_game_entry(address) != 0;
+}
+
+int psx_game_text_native_ok(uint32_t address) {
+    return game_entry_intact(find_game_entry(address));
+}
+
+int psx_game_text_native_ok_full(uint32_t address) {
+    return psx_game_text_native_ok(address);
+}
+
+int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address) {
+    const PsxGameDispatchEntry* entry = find_game_entry(address);
+    if (!game_entry_intact(entry)) {
+        return 0;
+    }
+    psx_check_interrupts_dispatch_entry(cpu, address);
+    cpu->pc = entry->resume;
+    if (!psx_vsync_query_hle_try(cpu, address)) {
+        entry->function(cpu);
+    }
+    return 1;
+}

@@ -1,0 +1,51 @@
+// No game was translated, and all RAM above the kernel counts as the game's text: whatever a test
+// puts there is interpreted.
+#include "guest/compiled_code.h"
+
+#include <initializer_list>
+
+int psx_game_address_in_text(uint32_t address) {
+    const uint32_t phys = address & 0x1FFFFFFFu;
+    return phys >= 0x10000u && phys < 0x800000u;
+}
+
+int psx_game_is_function_entry(uint32_t) {
+    return 0;
+}
+
+int psx_game_text_native_ok(uint32_t) {
+    return 0;
+}
+
+int psx_game_text_native_ok_full(uint32_t) {
+    return 0;
+}
+
+int psx_dispatch_game_compiled(CPUState*, uint32_t) {
+    return 0;
+}
+
+int psx_overlay_dispatch(CPUState*, uint32_t) {
+    return 0;
+}
+
+int psx_overlay_static_can_dispatch(uint32_t) {
+    return 0;
+}
+
+int psx_overlay_static_entry_count(void) {
+    return 0;
+}
+
+int psx_overlay_static_entry_stats(int, uint32_t*, uint32_t*, uint64_t*) {
+    return 0;
+}
+
+void psx_overlay_static_get_stats(uint64_t* checks, uint64_t* hits, uint64_t* variant_misses,
+                                  uint64_t* address_misses) {
+    for (uint64_t* out : {checks, hits, variant_misses, address_misses}) {
+        if (out) {
+            *out = 0;
+        }
+    }
+}
