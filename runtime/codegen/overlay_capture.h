@@ -1,0 +1,32 @@
+// Overlay code that the disc brings into RAM is captured, so that it can be compiled for later
+// runs. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// Around every transfer from the disc into RAM; `address` is physical.
+void overlay_capture_before_dma(uint32_t address, uint32_t size);
+void overlay_capture_on_dma(uint32_t address, uint32_t size, const void* data);
+
+int overlay_capture_count(void);
+uint32_t overlay_capture_write_json(void);  // hash of what was written; 0: nothing was
+void overlay_capture_wait_pending(void);
+
+// Captures by itself, one step for each guest frame.
+void overlay_autocapture_tick(void);
+void overlay_autocapture_shutdown(void);
+
+const char* overlay_autocapture_gate_name(void);  // what held the last capture back
+void overlay_autocapture_get_status(int* enabled, uint32_t* triggers, uint64_t* pressure);
+void overlay_autocapture_get_futility(uint32_t* backoff, uint32_t* skips);
+void overlay_autocapture_get_gates(int* active, int* writer, int* write_pending,
+                                   int* write_attempts, int* provider_pending,
+                                   int* provider_attempts);
+uint64_t overlay_autocapture_last_insns_delta(void);
+uint64_t overlay_autocapture_ms_since_sample(void);
+
+PSX_C_END

@@ -1,0 +1,108 @@
+// What the native overlay loader tells the debug server, the crash report and the telemetry, and
+// the switches that they set. Pointers that are null are skipped; text and JSON go into the buffer
+// that comes with its size, and the functions that return an int return the length written.
+// Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// The log of native calls with the registers before and after, on with PSX_OVERLAY_FP_LOG.
+typedef struct PsxRegisterSnapshot {
+    uint32_t gpr[32], hi, lo;
+} PsxRegisterSnapshot;
+
+int overlay_fp_enabled(void);
+void overlay_regs_snap(PsxRegisterSnapshot* snapshot, const CPUState* cpu);
+void overlay_fp_log(uint32_t pc, const PsxRegisterSnapshot* before, const CPUState* after,
+                    int ran_native);
+int overlay_loader_write_fp_file(const char* path);  // records; -1: not opened
+
+typedef struct PsxOverlayCounters {
+    uint32_t loads;
+    uint32_t invalidations;
+    uint32_t unregistered;
+    uint64_t native_dispatches;
+    uint64_t interpreter_fallbacks;
+    uint64_t stale_blocked;
+    uint32_t last_write_pc, last_write_address, last_write_size;  // to code
+    uint32_t regions;
+    uint32_t revalidations;
+} PsxOverlayCounters;
+
+void overlay_loader_get_counters(PsxOverlayCounters* counters);
+
+typedef struct PsxOverlayStatus {
+    int active;
+    int regions;
+    int regions_checked;
+    char cache_folder[512];
+    char game_key[64];
+    uint32_t region_crcs[64];
+    int region_crc_count;
+    uint32_t last_crc;
+    int last_file_found;
+} PsxOverlayStatus;
+
+void overlay_loader_get_status(PsxOverlayStatus* status);
+
+// Guest address of the native function that runs now; 0: none.
+uint32_t overlay_loader_get_inprogress(void);
+uint32_t overlay_loader_native_inprogress(void);
+int overlay_loader_call_unit_depth(void);
+const char* overlay_loader_last_msg(void);
+
+uint64_t overlay_loader_gen_fastpath(void);
+uint32_t overlay_loader_range_link_count(void);
+int overlay_loader_range_index_overflow(void);
+uint32_t overlay_loader_lazy_manifest_count(void);
+int overlay_loader_lazy_manifest_overflow(void);
+uint32_t overlay_loader_candidate_overflow(void);
+uint32_t overlay_loader_pair_aliases(void);
+uint64_t overlay_loader_segment_alias_interp(void);
+uint64_t overlay_loader_segment_native(void);
+
+// Interrupt checks that native calls left out, by reason.
+void overlay_loader_get_ci_skip_diag(uint64_t* in_unit, uint64_t* suppressed, uint64_t* idle,
+                                     uint64_t* masked, uint64_t* deliveries, uint64_t* entries);
+void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds);
+int overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls);
+void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences);
+void overlay_loader_get_reload_debug(uint32_t* registered, uint32_t* valid, uint32_t* candidates,
+                                     uint32_t* loads, uint32_t* region_crc, uint32_t* attempts,
+                                     uint32_t* misses);
+
+int overlay_loader_dump_candidates(char* text, int size);
+int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size);
+int overlay_loader_dump_lazy_at(uint32_t pc, char* text, int size);
+int overlay_loader_dump_native_ring(char* text, int size);
+int overlay_loader_dump_shadow(char* text, int size);
+int overlay_loader_dump_shadow_detail(char* text, int size);
+
+typedef struct PsxOverlayProbe {
+    uint32_t pc;
+    uint64_t count;
+    uint32_t chosen_address;
+    int chosen_index, chosen_ranges, crc_matched, outcome, in_range;
+} PsxOverlayProbe;
+
+void overlay_loader_cps_probe_set(uint32_t pc);
+void overlay_loader_cps_probe_get(PsxOverlayProbe* probe);
+
+// Switches.
+void overlay_loader_set_native_exec(int on);
+void overlay_loader_set_diff_mode(int on);
+void overlay_loader_set_irq_suppress(int on, int mode);
+void overlay_loader_get_irq_suppress(int* on, int* mode, uint64_t* suppressed);
+
+// Addresses that never run natively; -1: the list is full.
+int overlay_loader_native_block_add(uint32_t address);
+void overlay_loader_native_block_clear(void);
+uint64_t overlay_loader_native_block_hits(void);
+int overlay_loader_native_block_list(uint32_t* addresses, int capacity);
+
+PSX_C_END
