@@ -24,7 +24,12 @@ extern uint32_t g_debug_current_func_addr;  // canonical address of the last of 
 // 1: every return address inside a generated function is a dispatch target of its own.
 extern int g_psx_cps_mode;
 
-enum { PC0_REASON_UNKNOWN_TARGET = 4 };
+enum {
+    PC0_REASON_SAME_THREAD = 1,
+    PC0_REASON_FIBER_RETURNED = 2,
+    PC0_REASON_CRITICAL_SECTION = 3,
+    PC0_REASON_UNKNOWN_TARGET = 4
+};
 extern int g_pc0_reason;  // why the last target left no next address
 
 // Returns to the exception sentinel outside of an exception, and how they went on.

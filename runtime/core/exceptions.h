@@ -1,0 +1,162 @@
+// Interrupts reach guest code at check points: generated code checks at the end of every block, the
+// interpreter at control transfers. A due interrupt runs the guest's handler in a nested dispatch,
+// which ends by a long jump back here. The check is also the safe point for save states, rewind and
+// the debug server. Emulation thread only. Generated C code includes this file.
+//
+// Frames between a check and the guest code that it interrupts hold no destructor, lock or memory.
+#pragma once
+
+#include <stdint.h>
+
+#include "core/cycles.h"
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+// An EPC that says "no address to return to": the interrupted code is known to the host only.
+#define PSX_EXCEPTION_SENTINEL 0x80000048u
+
+// SR as the CPU changes it when it takes an exception, and back at RFE. RFE leaves interrupts of
+// the oldest level off.
+static inline uint32_t psx_sr_push(uint32_t sr) {
+    return (sr & ~0x3Fu) | ((sr & 0x0Fu) << 2);
+}
+static inline uint32_t psx_sr_pop(uint32_t sr) {
+    return (sr & ~0x3Fu) | ((sr >> 2) & 0x0Fu);
+}
+
+PSX_C_BEGIN
+
+// ---- Checking ----
+
+void psx_check_interrupts(CPUState* cpu);
+
+// The same with the guest address at which execution goes on.
+void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc);
+
+// Checks that may be passed over because nothing can come of them. Whatever can make a check matter
+// sets it to 0 through `psx_interrupts_need_check`.
+extern int32_t g_psx_quiet_checks;
+void psx_interrupts_need_check(void);
+
+// The end of every block of generated code: commits its cycles and takes a due interrupt.
+static inline void psx_block_end(CPUState* cpu, uint32_t next_pc) {
+    psx_cyc_batch_flush();
+    if (PSX_UNLIKELY(--g_psx_quiet_checks < 0 || (cpu->cop0[COP0_CAUSE] & 0x300u) != 0)) {
+        psx_check_interrupts_at(cpu, next_pc);
+    }
+}
+
+// For places that may have been checked in this very cycle.
+void psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
+int psx_interrupts_checked_at_current_cycle(uint32_t pc);
+
+int psx_interrupt_delivery_needed(const CPUState* cpu);
+
+// ---- Resume addresses ----
+
+void psx_irq_arm_compiled_resume_pc(uint32_t pc);
+void psx_irq_clear_resume_latches(void);
+uint32_t psx_last_irq_check_pc(void);
+uint32_t psx_compiled_irq_resume_pc(void);
+uint64_t psx_last_irq_check_cycle(void);
+
+extern uint32_t g_async_rfe_resume_pc;  // where a return to the sentinel outside a handler goes on
+
+// ---- Inside a handler ----
+
+int psx_get_in_exception(void);
+uint64_t psx_exception_setjmp_epoch(void);  // counts deliveries
+
+// Why the running handler is being left.
+enum { EXC_ESCAPE_NONE = 0, EXC_ESCAPE_RFE = 1, EXC_ESCAPE_STATE = 2, EXC_ESCAPE_SENTINEL = 3 };
+extern int g_exc_escape_reason;
+extern int g_rfe_escape_pending;
+
+// Generated kernel code calls this at an RFE and goes on; the dispatch loop and the interpreter
+// call the check after every target, which then leaves the handler.
+uint32_t psx_rfe_mark_escape(uint32_t value);
+void psx_rfe_escape_check(CPUState* cpu);
+
+// The kernel's custom exit: a handler that jumps to a saved context instead of returning.
+void psx_restore_state_escape(void);
+
+// Leaves the handler at once.
+__attribute__((noreturn)) void psx_exception_longjmp(void);
+
+// ---- Snapshots ----
+
+// Host calls into guest code that a snapshot must not cut.
+void psx_snapshot_host_call_begin(void);
+void psx_snapshot_host_call_end(void);
+void psx_snapshot_host_call_reset(void);
+uint32_t psx_snapshot_host_call_depth(void);
+void psx_snapshot_host_call_restore(uint32_t depth);
+
+uint32_t psx_irq_resume_context_snapshot_site(void);
+uint32_t psx_irq_resume_context_snapshot_pc(void);
+int psx_irq_resume_context_snapshot_safe_at(uint32_t pc);
+int psx_irq_resume_context_snapshot_safe(void);
+
+// ---- Lifecycle, called by the interrupt controller ----
+
+void exceptions_reset(void);
+void exceptions_resync_after_restore(void);
+void exceptions_note_vblank(void);  // restarts the count of checks in this frame
+
+// ---- What reports read ----
+
+extern uint64_t g_irq_deliver_count, g_vblank_deliver_count, g_cdrom_deliver_count;
+extern uint64_t g_psx_bail_anomaly;  // calls that had lost their way when an interrupt came
+extern uint64_t g_exc_cycles_total, g_exc_exits_total;
+
+// By line pending at delivery; 10 is the light pen, 11 none (a software interrupt).
+#define EXC_SOURCES 12
+extern uint64_t g_exc_src_deliveries[EXC_SOURCES];
+extern uint64_t g_exc_src_cycles[EXC_SOURCES];
+
+// Why interrupts inside a handler had to wait.
+extern uint64_t g_nestgate_depth, g_nestgate_rfepend, g_nestgate_escreason, g_nestgate_iec;
+
+typedef struct IrqContextRecord {
+    uint64_t sequence;
+    uint64_t cycle;
+    uint32_t frame;
+    uint32_t istat, imask;
+    uint32_t sr;          // before the delivery
+    uint32_t word_79d44;  // the guest word at 0x80079D44
+    uint32_t cdrom_dma;   // a CD-ROM transfer ran
+    uint32_t vblank_pending;
+    uint32_t dma_depth;
+    uint32_t resume_pc, epc, exit_pc;
+    uint32_t exit_reason;
+    uint32_t same_thread;  // decision to restore the interrupted registers
+    uint32_t restored;
+    uint32_t v0_exit, v0_saved;
+    uint32_t v1_exit, v1_saved;
+    uint32_t ra_exit, ra_saved;
+    uint32_t state_restores;
+    uint32_t sp_entry;
+    uint32_t pump_site;
+    uint64_t exit_cycle;
+} IrqContextRecord;
+
+#define IRQCTX_RING_SIZE 4096u
+extern IrqContextRecord g_irqctx_ring[IRQCTX_RING_SIZE];
+extern uint64_t g_irqctx_seq;
+
+// Prints the newest delivery of a VBlank to standard error. `tag` may be null.
+void interrupts_log_last_vblank_irqctx(const char* tag);
+
+uint64_t psx_interrupt_total_checks(void);
+uint32_t psx_interrupt_fast_maintenance(void);
+
+// Each pointer may be null.
+void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
+                         uint32_t* in_exception, uint64_t* holdoff_cycles, uint64_t* taken,
+                         uint64_t* blocked);
+void psx_interrupt_delivery_diag(uint64_t* forced, uint64_t* deliverable, uint64_t* nothing,
+                                 uint64_t* masked, uint64_t* holdoff, uint64_t* nested);
+void psx_interrupt_check_path_diag(uint64_t* passes, uint64_t* masked, uint64_t* idle,
+                                   uint64_t* total, uint64_t* decisions, uint64_t* deliveries);
+
+PSX_C_END

@@ -1,0 +1,48 @@
+// Generated code charges time and loads from RAM with a few inline instructions. Whoever must see
+// every load, store or cycle (recorders, replays, DMA) closes these gates for as long as it works,
+// by writing the names below. Each group is tested with a single comparison.
+// Emulation thread only. Generated C code includes this file.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+#define PSX_LIKELY(condition) __builtin_expect(!!(condition), 1)
+#define PSX_UNLIKELY(condition) __builtin_expect(!!(condition), 0)
+
+// Loads from RAM go through the memory bus while any of these is set.
+typedef union PsxLoadGates {
+    uint32_t any;
+    struct {
+        uint8_t shadow_mode;      // 0 off, 1 recording loads and stores, 2 replaying them
+        uint8_t shard_recording;  // the inputs and outputs of a guest function are recorded
+        uint8_t read_watch;       // reads of watched RAM words are recorded
+        int8_t dma_depth;         // a DMA transfer moves words
+    } gate;
+} PsxLoadGates;
+
+// Cycles are charged by function call while any of these is set.
+typedef union PsxChargeGates {
+    uint32_t any;
+    struct {
+        uint8_t shadow_replay;  // replayed code takes no time; implies shadow mode 2
+        uint8_t event_step;     // devices advance cycle by cycle
+        uint8_t scaled;         // guest code runs faster than the console's
+        uint8_t unused;
+    } gate;
+} PsxChargeGates;
+
+PSX_C_BEGIN
+
+extern PsxLoadGates g_psx_load_gates;
+extern PsxChargeGates g_psx_charge_gates;
+
+PSX_C_END
+
+#define g_ls_mode (g_psx_load_gates.gate.shadow_mode)
+#define g_ds_recording (g_psx_load_gates.gate.shard_recording)
+#define g_ram_read_watch_active (g_psx_load_gates.gate.read_watch)
+#define g_dma_exec_depth (g_psx_load_gates.gate.dma_depth)
+#define g_ls_replay_active (g_psx_charge_gates.gate.shadow_replay)
+#define g_event_step_conservative (g_psx_charge_gates.gate.event_step)

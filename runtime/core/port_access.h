@@ -1,0 +1,27 @@
+// The device ports (0x1F801000 to 0x1F803FFF): which device answers at which address and width.
+// The memory bus calls these with physical addresses. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+#define PSX_PORTS_BASE 0x1F801000u
+#define PSX_PORTS_BYTES 0x3000u
+
+PSX_C_BEGIN
+
+uint32_t mmio_read32(uint32_t phys);
+uint32_t mmio_read16(uint32_t phys);
+uint32_t mmio_read8(uint32_t phys);
+void mmio_write32(uint32_t phys, uint32_t value);
+void mmio_write16(uint32_t phys, uint32_t value);
+void mmio_write8(uint32_t phys, uint32_t value);
+
+// A port store that an extra render pass kept back; `width` in bytes.
+void render_pass_mmio_write(uint32_t phys, uint32_t value, uint32_t width);
+
+// Clears the registers that no device keeps: memory control, RAM size, I_STAT and I_MASK.
+void ports_reset(void);
+
+PSX_C_END

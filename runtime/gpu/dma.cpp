@@ -1,0 +1,29 @@
+#include "gpu/dma.h"
+
+void dma_init() {}
+
+uint32_t dma_read(uint32_t) {
+    return 0;
+}
+
+void dma_write(uint32_t, uint32_t) {}
+
+void dma_write_masked(uint32_t, uint32_t, uint32_t) {}
+
+void dma_advance(uint32_t) {}
+
+uint32_t dma_cycles_to_internal_event() {
+    return 0xFFFFFFFF;
+}
+
+uint32_t dma_cycles_to_irq(uint32_t) {
+    return 0xFFFFFFFF;
+}
+
+uint32_t dma_cycles_to_deliverable_irq(uint32_t) {
+    return 0xFFFFFFFF;
+}
+
+int dma_cdrom_transfer_active() {
+    return 0;
+}

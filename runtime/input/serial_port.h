@@ -1,0 +1,27 @@
+// The serial port (0x1F801040 to 0x1F80105F) that pads and memory cards hang on. The memory bus
+// forwards port accesses, guest time drives its delays. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+uint32_t sio_read(uint32_t address);
+void sio_write(uint32_t address, uint32_t value);
+
+// Brings delays up to the present guest cycle; called before every read of I_STAT.
+void sio_tick(uint32_t cycles);
+void sio_advance(uint32_t cycles);
+
+// Guest cycles to the next interrupt; 0xFFFFFFFF for none, and always without bit 7 in the mask.
+uint32_t sio_cycles_to_irq(uint32_t irq_mask);
+
+int sio_card_protocol_active(void);  // a memory card command is being exchanged
+uint32_t sio_get_seq(void);          // changes with every step of a transfer
+
+// For the card trace: the guest changed I_MASK.
+void sio_card_handoff_on_imask(uint32_t old_mask, uint32_t new_mask);
+
+PSX_C_END
