@@ -1,24 +1,282 @@
 #include "cdrom/disc_identity.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <functional>
+#include <span>
+
+#include "cdrom/cue_sheet.h"
 #include "cdrom/disc_path.h"
+#include "support/ascii.h"
+#include "support/checksums.h"
+#include "support/file_reader.h"
 
 namespace TessaruneV4 {
+namespace {
 
-DiscPathResolution resolve_disc_path(const std::filesystem::path& path) {
-    DiscPathResolution resolution;
-    resolution.input = resolution.mount = resolution.data = path;
-    return resolution;
+using PS1::kRawSectorBytes;
+using PS1::kSectorBytes;
+
+constexpr uint32_t kVolumeDescriptorLBA = 16;
+constexpr size_t kScannedBytes = 16 << 20;  // where the boot file and its serial are looked for
+
+struct Region {
+    const char* name;
+    std::array<const char*, 5> prefixes;
+};
+constexpr Region kRegions[] = {
+    {"NTSC-U", {"SCUS", "SLUS", "LSP9"}},
+    {"PAL", {"SCES", "SLES", "SCED", "SLED"}},
+    {"NTSC-J", {"SCPS", "SLPS", "SLPM", "SCPM", "ESPM"}},
+};
+
+bool is_volume_descriptor(const uint8_t* sector) {
+    return std::memcmp(sector, "\1CD001\1", 7) == 0;
 }
 
-DiscIdentity identify_disc(const std::filesystem::path&, std::string_view, uint32_t, bool, bool,
-                           const NetplayDiscExpect*) {
+// The serial in "cdrom:\SCUS_977.31;1", as SYSTEM.CNF names the boot file; empty when there is
+// none.
+std::string scan_boot_serial(std::string_view bytes) {
+    constexpr std::string_view kDevice = "cdrom:";
+    for (size_t colon = bytes.find(':'); colon != std::string_view::npos;
+         colon = bytes.find(':', colon + 1)) {
+        const size_t end = colon + 1;
+        if (end < kDevice.size() ||
+            !equal_ignoring_case(bytes.substr(end - kDevice.size(), kDevice.size()), kDevice)) {
+            continue;
+        }
+        std::string_view path = bytes.substr(end, 48);
+        path.remove_prefix(std::min(path.find_first_not_of("\\/"), path.size()));
+        path = path.substr(0, std::min<size_t>(path.find_first_of({"\0\t\n\r ;", 6}), 33));
+        path.remove_prefix(path.find_last_of("\\/") + 1);  // npos + 1 is 0
+        std::string serial;
+        for (char letter : path) {
+            if (ascii_is_letter(letter) || ascii_is_digit(letter)) {
+                serial += ascii_upper(letter);
+            }
+        }
+        if (serial.size() >= 9 && std::all_of(&serial[0], &serial[4], ascii_is_letter) &&
+            std::all_of(&serial[4], &serial[9], ascii_is_digit)) {
+            return serial.substr(0, 4) + "-" + serial.substr(4, 5);
+        }
+    }
     return {};
 }
-void apply_netplay_disc_expect(DiscIdentity&, const NetplayDiscExpect&) {}
-std::string disc_toc_fingerprint(const PS1::ISOReader&) {
-    return {};
+
+// Whether the disc's first bytes name the game, as SCUS-97731 or as its boot file SCUS_977.31.
+bool names_game(std::string_view bytes, const std::string& id, const std::string& serial) {
+    std::string boot_file = id;
+    if (id.size() == 10 && id[4] == '-') {
+        boot_file = id.substr(0, 4) + "_" + id.substr(5, 3) + "." + id.substr(8, 2);
+    }
+    return serial == id || bytes.find(id) != std::string_view::npos ||
+           bytes.find(boot_file) != std::string_view::npos;
 }
-std::string region_from_serial(std::string_view) {
+
+// One look at one disc. A CHD is examined sector by sector and any other image as a file.
+class Examination {
+  public:
+    Examination(DiscIdentity& disc, std::string_view expected_id)
+        : disc_(disc), expected_id_(ascii_upper(expected_id)) {}
+
+    void read_contents(PS1::ISOReader& image) {
+        uint8_t sector[kSectorBytes];
+        if (image.ReadSector(kVolumeDescriptorLBA, sector) && is_volume_descriptor(sector)) {
+            char text[4096];
+            disc_.serial =
+                scan_boot_serial({text, image.ReadFile("SYSTEM.CNF", text, sizeof text)});
+        }
+        disc_.toc_opened = true;
+        disc_.track_count = std::max(1u, image.TrackCount());
+        disc_.leadout_lba = image.GetSectorCount();
+        disc_.toc_fingerprint = disc_toc_fingerprint(image);
+    }
+
+    void examine_chd(PS1::ISOReader& image, bool compute_crc) {
+        uint8_t sector[kRawSectorBytes];
+        disc_.opened = true;
+        if (!image.ReadSector(kVolumeDescriptorLBA, sector) || !is_volume_descriptor(sector)) {
+            disc_.reason = "No ISO9660 CD001 header was found in the CHD data track.";
+            return;
+        }
+        take_volume(sector);
+        std::string start(std::min(image.GetSectorCount() * size_t(kSectorBytes), kScannedBytes),
+                          '\0');
+        bool readable = true;
+        for (size_t at = 0; readable && at < start.size(); at += kSectorBytes) {
+            readable = image.ReadSector(uint32_t(at / kSectorBytes),
+                                        reinterpret_cast<uint8_t*>(&start[at]));
+        }
+        if (readable) {
+            scan(start);
+        } else {
+            disc_.reason = "The CHD header is present, but its data track could not be scanned.";
+        }
+        if (!compute_crc) {
+            return;
+        }
+        uint32_t crc = 0xFFFFFFFF;
+        for (uint32_t lba = 0; lba < image.GetSectorCount(); ++lba) {
+            if (!image.ReadRawSector(lba, sector)) {
+                disc_.reason = "The CHD opened, but a raw sector could not be decoded.";
+                return;
+            }
+            crc = crc32_update(crc, sector, sizeof sector);
+        }
+        take_crc(crc);
+    }
+
+    void examine_file(const FileReader& file, bool compute_crc) {
+        disc_.opened = true;
+        uint8_t sector[kSectorBytes];
+        const auto volume_at = [&](uint64_t offset) {
+            return file.read_at(offset, sector, sizeof sector) && is_volume_descriptor(sector);
+        };
+        if (!volume_at(kVolumeDescriptorLBA * kRawSectorBytes + 24) &&
+            !volume_at(kVolumeDescriptorLBA * kSectorBytes)) {
+            disc_.reason = "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
+            return;
+        }
+        take_volume(sector);
+        std::string start(std::min<uint64_t>(file.size(), kScannedBytes), '\0');
+        if (file.read_at(0, start.data(), start.size())) {
+            scan(start);
+        } else {
+            disc_.reason = "The ISO header is present, but the image could not be scanned.";
+        }
+        if (!compute_crc) {
+            return;
+        }
+        uint32_t crc = 0xFFFFFFFF;
+        std::string chunk(1 << 20, '\0');
+        for (uint64_t at = 0; at < file.size(); at += chunk.size()) {
+            chunk.resize(std::min<uint64_t>(chunk.size(), file.size() - at));
+            if (!file.read_at(at, chunk.data(), chunk.size())) {
+                disc_.reason = "The disc image could not be read to its end.";
+                return;
+            }
+            crc = crc32_update(crc, chunk.data(), chunk.size());
+        }
+        take_crc(crc);
+    }
+
+  private:
+    void take_volume(const uint8_t* descriptor) {
+        disc_.has_iso_volume = true;
+        disc_.volume_id.assign(descriptor + 40, descriptor + 72);
+        disc_.volume_id.resize(disc_.volume_id.find_last_not_of({" \t\0", 3}) + 1);
+    }
+
+    void scan(std::string_view start) {
+        if (disc_.serial.empty()) {
+            disc_.serial = scan_boot_serial(start);
+        }
+        disc_.id_matches = disc_.expected_id_given && names_game(start, expected_id_, disc_.serial);
+    }
+
+    void take_crc(uint32_t crc) {
+        disc_.crc_computed = true;
+        disc_.crc32 = ~crc;
+    }
+
+    DiscIdentity& disc_;
+    const std::string expected_id_;
+};
+
+}  // namespace
+
+DiscIdentity identify_disc(const std::filesystem::path& path, std::string_view expected_id,
+                           uint32_t expected_crc, bool check_crc, bool compute_crc,
+                           const NetplayDiscExpect* expect) {
+    const DiscPathResolution resolution = resolve_disc_path(path);
+    DiscIdentity disc;
+    disc.expected_id_given = !expected_id.empty();
+    disc.crc_expected = check_crc;
+    disc.via_cue = resolution.via_cue;
+    disc.fell_back = resolution.fell_back;
+    disc.track_file_replaced = resolution.track_file_replaced;
+    disc.is_chd = path_has_extension_ci(resolution.data, ".chd");
+
+    Examination examination(disc, expected_id);
+    PS1::ISOReader image;
+    if (image.Open(resolution.mount)) {
+        examination.read_contents(image);
+    } else {
+        disc.reason =
+            "Could not mount the disc image for TOC inspection (missing track FILE or unreadable "
+            "cue).";
+    }
+    if (disc.is_chd) {
+        if (image.IsOpen()) {
+            examination.examine_chd(image, compute_crc);
+        } else {
+            disc.reason = "Could not open or decode the CHD disc image.";
+        }
+    } else if (const FileReader file(resolution.data); file.is_open()) {
+        examination.examine_file(file, compute_crc);
+    } else {
+        disc.reason = !resolution.note.empty()
+                          ? resolution.note
+                          : "Could not open the disc image or its CUE-referenced BIN file.";
+        disc.netplay_ok = disc.toc_opened;
+    }
+    disc.crc_matches = disc.crc_computed && check_crc && disc.crc32 == expected_crc;
+    if (disc.opened) {
+        disc.region = region_from_serial(disc.serial.empty() ? expected_id : disc.serial);
+    }
+    if (expect) {
+        apply_netplay_disc_expect(disc, *expect);
+    }
+    return disc;
+}
+
+void apply_netplay_disc_expect(DiscIdentity& disc, const NetplayDiscExpect& expect) {
+    disc.netplay_reason.clear();
+    const bool carries_all_tracks = disc.is_chd || (disc.via_cue && !disc.fell_back);
+    if (!disc.toc_opened) {
+        disc.netplay_reason = "Disc TOC could not be opened for netplay.";
+    } else if (expect.require_cue && !carries_all_tracks) {
+        disc.netplay_reason =
+            "Netplay requires the full .cue (with all track files), not a bare .bin / incomplete "
+            "dump.";
+    } else if (expect.required_tracks > 0 && uint32_t(expect.required_tracks) != disc.track_count) {
+        disc.netplay_reason = fmt::format(
+            "Disc has {} track(s); netplay requires {} (use the supported multi-track .cue dump).",
+            disc.track_count, expect.required_tracks);
+    } else if (expect.leadout_required && expect.required_leadout_lba != disc.leadout_lba) {
+        disc.netplay_reason = fmt::format("Disc lead-out LBA {} != required {}.", disc.leadout_lba,
+                                          expect.required_leadout_lba);
+    } else if (!expect.required_toc_fingerprint.empty() &&
+               expect.required_toc_fingerprint != disc.toc_fingerprint) {
+        disc.netplay_reason = "Disc TOC fingerprint does not match this build's required dump.";
+    }
+    disc.netplay_ok = disc.netplay_reason.empty();
+}
+
+std::string disc_toc_fingerprint(const PS1::ISOReader& disc) {
+    const uint32_t tracks = std::max(1u, disc.TrackCount());
+    std::string text =
+        fmt::format("tessarune-toc-v1\ntracks={}\nleadout={}\n", tracks, disc.GetSectorCount());
+    for (uint32_t track = 1; track <= tracks; ++track) {
+        text += fmt::format("t={},a={},start={},pregap={}\n", track, int(disc.TrackIsAudio(track)),
+                            disc.TrackStartLBA(track), disc.TrackPregapLBA(track));
+    }
+    uint8_t digest[PSX_SHA256_BYTES];
+    psx_sha256_compute(text.data(), text.size(), digest);
+    return psx_sha256_text(digest);
+}
+
+std::string region_from_serial(std::string_view serial) {
+    for (const Region& region : kRegions) {
+        for (const char* prefix : region.prefixes) {
+            if (prefix && equal_ignoring_case(serial.substr(0, 4), prefix)) {
+                return region.name;
+            }
+        }
+    }
     return {};
 }
 

@@ -24,6 +24,7 @@ struct DiscIdentity {
     uint32_t crc32 = 0;
     bool crc_expected = false;
     bool crc_matches = false;
+    bool is_chd = false;
     bool via_cue = false;  // the three flags of the path's resolution
     bool fell_back = false;
     bool track_file_replaced = false;
@@ -38,8 +39,8 @@ struct DiscIdentity {
 
 // What a netplay session asks of a disc.
 struct NetplayDiscExpect {
-    bool require_cue = false;
-    int required_tracks = 0;  // 0 or less: any
+    bool require_cue = false;  // a form that carries all tracks
+    int required_tracks = 0;   // 0 or less: any
     bool leadout_required = false;
     uint32_t required_leadout_lba = 0;
     std::string required_toc_fingerprint;  // empty: any

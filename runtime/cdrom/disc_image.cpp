@@ -1,67 +1,463 @@
 #include "cdrom/disc_image.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstring>
+#include <optional>
+#include <span>
+
+#include "cdrom/chd_file.h"
+#include "cdrom/cue_sheet.h"
+#include "cdrom/sector_codes.h"
+#include "support/ascii.h"
+#include "support/bytes.h"
+#include "support/file_reader.h"
+
+// Opening an image lays its sectors out on one line of LBAs, as spans of sectors that lie together
+// in one file. Gaps that no file holds are spans as well and read as zeros.
+
 namespace PS1 {
+namespace {
+
+using TessaruneV4::CueSheet;
+using TessaruneV4::CueTrackRef;
+
+constexpr uint32_t kNoHunk = UINT32_MAX;
+constexpr uint32_t kVolumeDescriptorLBA = 16;
+
+// Where a stored sector keeps its user data. `raw` tells that the whole sector is there.
+struct SectorForm {
+    const char* chd_type;
+    bool raw;
+    uint32_t data_offset;
+    bool big_endian_audio = false;
+};
+
+// A raw file's data is always taken from where a PlayStation's data track has it.
+constexpr SectorForm kRawFile = {nullptr, true, 24};
+constexpr SectorForm kCookedFile = {nullptr, false, 0};
+
+constexpr SectorForm kChdForms[] = {
+    {"MODE1", false, 0},       {"MODE1_RAW", true, 16},   {"MODE2", false, 8},
+    {"MODE2_FORM1", false, 0}, {"MODE2_FORM2", false, 0}, {"MODE2_FORM_MIX", false, 8},
+    {"MODE2_RAW", true, 24},   {"AUDIO", true, 24, true},
+};
+
+// Positions have 64 bits until the layout is known to fit into 32.
+struct Track {
+    int number;
+    bool audio;
+    uint64_t start;
+    uint64_t pregap;
+};
+
+struct Span {
+    uint64_t start;
+    uint64_t count;
+    int file;        // kGap for a gap, kChd for the CHD, else an index
+    uint64_t first;  // sector within the file
+    SectorForm form;
+
+    static constexpr int kGap = -1;
+    static constexpr int kChd = -2;
+};
+
+// How a file stores sectors. `told` is what a sheet says: 2048, 2352, another number for forms that
+// are not read here, 0 for nothing.
+std::optional<SectorForm> stored_form(const FileReader& file, uint32_t told) {
+    if (told != 0) {
+        return told == kRawSectorBytes ? std::optional(kRawFile)
+               : told == kSectorBytes  ? std::optional(kCookedFile)
+                                       : std::nullopt;
+    }
+    std::array<uint8_t, 12> head;
+    const bool raw = file.read_at(0, head.data(), head.size()) ? head == kSectorSync
+                                                               : file.size() % kRawSectorBytes == 0;
+    return raw ? kRawFile : kCookedFile;
+}
+
+// What the sheet says of one of its files; tracks that disagree make it unreadable.
+uint32_t told_sector_bytes(const CueSheet& sheet, size_t file) {
+    constexpr uint32_t kConflict = 1;
+    uint32_t told = 0;
+    for (const CueTrackRef& track : sheet.tracks) {
+        if (track.file == file && track.sector_bytes != 0) {
+            told = told == 0 || told == track.sector_bytes ? track.sector_bytes : kConflict;
+        }
+    }
+    return told;
+}
+
+// A CHD's description of a track. PGTYPE tells with a leading V that the pregap is stored.
+struct ChdTrack {
+    int number = 0;
+    char type[64] = "";
+    int frames = 0;
+    int pregap = 0;
+    char pregap_type[64] = "";
+    int postgap = 0;
+
+    bool parse(const std::string& text) {
+        return std::sscanf(text.c_str(),
+                           "TRACK:%3d TYPE:%63s SUBTYPE:%*63s FRAMES:%7d PREGAP:%7d PGTYPE:%63s "
+                           "PGSUB:%*63s POSTGAP:%7d",
+                           &number, type, &frames, &pregap, pregap_type, &postgap) == 6;
+    }
+    bool parse_old(const std::string& text) {
+        return std::sscanf(text.c_str(), "TRACK:%3d TYPE:%63s SUBTYPE:%*63s FRAMES:%7d", &number,
+                           type, &frames) == 3;
+    }
+};
+
+}  // namespace
 
 struct ISOReader::State {
-    std::string none;
+    bool open = false;
+    std::string volume_id;
+    std::string bin_path;
+    ISOFileEntry root;
+    std::vector<Track> tracks;
+    std::vector<FileReader> files;
+    std::vector<Span> spans;  // ascending, without holes
+    uint64_t end = 0;         // sectors laid out so far
+    std::unique_ptr<ChdFile> chd;
+    std::vector<uint8_t> hunk;
+    uint32_t held_hunk = kNoHunk;
+
+    // Each step of opening returns what is wrong, or an empty text.
+    std::string open_image(const std::filesystem::path& path);
+    std::string open_sheet(const std::filesystem::path& path);
+    std::string add_file(const std::filesystem::path& path, const CueSheet& sheet, size_t index);
+    std::string open_chd(const std::filesystem::path& path);
+    std::string add_chd_track(const ChdTrack& track, uint64_t& frame);
+
+    void add_span(uint64_t count, int file, uint64_t first, const SectorForm& form) {
+        if (count > 0) {
+            spans.push_back({end, count, file, first, form});
+            end += count;
+        }
+    }
+    void add_gap(uint64_t count) { add_span(count, Span::kGap, 0, kRawFile); }
+
+    const Track* find_track(uint32_t number) const {
+        const auto track = std::find_if(tracks.begin(), tracks.end(), [&](const Track& track) {
+            return uint32_t(track.number) == number;
+        });
+        return track == tracks.end() ? nullptr : &*track;
+    }
+
+    const Span* find_span(uint32_t lba) const {
+        const auto next =
+            std::upper_bound(spans.begin(), spans.end(), lba,
+                             [](uint32_t lba, const Span& span) { return lba < span.start; });
+        return lba < end && next != spans.begin() ? &next[-1] : nullptr;
+    }
+
+    bool read(uint32_t lba, bool raw, uint8_t* out);
+    const uint8_t* chd_frame(uint64_t frame);
+    void read_volume_descriptor();
 };
+
+std::string ISOReader::State::open_image(const std::filesystem::path& path) {
+    std::string fault = TessaruneV4::path_has_extension_ci(path, ".chd")   ? open_chd(path)
+                        : TessaruneV4::path_has_extension_ci(path, ".cue") ? open_sheet(path)
+                                                                           : add_file(path, {}, 0);
+    if (!fault.empty()) {
+        return fault;
+    }
+    if (tracks.empty()) {
+        tracks.push_back({1, false, 0, 0});
+    }
+    const bool fits = end <= UINT32_MAX && std::all_of(tracks.begin(), tracks.end(), [](auto& t) {
+                          return t.start <= UINT32_MAX;
+                      });
+    if (!fits) {
+        return "its tracks lie outside of any disc";
+    }
+    open = true;
+    read_volume_descriptor();
+    return {};
+}
+
+std::string ISOReader::State::open_sheet(const std::filesystem::path& path) {
+    const CueSheet sheet = TessaruneV4::parse_cue_sheet(path);
+    if (!sheet.read) {
+        return "it cannot be read";
+    }
+    if (!sheet.times_valid) {
+        return "it names a time that does not exist";
+    }
+    if (sheet.files.empty() || sheet.has_non_binary_file()) {
+        return sheet.files.empty() ? "it names no file" : "it names a file that is not BINARY";
+    }
+    for (size_t i = 0; i < sheet.files.size(); ++i) {
+        std::string fault = add_file(sheet.files[i].path, sheet, i);
+        if (!fault.empty()) {
+            return fault;
+        }
+    }
+    return {};
+}
+
+// Appends a file's sectors, split where the sheet's tracks begin. What stands in the file before a
+// track belongs to the one before it.
+std::string ISOReader::State::add_file(const std::filesystem::path& path, const CueSheet& sheet,
+                                       size_t index) {
+    FileReader file(path);
+    if (!file.is_open() || file.size() == 0) {
+        return fmt::format("\"{}\" {}", path.filename().string(),
+                           file.is_open() ? "is empty" : "cannot be read");
+    }
+    const std::optional<SectorForm> form = stored_form(file, told_sector_bytes(sheet, index));
+    if (!form) {
+        return fmt::format("the sectors of \"{}\" have an unknown size", path.filename().string());
+    }
+    const uint64_t sectors = file.size() / (form->raw ? kRawSectorBytes : kSectorBytes);
+    if (files.empty()) {
+        bin_path = path.string();
+    }
+    files.push_back(std::move(file));
+
+    uint64_t at = 0;  // in the file
+    const auto add_until = [&](uint64_t stop) {
+        if (stop > at) {
+            add_span(stop - at, int(index), at, *form);
+            at = stop;
+        }
+    };
+    for (auto track = sheet.tracks.begin(); track != sheet.tracks.end(); ++track) {
+        if (track->file != index) {
+            continue;
+        }
+        add_until(std::min<uint64_t>(track->data_start(), sectors));
+        const uint64_t pregap = end;
+        add_gap(track->pregap);
+        const uint64_t to_start = track->index01 > at ? track->index01 - at : 0;
+        tracks.push_back({track->number, track->audio, end + to_start, pregap});
+        if (track->postgap > 0) {
+            const auto next = track + 1;
+            add_until(next != sheet.tracks.end() && next->file == index
+                          ? std::min<uint64_t>(next->data_start(), sectors)
+                          : sectors);
+            add_gap(track->postgap);
+        }
+    }
+    add_until(sectors);
+    return {};
+}
+
+std::string ISOReader::State::open_chd(const std::filesystem::path& path) {
+    std::string fault;
+    chd = ChdFile::open(path, fault);
+    if (!chd) {
+        return fault;
+    }
+    hunk.resize(chd->hunk_bytes());
+    uint64_t frame = 0;
+    for (uint32_t i = 0; i < 99; ++i) {
+        ChdTrack track;
+        if (const std::string* text = chd->metadata("CHT2", i)) {
+            fault = track.parse(*text) ? "" : "its track list is damaged";
+        } else if (const std::string* text = chd->metadata("CHTR", i)) {
+            fault = track.parse_old(*text) ? "" : "its track list is damaged";
+        } else {
+            break;
+        }
+        if (fault.empty() && track.number != int(i) + 1) {
+            fault = "its tracks are not in order";
+        }
+        if (fault.empty()) {
+            fault = add_chd_track(track, frame);
+        }
+        if (!fault.empty()) {
+            return fault;
+        }
+    }
+    bin_path = path.string();
+    return tracks.empty() ? "it holds no CD" : "";
+}
+
+// `frame` is the place in the CHD, where every track fills up to a multiple of 4 frames.
+std::string ISOReader::State::add_chd_track(const ChdTrack& track, uint64_t& frame) {
+    const SectorForm* form = std::find_if(
+        std::begin(kChdForms), std::end(kChdForms),
+        [&](const SectorForm& form) { return std::strcmp(form.chd_type, track.type) == 0; });
+    if (form == std::end(kChdForms)) {
+        return fmt::format("a track is of the unknown kind \"{}\"", track.type);
+    }
+    const uint64_t stored = uint64_t(chd->hunk_count()) * chd->frames_per_hunk();
+    if (track.frames <= 0 || track.pregap < 0 || track.postgap < 0 ||
+        frame + uint64_t(track.frames) > stored) {
+        return "a track is longer than the data";
+    }
+    const uint64_t pregap = end;
+    const bool pregap_stored = ascii_upper(track.pregap_type[0]) == 'V';
+    if (!pregap_stored) {
+        add_gap(uint64_t(track.pregap));
+    }
+    const int to_start = pregap_stored ? std::min(track.frames, track.pregap) : 0;
+    tracks.push_back({track.number, form->big_endian_audio, end + uint64_t(to_start), pregap});
+    add_span(uint64_t(track.frames), Span::kChd, frame, *form);
+    add_gap(uint64_t(track.postgap));
+    frame = (frame + uint64_t(track.frames) + 3) / 4 * 4;
+    return {};
+}
+
+// A frame of the CHD, valid until the next call; null when it is damaged.
+const uint8_t* ISOReader::State::chd_frame(uint64_t frame) {
+    const uint32_t wanted = uint32_t(frame / chd->frames_per_hunk());
+    if (wanted != held_hunk) {
+        held_hunk = chd->read_hunk(wanted, hunk.data()) ? wanted : kNoHunk;
+    }
+    return held_hunk == kNoHunk ? nullptr : &hunk[frame % chd->frames_per_hunk() * kChdFrameBytes];
+}
+
+bool ISOReader::State::read(uint32_t lba, bool raw, uint8_t* out) {
+    const Span* span = open && out ? find_span(lba) : nullptr;
+    if (!span) {
+        return false;
+    }
+    const uint32_t size = raw ? kRawSectorBytes : kSectorBytes;
+    if (span->file == Span::kGap) {
+        std::memset(out, 0, size);
+        return true;
+    }
+    const SectorForm& form = span->form;
+    if (raw && !form.raw) {
+        return false;
+    }
+    const uint64_t sector = span->first + (lba - span->start);
+    const uint32_t offset = raw ? 0 : form.data_offset;
+    if (span->file != Span::kChd) {
+        return files[size_t(span->file)].read_at(
+            sector * (form.raw ? kRawSectorBytes : kSectorBytes) + offset, out, size);
+    }
+    const uint8_t* frame = chd_frame(sector);
+    if (!frame) {
+        return false;
+    }
+    std::memcpy(out, frame + offset, size);
+    if (form.big_endian_audio) {
+        for (uint32_t i = 0; i < size; i += 2) {
+            std::swap(out[i], out[i + 1]);
+        }
+    }
+    return true;
+}
+
+void ISOReader::State::read_volume_descriptor() {
+    uint8_t sector[kSectorBytes];
+    if (!read(kVolumeDescriptorLBA, false, sector) || std::memcmp(sector, "\1CD001", 6) != 0) {
+        return;
+    }
+    for (uint8_t letter : std::span(sector + 40, 32)) {
+        if (letter != 0 && letter != ' ') {
+            volume_id += char(letter);
+        }
+    }
+    root.lba = load_le<uint32_t>(sector + 158);
+    root.size = load_le<uint32_t>(sector + 166);
+    root.is_directory = true;
+}
 
 ISOReader::ISOReader() : state_(std::make_unique<State>()) {}
 ISOReader::~ISOReader() = default;
-bool ISOReader::Open(const std::filesystem::path&) {
-    return false;
+
+bool ISOReader::Open(const std::filesystem::path& path) {
+    Close();
+    error_ = state_->open_image(path);
+    if (!error_.empty()) {
+        Close();
+        return false;
+    }
+    return true;
 }
-void ISOReader::Close() {}
+
+void ISOReader::Close() {
+    state_ = std::make_unique<State>();
+}
 bool ISOReader::IsOpen() const {
-    return false;
+    return state_->open;
 }
 const std::string& ISOReader::OpenError() const {
-    return state_->none;
+    return error_;
 }
-bool ISOReader::ReadSector(uint32_t, uint8_t*) {
-    return false;
+
+bool ISOReader::ReadSector(uint32_t lba, uint8_t* out) {
+    return state_->read(lba, false, out);
 }
-bool ISOReader::ReadRawSector(uint32_t, uint8_t*) {
-    return false;
+bool ISOReader::ReadRawSector(uint32_t lba, uint8_t* out) {
+    return state_->read(lba, true, out);
 }
-bool ISOReader::ReadSubChannelQ(uint32_t, uint8_t*, bool*) const {
-    return false;
+
+bool ISOReader::ReadSubChannelQ(uint32_t lba, uint8_t* out, bool* crc_valid) const {
+    if (!IsOpen() || !out || !crc_valid) {
+        return false;
+    }
+    // The track is the one before the first that starts later, so a pregap still counts as the
+    // track before it.
+    const std::vector<Track>& tracks = state_->tracks;
+    const auto later = std::find_if(tracks.begin(), tracks.end(),
+                                    [&](const Track& track) { return track.start > lba; });
+    const uint32_t track = later == tracks.begin() ? 1 : uint32_t(later[-1].number);
+    const uint32_t start = TrackStartLBA(track);
+    make_subchannel_q(out, TrackIsAudio(track), track, lba > start ? lba - start : 0, lba);
+    *crc_valid = true;
+    return true;
 }
+
 uint32_t ISOReader::GetSectorCount() const {
-    return 0;
+    return IsOpen() ? uint32_t(state_->end) : 0;
 }
 uint32_t ISOReader::TrackCount() const {
-    return 0;
+    return uint32_t(state_->tracks.size());
 }
-uint32_t ISOReader::TrackStartLBA(uint32_t) const {
-    return 0;
+
+uint32_t ISOReader::TrackStartLBA(uint32_t number) const {
+    const Track* track = state_->find_track(number);
+    return track ? uint32_t(track->start) : 0;
 }
-uint32_t ISOReader::TrackPregapLBA(uint32_t) const {
-    return 0;
+
+uint32_t ISOReader::TrackPregapLBA(uint32_t number) const {
+    const Track* track = state_->find_track(number);
+    return track ? uint32_t(track->pregap) : 0;
 }
-bool ISOReader::TrackIsAudio(uint32_t) const {
-    return false;
+
+bool ISOReader::TrackIsAudio(uint32_t number) const {
+    const Track* track = state_->find_track(number);
+    return track && track->audio;
 }
+
 const std::string& ISOReader::GetVolumeID() const {
-    return state_->none;
+    return state_->volume_id;
 }
 const std::string& ISOReader::GetBinPath() const {
-    return state_->none;
+    return state_->bin_path;
 }
-std::vector<ISOFileEntry> ISOReader::ListFiles(const std::string&) {
-    return {};
+const ISOFileEntry& ISOReader::GetRootDirectory() const {
+    return state_->root;
 }
-bool ISOReader::FindFile(const std::string&, ISOFileEntry*) {
-    return false;
-}
-uint32_t ISOReader::GetFileSize(const std::string&) {
-    return 0;
-}
-uint32_t ISOReader::ReadFile(const std::string&, void*, uint32_t) {
-    return 0;
-}
-bool ISOReader::FirstFileIsRaw(const std::filesystem::path&, bool*) {
-    return false;
+
+bool ISOReader::FirstFileIsRaw(const std::filesystem::path& path, bool* raw) {
+    CueSheet sheet;
+    std::filesystem::path first = path;
+    if (TessaruneV4::path_has_extension_ci(path, ".cue")) {
+        sheet = TessaruneV4::parse_cue_sheet(path);
+        if (sheet.files.empty()) {
+            return false;
+        }
+        first = sheet.files[0].path;
+    }
+    const FileReader file(first);
+    if (!raw || !file.is_open() || file.size() == 0) {
+        return false;
+    }
+    const std::optional<SectorForm> form = stored_form(file, told_sector_bytes(sheet, 0));
+    *raw = form && form->raw;
+    return form.has_value();
 }
 
 }  // namespace PS1

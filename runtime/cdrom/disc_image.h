@@ -16,9 +16,7 @@ namespace PS1 {
 constexpr uint32_t kSectorBytes = 2048;     // user data
 constexpr uint32_t kRawSectorBytes = 2352;  // sync, header, data and error correction
 
-// LBA 0 is the first sector after the two seconds of lead-in, at disc time 00:02:00.
-constexpr uint32_t kLeadInFrames = 150;
-
+// LBA 0 is the image's first sector, at disc time 00:02:00.
 class ISOReader {
   public:
     ISOReader();
@@ -52,6 +50,9 @@ class ISOReader {
     const std::string& GetVolumeID() const;
     const std::string& GetBinPath() const;  // the first file that holds sectors
 
+    // The volume's root; its LBA is 0 when there is no ISO 9660 volume.
+    const ISOFileEntry& GetRootDirectory() const;
+
     // Files. Paths are a name or FOLDER/NAME without version suffix, with either slash.
     std::vector<ISOFileEntry> ListFiles(const std::string& folder = {});
     bool FindFile(const std::string& path, ISOFileEntry* entry);
@@ -64,6 +65,7 @@ class ISOReader {
   private:
     struct State;
     std::unique_ptr<State> state_;
+    std::string error_;
 };
 
 }  // namespace PS1

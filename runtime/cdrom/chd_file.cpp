@@ -1,0 +1,321 @@
+#include "cdrom/chd_file.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "cdrom/sector_codes.h"
+
+namespace {
+
+constexpr uint32_t kHeaderBytes = 124;
+constexpr uint32_t kVersion = 5;
+constexpr uint32_t kLargestHunk = 1 << 20;
+constexpr uint64_t kMostFrames = 100 * 60 * 75;  // 100 minutes, more than a disc time can tell
+constexpr size_t kMostRecords = 1000;            // a disc has at most 99 tracks
+constexpr uint32_t kLongestRecord = 1 << 12;
+
+// A big-endian number of 1 to 8 bytes.
+uint64_t big_endian(const uint8_t* bytes, size_t size) {
+    uint64_t value = 0;
+    for (size_t i = 0; i < size; ++i) {
+        value = value << 8 | bytes[i];
+    }
+    return value;
+}
+
+// Reads bits from the most significant one on; zeros follow after the end.
+class BitReader {
+  public:
+    explicit BitReader(std::span<const uint8_t> data) : data_(data) {}
+
+    uint64_t read(unsigned count) {
+        uint64_t value = 0;
+        while (count-- > 0) {
+            const size_t byte = position_ / 8;
+            value = value << 1 | (byte < data_.size() ? data_[byte] >> (7 - position_ % 8) & 1 : 0);
+            ++position_;
+        }
+        return value;
+    }
+
+    bool past_end() const { return position_ > data_.size() * 8; }
+
+  private:
+    std::span<const uint8_t> data_;
+    size_t position_ = 0;
+};
+
+// What the compressed map says of a hunk. The kinds above 6 only occur in the map: repetitions, and
+// short forms of `kSame` (an earlier hunk) and `kParent` (a hunk of another file).
+enum MapCode : uint8_t {
+    kStored = 4,
+    kSame = 5,
+    kParent = 6,
+    kRepeatFew = 7,
+    kRepeatMany = 8,
+    kSameAgain = 9,
+    kSameNext = 10,
+    kMapCodes = 16
+};
+
+// The Huffman code of the map's 16 symbols, with lengths of up to 8 bits.
+class MapHuffman {
+  public:
+    // The lengths come first, run-length coded: 1 announces a run, except when doubled.
+    bool read_code(BitReader& bits) {
+        std::array<uint8_t, kMapCodes> lengths{};
+        for (size_t at = 0; at < lengths.size();) {
+            uint8_t length = uint8_t(bits.read(4));
+            size_t run = 1;
+            if (length == 1) {
+                length = uint8_t(bits.read(4));
+                run = length == 1 ? 1 : size_t(bits.read(4)) + 3;
+            }
+            if (length > kLongest || run > lengths.size() - at) {
+                return false;
+            }
+            std::fill_n(&lengths[at], run, length);
+            at += run;
+        }
+        // The longest codes have the smallest values; codes of one length follow in symbol order.
+        size_t filled = 0;
+        for (unsigned length = kLongest; length > 0; --length) {
+            for (size_t symbol = 0; symbol < lengths.size(); ++symbol) {
+                if (lengths[symbol] == length) {
+                    const size_t share = size_t(1) << (kLongest - length);
+                    if (share > table_.size() - filled) {
+                        return false;
+                    }
+                    std::fill_n(&table_[filled], share, Entry{uint8_t(symbol), uint8_t(length)});
+                    filled += share;
+                }
+            }
+        }
+        // A lone symbol has a code of one bit, and the other value of that bit never occurs.
+        return filled == table_.size() || filled == table_.size() / 2;
+    }
+
+    uint8_t read(BitReader& bits) const {
+        unsigned prefix = 0;
+        for (unsigned length = 1;; ++length) {
+            prefix |= unsigned(bits.read(1)) << (kLongest - length);
+            if (table_[prefix].length <= length) {
+                return table_[prefix].symbol;
+            }
+        }
+    }
+
+  private:
+    static constexpr unsigned kLongest = 8;
+    struct Entry {
+        uint8_t symbol;
+        uint8_t length;
+    };
+    std::array<Entry, 1 << kLongest> table_{};  // by the next 8 bits
+};
+
+}  // namespace
+
+std::unique_ptr<ChdFile> ChdFile::open(const std::filesystem::path& path, std::string& error) {
+    std::unique_ptr<ChdFile> chd(new ChdFile(FileReader(path)));
+    const char* fault = chd->file_.is_open() ? chd->read_header() : "it cannot be read";
+    if (fault) {
+        error = fault;
+        return nullptr;
+    }
+    return chd;
+}
+
+const char* ChdFile::read_header() {
+    uint8_t header[kHeaderBytes];
+    if (!file_.read_at(0, header, sizeof header) || std::memcmp(header, "MComprHD", 8) != 0) {
+        return "it is no CHD file";
+    }
+    if (big_endian(header + 8, 4) != kHeaderBytes || big_endian(header + 12, 4) != kVersion) {
+        return "it is a CHD file of another version than 5";
+    }
+    if (std::any_of(header + 104, header + kHeaderBytes, [](uint8_t byte) { return byte != 0; })) {
+        return "it only holds the differences from another CHD file";
+    }
+    const uint64_t bytes = big_endian(header + 32, 8);
+    hunk_bytes_ = uint32_t(big_endian(header + 56, 4));
+    if (big_endian(header + 60, 4) != kChdFrameBytes || hunk_bytes_ == 0 ||
+        hunk_bytes_ % kChdFrameBytes != 0 || hunk_bytes_ > kLargestHunk) {
+        return "it holds no CD";
+    }
+    if (bytes > kMostFrames * kChdFrameBytes) {
+        return "it claims to hold more than a CD can";
+    }
+    hunks_.resize((bytes + hunk_bytes_ - 1) / hunk_bytes_);
+    for (size_t i = 0; i < 4; ++i) {
+        const uint32_t code = uint32_t(big_endian(header + 16 + 4 * i, 4));
+        codecs_[i] = make_chd_codec(code);
+        if (code != 0 && !codecs_[i]) {
+            return "it is compressed by an unknown method";
+        }
+    }
+    const uint64_t map = big_endian(header + 40, 8);
+    const char* fault = codecs_[0] ? read_compressed_map(map) : read_plain_map(map);
+    return fault ? fault : read_metadata(big_endian(header + 48, 8));
+}
+
+// Without compression the map holds each hunk's place, counted in hunks; 0 stands for zeros.
+const char* ChdFile::read_plain_map(uint64_t offset) {
+    std::vector<uint8_t> places(hunks_.size() * 4);
+    if (!file_.read_at(offset, places.data(), places.size())) {
+        return "its map is cut off";
+    }
+    for (size_t i = 0; i < hunks_.size(); ++i) {
+        Hunk& hunk = hunks_[i];
+        hunk.offset = big_endian(&places[4 * i], 4) * hunk_bytes_;
+        hunk.size = hunk_bytes_;
+        hunk.kind = hunk.offset == 0 ? Hunk::kZeros : Hunk::kStored;
+        if (hunk.offset + hunk.size > file_.size()) {
+            return "it is cut off";
+        }
+    }
+    return nullptr;
+}
+
+// First the kinds of all hunks, Huffman-coded with repetitions, then the sizes and checksums. The
+// hunks lie behind one another in the file, so their places follow from the sizes.
+const char* ChdFile::read_compressed_map(uint64_t offset) {
+    uint8_t header[16];
+    if (!file_.read_at(offset, header, sizeof header)) {
+        return "its map is cut off";
+    }
+    const uint64_t map_bytes = big_endian(header, 4);
+    uint64_t place = big_endian(header + 4, 6);
+    const uint16_t map_crc = uint16_t(big_endian(header + 10, 2));
+    const unsigned size_bits = header[12];
+    const unsigned index_bits = header[13];
+    if (map_bytes > file_.size() || size_bits > 24 || index_bits > 32) {
+        return "its map is damaged";
+    }
+    std::vector<uint8_t> map(map_bytes);
+    if (!file_.read_at(offset + sizeof header, map.data(), map.size())) {
+        return "its map is cut off";
+    }
+
+    BitReader bits(map);
+    MapHuffman code;
+    if (!code.read_code(bits)) {
+        return "its map is damaged";
+    }
+    std::vector<uint8_t> kinds(hunks_.size());
+    uint8_t kind = 0;
+    for (size_t i = 0, repeat = 0; i < kinds.size(); ++i) {
+        if (repeat > 0) {
+            --repeat;
+        } else {
+            const uint8_t symbol = code.read(bits);
+            if (symbol == kRepeatFew) {
+                repeat = 2 + code.read(bits);
+            } else if (symbol == kRepeatMany) {
+                repeat = 2 + 16 + (size_t(code.read(bits)) << 4);
+                repeat += code.read(bits);
+            } else {
+                kind = symbol;
+            }
+        }
+        kinds[i] = kind;
+    }
+
+    // The map's own checksum covers 12 bytes for each hunk: kind, size, place or index, checksum.
+    uint16_t crc = 0xFFFF;
+    uint64_t same = 0;
+    for (size_t i = 0; i < kinds.size(); ++i) {
+        Hunk& hunk = hunks_[i];
+        uint64_t target = place;
+        uint32_t size = 0;
+        uint16_t hunk_crc = 0;
+        if (kinds[i] <= kStored) {
+            size = kinds[i] == kStored ? hunk_bytes_ : uint32_t(bits.read(size_bits));
+            hunk_crc = uint16_t(bits.read(16));
+            if (kinds[i] != kStored && !codecs_[kinds[i]]) {
+                return "its map is damaged";
+            }
+            if (size > file_.size() || place > file_.size() - size) {
+                return "it is cut off";
+            }
+            hunk = {place, size, hunk_crc, true, Hunk::Kind(kinds[i])};
+            place += size;
+        } else if (kinds[i] == kSame || kinds[i] == kSameAgain || kinds[i] == kSameNext) {
+            same = kinds[i] == kSame ? bits.read(index_bits) : same + (kinds[i] == kSameNext);
+            if (same >= i) {
+                return "its map runs in circles";
+            }
+            target = same;
+            hunk = hunks_[same];
+            kinds[i] = kSame;
+        } else {
+            return "its map refers to another file";
+        }
+        uint8_t entry[12] = {kinds[i]};
+        for (int byte = 0; byte < 3; ++byte) {
+            entry[1 + byte] = uint8_t(size >> (16 - 8 * byte));
+        }
+        for (int byte = 0; byte < 6; ++byte) {
+            entry[4 + byte] = uint8_t(target >> (40 - 8 * byte));
+        }
+        entry[10] = uint8_t(hunk_crc >> 8);
+        entry[11] = uint8_t(hunk_crc);
+        crc = crc16_ccitt(crc, entry, sizeof entry);
+    }
+    return bits.past_end() || crc != map_crc ? "its map is damaged" : nullptr;
+}
+
+// A chain of records: tag, flags and size, place of the next one, data.
+const char* ChdFile::read_metadata(uint64_t offset) {
+    while (offset != 0) {
+        uint8_t header[16];
+        if (records_.size() >= kMostRecords) {
+            return "its track list does not end";
+        }
+        if (!file_.read_at(offset, header, sizeof header)) {
+            return "its track list is cut off";
+        }
+        const uint32_t size = uint32_t(big_endian(header + 5, 3));
+        std::string text(std::min(size, kLongestRecord), '\0');
+        if (!file_.read_at(offset + sizeof header, text.data(), text.size())) {
+            return "its track list is cut off";
+        }
+        text.resize(std::strlen(text.c_str()));
+        records_.push_back({std::string(header, header + 4), std::move(text)});
+        offset = big_endian(header + 8, 8);
+    }
+    return nullptr;
+}
+
+const std::string* ChdFile::metadata(const char* tag, uint32_t n) const {
+    for (const Record& record : records_) {
+        if (record.tag == tag && n-- == 0) {
+            return &record.text;
+        }
+    }
+    return nullptr;
+}
+
+bool ChdFile::read_hunk(uint32_t index, uint8_t* out) {
+    if (index >= hunks_.size()) {
+        return false;
+    }
+    const Hunk& hunk = hunks_[index];
+    if (hunk.kind == Hunk::kZeros) {
+        std::memset(out, 0, hunk_bytes_);
+        return true;
+    }
+    if (hunk.kind == Hunk::kStored) {
+        if (!file_.read_at(hunk.offset, out, hunk_bytes_)) {
+            return false;
+        }
+    } else {
+        compressed_.resize(hunk.size);
+        if (!file_.read_at(hunk.offset, compressed_.data(), compressed_.size()) ||
+            !codecs_[hunk.kind]->decompress(compressed_, {out, hunk_bytes_})) {
+            return false;
+        }
+    }
+    return !hunk.has_crc || crc16_ccitt(0xFFFF, out, hunk_bytes_) == hunk.crc;
+}

@@ -1,0 +1,57 @@
+// CHD files of version 5 that hold a CD: hunks of compressed frames behind a map, and text records
+// that describe the tracks. Everything that the file claims is checked when it is opened. One
+// thread at a time.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "cdrom/chd_codecs.h"
+#include "support/file_reader.h"
+
+class ChdFile {
+  public:
+    // Null with the reason in `error` when the file is damaged or of a kind that is not read here.
+    static std::unique_ptr<ChdFile> open(const std::filesystem::path& path, std::string& error);
+
+    uint32_t frames_per_hunk() const { return hunk_bytes_ / uint32_t(kChdFrameBytes); }
+    uint32_t hunk_bytes() const { return hunk_bytes_; }
+    uint32_t hunk_count() const { return uint32_t(hunks_.size()); }
+
+    // The text of the nth record with this tag ("CHT2"), counted from 0; null when there is none.
+    const std::string* metadata(const char* tag, uint32_t n) const;
+
+    // Decompresses one hunk into `hunk_bytes` bytes. False when it does not exist or is damaged.
+    bool read_hunk(uint32_t index, uint8_t* out);
+
+  private:
+    struct Hunk {
+        enum Kind : uint8_t { kCodec0, kCodec1, kCodec2, kCodec3, kStored, kZeros };
+        uint64_t offset = 0;
+        uint32_t size = 0;
+        uint16_t crc = 0;
+        bool has_crc = false;
+        Kind kind = kZeros;
+    };
+    struct Record {
+        std::string tag;
+        std::string text;
+    };
+
+    explicit ChdFile(FileReader file) : file_(std::move(file)) {}
+    const char* read_header();  // each returns null or what is wrong
+    const char* read_plain_map(uint64_t offset);
+    const char* read_compressed_map(uint64_t offset);
+    const char* read_metadata(uint64_t offset);
+
+    FileReader file_;
+    uint32_t hunk_bytes_ = 0;
+    std::unique_ptr<ChdCodec> codecs_[4];
+    std::vector<Hunk> hunks_;
+    std::vector<Record> records_;
+    std::vector<uint8_t> compressed_;
+};

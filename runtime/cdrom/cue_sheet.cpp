@@ -1,0 +1,252 @@
+#include "cdrom/cue_sheet.h"
+
+#include <charconv>
+#include <system_error>
+
+#include "support/ascii.h"
+#include "support/file_reader.h"
+
+namespace TessaruneV4 {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr uint64_t kLargestSheet = 1 << 20;  // a real one has a few thousand bytes
+
+// One line of a sheet, taken apart from left to right.
+class Line {
+  public:
+    explicit Line(std::string_view text) : rest_(text) {}
+
+    // The leading letters, upper-cased.
+    std::string keyword() {
+        skip_blanks();
+        return ascii_upper(take_while(ascii_is_letter));
+    }
+
+    std::string_view word() {
+        skip_blanks();
+        return take_while([](char c) { return c != ' ' && c != '\t'; });
+    }
+
+    // A quoted name, or a bare one without blanks; empty when there is none.
+    std::string_view name() {
+        const size_t opening = rest_.find('"');
+        if (opening == std::string_view::npos) {
+            return word();
+        }
+        const size_t closing = rest_.find('"', opening + 1);
+        if (closing == std::string_view::npos) {
+            return {};
+        }
+        const std::string_view name = rest_.substr(opening + 1, closing - opening - 1);
+        rest_.remove_prefix(closing + 1);
+        return name;
+    }
+
+    bool number(int& value) {
+        skip_blanks();
+        const auto [end, error] = std::from_chars(rest_.begin(), rest_.end(), value);
+        rest_.remove_prefix(size_t(end - rest_.begin()));
+        return error == std::errc();
+    }
+
+    // Minutes, seconds and frames as a count of sectors. `valid` turns false for a time that is
+    // none; a line without a time leaves it alone and gives false.
+    bool time(uint32_t& sectors, bool& valid) {
+        int minute, second, frame;
+        if (!number(minute) || !colon() || !number(second) || !colon() || !number(frame)) {
+            return false;
+        }
+        if (minute < 0 || minute > 9999 || second < 0 || second > 59 || frame < 0 || frame > 74) {
+            return valid = false;
+        }
+        sectors = uint32_t((minute * 60 + second) * 75 + frame);
+        return true;
+    }
+
+  private:
+    template <typename Predicate>
+    std::string_view take_while(Predicate wanted) {
+        size_t length = 0;
+        while (length < rest_.size() && wanted(rest_[length])) {
+            ++length;
+        }
+        const std::string_view taken = rest_.substr(0, length);
+        rest_.remove_prefix(length);
+        return taken;
+    }
+
+    void skip_blanks() {
+        take_while([](char c) { return c == ' ' || c == '\t'; });
+    }
+
+    bool colon() {
+        if (rest_.empty() || rest_[0] != ':') {
+            return false;
+        }
+        rest_.remove_prefix(1);
+        return true;
+    }
+
+    std::string_view rest_;
+};
+
+// "AUDIO", "MODE2/2352" and the like.
+void set_mode(CueTrackRef& track, std::string_view mode) {
+    track.audio = ascii_upper(mode).find("AUDIO") != std::string::npos;
+    track.sector_bytes = track.audio ? 2352 : 0;
+    const size_t slash = mode.find('/');
+    if (!track.audio && slash != std::string_view::npos) {
+        const std::string_view bytes = mode.substr(slash + 1);
+        for (uint32_t known : {2048u, 2336u, 2352u}) {
+            if (bytes == std::to_string(known)) {
+                track.sector_bytes = known;
+            }
+        }
+    }
+}
+
+class Parser {
+  public:
+    Parser(CueSheet& sheet, fs::path folder) : sheet_(sheet), folder_(std::move(folder)) {}
+
+    void take(std::string_view text) {
+        Line line(text);
+        const std::string keyword = line.keyword();
+        if (keyword == "FILE") {
+            take_file(line);
+        } else if (keyword == "TRACK") {
+            take_track(line);
+        } else if (keyword == "PREGAP" && track_.number > 0 && !indexed_) {
+            line.time(track_.pregap, sheet_.times_valid);
+        } else if (keyword == "POSTGAP" && indexed_) {
+            line.time(sheet_.tracks.back().postgap, sheet_.times_valid);
+        } else if (keyword == "INDEX" && track_.number > 0 && !indexed_ && !sheet_.files.empty()) {
+            take_index(line);
+        }
+    }
+
+  private:
+    void take_file(Line& line) {
+        track_ = {};
+        indexed_ = false;
+        CueFileRef file;
+        file.name = line.name();
+        if (file.name.empty()) {
+            return;
+        }
+        file.binary = equal_ignoring_case(line.word(), "BINARY");
+        file.path = resolve_cue_relative_file(folder_, file.name);
+        std::error_code error;
+        const fs::file_status status = fs::status(file.path, error);
+        file.present = fs::exists(status) && !fs::is_directory(status);
+        sheet_.files.push_back(std::move(file));
+    }
+
+    void take_track(Line& line) {
+        CueTrackRef track;
+        if (!line.number(track.number)) {
+            return;
+        }
+        const std::string_view mode = line.word();
+        if (!mode.empty()) {
+            set_mode(track, mode);
+            track_ = track;
+            indexed_ = false;
+        }
+    }
+
+    void take_index(Line& line) {
+        int index;
+        uint32_t position;
+        if (!line.number(index) || !line.time(position, sheet_.times_valid)) {
+            return;
+        }
+        if (index == 0) {
+            track_.index00 = position;
+            track_.has_index00 = true;
+        } else if (index == 1) {
+            track_.index01 = position;
+            track_.file = sheet_.files.size() - 1;
+            sheet_.tracks.push_back(track_);
+            indexed_ = true;
+        }
+    }
+
+    CueSheet& sheet_;
+    fs::path folder_;
+    CueTrackRef track_;     // being described; number 0 when none is
+    bool indexed_ = false;  // ... and already in the sheet's list
+};
+
+}  // namespace
+
+bool CueSheet::usable() const {
+    return read && times_valid && !files.empty() &&
+           std::all_of(files.begin(), files.end(),
+                       [](const CueFileRef& file) { return file.binary && file.present; });
+}
+
+bool CueSheet::has_non_binary_file() const {
+    return std::any_of(files.begin(), files.end(),
+                       [](const CueFileRef& file) { return !file.binary; });
+}
+
+size_t CueSheet::data_file_index() const {
+    const auto track = std::find_if(tracks.begin(), tracks.end(),
+                                    [](const CueTrackRef& track) { return !track.audio; });
+    return track == tracks.end() ? 0 : track->file;
+}
+
+CueSheet parse_cue_sheet(const fs::path& path) {
+    CueSheet sheet;
+    const FileReader file(path);
+    if (!file.is_open() || file.size() > kLargestSheet) {
+        return sheet;
+    }
+    std::string text(file.size(), '\0');
+    if (!file.read_at(0, text.data(), text.size())) {
+        return sheet;
+    }
+    sheet.read = true;
+    Parser parser(sheet, path.parent_path());
+    std::string_view rest = text;
+    if (rest.starts_with("\xEF\xBB\xBF")) {  // written by an editor that marks UTF-8
+        rest.remove_prefix(3);
+    }
+    while (!rest.empty()) {
+        const size_t end = std::min(rest.find('\n'), rest.size());
+        std::string_view line = rest.substr(0, end);
+        if (line.ends_with('\r')) {
+            line.remove_suffix(1);
+        }
+        parser.take(line);
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    return sheet;
+}
+
+fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& name) {
+    std::string slashed = name;
+    std::replace(slashed.begin(), slashed.end(), '\\', '/');
+    const fs::path wanted = folder / slashed;  // an absolute name replaces the folder
+    std::error_code error;
+    if (fs::exists(wanted, error)) {
+        return wanted;
+    }
+    const fs::path parent = wanted.has_parent_path() ? wanted.parent_path() : fs::path(".");
+    for (fs::directory_iterator entry(parent, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (equal_ignoring_case(entry->path().filename().string(), wanted.filename().string())) {
+            return entry->path();
+        }
+    }
+    return wanted;
+}
+
+bool path_has_extension_ci(const fs::path& path, std::string_view extension) {
+    return equal_ignoring_case(path.extension().string(), extension);
+}
+
+}  // namespace TessaruneV4

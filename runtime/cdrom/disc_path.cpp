@@ -1,0 +1,177 @@
+#include "cdrom/disc_path.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <system_error>
+
+#include "cdrom/cue_sheet.h"
+
+namespace TessaruneV4 {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Images of plain sectors, in the order in which one is preferred.
+constexpr std::array<const char*, 4> kPlainImages = {".bin", ".img", ".iso", ".car"};
+
+bool is_plain_image(const fs::path& path) {
+    return std::any_of(kPlainImages.begin(), kPlainImages.end(), [&](const char* extension) {
+        return path_has_extension_ci(path, extension);
+    });
+}
+
+bool is_file(const fs::path& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(path, error);
+    return fs::exists(status) && !fs::is_directory(status);
+}
+
+fs::path absolute_or_self(const fs::path& path) {
+    std::error_code error;
+    fs::path absolute = path.has_root_directory() ? path : fs::absolute(path, error);
+    return error ? path : absolute;
+}
+
+bool same_file_path(const fs::path& a, const fs::path& b) {
+    std::error_code error;
+    return fs::equivalent(a, b, error) || a.lexically_normal() == b.lexically_normal();
+}
+
+std::string quoted_name(const fs::path& path) {
+    return '"' + path.filename().string() + '"';
+}
+
+// The first file in the folder that `wanted` accepts, in the folder's own order.
+template <typename Predicate>
+std::optional<fs::path> find_in_folder(const fs::path& folder, Predicate wanted) {
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (wanted(entry->path())) {
+            return entry->path();
+        }
+    }
+    return std::nullopt;
+}
+
+struct OwningCue {
+    fs::path path;
+    CueSheet sheet;
+};
+
+// The usable sheet that names this track file: the one of the same name first, then any beside it.
+std::optional<OwningCue> find_owning_cue(const fs::path& track_file) {
+    OwningCue owner;
+    const auto owns = [&](const fs::path& path) {
+        owner = {path, parse_cue_sheet(path)};
+        return owner.sheet.usable() &&
+               std::any_of(
+                   owner.sheet.files.begin(), owner.sheet.files.end(),
+                   [&](const CueFileRef& file) { return same_file_path(file.path, track_file); });
+    };
+    const fs::path sibling = fs::path(track_file).replace_extension(".cue");
+    if (owns(sibling) || find_in_folder(track_file.parent_path(), [&](const fs::path& path) {
+            return path_has_extension_ci(path, ".cue") && path != sibling && owns(path);
+        })) {
+        return owner;
+    }
+    return std::nullopt;
+}
+
+// What can be mounted in place of an unusable sheet.
+std::optional<fs::path> find_fallback(const fs::path& cue, const CueSheet& sheet) {
+    const auto mountable = [](const CueFileRef& file) { return file.binary && file.present; };
+    const size_t data = sheet.data_file_index();
+    if (data < sheet.files.size() && mountable(sheet.files[data])) {
+        return sheet.files[data].path;
+    }
+    const auto first = std::find_if(sheet.files.begin(), sheet.files.end(), mountable);
+    if (first != sheet.files.end()) {
+        return first->path;
+    }
+    for (const char* extension : kPlainImages) {
+        const fs::path sibling = fs::path(cue).replace_extension(extension);
+        if (is_file(sibling)) {
+            return sibling;
+        }
+    }
+    return find_in_folder(cue.parent_path(), [&](const fs::path& path) {
+        return path.stem() == cue.stem() && is_plain_image(path) && is_file(path);
+    });
+}
+
+std::string why_unusable(const fs::path& cue, const CueSheet& sheet) {
+    const std::string name = quoted_name(cue);
+    if (!sheet.read) {
+        return fmt::format("The cue sheet {} could not be read.", name);
+    }
+    if (sheet.has_non_binary_file()) {
+        return fmt::format(
+            "The cue sheet {} references a non-BINARY track payload (WAVE/MP3), which has no fixed "
+            "sector geometry and cannot be mounted.",
+            name);
+    }
+    if (sheet.files.empty()) {
+        return fmt::format("The cue sheet {} names no FILE.", name);
+    }
+    std::string missing;
+    for (const CueFileRef& file : sheet.files) {
+        if (!file.present) {
+            missing += (missing.empty() ? "\"" : ", \"") + file.name + '"';
+        }
+    }
+    return fmt::format("The cue sheet {} references files that are not next to it: {}.", name,
+                       missing);
+}
+
+void resolve_cue(DiscPathResolution& disc) {
+    const CueSheet sheet = parse_cue_sheet(disc.input);
+    if (sheet.usable()) {
+        disc.via_cue = true;
+        disc.data = sheet.files[sheet.data_file_index()].path;
+    } else if (const auto fallback = find_fallback(disc.input, sheet)) {
+        disc.mount = disc.data = absolute_or_self(*fallback);
+        disc.fell_back = true;
+        disc.note = fmt::format(
+            "The cue sheet {} does not resolve to a usable BINARY payload; falling back to {}. CD "
+            "audio tracks described by the cue will not be available.",
+            quoted_name(disc.input), quoted_name(*fallback));
+    } else {
+        disc.note = why_unusable(disc.input, sheet);
+    }
+}
+
+void resolve_track_file(DiscPathResolution& disc) {
+    const std::optional<OwningCue> owner = find_owning_cue(disc.input);
+    if (!owner) {
+        return;
+    }
+    const CueSheet& sheet = owner->sheet;
+    disc.mount = absolute_or_self(owner->path);
+    disc.data = sheet.files[sheet.data_file_index()].path;
+    disc.via_cue = disc.track_file_replaced = true;
+    if (sheet.tracks.size() > 1) {
+        disc.note = fmt::format(
+            "Mounting {} instead of {} so the disc's {} tracks (including CD audio) are available.",
+            quoted_name(owner->path), quoted_name(disc.input), sheet.tracks.size());
+    }
+}
+
+}  // namespace
+
+DiscPathResolution resolve_disc_path(const fs::path& path) {
+    DiscPathResolution disc;
+    disc.input = path.empty() ? path : absolute_or_self(path);
+    disc.mount = disc.data = disc.input;
+    if (path_has_extension_ci(path, ".cue")) {
+        resolve_cue(disc);
+    } else if (is_plain_image(path)) {
+        resolve_track_file(disc);
+    }
+    return disc;
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,97 @@
+#include "cdrom/sector_codes.h"
+
+#include <algorithm>
+
+#include "support/bytes.h"
+
+namespace {
+
+constexpr size_t kHeader = 12;  // the codes cover the sector from here on
+constexpr size_t kModeByte = 15;
+constexpr size_t kParityP = 0x81C;
+constexpr size_t kParityQ = 0x8C8;
+
+// Multiplication by 2 in the field of 256 elements with the polynomial 0x11D, and division by 3.
+struct FieldTables {
+    std::array<uint8_t, 256> twice{};
+    std::array<uint8_t, 256> third{};
+    constexpr FieldTables() {
+        for (unsigned value = 0; value < 256; ++value) {
+            const unsigned doubled = value << 1 ^ (value & 0x80 ? 0x11D : 0);
+            twice[value] = uint8_t(doubled);
+            third[value ^ doubled] = uint8_t(value);
+        }
+    }
+};
+constexpr FieldTables kField;
+
+constexpr std::array<uint16_t, 256> make_crc_table() {
+    std::array<uint16_t, 256> table{};
+    for (unsigned value = 0; value < 256; ++value) {
+        unsigned crc = value << 8;
+        for (int bit = 0; bit < 8; ++bit) {
+            crc = crc << 1 ^ (crc & 0x8000 ? 0x1021 : 0);
+        }
+        table[value] = uint16_t(crc);
+    }
+    return table;
+}
+constexpr std::array<uint16_t, 256> kCrcTable = make_crc_table();
+
+// The bytes are read as a table of 16-bit columns; every column, or every diagonal, gets two bytes
+// of parity. `step` leads from one byte of a line to the next, `line_step` from one pair of lines
+// to the next.
+void compute_parity(const uint8_t* bytes, size_t lines, size_t length, size_t line_step,
+                    size_t step, uint8_t* parity) {
+    const size_t size = lines * length;
+    for (size_t line = 0; line < lines; ++line) {
+        size_t at = line / 2 * line_step + line % 2;
+        uint8_t weighted = 0;
+        uint8_t sum = 0;
+        for (size_t i = 0; i < length; ++i) {
+            weighted = kField.twice[weighted ^ bytes[at]];
+            sum ^= bytes[at];
+            at += step;
+            if (at >= size) {
+                at -= size;
+            }
+        }
+        weighted = kField.third[kField.twice[weighted] ^ sum];
+        parity[line] = weighted;
+        parity[line + lines] = weighted ^ sum;
+    }
+}
+
+}  // namespace
+
+void restore_sync_and_parity(uint8_t* sector) {
+    std::copy(kSectorSync.begin(), kSectorSync.end(), sector);
+    // In Mode 2 the parity does not depend on the header, so that sectors can be moved.
+    std::array<uint8_t, 4> header{};
+    if (sector[kModeByte] == 2) {
+        std::swap_ranges(header.begin(), header.end(), sector + kHeader);
+    }
+    compute_parity(sector + kHeader, 86, 24, 2, 86, sector + kParityP);
+    compute_parity(sector + kHeader, 52, 43, 86, 88, sector + kParityQ);
+    if (header[3] == 2) {
+        std::swap_ranges(header.begin(), header.end(), sector + kHeader);
+    }
+}
+
+uint16_t crc16_ccitt(uint16_t crc, const uint8_t* data, size_t size) {
+    for (size_t i = 0; i < size; ++i) {
+        crc = uint16_t(crc << 8 ^ kCrcTable[crc >> 8 ^ data[i]]);
+    }
+    return crc;
+}
+
+void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_track,
+                       uint32_t lba) {
+    out[0] = audio ? 0x01 : 0x41;
+    out[1] = to_bcd(track);
+    out[2] = 1;  // index
+    put_disc_time(out + 3, into_track);
+    put_disc_time(out + 6, lba + kLeadInFrames);
+    out[9] = 0;
+    store_le(out + 10, uint16_t(~crc16_ccitt(0, out, 10)));
+}

@@ -1,0 +1,35 @@
+// The layout of a raw 2352-byte sector: sync pattern, header with the disc time, and the error
+// correction codes.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+constexpr std::array<uint8_t, 12> kSectorSync = {0x00, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
+                                                 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x00};
+
+// Binary-coded decimal of 0..99.
+constexpr uint8_t to_bcd(uint32_t value) {
+    return uint8_t(value + value / 10 * 6);
+}
+
+// Minutes, seconds and frames, 75 a second, in binary-coded decimal.
+constexpr void put_disc_time(uint8_t* out, uint32_t frames) {
+    out[0] = to_bcd(frames / 4500);
+    out[1] = to_bcd(frames / 75 % 60);
+    out[2] = to_bcd(frames % 75);
+}
+
+// The first sector of an image is LBA 0, and two seconds of lead-in come before it.
+constexpr uint32_t kLeadInFrames = 150;
+
+// The 12 bytes that tell a drive's head where it is: `into_track` sectors after the track's start.
+void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_track, uint32_t lba);
+
+// Writes the sync pattern and computes the two layers of parity at the end of the sector.
+void restore_sync_and_parity(uint8_t* sector);
+
+// CRC-16 with the polynomial 0x1021, most significant bit first: subchannel Q starts from 0 and
+// stores the complement, CHD files start from 0xFFFF.
+uint16_t crc16_ccitt(uint16_t crc, const uint8_t* data, size_t size);

@@ -1,0 +1,35 @@
+// Text that files and discs spell in either case. Only the letters of ASCII fold; the user's locale
+// has no say.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+constexpr char ascii_upper(char letter) {
+    return letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter;
+}
+
+constexpr char ascii_lower(char letter) {
+    return letter >= 'A' && letter <= 'Z' ? char(letter - 'A' + 'a') : letter;
+}
+
+constexpr bool ascii_is_letter(char letter) {
+    return ascii_upper(letter) >= 'A' && ascii_upper(letter) <= 'Z';
+}
+
+constexpr bool ascii_is_digit(char digit) {
+    return digit >= '0' && digit <= '9';
+}
+
+inline std::string ascii_upper(std::string_view text) {
+    std::string upper(text);
+    std::transform(upper.begin(), upper.end(), upper.begin(),
+                   [](char letter) { return ascii_upper(letter); });
+    return upper;
+}
+
+inline bool equal_ignoring_case(std::string_view a, std::string_view b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](char x, char y) { return ascii_upper(x) == ascii_upper(y); });
+}

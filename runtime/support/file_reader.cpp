@@ -1,0 +1,45 @@
+#include "support/file_reader.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+FileReader::FileReader(const std::filesystem::path& path) {
+    // Opening a pipe that nobody writes to would wait for ever.
+    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    struct stat info;
+    if (fd >= 0 && fstat(fd, &info) == 0 && S_ISREG(info.st_mode)) {
+        fd_ = fd;
+        size_ = uint64_t(info.st_size);
+    } else if (fd >= 0) {
+        close(fd);
+    }
+}
+
+FileReader::~FileReader() {
+    if (fd_ >= 0) {
+        close(fd_);
+    }
+}
+
+bool FileReader::read_at(uint64_t offset, void* buffer, size_t size) const {
+    if (offset > size_ || size > size_ - offset) {
+        return false;
+    }
+    char* to = static_cast<char*>(buffer);
+    while (size > 0) {
+        const ssize_t got = pread(fd_, to, size, off_t(offset));
+        if (got < 0 && errno == EINTR) {
+            continue;
+        }
+        if (got <= 0) {
+            return false;
+        }
+        to += got;
+        offset += uint64_t(got);
+        size -= size_t(got);
+    }
+    return true;
+}

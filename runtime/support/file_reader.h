@@ -1,0 +1,32 @@
+// A regular file read at any place: no position to keep, no buffer to go stale. Sizes and offsets
+// are checked, so callers may pass what a file claims about itself. Any thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <utility>
+
+class FileReader {
+  public:
+    FileReader() = default;
+    explicit FileReader(const std::filesystem::path& path);  // closed when it cannot be opened
+    FileReader(FileReader&& other) noexcept
+        : fd_(std::exchange(other.fd_, -1)), size_(std::exchange(other.size_, 0)) {}
+    FileReader& operator=(FileReader&& other) noexcept {
+        std::swap(fd_, other.fd_);
+        std::swap(size_, other.size_);
+        return *this;
+    }
+    ~FileReader();
+
+    bool is_open() const { return fd_ >= 0; }
+    uint64_t size() const { return size_; }  // when it was opened
+
+    // All `size` bytes or false.
+    bool read_at(uint64_t offset, void* buffer, size_t size) const;
+
+  private:
+    int fd_ = -1;
+    uint64_t size_ = 0;
+};
