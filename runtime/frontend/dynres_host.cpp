@@ -1,0 +1,3 @@
+#include "frontend/dynres_host.h"
+
+void dynres_setup() {}

@@ -1,0 +1,11 @@
+// Lowers and raises the internal resolution with the load. Emulation thread only.
+#pragma once
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// After the renderer and its scale are set, and after every change of them.
+void dynres_setup(void);
+
+PSX_C_END

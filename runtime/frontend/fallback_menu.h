@@ -1,0 +1,18 @@
+// A small menu for changing discs, for games on several discs where no other in-game menu is there.
+// Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+void psx_runtime_menu_init(void);  // once the disc set is known
+void psx_runtime_menu_set_fallback_enabled(int on);
+
+// The picture of the menu that is open, this one or that of the save slots: 0xAARRGGBB, valid until
+// the next call. False, and no picture, when neither is.
+bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* height);
+
+PSX_C_END

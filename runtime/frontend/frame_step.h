@@ -1,0 +1,20 @@
+// The host's part of a guest frame: events, pads, sound, pacing and the picture, in a fixed order.
+// There is no other main loop: the GPU calls the step at every VBlank, with the guest standing
+// still. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+extern uint64_t s_frame_count;  // steps since the program started
+
+// The callback for gpu_set_vblank_callback.
+void sdl_vblank_present(void);
+
+// 1 while frames run faster than the console's and few are shown.
+int psx_presentation_fast_forward(void);
+
+PSX_C_END

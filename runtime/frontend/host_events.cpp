@@ -1,0 +1,5 @@
+#include "frontend/host_events.h"
+
+bool savestate_input_guard_active() {
+    return false;
+}

@@ -1,0 +1,14 @@
+// Lets disc loads run without pacing, and skips films, where the player or a mod wants it.
+// Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+extern int g_turbo_loads_enabled;
+extern uint64_t g_turbo_loads_frames;  // frames that ran accelerated
+
+PSX_C_END

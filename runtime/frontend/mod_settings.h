@@ -1,0 +1,61 @@
+// How mods change presentation and timing for the session that is starting or running. Each call
+// checks its arguments, says what it did on standard output or error, and returns 1, or 0 when it
+// refused. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+// What a controller policy decides from. It returns 1 for an analog pad and 2 for a digital one.
+typedef struct PsxModControllerState {
+    uint32_t struct_size;  // 48
+    uint32_t player;       // 1 or 2
+    uint32_t player_index;
+    uint32_t default_mode;  // 1 analog, 2 digital
+    uint32_t mode_hint;     // the same
+    uint32_t stick_moved;
+    uint32_t dpad_held;
+    uint32_t buttons;
+    uint32_t left_x, left_y, right_x, right_y;
+} PsxModControllerState;
+
+typedef uint32_t (*PsxModControllerPolicy)(const PsxModControllerState* state);
+
+PSX_C_BEGIN
+
+// ---- Picture ----
+
+void psx_mod_set_texture_filter(uint32_t filter);                       // 0 to 2
+int psx_mod_set_fixed_display_aspect(uint32_t width, uint32_t height);  // 4:3 or wider, below 100
+int psx_mod_set_adaptive_display_aspect(uint32_t max_width, uint32_t max_height);  // 0:0: no limit
+int psx_mod_set_widescreen_hud_size(uint32_t proportional);
+int psx_mod_set_bezel_artwork(const char* path);
+
+// ---- Frames ----
+
+int psx_mod_set_native_vblank_rate(uint32_t fps);             // 60 to 1000; 0: no limit
+int psx_mod_set_frame_interpolation(uint32_t fps);            // 60 to 1000; 0: the display's rate
+int psx_mod_set_frame_interpolation_blend(uint32_t blend);    // 0 crossfade, 1 by motion, 2 hold
+int psx_mod_set_frame_interpolation_source(uint32_t source);  // 0 every VBlank, 1 new pictures
+
+// ---- Discs and films ----
+
+int psx_mod_set_load_acceleration(uint32_t multiplier, uint32_t release_frames);  // 0: no limit
+int psx_mod_set_disc_speed(uint32_t divisor, uint32_t instant_budget);            // 0: instant
+int psx_mod_set_auto_skip_fmv(int on);
+
+// ---- Pads; players count from 0 ----
+
+int psx_mod_allow_direct_shortcut(uint32_t shortcut);  // 0 to 3
+int psx_mod_set_host_rumble(uint32_t player, int small_motor, uint32_t large_motor);
+int psx_mod_set_controller_mode_override(uint32_t player, uint32_t mode);
+int psx_mod_set_controller_presentation_policy(uint32_t player, PsxModControllerPolicy policy,
+                                               uint32_t initial_mode, int configurable);
+
+// ---- What the game forbids at its title screen ----
+
+int psx_mod_set_rewind_blocked(int blocked);
+int psx_mod_set_savestate_blocked(int blocked);
+
+PSX_C_END

@@ -1,0 +1,27 @@
+// Shows a picture made by the CPU: staged as 32-bit pixels, scaled into the window by SDL's own
+// renderer, with the messages on top. Emulation thread only.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+struct SDL_Renderer;
+struct SDL_Window;
+
+PSX_C_BEGIN
+
+extern uint32_t g_present_slow_count;  // presents that took more than a quarter of a second
+
+// Flag 2 asks for vsync. Null when SDL refuses.
+SDL_Renderer* psx_sdl_create_renderer(SDL_Window* window, int flags, unsigned reserved);
+
+// Both only grow. False, or -1, after a message when there is no memory; the old one then stays.
+bool ensure_sdl_pixel_buf_capacity(size_t pixels);
+int ensure_sdl_present_texture(int width, int height);
+
+// Presents, takes a screenshot that was asked for and counts the frame.
+void software_present_with_telemetry(SDL_Renderer* renderer);
+
+PSX_C_END

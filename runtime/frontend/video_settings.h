@@ -1,0 +1,39 @@
+// The video settings as menus read and change them while the game runs, and the look that plugins
+// ask for. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+// Passed to menu providers by pointer: the layout is fixed.
+struct PsxHostVideoSettings {
+    int32_t fullscreen_mode;  // 0 windowed, 1 desktop, 2 exclusive
+    int32_t frame_generation;
+    int32_t renderer;             // needs a relaunch
+    int32_t internal_resolution;  // code of frontend/internal_resolution.h
+    int32_t internal_scale;       // the factor in effect at start
+    int32_t render_thread;        // needs a relaunch
+    int32_t present_thread;       // needs a relaunch
+    int32_t supersample_milli;
+};
+static_assert(sizeof(PsxHostVideoSettings) == 32);
+
+PSX_C_BEGIN
+
+void psx_video_current(PsxHostVideoSettings* settings);
+
+// Applies what can change now and saves the rest. Returns a bit for each kind of change that needs
+// a relaunch: 1 renderer, 2 internal resolution, 4 threads; 8 what must wait for the end of a
+// match.
+uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
+
+// The look of the session, and the appliers for plugins that change their requests later.
+void session_host_look(void);
+void host_look_apply_live(void);
+int host_resolution_apply_live(void);  // 0 when it failed
+
+// Follows a change of aspect, split screen or widescreen mode.
+void refresh_widescreen_projection(void);
+
+PSX_C_END

@@ -1,0 +1,24 @@
+// The game's window: size, full screen, icon. Emulation thread only.
+#pragma once
+
+#include "support/c_linkage.h"
+
+struct SDL_Window;
+
+enum { WINDOWED = 0, FULLSCREEN_DESKTOP = 1, FULLSCREEN_EXCLUSIVE = 2 };
+
+PSX_C_BEGIN
+
+// What an OpenGL window needs; before it is created.
+void configure_core_gl_context_attributes(void);
+
+// Fits a wanted width (0 or less: a good one) to the screen and sets the height for the aspect.
+void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_height);
+
+int psx_window_fullscreen_set(SDL_Window* window, int mode);  // 0, or -1 when it stays as it is
+
+// Of the icon file, found from the program's path; "" when there is none. Valid for the whole run.
+const char* psx_window_icon_path(const char* program);
+void psx_apply_window_icon(SDL_Window* window, const char* program);
+
+PSX_C_END

@@ -1,0 +1,49 @@
+#include "frontend/internal_resolution.h"
+
+#include <gtest/gtest.h>
+
+TEST(InternalResolution, ReadsNamesAndLines) {
+    struct Case {
+        const char* text;
+        int code;  // 0: refused
+    };
+    for (const Case& c : {Case{"1x", -101},
+                          {"32X", -132},
+                          {"33x", 0},
+                          {"Native", 1},
+                          {"4K", 2160},
+                          {"auto", -2},
+                          {"Display", -1},
+                          {"960", 960},
+                          {"8640", 8640},
+                          {"8641", 0},
+                          {"99999999999", 0},
+                          {"1", 0},
+                          {"720 ", 0},
+                          {"-2", 0},
+                          {"", 0}}) {
+        int code = 0;
+        EXPECT_EQ(psx_ir_parse(c.text, &code), c.code != 0) << c.text;
+        EXPECT_EQ(code, c.code) << c.text;
+    }
+}
+
+TEST(InternalResolution, ReadsSupersampleFactors) {
+    struct Case {
+        const char* text;
+        int milli;  // 0: refused
+    };
+    for (const Case& c : {Case{"1.5", 1500},
+                          {"2x", 2000},
+                          {"2.", 2000},
+                          {"1.2345", 1234},
+                          {"4.0X", 4000},
+                          {"4.001", 0},
+                          {"0.5", 0},
+                          {".5", 0},
+                          {"2xx", 0},
+                          {"99999999999", 0},
+                          {"", 0}}) {
+        EXPECT_EQ(psx_ss_parse_milli(c.text), c.milli) << c.text;
+    }
+}
