@@ -1,5 +1,8 @@
 #include "frontend/video_timing.h"
 
+#include "core/interrupts.h"
+#include "core/root_counters.h"
+
 namespace {
 
 struct Standard {
@@ -13,8 +16,6 @@ uint32_t generation = 0;
 
 }  // namespace
 
-uint32_t g_psx_vblank_cycles = NTSC.vblank_cycles;
-uint32_t g_psx_hblank_cycles = NTSC.hblank_cycles;
 uint32_t g_psx_lines_per_frame = NTSC.lines;
 
 int psx_video_timing_set_pal(int pal) {

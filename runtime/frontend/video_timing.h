@@ -1,5 +1,6 @@
-// The guest's video standard and what follows from it in guest cycles. The GPU sets it from its
-// display mode; guest time and the frontend's pacing read it. Emulation thread only.
+// The guest's video standard. The GPU sets it from its display mode; the cycles of a frame and of a
+// line (core/interrupts.h, core/root_counters.h) follow it, and so does the frontend's pacing.
+// Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -8,8 +9,6 @@
 
 PSX_C_BEGIN
 
-extern uint32_t g_psx_vblank_cycles;  // guest cycles from one VBlank to the next
-extern uint32_t g_psx_hblank_cycles;  // guest cycles of one line
 extern uint32_t g_psx_lines_per_frame;
 
 int psx_video_timing_set_pal(int pal);  // 1 when this changed the standard
