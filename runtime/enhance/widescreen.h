@@ -1,0 +1,106 @@
+// Pictures wider than the console's: how this game may be shown wide, whether the current scene is,
+// and by how many pixels. Start-up configures it, the GPU, the renderers and the frontend ask.
+// Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// ---- Configuration ----
+
+enum { WIDESCREEN_OFF = 0, WIDESCREEN_SQUASH, WIDESCREEN_NATIVE_WIDE };
+
+// Aspect of the display; `sprite_anchor` is the guest address that sprite tags read, 0 for none.
+void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_anchor,
+                      int hud_sprite_squash, int mode);
+
+void gpu_ws_set_full_2d(int on);
+void gpu_ws_set_clear_reveal(int on);
+void gpu_ws_set_gte_game_mode(int on);
+void gpu_ws_set_precise_nclip(int on);
+void gpu_ws_set_auto_ui_squash(int on);
+void gpu_ws_set_auto_ui_in_place(int on);
+void gpu_ws_set_auto_ui_proportional(int on);
+void gpu_ws_set_local_view_only(int on);
+void gpu_ws_set_cull_guard_pixels(int pixels);
+void gpu_ws_set_activation_guard_pixels(int pixels);
+
+// The game is in play while the word at the address has one of the values.
+void gpu_ws_set_gameplay_state_gate(uint32_t address, const uint32_t* values, int count);
+
+// Plugins decide whether a scene is shown at 4:3; null removes the callback.
+void gpu_ws_set_native_scene_predicate(int (*predicate)(void));
+void psx_mod_set_world_scene_predicate(int (*predicate)(void));
+void psx_mod_set_retained_scene_predicate(int (*predicate)(void));
+
+// Guest words that hold the camera's x, its bounds and whether they count.
+void gpu_ws_set_view_anchor(uint32_t camera, uint32_t minimum, uint32_t maximum, uint32_t enable);
+void gpu_ws_set_manual_view_anchor(int on, int pixels);
+void gpu_ws_set_margin_override(int pixels);  // negative: none
+
+// ---- The native-wide surface ----
+
+void gpu_ws_set_nw_backdrop(int on);
+void gpu_ws_set_nw_flat_backdrop(int on);
+int gpu_ws_nw_flat_backdrop_enabled(void);
+void gpu_ws_set_nw_phase_backdrop(int on);
+void gpu_ws_set_nw_textured_edges(int on, int scale_percent);
+void gpu_ws_set_nw_hud_corners(int on);
+void gpu_ws_set_nw_hud_tag_rects(int on);
+void gpu_ws_set_nw_left_hud_packet_range(uint32_t low, uint32_t high);
+
+// Tells the renderer the surface that the present state needs.
+void ws_nw_sync_target(void);
+
+// ---- What holds now ----
+
+int psx_ws_x_margin(void);           // extra guest pixels on each side
+int gpu_ws_present_native_43(void);  // the scene is shown at 4:3
+int gpu_ws_precise_nclip_enabled(void);
+int gpu_ws_local_view_only(void);
+int ws_native_wide_active(void);
+int ws_nw_configured_offset(void);  // extra pixels on each side of the native-wide surface
+uint32_t ws_nw_extra(void);         // on both sides, 0 while shown at 4:3
+uint32_t ws_nw_present_width(void);
+int ws_view_enabled(void);
+uint32_t gpu_ws_display_width(void);
+int gpu_ws_background_requires_full_composite(void);
+
+typedef struct GpuWidescreenDebug {
+    int32_t configured, active, game_mode, present_native_43;
+    int32_t x_margin, activation_margin, squash_numerator, squash_denominator;
+    int32_t mode, native_wide_extra, view_anchor, view_left, view_right, view_shift;
+    int32_t view_padding[2];
+    uint64_t frame;
+} GpuWidescreenDebug;
+
+void gpu_ws_get_debug(GpuWidescreenDebug* debug);
+
+// ---- Split screens ----
+
+void gpu_ws_set_netplay_local_viewport(int on, int slot);
+void gpu_ws_set_local_viewport_native_wide(int on);
+void gpu_ws_set_local_viewport_state_gate(uint32_t address, const uint32_t* values, int count);
+void gpu_ws_set_local_viewport_width_sites(const uint32_t* addresses, int count);
+
+// 1 while the local half of a split screen is shown alone. Null pointers are skipped.
+int ws_local_viewport_layout(int* base_x, int* width, int* present_width, int* extra);
+int ws_disp_x(void);  // of the local half, else 0
+int ws_disp_w(void);  // of the local half, else of the display
+uint32_t gpu_ws_netplay_local_viewport_base_x(void);
+uint32_t gpu_ws_netplay_local_viewport_width(void);  // 0: none
+int gpu_last_frame_vertical_split_screen(void);
+int gpu_vertical_split_debug(int* active, int* left_age, int* right_age);
+
+// ---- The GTE reports ----
+
+// 1 while anything below wants to hear of projected vertices; the GTE tests it before each call.
+extern int g_ws_watches_gte;
+void psx_ws_note_gte_project(int vertices);
+void gpu_ws_note_gte_sxy(int x, int y);
+
+PSX_C_END

@@ -1,0 +1,53 @@
+// What single GPU primitives are in a wide picture: part of the backdrop, of the head-up display,
+// of the world. The GP0 decoder and the rasterisers ask while they draw. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+enum { PRIMITIVE_FOREGROUND = 0, PRIMITIVE_BACKDROP, PRIMITIVE_EDGE_STRIP };
+
+int psx_ws_prim_in_backdrop(void);  // PRIMITIVE_... of the one being drawn
+int psx_ws_prim_is_tagged(void);
+int ws_tagged_world_primitive(void);
+
+// How a backdrop is stretched over the wider picture. Percentages of 0 mean: by the aspect.
+extern uint32_t g_ws_bd_stretch_on;
+extern uint32_t g_ws_bd_stretch_pct;
+extern uint32_t g_ws_bd_phase_mode;
+extern uint32_t g_ws_bd_phase_thresh;  // pixels
+extern uint32_t g_ws_tex_edge_pct;
+extern int32_t g_ws_bd_margin;  // -2 adaptive, -1 whole rows, 0 off, else pixels
+
+// The game's backdrop data in guest memory, found by interpreted code.
+extern int32_t g_ws_bd_from_interp;
+extern uint32_t g_ws_backdrop_lo, g_ws_backdrop_hi;
+
+// Which primitives the debug server selects by hand, and how many matched in the last frame.
+extern uint32_t g_dbg_mode, g_dbg_lo, g_dbg_hi, g_dbg_clut;
+extern uint32_t g_dbg_match_n, g_dbg_match_tagged;
+int psx_ws_dbg_gate_frame_snapshot(int value);  // at every present; returns its argument
+
+// What the presenter stretched in the last frame.
+extern uint32_t g_bdg_applied, g_bdg_prims, g_bdg_cur, g_bdg_base, g_bdg_w, g_bdg_off;
+extern uint32_t g_bdg_src_lo, g_bdg_src_hi;
+
+// Position in the ordering table of the list that DMA walks, counted by its empty nodes; -1: none.
+extern int32_t gp0_ot_rank;
+void gpu_ws_begin_linked_list(void);
+void gpu_ws_end_linked_list(void);
+void gpu_ws_restore_linked_list_rank(int32_t rank);
+
+// Games that stream the columns of a tiled 2D backdrop into a ring. A site of 0 is absent.
+typedef struct WidescreenBackground2d {
+    uint32_t layer_base, ring_base, map_size_addr, layer_stride_addr;
+    uint32_t ring_cols, layer_count, layer_struct_stride, packet_cap;
+} WidescreenBackground2d;
+
+void gpu_ws_bg2d_configure(const WidescreenBackground2d* layout);
+void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size);
+
+PSX_C_END

@@ -1,0 +1,97 @@
+// Places in the game's code that test what is on the screen, and would cut a wide picture off.
+// Start-up hands over the tables of game.toml; interpreted code then computes with wider bounds.
+// Addresses are guest addresses of instructions, with the word that must stand there. Each setter
+// replaces its table and copies it. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+typedef struct WidescreenSite {
+    uint32_t address;
+    uint32_t expected;
+} WidescreenSite;
+
+typedef struct WidescreenMaskedRejectSite {
+    uint32_t address;
+    uint32_t expected;
+    uint32_t reject_mask;
+} WidescreenMaskedRejectSite;
+
+typedef struct WidescreenCullKeepSite {
+    uint32_t address;
+    uint32_t expected;
+    int32_t result;  // 0 or 1, whatever the instruction finds
+} WidescreenCullKeepSite;
+
+typedef struct WidescreenCullScaleSite {
+    uint32_t address;
+    uint32_t expected;
+    uint32_t operand;     // 0: rs is scaled, 1: rt
+    int32_t half_extent;  // pixels
+} WidescreenCullScaleSite;
+
+// A run of ANDs that folds one value for each vertex, and the branch that tests the result.
+typedef struct WidescreenSxyCullSite {
+    uint32_t vertex_count;  // 3 or 4; the arrays hold that many entries
+    uint32_t fold_addresses[4];
+    uint32_t fold_expected[4];
+    uint32_t vertex_regs[4];
+    uint32_t consumer_address;
+    uint32_t consumer_expected;
+} WidescreenSxyCullSite;
+
+// The cone in front of the camera outside which the game drops objects.
+typedef struct WidescreenAspectConeSite {
+    uint32_t address;
+    uint32_t expected;
+    int32_t cosine_threshold;
+    uint32_t object_reg, x_reg, z_reg, y_reg;
+    int32_t queue_guard;
+} WidescreenAspectConeSite;
+
+typedef struct WidescreenAspectCone {
+    uint32_t forward_addr;        // the camera's direction in guest memory
+    uint32_t forward_offsets[3];  // of X, Z and Y
+    uint32_t object_type_offset;  // bytes
+    uint32_t hysteresis_pixels;
+    uint32_t queue_reserve;  // entries that stay free in every queue
+    uint32_t queue_count_addrs[3];
+    uint32_t queue_capacities[3];
+    uint32_t queue_type_masks[3];
+} WidescreenAspectCone;
+
+PSX_C_BEGIN
+
+void gpu_ws_set_cull_screen_x_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_explicit_cull_sites(const uint32_t* bias, int bias_count, const uint32_t* slti,
+                                    int slti_count, const uint32_t* range, int range_count);
+void gpu_ws_set_bias_lower_cull_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_slti_lower_cull_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_negsub_cull_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_vxrange_cull_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_depth_cull_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_plane_nx_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_xclip_load_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_branch_cull_sites(const uint32_t* bltz, int bltz_count, const uint32_t* bgez,
+                                  int bgez_count, const uint32_t* keep, int keep_count);
+void gpu_ws_set_clip_edge_x_load_sites(const uint32_t* addresses, int count, int width);
+void psx_ws_set_backdrop_sites(const uint32_t* addresses, int count);
+
+void gpu_ws_set_signed_x_bound_sites(const WidescreenSite* sites, int count);
+void gpu_ws_set_packed_x_sites(const WidescreenSite* sites, int count);
+void gpu_ws_set_angle_sites(const WidescreenSite* sites, int count);
+void gpu_ws_set_masked_reject_sites(const WidescreenMaskedRejectSite* sites, int count);
+void gpu_ws_set_cull_keep_sites(const WidescreenCullKeepSite* sites, int count);
+void gpu_ws_set_cull_scale_sites(const WidescreenCullScaleSite* sites, int count);
+void gpu_ws_set_sxy_cull_sites(const WidescreenSxyCullSite* sites, int count);
+void gpu_ws_set_aspect_cone(const WidescreenAspectCone* cone, const WidescreenAspectConeSite* sites,
+                            int count);
+
+// Sites are also found by themselves, by the screen sizes that code compares with.
+void gpu_ws_set_auto_hooks(int cull, int backdrop);
+void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_t* heights,
+                          int height_count);
+
+PSX_C_END
