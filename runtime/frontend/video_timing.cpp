@@ -8,8 +8,8 @@ namespace {
 struct Standard {
     uint32_t vblank_cycles, hblank_cycles, lines;
 };
-constexpr Standard NTSC = {564480, 2146, 263};
-constexpr Standard PAL = {677376, 2157, 314};
+constexpr Standard NTSC = {PSX_VBLANK_CYCLES_NTSC, 2146, 263};
+constexpr Standard PAL = {PSX_VBLANK_CYCLES_PAL, 2157, 314};
 
 bool is_pal = false;
 uint32_t generation = 0;

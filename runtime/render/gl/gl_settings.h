@@ -1,0 +1,43 @@
+// The options of the OpenGL renderer. They can be set before there is a context and changed while
+// the game runs; values out of range fall back as noted. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// ---- Drawing ----
+
+void gl_renderer_set_accurate_blending(int on);
+void gl_renderer_set_dithering(int mode);                  // 1 on, 2 fine; others: off
+void gl_renderer_set_texture_lod(int on, int anisotropy);  // 1 to 16
+void gl_renderer_set_texture_window_batching(int on);
+void gl_renderer_set_wide_fast(int on);
+
+void gl_renderer_set_pgxp_depth(int on);
+void gl_renderer_set_pgxp_depth_threshold(float threshold);
+void gl_renderer_set_pgxp_color_perspective(int on);
+void gl_renderer_set_pgxp_seam(int mode);  // 0 off, 1 fine, 2 wide
+
+// ---- The shown picture ----
+
+void gl_renderer_set_display_aspect(int width, int height);  // 4:3 when one is not positive
+void gl_renderer_set_scanlines(int on, float strength);      // 0 to 1
+void gl_renderer_set_post_aa(int mode);                      // 0 off, 1 FXAA, 2 FXAA, finer
+void gl_renderer_set_fmv_filter(int filter);  // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
+void gl_renderer_set_fmv_chroma_smoothing(int on);
+void gl_renderer_note_present_depth24(int on);  // the next picture is a 24-bit one
+
+// The aspect that a native-wide picture of so many columns fills; false when it does not apply.
+bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_height);
+
+// ---- Texture banks that plugins fill; 0 is none ----
+
+int gl_renderer_texture_banks_supported(void);
+int gl_renderer_select_texture_bank(uint32_t bank);            // 0 when it cannot be had
+int gl_renderer_select_texture_bank_live_clut(uint32_t bank);  // with the palette from VRAM
+void gl_renderer_forget_texture_bank_range(uint32_t first, uint32_t count);
+
+PSX_C_END

@@ -1,0 +1,11 @@
+// The Vulkan renderer's operation table for the GPU. Emulation thread only.
+#pragma once
+
+#include "gpu/renderer_table.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+const GpuBackendOps* vk_backend_get(void);  // null where the program has no Vulkan renderer
+
+PSX_C_END

@@ -1,0 +1,16 @@
+// Brings the Vulkan renderer up on the game's window and takes it down. Emulation thread only.
+#pragma once
+
+#include "support/c_linkage.h"
+
+struct SDL_Window;
+
+PSX_C_BEGIN
+
+bool vk_renderer_init_context(SDL_Window* window);  // false: go on with the software renderer
+void vk_renderer_shutdown(void);
+
+void vk_renderer_set_present_mode(int mode);                 // 0 at once, 1 vsync, -1 adaptive
+void vk_renderer_set_display_aspect(int width, int height);  // 4:3 when one is not positive
+
+PSX_C_END

@@ -1,0 +1,14 @@
+#include "render/vulkan/vk_present.h"
+
+// There is no Vulkan renderer yet.
+
+bool vk_renderer_present_vram(int, int, int, int, int, int) {
+    return false;
+}
+bool vk_renderer_present_wide(int, int, int, int) {
+    return false;
+}
+void vk_renderer_present_cpu(const uint32_t*, int, int, int, int) {}
+void vk_renderer_present_blank() {}
+void vk_renderer_sync_cpu() {}
+void vk_renderer_restage_vram_after_savestate() {}
