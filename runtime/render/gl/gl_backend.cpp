@@ -13,6 +13,4 @@ int gl_renderer_pgxp_render_wanted() {
 }
 void gl_renderer_draw_projected_triangle(const GlProjectedVertex[3], int, int, int, int, int, int) {
 }
-void gl_renderer_fg_source(const uint32_t[3], const int32_t[9], const int32_t[3], const int32_t[3],
-                           const int32_t[3]) {}
 void gl_renderer_note_wide_triangle_recovery(int) {}

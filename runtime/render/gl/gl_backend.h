@@ -27,11 +27,6 @@ void gl_renderer_draw_projected_triangle(const GlProjectedVertex vertices[3], in
                                          int clut_x, int clut_y, int raw, int blend,
                                          int perspective);
 
-// Where the next triangle came from in the game's space, for frames made in between: three sources,
-// three view positions, three projection distances, and its place on the screen.
-void gl_renderer_fg_source(const uint32_t sources[3], const int32_t view[9],
-                           const int32_t distances[3], const int32_t x[3], const int32_t y[3]);
-
 // An oversized triangle was kept because the picture is wide.
 void gl_renderer_note_wide_triangle_recovery(int kept);
 
