@@ -20,11 +20,13 @@
 #include "core/instruction_cache.h"
 #include "core/load_timing.h"
 #include "core/modified_ram.h"
+#include "core/segment_misses.h"
 #include "debug/hooks.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch.h"
+#include "guest/unit_tables.h"
 #include "mods/mod_hooks.h"
 
 // `length` bytes from `start`, with one comparison.

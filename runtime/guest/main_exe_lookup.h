@@ -12,6 +12,7 @@
 #include "core/exceptions.h"
 #include "core/vsync_fast_path.h"
 #include "guest/compiled_code.h"
+#include "guest/unit_tables.h"
 
 #define PSX_GAME_PAGE_SHIFT 11  // the text counts in pages of 2 KiB
 #define PSX_GAME_TEXT_PAGES \

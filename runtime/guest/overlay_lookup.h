@@ -10,6 +10,7 @@
 
 #include "codegen/overlay_match.h"
 #include "guest/compiled_code.h"
+#include "guest/unit_tables.h"
 
 static struct {
     uint16_t last_hit[PSX_OV_ENTRY_COUNT + 1];  // variant that matched last; the + 1 allows none

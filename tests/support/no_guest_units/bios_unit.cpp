@@ -1,6 +1,25 @@
 // What the generated BIOS unit defines, for programs without one.
-#include "guest/bios_backends.h"
+#include "support/no_guest_units/no_bios.h"
+
 #include "guest/disc_read_fast_path.h"
+#include "guest/unit_tables.h"
+
+#define PSX_BIOS_NAME(name) NoBios_##name
+#define PSX_BIOS_DISPATCH_COUNT 0
+#define PSX_BIOS_KERNEL_RAM 0x00000500u
+#define PSX_BIOS_KERNEL_ROM 0x1FC1E4F4u
+#define PSX_BIOS_KERNEL_SIZE 0u
+#define PSX_BIOS_SHELL_RAM 0x00030000u
+#define PSX_BIOS_SHELL_ROM 0x1FC0A520u
+#define PSX_BIOS_SHELL_SIZE 0u
+
+static const PsxBiosDispatchEntry dispatch_table[1] = {};
+
+#include "guest/bios_dispatch_loop.h"
+
+static const PsxBiosImage s_image = {.image_id = "NOBIOS"};
+const PsxBiosBackend no_bios_backend = {
+    .image = &s_image, .dispatch = NoBios_psx_dispatch, .dispatch_call = NoBios_psx_dispatch_call};
 
 const PsxBiosBackend* const psx_bios_builtin_registry[] = {nullptr};
 const uint32_t psx_bios_builtin_registry_count = 1;

@@ -1,0 +1,43 @@
+// The records of the tables by which guest addresses find their generated functions. The generated
+// units fill them; the look-up headers beside this one read them. Compiles as C11.
+#pragma once
+
+#include <stdint.h>
+
+#include "core/code_coherence.h"
+#include "guest/compiled_code.h"
+
+typedef struct PsxBiosDispatchEntry {
+    uint32_t address;  // canonical
+    PsxGuestFunction function;
+} PsxBiosDispatchEntry;
+
+typedef struct PsxGameDispatchEntry {
+    uint32_t address;
+    uint32_t resume;       // what cpu->pc holds when the function is called: 0 at its start
+    uint32_t first_range;  // the code that the function was made from
+    uint32_t range_count;
+    PsxGuestFunction function;
+} PsxGameDispatchEntry;
+
+typedef struct PsxOverlayEntry {
+    uint32_t address;
+    uint32_t first_variant;
+    uint32_t variant_count;
+} PsxOverlayEntry;
+
+// One translation of an overlay address; it may run while the ranges have this CRC-32.
+typedef struct PsxOverlayVariant {
+    const PsxCodeRange* ranges;
+    uint32_t range_count;
+    uint32_t expected_crc;
+    PsxGuestFunction function;
+} PsxOverlayVariant;
+
+#define PSX_OV_HASH_SIZE 131072u
+
+// Where the search for an overlay address begins in the hash tables.
+static inline uint32_t psx_ov_home_slot(uint32_t address) {
+    const uint32_t hash = (address >> 2) * 0x9E3779B1u;
+    return (hash & (PSX_OV_HASH_SIZE - 1)) ^ hash >> 15;
+}

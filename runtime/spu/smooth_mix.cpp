@@ -1,3 +1,0 @@
-#include "spu/smooth_mix.h"
-
-void spu_shadow_set_enabled(int) {}
