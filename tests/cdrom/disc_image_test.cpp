@@ -1,0 +1,425 @@
+#include "cdrom/disc_image.h"
+
+#include <gtest/gtest.h>
+#include <zstd.h>
+
+#include "cdrom/chd_file.h"
+#include "cdrom/cue_sheet.h"
+#include "cdrom/disc_identity.h"
+#include "cdrom/disc_path.h"
+#include "support/checksums.h"
+#include "test_disc.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using PS1::ISOReader;
+
+// The test disc as the reference tool for CHD files packs it.
+const fs::path kPackedDisc = fs::path(TEST_DATA) / "test_disc.chd";
+constexpr uint32_t kRawSectorsCrc = 0x4E13407E;
+
+Bytes content(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return Bytes(std::istreambuf_iterator<char>(file), {});
+}
+
+// Everything that an image shows: its sectors one after another, then the tracks.
+std::string all_user_data(ISOReader& disc) {
+    std::string all;
+    uint8_t sector[2048];
+    for (uint32_t lba = 0; disc.ReadSector(lba, sector); ++lba) {
+        all.append(sector, sector + sizeof sector);
+    }
+    return all;
+}
+
+std::string everything(ISOReader& disc) {
+    std::string all = all_user_data(disc) + TessaruneV4::disc_toc_fingerprint(disc);
+    uint8_t sector[2352], q[12];
+    bool valid;
+    uint32_t crc = 0xFFFFFFFF;
+    for (uint32_t lba = 0; disc.ReadRawSector(lba, sector); ++lba) {
+        crc = crc32_update(crc, sector, sizeof sector);
+        EXPECT_TRUE(disc.ReadSubChannelQ(lba, q, &valid) && valid);
+        all.append(q, q + sizeof q);
+    }
+    EXPECT_EQ(~crc, kRawSectorsCrc);
+    return all;
+}
+
+void put_big_endian(Bytes& out, size_t at, uint64_t value, size_t size) {
+    out.resize(std::max(out.size(), at + size));
+    for (size_t i = 0; i < size; ++i) {
+        out[at + i] = uint8_t(value >> 8 * (size - 1 - i));
+    }
+}
+
+// A CHD of the test disc whose hunks are compressed with zstd, and whose map gives each symbol a
+// code of four bits: the symbol itself.
+Bytes zstd_chd(const TestDisc& disc) {
+    constexpr size_t kFrames = 8;
+    const std::string tracks[] = {
+        "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:40 PREGAP:0 PGTYPE:MODE1 PGSUB:NONE POSTGAP:0",
+        "TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:29 PREGAP:10 PGTYPE:VAUDIO PGSUB:NONE POSTGAP:0"};
+    Bytes sectors = disc.raw_data();
+    for (size_t i = 0; i < disc.audio.size(); ++i) {
+        sectors.push_back(disc.audio[i ^ 1]);
+    }
+    sectors.resize(72 * 2352);
+
+    Bytes file;
+    put_big_endian(file, 0, 0x4D436F6D70724844, 8);  // MComprHD
+    put_big_endian(file, 8, 124, 4);
+    put_big_endian(file, 12, 5, 4);
+    put_big_endian(file, 16, 0x63647A73, 4);  // cdzs
+    put_big_endian(file, 32, 72 * kChdFrameBytes, 8);
+    put_big_endian(file, 56, kFrames * kChdFrameBytes, 4);
+    put_big_endian(file, 60, kChdFrameBytes, 4);
+    file.resize(124);
+
+    Bytes map;
+    for (int symbol = 0; symbol < 16; symbol += 2) {
+        map.push_back(0x44);
+    }
+    const size_t hunks = 72 / kFrames;
+    map.resize(map.size() + hunks / 2);  // kind 0 for every hunk; half a byte is left over
+    std::string bits = "0000";
+    const auto add_bits = [&](uint32_t value, int count) {
+        while (count-- > 0) {
+            bits += char('0' + (value >> count & 1));
+        }
+    };
+    const auto compress = [](const Bytes& data) {
+        Bytes out(ZSTD_compressBound(data.size()));
+        out.resize(ZSTD_compress(out.data(), out.size(), data.data(), data.size(), 3));
+        return out;
+    };
+    uint16_t map_crc = 0xFFFF;
+    for (size_t hunk = 0; hunk < hunks; ++hunk) {
+        const auto from = sectors.begin() + long(hunk * kFrames * 2352);
+        const Bytes body(from, from + kFrames * 2352);
+        Bytes whole;
+        for (size_t frame = 0; frame < kFrames; ++frame) {
+            whole.insert(whole.end(), &body[frame * 2352], &body[frame * 2352] + 2352);
+            whole.resize(whole.size() + 96);
+        }
+        const Bytes packed = compress(body);
+        const Bytes subcode = compress(Bytes(kFrames * 96));
+        const uint32_t size = uint32_t(3 + packed.size() + subcode.size());
+        const uint16_t crc = crc16_ccitt(0xFFFF, whole.data(), whole.size());
+        Bytes entry(12);
+        put_big_endian(entry, 1, size, 3);
+        put_big_endian(entry, 4, file.size(), 6);
+        put_big_endian(entry, 10, crc, 2);
+        map_crc = crc16_ccitt(map_crc, entry.data(), entry.size());
+        add_bits(size, 16);
+        add_bits(crc, 16);
+        put_big_endian(file, file.size() + 1, packed.size(), 2);  // no parity was left out
+        file.insert(file.end(), packed.begin(), packed.end());
+        file.insert(file.end(), subcode.begin(), subcode.end());
+    }
+    bits.resize((bits.size() + 7) / 8 * 8, '0');
+    for (size_t at = 0; at < bits.size(); at += 8) {
+        map.push_back(uint8_t(std::stoi(bits.substr(at, 8), nullptr, 2)));
+    }
+    put_big_endian(file, 40, file.size(), 8);
+    const size_t header = file.size();
+    put_big_endian(file, header, map.size(), 4);
+    put_big_endian(file, header + 4, 124, 6);
+    put_big_endian(file, header + 10, map_crc, 2);
+    put_big_endian(file, header + 12, 16 << 24, 4);
+    file.insert(file.end(), map.begin(), map.end());
+
+    put_big_endian(file, 48, file.size(), 8);
+    for (const std::string& track : tracks) {
+        const size_t at = file.size();
+        const bool last = &track == &tracks[1];
+        put_big_endian(file, at, 0x43485432, 4);  // CHT2
+        put_big_endian(file, at + 4, track.size() + 1, 4);
+        put_big_endian(file, at + 8, last ? 0 : at + 16 + track.size() + 1, 8);
+        file.insert(file.end(), track.c_str(), track.c_str() + track.size() + 1);
+    }
+    return file;
+}
+
+TEST(DiscImage, OneDiscIsTheSameInEveryForm) {
+    const TemporaryFolder folder;
+    const TestDisc source;
+    ISOReader cue, packed, zstd, cooked;
+    ASSERT_TRUE(cue.Open(source.write_cue(folder, "disc"))) << cue.OpenError();
+    ASSERT_TRUE(packed.Open(kPackedDisc)) << packed.OpenError();
+    ASSERT_TRUE(zstd.Open(folder.write("zstd.chd", zstd_chd(source)))) << zstd.OpenError();
+    ASSERT_TRUE(cooked.Open(folder.write("disc.iso", source.cooked_data()))) << cooked.OpenError();
+
+    const std::string expected = everything(cue);
+    EXPECT_EQ(everything(packed), expected);
+    EXPECT_EQ(everything(zstd), expected);
+    EXPECT_EQ(all_user_data(cooked), expected.substr(0, source.data.size() * 2048));
+
+    for (ISOReader* disc : {&cue, &packed, &zstd, &cooked}) {
+        EXPECT_EQ(disc->GetVolumeID(), "TINPLATEDERBY");
+        Bytes boot(TestDisc::kBootFileSize + 10);
+        EXPECT_EQ(disc->ReadFile("scus_977.31", boot.data(), uint32_t(boot.size())), 5000u);
+        boot.resize(5000);
+        EXPECT_EQ(boot, noise(5000, 1));
+    }
+    EXPECT_EQ(cue.TrackStartLBA(2), 50u);
+    EXPECT_EQ(cue.TrackPregapLBA(2), 40u);
+    uint8_t sector[2352];
+    EXPECT_FALSE(cooked.ReadRawSector(16, sector)) << "a cooked image has no raw sectors";
+    EXPECT_FALSE(cue.ReadSector(cue.GetSectorCount(), sector));
+}
+
+TEST(DiscImage, SubchannelQ) {
+    const TemporaryFolder folder;
+    ISOReader disc;
+    ASSERT_TRUE(disc.Open(TestDisc().write_cue(folder, "disc")));
+    const struct {
+        uint32_t lba;
+        Bytes q;
+    } cases[] = {
+        {0, {0x41, 0x01, 1, 0, 0, 0, 0, 2, 0, 0}},
+        {45, {0x41, 0x01, 1, 0, 0, 0x45, 0, 2, 0x45, 0}},  // a pregap counts as the track before
+        {52, {0x01, 0x02, 1, 0, 0, 0x02, 0, 2, 0x52, 0}},
+    };
+    for (const auto& expected : cases) {
+        Bytes q(12);
+        bool valid = false;
+        ASSERT_TRUE(disc.ReadSubChannelQ(expected.lba, q.data(), &valid));
+        EXPECT_EQ(Bytes(q.begin(), q.begin() + 10), expected.q) << expected.lba;
+        // The remainder over data and complemented checksum is a constant.
+        std::swap(q[10], q[11]);
+        EXPECT_EQ(crc16_ccitt(0, q.data(), q.size()), 0x1D0F);
+    }
+}
+
+TEST(DiscImage, GapsOfASheetAreSilence) {
+    const TemporaryFolder folder;
+    folder.write("a.bin", Bytes(20 * 2352, 0xAA));
+    folder.write("b.bin", Bytes(10 * 2352, 0xBB));
+    const fs::path cue = folder.write("disc.cue",
+                                      "\xEF\xBB\xBF"
+                                      "file a.bin binary\n"
+                                      "TITLE \"A profile of trains\"\nCDTEXTFILE \"x.cdt\"\n"
+                                      " TRACK 01 MODE2/2352\n INDEX 01 00:00:00\n"
+                                      " TRACK 02 AUDIO\n INDEX 00 00:00:12\n INDEX 01 00:00:15\n"
+                                      " POSTGAP 00:00:02\n"
+                                      "FILE \"B.BIN\" BINARY\n"
+                                      " TRACK 03 AUDIO\n PREGAP 00:00:05\n INDEX 01 00:00:00\n"
+                                      " TRACK 04 AUDIO\n INDEX 01 00:00:04\n INDEX 02 00:00:06\n");
+    ISOReader disc;
+    ASSERT_TRUE(disc.Open(cue)) << disc.OpenError();
+    std::string layout;
+    uint8_t sector[2352];
+    for (uint32_t lba = 0; lba < disc.GetSectorCount(); ++lba) {
+        ASSERT_TRUE(disc.ReadRawSector(lba, sector));
+        layout += sector[0] == 0xAA ? 'a' : sector[0] == 0xBB ? 'b' : '.';
+    }
+    EXPECT_EQ(layout, std::string(20, 'a') + "......." + std::string(10, 'b'));
+    std::string tracks;
+    for (uint32_t track = 1; track <= disc.TrackCount(); ++track) {
+        tracks += std::to_string(disc.TrackPregapLBA(track)) + "-" +
+                  std::to_string(disc.TrackStartLBA(track)) + " ";
+    }
+    EXPECT_EQ(tracks, "0-0 12-15 22-27 31-31 ");
+}
+
+TEST(DiscImage, UnreadableImagesAreRefusedWithTheReason) {
+    const TemporaryFolder folder;
+    folder.write("a.bin", Bytes(20 * 2352));
+    const auto sheet = [](const std::string& tracks) { return "FILE a.bin BINARY\n" + tracks; };
+    const Bytes chd = content(kPackedDisc);
+    const auto damaged = [&](size_t at, uint64_t value, size_t size) {
+        Bytes copy = chd;
+        put_big_endian(copy, at, value, size);
+        return std::string(copy.begin(), copy.end());
+    };
+    const uint64_t map = load_le<uint8_t>(&chd[46]) << 8 | chd[47];
+    const uint64_t records = load_le<uint8_t>(&chd[54]) << 8 | chd[55];
+    std::string longer(chd.begin(), chd.end());
+    longer.replace(longer.find("FRAMES:40"), 9, "FRAMES:99");
+    std::string misnumbered(chd.begin(), chd.end());
+    misnumbered.replace(misnumbered.find("TRACK:2"), 7, "TRACK:3");
+
+    const struct {
+        const char* name;
+        std::string content;
+        const char* reason;
+    } cases[] = {
+        {"empty.bin", "", "is empty"},
+        {"none.cue", "REM nothing", "names no file"},
+        {"gone.cue", "FILE gone.bin BINARY\n", "\"gone.bin\" cannot be read"},
+        {"wave.cue", "FILE a.bin WAVE\n", "not BINARY"},
+        {"2336.cue", sheet("TRACK 1 MODE2/2336\nINDEX 1 0:0:0"), "unknown size"},
+        {"both.cue", sheet("TRACK 1 MODE1/2048\nINDEX 1 0:0:0\nTRACK 2 AUDIO\nINDEX 1 0:0:9"),
+         "unknown size"},
+        {"frame.cue", sheet("TRACK 1 AUDIO\nINDEX 1 0:0:75"), "a time that does not exist"},
+        {"minute.cue", sheet("TRACK 1 AUDIO\nINDEX 1 -1:0:0"), "a time that does not exist"},
+        {"text.chd", "a text", "no CHD file"},
+        {"v4.chd", damaged(12, 4, 4), "another version"},
+        {"parent.chd", damaged(110, 1, 1), "differences"},
+        {"codec.chd", damaged(16, 0x61626364, 4), "unknown method"},
+        {"hunk.chd", damaged(56, 1 << 30, 4), "holds no CD"},
+        {"size.chd", damaged(32, ~0ull, 8), "more than a CD"},
+        {"map.chd", damaged(40, ~0ull, 8), "map is cut off"},
+        {"mapsize.chd", damaged(map, 0xFFFFFFFF, 4), "map is damaged"},
+        {"place.chd", damaged(map + 4, 1ull << 40, 6), "cut off"},
+        {"loop.chd", damaged(records + 8, records, 8), "does not end"},
+        {"cut.chd", std::string(chd.begin(), chd.begin() + 4000), "cut off"},
+        {"frames.chd", longer, "longer than the data"},
+        {"numbers.chd", misnumbered, "not in order"},
+    };
+    for (const auto& image : cases) {
+        ISOReader disc;
+        EXPECT_FALSE(disc.Open(folder.write(image.name, image.content))) << image.name;
+        EXPECT_NE(disc.OpenError().find(image.reason), std::string::npos)
+            << image.name << ": " << disc.OpenError();
+        uint8_t sector[2352];
+        EXPECT_FALSE(disc.ReadSector(0, sector));
+    }
+    ISOReader disc;
+    EXPECT_FALSE(disc.Open("/dev/zero"));
+}
+
+// Whatever byte of a CHD is wrong, the file is refused, a sector fails, or the data is right.
+TEST(DiscImage, NoDamagedChdGivesWrongSectors) {
+    const TemporaryFolder folder;
+    const Bytes chd = content(kPackedDisc);
+    const TestDisc source;
+    const Bytes data = source.raw_data();
+    for (size_t at = 0; at < chd.size(); at += 13) {
+        Bytes copy = chd;
+        copy[at] ^= uint8_t(1 << at % 8);
+        ISOReader disc;
+        if (!disc.Open(folder.write("disc.chd", copy)) || disc.TrackIsAudio(1)) {
+            continue;
+        }
+        uint8_t sector[2352];
+        for (uint32_t lba = 0; lba < source.data.size(); ++lba) {
+            if (disc.ReadRawSector(lba, sector)) {
+                ASSERT_EQ(std::memcmp(sector, &data[lba * 2352], sizeof sector), 0)
+                    << "byte " << at << ", sector " << lba;
+            }
+        }
+    }
+}
+
+TEST(DiscFiles, AreFoundByName) {
+    const TemporaryFolder folder;
+    ISOReader disc;
+    ASSERT_TRUE(disc.Open(folder.write("disc.iso", TestDisc().cooked_data())));
+    for (const char* name :
+         {"system.cnf", "SYSTEM.CNF", "/System.cnf", "\\SYSTEM.CNF", "SOUND/theme.xa"}) {
+        EXPECT_TRUE(disc.FindFile(name, nullptr)) << name;
+    }
+    for (const char* name : {"SYSTEM.CNF;1", "THEME.XA", "SOUND/A/THEME.XA", "", "."}) {
+        EXPECT_FALSE(disc.FindFile(name, nullptr)) << name;
+    }
+    EXPECT_EQ(disc.ListFiles().size(), 3u) << "both sectors of the directory";
+    EXPECT_EQ(disc.GetFileSize("SOUND/THEME.XA"), 6144u);
+}
+
+TEST(DiscFiles, DirectoriesThatLieEndQuietly) {
+    const TemporaryFolder folder;
+    TestDisc source;
+    source.data[18][34 + 34 + 32] = 255;  // a name longer than its record
+    source.data[20].assign(2048, 0);
+    for (size_t at = 0; at < 2048; at += 255) {  // the last record reaches into the next sector
+        source.data[20][at] = 255;
+    }
+    ISOReader disc;
+    ASSERT_TRUE(disc.Open(folder.write("disc.iso", source.cooked_data())));
+    EXPECT_EQ(disc.ListFiles().size(), 3u);
+    EXPECT_TRUE(disc.ListFiles("SOUND").empty());
+
+    store_le(&source.data[16][166], UINT32_MAX);
+    ASSERT_TRUE(disc.Open(folder.write("disc.iso", source.cooked_data())));
+    EXPECT_TRUE(disc.ListFiles().empty());
+}
+
+TEST(DiscPath, FindsTheImageToMount) {
+    const TemporaryFolder folder;
+    TestDisc().write_cue(folder, "disc");
+    folder.write("lone.bin", "x");
+    folder.write("other.chd", "x");
+    folder.write("wave.cue", "FILE a.wav WAVE\n");
+    folder.write("missing.cue", "FILE \"a.bin\" BINARY\nFILE \"b.bin\" BINARY\n");
+    folder.write("image.cue", "FILE \"old name.bin\" BINARY\n");
+    folder.write("image.IMG", "x");
+    folder.write("partial.cue",
+                 "FILE lone.bin BINARY\nTRACK 1 MODE2/2352\nINDEX 1 0:0:0\nFILE gone.bin BINARY\n");
+    const struct {
+        const char* given;
+        const char* mount;
+        const char* data;
+        const char* note;  // a part of it
+    } cases[] = {
+        {"disc.cue", "disc.cue", "disc (Track 1).bin", ""},
+        {"disc (Track 2).bin", "disc.cue", "disc (Track 1).bin", "2 tracks (including CD audio)"},
+        {"lone.bin", "lone.bin", "lone.bin", ""},
+        {"other.chd", "other.chd", "other.chd", ""},
+        {"nowhere.cue", "nowhere.cue", "nowhere.cue", "\"nowhere.cue\" could not be read."},
+        {"wave.cue", "wave.cue", "wave.cue", "non-BINARY"},
+        {"missing.cue", "missing.cue", "missing.cue", "not next to it: \"a.bin\", \"b.bin\"."},
+        {"image.cue", "image.IMG", "image.IMG", "falling back to \"image.IMG\""},
+        {"partial.cue", "lone.bin", "lone.bin", "falling back to \"lone.bin\""},
+    };
+    for (const auto& expected : cases) {
+        const auto found = TessaruneV4::resolve_disc_path(folder / expected.given);
+        EXPECT_EQ(found.mount.filename(), expected.mount) << expected.given;
+        EXPECT_EQ(found.data.filename(), expected.data) << expected.given;
+        EXPECT_NE(found.note.find(expected.note), std::string::npos) << found.note;
+        EXPECT_EQ(found.note.empty(), *expected.note == '\0') << found.note;
+    }
+}
+
+TEST(DiscIdentity, TellsTheGameInEveryForm) {
+    const TemporaryFolder folder;
+    const TestDisc source;
+    const fs::path cue = source.write_cue(folder, "disc");
+    const fs::path iso = folder.write("disc.iso", source.cooked_data());
+    const Bytes track = source.raw_data();
+    const struct {
+        fs::path path;
+        uint32_t crc;
+        const char* netplay;  // why it will not do, when the whole disc is asked for
+    } cases[] = {
+        {cue, crc32_compute(track.data(), track.size()), ""},
+        {kPackedDisc, kRawSectorsCrc, ""},
+        {iso, 0, "Netplay requires the full .cue"},
+    };
+    const TessaruneV4::NetplayDiscExpect whole_disc{.require_cue = true, .required_tracks = 2};
+    for (const auto& expected : cases) {
+        const auto disc =
+            TessaruneV4::identify_disc(expected.path, "scus-97731", expected.crc, expected.crc != 0,
+                                       expected.crc != 0, &whole_disc);
+        EXPECT_TRUE(disc.opened && disc.toc_opened && disc.has_iso_volume) << disc.reason;
+        EXPECT_EQ(disc.volume_id, "TINPLATE DERBY");
+        EXPECT_EQ(disc.serial, "SCUS-97731");
+        EXPECT_EQ(disc.region, "NTSC-U");
+        EXPECT_TRUE(disc.id_matches);
+        EXPECT_EQ(disc.crc_matches, expected.crc != 0);
+        EXPECT_EQ(disc.netplay_reason.substr(0, 30), std::string(expected.netplay).substr(0, 30));
+        EXPECT_EQ(disc.netplay_ok, *expected.netplay == '\0');
+    }
+    EXPECT_FALSE(TessaruneV4::identify_disc(cue, "SLES-00001").id_matches);
+}
+
+TEST(DiscIdentity, SaysWhatIsWrong) {
+    const TemporaryFolder folder;
+    const fs::path text = folder.write("text.iso", std::string(40000, 'x'));
+    const auto no_volume = TessaruneV4::identify_disc(text, "SLPS-00001");
+    EXPECT_TRUE(no_volume.opened);
+    EXPECT_EQ(no_volume.reason,
+              "No ISO9660 CD001 header was found at the standard PS1 disc locations.");
+    EXPECT_EQ(no_volume.region, "NTSC-J");
+    const auto missing = TessaruneV4::identify_disc(folder / "none.bin");
+    EXPECT_FALSE(missing.opened);
+    EXPECT_FALSE(missing.netplay_ok);
+    EXPECT_EQ(missing.reason, "Could not open the disc image or its CUE-referenced BIN file.");
+    const auto chd = TessaruneV4::identify_disc(folder.write("text.chd", "x"));
+    EXPECT_EQ(chd.reason, "Could not open or decode the CHD disc image.");
+}
+
+}  // namespace

@@ -1,0 +1,157 @@
+// A small disc for tests: a data track with an ISO 9660 volume, and an audio track behind a pregap.
+#pragma once
+
+#include <unistd.h>
+
+#include <cstdint>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "cdrom/sector_codes.h"
+#include "support/bytes.h"
+
+using Bytes = std::vector<uint8_t>;
+
+class TemporaryFolder {
+  public:
+    TemporaryFolder() {
+        char name[] = "/tmp/cdrom_test.XXXXXX";
+        path_ = mkdtemp(name);
+    }
+    ~TemporaryFolder() { std::filesystem::remove_all(path_); }
+    TemporaryFolder(const TemporaryFolder&) = delete;
+
+    std::filesystem::path write(const std::string& name, const void* data, size_t size) const {
+        std::ofstream(path_ / name, std::ios::binary)
+            .write(static_cast<const char*>(data), std::streamsize(size));
+        return path_ / name;
+    }
+    std::filesystem::path write(const std::string& name, std::string_view text) const {
+        return write(name, text.data(), text.size());
+    }
+    std::filesystem::path write(const std::string& name, const Bytes& data) const {
+        return write(name, data.data(), data.size());
+    }
+    std::filesystem::path operator/(const std::string& name) const { return path_ / name; }
+
+  private:
+    std::filesystem::path path_;
+};
+
+// Bytes that look random and are the same everywhere.
+inline Bytes noise(size_t size, uint32_t seed) {
+    Bytes bytes(size);
+    for (uint8_t& byte : bytes) {
+        seed = seed * 1664525 + 1013904223;
+        byte = uint8_t(seed >> 24);
+    }
+    return bytes;
+}
+
+// A raw Mode 2 sector. `submode` 0x08 is data; audio of a movie has 0x64.
+inline Bytes mode2_sector(uint32_t lba, const Bytes& data, uint8_t submode = 0x08, uint8_t file = 0,
+                          uint8_t channel = 0, uint8_t coding = 0) {
+    Bytes sector(2352);
+    put_disc_time(&sector[12], lba + kLeadInFrames);
+    sector[15] = 2;
+    for (size_t copy : {16, 20}) {
+        sector[copy] = file;
+        sector[copy + 1] = channel;
+        sector[copy + 2] = submode;
+        sector[copy + 3] = coding;
+    }
+    std::memcpy(&sector[24], data.data(), data.size());
+    if (submode & 0x20) {  // Form 2 has data where the parity would be
+        std::memcpy(sector.data(), kSectorSync.data(), kSectorSync.size());
+    } else {
+        restore_sync_and_parity(sector.data());
+    }
+    return sector;
+}
+
+struct TestDisc {
+    static constexpr uint32_t kDataSectors = 40;
+    static constexpr uint32_t kPregap = 10;
+    static constexpr uint32_t kAudioSectors = 29;  // with the pregap
+    static constexpr uint32_t kBootFileLBA = 22;
+    static constexpr uint32_t kBootFileSize = 5000;
+
+    std::vector<Bytes> data;  // 2048 bytes each
+    Bytes audio;
+
+    TestDisc() : data(kDataSectors, Bytes(2048)), audio(kAudioSectors * 2352) {
+        const std::string cnf = "BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\n";
+        std::memcpy(data[21].data(), cnf.data(), cnf.size());
+        const Bytes boot = noise(kBootFileSize, 1);
+        for (size_t at = 0; at < boot.size(); ++at) {
+            data[kBootFileLBA + at / 2048][at % 2048] = boot[at];
+        }
+        Bytes& volume = data[16];
+        std::memcpy(volume.data(), "\1CD001\1", 7);
+        std::memcpy(&volume[40], "TINPLATE DERBY                  ", 32);
+        add_record(volume, 156, std::string(1, '\0'), 18, 4096, true);
+
+        // The second sector of the root directory is used as well.
+        size_t at = add_record(data[18], 0, std::string(1, '\0'), 18, 4096, true);
+        at = add_record(data[18], at, std::string(1, '\1'), 18, 4096, true);
+        add_record(data[18], at, "SYSTEM.CNF;1", 21, uint32_t(cnf.size()), false);
+        at = add_record(data[19], 0, "SCUS_977.31;1", kBootFileLBA, kBootFileSize, false);
+        add_record(data[19], at, "SOUND", 20, 2048, true);
+        add_record(data[20], 0, "THEME.XA;1", 30, 3 * 2048, false);
+
+        for (size_t i = kPregap * 2352; i < audio.size(); i += 4) {
+            const int16_t sample = int16_t(int(i / 4 % 100) * 200 - 10000);  // a sawtooth of 441 Hz
+            store_le(&audio[i], sample);
+            store_le(&audio[i + 2], int16_t(-sample / 2));
+        }
+    }
+
+    // Adds a directory record and returns the place of the next one.
+    static size_t add_record(Bytes& sector, size_t at, const std::string& name, uint32_t lba,
+                             uint32_t size, bool directory) {
+        const size_t length = (33 + name.size() + 1) / 2 * 2;
+        sector[at] = uint8_t(length);
+        store_le(&sector[at + 2], lba);
+        store_le(&sector[at + 10], size);
+        sector[at + 25] = directory ? 2 : 0;
+        sector[at + 32] = uint8_t(name.size());
+        std::memcpy(&sector[at + 33], name.data(), name.size());
+        return at + length;
+    }
+
+    Bytes raw_data() const {
+        Bytes track;
+        for (uint32_t lba = 0; lba < data.size(); ++lba) {
+            const Bytes sector = mode2_sector(lba, data[lba]);
+            track.insert(track.end(), sector.begin(), sector.end());
+        }
+        return track;
+    }
+
+    Bytes cooked_data() const {
+        Bytes track;
+        for (const Bytes& sector : data) {
+            track.insert(track.end(), sector.begin(), sector.end());
+        }
+        return track;
+    }
+
+    // Writes NAME.cue with its two track files and returns the sheet.
+    std::filesystem::path write_cue(const TemporaryFolder& folder, const std::string& name) const {
+        folder.write(name + " (Track 1).bin", raw_data());
+        folder.write(name + " (Track 2).bin", audio);
+        return folder.write(name + ".cue", "FILE \"" + name +
+                                               " (Track 1).bin\" BINARY\r\n"
+                                               "  TRACK 01 MODE2/2352\r\n"
+                                               "    INDEX 01 00:00:00\r\n"
+                                               "FILE \"" +
+                                               name +
+                                               " (Track 2).bin\" BINARY\r\n"
+                                               "  TRACK 02 AUDIO\r\n"
+                                               "    INDEX 00 00:00:00\r\n"
+                                               "    INDEX 01 00:00:10\r\n");
+    }
+};
