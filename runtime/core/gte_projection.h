@@ -1,0 +1,28 @@
+// What the port may change about the console's projection: field of view, the shape of the display,
+// and how far geometry spreads on a wide one. Not built yet: the GTE projects as the console does.
+// Emulation thread only, but for the read function.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// The distance of the projection plane times num / den; 1, 1 is the console's.
+void gte_set_fov_scale(int num, int den);
+void gte_set_display_aspect(int width, int height);  // 4, 3 is the console's
+
+void gte_ws_set_far_threshold(int depth);
+int gte_ws_get_far_threshold(void);
+void gte_ws_set_dome_expand(int on, int width, int height);
+void gte_ws_configure_dome_sites(const uint32_t* sites, int count);
+
+// For post effects on the render thread: projection distance and screen offsets of the last vertex.
+typedef struct GteScreenProjection {
+    int32_t h, ofx, ofy;
+} GteScreenProjection;
+void gte_postfx_projection_enable(int on);
+int gte_postfx_projection_read(GteScreenProjection* out);  // 0: nothing recorded
+
+PSX_C_END

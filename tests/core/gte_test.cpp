@@ -1,0 +1,69 @@
+#include "core/gte.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+namespace {
+
+// Registers as a guest sees them: written in order, data first, then control.
+CPUState with_registers(const uint32_t* words) {
+    CPUState cpu{};
+    for (uint32_t i = 0; i < 64; i++) {
+        i < 32 ? gte_write_data(&cpu, i, words[i]) : gte_write_ctrl(&cpu, i - 32, words[i]);
+    }
+    return cpu;
+}
+
+uint32_t read(const CPUState& cpu, uint32_t i) {
+    return i < 32 ? gte_read_data(&cpu, i) : gte_read_ctrl(&cpu, i - 32);
+}
+
+TEST(Gte, AnswersLikeTheConsole) {
+    std::ifstream file(AZUZIRA_TEST_DATA "/gte-console-results.csv");
+    ASSERT_TRUE(file);
+    std::string line;
+    int rows = 0;
+    for (int number = 1; std::getline(file, line); number++) {
+        if (line.empty() || line[0] == '#') {
+            continue;
+        }
+        uint32_t words[129];
+        std::istringstream fields(line);
+        std::string field;
+        for (uint32_t& word : words) {
+            ASSERT_TRUE(std::getline(fields, field, ',')) << "line " << number;
+            word = uint32_t(std::stoul(field, nullptr, 16));
+        }
+        CPUState cpu = with_registers(words + 1);
+        if (words[0] != 0xFFFFFFFF) {
+            psx_hle_gte_execute(&cpu, words[0]);
+        }
+        for (uint32_t i = 0; i < 64; i++) {
+            EXPECT_EQ(read(cpu, i), words[65 + i])
+                << "line " << number << ", command " << std::hex << words[0] << std::dec
+                << (i < 32 ? ", data " : ", control ") << i % 32;
+            // Generated code reads the words without these functions.
+            EXPECT_EQ((i < 32 ? cpu.gte_data : cpu.gte_ctrl)[i % 32], read(cpu, i));
+        }
+        rows++;
+    }
+    EXPECT_GT(rows, 500);
+}
+
+TEST(Gte, WordsFromAStateFileBecomeCanonical) {
+    CPUState cpu{};
+    cpu.gte_data[1] = 0x1234FFFF;   // VZ0
+    cpu.gte_data[10] = 0x00001000;  // IR2: shows in IRGB and ORGB
+    cpu.gte_data[30] = 0xBFFFFFFF;
+    cpu.gte_ctrl[26] = 0x0000FFFF;  // H reads sign-extended
+    gte_canonicalize_cpu_state(&cpu);
+    EXPECT_EQ(cpu.gte_data[1], 0xFFFFFFFFu);
+    EXPECT_EQ(cpu.gte_data[28], 31u << 5);
+    EXPECT_EQ(cpu.gte_data[29], 31u << 5);
+    EXPECT_EQ(cpu.gte_data[31], 1u);
+    EXPECT_EQ(cpu.gte_ctrl[26], 0xFFFFFFFFu);
+}
+
+}  // namespace
