@@ -8,7 +8,7 @@
 #include "support/c_linkage.h"
 
 // What a controller policy decides from. It returns 1 for an analog pad and 2 for a digital one.
-typedef struct PsxModControllerState {
+typedef struct PsxModPolicyInput {
     uint32_t struct_size;  // 48
     uint32_t player;       // 1 or 2
     uint32_t player_index;
@@ -18,9 +18,9 @@ typedef struct PsxModControllerState {
     uint32_t dpad_held;
     uint32_t buttons;
     uint32_t left_x, left_y, right_x, right_y;
-} PsxModControllerState;
+} PsxModPolicyInput;
 
-typedef uint32_t (*PsxModControllerPolicy)(const PsxModControllerState* state);
+typedef uint32_t (*PsxModControllerPolicy)(const PsxModPolicyInput* state);
 
 PSX_C_BEGIN
 

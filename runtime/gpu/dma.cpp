@@ -10,6 +10,18 @@ void dma_write(uint32_t, uint32_t) {}
 
 void dma_write_masked(uint32_t, uint32_t, uint32_t) {}
 
+void dma_host_cdrom_write(uint32_t, const void*, uint32_t, int32_t) {}
+
+uint32_t dma_snapshot_bytes() {
+    return 0;
+}
+int dma_snapshot_write(void*) {
+    return 1;
+}
+int dma_snapshot_read(const void*, uint32_t length) {
+    return length == 0;
+}
+
 void dma_advance(uint32_t) {}
 
 uint32_t dma_cycles_to_internal_event() {

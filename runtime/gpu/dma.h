@@ -16,6 +16,14 @@ uint32_t dma_read(uint32_t address);
 void dma_write(uint32_t address, uint32_t value);
 void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask);
 
+// Puts disc data into RAM as the drive's channel would. `sector` is -1 where there is none.
+void dma_host_cdrom_write(uint32_t ram_address, const void* data, uint32_t bytes, int32_t sector);
+
+// Section 12 of save states. 1 on success; reading takes exactly dma_snapshot_bytes().
+uint32_t dma_snapshot_bytes(void);
+int dma_snapshot_write(void* buffer);
+int dma_snapshot_read(const void* data, uint32_t length);
+
 void dma_advance(uint32_t cycles);
 
 // Guest cycles to the next event; 0xFFFFFFFF for none. The interrupt forms count only completions

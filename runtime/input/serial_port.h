@@ -8,6 +8,8 @@
 
 PSX_C_BEGIN
 
+void sio_init(void);  // the port at power-on, with nothing plugged in
+
 uint32_t sio_read(uint32_t address);
 void sio_write(uint32_t address, uint32_t value);
 
@@ -23,5 +25,15 @@ uint32_t sio_get_seq(void);          // changes with every step of a transfer
 
 // For the card trace: the guest changed I_MASK.
 void sio_card_handoff_on_imask(uint32_t old_mask, uint32_t new_mask);
+
+// While a card transfer makes progress, a present that is due waits for it.
+int sio_hold_present_for_card(void);
+
+// For reports: whether an interrupt is due and in how many steps, STAT, CTRL, whether a card is
+// being read or written.
+void sio_get_freeze_diag(int* irq_pending, int* countdown, uint16_t* stat, uint16_t* ctrl,
+                         uint32_t* card_active);
+int sio_get_mc_max_state(void);  // how far any card command has come
+int sio_get_tx_writes(void);
 
 PSX_C_END

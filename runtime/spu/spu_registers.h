@@ -6,11 +6,22 @@
 
 #include "support/c_linkage.h"
 
+enum { SPU_RAM_BYTES = 0x80000 };
+
 PSX_C_BEGIN
+
+void spu_init(void);
 
 uint16_t spu_read(uint32_t address);
 void spu_write(uint32_t address, uint16_t value);
 
 uint16_t spu_ctrl_read(void);  // bit 6: the SPU interrupt is enabled
+
+// DMA channel 4: one word to or from sound RAM at the transfer address, which moves on.
+void spu_dma_write(uint32_t word);
+uint32_t spu_dma_read(void);
+
+uint8_t* spu_get_ram_ptr(void);    // SPU_RAM_BYTES
+uint32_t spu_get_ram_bytes(void);  // the same number
 
 PSX_C_END

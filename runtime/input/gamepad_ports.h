@@ -1,0 +1,42 @@
+// Which host device plays on which port. Start-up fills what the player chose; plugging and
+// unplugging is followed from then on. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+struct SDL_Gamepad;
+struct SDL_Haptic;
+
+enum { INPUT_NONE = 0, INPUT_KEYBOARD, INPUT_GAMEPAD };
+
+// Force feedback of a steering wheel; effects are SDL's numbers, -1 for none.
+struct JogconHaptic {
+    SDL_Haptic* device = nullptr;
+    int constant_effect = -1;
+    int spring_effect = -1;
+};
+
+struct PlayerInput {
+    int kind = INPUT_NONE;
+    char guid[40] = "";  // of the gamepad; "": any
+    int pad_mode = 1;    // 1 analog, 2 digital and not to be reconfigured
+    int deadzone = 0;    // 0 or less: the default one
+    SDL_Gamepad* gamepad = nullptr;
+    int32_t instance = -1;  // SDL's number of the joystick
+    int32_t preferred_instance = -1;
+    bool rumbling = false;
+    bool wheel = false;
+    JogconHaptic haptic;
+};
+
+extern PlayerInput g_players[2];
+
+PSX_C_BEGIN
+
+void refresh_player_devices(void);  // opens what was plugged in, gives up what is gone
+
+PSX_C_END
+
+void close_player(PlayerInput& player);  // stops its motors first

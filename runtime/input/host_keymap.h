@@ -1,0 +1,36 @@
+// The host's own hotkeys: the section KeyMap of config.ini. Emulation thread only.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+enum {
+    HOTKEY_FULLSCREEN = 0,
+    HOTKEY_TURBO,
+    HOTKEY_VOLUME_UP,
+    HOTKEY_VOLUME_DOWN,
+    HOTKEY_DISPLAY_PERF,
+    HOTKEY_REWIND,
+    HOTKEY_SAVESTATE_MENU,
+    HOTKEY_SCANLINES,
+    HOTKEY_TURBO_TOGGLE,
+    HOTKEY_CAPTURE_MARK,
+    HOTKEY_OPEN_LAUNCHER
+};
+
+PSX_C_BEGIN
+
+void host_keymap_load(const char* path);  // null: the built-in keys
+
+// Whether a key event is bound to the hotkey, with exactly its Ctrl, Alt and Shift.
+bool host_keymap_match_event(int hotkey, uint32_t key, uint32_t scancode, uint16_t modifiers);
+
+// Whether the hotkey is held. `keys` comes from psx_keybinds_host_keys.
+bool host_keymap_down(int hotkey, const bool* keys, uint16_t modifiers);
+
+// How the first binding reads; "" for none.
+void host_keymap_label(int hotkey, char* text, size_t size);
+
+PSX_C_END

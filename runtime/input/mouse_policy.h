@@ -1,0 +1,20 @@
+// Lets a mod steer player 1's right stick with the mouse. Without such a mod everything here is a
+// no-op. Emulation thread only.
+#pragma once
+
+#include "support/c_linkage.h"
+
+struct SDL_Window;
+union SDL_Event;
+
+PSX_C_BEGIN
+
+int psx_local_mouse_installed(void);
+void psx_local_mouse_clear(void);  // at the start and the end of a session
+void psx_local_mouse_reset(void);  // lets the mouse go
+
+// Once a frame before the pads are sampled; `live` as pad_ext_live says.
+void psx_local_mouse_begin(SDL_Window* window, bool live);
+bool psx_local_mouse_event(const SDL_Event* event);  // true when nobody else should see it
+
+PSX_C_END

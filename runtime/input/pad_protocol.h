@@ -1,0 +1,58 @@
+// The two pads on the serial port: the host puts in what the players press, the game gets it by the
+// controller's own protocol and answers with rumble. Ports are 0 and 1; others are ignored and read
+// as an unplugged pad. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+enum { PAD_DIGITAL = 0, PAD_ANALOG, PAD_JOGCON, PAD_NEGCON };
+
+PSX_C_BEGIN
+
+// ---- From the host ----
+
+void sio_set_pad_connected(int port, int on);
+void sio_set_pad_state_slot(int port, uint16_t buttons);  // active low: 0xFFFF is nothing pressed
+void sio_set_pad_sticks(int port, uint8_t left_x, uint8_t left_y, uint8_t right_x, uint8_t right_y);
+void sio_set_pad_negcon(int port, uint8_t twist, uint8_t button_1, uint8_t button_2);
+
+// Changes the pad at once; 0x80 is the centre of a stick.
+void sio_set_pad_analog(int port, int analog, uint8_t left_x, uint8_t left_y, uint8_t right_x,
+                        uint8_t right_y);
+void sio_request_pad_type(int port, int type);  // PAD_..., between two packets
+
+// Whether the game may reconfigure the pad.
+void sio_set_pad_config_capable(int port, int on);
+void sio_set_legacy_cfg(int on);
+
+// Both ports plugged in, digital and at rest, the same on every peer.
+void sio_netplay_canonicalize_session_pads(int ports);
+
+// ---- To the host ----
+
+uint16_t sio_get_pad_buttons_slot(int port);
+int sio_get_pad_analog(int port);  // PAD_...
+void sio_get_pad_rumble(int port, uint8_t* small_motor, uint8_t* large_motor);
+void sio_get_pad_jogcon_motor(int port, uint8_t* command, uint8_t* strength);
+
+// ---- The multitap, which this console does not have ----
+
+void sio_set_multitap_analog(int on);
+int sio_get_multitap_analog(void);
+static inline void sio_set_multitap(int on) {
+    (void)on;
+}
+static inline void sio_set_multitap_port(int port) {
+    (void)port;
+}
+static inline int sio_get_multitap(void) {
+    return 0;
+}
+static inline int sio_pad_on_multitap(int port) {
+    (void)port;
+    return 0;
+}
+
+PSX_C_END

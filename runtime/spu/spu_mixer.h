@@ -1,0 +1,30 @@
+// Mixes voices, reverb and CD audio into the output ring, lazily: whenever the sound is touched or
+// taken away. All samples are interleaved stereo at 44100 Hz. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+void spu_catch_up(void);  // mixes up to the present guest cycle
+
+// ---- CD audio: XA and tracks, decoded by the drive ----
+
+void spu_cd_audio_push(const int16_t* frames, int count);
+void spu_cd_audio_reset(void);
+
+// ---- The output ring ----
+
+uint32_t spu_output_available(void);                     // frames
+uint32_t spu_output_pop(int16_t* frames, uint32_t max);  // the oldest; how many
+void spu_output_drop(uint32_t frames);
+void spu_output_flush(void);
+
+// While the gate returns non-zero, mixed sound is thrown away. The overlay may change every block
+// in place. Null removes either.
+void spu_set_output_gate(int (*suppressed)(void));
+void spu_set_pcm_overlay(void (*overlay)(int16_t* frames, uint32_t count));
+
+PSX_C_END
