@@ -80,6 +80,10 @@ std::string TomlTable::required_text(const char* key) const {
     return toml::find<std::string>(*as_value(node_), key);
 }
 
+std::vector<int64_t> TomlTable::required_integers(const char* key) const {
+    return toml::find<std::vector<int64_t>>(*as_value(node_), key);
+}
+
 bool TomlTable::is_text(const char* key) const {
     const toml::value* value = find_value(node_, key);
     return value && value->is_string();
@@ -136,12 +140,21 @@ std::optional<uint32_t> TomlTable::hex(const char* key, const char* field) const
     return value ? std::optional(uint32_t(parse_hex(*value, field))) : std::nullopt;
 }
 
+uint32_t TomlTable::required_hex(const char* key, const char* field) const {
+    return uint32_t(parse_hex(required_text(key), field));
+}
+
 std::vector<uint32_t> TomlTable::hex_list(const char* key, const char* field) const {
     std::vector<uint32_t> values;
     for (const std::string& value : texts(key).value_or(std::vector<std::string>())) {
         values.push_back(uint32_t(parse_hex(value, field)));
     }
     return values;
+}
+
+std::vector<uint32_t> TomlTable::required_hex_list(const char* key, const char* field) const {
+    toml::find(*as_value(node_), key);  // throws when it is missing
+    return hex_list(key, field);
 }
 
 TomlFile::TomlFile(const std::filesystem::path& path) {

@@ -47,6 +47,7 @@ class TomlTable {
     // The same for keys that must be there.
     int64_t required_integer(const char* key) const;
     std::string required_text(const char* key) const;
+    std::vector<int64_t> required_integers(const char* key) const;
 
     bool is_text(const char* key) const;
     bool is_integer(const char* key) const;
@@ -63,6 +64,8 @@ class TomlTable {
     // Hexadecimal numbers are written as strings; `field` names the key in the message.
     std::optional<uint32_t> hex(const char* key, const char* field) const;
     std::vector<uint32_t> hex_list(const char* key, const char* field) const;
+    uint32_t required_hex(const char* key, const char* field) const;
+    std::vector<uint32_t> required_hex_list(const char* key, const char* field) const;
 
   private:
     friend class TomlFile;
