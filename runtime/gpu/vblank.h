@@ -15,7 +15,13 @@ void gpu_set_vblank_callback(void (*present)(void));
 void gpu_vblank_tick(void);
 
 // Called at every interrupt check; runs a frontend step that is owed.
-void gpu_vblank_flush_present(void);
+extern int g_gpu_present_pending;
+void gpu_vblank_run_deferred_present(void);
+static inline void gpu_vblank_flush_present(void) {
+    if (g_gpu_present_pending) {
+        gpu_vblank_run_deferred_present();
+    }
+}
 void gpu_vblank_clear_deferred_present(void);
 void gpu_vblank_arm_deferred_present(void);
 int gpu_vblank_present_pending(void);

@@ -1,0 +1,293 @@
+// The table of GP0 commands, and those that are not polygons: lines, rectangles, fills, transfers
+// and the drawing state.
+
+#include "gpu/gp0_commands.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "debug/hooks.h"
+#include "enhance/widescreen.h"
+#include "frontend/text_xlate.h"
+#include "gpu/renderer_table.h"
+#include "gpu/split_screen.h"
+#include "gpu/vblank.h"
+
+namespace {
+
+const uint32_t* words() {
+    return gpu.gp0_command;
+}
+
+void set_semi_transparency() {
+    gr_set_semi_transparency((words()[0] & GP0_SEMI_TRANSPARENT) != 0, int(gpu.semi_transparency));
+}
+
+// --- Lines --------------------------------------------------------------------------------------
+
+void line(uint32_t first, uint32_t second, bool shaded) {
+    int x0 = gp0_vertex_x(first), y0 = gp0_vertex_y(first);
+    int x1 = gp0_vertex_x(second), y1 = gp0_vertex_y(second);
+    if (std::abs(x1 - x0) > GP0_MAX_WIDTH || std::abs(y1 - y0) > GP0_MAX_HEIGHT) {
+        return;
+    }
+    x0 += gpu.draw_offset_x;
+    x1 += gpu.draw_offset_x;
+    y0 += gpu.draw_offset_y;
+    y1 += gpu.draw_offset_y;
+    if (gp0_outside_draw_area(std::min(x0, x1), std::min(y0, y1), std::max(x0, x1),
+                              std::max(y0, y1))) {
+        return;
+    }
+    set_semi_transparency();
+    if (shaded) {
+        gr_draw_shaded_line(x0, y0, gp0_color15(words()[0]), x1, y1, gp0_color15(words()[2]));
+    } else {
+        gr_draw_line(x0, y0, x1, y1, gp0_color15(words()[0]));
+    }
+}
+
+void flat_line() {
+    line(words()[1], words()[2], false);
+}
+void gouraud_line() {
+    line(words()[1], words()[3], true);
+}
+
+// --- Rectangles ---------------------------------------------------------------------------------
+
+// Where a rectangle of this size goes; false when nothing of it can be seen.
+bool place_rectangle(int w, int h, int& x, int& y) {
+    x = gp0_vertex_x(words()[1]) + gpu.draw_offset_x;
+    y = gp0_vertex_y(words()[1]) + gpu.draw_offset_y;
+    return w > 0 && h > 0 && !gp0_outside_draw_area(x, y, x + w - 1, y + h - 1);
+}
+
+void flat_rectangle(int w, int h) {
+    int x, y;
+    if (place_rectangle(w, h, x, y)) {
+        set_semi_transparency();
+        gr_draw_flat_rect(x, y, w, h, gp0_color15(words()[0]));
+    }
+}
+
+void textured_rectangle(int w, int h) {
+    int x, y;
+    if (place_rectangle(w, h, x, y)) {
+        const uint32_t command = words()[0], texture = words()[2];
+        gr_set_color_modulation(int(command & 0xFF), int(command >> 8 & 0xFF),
+                                int(command >> 16 & 0xFF), (command & GP0_RAW_TEXTURE) != 0);
+        set_semi_transparency();
+        gr_draw_textured_rect(x, y, w, h, int(texture & 0xFF), int(texture >> 8 & 0xFF),
+                              gp0_clut_x(texture), gp0_clut_y(texture), uint16_t(gpu.texpage()));
+    }
+}
+
+void flat_variable() {
+    const uint32_t size = words()[2];
+    flat_rectangle(std::min(int(size & 0xFFFF), GP0_MAX_WIDTH),
+                   std::min(int(size >> 16), GP0_MAX_HEIGHT));
+}
+
+void textured_variable() {
+    const uint32_t size = words()[3];
+    textured_rectangle(int(size & 0x3FF), int(size >> 16 & 0x1FF));
+}
+
+template <int SIZE>
+void flat_square() {
+    flat_rectangle(SIZE, SIZE);
+}
+
+template <int SIZE>
+void textured_square() {
+    textured_rectangle(SIZE, SIZE);
+}
+
+// --- VRAM ---------------------------------------------------------------------------------------
+
+void fill() {
+    // Whole groups of 16 pixels. Neither the drawing area nor the offset counts.
+    const int x = int(words()[1] & 0x3F0), y = int(words()[1] >> 16 & 0x1FF);
+    const int w = int((words()[2] & 0x3FF) + 15) & ~15, h = int(words()[2] >> 16 & 0x1FF);
+    const uint16_t color = gp0_color15(words()[0]);
+    gr_fill_rect(x, y, w, h, color);
+    gpu_timeline_note(GPU_TIMELINE_FILL, uint32_t(x | y << 16), uint32_t(w | h << 16));
+    if (ws_native_wide_active() && gpu_is_display_buffer(x)) {
+        gr_wide_clear(x, y, h, color);
+    }
+}
+
+// A rectangle of VRAM from its position and size words; a size of 0 is the whole width or height.
+GpuStream transfer_rectangle(uint32_t position, uint32_t size) {
+    const uint16_t w = size & 0x3FF, h = size >> 16 & 0x1FF;
+    return {.x = uint16_t(position & 0x3FF),
+            .y = uint16_t(position >> 16 & 0x1FF),
+            .w = w ? w : uint16_t(VRAM_WIDTH),
+            .h = h ? h : uint16_t(VRAM_HEIGHT),
+            .column = 0,
+            .row = 0};
+}
+
+void copy() {
+    const GpuStream from = transfer_rectangle(words()[1], words()[3]);
+    const GpuStream to = transfer_rectangle(words()[2], words()[3]);
+    gr_copy_rect(from.x, from.y, to.x, to.y, to.w, to.h);
+}
+
+void begin_upload() {
+    gpu.vram_write = transfer_rectangle(words()[1], words()[2]);
+    gpu.vram_write_remaining = (gpu.vram_write.w * gpu.vram_write.h + 1) / 2;
+    gr_vram_upload_begin(gpu.vram_write.x, gpu.vram_write.y, gpu.vram_write.w, gpu.vram_write.h);
+    gpu.gp0_state = GP0_UPLOAD;
+}
+
+void begin_download() {
+    gpu.vram_read = transfer_rectangle(words()[1], words()[2]);
+    gpu.vram_read_active = 1;
+}
+
+// --- Drawing state ------------------------------------------------------------------------------
+
+void draw_mode() {
+    const uint32_t word = words()[0];
+    gpu.texpage_x = word & 15;
+    gpu.texpage_y = word >> 4 & 1;
+    gpu.semi_transparency = word >> 5 & 3;
+    gpu.texpage_colors = word >> 7 & 3;
+    gpu.dither_enabled = word >> 9 & 1;
+    gpu.draw_to_display = word >> 10 & 1;
+    gpu.texture_disable = word >> 11 & 1;
+    gr_set_dither(int(gpu.dither_enabled));
+}
+
+void texture_window() {
+    gpu.texture_window_value = words()[0] & 0xFFFFF;
+    gr_set_texture_window(gpu.texture_window_value);
+}
+
+void draw_area_changed() {
+    g_split_screen.note_draw_area();
+    gr_set_draw_area(int(gpu.draw_area_left), int(gpu.draw_area_top), int(gpu.draw_area_right),
+                     int(gpu.draw_area_bottom));
+    ws_nw_sync_target();
+}
+
+void draw_area_top_left() {
+    gpu.draw_area_left = words()[0] & 0x3FF;
+    gpu.draw_area_top = words()[0] >> 10 & 0x3FF;
+    draw_area_changed();
+    gpu_timeline_note(GPU_TIMELINE_DRAW_AREA, gpu.draw_area_left, gpu.draw_area_top);
+}
+
+void draw_area_bottom_right() {
+    gpu.draw_area_right = words()[0] & 0x3FF;
+    gpu.draw_area_bottom = words()[0] >> 10 & 0x3FF;
+    draw_area_changed();
+}
+
+void draw_offset() {
+    gpu.draw_offset_x = sign_extend_11(words()[0]);
+    gpu.draw_offset_y = sign_extend_11(words()[0] >> 11);
+    g_doff_min_this = std::min(g_doff_min_this, gpu.draw_offset_y);
+    g_doff_max_this = std::max(g_doff_max_this, gpu.draw_offset_y);
+    ++g_doff_cnt_this;
+    gr_set_draw_offset(gpu.draw_offset_x, gpu.draw_offset_y);
+}
+
+void mask_bits() {
+    gpu.set_mask_bit = words()[0] & 1;
+    gpu.check_mask_bit = words()[0] >> 1 & 1;
+    gr_set_mask_bits(int(gpu.set_mask_bit), int(gpu.check_mask_bit));
+}
+
+void unimplemented() {
+    char message[96];
+    std::snprintf(message, sizeof message, "GPU GP0 unimplemented command 0x%02X (word 0x%08X)",
+                  words()[0] >> 24, words()[0]);
+    psx_fatal_halt(message);
+}
+
+// --- The table ----------------------------------------------------------------------------------
+
+struct CommandRange {
+    int first, last;
+    Gp0Command command;
+};
+
+constexpr CommandRange COMMANDS[] = {
+    {0x00, 0x01, {1}},
+    {0x02, 0x02, {3, fill}},
+    {0x03, 0x1E, {1}},
+    {0x1F, 0x1F, {1, unimplemented}},
+
+    {0x20, 0x23, {4, gp0_flat_triangle}},
+    {0x24, 0x27, {7, gp0_textured_triangle}},
+    {0x28, 0x2B, {5, gp0_flat_quad}},
+    {0x2C, 0x2F, {9, gp0_textured_quad}},
+    {0x30, 0x33, {6, gp0_gouraud_triangle}},
+    {0x34, 0x37, {9, gp0_gouraud_textured_triangle}},
+    {0x38, 0x3B, {8, gp0_gouraud_quad}},
+    {0x3C, 0x3F, {12, gp0_gouraud_textured_quad}},
+
+    {0x40, 0x47, {3, flat_line}},
+    {0x48, 0x4F, {GP0_OPEN_LENGTH}},
+    {0x50, 0x57, {4, gouraud_line}},
+    {0x58, 0x5F, {GP0_OPEN_LENGTH}},
+
+    {0x60, 0x63, {3, flat_variable}},
+    {0x64, 0x67, {4, textured_variable}},
+    {0x68, 0x6B, {2, flat_square<1>}},
+    {0x6C, 0x6F, {3, textured_square<1>}},
+    {0x70, 0x73, {2, flat_square<8>}},
+    {0x74, 0x77, {3, textured_square<8>}},
+    {0x78, 0x7B, {2, flat_square<16>}},
+    {0x7C, 0x7F, {3, textured_square<16>}},
+
+    {0x80, 0x9F, {4, copy}},
+    {0xA0, 0xBF, {3, begin_upload}},
+    {0xC0, 0xDF, {3, begin_download}},
+
+    {0xE0, 0xE0, {1}},
+    {0xE1, 0xE1, {1, draw_mode}},
+    {0xE2, 0xE2, {1, texture_window}},
+    {0xE3, 0xE3, {1, draw_area_top_left}},
+    {0xE4, 0xE4, {1, draw_area_bottom_right}},
+    {0xE5, 0xE5, {1, draw_offset}},
+    {0xE6, 0xE6, {1, mask_bits}},
+    {0xE7, 0xEF, {1}},
+    {0xFF, 0xFF, {1}},
+};
+
+}  // namespace
+
+constinit const std::array<Gp0Command, 256> GP0_COMMANDS = [] {
+    std::array<Gp0Command, 256> table = {};
+    for (const CommandRange& range : COMMANDS) {
+        std::fill(table.begin() + range.first, table.begin() + range.last + 1, range.command);
+    }
+    return table;
+}();
+
+void gp0_finish_upload() {
+    static uint16_t pixels[VRAM_WIDTH * VRAM_HEIGHT];
+    const GpuStream& upload = gpu.vram_write;
+    const uint16_t* vram = gpu_get_vram();
+    uint16_t* to = pixels;
+    const int until_edge = std::min<int>(upload.w, VRAM_WIDTH - upload.x);
+    for (int i = 0; i < upload.h; ++i, to += upload.w) {
+        const uint16_t* row = vram + ((upload.y + i) & (VRAM_HEIGHT - 1)) * VRAM_WIDTH;
+        std::memcpy(to, row + upload.x, size_t(until_edge) * 2);
+        std::memcpy(to + until_edge, row, size_t(upload.w - until_edge) * 2);
+    }
+    gr_vram_upload_commit(upload.x, upload.y, upload.w, upload.h, pixels);
+    if (upload.w >= 256 && gpu.display_depth && gpu.depth24_hold_frames <= 0) {
+        gpu.depth24_upload_right = std::max<uint32_t>(
+            gpu.depth24_upload_right, std::min<uint32_t>(upload.x + upload.w, VRAM_WIDTH));
+    }
+    gpu.gp0_state = GP0_COMMAND;
+    gpu.vram_write_remaining = 0;
+    text_xlate_vram_upload(upload.x, upload.y, upload.w, upload.h);
+}

@@ -1,0 +1,165 @@
+// The GPU's register model, shared by the modules that make up the GPU and private to them: the
+// ports, the GP0 decoder, VBlank, scanout and the snapshots.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/gpu_ports.h"
+
+// What the next GP0 word is.
+enum Gp0State : int32_t {
+    GP0_COMMAND = 0,
+    GP0_PARAMETERS,
+    GP0_UPLOAD,  // two pixels for VRAM
+    GP0_POLYLINE,
+    GP0_SHADED_POLYLINE
+};
+
+// A rectangle of VRAM through which pixels stream, row by row. It wraps at VRAM's edges.
+struct GpuStream {
+    uint16_t x, y, w, h;
+    uint16_t column, row;  // the next pixel, counted from the corner
+
+    int pixel_x() const { return (x + column) & (VRAM_WIDTH - 1); }
+    int pixel_y() const { return (y + row) & (VRAM_HEIGHT - 1); }
+
+    // False when that was the last pixel.
+    bool advance() {
+        if (++column == w) {
+            column = 0;
+            ++row;
+        }
+        return row != h;
+    }
+};
+
+struct GpuRegisters {
+    // GP0 E1, and the page that textured polygons bring along
+    uint32_t texpage_x, texpage_y;  // in steps of 64 and 256 pixels
+    uint32_t semi_transparency;
+    uint32_t texpage_colors;  // 0 4 bits, 1 8 bits, 2 15 bits
+    uint32_t dither_enabled, draw_to_display, texture_disable;
+    uint32_t texture_window_value;
+    uint32_t set_mask_bit, check_mask_bit;
+    uint32_t interlace_field;
+    uint32_t reverse_flag;
+    uint32_t draw_area_left, draw_area_top, draw_area_right, draw_area_bottom;  // inclusive
+    int32_t draw_offset_x, draw_offset_y;
+
+    // GP1
+    uint32_t hres1, hres2, vres;
+    uint32_t video_mode;  // 1 PAL
+    uint32_t display_depth;
+    uint32_t vertical_interlace;
+    uint32_t display_disabled;
+    uint32_t irq1_flag;
+    uint32_t dma_direction;
+    uint32_t lcf;  // changes with every field
+    uint32_t display_area_x, display_area_y;
+    uint32_t h_display_x1, h_display_x2;  // dot clocks
+    uint32_t v_display_y1, v_display_y2;  // lines
+    uint32_t gpuread_latch;
+
+    // The GP0 command being gathered
+    int32_t gp0_state;
+    uint32_t gp0_command[16];
+    int32_t gp0_words_collected, gp0_words_needed;
+    uint32_t gp0_next_source_addr;  // guest address of the next word, or GPU_NO_SOURCE
+    uint32_t gp0_cmd_source_addr;   // ... of the command's first word
+
+    uint16_t polyline_color;
+    int32_t polyline_prev_x, polyline_prev_y;
+    uint16_t polyline_prev_c;
+    int32_t polyline_semi_trans;
+    int32_t polyline_has_prev;  // how far the current segment is; see gp0_collector.cpp
+
+    GpuStream vram_write;
+    int32_t vram_write_remaining;  // words
+    int32_t vram_read_active;
+    GpuStream vram_read;
+
+    // Movies: see scanout.cpp
+    uint32_t depth24_upload_right;
+    int32_t depth24_hold_frames;
+    int32_t depth24_hold_active;
+    uint32_t last_display_height;
+
+    uint32_t texpage() const {
+        return texpage_x | texpage_y << 4 | semi_transparency << 5 | texpage_colors << 7;
+    }
+};
+
+extern GpuRegisters gpu;
+
+// Every register that the guest can bring about, with its name, in the order of the save-state
+// section. `visit` takes a name and a reference; the command buffer comes as an array.
+template <typename Registers, typename Visit>
+void gpu_visit_registers(Registers& r, Visit&& visit) {
+    visit("texpage_x", r.texpage_x);
+    visit("texpage_y", r.texpage_y);
+    visit("semi_transparency", r.semi_transparency);
+    visit("texpage_colors", r.texpage_colors);
+    visit("dither_enabled", r.dither_enabled);
+    visit("draw_to_display", r.draw_to_display);
+    visit("texture_disable", r.texture_disable);
+    visit("texture_window_value", r.texture_window_value);
+    visit("set_mask_bit", r.set_mask_bit);
+    visit("check_mask_bit", r.check_mask_bit);
+    visit("interlace_field", r.interlace_field);
+    visit("reverse_flag", r.reverse_flag);
+    visit("draw_area_left", r.draw_area_left);
+    visit("draw_area_top", r.draw_area_top);
+    visit("draw_area_right", r.draw_area_right);
+    visit("draw_area_bottom", r.draw_area_bottom);
+    visit("draw_offset_x", r.draw_offset_x);
+    visit("draw_offset_y", r.draw_offset_y);
+    visit("hres1", r.hres1);
+    visit("hres2", r.hres2);
+    visit("vres", r.vres);
+    visit("video_mode", r.video_mode);
+    visit("display_depth", r.display_depth);
+    visit("vertical_interlace", r.vertical_interlace);
+    visit("display_disabled", r.display_disabled);
+    visit("irq1_flag", r.irq1_flag);
+    visit("dma_direction", r.dma_direction);
+    visit("lcf", r.lcf);
+    visit("display_area_x", r.display_area_x);
+    visit("display_area_y", r.display_area_y);
+    visit("h_display_x1", r.h_display_x1);
+    visit("h_display_x2", r.h_display_x2);
+    visit("v_display_y1", r.v_display_y1);
+    visit("v_display_y2", r.v_display_y2);
+    visit("gpuread_latch", r.gpuread_latch);
+    visit("gp0_state", r.gp0_state);
+    visit("gp0_command", r.gp0_command);
+    visit("gp0_words_collected", r.gp0_words_collected);
+    visit("gp0_words_needed", r.gp0_words_needed);
+    visit("gp0_next_source_addr", r.gp0_next_source_addr);
+    visit("gp0_cmd_source_addr", r.gp0_cmd_source_addr);
+    visit("polyline_color", r.polyline_color);
+    visit("polyline_prev_x", r.polyline_prev_x);
+    visit("polyline_prev_y", r.polyline_prev_y);
+    visit("polyline_prev_c", r.polyline_prev_c);
+    visit("polyline_semi_trans", r.polyline_semi_trans);
+    visit("polyline_has_prev", r.polyline_has_prev);
+    visit("vram_write_x", r.vram_write.x);
+    visit("vram_write_y", r.vram_write.y);
+    visit("vram_write_w", r.vram_write.w);
+    visit("vram_write_h", r.vram_write.h);
+    visit("vram_write_col", r.vram_write.column);
+    visit("vram_write_row", r.vram_write.row);
+    visit("vram_write_remaining", r.vram_write_remaining);
+    visit("vram_read_active", r.vram_read_active);
+    visit("vram_read_x", r.vram_read.x);
+    visit("vram_read_y", r.vram_read.y);
+    visit("vram_read_w", r.vram_read.w);
+    visit("vram_read_h", r.vram_read.h);
+    visit("vram_read_col", r.vram_read.column);
+    visit("vram_read_row", r.vram_read.row);
+}
+
+// GPUSTAT reads since the last VBlank.
+extern uint32_t g_gpustat_poll_count;
+
+// Whether the display has started at this VRAM column lately, so that a frame is drawn there.
+bool gpu_is_display_buffer(int x);

@@ -1,0 +1,222 @@
+#include "gpu/gpu_snapshot.h"
+
+#include <algorithm>
+#include <iterator>
+#include <type_traits>
+
+#include "enhance/widescreen.h"
+#include "frontend/video_timing.h"
+#include "gpu/gp0_commands.h"
+#include "gpu/renderer_table.h"
+#include "gpu/split_screen.h"
+#include "gpu/vblank.h"
+#include "support/bytes.h"
+
+namespace {
+
+constexpr uint32_t SECTION_BYTES = 288;
+
+// The hold of a film's picture is one word: frames left, whether it holds now, and a mark that
+// tells this form from an older one, which kept the frames alone.
+constexpr uint32_t HOLD_FRAMES = 0xFF, HOLD_ACTIVE = 0x100, HOLD_SPLIT = 0x200;
+
+// The one list of what the section holds: it counts, writes or reads, as the cursor does.
+void pass_fields(SnapshotCursor& cursor, GpuRegisters& registers) {
+    gpu_visit_registers(registers, [&cursor](const char*, auto& value) {
+        if constexpr (std::is_array_v<std::remove_reference_t<decltype(value)>>) {
+            cursor.bytes(value, sizeof value);
+        } else {
+            cursor.field(value);
+        }
+    });
+    cursor.field(registers.depth24_upload_right);
+    uint32_t hold = (uint32_t(registers.depth24_hold_frames) & HOLD_FRAMES) | HOLD_SPLIT |
+                    (registers.depth24_hold_active ? HOLD_ACTIVE : 0);
+    cursor.field(hold);
+    registers.depth24_hold_frames = int32_t(hold & HOLD_FRAMES);
+    registers.depth24_hold_active =
+        (hold & (hold & HOLD_SPLIT ? HOLD_ACTIVE : HOLD_ACTIVE | HOLD_FRAMES)) != 0;
+    cursor.field(registers.last_display_height);
+}
+
+bool fits(const GpuStream& stream) {
+    return stream.w >= 1 && stream.w <= VRAM_WIDTH && stream.h >= 1 && stream.h <= VRAM_HEIGHT &&
+           stream.column < stream.w && stream.row < stream.h && stream.x < VRAM_WIDTH &&
+           stream.y < VRAM_HEIGHT;
+}
+
+// Whether the guest could have brought the GPU into this state. What it could not might lead
+// outside of VRAM and buffers.
+bool is_sound(const GpuRegisters& r) {
+    switch (r.gp0_state) {
+        case GP0_COMMAND:
+            break;
+        case GP0_PARAMETERS:
+            if (r.gp0_words_needed != GP0_COMMANDS[r.gp0_command[0] >> 24].words ||
+                r.gp0_words_collected < 1 || r.gp0_words_collected >= r.gp0_words_needed) {
+                return false;
+            }
+            break;
+        case GP0_UPLOAD:
+            if (!fits(r.vram_write) || r.vram_write_remaining < 1) {
+                return false;
+            }
+            break;
+        case GP0_POLYLINE:
+        case GP0_SHADED_POLYLINE:
+            if (r.polyline_has_prev < 0 || r.polyline_has_prev > 3) {
+                return false;
+            }
+            break;
+        default:
+            return false;
+    }
+    if (r.vram_read_active && !fits(r.vram_read)) {
+        return false;
+    }
+    const struct {
+        uint32_t value, largest;
+    } fields[] = {
+        {r.texpage_x, 15},
+        {r.texpage_y, 1},
+        {r.semi_transparency, 3},
+        {r.texpage_colors, 3},
+        {r.dither_enabled, 1},
+        {r.draw_to_display, 1},
+        {r.texture_disable, 1},
+        {r.set_mask_bit, 1},
+        {r.check_mask_bit, 1},
+        {r.interlace_field, 1},
+        {r.reverse_flag, 1},
+        {r.draw_area_left, 1023},
+        {r.draw_area_top, 1023},
+        {r.draw_area_right, 1023},
+        {r.draw_area_bottom, 1023},
+        {r.hres1, 3},
+        {r.hres2, 1},
+        {r.vres, 1},
+        {r.video_mode, 1},
+        {r.display_depth, 1},
+        {r.vertical_interlace, 1},
+        {r.display_disabled, 1},
+        {r.irq1_flag, 1},
+        {r.dma_direction, 3},
+        {r.lcf, 1},
+        {r.display_area_x, 1023},
+        {r.display_area_y, 511},
+        {r.h_display_x1, 4095},
+        {r.h_display_x2, 4095},
+        {r.v_display_y1, 1023},
+        {r.v_display_y2, 1023},
+        {uint32_t(r.vram_read_active), 1},
+        {r.depth24_upload_right, VRAM_WIDTH},
+    };
+    return std::all_of(std::begin(fields), std::end(fields),
+                       [](const auto& field) { return field.value <= field.largest; });
+}
+
+bool parse(const void* data, uint32_t length, GpuRegisters& registers) {
+    if (!data || length != SECTION_BYTES) {
+        return false;
+    }
+    SnapshotCursor cursor = SnapshotCursor::reading(data, length);
+    pass_fields(cursor, registers);
+    return cursor.good() && is_sound(registers);
+}
+
+// Tells the renderer what the guest told it before; the guest won't repeat it. Semi-transparency
+// comes with every primitive but the segments of a polyline.
+void send_drawing_state() {
+    gr_set_texture_window(gpu.texture_window_value);
+    gr_set_draw_area(int(gpu.draw_area_left), int(gpu.draw_area_top), int(gpu.draw_area_right),
+                     int(gpu.draw_area_bottom));
+    gr_set_draw_offset(gpu.draw_offset_x, gpu.draw_offset_y);
+    gr_set_mask_bits(int(gpu.set_mask_bit), int(gpu.check_mask_bit));
+    gr_set_dither(int(gpu.dither_enabled));
+    gr_set_semi_transparency(gpu.polyline_semi_trans, int(gpu.semi_transparency));
+    ws_nw_sync_target();
+}
+
+// One undo step for extra render passes.
+struct Checkpoint {
+    bool taken = false;
+    GpuRegisters registers;
+    uint32_t gpustat_polls;
+    SplitScreen split_screen;
+    int32_t offset_min, offset_max, offset_count;
+} checkpoint;
+
+}  // namespace
+
+uint32_t gpu_snapshot_bytes() {
+    return SECTION_BYTES;
+}
+
+int gpu_snapshot_write(void* buffer) {
+    SnapshotCursor cursor = SnapshotCursor::writing(buffer, SECTION_BYTES);
+    GpuRegisters registers = gpu;
+    pass_fields(cursor, registers);
+    return cursor.good() && cursor.count() == SECTION_BYTES;
+}
+
+int gpu_snapshot_validate(const void* data, uint32_t length) {
+    GpuRegisters registers = {};
+    return parse(data, length, registers);
+}
+
+int gpu_snapshot_read(const void* data, uint32_t length) {
+    GpuRegisters registers = {};
+    if (!parse(data, length, registers)) {
+        return 0;
+    }
+    gpu = registers;
+    psx_video_timing_set_pal(int(gpu.video_mode));
+    send_drawing_state();
+    gr_vram_upload_set_open(gpu.gp0_state == GP0_UPLOAD);
+    return 1;
+}
+
+uint32_t gpu_cosim_snapshot_bytes() {
+    return gpu_snapshot_bytes();
+}
+int gpu_cosim_snapshot_write(void* buffer) {
+    return gpu_snapshot_write(buffer);
+}
+
+int gpu_pass_checkpoint_save() {
+    checkpoint = {.taken = true,
+                  .registers = gpu,
+                  .gpustat_polls = g_gpustat_poll_count,
+                  .split_screen = g_split_screen,
+                  .offset_min = g_doff_min_this,
+                  .offset_max = g_doff_max_this,
+                  .offset_count = g_doff_cnt_this};
+    return 1;
+}
+
+void gpu_pass_checkpoint_restore() {
+    if (!checkpoint.taken) {
+        return;
+    }
+    checkpoint.taken = false;
+    gpu = checkpoint.registers;
+    g_gpustat_poll_count = checkpoint.gpustat_polls;
+    g_split_screen = checkpoint.split_screen;
+    g_doff_min_this = checkpoint.offset_min;
+    g_doff_max_this = checkpoint.offset_max;
+    g_doff_cnt_this = checkpoint.offset_count;
+    send_drawing_state();
+}
+
+uint64_t gpu_pass_state_hash() {
+    uint8_t section[SECTION_BYTES];
+    if (!gpu_snapshot_write(section)) {
+        return 0;
+    }
+    constexpr uint64_t prime = 0x100000001B3;
+    uint64_t hash = 0x14650FB0739D0383;
+    for (uint8_t byte : section) {
+        hash = (hash ^ byte) * prime;
+    }
+    return (hash ^ g_gpustat_poll_count) * prime;
+}

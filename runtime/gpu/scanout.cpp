@@ -1,0 +1,148 @@
+#include "gpu/scanout.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "gpu/colour_model.h"
+#include "gpu/gpu_registers.h"
+#include "support/bytes.h"
+
+namespace {
+
+constexpr uint32_t BLACK = 0xFF000000;
+constexpr int ROW_BYTES = VRAM_WIDTH * 2;
+
+uint32_t host_pixel(uint8_t r, uint8_t g, uint8_t b) {
+    return BLACK | uint32_t(r) << 16 | uint32_t(g) << 8 | b;
+}
+
+// A row of the display, as the bytes of a 24-bit picture.
+const uint8_t* display_bytes(const uint16_t* vram, const GpuDisplayInfo* info, int row) {
+    return reinterpret_cast<const uint8_t*>(
+        vram + ((int(info->display_y) + row) & (VRAM_HEIGHT - 1)) * VRAM_WIDTH);
+}
+
+int first_byte(const GpuDisplayInfo* info) {
+    return int(info->display_x & (VRAM_WIDTH - 1)) * 2;
+}
+
+// Whole 24-bit pixels from column `x` to where uploads have reached, at most `count`. Less than
+// four bytes are none.
+int filmed_pixels(int x, int count) {
+    const int columns = int(gpu.depth24_upload_right) - x;
+    return columns < 2 ? 0 : std::min(columns * 2 / 3, count);
+}
+
+// The television that the player chose. Its table is made when the first pixel is asked for.
+struct Screen {
+    int kind = SCREEN_RAW;
+    bool ready = false;
+    ColorLut* table = nullptr;  // null: channels are only shifted up
+
+    const ColorLut* colors() {
+        if (!ready) {
+            ready = true;
+            color_lut_destroy(table);
+            ColorLutParams params = {kind, -1, 0};
+            screen_kind_from_name(std::getenv("PSX_SCREEN"), &params.kind);
+            table = params.kind == SCREEN_RAW ? nullptr : color_lut_create(&params);
+        }
+        return table;
+    }
+} screen;
+
+}  // namespace
+
+void gpu_set_screen_kind(int kind) {
+    screen.kind = kind >= SCREEN_RAW && kind <= SCREEN_TRINITRON ? kind : SCREEN_RAW;
+    screen.ready = false;
+}
+
+// --- Single pixels ------------------------------------------------------------------------------
+
+void gpu_display_pixel_rgb_in(const uint16_t* vram, const GpuDisplayInfo* info, int x, int y,
+                              uint8_t* r, uint8_t* g, uint8_t* b) {
+    const uint8_t* bytes = display_bytes(vram, info, y);
+    if (info->depth24) {
+        const int at = first_byte(info) + x * 3;
+        const bool inside = at <= ROW_BYTES - 3;
+        *r = inside ? bytes[at] : 0;
+        *g = inside ? bytes[at + 1] : 0;
+        *b = inside ? bytes[at + 2] : 0;
+        return;
+    }
+    const uint16_t pixel =
+        load_le<uint16_t>(bytes + ((int(info->display_x) + x) & (VRAM_WIDTH - 1)) * 2);
+    if (const ColorLut* colors = screen.colors()) {
+        color_lut_map555(colors, pixel, r, g, b);
+        return;
+    }
+    *r = uint8_t((pixel & 31) << 3);
+    *g = uint8_t((pixel >> 5 & 31) << 3);
+    *b = uint8_t((pixel >> 10 & 31) << 3);
+}
+
+void gpu_display_pixel_rgb(const GpuDisplayInfo* info, int x, int y, uint8_t* r, uint8_t* g,
+                           uint8_t* b) {
+    gpu_display_pixel_rgb_in(gpu_get_vram(), info, x, y, r, g, b);
+}
+
+uint32_t gpu_display_pixel_argb(const GpuDisplayInfo* info, int x, int y) {
+    uint8_t r, g, b;
+    gpu_display_pixel_rgb(info, x, y, &r, &g, &b);
+    return host_pixel(r, g, b);
+}
+
+// --- 24-bit pictures ----------------------------------------------------------------------------
+
+void gpu_depth24_present_row(const GpuDisplayInfo* info, int row, uint32_t* out, int width) {
+    const int from = first_byte(info);
+    const int pixels = std::min((ROW_BYTES - from) / 3, width);
+    const uint8_t* bytes = display_bytes(gpu_get_vram(), info, row) + from;
+    for (int i = 0; i < pixels; ++i, bytes += 3) {
+        out[i] = host_pixel(bytes[0], bytes[1], bytes[2]);
+    }
+    std::fill(out + pixels, out + std::max(pixels, width), BLACK);
+}
+
+int gpu_depth24_stage_scanout(const GpuDisplayInfo* info, uint32_t* frame, int width, int crop) {
+    if (!info || !frame || width <= 0 || info->frame_height == 0) {
+        return 0;
+    }
+    std::fill_n(frame, size_t(width) * info->frame_height, BLACK);
+    if (info->frame_y >= info->frame_height) {
+        return 0;
+    }
+    const int rows = std::min(info->height, int(info->frame_height - info->frame_y));
+    uint32_t* picture = frame + size_t(width) * info->frame_y;
+    int visible = width;
+    if (crop > 0 && crop < width && width > 7) {
+        visible = width - crop;
+        const int filmed =
+            info->depth24 ? filmed_pixels(int(info->display_x & (VRAM_WIDTH - 1)), width) : 0;
+        if (filmed != 0) {
+            visible = std::min(visible, filmed);
+        }
+    }
+    for (int i = 0; i < rows; ++i, picture += width) {
+        gpu_depth24_present_row(info, int(info->skip_rows) + i, picture, width);
+        std::fill(picture + visible, picture + width, BLACK);
+    }
+    return std::max(rows, 0);
+}
+
+int gpu_depth24_rgb_limit(int x, int count) {
+    return count != 0 && gpu.display_depth ? filmed_pixels(x, count) : count;
+}
+
+void gpu_depth24_upload_span_reset() {
+    gpu.depth24_upload_right = 0;
+}
+
+int gpu_depth24_present_hold_tick() {
+    return gpu.depth24_hold_active;
+}
+
+void gpu_depth24_on_savestate_loaded() {
+    gpu.depth24_hold_frames = gpu.depth24_hold_active = 0;
+}

@@ -1,0 +1,404 @@
+// Rectangles, lines, fills, copies and transfers. Drawing obeys the draw area and the mask bits;
+// fills and transfers don't, and wrap around VRAM's edges instead.
+
+#include <cstdlib>
+#include <cstring>
+
+#include "gpu/soft_state.h"
+#include "gpu/vram_dirty.h"
+
+namespace {
+
+int wrap_x(int x) {
+    return x & (VRAM_WIDTH - 1);
+}
+int wrap_y(int y) {
+    return y & (VRAM_HEIGHT - 1);
+}
+
+uint16_t* vram_row(int y) {
+    return sw.vram + wrap_y(y) * VRAM_WIDTH;
+}
+
+// --- The picture of raised resolution as blocks: one for each VRAM pixel ------------------------
+
+uint16_t* hires_block(int x, int y) {
+    return sw.hires.data() + (size_t(wrap_y(y)) * VRAM_WIDTH * sw.scale + wrap_x(x)) * sw.scale;
+}
+
+size_t hires_stride() {
+    return size_t(VRAM_WIDTH) * sw.scale;
+}
+
+void set_hires_block(int x, int y, uint16_t pixel) {
+    uint16_t* block = hires_block(x, y);
+    for (int i = 0; i < sw.scale; ++i, block += hires_stride()) {
+        std::fill_n(block, sw.scale, pixel);
+    }
+}
+
+// --- Rectangles ---------------------------------------------------------------------------------
+
+// The part of a rectangle (in surface pixels) that is drawn. Marks VRAM's rows as changed.
+SwRect clip_rect(const SwSurface& surface, int x, int y, int w, int h) {
+    SwRect rect = SwRect{x, y, x + w - 1, y + h - 1}.within(surface.clip);
+    if (surface.pixels == sw.vram && rect.x0 <= rect.x1) {
+        gpu_vram_dirty_mark_rows(rect.y0, rect.y1 - rect.y0 + 1);
+    }
+    return rect;
+}
+
+void flat_pass(const SwSurface& surface, const SwRect& rect, uint16_t color) {
+    const SwMaskRule mask;
+    if (!sw.semi_enabled && !sw.mask_check) {
+        for (int y = rect.y0; y <= rect.y1; ++y) {
+            sw_fill_row(surface.row(y) + rect.x0, rect.x1 + 1 - rect.x0, color | mask.set);
+        }
+        return;
+    }
+    const Pixels colors = Pixels{} + color;
+    sw_with_blend([&](auto mode) {
+        for (int y = rect.y0; y <= rect.y1; ++y) {
+            uint16_t* pixels = surface.row(y);
+            for (int x = rect.x0; x <= rect.x1; x += LANES) {
+                SwGroup group(x, rect.x1 + 1, surface.width);
+                sw_put_colors<decltype(mode)::value>(pixels + group.x, group.active, colors, mask);
+            }
+        }
+    });
+}
+
+// One axis of a textured rectangle: `size` pixels show the texels from `start` up to `end`.
+struct TexelAxis {
+    int start, end, size;
+
+    // Texels before the one at `start`; rounds toward it.
+    int offset(int pixel) const { return (end - start) * pixel / size; }
+    int at(int pixel) const { return (start & 255) + offset(pixel); }
+    float filtered(int pixel, float center) const {
+        return float((end - start) * pixel) / float(size) + float(start) + center;
+    }
+};
+
+struct TexturedRect {
+    SwTexture texture;
+    TexelAxis u, v;
+    SwTexelLimits limits;
+    int x, y;  // top-left corner in surface pixels
+};
+
+template <TextureDepth DEPTH, bool MODULATE, Blend MODE>
+void textured_rows(const SwSurface& surface, const SwRect& rect, const TexturedRect& t) {
+    const SwMaskRule mask;
+    const SwTexture texture = t.texture;
+    const SwTextureWindow window = sw.window;
+    // The same columns serve every row. A group near VRAM's right edge starts before the first one;
+    // what it fetches there is not written.
+    constexpr int MARGIN = LANES;
+    uint8_t us[VRAM_WIDTH * 4 + 2 * MARGIN];
+    uint16_t columns[VRAM_WIDTH * 4 + 2 * MARGIN];
+    const int width = rect.x1 + 1 - rect.x0;
+    const bool unscaled = t.u.end - t.u.start == t.u.size;
+    for (int i = -MARGIN; i < width + MARGIN; ++i) {
+        const int pixel = rect.x0 - t.x + i;
+        const int u = window.u(unscaled ? t.u.start + pixel : t.u.at(pixel));
+        us[MARGIN + i] = uint8_t(u);
+        columns[MARGIN + i] = uint16_t(texture.column<DEPTH>(u));
+    }
+    for (int y = rect.y0; y <= rect.y1; ++y) {
+        uint16_t* pixels = surface.row(y);
+        const int row = texture.row(window.v(t.v.at(y - t.y)));
+        for (int x = rect.x0; x <= rect.x1; x += LANES) {
+            SwGroup group(x, rect.x1 + 1, surface.width);
+            const int first = MARGIN + group.x - rect.x0;
+            uint16_t fetched[LANES];
+#pragma GCC unroll 8
+            for (int i = 0; i < LANES; ++i) {
+                fetched[i] = texture.read<DEPTH>(row + columns[first + i], us[first + i]);
+            }
+            const Pixels texels = sw_load(fetched);
+            Pixels shaded = texels & COLOR_BITS;
+            if constexpr (MODULATE) {
+                shaded = modulate_color<Pixels>(shaded, Pixels{} + sw.mod_r, Pixels{} + sw.mod_g,
+                                                Pixels{} + sw.mod_b);
+            }
+            sw_put_texels<MODE>(pixels + group.x, group.active, texels, shaded, mask);
+        }
+    }
+}
+
+// Pixel by pixel: with the filter, and where a rectangle is drawn over the texels that it reads.
+void textured_pixels(const SwSurface& surface, const SwRect& rect, const TexturedRect& t) {
+    const float center = sw_filter_offset(surface.scale);
+    for (int y = rect.y0; y <= rect.y1; ++y) {
+        uint16_t* pixels = surface.row(y);
+        for (int x = rect.x0; x <= rect.x1; ++x) {
+            uint16_t texel = sw.filter_active ? sw_fetch_filtered(t.texture, t.limits,
+                                                                  t.u.filtered(x - t.x, center),
+                                                                  t.v.filtered(y - t.y, center))
+                                              : t.texture.fetch(t.u.at(x - t.x), t.v.at(y - t.y));
+            sw_put_texel(pixels[x], texel, sw.mod_r, sw.mod_g, sw.mod_b, sw.raw_texture);
+        }
+    }
+}
+
+void textured_pass(const SwSurface& surface, const TexturedRect& t) {
+    SwRect rect = clip_rect(surface, t.x, t.y, t.u.size, t.v.size);
+    if (rect.x0 > rect.x1 || rect.y0 > rect.y1) {
+        return;
+    }
+    bool reads_itself = surface.pixels == sw.vram && t.texture.lies_in(rect, {0, 0, 255, 255});
+    if (sw.filter_active || reads_itself) {
+        textured_pixels(surface, rect, t);
+        return;
+    }
+    const bool neutral = sw.mod_r == 16 && sw.mod_g == 16 && sw.mod_b == 16;
+    sw_with_depth(t.texture.depth, [&](auto depth) {
+        sw_with_blend([&](auto mode) {
+            constexpr TextureDepth DEPTH = decltype(depth)::value;
+            constexpr Blend MODE = decltype(mode)::value;
+            sw.raw_texture || neutral ? textured_rows<DEPTH, false, MODE>(surface, rect, t)
+                                      : textured_rows<DEPTH, true, MODE>(surface, rect, t);
+        });
+    });
+}
+
+// --- Lines --------------------------------------------------------------------------------------
+
+// Visits the points of a line on the guest's grid; `index` counts from 0.
+template <typename Plot>
+void for_each_point(int x0, int y0, int x1, int y1, Plot&& plot) {
+    const int dx = std::abs(x1 - x0), dy = -std::abs(y1 - y0);
+    const int step_x = x0 < x1 ? 1 : -1, step_y = y0 < y1 ? 1 : -1;
+    int error = dx + dy;
+    for (int index = 0;; ++index) {
+        plot(x0, y0, index);
+        if (x0 == x1 && y0 == y1) {
+            return;
+        }
+        const int doubled = 2 * error;
+        if (doubled >= dy) {
+            error += dy;
+            x0 += step_x;
+        }
+        if (doubled <= dx) {
+            error += dx;
+            y0 += step_y;
+        }
+    }
+}
+
+void plot(int x, int y, uint16_t color) {
+    const SwRect& area = sw.draw_area;
+    if (x < area.x0 || x > area.x1 || y < area.y0 || y > area.y1) {
+        return;
+    }
+    sw_put_color(vram_row(y)[x], color);
+    if (g_psx_vram_dirty_tracking) {
+        gpu_vram_dirty_mark_row_impl(y);
+    }
+    if (!sw.hires.empty()) {
+        uint16_t* block = hires_block(x, y);
+        for (int i = 0; i < sw.scale; ++i, block += hires_stride()) {
+            for (int j = 0; j < sw.scale; ++j) {
+                sw_put_color(block[j], color);
+            }
+        }
+    }
+}
+
+}  // namespace
+
+void sw_draw_flat_rect(int x, int y, int w, int h, uint16_t color) {
+    sw_for_each_surface([&](const SwSurface& surface) {
+        const int s = surface.scale;
+        flat_pass(surface, clip_rect(surface, x * s, y * s, w * s, h * s), color);
+    });
+}
+
+void sw_draw_textured_rect(int x, int y, int w, int h, int u, int v, uint16_t clut_x,
+                           uint16_t clut_y, uint16_t texpage) {
+    sw_draw_textured_rect_scaled(x, y, w, h, u, v, u + w, v + h, clut_x, clut_y, texpage);
+}
+
+void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1,
+                                  uint16_t clut_x, uint16_t clut_y, uint16_t texpage) {
+    if (w <= 0 || h <= 0) {
+        return;
+    }
+    TexturedRect t = {SwTexture(clut_x, clut_y, texpage), {u0, u1, w}, {v0, v1, h}, {}, x, y};
+    if (sw.filter_active) {
+        sw_limit_axis(std::min(u0, u1), std::max(u0, u1), u1 - u0, t.limits.u_min, t.limits.u_max);
+        sw_limit_axis(std::min(v0, v1), std::max(v0, v1), v1 - v0, t.limits.v_min, t.limits.v_max);
+    }
+    sw_for_each_surface([&](const SwSurface& surface) {
+        const int s = surface.scale;
+        t.x = x * s;
+        t.y = y * s;
+        t.u.size = w * s;
+        t.v.size = h * s;
+        textured_pass(surface, t);
+    });
+}
+
+void sw_draw_line(int x0, int y0, int x1, int y1, uint16_t color) {
+    for_each_point(x0, y0, x1, y1, [&](int x, int y, int) { plot(x, y, color); });
+}
+
+void sw_draw_shaded_line(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1) {
+    const int length = std::max({std::abs(x1 - x0), std::abs(y1 - y0), 1});
+    for_each_point(x0, y0, x1, y1, [&](int x, int y, int index) {
+        uint16_t color = 0;
+        for (int shift = 0; shift < 15; shift += 5) {
+            int from = c0 >> shift & 31, to = c1 >> shift & 31;
+            color |= uint16_t((from + index * (to - from) / length) << shift);
+        }
+        plot(x, y, color);
+    });
+}
+
+void sw_fill_rect(int x, int y, int w, int h, uint16_t color) {
+    if (w <= 0 || h <= 0) {
+        return;
+    }
+    gpu_vram_dirty_mark_rect(wrap_x(x), wrap_y(y), w, h);
+    x = wrap_x(x);
+    w = std::min(w, VRAM_WIDTH);
+    const int until_edge = std::min(w, VRAM_WIDTH - x);
+    for (int i = 0; i < std::min(h, VRAM_HEIGHT); ++i) {
+        uint16_t* row = vram_row(y + i);
+        sw_fill_row(row + x, until_edge, color);
+        sw_fill_row(row, w - until_edge, color);
+        for (int j = 0; !sw.hires.empty() && j < sw.scale; ++j) {
+            uint16_t* hires = hires_block(0, y + i) + j * hires_stride();
+            sw_fill_row(hires + x * sw.scale, until_edge * sw.scale, color);
+            sw_fill_row(hires, (w - until_edge) * sw.scale, color);
+        }
+    }
+}
+
+void sw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
+    // Row by row through a buffer: a copy that overlaps itself downwards repeats its first rows, as
+    // on the console.
+    const uint16_t set = sw.mask_set ? MASK_BIT : 0;
+    const int s = sw.hires.empty() ? 0 : sw.scale;
+    uint16_t line[VRAM_WIDTH * 4];
+    w = std::min(w, VRAM_WIDTH);
+    for (int y = 0; y < h; ++y) {
+        const uint16_t* from = vram_row(src_y + y);
+        uint16_t* to = vram_row(dst_y + y);
+        auto kept = [&](int x) { return sw.mask_check && (to[wrap_x(dst_x + x)] & MASK_BIT); };
+
+        // The blocks first: the mask bits of the 1x row decide about them too.
+        for (int i = 0; i < s; ++i) {
+            for (int x = 0; x < w; ++x) {
+                std::copy_n(hires_block(src_x + x, src_y + y) + i * hires_stride(), s,
+                            line + x * s);
+            }
+            for (int x = 0; x < w; ++x) {
+                uint16_t* block = hires_block(dst_x + x, dst_y + y) + i * hires_stride();
+                for (int j = 0; j < s && !kept(x); ++j) {
+                    block[j] = line[x * s + j] | set;
+                }
+            }
+        }
+        for (int x = 0; x < w; ++x) {
+            line[x] = from[wrap_x(src_x + x)];
+        }
+        for (int x = 0; x < w; ++x) {
+            if (!kept(x)) {
+                to[wrap_x(dst_x + x)] = line[x] | set;
+            }
+        }
+    }
+    gpu_vram_dirty_mark_rows(wrap_y(dst_y), h);
+}
+
+void sw_vram_write(int x, int y, uint16_t pixel) {
+    vram_row(y)[wrap_x(x)] = pixel;
+    gpu_vram_dirty_mark_rows(wrap_y(y), 1);
+    if (!sw.hires.empty()) {
+        set_hires_block(x, y, pixel);
+    }
+}
+
+uint16_t sw_vram_read(int x, int y) {
+    return vram_row(y)[wrap_x(x)];
+}
+
+void sw_vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels) {
+    if (w <= 0 || h <= 0 || !pixels || !sw.vram) {
+        return;
+    }
+    gpu_vram_dirty_mark_rect(wrap_x(x), wrap_y(y), w, h);
+    const bool wraps = wrap_x(x) + w > VRAM_WIDTH;
+    for (int i = 0; i < h; ++i, pixels += w) {
+        uint16_t* row = vram_row(y + i);
+        if (!wraps) {
+            std::memcpy(row + wrap_x(x), pixels, size_t(w) * 2);
+        }
+        for (int j = 0; (wraps || !sw.hires.empty()) && j < w; ++j) {
+            row[wrap_x(x + j)] = pixels[j];
+            if (!sw.hires.empty()) {
+                set_hires_block(x + j, y + i, pixels[j]);
+            }
+        }
+    }
+}
+
+void sw_vram_transfer_out(int x, int y, int w, int h, uint16_t* pixels) {
+    if (w <= 0 || h <= 0 || !pixels || !sw.vram) {
+        return;
+    }
+    for (int i = 0; i < h; ++i) {
+        const uint16_t* row = vram_row(y + i);
+        for (int done = 0; done < w;) {
+            int from = wrap_x(x + done), count = std::min(w - done, VRAM_WIDTH - from);
+            std::memcpy(pixels, row + from, size_t(count) * 2);
+            pixels += count;
+            done += count;
+        }
+    }
+}
+
+// --- Read-out -----------------------------------------------------------------------------------
+
+namespace {
+
+// A console pixel as 0xFFRRGGBB; the low bits of each channel repeat its high ones.
+uint32_t host_pixel(uint16_t pixel) {
+    uint32_t r = pixel & 31, g = pixel >> 5 & 31, b = pixel >> 10 & 31;
+    uint32_t rgb = r << 19 | g << 11 | b << 3;
+    return 0xFF000000 | rgb | (rgb >> 5 & 0x070707);
+}
+
+// The rectangle is given in VRAM pixels; it wraps at the edges.
+void read_out(const SwSurface& surface, uint32_t* out, int stride, int x, int y, int w, int h) {
+    const int s = surface.scale;
+    x = wrap_x(x) * s;
+    y = wrap_y(y) * s;
+    w *= s;
+    for (int i = 0; i < h * s; ++i) {
+        const uint16_t* row = surface.row((y + i) % surface.height);
+        uint32_t* to =
+            reinterpret_cast<uint32_t*>(reinterpret_cast<char*>(out) + int64_t(stride) * i);
+        for (int done = 0; done < w;) {
+            int from = (x + done) % surface.width;
+            int count = std::min(w - done, surface.width - from);
+            for (int j = 0; j < count; ++j) {
+                to[done + j] = host_pixel(row[from + j]);
+            }
+            done += count;
+        }
+    }
+}
+
+}  // namespace
+
+void sw_render_display(uint32_t* out, int stride, int x, int y, int w, int h) {
+    read_out(sw_vram_surface(), out, stride, x, y, w, h);
+}
+
+void sw_render_display_hires(uint32_t* out, int stride, int x, int y, int w, int h) {
+    read_out(sw.hires.empty() ? sw_vram_surface() : sw_hires_surface(), out, stride, x, y, w, h);
+}

@@ -1,0 +1,288 @@
+#include "gpu/soft_state.h"
+
+#include <cmath>
+#include <new>
+
+#include "gpu/renderer_table.h"
+
+SwRasterState sw;
+
+const GpuBackendOps SW_BACKEND = {
+    .name = "software",
+    .init = sw_renderer_init,
+    .set_scale = sw_renderer_set_scale,
+    .scale = sw_renderer_scale,
+    .set_texture_filter = sw_set_texture_filter,
+    .texture_filter = sw_texture_filter,
+    .set_semi_transparency = sw_set_semi_transparency,
+    .set_mask_bits = sw_set_mask_bits,
+    .set_texture_window = sw_set_texture_window,
+    .set_color_modulation = sw_set_color_modulation,
+    .set_precise_triangle = sw_set_precise_triangle,
+    .set_perspective_triangle = sw_set_perspective_triangle,
+    .set_dither = nullptr,  // this renderer never dithers
+    .fill_rect = sw_fill_rect,
+    .copy_rect = sw_copy_rect,
+    .draw_flat_triangle = sw_draw_flat_triangle,
+    .draw_gouraud_triangle = sw_draw_gouraud_triangle,
+    .draw_textured_triangle = sw_draw_textured_triangle,
+    .draw_shaded_textured_triangle = sw_draw_shaded_textured_triangle,
+    .draw_flat_rect = sw_draw_flat_rect,
+    .draw_textured_rect = sw_draw_textured_rect,
+    .draw_textured_rect_scaled = sw_draw_textured_rect_scaled,
+    .draw_line = sw_draw_line,
+    .draw_shaded_line = sw_draw_shaded_line,
+    .render_display = sw_render_display,
+    .render_display_hires = sw_render_display_hires,
+    .vram_write = sw_vram_write,
+    .vram_read = sw_vram_read,
+    .vram_transfer_in = sw_vram_transfer_in,
+    .vram_transfer_out = sw_vram_transfer_out,
+    .set_draw_area = sw_set_draw_area,
+    .get_draw_area = sw_get_draw_area,
+    .set_draw_offset = sw_set_draw_offset,
+};
+
+void sw_renderer_init(uint16_t* vram) {
+    sw.vram = vram;
+    sw.draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
+    sw_set_semi_transparency(0, 0);
+    sw_set_mask_bits(0, 0);
+    sw_set_color_modulation(0x80, 0x80, 0x80, 0);
+    sw_set_texture_window(0);
+    sw_set_texture_filter(0);
+}
+
+void sw_renderer_rebind_vram(uint16_t* vram) {
+    sw.vram = vram;
+}
+
+void sw_renderer_set_scale(int scale) {
+    sw.scale = std::clamp(scale, 1, 4);
+    std::vector<uint16_t>().swap(sw.hires);
+    if (sw.scale > 1) {
+        try {
+            sw.hires.resize(size_t(VRAM_WIDTH * VRAM_HEIGHT) * sw.scale * sw.scale);
+        } catch (const std::bad_alloc&) {
+            sw.scale = 1;
+        }
+    }
+}
+
+int sw_renderer_scale() {
+    return sw.scale;
+}
+
+void sw_set_faithful_authority(int on) {
+    sw.faithful_authority = on != 0;
+    sw.filter_active = sw.filter_requested && !on;
+    if (on) {
+        sw.precise_pending = sw.perspective_pending = false;
+    }
+}
+
+int sw_faithful_authority() {
+    return sw.faithful_authority;
+}
+
+void sw_set_texture_filter(int on) {
+    sw.filter_requested = on != 0;
+    sw.filter_active = on && !sw.faithful_authority;
+}
+
+int sw_texture_filter() {
+    return sw.filter_active;
+}
+
+void sw_set_semi_transparency(int enabled, int mode) {
+    sw.semi_enabled = enabled != 0;
+    sw.semi_mode = Blend(mode & 3);
+}
+
+void sw_set_mask_bits(int set, int check) {
+    sw.mask_set = set != 0;
+    sw.mask_check = check != 0;
+}
+
+void sw_set_texture_window(uint32_t window) {
+    // Masks and offsets count in steps of 8 texels.
+    const int mask_u = (window & 31) * 8, mask_v = (window >> 5 & 31) * 8;
+    const int offset_u = (window >> 10 & 31) * 8, offset_v = (window >> 15 & 31) * 8;
+    sw.window = {255 & ~mask_u, mask_u & offset_u, 255 & ~mask_v, mask_v & offset_v};
+}
+
+void sw_set_color_modulation(int r, int g, int b, int raw) {
+    sw.mod_r = uint8_t(r) >> 3;
+    sw.mod_g = uint8_t(g) >> 3;
+    sw.mod_b = uint8_t(b) >> 3;
+    sw.raw_texture = raw != 0;
+}
+
+void sw_set_precise_triangle(int enabled, int32_t x0, int32_t y0, int32_t x1, int32_t y1,
+                             int32_t x2, int32_t y2) {
+    sw.precise_pending = enabled && !sw.faithful_authority;
+    const int32_t x[3] = {x0, x1, x2}, y[3] = {y0, y1, y2};
+    std::copy_n(x, 3, sw.precise_x);
+    std::copy_n(y, 3, sw.precise_y);
+}
+
+void sw_set_perspective_triangle(int enabled, float q0, float q1, float q2) {
+    bool valid = enabled && q0 > 0 && q1 > 0 && q2 > 0;
+    sw.perspective_count += valid;
+    sw.perspective_pending = valid && !sw.faithful_authority;
+    const float q[3] = {q0, q1, q2};
+    std::copy_n(q, 3, sw.perspective_q);
+}
+
+uint32_t sw_perspective_triangle_count() {
+    return sw.perspective_count;
+}
+
+void sw_set_draw_area(int left, int top, int right, int bottom) {
+    sw.draw_area = {std::clamp(left, 0, VRAM_WIDTH - 1), std::clamp(top, 0, VRAM_HEIGHT - 1),
+                    std::clamp(right, 0, VRAM_WIDTH - 1), std::clamp(bottom, 0, VRAM_HEIGHT - 1)};
+}
+
+void sw_get_draw_area(int* left, int* top, int* right, int* bottom) {
+    *left = sw.draw_area.x0;
+    *top = sw.draw_area.y0;
+    *right = sw.draw_area.x1;
+    *bottom = sw.draw_area.y1;
+}
+
+void sw_set_draw_offset(int, int) {}
+
+SwSurface sw_vram_surface() {
+    return {sw.vram, VRAM_WIDTH, VRAM_HEIGHT, 1, sw.draw_area};
+}
+
+SwSurface sw_hires_surface() {
+    int s = sw.scale;
+    const SwRect& area = sw.draw_area;
+    return {sw.hires.data(),
+            VRAM_WIDTH * s,
+            VRAM_HEIGHT * s,
+            s,
+            {area.x0 * s, area.y0 * s, area.x1 * s + s - 1, area.y1 * s + s - 1}};
+}
+
+SwTexture::SwTexture(uint16_t clut_x, uint16_t clut_y, uint16_t texpage)
+    : depth(TextureDepth(std::min(texpage >> 7 & 3, 2))),
+      page_x((texpage & 15) * 64),
+      page_y((texpage >> 4 & 1) * 256),
+      clut_x(clut_x & (VRAM_WIDTH - 16)),
+      clut_y(clut_y & (VRAM_HEIGHT - 1)),
+      clut_row(sw.vram + this->clut_y * VRAM_WIDTH) {}
+
+uint16_t SwTexture::fetch(int u, int v) const {
+    u = sw.window.u(u);
+    v = sw.window.v(v);
+    switch (depth) {
+        case TEXTURE_4BIT:
+            return read<TEXTURE_4BIT>(row(v) | column<TEXTURE_4BIT>(u), u);
+        case TEXTURE_8BIT:
+            return read<TEXTURE_8BIT>(row(v) | column<TEXTURE_8BIT>(u), u);
+        default:
+            return read<TEXTURE_15BIT>(row(v) | column<TEXTURE_15BIT>(u), u);
+    }
+}
+
+bool SwTexture::lies_in(const SwRect& area, const SwRect& texels) const {
+    SwRect used = sw.window.active() ? SwRect{0, 0, 255, 255} : texels;
+    int texels_per_pixel = 4 >> depth;
+    SwRect page = {page_x + used.x0 / texels_per_pixel, page_y + used.y0,
+                   page_x + used.x1 / texels_per_pixel, page_y + used.y1};
+    SwRect clut = {clut_x, clut_y, clut_x + (depth == TEXTURE_4BIT ? 15 : 255), clut_y};
+    auto overlaps = [&area](SwRect rect) {
+        SwRect wrapped = {rect.x0 - VRAM_WIDTH, rect.y0, rect.x1 - VRAM_WIDTH, rect.y1};
+        return area.overlaps(rect) || area.overlaps(wrapped);
+    };
+    return overlaps(page) || (depth != TEXTURE_15BIT && overlaps(clut));
+}
+
+void sw_limit_axis(int low, int high, int64_t growth, int& min, int& max) {
+    if (high > low && growth > 0) {
+        --high;
+    }
+    if (high > low && growth < 0) {
+        ++low;
+    }
+    bool one_page = (low ^ high) < 256;
+    min = one_page ? low & 255 : 0;
+    max = one_page ? high & 255 : 255;
+}
+
+uint16_t sw_fetch_filtered(const SwTexture& texture, const SwTexelLimits& limits, float u,
+                           float v) {
+    // Two texels along one axis: the one hit, and the neighbour on the nearer side with its weight.
+    struct Axis {
+        int near, far, weight;
+        Axis(float at, int min, int max) {
+            float whole = std::floor(at);
+            int part = int((at - whole) * 256);
+            near = int(whole) & 255;
+            far = (near + (part < 128 ? -1 : 1)) & 255;
+            weight = std::min(std::abs(part - 128), 128);
+            if (!sw.window.active()) {
+                near = std::clamp(near, min, max);
+                far = std::clamp(far, min, max);
+            }
+        }
+    };
+    Axis x(u, limits.u_min, limits.u_max), y(v, limits.v_min, limits.v_max);
+
+    uint16_t hit = texture.fetch(x.near, y.near);
+    if (hit == 0) {
+        return 0;
+    }
+    const uint16_t texels[4] = {hit, texture.fetch(x.far, y.near), texture.fetch(x.near, y.far),
+                                texture.fetch(x.far, y.far)};
+    const int weights[4] = {(256 - x.weight) * (256 - y.weight), x.weight * (256 - y.weight),
+                            (256 - x.weight) * y.weight, x.weight * y.weight};
+    int total = 0, masked = 0, red = 0, green = 0, blue = 0;
+    for (int i = 0; i < 4; ++i) {
+        if (texels[i] == 0) {
+            continue;
+        }
+        total += weights[i];
+        masked += texels[i] & MASK_BIT ? weights[i] : 0;
+        red += weights[i] * (texels[i] & 31);
+        green += weights[i] * (texels[i] >> 5 & 31);
+        blue += weights[i] * (texels[i] >> 10 & 31);
+    }
+    return uint16_t(red / total | green / total << 5 | blue / total << 10 |
+                    (masked * 2 >= total ? MASK_BIT : 0));
+}
+
+namespace {
+
+uint16_t blend_now(uint16_t back, uint16_t front) {
+    uint16_t result = 0;
+    sw_with_blend([&](auto mode) {
+        result = blend_colors<decltype(mode)::value, uint16_t>(back & COLOR_BITS, front);
+    });
+    return result;
+}
+
+}  // namespace
+
+void sw_put_color(uint16_t& pixel, uint16_t color) {
+    if (sw.mask_check && (pixel & MASK_BIT)) {
+        return;
+    }
+    pixel = blend_now(pixel, color & COLOR_BITS) | (sw.mask_set ? MASK_BIT : 0);
+}
+
+void sw_put_texel(uint16_t& pixel, uint16_t texel, int mod_r, int mod_g, int mod_b, bool raw) {
+    if (texel == 0 || (sw.mask_check && (pixel & MASK_BIT))) {
+        return;
+    }
+    uint16_t color = texel & COLOR_BITS;
+    if (!raw) {
+        color = modulate_color<uint16_t>(color, uint16_t(mod_r), uint16_t(mod_g), uint16_t(mod_b));
+    }
+    if (texel & MASK_BIT) {
+        color = blend_now(pixel, color);
+    }
+    pixel = color | (texel & MASK_BIT) | (sw.mask_set ? MASK_BIT : 0);
+}

@@ -1,0 +1,273 @@
+// What the software renderer's drawing operations share: the drawing state, the surfaces, texel
+// fetch, and the rule by which a computed pixel reaches a surface. Private to gpu/soft_*.cpp.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "gpu/gpu_ports.h"
+#include "gpu/soft_pixels.h"
+#include "gpu/soft_renderer.h"
+#include "support/bytes.h"
+
+struct SwRect {
+    int x0, y0, x1, y1;  // inclusive
+
+    bool overlaps(const SwRect& other) const {
+        return x0 <= other.x1 && other.x0 <= x1 && y0 <= other.y1 && other.y0 <= y1;
+    }
+    SwRect within(const SwRect& other) const {
+        return {std::max(x0, other.x0), std::max(y0, other.y0), std::min(x1, other.x1),
+                std::min(y1, other.y1)};
+    }
+};
+
+// Where one pass of a drawing operation goes: VRAM itself, or the picture of raised resolution.
+// `clip` lies inside the surface.
+struct SwSurface {
+    uint16_t* pixels;
+    int width, height;
+    int scale;  // surface pixels for one VRAM pixel, in each direction
+    SwRect clip;
+
+    uint16_t* row(int y) const { return pixels + size_t(y) * width; }
+};
+
+// The texture window, ready for use: it takes bits out of a texel coordinate and puts others in.
+// Brings any coordinate into 0..255. T is int or Ints.
+struct SwTextureWindow {
+    int keep_u = 0xFF, add_u = 0, keep_v = 0xFF, add_v = 0;
+
+    bool active() const { return (keep_u & keep_v) != 0xFF; }
+    template <typename T>
+    T u(T value) const {
+        return (value & keep_u) | add_u;
+    }
+    template <typename T>
+    T v(T value) const {
+        return (value & keep_v) | add_v;
+    }
+};
+
+struct SwRasterState {
+    uint16_t* vram = nullptr;
+    SwRect draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
+    bool semi_enabled = false;
+    Blend semi_mode = BLEND_AVERAGE;
+    bool mask_set = false;
+    bool mask_check = false;
+    bool raw_texture = false;
+    uint8_t mod_r = 16, mod_g = 16, mod_b = 16;  // 16 is neutral
+    SwTextureWindow window;
+
+    bool filter_requested = false;
+    bool filter_active = false;
+    bool faithful_authority = false;
+
+    // For the next triangle only.
+    bool precise_pending = false;
+    int32_t precise_x[3] = {}, precise_y[3] = {};  // 16.16
+    bool perspective_pending = false;
+    float perspective_q[3] = {};
+    uint32_t perspective_count = 0;
+
+    int scale = 1;
+    std::vector<uint16_t> hires;  // 1024 x 512 times the scale; empty at scale 1
+};
+
+extern SwRasterState sw;
+
+SwSurface sw_vram_surface();
+SwSurface sw_hires_surface();  // only while sw.hires is not empty
+
+// Runs `draw` for every surface that exists. VRAM comes first and uses the integers of the guest.
+template <typename Draw>
+inline void sw_for_each_surface(Draw&& draw) {
+    draw(sw_vram_surface());
+    if (!sw.hires.empty()) {
+        draw(sw_hires_surface());
+    }
+}
+
+// --- Textures -----------------------------------------------------------------------------------
+
+enum TextureDepth { TEXTURE_4BIT, TEXTURE_8BIT, TEXTURE_15BIT };
+
+// Where the texels of a primitive come from. Always VRAM, also for the picture of raised
+// resolution. Wraps at VRAM's edges. T is int, or Ints for four texels at once.
+struct SwTexture {
+    TextureDepth depth;
+    int page_x, page_y;  // VRAM pixels
+    int clut_x, clut_y;
+    const uint16_t* clut_row;
+
+    SwTexture(uint16_t clut_x, uint16_t clut_y, uint16_t texpage);
+
+    // Byte offsets in VRAM: of a row of texels, and of a texel in its row. With 4 bits a texel the
+    // byte holds two of them. u and v have passed the texture window.
+    template <typename T>
+    T row(T v) const {
+        return ((page_y + v) & (VRAM_HEIGHT - 1)) * (VRAM_WIDTH * 2);
+    }
+    template <TextureDepth DEPTH, typename T>
+    T column(T u) const {
+        T bytes = DEPTH == TEXTURE_4BIT ? u >> 1 : DEPTH == TEXTURE_8BIT ? u : u << 1;
+        return (page_x * 2 + bytes) & (VRAM_WIDTH * 2 - 1);
+    }
+
+    template <TextureDepth DEPTH>
+    uint16_t read(int place, int u) const {
+        const uint8_t* bytes = reinterpret_cast<const uint8_t*>(sw.vram) + place;
+        if constexpr (DEPTH == TEXTURE_4BIT) {
+            // 16 colours never wrap: they start at a multiple of 16.
+            return clut_row[clut_x + (*bytes >> (u & 1) * 4 & 15)];
+        } else if constexpr (DEPTH == TEXTURE_8BIT) {
+            return clut_row[(clut_x + *bytes) & (VRAM_WIDTH - 1)];
+        } else {
+            return load_le<uint16_t>(bytes);
+        }
+    }
+
+    // Takes any u and v; 0 is transparent.
+    uint16_t fetch(int u, int v) const;
+
+    // True when drawing into `area` of VRAM may change texels or colours that the drawing reads
+    // itself. `texels` are the u and v that it uses.
+    bool lies_in(const SwRect& area, const SwRect& texels) const;
+};
+
+// Texels that the bilinear filter may touch, so that it never averages in a neighbour of the
+// picture: the range that the primitive covers.
+struct SwTexelLimits {
+    int u_min = 0, u_max = 255, v_min = 0, v_max = 255;
+};
+
+// One axis of the limits: the range from `low` to `high`, less the last texel in the direction in
+// which the coordinate grows (`growth` > 0) or shrinks (< 0).
+void sw_limit_axis(int low, int high, int64_t growth, int& min, int& max);
+
+uint16_t sw_fetch_filtered(const SwTexture& texture, const SwTexelLimits& limits, float u, float v);
+
+// Added to the texel coordinate of a filtered pixel: the centre of the pixel.
+inline float sw_filter_offset(int scale) {
+    return 0.5f / float(scale) - 0.015625f;
+}
+
+// --- One pixel at a time ------------------------------------------------------------------------
+
+// Both expect a place inside the surface's clip.
+void sw_put_color(uint16_t& pixel, uint16_t color);
+void sw_put_texel(uint16_t& pixel, uint16_t texel, int mod_r, int mod_g, int mod_b, bool raw);
+
+// --- Eight pixels at a time ---------------------------------------------------------------------
+
+constexpr int LANES = 8;
+
+// A group of eight neighbouring pixels of a row that covers part of [x, end). Near the right edge
+// of the surface it starts further left, so that it never leaves the row; `active` tells which of
+// its pixels belong to the range.
+struct SwGroup {
+    int x;
+    Pixels active;  // all bits or none
+
+    SwGroup(int from, int end, int width) : x(std::min(from, width - LANES)) {
+        typedef int16_t Signed __attribute__((vector_size(16)));
+        constexpr Signed lanes = {0, 1, 2, 3, 4, 5, 6, 7};
+        int16_t first = int16_t(from - x), last = int16_t(std::min(end - x, LANES));
+        active = Pixels((lanes >= first) & (lanes < last));
+    }
+};
+
+inline Pixels sw_load(const uint16_t* from) {
+    Pixels pixels;
+    __builtin_memcpy(&pixels, from, sizeof pixels);
+    return pixels;
+}
+
+inline void sw_store(uint16_t* to, Pixels pixels) {
+    __builtin_memcpy(to, &pixels, sizeof pixels);
+}
+
+inline void sw_fill_row(uint16_t* to, int count, uint16_t color) {
+    if (count < LANES) {
+        for (int i = 0; i < count; ++i) {
+            to[i] = color;
+        }
+        return;
+    }
+    const Pixels colors = Pixels{} + color;
+    for (int i = 0; i < count - LANES; i += LANES) {
+        sw_store(to + i, colors);
+    }
+    sw_store(to + count - LANES, colors);  // overlaps the group before it
+}
+
+// The mask bits as constants for a whole primitive.
+struct SwMaskRule {
+    uint16_t set = sw.mask_set ? MASK_BIT : 0;
+    uint16_t check = sw.mask_check ? MASK_BIT : 0;
+
+    // All bits where `back` must not be overwritten.
+    Pixels keeps(Pixels back) const { return Pixels((back & check) != 0); }
+};
+
+template <Blend MODE>
+inline void sw_put_colors(uint16_t* to, Pixels active, Pixels colors, const SwMaskRule& mask) {
+    Pixels back = sw_load(to);
+    Pixels drawn = blend_colors<MODE>(Pixels(back & COLOR_BITS), colors) | mask.set;
+    Pixels write = active & ~mask.keeps(back);
+    sw_store(to, (drawn & write) | (back & ~write));
+}
+
+// `colors` are the texels' colours after modulation.
+template <Blend MODE>
+inline void sw_put_texels(uint16_t* to, Pixels active, Pixels texels, Pixels colors,
+                          const SwMaskRule& mask) {
+    Pixels back = sw_load(to);
+    if constexpr (MODE != BLEND_NONE) {
+        Pixels blended = blend_colors<MODE>(Pixels(back & COLOR_BITS), colors);
+        Pixels semi = Pixels((texels & MASK_BIT) != 0);
+        colors = (blended & semi) | (colors & ~semi);
+    }
+    Pixels drawn = colors | (texels & MASK_BIT) | mask.set;
+    Pixels write = active & Pixels(texels != 0) & ~mask.keeps(back);
+    sw_store(to, (drawn & write) | (back & ~write));
+}
+
+// --- Choosing the specialised loop --------------------------------------------------------------
+
+template <auto VALUE>
+struct Constant {
+    static constexpr auto value = VALUE;
+};
+
+// Calls `function` with the current blend mode as a compile-time constant.
+template <typename Function>
+inline void sw_with_blend(Function&& function) {
+    if (!sw.semi_enabled) {
+        return function(Constant<BLEND_NONE>());
+    }
+    switch (sw.semi_mode) {
+        case BLEND_AVERAGE:
+            return function(Constant<BLEND_AVERAGE>());
+        case BLEND_ADD:
+            return function(Constant<BLEND_ADD>());
+        case BLEND_SUBTRACT:
+            return function(Constant<BLEND_SUBTRACT>());
+        default:
+            return function(Constant<BLEND_ADD_QUARTER>());
+    }
+}
+
+template <typename Function>
+inline void sw_with_depth(TextureDepth depth, Function&& function) {
+    switch (depth) {
+        case TEXTURE_4BIT:
+            return function(Constant<TEXTURE_4BIT>());
+        case TEXTURE_8BIT:
+            return function(Constant<TEXTURE_8BIT>());
+        default:
+            return function(Constant<TEXTURE_15BIT>());
+    }
+}

@@ -1,0 +1,105 @@
+#include "gpu/vblank.h"
+
+#include <climits>
+
+#include "core/exceptions.h"
+#include "core/interrupts.h"
+#include "debug/hooks.h"
+#include "gpu/gpu_registers.h"
+#include "gpu/split_screen.h"
+#include "input/serial_port.h"
+#include "mods/mod_hooks.h"
+#include "netplay/netplay.h"
+#include "state/rollback_hooks.h"
+
+int g_gpu_present_pending;
+int32_t g_doff_min_this = INT_MAX, g_doff_max_this = -INT_MAX, g_doff_cnt_this;
+int32_t g_doff_min_last, g_doff_max_last, g_doff_cnt_last;
+
+namespace {
+
+void (*frontend_step)();
+bool deferred_step_runs;
+
+void end_frame_statistics() {
+    if (g_doff_cnt_this) {
+        g_doff_min_last = g_doff_min_this;
+        g_doff_max_last = g_doff_max_this;
+        g_doff_cnt_last = g_doff_cnt_this;
+    }
+    g_doff_min_this = INT_MAX;
+    g_doff_max_this = -INT_MAX;
+    g_doff_cnt_this = 0;
+    g_split_screen.end_frame();
+    g_gpustat_poll_count = 0;
+}
+
+// Two places of the game where a netplay session must not stop for a picture.
+bool at_unsafe_address() {
+    uint32_t pc = psx_compiled_irq_resume_pc();
+    if (pc == 0) {
+        pc = psx_last_irq_check_pc();
+    }
+    if (pc == 0) {
+        pc = psx_netplay_rb_sticky_bb_pc();
+    }
+    return pc == 0x8006CD54 || pc == 0x800768C8;
+}
+
+}  // namespace
+
+void gpu_set_vblank_callback(void (*present)()) {
+    frontend_step = present;
+}
+
+void gpu_vblank_tick() {
+    gpu.lcf ^= 1;
+    gpu_timeline_note(GPU_TIMELINE_VBLANK, gpu.lcf, 0);
+    if (gpu.vertical_interlace) {
+        gpu.interlace_field = gpu.lcf ^ 1;
+    }
+    gpu.depth24_hold_active = gpu.depth24_hold_frames > 0;
+    gpu.depth24_hold_frames -= gpu.depth24_hold_active;
+    end_frame_statistics();
+    mod_runtime_on_vblank();
+    psx_irq_raise(IRQ_VBLANK, 0);
+    if (!frontend_step) {
+        return;
+    }
+    if (psx_netplay_active()) {
+        gpu_vblank_arm_deferred_present();
+    } else {
+        frontend_step();
+    }
+}
+
+void gpu_vblank_run_deferred_present() {
+    if (deferred_step_runs || psx_get_in_exception()) {
+        return;
+    }
+    if (psx_netplay_active() && (sio_hold_present_for_card() || at_unsafe_address())) {
+        return;
+    }
+    deferred_step_runs = true;
+    while (g_gpu_present_pending) {  // the step may ask for another one
+        g_gpu_present_pending = 0;
+        if (frontend_step) {
+            frontend_step();
+        }
+    }
+    deferred_step_runs = false;
+}
+
+void gpu_vblank_clear_deferred_present() {
+    g_gpu_present_pending = 0;
+    deferred_step_runs = false;
+}
+void gpu_vblank_arm_deferred_present() {
+    g_gpu_present_pending = 1;
+}
+int gpu_vblank_present_pending() {
+    return g_gpu_present_pending;
+}
+void gpu_vblank_release_present_flush_guard() {
+    deferred_step_runs = false;
+}
