@@ -94,9 +94,8 @@ void psx_cycles_reset_for_boot(void);
 // Reads PSX_EVENT_STEP_CONSERVATIVE, which makes devices advance cycle by cycle.
 void psx_event_step_conservative_env_init(void);
 
-// After a state load. `timing_restored`: the state held the CPU's timing fields too. `cpu` may be
-// null.
-void psx_cycles_resync_after_restore(CPUState* cpu, int timing_restored);
+// After a state load: the devices stand at the restored count. `cpu` may be null.
+void psx_cycles_resync_after_restore(CPUState* cpu);
 
 // Runs a recorded stretch of guest code again at its old cycle. `begin` refuses (0) outside a
 // shadow replay; `end` returns the cycle reached and puts the real count back.

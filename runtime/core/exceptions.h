@@ -38,12 +38,16 @@ void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc);
 extern int32_t g_psx_quiet_checks;
 void psx_interrupts_need_check(void);
 
-// The end of every block of generated code: commits its cycles and takes a due interrupt.
-static inline void psx_block_end(CPUState* cpu, uint32_t next_pc) {
+// The same at the end of a block of generated code. 1: the handler returned somewhere else; the
+// function must leave, cpu->pc tells where to.
+int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc);
+
+// The end of every block of generated code: commits its cycles and takes a due interrupt. 1: as
+// above.
+static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
     psx_cyc_batch_flush();
-    if (PSX_UNLIKELY(--g_psx_quiet_checks < 0 || (cpu->cop0[COP0_CAUSE] & 0x300u) != 0)) {
-        psx_check_interrupts_at(cpu, next_pc);
-    }
+    return PSX_UNLIKELY(--g_psx_quiet_checks < 0 || (cpu->cop0[COP0_CAUSE] & 0x300u) != 0) &&
+           psx_check_interrupts_at_block_end(cpu, next_pc);
 }
 
 // For places that may have been checked in this very cycle.

@@ -11,11 +11,14 @@
 #define PSX_LIKELY(condition) __builtin_expect(!!(condition), 1)
 #define PSX_UNLIKELY(condition) __builtin_expect(!!(condition), 0)
 
+// Recording and replaying of guest loads and stores (core/load_store_shadow.h).
+enum { LS_OFF = 0, LS_RECORDING = 1, LS_REPLAYING = 2 };
+
 // Loads from RAM go through the memory bus while any of these is set.
 typedef union PsxLoadGates {
     uint32_t any;
     struct {
-        uint8_t shadow_mode;      // 0 off, 1 recording loads and stores, 2 replaying them
+        uint8_t shadow_mode;      // LS_...
         uint8_t shard_recording;  // the inputs and outputs of a guest function are recorded
         uint8_t read_watch;       // reads of watched RAM words are recorded
         int8_t dma_depth;         // a DMA transfer moves words

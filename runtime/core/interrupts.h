@@ -49,12 +49,9 @@ void interrupts_resync_after_restore(void);
 void interrupts_advance_cycles(uint32_t cycles);
 void interrupts_service_scheduled_events(void);  // raises every VBlank that is due
 
-// Cycles until a VBlank can be raised; PSX_NO_EVENT while it is held back by a running interrupt
-// handler or a memory-card transfer.
+// Cycles until the next VBlank can be raised. One that falls due in an interrupt handler or during
+// a memory-card transfer is held back: 0xFFFFFFFF, or the end of the card's patience.
 uint32_t interrupts_cycles_to_vblank(void);
-
-// A held VBlank may be possible again: look at the next charge.
-void interrupts_release_held_vblank(void);
 
 uint32_t interrupts_get_cycles_since_vblank(void);
 void interrupts_set_cycles_since_vblank(uint32_t cycles);
@@ -72,8 +69,6 @@ typedef struct SpuSampleEventStats {
     uint64_t queries, enabled_queries;
     uint64_t rejected_off, rejected_no_pump, rejected_spu_irq_off;
     uint64_t service_checks, enabled_services;
-    uint64_t boundaries;           // services that fell on a sample
-    uint64_t deferred_mismatches;  // ... or would have, with the cycles in the batch
     uint64_t pumps;
 } SpuSampleEventStats;
 

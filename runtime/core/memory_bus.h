@@ -87,7 +87,6 @@ extern uint32_t i_stat;  // pending interrupt lines; raise them with psx_irq_rai
 extern uint32_t i_mask;  // enabled interrupt lines
 
 extern uint32_t g_debug_last_store_pc;  // guest code writes it just before each store
-extern uint32_t g_dma_initiator_pc;     // guest code that started the running DMA transfer
 
 extern uint64_t g_guest_store_count;
 extern uint64_t g_mmio_access_count;

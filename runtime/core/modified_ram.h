@@ -21,8 +21,7 @@ enum {
     EXEC_PHASE_HOST = 0,
     EXEC_PHASE_INTERPRETER = 1,
     EXEC_PHASE_LIBRARY = 2,
-    EXEC_PHASE_COMPILED = 3,
-    EXEC_PHASE_GPU = 4
+    EXEC_PHASE_COMPILED = 3
 };
 
 extern int g_dirty_interp_active;  // guest code is being interpreted

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "input/pad_protocol.h"
 #include "mods/netplay_profile.h"
 
 namespace {
@@ -135,6 +136,10 @@ int psx_netplay_live_pad_buttons(int, uint16_t* buttons) {
     return 0;
 }
 
+void psx_netplay_release_pads() {
+    sio_netplay_canonicalize_session_pads(2);
+}
+
 // The answers of a program that plays alone, one a line in the order of the header.
 // clang-format off
 
@@ -187,7 +192,6 @@ void psx_netplay_hc_fork_recovery_restart() {}
 void psx_netplay_hc_fork_recovery_clear() {}
 void psx_netplay_diag_tick() {}
 void psx_netplay_cd_bisect_arm() {}
-void psx_netplay_release_pads() {}
 int psx_netplay_local_view() { return 0; }
 int psx_netplay_local_view_shed() { return 0; }
 void psx_netplay_local_view_clear() {}

@@ -1,5 +1,7 @@
 #include "netplay/pad_record.h"
 
+#include "input/pad_protocol.h"
+
 namespace {
 
 uint8_t snapped_to_centre(uint8_t axis) {
@@ -24,4 +26,21 @@ void psx_netplay_normalize_pad(PsxNetPad* record) {
     }
 }
 
-void psx_pad_apply_to_sio(int, const PsxNetPad*) {}
+void psx_pad_apply_to_sio(int port, const PsxNetPad* record) {
+    if (!record || port < 0 || port > 1) {
+        return;
+    }
+    if (sio_pad_on_multitap(port) && !sio_get_multitap_analog()) {
+        sio_set_pad_config_capable(port, 0);
+    }
+    sio_set_pad_state_slot(port, record->buttons);
+    const uint8_t* sticks = record->sticks;
+    if (record->type == PSX_NET_PAD_NEGCON) {
+        sio_set_pad_sticks(port, sticks[0], 0x80, 0x80, 0x80);
+        sio_set_pad_negcon(port, sticks[2], sticks[3], sticks[1]);
+    } else {
+        sio_set_pad_sticks(port, sticks[0], sticks[1], sticks[2], sticks[3]);
+        sio_set_pad_negcon(port, 0, 0, 0);
+    }
+    sio_request_pad_type(port, record->type > PSX_NET_PAD_NEGCON ? 0 : record->type);
+}

@@ -2,8 +2,6 @@
 
 #include <cstdio>
 
-int g_hd_textures_active, g_hd_textures_dump;
-
 namespace {
 
 int refuse(char* message, int size, const char* reason) {
@@ -40,6 +38,8 @@ int gpu_hd_textures_debug_uploads_at(int, int, char* text, int size) {
 
 void gpu_hd_textures_shutdown() {}
 void gpu_hd_textures_set_dump_enabled(int) {}
+int gpu_hd_textures_active() { return 0; }
+int gpu_hd_textures_dump_enabled() { return 0; }
 void gpu_hd_textures_set_vram(const uint16_t*) {}
 void gpu_hd_textures_bind_vram(const uint16_t*) {}
 void gpu_hd_textures_begin_upload(int, int, int, int) {}

@@ -17,15 +17,8 @@ int gpu_hd_textures_configure(const char* folder, int replacements, int dump, ch
 int gpu_hd_textures_reload(char* error, int error_size);
 void gpu_hd_textures_shutdown(void);
 void gpu_hd_textures_set_dump_enabled(int on);
-
-// Every draw asks these.
-extern int g_hd_textures_active, g_hd_textures_dump;
-static inline int gpu_hd_textures_active(void) {  // replaces or dumps
-    return g_hd_textures_active;
-}
-static inline int gpu_hd_textures_dump_enabled(void) {
-    return g_hd_textures_dump;
-}
+int gpu_hd_textures_active(void);  // replaces or dumps
+int gpu_hd_textures_dump_enabled(void);
 
 // Whether the folder is a complete pack for the game; `pack` takes its absolute path.
 int gpu_hd_textures_validate_install(const char* folder, const char* game_id, char* pack,

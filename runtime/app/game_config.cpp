@@ -1,0 +1,371 @@
+#include "app/game_config.h"
+
+#include <algorithm>
+
+#include "app/game_config_tables.h"
+#include "app/project_root.h"
+#include "app/runtime_config_read.h"
+#include "app/runtime_paths.h"
+#include "guest/exe_parser.h"
+#include "support/ascii.h"
+#include "support/bytes.h"
+
+// The tables are read in one fixed order and reading stops at the first error, so that a file with
+// several mistakes always names the same one first.
+
+namespace TessaruneV4 {
+
+namespace {
+
+std::string lower(std::string text) {
+    for (char& letter : text) {
+        letter = ascii_lower(letter);
+    }
+    return text;
+}
+
+std::string project_path(const GameConfig& config, const std::string& path) {
+    return host_resolve(config.project_root, path).string();
+}
+
+// ---- [game] ----
+
+// Where the executable lies in guest memory: written in the file, or taken from its header, which
+// is read only when something is missing.
+void read_layout(TomlTable table, GameConfig& config) {
+    auto& game = config.game;
+    std::optional<Tessarune::PS1ExeHeader> header;
+    const bool complete = table.has("load_address") && table.has("entry_pc") &&
+                          table.has("text_size") && table.has("stack_base");
+    if (!complete) {
+        std::string reason;
+        if (const auto executable = Tessarune::PS1ExeParser::parse_file(game.exe, reason)) {
+            header = executable->header;
+        }
+    }
+    const auto need_header = [&header](const char* key) {
+        if (!header) {
+            config_error(
+                "game.toml: missing '{}' in [game] and could not auto-detect from EXE header", key);
+        }
+        return *header;
+    };
+    if (!take(game.load_address, table.hex("load_address", "game.load_address"))) {
+        game.load_address = need_header("load_address").load_address;
+    }
+    if (!take(game.entry_pc, table.hex("entry_pc", "game.entry_pc"))) {
+        game.entry_pc = header ? header->entry_pc : game.load_address;
+    }
+    if (!take(game.text_size, table.hex("text_size", "game.text_size"))) {
+        game.text_size = (need_header("text_size").text_size + 0xFFF) & ~0xFFFu;
+    }
+    if (!take(game.stack_base, table.hex("stack_base", "game.stack_base"))) {
+        constexpr uint32_t top_of_stack = 0x801FFFF0;
+        const uint32_t in_header = header ? load_le<uint32_t>(header->reserved_38) : 0;
+        game.stack_base = in_header ? in_header : top_of_stack;
+    }
+}
+
+// SHA-256 digests as text.
+std::vector<std::string> read_digests(TomlTable table, const char* key) {
+    std::vector<std::string> digests = table.texts(key).value_or(std::vector<std::string>());
+    if (table.has(key) && digests.empty()) {
+        config_error("game.{} must not be empty", key);
+    }
+    for (std::string& digest : digests) {
+        if (digest.size() != 64 ||
+            digest.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos) {
+            config_error("game.{} requires 64 hexadecimal characters per hash", key);
+        }
+        digest = lower(digest);
+    }
+    return digests;
+}
+
+void read_game(TomlTable table, GameConfig& config) {
+    auto& game = config.game;
+    game.name = table.required_text("name");
+    take(game.id, table.text("id"));
+    take(game.region, table.text("region"));
+    take(game.players, table.integer("players"));
+    if (!take(game.exe, table.text("exe")) && !take(game.exe, table.text("rom"))) {
+        config_error("{}: [game] missing 'exe' or 'rom' field", config.config_path.string());
+    }
+    game.exe = project_path(config, game.exe);
+    read_layout(table, config);
+
+    if (!take(game.discs, table.texts("discs"))) {
+        if (const auto disc = table.text("disc")) {
+            game.discs = {*disc};
+        }
+    }
+    for (std::string& disc : game.discs) {
+        disc = project_path(config, disc);
+    }
+    take(game.disc_serials, table.texts("disc_serials"));
+    take(game.disc_crc, table.hex("disc_crc", "game.disc_crc"));
+    game.disc_sha1 = lower(table.text("disc_sha1").value_or(""));
+    game.required_disc_sha256 = read_digests(table, "required_disc_sha256");
+    game.required_disc_fps = read_digests(table, "required_disc_fps");
+}
+
+// ---- [netplay] ----
+
+void read_viewport_width_sites(const GameConfig::Addresses& sites, const std::string& renderer) {
+    if (sites.empty()) {
+        return;
+    }
+    if (renderer != "projection") {
+        config_error("[netplay] local_viewport_width_sites requires projection renderer");
+    }
+    if (sites.size() > 16) {
+        config_error("[netplay] local_viewport_width_sites supports at most 16 sites");
+    }
+    SiteSet seen;
+    for (const uint32_t site : sites) {
+        if (site % 4 != 0 || physical_address(site) >= 0x800000) {
+            config_error(
+                "[netplay] local_viewport_width_sites requires aligned main RAM addresses");
+        }
+        if (!seen.add(site)) {
+            config_error("[netplay] duplicate local_viewport_width_sites address");
+        }
+    }
+}
+
+void read_netplay(TomlTable table, GameConfig& config) {
+    auto& netplay = config.netplay;
+    take(netplay.content_negotiation, table.boolean("content_negotiation"));
+    take(netplay.require_cue, table.boolean("require_cue"));
+    take(netplay.required_tracks, table.integer("required_tracks"));
+    take(netplay.required_leadout_lba, table.integer("required_leadout_lba"));
+    netplay.required_disc_fp = lower(table.text("required_disc_fp").value_or(""));
+    take(netplay.required_disc_fps, table.texts("required_disc_fps"));
+    for (std::string& fingerprint : netplay.required_disc_fps) {
+        fingerprint = lower(fingerprint);
+    }
+
+    netplay.local_viewport = lower(table.text("local_viewport").value_or(""));
+    const std::string& viewport = netplay.local_viewport;
+    if (!viewport.empty() && viewport != "vertical_split") {
+        config_error("[netplay] local_viewport must be \"vertical_split\", got '{}'", viewport);
+    }
+    netplay.local_viewport_aspect = lower(table.text("local_viewport_aspect").value_or(""));
+    const std::string& aspect = netplay.local_viewport_aspect;
+    if (!aspect.empty()) {
+        if (aspect != "16:9" && aspect != "21:9" && aspect != "fixed" && aspect != "adaptive") {
+            config_error(
+                "[netplay] local_viewport_aspect must be \"16:9\", \"21:9\", \"fixed\", or "
+                "\"adaptive\", got '{}'",
+                aspect);
+        }
+        if (viewport.empty()) {
+            config_error("[netplay] local_viewport_aspect requires local_viewport");
+        }
+    }
+    netplay.local_viewport_width_sites =
+        table.hex_list("local_viewport_width_sites", "netplay.local_viewport_width_sites");
+    if (const auto renderer = table.text("local_viewport_renderer")) {
+        netplay.local_viewport_renderer = lower(*renderer);
+        if (netplay.local_viewport_renderer != "native_wide" &&
+            netplay.local_viewport_renderer != "projection") {
+            config_error(
+                "[netplay] local_viewport_renderer must be \"native_wide\" or \"projection\", got "
+                "'{}'",
+                netplay.local_viewport_renderer);
+        }
+        if (viewport.empty()) {
+            config_error("[netplay] local_viewport_renderer requires local_viewport");
+        }
+    }
+    read_viewport_width_sites(netplay.local_viewport_width_sites, netplay.local_viewport_renderer);
+
+    if (table.has("local_viewport_state_addr") != table.has("local_viewport_state_values")) {
+        config_error(
+            "[netplay] local_viewport_state_addr and local_viewport_state_values must be set "
+            "together");
+    }
+    if (table.has("local_viewport_state_addr")) {
+        if (viewport.empty()) {
+            config_error("[netplay] local_viewport_state_addr requires local_viewport");
+        }
+        take(netplay.local_viewport_state_addr,
+             table.hex("local_viewport_state_addr", "netplay.local_viewport_state_addr"));
+        netplay.local_viewport_state_values =
+            table.hex_list("local_viewport_state_values", "netplay.local_viewport_state_values");
+        if (netplay.local_viewport_state_values.empty()) {
+            config_error("[netplay] local_viewport_state_values must not be empty");
+        }
+    }
+}
+
+// ---- [recompiler] ----
+
+std::string derive_out_stem(const std::string& name) {
+    const std::string ending = name.size() >= 4 ? name.substr(name.size() - 4) : "";
+    const bool image = equal_ignoring_case(ending, ".bin") || equal_ignoring_case(ending, ".exe");
+    return image ? name.substr(0, name.size() - 4) : name;
+}
+
+void read_patches(TomlTable table, GameConfig& config) {
+    const std::string path = config.config_path.string();
+    std::set<std::string> ids;
+    SiteSet addresses;
+    for (const TomlTable& entry : table.tables("patch")) {
+        RecompilerPatch patch;
+        patch.id = entry.required_text("id");
+        patch.address = entry.required_hex("address", "recompiler.patch.address");
+        patch.expected = entry.required_hex("expected", "recompiler.patch.expected");
+        patch.replacement = entry.required_hex("replacement", "recompiler.patch.replacement");
+        take(patch.note, entry.text("note"));
+        if (patch.id.empty()) {
+            config_error("recompiler.patch.id must not be empty");
+        }
+        if (patch.address % 4 != 0) {
+            config_error("{}: recompiler patch '{}' address 0x{:08X} is not instruction-aligned",
+                         path, patch.id, patch.address);
+        }
+        if (!ids.insert(patch.id).second) {
+            config_error("{}: duplicate [[recompiler.patch]] id '{}'", path, patch.id);
+        }
+        if (!addresses.add(patch.address)) {
+            config_error(
+                "{}: duplicate [[recompiler.patch]] physical address 0x{:08X} (KUSEG/KSEG aliases "
+                "are one site)",
+                path, physical_address(patch.address));
+        }
+        config.recompiler.patches.push_back(std::move(patch));
+    }
+}
+
+void read_recompiler(TomlTable table, TomlTable game, GameConfig& config) {
+    auto& recompiler = config.recompiler;
+    const std::string path = config.config_path.string();
+    if (!table) {
+        config_error("{}: missing [recompiler] block", path);
+    }
+    if (!take(recompiler.seeds, table.text("seeds"))) {
+        config_error("{}: [recompiler] missing 'seeds' field", path);
+    }
+    recompiler.seeds = project_path(config, recompiler.seeds);
+    if (const auto thunks = table.text("bios_thunks")) {
+        recompiler.bios_thunks = project_path(config, *thunks);
+    }
+    if (const auto bios = table.text("bios_config")) {
+        recompiler.bios_config = project_path(config, *bios);
+    }
+    recompiler.out_dir = project_path(config, table.text("out_dir").value_or("generated"));
+    take(recompiler.strict, table.boolean("strict"));
+    take(recompiler.discovery, table.text("discovery"));
+    if (recompiler.discovery != "whole-image" && recompiler.discovery != "reachable") {
+        config_error("{}: [recompiler].discovery must be 'whole-image' or 'reachable'", path);
+    }
+    if (!take(recompiler.out_stem, table.text("out_stem"))) {
+        const std::string exe = game.text("exe").value_or(game.text("rom").value_or(""));
+        recompiler.out_stem = derive_out_stem(std::filesystem::path(exe).filename().string());
+    }
+    read_patches(table, config);
+}
+
+void read_recompiler_lists(TomlTable table, GameConfig& config) {
+    auto& recompiler = config.recompiler;
+    recompiler.mod_instruction_sites =
+        table.hex_list("mod_instruction_sites", "recompiler.mod_instruction_sites");
+    for (const uint32_t site : recompiler.mod_instruction_sites) {
+        if (site >= 0xC0000000 || site & 0x1F800003) {
+            config_error("mod instruction site must be aligned main RAM");
+        }
+    }
+    recompiler.mod_function_entry_funcs =
+        table.hex_list("mod_function_entry_funcs", "recompiler.mod_function_entry_funcs");
+    recompiler.hot_funcs = table.hex_list("hot_funcs", "recompiler.hot_funcs");
+    take(recompiler.load_charge_batch, table.boolean("load_charge_batch"));
+    recompiler.load_charge_batch_funcs =
+        table.hex_list("load_charge_batch_funcs", "recompiler.load_charge_batch_funcs");
+    if (recompiler.load_charge_batch && recompiler.load_charge_batch_funcs.empty()) {
+        recompiler.load_charge_batch_funcs = recompiler.hot_funcs;
+    }
+}
+
+// ---- [load_accel.vsync_query] ----
+
+void read_vsync_query(TomlTable table, GameConfig& config) {
+    auto& query = config.vsync_query;
+    const struct {
+        const char* key;
+        const char* field;
+        uint32_t* value;
+    } addresses[] = {
+        {"func", "load_accel.vsync_query.func", &query.func},
+        {"counter_addr", "load_accel.vsync_query.counter_addr", &query.counter_addr},
+        {"gpustat_ptr_addr", "load_accel.vsync_query.gpustat_ptr_addr", &query.gpustat_ptr_addr},
+        {"timer1_ptr_addr", "load_accel.vsync_query.timer1_ptr_addr", &query.timer1_ptr_addr},
+        {"timer1_cache_addr", "load_accel.vsync_query.timer1_cache_addr", &query.timer1_cache_addr},
+    };
+    const auto present =
+        std::count_if(std::begin(addresses), std::end(addresses),
+                      [&table](const auto& entry) { return table.has(entry.key); });
+    if (present == 0) {
+        return;
+    }
+    if (present != std::ssize(addresses)) {
+        config_error(
+            "{}: [load_accel.vsync_query] func, counter_addr, gpustat_ptr_addr, timer1_ptr_addr, "
+            "and timer1_cache_addr must be set together",
+            config.config_path.string());
+    }
+    for (const auto& entry : addresses) {
+        take(*entry.value, table.hex(entry.key, entry.field));
+    }
+    query.event_horizon_sites =
+        table.hex_list("event_horizon_sites", "load_accel.vsync_query.event_horizon_sites");
+    query.event_horizon_extra_sites = table.hex_list(
+        "event_horizon_extra_sites", "load_accel.vsync_query.event_horizon_extra_sites");
+    take(query.event_horizon_any, table.boolean("event_horizon_any"));
+}
+
+}  // namespace
+
+GameConfig load_game_config(const std::filesystem::path& path) {
+    GameConfig config;
+    config.config_path = host_resolve(std::filesystem::current_path(), path);
+    if (!path_exists(config.config_path)) {
+        config_error("game config not found: {}", config.config_path.string());
+    }
+    config.project_root = find_project_root(config.config_path);
+    const TomlFile file(config.config_path);
+    const TomlTable document = file.root();
+    const TomlTable game =
+        document.has("game") ? document.table("game") : document.table("program");
+    if (!game) {
+        config_error("{}: missing [game] (or [program]) block", config.config_path.string());
+    }
+
+    read_game(game, config);
+    read_netplay(document.table("netplay"), config);
+    read_recompiler(document.table("recompiler"), game, config);
+    take(config.video.offer_vulkan, document.table("video").boolean("offer_vulkan"));
+    config.data_shards.funcs = document.table("data_shards").hex_list("funcs", "data_shards.funcs");
+    read_recompiler_lists(document.table("recompiler"), config);
+    read_vsync_query(document.table("load_accel").table("vsync_query"), config);
+
+    const TomlTable widescreen = document.table("widescreen");
+    read_widescreen_keys(widescreen, config);
+    read_widescreen_cull(widescreen.table("cull"), config);
+    read_widescreen_scenery(widescreen, config);
+
+    config.runtime = parse_runtime_block(document, config.project_root);
+
+    read_draw_distance(document.table("draw_distance"), config);
+    if (document.has("quality")) {
+        config_error(
+            "{}: [quality.*] graphics presets are no longer supported; delete the [quality] tables "
+            "(the title's [video] keys are its only look, and players adjust it through the "
+            "built-in CRT Filter and Image Filtering mods, docs/config_schema.md)",
+            config.config_path.string());
+    }
+    read_mod_immediates(document.table("mod_immediate"), config);
+    return config;
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,522 @@
+// The tables of game.toml that name single instructions of the game. Each record gives the word
+// that must stand at its address, and the word must fit what the site is for: a file that was
+// written for another disc fails here instead of changing the wrong code.
+#include <algorithm>
+
+#include "app/game_config_tables.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+constexpr bool is_slt_or_sltu(uint32_t word) {
+    return (word & 0xFC00003E) == 0x2A;
+}
+
+constexpr bool is_slti_or_sltiu(uint32_t word) {
+    return mips_opcode(word) == 10 || mips_opcode(word) == 11;
+}
+
+void read_masked_reject(TomlTable cull, std::vector<WidescreenMaskedRejectSite>& sites) {
+    SiteSet seen;
+    for (const TomlTable& entry : cull.tables("masked_reject")) {
+        const WidescreenMaskedRejectSite site = {
+            entry.required_hex("address", "widescreen.cull.masked_reject.address"),
+            entry.required_hex("expected", "widescreen.cull.masked_reject.expected"),
+            entry.required_hex("reject_mask", "widescreen.cull.masked_reject.reject_mask")};
+        const bool branch = (site.expected & 0xEC1F0000) == 0x04000000 && mips_rs(site.expected);
+        if (site.address % 4 != 0 || !branch || site.reject_mask == 0) {
+            config_error(
+                "masked_reject needs aligned BNE reg,zero or BLTZ reg and nonzero reject_mask");
+        }
+        if (!seen.add(site.address)) {
+            config_error("duplicate masked_reject address");
+        }
+        sites.push_back(site);
+        if (sites.size() > 256) {
+            config_error("masked_reject supports at most 256 sites");
+        }
+    }
+}
+
+void read_packed_x(TomlTable cull, std::vector<WidescreenSite>& sites) {
+    SiteSet seen;
+    for (const TomlTable& entry : cull.tables("packed_x")) {
+        const WidescreenSite site = {
+            entry.required_hex("address", "widescreen.cull.packed_x.address"),
+            entry.required_hex("expected", "widescreen.cull.packed_x.expected")};
+        const bool compare = (site.expected & 0xFC0007FF) == 0x2B && mips_rd(site.expected) &&
+                             mips_rt(site.expected) && mips_rs(site.expected);
+        if (site.address % 4 != 0 || !compare) {
+            config_error("packed_x needs aligned SLTU rd,rs,rt with nonzero registers");
+        }
+        if (!seen.add(site.address)) {
+            config_error("duplicate packed_x address");
+        }
+        sites.push_back(site);
+        if (sites.size() > 256) {
+            config_error("packed_x supports at most 256 sites");
+        }
+    }
+}
+
+void read_keep(TomlTable cull, const std::string& path,
+               std::vector<WidescreenCullKeepSite>& sites) {
+    SiteSet seen;
+    for (const TomlTable& entry : cull.tables("keep")) {
+        WidescreenCullKeepSite site = {
+            entry.required_hex("address", "widescreen.cull.keep.address"),
+            entry.required_hex("expected", "widescreen.cull.keep.expected"), 0};
+        const int64_t result = entry.required_integer("result");
+        if (!is_slt_or_sltu(site.expected) && !is_slti_or_sltiu(site.expected)) {
+            config_error("{}: [[widescreen.cull.keep]] expected must be SLT/SLTU/SLTI/SLTIU", path);
+        }
+        if (result != 0 && result != 1) {
+            config_error("{}: [[widescreen.cull.keep]] result must be 0 or 1", path);
+        }
+        if (!seen.add(site.address)) {
+            config_error("{}: duplicate [[widescreen.cull.keep]] address 0x{:08X}", path,
+                         site.address);
+        }
+        site.result = int32_t(result);
+        sites.push_back(site);
+    }
+}
+
+// ---- A triangle's or quad's vertices folded by ANDs, then tested by one branch ----
+
+WidescreenSxyCullSite read_sxy_site(TomlTable entry, SiteSet& taken) {
+    WidescreenSxyCullSite site = {};
+    const std::string kind = entry.required_text("kind");
+    if (kind != "tri" && kind != "quad") {
+        config_error("kind must be \"tri\" or \"quad\"");
+    }
+    const uint32_t count = kind == "tri" ? 3 : 4;
+    const std::vector<int64_t> registers = entry.required_integers("vertex_regs");
+    for (const int64_t reg : registers) {
+        if (reg < 1 || reg > 31) {
+            config_error("vertex_regs: {} is not a GPR 1..31", reg);
+        }
+    }
+    const GameConfig::Addresses addresses =
+        entry.required_hex_list("fold_addresses", "widescreen.cull.sxy.fold_addresses");
+    const GameConfig::Addresses words =
+        entry.required_hex_list("fold_expected", "widescreen.cull.sxy.fold_expected");
+    site.consumer_address =
+        entry.required_hex("consumer_address", "widescreen.cull.sxy.consumer_address");
+    site.consumer_expected =
+        entry.required_hex("consumer_expected", "widescreen.cull.sxy.consumer_expected");
+    if (registers.size() != count || addresses.size() != count || words.size() != count) {
+        config_error("{} needs exactly {} vertex_regs, fold_addresses and fold_expected", kind,
+                     count);
+    }
+    site.vertex_count = count;
+    std::copy(registers.begin(), registers.end(), site.vertex_regs);
+    std::copy(addresses.begin(), addresses.end(), site.fold_addresses);
+    std::copy(words.begin(), words.end(), site.fold_expected);
+    const auto is_vertex = [&site, count](uint32_t reg) {
+        return std::count(site.vertex_regs, site.vertex_regs + count, reg) != 0;
+    };
+    for (uint32_t i = 0; i < count; ++i) {
+        if (std::count(site.vertex_regs, site.vertex_regs + count, site.vertex_regs[i]) > 1) {
+            config_error("vertex_regs must be distinct");
+        }
+    }
+
+    // The instructions follow each other closely, and no two sites share one.
+    GameConfig::Addresses all = addresses;
+    all.push_back(site.consumer_address);
+    for (size_t i = 0; i < all.size(); ++i) {
+        if (all[i] % 4 != 0 || all[i] >> 29 != all[0] >> 29) {
+            config_error("0x{:08X} must be word-aligned and in the segment of the first AND",
+                         all[i]);
+        }
+        if (i > 0 && all[i] <= all[i - 1]) {
+            config_error("0x{:08X} must follow 0x{:08X}", all[i], all[i - 1]);
+        }
+        if (!taken.add(all[i])) {
+            config_error("address 0x{:08X} is already used by another sxy site", all[i]);
+        }
+    }
+    if (addresses.back() - addresses.front() > 60) {
+        config_error("the AND fold spans more than 16 instructions");
+    }
+    if (site.consumer_address - addresses.back() > 16) {
+        config_error("consumer_address must be within 4 instructions of the last AND");
+    }
+
+    // Each AND takes one more vertex into the fold register; the first one starts from a mask.
+    const uint32_t fold = mips_rd(words[0]);
+    if (fold == 0) {
+        config_error("the AND fold must not write $zero");
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint32_t word = words[i], vertex = site.vertex_regs[i];
+        if ((word & 0xFC0007FF) != 0x24 || mips_rd(word) != fold) {
+            config_error(
+                "fold_expected 0x{:08X} must be `and r, ...` with the same destination as the "
+                "first AND",
+                word);
+        }
+        if (vertex == fold) {
+            config_error("vertex register {} is the fold register", vertex);
+        }
+        if (vertex != mips_rs(word) && vertex != mips_rt(word)) {
+            config_error("fold_expected 0x{:08X} does not read vertex register {}", word, vertex);
+        }
+        const uint32_t other = vertex == mips_rs(word) ? mips_rt(word) : mips_rs(word);
+        if (i == 0 && (other == 0 || other == fold || is_vertex(other))) {
+            config_error(
+                "first AND 0x{:08X} must combine vertex register {} with a separate mask register",
+                word, vertex);
+        }
+        if (i > 0 && other != fold) {
+            config_error(
+                "fold_expected 0x{:08X} must combine vertex register {} with the fold register {}",
+                word, vertex, fold);
+        }
+    }
+    const uint32_t branch = site.consumer_expected;
+    const bool equality = mips_opcode(branch) == 4 || mips_opcode(branch) == 5;
+    const bool against_zero = (mips_rs(branch) == fold && mips_rt(branch) == 0) ||
+                              (mips_rs(branch) == 0 && mips_rt(branch) == fold);
+    if (!equality || !against_zero) {
+        config_error(
+            "consumer_expected 0x{:08X} must be beq/bne of the fold register {} against $zero",
+            branch, fold);
+    }
+    return site;
+}
+
+void read_sxy(TomlTable cull, const std::string& path, std::vector<WidescreenSxyCullSite>& sites) {
+    SiteSet taken;
+    for (const TomlTable& entry : cull.tables("sxy")) {
+        try {
+            sites.push_back(read_sxy_site(entry, taken));
+        } catch (const std::runtime_error& error) {
+            config_error("{}: [[widescreen.cull.sxy]] {}", path, error.what());
+        }
+        if (sites.size() > 64) {
+            config_error("{}: [[widescreen.cull.sxy]] supports at most 64 sites", path);
+        }
+    }
+}
+
+void read_scale(TomlTable cull, const std::string& path,
+                std::vector<WidescreenCullScaleSite>& sites) {
+    SiteSet seen;
+    for (const TomlTable& entry : cull.tables("scale")) {
+        WidescreenCullScaleSite site = {
+            entry.required_hex("address", "widescreen.cull.scale.address"),
+            entry.required_hex("expected", "widescreen.cull.scale.expected"), 0, 0};
+        const std::string operand = entry.required_text("operand");
+        if (operand != "rs" && operand != "rt") {
+            config_error("{}: [[widescreen.cull.scale]] operand must be rs or rt", path);
+        }
+        const int64_t half_extent = entry.required_integer("half_extent");
+        if (half_extent < 1 || half_extent > 1024) {
+            config_error("{}: [[widescreen.cull.scale]] half_extent must be 1..1024", path);
+        }
+        if (!is_slt_or_sltu(site.expected)) {
+            config_error("{}: [[widescreen.cull.scale]] expected must be SLT/SLTU", path);
+        }
+        if (!seen.add(site.address)) {
+            config_error("{}: duplicate [[widescreen.cull.scale]] address 0x{:08X}", path,
+                         site.address);
+        }
+        site.operand = operand == "rt";
+        site.half_extent = int32_t(half_extent);
+        sites.push_back(site);
+    }
+}
+
+void read_angle(TomlTable cull, const std::string& path, std::vector<WidescreenSite>& sites) {
+    SiteSet seen;
+    for (const TomlTable& entry : cull.tables("angle")) {
+        const WidescreenSite site = {
+            entry.required_hex("address", "widescreen.cull.angle.address"),
+            entry.required_hex("expected", "widescreen.cull.angle.expected")};
+        const uint32_t immediate = site.expected & 0xFFFF;
+        const bool add = mips_opcode(site.expected) == 8 || mips_opcode(site.expected) == 9;
+        if (!add || mips_rs(site.expected) != 0 || immediate < 1 || immediate > 1023) {
+            config_error(
+                "{}: [[widescreen.cull.angle]] expected must be ADDI/ADDIU rt,zero,imm with imm in "
+                "[1, 1023]",
+                path);
+        }
+        if (site.address % 4 != 0) {
+            config_error("{}: cull-angle address 0x{:08X} is not instruction-aligned", path,
+                         site.address);
+        }
+        if (!seen.add(site.address)) {
+            config_error("{}: duplicate cull-angle address 0x{:08X}", path, site.address);
+        }
+        sites.push_back(site);
+    }
+}
+
+// ---- The aspect cone ----
+
+void require_three(TomlTable cone, const char* key, const std::string& path) {
+    if (cone.array_size(key) != 3) {
+        config_error("{}: [widescreen.cull.aspect_cone] {} must contain exactly three values", path,
+                     key);
+    }
+}
+
+void read_three_hex(TomlTable cone, const char* key, const std::string& path, uint32_t values[3]) {
+    if (cone.has(key)) {
+        require_three(cone, key, path);
+        const GameConfig::Addresses read =
+            cone.hex_list(key, fmt::format("widescreen.cull.aspect_cone.{}", key).c_str());
+        std::copy(read.begin(), read.end(), values);
+    }
+}
+
+void read_three_integers(TomlTable cone, const char* key, const std::string& path,
+                         uint32_t values[3]) {
+    if (cone.has(key)) {
+        require_three(cone, key, path);
+        const std::vector<int64_t> read = cone.required_integers(key);
+        if (*std::min_element(read.begin(), read.end()) < 0) {
+            config_error("{}: [widescreen.cull.aspect_cone] {} values must be non-negative", path,
+                         key);
+        }
+        std::copy(read.begin(), read.end(), values);
+    }
+}
+
+void check_queues(const GameConfig::AspectCone& cone, const std::string& path) {
+    uint32_t types = 0;
+    for (int queue = 0; queue < 3; ++queue) {
+        if (cone.queue_count_addrs[queue] % 2 != 0) {
+            config_error(
+                "{}: [widescreen.cull.aspect_cone] queue_count_addrs values must be "
+                "halfword-aligned",
+                path);
+        }
+        if (cone.queue_capacities[queue] < 1 || cone.queue_capacities[queue] > 32767) {
+            config_error(
+                "{}: [widescreen.cull.aspect_cone] queue_capacities values must be in [1, 32767]",
+                path);
+        }
+        if (cone.queue_reserve >= cone.queue_capacities[queue]) {
+            config_error(
+                "{}: [widescreen.cull.aspect_cone] queue_reserve must be smaller than every queue "
+                "capacity",
+                path);
+        }
+        if (types & cone.queue_type_masks[queue]) {
+            config_error("{}: [widescreen.cull.aspect_cone] queue_type_masks must not overlap",
+                         path);
+        }
+        types |= cone.queue_type_masks[queue];
+    }
+}
+
+WidescreenAspectConeSite read_cone_site(TomlTable entry, const GameConfig::AspectCone& cone,
+                                        const std::string& path) {
+    WidescreenAspectConeSite site = {};
+    site.address = entry.required_hex("address", "widescreen.cull.aspect_cone.sites.address");
+    site.expected = entry.required_hex("expected", "widescreen.cull.aspect_cone.sites.expected");
+    const bool slti = mips_opcode(site.expected) == 10;
+    if (!slti && (site.expected & 0xFC0007FF) != 0x2A) {
+        config_error(
+            "{}: [[widescreen.cull.aspect_cone.sites]] expected must be signed SLTI or SLT", path);
+    }
+    const int64_t threshold = entry.integer("cosine_threshold")
+                                  .value_or(slti ? int64_t(site.expected & 0xFFFF) : int64_t(-1));
+    if (threshold < 1 || threshold > 1023) {
+        config_error(
+            "{}: [[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and "
+            "is required for SLT)",
+            path);
+    }
+    site.cosine_threshold = int32_t(threshold);
+    const struct {
+        const char* key;
+        uint32_t* reg;
+        uint32_t fallback;
+    } registers[] = {{"object_reg", &site.object_reg, cone.object_reg},
+                     {"x_reg", &site.x_reg, cone.x_reg},
+                     {"z_reg", &site.z_reg, cone.z_reg},
+                     {"y_reg", &site.y_reg, cone.y_reg}};
+    for (const auto& entry_register : registers) {
+        const int64_t reg = entry.integer(entry_register.key).value_or(entry_register.fallback);
+        if (reg < 0 || reg > 31) {
+            config_error("{}: [[widescreen.cull.aspect_cone.sites]] {} must be in [0, 31]", path,
+                         entry_register.key);
+        }
+        *entry_register.reg = uint32_t(reg);
+    }
+    site.queue_guard = entry.boolean("queue_guard").value_or(true);
+    if (site.address % 4 != 0) {
+        config_error("{}: aspect-cone address 0x{:08X} is not instruction-aligned", path,
+                     site.address);
+    }
+    return site;
+}
+
+}  // namespace
+
+void read_cull_sites(TomlTable table, GameConfig& config) {
+    GameConfig::Cull& cull = config.widescreen.cull;
+    const std::string path = config.config_path.string();
+    read_masked_reject(table, cull.masked_reject);
+    read_packed_x(table, cull.packed_x);
+    read_keep(table, path, cull.keep);
+    read_sxy(table, path, cull.sxy);
+    read_scale(table, path, cull.scale);
+    read_angle(table, path, cull.angle);
+}
+
+void read_aspect_cone(TomlTable table, GameConfig& config) {
+    if (!table) {
+        return;
+    }
+    GameConfig::AspectCone& cone = config.widescreen.cull.aspect_cone;
+    const std::string path = config.config_path.string();
+    cone.forward_addr =
+        table.required_hex("forward_addr", "widescreen.cull.aspect_cone.forward_addr");
+    cone.object_type_offset = uint32_t(table.required_integer("object_type_offset"));
+    cone.object_reg = uint32_t(table.required_integer("object_reg"));
+    cone.x_reg = uint32_t(table.required_integer("x_reg"));
+    cone.z_reg = uint32_t(table.required_integer("z_reg"));
+    cone.y_reg = uint32_t(table.required_integer("y_reg"));
+    take(cone.hysteresis_pixels, table.integer("hysteresis_pixels"));
+    take(cone.queue_reserve, table.integer("queue_reserve"));
+    if (cone.object_type_offset > 65535) {
+        config_error("{}: [widescreen.cull.aspect_cone] object_type_offset must be in [0, 65535]",
+                     path);
+    }
+    if (std::max({cone.object_reg, cone.x_reg, cone.z_reg, cone.y_reg}) > 31) {
+        config_error("{}: [widescreen.cull.aspect_cone] register indices must be in [0, 31]", path);
+    }
+    if (std::max(cone.hysteresis_pixels, cone.queue_reserve) > 256) {
+        config_error(
+            "{}: [widescreen.cull.aspect_cone] hysteresis_pixels and queue_reserve must be in [0, "
+            "256]",
+            path);
+    }
+    if (cone.forward_addr % 2 != 0) {
+        config_error("{}: [widescreen.cull.aspect_cone] forward_addr must be halfword-aligned",
+                     path);
+    }
+    read_three_integers(table, "forward_offsets", path, cone.forward_offsets);
+    std::vector<uint32_t> offsets(std::begin(cone.forward_offsets), std::end(cone.forward_offsets));
+    std::sort(offsets.begin(), offsets.end());
+    if (offsets != std::vector<uint32_t>{0, 2, 4}) {
+        config_error(
+            "{}: [widescreen.cull.aspect_cone] forward_offsets must be a permutation of [0, 2, 4] "
+            "for X, Z, Y (Y is world vertical)",
+            path);
+    }
+    read_three_hex(table, "queue_count_addrs", path, cone.queue_count_addrs);
+    read_three_integers(table, "queue_capacities", path, cone.queue_capacities);
+    read_three_hex(table, "queue_type_masks", path, cone.queue_type_masks);
+    check_queues(cone, path);
+
+    if (!table.has("sites")) {
+        config_error("{}: [widescreen.cull.aspect_cone] requires at least one [[...sites]] entry",
+                     path);
+    }
+    SiteSet seen;
+    for (const TomlTable& entry : table.tables("sites")) {
+        const WidescreenAspectConeSite site = read_cone_site(entry, cone, path);
+        if (!seen.add(site.address)) {
+            config_error("{}: duplicate aspect-cone address 0x{:08X}", path, site.address);
+        }
+        cone.sites.push_back(site);
+    }
+}
+
+// ---- Draw distance and mod immediates ----
+
+bool draw_distance_clamp_reads(uint32_t instruction, uint32_t reg) {
+    if (reg == 0 || reg > 31) {
+        return false;
+    }
+    const uint32_t opcode = mips_opcode(instruction);
+    if (opcode != 0) {
+        return opcode >= 8 && opcode <= 14 && mips_rs(instruction) == reg;
+    }
+    const uint32_t funct = mips_funct(instruction);
+    const bool shift_by_constant = funct == 0 || funct == 2 || funct == 3;
+    const bool two_operands = funct == 4 || funct == 6 || funct == 7 ||
+                              (funct >= 0x20 && funct <= 0x27) || funct == 0x2A || funct == 0x2B;
+    return (mips_rt(instruction) == reg && (shift_by_constant || two_operands)) ||
+           (mips_rs(instruction) == reg && two_operands);
+}
+
+void read_draw_distance(TomlTable table, GameConfig& config) {
+    const std::string path = config.config_path.string();
+    SiteSet seen;
+    for (const TomlTable& entry : table.tables("clamp")) {
+        const uint32_t address = entry.required_hex("address", "draw_distance.clamp.address");
+        const uint32_t expected = entry.required_hex("expected", "draw_distance.clamp.expected");
+        const int64_t reg = entry.required_integer("reg");
+        const int64_t max = entry.required_integer("max");
+        if (address % 4 != 0) {
+            config_error("{}: draw-distance clamp address 0x{:08X} is not instruction-aligned",
+                         path, address);
+        }
+        if (!seen.add(address)) {
+            config_error("{}: duplicate draw-distance clamp address 0x{:08X}", path, address);
+        }
+        if (reg < 1 || reg > 31) {
+            config_error("{}: draw-distance clamp at 0x{:08X}: reg must be 1..31", path, address);
+        }
+        if (max != int32_t(max)) {
+            config_error("{}: draw-distance clamp at 0x{:08X}: max is not a signed 32-bit value",
+                         path, address);
+        }
+        if (!draw_distance_clamp_reads(expected, uint32_t(reg))) {
+            config_error(
+                "{}: draw-distance clamp at 0x{:08X}: expected 0x{:08X} must be an ALU instruction "
+                "that reads reg {}",
+                path, address, expected, reg);
+        }
+        config.draw_distance_clamp.push_back({address, expected, int32_t(reg), int32_t(max)});
+    }
+}
+
+std::string mod_immediate_site_error(const ModImmediateSite& site) {
+    const uint32_t opcode = mips_opcode(site.expected);
+    const bool has_immediate =
+        (opcode >= 8 && opcode <= 15) || (opcode >= 32 && opcode <= 43 && opcode != 39);
+    return site.address % 4 != 0 ? "address is not instruction-aligned"
+           : site.address >= 0xC0000000 || site.address & 0x1F800000 ? "address is not main RAM"
+           : !has_immediate
+               ? "expected is not an I-type ALU/load/store instruction (ADDI..LUI or LB..SW)"
+           : site.group < 0 || site.group > 63 ? "group must be 0..63"
+           : site.values.empty()               ? "values must list at least one immediate"
+           : site.values.size() > 15           ? "at most 15 values"
+                                               : "";
+}
+
+void read_mod_immediates(TomlTable table, GameConfig& config) {
+    const std::string path = config.config_path.string();
+    std::set<std::pair<uint32_t, uint32_t>> seen;
+    for (const TomlTable& entry : table.tables("sites")) {
+        ModImmediateSite site;
+        site.address = entry.required_hex("address", "mod_immediate.sites.address");
+        site.expected = entry.required_hex("expected", "mod_immediate.sites.expected");
+        site.group = int32_t(entry.required_integer("group"));
+        for (const int64_t value : entry.required_integers("values")) {
+            if (value < -32768 || value > 65535) {
+                config_error("{}: mod_immediate site 0x{:08X}: value {} does not fit 16 bits", path,
+                             site.address, value);
+            }
+            site.values.push_back(uint16_t(value));
+        }
+        if (const std::string error = mod_immediate_site_error(site); !error.empty()) {
+            config_error("{}: mod_immediate site 0x{:08X}: {}", path, site.address, error);
+        }
+        if (!seen.insert({physical_address(site.address), site.expected}).second) {
+            config_error("{}: duplicate mod_immediate site 0x{:08X}", path, site.address);
+        }
+        config.mod_immediate_sites.push_back(std::move(site));
+    }
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,54 @@
+// The parts of the game.toml reader, each for one group of tables. Only game_config*.cpp include
+// this.
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "app/game_config.h"
+#include "app/toml_keys.h"
+
+namespace TessaruneV4 {
+
+// Fields of a MIPS instruction.
+constexpr uint32_t mips_opcode(uint32_t word) {
+    return word >> 26;
+}
+constexpr uint32_t mips_rs(uint32_t word) {
+    return word >> 21 & 31;
+}
+constexpr uint32_t mips_rt(uint32_t word) {
+    return word >> 16 & 31;
+}
+constexpr uint32_t mips_rd(uint32_t word) {
+    return word >> 11 & 31;
+}
+constexpr uint32_t mips_funct(uint32_t word) {
+    return word & 63;
+}
+
+// Addresses of one instruction through its three segments are one place.
+constexpr uint32_t physical_address(uint32_t address) {
+    return address & 0x1FFFFFFF;
+}
+
+// Finds sites that a table names twice.
+class SiteSet {
+  public:
+    bool add(uint32_t address) { return seen_.insert(physical_address(address)).second; }
+
+  private:
+    std::set<uint32_t> seen_;
+};
+
+void read_widescreen_keys(TomlTable widescreen, GameConfig& config);
+void read_widescreen_cull(TomlTable cull, GameConfig& config);
+void read_widescreen_scenery(TomlTable widescreen, GameConfig& config);
+
+void read_cull_sites(TomlTable cull, GameConfig& config);
+void read_aspect_cone(TomlTable cone, GameConfig& config);
+
+void read_draw_distance(TomlTable draw_distance, GameConfig& config);
+void read_mod_immediates(TomlTable mod_immediate, GameConfig& config);
+
+}  // namespace TessaruneV4

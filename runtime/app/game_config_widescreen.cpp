@@ -1,0 +1,232 @@
+// The [widescreen] tables of game.toml, except for the records that name single instructions.
+#include "app/game_config_tables.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+void read_signed_bounds(TomlTable widescreen, GameConfig& config) {
+    constexpr uint32_t lui = 0x0F, addiu = 0x09, ori = 0x0D;
+    const std::string path = config.config_path.string();
+    SiteSet seen;
+    for (const TomlTable& entry : widescreen.tables("signed_x_bound")) {
+        const WidescreenSite site = {
+            entry.required_hex("address", "widescreen.signed_x_bound.address"),
+            entry.required_hex("expected", "widescreen.signed_x_bound.expected")};
+        const uint32_t opcode = mips_opcode(site.expected);
+        if (opcode != lui && opcode != addiu && opcode != ori) {
+            config_error("{}: [[widescreen.signed_x_bound]] expected must be LUI or ADDIU/ORI",
+                         path);
+        }
+        if (opcode != lui) {
+            if (mips_rs(site.expected) != 0) {
+                config_error(
+                    "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must use rs=$zero", path);
+            }
+            if (mips_rt(site.expected) == 0) {
+                config_error(
+                    "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must not write $zero",
+                    path);
+            }
+            if ((site.expected & 0xFFFF) == 0) {
+                config_error(
+                    "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must have a non-zero "
+                    "signed screen edge",
+                    path);
+            }
+        }
+        if (!seen.add(site.address)) {
+            config_error("{}: duplicate [[widescreen.signed_x_bound]] address 0x{:08X}", path,
+                         site.address);
+        }
+        config.widescreen.signed_x_bound.push_back(site);
+    }
+}
+
+// Two keys of which neither means anything alone.
+void require_together(TomlTable table, const char* one, const char* other,
+                      const std::string& path) {
+    if (table.has(one) != table.has(other)) {
+        config_error("{}: [widescreen] {} and {} must be set together", path, one, other);
+    }
+}
+
+// One of two words; true for the second.
+bool second_word(TomlTable table, const char* key, const char* first, const char* second,
+                 const std::string& path) {
+    const std::string word = table.text(key).value_or(first);
+    if (word != first && word != second) {
+        config_error("{}: [widescreen] {} must be \"{}\" or \"{}\", got \"{}\"", path, key, first,
+                     second, word);
+    }
+    return word == second;
+}
+
+}  // namespace
+
+void read_widescreen_keys(TomlTable table, GameConfig& config) {
+    auto& widescreen = config.widescreen;
+    const std::string path = config.config_path.string();
+    widescreen.sprite_tag_funcs = table.hex_list("sprite_tag_funcs", "widescreen.sprite_tag_funcs");
+    take(widescreen.sprite_anchor_addr,
+         table.hex("sprite_anchor_addr", "widescreen.sprite_anchor_addr"));
+    if (!widescreen.sprite_tag_funcs.empty() && widescreen.sprite_anchor_addr == 0) {
+        config_error("{}: [widescreen] sprite_tag_funcs requires sprite_anchor_addr", path);
+    }
+    take(widescreen.hud_sprt_squash, table.boolean("hud_sprt_squash"));
+    take(widescreen.auto_ui_squash, table.boolean("auto_ui_squash"));
+    widescreen.auto_ui_in_place = second_word(table, "auto_ui_anchor", "edges", "in_place", path);
+    widescreen.auto_ui_proportional =
+        second_word(table, "auto_ui_size", "original", "proportional", path);
+    take(widescreen.full_2d, table.boolean("full_2d"));
+    take(widescreen.gte_game_mode, table.boolean("gte_game_mode"));
+    take(widescreen.precise_nclip, table.boolean("precise_nclip"));
+
+    require_together(table, "gameplay_state_addr", "gameplay_state_values", path);
+    take(widescreen.gameplay_state_addr,
+         table.hex("gameplay_state_addr", "widescreen.gameplay_state_addr"));
+    widescreen.gameplay_state_values =
+        table.hex_list("gameplay_state_values", "widescreen.gameplay_state_values");
+    if (table.has("gameplay_state_values") && widescreen.gameplay_state_values.empty()) {
+        config_error("{}: [widescreen] gameplay_state_values must not be empty", path);
+    }
+
+    take(widescreen.native_wide, table.boolean("native_wide"));
+    take(widescreen.nw_hud_corners, table.boolean("nw_hud_corners"));
+    require_together(table, "nw_left_hud_packet_lo", "nw_left_hud_packet_hi", path);
+    take(widescreen.nw_left_hud_packet_lo,
+         table.hex("nw_left_hud_packet_lo", "widescreen.nw_left_hud_packet_lo"));
+    take(widescreen.nw_left_hud_packet_hi,
+         table.hex("nw_left_hud_packet_hi", "widescreen.nw_left_hud_packet_hi"));
+    if (table.has("nw_left_hud_packet_lo") &&
+        widescreen.nw_left_hud_packet_lo >= widescreen.nw_left_hud_packet_hi) {
+        config_error("{}: [widescreen] nw_left_hud_packet range is empty or reversed", path);
+    }
+    take(widescreen.nw_backdrop, table.boolean("nw_backdrop"));
+    take(widescreen.clear_reveal, table.boolean("clear_reveal"));
+    take(widescreen.nw_flat_backdrop, table.boolean("nw_flat_backdrop"));
+    take(widescreen.nw_phase_backdrop, table.boolean("nw_phase_backdrop"));
+    take(widescreen.nw_textured_edges, table.boolean("nw_textured_edges"));
+    if (const auto scale = table.integer("nw_textured_edge_scale")) {
+        if (*scale != 0 && (*scale < 100 || *scale > 400)) {
+            config_error("{}: [widescreen] nw_textured_edge_scale must be 0 or in [100, 400]",
+                         path);
+        }
+        widescreen.nw_textured_edge_scale = int32_t(*scale);
+    }
+    take(widescreen.nw_full_mirror, table.boolean("nw_full_mirror"));
+    read_signed_bounds(table, config);
+    take(widescreen.offer, table.boolean("offer"));
+    take(widescreen.offer_ultrawide, table.boolean("offer_ultrawide"));
+    take(widescreen.adaptive_view, table.boolean("adaptive_view"));
+}
+
+void read_widescreen_cull(TomlTable table, GameConfig& config) {
+    GameConfig::Cull& cull = config.widescreen.cull;
+    const std::string path = config.config_path.string();
+    const auto read_list = [&table](const char* key) {
+        return table.hex_list(key, fmt::format("widescreen.cull.{}", key).c_str());
+    };
+    const struct {
+        const char* key;
+        GameConfig::Addresses* list;
+    } lists[] = {
+        {"bias_sites", &cull.bias_sites},
+        {"bias_lower_sites", &cull.bias_lower_sites},
+        {"range_sites", &cull.range_sites},
+        {"a1_sites", &cull.a1_sites},
+        {"screen_x_sites", &cull.screen_x_sites},
+        {"slti_sites", &cull.slti_sites},
+        {"slti_lower_sites", &cull.slti_lower_sites},
+        {"bltz_sites", &cull.bltz_sites},
+        {"negsub_sites", &cull.negsub_sites},
+        {"vxrange_sites", &cull.vxrange_sites},
+        {"depth_sites", &cull.depth_sites},
+        {"plane_nx_sites", &cull.plane_nx_sites},
+        {"xclip_load_sites", &cull.xclip_load_sites},
+        {"nclip_keep_sites", &cull.nclip_keep_sites},
+        {"nclip_exact_sites", &cull.nclip_exact_sites},
+        {"branch_keep_sites", &cull.branch_keep_sites},
+        {"bgez_sites", &cull.bgez_sites},
+        {"clip_edge_x_load_sites", &cull.clip_edge_x_load_sites},
+    };
+    for (const auto& entry : lists) {
+        *entry.list = read_list(entry.key);
+    }
+    const auto read_pixels = [&](const char* key, uint64_t low, uint64_t high, const char* range) {
+        const auto value = table.integer(key);
+        if (value && (uint64_t(*value) < low || uint64_t(*value) > high)) {
+            config_error("{}: [widescreen.cull] {} must be {}", path, key, range);
+        }
+        return value;
+    };
+    take(cull.clip_edge_width, read_pixels("clip_edge_width", 1, 1024, "1..1024"));
+    read_cull_sites(table, config);
+    read_aspect_cone(table.table("aspect_cone"), config);
+    take(cull.guard_pixels, read_pixels("guard_pixels", 0, 256, "in [0, 256]"));
+    take(cull.activation_guard_pixels,
+         read_pixels("activation_guard_pixels", 0, 256, "in [0, 256]"));
+    if (table.has("screen_w_imms")) {
+        cull.screen_w_imms = read_list("screen_w_imms");
+    }
+    if (table.has("screen_h_imms")) {
+        cull.screen_h_imms = read_list("screen_h_imms");
+    }
+    take(cull.auto_screen_x, table.boolean("auto_screen_x"));
+    take(cull.auto_backdrop, table.boolean("auto_backdrop"));
+}
+
+void read_widescreen_scenery(TomlTable widescreen, GameConfig& config) {
+    const TomlTable table = widescreen.table("bg2d");
+    GameConfig::Background2d& layout = config.widescreen.bg2d;
+    const struct {
+        const char* key;
+        uint32_t* address;
+    } addresses[] = {
+        {"count_site", &layout.count_site},
+        {"startcol_site", &layout.startcol_site},
+        {"startx_site", &layout.startx_site},
+        {"stream_left_site", &layout.stream_left_site},
+        {"stream_right_site", &layout.stream_right_site},
+        {"bufbase_site", &layout.bufbase_site},
+        {"cap_site", &layout.cap_site},
+        {"layer_base", &layout.layer_base},
+        {"ring_base", &layout.ring_base},
+        {"map_size_addr", &layout.map_size_addr},
+        {"layer_stride_addr", &layout.layer_stride_addr},
+    };
+    for (const auto& entry : addresses) {
+        take(*entry.address,
+             table.hex(entry.key, fmt::format("widescreen.bg2d.{}", entry.key).c_str()));
+    }
+    const struct {
+        const char* key;
+        uint32_t* count;
+    } counts[] = {
+        {"ring_cols", &layout.ring_cols},
+        {"layer_count", &layout.layer_count},
+        {"layer_struct_stride", &layout.layer_struct_stride},
+        {"packet_cap", &layout.packet_cap},
+    };
+    for (const auto& entry : counts) {
+        const auto value = table.integer(entry.key);
+        if (value && (*value < 1 || *value > int64_t(UINT32_MAX))) {
+            config_error("widescreen.bg2d.{} must be a positive 32-bit integer", entry.key);
+        }
+        take(*entry.count, value);
+    }
+    if (layout.ring_cols & (layout.ring_cols - 1)) {
+        config_error("widescreen.bg2d.ring_cols must be a power of two");
+    }
+    take(layout.init_func, table.hex("init_func", "widescreen.bg2d.init_func"));
+
+    const TomlTable backdrop = widescreen.table("backdrop");
+    config.widescreen.backdrop.x_sites =
+        backdrop.hex_list("x_sites", "widescreen.backdrop.x_sites");
+    config.widescreen.backdrop.unsquash_funcs =
+        backdrop.hex_list("unsquash_funcs", "widescreen.backdrop.unsquash_funcs");
+    config.widescreen.dome.call_sites =
+        widescreen.table("dome").hex_list("call_sites", "widescreen.dome.call_sites");
+}
+
+}  // namespace TessaruneV4

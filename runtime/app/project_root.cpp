@@ -1,0 +1,32 @@
+#include "app/project_root.h"
+
+#include "app/runtime_paths.h"
+
+namespace TessaruneV4 {
+
+std::filesystem::path find_project_root(const std::filesystem::path& config_file) {
+    constexpr int levels = 8;
+    std::error_code error;
+    const std::filesystem::path start = host_absolute(config_file, error).parent_path();
+
+    // An installed release has no project files around it.
+    if (path_exists(start / "licenses" / "tessarune-LICENSE")) {
+        return start;
+    }
+    std::filesystem::path folder = start;
+    for (int level = 0; level < levels; ++level) {
+        for (const char* mark : {".gitignore", ".git", "CMakeLists.txt"}) {
+            if (path_exists(folder / mark)) {
+                return folder;
+            }
+        }
+        const std::filesystem::path parent = folder.parent_path();
+        if (parent == folder) {
+            break;
+        }
+        folder = parent;
+    }
+    return start;
+}
+
+}  // namespace TessaruneV4

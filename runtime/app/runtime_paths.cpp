@@ -1,0 +1,113 @@
+#include "app/runtime_paths.h"
+
+#include <cstdlib>
+#include <fstream>
+
+#include "support/replace_file.h"
+
+namespace fs = std::filesystem;
+
+namespace TessaruneV4 {
+
+fs::path host_absolute(const fs::path& path, std::error_code& error) {
+    error.clear();
+    return path.is_absolute() ? path : fs::absolute(path, error);
+}
+
+fs::path host_resolve(const fs::path& base, const fs::path& path) {
+    const fs::path joined = path.has_root_directory() ? path : base / path;
+    return joined.has_root_directory() ? joined : fs::absolute(joined);
+}
+
+fs::path relative_to_folder(const fs::path& path, const fs::path& folder) {
+    std::error_code path_error, folder_error;
+    if (!path.is_absolute()) {
+        return path;
+    }
+    const fs::path relative = fs::weakly_canonical(path, path_error)
+                                  .lexically_relative(fs::weakly_canonical(folder, folder_error));
+    const bool inside =
+        !path_error && !folder_error && !relative.empty() && *relative.begin() != "..";
+    return inside ? relative : path;
+}
+
+}  // namespace TessaruneV4
+
+using TessaruneV4::host_absolute;
+using TessaruneV4::host_resolve;
+
+bool path_exists(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(path, error) && !error;
+}
+
+fs::path exe_dir_from_argv(const char* program) {
+    // A packaged program runs from a mount point; its files lie beside the package.
+    const char* package = std::getenv("APPIMAGE");
+    for (const char* candidate : {package, program}) {
+        if (candidate && *candidate) {
+            std::error_code error;
+            const fs::path absolute = host_absolute(candidate, error);
+            if (!error) {
+                return absolute.parent_path();
+            }
+        }
+    }
+    return ".";
+}
+
+fs::path anchor_on_exe_dir(const char* program, const fs::path& path) {
+    return path.empty() ? path : host_resolve(exe_dir_from_argv(program), path);
+}
+
+fs::path find_upward(const fs::path& start, const fs::path& relative) {
+    std::error_code error;
+    fs::path folder = host_absolute(start, error);
+    if (error) {
+        folder = fs::current_path(error);
+    }
+    if (!fs::is_directory(folder, error)) {
+        folder = folder.parent_path();
+    }
+    for (;;) {
+        if (path_exists(folder / relative)) {
+            return folder;
+        }
+        const fs::path parent = folder.parent_path();
+        if (parent.empty() || parent == folder) {
+            return {};
+        }
+        folder = parent;
+    }
+}
+
+fs::path resolve_existing_runtime_path(const std::string& text, const char* program) {
+    const fs::path path = text;
+    if (path.empty()) {
+        return {};
+    }
+    if (path.is_absolute()) {
+        return path_exists(path) ? path : fs::path();
+    }
+    const fs::path folder = find_upward(exe_dir_from_argv(program), path);
+    return folder.empty() ? fs::path() : folder / path;
+}
+
+fs::path sidecar_cfg_path(const char* program, const char* name) {
+    return exe_dir_from_argv(program) / name;
+}
+
+fs::path read_cached_path(const char* program, const char* name) {
+    std::ifstream file(sidecar_cfg_path(program, name));
+    std::string line;
+    std::getline(file, line);
+    while (!line.empty() && line.back() == '\r') {
+        line.pop_back();
+    }
+    return anchor_on_exe_dir(program, line);
+}
+
+void write_cached_path(const char* program, const char* name, const fs::path& path) {
+    const fs::path stored = TessaruneV4::relative_to_folder(path, exe_dir_from_argv(program));
+    replace_file(sidecar_cfg_path(program, name), stored.string() + "\n");
+}

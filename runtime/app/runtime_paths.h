@@ -1,0 +1,49 @@
+// Where the program's own files lie: everything that it keeps beside itself is found from the
+// folder of its executable, never from the current folder. Main thread.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <system_error>
+
+namespace TessaruneV4 {
+
+// Absolute against the current folder; an absolute path stays as it is.
+std::filesystem::path host_absolute(const std::filesystem::path& path, std::error_code& error);
+
+// How every configuration file's paths are meant: relative to `base`. Throws filesystem_error when
+// the current folder is needed and gone.
+std::filesystem::path host_resolve(const std::filesystem::path& base,
+                                   const std::filesystem::path& path);
+
+// How a path is written down in a file of that folder: relative when it lies in or below the
+// folder, so that the folder can be moved as a whole, else as it is.
+std::filesystem::path relative_to_folder(const std::filesystem::path& path,
+                                         const std::filesystem::path& folder);
+
+}  // namespace TessaruneV4
+
+// Whether anything of this name exists; an error counts as no.
+bool path_exists(const std::filesystem::path& path);
+
+// `program` is the first command-line argument and may be null. For a packaged program it is the
+// folder that the package lies in.
+std::filesystem::path exe_dir_from_argv(const char* program);
+
+// Relative to the executable's folder; an empty path stays empty.
+std::filesystem::path anchor_on_exe_dir(const char* program, const std::filesystem::path& path);
+
+// The nearest folder from `start` upward that holds the relative path; empty when none does.
+std::filesystem::path find_upward(const std::filesystem::path& start,
+                                  const std::filesystem::path& relative);
+
+// An existing file: beside the executable or in the nearest folder above it; empty when none.
+std::filesystem::path resolve_existing_runtime_path(const std::string& text, const char* program);
+
+// Side files beside the executable remember one path each between runs.
+constexpr char bios_side_file[] = "bios.cfg";
+constexpr char disc_side_file[] = "disc.cfg";
+
+std::filesystem::path sidecar_cfg_path(const char* program, const char* name);
+std::filesystem::path read_cached_path(const char* program, const char* name);  // empty: none
+void write_cached_path(const char* program, const char* name, const std::filesystem::path& path);

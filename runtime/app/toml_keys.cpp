@@ -1,0 +1,177 @@
+#include "app/toml_keys.h"
+
+#include <algorithm>
+#include <toml.hpp>
+
+namespace TessaruneV4 {
+
+namespace {
+
+const toml::value* as_value(const void* node) {
+    return static_cast<const toml::value*>(node);
+}
+
+template <typename T>
+std::optional<T> find(const void* node, const char* key) {
+    if (!node || !as_value(node)->contains(key)) {
+        return std::nullopt;
+    }
+    return toml::find<T>(*as_value(node), key);
+}
+
+const toml::value* find_value(const void* node, const char* key) {
+    return node && as_value(node)->contains(key) ? &as_value(node)->at(key) : nullptr;
+}
+
+}  // namespace
+
+bool TomlTable::has(const char* key) const {
+    return find_value(node_, key) != nullptr;
+}
+
+TomlTable TomlTable::table(const char* key) const {
+    const toml::value* value = find_value(node_, key);
+    if (value) {
+        value->as_table();  // throws for anything else
+    }
+    return TomlTable(value);
+}
+
+std::vector<TomlTable> TomlTable::tables(const char* key) const {
+    std::vector<TomlTable> tables;
+    if (const toml::value* value = find_value(node_, key)) {
+        for (const toml::value& entry : value->as_array()) {
+            entry.as_table();
+            tables.push_back(TomlTable(&entry));
+        }
+    }
+    return tables;
+}
+
+std::optional<bool> TomlTable::boolean(const char* key) const {
+    return find<bool>(node_, key);
+}
+
+std::optional<int64_t> TomlTable::integer(const char* key) const {
+    return find<int64_t>(node_, key);
+}
+
+std::optional<double> TomlTable::number(const char* key) const {
+    return is_integer(key) ? double(*integer(key)) : find<double>(node_, key);
+}
+
+std::optional<std::string> TomlTable::text(const char* key) const {
+    return find<std::string>(node_, key);
+}
+
+std::optional<std::vector<std::string>> TomlTable::texts(const char* key) const {
+    return find<std::vector<std::string>>(node_, key);
+}
+
+std::optional<std::vector<int64_t>> TomlTable::integers(const char* key) const {
+    return find<std::vector<int64_t>>(node_, key);
+}
+
+int64_t TomlTable::required_integer(const char* key) const {
+    return toml::find<int64_t>(*as_value(node_), key);
+}
+
+std::string TomlTable::required_text(const char* key) const {
+    return toml::find<std::string>(*as_value(node_), key);
+}
+
+std::vector<int64_t> TomlTable::required_integers(const char* key) const {
+    return toml::find<std::vector<int64_t>>(*as_value(node_), key);
+}
+
+bool TomlTable::is_text(const char* key) const {
+    const toml::value* value = find_value(node_, key);
+    return value && value->is_string();
+}
+
+bool TomlTable::is_integer(const char* key) const {
+    const toml::value* value = find_value(node_, key);
+    return value && value->is_integer();
+}
+
+bool TomlTable::is_array(const char* key) const {
+    const toml::value* value = find_value(node_, key);
+    return value && value->is_array();
+}
+
+bool TomlTable::is_array_of_tables(const char* key) const {
+    if (!is_array(key)) {
+        return false;
+    }
+    const toml::array& entries = find_value(node_, key)->as_array();
+    return std::all_of(entries.begin(), entries.end(),
+                       [](const toml::value& entry) { return entry.is_table(); });
+}
+
+size_t TomlTable::array_size(const char* key) const {
+    return is_array(key) ? find_value(node_, key)->as_array().size() : 0;
+}
+
+std::optional<int64_t> TomlTable::integer(const char* key, uint64_t low, uint64_t high,
+                                          const char* message) const {
+    const std::optional<int64_t> value = integer(key);
+    if (value && (uint64_t(*value) < low || uint64_t(*value) > high)) {
+        throw std::runtime_error(fmt::format(fmt::runtime(message), *value));
+    }
+    return value;
+}
+
+std::optional<int> TomlTable::word(const char* key, const std::vector<TomlWord>& words,
+                                   const char* message) const {
+    const std::optional<std::string> value = text(key);
+    if (!value) {
+        return std::nullopt;
+    }
+    for (const TomlWord& word : words) {
+        if (word.word == *value) {
+            return word.value;
+        }
+    }
+    throw std::runtime_error(fmt::format(fmt::runtime(message), *value));
+}
+
+std::optional<uint32_t> TomlTable::hex(const char* key, const char* field) const {
+    const std::optional<std::string> value = text(key);
+    return value ? std::optional(uint32_t(parse_hex(*value, field))) : std::nullopt;
+}
+
+uint32_t TomlTable::required_hex(const char* key, const char* field) const {
+    return uint32_t(parse_hex(required_text(key), field));
+}
+
+std::vector<uint32_t> TomlTable::hex_list(const char* key, const char* field) const {
+    std::vector<uint32_t> values;
+    for (const std::string& value : texts(key).value_or(std::vector<std::string>())) {
+        values.push_back(uint32_t(parse_hex(value, field)));
+    }
+    return values;
+}
+
+std::vector<uint32_t> TomlTable::required_hex_list(const char* key, const char* field) const {
+    toml::find(*as_value(node_), key);  // throws when it is missing
+    return hex_list(key, field);
+}
+
+TomlFile::TomlFile(const std::filesystem::path& path) {
+    try {
+        document_ = std::make_shared<const toml::value>(toml::parse(path.string()));
+    } catch (const toml::syntax_error& error) {
+        config_error("TOML syntax error in {}: {}", path.string(), error.what());
+    }
+}
+
+uint64_t parse_hex(const std::string& text, const char* field) {
+    try {
+        return std::stoull(text, nullptr, 16);
+    } catch (const std::exception& error) {
+        config_error("config field '{}': expected hex string, got '{}' ({})", field, text,
+                     error.what());
+    }
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,99 @@
+// Reads TOML files key by key. A key that is absent gives nothing, so that the caller's default
+// stays; a value of another type, or one that fails a check, throws a std::exception whose text is
+// meant for the player. Only this module knows the TOML library. No shared state; any thread.
+#pragma once
+
+#include <fmt/format.h>
+
+#include <cstdint>
+#include <filesystem>
+#include <initializer_list>
+#include <memory>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace TessaruneV4 {
+
+template <typename... Values>
+[[noreturn]] void config_error(fmt::format_string<Values...> text, Values&&... values) {
+    throw std::runtime_error(fmt::format(text, std::forward<Values>(values)...));
+}
+
+// A word of a setting and what it stands for.
+struct TomlWord {
+    std::string_view word;
+    int value;
+};
+
+class TomlTable {
+  public:
+    TomlTable() = default;  // a table that is absent: it has no keys
+    explicit operator bool() const { return node_ != nullptr; }
+    bool has(const char* key) const;
+
+    TomlTable table(const char* key) const;
+    std::vector<TomlTable> tables(const char* key) const;  // an array of tables
+
+    std::optional<bool> boolean(const char* key) const;
+    std::optional<int64_t> integer(const char* key) const;
+    std::optional<double> number(const char* key) const;  // an integer too
+    std::optional<std::string> text(const char* key) const;
+    std::optional<std::vector<std::string>> texts(const char* key) const;
+    std::optional<std::vector<int64_t>> integers(const char* key) const;
+
+    // The same for keys that must be there.
+    int64_t required_integer(const char* key) const;
+    std::string required_text(const char* key) const;
+    std::vector<int64_t> required_integers(const char* key) const;
+
+    bool is_text(const char* key) const;
+    bool is_integer(const char* key) const;
+    bool is_array(const char* key) const;
+    bool is_array_of_tables(const char* key) const;
+    size_t array_size(const char* key) const;  // 0 for anything but an array
+
+    // Checked values. The message is thrown with the value in its place "{}".
+    std::optional<int64_t> integer(const char* key, uint64_t low, uint64_t high,
+                                   const char* message) const;
+    std::optional<int> word(const char* key, const std::vector<TomlWord>& words,
+                            const char* message) const;
+
+    // Hexadecimal numbers are written as strings; `field` names the key in the message.
+    std::optional<uint32_t> hex(const char* key, const char* field) const;
+    std::vector<uint32_t> hex_list(const char* key, const char* field) const;
+    uint32_t required_hex(const char* key, const char* field) const;
+    std::vector<uint32_t> required_hex_list(const char* key, const char* field) const;
+
+  private:
+    friend class TomlFile;
+    explicit TomlTable(const void* node) : node_(node) {}
+    const void* node_ = nullptr;
+};
+
+// Owns what its tables refer to.
+class TomlFile {
+  public:
+    // Throws "TOML syntax error in ..." for a file that is not TOML.
+    explicit TomlFile(const std::filesystem::path& path);
+    TomlTable root() const { return TomlTable(document_.get()); }
+
+  private:
+    std::shared_ptr<const void> document_;
+};
+
+// Digits in base 16, with or without 0x; what follows them is ignored.
+uint64_t parse_hex(const std::string& text, const char* field);
+
+// Puts a value that was read into its place; without one the place keeps its default.
+template <typename Place, typename Value>
+bool take(Place& place, const std::optional<Value>& value) {
+    if (value) {
+        place = Place(*value);
+    }
+    return value.has_value();
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,901 @@
+#include "core/exceptions.h"
+
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "codegen/overlay_loader.h"
+#include "core/code_coherence.h"
+#include "core/frozen_time.h"
+#include "core/guest_nesting.h"
+#include "core/guest_threads.h"
+#include "core/idle_skip.h"
+#include "core/interrupts.h"
+#include "core/load_store_shadow.h"
+#include "core/memory_bus.h"
+#include "core/modified_ram.h"
+#include "core/scheduler.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "gpu/dma.h"
+#include "gpu/vblank.h"
+#include "guest/bios_backends.h"
+#include "guest/dispatch.h"
+#include "mods/mod_hooks.h"
+#include "netplay/netplay.h"
+#include "state/rewind.h"
+#include "state/save_slots.h"
+#include "state/selfcheck.h"
+
+// A delivery does what the CPU does (Cause, SR, EPC), then runs the guest's handler in a dispatch
+// of its own, on top of the interrupted code's host frames. The handler ends in one of three ways:
+// its RFE, the kernel's jump to a saved context (both long jumps back into the delivery), or a
+// dispatch that has nothing left to run. The interrupted generated code goes on after the check, so
+// the registers must be the ones that it was interrupted with, whatever the handler left.
+//
+// Most checks find nothing. Such passes are granted in advance (`g_psx_quiet_checks`), so that the
+// end of a block counts one down instead of calling anything.
+
+int32_t g_psx_quiet_checks;
+
+int g_exc_escape_reason;
+int g_rfe_escape_pending;
+uint32_t g_async_rfe_resume_pc;
+
+uint64_t g_irq_deliver_count, g_vblank_deliver_count, g_cdrom_deliver_count;
+uint64_t g_psx_bail_anomaly;
+uint64_t g_exc_cycles_total, g_exc_exits_total;
+uint64_t g_exc_src_deliveries[EXC_SOURCES];
+uint64_t g_exc_src_cycles[EXC_SOURCES];
+uint64_t g_nestgate_depth, g_nestgate_rfepend, g_nestgate_escreason, g_nestgate_iec;
+IrqContextRecord g_irqctx_ring[IRQCTX_RING_SIZE];
+uint64_t g_irqctx_seq;
+
+namespace {
+
+enum : uint32_t {
+    SR_IEC = 1u << 0,
+    SR_IM2 = 1u << 10,
+    SR_BEV = 1u << 22,
+    SOFTWARE_INTERRUPTS = 0x300,
+    CAUSE_CODE = 0x7C
+};
+
+constexpr uint32_t kMaintenancePasses = 16384;  // checks between two polls for requests
+constexpr uint64_t kNever = UINT64_MAX;
+constexpr uint64_t kHoldoffUnchanged = 8192;  // cycles, when the handler acknowledged nothing
+constexpr uint64_t kHoldoff = 128;
+
+enum BlockReason : uint16_t {
+    BLOCK_NOTHING = 0,
+    BLOCK_DELIVERED = 0x100,
+    BLOCK_NESTED = 0x201,
+    BLOCK_HOLDOFF = 0x202,
+    BLOCK_IEC = 0x203,
+    BLOCK_MASKED = 0x204,
+    BLOCK_NONE_YET = 0xFFFF
+};
+
+// A switch to another guest thread that waits until the interrupted host frames are gone.
+struct DeferredSwitch {
+    bool pending;
+    uint32_t target, from;
+};
+
+struct Passes {
+    uint64_t all, masked, idle, total, decisions;
+    uint32_t maintenance;  // passes that found nothing to deliver
+    uint32_t since_vblank;
+};
+
+struct DeliveryTests {
+    uint64_t forced, deliverable, nothing, masked, holdoff, nested;
+};
+
+struct Exceptions {
+    bool in_exception;
+    uint32_t depth;
+    DeferredSwitch deferred;
+
+    uint32_t last_check_pc;
+    uint32_t compiled_resume_pc;
+    uint64_t last_check_cycle = kNever;
+    uint64_t holdoff_until;  // 0: none
+    uint16_t last_block_reason = BLOCK_NONE_YET;
+    uint32_t last_istat;
+    int32_t quiet_granted;
+
+    jmp_buf handler_exit;  // of the running delivery
+    uint32_t real_epc;
+    uint64_t epoch;
+    uint32_t host_calls;
+
+    uint64_t taken, blocked;
+    Passes passes;
+    DeliveryTests tests;
+} s;
+
+// ---- Switches ----
+
+bool clear_resume_latch() {
+    static const bool on = [] {
+        const char* value = getenv("PSX_EXC_CLEAR_RESUME_LATCH");
+        return !value || !value[0] || atoi(value) != 0;
+    }();
+    return on;
+}
+
+// When the interrupted registers are restored after a handler.
+enum SameThreadRestore {
+    RESTORE_NEVER = 0,
+    RESTORE_AT_EPC = 1,
+    RESTORE_AT_EPC_IN_THREAD = 2,
+    RESTORE_IN_THREAD = 3
+};
+
+int same_thread_restore() {
+    static const int chosen = [] {
+        const char* value = getenv("PSX_SAME_THREAD_RESTORE");
+        const bool valid = value && value[0] >= '0' && value[0] <= '3' && !value[1];
+        return valid ? value[0] - '0' : -1;
+    }();
+    if (chosen >= 0) {
+        return chosen;
+    }
+    return psx_netplay_active() || psx_selfcheck_enabled() ? RESTORE_IN_THREAD : RESTORE_AT_EPC;
+}
+
+bool defers_switches() {
+    static const bool on = [] {
+        const char* value = getenv("PSX_DEFER_SWITCH");
+        return !value || value[0] != '0';
+    }();
+    return on;
+}
+
+// ---- Small questions ----
+
+uint32_t pending_lines() {
+    return i_stat & i_mask & IRQ_LINES;
+}
+
+uint32_t pending_software(const CPUState* cpu) {
+    return cpu->cop0[COP0_CAUSE] & cpu->cop0[COP0_SR] & SOFTWARE_INTERRUPTS;
+}
+
+bool takes_lines(const CPUState* cpu) {
+    return (cpu->cop0[COP0_SR] & (SR_IEC | SR_IM2)) == (SR_IEC | SR_IM2);
+}
+
+bool same_address(uint32_t a, uint32_t b) {
+    return ((a ^ b) & 0x1FFFFFFF) == 0;
+}
+
+bool in_rom(uint32_t pc) {
+    return (pc & 0x1FF80000) == 0x1FC00000;
+}
+
+// Whether an interrupted program can be continued at this address.
+bool can_resume_at(uint32_t pc) {
+    return pc != 0 && pc % 4 == 0 &&
+           ((pc & 0x1FFFFFFF) < g_psx_ram_size || (in_rom(pc) && psx_is_dispatchable(pc)));
+}
+
+uint32_t latched_pc() {
+    return g_dirty_safe_resume_pc ? g_dirty_safe_resume_pc : s.compiled_resume_pc;
+}
+
+void latch_check() {
+    s.last_check_pc = latched_pc();
+    s.last_check_cycle = psx_cycle_count;
+}
+
+// ---- Maintenance ----
+
+// Requests that wait for a safe point. Most of them leave by a long jump when they act.
+void poll_requests(CPUState* cpu, uint32_t pc) {
+    savestate_poll(cpu, pc);
+    psx_netplay_poll_snap(cpu, pc);
+    psx_selfcheck_poll(cpu, pc);
+    psx_rewind_poll(cpu, pc);
+}
+
+void count_maintenance_pass(CPUState* cpu) {
+    if (++s.passes.maintenance % kMaintenancePasses == 0 || g_psx_savestate_pending) {
+        poll_requests(cpu, s.compiled_resume_pc);
+        debug_server_poll(0);
+    }
+}
+
+void take_back_quiet_checks() {
+    if (g_psx_quiet_checks < 0) {
+        g_psx_quiet_checks = 0;
+    }
+    const uint32_t used = uint32_t(s.quiet_granted - g_psx_quiet_checks);
+    s.passes.all += used;
+    s.passes.idle += used;
+    s.passes.maintenance += used;
+    s.quiet_granted = 0;
+    g_psx_quiet_checks = 0;
+}
+
+// Nothing is pending and nobody wants to see every check: let blocks pass until the next poll.
+void grant_quiet_checks() {
+    if (!psx_idle_skip_is_enabled() && !psx_netplay_active() && !g_psx_savestate_pending) {
+        s.quiet_granted =
+            int32_t(kMaintenancePasses - 1 - s.passes.maintenance % kMaintenancePasses);
+        g_psx_quiet_checks = s.quiet_granted;
+    }
+}
+
+// ---- Thread switches at the end of a handler ----
+
+[[noreturn]] void run_current_thread() {
+    s.compiled_resume_pc = 0;
+    g_ls_suppress_record--;
+    psx_scheduler_escape(SCHED_SWITCH, 0);
+}
+
+void perform_deferred_switch(CPUState* cpu) {
+    const DeferredSwitch change = s.deferred;
+    if (!change.target || !change.from || psx_sched_current_tcb(cpu) != change.from) {
+        debug_server_log_thread_event(33, cpu, change.from, change.target, 0);
+        s.deferred = {};
+        return;
+    }
+    const uint32_t pc = s.last_check_pc;
+    if (g_cosim_dirty_pump_site || pc % 4 != 0 || !psx_is_dispatchable(pc) ||
+        overlay_loader_shadow_native_thread_switch_bail()) {
+        return;
+    }
+    s.deferred = {};
+    psx_save_context_to_tcb(cpu, change.from, pc);
+    psx_sched_set_current_tcb(cpu, change.target);
+    debug_server_log_thread_event(32, cpu, change.from, change.target, pc);
+    run_current_thread();
+}
+
+// ---- Delivery ----
+
+void note_block_reason(BlockReason reason) {
+    if (reason != s.last_block_reason) {
+        s.last_block_reason = reason;
+        if (reason > BLOCK_DELIVERED) {
+            event_ring_record(EVENT_IRQ_GATE, reason & 0xFF);
+        }
+    }
+}
+
+bool nested_delivery_blocked(const CPUState* cpu) {
+    uint64_t* reason = s.depth >= 2                     ? &g_nestgate_depth
+                       : g_rfe_escape_pending           ? &g_nestgate_rfepend
+                       : g_exc_escape_reason            ? &g_nestgate_escreason
+                       : !(cpu->cop0[COP0_SR] & SR_IEC) ? &g_nestgate_iec
+                                                        : nullptr;
+    if (reason) {
+        ++*reason;
+        s.blocked++;
+    }
+    return reason != nullptr;
+}
+
+// What the interrupted code must find again.
+struct SavedRegisters {
+    uint32_t gpr[32];
+    uint32_t hi, lo;
+};
+
+void restore_registers(CPUState* cpu, const SavedRegisters& saved, bool keep_k0) {
+    const uint32_t k0 = cpu->gpr[GPR_K0];
+    memcpy(cpu->gpr, saved.gpr, sizeof saved.gpr);
+    cpu->hi = saved.hi;
+    cpu->lo = saved.lo;
+    if (keep_k0) {
+        cpu->gpr[GPR_K0] = k0;
+    }
+}
+
+// The guest's exception vector. In RAM it holds a jump through a register, which is followed here.
+uint32_t handler_address(CPUState* cpu, uint32_t sr) {
+    if (sr & SR_BEV) {
+        return 0xBFC00180;
+    }
+    const uint32_t lui = cpu->read32(0x80000080);
+    const uint32_t addiu = cpu->read32(0x80000084);
+    const uint32_t handler = (lui << 16) + uint32_t(int32_t(int16_t(addiu)));
+    if (const uint32_t reg = (addiu >> 16) & 31) {
+        cpu->gpr[reg] = handler;
+    }
+    return handler;
+}
+
+// Runs the handler until it is left. Nothing that changes after the jump point stands in a local.
+void run_handler(CPUState* cpu, uint32_t handler, IrqContextRecord* record) {
+    struct Frame {
+        jmp_buf outer_exit;
+        GuestNesting nesting;
+        PsxModEntryContext mod_entry;
+        uint32_t host_calls;
+        volatile uint32_t target;
+    } frame;
+    memcpy(&frame.outer_exit, &s.handler_exit, sizeof frame.outer_exit);
+    frame.nesting = guest_nesting_take();
+    mod_runtime_function_entry_context_save(&frame.mod_entry);
+    frame.host_calls = s.host_calls;
+    frame.target = handler;
+    if (frame.nesting.call_bail) {
+        g_psx_bail_anomaly++;
+        frame.nesting.call_bail = 0;
+    }
+    s.epoch++;
+
+    for (;;) {
+        guest_nesting_put(
+            {.exec_phase = EXEC_PHASE_COMPILED,
+             .safe_resume_pc = clear_resume_latch() ? 0 : frame.nesting.safe_resume_pc});
+        const int escape = setjmp(s.handler_exit);
+        if (escape == 0) {
+            psx_dispatch(cpu, frame.target);
+            break;
+        }
+        mod_runtime_function_entry_context_restore(&frame.mod_entry);
+        s.host_calls = frame.host_calls;
+        if (escape == EXC_ESCAPE_RFE) {
+            debug_server_log_restore_event(4, cpu->pc, 1);
+            break;
+        }
+        // The kernel went back to a saved context, which belongs to this same delivery.
+        record->state_restores++;
+        debug_server_log_restore_event(3, cpu->pc, 2);
+        frame.target = cpu->pc;
+    }
+
+    memcpy(&s.handler_exit, &frame.outer_exit, sizeof frame.outer_exit);
+    guest_nesting_put(frame.nesting);
+}
+
+void count_exception_time(uint32_t lines, uint64_t cycles) {
+    g_exc_exits_total++;
+    g_exc_cycles_total += cycles;
+    const uint32_t sources = lines ? lines : 1u << (EXC_SOURCES - 1);
+    for (int source = 0; source < EXC_SOURCES; source++) {
+        if (sources >> source & 1) {
+            g_exc_src_deliveries[source]++;
+            g_exc_src_cycles[source] += cycles;
+        }
+    }
+}
+
+// A handler that acknowledged nothing would be entered again at once, for ever.
+uint64_t holdoff_after(uint32_t istat_at_delivery) {
+    if (pending_lines() && i_stat == istat_at_delivery) {
+        return psx_cycle_count + kHoldoffUnchanged;
+    }
+    const uint32_t active = pending_lines() | (istat_at_delivery & ~i_stat);
+    return active & (1u << IRQ_SIO) ? 0 : psx_cycle_count + kHoldoff;  // pads are in a hurry
+}
+
+void deliver(CPUState* cpu) {
+    const uint32_t resume = s.last_check_pc;
+    const uint32_t lines = pending_lines();
+    const uint32_t istat = i_stat;
+    const uint32_t sr = cpu->cop0[COP0_SR];
+    const uint64_t start_cycle = psx_cycle_count;
+
+    s.last_block_reason = BLOCK_DELIVERED;
+    event_ring_record_aux(EVENT_IRQ_DELIVER, 0, resume);
+    g_irq_deliver_count++;
+    g_vblank_deliver_count += lines >> IRQ_VBLANK & 1;
+    g_cdrom_deliver_count += lines >> IRQ_CDROM & 1;
+
+    IrqContextRecord* const record = &g_irqctx_ring[g_irqctx_seq % IRQCTX_RING_SIZE];
+    *record = {};
+    record->sequence = g_irqctx_seq++;
+    record->cycle = start_cycle;
+    record->frame = uint32_t(s_frame_count);
+    record->istat = istat;
+    record->imask = i_mask;
+    record->sr = sr;
+    psx_peek_word(0x80079D44, &record->word_79d44);
+    record->cdrom_dma = uint32_t(dma_cdrom_transfer_active());
+    record->vblank_pending = lines & 1;
+    record->dma_depth = uint32_t(g_dma_exec_depth);
+    ls_note_exception_entry();
+
+    const bool nested = s.in_exception;
+    s.in_exception = true;
+    s.depth++;
+    s.taken++;
+
+    cpu->cop0[COP0_CAUSE] &= ~uint32_t(CAUSE_CODE);  // code 0: interrupt
+    psx_irq_refresh_cause_ip2();
+    cpu->cop0[COP0_SR] = psx_sr_push(sr);
+    g_rfe_escape_pending = 0;
+
+    uint32_t epc = resume;
+    if (epc == 0 && psx_scheduler_top_level_resume_active() && can_resume_at(cpu->pc)) {
+        epc = cpu->pc;
+    }
+    if (can_resume_at(epc)) {
+        g_exc_escape_reason = EXC_ESCAPE_NONE;
+    } else {
+        // Only the host knows where the interrupted code goes on. The kernel gets an address that
+        // the dispatch recognises when it returns there.
+        psx_host_write_word(PSX_EXCEPTION_SENTINEL, 0);
+        g_exc_escape_reason = EXC_ESCAPE_SENTINEL;
+        epc = PSX_EXCEPTION_SENTINEL;
+    }
+    cpu->cop0[COP0_EPC] = epc;
+    s.real_epc = epc;
+    record->resume_pc = resume;
+    record->epc = epc;
+    record->sp_entry = cpu->gpr[GPR_SP];
+    record->pump_site = uint32_t(g_cosim_dirty_pump_site);
+
+    SavedRegisters saved;
+    memcpy(saved.gpr, cpu->gpr, sizeof saved.gpr);
+    saved.hi = cpu->hi;
+    saved.lo = cpu->lo;
+    const uint32_t tcb_entry = psx_sched_current_tcb(cpu);
+
+    run_handler(cpu, handler_address(cpu, sr), record);
+
+    const uint32_t tcb_after = psx_sched_current_tcb(cpu);
+    const int reason = g_exc_escape_reason;
+    const bool same_thread = tcb_entry != 0 && tcb_entry == tcb_after;
+    const bool left_by_jump = reason == EXC_ESCAPE_RFE || reason == EXC_ESCAPE_STATE;
+    const bool at_epc =
+        reason != EXC_ESCAPE_SENTINEL && s.real_epc != 0 && same_address(cpu->pc, s.real_epc);
+    const int mode = same_thread_restore();
+    bool restore = (mode == RESTORE_AT_EPC && at_epc) ||
+                   (mode == RESTORE_AT_EPC_IN_THREAD && at_epc && same_thread) ||
+                   (mode == RESTORE_IN_THREAD && left_by_jump && same_thread);
+    if (same_thread && s.real_epc == PSX_EXCEPTION_SENTINEL && left_by_jump) {
+        if (!psx_scheduler_top_level_resume_active()) {
+            cpu->pc = 0;
+        } else if (s.compiled_resume_pc || s.last_check_pc) {
+            cpu->pc = s.compiled_resume_pc ? s.compiled_resume_pc : s.last_check_pc;
+        }
+        restore = true;
+    }
+    const bool restore_all = reason == EXC_ESCAPE_SENTINEL || restore;
+
+    record->exit_pc = cpu->pc;
+    record->exit_reason = uint32_t(reason);
+    record->same_thread = restore;
+    record->restored = restore_all;
+    record->v0_exit = cpu->gpr[GPR_V0];
+    record->v0_saved = saved.gpr[GPR_V0];
+    record->v1_exit = cpu->gpr[GPR_V1];
+    record->v1_saved = saved.gpr[GPR_V1];
+    record->ra_exit = cpu->gpr[GPR_RA];
+    record->ra_saved = saved.gpr[GPR_RA];
+    record->exit_cycle = psx_cycle_count;
+    count_exception_time(lines, psx_cycle_count - start_cycle);
+
+    if (restore_all) {
+        // The kernel returns through k0, and code at the return address may see it there.
+        const bool keep_k0 = mode == RESTORE_AT_EPC && restore && reason == EXC_ESCAPE_RFE &&
+                             !nested && same_thread && s.real_epc != PSX_EXCEPTION_SENTINEL &&
+                             at_epc;
+        restore_registers(cpu, saved, keep_k0);
+    }
+
+    g_rfe_escape_pending = 0;
+    g_exc_escape_reason = EXC_ESCAPE_NONE;
+    if (!(cpu->cop0[COP0_SR] & SR_IEC)) {  // the handler did not return through RFE
+        cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
+    }
+    s.depth -= s.depth > 0;
+    s.in_exception = nested;
+    s.holdoff_until = holdoff_after(istat);
+    psx_next_service_cycle = 0;  // a VBlank may have waited for this
+
+    if (nested || !psx_hle_scheduler_enabled() || !tcb_entry || !tcb_after || same_thread ||
+        psx_tcb_state(cpu, tcb_after) != TCB_STATUS_USED ||
+        overlay_loader_shadow_native_thread_switch_bail()) {
+        return;
+    }
+    const bool host_frames_alive = g_psx_dispatch_depth != 0 || g_call_unit_depth != 0;
+    if (defers_switches() && (s.real_epc & 0x1FFF0000) && host_frames_alive &&
+        s.real_epc % 4 == 0 && psx_is_dispatchable(s.real_epc)) {
+        restore_registers(cpu, saved, false);
+        cpu->cop0[COP0_SR] = sr;
+        cpu->pc = s.real_epc;
+        psx_sched_set_current_tcb(cpu, tcb_entry);
+        s.deferred = {true, tcb_after, tcb_entry};
+        s.compiled_resume_pc = 0;
+        debug_server_log_thread_event(31, cpu, tcb_entry, tcb_after, s.real_epc);
+        return;
+    }
+    debug_server_log_thread_event(30, cpu, tcb_entry, tcb_after, s.real_epc);
+    run_current_thread();
+}
+
+void decide_and_deliver(CPUState* cpu) {
+    s.passes.decisions++;
+    const bool line = pending_lines() != 0;
+    const bool software = pending_software(cpu) != 0;
+    const uint32_t sr = cpu->cop0[COP0_SR];
+    if (!line && !software) {
+        note_block_reason(BLOCK_NOTHING);
+        return;
+    }
+    if (s.in_exception && nested_delivery_blocked(cpu)) {
+        note_block_reason(BLOCK_NESTED);
+        return;
+    }
+    if (s.holdoff_until) {
+        if (psx_cycle_count < s.holdoff_until) {
+            note_block_reason(BLOCK_HOLDOFF);
+            return;
+        }
+        s.holdoff_until = 0;
+    }
+    if (!(sr & SR_IEC)) {
+        note_block_reason(BLOCK_IEC);
+        return;
+    }
+    if (!(line && (sr & SR_IM2)) && !software) {
+        note_block_reason(BLOCK_MASKED);
+        return;
+    }
+    deliver(cpu);
+}
+
+// Everything that a check may have to do, for the cases that the short ways leave over.
+void check_in_full(CPUState* cpu) {
+    latch_check();
+    if (++s.passes.total % kMaintenancePasses == 0) {
+        debug_server_poll(0);
+    }
+    interrupts_service_scheduled_events();
+    if (!pending_lines()) {
+        psx_idle_note_check(cpu, s.last_check_pc);
+    }
+    if (!s.in_exception) {
+        poll_requests(cpu, s.last_check_pc);
+        if (s.deferred.pending && psx_hle_scheduler_enabled()) {
+            perform_deferred_switch(cpu);
+        }
+    }
+    s.passes.since_vblank++;
+    if (i_stat != s.last_istat) {
+        s.last_istat = i_stat;
+        event_ring_record(EVENT_ISTAT_CHANGE, 0);
+    }
+}
+
+void check(CPUState* cpu) {
+    if (!s.in_exception && g_psx_savestate_pending) {
+        savestate_poll(cpu, latched_pc());
+    }
+    s.passes.all++;
+    const bool undisturbed = !s.in_exception && !s.deferred.pending;
+    if (undisturbed && pending_lines() && !takes_lines(cpu)) {
+        s.passes.masked++;
+        count_maintenance_pass(cpu);
+        return;
+    }
+    if (s.in_exception && !(cpu->cop0[COP0_SR] & SR_IEC)) {
+        return;
+    }
+    if (undisturbed && !pending_lines() && !pending_software(cpu)) {
+        if (psx_idle_skip_is_enabled()) {
+            latch_check();
+            psx_idle_note_check(cpu, s.last_check_pc);
+        }
+        if (!pending_lines()) {
+            s.passes.idle++;
+            count_maintenance_pass(cpu);
+            grant_quiet_checks();
+            return;
+        }
+    }
+
+    g_ls_suppress_record++;
+    if (undisturbed && pending_lines()) {
+        latch_check();
+        if (++s.passes.total % kMaintenancePasses == 0 || g_psx_savestate_pending) {
+            poll_requests(cpu, s.last_check_pc);
+            debug_server_poll(0);
+        }
+    } else {
+        check_in_full(cpu);
+    }
+    decide_and_deliver(cpu);
+    g_ls_suppress_record--;
+}
+
+// With a netplay session the frontend step that a VBlank owes is made at a check, around which
+// nothing is delivered. Two of the game's waiting loops are left alone while only a VBlank waits.
+void check_in_netplay(CPUState* cpu) {
+    latch_check();
+    const bool may_present = !s.in_exception && !s.deferred.pending;
+    bool needed = false;
+    if (may_present) {
+        gpu_vblank_flush_present();
+        needed = psx_interrupt_delivery_needed(cpu);
+    }
+    const bool waits_for_vblank = s.last_check_pc == 0x800768C8 || s.last_check_pc == 0x8006CD54;
+    if (s.in_exception || !waits_for_vblank || (i_stat & i_mask) != 1u << IRQ_VBLANK) {
+        check(cpu);
+    }
+    if (needed) {
+        gpu_vblank_flush_present();
+    }
+}
+
+}  // namespace
+
+void psx_check_interrupts(CPUState* cpu) {
+    take_back_quiet_checks();
+    if (g_psx_guest_time_frozen) {
+        return;
+    }
+    psx_cyc_batch_flush();
+    psx_netplay_active() ? check_in_netplay(cpu) : check(cpu);
+}
+
+void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc) {
+    const uint32_t outer = s.compiled_resume_pc;
+    s.compiled_resume_pc = resume_pc;
+    psx_check_interrupts(cpu);
+    s.compiled_resume_pc = outer;
+}
+
+int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
+    g_psx_quiet_checks++;  // this one is not passed over
+    cpu->pc = 0;
+    psx_check_interrupts_at(cpu, next_pc);
+    if (same_address(cpu->pc, next_pc)) {
+        cpu->pc = 0;
+    }
+    return cpu->pc != 0;
+}
+
+void psx_interrupts_need_check() {
+    take_back_quiet_checks();
+}
+
+int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
+    return s.last_check_cycle == psx_cycle_count && same_address(s.last_check_pc, pc);
+}
+
+void psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
+    if (!psx_interrupts_checked_at_current_cycle(pc)) {
+        psx_check_interrupts_at(cpu, pc);
+    }
+}
+
+int psx_interrupt_delivery_needed(const CPUState* cpu) {
+    if (g_psx_guest_time_frozen) {
+        return 0;
+    }
+    if (s.deferred.pending) {
+        s.tests.forced++;
+        return 1;
+    }
+    uint64_t* refusal = nullptr;
+    if (!pending_lines()) {
+        refusal = &s.tests.nothing;
+    } else if (!takes_lines(cpu)) {
+        refusal = &s.tests.masked;
+    } else if (psx_cycle_count < s.holdoff_until) {
+        refusal = &s.tests.holdoff;
+    } else if (s.in_exception && (s.depth > 1 || g_rfe_escape_pending || g_exc_escape_reason)) {
+        refusal = &s.tests.nested;
+    }
+    ++*(refusal ? refusal : &s.tests.deliverable);
+    return refusal == nullptr;
+}
+
+void psx_irq_arm_compiled_resume_pc(uint32_t pc) {
+    if (pc != 0 && pc % 4 == 0) {
+        s.last_check_pc = pc;
+        s.compiled_resume_pc = pc;
+    }
+}
+
+void psx_irq_clear_resume_latches() {
+    s.last_check_pc = 0;
+    s.compiled_resume_pc = 0;
+    s.last_check_cycle = kNever;
+}
+
+uint32_t psx_last_irq_check_pc() {
+    return s.last_check_pc;
+}
+
+uint32_t psx_compiled_irq_resume_pc() {
+    return s.compiled_resume_pc;
+}
+
+uint64_t psx_last_irq_check_cycle() {
+    return s.last_check_cycle;
+}
+
+int psx_get_in_exception() {
+    return s.in_exception;
+}
+
+uint64_t psx_exception_setjmp_epoch() {
+    return s.epoch;
+}
+
+uint32_t psx_rfe_mark_escape(uint32_t value) {
+    if (s.in_exception) {
+        g_rfe_escape_pending = 1;
+        if (g_exc_escape_reason != EXC_ESCAPE_SENTINEL) {
+            g_exc_escape_reason = EXC_ESCAPE_RFE;
+        }
+    }
+    return value;
+}
+
+void psx_rfe_escape_check(CPUState* cpu) {
+    if (!g_rfe_escape_pending || !s.in_exception || cpu->pc == PSX_EXCEPTION_SENTINEL) {
+        return;
+    }
+    g_rfe_escape_pending = 0;
+    if (g_exc_escape_reason == EXC_ESCAPE_SENTINEL) {
+        g_exc_escape_reason = EXC_ESCAPE_RFE;
+    }
+    overlay_loader_shadow_escape_fixup(s.epoch);
+    longjmp(s.handler_exit, EXC_ESCAPE_RFE);
+}
+
+void psx_restore_state_escape() {
+    if (!s.in_exception) {
+        return;
+    }
+    debug_server_log_restore_event(1, debug_cpu_ptr ? debug_cpu_ptr->pc : 0, 2);
+    overlay_loader_shadow_escape_fixup(s.epoch);
+    longjmp(s.handler_exit, EXC_ESCAPE_STATE);
+}
+
+void psx_exception_longjmp() {
+    debug_server_log_restore_event(2, debug_cpu_ptr ? debug_cpu_ptr->pc : 0, 1);
+    overlay_loader_shadow_escape_fixup(s.epoch);
+    longjmp(s.handler_exit, EXC_ESCAPE_RFE);
+}
+
+void psx_snapshot_host_call_begin() {
+    s.host_calls++;
+}
+
+void psx_snapshot_host_call_end() {
+    s.host_calls -= s.host_calls > 0;
+}
+
+void psx_snapshot_host_call_reset() {
+    s.host_calls = 0;
+}
+
+uint32_t psx_snapshot_host_call_depth() {
+    return s.host_calls;
+}
+
+void psx_snapshot_host_call_restore(uint32_t depth) {
+    s.host_calls = depth;
+}
+
+uint32_t psx_irq_resume_context_snapshot_site() {
+    return uint32_t(g_cosim_dirty_pump_site);
+}
+
+uint32_t psx_irq_resume_context_snapshot_pc() {
+    return g_dirty_safe_resume_pc;
+}
+
+int psx_irq_resume_context_snapshot_safe_at(uint32_t pc) {
+    if (s.host_calls || psx_mod_function_entry_active()) {
+        return 0;
+    }
+    const int site = g_cosim_dirty_pump_site;
+    if (site == PUMP_NONE) {
+        return 1;
+    }
+    if (s.in_exception || g_call_unit_depth || g_psx_dispatch_depth > 1 || pc == 0 || pc % 4 != 0 ||
+        !g_dirty_safe_resume_pc || !same_address(pc, g_dirty_safe_resume_pc)) {
+        return 0;
+    }
+    // After a call and inside a slice the interpreter still has host frames to return to.
+    return site <= PUMP_LONG_RUN && site != PUMP_AFTER_CALL;
+}
+
+int psx_irq_resume_context_snapshot_safe() {
+    return psx_irq_resume_context_snapshot_safe_at(g_dirty_safe_resume_pc);
+}
+
+void exceptions_resync_after_restore() {
+    take_back_quiet_checks();
+    s.in_exception = false;
+    s.depth = 0;
+    s.deferred = {};
+    s.holdoff_until = 0;
+    s.real_epc = 0;
+    g_exc_escape_reason = EXC_ESCAPE_NONE;
+    g_rfe_escape_pending = 0;
+    psx_irq_clear_resume_latches();
+    s.passes.since_vblank = 0;
+    s.passes.maintenance = 0;
+    s.passes.total = 0;
+    g_dirty_safe_resume_pc = 0;
+    g_cosim_dirty_pump_site = PUMP_NONE;
+    g_ls_suppress_record = 0;
+}
+
+void exceptions_reset() {
+    exceptions_resync_after_restore();
+    g_psx_dispatch_depth = 0;
+    s.last_block_reason = BLOCK_NONE_YET;
+    s.last_istat = 0;
+}
+
+void exceptions_note_vblank() {
+    s.passes.since_vblank = 0;
+    take_back_quiet_checks();
+}
+
+void interrupts_log_last_vblank_irqctx(const char* tag) {
+    const uint64_t kept = g_irqctx_seq < IRQCTX_RING_SIZE ? g_irqctx_seq : IRQCTX_RING_SIZE;
+    for (uint64_t back = 1; back <= kept; back++) {
+        const IrqContextRecord& r = g_irqctx_ring[(g_irqctx_seq - back) % IRQCTX_RING_SIZE];
+        if (r.vblank_pending) {
+            fprintf(stderr,
+                    "tessarune: rb irqctx %s vb seq=%llu cyc=%llu restored=%u same_thr=%u "
+                    "reason=%u exit_pc=%08x epc=%08x v0_exit=%08x v0_saved=%08x v1_exit=%08x "
+                    "v1_saved=%08x\n",
+                    tag ? tag : "?", static_cast<unsigned long long>(r.sequence),
+                    static_cast<unsigned long long>(r.cycle), r.restored, r.same_thread,
+                    r.exit_reason, r.exit_pc, r.epc, r.v0_exit, r.v0_saved, r.v1_exit, r.v1_saved);
+            return;
+        }
+    }
+}
+
+uint64_t psx_interrupt_total_checks() {
+    return s.passes.total;
+}
+
+uint32_t psx_interrupt_fast_maintenance() {
+    return s.passes.maintenance;
+}
+
+void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
+                         uint32_t* in_exception, uint64_t* holdoff_cycles, uint64_t* taken,
+                         uint64_t* blocked) {
+    const auto put = [](auto* out, auto value) {
+        if (out) {
+            *out = value;
+        }
+    };
+    put(total_checks, s.passes.total);
+    put(checks_since_vblank, s.passes.since_vblank);
+    put(in_exception, uint32_t(s.in_exception));
+    put(holdoff_cycles, s.holdoff_until > psx_cycle_count ? s.holdoff_until - psx_cycle_count : 0);
+    put(taken, s.taken);
+    put(blocked, s.blocked);
+}
+
+void psx_interrupt_delivery_diag(uint64_t* forced, uint64_t* deliverable, uint64_t* nothing,
+                                 uint64_t* masked, uint64_t* holdoff, uint64_t* nested) {
+    *forced = s.tests.forced;
+    *deliverable = s.tests.deliverable;
+    *nothing = s.tests.nothing;
+    *masked = s.tests.masked;
+    *holdoff = s.tests.holdoff;
+    *nested = s.tests.nested;
+}
+
+void psx_interrupt_check_path_diag(uint64_t* passes, uint64_t* masked, uint64_t* idle,
+                                   uint64_t* total, uint64_t* decisions, uint64_t* deliveries) {
+    *passes = s.passes.all;
+    *masked = s.passes.masked;
+    *idle = s.passes.idle;
+    *total = s.passes.total;
+    *decisions = s.passes.decisions;
+    *deliveries = s.taken;
+}

@@ -1,0 +1,23 @@
+// What running guest code has raised or set on its way down the host stack. A long jump or a switch
+// to another host stack leaves it behind, so whoever does one takes these values first and puts
+// them back when the old stack runs again. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+struct GuestNesting {
+    int dispatch_depth = 0;
+    int call_bail = 0;
+    int native_overlay_calls = 0;
+    int32_t deferring_functions = 0;
+    int interpreter_active = 0;
+    int exec_phase = 0;
+    int mixed_depth = 0;
+    int precise_mode = 0;
+    int pump_site = 0;
+    uint32_t safe_resume_pc = 0;
+};
+
+// Returns the present values and starts afresh with zeros.
+GuestNesting guest_nesting_take();
+void guest_nesting_put(const GuestNesting& nesting);

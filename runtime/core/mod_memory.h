@@ -1,0 +1,39 @@
+// Guest-visible memory that only mods know about, outside the console's RAM: an arena for code and
+// data in the expansion region, and one for GPU packets just above the largest RAM. Only bytes that
+// were handed out are mapped. Nothing hands any out in this program yet. Emulation thread only.
+#pragma once
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// Host memory of `width` mapped bytes at a physical address at or above 0x00800000; null when no
+// arena has them.
+uint8_t* psx_mod_arena_at(uint32_t phys, uint32_t width);
+
+// A guest address, or 0 when refused.
+uint32_t psx_mod_memory_alloc(uint32_t length, uint32_t align);
+uint32_t psx_mod_gpu_dma_memory_alloc(uint32_t length, uint32_t align);
+
+// What identifies the packet at a guest address: its place in RAM or in the GPU arena.
+uint32_t psx_gpu_packet_key(uint32_t address);
+uint32_t psx_mod_gpu_dma_resolve_address(uint32_t address);
+int psx_mod_gpu_dma_memory_contains(uint32_t address, uint32_t length);
+
+int psx_mod_memory_begin_session(int reset);
+int psx_mod_memory_reset_session(void);
+
+// Section 17 of a save state; no bytes while both arenas are empty.
+size_t psx_mod_memory_snapshot_bytes(void);
+uint32_t psx_mod_memory_layout_cookie(void);
+void psx_mod_memory_snapshot_write(void* buffer);
+int psx_mod_memory_snapshot_validate(const void* data, size_t size);
+int psx_mod_memory_snapshot_read(const void* data, size_t size);
+
+// Guest stores during an extra render pass (enhance/render_passes.h) come here instead of memory.
+void render_pass_store(uint32_t address, uint32_t value, uint32_t width);
+
+PSX_C_END
