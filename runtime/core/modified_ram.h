@@ -21,7 +21,8 @@ enum {
     EXEC_PHASE_HOST = 0,
     EXEC_PHASE_INTERPRETER = 1,
     EXEC_PHASE_LIBRARY = 2,
-    EXEC_PHASE_COMPILED = 3
+    EXEC_PHASE_COMPILED = 3,
+    EXEC_PHASE_GPU = 4
 };
 
 extern int g_dirty_interp_active;  // guest code is being interpreted

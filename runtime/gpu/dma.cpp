@@ -39,3 +39,7 @@ uint32_t dma_cycles_to_deliverable_irq(uint32_t) {
 int dma_cdrom_transfer_active() {
     return 0;
 }
+
+int32_t g_dma_cur_ch = -1;
+uint32_t g_dma_cur_madr, g_dma_cur_bcr;
+uint32_t g_dma_initiator_pc;
