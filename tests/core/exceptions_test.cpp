@@ -1,0 +1,306 @@
+#include "core/exceptions.h"
+
+#include <map>
+#include <vector>
+
+#include "console_fixture.h"
+#include "core/guest_threads.h"
+#include "core/scheduler.h"
+#include "core/traps.h"
+#include "guest/bios_backends.h"
+#include "guest/dispatch.h"
+
+namespace {
+
+using GuestFunction = void (*)(CPUState*);
+
+constexpr uint32_t MAIN = 0x80010000, HANDLER = 0x80000C80, OTHER = 0x80020000, DONE = 0x80030000;
+constexpr uint32_t PROCESS = 0x80000200, TCBS = 0x80000400;
+constexpr uint32_t FIRST = TCBS, SECOND = TCBS + TCB_BYTES;
+
+std::map<uint32_t, GuestFunction> s_functions;
+std::vector<int> s_trace;
+
+// The dispatch loop without its tables: guest functions are C++ functions at guest addresses.
+void run(CPUState* cpu, uint32_t pc) {
+    const bool outermost = g_psx_dispatch_depth++ == 0;
+    while (pc) {
+        cpu->pc = 0;
+        s_functions.at(pc)(cpu);
+        psx_rfe_escape_check(cpu);
+        pc = cpu->pc;
+    }
+    g_psx_dispatch_depth--;
+    if (outermost) {
+        psx_check_interrupts(cpu);
+    }
+}
+
+// What the kernel does at a handler's end: back to EPC through k0 with RFE.
+void return_from_exception(CPUState* cpu) {
+    cpu->gpr[GPR_K0] = cpu->cop0[COP0_EPC];
+    cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
+    psx_rfe_mark_escape(0);
+    cpu->pc = cpu->gpr[GPR_K0];
+}
+
+void acknowledge(uint32_t line) {
+    psx_write_word(0x1F801070, ~(1u << line));
+}
+
+class Exceptions : public ConsoleTest {
+  protected:
+    Exceptions() {
+        static const PsxBiosImage image = {};
+        static const PsxBiosBackend backend = {.image = &image, .dispatch = run};
+        psx_bios_activate(&backend);
+        s_functions.clear();
+        s_trace.clear();
+
+        // The vector's two instructions: lui k0, addiu k0, k0.
+        psx_write_word(0x80000080, 0x3C1A0000 | HANDLER >> 16);
+        psx_write_word(0x80000084, 0x275A0000 | (HANDLER & 0xFFFF));
+        psx_write_word(0x108, PROCESS);
+        psx_write_word(PROCESS, FIRST);
+        psx_write_word(0x110, TCBS);
+        psx_write_word(0x114, 2 * TCB_BYTES);
+        psx_write_word(FIRST, TCB_STATUS_USED);
+        psx_write_word(SECOND, TCB_STATUS_USED);
+        cpu.cop0[COP0_SR] = 0x401;
+        i_mask = IRQ_LINES;
+    }
+
+    void make_ready(uint32_t tcb, uint32_t pc) {
+        psx_write_word(tcb + TCB_PC, pc);
+        psx_write_word(tcb + TCB_SR, 0x404);
+    }
+};
+
+TEST_F(Exceptions, InterruptedCodeFindsItsRegistersAgain) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        EXPECT_TRUE(psx_get_in_exception());
+        EXPECT_EQ(cpu->cop0[COP0_SR], 0x404u);
+        EXPECT_EQ(cpu->cop0[COP0_EPC], MAIN + 8);
+        acknowledge(IRQ_VBLANK);
+        cpu->gpr[GPR_V0] = 99;
+        return_from_exception(cpu);
+    };
+    cpu.gpr[GPR_V0] = 1;
+    g_psx_cyc_bb_defer = 1;  // as inside a generated function
+    psx_native_span_charge(PSX_VBLANK_CYCLES_NTSC);
+    EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 0);
+    EXPECT_EQ(g_vblank_raise_count, 1u);
+    EXPECT_EQ(cpu.gpr[GPR_V0], 1u);
+    EXPECT_EQ(cpu.cop0[COP0_SR], 0x401u);
+    EXPECT_FALSE(psx_get_in_exception());
+    EXPECT_EQ(g_psx_cyc_bb_defer, 1);
+    g_psx_cyc_bb_defer = 0;
+}
+
+TEST_F(Exceptions, AHandlerMayReturnElsewhere) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        acknowledge(IRQ_CDROM);
+        cpu->cop0[COP0_EPC] = OTHER;
+        return_from_exception(cpu);
+    };
+    // The jump there is the generated function's own business.
+    psx_irq_raise(IRQ_CDROM, 0);
+    EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 1);
+    EXPECT_EQ(cpu.pc, OTHER);
+}
+
+TEST_F(Exceptions, AVBlankInsideAHandlerWaitsForItsEnd) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        if (s_trace.empty()) {
+            acknowledge(IRQ_CDROM);
+            psx_cpu_charge(2 * PSX_VBLANK_CYCLES_NTSC);
+            EXPECT_EQ(g_vblank_raise_count, 0u);
+        }
+        s_trace.push_back(int(i_stat));
+        acknowledge(IRQ_VBLANK);
+        return_from_exception(cpu);
+    };
+    psx_irq_raise(IRQ_CDROM, 0);
+    psx_check_interrupts_at(&cpu, MAIN);
+    psx_cpu_charge(200);
+    psx_check_interrupts_at(&cpu, MAIN);
+    EXPECT_EQ(g_vblank_raise_count, 2u);
+    EXPECT_EQ(s_trace, (std::vector<int>{0, 1}));
+}
+
+TEST_F(Exceptions, NothingAcknowledgedMeansAPause) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        s_trace.push_back(1);
+        return_from_exception(cpu);
+    };
+    psx_irq_raise(IRQ_CDROM, 0);
+    for (uint32_t cycles = 0; cycles <= 8192; cycles += 64) {
+        psx_check_interrupts_at(&cpu, MAIN);
+        psx_cpu_charge(64);
+    }
+    EXPECT_EQ(s_trace.size(), 2u);
+}
+
+TEST_F(Exceptions, SoftwareInterruptsAndMasks) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        s_trace.push_back(int(cpu->cop0[COP0_CAUSE]));
+        cpu->cop0[COP0_CAUSE] &= ~0x100u;
+        return_from_exception(cpu);
+    };
+    psx_check_interrupts_at(&cpu, MAIN);  // leaves many quiet checks
+    cpu.cop0[COP0_SR] = 0x101;
+    cpu.cop0[COP0_CAUSE] |= 0x100;
+    psx_block_end(&cpu, MAIN);
+    EXPECT_EQ(s_trace, std::vector<int>{0x100});
+    psx_irq_raise(IRQ_CDROM, 0);  // IM2 is off
+    psx_block_end(&cpu, MAIN);
+    cpu.cop0[COP0_SR] = 0x400;  // IEc is off
+    psx_block_end(&cpu, MAIN);
+    EXPECT_EQ(s_trace.size(), 1u);
+}
+
+TEST_F(Exceptions, CodeWithoutAResumeAddressGoesOn) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        EXPECT_EQ(cpu->cop0[COP0_EPC], PSX_EXCEPTION_SENTINEL);
+        acknowledge(IRQ_CDROM);
+        cpu->gpr[GPR_V0] = 99;
+        return_from_exception(cpu);
+    };
+    s_functions[PSX_EXCEPTION_SENTINEL] = [](CPUState*) { psx_exception_longjmp(); };
+    cpu.gpr[GPR_V0] = 1;
+    psx_irq_raise(IRQ_CDROM, 0);
+    psx_check_interrupts(&cpu);
+    EXPECT_EQ(cpu.gpr[GPR_V0], 1u);
+    EXPECT_EQ(cpu.pc, 0u);
+}
+
+// Two threads hand over to each other. Under either scheduler each goes on after its own call.
+class GuestThreads : public Exceptions {
+  protected:
+    void alternate() {
+        s_functions[MAIN] = [](CPUState* cpu) {
+            s_trace.push_back(1);
+            cpu->gpr[GPR_RA] = MAIN + 4;
+            cpu->gpr[16] = 11;
+            cpu->gpr[GPR_A0] = 3;
+            cpu->gpr[GPR_A1] = SECOND;
+            if (!psx_syscall(cpu, 0)) {
+                cpu->pc = cpu->gpr[GPR_RA];
+            }
+        };
+        s_functions[MAIN + 4] = [](CPUState* cpu) {
+            s_trace.push_back(int(cpu->gpr[16]));
+            if (s_trace.size() < 9) {
+                cpu->pc = MAIN;
+            } else {
+                cpu->pc = DONE;
+            }
+        };
+        s_functions[OTHER] = [](CPUState* cpu) {
+            s_trace.push_back(2);
+            cpu->gpr[GPR_RA] = OTHER + 4;
+            cpu->gpr[16] = 22;
+            cpu->gpr[GPR_A0] = 3;
+            cpu->gpr[GPR_A1] = FIRST;
+            if (!psx_syscall(cpu, 0)) {
+                cpu->pc = cpu->gpr[GPR_RA];
+            }
+        };
+        s_functions[OTHER + 4] = [](CPUState* cpu) {
+            s_trace.push_back(int(cpu->gpr[16]));
+            cpu->pc = OTHER;
+        };
+        s_functions[DONE] = [](CPUState*) { psx_request_return_to_lobby(); };
+        make_ready(FIRST, MAIN);
+        make_ready(SECOND, OTHER);
+        psx_scheduler_run(&cpu);
+        psx_clear_return_to_lobby();
+        EXPECT_EQ(s_trace, (std::vector<int>{1, 2, 11, 1, 22, 2, 11, 1, 22, 2, 11}));
+        EXPECT_EQ(g_psx_dispatch_depth, 0);
+    }
+};
+
+TEST_F(GuestThreads, AlternateOnOneStack) {
+    alternate();
+}
+
+TEST_F(GuestThreads, AlternateOnFibers) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // the choice is made once for a process
+    EXPECT_EXIT(
+        {
+            setenv("PSX_HLE_SCHEDULER", "0", 1);
+            EXPECT_FALSE(psx_hle_scheduler_enabled());
+            alternate();
+            exit(HasFailure() ? 1 : 0);
+        },
+        testing::ExitedWithCode(0), "");
+}
+
+TEST_F(GuestThreads, AHandlerMaySwitchThreads) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        acknowledge(IRQ_CDROM);
+        psx_save_context_to_tcb(cpu, FIRST, cpu->cop0[COP0_EPC]);
+        psx_write_word(PROCESS, SECOND);
+        cpu->cop0[COP0_EPC] = OTHER;
+        return_from_exception(cpu);
+    };
+    s_functions[MAIN] = [](CPUState* cpu) {
+        s_trace.push_back(1);
+        psx_irq_raise(IRQ_CDROM, 0);
+        if (!psx_block_end(cpu, MAIN + 4)) {
+            s_trace.push_back(11);  // the switch waits until no host frame is in its way
+            cpu->pc = MAIN + 4;
+            psx_cpu_charge(500);
+            psx_block_end(cpu, MAIN + 4);
+        }
+    };
+    s_functions[MAIN + 4] = [](CPUState*) { s_trace.push_back(12); };
+    s_functions[OTHER] = [](CPUState*) {
+        s_trace.push_back(2);
+        psx_request_return_to_lobby();
+    };
+    make_ready(FIRST, MAIN);
+    make_ready(SECOND, OTHER);
+    psx_scheduler_run(&cpu);
+    psx_clear_return_to_lobby();
+    EXPECT_EQ(s_trace, (std::vector<int>{1, 11, 2}));
+    EXPECT_EQ(psx_read_word(FIRST + TCB_PC), MAIN + 4);
+}
+
+TEST_F(Exceptions, CriticalSections) {
+    cpu.gpr[GPR_A0] = 1;
+    EXPECT_EQ(psx_syscall(&cpu, 0), 0);
+    EXPECT_EQ(cpu.gpr[GPR_V0], 1u);
+    EXPECT_EQ(cpu.cop0[COP0_SR], 0x400u);
+    EXPECT_EQ(psx_syscall(&cpu, 0), 0);
+    EXPECT_EQ(cpu.gpr[GPR_V0], 0u);
+    cpu.cop0[COP0_SR] = 0;
+    cpu.gpr[GPR_A0] = 2;
+    EXPECT_EQ(psx_syscall(&cpu, 0), 0);
+    EXPECT_EQ(cpu.cop0[COP0_SR], 0x401u);
+}
+
+TEST_F(Exceptions, OtherSyscallsAreTheKernels) {
+    cpu.gpr[GPR_A0] = 4;
+    cpu.pc = MAIN + 12;
+    EXPECT_EQ(psx_syscall(&cpu, 0), 1);
+    EXPECT_EQ(cpu.pc, 0x80000080u);
+    EXPECT_EQ(cpu.cop0[COP0_EPC], MAIN + 12);
+    EXPECT_EQ(cpu.cop0[COP0_CAUSE] & 0x7C, 8u << 2);
+    EXPECT_EQ(cpu.cop0[COP0_SR], 0x404u);
+}
+
+TEST_F(Exceptions, FatalTrapsReport) {
+    const auto dies = [&](void (*trap)(CPUState*), const char* message) {
+        EXPECT_EXIT(trap(&cpu), testing::ExitedWithCode(1), message);
+    };
+    cpu.pc = MAIN;
+    dies([](CPUState* c) { psx_break(c, 0x1C00, 0x80010010); },
+         "BREAK @ PC=0x80010010, code=0x01C00");
+    dies([](CPUState* c) { psx_arith_overflow(c); }, "OVERFLOW @ PC=0x80010000");
+    dies([](CPUState* c) { psx_unaligned_access(c, 0x80000001, MAIN); },
+         "ADEL: addr=0x80000001 PC=0x80010000");
+    dies(psx_scheduler_run, "TCB 0x80000400 has non-dispatchable resume PC 0x00000000");
+}
+
+}  // namespace

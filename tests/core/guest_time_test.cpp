@@ -1,0 +1,209 @@
+#include <cstring>
+
+#include "console_fixture.h"
+#include "core/cycle_scale.h"
+#include "core/frozen_time.h"
+#include "core/instruction_cache.h"
+#include "core/load_timing.h"
+#include "core/unit_latency.h"
+
+namespace {
+
+class GuestTime : public ConsoleTest {
+  protected:
+    // Guest cycles that `work` takes.
+    template <typename Work>
+    uint64_t cost(Work work) {
+        const uint64_t before = psx_get_cycle_count();
+        work();
+        return psx_get_cycle_count() - before;
+    }
+};
+
+TEST_F(GuestTime, ASecondBringsSixtyFrames) {
+    for (auto [frame, frames] :
+         {std::pair{PSX_VBLANK_CYCLES_NTSC, 60u}, std::pair{PSX_VBLANK_CYCLES_PAL, 50u}}) {
+        g_psx_vblank_cycles = frame;
+        interrupts_init();
+        psx_cycles_reset_for_boot();
+        for (uint32_t cycles = 0; cycles < PSX_CYCLES_PER_SECOND; cycles += 7) {
+            psx_native_span_charge(7);
+        }
+        psx_cyc_batch_flush();
+        EXPECT_EQ(g_vblank_raise_count, frames);
+    }
+    g_psx_vblank_cycles = PSX_VBLANK_CYCLES_NTSC;
+}
+
+TEST_F(GuestTime, BatchedChargesCommitAtTheirLimit) {
+    psx_cpu_charge(1);  // finds the first deadline
+    for (uint64_t distance : {10u, 1000u}) {
+        psx_next_service_cycle = psx_cycle_count + distance;
+        const uint64_t start = psx_cycle_count;
+        const uint32_t limit = distance < 64 ? uint32_t(distance) : 64;
+        for (uint32_t charged = 3; charged < limit; charged += 3) {
+            psx_cyc_charge(3);
+            EXPECT_EQ(psx_cycle_count, start);
+            EXPECT_EQ(psx_get_cycle_count(), start + charged);
+        }
+        psx_cyc_charge(3);
+        EXPECT_EQ(g_psx_cyc_batch, 0u);
+        EXPECT_EQ(psx_cycle_count, start + (limit + 2) / 3 * 3);
+    }
+    g_psx_cyc_bb_defer = 1;  // generated code commits at the end of its blocks
+    for (int i = 0; i < 100; i++) {
+        psx_cyc_charge(3);
+    }
+    EXPECT_EQ(g_psx_cyc_batch, 300u);
+    g_psx_cyc_bb_defer = 0;
+    psx_cyc_batch_flush();
+    EXPECT_EQ(g_psx_cyc_batch, 0u);
+}
+
+TEST_F(GuestTime, LoadsOverlapWithTheInstructionsAfterThem) {
+    // An ALU instruction, a load of r2 from RAM, and what follows it.
+    EXPECT_EQ(cost([&] { psx_cyc_step(&cpu, 0); }), 1u);
+    EXPECT_EQ(cost([&] { psx_cyc_load_word(&cpu, 0x80001000, 2, 0); }), 8u);
+    EXPECT_EQ(cost([&] { psx_cyc_step(&cpu, 0); }), 1u);  // the delay slot
+    for (int i = 0; i < 5; i++) {
+        EXPECT_EQ(cost([&] { psx_cyc_step(&cpu, 0); }), 0u);
+    }
+    EXPECT_EQ(cost([&] { psx_cyc_step(&cpu, 0); }), 1u);
+
+    // The same, but the register is read at once: the overlap ends.
+    psx_cyc_load_word(&cpu, 0x80001000, 2, 0);
+    psx_cyc_step(&cpu, 0);
+    EXPECT_EQ(cost([&] { psx_cyc_step(&cpu, 1u << 2); }), 0u);
+    EXPECT_EQ(cost([&] { psx_cyc_step(&cpu, 0); }), 1u);
+}
+
+TEST_F(GuestTime, LoadsCostWhatTheirRegionCosts) {
+    constexpr struct {
+        uint32_t address, width, cycles;  // beyond the load's own cycle, after another instruction
+    } cases[] = {
+        {0x80000000, 4, 7},  {0x1F800000, 4, 0}, {0x1F801C00, 4, 40}, {0x1F801C00, 2, 20},
+        {0x1F801800, 1, 10}, {0x1F801814, 4, 5}, {0x1F802020, 1, 4},  {0xBFC00000, 4, 4},
+    };
+    for (const auto& c : cases) {
+        psx_cyc_step(&cpu, 0);
+        psx_cyc_step(&cpu, 0);
+        EXPECT_EQ(cost([&] { psx_cyc_load_timing(&cpu, c.address, c.width, 2, 0); }), c.cycles + 1)
+            << std::hex << c.address;
+        psx_cyc_step(&cpu, 1u << 2);
+        psx_cyc_step(&cpu, 1u << 2);
+    }
+    psx_cyc_load_timing(&cpu, 0x80000000, 4, 2, 0);
+    EXPECT_EQ(cost([&] { psx_cyc_load_timing(&cpu, 0x80000000, 4, 3, 0); }), 6u);  // after a load
+}
+
+TEST_F(GuestTime, TheInstructionCacheFillsLinesToTheirEnd) {
+    const auto fetch = [&](uint32_t pc) { return cost([&] { psx_icache_fetch(&cpu, pc); }); };
+    EXPECT_EQ(fetch(0x80010004), 6u);
+    EXPECT_EQ(fetch(0x80010008) + fetch(0x8001000C), 0u);
+    EXPECT_EQ(fetch(0x80010000), 7u);
+    EXPECT_EQ(fetch(0x80011004), 6u);  // takes the line's place
+    EXPECT_EQ(fetch(0x80010004), 6u);
+    EXPECT_EQ(fetch(0xBFC00000) + fetch(0xBFC00000), 8u);  // never cached
+
+    psx_icache_isc_store(0x804, 0x80010000, 5);  // words 0 and 2 become valid
+    EXPECT_EQ(fetch(0x80010000) + fetch(0x80010008), 0u);
+    EXPECT_EQ(fetch(0x8001000C), 4u);
+    psx_icache_isc_store(0x801, 0x80010000, 5);
+    EXPECT_EQ(fetch(0x80010000), 7u);
+}
+
+TEST_F(GuestTime, UnitsMakeTheirReadersWait) {
+    EXPECT_EQ(psx_mult_latency_s(uint32_t(-1)), 7u);
+    EXPECT_EQ(psx_mult_latency_u(uint32_t(-1)), 14u);
+    EXPECT_EQ(psx_mult_latency_s(0x7FF), 7u);
+    EXPECT_EQ(psx_mult_latency_s(0x800), 10u);
+    EXPECT_EQ(psx_mult_latency_s(uint32_t(-0x100001)), 14u);
+
+    psx_muldiv_set(&cpu, PSX_DIV_LATENCY);
+    psx_advance_cycles(27);
+    cpu.load_pending_reg = 4;
+    cpu.load_delay[4] = 4;
+    EXPECT_EQ(cost([&] { psx_muldiv_stall(&cpu); }), 10u);
+    EXPECT_EQ(cpu.load_delay[4], 0);
+    psx_muldiv_set(&cpu, 5);
+    psx_advance_cycles(4);
+    EXPECT_EQ(cost([&] { psx_muldiv_stall(&cpu); }), 0u);  // the last cycle is free
+
+    psx_gte_set(&cpu, psx_gte_cmd_latency(0x30));
+    EXPECT_EQ(cost([&] { psx_gte_set(&cpu, 5); }), 22u);
+    EXPECT_EQ(cost([&] { psx_gte_read(&cpu, 2); }), 5u);
+    EXPECT_EQ(cpu.load_issue_reg, 2);
+}
+
+TEST_F(GuestTime, TheScaleDividesGuestWorkOnly) {
+    psx_guest_cycle_scale_set(3);
+    EXPECT_EQ(cost([] { psx_cpu_charge(1), psx_cpu_charge(1), psx_cpu_charge(1); }), 0u);
+    EXPECT_EQ(cost([] { psx_cpu_charge(1); }), 1u);
+    EXPECT_EQ(cost([] { psx_advance_cycles(10); }), 10u);
+    psx_guest_cycle_scale_set(100);
+    EXPECT_EQ(psx_guest_cycle_scale(), 64u);
+
+    psx_guest_cycle_scale_set_ram_reader(
+        [](uint32_t address, uint32_t) { return psx_read_word(address); });
+    EXPECT_TRUE(psx_guest_cycle_scale_ram_gate_add(0x80001000, 4, 0xFF, 0x105));
+    EXPECT_FALSE(psx_guest_cycle_scale_ram_gate_add(0x80001001, 2, 0xFF, 5));
+    EXPECT_FALSE(psx_guest_cycle_scale_ram_gate_add(0x1F800000, 4, 0xFF, 5));
+    EXPECT_EQ(psx_guest_cycle_scale(), 1u);
+    psx_write_word(0x80001000, 0x205);
+    psx_guest_cycle_scale_vblank();
+    EXPECT_EQ(psx_guest_cycle_scale(), 64u);
+    psx_guest_cycle_scale_ram_gate_clear();
+    psx_guest_cycle_scale_set(1);
+}
+
+TEST_F(GuestTime, FrozenSpansLeaveNoTrace) {
+    psx_cpu_charge(1000);
+    const uint64_t start = psx_cycle_count;
+    PsxFrozenTime saved;
+    ASSERT_TRUE(psx_cycle_freeze_begin(&saved, 0, nullptr));
+    EXPECT_FALSE(psx_cycle_uncharged_begin(&saved, 0));
+    psx_cpu_charge(2 * PSX_VBLANK_CYCLES_NTSC);
+    psx_cycle_freeze_end(&saved);
+    EXPECT_EQ(psx_cycle_count, start);
+    EXPECT_EQ(g_vblank_raise_count, 0u);
+
+    // Beyond its budget an uncharged span becomes ordinary time at the next look.
+    ASSERT_TRUE(psx_cycle_uncharged_begin(&saved, 1000));
+    psx_cpu_charge(16383);
+    EXPECT_TRUE(g_psx_guest_time_frozen);
+    psx_cpu_charge(PSX_VBLANK_CYCLES_NTSC);
+    psx_cpu_charge(1);
+    EXPECT_EQ(psx_cycle_uncharged_end(&saved), 0);
+    EXPECT_EQ(g_vblank_raise_count, 1u);
+    EXPECT_EQ(psx_cycle_count, start + 16384 + PSX_VBLANK_CYCLES_NTSC);
+}
+
+TEST_F(GuestTime, AStateWithoutTimingFieldsStartsRested) {
+    cpu.load_delay[3] = 9;
+    cpu.load_issue_reg = 3;
+    cpu.gte_busy_until = 1 << 30;
+    psx_cycles_resync_after_restore(&cpu);
+    EXPECT_EQ(cpu.load_delay[3], 0);
+    EXPECT_EQ(cpu.load_issue_reg, CPU_NO_LOAD);
+    EXPECT_EQ(cpu.gte_busy_until, psx_cycle_count);
+}
+
+TEST_F(GuestTime, TheCpuSectionHoldsTheRegisters) {
+    uint8_t section[CPU_SECTION_BYTES];
+    cpu.gpr[31] = 0x80012345;
+    cpu.hi = 7;
+    cpu.cop0[14] = 0x80000100;
+    cpu.gte_data[30] = 0x00FF0000;  // as generated code stores it
+    psx_cpu_section_write(&cpu, section);
+    CPUState other;
+    psx_cpu_power_on(&other);
+    psx_cpu_section_read(&other, section);
+    EXPECT_EQ(other.gpr[31], 0x80012345u);
+    EXPECT_EQ(other.hi, 7u);
+    EXPECT_EQ(other.cop0[14], 0x80000100u);
+    EXPECT_EQ(other.gte_data[31], 8u);
+    EXPECT_EQ(other.read32, psx_read_word);
+    psx_cpu_power_on(&cpu);
+}
+
+}  // namespace

@@ -1,0 +1,165 @@
+#include "core/memory_bus.h"
+
+#include <cstdio>
+#include <string>
+
+#include "console_fixture.h"
+#include "core/guest_console.h"
+#include "core/instruction_cache.h"
+
+namespace {
+
+using MemoryBus = ConsoleTest;
+
+uint32_t read(uint32_t address, int width) {
+    return width == 4   ? psx_read_word(address)
+           : width == 2 ? psx_read_half(address)
+                        : psx_read_byte(address);
+}
+
+void write(uint32_t address, uint32_t value, int width) {
+    width == 4   ? psx_write_word(address, value)
+    : width == 2 ? psx_write_half(address, value)
+                 : psx_write_byte(address, value);
+}
+
+TEST_F(MemoryBus, EveryRegionStoresEveryWidth) {
+    constexpr struct {
+        const char* what;
+        uint32_t store, load;
+        bool keeps;
+        uint32_t otherwise;  // read back when nothing is kept
+    } cases[] = {
+        {"RAM through its segments", 0x80012340, 0xA0012340, true, 0},
+        {"RAM through its mirror", 0x00012350, 0x80212350, true, 0},
+        {"last RAM word", 0x801FFFFC, 0x001FFFFC, true, 0},
+        {"scratchpad", 0x1F800020, 0x9F800020, true, 0},
+        {"memory control", 0x1F801008, 0xBF801008, true, 0},
+        {"RAM size", 0x1F801060, 0x1F801060, true, 0},
+        {"ROM", 0xBFC00100, 0x1FC00100, false, 0},
+        {"behind the ROM", 0xBFC80000, 0xBFC80000, false, 0},
+        {"expansion 1", 0x1F000010, 0xBF000010, false, 0xFFFFFFFF},
+        {"expansion 2", 0x1F802040, 0x1F802040, false, 0},
+        {"above KSEG1", 0xFF801070, 0xC0000000, false, 0},
+    };
+    for (const auto& c : cases) {
+        for (int width : {4, 2, 1}) {
+            const uint32_t mask = width == 4 ? 0xFFFFFFFF : (1u << (8 * width)) - 1;
+            write(c.store, 0, width);
+            write(c.store, 0xA1B2C3D4, width);
+            EXPECT_EQ(read(c.load, width), (c.keeps ? 0xA1B2C3D4 : c.otherwise) & mask)
+                << c.what << ", width " << width;
+        }
+    }
+}
+
+TEST_F(MemoryBus, MisalignedAccessesStayInsideTheirStorage) {
+    psx_write_word(0x1F8003FE, 0x44332211);  // wraps to the scratchpad's start
+    EXPECT_EQ(psx_read_half(0x1F8003FE), 0x2211u);
+    EXPECT_EQ(psx_read_half(0x1F800000), 0x4433u);
+    EXPECT_EQ(psx_read_word(0x1F8003FE), 0x44332211u);
+    psx_mod_set_main_ram_8mb(1);
+    memory_init("/dev/zero");
+    psx_write_word(0x807FFFFF, 0x44332211);
+    EXPECT_EQ(psx_read_byte(0x807FFFFF), 0x11u);
+    EXPECT_EQ(psx_read_byte(0x80000000), 0u);
+    psx_ram_reset_size_request();
+}
+
+TEST_F(MemoryBus, LargeRamHasNoMirrorsAndWaitsForTheNextBoot) {
+    psx_mod_set_main_ram_8mb(1);
+    psx_write_word(0x80000000, 1);
+    EXPECT_EQ(psx_read_word(0x80200000), 1u);
+    memory_init("/dev/zero");
+    psx_write_word(0x80000000, 1);
+    EXPECT_EQ(psx_read_word(0x80200000), 0u);
+    psx_ram_reset_size_request();
+    memory_init("/dev/zero");
+    EXPECT_FALSE(psx_ram_8mb_active());
+}
+
+TEST_F(MemoryBus, IsolatedCacheTakesStoresFromTheGuestOnly) {
+    psx_write_word(0x80001000, 7);
+    cpu.cop0[COP0_SR] |= 1u << 16;
+    psx_write_word(0x80001000, 8);
+    psx_host_write_word(0x80001004, 9);
+    cpu.cop0[COP0_SR] = 0;
+    EXPECT_EQ(psx_read_word(0x80001000), 7u);
+    EXPECT_EQ(psx_read_word(0x80001004), 9u);
+
+    psx_write_word(0xFFFE0130, 0x880);  // scratchpad instead of cache tags
+    cpu.cop0[COP0_SR] |= 1u << 16;
+    psx_write_half(0x80001404, 0xBEEF);
+    cpu.cop0[COP0_SR] = 0;
+    EXPECT_EQ(psx_read_word(0x1F800004), 0xBEEFu);
+    EXPECT_EQ(psx_read_half(0x80001404), 0u);
+}
+
+TEST_F(MemoryBus, InterruptRegistersMaskAndAcknowledge) {
+    psx_write_word(0x1F801074, 0xFFFFFFFF);
+    EXPECT_EQ(psx_read_word(0x1F801074), 0x7FFu);
+    for (uint32_t line = 0; line < 11; line++) {
+        psx_irq_raise(line, 0);
+    }
+    const uint64_t acknowledged = g_vblank_ack_count;
+    psx_write_half(0x1F801070, 0xFFFE);
+    psx_write_half(0x1F801072, 0);
+    psx_write_byte(0x1F801071, 0xFE);
+    EXPECT_EQ(psx_read_word(0xBF801070), 0x6FEu);
+    EXPECT_EQ(g_vblank_ack_count, acknowledged + 1);
+    EXPECT_TRUE(cpu.cop0[COP0_CAUSE] & 0x400);
+    psx_write_word(0x1F801074, 1);
+    EXPECT_FALSE(cpu.cop0[COP0_CAUSE] & 0x400);
+}
+
+TEST_F(MemoryBus, PortsThatNobodyDecodesAreCounted) {
+    const uint64_t before = g_io_openbus_reads;
+    EXPECT_EQ(psx_read_half(0x1F801814), 0u);  // the GPU answers words only
+    psx_read_half(0x1F802020);
+    psx_read_word(0x1F802020);  // the expansion region stays silent for these
+    psx_read_byte(0x1F802020);
+    EXPECT_EQ(g_io_openbus_reads, before + 2);
+}
+
+TEST_F(MemoryBus, PeekHasNoSideEffects) {
+    psx_write_word(0x80000040, 0x12345678);
+    uint32_t value = 0;
+    EXPECT_TRUE(psx_peek_word(0xA0200040, &value));
+    EXPECT_EQ(value, 0x12345678u);
+    const uint64_t accesses = g_mmio_access_count;
+    EXPECT_FALSE(psx_peek_word(0x1F801070, &value));
+    EXPECT_FALSE(psx_peek_word(0x80000041, &value));
+    EXPECT_EQ(g_mmio_access_count, accesses);
+}
+
+TEST(MemoryBusDeathTest, RefusesAShortBios) {
+    const std::string path = testing::TempDir() + "short_bios.bin";
+    FILE* file = fopen(path.c_str(), "wb");
+    fseek(file, 524286, SEEK_SET);
+    fputc(0, file);
+    fclose(file);
+    EXPECT_EXIT(memory_init(path.c_str()), testing::ExitedWithCode(1),
+                "FATAL: BIOS file .* is 524287 bytes \\(expected 524288\\)");
+    remove(path.c_str());
+    EXPECT_EXIT(memory_init(path.c_str()), testing::ExitedWithCode(1), "cannot open BIOS file");
+}
+
+TEST(GuestConsole, PrintsLinesAndKeepsTheNewestText) {
+    psx_guest_tty_reset();
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 257; i++) {
+        psx_guest_tty_putchar(i < 256 ? 'a' : 'b');
+    }
+    for (char c : std::string("c\r\n")) {
+        psx_guest_tty_putchar(c);
+    }
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "tty: " + std::string(256, 'a') + "\ntty: bc\n");
+    char text[4];
+    uint64_t total = 0;
+    EXPECT_EQ(psx_guest_tty_snapshot(text, sizeof text, &total), 4u);
+    EXPECT_EQ(std::string(text, 4), "bc\r\n");
+    EXPECT_EQ(total, 260u);
+}
+
+}  // namespace

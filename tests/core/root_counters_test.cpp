@@ -1,0 +1,87 @@
+#include "core/root_counters.h"
+
+#include "console_fixture.h"
+
+namespace {
+
+using RootCounters = ConsoleTest;
+
+constexpr uint32_t COUNT = 0x1F801100, MODE = 0x1F801104, TARGET = 0x1F801108;
+
+// After `cycles` of guest time: the count, and how many interrupts came.
+TEST_F(RootCounters, CountAndInterruptByMode) {
+    constexpr struct {
+        const char* what;
+        uint32_t counter, mode, target, cycles;
+        uint32_t count, interrupts;
+    } cases[] = {
+        {"system clock", 0, 0, 0, 70000, 70000 - 65536, 0},
+        {"dot clock", 0, 0x100, 0, 1004, 200, 0},
+        {"horizontal blanks", 1, 0x100, 0, 2146 * 7 + 2145, 7, 0},
+        {"eighth of the system clock", 2, 0x200, 0, 807, 100, 0},
+        {"bits of the other counters", 0, 0x200, 0, 100, 100, 0},
+        {"repeated target", 2, 0x58, 1000, 3500, 500, 3},
+        {"one shot", 2, 0x18, 1000, 3500, 500, 1},
+        {"toggled line", 2, 0xD8, 1000, 4500, 500, 2},
+        {"target without reset", 2, 0x50, 1000, 65536 + 1000, 1000, 2},
+        {"overflow", 2, 0x60, 1000, 65536 * 2, 0, 2},
+        {"target 0 with reset", 2, 0x58, 0, 65536 * 3, 0, 3},
+        {"target on the eighth clock", 2, 0x258, 10, 8 * 25, 5, 2},
+    };
+    for (const auto& c : cases) {
+        const uint32_t base = 16 * c.counter;
+        psx_write_word(TARGET + base, c.target);
+        psx_write_word(MODE + base, c.mode);
+        const uint64_t before = g_timer_irq_fired[c.counter];
+        i_stat = 0;
+        uint32_t raised = 0;
+        for (uint32_t rest = c.cycles; rest > 0;) {
+            // Never past an interrupt, as device service does it.
+            const uint32_t step = std::min(rest, std::max(1u, timers_cycles_to_irq(0xFFFFFFFF)));
+            timers_advance(step);
+            rest -= step;
+            raised += i_stat >> (IRQ_TIMER0 + c.counter) & 1;
+            i_stat = 0;
+        }
+        uint32_t count = 0;
+        timers_get_debug(c.counter, &count, nullptr, nullptr, nullptr);
+        EXPECT_EQ(count, c.count) << c.what;
+        EXPECT_EQ(raised, c.interrupts) << c.what;
+        EXPECT_GE(g_timer_irq_fired[c.counter] - before, c.interrupts) << c.what;
+        psx_write_word(MODE + base, 0);
+    }
+}
+
+TEST_F(RootCounters, ReadingTheModeForgetsWhatWasReached) {
+    psx_write_word(TARGET, 5);
+    psx_write_word(MODE, 0x18);
+    timers_advance(5);
+    EXPECT_EQ(timers_read(MODE), 0xC08u);  // one shot: the enable bits are gone
+    EXPECT_EQ(timers_read(MODE), 0x408u);
+}
+
+// A target written just now is nearer than the deadline that was known before.
+TEST_F(RootCounters, InterruptsAtTheWrittenTargetThroughDeviceService) {
+    psx_write_word(0x1F801074, 1u << IRQ_TIMER2);
+    psx_cpu_charge(100);
+    psx_write_word(TARGET + 32, 300);
+    psx_write_word(MODE + 32, 0x58);
+    psx_cpu_charge(299);
+    EXPECT_EQ(i_stat, 0u);
+    psx_cpu_charge(1);
+    EXPECT_EQ(i_stat, 1u << IRQ_TIMER2);
+    EXPECT_EQ(psx_read_half(COUNT + 32), 0u);
+}
+
+TEST_F(RootCounters, GoOnFromASnapshot) {
+    psx_write_word(MODE + 16, 0x100);
+    timers_advance(3000);
+    TimersSnapshot saved;
+    timers_get_snapshot(&saved);
+    timers_init();
+    timers_set_snapshot(&saved);
+    timers_advance(2146 * 2 - 3000);
+    EXPECT_EQ(timers_read(COUNT + 16), 2u);
+}
+
+}  // namespace
