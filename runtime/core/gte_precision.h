@@ -4,6 +4,8 @@
 
 #include <stdint.h>
 
+#include "core/fast_path_gates.h"
+#include "core/pgxp.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -14,5 +16,12 @@ void gte_geometry_correction_set(int on);
 
 // Everything recorded so far is stale: after a state load.
 void gte_precision_timeline_invalidate(void);
+
+// After an SWC2: a stored screen point (registers 12 to 15) takes its exact position along.
+static inline void gte_precision_store_word(uint32_t address, uint32_t reg) {
+    if (PSX_UNLIKELY(g_pgxp_active) && reg >= 12 && reg <= 15 && !g_ls_replay_active) {
+        pgxp_store_gte_reg(address, reg);
+    }
+}
 
 PSX_C_END

@@ -1,0 +1,291 @@
+// Everything that a generated C file needs: the guest CPU, guest time, loads and stores, the traps,
+// the frame of functions and blocks, and the records of the lookup tables. The recompiler writes
+// code against these names; what they do stands here and in the headers below, once for the whole
+// program. Compiles as C11.
+//
+// A generated function runs guest code until control leaves it. Guest calls and returns never nest
+// on the host stack: the function stores the next guest address in cpu->pc and returns to the
+// dispatch loop, and it is entered again with its label in cpu->pc. Each block charges its time,
+// runs, and looks for due interrupts at its end, with the address at which the guest goes on.
+//
+// A unit defines PSX_UNIT_SLICES before it includes this file: 1 when its blocks may be interpreted
+// for exact interrupts, 0 for BIOS code.
+#pragma once
+
+#include <string.h>
+
+#include "codegen/overlay_loader.h"
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/gte.h"
+#include "core/gte_precision.h"
+#include "core/load_timing.h"
+#include "core/memory_bus.h"
+#include "core/precise_slices.h"
+#include "core/traps.h"
+#include "core/unit_latency.h"
+#include "debug/hooks.h"
+#include "guest/compiled_code.h"
+#include "guest/cpu_state.h"
+#include "guest/dispatch.h"
+#include "guest/unit_tables.h"
+
+// ---- Functions ----
+
+// Where a function is to resume, as the dispatch loop left it; 0: at its start.
+static inline uint32_t psx_take_pc(CPUState* cpu) {
+    const uint32_t pc = cpu->pc;
+    cpu->pc = 0;
+    return pc;
+}
+
+static inline uint32_t psx_function_enter(CPUState* cpu) {
+    g_psx_cyc_bb_defer++;
+    return psx_take_pc(cpu);
+}
+
+// The last block is done and execution goes on outside.
+static inline void psx_function_exit(CPUState* cpu, uint32_t next) {
+    psx_block_end(cpu, next);
+    cpu->pc = next;
+}
+
+static inline void psx_function_leave(void) {
+    if (g_psx_cyc_bb_defer > 0 && --g_psx_cyc_bb_defer == 0) {
+        psx_cyc_batch_flush();
+    }
+}
+
+// ---- Blocks ----
+
+// A block begins, and its cycles are charged. 1: it was run precisely; leave the function at once.
+static __attribute__((noinline)) int psx_block_start(CPUState* cpu, uint32_t pc, uint32_t cycles) {
+    if (PSX_UNIT_SLICES && g_psx_precise_slice && psx_slice_block_impl(cpu, pc, cycles, 0)) {
+        return 1;
+    }
+    psx_native_span_charge(cycles);
+    return 0;
+}
+
+// One block ends and the next begins.
+static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles) {
+    psx_block_end(cpu, pc);
+    return psx_block_start(cpu, pc, cycles);
+}
+
+// The same when nothing at all is due, which is nearly always: only the time is counted. 0: nothing
+// was done.
+static inline int psx_block_turn_quiet(const CPUState* cpu, uint32_t cycles) {
+    const uint64_t now = psx_cycle_count + cycles;
+    if (PSX_LIKELY(g_psx_cyc_batch == 0 && g_psx_charge_gates.any == 0 && g_psx_quiet_checks > 0 &&
+                   (cpu->cop0[COP0_CAUSE] & 0x300u) == 0 && now < psx_next_service_cycle &&
+                   !(PSX_UNIT_SLICES && g_psx_precise_slice))) {
+        g_psx_quiet_checks--;
+        psx_cycle_count = now;
+        return 1;
+    }
+    return 0;
+}
+
+// The head of a block. It is reached at `block_` from other blocks, and at `start_` when the
+// function is entered there. A block inside a loop has its own copies of registers, which the last
+// argument loads; from outside the loop it is reached at `enter_`.
+#define PSX_BLOCK(address, cycles) PSX_LOOP_BLOCK(address, cycles, )
+#define PSX_LOOP_BLOCK(address, cycles, load_registers)                           \
+    block_##address : if (!psx_block_turn_quiet(cpu, cycles)) {                   \
+        enter_##address : if (psx_block_turn(cpu, 0x##address##u, cycles)) {      \
+            goto leave;                                                           \
+        }                                                                         \
+        if (0) {                                                                  \
+            start_##address : if (psx_block_start(cpu, 0x##address##u, cycles)) { \
+                goto leave;                                                       \
+            }                                                                     \
+        }                                                                         \
+        load_registers                                                            \
+    }
+
+// ---- Loads and stores ----
+
+static inline uint32_t psx_native_span_word(const CPUState* cpu, uint32_t address) {
+    if (psx_ram_load_is_direct(address)) {
+        uint32_t value;
+        memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);
+        return value;
+    }
+    return cpu->read32(address);
+}
+
+static inline uint32_t psx_native_span_half(const CPUState* cpu, uint32_t address) {
+    if (psx_ram_load_is_direct(address)) {
+        uint16_t value;
+        memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);
+        return value;
+    }
+    return cpu->read16(address);
+}
+
+static inline uint32_t psx_native_span_byte(const CPUState* cpu, uint32_t address) {
+    if (psx_ram_load_is_direct(address)) {
+        return g_psx_ram[address & g_psx_ram_mask];
+    }
+    return cpu->read8(address);
+}
+
+// `pc` is the address of the store instruction.
+static inline void psx_store_word(const CPUState* cpu, uint32_t pc, uint32_t address,
+                                  uint32_t value) {
+    g_debug_last_store_pc = pc;
+    cpu->write32(address, value);
+}
+
+static inline void psx_store_half(const CPUState* cpu, uint32_t pc, uint32_t address,
+                                  uint32_t value) {
+    g_debug_last_store_pc = pc;
+    cpu->write16(address, value);
+}
+
+static inline void psx_store_byte(const CPUState* cpu, uint32_t pc, uint32_t address,
+                                  uint32_t value) {
+    g_debug_last_store_pc = pc;
+    cpu->write8(address, value);
+}
+
+// SWC2.
+static inline void psx_store_gte_word(CPUState* cpu, uint32_t pc, uint32_t address, uint32_t reg) {
+    psx_gte_stall(cpu);
+    psx_store_word(cpu, pc, address, cpu->gte_data[reg]);
+    gte_precision_store_word(address, reg);
+}
+
+// ---- Unaligned words ----
+
+// LWL and LWR put a part of the aligned word at `address` & ~3 into the register's old value.
+static inline uint32_t psx_merge_lwl(uint32_t address, uint32_t old, uint32_t word) {
+    const uint32_t shift = 24 - 8 * (address & 3);
+    return word << shift | (old & ((1u << shift) - 1));
+}
+
+static inline uint32_t psx_merge_lwr(uint32_t address, uint32_t old, uint32_t word) {
+    const uint32_t shift = 8 * (address & 3);
+    return word >> shift | (old & ~(0xFFFFFFFFu >> shift));
+}
+
+// The main executable's loads are timed one by one; `reg` is the register that is loaded.
+static inline uint32_t psx_lwl(CPUState* cpu, uint32_t address, uint32_t old, uint32_t reg,
+                               uint32_t read_mask) {
+    return psx_merge_lwl(address, old, psx_cyc_load_word(cpu, address & ~3u, reg, read_mask));
+}
+
+static inline uint32_t psx_lwr(CPUState* cpu, uint32_t address, uint32_t old, uint32_t reg,
+                               uint32_t read_mask) {
+    return psx_merge_lwr(address, old, psx_cyc_load_word(cpu, address & ~3u, reg, read_mask));
+}
+
+static inline void psx_swl(CPUState* cpu, uint32_t address, uint32_t value) {
+    const uint32_t shift = 24 - 8 * (address & 3);
+    const uint32_t word = cpu->read32(address & ~3u);
+    cpu->write32(address & ~3u, value >> shift | (word & ~(0xFFFFFFFFu >> shift)));
+}
+
+static inline void psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {
+    const uint32_t shift = 8 * (address & 3);
+    const uint32_t word = cpu->read32(address & ~3u);
+    cpu->write32(address & ~3u, value << shift | (word & ((1u << shift) - 1)));
+}
+
+// ---- Arithmetic with side effects ----
+
+static inline void psx_mult(CPUState* cpu, uint32_t a, uint32_t b) {
+    const int64_t product = (int64_t)(int32_t)a * (int32_t)b;
+    cpu->lo = (uint32_t)product;
+    cpu->hi = (uint32_t)(product >> 32);
+    psx_muldiv_set(cpu, psx_mult_latency_s(a));
+}
+
+static inline void psx_multu(CPUState* cpu, uint32_t a, uint32_t b) {
+    const uint64_t product = (uint64_t)a * b;
+    cpu->lo = (uint32_t)product;
+    cpu->hi = (uint32_t)(product >> 32);
+    psx_muldiv_set(cpu, psx_mult_latency_u(a));
+}
+
+// The console divides by zero without complaint.
+static inline void psx_div(CPUState* cpu, uint32_t a, uint32_t b) {
+    if (b == 0) {
+        cpu->lo = (int32_t)a < 0 ? 1 : 0xFFFFFFFFu;
+        cpu->hi = a;
+    } else if (a == 0x80000000u && b == 0xFFFFFFFFu) {
+        cpu->lo = a;
+        cpu->hi = 0;
+    } else {
+        cpu->lo = (uint32_t)((int32_t)a / (int32_t)b);
+        cpu->hi = (uint32_t)((int32_t)a % (int32_t)b);
+    }
+    psx_muldiv_set(cpu, PSX_DIV_LATENCY);
+}
+
+static inline void psx_divu(CPUState* cpu, uint32_t a, uint32_t b) {
+    cpu->lo = b ? a / b : 0xFFFFFFFFu;
+    cpu->hi = b ? a % b : a;
+    psx_muldiv_set(cpu, PSX_DIV_LATENCY);
+}
+
+// ADD, ADDI and SUB of BIOS code; `pc` is the instruction's address.
+static inline uint32_t psx_add_trapping(CPUState* cpu, uint32_t a, uint32_t b, uint32_t pc) {
+    int32_t sum;
+    if (PSX_UNLIKELY(__builtin_add_overflow((int32_t)a, (int32_t)b, &sum))) {
+        cpu->pc = pc;
+        psx_arith_overflow(cpu);
+    }
+    return (uint32_t)sum;
+}
+
+static inline uint32_t psx_sub_trapping(CPUState* cpu, uint32_t a, uint32_t b, uint32_t pc) {
+    int32_t difference;
+    if (PSX_UNLIKELY(__builtin_sub_overflow((int32_t)a, (int32_t)b, &difference))) {
+        cpu->pc = pc;
+        psx_arith_overflow(cpu);
+    }
+    return (uint32_t)difference;
+}
+
+// ---- Coprocessor 0 ----
+
+static inline void psx_mtc0(CPUState* cpu, uint32_t reg, uint32_t value) {
+    if (reg == COP0_CAUSE) {  // only the two software interrupts can be written
+        value = (cpu->cop0[COP0_CAUSE] & ~0x300u) | (value & 0x300u);
+    }
+    cpu->cop0[reg] = value;
+    psx_interrupts_need_check();
+}
+
+static inline void psx_rfe(CPUState* cpu) {
+    cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
+    psx_rfe_mark_escape(0);
+    psx_interrupts_need_check();
+}
+
+// ---- Code that changes ----
+
+// Whether kernel code that games replace is still what it was translated from.
+static inline int psx_patch_range_intact(CPUState* cpu, uint32_t start, const uint32_t* words,
+                                         uint32_t count) {
+    for (uint32_t i = 0; i < count; i++) {
+        if (cpu->read32(start + 4 * i) != words[i]) {
+            return 0;
+        }
+    }
+    return 1;
+}
+
+// The main executable runs past the end of a function into the next one, which is called in place
+// while RAM still holds it.
+#define PSX_RUN_INTO(address)                          \
+    do {                                               \
+        void func_##address(CPUState*);                \
+        if (psx_game_text_native_ok(0x##address##u)) { \
+            func_##address(cpu);                       \
+        } else {                                       \
+            cpu->pc = 0x##address##u;                  \
+        }                                              \
+    } while (0)

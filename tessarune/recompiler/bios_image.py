@@ -1,0 +1,123 @@
+"""A BIOS image and what its configuration says about it (bios/openbios.toml is an example)."""
+
+import os
+import tomllib
+
+from .code_space import PHYSICAL, CodeSpace, Segment
+from .discovery import TranslationError
+
+
+class CopiedCode:
+    """Code that reset copies from ROM into RAM. All addresses are physical."""
+
+    def __init__(self, ram=0, rom=0, size=0, run=0, keyed_by_ram=False):
+        self.ram, self.rom, self.size, self.run = ram, rom, size, run
+        self.keyed_by_ram = keyed_by_ram
+
+    def contains(self, ram_address):
+        return 0 <= ram_address - self.ram < self.size
+
+
+class PatchRange:
+    """Kernel code that games replace. `words` is what the image holds there."""
+
+    def __init__(self, start, end, words):
+        self.start, self.end, self.words = start, end, words
+
+
+def _hex(table, key, default=None):
+    value = table.get(key, default)
+    return int(value, 16) if isinstance(value, str) else value
+
+
+class BiosImage:
+    def __init__(self, config_path, project_root, rom_path=None):
+        with open(config_path, "rb") as file:
+            config = tomllib.load(file)
+        program = config["program"]
+        recompiler = config["recompiler"]
+        self.stem = recompiler["out_stem"]
+        self.id = program.get("id", self.stem)
+        self.out_dir = os.path.join(project_root, recompiler.get("out_dir", "generated"))
+        self.bundled = program.get("image", {}).get("redistributable", False)
+        path = rom_path or os.path.join(project_root, program["rom"])
+        with open(path, "rb") as file:
+            self.data = file.read()
+        if len(self.data) != _hex(program, "text_size"):
+            raise TranslationError(f"{path} has {len(self.data)} bytes, a BIOS image has 512 KiB")
+
+        exports = recompiler.get("runtime_exports", {})
+        self.shell_entry = _hex(exports, "shell_entry_phys", 0)
+        self.deliver_event_return = _hex(exports, "deliver_event_ret", 0)
+        self.load_address = _hex(program, "load_address")
+        self.base = self.load_address & PHYSICAL
+
+        copies = [self._copy(table) for table in recompiler.get("address_model", {}).get("copy", [])]
+        self.kernel = next((copy for copy in copies if copy.keyed_by_ram), CopiedCode())
+        self.shell = next((copy for copy in copies if not copy.keyed_by_ram), CopiedCode())
+        self.space = self._space(copies)
+        self.custom_exits = self._keys(recompiler.get("custom_exits", []))
+        self.replaced_functions = self._keys(recompiler.get("replaced_functions", []))
+
+        self.patch_ranges = []
+        for slot in recompiler.get("install_slots", []):
+            start = _hex(slot, "ram_addr")
+            end = start + _hex(slot, "len")
+            words = [self.space.word(address) for address in range(start, end, 4)]
+            self.patch_ranges.append(PatchRange(start, end, words))
+        self._patched = {
+            address: patch
+            for patch in self.patch_ranges
+            for address in range(patch.start, patch.end, 4)
+        }
+        self.roots = self._roots(os.path.join(project_root, recompiler["seeds"]))
+
+    def _copy(self, table):
+        rom = _hex(table, "rom_lo")
+        ram = _hex(table, "ram_lo")
+        return CopiedCode(ram, rom, _hex(table, "rom_hi") - rom, _hex(table, "runtime_base", ram),
+                          table["dispatch_key"] == "ram")
+
+    def _bytes(self, rom, size):
+        return self.data[rom - self.base : rom - self.base + size]
+
+    def _space(self, copies):
+        """The ROM in the pieces that run where they lie, and the copies where they run."""
+        to_label = self.load_address - self.base
+        segments = []
+        start = self.base
+        for copy in sorted(copies, key=lambda copy: copy.rom):
+            segments.append((start, copy.rom))
+            start = copy.rom + copy.size
+        segments.append((start, self.base + len(self.data)))
+        pieces = [
+            Segment(start + to_label, self._bytes(start, end - start), key=start)
+            for start, end in segments if end > start
+        ]
+        for copy in copies:
+            pieces.append(Segment(copy.run, self._bytes(copy.rom, copy.size),
+                                  key=copy.ram if copy.keyed_by_ram else copy.rom,
+                                  label=copy.rom + to_label))
+        return CodeSpace(pieces)
+
+    def _keys(self, texts):
+        """Canonical addresses of functions that the configuration names."""
+        return {self.space.key(self._locate(text, "the configuration")) for text in texts}
+
+    def _locate(self, text, where):
+        address = self.space.locate(int(text, 16))
+        if address is None:
+            raise TranslationError(f"{where} names {text}, which is not in the image")
+        return address
+
+    def _roots(self, path):
+        roots = {self.load_address}
+        with open(path, encoding="utf-8") as file:
+            for line in file:
+                words = line.split("#")[0].split()
+                if words:
+                    roots.add(self._locate(words[0], path))
+        return roots
+
+    def patch_range_at(self, address):
+        return self._patched.get(address)

@@ -1,0 +1,169 @@
+"""Writes the units of a BIOS image: its functions, and the tables and records of its backend.
+
+ROM code cannot be interpreted, so every address at which it can go on has a row in the dispatch
+table. The resident kernel runs in RAM; its rows stand under RAM addresses, and games may replace
+parts of it, which its functions look for while they run.
+"""
+
+import hashlib
+import zlib
+
+from .c_files import GENERATED_NOTE
+from .emitter import Dialect, emit_function, hexa
+
+
+class BiosDialect(Dialect):
+    checks_alignment = True
+    traps_overflow = True
+    delays_loads = True
+
+    def __init__(self, space, image):
+        super().__init__(space)
+        self.image = image
+
+    def function_name(self, address):
+        prefix = "psx_lle_" if self.space.key(address) in self.image.replaced_functions else ""
+        return prefix + self.plain_name(address)
+
+    def plain_name(self, address):
+        return f"{self.image.stem}_func_{self.space.key(address):08X}"
+
+    def label(self, address):
+        return self.space.label(address)
+
+    def first_code(self, function):
+        return f"    g_psx_last_fn_entry = {hexa(self.space.key(function.start))};\n"
+
+    def entry_code(self, function):
+        return ""
+
+    def guard(self, address):
+        patch = self.image.patch_range_at(address)
+        if patch is None:
+            return ""
+        return (f"psx_native_span_charge(1); if (!psx_patch_range_intact(cpu, {hexa(patch.start)}, "
+                f"patch_{patch.start:08X}, {len(patch.words)})) "
+                f"{{ next = {hexa(address)}; goto exit; }}")
+
+    def escapes(self, function):
+        return self.space.key(function.start) in self.image.custom_exits
+
+
+def function_texts(image, functions):
+    """(weight, C text) of each function with the stubs that resume it."""
+    dialect = BiosDialect(image.space, image)
+    for function in functions:
+        name = dialect.plain_name(function.start)
+        text = emit_function(function, dialect)
+        for block in function.blocks:
+            if block.start != function.start:
+                label = dialect.label(block.start)
+                text += (f"void {name}_cont_{label:08X}(CPUState* cpu) "
+                         f"{{ cpu->pc = {hexa(label)}; {name}(cpu); }}\n")
+        yield len(text), text
+
+
+def full_unit_head(image):
+    """What the function files need besides the functions: the words that patch ranges must hold."""
+    lines = [GENERATED_NOTE, "#define PSX_UNIT_SLICES 0\n", '#include "guest/generated_unit.h"\n\n']
+    for patch in image.patch_ranges:
+        words = ", ".join(hexa(word) for word in patch.words)
+        lines.append(f"static const uint32_t patch_{patch.start:08X}[] = {{{words}}};\n")
+    for address in sorted(image.replaced_functions):
+        lines.append(f"void {image.stem}_func_{address:08X}(CPUState* cpu);\n")
+    return "".join(lines) + "\n"
+
+
+def dispatch_unit(image, functions, loose_ends):
+    """The tables, the dispatch loop and the backend record."""
+    space, stem = image.space, image.stem
+    dialect = BiosDialect(space, image)
+    rows = {}  # canonical address -> function name
+    bodies = []
+    for function in functions:
+        for block in function.blocks:
+            key = space.key(block.start)
+            if block.start == function.start:
+                rows[key] = dialect.plain_name(function.start)
+            elif image.patch_range_at(block.start) is None:
+                # Inside a patch range the interpreter takes over, and must not come back here.
+                rows[key] = (f"{dialect.plain_name(function.start)}"
+                             f"_cont_{dialect.label(block.start):08X}")
+            if key in rows and image.kernel.contains(key):
+                bodies.append((key, space.key(function.start), space.key(function.end - 4) + 4))
+    stubs = []
+    for address in sorted(loose_ends):
+        key = space.key(address)
+        if key not in rows:
+            rows[key] = f"{stem}_func_{key:08X}"
+            stubs.append(f"void {rows[key]}(CPUState* cpu) {{ "
+                         f"psx_unknown_dispatch(cpu, {hexa(address)}, {hexa(key)}); }}\n")
+            if image.kernel.contains(key):
+                bodies.append((key, key, key + 4))
+
+    out = [GENERATED_NOTE, "#define PSX_UNIT_SLICES 0\n", '#include "guest/generated_unit.h"\n\n']
+    out += [f"void {name}(CPUState* cpu);\n" for name in sorted(set(rows.values()))]
+    out += ["\n// Where a call returned to that never does.\n"] if stubs else []
+    out += stubs
+    out.append("\nstatic const PsxBiosDispatchEntry dispatch_table[] = {\n")
+    out += [f"    {{{hexa(key)}, {rows[key]}}},\n" for key in sorted(rows)]
+    out.append("};\n\n")
+    shell = image.shell
+    out.append(
+        f"#define PSX_BIOS_NAME(name) {stem}_##name\n"
+        f"#define PSX_BIOS_DISPATCH_COUNT {len(rows)}\n"
+        f"#define PSX_BIOS_KERNEL_RAM {hexa(image.kernel.ram)}\n"
+        f"#define PSX_BIOS_KERNEL_ROM {hexa(image.kernel.rom)}\n"
+        f"#define PSX_BIOS_KERNEL_SIZE {hexa(image.kernel.size)}\n"
+        f"#define PSX_BIOS_SHELL_RAM {hexa(shell.ram)}\n"
+        f"#define PSX_BIOS_SHELL_ROM {hexa(shell.rom)}\n"
+        f"#define PSX_BIOS_SHELL_SIZE {hexa(shell.size)}\n"
+        '#include "guest/bios_dispatch_loop.h"\n\n'
+    )
+    out.append(f"const PsxBiosKernelBody {stem}_psx_bios_kernel_bodies[] = {{\n")
+    out += [f"    {{{hexa(a)}, {hexa(b)}, {hexa(c)}}},\n" for a, b, c in sorted(bodies)] or ["    {0}\n"]
+    out.append(f"}};\n\nconst PsxBiosKernelPatchRange {stem}_psx_bios_kernel_patch_ranges[] = {{\n")
+    out += [f"    {{{hexa(patch.start)}, {hexa(patch.end)}}},\n" for patch in image.patch_ranges]
+    out += [] if image.patch_ranges else ["    {0}\n"]
+    out.append("};\n\n" + _backend_records(image, len(bodies)))
+    return "".join(out)
+
+
+def _backend_records(image, body_count):
+    stem, data = image.stem, image.data
+    words = sum(int.from_bytes(data[i : i + 4], "little") for i in range(0, len(data), 4))
+    return f"""const PsxBiosImage {stem}_psx_bios_image = {{
+    .kbless_ram_lo = {hexa(image.kernel.ram)},
+    .kbless_ram_hi = {hexa(image.kernel.ram + image.kernel.size)},
+    .kbless_rom_off = {hexa(image.kernel.rom - image.base)},
+    .shell_entry_phys = {hexa(image.shell_entry)},
+    .deliver_event_ret = {hexa(image.deliver_event_return)},
+    .size = {hexa(len(data))},
+    .crc32 = {hexa(zlib.crc32(data))},
+    .image_wordsum = {hexa(words)},
+    .sha256 = "{hashlib.sha256(data).hexdigest()}",
+    .image_id = "{image.id}",
+    .bundled = {int(image.bundled)},
+}};
+
+const PsxBiosBackend {stem}_psx_bios_backend = {{
+    .image = &{stem}_psx_bios_image,
+    .dispatch = {stem}_psx_dispatch,
+    .dispatch_call = {stem}_psx_dispatch_call,
+    .kernel_bodies = {stem}_psx_bios_kernel_bodies,
+    .kernel_body_count = {body_count},
+    .kernel_patch_ranges = {stem}_psx_bios_kernel_patch_ranges,
+    .kernel_patch_range_count = {len(image.patch_ranges)},
+}};
+
+__attribute__((constructor)) static void psx_cps_mark_bios_ctor(void) {{ g_psx_cps_mode = 1; }}
+"""
+
+
+def registry_unit(stems):
+    """The list of all BIOS backends that are compiled into the program."""
+    externs = "".join(f"extern const PsxBiosBackend {stem}_psx_bios_backend;\n" for stem in stems)
+    entries = ", ".join(f"&{stem}_psx_bios_backend" for stem in stems)
+    return (f'{GENERATED_NOTE}#include "guest/bios_backends.h"\n\n{externs}\n'
+            f"const PsxBiosBackend* const psx_bios_builtin_registry[] = {{{entries}}};\n"
+            f"const uint32_t psx_bios_builtin_registry_count = {len(stems)};\n")

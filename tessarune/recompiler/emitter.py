@@ -1,0 +1,472 @@
+"""Writes guest functions as C. What the macros and functions used here do stands in the runtime's
+guest/generated_unit.h; this module only decides which of them a piece of guest code needs.
+
+Registers live in the CPU record (`r[n]`). Inside loops the most used ones are kept in local
+variables as well (`r4`), so that the compiler can hold them in host registers; each write still goes
+to the record, which is therefore exact whenever the runtime looks at it. Local copies are loaded
+again after everything that may have changed the record: that is where a block is entered other than
+from its own loop, and after a check that was not quiet.
+"""
+
+from .loops import find_loops
+from .mips import RA, Kind
+from .timing import block_cycles
+
+# Registers that a loop keeps in local variables.
+LOCAL_REGISTERS = 14
+
+# GTE registers that are no more than their word in the CPU record.
+_GTE_PLAIN = {
+    "data": frozenset([0, 2, 4, 6, *range(20, 28)]),
+    "ctrl": frozenset(range(32)) - {4, 12, 20, 26, 27, 29, 30, 31},
+}
+
+_EXPRESSIONS = {
+    "sll": "{t} << {shift}", "srl": "{t} >> {shift}",
+    "sra": "(uint32_t)((int32_t){t} >> {shift})",
+    "sllv": "{t} << ({s} & 31)", "srlv": "{t} >> ({s} & 31)",
+    "srav": "(uint32_t)((int32_t){t} >> ({s} & 31))",
+    "addu": "{s} + {t}", "add": "{s} + {t}", "subu": "{s} - {t}", "sub": "{s} - {t}",
+    "and": "{s} & {t}", "or": "{s} | {t}", "xor": "{s} ^ {t}", "nor": "~({s} | {t})",
+    "slt": "(int32_t){s} < (int32_t){t}", "sltu": "{s} < {t}",
+    "addiu": "{s} + {signed}", "addi": "{s} + {signed}",
+    "slti": "(int32_t){s} < {offset}", "sltiu": "{s} < {signed}",
+    "andi": "{s} & {immediate}", "ori": "{s} | {immediate}", "xori": "{s} ^ {immediate}",
+    "lui": "{upper}", "mfc0": "cpu->cop0[{rd}]",
+}
+_IMMEDIATE_FORMS = frozenset(
+    ["addiu", "addi", "slti", "sltiu", "andi", "ori", "xori", "lui", "mfc0"]
+)
+_CONDITIONS = {
+    "beq": "{s} == {t}", "bne": "{s} != {t}",
+    "blez": "(int32_t){s} <= 0", "bgtz": "(int32_t){s} > 0",
+    "bltz": "(int32_t){s} < 0", "bgez": "(int32_t){s} >= 0",
+    "bltzal": "(int32_t){s} < 0", "bgezal": "(int32_t){s} >= 0",
+}
+_LOADS = {
+    "lw": ("word", "{}"), "lhu": ("half", "{}"), "lbu": ("byte", "{}"),
+    "lh": ("half", "(uint32_t)(int16_t){}"), "lb": ("byte", "(uint32_t)(int8_t){}"),
+}
+_STORES = {"sw": "word", "sh": "half", "sb": "byte"}
+_ALIGNMENT = {"lw": 3, "sw": 3, "lh": 1, "lhu": 1, "sh": 1}
+_MULTIPLY = {"mult", "multu", "div", "divu"}
+
+
+class Dialect:
+    """What differs between BIOS code, the main executable and overlays."""
+
+    checks_alignment = False
+    traps_overflow = False
+    delays_loads = False  # a loaded value reaches its register one instruction late
+    timed_elsewhere = ()  # instructions that charge their own time
+
+    def __init__(self, space):
+        self.space = space
+
+    def function_name(self, address):
+        raise NotImplementedError
+
+    def label(self, address):
+        """The value of cpu->pc with which a block is resumed."""
+        return address
+
+    # C code at the top of a function, in this order: always; after a resume address that is none of
+    # its labels; when it starts at its beginning.
+    def first_code(self, function):
+        return ""
+
+    def bad_resume_code(self, function):
+        return ""
+
+    def entry_code(self, function):
+        return f"    g_psx_last_fn_entry = {hexa(function.start)};\n"
+
+    def run_into(self, address):
+        """Code that ran past the end of its function, to this address."""
+        return f"next = {hexa(address)}; goto exit;"
+
+    def unaligned_load(self, name, address, old, instruction):
+        return f"psx_{name}(cpu, {address}, {old})"
+
+    def guard(self, address):
+        """C code before an instruction that the game may have replaced, or an empty text."""
+        return ""
+
+    def escapes(self, function):
+        """Whether the function leaves an exception by jumping to a saved context."""
+        return False
+
+
+def hexa(value):
+    return f"0x{value & 0xFFFFFFFF:08X}u"
+
+
+def emit_function(function, dialect, alias=None):
+    """The C text of a function. With `alias`, the body that its later entries share: the blocks from
+    the first of them on, entered at the address given as second argument."""
+    return _FunctionEmitter(function, dialect, alias).text()
+
+
+class _FunctionEmitter:
+    def __init__(self, function, dialect, alias):
+        self.function = function
+        self.dialect = dialect
+        self.alias = alias
+        first = function.start if alias is None else alias
+        self.blocks = [block for block in function.blocks if block.start >= first]
+        self.starts = {block.start for block in self.blocks}
+        self.loops = find_loops(self.blocks, self.starts)  # block start -> loop number
+        self.locals = self._choose_locals()  # loop number -> registers
+        self.lines = []
+        self.known = {}  # register -> constant that it holds at this point of the block
+        self.loop_registers = frozenset()
+
+    def _choose_locals(self):
+        uses = {}
+        for block in self.blocks:
+            loop = self.loops.get(block.start)
+            if loop is None:
+                continue
+            counts = uses.setdefault(loop, {})
+            for instruction in block.instructions():
+                mask = instruction.reads | instruction.writes
+                for register in range(1, 32):
+                    if mask >> register & 1:
+                        counts[register] = counts.get(register, 0) + 1
+        return {
+            loop: frozenset(sorted(counts, key=lambda n: (-counts[n], n))[:LOCAL_REGISTERS])
+            for loop, counts in uses.items()
+        }
+
+    # ---- The frame of the function ----
+
+    def text(self):
+        dialect, function = self.dialect, self.function
+        out = self.lines
+        for position, block in enumerate(self.blocks):
+            following = self.blocks[position + 1] if position + 1 < len(self.blocks) else None
+            self._emit_block(block, following)
+        body = "".join(out)
+
+        registers = sorted(set().union(*self.locals.values())) if self.locals else []
+        head = []
+        for loop, used in self.locals.items():
+            loads = " ".join(f"r{n} = r[{n}];" for n in sorted(used))
+            head.append(f"#undef LOAD_{loop}\n#define LOAD_{loop} {loads}\n")
+        if self.alias is None:
+            head.append(f"void {dialect.function_name(function.start)}(CPUState* cpu) {{\n")
+        else:
+            head.append(f"static void {dialect.alias_name(self.alias)}"
+                        "(CPUState* cpu, uint32_t entry) {\n")
+        head.append("    uint32_t* const r = cpu->gpr;\n")
+        if registers:
+            head.append(f"    uint32_t {', '.join(f'r{n}' for n in registers)};\n")
+        head.append(f"    uint32_t next = psx_{'function_enter' if self.alias is None else 'take_pc'}"
+                    "(cpu);\n")
+        head.append(self._entry_switch())
+        tail = "exit:\n    psx_function_exit(cpu, next);\n" if "goto exit;" in body else ""
+        if "goto escape;" in body:
+            tail += ("    goto leave;\nescape:\n    psx_function_exit(cpu, next);\n"
+                     "    psx_restore_state_escape();\n")
+        # An alias body runs as part of its wrapper and doesn't count as a function of its own.
+        end = "psx_function_leave();" if self.alias is None else "return;"
+        return "".join(head) + body + tail + f"leave:\n    {end}\n}}\n"
+
+    def _entry_switch(self):
+        dialect, function = self.dialect, self.function
+        cases = "".join(
+            f"    case {hexa(dialect.label(block.start))}: goto start_{block.start:08X};\n"
+            for block in self.blocks if block.start != function.start
+        )
+        switch = f"    switch (next) {{\n{cases}    }}\n" if cases else ""
+        if self.alias is None:
+            return (dialect.first_code(function) + switch + dialect.bad_resume_code(function)
+                    + dialect.entry_code(function) + f"    goto start_{function.start:08X};\n")
+        cases = "".join(f"    case {hexa(entry)}: goto start_{entry:08X};\n"
+                        for entry in function.entries if entry >= self.alias)
+        return (switch + dialect.bad_resume_code(function)
+                + f"    switch (entry) {{\n{cases}    }}\n" + dialect.bad_entry_code(function))
+
+    # ---- Blocks ----
+
+    def _emit_block(self, block, following):
+        dialect = self.dialect
+        loop = self.loops.get(block.start)
+        self.loop_registers = self.locals.get(loop, frozenset())
+        self.known = {0: 0}
+        instructions = [
+            instruction for address, instruction in block.items if not dialect.guard(address)
+        ]
+        if block.slot:
+            instructions.append(block.slot)
+        cycles = block_cycles(instructions, dialect.timed_elsewhere)
+        if loop is None:
+            self.lines.append(f"    PSX_BLOCK({block.start:08X}, {cycles})\n")
+        else:
+            self.lines.append(f"    PSX_LOOP_BLOCK({block.start:08X}, {cycles}, LOAD_{loop})\n")
+        if block.last.kind >= Kind.BRANCH:
+            late = self._emit_plain(block.items[:-1], block.last)
+            self._emit_transfer(block, loop, following, late)
+            return
+        self._emit_plain(block.items)
+        if block.next in self.starts:
+            self._go_on(block.next, loop, following)
+        else:
+            self._line(dialect.run_into(block.next))
+
+    def _line(self, text):
+        if text:
+            self.lines.append(f"    {text}\n")
+
+    def _jump(self, target, loop):
+        """Statements that go on at a guest address, at the end of a block."""
+        if target not in self.starts:
+            return f"next = {hexa(target)}; goto exit;"
+        other = self.loops.get(target)
+        # Local registers are valid only inside their own loop.
+        form = "enter" if other is not None and other != loop else "block"
+        return f"goto {form}_{target:08X};"
+
+    def _go_on(self, target, loop, following):
+        jump = self._jump(target, loop)
+        if following is None or jump != f"goto block_{following.start:08X};":
+            self._line(jump)
+
+    def _emit_transfer(self, block, loop, following, late):
+        """The last instruction, with its delay slot. `late` is a load's register and value that it
+        does not see yet."""
+        address, instruction = block.items[-1]
+        kind = instruction.kind
+        name = instruction.name
+        self._line(self.dialect.guard(address))
+        if kind == Kind.SYSCALL:
+            code = instruction.word >> 6 & 0xFFFFF
+            if self.known.get(4) not in (1, 2):  # those two never look at the address
+                self._line(f"cpu->pc = {hexa(address)};")
+            self._line(f"if (psx_syscall(cpu, {code})) goto leave;")
+            # The call may have changed any register: enter the next block from outside.
+            if block.next in self.starts:
+                form = "enter" if block.next in self.loops else "block"
+                self._line(f"goto {form}_{block.next:08X};")
+            else:
+                self._line(f"next = {hexa(block.next)}; goto exit;")
+            return
+        if kind == Kind.BREAK:
+            code = instruction.word >> 6 & 0xFFFFF
+            self._line(f"psx_break(cpu, 0x{code:X}, {hexa(address)});")
+            return
+
+        slot = block.slot if block.slot.word else None
+        if kind == Kind.BRANCH and not instruction.always:
+            condition = self._format(_CONDITIONS[name], instruction)
+            if slot or late:
+                self._line(f"const int taken_{address:08X} = {condition};")
+                condition = f"taken_{address:08X}"
+            if late:
+                self._set(*late)
+            if instruction.writes:
+                self._set(RA, hexa(address + 8), address + 8)
+            if slot:
+                self._emit_plain([(address + 4, slot)])
+            self._line(f"if ({condition}) {{ {self._jump(instruction.target(address), loop)} }}")
+            self._go_on(block.next, loop, following)
+            return
+
+        if kind <= Kind.CALL:
+            target = instruction.target(address)
+        else:
+            self._line(f"next = {self._read(instruction.rs)};")
+        if late:
+            self._set(*late)
+        if instruction.writes:
+            link = RA if kind <= Kind.CALL else instruction.rd
+            self._set(link, hexa(address + 8), address + 8)
+        if slot:
+            self._emit_plain([(address + 4, slot)])
+        if kind in (Kind.JUMP, Kind.BRANCH):
+            self._line(self._jump(target, loop))
+        elif kind == Kind.CALL:
+            self._line(f"next = {hexa(target)}; goto exit;")
+        elif block.targets:
+            cases = "".join(
+                f" case {hexa(target)}: {self._jump(target, loop)}" for target in block.targets
+            )
+            self._line(f"switch (next) {{{cases} }}")
+            self._line("goto exit;")
+        else:
+            escape = kind == Kind.JUMP_REGISTER and self.dialect.escapes(self.function)
+            self._line("goto escape;" if escape else "goto exit;")
+
+    # ---- Instructions ----
+
+    def _read(self, register):
+        value = self.known.get(register)
+        if value is not None:
+            return f"{value}u" if value < 10 else f"0x{value:X}u"
+        return f"r{register}" if register in self.loop_registers else f"r[{register}]"
+
+    def _set(self, register, expression, value=None):
+        """Writes a general register; `value` when it is known to be a constant."""
+        if register == 0:
+            return
+        if value is None:
+            self.known.pop(register, None)
+        else:
+            self.known[register] = value
+        copy = f"r{register} = " if register in self.loop_registers else ""
+        self._line(f"r[{register}] = {copy}{expression};")
+
+    def _format(self, form, instruction):
+        return form.format(
+            s=self._read(instruction.rs), t=self._read(instruction.rt), rd=instruction.rd,
+            shift=instruction.shift, offset=instruction.offset,
+            signed=hexa(instruction.offset), immediate=f"0x{instruction.immediate:X}u",
+            upper=hexa(instruction.immediate << 16),
+        )
+
+    def _constant(self, instruction):
+        """The result of an instruction whose operands are known, for those that build addresses."""
+        name = instruction.name
+        if name == "lui":
+            return instruction.immediate << 16
+        s = self.known.get(instruction.rs)
+        if s is None:
+            return None
+        if name in ("addiu", "addi"):
+            return (s + instruction.offset) & 0xFFFFFFFF
+        if name == "ori":
+            return s | instruction.immediate
+        t = self.known.get(instruction.rt)
+        if t is not None and name in ("addu", "or"):
+            return (s + t) & 0xFFFFFFFF if name == "addu" else s | t
+        return None
+
+    def _address(self, instruction):
+        """The address of a load or store as C, and as a number when it is known."""
+        base = self.known.get(instruction.rs)
+        if base is not None:
+            value = (base + instruction.offset) & 0xFFFFFFFF
+            return hexa(value), value
+        if instruction.offset == 0:
+            return self._read(instruction.rs), None
+        sign = "+" if instruction.offset > 0 else "-"
+        return f"{self._read(instruction.rs)} {sign} {abs(instruction.offset)}", None
+
+    def _emit_plain(self, items, after=None):
+        """Instructions without transfer of control, in order; `after` is the one behind them.
+        Returns the register and the C name of a loaded value that `after` must not see yet."""
+        late = None
+        for position, (address, instruction) in enumerate(items):
+            following = items[position + 1][1] if position + 1 < len(items) else after
+            self._line(self.dialect.guard(address))
+            arriving, late = late, None
+            if (self.dialect.delays_loads and instruction.kind == Kind.LOAD and following
+                    and instruction.writes & following.reads
+                    and following.name not in ("lwl", "lwr")):
+                late = (instruction.rt, f"late_{address:08X}")
+            self._emit_instruction(address, instruction, following, late)
+            if arriving and not instruction.writes >> arriving[0] & 1:
+                self._set(*arriving)
+        return late
+
+    def _emit_instruction(self, address, instruction, following, late):
+        name = instruction.name
+        if name in _EXPRESSIONS:
+            self._emit_arithmetic(address, instruction, following)
+        elif instruction.kind == Kind.LOAD:
+            self._emit_load(address, instruction, late)
+        elif instruction.kind == Kind.STORE:
+            self._emit_store(address, instruction)
+        elif name in _MULTIPLY:
+            self._line(f"psx_{name}(cpu, {self._read(instruction.rs)}, {self._read(instruction.rt)});")
+        elif name in ("mfhi", "mflo"):
+            self._line("psx_muldiv_stall(cpu);")
+            self._set(instruction.rd, f"cpu->{name[2:]}")
+        elif name in ("mthi", "mtlo"):
+            self._line(f"cpu->{name[2:]} = {self._read(instruction.rs)};")
+        elif name == "mtc0":
+            self._line(f"psx_mtc0(cpu, {instruction.rd}, {self._read(instruction.rt)});")
+        elif name == "rfe":
+            self._line("psx_rfe(cpu);")
+        elif name == "cop2":
+            self._line(f"gte_execute(cpu, {hexa(instruction.word)});")
+        elif name in ("mfc2", "cfc2"):
+            bank = "data" if name == "mfc2" else "ctrl"
+            self._line(f"psx_gte_read(cpu, {instruction.rt});")
+            if instruction.rd in _GTE_PLAIN[bank]:
+                self._set(instruction.rt, f"cpu->gte_{bank}[{instruction.rd}]")
+            else:
+                self._set(instruction.rt, f"gte_read_{bank}(cpu, {instruction.rd})")
+        else:
+            self._write_gte("data" if name == "mtc2" else "ctrl", instruction.rd,
+                            self._read(instruction.rt))
+
+    def _write_gte(self, bank, register, value):
+        self._line("psx_gte_stall(cpu);")
+        if register in _GTE_PLAIN[bank]:
+            self._line(f"cpu->gte_{bank}[{register}] = {value};")
+        else:
+            self._line(f"gte_write_{bank}(cpu, {register}, {value});")
+
+    def _emit_arithmetic(self, address, instruction, following):
+        name = instruction.name
+        destination = instruction.rt if name in _IMMEDIATE_FORMS else instruction.rd
+        if name in ("add", "addi", "sub") and self.dialect.traps_overflow:
+            operand = hexa(instruction.offset) if name == "addi" else self._read(instruction.rt)
+            operation = "sub" if name == "sub" else "add"
+            result = (f"psx_{operation}_trapping(cpu, {self._read(instruction.rs)}, {operand}, "
+                      f"{hexa(address)})")
+            if destination:
+                self._set(destination, result)
+            else:
+                self._line(f"{result};")
+            return
+        if destination == 0:
+            return
+        value = self._constant(instruction)
+        if value is None:
+            self._set(destination, self._format(_EXPRESSIONS[name], instruction))
+        elif (following and following.writes == 1 << destination
+              and following.reads == 1 << destination and following.kind <= Kind.LOAD
+              and not self.dialect.guard(address + 4)):
+            self.known[destination] = value  # half a constant: the next instruction replaces it
+        else:
+            self._set(destination, hexa(value), value)
+
+    def _check_alignment(self, address, instruction, where, value):
+        mask = _ALIGNMENT.get(instruction.name)
+        if mask and self.dialect.checks_alignment and (value is None or value & mask):
+            self._line(f"if (PSX_UNLIKELY(({where}) & {mask})) {{ "
+                       f"psx_unaligned_access(cpu, {where}, {hexa(address)}); }}")
+
+    def _emit_load(self, address, instruction, late):
+        name = instruction.name
+        where, value = self._address(instruction)
+        self._check_alignment(address, instruction, where, value)
+        if name == "lwc2":
+            self._write_gte("data", instruction.rt, f"psx_native_span_word(cpu, {where})")
+            return
+        if name in ("lwl", "lwr"):
+            loaded = self.dialect.unaligned_load(name, where, self._read(instruction.rt), instruction)
+        else:
+            width, form = _LOADS[name]
+            loaded = form.format(f"psx_native_span_{width}(cpu, {where})")
+        if late:
+            self._line(f"const uint32_t {late[1]} = {loaded};")
+        elif instruction.rt == 0:
+            self._line(f"(void){loaded};")
+        else:
+            self._set(instruction.rt, loaded)
+
+    def _emit_store(self, address, instruction):
+        name = instruction.name
+        where, value = self._address(instruction)
+        self._check_alignment(address, instruction, where, value)
+        if name == "swc2":
+            self._line(f"psx_store_gte_word(cpu, {hexa(address)}, {where}, {instruction.rt});")
+        elif name in _STORES:
+            self._line(f"psx_store_{_STORES[name]}(cpu, {hexa(address)}, {where}, "
+                       f"{self._read(instruction.rt)});")
+        else:
+            self._line(f"g_debug_last_store_pc = {hexa(address)}; "
+                       f"psx_{name}(cpu, {where}, {self._read(instruction.rt)});")

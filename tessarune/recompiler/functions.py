@@ -1,0 +1,124 @@
+"""Divides discovered code into functions and their blocks.
+
+A function reaches from one entry to the next. Where code jumps between two neighbours other than by
+a call, they become one function with several entries, so that loops across the border stay loops.
+"""
+
+from bisect import bisect_right
+
+from .mips import Kind
+
+# Neighbours that jump into each other are joined up to this size in bytes; beyond it the jump takes
+# the way through the dispatch loop, which is always right.
+JOIN_LIMIT = 0x1000
+
+
+class Block:
+    """Instructions that run one after the other, up to a transfer of control or the next block.
+
+    `items` holds (address, Instruction) in order of the code, `slot` the delay slot of the last one
+    when that is a jump or branch, `targets` the table of a JR.
+    """
+
+    __slots__ = ("start", "items", "slot", "targets", "next")
+
+    def __init__(self, start):
+        self.start = start
+        self.items = []
+        self.slot = None
+        self.targets = ()
+        self.next = None  # the address after it, when execution can go on there
+
+    @property
+    def last(self):
+        return self.items[-1][1]
+
+    def instructions(self):
+        """In the order of execution."""
+        result = [instruction for _, instruction in self.items]
+        return result + [self.slot] if self.slot else result
+
+    def successors(self):
+        """Where execution can go on without leaving for the dispatch loop."""
+        found = [self.next] if self.next is not None else []
+        if self.last.kind in (Kind.BRANCH, Kind.JUMP):
+            found.append(self.last.target(self.items[-1][0]))
+        return found + list(self.targets)
+
+
+class Function:
+    def __init__(self, entries):
+        self.entries = entries  # ascending; the first is the function's own
+        self.blocks = []  # ascending
+        self.end = entries[0]
+
+    @property
+    def start(self):
+        return self.entries[0]
+
+
+def divide(discovery, space):
+    """All functions in ascending order."""
+    entries = _complete_entries(discovery, space)
+    joined = _joined_entries(discovery, entries)
+    functions = []
+    for position, entry in enumerate(entries):
+        if position in joined:
+            functions[-1].entries.append(entry)
+        else:
+            functions.append(Function([entry]))
+
+    starts = [function.start for function in functions]
+    for leader in sorted(discovery.leaders):
+        if leader in discovery.code:
+            function = functions[bisect_right(starts, leader) - 1]
+            block = _build_block(discovery, leader)
+            function.blocks.append(block)
+            function.end = max(function.end, block.items[-1][0] + (8 if block.slot else 4))
+    return functions
+
+
+def _complete_entries(discovery, space):
+    """The entries, with one more where code lies before the first entry of its segment."""
+    entries = set(discovery.entries)
+    for segment in space.segments:
+        inside = [address for address in discovery.leaders if segment.start <= address < segment.end]
+        if inside:
+            entries.add(min(inside))
+    return sorted(entries)
+
+
+def _joined_entries(discovery, entries):
+    """Positions of the entries that belong to the function before them."""
+    known = set(entries)
+    joined = set()
+    for address, target in discovery.edges:
+        if target in known:
+            continue  # the dispatch loop takes it there
+        first, last = sorted(
+            (bisect_right(entries, address) - 1, bisect_right(entries, target) - 1)
+        )
+        if first != last and max(address, target) - entries[first] <= JOIN_LIMIT:
+            joined.update(range(first + 1, last + 1))
+    return joined
+
+
+def _build_block(discovery, start):
+    block = Block(start)
+    address = start
+    while True:
+        instruction = discovery.code[address]
+        block.items.append((address, instruction))
+        if instruction.has_slot:
+            block.slot = discovery.slot(address)
+            if instruction.kind == Kind.BRANCH and not instruction.always:
+                block.next = address + 8
+            elif instruction.kind == Kind.JUMP_REGISTER:
+                block.targets = discovery.tables.get(address, ())
+            return block
+        address += 4
+        if instruction.kind == Kind.BREAK:
+            return block
+        if instruction.kind == Kind.SYSCALL or address in discovery.leaders:
+            block.next = address
+            return block

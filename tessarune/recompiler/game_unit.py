@@ -1,0 +1,85 @@
+"""Writes the units of the game's main executable: its functions, and the index that leads from a
+guest address to one of them."""
+
+from .c_files import GENERATED_NOTE
+from .code_space import PHYSICAL
+from .emitter import Dialect, emit_function, hexa
+
+UNIT_HEAD = f'{GENERATED_NOTE}#define PSX_UNIT_SLICES 1\n#include "guest/generated_unit.h"\n\n'
+
+
+class GameDialect(Dialect):
+    timed_elsewhere = ("lwl", "lwr")
+
+    def __init__(self, space, entries):
+        super().__init__(space)
+        self.entries = entries
+
+    def function_name(self, address):
+        return f"func_{address:08X}"
+
+    def alias_name(self, address):
+        return f"psx_alias_body_{address:08X}"
+
+    def bad_entry_code(self, function):
+        return "    return;\n"
+
+    def run_into(self, address):
+        if address in self.entries:
+            return f"PSX_RUN_INTO({address:08X}); goto leave;"
+        return f"cpu->pc = {hexa(address)}; goto leave;"
+
+    def unaligned_load(self, name, address, old, instruction):
+        return (f"psx_{name}(cpu, {address}, {old}, {instruction.rt}, "
+                f"0x{instruction.reads & 0xFFFFFFFF:08X}u)")
+
+
+def entry_texts(function, dialect):
+    """The function, and what leads to its secondary entries."""
+    text = emit_function(function, dialect)
+    if len(function.entries) > 1:
+        first = function.entries[1]
+        text += emit_function(function, dialect, alias=first)
+        for entry in function.entries[1:]:
+            text += (f"void {dialect.function_name(entry)}(CPUState* cpu) {{ "
+                     f"g_psx_last_fn_entry = {hexa(entry)}; "
+                     f"{dialect.alias_name(first)}(cpu, {hexa(entry)}); }}\n")
+    return text
+
+
+def dispatch_unit(functions, text_start, dialect):
+    """The tables of the main executable and the look-ups that read them."""
+    rows = []  # (address, resume, range, function)
+    for position, function in enumerate(functions):
+        for block in function.blocks:
+            if block.start in function.entries:
+                rows.append((block.start, 0, position, block.start))
+            else:
+                rows.append((block.start, block.start, position, function.start))
+    rows.sort()
+    text_size = max(function.end for function in functions) - text_start
+    index = [0] * (text_size // 4)
+    for position, row in enumerate(rows):
+        index[(row[0] - text_start) // 4] = position + 1
+
+    names = sorted({dialect.function_name(row[3]) for row in rows})
+    width = 16 if len(rows) < 0x10000 else 32
+    out = [UNIT_HEAD]
+    out += [f"void {name}(CPUState* cpu);\n" for name in names]
+    out.append("\nstatic const PsxGameDispatchEntry k_psx_game_dispatch[] = {\n")
+    out += [f"    {{{hexa(address)}, {hexa(resume) if resume else 0}, {code}, 1, "
+            f"{dialect.function_name(function)}}},\n" for address, resume, code, function in rows]
+    out.append("};\n\nstatic const PsxCodeRange k_psx_game_code_ranges[] = {\n")
+    out += [f"    {{{hexa(function.start)}, 0x{function.end - function.start:X}u}},\n"
+            for function in functions]
+    out.append(f"}};\n\nstatic const uint{width}_t k_psx_game_dispatch_index[] = {{\n")
+    out += ["    " + ",".join(map(str, index[i : i + 24])) + ",\n" for i in range(0, len(index), 24)]
+    out.append(
+        "};\n\n"
+        f"#define PSX_GAME_TEXT_START {hexa(text_start & PHYSICAL)}\n"
+        f"#define PSX_GAME_TEXT_SIZE 0x{text_size:X}u\n"
+        '#include "guest/main_exe_lookup.h"\n\n'
+        "__attribute__((constructor)) static void psx_cps_mark_game_ctor(void) "
+        "{ g_psx_cps_mode = 1; }\n"
+    )
+    return "".join(out)

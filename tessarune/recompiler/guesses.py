@@ -1,0 +1,81 @@
+"""Finds functions that no visible call leads to: those whose address is only stored somewhere, and
+those that seem to be used by nobody."""
+
+from .mips import Kind
+
+JR_RA = 0x03E00008
+MAKES_STACK_FRAME = 0x27BD8000  # addiu sp, sp, with a negative number
+
+
+def follow_stored_addresses(discovery):
+    """Follows what code and data hold as addresses of functions."""
+    space = discovery.space
+    candidates = set()
+    for segment in space.segments:
+        for word in segment.words:
+            if not word & 3:
+                candidates.add(word)
+    halves = {}  # register -> upper half, along the code in ascending order
+    previous = None
+    for address in sorted(discovery.code):
+        if address - 4 != previous:
+            halves.clear()
+        previous = address
+        instruction = discovery.code[address]
+        if instruction.name == "lui":
+            halves[instruction.rt] = instruction.immediate << 16
+        elif instruction.name in ("addiu", "ori") and instruction.rs in halves:
+            addend = instruction.offset if instruction.name == "addiu" else instruction.immediate
+            candidates.add((halves[instruction.rs] + addend) & 0xFFFFFFFF)
+        elif instruction.kind >= Kind.JUMP:
+            halves.clear()
+    located = {space.locate(candidate) for candidate in candidates if candidate >> 29 in (0, 4, 5)}
+    located.discard(None)
+    return discovery.follow(
+        (address for address in located
+         if address & 3 == 0 and address not in discovery.code and _begins_function(space, address)),
+        guess=True,
+    )
+
+
+def _begins_function(space, address):
+    if (space.word(address) or 0) & 0xFFFF8000 == MAKES_STACK_FRAME:
+        return True
+    return _follows_end(space, address)
+
+
+def _follows_end(space, address):
+    """Whether the code before the address ends in a return or is padding."""
+    before = space.word(address - 8)
+    return before is None or before == JR_RA or (before == 0 and space.word(address - 4) == 0)
+
+
+def follow_gaps(discovery):
+    """Follows the stretches between known code, as far as they are code."""
+    space = discovery.space
+    found = 0
+    for segment in space.segments:
+        taken = bytearray(len(segment.words))
+        for address, instruction in discovery.code.items():
+            if segment.start <= address < segment.end:
+                position = (address - segment.start) >> 2
+                taken[position] = 1
+                if instruction.has_slot and position + 1 < len(taken):
+                    taken[position + 1] = 1
+        position = 0
+        while position < len(taken):
+            if taken[position] or segment.words[position] == 0:
+                position += 1
+                continue
+            address = segment.start + 4 * position
+            if address not in discovery.code and discovery.follow([address], guess=True):
+                found += 1
+            # Known or not: what comes next begins after the end of this piece.
+            while position < len(taken) and not taken[position]:
+                position += 1
+                if segment.words[position - 1] == JR_RA:
+                    position += 1
+                    break
+    return found
+
+

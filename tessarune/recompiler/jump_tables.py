@@ -1,0 +1,86 @@
+"""Recognises the jump tables that compilers make of `switch`.
+
+Such a table is an array of code addresses, and the way there is always the same: the index is
+compared with the number of cases, multiplied by four, added to the table's address; the word there
+is loaded and jumped to. The registers differ, and so does the order of the instructions, so the
+code before the jump is run with these few kinds of values instead of being compared with patterns.
+"""
+
+from .mips import Kind, decode
+
+WINDOW = 24  # instructions before the jump that are looked at
+MAX_CASES = 1024
+
+_CONSTANT, _INDEX, _ENTRY, _CASE = range(4)  # the last: a word loaded from the table
+
+
+def find_jump_table(space, address, register):
+    """The targets of the JR at `address` through `register`; empty when it follows no table."""
+    start = address
+    while start > address - 4 * WINDOW:
+        word = space.word(start - 4)
+        instruction = None if word is None else decode(word)
+        if instruction is None:
+            break
+        if instruction.kind in (Kind.JUMP, Kind.JUMP_REGISTER) and start != address:
+            start += 4  # its delay slot; the code after that belongs to somebody else
+            break
+        start -= 4
+
+    values = {0: (_CONSTANT, 0)}
+    cases = None
+    for pc in range(start, address, 4):
+        instruction = decode(space.word(pc))
+        if instruction.name in ("sltiu", "slti"):
+            cases = instruction.immediate
+        destination, value = _evaluate(instruction, values)
+        if destination:
+            values[destination] = value
+    kind, table = values.get(register) or (None, 0)
+    if kind != _CASE:
+        return []
+    return _read_targets(space, address, table, cases)
+
+
+def _evaluate(instruction, values):
+    """The register that the instruction writes, and its value as far as it matters here."""
+    rs, rt = values.get(instruction.rs), values.get(instruction.rt)
+    name = instruction.name
+    if name == "lui":
+        return instruction.rt, (_CONSTANT, instruction.immediate << 16)
+    if name in ("addiu", "addi", "ori"):
+        if rs is None or rs[0] not in (_CONSTANT, _ENTRY):
+            return instruction.rt, None
+        addend = instruction.immediate if name == "ori" else instruction.offset
+        return instruction.rt, (rs[0], (rs[1] + addend) & 0xFFFFFFFF)
+    if name == "sll":
+        return instruction.rd, (_INDEX, 0) if instruction.shift == 2 else None
+    if name in ("addu", "add", "or"):
+        if rs and rt and rs[0] == _CONSTANT and rs[1] == 0:
+            return instruction.rd, rt
+        if rs and rt and rt[0] == _CONSTANT and rt[1] == 0:
+            return instruction.rd, rs
+        if rs and rt and {rs[0], rt[0]} == {_CONSTANT, _INDEX}:
+            return instruction.rd, (_ENTRY, max(rs[1], rt[1]))
+        return instruction.rd, None
+    if name == "lw":
+        if rs and rs[0] == _ENTRY:
+            return instruction.rt, (_CASE, (rs[1] + instruction.offset) & 0xFFFFFFFF)
+        return instruction.rt, None
+    written = instruction.writes
+    return written.bit_length() - 1 if written else 0, None
+
+
+def _read_targets(space, address, table, cases):
+    """The table's words, up to the number of cases, or to the first that is no code nearby."""
+    targets = []
+    table = space.locate(table)
+    while table is not None and len(targets) < (cases or MAX_CASES):
+        word = space.word(table + 4 * len(targets))
+        target = None if word is None or word & 3 else space.locate(word)
+        if target is None or abs(target - address) > 0x20000:
+            break
+        targets.append(target)
+    if cases and len(targets) < cases:
+        return []  # a bounded table has all its cases
+    return sorted(set(targets))

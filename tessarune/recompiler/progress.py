@@ -1,0 +1,42 @@
+"""Tells a waiting player, or the launcher that started this tool, how far the work is."""
+
+import json
+import sys
+import time
+
+
+class Progress:
+    def __init__(self, as_json):
+        self.as_json = as_json
+        self.started = time.monotonic()
+
+    def _record(self, event, **members):
+        # The reader searches the text for members: no blanks around colons, nothing escaped to ASCII.
+        text = json.dumps({"event": event, **members}, separators=(",", ":"), ensure_ascii=False)
+        print(text, flush=True)
+
+    def phase(self, phase, message, fraction):
+        """`fraction` of the whole work, 0 to 1."""
+        if self.as_json:
+            self._record("phase", phase=phase, message=message, pct=round(fraction, 3))
+        else:
+            print(f"[{fraction:4.0%}] {message}", flush=True)
+
+    def log(self, message):
+        if self.as_json:
+            self._record("log", message=message)
+        else:
+            print(f"       {message}", flush=True)
+
+    def error(self, message):
+        if self.as_json:
+            self._record("error", message=message)
+        else:
+            print(f"error: {message}", file=sys.stderr, flush=True)
+
+    def result(self, **members):
+        if self.as_json:
+            self._record("result", **members)
+
+    def seconds(self):
+        return time.monotonic() - self.started
