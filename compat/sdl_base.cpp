@@ -1,0 +1,127 @@
+// Start and end, errors, time, clipboard and small services.
+#include <chrono>
+#include <string>
+#include <thread>
+
+#include "sdl2.h"
+
+namespace {
+
+// Subsystems have the same numbers in both libraries.
+constexpr Uint32 KNOWN_SUBSYSTEMS = SDL_INIT_AUDIO | SDL_INIT_VIDEO | SDL_INIT_JOYSTICK |
+                                    SDL_INIT_HAPTIC | SDL_INIT_GAMEPAD | SDL_INIT_EVENTS;
+
+const auto s_start = std::chrono::steady_clock::now();
+
+}  // namespace
+
+bool SDL_Init(SDL_InitFlags flags) {
+    return SDL_InitSubSystem(flags);
+}
+
+bool SDL_InitSubSystem(SDL_InitFlags flags) {
+    // SDL2 swaps the face buttons of some pads by their labels; SDL3 names them by their places.
+    sdl2::SDL_SetHint("SDL_GAMECONTROLLER_USE_BUTTON_LABELS", "0");
+    sdl2::SDL_SetMainReady();
+    if (sdl2::SDL_InitSubSystem(flags & KNOWN_SUBSYSTEMS) != 0) {
+        return false;
+    }
+    if (flags & SDL_INIT_VIDEO) {
+        sdl2::SDL_StopTextInput();  // on by default in SDL2
+    }
+    return true;
+}
+
+void SDL_QuitSubSystem(SDL_InitFlags flags) {
+    sdl2::SDL_QuitSubSystem(flags & KNOWN_SUBSYSTEMS);
+}
+SDL_InitFlags SDL_WasInit(SDL_InitFlags flags) {
+    return sdl2::SDL_WasInit(flags);
+}
+void SDL_Quit() {
+    sdl2::SDL_Quit();
+}
+
+const char* SDL_GetError() {
+    return sdl2::SDL_GetError();
+}
+
+bool SDL_SetError(const char* format, ...) {
+    char text[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    sdl2::SDL_SetError("%s", text);
+    return false;
+}
+
+bool SDL_ClearError() {
+    sdl2::SDL_ClearError();
+    return true;
+}
+
+void SDL_free(void* memory) {
+    sdl2::SDL_free(memory);
+}
+
+bool SDL_SetHint(const char* name, const char* value) {
+    return sdl2::SDL_SetHint(name, value) == sdl2::SDL_TRUE;
+}
+
+const char* SDL_GetBasePath() {
+    static const std::string path = [] {
+        char* found = sdl2::SDL_GetBasePath();
+        std::string text = found ? found : "";
+        sdl2::SDL_free(found);
+        return text;
+    }();
+    return path.empty() ? nullptr : path.c_str();
+}
+
+char* SDL_GetPrefPath(const char* organisation, const char* program) {
+    return sdl2::SDL_GetPrefPath(organisation, program);
+}
+
+Uint64 SDL_GetTicksNS() {
+    return Uint64(std::chrono::nanoseconds(std::chrono::steady_clock::now() - s_start).count());
+}
+Uint64 SDL_GetTicks() {
+    return SDL_GetTicksNS() / SDL_NS_PER_MS;
+}
+Uint64 SDL_GetPerformanceCounter() {
+    return sdl2::SDL_GetPerformanceCounter();
+}
+Uint64 SDL_GetPerformanceFrequency() {
+    return sdl2::SDL_GetPerformanceFrequency();
+}
+void SDL_Delay(Uint32 ms) {
+    SDL_DelayNS(ms * SDL_NS_PER_MS);
+}
+void SDL_DelayNS(Uint64 ns) {
+    std::this_thread::sleep_for(std::chrono::nanoseconds(ns));
+}
+
+bool SDL_SetClipboardText(const char* text) {
+    return sdl2::SDL_SetClipboardText(text) == 0;
+}
+char* SDL_GetClipboardText() {
+    return sdl2::SDL_GetClipboardText();
+}
+bool SDL_OpenURL(const char* url) {
+    return sdl2::SDL_OpenURL(url) == 0;
+}
+
+bool SDL_DisableScreenSaver() {
+    sdl2::SDL_DisableScreenSaver();
+    return true;
+}
+bool SDL_EnableScreenSaver() {
+    sdl2::SDL_EnableScreenSaver();
+    return true;
+}
+
+bool SDL_ShowSimpleMessageBox(Uint32 flags, const char* title, const char* message,
+                              SDL_Window* window) {
+    return sdl2::SDL_ShowSimpleMessageBox(flags, title, message, inner(window)) == 0;
+}

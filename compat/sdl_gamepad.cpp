@@ -1,0 +1,249 @@
+// Gamepads, virtual joysticks and force feedback.
+#include <vector>
+
+#include "sdl2.h"
+
+namespace {
+
+sdl2::SDL_GameController* inner(SDL_Gamepad* gamepad) {
+    return reinterpret_cast<sdl2::SDL_GameController*>(gamepad);
+}
+sdl2::SDL_Joystick* inner(SDL_Joystick* joystick) {
+    return reinterpret_cast<sdl2::SDL_Joystick*>(joystick);
+}
+sdl2::SDL_Haptic* inner(SDL_Haptic* haptic) {
+    return reinterpret_cast<sdl2::SDL_Haptic*>(haptic);
+}
+
+// The place in SDL2's list of devices; -1 when it has gone.
+int device_index(SDL_JoystickID id) {
+    for (int i = 0; i < sdl2::SDL_NumJoysticks(); i++) {
+        if (id != 0 && outer_id(sdl2::SDL_JoystickGetDeviceInstanceID(i)) == id) {
+            return i;
+        }
+    }
+    return -1;
+}
+
+SDL_GUID outer_guid(sdl2::SDL_JoystickGUID from) {
+    SDL_GUID guid;
+    static_assert(sizeof guid == sizeof from);
+    memcpy(&guid, &from, sizeof guid);
+    return guid;
+}
+
+}  // namespace
+
+SDL_JoystickID* SDL_GetGamepads(int* count) {
+    std::vector<SDL_JoystickID> ids;
+    for (int i = 0; i < sdl2::SDL_NumJoysticks(); i++) {
+        if (sdl2::SDL_IsGameController(i)) {
+            ids.push_back(outer_id(sdl2::SDL_JoystickGetDeviceInstanceID(i)));
+        }
+    }
+    return list_to_free(ids.data(), int(ids.size()), count);
+}
+
+bool SDL_IsGamepad(SDL_JoystickID id) {
+    const int index = device_index(id);
+    return index >= 0 && sdl2::SDL_IsGameController(index) == sdl2::SDL_TRUE;
+}
+const char* SDL_GetGamepadNameForID(SDL_JoystickID id) {
+    const int index = device_index(id);
+    return index < 0 ? nullptr : sdl2::SDL_GameControllerNameForIndex(index);
+}
+SDL_GUID SDL_GetGamepadGUIDForID(SDL_JoystickID id) {
+    const int index = device_index(id);
+    return index < 0 ? SDL_GUID{} : outer_guid(sdl2::SDL_JoystickGetDeviceGUID(index));
+}
+
+SDL_Gamepad* SDL_OpenGamepad(SDL_JoystickID id) {
+    const int index = device_index(id);
+    return index < 0 ? nullptr
+                     : reinterpret_cast<SDL_Gamepad*>(sdl2::SDL_GameControllerOpen(index));
+}
+void SDL_CloseGamepad(SDL_Gamepad* gamepad) {
+    sdl2::SDL_GameControllerClose(inner(gamepad));
+}
+bool SDL_GamepadConnected(SDL_Gamepad* gamepad) {
+    return sdl2::SDL_GameControllerGetAttached(inner(gamepad)) == sdl2::SDL_TRUE;
+}
+SDL_Joystick* SDL_GetGamepadJoystick(SDL_Gamepad* gamepad) {
+    return reinterpret_cast<SDL_Joystick*>(sdl2::SDL_GameControllerGetJoystick(inner(gamepad)));
+}
+SDL_JoystickID SDL_GetGamepadID(SDL_Gamepad* gamepad) {
+    return outer_id(sdl2::SDL_JoystickInstanceID(inner(SDL_GetGamepadJoystick(gamepad))));
+}
+const char* SDL_GetGamepadName(SDL_Gamepad* gamepad) {
+    return sdl2::SDL_GameControllerName(inner(gamepad));
+}
+Uint16 SDL_GetGamepadVendor(SDL_Gamepad* gamepad) {
+    return sdl2::SDL_GameControllerGetVendor(inner(gamepad));
+}
+Uint16 SDL_GetGamepadProduct(SDL_Gamepad* gamepad) {
+    return sdl2::SDL_GameControllerGetProduct(inner(gamepad));
+}
+
+// Buttons and axes have the same numbers and names in both libraries, up to the touchpad.
+bool SDL_GetGamepadButton(SDL_Gamepad* gamepad, SDL_GamepadButton button) {
+    return button <= SDL_GAMEPAD_BUTTON_TOUCHPAD &&
+           sdl2::SDL_GameControllerGetButton(inner(gamepad),
+                                             sdl2::SDL_GameControllerButton(button)) != 0;
+}
+Sint16 SDL_GetGamepadAxis(SDL_Gamepad* gamepad, SDL_GamepadAxis axis) {
+    return sdl2::SDL_GameControllerGetAxis(inner(gamepad), sdl2::SDL_GameControllerAxis(axis));
+}
+SDL_GamepadButton SDL_GetGamepadButtonFromString(const char* name) {
+    return name ? SDL_GamepadButton(sdl2::SDL_GameControllerGetButtonFromString(name))
+                : SDL_GAMEPAD_BUTTON_INVALID;
+}
+SDL_GamepadAxis SDL_GetGamepadAxisFromString(const char* name) {
+    return name ? SDL_GamepadAxis(sdl2::SDL_GameControllerGetAxisFromString(name))
+                : SDL_GAMEPAD_AXIS_INVALID;
+}
+const char* SDL_GetGamepadStringForButton(SDL_GamepadButton button) {
+    return sdl2::SDL_GameControllerGetStringForButton(sdl2::SDL_GameControllerButton(button));
+}
+const char* SDL_GetGamepadStringForAxis(SDL_GamepadAxis axis) {
+    return sdl2::SDL_GameControllerGetStringForAxis(sdl2::SDL_GameControllerAxis(axis));
+}
+
+bool SDL_RumbleGamepad(SDL_Gamepad* gamepad, Uint16 low, Uint16 high, Uint32 duration_ms) {
+    return sdl2::SDL_GameControllerRumble(inner(gamepad), low, high, duration_ms) == 0;
+}
+void SDL_UpdateGamepads() {
+    sdl2::SDL_GameControllerUpdate();
+}
+
+SDL_GUID SDL_GetJoystickGUID(SDL_Joystick* joystick) {
+    return outer_guid(sdl2::SDL_JoystickGetGUID(inner(joystick)));
+}
+void SDL_GUIDToString(SDL_GUID guid, char* text, int size) {
+    sdl2::SDL_JoystickGUID from;
+    memcpy(&from, &guid, sizeof from);
+    sdl2::SDL_JoystickGetGUIDString(from, text, size);
+}
+SDL_GUID SDL_StringToGUID(const char* text) {
+    return outer_guid(sdl2::SDL_JoystickGetGUIDFromString(text));
+}
+int SDL_GetNumJoystickAxes(SDL_Joystick* joystick) {
+    return sdl2::SDL_JoystickNumAxes(inner(joystick));
+}
+Sint16 SDL_GetJoystickAxis(SDL_Joystick* joystick, int axis) {
+    return sdl2::SDL_JoystickGetAxis(inner(joystick), axis);
+}
+
+// --- Virtual joysticks --------------------------------------------------------------------------
+
+namespace {
+
+// SDL2's callback answers 0 for success, SDL3's true.
+struct RumbleReceiver {
+    void* userdata;
+    bool (*rumble)(void*, Uint16, Uint16);
+};
+
+int forward_rumble(void* userdata, Uint16 low, Uint16 high) {
+    const auto* receiver = static_cast<RumbleReceiver*>(userdata);
+    return receiver->rumble && receiver->rumble(receiver->userdata, low, high) ? 0 : -1;
+}
+
+}  // namespace
+
+SDL_JoystickID SDL_AttachVirtualJoystick(const SDL_VirtualJoystickDesc* wanted) {
+    sdl2::SDL_VirtualJoystickDesc description{};
+    description.version = SDL_VIRTUAL_JOYSTICK_DESC_VERSION;
+    description.type = wanted->type;
+    description.naxes = wanted->naxes;
+    description.nbuttons = wanted->nbuttons;
+    description.nhats = wanted->nhats;
+    description.vendor_id = wanted->vendor_id;
+    description.product_id = wanted->product_id;
+    description.button_mask = wanted->button_mask;
+    description.axis_mask = wanted->axis_mask;
+    description.name = wanted->name;
+    // Lives as long as the device may call it: to the end of the program.
+    description.userdata = new RumbleReceiver{wanted->userdata, wanted->Rumble};
+    description.Rumble = forward_rumble;
+    const int index = sdl2::SDL_JoystickAttachVirtualEx(&description);
+    return index < 0 ? 0 : outer_id(sdl2::SDL_JoystickGetDeviceInstanceID(index));
+}
+
+bool SDL_DetachVirtualJoystick(SDL_JoystickID id) {
+    const int index = device_index(id);
+    return index >= 0 && sdl2::SDL_JoystickDetachVirtual(index) == 0;
+}
+bool SDL_SetJoystickVirtualButton(SDL_Joystick* joystick, int button, bool down) {
+    return sdl2::SDL_JoystickSetVirtualButton(inner(joystick), button, down) == 0;
+}
+bool SDL_SetJoystickVirtualAxis(SDL_Joystick* joystick, int axis, Sint16 value) {
+    return sdl2::SDL_JoystickSetVirtualAxis(inner(joystick), axis, value) == 0;
+}
+
+// --- Force feedback -----------------------------------------------------------------------------
+
+namespace {
+
+sdl2::SDL_HapticDirection inner_direction(const SDL_HapticDirection& from) {
+    return {from.type, {from.dir[0], from.dir[1], from.dir[2]}};
+}
+
+sdl2::SDL_HapticEffect inner_effect(const SDL_HapticEffect& from) {
+    sdl2::SDL_HapticEffect effect{};
+    if (from.type == SDL_HAPTIC_CONSTANT) {
+        const SDL_HapticConstant& c = from.constant;
+        effect.constant = {c.type,         inner_direction(c.direction),
+                           c.length,       c.delay,
+                           c.button,       c.interval,
+                           c.level,        c.attack_length,
+                           c.attack_level, c.fade_length,
+                           c.fade_level};
+        return effect;
+    }
+    const SDL_HapticCondition& c = from.condition;
+    effect.condition.type = c.type;
+    effect.condition.direction = inner_direction(c.direction);
+    effect.condition.length = c.length;
+    effect.condition.delay = c.delay;
+    effect.condition.button = c.button;
+    effect.condition.interval = c.interval;
+    for (int i = 0; i < 3; i++) {
+        effect.condition.right_sat[i] = c.right_sat[i];
+        effect.condition.left_sat[i] = c.left_sat[i];
+        effect.condition.right_coeff[i] = c.right_coeff[i];
+        effect.condition.left_coeff[i] = c.left_coeff[i];
+        effect.condition.deadband[i] = c.deadband[i];
+        effect.condition.center[i] = c.center[i];
+    }
+    return effect;
+}
+
+}  // namespace
+
+SDL_Haptic* SDL_OpenHapticFromJoystick(SDL_Joystick* joystick) {
+    return reinterpret_cast<SDL_Haptic*>(sdl2::SDL_HapticOpenFromJoystick(inner(joystick)));
+}
+void SDL_CloseHaptic(SDL_Haptic* haptic) {
+    sdl2::SDL_HapticClose(inner(haptic));
+}
+Uint32 SDL_GetHapticFeatures(SDL_Haptic* haptic) {
+    return sdl2::SDL_HapticQuery(inner(haptic));
+}
+SDL_HapticEffectID SDL_CreateHapticEffect(SDL_Haptic* haptic, const SDL_HapticEffect* effect) {
+    sdl2::SDL_HapticEffect copy = inner_effect(*effect);
+    return sdl2::SDL_HapticNewEffect(inner(haptic), &copy);
+}
+bool SDL_UpdateHapticEffect(SDL_Haptic* haptic, SDL_HapticEffectID id,
+                            const SDL_HapticEffect* data) {
+    sdl2::SDL_HapticEffect copy = inner_effect(*data);
+    return sdl2::SDL_HapticUpdateEffect(inner(haptic), id, &copy) == 0;
+}
+bool SDL_RunHapticEffect(SDL_Haptic* haptic, SDL_HapticEffectID id, Uint32 iterations) {
+    return sdl2::SDL_HapticRunEffect(inner(haptic), id, iterations) == 0;
+}
+bool SDL_StopHapticEffect(SDL_Haptic* haptic, SDL_HapticEffectID id) {
+    return sdl2::SDL_HapticStopEffect(inner(haptic), id) == 0;
+}
+void SDL_DestroyHapticEffect(SDL_Haptic* haptic, SDL_HapticEffectID id) {
+    sdl2::SDL_HapticDestroyEffect(inner(haptic), id);
+}
