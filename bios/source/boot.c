@@ -1,0 +1,208 @@
+// From power-on to the disc's program: the kernel's tables, the shell, SYSTEM.CNF, the program.
+#include "kernel.h"
+
+enum { DEFAULT_EVENTS = 16, DEFAULT_THREADS = 4, MAX_EVENTS = 128, MAX_THREADS = 16 };
+
+#define DEFAULT_STACK 0x801FFF00
+#define KERNEL_SR 0x40000401  // interrupts on, geometry coprocessor on
+#define KERNEL_HEAP 0xA000E000
+#define KERNEL_HEAP_SIZE 0x2000
+#define RAM_MEGABYTES PORT32(0xA0000060)
+
+extern KernelCall a0_table[];
+extern const uint32_t shell_image[], shell_size_in_words[];
+
+const SavedState default_exit;  // only its address counts: exceptions end in the current thread
+
+static struct {
+    int events;
+    int threads;
+    uint32_t stack_top;
+} configuration;
+
+void install_vectors(void) {
+    static const uint32_t vectors[][5] = {
+        // address, then: the upper half and the lower half of the target, jr, nop
+        {0x80, 0x3C1A0000, 0x275A27AC, 0x03400008, 0},
+        {0xA0, 0x24082A80, 0x01000008, 0, 0},
+        {0xB0, 0x24082AA0, 0x01000008, 0, 0},
+        {0xC0, 0x24082AC0, 0x01000008, 0, 0},
+    };
+    for (int i = 0; i < 4; i++) {
+        for (int word = 0; word < 4; word++) {
+            PORT32(vectors[i][0] + 4 * word) = vectors[i][1 + word];
+        }
+    }
+    memcpy(a0_table, a0_calls, sizeof a0_calls);
+    flush_cache();
+}
+
+static void* allocate_table(uint32_t* size, uint32_t wanted) {
+    void* table = kernel_allocate(wanted);
+    clear_bytes(table, wanted);
+    *size = wanted;
+    return table;
+}
+
+static void add_missing_device(const Device* device) {
+    remove_device(device->name);
+    add_device(device);
+}
+
+int add_disc_device(void) {
+    add_missing_device(&disc_device);
+    return 1;
+}
+
+int add_card_device(void) {
+    add_missing_device(&card_device);
+    return 1;
+}
+
+// Everything that games can bring out of order, as new.
+static void start_kernel(void) {
+    interrupts_off();
+    I_MASK = 0;
+    I_STAT = 0;
+    KernelTables* tables = &kernel_tables;
+    kernel_heap_init((void*)KERNEL_HEAP, KERNEL_HEAP_SIZE);
+    tables->chains = allocate_table(&tables->chains_size, PRIORITIES * sizeof(HandlerChain));
+    tables->process = allocate_table(&tables->process_size, sizeof(Process));
+    tables->threads =
+        allocate_table(&tables->threads_size, configuration.threads * sizeof(Thread));
+    tables->events = allocate_table(&tables->events_size, configuration.events * sizeof(Event));
+    for (int i = 0; i < configuration.threads; i++) {
+        tables->threads[i].status = THREAD_FREE;
+    }
+    tables->threads[0].status = THREAD_USED;
+    tables->process->thread = &tables->threads[0];
+    reset_exit();
+    enqueue_syscall_handler(0);
+    enqueue_timer_handlers(1);
+    enqueue_default_handler(3);
+    serial_reset();
+    install_devices();
+    add_disc_device();
+    add_card_device();
+    interrupts_restore(KERNEL_SR);
+    cd_init();
+}
+
+static int limited(int value, int low, int high) {
+    return value < low ? low : value > high ? high : value;
+}
+
+int set_configuration(int events, int threads, uint32_t stack_top) {
+    configuration.events = limited(events, 1, MAX_EVENTS);
+    configuration.threads = limited(threads, 1, MAX_THREADS);
+    configuration.stack_top = stack_top;
+    start_kernel();
+    return 0;
+}
+
+void get_configuration(int* events, int* threads, uint32_t* stack_top) {
+    *events = configuration.events;
+    *threads = configuration.threads;
+    *stack_top = configuration.stack_top;
+}
+
+static void start_hardware(void) {
+    // Bus timing of the expansion ports, ROM, sound and disc; then RAM and the cache.
+    static const uint32_t bus[] = {0x1F000000, 0x1F802000, 0x0013243F, 0x00003022, 0x0013243F,
+                                   0x200931E1, 0x00020843, 0x00070777, 0x00031125};
+    for (int i = 0; i < (int)(sizeof bus / sizeof *bus); i++) {
+        PORT32(0x1F801000 + 4 * i) = bus[i];
+    }
+    PORT32(0x1F801060) = 0x00000B88;
+    PORT32(0xFFFE0130) = 0x0001E988;
+    DMA_ENABLE = 0x07654321;
+    DMA_INTERRUPT = 0;
+    RAM_MEGABYTES = 2;
+}
+
+static void run_shell(void) {
+    uint32_t* to = (uint32_t*)0x80030000;
+    memcpy(to, shell_image, (uint32_t)shell_size_in_words * 4);
+    flush_cache();
+    ((int (*)(void))to)();
+}
+
+// The value of "NAME = value" in SYSTEM.CNF, or null.
+static const char* setting(const char* text, const char* name) {
+    while (*text) {
+        text += span_of(text, " \t\r\n");
+        const int size = span_of(text, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz");
+        const char* value = text + size + span_of(text + size, " \t");
+        if (size == length(name) && compare_start(text, name, size) == 0 && *value == '=') {
+            return value + 1 + span_of(value + 1, " \t");
+        }
+        text += span_without(text, "\r\n");
+    }
+    return 0;
+}
+
+static uint32_t number_setting(const char* text, const char* name, uint32_t otherwise) {
+    const char* value = setting(text, name);
+    return value ? parse_unsigned(value, 0, 16) : otherwise;
+}
+
+// Returns when the disc holds no program that can be started.
+static void boot_disc(void) {
+    static char text[2048 + 1];
+    static char name[80];
+    static Executable program;
+    copy(name, "cdrom:PSX.EXE;1");
+    clear_bytes(text, sizeof text);
+    const int file = open_file("cdrom:SYSTEM.CNF;1", OPEN_READ);
+    if (file >= 0) {
+        read_file(file, text, sizeof text - 1);
+        close_file(file);
+        const char* value = setting(text, "BOOT");
+        if (value) {
+            const int size = span_without(value, " \t\r\n");
+            clear_bytes(name, sizeof name);
+            copy_start(name, value, limited(size, 0, sizeof name - 1));
+        }
+    }
+    set_configuration(number_setting(text, "EVENT", DEFAULT_EVENTS),
+                      number_setting(text, "TCB", DEFAULT_THREADS),
+                      number_setting(text, "STACK", DEFAULT_STACK));
+    if (!load_program(name, &program)) {
+        return;
+    }
+    print("bios: starts %s\n", name);
+    if (!program.stack_address) {
+        program.stack_address = configuration.stack_top;
+        program.stack_size = 0;
+    }
+    execute(&program, 1, 0);
+    warm_boot();
+}
+
+void boot(void) {
+    start_hardware();
+    install_vectors();
+    set_configuration(DEFAULT_EVENTS, DEFAULT_THREADS, DEFAULT_STACK);
+    run_shell();
+    for (bool told = false;; told = true) {
+        boot_disc();
+        if (!told) {
+            print("bios: waits for a disc with a program\n");
+        }
+    }
+}
+
+void exit_program(void) { warm_boot(); }
+
+void report_disc_failure(int type, int code) { print("bios: disc failure %c%02x\n", type, code); }
+
+void report_unknown_call(uint32_t vector, uint32_t number, uint32_t from) {
+    print("bios: unknown call %X0:%02X from %08x\n", vector >> 4, number, from);
+}
+
+int set_memory_size(int megabytes) {
+    RAM_MEGABYTES = megabytes;
+    return 0;
+}
+
+int system_information(int index) { return index == 2 ? (int)"Built-in BIOS" : 0; }

@@ -1,0 +1,307 @@
+// Files on memory cards. Frame 0 of a card tells that it is formatted, frames 1 to 15 describe one
+// block of 64 frames each. A file is a chain of blocks; its first carries name and size.
+#include "kernel.h"
+
+enum { FRAME = 128, FRAMES_PER_BLOCK = 64, BLOCKS = 15, FILES = 16 };
+
+// States of a block. Erased files keep their chain, so that they can come back.
+enum { FREE = 0xA0, FIRST = 0x51, MIDDLE = 0x52, LAST = 0x53, ERASED = 0xA0 };
+
+typedef struct DirectoryFrame {
+    uint32_t state;
+    uint32_t size;
+    uint16_t next;  // the following block counted from 0, or NO_BLOCK
+    char name[21];
+    uint8_t unused[96];
+    uint8_t checksum;
+} DirectoryFrame;
+_Static_assert(sizeof(DirectoryFrame) == FRAME, "one frame describes one block");
+
+enum { NO_BLOCK = 0xFFFF };
+
+// Frames 0 to 15 of the card that was looked at last.
+static DirectoryFrame frames[1 + BLOCKS];
+static uint8_t chains[FILES][BLOCKS];  // the blocks of each open file, from 1
+static char search_pattern[24];
+static int search_at;
+
+static CardJob directory_job(int port) {
+    return (CardJob){
+        .port = port, .count = 1 + BLOCKS, .data = (uint8_t*)frames, .needs_format = true};
+}
+
+int load_card_directory(int port) {
+    CardJob job = directory_job(port);
+    job.class = CLASS_CARD_FILES;
+    return card_start(&job);
+}
+
+// Runs a job to its end; the error of the file tells what went wrong.
+static bool run(File* file, const CardJob* job) {
+    allow_new_card();
+    if (!card_start(job)) {
+        file->error = ERROR_BUSY;
+        return false;
+    }
+    if (card_wait() != SPEC_DONE) {
+        file->error = ERROR_IO;
+        return false;
+    }
+    return true;
+}
+
+static bool load_directory(File* file) {
+    const CardJob job = directory_job(file->number);
+    return run(file, &job);
+}
+
+static bool write_frames(File* file, int first, int count, void* data) {
+    const CardJob job = {
+        .port = file->number, .first = first, .count = count, .data = data, .writes = true};
+    return run(file, &job);
+}
+
+static void seal(DirectoryFrame* frame) {
+    frame->checksum = 0;
+    uint8_t sum = 0;
+    for (int i = 0; i < FRAME; i++) {
+        sum ^= ((uint8_t*)frame)[i];
+    }
+    frame->checksum = sum;
+}
+
+static bool seal_and_write(File* file, int block) {
+    seal(&frames[block]);
+    return write_frames(file, block, 1, &frames[block]);
+}
+
+static bool matches(const char* name, const char* pattern) {
+    for (; *pattern && *pattern != '*'; name++, pattern++) {
+        if (!*name || (*pattern != '?' && *pattern != *name)) {
+            return false;
+        }
+    }
+    return *pattern == '*' || !*name;
+}
+
+// The first block of the file, or 0.
+static int find(const char* name, uint32_t state) {
+    for (int block = 1; block <= BLOCKS; block++) {
+        if (frames[block].state == state &&
+            compare_start(frames[block].name, name, sizeof frames[block].name - 1) == 0) {
+            return block;
+        }
+    }
+    return 0;
+}
+
+// The block after this one, or 0. A damaged chain ends where it leaves the card.
+static int block_after(int block) {
+    const uint16_t next = frames[block].next;
+    return next < BLOCKS ? next + 1 : 0;
+}
+
+static int create(File* file, const char* name, int blocks) {
+    int chosen[BLOCKS];
+    int found = 0;
+    for (int block = 1; block <= BLOCKS && found < blocks; block++) {
+        if ((frames[block].state & 0xF0) == FREE) {
+            chosen[found++] = block;
+        }
+    }
+    if (blocks == 0 || found < blocks) {
+        file->error = ERROR_NO_SPACE;
+        return 0;
+    }
+    // From the end, so that a card pulled out in between holds no half file.
+    for (int i = blocks - 1; i >= 0; i--) {
+        DirectoryFrame* frame = &frames[chosen[i]];
+        clear_bytes(frame, FRAME);
+        frame->state = i == 0 ? FIRST : i == blocks - 1 ? LAST : MIDDLE;
+        frame->next = i == blocks - 1 ? NO_BLOCK : chosen[i + 1] - 1;
+        if (i == 0) {
+            frame->size = blocks * FRAMES_PER_BLOCK * FRAME;
+            copy_start(frame->name, name, sizeof frame->name - 1);
+        }
+        if (!seal_and_write(file, chosen[i])) {
+            return 0;
+        }
+    }
+    return chosen[0];
+}
+
+static int card_open(File* file, const char* path, uint32_t mode) {
+    if (!load_directory(file)) {
+        return -1;
+    }
+    int block = find(path, FIRST);
+    if (mode & OPEN_CREATE) {
+        if (block) {
+            file->error = ERROR_EXISTS;
+            return -1;
+        }
+        block = create(file, path, OPEN_BLOCKS(mode));
+        if (!block) {
+            return -1;
+        }
+    } else if (!block) {
+        file->error = ERROR_NO_FILE;
+        return -1;
+    }
+    file->start = block;
+    file->size = frames[block].size;
+    file->position = 0;
+    uint8_t* chain = chains[file->handle];
+    clear_bytes(chain, BLOCKS);
+    for (int i = 0; block && i < BLOCKS; i++, block = block_after(block)) {
+        chain[i] = block;
+    }
+    return 0;
+}
+
+static int transfer(File* file, void* data, int size, bool writes) {
+    const uint8_t* chain = chains[file->handle];
+    const uint32_t end = file->position + size;
+    if (size < 0 || (file->position | size) % FRAME || end > file->size ||
+        end > BLOCKS * FRAMES_PER_BLOCK * FRAME ||
+        (size && !chain[(end - 1) / (FRAMES_PER_BLOCK * FRAME)])) {
+        file->error = ERROR_BAD_ARGUMENT;
+        return -1;
+    }
+    if (size == 0) {
+        return 0;
+    }
+    CardJob job = {.port = file->number,
+                   .blocks = chain,
+                   .first = file->position / FRAME,
+                   .count = size / FRAME,
+                   .data = data,
+                   .writes = writes};
+    if (file->mode & OPEN_ASYNC) {
+        job.class = CLASS_CARD_FILES;
+        allow_new_card();
+        if (!card_start(&job)) {
+            file->error = ERROR_BUSY;
+            return -1;
+        }
+        file->position = end;
+        return 0;
+    }
+    if (!run(file, &job)) {
+        return -1;
+    }
+    file->position = end;
+    return size;
+}
+
+static int card_read(File* file, void* to, int size) { return transfer(file, to, size, false); }
+
+static int card_write(File* file, const void* from, int size) {
+    return transfer(file, (void*)from, size, true);
+}
+
+static DirectoryEntry* card_next(File* file, DirectoryEntry* entry) {
+    (void)file;
+    while (++search_at <= BLOCKS) {
+        const DirectoryFrame* frame = &frames[search_at];
+        if (frame->state == FIRST && matches(frame->name, search_pattern)) {
+            copy_start(entry->name, frame->name, sizeof entry->name);
+            entry->attributes = frame->state;
+            entry->size = frame->size;
+            entry->start = search_at;
+            return entry;
+        }
+    }
+    return 0;
+}
+
+static DirectoryEntry* card_first(File* file, const char* path, DirectoryEntry* entry) {
+    if (!load_directory(file)) {
+        return 0;
+    }
+    copy_start(search_pattern, *path ? path : "*", sizeof search_pattern - 1);
+    search_at = 0;
+    return card_next(file, entry);
+}
+
+// Turns a whole chain from used into erased blocks, or back.
+static int change_state(File* file, const char* path, uint32_t from, uint32_t to) {
+    if (!load_directory(file)) {
+        return 0;
+    }
+    int block = find(path, from | 1);
+    if (!block) {
+        file->error = ERROR_NO_FILE;
+        return 0;
+    }
+    for (int i = 0; block && i < BLOCKS; i++, block = block_after(block)) {
+        if ((frames[block].state & 0xF0) != from) {
+            break;  // a part was used again
+        }
+        frames[block].state = to | (frames[block].state & 0x0F);
+        if (!seal_and_write(file, block)) {
+            return 0;
+        }
+    }
+    return 1;
+}
+
+static int card_erase(File* file, const char* path) {
+    return change_state(file, path, FIRST & 0xF0, ERASED);
+}
+
+static int card_undelete(File* file, const char* path) {
+    return change_state(file, path, ERASED, FIRST & 0xF0);
+}
+
+static int card_rename(File* from, const char* old_path, File* to, const char* new_path) {
+    if (from->number != to->number || !load_directory(from)) {
+        return 0;
+    }
+    const int block = find(old_path, FIRST);
+    if (!block || find(new_path, FIRST)) {
+        from->error = block ? ERROR_EXISTS : ERROR_NO_FILE;
+        return 0;
+    }
+    copy_start(frames[block].name, new_path, sizeof frames[block].name - 1);
+    return seal_and_write(from, block);
+}
+
+static int card_format(File* file) {
+    clear_bytes(frames, sizeof frames);
+    ((char*)frames)[0] = 'M';
+    ((char*)frames)[1] = 'C';
+    seal(&frames[0]);
+    if (!write_frames(file, 63, 1, frames)) {
+        return 0;
+    }
+    for (int block = 1; block <= BLOCKS; block++) {
+        frames[block].state = FREE;
+        frames[block].next = NO_BLOCK;
+        seal(&frames[block]);
+    }
+    // Frames 16 to 35 name the replacements of broken frames: none.
+    DirectoryFrame replacement = {.state = 0xFFFFFFFF, .next = NO_BLOCK};
+    for (int frame = 16; frame < 36; frame++) {
+        if (!write_frames(file, frame, 1, &replacement)) {
+            return 0;
+        }
+    }
+    return write_frames(file, 0, 1 + BLOCKS, frames);
+}
+
+const Device card_device = {
+    .name = "bu",
+    .flags = 0x14,
+    .sector_size = FRAME,
+    .title = "MEMORY CARD",
+    .open = card_open,
+    .read = card_read,
+    .write = card_write,
+    .erase = card_erase,
+    .undelete = card_undelete,
+    .first = card_first,
+    .next = card_next,
+    .format = card_format,
+    .rename = card_rename,
+};

@@ -1,0 +1,162 @@
+# Saved states, programs that start and return, and other things that need registers by name.
+
+    .set noreorder
+
+# int test_event(handle): 1 when the event was ready, which it then no longer is.
+    .section .test_event, "ax"
+    .globl test_event
+    .type test_event, @function
+test_event:
+    andi  $a0, $a0, 0xFFFF
+    sll   $v0, $a0, 5
+    sll   $a0, $a0, 2
+    lw    $v1, 0x120($zero)
+    subu  $v0, $v0, $a0             # 28 bytes each
+    addu  $v1, $v1, $v0
+    lw    $a0, 4($v1)
+    li    $v0, 0x4000
+    bne   $a0, $v0, 1f
+    li    $a0, 0x2000
+    sw    $a0, 4($v1)
+    jr    $ra
+    li    $v0, 1
+1:  jr    $ra
+    move  $v0, $zero
+    .size test_event, . - test_event
+
+# void restore_state(state, result): goes on where save_state returned, now with `result`.
+# Handlers may leave an exception this way, so the runtime watches it.
+    .section .restore_state, "ax"
+    .globl restore_state
+    .type restore_state, @function
+restore_state:
+    lw    $ra, 0($a0)
+    lw    $sp, 4($a0)
+    lw    $fp, 8($a0)
+    lw    $s0, 12($a0)
+    lw    $s1, 16($a0)
+    lw    $s2, 20($a0)
+    lw    $s3, 24($a0)
+    lw    $s4, 28($a0)
+    lw    $s5, 32($a0)
+    lw    $s6, 36($a0)
+    lw    $s7, 40($a0)
+    lw    $gp, 44($a0)
+    jr    $ra
+    move  $v0, $a1
+    .size restore_state, . - restore_state
+
+    .text
+    .globl save_state
+    .type save_state, @function
+save_state:
+    sw    $ra, 0($a0)
+    sw    $sp, 4($a0)
+    sw    $fp, 8($a0)
+    sw    $s0, 12($a0)
+    sw    $s1, 16($a0)
+    sw    $s2, 20($a0)
+    sw    $s3, 24($a0)
+    sw    $s4, 28($a0)
+    sw    $s5, 32($a0)
+    sw    $s6, 36($a0)
+    sw    $s7, 40($a0)
+    sw    $gp, 44($a0)
+    jr    $ra
+    move  $v0, $zero
+    .size save_state, . - save_state
+
+# int execute(program, argc, argv): clears the program's variables, gives it its stack and returns
+# 1 when it comes back.
+    .globl execute
+    .type execute, @function
+execute:
+    sw    $sp, 40($a0)
+    sw    $fp, 44($a0)
+    sw    $gp, 48($a0)
+    sw    $ra, 52($a0)
+    sw    $s0, 56($a0)
+    move  $s0, $a0
+    lw    $t0, 24($s0)              # variables
+    lw    $t1, 28($s0)
+    nop
+    beqz  $t1, 2f
+    addu  $t1, $t1, $t0
+1:  sb    $zero, 0($t0)
+    addiu $t0, $t0, 1
+    bne   $t0, $t1, 1b
+    nop
+2:  lw    $t0, 32($s0)              # stack; a program without one keeps ours
+    lw    $t1, 36($s0)
+    beqz  $t0, 3f
+    nop
+    addu  $sp, $t0, $t1
+    move  $fp, $sp
+3:  lw    $gp, 4($s0)
+    lw    $t0, 0($s0)
+    move  $a0, $a1
+    jalr  $t0
+    move  $a1, $a2
+    lw    $sp, 40($s0)
+    lw    $fp, 44($s0)
+    lw    $gp, 48($s0)
+    lw    $ra, 52($s0)
+    lw    $s0, 56($s0)
+    jr    $ra
+    li    $v0, 1
+    .size execute, . - execute
+
+# void put_console(character): through the vector, where the host listens.
+    .globl put_console
+    .type put_console, @function
+put_console:
+    li    $t0, 0xB0
+    jr    $t0
+    li    $t1, 0x3D
+    .size put_console, . - put_console
+
+# Table entry of every call that does not exist; the dispatcher leaves the vector in t0.
+    .globl unknown_call
+    .type unknown_call, @function
+unknown_call:
+    addiu $sp, $sp, -24
+    sw    $ra, 16($sp)
+    move  $a0, $t0
+    move  $a1, $t1
+    lui   $t0, %hi(report_unknown_call)
+    addiu $t0, $t0, %lo(report_unknown_call)
+    jalr  $t0
+    move  $a2, $ra
+    lw    $ra, 16($sp)
+    move  $v0, $zero
+    jr    $ra
+    addiu $sp, $sp, 24
+    .size unknown_call, . - unknown_call
+
+# void flush_cache(): forgets all cached code. Stores reach the cache alone while it is isolated,
+# so this has to run from ROM, which is never cached.
+    .globl flush_cache
+    .type flush_cache, @function
+flush_cache:
+    lui   $t2, 0xFFFE
+    lw    $t3, 0x0130($t2)
+    li    $t0, 0x0804               # cache on, stores go to the tags
+    mfc0  $t4, $12
+    sw    $t0, 0x0130($t2)
+    lui   $t0, 1                    # isolated, interrupts off
+    mtc0  $t0, $12
+    nop
+    nop
+    move  $t0, $zero
+    li    $t1, 0x1000
+1:  sw    $zero, 0($t0)
+    addiu $t0, $t0, 16
+    bne   $t0, $t1, 1b
+    nop
+    mtc0  $t4, $12
+    nop
+    nop
+    sw    $t3, 0x0130($t2)
+    jr    $ra
+    nop
+    .size flush_cache, . - flush_cache

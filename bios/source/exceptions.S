@@ -1,0 +1,247 @@
+# How the kernel enters and leaves exceptions.
+#
+# The vector at 0x80 jumps to exception_entry. It saves the interrupted thread in its record, runs
+# the handler chains on the kernel's own stack and leaves through one of three exits: back to the
+# current thread, through the state that a game has set with set_exit, or, for the bytes of a card
+# transfer, through the short exit of card_interrupt.S, which touches four registers only.
+#
+# Card and pad libraries rewrite the words marked "patched": they find them at fixed distances from
+# exception_entry and change_clear_pad. So the code between the fixed addresses must not move.
+
+    .set noreorder
+    .set noat
+
+#define SAVED(n) (4 * (n))          /* from k0 = thread record + 8 */
+#define SAVED_PC 0x80
+#define SAVED_HI 0x84
+#define SAVED_LO 0x88
+#define SAVED_SR 0x8C
+#define SAVED_CAUSE 0x90
+
+    .section .kernel.exceptions, "ax"
+
+# uint64_t exception_cause_and_pc(): Cause in v0, EPC in v1.                              0x279C
+    .globl exception_cause_and_pc
+    .type exception_cause_and_pc, @function
+exception_cause_and_pc:
+    mfc0  $v0, $13
+    mfc0  $v1, $14
+    jr    $ra
+    nop
+    .size exception_cause_and_pc, . - exception_cause_and_pc
+
+#                                                                                         0x27AC
+    .globl exception_entry
+    .type exception_entry, @function
+exception_entry:
+    nop
+    nop
+    nop                             # patched from here
+    nop
+    li    $k0, 0x100
+    lw    $k0, 8($k0)               # the process
+    nop
+    lw    $k0, 0($k0)               # its thread
+    nop
+    addi  $k0, $k0, 8
+    sw    $at, SAVED(1)($k0)
+    sw    $v0, SAVED(2)($k0)
+    sw    $v1, SAVED(3)($k0)
+    sw    $ra, SAVED(31)($k0)       # to here
+    mfc0  $v0, $12
+    mfc0  $v1, $13
+    sw    $v0, SAVED_SR($k0)
+    sw    $v1, SAVED_CAUSE($k0)
+    mfc0  $v0, $14
+    lw    $v1, %lo(card_stream_left)($zero)
+    sw    $v0, SAVED_PC($k0)
+    beqz  $v1, save_thread
+    nop
+    j     card_stream_interrupt
+    nop
+    .size exception_entry, . - exception_entry
+
+#                                                                                         0x2810
+    .globl save_thread
+    .type save_thread, @function
+save_thread:
+    sw    $a0, SAVED(4)($k0)
+    sw    $a1, SAVED(5)($k0)
+    sw    $a2, SAVED(6)($k0)
+    nop                             # patched from here
+    nop
+    nop
+    nop                             # to here
+    lw    $k0, 0x108($zero)         # the patch may have used k0
+    nop
+    lw    $k0, 0($k0)
+    nop
+    addiu $k0, $k0, 8
+    sw    $a3, SAVED(7)($k0)
+    sw    $t0, SAVED(8)($k0)
+    sw    $t1, SAVED(9)($k0)
+    sw    $t2, SAVED(10)($k0)
+    sw    $t3, SAVED(11)($k0)
+    sw    $t4, SAVED(12)($k0)
+    sw    $t5, SAVED(13)($k0)
+    sw    $t6, SAVED(14)($k0)
+    sw    $t7, SAVED(15)($k0)
+    sw    $s0, SAVED(16)($k0)
+    sw    $s1, SAVED(17)($k0)
+    sw    $s2, SAVED(18)($k0)
+    sw    $s3, SAVED(19)($k0)
+    sw    $s4, SAVED(20)($k0)
+    sw    $s5, SAVED(21)($k0)
+    sw    $s6, SAVED(22)($k0)
+    sw    $s7, SAVED(23)($k0)
+    sw    $t8, SAVED(24)($k0)
+    sw    $t9, SAVED(25)($k0)
+    sw    $k1, SAVED(27)($k0)
+    sw    $gp, SAVED(28)($k0)
+    sw    $sp, SAVED(29)($k0)
+    sw    $fp, SAVED(30)($k0)
+    mfhi  $v0
+    mflo  $v1
+    sw    $v0, SAVED_HI($k0)
+    sw    $v1, SAVED_LO($k0)
+    li    $sp, exception_stack_top
+    jal   run_interrupt_handlers
+    move  $fp, $sp
+    lw    $v0, %lo(exit_buffer)($zero)
+    lui   $v1, %hi(default_exit)
+    addiu $v1, $v1, %lo(default_exit)
+    beq   $v0, $v1, return_from_exception
+    nop
+    j     leave_by_exit_buffer
+    nop
+    .size save_thread, . - save_thread
+
+# Goes on where set_exit said, still inside the exception.                                0x296C
+    .org 0x296C - 0x279C
+    .globl leave_by_exit_buffer
+    .type leave_by_exit_buffer, @function
+leave_by_exit_buffer:
+    lw    $a0, %lo(exit_buffer)($zero)
+    nop
+    lw    $ra, 0($a0)
+    lw    $sp, 4($a0)
+    lw    $fp, 8($a0)
+    lw    $s0, 12($a0)
+    lw    $s1, 16($a0)
+    lw    $s2, 20($a0)
+    lw    $s3, 24($a0)
+    lw    $s4, 28($a0)
+    lw    $s5, 32($a0)
+    lw    $s6, 36($a0)
+    lw    $s7, 40($a0)
+    lw    $gp, 44($a0)
+    jr    $ra
+    li    $v0, 1
+    .size leave_by_exit_buffer, . - leave_by_exit_buffer
+
+# Resumes the current thread from its record.                                             0x29CC
+    .org 0x29CC - 0x279C
+    .globl return_from_exception
+    .type return_from_exception, @function
+return_from_exception:
+    lw    $k0, 0x108($zero)
+    nop
+    lw    $k0, 0($k0)
+    nop
+    lw    $v0, 8+SAVED_HI($k0)
+    lw    $v1, 8+SAVED_LO($k0)
+    mthi  $v0
+    mtlo  $v1
+    lw    $v0, 8+SAVED_SR($k0)
+    lw    $at, 8+SAVED(1)($k0)
+    mtc0  $v0, $12
+    lw    $v0, 8+SAVED(2)($k0)
+    lw    $v1, 8+SAVED(3)($k0)
+    lw    $a0, 8+SAVED(4)($k0)
+    lw    $a1, 8+SAVED(5)($k0)
+    lw    $a2, 8+SAVED(6)($k0)
+    lw    $a3, 8+SAVED(7)($k0)
+    lw    $t0, 8+SAVED(8)($k0)
+    lw    $t1, 8+SAVED(9)($k0)
+    lw    $t2, 8+SAVED(10)($k0)
+    lw    $t3, 8+SAVED(11)($k0)
+    lw    $t4, 8+SAVED(12)($k0)
+    lw    $t5, 8+SAVED(13)($k0)
+    lw    $t6, 8+SAVED(14)($k0)
+    lw    $t7, 8+SAVED(15)($k0)
+    lw    $s0, 8+SAVED(16)($k0)
+    lw    $s1, 8+SAVED(17)($k0)
+    lw    $s2, 8+SAVED(18)($k0)
+    lw    $s3, 8+SAVED(19)($k0)
+    lw    $s4, 8+SAVED(20)($k0)
+    lw    $s5, 8+SAVED(21)($k0)
+    lw    $s6, 8+SAVED(22)($k0)
+    lw    $s7, 8+SAVED(23)($k0)
+    lw    $t8, 8+SAVED(24)($k0)
+    lw    $t9, 8+SAVED(25)($k0)
+    lw    $k1, 8+SAVED(27)($k0)
+    lw    $gp, 8+SAVED(28)($k0)
+    lw    $sp, 8+SAVED(29)($k0)
+    lw    $fp, 8+SAVED(30)($k0)
+    lw    $ra, 8+SAVED(31)($k0)
+    lw    $k0, 8+SAVED_PC($k0)
+    nop
+    jr    $k0
+    rfe
+    .size return_from_exception, . - return_from_exception
+
+# The three call vectors come here with the number of the function in t1.                 0x2A80
+    .org 0x2A80 - 0x279C
+    .type a0_dispatcher, @function
+a0_dispatcher:
+    lui   $t0, %hi(a0_table)
+    addiu $t0, $t0, %lo(a0_table)
+    sll   $t2, $t1, 2
+    add   $t2, $t2, $t0
+    lw    $t2, 0($t2)
+    li    $t0, 0xA0
+    jr    $t2
+    nop
+    .size a0_dispatcher, . - a0_dispatcher
+
+    .type b0_dispatcher, @function
+b0_dispatcher:                      #                                                     0x2AA0
+    lui   $t0, %hi(b0_table)
+    addiu $t0, $t0, %lo(b0_table)
+    sll   $t2, $t1, 2
+    add   $t2, $t2, $t0
+    lw    $t2, 0($t2)
+    li    $t0, 0xB0
+    jr    $t2
+    nop
+    .size b0_dispatcher, . - b0_dispatcher
+
+    .type c0_dispatcher, @function
+c0_dispatcher:                      #                                                     0x2AC0
+    lui   $t0, %hi(c0_table)
+    addiu $t0, $t0, %lo(c0_table)
+    sll   $t2, $t1, 2
+    add   $t2, $t2, $t0
+    lw    $t2, 0($t2)
+    li    $t0, 0xC0
+    jr    $t2
+    nop
+    .size c0_dispatcher, . - c0_dispatcher
+
+# change_thread(handle): a system call gives the processor away; the thread that called goes on
+# after it, with 1 in v0, once somebody changes back.
+    .globl change_thread
+    .type change_thread, @function
+change_thread:
+    andi  $a0, $a0, 0xFFFF
+    sll   $a1, $a0, 6
+    sll   $a0, $a0, 7
+    addu  $a1, $a1, $a0             # 192 bytes each
+    lw    $a0, 0x110($zero)
+    li    $v0, 1
+    addu  $a1, $a1, $a0
+    li    $a0, 3
+    syscall
+    jr    $ra
+    nop
+    .size change_thread, . - change_thread

@@ -1,0 +1,73 @@
+// The few GPU calls that early programs make through the kernel.
+#include "kernel.h"
+
+enum { PATIENCE = 0x100000 };
+
+int gpu_wait(void) {
+    for (int patience = PATIENCE; patience; patience--) {
+        if (!(DMA_CONTROL(DMA_GPU) & DMA_BUSY) && (GP1 & 0x04000000)) {
+            return 0;
+        }
+    }
+    gpu_abort_dma();
+    return -1;
+}
+
+void gpu_control(uint32_t command) { GP1 = command; }
+
+int gpu_command(uint32_t word) {
+    const int result = gpu_wait();
+    GP0 = word;
+    return result;
+}
+
+int gpu_commands(const uint32_t* words, int count) {
+    const int result = gpu_wait();
+    while (count-- > 0) {
+        GP0 = *words++;
+    }
+    return result;
+}
+
+static int begin_copy(int x, int y, int width, int height) {
+    gpu_wait();
+    GP0 = 0xA0000000;
+    GP0 = y << 16 | (x & 0xFFFF);
+    GP0 = height << 16 | (width & 0xFFFF);
+    return (width * height + 1) / 2;
+}
+
+int gpu_copy_to_vram(int x, int y, int width, int height, const uint32_t* from) {
+    for (int words = begin_copy(x, y, width, height); words > 0; words--) {
+        GP0 = *from++;
+    }
+    return 0;
+}
+
+int gpu_copy_to_vram_by_dma(int x, int y, int width, int height, const uint32_t* from) {
+    const int words = begin_copy(x, y, width, height);
+    GP1 = 0x04000002;
+    DMA_ENABLE |= 0x800;
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)from & 0x1FFFFF;
+    DMA_BLOCKS(DMA_GPU) = (words + 15) / 16 << 16 | 16;
+    DMA_CONTROL(DMA_GPU) = 0x01000201;
+    return 0;
+}
+
+void gpu_send_list(const uint32_t* list) {
+    gpu_wait();
+    GP1 = 0x04000002;
+    DMA_ENABLE |= 0x800;
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)list & 0x1FFFFF;
+    DMA_BLOCKS(DMA_GPU) = 0;
+    DMA_CONTROL(DMA_GPU) = 0x01000401;
+}
+
+void gpu_abort_dma(void) {
+    DMA_CONTROL(DMA_GPU) = 0x401;
+    GP1 = 0x04000000;
+    GP1 = 0x02000000;
+    GP1 = 0x01000000;
+}
+
+uint32_t gpu_status(void) { return GP1; }

@@ -1,0 +1,85 @@
+/* The ROM image, 512 KiB at 0xBFC00000. The runtime, games and their libraries know some of its
+   routines by address, so these stand in sections of their own; everything else fills the space
+   between and behind them. The linker refuses a routine that has grown into its neighbour. */
+
+OUTPUT_ARCH(mips)
+ENTRY(reset)
+
+/* Kernel variables at known places. */
+kernel_tables = 0x100;
+a0_table = 0x200;
+cd_error_event = 0x4BD4;
+cd_end_event = 0x4BD8;
+cd_complete_event = 0x4BE0;
+exit_buffer = 0x4BF8;
+exception_stack_top = 0xDFE0;
+
+kernel_start = 0x500;
+kernel_end = 0x4BA0;
+kernel_image = 0xBFC1E4F4;
+shell_start = 0x80030000;
+shell_end = 0x80043D44;
+shell_image = 0xBFC0A520;
+
+SECTIONS {
+    .reset 0xBFC00000 : { KEEP(*(.reset)) }
+    .rom_exception 0xBFC00180 : { KEEP(*(.rom_exception)) }
+    .copy_kernel 0xBFC001AC : { KEEP(*(.copy_kernel)) }
+    .read_sectors 0xBFC03A78 : { KEEP(*(.read_sectors)) }
+    .test_event 0xBFC0574C : { KEEP(*(.test_event)) }
+    .restore_state 0xBFC066EC : { KEEP(*(.restore_state)) }
+
+    /* Runs from RAM until the disc's program is loaded over it. */
+    .shell 0x80030000 : AT(0xBFC0A520) {
+        KEEP(*shell.o(.text.shell))
+        *shell.o(.text .text.* .rodata .rodata.*)
+        . = ALIGN(4);
+        ASSERT(. <= shell_end, "the shell has outgrown its place");
+    }
+    shell_size_in_words = SIZEOF(.shell) / 4;
+
+    /* The resident kernel: what interrupts and threads need, and its call tables. */
+    .kernel 0x500 : AT(0xBFC1E4F4) {
+        . = 0x540 - 0x500;
+        KEEP(*(.kernel.memcpy))
+        *deliver_event.o(.text)
+        *events.o(.text .text.*)
+        *threads.o(.text .text.*)
+        *interrupts.o(.text .text.*)
+        *cdrom.o(.text .text.*)
+        . = 0x279C - 0x500;
+        KEEP(*(.kernel.exceptions))
+        . = 0x2BB4 - 0x500;
+        KEEP(*serial.o(.text.change_clear_pad))
+        *serial.o(.text .text.*)
+        *pads.o(.text .text.*)
+        . = 0x3554 - 0x500;
+        KEEP(*(.kernel.card_interrupt))
+        *cards.o(.text .text.*)
+        *timers.o(.text .text.*)
+        . = 0x4950 - 0x500;
+        KEEP(*(.kernel.c0_table))
+        . = 0x49CC - 0x500;
+        KEEP(*(.kernel.b0_table))
+        . = 0x4BA0 - 0x500;
+    }
+
+    .rom 0xBFC22BA0 : AT(0xBFC22BA0) {
+        *(.text .text.*)
+        *(.rodata .rodata.*)
+        ASSERT(. <= 0xBFC7FFF0, "the ROM is full");
+    }
+
+    /* Nothing copies initial values: writable data starts as zeros. */
+    .bss 0x4C00 (NOLOAD) : {
+        bss_start = .;
+        *(.bss .bss.* COMMON)
+        . = ALIGN(4);
+        bss_end = .;
+        ASSERT(. <= 0xA000, "kernel variables reach into the exception stack");
+    }
+    .data : { *(.data .data.* .sdata .sbss) }
+    ASSERT(SIZEOF(.data) == 0, "the BIOS has no initialised writable data")
+
+    /DISCARD/ : { *(.reginfo .MIPS.abiflags .comment .pdr .mdebug.* .gnu.attributes .note.*) }
+}

@@ -1,0 +1,104 @@
+// The handler chains that every exception runs, and the handlers that belong to no device.
+#include "kernel.h"
+
+extern const SavedState default_exit;
+
+uint32_t pending_interrupts;
+
+static uint32_t acknowledged;  // lines that the default handler acknowledges
+static InterruptHandler syscall_handler;
+static InterruptHandler default_handler;
+
+static Thread* interrupted(void) { return kernel_tables.process->thread; }
+
+static int exception_code(void) { return (interrupted()->cause >> 2) & 0x1F; }
+
+void run_interrupt_handlers(void) {
+    pending_interrupts = exception_code() == 0 ? I_STAT & I_MASK : 0;
+    for (int priority = 0; priority < PRIORITIES; priority++) {
+        InterruptHandler* handler = kernel_tables.chains[priority].first;
+        while (handler) {
+            InterruptHandler* next = handler->next;  // a handler may dequeue itself
+            const int verdict = handler->is_mine ? handler->is_mine() : 0;
+            if (verdict && handler->handle) {
+                handler->handle(verdict);
+            }
+            handler = next;
+        }
+    }
+}
+
+int enqueue_handler(int priority, InterruptHandler* handler) {
+    HandlerChain* chain = &kernel_tables.chains[priority];
+    handler->next = chain->first;
+    chain->first = handler;
+    return 0;
+}
+
+InterruptHandler* dequeue_handler(int priority, InterruptHandler* handler) {
+    InterruptHandler** link = &kernel_tables.chains[priority].first;
+    while (*link && *link != handler) {
+        link = &(*link)->next;
+    }
+    if (*link) {
+        *link = handler->next;
+        return handler;
+    }
+    return 0;
+}
+
+// Calls 1 to 3 (critical sections and thread changes) never get here: the runtime serves them.
+static int is_trap(void) { return exception_code() != 0; }
+
+static void serve_trap(int verdict) {
+    (void)verdict;
+    if (exception_code() != 8) {
+        deliver_event(CLASS_EXCEPTION, SPEC_INTERRUPT);
+        unresolved_exception();
+    }
+    Thread* thread = interrupted();
+    thread->pc += 4;
+    if (thread->gpr[4] != 0) {
+        deliver_event(CLASS_EXCEPTION, SPEC_SYSCALL);
+    }
+    return_from_exception();
+}
+
+int enqueue_syscall_handler(int priority) {
+    syscall_handler = (InterruptHandler){.handle = serve_trap, .is_mine = is_trap};
+    return enqueue_handler(priority, &syscall_handler);
+}
+
+static int anything_pending(void) { return pending_interrupts; }
+
+static void deliver_lines(int pending) {
+    for (int line = 0; line < IRQ_LINES; line++) {
+        if (pending & (1 << line)) {
+            deliver_event(CLASS_INTERRUPT(line), SPEC_INTERRUPT);
+        }
+    }
+    I_STAT = ~(pending & acknowledged);
+}
+
+int enqueue_default_handler(int priority) {
+    default_handler = (InterruptHandler){.handle = deliver_lines, .is_mine = anything_pending};
+    return enqueue_handler(priority, &default_handler);
+}
+
+int set_automatic_acknowledge(int line, int on) {
+    const int before = (acknowledged >> line) & 1;
+    acknowledged = (acknowledged & ~(1u << line)) | ((on != 0) << line);
+    return before;
+}
+
+void reset_exit(void) { exit_buffer = (SavedState*)&default_exit; }
+
+void set_exit(SavedState* state) { exit_buffer = state; }
+
+void unresolved_exception(void) {
+    const uint64_t cause_and_pc = exception_cause_and_pc();
+    print("bios: exception %d at %08x, the program cannot go on\n",
+          ((uint32_t)cause_and_pc >> 2) & 0x1F, (uint32_t)(cause_and_pc >> 32));
+    for (;;) {
+    }
+}

@@ -1,0 +1,76 @@
+// Sorting, searching and dice, as C programs expect them.
+#include "kernel.h"
+
+static uint32_t random_state;
+
+int absolute(int value) { return value < 0 ? -value : value; }
+
+int random_number(void) {
+    random_state = random_state * 0x41C64E6D + 0x3039;
+    return (random_state >> 16) & 0x7FFF;
+}
+
+void random_seed(uint32_t seed) { random_state = seed; }
+
+static void swap(uint8_t* a, uint8_t* b, int size) {
+    while (size-- > 0) {
+        const uint8_t held = *a;
+        *a++ = *b;
+        *b++ = held;
+    }
+}
+
+// Heap sort: no stack to run out of, whatever the order.
+void sort(void* elements, int count, int size, int (*order)(const void*, const void*)) {
+    uint8_t* base = elements;
+    int unsorted = count;
+    int next_parent = count / 2;
+    while (unsorted > 1) {
+        int parent;
+        if (next_parent > 0) {
+            parent = --next_parent;
+        } else {
+            unsorted--;
+            swap(base, base + unsorted * size, size);
+            parent = 0;
+        }
+        for (int child; (child = 2 * parent + 1) < unsorted; parent = child) {
+            if (child + 1 < unsorted && order(base + child * size, base + (child + 1) * size) < 0) {
+                child++;
+            }
+            if (order(base + parent * size, base + child * size) >= 0) {
+                break;
+            }
+            swap(base + parent * size, base + child * size, size);
+        }
+    }
+}
+
+void* search_sorted(const void* key, const void* elements, int count, int size,
+                    int (*order)(const void*, const void*)) {
+    const uint8_t* base = elements;
+    while (count > 0) {
+        const uint8_t* middle = base + count / 2 * size;
+        const int side = order(key, middle);
+        if (side == 0) {
+            return (void*)middle;
+        }
+        if (side > 0) {
+            base = middle + size;
+            count--;
+        }
+        count /= 2;
+    }
+    return 0;
+}
+
+void* search_linear(const void* key, const void* elements, int* count, int size,
+                    int (*order)(const void*, const void*)) {
+    const uint8_t* element = elements;
+    for (int i = 0; i < *count; i++, element += size) {
+        if (order(key, element) == 0) {
+            return (void*)element;
+        }
+    }
+    return 0;
+}

@@ -1,0 +1,34 @@
+# void* memcpy(to, from, size), also the kernel's own. A null target or a size of 0 or less copies
+# nothing; a null target returns 0.
+
+    .set noreorder
+    .section .kernel.memcpy, "ax"
+    .globl memcpy
+    .type memcpy, @function
+memcpy:                             # 0x540
+    beqz  $a0, 9f
+    move  $v0, $a0
+    or    $t0, $a0, $a1
+    or    $t0, $t0, $a2
+    andi  $t0, $t0, 3
+    blez  $a2, 9f
+    addu  $a2, $a2, $a0             # the end
+    bnez  $t0, 2f                   # 0x55C
+    nop
+1:  lw    $t0, 0($a1)
+    addiu $a1, $a1, 4
+    sw    $t0, 0($a0)
+    addiu $a0, $a0, 4
+    bne   $a0, $a2, 1b
+    nop
+    jr    $ra
+    nop
+2:  lbu   $t0, 0($a1)
+    addiu $a1, $a1, 1
+    sb    $t0, 0($a0)
+    addiu $a0, $a0, 1
+    bne   $a0, $a2, 2b
+    nop
+9:  jr    $ra
+    nop
+    .size memcpy, . - memcpy

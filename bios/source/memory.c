@@ -1,0 +1,145 @@
+// Blocks of memory: moving them, and two heaps that hand them out. Games bring the memory of theirs
+// with heap_init; the kernel's holds its own records.
+#include "kernel.h"
+
+void* memset(void* to, int value, size_t size) {
+    if (!to || (int)size <= 0) {
+        return 0;
+    }
+    uint8_t* at = to;
+    uint8_t* end = at + size;
+    while (at != end) {
+        *at++ = value;
+    }
+    return to;
+}
+
+void* memmove(void* to, const void* from, size_t size) {
+    uint8_t* target = to;
+    const uint8_t* source = from;
+    if (target <= source || target >= source + size) {
+        return memcpy(to, from, size);
+    }
+    while ((int)size-- > 0) {
+        target[size] = source[size];
+    }
+    return to;
+}
+
+int memcmp(const void* a, const void* b, size_t size) {
+    const uint8_t* left = a;
+    const uint8_t* right = b;
+    if (!a || !b) {
+        return 0;
+    }
+    for (; (int)size > 0; size--, left++, right++) {
+        if (*left != *right) {
+            return *left - *right;
+        }
+    }
+    return 0;
+}
+
+void* find_byte(const void* memory, int value, int size) {
+    for (const uint8_t* at = memory; at && size > 0; at++, size--) {
+        if (*at == (uint8_t)value) {
+            return (void*)at;
+        }
+    }
+    return 0;
+}
+
+void copy_bytes(const void* from, void* to, int size) { memcpy(to, from, size); }
+
+void clear_bytes(void* to, int size) { memset(to, 0, size); }
+
+// A heap is a row of blocks, each behind its header, closed by a used block of size 0.
+typedef struct Block {
+    uint32_t size;  // bytes behind the header, a multiple of 4; bit 0 set while in use
+} Block;
+
+enum { USED = 1 };
+
+typedef struct Heap {
+    Block* first;
+} Heap;
+
+static Heap game_heap;
+static Heap kernel_heap;
+
+static uint32_t size_of(const Block* block) { return block->size & ~USED; }
+
+static Block* after(Block* block) { return (Block*)((uint8_t*)(block + 1) + size_of(block)); }
+
+static void make_heap(Heap* heap, void* memory, uint32_t size) {
+    heap->first = (Block*)(((uint32_t)memory + 3) & ~3);
+    heap->first->size = (size & ~3) - 2 * sizeof(Block);
+    after(heap->first)->size = USED;
+}
+
+static void* allocate(Heap* heap, uint32_t size) {
+    size = (size + 3) & ~3;
+    for (Block* block = heap->first; block && block->size != USED; block = after(block)) {
+        if (block->size & USED) {
+            continue;
+        }
+        while (!(after(block)->size & USED)) {  // joins what was freed behind it
+            block->size += sizeof(Block) + after(block)->size;
+        }
+        if (block->size < size) {
+            continue;
+        }
+        if (block->size > size + sizeof(Block)) {
+            const uint32_t rest = block->size - size - sizeof(Block);
+            block->size = size;
+            after(block)->size = rest;
+        }
+        block->size |= USED;
+        return block + 1;
+    }
+    return 0;
+}
+
+static void release(void* memory) {
+    if (memory) {
+        ((Block*)memory)[-1].size &= ~USED;
+    }
+}
+
+void heap_init(void* memory, uint32_t size) { make_heap(&game_heap, memory, size); }
+
+void* heap_allocate(uint32_t size) { return allocate(&game_heap, size); }
+
+void* heap_allocate_cleared(uint32_t count, uint32_t size) {
+    void* memory = heap_allocate(count * size);
+    clear_bytes(memory, count * size);
+    return memory;
+}
+
+void* heap_resize(void* memory, uint32_t size) {
+    if (!memory) {
+        return heap_allocate(size);
+    }
+    if (size == 0) {
+        heap_free(memory);
+        return 0;
+    }
+    const uint32_t old_size = size_of((Block*)memory - 1);
+    if (size <= old_size) {
+        return memory;
+    }
+    void* moved = heap_allocate(size);
+    if (moved) {
+        memcpy(moved, memory, old_size);
+        heap_free(memory);
+    }
+    return moved;
+}
+
+void heap_free(void* memory) { release(memory); }
+
+void kernel_heap_init(void* memory, uint32_t size) { make_heap(&kernel_heap, memory, size); }
+
+void* kernel_allocate(uint32_t size) { return allocate(&kernel_heap, size); }
+
+void kernel_free(void* memory) { release(memory); }

@@ -1,0 +1,92 @@
+// Reads both pads byte by byte while the game waits: at most a fortieth of a frame each.
+#include "kernel.h"
+
+typedef struct Buffer {
+    uint8_t* to;
+    uint32_t size;
+} Buffer;
+
+static Buffer buffers[2];
+static uint32_t running;
+static uint32_t* buttons;  // of start_pads_as_buttons
+static uint8_t button_buffers[2][34];
+
+static bool read_pad_data(int port, uint8_t* to, uint32_t size) {
+    serial_select(port);
+    if (serial_exchange(0x01) < 0 || !serial_acknowledged()) {
+        return false;
+    }
+    const int id = serial_exchange(0x42);
+    if (!serial_acknowledged() || serial_exchange(0) != 0x5A) {
+        return false;
+    }
+    to[1] = id;
+    const uint32_t bytes = (id & 15) ? (id & 15) * 2 : 32;
+    for (uint32_t at = 2; at < 2 + bytes; at++) {
+        if (!serial_acknowledged()) {
+            return false;
+        }
+        const int answer = serial_exchange(0);
+        if (at < size) {
+            to[at] = answer;
+        }
+    }
+    return true;
+}
+
+// The older interface: one word with both pads, a set bit for each button that is up.
+static void join_buttons(void) {
+    uint32_t both = 0;
+    for (int port = 1; port >= 0; port--) {
+        const uint8_t* pad = button_buffers[port];
+        both = both << 16 | (pad[0] == 0 ? pad[2] << 8 | pad[3] : 0xFFFF);
+    }
+    *buttons = both;
+}
+
+// A buffer gets 0, the pad's id and its data, or 0xFF where there is no pad.
+void read_pads(void) {
+    if (!running) {
+        return;
+    }
+    for (int port = 0; port < 2; port++) {
+        const Buffer* buffer = &buffers[port];
+        if (buffer->to && buffer->size >= 2) {
+            buffer->to[0] = read_pad_data(port, buffer->to, buffer->size) ? 0 : 0xFF;
+            serial_deselect();
+        }
+    }
+    if (buttons) {
+        join_buttons();
+    }
+}
+
+int init_pads(uint8_t* buffer1, uint32_t size1, uint8_t* buffer2, uint32_t size2) {
+    buffers[0] = (Buffer){buffer1, size1};
+    buffers[1] = (Buffer){buffer2, size2};
+    clear_bytes(buffer1, size1);
+    clear_bytes(buffer2, size2);
+    buttons = 0;
+    return 1;
+}
+
+int start_pads(void) {
+    running = 1;
+    serial_start();
+    return 1;
+}
+
+int stop_pads(void) {
+    running = 0;
+    return 1;
+}
+
+int start_pads_as_buttons(int type, uint32_t* to) {
+    (void)type;
+    init_pads(button_buffers[0], sizeof button_buffers[0], button_buffers[1],
+              sizeof button_buffers[1]);
+    buttons = to;
+    return start_pads();
+}
+
+uint32_t get_buttons(void) { return buttons ? *buttons : 0xFFFFFFFF; }

@@ -1,0 +1,53 @@
+// Programs on the disc: a header of one sector, then the bytes that go to RAM.
+#include "kernel.h"
+
+enum { SECTOR = 2048, HEADER_FIELDS = 0x10, HEADER_FIELDS_SIZE = 0x28 };
+
+static uint8_t header[SECTOR];
+
+static int open_program(const char* name, Executable* program) {
+    const int file = open_file(name, OPEN_READ);
+    if (file < 0) {
+        return -1;
+    }
+    if (read_file(file, header, SECTOR) != SECTOR ||
+        compare_start((char*)header, "PS-X EXE", 8) != 0) {
+        close_file(file);
+        return -1;
+    }
+    memcpy(program, header + HEADER_FIELDS, HEADER_FIELDS_SIZE);
+    return file;
+}
+
+int load_header(const char* name, Executable* program) {
+    const int file = open_program(name, program);
+    if (file < 0) {
+        return 0;
+    }
+    close_file(file);
+    return 1;
+}
+
+int load_program(const char* name, Executable* program) {
+    const int file = open_program(name, program);
+    if (file < 0) {
+        return 0;
+    }
+    const int size = (program->text_size + SECTOR - 1) / SECTOR * SECTOR;
+    const int done = read_file(file, (void*)program->text_address, size);
+    close_file(file);
+    flush_cache();
+    return done > 0 && (uint32_t)done >= program->text_size;
+}
+
+int load_and_execute(const char* name, uint32_t stack_address, uint32_t stack_size) {
+    static Executable program;  // the caller's stack may lie where the program goes
+    if (!load_program(name, &program)) {
+        return 0;
+    }
+    if (stack_address) {
+        program.stack_address = stack_address;
+        program.stack_size = stack_size;
+    }
+    return execute(&program, 1, 0);
+}

@@ -1,0 +1,86 @@
+// The port that pads and memory cards share. At every VBlank the pads are read, then a card transfer
+// may begin; a transfer that still runs keeps the port, and the pads wait for the next frame.
+#include "kernel.h"
+
+// Twice what a device takes for a byte or its acknowledgement, in turns of the waiting loops.
+enum { PATIENCE = 400 };
+
+enum { CTRL_SELECT = 0x1003, CTRL_ACKNOWLEDGE = 0x0010 };  // with the interrupt at acknowledge
+
+static InterruptHandler vblank_handler;
+static uint32_t vblank_is_games;  // the game acknowledges VBlank itself
+
+// Card libraries reckon from this function's address, see image.ld.
+int change_clear_pad(int on) {
+    const int before = !vblank_is_games;
+    vblank_is_games = !on;
+    return before;
+}
+
+void serial_select(int port) {
+    SIO_CTRL = CTRL_SELECT | port << 13;
+    (void)SIO_DATA;
+    I_STAT = ~IRQ_SERIAL;
+}
+
+void serial_deselect(void) {
+    SIO_CTRL = 0;
+    I_STAT = ~IRQ_SERIAL;
+}
+
+void serial_acknowledge(void) {
+    SIO_CTRL |= CTRL_ACKNOWLEDGE;
+    I_STAT = ~IRQ_SERIAL;
+}
+
+int serial_exchange(int send) {
+    SIO_DATA = send;
+    for (int patience = PATIENCE; patience; patience--) {
+        if (SIO_STAT & 2) {
+            return SIO_DATA;
+        }
+    }
+    return -1;
+}
+
+bool serial_acknowledged(void) {
+    for (int patience = PATIENCE; patience; patience--) {
+        if (I_STAT & IRQ_SERIAL) {
+            serial_acknowledge();
+            return true;
+        }
+    }
+    return false;
+}
+
+static int vblank_pending(void) { return pending_interrupts & IRQ_VBLANK; }
+
+static void serve_vblank(int verdict) {
+    (void)verdict;
+    if (!card_transfer_runs()) {
+        const uint32_t mask = I_MASK;
+        I_MASK = mask & ~IRQ_SERIAL;  // read_pads polls its line
+        read_pads();
+        I_MASK = mask;
+        card_begin_transfer();
+    }
+    if (!vblank_is_games) {
+        I_STAT = ~IRQ_VBLANK;
+    }
+}
+
+void serial_start(void) {
+    SIO_MODE = 0x0D;
+    SIO_BAUD = 0x88;
+    if (!vblank_handler.handle) {
+        vblank_handler = (InterruptHandler){.handle = serve_vblank, .is_mine = vblank_pending};
+        enqueue_handler(2, &vblank_handler);
+    }
+    I_MASK |= IRQ_VBLANK;
+}
+
+// After the chains were cleared.
+void serial_reset(void) {
+    clear_bytes(&vblank_handler, sizeof vblank_handler);
+    vblank_is_games = 0;
+}

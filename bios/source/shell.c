@@ -1,0 +1,71 @@
+// The picture after power-on: a tin car at night, whose lamps go on. It lasts two seconds and makes
+// no sound. Runs from RAM at 0x80030000, before any program is there.
+#include "kernel.h"
+
+enum { WIDTH = 320, HEIGHT = 240, FRAMES = 120 };
+
+typedef struct Shape {
+    int16_t x[4], y[4];  // corners: left and right above, left and right below
+    uint32_t above, below;  // colours 0xBBGGRR
+} Shape;
+
+static const Shape picture[] = {
+    {{0, 320, 0, 320}, {0, 0, 160, 160}, 0x301808, 0x684028},        // sky
+    {{0, 320, 0, 320}, {160, 160, 240, 240}, 0x201818, 0x080808},    // road
+    {{128, 176, 112, 196}, {112, 112, 134, 134}, 0x5050C0, 0x3030A0},  // cabin
+    {{134, 150, 126, 150}, {116, 116, 132, 132}, 0x907860, 0x604830},  // windows
+    {{156, 172, 156, 184}, {116, 116, 132, 132}, 0x907860, 0x604830},
+    {{84, 232, 80, 236}, {134, 134, 160, 160}, 0x3838C8, 0x202070},  // body
+    {{98, 118, 98, 118}, {150, 150, 170, 170}, 0x282828, 0x101010},  // wheels
+    {{198, 218, 198, 218}, {150, 150, 170, 170}, 0x282828, 0x101010},
+};
+
+static const Shape beam = {{236, 320, 236, 320}, {142, 128, 148, 176}, 0x60C0E0, 0x408090};
+
+static uint32_t dimmed(uint32_t colour, int level) {
+    uint32_t result = 0;
+    for (int shift = 0; shift < 24; shift += 8) {
+        result |= (((colour >> shift) & 0xFF) * level >> 6) << shift;
+    }
+    return result;
+}
+
+static void draw(const Shape* shape, int level, int top) {
+    for (int corner = 0; corner < 4; corner++) {
+        const uint32_t colour = dimmed(corner < 2 ? shape->above : shape->below, level);
+        GP0 = colour | (corner == 0 ? 0x38000000 : 0);
+        GP0 = (shape->y[corner] + top) << 16 | shape->x[corner];
+    }
+}
+
+static void wait_for_vblank(void) {
+    I_STAT = ~IRQ_VBLANK;
+    while (!(I_STAT & IRQ_VBLANK)) {
+    }
+}
+
+__attribute__((section(".text.shell"))) int shell(void) {
+    GP1 = 0x00000000;
+    GP1 = 0x08000001;                                // 320 x 240
+    GP1 = 0x06000000 | (0x260 + WIDTH * 8) << 12 | 0x260;
+    GP1 = 0x07000000 | (0x10 + HEIGHT) << 10 | 0x10;
+    for (int frame = 0; frame < FRAMES; frame++) {
+        const int top = frame % 2 * HEIGHT;
+        const int level = frame < 32 ? frame * 2 : frame > FRAMES - 32 ? (FRAMES - 1 - frame) * 2 : 64;
+        GP0 = 0xE1000600;  // dithering, and drawing to the shown half is allowed
+        GP0 = 0xE3000000 | top << 10;
+        GP0 = 0xE4000000 | (top + HEIGHT - 1) << 10 | (WIDTH - 1);
+        GP0 = 0xE5000000;
+        for (int i = 0; i < (int)(sizeof picture / sizeof *picture); i++) {
+            draw(&picture[i], level, top);
+        }
+        if (frame > 44) {
+            draw(&beam, level, top);
+        }
+        wait_for_vblank();
+        GP1 = 0x05000000 | top << 10;
+        GP1 = 0x03000000;  // display on
+    }
+    GP1 = 0x03000001;
+    return 0;
+}

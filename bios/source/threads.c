@@ -1,0 +1,36 @@
+// Threads take turns by their own will: change_thread (exceptions.S) is a system call that the
+// runtime serves.
+#include "kernel.h"
+
+// Interrupts on, and the geometry coprocessor, once the exception level is popped.
+#define THREAD_SR 0x40000404
+
+int free_thread_index(void) {
+    for (uint32_t i = 0; i < kernel_tables.threads_size / sizeof(Thread); i++) {
+        if (kernel_tables.threads[i].status == THREAD_FREE) {
+            return i;
+        }
+    }
+    return -1;
+}
+
+uint32_t open_thread(uint32_t pc, uint32_t sp, uint32_t gp) {
+    const int index = free_thread_index();
+    if (index < 0) {
+        return -1;
+    }
+    Thread* thread = &kernel_tables.threads[index];
+    memset(thread, 0, sizeof *thread);
+    thread->pc = pc;
+    thread->gpr[28] = gp;
+    thread->gpr[29] = sp;
+    thread->gpr[30] = sp;
+    thread->sr = THREAD_SR;
+    thread->status = THREAD_USED;
+    return 0xFF000000 | index;
+}
+
+int close_thread(uint32_t handle) {
+    kernel_tables.threads[handle & 0xFFFF].status = THREAD_FREE;
+    return 1;
+}

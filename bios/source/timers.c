@@ -1,0 +1,84 @@
+// Root counters 0 to 2, and VBlank as the fourth.
+#include "kernel.h"
+
+enum { TIMERS = 4, VBLANK = 3 };
+
+// Flags of init_timer.
+enum { COUNT_SYSTEM_CLOCK = 0x0001, COUNT_GATED = 0x0010, COUNT_INTERRUPT = 0x1000 };
+
+static InterruptHandler handlers[TIMERS];
+static uint32_t keep_pending;  // one bit for each timer whose interrupt a game acknowledges itself
+
+static uint32_t line_of(int timer) { return timer == VBLANK ? IRQ_VBLANK : IRQ_TIMER0 << timer; }
+
+static int timer0_pending(void) { return pending_interrupts & line_of(0) ? 1 : 0; }
+static int timer1_pending(void) { return pending_interrupts & line_of(1) ? 2 : 0; }
+static int timer2_pending(void) { return pending_interrupts & line_of(2) ? 3 : 0; }
+static int vblank_pending(void) { return pending_interrupts & line_of(VBLANK) ? 4 : 0; }
+
+static void serve(int verdict) {
+    const int timer = verdict - 1;
+    deliver_event(CLASS_TIMER(timer), SPEC_COUNTED);
+    if (!(keep_pending & (1 << timer))) {
+        I_STAT = ~line_of(timer);
+    }
+}
+
+int enqueue_timer_handlers(int priority) {
+    handlers[0].is_mine = timer0_pending;
+    handlers[1].is_mine = timer1_pending;
+    handlers[2].is_mine = timer2_pending;
+    handlers[VBLANK].is_mine = vblank_pending;
+    for (int timer = 0; timer < TIMERS; timer++) {
+        handlers[timer].handle = serve;
+        enqueue_handler(priority, &handlers[timer]);
+    }
+    return 0;
+}
+
+int init_timer(int timer, int target, uint32_t flags) {
+    if (timer >= VBLANK) {
+        return 0;
+    }
+    uint32_t mode = 0x48;  // interrupt again and again, and start over at the target
+    if (flags & COUNT_GATED) {
+        mode |= 0x01;
+    }
+    if (!(flags & COUNT_SYSTEM_CLOCK)) {
+        mode |= timer == 2 ? 0x200 : 0x100;
+    }
+    if (flags & COUNT_INTERRUPT) {
+        mode |= 0x10;
+    }
+    TIMER_MODE(timer) = 0;
+    TIMER_TARGET(timer) = target;
+    TIMER_MODE(timer) = mode;
+    return 1;
+}
+
+int get_timer(int timer) { return timer < VBLANK ? TIMER_VALUE(timer) & 0xFFFF : 0; }
+
+int enable_timer(int timer) {
+    I_MASK |= line_of(timer);
+    return timer < VBLANK;
+}
+
+int disable_timer(int timer) {
+    I_MASK &= ~line_of(timer);
+    return 1;
+}
+
+int restart_timer(int timer) {
+    if (timer >= VBLANK) {
+        return 0;
+    }
+    TIMER_VALUE(timer) = 0;
+    return 1;
+}
+
+int change_clear_timer(int timer, int on) {
+    const uint32_t bit = 1u << timer;
+    const int before = !(keep_pending & bit);
+    keep_pending = on ? keep_pending & ~bit : keep_pending | bit;
+    return before;
+}
