@@ -236,10 +236,6 @@ void psx_devices_mmio_sync(uint32_t) {
     }
 }
 
-uint64_t psx_cycles_unserviced() {
-    return psx_cycle_count - s.serviced_to;
-}
-
 uint32_t psx_idle_cycles_to_next_observable_event() {
     uint32_t nearest = std::min({interrupts_cycles_to_vblank(), timers_cycles_to_irq(i_mask),
                                  cdrom_cycles_to_irq(i_mask), dma_cycles_to_deliverable_irq(i_mask),

@@ -81,9 +81,6 @@ void psx_devices_recompute_deadline(void);
 // The memory bus calls this before every port access.
 void psx_devices_mmio_sync(uint32_t phys);
 
-// Cycles that the devices have not seen yet.
-uint64_t psx_cycles_unserviced(void);
-
 // Cycles until something could interrupt the CPU under the present I_MASK.
 uint32_t psx_idle_cycles_to_next_observable_event(void);
 

@@ -1,0 +1,224 @@
+#include "core/vsync_fast_path.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "cdrom/cdrom_commands.h"
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/instruction_cache.h"
+#include "core/interrupts.h"
+#include "core/load_timing.h"
+#include "core/memory_bus.h"
+#include "core/precise_slices.h"
+
+uint32_t g_vsync_query_function;
+
+namespace {
+
+constexpr uint32_t kAskForCount = 0xFFFFFFFF;  // a0 of the form that only returns the frame count
+constexpr uint32_t kGpuStatus = 0x1F801814;
+constexpr uint32_t kTimer1 = 0x1F801110;
+constexpr uint32_t kMinHorizon = 65;
+constexpr uint32_t kMaxHorizon = 1200000;
+
+// Waiting loops, by the return address of their call.
+struct Sites {
+    uint32_t count;
+    uint32_t return_addresses[VSYNC_HORIZON_SITES];
+    uint64_t hits, cycles;
+
+    bool contains(uint32_t address) const {
+        return std::find(return_addresses, return_addresses + count, address) !=
+               return_addresses + count;
+    }
+    void add(uint32_t address) {
+        if (address && count < VSYNC_HORIZON_SITES && !contains(address)) {
+            return_addresses[count++] = address;
+        }
+    }
+};
+
+struct VsyncQuery {
+    // Guest variables: the frame count, pointers to the two registers, the last timer value.
+    uint32_t counter, gpustat_pointer, timer1_pointer, timer1_cache;
+    bool enabled = true;
+    bool horizon = true;
+    bool extra_horizon = true;
+    bool horizon_any;
+    Sites sites, extra_sites;
+    uint64_t calls, handled, other_mode, diagnostic, other_layout;
+} s;
+
+// While the disc is read nothing else happens that the loop could see, so time may go on to the
+// next event at once.
+void jump_to_next_event(uint32_t return_address) {
+    const bool known = s.sites.contains(return_address);
+    const bool extra = !known && s.extra_horizon && s.extra_sites.contains(return_address);
+    if (!s.horizon || !(s.horizon_any || known || extra) || !cdrom_load_in_progress()) {
+        return;
+    }
+    uint32_t distance = cycles_to_next_event();
+    if (distance < kMinHorizon) {
+        const uint32_t disc = cdrom_cycles_to_irq(0xFFFFFFFF);
+        distance = disc >= kMinHorizon && disc != PSX_NO_EVENT ? disc : distance;
+    }
+    if (distance >= kMinHorizon && distance <= kMaxHorizon) {
+        psx_advance_cycles(distance);
+        Sites& sites = extra ? s.extra_sites : s.sites;
+        sites.hits++;
+        sites.cycles += distance;
+    }
+}
+
+// One guest register as a bit of a read mask.
+constexpr uint32_t reads(uint32_t reg) {
+    return 1u << reg;
+}
+
+void store(CPUState* cpu, uint32_t pc, uint32_t offset, uint32_t reg) {
+    psx_cyc_step(cpu, reads(GPR_SP) | reads(reg));
+    g_debug_last_store_pc = pc;
+    cpu->write32(cpu->gpr[GPR_SP] + offset, cpu->gpr[reg]);
+}
+
+// lui reg; lw reg: a global variable.
+void load_variable(CPUState* cpu, uint32_t reg, uint32_t address) {
+    psx_cyc_step(cpu, 0);
+    cpu->gpr[reg] = psx_cyc_load_word(cpu, address, reg, reads(reg));
+}
+
+void reload(CPUState* cpu, uint32_t offset, uint32_t reg) {
+    cpu->gpr[reg] = psx_cyc_load_word(cpu, cpu->gpr[GPR_SP] + offset, reg, reads(GPR_SP));
+}
+
+// The guest function, instruction by instruction, with what each costs. What it reads from the two
+// registers has no effect on this form's result, so only the time of those reads is spent.
+void run_body(CPUState* cpu) {
+    enum { S0 = 16, S1 = 17 };
+    const uint32_t entry = g_vsync_query_function;
+    uint32_t* const r = cpu->gpr;
+
+    psx_icache_fetch(cpu, entry);
+    load_variable(cpu, GPR_V0, s.gpustat_pointer);
+    load_variable(cpu, GPR_V1, s.timer1_pointer);
+
+    psx_icache_fetch(cpu, entry + 16);
+    psx_cyc_step(cpu, reads(GPR_SP));
+    r[GPR_SP] -= 32;
+    store(cpu, entry + 20, 24, GPR_RA);
+    store(cpu, entry + 24, 20, S1);
+    store(cpu, entry + 28, 16, S0);
+
+    psx_icache_fetch(cpu, entry + 32);
+    psx_cyc_load_word_timing_only(cpu, kGpuStatus, S0, reads(GPR_V0));
+    psx_cyc_load_word_timing_only(cpu, kTimer1, GPR_V0, reads(GPR_V1));
+    r[S0] = r[GPR_V0] = 0;
+    load_variable(cpu, GPR_V1, s.timer1_cache);
+
+    psx_icache_fetch(cpu, entry + 48);
+    psx_cyc_step(cpu, 0);
+    psx_cyc_step(cpu, reads(GPR_V0) | reads(GPR_V1));
+    r[GPR_V0] -= r[GPR_V1];
+    psx_cyc_step(cpu, reads(GPR_A0));
+    psx_cyc_step(cpu, reads(GPR_V0));
+    r[S1] = r[GPR_V0] & 0xFFFF;
+    psx_check_interrupts_at(cpu, entry + 64);
+
+    psx_icache_fetch(cpu, entry + 64);
+    load_variable(cpu, GPR_V0, s.counter);
+    psx_cyc_step(cpu, 0);
+    psx_cyc_step(cpu, 0);
+    psx_check_interrupts_at(cpu, entry + 304);
+
+    psx_icache_fetch(cpu, entry + 304);
+    reload(cpu, 24, GPR_RA);
+    reload(cpu, 20, S1);
+    reload(cpu, 16, S0);
+    psx_cyc_step(cpu, reads(GPR_SP));
+    r[GPR_SP] += 32;
+    psx_icache_fetch(cpu, entry + 320);
+    psx_cyc_step(cpu, reads(GPR_RA));
+    psx_cyc_step(cpu, 0);
+    psx_check_interrupts_at(cpu, r[GPR_RA]);
+}
+
+}  // namespace
+
+int psx_vsync_query_hle_run(CPUState* cpu) {
+    s.calls++;
+    if (!s.enabled || cpu->gpr[GPR_A0] != kAskForCount) {
+        s.other_mode++;
+        return 0;
+    }
+    if (g_precise_mode) {
+        s.diagnostic++;
+        return 0;
+    }
+    if (cpu->read32(s.gpustat_pointer) != kGpuStatus || cpu->read32(s.timer1_pointer) != kTimer1) {
+        s.other_layout++;
+        return 0;
+    }
+    s.handled++;
+    jump_to_next_event(cpu->gpr[GPR_RA]);
+    run_body(cpu);
+    cpu->pc = cpu->gpr[GPR_RA];
+    return 1;
+}
+
+void psx_vsync_query_hle_configure(uint32_t function, uint32_t counter, uint32_t gpustat_pointer,
+                                   uint32_t timer1_pointer, uint32_t timer1_cache) {
+    g_vsync_query_function = function;
+    s.counter = counter;
+    s.gpustat_pointer = gpustat_pointer;
+    s.timer1_pointer = timer1_pointer;
+    s.timer1_cache = timer1_cache;
+}
+
+void psx_vsync_query_hle_set_enabled(int on) {
+    s.enabled = on != 0;
+}
+
+void psx_vsync_query_hle_set_horizon_enabled(int on) {
+    s.horizon = on != 0;
+}
+
+void psx_vsync_query_hle_set_extra_horizon_enabled(int on) {
+    s.extra_horizon = on != 0;
+}
+
+void psx_vsync_query_hle_set_horizon_any(int on) {
+    s.horizon_any = on != 0;
+}
+
+void psx_vsync_query_hle_add_event_horizon_site(uint32_t return_address) {
+    s.sites.add(return_address);
+}
+
+void psx_vsync_query_hle_add_extra_event_horizon_site(uint32_t return_address) {
+    s.extra_sites.add(return_address);
+}
+
+int psx_vsync_query_hle_stats_json(char* buffer, int size) {
+    using Count = unsigned long long;
+    return snprintf(buffer, size_t(size),
+                    "\"enabled\":%d,\"horizon_enabled\":%d,\"extra_horizon_enabled\":%d,"
+                    "\"horizon_any\":%d,\"calls\":%llu,\"handled\":%llu,\"fallback_mode\":%llu,"
+                    "\"fallback_diagnostic\":%llu,\"fallback_layout\":%llu,\"horizon_sites\":%u,"
+                    "\"horizon_hits\":%llu,\"horizon_cycles\":%llu,\"extra_horizon_sites\":%u,"
+                    "\"extra_horizon_hits\":%llu,\"extra_horizon_cycles\":%llu",
+                    s.enabled, s.horizon, s.extra_horizon, s.horizon_any, Count(s.calls),
+                    Count(s.handled), Count(s.other_mode), Count(s.diagnostic),
+                    Count(s.other_layout), s.sites.count, Count(s.sites.hits),
+                    Count(s.sites.cycles), s.extra_sites.count, Count(s.extra_sites.hits),
+                    Count(s.extra_sites.cycles));
+}
+
+void psx_vsync_query_hle_horizon_totals(uint64_t* hits, uint64_t* cycles) {
+    if (hits) {
+        *hits = s.sites.hits + s.extra_sites.hits;
+    }
+    if (cycles) {
+        *cycles = s.sites.cycles + s.extra_sites.cycles;
+    }
+}

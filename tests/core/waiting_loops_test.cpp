@@ -1,0 +1,103 @@
+#include "console_fixture.h"
+#include "core/exceptions.h"
+#include "core/idle_skip.h"
+#include "core/vsync_fast_path.h"
+
+namespace {
+
+constexpr uint32_t LOOP = 0x80010000, ROUND = 40;
+
+class IdleSkip : public ConsoleTest {
+  protected:
+    IdleSkip() {
+        g_idle_skip_enabled = 1;
+        g_idle_skip_ext = 0;
+        psx_idle_skip_reset();
+        i_mask = 1u << IRQ_VBLANK;
+    }
+    ~IdleSkip() override {
+        g_idle_skip_enabled = 0;
+        psx_idle_skip_set_store_counter_sites(nullptr, 0);
+    }
+
+    // Runs a guest loop until the VBlank. Returns the rounds that were really run.
+    template <typename Body>
+    int rounds_to_vblank(Body body) {
+        int rounds = 0;
+        while (i_stat == 0) {
+            rounds++;
+            body();
+            psx_native_span_charge(ROUND);
+            psx_block_end(&cpu, LOOP);
+        }
+        return rounds;
+    }
+};
+
+constexpr int ALL_ROUNDS = int(PSX_VBLANK_CYCLES_NTSC / ROUND);
+
+TEST_F(IdleSkip, WaitingTakesNoWorkAndCountsRight) {
+    EXPECT_LT(rounds_to_vblank([] {}), 100);
+    interrupts_init();
+    i_mask = 1u << IRQ_VBLANK;
+
+    const uint64_t start = psx_cycle_count;
+    cpu.gpr[3] = 1000000;
+    EXPECT_LT(rounds_to_vblank([&] { cpu.gpr[3]--; }), 100);
+    EXPECT_EQ(1000000 - cpu.gpr[3], (psx_cycle_count - start) / ROUND);
+    EXPECT_EQ(g_vblank_raise_count, 1u);
+}
+
+TEST_F(IdleSkip, LoopsThatWorkAreLeftAlone) {
+    EXPECT_EQ(rounds_to_vblank([&] { cpu.gpr[3] += 1; }), ALL_ROUNDS);
+    interrupts_init();
+    i_mask = 1u << IRQ_VBLANK;
+    EXPECT_EQ(rounds_to_vblank([] { psx_write_word(0x80001000, 0); }), ALL_ROUNDS);
+    interrupts_init();
+    i_mask = 1u << IRQ_VBLANK;
+    EXPECT_EQ(rounds_to_vblank([] { psx_read_word(0x1F801100); }), ALL_ROUNDS);
+}
+
+TEST_F(IdleSkip, CountersInMemoryAtNamedCheckPoints) {
+    g_idle_skip_ext = 1;
+    psx_idle_skip_set_host_writer(psx_host_write_word);
+    psx_idle_skip_set_store_tracker(&g_psx_track_last_store, &g_guest_last_store_addr,
+                                    &g_guest_last_store_val);
+    psx_write_word(0x80001000, 1000000);
+    const auto count_down = [] { psx_write_word(0x80001000, psx_read_word(0x80001000) - 1); };
+    EXPECT_EQ(rounds_to_vblank(count_down), ALL_ROUNDS);
+
+    interrupts_init();
+    i_mask = 1u << IRQ_VBLANK;
+    psx_idle_skip_set_store_counter_sites(&LOOP, 1);
+    psx_write_word(0x80001000, 1000000);
+    const uint64_t start = psx_cycle_count;
+    EXPECT_LT(rounds_to_vblank(count_down), 100);
+    EXPECT_EQ(1000000 - psx_read_word(0x80001000), (psx_cycle_count - start) / ROUND);
+    g_psx_track_last_store = 0;
+}
+
+TEST_F(IdleSkip, TheFrameCountIsAskedNatively) {
+    constexpr uint32_t FUNCTION = 0x80020000, VARIABLES = 0x80001000;
+    psx_vsync_query_hle_configure(FUNCTION, VARIABLES, VARIABLES + 4, VARIABLES + 8,
+                                  VARIABLES + 12);
+    psx_write_word(VARIABLES, 1234);
+    psx_write_word(VARIABLES + 4, 0x1F801814);
+    cpu.gpr[GPR_A0] = 0xFFFFFFFF;
+    cpu.gpr[GPR_SP] = 0x801FFF00;
+    cpu.gpr[GPR_RA] = LOOP;
+    cpu.gpr[16] = 16;
+    EXPECT_FALSE(psx_vsync_query_hle_try(&cpu, FUNCTION));  // not the layout that it knows
+    psx_write_word(VARIABLES + 8, 0x1F801110);
+    EXPECT_TRUE(psx_vsync_query_hle_try(&cpu, FUNCTION));
+    EXPECT_EQ(cpu.gpr[GPR_V0], 1234u);
+    EXPECT_EQ(cpu.pc, LOOP);
+    EXPECT_EQ(cpu.gpr[GPR_SP], 0x801FFF00u);
+    EXPECT_EQ(cpu.gpr[16], 16u);
+    EXPECT_EQ(psx_read_word(0x801FFF00 - 8), LOOP);  // its frame is there too
+    cpu.gpr[GPR_A0] = 0;
+    EXPECT_FALSE(psx_vsync_query_hle_try(&cpu, FUNCTION));
+    psx_vsync_query_hle_configure(0, 0, 0, 0, 0);
+}
+
+}  // namespace
