@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <initializer_list>
+#include <random>
 #include <vector>
 
 #include "core/memory_bus.h"
@@ -15,6 +17,7 @@
 #include "gpu/scanout.h"
 #include "gpu/vblank.h"
 #include "gpu/vram_dirty.h"
+#include "plain_gpu.h"
 
 namespace {
 
@@ -58,6 +61,450 @@ TEST_F(Gpu, UploadsAndDownloadsWrapAtTheEdgesAndKeepMaskBits) {
     EXPECT_EQ(gpu_read_gpuread(), 0x00008011u);
     EXPECT_FALSE(gpu_read_gpustat() & 1 << 27);
     EXPECT_EQ(gpu_read_gpuread(), 0x00008011u) << "the last word stays";
+}
+
+// Any commands in any state: both GPUs must end with the same VRAM.
+TEST_F(Gpu, DrawsRandomCommandsAsThePlainGpuDoes) {
+    std::mt19937 random(7);
+    auto pick = [&](int low, int high) {
+        return std::uniform_int_distribution<int>(low, high)(random);
+    };
+    PlainGpu plain;
+    std::vector<uint32_t> sent;
+    auto send = [&](uint32_t word) {
+        sent.push_back(word);
+        gpu_write_gp0(word);
+        plain.write(word);
+    };
+    auto any = [&] { return uint32_t(random()); };
+    send(0xA0000000);  // noise everywhere, with some transparent texels
+    send(0);
+    send(0);
+    for (int i = 0; i < VRAM_WIDTH * VRAM_HEIGHT / 2; ++i) {
+        send(any() & (pick(0, 7) ? 0xFFFFFFFF : 0xFFFF0000));
+    }
+    int center_x = 0, center_y = 0, size = 0;
+    auto vertex = [&] {
+        return xy(center_x + pick(-size, size), center_y + pick(-size, size) / 2);
+    };
+    for (int round = 0; round < 20000; ++round) {
+        sent.clear();
+        center_x = pick(-100, 900);
+        center_y = pick(-50, 450);
+        size = pick(0, 30) ? pick(1, 40) : 700;
+        const uint32_t color = any() & 0xFFFFFF;
+        switch (pick(0, 9)) {
+            case 0:
+                send(0xE1000000 | (any() & 0xFFF));
+                send(0xE2000000 | (pick(0, 1) ? any() & 0xFFFFF : 0));
+                send(0xE3000000 | uint32_t(pick(0, 300) | pick(0, 200) << 10));
+                send(0xE4000000 | uint32_t(pick(400, 1023) | pick(250, 1023) << 10));
+                send(0xE5000000 | (xy(pick(0, 60) & 0x7FF, 0) | uint32_t(pick(0, 60)) << 11));
+                send(0xE6000000 | uint32_t(pick(0, 5) ? 0 : pick(1, 3)));
+                break;
+            case 1: {
+                const int what = pick(0, 5);  // transfers, mostly small
+                const uint32_t area = xy(pick(0, 60), pick(0, 40));
+                if (what == 0) {
+                    send(0x02000000 | color);
+                    send(any() & 0x01FF03FF);
+                    send(area);
+                } else if (what < 5) {
+                    send(0x80000000 | color);
+                    send(any() & 0x01FF03FF);
+                    send(any() & 0x01FF03FF);
+                    send(what == 4 ? (any() & 0x000703FF) | 1 << 16 : area | 0x00010001);
+                } else {
+                    const int w = pick(1, 20), h = pick(1, 20);
+                    send(0xA0000000);
+                    send(any() & 0x01FF03FF);
+                    send(xy(w, h));
+                    for (int i = 0; i < (w * h + 1) / 2; ++i) {
+                        send(any());
+                    }
+                }
+                break;
+            }
+            case 2: {  // lines
+                const uint32_t kind = uint32_t(pick(0, 31)) & 0x1E;
+                const bool shaded = kind & 0x10, poly = kind & 8;
+                send((0x40 | kind) << 24 | color);
+                send(vertex());
+                for (int i = poly ? pick(1, 5) : 1; i > 0; --i) {
+                    if (shaded) {
+                        send(any() & 0x0FFF0FFF);
+                    }
+                    send(vertex());
+                }
+                if (poly) {
+                    send(0x55555555);
+                }
+                break;
+            }
+            case 3:
+            case 4:
+            case 5: {  // rectangles
+                const uint32_t kind = uint32_t(pick(0, 31));
+                send((0x60 | kind) << 24 | color);
+                send(vertex());
+                if (kind & 4) {
+                    send(any());
+                }
+                if ((kind & 0x18) == 0) {
+                    send(xy(pick(0, 60), pick(0, 40)));
+                }
+                break;
+            }
+            default: {  // polygons
+                const uint32_t kind = uint32_t(pick(0, 31));
+                const int corners = kind & 8 ? 4 : 3;
+                // Half of the quads are upright, as sprites are.
+                const bool upright = corners == 4 && pick(0, 1);
+                const uint32_t a = vertex(), b = vertex();
+                const uint32_t uv_a = any() & 0xFFFF, uv_b = any() & 0xFFFF;
+                const bool unscaled = pick(0, 1);
+                auto mix = [](uint32_t low, uint32_t high, uint32_t split) {
+                    return (low & split) | (high & ~split);
+                };
+                for (int i = 0; i < corners; ++i) {
+                    if (i == 0) {
+                        send((0x20 | kind) << 24 | color);
+                    } else if (kind & 0x10) {
+                        send(any());
+                    }
+                    const uint32_t x = i & 1 ? b : a, y = i & 2 ? b : a;
+                    const uint32_t position = upright ? mix(x, y, 0xFFFF) : vertex();
+                    send(position);
+                    if (kind & 4) {
+                        uint32_t uv = any();
+                        if (upright && unscaled) {
+                            uv = (position & 0xFF) | (position >> 8 & 0xFF00) | (uv & 0xFFFF0000);
+                        } else if (upright) {
+                            uv = mix(i & 1 ? uv_b : uv_a, i & 2 ? uv_b : uv_a, 0xFF) |
+                                 (uv & 0xFFFF0000);
+                        }
+                        send(uv);
+                    }
+                }
+            }
+        }
+        if (round % 16 == 15 || round > 19900) {
+            const uint16_t* vram = gpu_get_vram();
+            const uint16_t* end = vram + VRAM_WIDTH * VRAM_HEIGHT;
+            auto [ours, theirs] = std::mismatch(vram, end, plain.raster.vram.begin());
+            ASSERT_EQ(ours, end) << "round " << round << " at " << (ours - vram) % VRAM_WIDTH << ","
+                                 << (ours - vram) / VRAM_WIDTH << ": " << *ours << " instead of "
+                                 << *theirs << ::testing::PrintToString(sent);
+        }
+    }
+}
+
+TEST_F(Gpu, DrawsUpToItsLimits) {
+    auto drawn = [](int x, int y) { return pixel(x, y) != 0; };
+    gp0({0x400000FF, xy(0, 0), xy(1023, 0)});  // the longest line, and one that is too long
+    gp0({0x400000FF, xy(-1, 1), xy(1023, 1)});
+    EXPECT_TRUE(drawn(1023, 0));
+    EXPECT_FALSE(drawn(5, 1));
+    gp0({0x200000FF, xy(0, 2), xy(1023, 2), xy(0, 10)});
+    gp0({0x200000FF, xy(-1, 12), xy(1023, 12), xy(0, 20)});
+    EXPECT_TRUE(drawn(5, 5));
+    EXPECT_FALSE(drawn(5, 15));
+    // A quad of which one half is too large.
+    gp0({0x280000FF, xy(0, 20), xy(100, 20), xy(0, 60), xy(-1000, 60)});
+    EXPECT_TRUE(drawn(10, 25));
+    // Widths of rectangles: clamped without texture, cut to ten bits with one.
+    gp0({0x600000FF, xy(0, 100), xy(0x400, 1)});
+    EXPECT_TRUE(drawn(1022, 100));
+    gp0({0xE1000100, 0x65000000, xy(0, 101), 0, xy(0x400, 1)});
+    EXPECT_FALSE(drawn(0, 101));
+    // Fills go by 16 pixels and ignore everything else.
+    gp0({0xE6000003, 0x020000FF, xy(0x3FF, 200), xy(17, 1)});
+    EXPECT_FALSE(drawn(1007, 200));
+    EXPECT_EQ(pixel(1008, 200), 0x1F);
+    EXPECT_TRUE(drawn(15, 200));
+    EXPECT_FALSE(drawn(16, 200));
+}
+
+TEST_F(Gpu, SpritesReadWhatTheyHaveJustDrawn) {
+    gp0({0x680000FF, xy(0, 0), 0xE1000100});  // a red dot, and texels of 15 bits from there
+    gp0({0x65000000, xy(1, 0), 0, xy(20, 1)});
+    EXPECT_EQ(pixel(20, 0), 0x1F);
+}
+
+TEST_F(Gpu, ReportsStatusAndAnswersQuestions) {
+    gp0({0xE1000FFF, 0xE2054321, 0xE3000000 | 5 | 6 << 10, 0xE4000000 | 700 | 300 << 10});
+    gp0({0xE5000000 | 0x400 | 0x7FF << 11, 0xE6000003});
+    EXPECT_EQ(gpu_read_gpustat(), 0x14809FFFu);
+    gpu_write_gp1(0x04000002);
+    gpu_write_gp1(0x0800007D);  // 512 and 368 pixels, double height, PAL, 24 bits, interlaced
+    gpu_write_gp1(0x43000000);  // the top two bits of a command don't count: display on
+    EXPECT_EQ(gpu_read_gpustat(), 0x567B9FFFu);
+    EXPECT_TRUE(psx_video_timing_is_pal());
+
+    const uint32_t answers[9] = {~0u, ~0u, 0x54321, 5 | 6 << 10, 700 | 300 << 10, 0x3FFC00,
+                                 ~0u, 2,   0};
+    uint32_t latch = 0;
+    for (uint32_t index = 0; index < 9; ++index) {
+        gpu_write_gp1(0x10000000 | index);
+        latch = answers[index] == ~0u ? latch : answers[index];
+        EXPECT_EQ(gpu_read_gpuread(), latch) << "question " << index;
+    }
+    gpu_write_gp1(0);
+    EXPECT_EQ(gpu_read_gpustat(), 0x14800000u);
+    EXPECT_FALSE(psx_video_timing_is_pal());
+}
+
+TEST_F(Gpu, ComputesTheDisplayedArea) {
+    struct Case {
+        const char* what;
+        uint32_t mode, horizontal, vertical;  // parameters of GP1 08, 06 and 07
+        uint32_t width;
+        int height;
+        uint32_t frame_height, frame_y, skip_rows;
+        int shift;
+    };
+    constexpr auto range = [](uint32_t from, uint32_t to, int bits) { return from | to << bits; };
+    const uint32_t usual = range(0x200, 0xC00, 12), ntsc = range(16, 256, 10);
+    const Case cases[] = {
+        {"256 pixels", 0, usual, ntsc, 256, 240, 240, 0, 0, 0},
+        {"320 pixels", 1, usual, ntsc, 320, 240, 240, 0, 0, 0},
+        {"368 pixels", 0x40, usual, ntsc, 364, 240, 240, 0, 0, 0},
+        {"no horizontal range", 0x40, range(9, 9, 12), ntsc, 368, 240, 240, 0, 0, 0},
+        {"a sliver", 3, range(9, 10, 12), ntsc, 4, 240, 240, 0, 0, 0},
+        {"480 lines", 0x27, usual, ntsc, 640, 480, 480, 0, 0, 0},
+        {"PAL", 8, usual, range(35, 291, 10), 256, 256, 256, 0, 0, 0},
+        {"no vertical range", 0, usual, range(9, 9, 10), 256, 240, 240, 0, 0, 0},
+        {"outside of the screen", 0, usual, range(300, 310, 10), 256, 0, 0, 0, 0, 0},
+        {"a low film", 0x11, usual, range(56, 216, 10), 320, 160, 240, 40, 0, 0},
+        {"a film that starts too early", 0x11, usual, range(10, 200, 10), 320, 184, 240, 0, 6, -28},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        gpu_write_gp1(0x08000000 | c.mode);
+        gpu_write_gp1(0x06000000 | c.horizontal);
+        gpu_write_gp1(0x07000000 | c.vertical);
+        GpuDisplayInfo info;
+        gpu_get_display_info(&info);
+        EXPECT_EQ(info.width, c.width);
+        EXPECT_EQ(info.height, c.height);
+        EXPECT_EQ(info.frame_height, c.frame_height);
+        EXPECT_EQ(info.frame_y, c.frame_y);
+        EXPECT_EQ(info.skip_rows, c.skip_rows);
+        EXPECT_EQ(info.center_shift, c.shift);
+    }
+}
+
+TEST_F(Gpu, ShowsPicturesOfEveryKind) {
+    // 15 bits, as the renderer reads them out, wrapping at the edge.
+    gp0({0xA0000000, xy(1023, 5), xy(2, 1), 0x801F7FFF});
+    uint32_t out[4] = {};
+    gr_render_display(out, 8, 1023, 5, 2, 1);
+    EXPECT_EQ(out[0], 0xFFFFFFFFu);
+    EXPECT_EQ(out[1], 0xFFFF0000u);
+
+    GpuDisplayInfo info = {.display_x = 1023,
+                           .display_y = 5,
+                           .width = 4,
+                           .height = 1,
+                           .frame_height = 3,
+                           .frame_y = 1,
+                           .skip_rows = 0,
+                           .center_shift = 0,
+                           .depth24 = 0,
+                           .blanked = 0};
+    EXPECT_EQ(gpu_display_pixel_argb(&info, 1, 0), 0xFFF80000u);
+    gpu_set_screen_kind(SCREEN_CRT);
+    EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFFF6F6F6u);
+    gpu_set_screen_kind(SCREEN_RAW);
+
+    // 24 bits: three bytes a pixel, in a frame with borders.
+    gp0({0xA0000000, xy(0, 7), xy(4, 1), 0x04030201, 0x08070605});
+    info.display_x = 0;
+    info.display_y = 6;
+    info.skip_rows = 1;
+    info.depth24 = 1;
+    uint32_t frame[4 * 3];
+    EXPECT_EQ(gpu_depth24_stage_scanout(&info, frame, 4, 0), 1);
+    const uint32_t expected[12] = {0xFF000000, 0xFF000000, 0xFF000000, 0xFF000000,
+                                   0xFF010203, 0xFF040506, 0xFF070800, 0xFF000000,
+                                   0xFF000000, 0xFF000000, 0xFF000000, 0xFF000000};
+    EXPECT_TRUE(std::equal(frame, frame + 12, expected));
+    // Rows end at VRAM's edge.
+    info.display_x = 1022;
+    gpu_depth24_present_row(&info, 1, frame, 4);
+    EXPECT_EQ(frame[1], 0xFF000000u);
+}
+
+TEST_F(Gpu, CutsFilmsWhereTheirPictureEnds) {
+    gpu_write_gp1(0x08000011);
+    gp0({0xA0000000, xy(0, 0), xy(300, 1)});
+    for (int i = 0; i < 150; ++i) {
+        gpu_write_gp0(0x55555555);
+    }
+    EXPECT_EQ(gpu_depth24_rgb_limit(0, 320), 200);
+    EXPECT_EQ(gpu_depth24_rgb_limit(299, 320), 0) << "less than a pixel and a half";
+    GpuDisplayInfo info;
+    gpu_get_display_info(&info);
+    std::vector<uint32_t> frame(320 * 240);
+    gpu_depth24_stage_scanout(&info, frame.data(), 320, 8);
+    EXPECT_EQ(frame[199], 0xFF555555);
+    EXPECT_EQ(frame[200], 0xFF000000);
+
+    // A change of height holds the last picture for three frames.
+    gpu_write_gp1(0x07000000 | 16 | 256 << 10);
+    gpu_write_gp1(0x07000000 | 40 | 200 << 10);
+    int held = 0;
+    for (int frames = 0; frames < 6; ++frames) {
+        gpu_vblank_tick();
+        held += gpu_depth24_present_hold_tick();
+    }
+    EXPECT_EQ(held, 3);
+}
+
+TEST_F(Gpu, TicksOncePerFrame) {
+    static int steps;
+    steps = 0;
+    gpu_set_vblank_callback([] {
+        EXPECT_TRUE(i_stat & 1) << "the interrupt comes before the frontend";
+        ++steps;
+    });
+    gpu_write_gp1(0x08000020);
+    i_stat = 0;
+    for (int frame = 0; frame < 4; ++frame) {
+        gpu_vblank_tick();
+        const uint32_t status = gpu_read_gpustat();
+        EXPECT_NE(status >> 31, status >> 13 & 1);
+        EXPECT_EQ(status >> 31, uint32_t(1 - frame % 2));
+    }
+    EXPECT_EQ(steps, 4);
+
+    // A step that is owed runs at the next interrupt check, and again when it asks for it.
+    gpu_set_vblank_callback([] {
+        if (++steps == 5) {
+            gpu_vblank_arm_deferred_present();
+            gpu_vblank_flush_present();  // reached from inside: nothing happens
+        }
+    });
+    gpu_vblank_flush_present();
+    EXPECT_EQ(steps, 4);
+    gpu_vblank_arm_deferred_present();
+    gpu_vblank_flush_present();
+    EXPECT_EQ(steps, 6);
+    gpu_set_vblank_callback(nullptr);
+}
+
+TEST_F(Gpu, RemembersTheRowsThatChanged) {
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 512);
+    gpu_vram_dirty_set_tracking(1);
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 512);
+    gpu_vram_dirty_clear();
+    EXPECT_FALSE(gpu_vram_dirty_any());
+    gp0({0x680000FF, xy(3, 300)});
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 1);
+    EXPECT_EQ(gpu_vram_dirty_mask()[4], uint64_t(1) << 44);
+    gp0({0x020000FF, xy(0, 510), xy(16, 4)});  // wraps
+    gp0({0x200000FF, xy(0, 20), xy(40, 20), xy(0, 24), 0x400000FF, xy(0, 30), xy(9, 31)});
+    gp0({0xA0000000, xy(0, 40), xy(1, 2), 0});
+    gp0({0x80000000, xy(0, 0), xy(0, 50), xy(1, 1)});
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 1 + 4 + 4 + 2 + 2 + 1);
+    gpu_reset_state(1);
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 512);
+    gpu_vram_dirty_set_tracking(0);
+}
+
+TEST_F(Gpu, RestoresItsStateAndRefusesDamagedOnes) {
+    std::vector<uint8_t> saved(gpu_snapshot_bytes()), again(saved.size());
+    ASSERT_EQ(saved.size(), 288u);
+    gp0({0xE1000105, 0xE5000000 | 7 | 9 << 11, 0xE6000001, 0xE4000000 | 600 | 400 << 10});
+    gp0({0xA0000000, xy(10, 10), xy(4, 2), 0x00020001});  // an upload with six pixels to come
+    ASSERT_TRUE(gpu_snapshot_write(saved.data()));
+
+    gpu_reset_state(0);
+    ASSERT_TRUE(gpu_snapshot_read(saved.data(), 288));
+    ASSERT_TRUE(gpu_snapshot_write(again.data()));
+    EXPECT_EQ(saved, again);
+    gp0({0x00040003, 0x00060005, 0x00080007});
+    EXPECT_EQ(pixel(13, 11), 0x8008);
+    gp0({0x680000FF, xy(1, 1)});  // the renderer knows offset and mask bit again
+    EXPECT_EQ(pixel(8, 10), 0x801F);
+
+    // What would lead outside of buffers and VRAM, by its place in the section.
+    struct Damage {
+        const char* what;
+        size_t offset;
+        uint32_t value;
+    };
+    const Damage damages[] = {
+        {"unknown collector state", 140, 5},
+        {"upload without width", 248, 0},
+        {"upload wider than VRAM", 248, 1025},
+        {"upload beyond its last row", 254, 2},
+        {"horizontal mode", 72, 4},
+        {"drawing area", 56, 1024},
+        {"film edge", 276, 1025},
+    };
+    ASSERT_TRUE(gpu_snapshot_write(again.data()));
+    for (const Damage& damage : damages) {
+        std::vector<uint8_t> bad = saved;
+        std::memcpy(&bad[damage.offset], &damage.value, 2);
+        EXPECT_FALSE(gpu_snapshot_validate(bad.data(), 288)) << damage.what;
+        EXPECT_FALSE(gpu_snapshot_read(bad.data(), 288)) << damage.what;
+    }
+    std::vector<uint8_t> bad = saved;  // in the middle of a command that is longer than the buffer
+    const uint32_t collecting[3] = {1, 40, 41};
+    std::memcpy(&bad[140], &collecting[0], 4);
+    std::memcpy(&bad[208], &collecting[1], 8);
+    EXPECT_FALSE(gpu_snapshot_read(bad.data(), 288));
+    EXPECT_FALSE(gpu_snapshot_read(saved.data(), 287));
+    std::vector<uint8_t> unchanged(288);
+    ASSERT_TRUE(gpu_snapshot_write(unchanged.data()));
+    EXPECT_EQ(unchanged, again);
+}
+
+TEST_F(Gpu, UndoesARenderPass) {
+    gp0({0xE6000001, 0xE5000005});
+    const uint64_t before = gpu_pass_state_hash();
+    ASSERT_TRUE(gpu_pass_checkpoint_save());
+    gp0({0xE6000000, 0xE5000000, 0x28000000, 1});
+    EXPECT_NE(gpu_pass_state_hash(), before);
+    gpu_pass_checkpoint_restore();
+    EXPECT_EQ(gpu_pass_state_hash(), before);
+    gp0({0x680000FF, 0});
+    EXPECT_EQ(pixel(5, 0), 0x801F);
+    gp0({0xE5000000});
+    gpu_pass_checkpoint_restore();  // used up
+    gp0({0x680000FF, 0});
+    EXPECT_EQ(pixel(0, 0), 0x801F);
+}
+
+TEST(ColourModel, ShowsColoursAsTheTelevisionDid) {
+    struct Case {
+        int kind;
+        double strength;
+        uint16_t color;
+        uint8_t rgb[3];
+    };
+    const Case cases[] = {
+        {SCREEN_RAW, -1, 0x7FFF, {255, 255, 255}},       {SCREEN_RAW, -1, 0x8001, {8, 0, 0}},
+        {SCREEN_CRT, -1, 0x7FFF, {246, 246, 246}},       {SCREEN_CRT, -1, 0, {13, 13, 13}},
+        {SCREEN_COMPOSITE, -1, 0x7FFF, {244, 244, 244}}, {SCREEN_COMPOSITE, -1, 0, {29, 29, 29}},
+        {SCREEN_TRINITRON, -1, 0x7FFF, {249, 249, 249}}, {SCREEN_TRINITRON, -1, 0, {7, 7, 7}},
+    };
+    for (const Case& c : cases) {
+        const ColorLutParams params = {c.kind, c.strength, 0};
+        ColorLut* table = color_lut_create(&params);
+        uint8_t r, g, b;
+        color_lut_map555(table, c.color, &r, &g, &b);
+        EXPECT_TRUE(r == c.rgb[0] && g == c.rgb[1] && b == c.rgb[2])
+            << c.kind << ": " << int(r) << " " << int(g) << " " << int(b);
+        EXPECT_EQ(color_lut_is_passthrough(table), c.kind == SCREEN_RAW);
+        color_lut_destroy(table);
+    }
+    int kind = 7;
+    EXPECT_FALSE(screen_kind_from_name("CRT", &kind));
+    EXPECT_EQ(kind, 7);
+    EXPECT_TRUE(screen_kind_from_name("trinitron", &kind));
+    EXPECT_EQ(kind, SCREEN_TRINITRON);
 }
 
 }  // namespace

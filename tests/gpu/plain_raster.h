@@ -20,7 +20,7 @@ struct PlainRaster {
         int u = 0, v = 0;
         int c[3] = {};  // 5-bit red, green, blue
     };
-    enum Kind { FLAT, GOURAUD, TEXTURED, SHADED_TEXTURED };
+    enum Kind { FLAT, GOURAUD, TEXTURED, SHADED_TEXTURED };  // by two bits of the command
 
     uint16_t& at(int x, int y) { return vram[(y & 511) * 1024 + (x & 1023)]; }
 
