@@ -9,7 +9,8 @@ function(add_guest_units target)
     endforeach()
     add_library(${target} OBJECT ${sources})
     target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/runtime)
-    target_compile_options(${target} PRIVATE -w)
+    # -O2 takes twice as long for the same speed.
+    target_compile_options(${target} PRIVATE -w -O1)
 endfunction()
 
 # add_game_executable(TARGET GAME DIR BIOS DIR OUTPUT_NAME NAME): the program with one game's code.

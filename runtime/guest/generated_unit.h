@@ -44,10 +44,11 @@ static inline uint32_t psx_function_enter(CPUState* cpu) {
     return psx_take_pc(cpu);
 }
 
-// The last block is done and execution goes on outside.
+// The last block is done and execution goes on outside, unless an interrupt handler went elsewhere.
 static inline void psx_function_exit(CPUState* cpu, uint32_t next) {
-    psx_block_end(cpu, next);
-    cpu->pc = next;
+    if (!psx_block_end(cpu, next)) {
+        cpu->pc = next;
+    }
 }
 
 static inline void psx_function_leave(void) {
@@ -67,10 +68,9 @@ static __attribute__((noinline)) int psx_block_start(CPUState* cpu, uint32_t pc,
     return 0;
 }
 
-// One block ends and the next begins.
+// One block ends and the next begins. 1: leave the function at once.
 static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles) {
-    psx_block_end(cpu, pc);
-    return psx_block_start(cpu, pc, cycles);
+    return psx_block_end(cpu, pc) || psx_block_start(cpu, pc, cycles);
 }
 
 // The same when nothing at all is due, which is nearly always: only the time is counted. 0: nothing
@@ -193,6 +193,26 @@ static inline void psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {
     cpu->write32(address & ~3u, value << shift | (word & ((1u << shift) - 1)));
 }
 
+// Overlay units carry their own copies under their own names; their loads cost no extra time.
+#define PSX_DECLARE_UNALIGNED_ACCESS(unit)                                  \
+    uint32_t unit##_psx_lwl(CPUState* cpu, uint32_t address, uint32_t old); \
+    uint32_t unit##_psx_lwr(CPUState* cpu, uint32_t address, uint32_t old); \
+    void unit##_psx_swl(CPUState* cpu, uint32_t address, uint32_t value);   \
+    void unit##_psx_swr(CPUState* cpu, uint32_t address, uint32_t value);
+#define PSX_DEFINE_UNALIGNED_ACCESS(unit)                                             \
+    uint32_t unit##_psx_lwl(CPUState* cpu, uint32_t address, uint32_t old) {          \
+        return psx_merge_lwl(address, old, psx_native_span_word(cpu, address & ~3u)); \
+    }                                                                                 \
+    uint32_t unit##_psx_lwr(CPUState* cpu, uint32_t address, uint32_t old) {          \
+        return psx_merge_lwr(address, old, psx_native_span_word(cpu, address & ~3u)); \
+    }                                                                                 \
+    void unit##_psx_swl(CPUState* cpu, uint32_t address, uint32_t value) {            \
+        psx_swl(cpu, address, value);                                                 \
+    }                                                                                 \
+    void unit##_psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {            \
+        psx_swr(cpu, address, value);                                                 \
+    }
+
 // ---- Arithmetic with side effects ----
 
 static inline void psx_mult(CPUState* cpu, uint32_t a, uint32_t b) {
@@ -276,6 +296,12 @@ static inline int psx_patch_range_intact(CPUState* cpu, uint32_t start, const ui
         }
     }
     return 1;
+}
+
+// An overlay function cannot resume at this address: whoever called it chooses other code.
+static inline void psx_reject_entry(CPUState* cpu, uint32_t function, uint32_t pc) {
+    cpu->pc = pc;
+    psx_native_bad_entry(cpu, function, pc);
 }
 
 // The main executable runs past the end of a function into the next one, which is called in place

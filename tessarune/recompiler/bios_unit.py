@@ -50,7 +50,7 @@ class BiosDialect(Dialect):
 
 
 def function_texts(image, functions):
-    """(weight, C text) of each function with the stubs that resume it."""
+    """The C text of each function with the stubs that resume it."""
     dialect = BiosDialect(image.space, image)
     for function in functions:
         name = dialect.plain_name(function.start)
@@ -60,7 +60,7 @@ def function_texts(image, functions):
                 label = dialect.label(block.start)
                 text += (f"void {name}_cont_{label:08X}(CPUState* cpu) "
                          f"{{ cpu->pc = {hexa(label)}; {name}(cpu); }}\n")
-        yield len(text), text
+        yield text
 
 
 def full_unit_head(image):

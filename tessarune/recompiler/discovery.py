@@ -23,6 +23,7 @@ class _Trace:
         self.edges = []  # (address of the transfer, target) inside functions
         self.tables = {}  # address of a JR -> its jump table's targets
         self.loose_ends = []  # (address, why): reached only when a call returns
+        self.outside = set()  # called, but not part of this code
 
 
 class Discovery:
@@ -34,6 +35,7 @@ class Discovery:
         self.edges = []
         self.tables = {}
         self.loose_ends = {}  # address -> why nothing can run there
+        self.outside = set()  # called functions of other images
 
     def slot(self, address):
         """The delay slot of the jump or branch at `address`."""
@@ -54,6 +56,8 @@ class Discovery:
                 continue
             trace = _Trace()
             problem = self._trace(trace, root)
+            if guess and trace.loose_ends:
+                continue
             if problem:
                 if guess:
                     continue
@@ -66,6 +70,7 @@ class Discovery:
             self.edges += trace.edges
             self.tables.update(trace.tables)
             self.loose_ends.update(trace.loose_ends)
+            self.outside |= trace.outside
             pending.extend(sorted(trace.calls - self.entries, reverse=True))
         return accepted
 
@@ -131,7 +136,9 @@ class Discovery:
                 trace.edges.append((address, target))
                 pending.append((target, False))
         elif kind == Kind.CALL:
-            if target is not None:
+            if target is None:
+                trace.outside.add(instruction.target(address))
+            else:
                 trace.calls.add(target)
         elif kind == Kind.JUMP_REGISTER:
             targets = find_jump_table(self.space, address, instruction.rs)

@@ -81,12 +81,23 @@ class Dialect:
     def entry_code(self, function):
         return f"    g_psx_last_fn_entry = {hexa(function.start)};\n"
 
+    # The same for the body that the secondary entries of a function share; `first` is the first of
+    # them.
+    def bad_alias_resume_code(self, first):
+        return ""
+
+    def bad_entry_code(self, first):
+        return "    goto leave;\n"
+
     def run_into(self, address):
         """Code that ran past the end of its function, to this address."""
         return f"next = {hexa(address)}; goto exit;"
 
     def unaligned_load(self, name, address, old, instruction):
-        return f"psx_{name}(cpu, {address}, {old})"
+        return f"psx_merge_{name}({address}, {old}, psx_native_span_word(cpu, ({address}) & ~3u))"
+
+    def unaligned_store(self, name):
+        return f"psx_{name}"
 
     def guard(self, address):
         """C code before an instruction that the game may have replaced, or an empty text."""
@@ -184,8 +195,8 @@ class _FunctionEmitter:
                     + dialect.entry_code(function) + f"    goto start_{function.start:08X};\n")
         cases = "".join(f"    case {hexa(entry)}: goto start_{entry:08X};\n"
                         for entry in function.entries if entry >= self.alias)
-        return (switch + dialect.bad_resume_code(function)
-                + f"    switch (entry) {{\n{cases}    }}\n" + dialect.bad_entry_code(function))
+        return (switch + dialect.bad_alias_resume_code(self.alias)
+                + f"    switch (entry) {{\n{cases}    }}\n" + dialect.bad_entry_code(self.alias))
 
     # ---- Blocks ----
 
@@ -469,4 +480,5 @@ class _FunctionEmitter:
                        f"{self._read(instruction.rt)});")
         else:
             self._line(f"g_debug_last_store_pc = {hexa(address)}; "
-                       f"psx_{name}(cpu, {where}, {self._read(instruction.rt)});")
+                       f"{self.dialect.unaligned_store(name)}(cpu, {where}, "
+                       f"{self._read(instruction.rt)});")

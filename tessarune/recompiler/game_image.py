@@ -8,6 +8,17 @@ from .discovery import Discovery, TranslationError
 from .guesses import follow_gaps, follow_stored_addresses
 
 
+class OverlayConfig:
+    """One [[recompiler.overlay]] table: code that the game loads from the disc while it runs."""
+
+    def __init__(self, table):
+        self.file = table["file"]
+        self.load_address = int(table["load_address"], 16)
+        self.entries = [int(text, 16) for text in table.get("entries", [])]
+        # Functions that begin inside a function of the image, at addresses that games jump to.
+        self.fragments = [int(text, 16) for text in table.get("fragments", [])]
+
+
 class GameConfig:
     """What the recompiler needs of game.toml."""
 
@@ -25,6 +36,8 @@ class GameConfig:
         self.whole_image = recompiler.get("discovery", "whole-image") == "whole-image"
         self.seeds = recompiler.get("seeds")
         self.patches = recompiler.get("patch", [])
+        self.applied_patches = set()
+        self.overlays = [OverlayConfig(table) for table in recompiler.get("overlay", [])]
         self.bios_config = recompiler.get("bios_config") or "bios/openbios.toml"
         self.named_functions = [
             address for key in ("mod_function_entry_funcs", "hot_funcs")
@@ -46,26 +59,51 @@ class GameConfig:
     def apply_patches(self, text, load_address):
         """Replaces the instructions that [[recompiler.patch]] names."""
         for patch in self.patches:
-            address, expected, replacement = (
-                int(patch[key], 16) for key in ("address", "expected", "replacement")
+            address = int(patch["address"], 16)
+            expected, replacement = (
+                int(patch[key], 16).to_bytes(4, "little") for key in ("expected", "replacement")
             )
             offset = (address & PHYSICAL) - (load_address & PHYSICAL)
-            if not 0 <= offset <= len(text) - 4:
-                continue  # it concerns an overlay
-            found = int.from_bytes(text[offset : offset + 4], "little")
-            if found != expected:
-                raise TranslationError(f"patch {patch['id']} expects 0x{expected:08X} at "
-                                       f"0x{address:08X}, which holds 0x{found:08X}")
-            text[offset : offset + 4] = replacement.to_bytes(4, "little")
+            # The same address may hold other code in another image.
+            if 0 <= offset <= len(text) - 4 and text[offset : offset + 4] == expected:
+                text[offset : offset + 4] = replacement
+                self.applied_patches.add(patch["id"])
+
+    def unused_patches(self):
+        return [patch["id"] for patch in self.patches if patch["id"] not in self.applied_patches]
 
 
 def discover_game(executable, config):
     """Follows all code of the main executable."""
-    config.apply_patches(executable.text, executable.load_address)
-    space = CodeSpace([Segment(executable.load_address, bytes(executable.text))])
+    return _discover(config, executable.text, executable.load_address,
+                     [executable.entry, *config.read_seeds()], [])
+
+
+def discover_overlay(data, overlay, config, called):
+    """Follows the code of an overlay image. `called` are addresses that other code calls; whether
+    they mean this image is open."""
+    return _discover(config, data, overlay.load_address, overlay.entries,
+                     [overlay.load_address, *called])
+
+
+def discover_fragment(data, overlay, config, start):
+    """Follows only what one address of an overlay image leads to."""
+    discovery = Discovery(_space(config, data, overlay.load_address))
+    discovery.follow([start])
+    return discovery
+
+
+def _space(config, data, load_address):
+    text = bytearray(data)
+    config.apply_patches(text, load_address)
+    return CodeSpace([Segment(load_address, bytes(text))])
+
+
+def _discover(config, data, load_address, entries, guesses):
+    space = _space(config, data, load_address)
     discovery = Discovery(space)
-    seeds = [space.locate(address) for address in config.read_seeds()]
-    discovery.follow([executable.entry] + [seed for seed in seeds if seed is not None])
+    discovery.follow(filter(None, map(space.locate, entries)))
+    discovery.follow(filter(None, map(space.locate, guesses)), guess=True)
     while follow_stored_addresses(discovery):
         pass
     if config.whole_image:

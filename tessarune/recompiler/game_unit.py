@@ -21,9 +21,6 @@ class GameDialect(Dialect):
     def alias_name(self, address):
         return f"psx_alias_body_{address:08X}"
 
-    def bad_entry_code(self, function):
-        return "    return;\n"
-
     def run_into(self, address):
         if address in self.entries:
             return f"PSX_RUN_INTO({address:08X}); goto leave;"

@@ -2,13 +2,11 @@
 
 import json
 import sys
-import time
 
 
 class Progress:
     def __init__(self, as_json):
         self.as_json = as_json
-        self.started = time.monotonic()
 
     def _record(self, event, **members):
         # The reader searches the text for members: no blanks around colons, nothing escaped to ASCII.
@@ -38,5 +36,7 @@ class Progress:
         if self.as_json:
             self._record("result", **members)
 
-    def seconds(self):
-        return time.monotonic() - self.started
+    def part(self, start, end):
+        """The `phase` of a job whose 0 to 1 is only this part of the whole work."""
+        return lambda phase, message, fraction: self.phase(
+            phase, message, start + (end - start) * fraction)

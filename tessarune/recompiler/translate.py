@@ -1,0 +1,101 @@
+"""The jobs of `generate`: one for a BIOS image, one for the game with its overlays."""
+
+import hashlib
+import zlib
+
+from . import bios_unit, game_unit, overlay_unit
+from .bios_image import BiosImage
+from .c_files import OutputFolder
+from .disc import DiscError
+from .discovery import Discovery, TranslationError
+from .executable import Executable
+from .functions import divide
+from .game_image import discover_fragment, discover_game, discover_overlay
+
+
+def translate_bios(config_path, project_root, rom_path, folder):
+    """Writes the units of one BIOS image. Returns its stem and the number of functions."""
+    image = BiosImage(config_path, project_root, rom_path)
+    discovery = Discovery(image.space)
+    discovery.follow(image.roots)
+    for patch in image.patch_ranges:
+        if patch.end in discovery.code:
+            discovery.leaders.add(patch.end)  # the interpreter hands back control there
+    functions = divide(discovery, image.space)
+    folder.write_parts(f"{image.stem}_full", bios_unit.full_unit_head(image),
+                       bios_unit.function_texts(image, functions))
+    folder.write(f"{image.stem}_dispatch.c",
+                 bios_unit.dispatch_unit(image, functions, discovery.loose_ends))
+    return image.stem, len(functions)
+
+
+class GameTranslation:
+    """The player's disc as C units. `progress` hears how far the work is, from 0 to 1."""
+
+    def __init__(self, disc, config, progress):
+        self.disc = disc
+        self.config = config
+        self.progress = progress
+        name, contents = disc.boot_file()
+        if config.boot_name and name.upper() != config.boot_name.upper():
+            raise DiscError(f"this disc starts {name}, but the game is {config.boot_name}")
+        self.executable = Executable(contents)
+        self.overlays = []
+        for overlay in config.overlays:
+            data = disc.file(overlay.file)
+            if data is None:
+                raise DiscError(f"the disc lacks the file {overlay.file}")
+            self.overlays.append((overlay, data))
+
+    def run(self):
+        folder = OutputFolder(self.config.out_dir)
+        self.progress("discover", "Following the game's code…", 0.0)
+        game = discover_game(self.executable, self.config)
+        functions = divide(game, game.space)
+        units = self._overlay_units(game.outside | game.entries)
+
+        total = len(functions) + sum(len(unit.functions) for unit in units)
+        done = 0
+
+        def counted(texts):
+            nonlocal done
+            for text in texts:
+                if done % 100 == 0:
+                    self.progress("emit", f"Translating functions ({done} of {total})…",
+                                  0.2 + 0.7 * done / total)
+                done += 1
+                yield text
+
+        stem = self.config.stem
+        entries = {entry for function in functions for entry in function.entries}
+        dialect = game_unit.GameDialect(game.space, entries)
+        folder.write_parts(f"{stem}_code", game_unit.UNIT_HEAD,
+                           counted(game_unit.entry_texts(function, dialect) for function in functions))
+        for unit in units:
+            folder.write_parts(unit.name, unit.head(), counted(unit.texts()))
+        self.progress("write", "Writing tables…", 0.9)
+        folder.write(f"{stem}_overlays.c", overlay_unit.tables_unit(units))
+        folder.write(f"{stem}_dispatch.c",
+                     game_unit.dispatch_unit(functions, self.executable.load_address, dialect))
+        folder.finish()
+        unused = self.config.unused_patches()
+        if unused:
+            raise TranslationError(f"no code holds what the patches {', '.join(unused)} replace")
+        instructions = len(game.code) + sum(unit.instruction_count for unit in units)
+        return folder.written, total, instructions
+
+    def _overlay_units(self, called):
+        units = []
+        for overlay, data in self.overlays:
+            base = f"{overlay.load_address & 0x1FFFFFFF:08X}"
+            image_id = f"{zlib.crc32(data):08X}"
+            digest = hashlib.sha256(data).hexdigest()[:8].upper()
+            found = discover_overlay(data, overlay, self.config, called)
+            names = [(f"ov_{base}_{image_id}_{digest}", found)]
+            for start in overlay.fragments:
+                names.append((f"ov_frag_{base}_{image_id}_{start:08X}",
+                              discover_fragment(data, overlay, self.config, start)))
+            units += [overlay_unit.OverlayUnit(name, data, overlay.load_address, discovery)
+                      for name, discovery in names]
+        return units
+
