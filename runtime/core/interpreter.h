@@ -1,6 +1,7 @@
 // Executes single guest instructions with everything that compiled code does around them: guest
-// time, load delays, the instruction cache, GTE and mod hooks. Runs of instructions are the
-// business of core/modified_ram.h and core/precise_slices.h. Emulation thread only.
+// time, load delays, the instruction cache, traps, the GTE. Hooks that change single instructions
+// act here and nowhere else. Runs of instructions are the business of core/modified_ram.h and
+// core/precise_slices.h. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -10,8 +11,15 @@
 
 PSX_C_BEGIN
 
-// The last instruction that was refused. `active` is set by the refusal; whoever runs instructions
-// reads it after each and clears it.
+// Runs the word fetched from `pc`, a branch together with its delay slot.
+// 0: go on at *next. 1: control moved to cpu->pc, or the instruction was refused.
+int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next);
+
+// The instruction word at a guest address in RAM or ROM; 0 elsewhere.
+uint32_t fetch_word(uint32_t address);
+
+// The last refused instruction. A refusal sets `active`; whoever runs instructions reads it after
+// each and clears it.
 typedef struct InterpreterAbort {
     uint8_t active;
     uint32_t pc;
@@ -21,16 +29,16 @@ typedef struct InterpreterAbort {
 
 extern InterpreterAbort g_interpreter_abort;
 extern uint64_t g_dirty_ram_aborts;
-extern uint64_t g_dirty_ram_insns_run;  // all interpreted instructions, delay slots included
+extern uint64_t g_dirty_ram_insns_run;  // delay slots, and whatever callers add for their own runs
 
-// Runs the word fetched from `pc`, a branch together with its delay slot.
-// 0: go on at *next. 1: control moved to cpu->pc, or the instruction was refused.
-int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next);
+// Enters the guest's exception handler: sets Cause, EPC, SR and pc. `epc` is the instruction to
+// return to; with `in_delay_slot` that is the branch before the one concerned.
+enum { EXCEPTION_INTERRUPT = 0, EXCEPTION_LOAD_ADDRESS = 4, EXCEPTION_STORE_ADDRESS = 5 };
+void interpreter_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_delay_slot);
 
-// The RAM word at a guest address, mirrors folded. Outside RAM: through the memory bus.
-uint32_t fetch_word(uint32_t address);
+// --- Loads that reach their register one instruction late ---
+// Only kernel and ROM code sees this; elsewhere the loaded value is there at once.
 
-// A load whose value its register shows one instruction late. Only kernel and ROM code sees this.
 typedef struct DirtyRamLoadDelay {
     uint32_t reg;
     uint32_t value;
@@ -42,10 +50,5 @@ void dirty_ram_ld_delay_flush(CPUState* cpu);  // the value reaches its register
 void dirty_ram_ld_delay_discard(void);
 void dirty_ram_ld_delay_save(DirtyRamLoadDelay* out);
 void dirty_ram_ld_delay_restore(const DirtyRamLoadDelay* in);
-
-// One bit for each word of the 8 MiB RAM space: bit (address >> 2) & 31 of word address >> 7.
-#define RAM_WORD_BITMAP_WORDS 65536u
-extern uint32_t
-    g_dirty_ram_exec_pc_bitmap[RAM_WORD_BITMAP_WORDS];  // interpreted since last written
 
 PSX_C_END

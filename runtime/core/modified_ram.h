@@ -27,20 +27,20 @@ enum {
 
 extern int g_dirty_interp_active;  // guest code is being interpreted
 extern int g_exec_phase;
-extern int g_mixed_depth;  // nesting of compiled code entered from interpreted code
+extern int g_mixed_depth;  // nesting of compiled code that interpreted code entered
 
 int dirty_ram_interp_is_active(void);
 int psx_exec_phase(void);
 
 // --- Interrupts while interpreting ---
 
-// Places that check interrupts, as the snapshot test of the interrupt code knows them.
+// The places that check interrupts; the snapshot test of the interrupt code knows them by number.
 enum {
     PUMP_NONE = 0,
-    PUMP_TRANSFER = 1,
-    PUMP_RETURN = 2,
-    PUMP_CLEAN_CODE = 3,
-    PUMP_GUARD = 4,
+    PUMP_TRANSFER = 1,    // at the target of a branch or jump
+    PUMP_RETURN = 2,      // back at the address that the caller waits for
+    PUMP_CLEAN_CODE = 3,  // where compiled code takes over
+    PUMP_GUARD = 4,       // a run became too long
     PUMP_AFTER_CALL = 5,
     PUMP_LONG_RUN = 6,
     PUMP_SLICE = 7
@@ -49,8 +49,8 @@ enum {
 extern uint32_t g_dirty_safe_resume_pc;  // where an interrupt taken now resumes; 0: not pumping
 extern int g_cosim_dirty_pump_site;
 
-// Takes a due interrupt at `pc`. 0: go on at pc; 1: the next address changed, or a call must
-// unwind.
+// Takes a due interrupt at `pc`. 0: go on at pc; 1: the next address is another one, or a call is
+// being unwound.
 int dirty_ram_pump_boundary(CPUState* cpu, uint32_t pc, int site);
 
 // After a state load.
@@ -97,12 +97,12 @@ void dirty_ram_span_set(uint32_t lo, uint32_t hi);
 extern uint64_t g_dirty_ram_blocks_run;       // interpreted runs ended
 extern uint64_t g_dirty_ram_native_handoffs;  // of these, by compiled code taking over
 extern uint64_t g_dirty_pump_max_gap_insns;   // most instructions between two interrupt checks
-extern uint64_t g_dirty_pump_count;
+extern uint64_t g_dirty_pump_count;           // checks after long runs
 extern uint64_t g_dirty_window_dispatches;
 extern uint64_t g_dirty_ram_guard_yields;
-extern uint64_t g_dirty_ram_unsupported_midblock;
 
-// Where a run last stopped at an instruction that the interpreter refuses.
+// Where runs stopped at an instruction that the interpreter refuses, or became too long.
+extern uint64_t g_dirty_ram_unsupported_midblock;
 extern uint32_t g_dirty_ram_last_unsupported_entry;
 extern uint32_t g_dirty_ram_last_unsupported_entry_ra;
 extern uint32_t g_dirty_ram_last_unsupported_entry_sp;
@@ -128,16 +128,11 @@ typedef struct DirtyRamPcEntry {
     uint64_t instructions;
     uint64_t fresh_runs;   // not the continuation of an earlier run
     uint32_t overlay_crc;  // of the resident overlay at the last fresh run
-    uint32_t overlay_known;
+    int overlay_known;
     uint32_t caller;  // its ra
 } DirtyRamPcEntry;
 
 #define DIRTY_RAM_PC_TABLE_SIZE 262144u
-DirtyRamPcEntry* dirty_ram_pc_table(void);  // null before the first interpreted dispatch
-
-// Dispatched addresses, shaped like `g_dirty_ram_exec_pc_bitmap`; the second one has three planes:
-// kuseg, kseg0, kseg1.
-extern uint32_t g_dirty_ram_dispatch_pc_bitmap[];
-extern uint32_t g_dirty_ram_dispatch_seg_bitmap[];
+const DirtyRamPcEntry* dirty_ram_pc_table(void);  // null before the first interpreted dispatch
 
 PSX_C_END

@@ -7,6 +7,17 @@
 
 #include "support/c_linkage.h"
 
+enum {
+    DMA_MDEC_IN,
+    DMA_MDEC_OUT,
+    DMA_GPU,
+    DMA_CDROM,
+    DMA_SPU,
+    DMA_PIO,
+    DMA_CLEAR_TABLE,  // writes an empty ordering table
+    DMA_CHANNELS
+};
+
 PSX_C_BEGIN
 
 void dma_init(void);
@@ -15,13 +26,17 @@ void dma_init(void);
 uint32_t dma_read(uint32_t address);
 void dma_write(uint32_t address, uint32_t value);
 void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask);
+uint32_t dma_get_dpcr(void);
+uint32_t dma_get_dicr(void);
 
-// Puts disc data into RAM as the drive's channel would. `sector` is -1 where there is none.
-void dma_host_cdrom_write(uint32_t ram_address, const void* data, uint32_t bytes, int32_t sector);
+// Puts disc data into RAM as the drive's channel would, at once. `sector` is the first one, or -1
+// where there is none. 0 when the range is refused: it must lie in RAM and consist of whole words.
+int dma_host_cdrom_write(uint32_t ram_address, const void* data, uint32_t bytes, int32_t sector);
 
-// Section 12 of save states. 1 on success; reading takes exactly dma_snapshot_bytes().
+// Section 12 of save states. 1 on success; a section that is refused changes nothing.
 uint32_t dma_snapshot_bytes(void);
 int dma_snapshot_write(void* buffer);
+int dma_snapshot_validate(const void* data, uint32_t length);
 int dma_snapshot_read(const void* data, uint32_t length);
 
 void dma_advance(uint32_t cycles);
@@ -33,6 +48,7 @@ uint32_t dma_cycles_to_irq(uint32_t irq_mask);
 uint32_t dma_cycles_to_deliverable_irq(uint32_t irq_mask);
 
 int dma_cdrom_transfer_active(void);
+int dma_gpu_linked_list_active(void);
 
 // The transfer that moves words now, for traces. `g_dma_exec_depth` (core/fast_path_gates.h) is
 // above 0 meanwhile.

@@ -14,6 +14,9 @@ int mdec_dma_read_ready() {
     return 0;
 }
 void mdec_dma_write_word(uint32_t) {}
+uint32_t mdec_dma_write_words(const void*, uint32_t) {
+    return 0;
+}
 uint32_t mdec_dma_read_word() {
     return 0;
 }

@@ -17,6 +17,8 @@ void mdec_write(uint32_t address, uint32_t value);
 int mdec_dma_write_ready(void);
 int mdec_dma_read_ready(void);
 void mdec_dma_write_word(uint32_t word);
+// Little-endian words, until none is accepted; returns how many were taken.
+uint32_t mdec_dma_write_words(const void* words, uint32_t count);
 uint32_t mdec_dma_read_word(void);
 
 // Whether a picture was decoded within so many hundredths of a second of guest time.

@@ -1,5 +1,10 @@
 #include "guest/bios_hle.h"
 
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/function_trace.h"
+#include "core/memory_bus.h"
+#include "core/modified_ram.h"
 #include "guest/bios_backends.h"
 
 PsxBiosHleHook g_psx_bios_hle_hook;
@@ -7,7 +12,12 @@ PsxBiosHleHook g_psx_bios_hle_hook;
 static struct {
     uint32_t kernel_calls;
     uint32_t boot_skip;
+    bool boot_skip_done;
+    HleRingEntry ring[HLE_RING_ENTRIES];
+    uint64_t ring_seq;
 } s_hle;
+
+// ---- Choice ----
 
 BiosHlePlan psx_bios_hle_plan(BiosHleRequest request) {
     BiosHlePlan plan = {};
@@ -23,9 +33,13 @@ BiosHlePlan psx_bios_hle_plan(BiosHleRequest request) {
     return plan;
 }
 
+static int bios_hle_dispatch(CPUState* cpu, uint32_t phys);
+
 void psx_bios_hle_configure(uint32_t kernel_calls, uint32_t boot_skip) {
     s_hle.kernel_calls = kernel_calls && psx_bios_image.deliver_event_ret;
     s_hle.boot_skip = boot_skip && psx_bios_image.shell_entry_phys;
+    s_hle.boot_skip_done = false;
+    g_psx_bios_hle_hook = s_hle.kernel_calls || s_hle.boot_skip ? bios_hle_dispatch : nullptr;
 }
 
 uint32_t psx_bios_hle_enabled(void) {
@@ -37,17 +51,215 @@ uint32_t psx_bios_hle_boot_skip_enabled(void) {
 }
 
 uint32_t psx_bios_hle_boot_turbo_active(void) {
-    return 0;
+    return s_hle.boot_skip && !fntrace_is_game_started();
 }
 
 const char* psx_bios_hle_backend_name(void) {
     return s_hle.kernel_calls ? "HLE (LLE fallback)" : "LLE (recompiled BIOS)";
 }
 
+// ---- Record of calls ----
+
 uint64_t psx_hle_ring_seq(void) {
+    return s_hle.ring_seq;
+}
+
+const HleRingEntry* psx_hle_ring_entry(uint64_t seq) {
+    if (seq >= s_hle.ring_seq || s_hle.ring_seq - seq > HLE_RING_ENTRIES) {
+        return nullptr;
+    }
+    return &s_hle.ring[seq % HLE_RING_ENTRIES];
+}
+
+static uint32_t current_thread(CPUState* cpu) {
+    const uint32_t process = cpu->read32(0x108);
+    if (!process || (process & 0x1FFFFFFF) >= g_psx_ram_size) {
+        return 0;
+    }
+    return cpu->read32((process & 0x1FFFFFFF) | 0xA0000000);
+}
+
+static bool same_call(const HleRingEntry& a, const HleRingEntry& b) {
+    return a.vec == b.vec && a.fn == b.fn && a.route == b.route && a.a0 == b.a0 && a.a1 == b.a1 &&
+           a.a2 == b.a2 && a.a3 == b.a3 && a.ra == b.ra && a.v0 == b.v0 && a.tcb == b.tcb &&
+           a.exc == b.exc;
+}
+
+static void hle_record(uint32_t vec, uint32_t fn, CPUState* cpu, uint32_t v0, uint8_t route) {
+    constexpr uint64_t compared = 8;  // polling loops make a few calls in turn
+    const uint64_t now = psx_get_cycle_count();
+    const HleRingEntry entry = {
+        .seq = s_hle.ring_seq,
+        .cycle = now,
+        .cycle_last = now,
+        .vec = vec,
+        .fn = fn,
+        .a0 = cpu->gpr[GPR_A0],
+        .a1 = cpu->gpr[GPR_A1],
+        .a2 = cpu->gpr[GPR_A2],
+        .a3 = cpu->gpr[GPR_A3],
+        .ra = cpu->gpr[GPR_RA],
+        .v0 = v0,
+        .repeat = 1,
+        .tcb = current_thread(cpu),
+        .route = route,
+        .exc = static_cast<uint8_t>(psx_get_in_exception() != 0),
+    };
+    for (uint64_t back = 1; back <= compared && back <= s_hle.ring_seq; back++) {
+        HleRingEntry& recent = s_hle.ring[(s_hle.ring_seq - back) % HLE_RING_ENTRIES];
+        if (same_call(recent, entry)) {
+            recent.repeat++;
+            recent.cycle_last = now;
+            return;
+        }
+    }
+    s_hle.ring[s_hle.ring_seq++ % HLE_RING_ENTRIES] = entry;
+}
+
+// ---- The kernel's events ----
+
+enum : uint32_t {
+    EVENT_FREE = 0,
+    EVENT_DISABLED = 0x1000,
+    EVENT_ENABLED = 0x2000,
+    EVENT_READY = 0x4000
+};
+enum : uint32_t { MODE_CALL = 0x1000, MODE_MARK = 0x2000 };
+
+// Offsets in an event record.
+enum : uint32_t { CLASS = 0, STATUS = 4, SPEC = 8, MODE = 12, HANDLER = 16, RECORD_SIZE = 28 };
+
+static void call_handler(CPUState* cpu, uint32_t handler) {
+    const uint32_t ra = cpu->gpr[GPR_RA];
+    const int phase = g_exec_phase;
+    cpu->gpr[GPR_RA] = psx_bios_image.deliver_event_ret;
+    g_exec_phase = 3;
+    psx_dispatch_call(cpu, handler, psx_bios_image.deliver_event_ret);
+    g_exec_phase = phase;
+    cpu->gpr[GPR_RA] = ra;
+}
+
+static uint32_t deliver_event(CPUState* cpu, uint32_t table, uint32_t count) {
+    const uint32_t wanted_class = cpu->gpr[GPR_A0];
+    const uint32_t wanted_spec = cpu->gpr[GPR_A1];
+    for (uint32_t i = 0; i < count; i++) {
+        const uint32_t event = table + i * RECORD_SIZE;
+        if (cpu->read32(event + STATUS) != EVENT_ENABLED ||
+            cpu->read32(event + CLASS) != wanted_class ||
+            cpu->read32(event + SPEC) != wanted_spec) {
+            continue;
+        }
+        const uint32_t mode = cpu->read32(event + MODE);
+        if (mode == MODE_CALL) {
+            const uint32_t handler = cpu->read32(event + HANDLER);
+            if (handler) {
+                call_handler(cpu, handler);
+            }
+        } else if (mode == MODE_MARK) {
+            cpu->write32(event + STATUS, EVENT_READY);
+        }
+    }
+    psx_cpu_charge(count * 12 + 36);
     return 0;
 }
 
-const HleRingEntry* psx_hle_ring_entry(uint64_t) {
-    return nullptr;
+static uint32_t open_event(CPUState* cpu, uint32_t table, uint32_t count) {
+    for (uint32_t i = 0; i < count; i++) {
+        const uint32_t event = table + i * RECORD_SIZE;
+        if (cpu->read32(event + STATUS) == EVENT_FREE) {
+            cpu->write32(event + CLASS, cpu->gpr[GPR_A0]);
+            cpu->write32(event + SPEC, cpu->gpr[GPR_A1]);
+            cpu->write32(event + MODE, cpu->gpr[GPR_A2]);
+            cpu->write32(event + HANDLER, cpu->gpr[GPR_A3]);
+            cpu->write32(event + STATUS, EVENT_DISABLED);
+            psx_cpu_charge((i + 1) * 6 + 40);
+            return 0xF1000000 | i;
+        }
+    }
+    psx_cpu_charge(count * 6 + 40);
+    return 0xFFFFFFFF;
+}
+
+// The record of the handle in a0. Like the kernel's own code it trusts the handle.
+static uint32_t event_of_handle(const CPUState* cpu, uint32_t table) {
+    return table + (cpu->gpr[GPR_A0] & 0xFFFF) * RECORD_SIZE;
+}
+
+static uint32_t test_event(CPUState* cpu, uint32_t table) {
+    const uint32_t event = event_of_handle(cpu, table);
+    const bool ready = cpu->read32(event + STATUS) == EVENT_READY;
+    if (ready) {
+        cpu->write32(event + STATUS, EVENT_ENABLED);
+    }
+    psx_cpu_charge(40);
+    return ready;
+}
+
+static uint32_t hle_set_event_status(CPUState* cpu, uint32_t table, uint32_t status) {
+    const uint32_t event = event_of_handle(cpu, table);
+    if (cpu->read32(event + STATUS) != EVENT_FREE) {
+        cpu->write32(event + STATUS, status);
+    }
+    psx_cpu_charge(40);
+    return 1;
+}
+
+// Performs a call through the B0 vector; false leaves it to the guest's kernel.
+static bool perform_event_call(CPUState* cpu, uint32_t fn, uint32_t* v0) {
+    const uint32_t table = cpu->read32(0xA0000120);
+    if (!table) {
+        return false;
+    }
+    const uint32_t size = cpu->read32(0xA0000124);
+    if (size < RECORD_SIZE || size > 0x1C01B) {
+        return false;
+    }
+    const uint32_t count = size / RECORD_SIZE;
+    switch (fn) {
+        case 7:
+            *v0 = deliver_event(cpu, table, count);
+            return true;
+        case 8:
+            *v0 = open_event(cpu, table, count);
+            return true;
+        case 9:
+            cpu->write32(event_of_handle(cpu, table) + STATUS, EVENT_FREE);
+            psx_cpu_charge(36);
+            *v0 = 1;
+            return true;
+        case 11:
+            *v0 = test_event(cpu, table);
+            return true;
+        case 12:
+            *v0 = hle_set_event_status(cpu, table, EVENT_ENABLED);
+            return true;
+        case 13:
+            *v0 = hle_set_event_status(cpu, table, EVENT_DISABLED);
+            return true;
+    }
+    return false;
+}
+
+// ---- The hook ----
+
+static int bios_hle_dispatch(CPUState* cpu, uint32_t phys) {
+    if (phys == 0xA0 || phys == 0xB0 || phys == 0xC0) {
+        const uint32_t fn = cpu->gpr[GPR_T0 + 1];
+        uint32_t v0 = 0;
+        const bool performed =
+            phys == 0xB0 && s_hle.kernel_calls && perform_event_call(cpu, fn, &v0);
+        if (performed) {
+            cpu->gpr[GPR_V0] = v0;
+        }
+        hle_record(phys, fn, cpu, v0, performed ? HLE_ROUTE_NATIVE : HLE_ROUTE_GUEST_CODE);
+        return performed;
+    }
+    if (phys == psx_bios_image.shell_entry_phys && phys && s_hle.boot_skip &&
+        !s_hle.boot_skip_done && !fntrace_is_game_started()) {
+        s_hle.boot_skip_done = true;
+        cpu->gpr[GPR_V0] = 0;
+        hle_record(phys, 0, cpu, 0, HLE_ROUTE_BOOT_SKIP);
+        return 1;
+    }
+    return 0;
 }

@@ -1,0 +1,26 @@
+# Programs for the console itself: C and assembly compiled for its CPU and linked as a PS-X EXE.
+
+find_program(GUEST_COMPILER mipsel-linux-gnu-gcc REQUIRED)
+find_program(GUEST_OBJCOPY mipsel-linux-gnu-objcopy REQUIRED)
+
+set(GUEST_KIT ${CMAKE_SOURCE_DIR}/tests/guest/kit)
+set(GUEST_FLAGS -march=r3000 -mabi=32 -mfp32 -msoft-float -mno-abicalls -fno-pic -no-pie -static -G0 -ffreestanding
+    -nostdlib -mno-check-zero-division -fno-stack-protector -fwrapv -fno-strict-aliasing -O2 -Wall)
+
+# add_guest_program(NAME SOURCE...): builds guest/NAME.exe in the build folder, on the start-up kit in
+# tests/guest/kit. The target is guest_NAME; run the program with guest_runner.
+function(add_guest_program name)
+    list(TRANSFORM ARGN PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/ OUTPUT_VARIABLE sources)
+    file(GLOB kit CONFIGURE_DEPENDS ${GUEST_KIT}/*)
+    set(program ${CMAKE_BINARY_DIR}/guest/${name}.exe)
+    add_custom_command(OUTPUT ${program}
+        COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/guest
+        COMMAND ${GUEST_COMPILER} ${GUEST_FLAGS} -I${GUEST_KIT} ${sources}
+            ${GUEST_KIT}/start.S ${GUEST_KIT}/console.c ${GUEST_KIT}/print.c
+            -T ${GUEST_KIT}/program.ld -Wl,--build-id=none -o ${program}.elf
+        COMMAND ${GUEST_OBJCOPY} -O binary ${program}.elf ${program}
+        DEPENDS ${sources} ${kit}
+        COMMENT "Building guest program ${name}"
+        VERBATIM)
+    add_custom_target(guest_${name} ALL DEPENDS ${program})
+endfunction()

@@ -1,0 +1,15 @@
+// Writes PNG pictures: screenshots, thumbnails, VRAM dumps. Any thread.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+// `pixels` holds height rows of width pixels without gaps; 3 channels are RGB, 4 are RGBA.
+std::vector<uint8_t> encode_png(const uint8_t* pixels, uint32_t width, uint32_t height,
+                                uint32_t channels);
+
+// False with `error` (may be null) set when the file could not be replaced.
+bool write_png(const std::filesystem::path& path, const uint8_t* pixels, uint32_t width,
+               uint32_t height, uint32_t channels, std::string* error = nullptr);

@@ -1,0 +1,224 @@
+// DMA through its registers, as guest code drives it.
+#include <cstring>
+#include <initializer_list>
+#include <utility>
+#include <vector>
+
+#include "core/console_fixture.h"
+#include "core/port_access.h"
+#include "gpu/dma.h"
+#include "gpu/dma_list.h"
+#include "gpu/gpu_ports.h"
+#include "support/bytes.h"
+
+namespace {
+
+constexpr uint32_t kDpcr = 0x1F8010F0, kDicr = 0x1F8010F4;
+constexpr uint32_t kAllEnabled = 0x0FEDCBA8 | 0x08888888;
+constexpr uint32_t kDmaIrq = 1u << IRQ_DMA;
+
+constexpr uint32_t madr(uint32_t channel) {
+    return 0x1F801080 + 16 * channel;
+}
+constexpr uint32_t bcr(uint32_t channel) {
+    return madr(channel) + 4;
+}
+constexpr uint32_t chcr(uint32_t channel) {
+    return madr(channel) + 8;
+}
+
+class Dma : public ConsoleTest {
+  protected:
+    Dma() {
+        dma_init();
+        gpu_init();
+        mmio_write32(kDpcr, kAllEnabled);
+        mmio_write32(kDicr, 0x00FF0000);  // every channel may interrupt
+    }
+
+    static void start(uint32_t channel, uint32_t address, uint32_t blocks, uint32_t control) {
+        mmio_write32(madr(channel), address);
+        mmio_write32(bcr(channel), blocks);
+        mmio_write32(chcr(channel), control);
+    }
+
+    // Guest cycles from now until the channel is free again, found through its register.
+    static uint64_t cycles_until_done(uint32_t channel) {
+        const uint64_t before = psx_get_cycle_count();
+        while (dma_read(chcr(channel)) & 1 << 24) {
+            psx_advance_cycles(1);
+            psx_devices_service_to_now();
+        }
+        return psx_get_cycle_count() - before;
+    }
+
+    static void put_words(uint32_t address, std::initializer_list<uint32_t> words) {
+        for (uint32_t word : words) {
+            store_le(g_psx_ram + address, word);
+            address += 4;
+        }
+    }
+};
+
+TEST_F(Dma, InterruptsFollowTheFlagsAndTheirEnables) {
+    const auto pending = [] { return std::exchange(i_stat, 0) == kDmaIrq; };
+    EXPECT_EQ(mmio_read32(kDicr), 0x00FF0000u);
+
+    mmio_write32(kDicr, 0x00FF8000);
+    EXPECT_TRUE(pending()) << "forced";
+    EXPECT_EQ(mmio_read32(kDicr), 0x80FF8000u);
+    mmio_write32(kDicr, 0x00FF8000);
+    EXPECT_FALSE(pending()) << "was pending already";
+    mmio_write32(kDicr, 0x00FE0000);  // not channel 0
+
+    const uint32_t kClearTable = 0x11000002;
+    start(DMA_CLEAR_TABLE, 0x80001000, 3, kClearTable);
+    EXPECT_TRUE(pending());
+    EXPECT_EQ(mmio_read32(kDicr), 0xC0FE0000u);
+    EXPECT_EQ(mmio_read32(chcr(DMA_CLEAR_TABLE)), 2u);
+    start(DMA_CLEAR_TABLE, 0x80001000, 3, kClearTable);
+    EXPECT_FALSE(pending()) << "the flag stood already";
+    mmio_write8(kDicr + 3, 0x00);
+    EXPECT_EQ(mmio_read32(kDicr), 0xC0FE0000u) << "writing 0 keeps a flag";
+    mmio_write8(kDicr + 3, 0x40);
+    EXPECT_EQ(mmio_read32(kDicr), 0x00FE0000u);
+
+    mmio_write32(kDicr, 0x00BF0000);  // all but the table's channel
+    start(DMA_CLEAR_TABLE, 0x80001000, 3, kClearTable);
+    EXPECT_FALSE(pending());
+    EXPECT_EQ(mmio_read32(kDicr), 0x00BF0000u);
+
+    const uint32_t expected[] = {0xFFFFFF, 0xFF8, 0xFFC};
+    EXPECT_EQ(std::memcmp(g_psx_ram + 0xFF8, expected, sizeof expected), 0);
+}
+
+TEST_F(Dma, TransfersEndAfterTheirTime) {
+    put_words(0x2000, {0x02123456, 0x00000000, 0x00100010});  // fill 16 x 16
+    start(DMA_GPU, 0x80002000, 0x00010003, 0x01000201);
+    EXPECT_NE(gpu_vram_peek(15, 15), 0);
+    EXPECT_EQ(mmio_read32(madr(DMA_GPU)), 0x200Cu);
+    EXPECT_EQ(cycles_until_done(DMA_GPU), 3u);
+
+    gpu_write_gp0(0xC0000000);  // and back into RAM
+    gpu_write_gp0(0);
+    gpu_write_gp0(0x00100010);
+    start(DMA_GPU, 0x3000, 0x00080010, 0x01000200);
+    EXPECT_EQ(load_le<uint16_t>(g_psx_ram + 0x31FE), gpu_vram_peek(0, 0));
+    EXPECT_EQ(cycles_until_done(DMA_GPU), 128u);
+
+    start(DMA_SPU, 0x2000, 0x00010010, 0x01000201);
+    EXPECT_EQ(cycles_until_done(DMA_SPU), 768u);
+    EXPECT_EQ(mmio_read32(kDicr), 0x94FF0000u);
+
+    start(DMA_SPU, 0x2000, 0x00010010, 0x01000201);
+    mmio_write32(chcr(DMA_SPU), 0x00000201);  // cancelled
+    mmio_write32(kDicr, 0x7FFF0000);
+    psx_advance_cycles(1000);
+    EXPECT_EQ(mmio_read32(kDicr), 0x00FF0000u);
+}
+
+TEST_F(Dma, ImpossibleLengthsStopTheProgram) {
+    EXPECT_DEATH(start(DMA_SPU, 0x2000, 0x00090000, 0x01000201), "DMA ch4 insane transfer length");
+}
+
+// ---- Ordering tables ----
+
+// A table as games build them: runs of empty links with packets of a few lengths in between.
+// Returns the cycles that its walk takes.
+uint32_t build_table(uint32_t first, uint32_t words) {
+    uint32_t node = first;
+    uint32_t cycles = 0;
+    for (uint32_t i = 0; cycles < words; ++i) {
+        const uint32_t packet = i % 3 ? 0 : i % 13;
+        const uint32_t next = node + 4 + 4 * packet;
+        const bool last = cycles + packet + 1 >= words;
+        store_le(g_psx_ram + node, packet << 24 | (last ? DMA_LIST_END : next));
+        std::memset(g_psx_ram + node + 4, 0, 4 * packet);  // GP0 0: nothing
+        node = next;
+        cycles += packet + 1;
+    }
+    return cycles;
+}
+
+TEST_F(Dma, HoldsTheCpuForOneCycleAWord) {
+    const uint32_t cycles = build_table(0x10000, 20000);
+    const uint64_t before = psx_get_cycle_count();
+    start(DMA_GPU, 0x80010000, 0, 0x01000401);
+    EXPECT_EQ(psx_get_cycle_count() - before, cycles);
+    EXPECT_FALSE(dma_gpu_linked_list_active());
+    EXPECT_EQ(mmio_read32(madr(DMA_GPU)), 0xFFFFFFu);
+    EXPECT_EQ(mmio_read32(kDicr), 0x84FF0000u);
+}
+
+// Long advances while the CPU is held must be the same to the guest as cycle after cycle.
+TEST_F(Dma, WalkingFastEqualsWalkingCycleByCycle) {
+    struct Seen {
+        uint64_t end, vblanks;
+        uint32_t i_stat, timer, dicr;
+        std::vector<uint8_t> dma;
+        bool operator==(const Seen&) const = default;
+    };
+    const auto run = [](bool by_cycle) {
+        memory_init("/dev/zero");
+        psx_cycles_reset_for_boot();
+        interrupts_init();
+        timers_init();
+        dma_init();
+        g_event_step_conservative = by_cycle;
+        mmio_write32(kDpcr, kAllEnabled);
+        mmio_write32(kDicr, 0x00FF0000);
+        mmio_write32(0x1F801124, 0x0058);  // counter 2 interrupts at its target, again and again
+        mmio_write32(0x1F801128, 777);
+        psx_advance_cycles(PSX_VBLANK_CYCLES_NTSC - 5000);  // the frame ends during the walk
+        start(DMA_SPU, 0x2000, 0x00010064, 0x01000201);     // and so does this transfer
+        build_table(0x10000, 20000);
+        start(DMA_GPU, 0x80010000, 0, 0x01000401);
+        Seen seen = {psx_get_cycle_count(),   g_vblank_raise_count, i_stat,
+                     mmio_read32(0x1F801120), mmio_read32(kDicr),   {}};
+        seen.dma.resize(dma_snapshot_bytes());
+        dma_snapshot_write(seen.dma.data());
+        g_event_step_conservative = 0;
+        return seen;
+    };
+    const Seen slow = run(true);
+    EXPECT_EQ(slow.vblanks, 1u);
+    EXPECT_EQ(slow.dicr, 0x94FF0000u);
+    EXPECT_TRUE(run(false) == slow);
+}
+
+TEST_F(Dma, AListThatLoopsOnItselfEnds) {
+    put_words(0x4000, {0x00004010});
+    put_words(0x4010, {0x00004000});
+    start(DMA_GPU, 0x4000, 0, 0x01000401);
+    EXPECT_FALSE(dma_gpu_linked_list_active());
+    EXPECT_EQ(mmio_read32(chcr(DMA_GPU)) & 1 << 24, 0u);
+    EXPECT_EQ(mmio_read32(madr(DMA_GPU)), 0x4000u) << "shows where it was given up";
+}
+
+// ---- Save state ----
+
+TEST_F(Dma, StatesResumeATransferAndDamagedOnesChangeNothing) {
+    const auto save = [] {
+        std::vector<uint8_t> bytes(dma_snapshot_bytes());
+        dma_snapshot_write(bytes.data());
+        return bytes;
+    };
+    start(DMA_SPU, 0x2000, 0x00010010, 0x01000201);
+    psx_advance_cycles(100);
+    psx_devices_service_to_now();
+    const std::vector<uint8_t> state = save();
+    ASSERT_EQ(state.size(), 253u);
+    dma_init();
+    ASSERT_TRUE(dma_snapshot_read(state.data(), 253));
+    EXPECT_EQ(save(), state);
+    EXPECT_EQ(cycles_until_done(DMA_SPU), 668u);
+
+    const std::vector<uint8_t> now = save();
+    std::vector<uint8_t> damaged = state;
+    damaged[147] = 4;  // a phase that the walk does not have
+    EXPECT_FALSE(dma_snapshot_read(damaged.data(), 253));
+    EXPECT_FALSE(dma_snapshot_read(state.data(), 252));
+    EXPECT_EQ(save(), now);
+}
+
+}  // namespace

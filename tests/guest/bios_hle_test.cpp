@@ -1,0 +1,131 @@
+#include "guest/bios_hle.h"
+
+#include <gtest/gtest.h>
+
+#include "flat_memory.h"
+#include "guest/bios_backends.h"
+
+namespace {
+
+constexpr uint32_t EVENTS = 0x8000E100;
+constexpr uint32_t HANDLER = 0x80012000;
+
+uint32_t s_handler_calls;
+
+const PsxBiosImage image = {.shell_entry_phys = 0x30000, .deliver_event_ret = 0x638};
+const PsxBiosBackend backend = {
+    .image = &image,
+    .dispatch_call =
+        [](CPUState* cpu, uint32_t pc, uint32_t ret) {
+            EXPECT_EQ(cpu->gpr[GPR_RA], ret);
+            s_handler_calls += pc == HANDLER && ret == 0x638;
+            cpu->gpr[GPR_V0] = 99;
+        },
+};
+
+class BiosHle : public testing::Test {
+  protected:
+    void SetUp() override {
+        psx_bios_activate(&backend);
+        psx_bios_hle_configure(1, 1);
+        FlatMemory::write<uint32_t>(0x120, EVENTS);
+        FlatMemory::write<uint32_t>(0x124, 3 * 28);
+    }
+    void TearDown() override { psx_bios_hle_configure(0, 0); }
+
+    // The result of a B0 call, or -1 when it is left to the guest.
+    int call(uint32_t fn, uint32_t a0, uint32_t a1 = 0, uint32_t a2 = 0, uint32_t a3 = 0) {
+        cpu.gpr[9] = fn;
+        cpu.gpr[GPR_A0] = a0;
+        cpu.gpr[GPR_A1] = a1;
+        cpu.gpr[GPR_A2] = a2;
+        cpu.gpr[GPR_A3] = a3;
+        cpu.gpr[GPR_RA] = 0x80011000;
+        return g_psx_bios_hle_hook(&cpu, 0xB0) ? static_cast<int>(cpu.gpr[GPR_V0]) : -1;
+    }
+
+    CPUState cpu = FlatMemory::fresh_cpu();
+};
+
+TEST_F(BiosHle, EventsLiveInTheKernelsOwnTable) {
+    enum { DELIVER = 7, OPEN, CLOSE, TEST = 11, ENABLE, DISABLE };
+    const uint32_t marked = call(OPEN, 0xF0000003, 0x20, 0x2000);
+    const uint32_t called = call(OPEN, 0xF0000003, 0x20, 0x1000, HANDLER);
+    EXPECT_EQ(marked, 0xF1000000u);
+    EXPECT_EQ(called, 0xF1000001u);
+    EXPECT_EQ(FlatMemory::read<uint32_t>(EVENTS + 28 + 16), HANDLER);
+
+    s_handler_calls = 0;
+    call(DELIVER, 0xF0000003, 0x20);  // both are disabled still
+    EXPECT_EQ(call(TEST, marked), 0);
+    EXPECT_EQ(s_handler_calls, 0u);
+
+    call(ENABLE, marked);
+    call(ENABLE, called);
+    EXPECT_EQ(call(ENABLE, 0xF1000002), 1);  // a free record stays free
+    EXPECT_EQ(FlatMemory::read<uint32_t>(EVENTS + 56 + 4), 0u);
+    call(DELIVER, 0xF0000003, 0x80);  // another specifier
+    EXPECT_EQ(call(TEST, marked), 0);
+    EXPECT_EQ(call(DELIVER, 0xF0000003, 0x20), 0);
+    EXPECT_EQ(s_handler_calls, 1u);
+    EXPECT_EQ(call(TEST, marked), 1);
+    EXPECT_EQ(call(TEST, marked), 0);
+
+    EXPECT_EQ(call(OPEN, 1), static_cast<int>(0xF1000002));
+    EXPECT_EQ(call(OPEN, 1), -1);  // the table is full
+    EXPECT_EQ(call(CLOSE, called), 1);
+    EXPECT_EQ(call(OPEN, 1), static_cast<int>(called));
+
+    EXPECT_EQ(call(0x0A, marked), -1);  // WaitEvent is the guest's
+    for (const auto& [size, mine] :
+         {std::pair{27, false}, {28, true}, {0x1C01B, true}, {0x1C01C, false}}) {
+        FlatMemory::write<uint32_t>(0x124, size);
+        EXPECT_EQ(call(TEST, marked) != -1, mine) << size;
+    }
+}
+
+TEST_F(BiosHle, EqualCallsShareARecordAndOldOnesGo) {
+    const uint64_t first = psx_hle_ring_seq();
+    call(11, 0xF1000050);
+    call(11, 0xF1000051);
+    call(11, 0xF1000050);
+    ASSERT_EQ(psx_hle_ring_seq(), first + 2);
+    EXPECT_EQ(psx_hle_ring_entry(first)->repeat, 2u);
+    for (uint32_t i = 0; i < HLE_RING_ENTRIES; i++) {
+        call(11, i);
+    }
+    EXPECT_EQ(psx_hle_ring_entry(psx_hle_ring_seq()), nullptr);
+    EXPECT_NE(psx_hle_ring_entry(psx_hle_ring_seq() - HLE_RING_ENTRIES), nullptr);
+    EXPECT_EQ(psx_hle_ring_entry(psx_hle_ring_seq() - HLE_RING_ENTRIES - 1), nullptr);
+}
+
+TEST_F(BiosHle, TheShellIsSkippedOnce) {
+    cpu.gpr[GPR_V0] = 7;
+    EXPECT_EQ(g_psx_bios_hle_hook(&cpu, 0x30000), 1);
+    EXPECT_EQ(cpu.gpr[GPR_V0], 0u);
+    EXPECT_EQ(g_psx_bios_hle_hook(&cpu, 0x30000), 0);
+    psx_bios_hle_configure(0, 1);
+    EXPECT_EQ(g_psx_bios_hle_hook(&cpu, 0x30000), 1);
+    EXPECT_EQ(call(11, 0xF1000000), -1);
+    psx_bios_hle_configure(0, 0);
+    EXPECT_EQ(g_psx_bios_hle_hook, nullptr);
+}
+
+TEST(BiosHlePlan, FollowsWishesAsFarAsTheImageAllows) {
+    struct {
+        BiosHleRequest request;
+        BiosHlePlan plan;
+    } cases[] = {
+        //{calls, keep, fast, event, shell, entry}, {calls, skip, no calls, no skip}
+        {{0, 0, 0, 1, 1, 1}, {0, 0, 0, 0}}, {{0, 0, 1, 0, 1, 1}, {0, 1, 0, 0}},
+        {{1, 0, 0, 0, 1, 1}, {0, 1, 1, 0}}, {{1, 1, 0, 0, 1, 1}, {0, 0, 1, 0}},
+        {{1, 1, 1, 1, 1, 1}, {1, 1, 0, 0}}, {{0, 0, 1, 1, 0, 1}, {0, 0, 0, 1}},
+        {{0, 0, 1, 1, 0, 0}, {0, 0, 0, 0}},
+    };
+    for (const auto& [request, expected] : cases) {
+        const BiosHlePlan plan = psx_bios_hle_plan(request);
+        EXPECT_EQ(memcmp(&plan, &expected, sizeof plan), 0) << testing::PrintToString(request);
+    }
+}
+
+}  // namespace

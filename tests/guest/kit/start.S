@@ -1,0 +1,117 @@
+# Where guest programs begin, how they call the kernel, and what runs first at an exception.
+        .set    noreorder
+        .set    noat
+
+        .section .text.start, "ax"
+        .globl  _start
+_start: lui     $sp, 0x801F
+        ori     $sp, $sp, 0xFFF0
+        la      $t0, __bss_begin
+        la      $t1, __bss_end
+1:      beq     $t0, $t1, 2f
+        nop
+        sw      $zero, 0($t0)
+        b       1b
+        addiu   $t0, $t0, 4
+2:      jal     main
+        nop
+        jal     exit
+        move    $a0, $v0
+3:      b       3b
+        nop
+
+        .text
+        .macro  kernel_call name, table, number
+        .globl  \name
+\name:  li      $t2, \table
+        jr      $t2
+        li      $t1, \number
+        .endm
+
+        kernel_call exit, 0xA0, 0x06
+        kernel_call putchar, 0xA0, 0x3C
+
+        .globl  enter_critical_section
+enter_critical_section:
+        li      $a0, 1
+        syscall
+        jr      $ra
+        nop
+
+        .globl  leave_critical_section
+leave_critical_section:
+        li      $a0, 2
+        syscall
+        jr      $ra
+        nop
+
+# Saves every register, calls the handler that set_exception_handler was given, and goes on where it
+# says. The handler runs on a stack of its own with interrupts off.
+        .globl  exception_entry
+exception_entry:
+        la      $k0, exception_frame
+        sw      $at, 0x04($k0)
+        sw      $v0, 0x08($k0)
+        sw      $v1, 0x0C($k0)
+        sw      $a0, 0x10($k0)
+        sw      $a1, 0x14($k0)
+        sw      $a2, 0x18($k0)
+        sw      $a3, 0x1C($k0)
+        sw      $t0, 0x20($k0)
+        sw      $t1, 0x24($k0)
+        sw      $t2, 0x28($k0)
+        sw      $t3, 0x2C($k0)
+        sw      $t4, 0x30($k0)
+        sw      $t5, 0x34($k0)
+        sw      $t6, 0x38($k0)
+        sw      $t7, 0x3C($k0)
+        sw      $t8, 0x60($k0)
+        sw      $t9, 0x64($k0)
+        sw      $sp, 0x74($k0)
+        sw      $ra, 0x7C($k0)
+        mflo    $t0
+        mfhi    $t1
+        sw      $t0, 0x80($k0)
+        sw      $t1, 0x84($k0)
+        la      $sp, exception_stack_top - 16
+        lw      $t0, exception_handler
+        mfc0    $a0, $13
+        mfc0    $a1, $14
+        jalr    $t0
+        nop
+        la      $k0, exception_frame
+        sw      $v0, 0x68($k0)
+        lw      $t0, 0x80($k0)
+        lw      $t1, 0x84($k0)
+        mtlo    $t0
+        mthi    $t1
+        lw      $at, 0x04($k0)
+        lw      $v0, 0x08($k0)
+        lw      $v1, 0x0C($k0)
+        lw      $a0, 0x10($k0)
+        lw      $a1, 0x14($k0)
+        lw      $a2, 0x18($k0)
+        lw      $a3, 0x1C($k0)
+        lw      $t0, 0x20($k0)
+        lw      $t1, 0x24($k0)
+        lw      $t2, 0x28($k0)
+        lw      $t3, 0x2C($k0)
+        lw      $t4, 0x30($k0)
+        lw      $t5, 0x34($k0)
+        lw      $t6, 0x38($k0)
+        lw      $t7, 0x3C($k0)
+        lw      $t8, 0x60($k0)
+        lw      $t9, 0x64($k0)
+        lw      $sp, 0x74($k0)
+        lw      $ra, 0x7C($k0)
+        lw      $k0, 0x68($k0)
+        nop
+        jr      $k0
+        rfe
+
+        .bss
+        .align  4
+exception_frame:
+        .space  0x90
+        .space  4096
+exception_stack_top:
