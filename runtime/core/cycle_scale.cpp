@@ -7,7 +7,6 @@
 
 uint32_t g_psx_gcs_recip_q16 = 0x10000;
 uint32_t g_psx_gcs_frac;
-uint32_t g_psx_gcs_batch;
 
 namespace {
 

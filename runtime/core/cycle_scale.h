@@ -14,7 +14,6 @@ PSX_C_BEGIN
 
 extern uint32_t g_psx_gcs_recip_q16;  // 0x10000 / effective scale
 extern uint32_t g_psx_gcs_frac;       // what the last charge left over, in 1/65536 cycle
-extern uint32_t g_psx_gcs_batch;      // non-zero: scaled charges may be batched
 
 // `cycles` of guest work in device time; the remainder is carried to the next charge.
 static inline uint32_t psx_guest_cycles_scaled(uint32_t cycles) {

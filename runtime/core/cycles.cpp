@@ -25,8 +25,7 @@
 uint64_t psx_cycle_count;
 uint64_t psx_next_service_cycle;
 int32_t psx_in_device_service;
-uint32_t g_psx_cyc_batch, g_psx_cyc_batch_limit;
-int32_t g_psx_cyc_bb_defer;
+uint64_t psx_quiet_until;
 PsxChargeGates g_psx_charge_gates;
 uint32_t psx_cycle_sample_period;
 void (*psx_cycle_sample_hook)(uint64_t now, uint32_t periods);
@@ -34,7 +33,6 @@ void (*psx_cycle_sample_hook)(uint64_t now, uint32_t periods);
 namespace {
 
 constexpr uint32_t kMaxServiceDistance = 0x4000;
-constexpr uint32_t kMaxBatch = 64;
 constexpr uint32_t kEveryLine = 0xFFFFFFFF;  // events count whether or not their interrupt is on
 
 struct Clock {
@@ -48,22 +46,6 @@ void service_if_due() {
     if (!psx_in_device_service && psx_cycle_count >= psx_next_service_cycle) {
         psx_devices_service_to_now();
     }
-}
-
-void commit(uint32_t cycles) {
-    if (g_ls_replay_active || g_event_step_conservative) {
-        psx_advance_cycles_slow(cycles);
-        return;
-    }
-    psx_cycle_count += cycles;
-    service_if_due();
-}
-
-uint32_t take_batch() {
-    const uint32_t batch = g_psx_cyc_batch;
-    g_psx_cyc_batch = 0;
-    g_psx_cyc_batch_limit = 0;
-    return batch;
 }
 
 uint32_t cycles_to_next_device_event() {
@@ -103,6 +85,15 @@ void walk_devices_to(uint64_t target) {
     }
 }
 
+// For finding a fault that depends on when devices are serviced: every cycle is a step of its own.
+void step_devices(uint32_t cycles) {
+    interrupts_service_scheduled_events();
+    for (; cycles > 0; cycles--) {
+        advance_devices(1);
+    }
+    psx_next_service_cycle = 0;
+}
+
 void call_sample_hook(uint64_t now) {
     const uint32_t period = psx_cycle_sample_period;
     if (period == 0 || !psx_cycle_sample_hook) {
@@ -119,88 +110,19 @@ void call_sample_hook(uint64_t now) {
 
 }  // namespace
 
-void psx_advance_cycles(uint32_t cycles) {
-    uint32_t total = cycles;
-    if (const uint32_t batch = take_batch()) {
-        if (__builtin_add_overflow(batch, cycles, &total)) {
-            psx_cycle_count += batch;
-            service_if_due();
-            total = cycles;
-        }
-    }
-    if (total) {
-        commit(total);
-    }
-}
-
 void psx_cpu_charge(uint32_t cycles) {
     psx_advance_cycles(psx_guest_cycles_scaled(cycles));
 }
 
-void psx_cyc_charge_slow(uint32_t cycles) {
-    const bool scaled = g_psx_charge_gates.gate.scaled;
-    if (scaled) {
-        if (!g_psx_gcs_batch) {
-            psx_cpu_charge(cycles);
-            return;
-        }
-        cycles = psx_guest_cycles_scaled(cycles);
-    }
-    if (cycles == 0) {
-        return;
-    }
-    if (g_ls_replay_active || g_event_step_conservative) {
-        psx_advance_cycles(cycles);
-        return;
-    }
-    if (psx_in_device_service) {
-        psx_cycle_count += cycles;
-        return;
-    }
-    const uint64_t sum = uint64_t(g_psx_cyc_batch) + cycles;
-    if (g_psx_cyc_bb_defer > 0 && !scaled) {
-        g_psx_cyc_batch_limit = UINT32_MAX;
-    } else if (g_psx_cyc_batch == 0) {
-        g_psx_cyc_batch_limit =
-            psx_cycle_count < psx_next_service_cycle
-                ? uint32_t(std::min<uint64_t>(kMaxBatch, psx_next_service_cycle - psx_cycle_count))
-                : 1;
-    }
-    if (sum < g_psx_cyc_batch_limit) {
-        g_psx_cyc_batch = uint32_t(sum);
-    } else {
-        psx_advance_cycles(cycles);
-    }
-}
-
-void psx_cyc_batch_commit() {
-    commit(take_batch());
-}
-
-void psx_advance_cycles_slow(uint32_t cycles) {
-    if (g_ls_replay_active) {
+void psx_advance_cycles(uint32_t cycles) {
+    if (PSX_UNLIKELY(g_ls_replay_active)) {
         psx_cycle_count += s.replaying ? cycles : 0;
-        return;
-    }
-    if (cycles == 0) {
-        return;
-    }
-    if (g_psx_guest_time_frozen || !g_event_step_conservative) {
+    } else if (PSX_UNLIKELY(g_event_step_conservative) && !g_psx_guest_time_frozen) {
+        step_devices(cycles);
+    } else {
         psx_cycle_count += cycles;
         service_if_due();
-        return;
     }
-    interrupts_service_scheduled_events();
-    for (uint32_t rest = cycles; rest > 0;) {
-        uint32_t step = 1;
-        if (!g_event_step_conservative) {  // switched off on the way
-            step = std::clamp(interrupts_cycles_to_vblank(), 1u, rest);
-        }
-        advance_devices(step);
-        interrupts_service_scheduled_events();
-        rest -= step;
-    }
-    psx_next_service_cycle = 0;
 }
 
 void psx_devices_service_to_now() {
@@ -227,10 +149,10 @@ void psx_devices_recompute_deadline() {
         distance = std::min(distance, s.next_sample - psx_cycle_count);
     }
     psx_next_service_cycle = psx_cycle_count + distance;
+    psx_quiet_until = std::min(psx_quiet_until, psx_next_service_cycle);
 }
 
 void psx_devices_mmio_sync(uint32_t) {
-    psx_cyc_batch_flush();
     if (g_psx_guest_time_frozen || s.serviced_to != psx_cycle_count) {
         psx_devices_service_to_now();
     }
@@ -247,9 +169,8 @@ uint32_t psx_idle_cycles_to_next_observable_event() {
 }
 
 void psx_cycles_reset_for_boot() {
-    take_batch();
-    g_psx_cyc_bb_defer = 0;
     psx_cycle_count = 0;
+    psx_quiet_until = 0;
     psx_next_service_cycle = 0;
     psx_in_device_service = 0;
     s = {};
@@ -261,10 +182,9 @@ void psx_event_step_conservative_env_init() {
 }
 
 void psx_cycles_resync_after_restore(CPUState* cpu) {
-    take_batch();
-    g_psx_cyc_bb_defer = 0;
     s.serviced_to = psx_cycle_count;
     psx_next_service_cycle = 0;
+    psx_quiet_until = 0;
     psx_in_device_service = 0;
     psx_idle_skip_reset();
     if (cpu && !g_boot_state_cpu_timing_restored) {

@@ -16,61 +16,34 @@
 
 PSX_C_BEGIN
 
-extern uint64_t psx_cycle_count;         // committed cycles
+extern uint64_t psx_cycle_count;
 extern uint64_t psx_next_service_cycle;  // devices are serviced at this count; 0: at once
 extern int32_t psx_in_device_service;
 
-// Small charges wait in a batch and are committed together: at its limit, at the end of a block,
-// and before anybody decides something by the count.
-extern uint32_t g_psx_cyc_batch;
-extern uint32_t g_psx_cyc_batch_limit;  // 0 while the batch is empty
-extern int32_t g_psx_cyc_bb_defer;      // generated functions running; while positive: no limit
+// Below this count a block of generated code has nothing to do but to count: no device is due, no
+// interrupt can be taken, nobody watches. 0 as soon as that may have changed.
+extern uint64_t psx_quiet_until;
 
 // ---- Charging ----
 
-// The batch and these cycles, divided by the guest cycle scale, are committed at once. Both names
-// do the same; the second is the inline form for blocks of generated code.
+// Adds cycles, divided by the guest cycle scale, and services the devices when they are due.
 void psx_cpu_charge(uint32_t cycles);
 
+// The same for blocks, instructions and loads, without a call while nothing is due.
 static inline void psx_native_span_charge(uint32_t cycles) {
     const uint64_t now = psx_cycle_count + cycles;
-    if (PSX_LIKELY(g_psx_cyc_batch == 0 && g_psx_charge_gates.any == 0 &&
-                   now < psx_next_service_cycle)) {
+    if (PSX_LIKELY(now < psx_next_service_cycle && g_psx_charge_gates.any == 0)) {
         psx_cycle_count = now;
     } else {
         psx_cpu_charge(cycles);
     }
 }
 
-// The batched charge of single instructions and loads, scaled as well.
-void psx_cyc_charge_slow(uint32_t cycles);
-
-static inline void psx_cyc_charge(uint32_t cycles) {
-    const uint64_t sum = (uint64_t)g_psx_cyc_batch + cycles;
-    if (PSX_LIKELY(sum < g_psx_cyc_batch_limit && g_psx_charge_gates.any == 0)) {
-        g_psx_cyc_batch = (uint32_t)sum;
-    } else {
-        psx_cyc_charge_slow(cycles);
-    }
-}
-
-void psx_cyc_batch_commit(void);
-
-static inline void psx_cyc_batch_flush(void) {
-    if (PSX_UNLIKELY(g_psx_cyc_batch != 0)) {
-        psx_cyc_batch_commit();
-    }
-}
-
-// Commits the batch and these cycles as they are, without the guest cycle scale.
+// Adds cycles as they are, without the guest cycle scale.
 void psx_advance_cycles(uint32_t cycles);
 
-// The commit for replays, single-step service and frozen time.
-void psx_advance_cycles_slow(uint32_t cycles);
-
-// For readers that only observe: the count with what still waits in the batch.
 static inline uint64_t psx_get_cycle_count(void) {
-    return psx_cycle_count + g_psx_cyc_batch;
+    return psx_cycle_count;
 }
 
 // ---- Device service ----

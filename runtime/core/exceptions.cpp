@@ -15,6 +15,7 @@
 #include "core/load_store_shadow.h"
 #include "core/memory_bus.h"
 #include "core/modified_ram.h"
+#include "core/precise_slices.h"
 #include "core/scheduler.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
@@ -34,10 +35,8 @@
 // dispatch that has nothing left to run. The interrupted generated code goes on after the check, so
 // the registers must be the ones that it was interrupted with, whatever the handler left.
 //
-// Most checks find nothing. Such passes are granted in advance (`g_psx_quiet_checks`), so that the
-// end of a block counts one down instead of calling anything.
-
-int32_t g_psx_quiet_checks;
+// Most checks find nothing, and nothing can change before the next device event. After such a pass
+// blocks of generated code pass their checks over until then (`psx_quiet_until`).
 
 int g_exc_escape_reason;
 int g_rfe_escape_pending;
@@ -62,7 +61,7 @@ enum : uint32_t {
     CAUSE_CODE = 0x7C
 };
 
-constexpr uint32_t kMaintenancePasses = 16384;  // checks between two polls for requests
+constexpr uint64_t kMaintenanceCycles = 0x20000;  // guest time between two polls for requests
 constexpr uint64_t kNever = UINT64_MAX;
 constexpr uint64_t kHoldoffUnchanged = 8192;  // cycles, when the handler acknowledged nothing
 constexpr uint64_t kHoldoff = 128;
@@ -85,7 +84,6 @@ struct DeferredSwitch {
 
 struct Passes {
     uint64_t all, masked, idle, total, decisions;
-    uint32_t maintenance;  // passes that found nothing to deliver
     uint32_t since_vblank;
 };
 
@@ -104,7 +102,7 @@ struct Exceptions {
     uint64_t holdoff_until;  // 0: none
     uint16_t last_block_reason = BLOCK_NONE_YET;
     uint32_t last_istat;
-    int32_t quiet_granted;
+    uint64_t next_maintenance;
 
     jmp_buf handler_exit;  // of the running delivery
     uint32_t real_epc;
@@ -201,31 +199,20 @@ void poll_requests(CPUState* cpu, uint32_t pc) {
     psx_rewind_poll(cpu, pc);
 }
 
-void count_maintenance_pass(CPUState* cpu) {
-    if (++s.passes.maintenance % kMaintenancePasses == 0 || g_psx_savestate_pending) {
-        poll_requests(cpu, s.compiled_resume_pc);
+void maintain(CPUState* cpu, uint32_t pc) {
+    if (psx_cycle_count >= s.next_maintenance || g_psx_savestate_pending) {
+        s.next_maintenance = psx_cycle_count + kMaintenanceCycles;
+        poll_requests(cpu, pc);
         debug_server_poll(0);
     }
 }
 
-void take_back_quiet_checks() {
-    if (g_psx_quiet_checks < 0) {
-        g_psx_quiet_checks = 0;
-    }
-    const uint32_t used = uint32_t(s.quiet_granted - g_psx_quiet_checks);
-    s.passes.all += used;
-    s.passes.idle += used;
-    s.passes.maintenance += used;
-    s.quiet_granted = 0;
-    g_psx_quiet_checks = 0;
-}
-
-// Nothing is pending and nobody wants to see every check: let blocks pass until the next poll.
-void grant_quiet_checks() {
-    if (!psx_idle_skip_is_enabled() && !psx_netplay_active() && !g_psx_savestate_pending) {
-        s.quiet_granted =
-            int32_t(kMaintenancePasses - 1 - s.passes.maintenance % kMaintenancePasses);
-        g_psx_quiet_checks = s.quiet_granted;
+// This pass found nothing, and so will the next ones until a device is due or something else calls
+// for a check.
+void let_blocks_pass() {
+    if (g_psx_charge_gates.any == 0 && !g_psx_precise_slice && !psx_idle_skip_is_enabled() &&
+        !psx_netplay_active() && !g_psx_savestate_pending) {
+        psx_quiet_until = psx_next_service_cycle;
     }
 }
 
@@ -491,6 +478,7 @@ void deliver(CPUState* cpu) {
     s.in_exception = nested;
     s.holdoff_until = holdoff_after(istat);
     psx_next_service_cycle = 0;  // a VBlank may have waited for this
+    psx_interrupts_need_check();
 
     if (nested || !psx_hle_scheduler_enabled() || !tcb_entry || !tcb_after || same_thread ||
         psx_tcb_state(cpu, tcb_after) != TCB_STATUS_USED ||
@@ -547,9 +535,7 @@ void decide_and_deliver(CPUState* cpu) {
 // Everything that a check may have to do, for the cases that the short ways leave over.
 void check_in_full(CPUState* cpu) {
     latch_check();
-    if (++s.passes.total % kMaintenancePasses == 0) {
-        debug_server_poll(0);
-    }
+    s.passes.total++;
     interrupts_service_scheduled_events();
     if (!pending_lines()) {
         psx_idle_note_check(cpu, s.last_check_pc);
@@ -575,10 +561,12 @@ void check(CPUState* cpu) {
     const bool undisturbed = !s.in_exception && !s.deferred.pending;
     if (undisturbed && pending_lines() && !takes_lines(cpu)) {
         s.passes.masked++;
-        count_maintenance_pass(cpu);
+        maintain(cpu, s.compiled_resume_pc);
+        let_blocks_pass();
         return;
     }
     if (s.in_exception && !(cpu->cop0[COP0_SR] & SR_IEC)) {
+        let_blocks_pass();
         return;
     }
     if (undisturbed && !pending_lines() && !pending_software(cpu)) {
@@ -588,8 +576,8 @@ void check(CPUState* cpu) {
         }
         if (!pending_lines()) {
             s.passes.idle++;
-            count_maintenance_pass(cpu);
-            grant_quiet_checks();
+            maintain(cpu, s.compiled_resume_pc);
+            let_blocks_pass();
             return;
         }
     }
@@ -597,10 +585,8 @@ void check(CPUState* cpu) {
     g_ls_suppress_record++;
     if (undisturbed && pending_lines()) {
         latch_check();
-        if (++s.passes.total % kMaintenancePasses == 0 || g_psx_savestate_pending) {
-            poll_requests(cpu, s.last_check_pc);
-            debug_server_poll(0);
-        }
+        s.passes.total++;
+        maintain(cpu, s.last_check_pc);
     } else {
         check_in_full(cpu);
     }
@@ -630,11 +616,12 @@ void check_in_netplay(CPUState* cpu) {
 }  // namespace
 
 void psx_check_interrupts(CPUState* cpu) {
-    take_back_quiet_checks();
     if (g_psx_guest_time_frozen) {
         return;
     }
-    psx_cyc_batch_flush();
+    if (psx_cycle_count >= psx_next_service_cycle) {  // a port was written since the last charge
+        psx_devices_service_to_now();
+    }
     psx_netplay_active() ? check_in_netplay(cpu) : check(cpu);
 }
 
@@ -646,7 +633,6 @@ void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc) {
 }
 
 int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
-    g_psx_quiet_checks++;  // this one is not passed over
     cpu->pc = 0;
     psx_check_interrupts_at(cpu, next_pc);
     if (same_address(cpu->pc, next_pc)) {
@@ -656,7 +642,7 @@ int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
 }
 
 void psx_interrupts_need_check() {
-    take_back_quiet_checks();
+    psx_quiet_until = 0;
 }
 
 int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
@@ -810,7 +796,7 @@ int psx_irq_resume_context_snapshot_safe() {
 }
 
 void exceptions_resync_after_restore() {
-    take_back_quiet_checks();
+    psx_interrupts_need_check();
     s.in_exception = false;
     s.depth = 0;
     s.deferred = {};
@@ -820,7 +806,7 @@ void exceptions_resync_after_restore() {
     g_rfe_escape_pending = 0;
     psx_irq_clear_resume_latches();
     s.passes.since_vblank = 0;
-    s.passes.maintenance = 0;
+    s.next_maintenance = 0;
     s.passes.total = 0;
     g_dirty_safe_resume_pc = 0;
     g_cosim_dirty_pump_site = PUMP_NONE;
@@ -836,7 +822,6 @@ void exceptions_reset() {
 
 void exceptions_note_vblank() {
     s.passes.since_vblank = 0;
-    take_back_quiet_checks();
 }
 
 void interrupts_log_last_vblank_irqctx(const char* tag) {
@@ -858,10 +843,6 @@ void interrupts_log_last_vblank_irqctx(const char* tag) {
 
 uint64_t psx_interrupt_total_checks() {
     return s.passes.total;
-}
-
-uint32_t psx_interrupt_fast_maintenance() {
-    return s.passes.maintenance;
 }
 
 void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,

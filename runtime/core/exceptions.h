@@ -33,20 +33,16 @@ void psx_check_interrupts(CPUState* cpu);
 // The same with the guest address at which execution goes on.
 void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc);
 
-// Checks that may be passed over because nothing can come of them. Whatever can make a check matter
-// sets it to 0 through `psx_interrupts_need_check`.
-extern int32_t g_psx_quiet_checks;
+// Blocks that have nothing to do but to count pass their checks over (`psx_quiet_until`). Whatever
+// can make a check matter ends that at once: a pending line, a change of SR or Cause, a request.
 void psx_interrupts_need_check(void);
 
-// The same at the end of a block of generated code. 1: the handler returned somewhere else; the
-// function must leave, cpu->pc tells where to.
+// The end of every block of generated code. 1: the handler returned somewhere else; the function
+// must leave, cpu->pc tells where to.
 int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc);
 
-// The end of every block of generated code: commits its cycles and takes a due interrupt. 1: as
-// above.
 static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
-    psx_cyc_batch_flush();
-    return PSX_UNLIKELY(--g_psx_quiet_checks < 0 || (cpu->cop0[COP0_CAUSE] & 0x300u) != 0) &&
+    return PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
            psx_check_interrupts_at_block_end(cpu, next_pc);
 }
 
@@ -76,10 +72,26 @@ enum { EXC_ESCAPE_NONE = 0, EXC_ESCAPE_RFE = 1, EXC_ESCAPE_STATE = 2, EXC_ESCAPE
 extern int g_exc_escape_reason;
 extern int g_rfe_escape_pending;
 
+// MTC0, for generated code and the interpreter. Of Cause only the two software interrupts can be
+// written.
+static inline void psx_mtc0(CPUState* cpu, uint32_t reg, uint32_t value) {
+    if (reg == COP0_CAUSE) {
+        value = (cpu->cop0[COP0_CAUSE] & ~0x300u) | (value & 0x300u);
+    }
+    cpu->cop0[reg] = value;
+    psx_interrupts_need_check();
+}
+
 // Generated kernel code calls this at an RFE and goes on; the dispatch loop and the interpreter
 // call the check after every target, which then leaves the handler.
 uint32_t psx_rfe_mark_escape(uint32_t value);
 void psx_rfe_escape_check(CPUState* cpu);
+
+static inline void psx_rfe(CPUState* cpu) {
+    cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
+    psx_rfe_mark_escape(0);
+    psx_interrupts_need_check();
+}
 
 // The kernel's custom exit: a handler that jumps to a saved context instead of returning.
 void psx_restore_state_escape(void);
@@ -151,8 +163,8 @@ extern uint64_t g_irqctx_seq;
 // Prints the newest delivery of a VBlank to standard error. `tag` may be null.
 void interrupts_log_last_vblank_irqctx(const char* tag);
 
+// Checks that were made. Those that quiet blocks passed over count nowhere.
 uint64_t psx_interrupt_total_checks(void);
-uint32_t psx_interrupt_fast_maintenance(void);
 
 // Each pointer may be null.
 void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,

@@ -24,18 +24,14 @@ struct Span {
 void begin(PsxFrozenTime* saved, const Span& span) {
     *saved = {.cycle_count = psx_cycle_count,
               .next_service_cycle = psx_next_service_cycle,
-              .batch = g_psx_cyc_batch,
-              .batch_limit = g_psx_cyc_batch_limit,
               .in_device_service = psx_in_device_service,
-              .bb_defer = g_psx_cyc_bb_defer,
               .cycle_scale = {}};
     psx_guest_cycle_scale_snapshot(saved->cycle_scale);
-    g_psx_cyc_batch = 0;
-    g_psx_cyc_batch_limit = 0;
     psx_in_device_service = 0;
     s = span;
     s.start = psx_cycle_count;
     g_psx_guest_time_frozen = 1;
+    psx_quiet_until = 0;
     psx_next_service_cycle = psx_cycle_count + kBudgetCheckCycles;
 }
 
@@ -44,10 +40,7 @@ void end(const PsxFrozenTime& saved, bool restore_count) {
         psx_cycle_count = saved.cycle_count;
         psx_next_service_cycle = saved.next_service_cycle;
     }
-    g_psx_cyc_batch = saved.batch;
-    g_psx_cyc_batch_limit = saved.batch_limit;
     psx_in_device_service = saved.in_device_service;
-    g_psx_cyc_bb_defer = saved.bb_defer;
 }
 
 }  // namespace

@@ -16,10 +16,7 @@ extern int g_psx_render_pass_active;  // guest stores go to the render pass's co
 typedef struct PsxFrozenTime {
     uint64_t cycle_count;
     uint64_t next_service_cycle;
-    uint32_t batch;
-    uint32_t batch_limit;
     int32_t in_device_service;
-    int32_t bb_defer;
     uint32_t cycle_scale[3];
 } PsxFrozenTime;
 

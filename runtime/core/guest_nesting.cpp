@@ -1,7 +1,6 @@
 #include "core/guest_nesting.h"
 
 #include "codegen/overlay_loader.h"
-#include "core/cycles.h"
 #include "core/modified_ram.h"
 #include "core/precise_slices.h"
 #include "guest/dispatch.h"
@@ -10,7 +9,6 @@ GuestNesting guest_nesting_take() {
     const GuestNesting nesting = {.dispatch_depth = g_psx_dispatch_depth,
                                   .call_bail = g_psx_call_bail,
                                   .native_overlay_calls = g_call_unit_depth,
-                                  .deferring_functions = g_psx_cyc_bb_defer,
                                   .interpreter_active = g_dirty_interp_active,
                                   .exec_phase = g_exec_phase,
                                   .mixed_depth = g_mixed_depth,
@@ -25,7 +23,6 @@ void guest_nesting_put(const GuestNesting& nesting) {
     g_psx_dispatch_depth = nesting.dispatch_depth;
     g_psx_call_bail = nesting.call_bail;
     g_call_unit_depth = nesting.native_overlay_calls;
-    g_psx_cyc_bb_defer = nesting.deferring_functions;
     g_dirty_interp_active = nesting.interpreter_active;
     g_exec_phase = nesting.exec_phase;
     g_mixed_depth = nesting.mixed_depth;

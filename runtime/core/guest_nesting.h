@@ -9,7 +9,6 @@ struct GuestNesting {
     int dispatch_depth = 0;
     int call_bail = 0;
     int native_overlay_calls = 0;
-    int32_t deferring_functions = 0;
     int interpreter_active = 0;
     int exec_phase = 0;
     int mixed_depth = 0;

@@ -192,7 +192,6 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     psx_restore_context_from_tcb(cpu, target);
     debug_server_log_thread_event(8, cpu, current, target, 0);
 
-    psx_cyc_batch_flush();
     const GuestNesting nesting = guest_nesting_take();
     psx_fiber_switch(to->fiber);
     guest_nesting_put(nesting);
@@ -256,6 +255,7 @@ uint32_t psx_restore_context_from_tcb(CPUState* cpu, uint32_t tcb) {
     cpu->cop0[COP0_SR] = psx_sr_pop(cpu->read32(tcb + TCB_SR));
     cpu->cop0[COP0_CAUSE] = cpu->read32(tcb + TCB_CAUSE);
     psx_irq_refresh_cause_ip2();
+    psx_interrupts_need_check();
     const uint32_t resume_pc = cpu->read32(tcb + TCB_PC);
     cpu->gpr[GPR_K0] = resume_pc;  // the kernel's own return jumps through it
     refuse_sentinel(resume_pc, tcb, "restore_context_from_tcb");

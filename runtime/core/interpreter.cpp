@@ -509,19 +509,14 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
                     return put(in.rt(), reg, 0, 0);
                 case MTC0:
                 case CTC0:
-                    if (in.rd() == COP0_CAUSE) {
-                        reg = (reg & ~CAUSE_SOFTWARE_BITS) | (rt & CAUSE_SOFTWARE_BITS);
-                    } else {
-                        reg = rt;
-                    }
+                    psx_mtc0(cpu, in.rd(), rt);
                     if (in.rd() == COP0_CAUSE || in.rd() == COP0_SR) {
                         return software_interrupt(cpu, pc, epc);
                     }
                     return 0;
                 case COMMAND:
                     if ((in.word & 0x3F) == RFE) {
-                        cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
-                        psx_rfe_mark_escape(0);
+                        psx_rfe(cpu);
                         return 0;
                     }
                     break;

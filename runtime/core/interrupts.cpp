@@ -64,6 +64,7 @@ void raise_vblank() {
     if (s.audio_pump) {
         s.audio_pump();
     }
+    psx_interrupts_need_check();  // the frontend may have asked for something
 }
 
 bool spu_sample_events_on() {

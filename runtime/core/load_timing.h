@@ -29,7 +29,7 @@ static inline void psx_cyc_own_cycle(CPUState* cpu) {
     if (*overlap != 0) {
         --*overlap;
     } else {
-        psx_cyc_charge(1);
+        psx_native_span_charge(1);
     }
 }
 
@@ -91,7 +91,7 @@ static inline void psx_cyc_load_ram_timing(CPUState* cpu, uint32_t dest, uint32_
     psx_cyc_step_load(cpu, dest, read_mask);
     psx_cyc_end_overlap(cpu);
     cpu->load_latency = 5;
-    psx_cyc_charge(cpu->load_last_reg == CPU_NO_LOAD ? 7 : 5);
+    psx_native_span_charge(cpu->load_last_reg == CPU_NO_LOAD ? 7 : 5);
     cpu->load_issue_reg = (uint8_t)dest;
 }
 

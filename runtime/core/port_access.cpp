@@ -78,9 +78,10 @@ void begin_access(uint32_t phys) {
 }
 
 // A write may have brought a device's next event closer than the deadline that was computed before
-// it. The next charge looks again.
+// it. The next charge or check looks again.
 void events_moved() {
     psx_next_service_cycle = 0;
+    psx_quiet_until = 0;
 }
 
 // The registers that this module keeps itself.

@@ -54,8 +54,6 @@ void land() {
     mod_runtime_function_entry_context_restore(&no_hook);
     overlay_loader_shadow_scheduler_escape_fixup();
     psx_in_device_service = 0;
-    g_psx_cyc_batch = 0;
-    g_psx_cyc_batch_limit = 0;
     guest_threads_abandon_fibers();
 }
 

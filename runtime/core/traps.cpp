@@ -104,6 +104,7 @@ int psx_syscall(CPUState* cpu, uint32_t) {
         default:
             return raise_syscall_exception(cpu);
     }
+    psx_interrupts_need_check();
     g_pc0_reason = PC0_REASON_CRITICAL_SECTION;
     cpu->pc = 0;
     return 0;

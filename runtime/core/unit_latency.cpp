@@ -43,12 +43,10 @@ uint32_t psx_mult_latency_u(uint32_t rs) {
 }
 
 void psx_muldiv_set(CPUState* cpu, uint32_t latency) {
-    psx_cyc_batch_flush();
     cpu->muldiv_busy_until = psx_cycle_count + psx_guest_cycles_scaled(latency);
 }
 
 void psx_muldiv_stall(CPUState* cpu) {
-    psx_cyc_batch_flush();
     const uint32_t wait = cycles_until(cpu->muldiv_busy_until);
     if (wait == 0) {
         return;
@@ -72,14 +70,12 @@ void psx_gte_set(CPUState* cpu, uint32_t latency) {
 }
 
 void psx_gte_stall(CPUState* cpu) {
-    psx_cyc_batch_flush();
     if (const uint32_t wait = cycles_until(cpu->gte_busy_until)) {
         psx_advance_cycles(wait);
     }
 }
 
 void psx_gte_read(CPUState* cpu, uint32_t dest) {
-    psx_cyc_batch_flush();
     cpu->load_latency = cycles_until(cpu->gte_busy_until);
     if (cpu->load_latency) {
         psx_advance_cycles(cpu->load_latency);

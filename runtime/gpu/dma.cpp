@@ -248,7 +248,6 @@ void hold_cpu() {
     if (psx_in_device_service || g_ls_replay_active || g_psx_guest_time_frozen) {
         return;
     }
-    psx_cyc_batch_flush();
     s_hold = {true, 0, 0};
     while (walk_runs()) {
         const uint32_t steps = s.walk.steps;

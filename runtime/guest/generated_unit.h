@@ -39,21 +39,10 @@ static inline uint32_t psx_take_pc(CPUState* cpu) {
     return pc;
 }
 
-static inline uint32_t psx_function_enter(CPUState* cpu) {
-    g_psx_cyc_bb_defer++;
-    return psx_take_pc(cpu);
-}
-
-// The last block is done and execution goes on outside, unless an interrupt handler went elsewhere.
+// The last block is done and execution goes on outside, unless an interrupt handler says otherwise.
 static inline void psx_function_exit(CPUState* cpu, uint32_t next) {
     if (!psx_block_end(cpu, next)) {
         cpu->pc = next;
-    }
-}
-
-static inline void psx_function_leave(void) {
-    if (g_psx_cyc_bb_defer > 0 && --g_psx_cyc_bb_defer == 0) {
-        psx_cyc_batch_flush();
     }
 }
 
@@ -68,19 +57,16 @@ static __attribute__((noinline)) int psx_block_start(CPUState* cpu, uint32_t pc,
     return 0;
 }
 
-// One block ends and the next begins. 1: leave the function at once.
+// One block ends and the next begins. 1: as above, or an interrupt handler returned elsewhere.
 static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles) {
     return psx_block_end(cpu, pc) || psx_block_start(cpu, pc, cycles);
 }
 
 // The same when nothing at all is due, which is nearly always: only the time is counted. 0: nothing
 // was done.
-static inline int psx_block_turn_quiet(const CPUState* cpu, uint32_t cycles) {
+static inline int psx_block_turn_quiet(uint32_t cycles) {
     const uint64_t now = psx_cycle_count + cycles;
-    if (PSX_LIKELY(g_psx_cyc_batch == 0 && g_psx_charge_gates.any == 0 && g_psx_quiet_checks > 0 &&
-                   (cpu->cop0[COP0_CAUSE] & 0x300u) == 0 && now < psx_next_service_cycle &&
-                   !(PSX_UNIT_SLICES && g_psx_precise_slice))) {
-        g_psx_quiet_checks--;
+    if (PSX_LIKELY(now < psx_quiet_until)) {
         psx_cycle_count = now;
         return 1;
     }
@@ -92,7 +78,7 @@ static inline int psx_block_turn_quiet(const CPUState* cpu, uint32_t cycles) {
 // argument loads; from outside the loop it is reached at `enter_`.
 #define PSX_BLOCK(address, cycles) PSX_LOOP_BLOCK(address, cycles, )
 #define PSX_LOOP_BLOCK(address, cycles, load_registers)                           \
-    block_##address : if (!psx_block_turn_quiet(cpu, cycles)) {                   \
+    block_##address : if (!psx_block_turn_quiet(cycles)) {                        \
         enter_##address : if (psx_block_turn(cpu, 0x##address##u, cycles)) {      \
             goto leave;                                                           \
         }                                                                         \
@@ -267,22 +253,6 @@ static inline uint32_t psx_sub_trapping(CPUState* cpu, uint32_t a, uint32_t b, u
         psx_arith_overflow(cpu);
     }
     return (uint32_t)difference;
-}
-
-// ---- Coprocessor 0 ----
-
-static inline void psx_mtc0(CPUState* cpu, uint32_t reg, uint32_t value) {
-    if (reg == COP0_CAUSE) {  // only the two software interrupts can be written
-        value = (cpu->cop0[COP0_CAUSE] & ~0x300u) | (value & 0x300u);
-    }
-    cpu->cop0[reg] = value;
-    psx_interrupts_need_check();
-}
-
-static inline void psx_rfe(CPUState* cpu) {
-    cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
-    psx_rfe_mark_escape(0);
-    psx_interrupts_need_check();
 }
 
 // ---- Code that changes ----

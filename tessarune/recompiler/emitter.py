@@ -172,16 +172,13 @@ class _FunctionEmitter:
         head.append("    uint32_t* const r = cpu->gpr;\n")
         if registers:
             head.append(f"    uint32_t {', '.join(f'r{n}' for n in registers)};\n")
-        head.append(f"    uint32_t next = psx_{'function_enter' if self.alias is None else 'take_pc'}"
-                    "(cpu);\n")
+        head.append("    uint32_t next = psx_take_pc(cpu);\n")
         head.append(self._entry_switch())
         tail = "exit:\n    psx_function_exit(cpu, next);\n" if "goto exit;" in body else ""
         if "goto escape;" in body:
             tail += ("    goto leave;\nescape:\n    psx_function_exit(cpu, next);\n"
                      "    psx_restore_state_escape();\n")
-        # An alias body runs as part of its wrapper and doesn't count as a function of its own.
-        end = "psx_function_leave();" if self.alias is None else "return;"
-        return "".join(head) + body + tail + f"leave:\n    {end}\n}}\n"
+        return "".join(head) + body + tail + "leave:\n    return;\n}\n"
 
     def _entry_switch(self):
         dialect, function = self.dialect, self.function

@@ -86,15 +86,12 @@ TEST_F(Exceptions, InterruptedCodeFindsItsRegistersAgain) {
         return_from_exception(cpu);
     };
     cpu.gpr[GPR_V0] = 1;
-    g_psx_cyc_bb_defer = 1;  // as inside a generated function
     psx_native_span_charge(PSX_VBLANK_CYCLES_NTSC);
     EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 0);
     EXPECT_EQ(g_vblank_raise_count, 1u);
     EXPECT_EQ(cpu.gpr[GPR_V0], 1u);
     EXPECT_EQ(cpu.cop0[COP0_SR], 0x401u);
     EXPECT_FALSE(psx_get_in_exception());
-    EXPECT_EQ(g_psx_cyc_bb_defer, 1);
-    g_psx_cyc_bb_defer = 0;
 }
 
 TEST_F(Exceptions, AHandlerMayReturnElsewhere) {
@@ -147,9 +144,10 @@ TEST_F(Exceptions, SoftwareInterruptsAndMasks) {
         cpu->cop0[COP0_CAUSE] &= ~0x100u;
         return_from_exception(cpu);
     };
-    psx_check_interrupts_at(&cpu, MAIN);  // leaves many quiet checks
-    cpu.cop0[COP0_SR] = 0x101;
-    cpu.cop0[COP0_CAUSE] |= 0x100;
+    psx_block_end(&cpu, MAIN);
+    EXPECT_EQ(psx_quiet_until, psx_next_service_cycle);  // nothing is due before
+    psx_mtc0(&cpu, COP0_SR, 0x101);
+    psx_mtc0(&cpu, COP0_CAUSE, 0xFFFFFDFF);
     psx_block_end(&cpu, MAIN);
     EXPECT_EQ(s_trace, std::vector<int>{0x100});
     psx_irq_raise(IRQ_CDROM, 0);  // IM2 is off

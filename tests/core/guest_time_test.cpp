@@ -29,35 +29,9 @@ TEST_F(GuestTime, ASecondBringsSixtyFrames) {
         for (uint32_t cycles = 0; cycles < PSX_CYCLES_PER_SECOND; cycles += 7) {
             psx_native_span_charge(7);
         }
-        psx_cyc_batch_flush();
         EXPECT_EQ(g_vblank_raise_count, frames);
     }
     g_psx_vblank_cycles = PSX_VBLANK_CYCLES_NTSC;
-}
-
-TEST_F(GuestTime, BatchedChargesCommitAtTheirLimit) {
-    psx_cpu_charge(1);  // finds the first deadline
-    for (uint64_t distance : {10u, 1000u}) {
-        psx_next_service_cycle = psx_cycle_count + distance;
-        const uint64_t start = psx_cycle_count;
-        const uint32_t limit = distance < 64 ? uint32_t(distance) : 64;
-        for (uint32_t charged = 3; charged < limit; charged += 3) {
-            psx_cyc_charge(3);
-            EXPECT_EQ(psx_cycle_count, start);
-            EXPECT_EQ(psx_get_cycle_count(), start + charged);
-        }
-        psx_cyc_charge(3);
-        EXPECT_EQ(g_psx_cyc_batch, 0u);
-        EXPECT_EQ(psx_cycle_count, start + (limit + 2) / 3 * 3);
-    }
-    g_psx_cyc_bb_defer = 1;  // generated code commits at the end of its blocks
-    for (int i = 0; i < 100; i++) {
-        psx_cyc_charge(3);
-    }
-    EXPECT_EQ(g_psx_cyc_batch, 300u);
-    g_psx_cyc_bb_defer = 0;
-    psx_cyc_batch_flush();
-    EXPECT_EQ(g_psx_cyc_batch, 0u);
 }
 
 TEST_F(GuestTime, LoadsOverlapWithTheInstructionsAfterThem) {
