@@ -179,17 +179,24 @@ uint32_t roles_by_form(Instruction in) {
     return in.rs() & COMMAND ? 0 : RT;
 }
 
-void step_scoreboard(CPUState* cpu, Instruction in, uint32_t roles) {
+bool touches(Instruction in, uint32_t roles, uint32_t reg) {
     if (roles & BY_FORM) {
         roles = roles_by_form(in);
     }
-    // Slot 32 takes what concerns no register: r0 is never loaded.
-    auto touch = [cpu](uint32_t reg) { cpu->load_delay[reg ? reg : CPU_NO_LOAD] = 0; };
-    psx_cyc_own_cycle(cpu);
-    touch(roles & RS ? in.rs() : 0);
-    touch(roles & RT ? in.rt() : 0);
-    touch(roles & RD ? in.rd() : 0);
-    touch(roles & R31 ? GPR_RA : 0);
+    return ((roles & RS) && in.rs() == reg) || ((roles & RT) && in.rt() == reg) ||
+           ((roles & RD) && in.rd() == reg) || ((roles & R31) && reg == GPR_RA);
+}
+
+// psx_cyc_step for a decoded instruction. Only the pending load can still absorb cycles, so no
+// other register's slot needs a look.
+void step_scoreboard(CPUState* cpu, Instruction in, uint32_t roles) {
+    const uint32_t pending = cpu->load_pending_reg;
+    uint8_t& overlap = cpu->load_delay[pending];
+    if (overlap == 0) {
+        psx_cyc_charge(1);
+    } else {
+        overlap = pending != 0 && touches(in, roles, pending) ? 0 : overlap - 1;
+    }
     psx_cyc_retire(cpu, cpu->load_issue_reg);
 }
 
@@ -268,6 +275,8 @@ int software_interrupt(CPUState* cpu, uint32_t pc, uint32_t epc) {
     return cpu->pc != 0 && cpu->pc != pc + 4;
 }
 
+#define INLINE __attribute__((always_inline))
+
 // `hooked`: something besides the guest program may act on instructions. `fetched` is the word in
 // RAM; `in` may carry another immediate. `epc` is where an exception returns to: pc, or the branch
 // whose delay slot this is.
@@ -278,7 +287,7 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
     const uint32_t rs = r[in.rs()];
     const uint32_t rt = r[in.rt()];
 
-    auto put = [&](uint32_t reg, uint32_t value, uint32_t a, uint32_t b) {
+    auto put = [&](uint32_t reg, uint32_t value, uint32_t a, uint32_t b) INLINE {
         if constexpr (hooked) {
             if (g_interpreter_sites_live) {
                 value = interpreter_site_result(cpu, pc, in.word, value);
@@ -291,7 +300,7 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
         r[0] = 0;
         return 0;
     };
-    auto branch = [&](bool taken) {
+    auto branch = [&](bool taken) INLINE {
         if constexpr (hooked) {
             if (g_interpreter_sites_live) {
                 taken = interpreter_site_branch(cpu, pc, in.word, taken);
@@ -302,7 +311,7 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
         }
         return 1;
     };
-    auto data_address = [&] {
+    auto data_address = [&]() INLINE {
         uint32_t address = rs + in.signed_immediate();
         if constexpr (hooked) {
             if (g_psx_mod_instruction_hooks) {
@@ -311,7 +320,7 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
         }
         return address;
     };
-    auto loaded = [&](uint32_t address, uint32_t value) {
+    auto loaded = [&](uint32_t address, uint32_t value) INLINE {
         if constexpr (hooked) {
             if (g_interpreter_sites_live) {
                 value = interpreter_site_load(pc, value);
@@ -324,7 +333,7 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
         r[0] = 0;
         return 0;
     };
-    auto store = [&](void (*write)(uint32_t, uint32_t), uint32_t address, uint32_t value) {
+    auto store = [&](void (*write)(uint32_t, uint32_t), uint32_t address, uint32_t value) INLINE {
         g_debug_last_store_pc = pc;
         write(address, value);
         if constexpr (hooked) {
@@ -334,7 +343,7 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
         }
         return 0;
     };
-    auto multiplied = [&](uint64_t product, uint32_t latency) {
+    auto multiplied = [&](uint64_t product, uint32_t latency) INLINE {
         cpu->hi = uint32_t(product >> 32);
         cpu->lo = uint32_t(product);
         psx_muldiv_set(cpu, latency);
@@ -345,7 +354,7 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
         }
         return 0;
     };
-    auto moved_cop2 = [&](uint32_t value, uint32_t address) {
+    auto moved_cop2 = [&](uint32_t value, uint32_t address) INLINE {
         if constexpr (hooked) {
             if (g_pgxp_active) {
                 psx_pgxp_cop2(cpu, in.word, value, address);
@@ -353,7 +362,7 @@ int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetch
         }
         return 0;
     };
-    auto move_to_hi_lo = [&](uint32_t& target) {
+    auto move_to_hi_lo = [&](uint32_t& target) INLINE {
         target = rs;
         if constexpr (hooked) {
             if (g_pgxp_active) {
@@ -732,13 +741,9 @@ int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next) 
     return execute(cpu, pc, word, pc, next);
 }
 
-uint32_t fetch_word(uint32_t address) {
+uint32_t fetch_word_slow(uint32_t address) {
     uint32_t word = 0;
-    if ((address & 0x1F800000u) == 0) {
-        std::memcpy(&word, g_psx_ram + (address & g_psx_ram_mask & ~3u), sizeof word);
-    } else {
-        psx_peek_word(address & ~3u, &word);
-    }
+    psx_peek_word(address & ~3u, &word);
     return word;
 }
 

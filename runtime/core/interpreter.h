@@ -5,7 +5,9 @@
 #pragma once
 
 #include <stdint.h>
+#include <string.h>
 
+#include "core/memory_bus.h"
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
@@ -16,7 +18,16 @@ PSX_C_BEGIN
 int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next);
 
 // The instruction word at a guest address in RAM or ROM; 0 elsewhere.
-uint32_t fetch_word(uint32_t address);
+uint32_t fetch_word_slow(uint32_t address);
+
+static inline uint32_t fetch_word(uint32_t address) {
+    if ((address & 0x1F800003u) != 0) {
+        return fetch_word_slow(address);
+    }
+    uint32_t word;
+    memcpy(&word, g_psx_ram + (address & g_psx_ram_mask), sizeof word);
+    return word;
+}
 
 // The last refused instruction. A refusal sets `active`; whoever runs instructions reads it after
 // each and clears it.

@@ -4,6 +4,7 @@
 //
 // Programs come from add_guest_program (cmake/GuestPrograms.cmake) and stand on tests/guest/kit.
 
+#include <chrono>
 #include <cinttypes>
 #include <cstdio>
 #include <cstdlib>
@@ -263,9 +264,10 @@ int main(int argc, char** argv) {
     if (!options.program.empty() && !load_program(options.program, options.bios.empty())) {
         return 1;
     }
-    uint64_t begin_us = host_span_begin();
+    const auto begin = std::chrono::steady_clock::now();
     int status = run(options);
-    double seconds = double(host_span_begin() - begin_us) / 1e6;
+    double seconds =
+        std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 
     char last = '\n';
     psx_guest_tty_snapshot(&last, 1, nullptr);
