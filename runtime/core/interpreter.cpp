@@ -193,7 +193,7 @@ void step_scoreboard(CPUState* cpu, Instruction in, uint32_t roles) {
     const uint32_t pending = cpu->load_pending_reg;
     uint8_t& overlap = cpu->load_delay[pending];
     if (overlap == 0) {
-        psx_cyc_charge(1);
+        psx_native_span_charge(1);
     } else {
         overlap = pending != 0 && touches(in, roles, pending) ? 0 : overlap - 1;
     }
