@@ -122,4 +122,106 @@ TEST_F(SoftRenderer, DrawsTrianglesAsThePlainRasteriserDoes) {
     }
 }
 
+// Everything but triangles looks the same at any resolution, only larger.
+TEST_F(SoftRenderer, KeepsTheLargerPictureInStep) {
+    for (int scale = 2; scale <= 4; ++scale) {
+        sw_renderer_set_scale(scale);
+        ASSERT_EQ(sw_renderer_scale(), scale);
+        sw_vram_transfer_in(0, 0, 1024, 512, std::vector<uint16_t>(vram).data());
+        sw_set_draw_area(3, 5, 300, 200);
+        const std::vector<uint16_t> pixels(20 * 20, 0x8123);
+        for (int round = 0; round < 300; ++round) {
+            sw_set_semi_transparency(pick(0, 1), pick(0, 3));
+            sw_set_mask_bits(pick(0, 3) == 0, pick(0, 3) == 0);
+            const int x = pick(-10, 310), y = pick(-10, 210), w = pick(1, 40), h = pick(1, 40);
+            const uint16_t color = uint16_t(pick(0, 0x7FFF));
+            switch (round % 7) {
+                case 0:
+                    sw_draw_flat_rect(x, y, w, h, color);
+                    break;
+                case 1:
+                    sw_draw_textured_rect(x, y, w, h, pick(0, 255), pick(0, 255), 320, 400, 0x18);
+                    break;
+                case 2:
+                    sw_draw_shaded_line(x, y, color, x + w, y - h, 0x7FFF);
+                    break;
+                case 3:
+                    sw_fill_rect(x + 900, y + 400, w, h, color);
+                    break;
+                case 4:
+                    sw_copy_rect(x, y, x + pick(-5, 5), y + pick(-5, 5), w, h);
+                    break;
+                case 5:
+                    sw_vram_transfer_in(x + 1015, y + 505, 20, 20, pixels.data());
+                    break;
+                default:
+                    sw_vram_write(x, y, color);
+            }
+        }
+        std::vector<uint32_t> small(1024 * 512), large(small.size() * scale * scale);
+        sw_render_display(small.data(), 1024 * 4, 700, 300, 1024, 512);
+        sw_render_display_hires(large.data(), 1024 * 4 * scale, 700, 300, 1024, 512);
+        for (size_t i = 0; i < large.size(); ++i) {
+            const size_t x = i % (1024 * scale) / scale, y = i / (1024 * scale) / scale;
+            ASSERT_EQ(large[i], small[y * 1024 + x])
+                << "scale " << scale << " at " << x << "," << y;
+        }
+    }
+}
+
+TEST_F(SoftRenderer, DrawsFinerEdgesFromPreciseVertices) {
+    std::fill(vram.begin(), vram.end(), 0);
+    sw_renderer_set_scale(2);
+    auto fixed = [](double value) { return int32_t(value * 65536); };
+    sw_set_precise_triangle(1, fixed(10.5), 0, fixed(20.25), 0, fixed(10.5), fixed(8));
+    sw_draw_flat_triangle(10, 0, 20, 0, 10, 8, 0x1F);
+    std::vector<uint32_t> rows(2 * 64);
+    sw_render_display_hires(rows.data(), 64 * 4, 0, 0, 32, 1);
+    EXPECT_EQ(std::count(rows.begin(), rows.begin() + 64, 0xFFFF0000), 20);  // 21 to 40
+    EXPECT_EQ(rows[21], 0xFFFF0000);
+    EXPECT_EQ(std::count(vram.begin(), vram.begin() + 1024, 0x1F), 10);
+
+    // The announcement holds for one triangle only.
+    sw_draw_flat_triangle(100, 0, 110, 0, 100, 8, 0x1F);
+    sw_render_display_hires(rows.data(), 64 * 4, 100, 0, 32, 1);
+    EXPECT_EQ(std::count(rows.begin(), rows.begin() + 64, 0xFFFF0000), 20);
+    EXPECT_EQ(rows[0], 0xFFFF0000);
+}
+
+TEST_F(SoftRenderer, FiltersTexturesAndDrawsThemInPerspective) {
+    // A ramp of 15-bit texels at (512, 0): red grows with u.
+    for (int v = 0; v < 256; ++v) {
+        for (int u = 0; u < 256; ++u) {
+            vram[size_t(v * 1024 + 512 + u)] = uint16_t(u / 8 | 1 << 5);
+        }
+    }
+    const uint16_t page = 8 | 2 << 7;
+    sw_set_texture_filter(1);
+    sw_draw_textured_rect_scaled(0, 0, 64, 1, 0, 0, 16, 16, 0, 0, page);
+    for (int x = 1; x < 64; ++x) {  // texels 7 and 8 differ: no step back between them
+        EXPECT_GE(vram[size_t(x)] & 31, vram[size_t(x - 1)] & 31);
+    }
+    EXPECT_EQ(vram[0], 1 << 5);
+    EXPECT_EQ(vram[63], 1 | 1 << 5);
+    sw_set_texture_filter(0);
+
+    auto middle = [&] {
+        sw_draw_textured_triangle(0, 0, 0, 0, 100, 0, 200, 0, 0, 100, 0, 200, 0, 0, page);
+        return vram[50] & 31;
+    };
+    EXPECT_EQ(middle(), 100 / 8);
+    sw_set_perspective_triangle(1, 1.0f, 0.25f, 1.0f);
+    EXPECT_EQ(middle(), 40 / 8);  // the far end takes less of the texture's middle
+    EXPECT_EQ(middle(), 100 / 8) << "perspective outlived its triangle";
+
+    sw_set_texture_filter(1);
+    sw_set_faithful_authority(1);
+    EXPECT_FALSE(sw_texture_filter());
+    sw_set_perspective_triangle(1, 1.0f, 0.25f, 1.0f);
+    EXPECT_EQ(middle(), 100 / 8) << "the exact picture knows no perspective";
+    sw_set_faithful_authority(0);
+    EXPECT_TRUE(sw_texture_filter());
+    sw_set_texture_filter(0);
+}
+
 }  // namespace
