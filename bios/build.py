@@ -38,9 +38,11 @@ def run(*command):
 
 def compile_all(source, objects):
     """One object per file; image.ld places them by their names."""
+    ports = source.parents[1] / "tools/guest/library"
+
     def compile_one(file):
         target = objects / (file.stem + ".o")
-        run(TOOLS + "gcc", *FLAGS, "-c", file.name, "-o", str(target))
+        run(TOOLS + "gcc", *FLAGS, "-I", str(ports), "-c", file.name, "-o", str(target))
         return str(target)
 
     os.chdir(source)  # so that no path of this machine gets into the image

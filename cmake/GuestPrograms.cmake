@@ -4,6 +4,7 @@ find_program(GUEST_COMPILER mipsel-linux-gnu-gcc REQUIRED)
 find_program(GUEST_OBJCOPY mipsel-linux-gnu-objcopy REQUIRED)
 
 set(GUEST_KIT ${CMAKE_SOURCE_DIR}/tests/guest/kit)
+set(GUEST_PORTS ${CMAKE_SOURCE_DIR}/tools/guest/library)
 set(GUEST_FLAGS -march=r3000 -mabi=32 -mfp32 -msoft-float -mno-abicalls -fno-pic -no-pie -static -G0 -ffreestanding
     -nostdlib -mno-check-zero-division -fno-stack-protector -fwrapv -fno-strict-aliasing -O2 -Wall)
 
@@ -11,11 +12,11 @@ set(GUEST_FLAGS -march=r3000 -mabi=32 -mfp32 -msoft-float -mno-abicalls -fno-pic
 # tests/guest/kit. The target is guest_NAME; run the program with guest_runner.
 function(add_guest_program name)
     list(TRANSFORM ARGN PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/ OUTPUT_VARIABLE sources)
-    file(GLOB kit CONFIGURE_DEPENDS ${GUEST_KIT}/*)
+    file(GLOB kit CONFIGURE_DEPENDS ${GUEST_KIT}/* ${GUEST_PORTS}/*.h)
     set(program ${CMAKE_BINARY_DIR}/guest/${name}.exe)
     add_custom_command(OUTPUT ${program}
         COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/guest
-        COMMAND ${GUEST_COMPILER} ${GUEST_FLAGS} -I${GUEST_KIT} ${sources}
+        COMMAND ${GUEST_COMPILER} ${GUEST_FLAGS} -I${GUEST_KIT} -I${GUEST_PORTS} ${sources}
             ${GUEST_KIT}/start.S ${GUEST_KIT}/console.c ${GUEST_KIT}/print.c
             -T ${GUEST_KIT}/program.ld -Wl,--build-id=none -o ${program}.elf
         COMMAND ${GUEST_OBJCOPY} -O binary ${program}.elf ${program}

@@ -68,8 +68,7 @@ static void start_kernel(void) {
     kernel_heap_init((void*)KERNEL_HEAP, KERNEL_HEAP_SIZE);
     tables->chains = allocate_table(&tables->chains_size, PRIORITIES * sizeof(HandlerChain));
     tables->process = allocate_table(&tables->process_size, sizeof(Process));
-    tables->threads =
-        allocate_table(&tables->threads_size, configuration.threads * sizeof(Thread));
+    tables->threads = allocate_table(&tables->threads_size, configuration.threads * sizeof(Thread));
     tables->events = allocate_table(&tables->events_size, configuration.events * sizeof(Event));
     for (int i = 0; i < configuration.threads; i++) {
         tables->threads[i].status = THREAD_FREE;
@@ -116,7 +115,7 @@ static void start_hardware(void) {
     PORT32(0x1F801060) = 0x00000B88;
     PORT32(0xFFFE0130) = 0x0001E988;
     DMA_ENABLE = 0x07654321;
-    DMA_INTERRUPT = 0;
+    DMA_INTERRUPTS = 0;
     RAM_MEGABYTES = 2;
 }
 
@@ -192,9 +191,13 @@ void boot(void) {
     }
 }
 
-void exit_program(void) { warm_boot(); }
+void exit_program(void) {
+    warm_boot();
+}
 
-void report_disc_failure(int type, int code) { print("bios: disc failure %c%02x\n", type, code); }
+void report_disc_failure(int type, int code) {
+    print("bios: disc failure %c%02x\n", type, code);
+}
 
 void report_unknown_call(uint32_t vector, uint32_t number, uint32_t from) {
     print("bios: unknown call %X0:%02X from %08x\n", vector >> 4, number, from);
@@ -205,4 +208,6 @@ int set_memory_size(int megabytes) {
     return 0;
 }
 
-int system_information(int index) { return index == 2 ? (int)"Built-in BIOS" : 0; }
+int system_information(int index) {
+    return index == 2 ? (int)"Built-in BIOS" : 0;
+}

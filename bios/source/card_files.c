@@ -194,7 +194,9 @@ static int transfer(File* file, void* data, int size, bool writes) {
     return size;
 }
 
-static int card_read(File* file, void* to, int size) { return transfer(file, to, size, false); }
+static int card_read(File* file, void* to, int size) {
+    return transfer(file, to, size, false);
+}
 
 static int card_write(File* file, const void* from, int size) {
     return transfer(file, (void*)from, size, true);

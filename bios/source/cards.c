@@ -31,17 +31,20 @@ static struct {
 
 static InterruptHandler handler;
 
-static int slot(void) { return (card.job.port >> 4) & 1; }
+static int slot(void) {
+    return (card.job.port >> 4) & 1;
+}
 
 static int frame_number(void) {
     const int index = card.job.first + card.frames_done;
-    return card.job.blocks
-               ? card.job.blocks[index / FRAMES_PER_BLOCK] * FRAMES_PER_BLOCK +
-                     index % FRAMES_PER_BLOCK
-               : index;
+    return card.job.blocks ? card.job.blocks[index / FRAMES_PER_BLOCK] * FRAMES_PER_BLOCK +
+                                 index % FRAMES_PER_BLOCK
+                           : index;
 }
 
-static uint8_t* frame_data(void) { return card.job.data + card.frames_done * FRAME_BYTES; }
+static uint8_t* frame_data(void) {
+    return card.job.data + card.frames_done * FRAME_BYTES;
+}
 
 static void end_transfer(void) {
     card.running = false;
@@ -173,7 +176,9 @@ static void serve(int verdict) {
     SIO_DATA = 0;
 }
 
-static int is_mine(void) { return (pending_interrupts & IRQ_SERIAL) && card.running; }
+static int is_mine(void) {
+    return (pending_interrupts & IRQ_SERIAL) && card.running;
+}
 
 // True when the job was taken; one is served at a time, and none before start_cards.
 bool card_start(const CardJob* job) {
@@ -244,17 +249,27 @@ static int ask_card(int port, uint32_t class) {
     return card_start(&job);
 }
 
-int card_info(int port) { return ask_card(port, CLASS_CARD_FILES); }
+int card_info(int port) {
+    return ask_card(port, CLASS_CARD_FILES);
+}
 
-int card_driver_info(int port) { return ask_card(port, CLASS_CARD_DRIVER); }
+int card_driver_info(int port) {
+    return ask_card(port, CLASS_CARD_DRIVER);
+}
 
-void allow_new_card(void) { card.new_cards_allowed = true; }
+void allow_new_card(void) {
+    card.new_cards_allowed = true;
+}
 
-int card_status(int port) { return card.status[(port >> 4) & 1]; }
+int card_status(int port) {
+    return card.status[(port >> 4) & 1];
+}
 
 int wait_card_status(int port) {
     card_wait();
     return card_status(port);
 }
 
-int card_event_port(void) { return card.last_port; }
+int card_event_port(void) {
+    return card.last_port;
+}

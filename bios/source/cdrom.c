@@ -82,7 +82,9 @@ static void take_sector(void) {
     drive.sectors_left--;
 }
 
-static int is_mine(void) { return (pending_interrupts & IRQ_CD) && drive.command; }
+static int is_mine(void) {
+    return (pending_interrupts & IRQ_CD) && drive.command;
+}
 
 static void serve(int verdict) {
     (void)verdict;
@@ -128,7 +130,9 @@ int cd_enqueue_handler(void) {
     return enqueue_handler(0, &handler);
 }
 
-int cd_dequeue_handler(void) { return dequeue_handler(0, &handler) != 0; }
+int cd_dequeue_handler(void) {
+    return dequeue_handler(0, &handler) != 0;
+}
 
 int cd_seek(const uint8_t position[3]) {
     if (drive.command) {

@@ -69,12 +69,23 @@ int print(const char* format, ...) {
         Field field = {.precision = -1};
         for (bool flag = true; flag; format += flag) {
             switch (*format) {
-                case '-': field.left = true; break;
-                case '0': field.zeros = true; break;
-                case '+': field.plus = true; break;
-                case ' ': field.space = true; break;
-                case '#': field.alternate = true; break;
-                default: flag = false;
+                case '-':
+                    field.left = true;
+                    break;
+                case '0':
+                    field.zeros = true;
+                    break;
+                case '+':
+                    field.plus = true;
+                    break;
+                case ' ':
+                    field.space = true;
+                    break;
+                case '#':
+                    field.alternate = true;
+                    break;
+                default:
+                    flag = false;
             }
         }
         if (*format == '*') {
@@ -121,8 +132,8 @@ int print(const char* format, ...) {
             int value = va_arg(arguments, int);
             value = half ? (int16_t)value : value;
             const char* sign = value < 0 ? "-" : field.plus ? "+" : field.space ? " " : "";
-            written += put_number(value < 0 ? -(uint32_t)value : (uint32_t)value, 10, false, sign,
-                                  &field);
+            written +=
+                put_number(value < 0 ? -(uint32_t)value : (uint32_t)value, 10, false, sign, &field);
         } else if (kind == 'n') {
             *va_arg(arguments, int*) = written;
         } else if (find_character("uUxXpoO", kind)) {
@@ -134,7 +145,8 @@ int print(const char* format, ...) {
                                  : base == 16               ? "0x"
                                  : base == 8                ? "0"
                                                             : "";
-            written += put_number(half ? (uint16_t)value : value, base, kind == 'X', prefix, &field);
+            written +=
+                put_number(half ? (uint16_t)value : value, base, kind == 'X', prefix, &field);
         } else {
             put_console(kind);
             written++;
@@ -148,7 +160,9 @@ void put_line(const char* text) {
     print("%s\n", text);
 }
 
-int get_console(void) { return -1; }
+int get_console(void) {
+    return -1;
+}
 
 char* get_line(char* to) {
     *to = 0;

@@ -137,8 +137,8 @@ static int disc_read(File* file, void* to, int size) {
     if (size < 0 || file->position >= limit) {
         return 0;
     }
-    uint32_t left = (uint32_t)size < limit - file->position ? (uint32_t)size
-                                                            : limit - file->position;
+    uint32_t left =
+        (uint32_t)size < limit - file->position ? (uint32_t)size : limit - file->position;
     const uint32_t wanted = left;
     while (left) {
         const uint32_t sector = file->start + file->position / SECTOR;

@@ -2,9 +2,13 @@
 // stand in assembler files.
 #include "kernel.h"
 
-static Event* event_at(uint32_t handle) { return &kernel_tables.events[handle & 0xFFFF]; }
+static Event* event_at(uint32_t handle) {
+    return &kernel_tables.events[handle & 0xFFFF];
+}
 
-static int event_count(void) { return kernel_tables.events_size / sizeof(Event); }
+static int event_count(void) {
+    return kernel_tables.events_size / sizeof(Event);
+}
 
 int free_event_index(void) {
     for (int i = 0; i < event_count(); i++) {
@@ -49,9 +53,13 @@ static int set_status(uint32_t handle, uint32_t status) {
     return 1;
 }
 
-int enable_event(uint32_t handle) { return set_status(handle, EVENT_ENABLED); }
+int enable_event(uint32_t handle) {
+    return set_status(handle, EVENT_ENABLED);
+}
 
-int disable_event(uint32_t handle) { return set_status(handle, EVENT_DISABLED); }
+int disable_event(uint32_t handle) {
+    return set_status(handle, EVENT_DISABLED);
+}
 
 void undeliver_event(uint32_t class, uint32_t spec) {
     for (int i = 0; i < event_count(); i++) {

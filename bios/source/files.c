@@ -292,7 +292,9 @@ int test_device(const char* name) {
                : 0;
 }
 
-int last_error(void) { return error_of_last_call; }
+int last_error(void) {
+    return error_of_last_call;
+}
 
 int last_file_error(int handle) {
     return handle >= 0 && handle < MAX_FILES ? (int)kernel_tables.files[handle].error : 0;

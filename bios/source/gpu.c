@@ -13,7 +13,9 @@ int gpu_wait(void) {
     return -1;
 }
 
-void gpu_control(uint32_t command) { GP1 = command; }
+void gpu_control(uint32_t command) {
+    GP1 = command;
+}
 
 int gpu_command(uint32_t word) {
     const int result = gpu_wait();
@@ -70,4 +72,6 @@ void gpu_abort_dma(void) {
     GP1 = 0x01000000;
 }
 
-uint32_t gpu_status(void) { return GP1; }
+uint32_t gpu_status(void) {
+    return GP1;
+}

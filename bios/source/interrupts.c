@@ -9,9 +9,13 @@ static uint32_t acknowledged;  // lines that the default handler acknowledges
 static InterruptHandler syscall_handler;
 static InterruptHandler default_handler;
 
-static Thread* interrupted(void) { return kernel_tables.process->thread; }
+static Thread* interrupted(void) {
+    return kernel_tables.process->thread;
+}
 
-static int exception_code(void) { return (interrupted()->cause >> 2) & 0x1F; }
+static int exception_code(void) {
+    return (interrupted()->cause >> 2) & 0x1F;
+}
 
 void run_interrupt_handlers(void) {
     pending_interrupts = exception_code() == 0 ? I_STAT & I_MASK : 0;
@@ -48,7 +52,9 @@ InterruptHandler* dequeue_handler(int priority, InterruptHandler* handler) {
 }
 
 // Calls 1 to 3 (critical sections and thread changes) never get here: the runtime serves them.
-static int is_trap(void) { return exception_code() != 0; }
+static int is_trap(void) {
+    return exception_code() != 0;
+}
 
 static void serve_trap(int verdict) {
     (void)verdict;
@@ -69,7 +75,9 @@ int enqueue_syscall_handler(int priority) {
     return enqueue_handler(priority, &syscall_handler);
 }
 
-static int anything_pending(void) { return pending_interrupts; }
+static int anything_pending(void) {
+    return pending_interrupts;
+}
 
 static void deliver_lines(int pending) {
     for (int line = 0; line < IRQ_LINES; line++) {
@@ -91,9 +99,13 @@ int set_automatic_acknowledge(int line, int on) {
     return before;
 }
 
-void reset_exit(void) { exit_buffer = (SavedState*)&default_exit; }
+void reset_exit(void) {
+    exit_buffer = (SavedState*)&default_exit;
+}
 
-void set_exit(SavedState* state) { exit_buffer = state; }
+void set_exit(SavedState* state) {
+    exit_buffer = state;
+}
 
 void unresolved_exception(void) {
     const uint64_t cause_and_pc = exception_cause_and_pc();

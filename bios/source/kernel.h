@@ -1,5 +1,5 @@
 // What the parts of the built-in BIOS share: the kernel's records as games and the runtime find
-// them in RAM, the console's ports, and the functions that one part offers to the others.
+// them in RAM, and the functions that one part offers to the others.
 //
 // The kernel proper (events, threads, interrupts, drivers) runs from RAM, the rest from ROM;
 // image.ld says which file lives where. Variables start as zeros and have no initial values.
@@ -10,41 +10,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
-// Ports
-
-#define PORT8(address) (*(volatile uint8_t*)(address))
-#define PORT16(address) (*(volatile uint16_t*)(address))
-#define PORT32(address) (*(volatile uint32_t*)(address))
-
-#define SIO_DATA PORT8(0x1F801040)
-#define SIO_STAT PORT16(0x1F801044)
-#define SIO_MODE PORT16(0x1F801048)
-#define SIO_CTRL PORT16(0x1F80104A)
-#define SIO_BAUD PORT16(0x1F80104E)
-#define I_STAT PORT32(0x1F801070)
-#define I_MASK PORT32(0x1F801074)
-#define DMA_ADDRESS(channel) PORT32(0x1F801080 + 16 * (channel))
-#define DMA_BLOCKS(channel) PORT32(0x1F801084 + 16 * (channel))
-#define DMA_CONTROL(channel) PORT32(0x1F801088 + 16 * (channel))
-#define DMA_ENABLE PORT32(0x1F8010F0)
-#define DMA_INTERRUPT PORT32(0x1F8010F4)
-#define TIMER_VALUE(timer) PORT32(0x1F801100 + 16 * (timer))
-#define TIMER_MODE(timer) PORT32(0x1F801104 + 16 * (timer))
-#define TIMER_TARGET(timer) PORT32(0x1F801108 + 16 * (timer))
-#define CD_PORT(n) PORT8(0x1F801800 + (n))
-#define GP0 PORT32(0x1F801810)
-#define GP1 PORT32(0x1F801814)
-
-enum { DMA_GPU = 2, DMA_CD = 3 };
-#define DMA_BUSY 0x01000000
-
-enum {
-    IRQ_VBLANK = 0x001,
-    IRQ_CD = 0x004,
-    IRQ_TIMER0 = 0x010,
-    IRQ_SERIAL = 0x080,  // pads and memory cards
-    IRQ_LINES = 11
-};
+#include "ports.h"
 
 // Kernel records
 

@@ -3,14 +3,18 @@
 
 static uint32_t random_state;
 
-int absolute(int value) { return value < 0 ? -value : value; }
+int absolute(int value) {
+    return value < 0 ? -value : value;
+}
 
 int random_number(void) {
     random_state = random_state * 0x41C64E6D + 0x3039;
     return (random_state >> 16) & 0x7FFF;
 }
 
-void random_seed(uint32_t seed) { random_state = seed; }
+void random_seed(uint32_t seed) {
+    random_state = seed;
+}
 
 static void swap(uint8_t* a, uint8_t* b, int size) {
     while (size-- > 0) {

@@ -49,9 +49,13 @@ void* find_byte(const void* memory, int value, int size) {
     return 0;
 }
 
-void copy_bytes(const void* from, void* to, int size) { memcpy(to, from, size); }
+void copy_bytes(const void* from, void* to, int size) {
+    memcpy(to, from, size);
+}
 
-void clear_bytes(void* to, int size) { memset(to, 0, size); }
+void clear_bytes(void* to, int size) {
+    memset(to, 0, size);
+}
 
 // A heap is a row of blocks, each behind its header, closed by a used block of size 0.
 typedef struct Block {
@@ -67,9 +71,13 @@ typedef struct Heap {
 static Heap game_heap;
 static Heap kernel_heap;
 
-static uint32_t size_of(const Block* block) { return block->size & ~USED; }
+static uint32_t size_of(const Block* block) {
+    return block->size & ~USED;
+}
 
-static Block* after(Block* block) { return (Block*)((uint8_t*)(block + 1) + size_of(block)); }
+static Block* after(Block* block) {
+    return (Block*)((uint8_t*)(block + 1) + size_of(block));
+}
 
 static void make_heap(Heap* heap, void* memory, uint32_t size) {
     heap->first = (Block*)(((uint32_t)memory + 3) & ~3);
@@ -106,9 +114,13 @@ static void release(void* memory) {
     }
 }
 
-void heap_init(void* memory, uint32_t size) { make_heap(&game_heap, memory, size); }
+void heap_init(void* memory, uint32_t size) {
+    make_heap(&game_heap, memory, size);
+}
 
-void* heap_allocate(uint32_t size) { return allocate(&game_heap, size); }
+void* heap_allocate(uint32_t size) {
+    return allocate(&game_heap, size);
+}
 
 void* heap_allocate_cleared(uint32_t count, uint32_t size) {
     void* memory = heap_allocate(count * size);
@@ -136,10 +148,18 @@ void* heap_resize(void* memory, uint32_t size) {
     return moved;
 }
 
-void heap_free(void* memory) { release(memory); }
+void heap_free(void* memory) {
+    release(memory);
+}
 
-void kernel_heap_init(void* memory, uint32_t size) { make_heap(&kernel_heap, memory, size); }
+void kernel_heap_init(void* memory, uint32_t size) {
+    make_heap(&kernel_heap, memory, size);
+}
 
-void* kernel_allocate(uint32_t size) { return allocate(&kernel_heap, size); }
+void* kernel_allocate(uint32_t size) {
+    return allocate(&kernel_heap, size);
+}
 
-void kernel_free(void* memory) { release(memory); }
+void kernel_free(void* memory) {
+    release(memory);
+}

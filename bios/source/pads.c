@@ -89,4 +89,6 @@ int start_pads_as_buttons(int type, uint32_t* to) {
     return start_pads();
 }
 
-uint32_t get_buttons(void) { return buttons ? *buttons : 0xFFFFFFFF; }
+uint32_t get_buttons(void) {
+    return buttons ? *buttons : 0xFFFFFFFF;
+}

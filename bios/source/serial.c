@@ -1,5 +1,6 @@
-// The port that pads and memory cards share. At every VBlank the pads are read, then a card transfer
-// may begin; a transfer that still runs keeps the port, and the pads wait for the next frame.
+// The port that pads and memory cards share. At every VBlank the pads are read, then a card
+// transfer may begin; a transfer that still runs keeps the port, and the pads wait for the next
+// frame.
 #include "kernel.h"
 
 // Twice what a device takes for a byte or its acknowledgement, in turns of the waiting loops.
@@ -53,7 +54,9 @@ bool serial_acknowledged(void) {
     return false;
 }
 
-static int vblank_pending(void) { return pending_interrupts & IRQ_VBLANK; }
+static int vblank_pending(void) {
+    return pending_interrupts & IRQ_VBLANK;
+}
 
 static void serve_vblank(int verdict) {
     (void)verdict;

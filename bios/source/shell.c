@@ -5,13 +5,13 @@
 enum { WIDTH = 320, HEIGHT = 240, FRAMES = 120 };
 
 typedef struct Shape {
-    int16_t x[4], y[4];  // corners: left and right above, left and right below
+    int16_t x[4], y[4];     // corners: left and right above, left and right below
     uint32_t above, below;  // colours 0xBBGGRR
 } Shape;
 
 static const Shape picture[] = {
-    {{0, 320, 0, 320}, {0, 0, 160, 160}, 0x301808, 0x684028},        // sky
-    {{0, 320, 0, 320}, {160, 160, 240, 240}, 0x201818, 0x080808},    // road
+    {{0, 320, 0, 320}, {0, 0, 160, 160}, 0x301808, 0x684028},          // sky
+    {{0, 320, 0, 320}, {160, 160, 240, 240}, 0x201818, 0x080808},      // road
     {{128, 176, 112, 196}, {112, 112, 134, 134}, 0x5050C0, 0x3030A0},  // cabin
     {{134, 150, 126, 150}, {116, 116, 132, 132}, 0x907860, 0x604830},  // windows
     {{156, 172, 156, 184}, {116, 116, 132, 132}, 0x907860, 0x604830},
@@ -46,12 +46,14 @@ static void wait_for_vblank(void) {
 
 __attribute__((section(".text.shell"))) int shell(void) {
     GP1 = 0x00000000;
-    GP1 = 0x08000001;                                // 320 x 240
+    GP1 = 0x08000001;  // 320 x 240
     GP1 = 0x06000000 | (0x260 + WIDTH * 8) << 12 | 0x260;
     GP1 = 0x07000000 | (0x10 + HEIGHT) << 10 | 0x10;
     for (int frame = 0; frame < FRAMES; frame++) {
         const int top = frame % 2 * HEIGHT;
-        const int level = frame < 32 ? frame * 2 : frame > FRAMES - 32 ? (FRAMES - 1 - frame) * 2 : 64;
+        const int level = frame < 32            ? frame * 2
+                          : frame > FRAMES - 32 ? (FRAMES - 1 - frame) * 2
+                                                : 64;
         GP0 = 0xE1000600;  // dithering, and drawing to the shown half is allowed
         GP0 = 0xE3000000 | top << 10;
         GP0 = 0xE4000000 | (top + HEIGHT - 1) << 10 | (WIDTH - 1);

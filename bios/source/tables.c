@@ -2,7 +2,9 @@
 // the console has but nobody misses return 0 (NOTHING); all others report their number.
 #include "kernel.h"
 
-static int return_zero(void) { return 0; }
+static int return_zero(void) {
+    return 0;
+}
 
 #define CALL(function) ((KernelCall)(function))
 #define NOTHING CALL(return_zero)
@@ -212,6 +214,10 @@ __attribute__((section(".kernel.c0_table"))) KernelCall c0_table[C0_CALLS] = {
     [0x1A ... 0x1D] = NOTHING,
 };
 
-KernelCall* b0_table_address(void) { return b0_table; }
+KernelCall* b0_table_address(void) {
+    return b0_table;
+}
 
-KernelCall* c0_table_address(void) { return c0_table; }
+KernelCall* c0_table_address(void) {
+    return c0_table;
+}

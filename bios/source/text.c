@@ -10,7 +10,9 @@ int length(const char* text) {
     return size;
 }
 
-int compare(const char* a, const char* b) { return compare_start(a, b, 0x7FFFFFFF); }
+int compare(const char* a, const char* b) {
+    return compare_start(a, b, 0x7FFFFFFF);
+}
 
 int compare_start(const char* a, const char* b, int size) {
     if (!a || !b) {
@@ -91,7 +93,9 @@ static int span(const char* text, const char* characters, bool in_set) {
     return size;
 }
 
-int span_of(const char* text, const char* characters) { return span(text, characters, true); }
+int span_of(const char* text, const char* characters) {
+    return span(text, characters, true);
+}
 
 int span_without(const char* text, const char* characters) {
     return span(text, characters, false);
@@ -170,7 +174,9 @@ long parse_signed(const char* text, char** end, int base) {
     return parse_unsigned(text, end, base);
 }
 
-int parse_decimal(const char* text) { return parse_signed(text, 0, 10); }
+int parse_decimal(const char* text) {
+    return parse_signed(text, 0, 10);
+}
 
 char* parse_number(const char* text, long* result) {
     char* end;

@@ -9,12 +9,22 @@ enum { COUNT_SYSTEM_CLOCK = 0x0001, COUNT_GATED = 0x0010, COUNT_INTERRUPT = 0x10
 static InterruptHandler handlers[TIMERS];
 static uint32_t keep_pending;  // one bit for each timer whose interrupt a game acknowledges itself
 
-static uint32_t line_of(int timer) { return timer == VBLANK ? IRQ_VBLANK : IRQ_TIMER0 << timer; }
+static uint32_t line_of(int timer) {
+    return timer == VBLANK ? IRQ_VBLANK : IRQ_TIMER0 << timer;
+}
 
-static int timer0_pending(void) { return pending_interrupts & line_of(0) ? 1 : 0; }
-static int timer1_pending(void) { return pending_interrupts & line_of(1) ? 2 : 0; }
-static int timer2_pending(void) { return pending_interrupts & line_of(2) ? 3 : 0; }
-static int vblank_pending(void) { return pending_interrupts & line_of(VBLANK) ? 4 : 0; }
+static int timer0_pending(void) {
+    return pending_interrupts & line_of(0) ? 1 : 0;
+}
+static int timer1_pending(void) {
+    return pending_interrupts & line_of(1) ? 2 : 0;
+}
+static int timer2_pending(void) {
+    return pending_interrupts & line_of(2) ? 3 : 0;
+}
+static int vblank_pending(void) {
+    return pending_interrupts & line_of(VBLANK) ? 4 : 0;
+}
 
 static void serve(int verdict) {
     const int timer = verdict - 1;
@@ -56,7 +66,9 @@ int init_timer(int timer, int target, uint32_t flags) {
     return 1;
 }
 
-int get_timer(int timer) { return timer < VBLANK ? TIMER_VALUE(timer) & 0xFFFF : 0; }
+int get_timer(int timer) {
+    return timer < VBLANK ? TIMER_COUNT(timer) & 0xFFFF : 0;
+}
 
 int enable_timer(int timer) {
     I_MASK |= line_of(timer);
@@ -72,7 +84,7 @@ int restart_timer(int timer) {
     if (timer >= VBLANK) {
         return 0;
     }
-    TIMER_VALUE(timer) = 0;
+    TIMER_COUNT(timer) = 0;
     return 1;
 }
 

@@ -1,0 +1,72 @@
+// A file on the first memory card: made, written, read back, renamed and erased. An empty slot
+// passes when it says that it is empty.
+#include "selftest.h"
+
+enum { FRAME = 128, FRAMES = 4 };
+
+#define FILE_NAME "bu00:SCUS-97731SELFTEST"
+#define NEW_NAME "bu00:SCUS-97731RENAMED"
+
+// The specifier of the event with which a card question ends.
+static uint32_t answer_of(int (*ask)(int port), int port) {
+    static const uint32_t specs[] = {SPEC_DONE, SPEC_ERROR, SPEC_TIMEOUT, SPEC_NEW_CARD};
+    uint32_t events[4];
+    for (int i = 0; i < 4; i++) {
+        events[i] = open_event(CLASS_CARD_FILES, specs[i], EVENT_MARKS, 0);
+        enable_event(events[i]);
+    }
+    uint32_t answer = 0;
+    ask(port);
+    while (!answer) {
+        for (int i = 0; i < 4; i++) {
+            answer = test_event(events[i]) ? specs[i] : answer;
+        }
+    }
+    for (int i = 0; i < 4; i++) {
+        close_event(events[i]);
+    }
+    return answer;
+}
+
+bool test_cards(void) {
+    init_cards(1);
+    start_cards();
+    const uint32_t answer = answer_of(card_info, 0x00);
+    if (answer == SPEC_TIMEOUT) {
+        stop_cards();
+        return true;
+    }
+    EXPECT(answer == SPEC_DONE || answer == SPEC_NEW_CARD);
+
+    static uint8_t written[FRAMES * FRAME];
+    static uint8_t read[FRAMES * FRAME];
+    for (uint32_t i = 0; i < sizeof written; i++) {
+        written[i] = i * 5 + 1;
+    }
+    erase_file(FILE_NAME);  // of an earlier run that did not end
+    erase_file(NEW_NAME);
+    int file = open_file(FILE_NAME, OPEN_CREATE | OPEN_BLOCKS(1));
+    EXPECT(file >= 0);
+    close_file(file);
+    EXPECT_EQUAL(open_file(FILE_NAME, OPEN_CREATE | OPEN_BLOCKS(1)), -1);
+
+    file = open_file(FILE_NAME, OPEN_WRITE);
+    EXPECT_EQUAL(write_file(file, written, sizeof written), sizeof written);
+    close_file(file);
+    EXPECT(rename_file(FILE_NAME, NEW_NAME));
+    file = open_file(NEW_NAME, OPEN_READ);
+    EXPECT(file >= 0);
+    EXPECT_EQUAL(read_file(file, read, sizeof read), sizeof read);
+    EXPECT_EQUAL(memcmp(read, written, sizeof read), 0);
+    close_file(file);
+
+    DirectoryEntry entry;
+    EXPECT(first_file("bu00:SCUS-97731REN*", &entry) == &entry);
+    EXPECT_EQUAL(entry.size, 8192);
+    EXPECT(erase_file(NEW_NAME));
+    EXPECT(!first_file("bu00:SCUS-97731REN*", &entry));
+    EXPECT_EQUAL(answer_of(load_card_directory, 0x00), SPEC_DONE);
+    EXPECT_EQUAL(answer_of(card_info, 0x00), SPEC_DONE);  // written to, the card is new no more
+    stop_cards();
+    return true;
+}

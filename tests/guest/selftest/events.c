@@ -1,0 +1,37 @@
+#include "selftest.h"
+
+#define CLASS_OWN 0xF3000001u
+
+static volatile int calls;
+
+static void count_call(void) {
+    calls++;
+}
+
+bool test_events(void) {
+    const uint32_t marked = open_event(CLASS_OWN, 1, EVENT_MARKS, 0);
+    const uint32_t called = open_event(CLASS_OWN, 1, EVENT_CALLS, count_call);
+    EXPECT_EQUAL(marked >> 16, 0xF100);
+    deliver_event(CLASS_OWN, 1);
+    EXPECT(!test_event(marked));  // not enabled yet
+    EXPECT_EQUAL(calls, 0);
+
+    enable_event(marked);
+    enable_event(called);
+    deliver_event(CLASS_OWN, 2);
+    EXPECT(!test_event(marked));
+    deliver_event(CLASS_OWN, 1);
+    deliver_event(CLASS_OWN, 1);
+    EXPECT_EQUAL(calls, 2);
+    EXPECT(wait_event(marked));
+    EXPECT(!test_event(marked));
+
+    disable_event(called);
+    deliver_event(CLASS_OWN, 1);
+    EXPECT_EQUAL(calls, 2);
+    close_event(marked);
+    close_event(called);
+    EXPECT_EQUAL(open_event(CLASS_OWN, 1, EVENT_MARKS, 0), marked);  // the place is free again
+    close_event(marked);
+    return true;
+}

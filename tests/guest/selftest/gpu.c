@@ -1,0 +1,57 @@
+// Pictures that go into VRAM, are drawn over, and come back.
+#include "selftest.h"
+
+static void wait_for(uint32_t status_bit) {
+    while (!(GPU_STATUS & status_bit)) {
+    }
+}
+
+enum { CAN_TAKE_COMMAND = 0x04000000, CAN_SEND_VRAM = 0x08000000 };
+
+static uint32_t read_two_pixels(uint32_t x, uint32_t y) {
+    wait_for(CAN_TAKE_COMMAND);
+    GP0 = 0xC0000000;
+    GP0 = y << 16 | x;
+    GP0 = 1 << 16 | 2;
+    wait_for(CAN_SEND_VRAM);
+    return GPU_READ;
+}
+
+bool test_gpu(void) {
+    GP1 = 0x00000000;  // reset
+    GP0 = 0xE3000000;
+    GP0 = 0xE4000000 | 511 << 10 | 1023;
+    GP0 = 0xE5000000;
+
+    GP0 = 0x020000FF;  // a red field
+    GP0 = 16 << 16 | 640;
+    GP0 = 16 << 16 | 32;
+    EXPECT_EQUAL(read_two_pixels(640, 16), 0x001F001F);
+
+    GP0 = 0xA0000000;  // two pixels from the CPU
+    GP0 = 17 << 16 | 642;
+    GP0 = 1 << 16 | 2;
+    GP0 = 0x7FFF03E0;
+    EXPECT_EQUAL(read_two_pixels(642, 17), 0x7FFF03E0);
+
+    GP0 = 0x6000FF00;  // a green rectangle by an ordering table of one packet
+    static uint32_t packet[4];
+    GP0 = 20 << 16 | 650;
+    GP0 = 2 << 16 | 2;
+    packet[0] = 3 << 24 | 0xFFFFFF;
+    packet[1] = 0x60FF0000;
+    packet[2] = 20 << 16 | 652;
+    packet[3] = 2 << 16 | 2;
+    wait_for(CAN_TAKE_COMMAND);
+    GP1 = 0x04000002;
+    DMA_ENABLE |= 8 << (4 * DMA_GPU);
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)packet & 0x1FFFFF;
+    DMA_BLOCKS(DMA_GPU) = 0;
+    DMA_CONTROL(DMA_GPU) = 0x01000401;
+    while (DMA_CONTROL(DMA_GPU) & DMA_BUSY) {
+    }
+    GP1 = 0x04000000;
+    EXPECT_EQUAL(read_two_pixels(650, 21), 0x03E003E0);
+    EXPECT_EQUAL(read_two_pixels(652, 21), 0x7C007C00);
+    return true;
+}

@@ -1,0 +1,69 @@
+// Library calls that games leave to the kernel, by their numbers in the first table.
+#include "selftest.h"
+
+enum {
+    FIND_NUMBER = 0x10,
+    APPEND = 0x15,
+    COMPARE = 0x17,
+    COPY = 0x19,
+    LENGTH = 0x1B,
+    FIND = 0x1E,
+    RANDOM = 0x2F,
+    SEED = 0x30,
+    SORT = 0x31,
+    ALLOCATE = 0x33,
+    RELEASE = 0x34,
+    START_HEAP = 0x39
+};
+
+static uint32_t call(uint32_t number, uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+    register uint32_t a0 __asm__("$4") = a;
+    register uint32_t a1 __asm__("$5") = b;
+    register uint32_t a2 __asm__("$6") = c;
+    register uint32_t a3 __asm__("$7") = d;
+    register uint32_t t1 __asm__("$9") = number;
+    register uint32_t v0 __asm__("$2");
+    __asm__ volatile("li $10, 0xA0\n jalr $10"
+                     : "=r"(v0), "+r"(a0), "+r"(a1), "+r"(a2), "+r"(a3), "+r"(t1)
+                     :
+                     : "$1", "$3", "$8", "$10", "$11", "$12", "$13", "$14", "$15", "$24", "$25",
+                       "$31", "hi", "lo", "memory");
+    return v0;
+}
+
+#define CALL_1(number, a) call(number, (uint32_t)(a), 0, 0, 0)
+#define CALL_2(number, a, b) call(number, (uint32_t)(a), (uint32_t)(b), 0, 0)
+
+static int descending(const void* a, const void* b) {
+    return *(const int*)b - *(const int*)a;
+}
+
+bool test_kernel(void) {
+    static char text[32];
+    CALL_2(COPY, text, "tin ");
+    CALL_2(APPEND, text, "car");
+    EXPECT_EQUAL(CALL_2(COMPARE, text, "tin car"), 0);
+    EXPECT_EQUAL(CALL_1(LENGTH, text), 7);
+    EXPECT_EQUAL(CALL_2(FIND, text, 'c'), text + 4);
+    EXPECT_EQUAL(CALL_1(FIND_NUMBER, " -1234x"), -1234);
+    CALL_1(SEED, 1);
+    EXPECT_EQUAL(CALL_1(RANDOM, 0), 16838);
+
+    static int numbers[] = {3, 9, 1, 7, 7, 0, 5};
+    enum { COUNT = sizeof numbers / sizeof *numbers };
+    call(SORT, (uint32_t)numbers, COUNT, sizeof *numbers, (uint32_t)descending);
+    for (int i = 1; i < COUNT; i++) {
+        EXPECT(numbers[i] <= numbers[i - 1]);
+    }
+
+    static uint32_t heap[256];
+    CALL_2(START_HEAP, heap, sizeof heap);
+    const uint32_t first = CALL_1(ALLOCATE, 100);
+    const uint32_t second = CALL_1(ALLOCATE, 600);
+    EXPECT(first && second >= first + 100);
+    EXPECT(!CALL_1(ALLOCATE, 600));
+    CALL_1(RELEASE, first);
+    CALL_1(RELEASE, second);
+    EXPECT_EQUAL(CALL_1(ALLOCATE, 900), first);  // freed neighbours are one again
+    return true;
+}

@@ -1,0 +1,25 @@
+#!/usr/bin/env python3
+"""Builds the self-test and its disc: make_disc.py FOLDER writes selftest.cue and selftest.bin."""
+
+import pathlib
+import sys
+
+HERE = pathlib.Path(__file__).resolve().parent
+sys.path.insert(0, str(HERE.parents[2] / "tools"))
+from guest.disc import Disc  # noqa: E402
+from guest.program import build_program  # noqa: E402
+
+
+def main(folder):
+    program = build_program(sorted(HERE.glob("*.c")), folder / "selftest")
+    disc = Disc("SELFTEST")
+    disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n")
+    disc.add("SCUS_977.31", program.executable())
+    disc.add("DATA/PATTERN.BIN", bytes((i * 7 + (i >> 8)) & 0xFF for i in range(5 * 2048 + 100)))
+    disc.write(folder / "selftest.cue")
+
+
+if __name__ == "__main__":
+    if len(sys.argv) != 2:
+        sys.exit(__doc__)
+    main(pathlib.Path(sys.argv[1]))

@@ -1,0 +1,45 @@
+// The console tries itself. Each file has one test and a line in main.c's table. A test ends at its
+// first EXPECT that does not hold; the line on the guest console then says which.
+#pragma once
+
+#include <stdbool.h>
+
+#include "kernel_calls.h"
+#include "ports.h"
+
+// Notes what went wrong and returns false.
+bool failed(const char* what, uint32_t actual, uint32_t expected);
+
+#define EXPECT_EQUAL(actual, expected)                   \
+    do {                                                 \
+        const uint32_t actual_ = (uint32_t)(actual);     \
+        const uint32_t expected_ = (uint32_t)(expected); \
+        if (actual_ != expected_) {                      \
+            return failed(#actual, actual_, expected_);  \
+        }                                                \
+    } while (0)
+
+#define EXPECT(condition) EXPECT_EQUAL(!!(condition), 1)
+
+// True when `value`, as a timer or a clock gives it, is at most `slack` away from what it should
+// be.
+static inline bool about(uint32_t value, uint32_t wanted, uint32_t slack) {
+    return value - wanted + slack <= 2 * slack;
+}
+
+void wait_for_vblank(void);  // by polling; the kernel's interrupts may be on or off
+
+bool test_cpu(void);
+bool test_traps(void);
+bool test_timers(void);
+bool test_interrupts(void);
+bool test_events(void);
+bool test_threads(void);
+bool test_gte(void);
+bool test_dma(void);
+bool test_gpu(void);
+bool test_spu(void);
+bool test_kernel(void);
+bool test_disc(void);
+bool test_pads(void);
+bool test_cards(void);

@@ -1,0 +1,46 @@
+// Sound RAM by DMA, and a voice that plays a sample to its end.
+#include "selftest.h"
+
+enum { CONTROL = 0x1AA, STATUS = 0x1AE, TRANSFER_ADDRESS = 0x1A6, TRANSFER_CONTROL = 0x1AC };
+enum { KEY_ON = 0x188, ENDED = 0x19C };
+enum { BLOCKS = 16, BLOCK_BYTES = 16, START = 0x1000 };
+
+static void transfer(void* data, uint32_t words, uint32_t direction) {
+    SPU(CONTROL) = 0xC000;
+    SPU(TRANSFER_CONTROL) = 4;
+    SPU(TRANSFER_ADDRESS) = START / 8;
+    SPU(CONTROL) = 0xC000 | (direction ? 0x20 : 0x30);
+    DMA_ENABLE |= 8 << (4 * DMA_SPU);
+    DMA_ADDRESS(DMA_SPU) = (uint32_t)data & 0x1FFFFF;
+    DMA_BLOCKS(DMA_SPU) = words / 16 << 16 | 16;
+    DMA_CONTROL(DMA_SPU) = 0x01000200 | direction;
+    while (DMA_CONTROL(DMA_SPU) & DMA_BUSY) {
+    }
+    SPU(CONTROL) = 0xC000;
+}
+
+bool test_spu(void) {
+    static uint8_t sample[BLOCKS * BLOCK_BYTES] __attribute__((aligned(4)));
+    static uint8_t back[sizeof sample] __attribute__((aligned(4)));
+    for (int block = 0; block < BLOCKS; block++) {
+        memset(sample + block * BLOCK_BYTES, 0x17, BLOCK_BYTES);
+        sample[block * BLOCK_BYTES] = 0x04;
+        sample[block * BLOCK_BYTES + 1] = block == BLOCKS - 1 ? 1 : 0;  // the end, and silence
+    }
+    transfer(sample, sizeof sample / 4, 1);
+    transfer(back, sizeof back / 4, 0);
+    EXPECT_EQUAL(memcmp(sample, back, sizeof sample), 0);
+
+    SPU(0x180) = SPU(0x182) = 0x1000;
+    SPU(0x00) = SPU(0x02) = 0x1000;  // voice 0: volumes, pitch, start, envelope
+    SPU(0x04) = 0x1000;
+    SPU(0x06) = START / 8;
+    SPU(0x08) = 0x000F;
+    SPU(0x0A) = 0x0000;
+    SPU(KEY_ON) = 1;
+    wait_for_vblank();
+    wait_for_vblank();
+    EXPECT_EQUAL(SPU(ENDED) & 1, 1);
+    SPU(0x180) = SPU(0x182) = 0;
+    return true;
+}

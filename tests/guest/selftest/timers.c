@@ -1,0 +1,53 @@
+// The root counters against each other and against VBlank.
+#include "selftest.h"
+
+enum { FRAME_CYCLES = 564480, PAL_FRAME_CYCLES = 677376, HBLANK_CYCLES = 2146 };
+
+void wait_for_vblank(void) {
+    const uint32_t event = open_event(CLASS_TIMER(3), SPEC_COUNTED, EVENT_MARKS, 0);
+    enable_event(event);
+    I_MASK |= IRQ_VBLANK;
+    while (!test_event(event)) {
+    }
+    close_event(event);
+}
+
+// Eighths of CPU cycles that a frame takes, by timer 2, which wraps about once in it.
+static uint32_t frame_length(void) {
+    wait_for_vblank();
+    const uint16_t start = TIMER_COUNT(2);
+    wait_for_vblank();
+    return (uint16_t)(TIMER_COUNT(2) - start);
+}
+
+bool test_timers(void) {
+    TIMER_MODE(2) = 0x200;  // an eighth of the CPU's clock
+    const uint32_t frame = frame_length();
+    EXPECT(about(frame, (uint16_t)(FRAME_CYCLES / 8), 200) ||
+           about(frame, (uint16_t)(PAL_FRAME_CYCLES / 8), 200));
+
+    // Timer 0 counts cycles, timer 1 lines.
+    TIMER_MODE(0) = 0;
+    TIMER_MODE(1) = 0x100;
+    while (TIMER_COUNT(1) < 10) {
+    }
+    EXPECT(about(TIMER_COUNT(0), 10 * HBLANK_CYCLES, 200));
+
+    // An interrupt at the target, again and again.
+    const uint32_t event = open_event(CLASS_TIMER(2), SPEC_COUNTED, EVENT_MARKS, 0);
+    enable_event(event);
+    TIMER_MODE(2) = 0;
+    TIMER_TARGET(2) = 5000;
+    TIMER_MODE(2) = 0x58;  // back to 0 at the target, which interrupts each time
+    I_MASK |= IRQ_TIMER2;
+    TIMER_MODE(0) = 0;
+    for (int i = 0; i < 8; i++) {
+        while (!test_event(event)) {
+        }
+    }
+    const uint32_t passed = TIMER_COUNT(0);
+    I_MASK &= ~IRQ_TIMER2;
+    close_event(event);
+    EXPECT(about(passed, 8 * 5000, 1000));
+    return true;
+}

@@ -1,0 +1,121 @@
+// The console's kernel as programs call it: console, events, threads, interrupts, pads, memory
+// cards and files.
+#pragma once
+
+#include <stddef.h>
+#include <stdint.h>
+
+int print(const char* format, ...);  // as printf; the host prints it line by line
+void flush_cache(void);              // after code was written to RAM
+
+void* memcpy(void* to, const void* from, size_t size);
+void* memset(void* to, int value, size_t size);
+void* memmove(void* to, const void* from, size_t size);
+int memcmp(const void* a, const void* b, size_t size);
+
+// ---- Events ----
+
+#define CLASS_TIMER(timer) (0xF2000000u + (timer))  // root counters 0 to 2; 3 is VBlank
+#define CLASS_CD 0xF0000003u
+#define CLASS_EXCEPTION 0xF0000010u
+#define CLASS_CARD_DRIVER 0xF0000011u
+#define CLASS_CARD_FILES 0xF4000001u
+
+enum {
+    SPEC_COUNTED = 0x0002,
+    SPEC_DONE = 0x0004,
+    SPEC_COMPLETE = 0x0020,
+    SPEC_TIMEOUT = 0x0100,
+    SPEC_NEW_CARD = 0x2000,
+    SPEC_SYSCALL = 0x4000,
+    SPEC_ERROR = 0x8000
+};
+
+enum { EVENT_CALLS = 0x1000, EVENT_MARKS = 0x2000 };
+
+// A handle, or -1. Events begin disabled.
+uint32_t open_event(uint32_t class, uint32_t spec, uint32_t mode, void (*handler)(void));
+int close_event(uint32_t event);
+int enable_event(uint32_t event);
+int disable_event(uint32_t event);
+int wait_event(uint32_t event);
+int test_event(uint32_t event);  // 1 once for each delivery
+void deliver_event(uint32_t class, uint32_t spec);
+
+// ---- Threads ----
+
+uint32_t open_thread(void (*code)(void), void* stack_top, uint32_t gp);  // a handle, or -1
+int close_thread(uint32_t thread);
+int change_thread(uint32_t thread);  // returns when somebody changes back
+#define BOOT_THREAD 0xFF000000u
+
+// ---- Interrupts ----
+
+int enter_critical_section(void);  // 1 when interrupts were on
+void leave_critical_section(void);
+
+typedef struct InterruptHandler {
+    struct InterruptHandler* next;
+    void (*handle)(int verdict);
+    int (*is_mine)(void);  // not 0: `handle` is called with it
+    uint32_t unused;
+} InterruptHandler;
+
+int enqueue_handler(int priority, InterruptHandler* handler);  // priorities 0 to 3, 0 first
+InterruptHandler* dequeue_handler(int priority, InterruptHandler* handler);
+
+typedef struct SavedState {
+    uint32_t ra, sp, fp, s[8], gp;
+} SavedState;
+
+int save_state(SavedState* state) __attribute__((returns_twice));
+void set_exit(SavedState* state);  // exceptions go on there when their handlers are done
+void reset_exit(void);
+void return_from_exception(void) __attribute__((noreturn));
+
+int change_clear_pad(int on);               // whether the pad driver acknowledges VBlank
+int change_clear_timer(int timer, int on);  // whether the kernel acknowledges a timer's interrupt
+
+// ---- Pads ----
+
+// At every VBlank a buffer gets 0 (0xFF: no pad), the pad's id, and its data.
+int init_pads(uint8_t* buffer1, uint32_t size1, uint8_t* buffer2, uint32_t size2);
+int start_pads(void);
+int stop_pads(void);
+
+// ---- Memory cards: port 0x00 or 0x10 ----
+
+int init_cards(int with_pads);
+int start_cards(void);
+int stop_cards(void);
+int card_info(int port);                               // ends with an event of CLASS_CARD_FILES
+int load_card_directory(int port);                     // too
+int read_card_sector(int port, int sector, void* to);  // ends with an event of CLASS_CARD_DRIVER
+int write_card_sector(int port, int sector, const void* from);
+void allow_new_card(void);
+
+// ---- Files: "cdrom:\\DATA\\CAR.BIN;1", "bu00:SCUS-97731BEST" ----
+
+enum { OPEN_READ = 1, OPEN_WRITE = 2, OPEN_CREATE = 0x200 };
+#define OPEN_BLOCKS(blocks) ((blocks) << 16)  // size of a new file on a card
+
+typedef struct DirectoryEntry {
+    char name[20];
+    uint32_t attributes;
+    uint32_t size;
+    struct DirectoryEntry* next;
+    uint32_t start;
+    char system[4];
+} DirectoryEntry;
+
+int open_file(const char* name, uint32_t mode);  // a handle, or -1
+int seek_file(int file, int offset, int origin);
+int read_file(int file, void* to, int size);
+int write_file(int file, const void* from, int size);
+int close_file(int file);
+DirectoryEntry* first_file(const char* name, DirectoryEntry* entry);
+DirectoryEntry* next_file(DirectoryEntry* entry);
+int format_device(const char* name);
+int rename_file(const char* old_name, const char* new_name);
+int erase_file(const char* name);
+int undelete_file(const char* name);

@@ -1,0 +1,25 @@
+# Where a program begins: its variables are cleared, then main runs. The kernel has set the stack.
+
+    .set noreorder
+
+    .section .text.first, "ax"
+    .globl start
+    .type start, @function
+start:
+    lui   $t0, %hi(bss_start)
+    addiu $t0, $t0, %lo(bss_start)
+    lui   $t1, %hi(bss_end)
+    addiu $t1, $t1, %lo(bss_end)
+1:  beq   $t0, $t1, 2f
+    nop
+    sw    $zero, 0($t0)
+    b     1b
+    addiu $t0, $t0, 4
+2:  addiu $sp, $sp, -24
+    jal   main
+    sw    $ra, 16($sp)
+    lw    $ra, 16($sp)
+    nop
+    jr    $ra
+    addiu $sp, $sp, 24
+    .size start, . - start
