@@ -4,11 +4,13 @@
 //
 // Programs come from add_guest_program (cmake/GuestPrograms.cmake) and stand on tests/guest/kit.
 
+#include <algorithm>
 #include <chrono>
 #include <cinttypes>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,16 +19,20 @@
 #include "core/code_coherence.h"
 #include "core/cycles.h"
 #include "core/guest_console.h"
-#include "core/instruction_cache.h"
 #include "core/interpreter.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "core/precise_slices.h"
 #include "core/root_counters.h"
+#include "core/scheduler.h"
 #include "debug/hooks.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
+#include "guest/bios_backends.h"
+#include "guest/bios_hle.h"
+#include "guest/cpu_lifecycle.h"
 #include "guest/exe_parser.h"
+#include "support/no_guest_units/no_bios.h"
 #include "support/png.h"
 
 namespace {
@@ -43,6 +49,9 @@ constexpr char USAGE[] =
     "                without it a program that still runs after 60 seconds fails\n"
     "  --vram FILE   when the run ends, write VRAM as a PNG of 1024 x 512 pixels\n"
     "  --disc FILE   the disc in the drive\n"
+    "  --dispatch    run through the scheduler and the dispatch loop, as the game does, instead "
+    "of\n"
+    "                one instruction after the other\n"
     "  --bios ROM    begin at the reset vector of a 512 KiB BIOS image; the kernel is its own.\n"
     "                PROGRAM.exe is then only placed in RAM\n"
     "  --time        print guest cycles, instructions and their rate\n"
@@ -52,20 +61,68 @@ constexpr char USAGE[] =
 struct Options {
     std::string program, vram, disc, bios;
     uint64_t cycles = 0;
+    bool dispatch = false;
     bool time = false;
 };
 
-constexpr uint64_t DEFAULT_CYCLE_LIMIT = 60ull * PSX_CYCLES_PER_SECOND;
+constexpr uint32_t DEFAULT_SECONDS = 60;
 
+Options s_options;
 CPUState s_cpu;
+std::chrono::steady_clock::time_point s_begin;
+
+// --- The end of a run ---
+
+bool write_vram(const std::string& path) {
+    std::vector<uint8_t> rgb;
+    rgb.reserve(VRAM_WIDTH * VRAM_HEIGHT * 3);
+    const uint16_t* vram = gpu_get_vram();
+    for (int i = 0; i < VRAM_WIDTH * VRAM_HEIGHT; i++) {
+        for (int shift : {0, 5, 10}) {
+            uint32_t level = vram[i] >> shift & 31;
+            rgb.push_back(uint8_t(level << 3 | level >> 2));
+        }
+    }
+    std::string error;
+    if (!write_png(path, rgb.data(), VRAM_WIDTH, VRAM_HEIGHT, 3, &error)) {
+        fprintf(stderr, "guest_runner: %s\n", error.c_str());
+        return false;
+    }
+    return true;
+}
+
+[[noreturn]] void finish(int status) {
+    char last = '\n';
+    psx_guest_tty_snapshot(&last, 1, nullptr);
+    if (last != '\n') {
+        psx_guest_tty_putchar('\n');
+    }
+    if (s_options.time) {
+        std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - s_begin;
+        fprintf(stderr,
+                "guest_runner: %" PRIu64 " cycles, %" PRIu64 " instructions in %.3f s, %.1f MIPS\n",
+                psx_get_cycle_count(), g_dirty_ram_insns_run, seconds.count(),
+                double(g_dirty_ram_insns_run) / 1e6 / seconds.count());
+    }
+    if (!s_options.vram.empty() && !write_vram(s_options.vram)) {
+        status = 1;
+    }
+    exit(status);
+}
+
+// Called when the cycles are used up.
+void end_of_time(uint64_t, uint32_t) {
+    if (!s_options.cycles) {
+        fprintf(stderr, "guest_runner: still running after %u guest seconds, last store at %08X\n",
+                DEFAULT_SECONDS, g_debug_last_store_pc);
+    }
+    finish(s_options.cycles ? 0 : 1);
+}
 
 // --- The kernel ---
 
-enum : uint32_t { TABLE_A = 0xA0, TABLE_B = 0xB0, TABLE_C = 0xC0 };
-
-bool is_kernel_vector(uint32_t pc) {
-    uint32_t physical = pc & 0x1FFFFFFF;
-    return physical == TABLE_A || physical == TABLE_B || physical == TABLE_C;
+bool is_kernel_vector(uint32_t phys) {
+    return phys == 0xA0 || phys == 0xB0 || phys == 0xC0;
 }
 
 void put_text(uint32_t address) {
@@ -74,61 +131,55 @@ void put_text(uint32_t address) {
     }
 }
 
-// Answers a call to a kernel table. False ends the run with *status.
-bool kernel_call(int* status) {
-    uint32_t table = s_cpu.pc & 0xFF;
-    uint32_t function = s_cpu.gpr[9] & 0xFF;
-    uint32_t a0 = s_cpu.gpr[GPR_A0];
-    switch (table << 8 | function) {
+// Answers calls to the kernel's tables, like the native BIOS hook: 1 when the target was one.
+int kernel_call(CPUState* cpu, uint32_t phys) {
+    if (!is_kernel_vector(phys)) {
+        return 0;
+    }
+    const uint32_t function = cpu->gpr[9] & 0xFF;  // t1
+    const uint32_t a0 = cpu->gpr[GPR_A0];
+    switch (phys << 8 | function) {
         case 0xA006:  // exit
-            *status = int(a0 & 0xFF);
-            return false;
+            finish(int(a0 & 0xFF));
         case 0xA03C:  // putchar
         case 0xB03D:
             psx_guest_tty_putchar(int(a0 & 0xFF));
-            break;
+            return 1;
         case 0xA03E:  // puts
         case 0xB03F:
             put_text(a0);
-            break;
-        default:
-            fprintf(stderr,
-                    "guest_runner: kernel function %02X:%02X, called from %08X, is not answered\n",
-                    table, function, s_cpu.gpr[GPR_RA] - 8);
-            *status = 1;
-            return false;
+            return 1;
     }
-    s_cpu.pc = s_cpu.gpr[GPR_RA];
-    return true;
+    fprintf(stderr, "guest_runner: kernel function %02X:%02X, called from %08X, is not answered\n",
+            phys, function, cpu->gpr[GPR_RA] - 8);
+    finish(1);
+}
+
+// With a BIOS of its own the guest answers itself; only its text is shown.
+int show_text(CPUState* cpu, uint32_t phys) {
+    const uint32_t call = phys << 8 | (cpu->gpr[9] & 0xFF);
+    if (call == 0xA03C || call == 0xB03D) {
+        psx_guest_tty_putchar(int(cpu->gpr[GPR_A0] & 0xFF));
+    }
+    return 0;
 }
 
 // --- The console ---
 
-void power_on(const Options& options) {
-    memory_init(options.bios.empty() ? "/dev/zero" : options.bios.c_str());
-    s_cpu = {};
-    s_cpu.load_issue_reg = CPU_NO_LOAD;
-    psx_icache_reset();
-    s_cpu.read32 = psx_read_word;
-    s_cpu.write32 = psx_write_word;
-    s_cpu.read16 = psx_read_half;
-    s_cpu.write16 = psx_write_half;
-    s_cpu.read8 = psx_read_byte;
-    s_cpu.write8 = psx_write_byte;
-    s_cpu.pc = CPU_RESET_PC;
-    s_cpu.cop0[COP0_SR] = CPU_RESET_SR;
-    memory_set_sr_ptr(&s_cpu.cop0[COP0_SR]);
-    psx_irq_set_cause_ptr(&s_cpu.cop0[COP0_CAUSE]);
+void power_on() {
+    memory_init(s_options.bios.empty() ? "/dev/zero" : s_options.bios.c_str());
+    psx_cpu_power_on(&s_cpu);
     debug_server_set_cpu(&s_cpu);
-
     psx_cycles_reset_for_boot();
     interrupts_init();
     timers_init();
     dma_init();
     gpu_init();
-    cdrom_init(options.disc.empty() ? nullptr : options.disc.c_str());
+    cdrom_init(s_options.disc.empty() ? nullptr : s_options.disc.c_str());
 
-    g_precise_mode = 1;  // calls stay in the interpreter
+    psx_cycle_sample_period = uint32_t(std::min<uint64_t>(
+        s_options.cycles ? s_options.cycles : DEFAULT_SECONDS * PSX_CYCLES_PER_SECOND, UINT32_MAX));
+    psx_cycle_sample_hook = end_of_time;
 }
 
 bool load_program(const std::string& path, bool start) {
@@ -157,6 +208,8 @@ bool load_program(const std::string& path, bool start) {
     return true;
 }
 
+// --- Running ---
+
 void take_interrupt() {
     constexpr uint32_t INTERRUPT_BITS = 0x700;
     uint32_t sr = s_cpu.cop0[COP0_SR];
@@ -166,26 +219,18 @@ void take_interrupt() {
     }
 }
 
-// Runs until the program ends or the time is over.
-int run(const Options& options) {
-    const bool own_kernel = options.bios.empty();
-    const uint64_t limit = options.cycles ? options.cycles : DEFAULT_CYCLE_LIMIT;
-    int status = 0;
-    while (psx_cycle_count < limit) {
+// One instruction after the other, as the console does it: exceptions need no host frames, and an
+// interrupt is taken at the very instruction at which it is due.
+[[noreturn]] void run_interpreted() {
+    PsxBiosHleHook hook = s_options.bios.empty() ? kernel_call : show_text;
+    g_precise_mode = 1;  // calls stay in the interpreter
+    for (;;) {
         take_interrupt();
-        if (is_kernel_vector(s_cpu.pc)) {
-            if (own_kernel) {
-                if (!kernel_call(&status)) {
-                    return status;
-                }
-                continue;
-            }
-            uint32_t call = (s_cpu.pc & 0xFF) << 8 | (s_cpu.gpr[9] & 0xFF);
-            if (call == 0xA03C || call == 0xB03D) {
-                psx_guest_tty_putchar(int(s_cpu.gpr[GPR_A0] & 0xFF));
-            }
+        const uint32_t pc = s_cpu.pc;
+        if (is_kernel_vector(pc & 0x1FFFFFFF) && hook(&s_cpu, pc & 0x1FFFFFFF)) {
+            s_cpu.pc = s_cpu.gpr[GPR_RA];
+            continue;
         }
-        uint32_t pc = s_cpu.pc;
         uint32_t next;
         g_dirty_ram_insns_run++;
         if (!exec_one_fetched(&s_cpu, pc, fetch_word(pc), &next)) {
@@ -195,93 +240,62 @@ int run(const Options& options) {
             fprintf(stderr, "guest_runner: refused instruction %08X at %08X (%s), ra %08X\n",
                     g_interpreter_abort.word, g_interpreter_abort.pc, g_interpreter_abort.reason,
                     s_cpu.gpr[GPR_RA]);
-            return 1;
+            finish(1);
         }
     }
-    if (!options.cycles) {
-        fprintf(stderr, "guest_runner: still running at %08X after 60 guest seconds\n", s_cpu.pc);
-        return 1;
-    }
-    return 0;
 }
 
-bool write_vram(const std::string& path) {
-    std::vector<uint8_t> rgb;
-    rgb.reserve(VRAM_WIDTH * VRAM_HEIGHT * 3);
-    const uint16_t* vram = gpu_get_vram();
-    for (int i = 0; i < VRAM_WIDTH * VRAM_HEIGHT; i++) {
-        for (int shift : {0, 5, 10}) {
-            uint32_t level = vram[i] >> shift & 31;
-            rgb.push_back(uint8_t(level << 3 | level >> 2));
-        }
-    }
-    std::string error;
-    if (!write_png(path, rgb.data(), VRAM_WIDTH, VRAM_HEIGHT, 3, &error)) {
-        fprintf(stderr, "guest_runner: %s\n", error.c_str());
-        return false;
-    }
-    return true;
+[[noreturn]] void run_dispatched() {
+    psx_bios_activate(&no_bios_backend);
+    g_psx_bios_hle_hook = kernel_call;
+    psx_scheduler_run(&s_cpu);
+    fprintf(stderr, "guest_runner: the program returned without calling exit\n");
+    finish(1);
 }
 
-bool parse_options(int argc, char** argv, Options& options) {
+bool parse_options(int argc, char** argv) {
+    const std::map<std::string_view, std::string*> files = {
+        {"--vram", &s_options.vram}, {"--disc", &s_options.disc}, {"--bios", &s_options.bios}};
+    const std::map<std::string_view, bool*> switches = {{"--dispatch", &s_options.dispatch},
+                                                        {"--time", &s_options.time}};
     for (int i = 1; i < argc; i++) {
         std::string_view argument = argv[i];
-        auto value = [&](std::string& into) {
-            return i + 1 < argc ? (into = argv[++i], true) : false;
-        };
-        std::string number;
-        if (argument == "--cycles") {
-            char* end = nullptr;
-            if (!value(number) || !(options.cycles = strtoull(number.c_str(), &end, 0)) || *end) {
+        const char* value = i + 1 < argc ? argv[i + 1] : nullptr;
+        if (auto flag = switches.find(argument); flag != switches.end()) {
+            *flag->second = true;
+        } else if (auto file = files.find(argument); file != files.end() && value) {
+            *file->second = value;
+            i++;
+        } else if (argument == "--cycles" && value) {
+            char* end;
+            s_options.cycles = strtoull(value, &end, 0);
+            if (s_options.cycles == 0 || *end) {
                 return false;
             }
-        } else if (argument == "--vram" || argument == "--disc" || argument == "--bios") {
-            if (!value(argument == "--vram"   ? options.vram
-                       : argument == "--disc" ? options.disc
-                                              : options.bios)) {
-                return false;
-            }
-        } else if (argument == "--time") {
-            options.time = true;
-        } else if (argument.starts_with("-") || !options.program.empty()) {
+            i++;
+        } else if (argument.starts_with("-") || !s_options.program.empty()) {
             return false;
         } else {
-            options.program = argument;
+            s_options.program = argument;
         }
     }
-    return !options.program.empty() || !options.bios.empty();
+    return s_options.bios.empty() ? !s_options.program.empty() : !s_options.dispatch;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    Options options;
-    if (!parse_options(argc, argv, options)) {
+    if (!parse_options(argc, argv)) {
         fputs(USAGE, stderr);
         return 2;
     }
-    power_on(options);
-    if (!options.program.empty() && !load_program(options.program, options.bios.empty())) {
+    power_on();
+    if (!s_options.program.empty() && !load_program(s_options.program, s_options.bios.empty())) {
         return 1;
     }
-    const auto begin = std::chrono::steady_clock::now();
-    int status = run(options);
-    double seconds =
-        std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-
-    char last = '\n';
-    psx_guest_tty_snapshot(&last, 1, nullptr);
-    if (last != '\n') {
-        psx_guest_tty_putchar('\n');
+    s_begin = std::chrono::steady_clock::now();
+    if (s_options.dispatch) {
+        run_dispatched();
     }
-    if (options.time) {
-        fprintf(stderr,
-                "guest_runner: %" PRIu64 " cycles, %" PRIu64 " instructions in %.3f s, %.1f MIPS\n",
-                psx_get_cycle_count(), g_dirty_ram_insns_run, seconds,
-                double(g_dirty_ram_insns_run) / 1e6 / seconds);
-    }
-    if (!options.vram.empty() && !write_vram(options.vram)) {
-        return 1;
-    }
-    return status;
+    run_interpreted();
 }
