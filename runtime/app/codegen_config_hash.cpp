@@ -99,14 +99,17 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config) {
     }
     hash.words_if_any("mod_instruction_sites", config.recompiler.mod_instruction_sites);
     if (!config.mod_immediate_sites.empty()) {
-        hash.records("mod_immediate_sites", config.mod_immediate_sites, by_masked_address,
+        const auto by_site = [](const ModImmediateSite& site) {
+            return std::tuple(masked(site.address), site.word);
+        };
+        hash.records("mod_immediate_sites", config.mod_immediate_sites, by_site,
                      [&hash](const ModImmediateSite& site) {
                          hash.word(masked(site.address));
-                         hash.word(site.expected);
-                         hash.word(uint32_t(site.group));
-                         hash.word(uint32_t(site.values.size()));
-                         for (const uint16_t value : site.values) {
-                             hash.word(value);
+                         hash.word(site.word);
+                         hash.word(site.group);
+                         hash.word(site.value_count);
+                         for (uint32_t i = 0; i < site.value_count; ++i) {
+                             hash.word(site.values[i]);
                          }
                      });
     }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "app/runtime_config.h"
+#include "core/mod_code_sites.h"
 #include "enhance/widescreen_primitives.h"
 #include "enhance/widescreen_sites.h"
 
@@ -23,29 +24,13 @@ struct RecompilerPatch {
     std::string note;
 };
 
-// An instruction before which a register is capped, so that a longer view breaks nothing.
-struct DrawDistanceClampSite {
-    uint32_t address;
-    uint32_t expected;
-    int32_t reg;
-    int32_t max;
-};
-
-// An instruction whose immediate a mod option chooses. One option drives all sites of a group.
-struct ModImmediateSite {
-    uint32_t address;
-    uint32_t expected;
-    int32_t group;
-    std::vector<uint16_t> values;
-};
-
 struct GameConfig {
     using Addresses = std::vector<uint32_t>;  // guest addresses, in the file's order
 
     std::filesystem::path config_path;
     std::filesystem::path project_root;
 
-    struct {
+    struct Game {
         std::string name;
         std::string id;
         std::string region;
@@ -63,7 +48,7 @@ struct GameConfig {
         std::vector<std::string> required_disc_fps;  // table-of-contents fingerprints
     } game;
 
-    struct {
+    struct Netplay {
         bool require_cue = false;
         int32_t required_tracks = 0;
         std::optional<int32_t> required_leadout_lba;
@@ -200,7 +185,7 @@ struct GameConfig {
     } widescreen;
 
     RuntimeConfig runtime;
-    std::vector<DrawDistanceClampSite> draw_distance_clamp;
+    std::vector<DrawDistanceSite> draw_distance_clamp;
     std::vector<ModImmediateSite> mod_immediate_sites;
 };
 
@@ -214,7 +199,7 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config);
 // Whether the instruction is one that computes with the register, so that capping it has an effect.
 bool draw_distance_clamp_reads(uint32_t instruction, uint32_t reg);
 
-// What is wrong with a site; empty when nothing is.
-std::string mod_immediate_site_error(const ModImmediateSite& site);
+// What is wrong with a site; null when nothing is.
+const char* mod_immediate_site_error(const ModImmediateSite& site);
 
 }  // namespace TessaruneV4

@@ -476,46 +476,49 @@ void read_draw_distance(TomlTable table, GameConfig& config) {
                 "that reads reg {}",
                 path, address, expected, reg);
         }
-        config.draw_distance_clamp.push_back({address, expected, int32_t(reg), int32_t(max)});
+        config.draw_distance_clamp.push_back({address, expected, uint32_t(reg), int32_t(max)});
     }
 }
 
-std::string mod_immediate_site_error(const ModImmediateSite& site) {
-    const uint32_t opcode = mips_opcode(site.expected);
+const char* mod_immediate_site_error(const ModImmediateSite& site) {
+    const uint32_t opcode = mips_opcode(site.word);
     const bool has_immediate =
         (opcode >= 8 && opcode <= 15) || (opcode >= 32 && opcode <= 43 && opcode != 39);
     return site.address % 4 != 0 ? "address is not instruction-aligned"
            : site.address >= 0xC0000000 || site.address & 0x1F800000 ? "address is not main RAM"
            : !has_immediate
                ? "expected is not an I-type ALU/load/store instruction (ADDI..LUI or LB..SW)"
-           : site.group < 0 || site.group > 63 ? "group must be 0..63"
-           : site.values.empty()               ? "values must list at least one immediate"
-           : site.values.size() > 15           ? "at most 15 values"
-                                               : "";
+           : site.group >= MOD_IMMEDIATE_GROUPS      ? "group must be 0..63"
+           : site.value_count == 0                   ? "values must list at least one immediate"
+           : site.value_count > MOD_IMMEDIATE_VALUES ? "at most 15 values"
+                                                     : nullptr;
 }
 
 void read_mod_immediates(TomlTable table, GameConfig& config) {
     const std::string path = config.config_path.string();
     std::set<std::pair<uint32_t, uint32_t>> seen;
     for (const TomlTable& entry : table.tables("sites")) {
-        ModImmediateSite site;
+        ModImmediateSite site = {};
         site.address = entry.required_hex("address", "mod_immediate.sites.address");
-        site.expected = entry.required_hex("expected", "mod_immediate.sites.expected");
-        site.group = int32_t(entry.required_integer("group"));
+        site.word = entry.required_hex("expected", "mod_immediate.sites.expected");
+        site.group = uint32_t(entry.required_integer("group"));
         for (const int64_t value : entry.required_integers("values")) {
             if (value < -32768 || value > 65535) {
                 config_error("{}: mod_immediate site 0x{:08X}: value {} does not fit 16 bits", path,
                              site.address, value);
             }
-            site.values.push_back(uint16_t(value));
+            if (site.value_count < MOD_IMMEDIATE_VALUES) {
+                site.values[site.value_count] = uint16_t(value);
+            }
+            ++site.value_count;
         }
-        if (const std::string error = mod_immediate_site_error(site); !error.empty()) {
+        if (const char* error = mod_immediate_site_error(site)) {
             config_error("{}: mod_immediate site 0x{:08X}: {}", path, site.address, error);
         }
-        if (!seen.insert({physical_address(site.address), site.expected}).second) {
+        if (!seen.insert({physical_address(site.address), site.word}).second) {
             config_error("{}: duplicate mod_immediate site 0x{:08X}", path, site.address);
         }
-        config.mod_immediate_sites.push_back(std::move(site));
+        config.mod_immediate_sites.push_back(site);
     }
 }
 

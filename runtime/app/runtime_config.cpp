@@ -293,6 +293,22 @@ std::optional<double> read_number(TomlTable table, const char* key, double low, 
     return value;
 }
 
+// A bad field of view never stops the game: it starts with the console's.
+double read_fov_scale(TomlTable table) {
+    const std::optional<double> scale =
+        table.is_number("fov_scale") ? table.number("fov_scale") : std::nullopt;
+    const char* fault = !table.has("fov_scale") ? nullptr
+                        : !scale                ? "must be a number"
+                        : std::isnormal(*scale) && *scale > 0 && *scale <= 8
+                            ? nullptr
+                            : "must be > 0 and <= 8";
+    if (fault) {
+        std::fprintf(stderr, "tessarune: [video] fov_scale ignored (%s); using 1.0 (faithful)\n",
+                     fault);
+    }
+    return scale && !fault ? *scale : 1.0;
+}
+
 void read_video(TomlTable table, const std::filesystem::path& project_root, RuntimeConfig& config) {
     auto& video = config.video;
     take(video.supersampling,
@@ -407,6 +423,7 @@ void read_video(TomlTable table, const std::filesystem::path& project_root, Runt
         video.frame_interpolation_fps = *fps;
     }
     take(video.offer_frame_interpolation, table.boolean("offer_frame_interpolation"));
+    video.fov_scale = read_fov_scale(table);
     if (const auto ratio = table.text("aspect_ratio")) {
         if (!parse_aspect_ratio(*ratio, video.aspect_ratio_num, video.aspect_ratio_den)) {
             config_error(

@@ -140,6 +140,7 @@ struct RuntimeConfig {
         int32_t fmv_skip_end_total = 0;
         bool fmv_skip_no_xa = false;
         int32_t fmv_skip_no_xa_hold = 4;  // VBlanks
+        double fov_scale = 1.0;           // field of view; 1 is the console's
         int32_t aspect_ratio_num = 4;
         int32_t aspect_ratio_den = 3;
     } video;

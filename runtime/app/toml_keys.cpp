@@ -84,6 +84,16 @@ std::vector<int64_t> TomlTable::required_integers(const char* key) const {
     return toml::find<std::vector<int64_t>>(*as_value(node_), key);
 }
 
+std::vector<TomlTable> TomlTable::required_tables(const char* key) const {
+    toml::find(*as_value(node_), key);  // throws when it is missing
+    return tables(key);
+}
+
+bool TomlTable::is_true(const char* key) const {
+    const toml::value* value = find_value(node_, key);
+    return value && value->is_boolean() && value->as_boolean();
+}
+
 bool TomlTable::is_text(const char* key) const {
     const toml::value* value = find_value(node_, key);
     return value && value->is_string();
@@ -92,6 +102,11 @@ bool TomlTable::is_text(const char* key) const {
 bool TomlTable::is_integer(const char* key) const {
     const toml::value* value = find_value(node_, key);
     return value && value->is_integer();
+}
+
+bool TomlTable::is_number(const char* key) const {
+    const toml::value* value = find_value(node_, key);
+    return value && (value->is_integer() || value->is_floating());
 }
 
 bool TomlTable::is_array(const char* key) const {
@@ -163,6 +178,21 @@ TomlFile::TomlFile(const std::filesystem::path& path) {
     } catch (const toml::syntax_error& error) {
         config_error("TOML syntax error in {}: {}", path.string(), error.what());
     }
+}
+
+std::string toml_quoted(std::string_view text) {
+    std::string out = "\"";
+    for (const char letter : text) {
+        if (letter == '"' || letter == '\\') {
+            out += '\\';
+            out += letter;
+        } else if (uint8_t(letter) < 0x20 || letter == 0x7F) {
+            out += fmt::format("\\u{:04X}", letter);
+        } else {
+            out += letter;
+        }
+    }
+    return out + '"';
 }
 
 uint64_t parse_hex(const std::string& text, const char* field) {

@@ -48,9 +48,12 @@ class TomlTable {
     int64_t required_integer(const char* key) const;
     std::string required_text(const char* key) const;
     std::vector<int64_t> required_integers(const char* key) const;
+    std::vector<TomlTable> required_tables(const char* key) const;
 
+    bool is_true(const char* key) const;
     bool is_text(const char* key) const;
     bool is_integer(const char* key) const;
+    bool is_number(const char* key) const;
     bool is_array(const char* key) const;
     bool is_array_of_tables(const char* key) const;
     size_t array_size(const char* key) const;  // 0 for anything but an array
@@ -83,6 +86,9 @@ class TomlFile {
   private:
     std::shared_ptr<const void> document_;
 };
+
+// A text between quotes as TOML wants it, whatever it holds.
+std::string toml_quoted(std::string_view text);
 
 // Digits in base 16, with or without 0x; what follows them is ignored.
 uint64_t parse_hex(const std::string& text, const char* field);

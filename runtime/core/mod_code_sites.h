@@ -16,6 +16,27 @@ typedef struct DrawDistanceSite {
     int32_t maximum;
 } DrawDistanceSite;
 
+#define MOD_IMMEDIATE_GROUPS 64
+#define MOD_IMMEDIATE_VALUES 15
+
+typedef struct ModImmediateSite {
+    uint32_t address;
+    uint32_t word;
+    uint32_t group;  // one selector drives all sites of a group
+    uint32_t value_count;
+    uint16_t values[MOD_IMMEDIATE_VALUES];
+} ModImmediateSite;
+
+// Start-up hands over the configured sites, once.
+void psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, int count);
+void psx_mod_immediate_set_sites(const ModImmediateSite* sites, int count);
+
+// At every session start: no mod has switched anything. Immediates may only be chosen offline;
+// afterwards `session_valid` is 0 when a mod tried to in a match.
+void psx_mod_set_draw_distance_clamp(int on);
+void psx_mod_immediate_begin_session(int online);
+int psx_mod_immediate_session_valid(void);
+
 extern int g_psx_draw_distance_clamp_live;
 extern int g_psx_mod_immediate_live;
 

@@ -57,6 +57,7 @@ void psx_mod_set_world_scene_predicate(int (*)()) {}
 void psx_mod_set_retained_scene_predicate(int (*)()) {}
 void gpu_ws_set_view_anchor(uint32_t, uint32_t, uint32_t, uint32_t) {}
 void gpu_ws_set_manual_view_anchor(int, int) {}
+void gpu_ws_set_adaptive_backdrop_preload(int) {}
 void gpu_ws_set_margin_override(int) {}
 void gpu_ws_set_nw_backdrop(int) {}
 void gpu_ws_set_nw_flat_backdrop(int) {}

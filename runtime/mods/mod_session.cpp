@@ -29,6 +29,9 @@ bool mod_runtime_netplay_view_active() {
 }
 void mod_runtime_end_netplay() {}
 void mod_runtime_set_netplay_lobby_view(bool) {}
+void mod_runtime_set_netplay_content_negotiation(bool) {}
+void mod_runtime_set_hide_hidden_features(bool) {}
+
 const BrannicLauncherCModProvider* mod_runtime_launcher_provider() {
     return nullptr;
 }

@@ -41,6 +41,9 @@ bool mod_runtime_netplay_view_active();
 void mod_runtime_end_netplay();
 void mod_runtime_set_netplay_lobby_view(bool on);
 
+void mod_runtime_set_netplay_content_negotiation(bool on);  // matches agree on the disc's content
+void mod_runtime_set_hide_hidden_features(bool on);         // from the launcher's lists
+
 // What the launcher's mod screens call; null: the launcher has no mod screens.
 const BrannicLauncherCModProvider* mod_runtime_launcher_provider();
 

@@ -1,5 +1,7 @@
 #include "netplay/session_control.h"
 
+#include "support/ascii.h"
+
 void netplay_barrier_admit(int) {}
 void netplay_soft_exit(const char*) {}
 void netplay_start_failure(int, const PsxNetplayConfig*) {}
@@ -9,11 +11,23 @@ bool netplay_commit_mods(const std::filesystem::path&, std::string*) {
     return true;
 }
 
-std::string expected_serial_for_disc(const std::filesystem::path&,
-                                     const std::string& default_serial) {
-    return default_serial;
+DiscRules g_disc_rules;
+
+std::string disc_rule_key(const std::filesystem::path& disc) {
+    return ascii_upper(disc.stem().string());
 }
 
-TessaruneV4::NetplayDiscExpect netplay_expect_for_disc(const std::filesystem::path&) {
-    return {};
+std::string expected_serial_for_disc(const std::filesystem::path& disc,
+                                     const std::string& default_serial) {
+    const auto rule = g_disc_rules.serials.find(disc_rule_key(disc));
+    return rule == g_disc_rules.serials.end() ? default_serial : rule->second;
+}
+
+TessaruneV4::NetplayDiscExpect netplay_expect_for_disc(const std::filesystem::path& disc) {
+    TessaruneV4::NetplayDiscExpect expect = g_disc_rules.defaults;
+    const auto rule = g_disc_rules.fingerprints.find(disc_rule_key(disc));
+    if (rule != g_disc_rules.fingerprints.end()) {
+        expect.required_toc_fingerprint = rule->second;
+    }
+    return expect;
 }

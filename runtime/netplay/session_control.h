@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <string>
 
 #include "cdrom/disc_identity.h"
@@ -25,7 +26,16 @@ PSX_C_END
 // Commits the mods of a match for the disc; false with the reason.
 bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error);
 
-// What the game's configuration says of a disc by its file name, else the defaults given to it.
+// What the game's configuration says of single discs of its set. Start-up fills it.
+struct DiscRules {
+    std::map<std::string, std::string> serials;       // by disc_rule_key of the image
+    std::map<std::string, std::string> fingerprints;  // tables of contents, the same
+    TessaruneV4::NetplayDiscExpect defaults;
+};
+
+extern DiscRules g_disc_rules;
+std::string disc_rule_key(const std::filesystem::path& disc);  // upper-case name without extension
+
 std::string expected_serial_for_disc(const std::filesystem::path& disc,
                                      const std::string& default_serial);
 TessaruneV4::NetplayDiscExpect netplay_expect_for_disc(const std::filesystem::path& disc);

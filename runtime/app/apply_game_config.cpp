@@ -1,0 +1,355 @@
+// Hands the values of game.toml to the modules that they are for. Everything that the player may
+// still override stays in the launch state.
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "app/disc_choice.h"
+#include "app/environment.h"
+#include "app/stages.h"
+#include "core/code_coherence.h"
+#include "core/cycle_scale.h"
+#include "core/gte_projection.h"
+#include "core/guest_threads.h"
+#include "core/idle_skip.h"
+#include "core/memory_bus.h"
+#include "core/precise_slices.h"
+#include "core/vsync_fast_path.h"
+#include "enhance/widescreen.h"
+#include "frontend/frame_audio.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/text_xlate.h"
+#include "input/pad_protocol.h"
+#include "mods/mod_session.h"
+#include "mods/netplay_profile.h"
+#include "netplay/session_control.h"
+#include "render/gl/gl_settings.h"
+
+namespace {
+
+using TessaruneV4::GameConfig;
+using TessaruneV4::RuntimeConfig;
+
+void apply_disc_rules(const GameConfig& config) {
+    TessaruneV4::required_disc() = {config.game.required_disc_sha256,
+                                    config.game.required_disc_fps};
+    const auto& netplay = config.netplay;
+    g_disc_rules = {};
+    g_disc_rules.defaults = {
+        .require_cue = netplay.require_cue,
+        .required_tracks = netplay.required_tracks,
+        .leadout_required = netplay.required_leadout_lba.has_value(),
+        .required_leadout_lba = uint32_t(netplay.required_leadout_lba.value_or(0)),
+        .required_toc_fingerprint = netplay.required_disc_fp};
+    const auto by_disc = [&config](const std::vector<std::string>& values,
+                                   std::map<std::string, std::string>& rules) {
+        for (size_t i = 0; i < std::min(values.size(), config.game.discs.size()); ++i) {
+            if (!values[i].empty()) {
+                rules[disc_rule_key(config.game.discs[i])] = values[i];
+            }
+        }
+    };
+    by_disc(config.game.disc_serials, g_disc_rules.serials);
+    by_disc(netplay.required_disc_fps, g_disc_rules.fingerprints);
+}
+
+void warn_of_retired_keys(const RuntimeConfig& config) {
+    const bool turbo = config.runtime.turbo_loads.has_value();
+    const bool offer = config.runtime.offer_turbo_loads.has_value();
+    if (turbo || offer) {
+        std::printf(
+            "tessarune: game.toml [runtime] %s%s%s is DEPRECATED and ignored; load acceleration is "
+            "off unless the player enables the \"Fast Loading (host pacing)\" mod. Remove the key "
+            "from game.toml.\n",
+            turbo ? "turbo_loads" : "", turbo && offer ? " / " : "",
+            offer ? "offer_turbo_loads" : "");
+    }
+}
+
+// "1" is the only text that switches these two on.
+bool exactly_one(const char* variable, bool configured) {
+    const char* text = std::getenv(variable);
+    return text ? *text == '1' : configured;
+}
+
+void apply_idle_skip(const RuntimeConfig& config) {
+    const auto& runtime = config.runtime;
+    const std::vector<uint32_t>& sites = runtime.idle_skip_store_counter_sites;
+    g_idle_skip_enabled = exactly_one("PSX_IDLE_SKIP", runtime.idle_skip);
+    g_idle_skip_ext = exactly_one("PSX_IDLE_SKIP_EXT", runtime.idle_skip_store_counters);
+    psx_idle_skip_set_host_writer(psx_host_write_word);
+    psx_idle_skip_set_store_tracker(&g_psx_track_last_store, &g_guest_last_store_addr,
+                                    &g_guest_last_store_val);
+    psx_idle_skip_set_store_counter_sites(sites.data(), int(sites.size()));
+
+    std::printf("tessarune: idle_skip %s%s\n", g_idle_skip_enabled ? "enabled" : "disabled",
+                std::getenv("PSX_IDLE_SKIP") ? " (environment override)" : "");
+    if (g_idle_skip_enabled && g_idle_skip_ext) {
+        std::printf("tessarune: idle_skip store-counter loops on%s, %zu audited site(s)%s\n",
+                    std::getenv("PSX_IDLE_SKIP_EXT") ? " (environment override)" : "", sites.size(),
+                    sites.empty() ? " -- none listed, so nothing is skipped" : "");
+    }
+}
+
+void apply_vsync_query(const GameConfig& config) {
+    const auto& query = config.vsync_query;
+    if (query.func && query.counter_addr && query.gpustat_ptr_addr && query.timer1_ptr_addr &&
+        query.timer1_cache_addr) {
+        psx_vsync_query_hle_configure(query.func, query.counter_addr, query.gpustat_ptr_addr,
+                                      query.timer1_ptr_addr, query.timer1_cache_addr);
+        psx_vsync_query_hle_set_horizon_any(query.event_horizon_any);
+    }
+    for (const uint32_t site : query.event_horizon_sites) {
+        psx_vsync_query_hle_add_event_horizon_site(site);
+    }
+    for (const uint32_t site : query.event_horizon_extra_sites) {
+        psx_vsync_query_hle_add_extra_event_horizon_site(site);
+    }
+}
+
+// Guest RAM as the conditions of the cycle scale look at it.
+uint32_t read_ram_for_gate(uint32_t address, uint32_t size) {
+    const uint8_t* ram = memory_get_ram_ptr();
+    uint32_t value = 0;
+    for (uint32_t i = 0; i < std::min(size, 4u); ++i) {
+        value |= uint32_t(ram[(address + i) & g_psx_ram_mask]) << (8 * i);
+    }
+    return value;
+}
+
+void apply_cycle_scale(const RuntimeConfig& config) {
+    const auto& timing = config.timing;
+    psx_guest_cycle_scale_set_gated(timing.guest_cycle_scale_gated);
+    psx_guest_cycle_scale_ram_gate_clear();
+    psx_guest_cycle_scale_set_ram_reader(read_ram_for_gate);
+    for (const RuntimeConfig::GuestCycleScaleGatePred& gate : timing.guest_cycle_scale_gate) {
+        psx_guest_cycle_scale_ram_gate_add(gate.addr, gate.size, gate.mask, gate.value);
+    }
+    psx_guest_cycle_scale_set(timing.guest_cycle_scale);
+    if (const auto scale = environment_integer("PSX_GUEST_CYCLE_SCALE"); scale && *scale > 0) {
+        psx_guest_cycle_scale_set(uint32_t(*scale));
+    }
+    if (const uint32_t scale = psx_guest_cycle_scale_config(); scale != 1) {
+        std::fprintf(stderr,
+                     "[timing] guest_cycle_scale %u%s%s (instructions charge 1/%u of their guest "
+                     "cycles; VBlank/timers/CD/SPU/DMA unchanged)\n",
+                     scale, timing.guest_cycle_scale_gate.empty() ? "" : ", RAM gate",
+                     timing.guest_cycle_scale_gated ? ", mod gate" : "", scale);
+    }
+}
+
+// ---- Widescreen ----
+
+// A list as the setters take it.
+template <typename Setter, typename Record>
+void hand_over(Setter setter, const std::vector<Record>& list) {
+    setter(list.data(), int(list.size()));
+}
+
+void apply_local_viewport(const GameConfig& config) {
+    const auto& netplay = config.netplay;
+    const bool split = netplay.local_viewport == "vertical_split";
+    hand_over(gpu_ws_set_local_viewport_width_sites, netplay.local_viewport_width_sites);
+    gpu_ws_set_local_viewport_native_wide(split && netplay.local_viewport_renderer != "projection");
+    gpu_ws_set_local_viewport_state_gate(netplay.local_viewport_state_addr,
+                                         netplay.local_viewport_state_values.data(),
+                                         int(netplay.local_viewport_state_values.size()));
+}
+
+void apply_widescreen(const GameConfig& config) {
+    const auto& widescreen = config.widescreen;
+    gpu_ws_set_auto_ui_squash(widescreen.auto_ui_squash);
+    gpu_ws_set_auto_ui_in_place(widescreen.auto_ui_in_place);
+    gpu_ws_set_auto_ui_proportional(widescreen.auto_ui_proportional);
+    gpu_ws_set_full_2d(widescreen.full_2d);
+    gpu_ws_bg2d_configure(&widescreen.bg2d);
+    gpu_ws_set_gte_game_mode(widescreen.gte_game_mode);
+    gpu_ws_set_precise_nclip(widescreen.precise_nclip);
+    gpu_ws_set_gameplay_state_gate(widescreen.gameplay_state_addr,
+                                   widescreen.gameplay_state_values.data(),
+                                   int(widescreen.gameplay_state_values.size()));
+    gpu_ws_set_nw_hud_corners(widescreen.nw_hud_corners);
+    gpu_ws_set_nw_left_hud_packet_range(widescreen.nw_left_hud_packet_lo,
+                                        widescreen.nw_left_hud_packet_hi);
+    gpu_ws_set_nw_backdrop(widescreen.nw_backdrop);
+    gpu_ws_set_nw_flat_backdrop(widescreen.nw_flat_backdrop);
+    gpu_ws_set_nw_phase_backdrop(widescreen.nw_phase_backdrop);
+    gpu_ws_set_nw_textured_edges(widescreen.nw_textured_edges, widescreen.nw_textured_edge_scale);
+    gl_renderer_set_wide_fast(!widescreen.nw_full_mirror);
+}
+
+void apply_code_sites(const GameConfig& config) {
+    const GameConfig::Cull& cull = config.widescreen.cull;
+    hand_over(gpu_ws_set_signed_x_bound_sites, config.widescreen.signed_x_bound);
+    gpu_ws_set_clear_reveal(config.widescreen.clear_reveal);
+    gpu_ws_set_cull_guard_pixels(int(cull.guard_pixels));
+    gpu_ws_set_activation_guard_pixels(int(cull.activation_guard_pixels));
+    gpu_ws_set_explicit_cull_sites(cull.bias_sites.data(), int(cull.bias_sites.size()),
+                                   cull.slti_sites.data(), int(cull.slti_sites.size()),
+                                   cull.range_sites.data(), int(cull.range_sites.size()));
+    hand_over(gpu_ws_set_slti_lower_cull_sites, cull.slti_lower_sites);
+    hand_over(gpu_ws_set_bias_lower_cull_sites, cull.bias_lower_sites);
+    hand_over(gpu_ws_set_negsub_cull_sites, cull.negsub_sites);
+    hand_over(gpu_ws_set_vxrange_cull_sites, cull.vxrange_sites);
+    hand_over(gpu_ws_set_depth_cull_sites, cull.depth_sites);
+    hand_over(gpu_ws_set_plane_nx_sites, cull.plane_nx_sites);
+    hand_over(gpu_ws_set_xclip_load_sites, cull.xclip_load_sites);
+    gpu_ws_set_branch_cull_sites(cull.bltz_sites.data(), int(cull.bltz_sites.size()),
+                                 cull.bgez_sites.data(), int(cull.bgez_sites.size()),
+                                 cull.branch_keep_sites.data(), int(cull.branch_keep_sites.size()));
+    gpu_ws_set_clip_edge_x_load_sites(cull.clip_edge_x_load_sites.data(),
+                                      int(cull.clip_edge_x_load_sites.size()),
+                                      int(cull.effective_clip_edge_width()));
+    hand_over(gpu_ws_set_cull_keep_sites, cull.keep);
+    hand_over(gpu_ws_set_sxy_cull_sites, cull.sxy);
+    hand_over(gpu_ws_set_packed_x_sites, cull.packed_x);
+    hand_over(gpu_ws_set_masked_reject_sites, cull.masked_reject);
+    hand_over(gpu_ws_set_cull_scale_sites, cull.scale);
+    hand_over(gpu_ws_set_angle_sites, cull.angle);
+    hand_over(psx_draw_distance_set_clamp_sites, config.draw_distance_clamp);
+    hand_over(psx_mod_immediate_set_sites, config.mod_immediate_sites);
+    gpu_ws_set_aspect_cone(&cull.aspect_cone, cull.aspect_cone.sites.data(),
+                           int(cull.aspect_cone.sites.size()));
+    hand_over(gte_ws_configure_dome_sites, config.widescreen.dome.call_sites);
+    gpu_ws_set_auto_hooks(cull.auto_screen_x, cull.auto_backdrop);
+    hand_over(gpu_ws_set_cull_screen_x_sites, cull.screen_x_sites);
+    gpu_ws_set_cull_imms(cull.screen_w_imms.data(), int(cull.screen_w_imms.size()),
+                         cull.screen_h_imms.data(), int(cull.screen_h_imms.size()));
+    hand_over(psx_ws_set_backdrop_sites, config.widescreen.backdrop.x_sites);
+}
+
+// ---- Pads ----
+
+// One button of a gamepad may be one of the host's shortcuts by itself.
+void apply_direct_shortcut(const RuntimeConfig& config) {
+    const auto& pads = config.controller;
+    if (pads.direct_shortcut.empty()) {
+        return;
+    }
+    FrontendSettings& frontend = g_frontend_settings;
+    const struct {
+        const char* word;
+        int* buttons;
+    } shortcuts[] = {{"rewind", &frontend.rewind_buttons},
+                     {"save_state_menu", &frontend.savestate_menu_buttons},
+                     {"fast_forward", &frontend.fast_forward_buttons},
+                     {"fast_forward_toggle", &frontend.fast_forward_toggle_buttons}};
+    const int button = SDL_GetGamepadButtonFromString(pads.direct_shortcut_button.c_str());
+    for (const auto& shortcut : shortcuts) {
+        if (pads.direct_shortcut == shortcut.word && button >= 0 && button <= 25) {
+            *shortcut.buttons = 1000 + (1 << button);
+            return;
+        }
+    }
+    std::fprintf(stderr,
+                 "tessarune: [controller] direct_shortcut '%s' / button '%s' not recognised; "
+                 "ignored\n",
+                 pads.direct_shortcut.c_str(), pads.direct_shortcut_button.c_str());
+}
+
+void apply_controller(const RuntimeConfig& config, LaunchState& launch) {
+    const auto& pads = config.controller;
+    if (pads.experimental_jogcon_force_feedback) {
+        std::puts(
+            "tessarune: EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; "
+            "the player setting overrides)");
+    }
+    apply_direct_shortcut(config);
+    const std::string* devices[] = {&pads.p1_device, &pads.p2_device};
+    const int modes[] = {pads.p1_mode, pads.p2_mode};
+    for (size_t player = 0; player < launch.players.size(); ++player) {
+        launch.players[player].pad_mode = modes[player];
+        if (!devices[player]->empty()) {
+            launch.players[player].device = *devices[player];
+        }
+    }
+    if (pads.multitap_port) {
+        sio_set_multitap_port(*pads.multitap_port == 2);
+    }
+    sio_set_multitap_analog(pads.multitap_analog.value_or(true));
+    sio_set_legacy_cfg(pads.legacy_pad_config);
+}
+
+// ---- Where overlays are loaded ----
+
+void apply_overlay_region(const GameConfig& config) {
+    const auto physical = [](uint32_t address) { return address & 0x1FFFFFFF; };
+    const uint32_t text_end = physical(config.game.load_address + config.game.text_size);
+    if (text_end > 0x10000) {
+        g_overlay_region_floor = text_end;
+    }
+    const uint32_t text_start = physical(config.game.load_address);
+    if (text_start > 0x10000 && text_start < g_overlay_region_floor) {
+        g_text_image_lo = text_start;
+    }
+    if (const auto& floor = config.runtime.runtime.overlay_region_floor;
+        floor && physical(*floor) > 0xFFFF) {
+        g_overlay_region_floor = physical(*floor);
+    }
+    if (const uint32_t floor = environment_word("PSX_OVERLAY_REGION_FLOOR", 0);
+        floor & 0x1FFF0000) {
+        g_overlay_region_floor = physical(floor);
+    }
+    std::printf(
+        "tessarune: overlay_region_floor = 0x%05X (game text end), text_image_lo = 0x%05X\n",
+        g_overlay_region_floor, g_text_image_lo);
+}
+
+void apply(const GameConfig& config, LaunchState& launch) {
+    const RuntimeConfig& runtime = config.runtime;
+    launch.game = config.game;
+    launch.config = runtime;
+    launch.offer_vulkan = config.video.offer_vulkan;
+    launch.native_wide = config.widescreen.native_wide;
+    launch.sprite_anchor_address = config.widescreen.sprite_anchor_addr;
+    launch.sprite_tags = !config.widescreen.sprite_tag_funcs.empty();
+    launch.hud_sprite_squash = config.widescreen.hud_sprt_squash;
+    launch.cards.folder = runtime.runtime.memcard_dir.value_or("");
+    if (!config.game.discs.empty()) {
+        launch.disc = config.game.discs.front();
+    }
+
+    apply_disc_rules(config);
+    apply_local_viewport(config);
+    const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
+    TessaruneV4::mod_runtime_set_netplay_content_negotiation(config.netplay.content_negotiation ||
+                                                             profile);
+    text_xlate_init(config.project_root.c_str(), runtime.localization.language.c_str());
+    warn_of_retired_keys(runtime);
+    if (runtime.runtime.turbo_audio_sink) {
+        g_turbo_audio_sink_enabled = 1;
+        std::puts("tessarune: turbo_audio_sink enabled (opt-in)");
+    }
+    apply_idle_skip(runtime);
+    psx_precise_slice_init_from_env();
+    apply_vsync_query(config);
+    gl_renderer_set_texture_window_batching(runtime.video.texture_window_batching);
+    apply_cycle_scale(runtime);
+    apply_widescreen(config);
+    apply_code_sites(config);
+    apply_controller(runtime, launch);
+    TessaruneV4::mod_runtime_set_hide_hidden_features(runtime.runtime.hide_hidden_mod_features);
+    psx_hle_scheduler_set_default(runtime.runtime.hle_scheduler);
+    apply_overlay_region(config);
+}
+
+}  // namespace
+
+std::optional<int> apply_game_config(LaunchState& launch) {
+    if (launch.game_config_path.empty()) {
+        return std::nullopt;
+    }
+    const std::string path = launch.game_config_path.string();
+    try {
+        const GameConfig config = TessaruneV4::load_game_config(launch.game_config_path);
+        apply(config, launch);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "tessarune: failed to load --game %s: %s\n", path.c_str(),
+                     error.what());
+        return EXIT_FAILURE;
+    }
+    std::printf("tessarune: loaded game config %s (%s, %s)\n", path.c_str(),
+                launch.game.name.c_str(), launch.game.id.c_str());
+    return std::nullopt;
+}

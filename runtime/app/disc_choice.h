@@ -1,0 +1,50 @@
+// Which disc image the session mounts, and whether it is the game's. Refusals and doubts are one
+// notice each. Main thread; the launcher's disc check asks the same questions.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+struct LaunchState;
+
+namespace TessaruneV4 {
+
+// SHA-256 digests and track layouts that the game's configuration demands; both empty: any disc.
+struct RequiredDisc {
+    std::vector<std::string> content_sha256;
+    std::vector<std::string> layout_fingerprints;
+};
+
+// The process's own demands, filled from game.toml.
+RequiredDisc& required_disc();
+
+// False with the reason. `message` may be null. Reads the whole image when digests are demanded.
+bool required_disc_content_matches(const std::filesystem::path& disc, const RequiredDisc& required,
+                                   std::string* message);
+bool required_original_disc_matches(const std::filesystem::path& disc, std::string* message);
+
+// SHA-256 of what is on the disc, the same for a CUE sheet and its data file. An unchanged file is
+// read only once in a run. An empty path gives an empty digest.
+bool disc_content_sha256(const std::filesystem::path& disc, std::string* digest,
+                         std::string* error);
+
+}  // namespace TessaruneV4
+
+// The image of a disc of the set: the player's own copy of it when `selected` is one.
+std::filesystem::path resolve_selected_disc(const std::vector<std::string>& set, int number,
+                                            const std::filesystem::path& selected);
+
+// Place of the image in the set, from 0; -1: not in it.
+int roster_index_for_disc(const std::vector<std::string>& set, const std::filesystem::path& disc);
+
+// The image to mount for a path: the CUE sheet that owns a track file.
+std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& path);
+std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& path,
+                                                  const std::filesystem::path& folder);
+
+// False when the game must not start with this image.
+bool validate_disc_for_launch(const std::filesystem::path& disc, const std::string& game_id);
+
+// The session's image from the command line, the configuration or the last run; empty: none.
+std::filesystem::path choose_disc(const LaunchState& launch);

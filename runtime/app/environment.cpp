@@ -1,0 +1,52 @@
+#include "app/environment.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+// The number that `convert` reads, when nothing but blanks follows it.
+template <typename Number, typename Convert>
+std::optional<Number> whole_number(const char* name, const char* accepted, Convert convert) {
+    const char* text = environment_text(name);
+    if (!text) {
+        return std::nullopt;
+    }
+    char* end = nullptr;
+    const Number value = Number(convert(text, &end));
+    if (end == text || end[std::strspn(end, " \t\r\n")]) {
+        std::fprintf(stderr, "tessarune: %s=\"%s\" ignored (must be %s)\n", name, text, accepted);
+        return std::nullopt;
+    }
+    return value;
+}
+
+}  // namespace
+
+const char* environment_text(const char* name) {
+    const char* text = std::getenv(name);
+    return text && *text ? text : nullptr;
+}
+
+std::optional<bool> environment_switch(const char* name) {
+    const char* text = environment_text(name);
+    return text ? std::optional(*text != '0') : std::nullopt;
+}
+
+std::optional<int> environment_integer(const char* name) {
+    return whole_number<int>(name, "a whole number", [](const char* text, char** end) {
+        return std::strtol(text, end, 10);
+    });
+}
+
+std::optional<double> environment_number(const char* name) {
+    return whole_number<double>(name, "a number", std::strtod);
+}
+
+uint32_t environment_word(const char* name, uint32_t fallback) {
+    return whole_number<uint32_t>(
+               name, "a number",
+               [](const char* text, char** end) { return std::strtoul(text, end, 0); })
+        .value_or(fallback);
+}

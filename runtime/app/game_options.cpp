@@ -1,0 +1,190 @@
+#include "app/game_options.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+
+#include "app/runtime_paths.h"
+#include "app/toml_keys.h"
+#include "core/function_trace.h"
+#include "core/memory_bus.h"
+#include "support/json_text.h"
+#include "support/replace_file.h"
+
+namespace {
+
+constexpr size_t most_fields = 32;
+constexpr int format_version = 1;
+
+struct Field {
+    TessaruneV4::GameOption option;
+    uint32_t loaded = 0;
+    bool valid = false;  // `loaded` comes from the values file
+};
+
+// Reached from an exit handler, so nothing here may be destroyed before it has run.
+struct State {
+    std::filesystem::path values_file;
+    std::vector<Field> fields;
+    bool file_opened = false;
+    bool version_rejected = false;  // a newer program wrote the file: it stays as it is
+    int matched = 0;
+    int rejected = 0;
+};
+
+State& state() {
+    static State* const instance = new State;
+    return *instance;
+}
+
+uint32_t current_value(const TessaruneV4::GameOption& option) {
+    const uint8_t* ram = memory_get_ram_ptr();
+    const uint32_t low = ram[option.addr & g_psx_ram_mask];
+    return option.size == 1 ? low : low | uint32_t(ram[(option.addr + 1) & g_psx_ram_mask]) << 8;
+}
+
+void read_value(const std::string& name, int64_t value) {
+    for (Field& field : state().fields) {
+        if (field.option.name == name) {
+            const bool in_range = value >= field.option.min && value <= field.option.max;
+            ++(in_range ? state().matched : state().rejected);
+            if (in_range) {
+                field.loaded = uint32_t(value);
+                field.valid = true;
+            }
+            return;
+        }
+    }
+}
+
+void read_values_file() {
+    std::ifstream file(state().values_file);
+    state().file_opened = file.is_open();
+    for (std::string line; std::getline(file, line);) {
+        const size_t equals = line.find('=');
+        if (line.starts_with('#') || equals == std::string::npos) {
+            continue;
+        }
+        const std::string name = line.substr(0, equals);
+        const int64_t value = std::strtoll(line.c_str() + equals + 1, nullptr, 0);
+        if (name == "format_version") {
+            if (value > format_version) {
+                state().version_rejected = true;
+                return;
+            }
+        } else {
+            read_value(name, value);
+        }
+    }
+}
+
+}  // namespace
+
+namespace TessaruneV4 {
+
+GameOptions load_game_options(const std::filesystem::path& path) {
+    GameOptions options;
+    if (path.empty() || !path_exists(path)) {
+        return options;
+    }
+    const TomlFile file(path);
+    for (const TomlTable& entry : file.root().tables("option")) {
+        GameOption option;
+        option.name = entry.required_text("name");
+        const auto field = [&option](const char* text) {
+            return fmt::format(fmt::runtime(text), option.name);
+        };
+        option.addr =
+            entry.required_hex("addr", field("game_options [[option]] '{}' addr").c_str());
+        option.size = int32_t(entry.required_integer("size"));
+        if (option.size != 1 && option.size != 2) {
+            config_error("game_options [[option]] '{}' size must be 1 or 2: {}", option.name,
+                         option.size);
+        }
+        take(option.init_store_pc,
+             entry.hex("init_store_pc", field("game_options '{}' init_store_pc").c_str()));
+        if (const auto max = entry.integer("max")) {
+            option.max = *max;
+            option.min = entry.integer("min").value_or(0);
+            if (option.max < option.min) {
+                config_error("game_options '{}' max ({}) < min ({})", option.name, option.max,
+                             option.min);
+            }
+        }
+        options.push_back(std::move(option));
+    }
+    return options;
+}
+
+}  // namespace TessaruneV4
+
+int game_options_configure(const std::filesystem::path& values_file,
+                           const TessaruneV4::GameOptions& options) {
+    state() = {};
+    state().values_file = values_file;
+    for (const TessaruneV4::GameOption& option : options) {
+        if (state().fields.size() < most_fields) {
+            state().fields.push_back({option});
+        }
+    }
+    read_values_file();
+    return int(state().fields.size());
+}
+
+uint32_t psx_game_option_store(uint32_t address, uint32_t value) {
+    for (const Field& field : state().fields) {
+        if (((field.option.addr ^ address) & 0x1FFFFFFF) == 0) {
+            return field.valid && !state().version_rejected ? field.loaded : value;
+        }
+    }
+    return value;
+}
+
+void game_options_save_now() {
+    // Before the game runs its RAM says nothing about the player's options.
+    const State& options = state();
+    if (options.fields.empty() || options.version_rejected || !fntrace_is_game_started()) {
+        return;
+    }
+    std::string text = fmt::format(
+        "# Persistent game options (issue #5). Written by the runtime on exit.\n"
+        "format_version={}\n",
+        format_version);
+    bool changed = options.matched > 0;
+    for (const Field& field : options.fields) {
+        const uint32_t value = current_value(field.option);
+        changed |= value != 0;
+        text += fmt::format("{}={}\n", field.option.name, value);
+    }
+    if (changed) {
+        replace_file(options.values_file, text);
+    }
+}
+
+int game_options_debug_json(char* text, size_t size) {
+    const State& options = state();
+    std::string path = options.values_file.string();
+    std::replace(path.begin(), path.end(), '\\', '/');
+    JsonBuffer json(text, size);
+    json.format(
+        "{\"count\":%zu,\"have_file\":%d,\"fopen\":%d,\"matched\":%d,\"rejected\":%d,"
+        "\"version_rejected\":%d,\"format_version\":%d,\"path\":",
+        options.fields.size(), options.matched > 0, options.file_opened, options.matched,
+        options.rejected, options.version_rejected, format_version);
+    json.quoted(path);
+    json.text(",\"fields\":[");
+    const char* separator = "";
+    for (const Field& field : options.fields) {
+        json.format("%s{\"name\":\"%s\"", separator, json_escaped(field.option.name).c_str());
+        json.format(
+            ",\"addr\":\"0x%08X\",\"size\":%d,\"min\":%lld,\"max\":%lld,\"loaded\":%u,\"valid\":%d,"
+            "\"cur\":%u}",
+            field.option.addr, field.option.size, (long long)field.option.min,
+            (long long)field.option.max, field.loaded, field.valid, current_value(field.option));
+        separator = ",";
+    }
+    json.text("]}");
+    return int(json.length());
+}

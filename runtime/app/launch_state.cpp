@@ -1,0 +1,3 @@
+#include "app/launch_state.h"
+
+HostMode g_host_mode;

@@ -1,0 +1,88 @@
+// What start-up knows about this run. `main` owns the one record; the stages of start-up fill it
+// one after the other, and those that bring the session up read it. Main thread.
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/game_config.h"
+#include "guest/cpu_state.h"
+#include "netplay/netplay.h"
+
+// How the program runs, for everybody who might open a window or a dialog.
+struct HostMode {
+    bool headless = false;         // no window and no sound device
+    bool headless_opengl = false;  // ... but a hidden one that OpenGL draws into
+    bool hidden_window = false;
+};
+
+extern HostMode g_host_mode;
+
+struct PlayerChoice {
+    std::string device;  // "none", "keyboard", "gamepad", or the name of one gamepad
+    int pad_mode = TessaruneV4::PAD_MODE_ANALOG;
+    int deadzone = -1;  // -1: the common one
+    int gamepad = 0;    // number of the one that the player picked; 0: any
+};
+
+struct LaunchState {
+    LaunchState(int argc, char** argv) : argc(argc), argv(argv) {}
+
+    const int argc;
+    char** const argv;
+    const char* program() const { return argc > 0 ? argv[0] : ""; }
+
+    // Named on the command line: these win over settings and launcher.
+    struct {
+        std::string bios;
+        bool bios_chosen = false;
+        std::string game;
+        std::string disc;
+        std::string memcard_dir;
+        std::string window_title;
+        int renderer = -1;  // RENDERER_...; -1: not given
+        bool launcher = false;
+        bool no_launcher = false;
+        bool launcher_disc_check = false;
+        int game_mode = -1;  // 0 off, 1 on, -1: found out
+    } options;
+    PsxNetplayConfig netplay;
+
+    // game.toml: the game, and the runtime's settings, which everything that comes later overrides
+    // in place. Without a game.toml both hold their defaults.
+    std::filesystem::path game_config_path;  // empty: none
+    TessaruneV4::GameConfig::Game game;
+    TessaruneV4::RuntimeConfig config;
+    bool offer_vulkan = false;
+    bool native_wide = true;
+    uint32_t sprite_anchor_address = 0;
+    bool sprite_tags = false;
+    bool hud_sprite_squash = false;
+
+    // What the player chose.
+    std::filesystem::path settings_path;
+    std::array<PlayerChoice, 2> players = {PlayerChoice{.device = "keyboard"},
+                                           PlayerChoice{.device = "none"}};
+    bool skip_launcher = false;
+
+    struct {
+        std::filesystem::path folder;
+        std::array<std::filesystem::path, 2> file;  // empty: the default name in the folder
+        std::array<bool, 2> enabled = {true, true};
+    } cards;
+
+    std::string bios;                    // configured image; empty: the built-in one
+    std::filesystem::path disc;          // configured image
+    int selected_disc = 1;               // number in the game's set
+    std::filesystem::path bios_image;    // what the session boots
+    std::filesystem::path session_disc;  // ... and mounts; empty: none
+
+    int scale = 1;  // internal resolution as a factor of the console's
+    CPUState* cpu = nullptr;
+};
+
+// A stage of start-up. It returns the program's exit status when the program ends here.
+using Stage = std::optional<int> (*)(LaunchState& launch);

@@ -1,0 +1,35 @@
+#include "app/notices.h"
+
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+
+#include "app/launch_state.h"
+
+void show_notice(Notice kind, const std::string& title, const std::string& text) {
+    std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
+    if (!g_host_mode.headless && !g_host_mode.hidden_window) {
+        SDL_ShowSimpleMessageBox(
+            kind == Notice::Warning ? SDL_MESSAGEBOX_WARNING : SDL_MESSAGEBOX_INFORMATION,
+            title.c_str(), text.c_str(), nullptr);
+    }
+}
+
+void print_missing_file_help(const std::string& what, const char* option) {
+    if (g_host_mode.headless || g_host_mode.hidden_window) {
+        std::fprintf(stderr,
+                     "tessarune: headless — cannot prompt for '%s'.\n"
+                     "  Supply it on the command line:  %s <path>   (or set it in game.toml).\n",
+                     what.c_str(), option);
+    } else {
+        std::fprintf(
+            stderr,
+            "tessarune: no graphical file picker on this platform — '%s'\n"
+            "  must be supplied on the command line:  %s <path>\n"
+            "  Example:  ./<game-exe> --game game.toml --bios /path/to/SCPH1001.BIN --disc "
+            "/path/to/game.cue\n"
+            "  (or set the path in game.toml). See the game's README, \"Building From "
+            "Source\".\n",
+            what.c_str(), option);
+    }
+}

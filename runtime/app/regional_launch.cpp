@@ -1,0 +1,263 @@
+#include "app/regional_launch.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "app/runtime_paths.h"
+#include "app/toml_keys.h"
+#include "cdrom/disc_identity.h"
+#include "cdrom/disc_path.h"
+#include "support/checksums.h"
+#include "support/replace_file.h"
+
+namespace fs = std::filesystem;
+
+namespace TessaruneV4::regional {
+
+namespace {
+
+struct Profile {
+    std::string id;      // boot serial of the edition's disc
+    std::string sha256;  // of the whole image file
+    int64_t size;
+    fs::path backend;  // the executable that plays it
+};
+
+struct {
+    fs::path root;
+    fs::path self;
+    std::vector<Profile> profiles;
+    bool disc_selection_locked = false;
+    fs::path selected_disc;
+} state;
+
+constexpr char selection_file[] = "europe-selection.toml";
+
+bool same_file(const fs::path& a, const fs::path& b) {
+    std::error_code error;
+    return a == b || (fs::equivalent(a, b, error) && !error);
+}
+
+fs::path normalised(const fs::path& path) {
+    return fs::absolute(path).lexically_normal();
+}
+
+// A backend's path, which must stay inside the package.
+fs::path inside_package(const std::string& relative) {
+    if (relative.empty() || fs::path(relative).has_root_directory()) {
+        config_error("Profile backend must be relative");
+    }
+    const fs::path path = fs::weakly_canonical(state.root / relative);
+    const fs::path from_root = path.lexically_relative(state.root);
+    if (from_root.empty() || *from_root.begin() == "..") {
+        config_error("Profile backend escapes package");
+    }
+    return path;
+}
+
+void load(const char* program) {
+    constexpr int levels = 4;  // the executable's folder and three above it
+    constexpr char catalogue[] = "regional-launch.toml";
+    state.self = fs::weakly_canonical(fs::absolute(program));
+    fs::path folder = state.self.parent_path();
+    for (int level = 1; level < levels && !fs::is_regular_file(folder / catalogue); ++level) {
+        folder = folder.parent_path();
+    }
+    if (!fs::is_regular_file(folder / catalogue)) {
+        return;
+    }
+    state.root = fs::weakly_canonical(folder);
+    const TomlFile file(state.root / catalogue);
+    state.disc_selection_locked = file.root().is_true("disc_selection_locked");
+    for (const TomlTable& entry : file.root().required_tables("profile")) {
+        Profile profile;
+        profile.id = entry.required_text("id");
+        profile.sha256 = entry.required_text("sha256");
+        profile.size = entry.required_integer("size");
+        profile.backend = inside_package(entry.required_text("backend"));
+        if (profile.id.empty() || profile.sha256.size() != 64 || profile.size == 0) {
+            config_error("Invalid regional identity");
+        }
+        for (const Profile& other : state.profiles) {
+            if (other.id == profile.id || same_file(other.backend, profile.backend)) {
+                config_error("Duplicate regional profile");
+            }
+        }
+        state.profiles.push_back(std::move(profile));
+    }
+    for (const Profile& profile : state.profiles) {
+        if (same_file(profile.backend, state.self)) {
+            return;
+        }
+    }
+    config_error("Executable not declared in regional catalog");
+}
+
+// The edition whose disc this is, unless its executable is missing. The digest of the image is
+// computed last: it reads the whole file.
+const Profile* identify(const fs::path& disc) {
+    const DiscPathResolution resolved = resolve_disc_path(disc);
+    const DiscIdentity identity = identify_disc(disc);
+    if (!identity.opened || !identity.has_iso_volume || resolved.fell_back) {
+        return nullptr;
+    }
+    std::optional<std::string> digest;
+    for (const Profile& profile : state.profiles) {
+        if (profile.id != identity.serial ||
+            int64_t(fs::file_size(resolved.data)) != profile.size) {
+            continue;
+        }
+        if (!digest) {
+            uint8_t bytes[PSX_SHA256_BYTES];
+            if (psx_sha256_file(resolved.data, bytes) != 0) {
+                return nullptr;
+            }
+            digest = psx_sha256_text(bytes);
+        }
+        if (profile.sha256 == *digest && fs::is_regular_file(profile.backend)) {
+            return &profile;
+        }
+    }
+    return nullptr;
+}
+
+void remember(const Profile& profile, const fs::path& disc) {
+    const std::string text = fmt::format("profile = {}\ndisc = {}\n", toml_quoted(profile.id),
+                                         toml_quoted(disc.string()));
+    if (!replace_file(state.root / selection_file, text)) {
+        config_error("Cannot save regional selection");
+    }
+}
+
+fs::path remembered_disc() {
+    const fs::path record = state.root / selection_file;
+    if (!path_exists(record)) {
+        return {};
+    }
+    try {
+        return TomlFile(record).root().required_text("disc");
+    } catch (const std::exception&) {
+        std::fputs("Ignoring unreadable European selection record\n", stderr);
+        return {};
+    }
+}
+
+struct Arguments {
+    bool probe = false;
+    bool select_only = false;
+    bool exec_probe = false;
+    const char* disc = nullptr;
+};
+
+Arguments read_arguments(int argc, char** argv) {
+    Arguments arguments;
+    for (int index = 1; index < argc; ++index) {
+        const std::string_view argument = argv[index];
+        const bool has_value = index + 1 < argc;
+        arguments.probe |= argument == "--regional-probe";
+        arguments.select_only |= argument == "--regional-select-only";
+        arguments.exec_probe |=
+            argument == "--regional-exec-probe" || argument == "--regional-ui-route-probe";
+        if (argument == "--disc" && has_value) {
+            arguments.disc = argv[++index];
+        } else if (argument == "--game" && has_value) {
+            ++index;
+        }
+    }
+    return arguments;
+}
+
+std::optional<int> choose_edition(const Arguments& arguments) {
+    const bool answer_only = arguments.probe || arguments.select_only;
+    fs::path disc = arguments.disc ? fs::path(arguments.disc) : remembered_disc();
+    if (disc.empty()) {
+        return answer_only ? std::optional(EXIT_FAILURE) : std::nullopt;
+    }
+    disc = normalised(disc);
+    const Profile* profile = identify(disc);
+    if (!profile) {
+        std::fputs("Unsupported European disc or missing backend\n", stderr);
+        return arguments.disc || answer_only ? std::optional(EXIT_FAILURE) : std::nullopt;
+    }
+    if (answer_only) {
+        if (arguments.select_only) {
+            remember(*profile, disc);
+        }
+        std::printf("regional profile=%s backend=%s\n", profile->id.c_str(),
+                    profile->backend.filename().c_str());
+        return EXIT_SUCCESS;
+    }
+    if (!same_file(profile->backend, state.self)) {
+        std::fprintf(stderr, "tessarune: this disc (%s) is played by %s\n", profile->id.c_str(),
+                     profile->backend.c_str());
+        return EXIT_FAILURE;
+    }
+    if (arguments.exec_probe) {
+        std::printf("regional entered=%s\n", profile->id.c_str());
+        return EXIT_SUCCESS;
+    }
+    state.selected_disc = disc;
+    try {
+        remember(*profile, disc);
+    } catch (const std::exception& error) {  // a read-only package still plays
+        std::fprintf(stderr, "regional launcher: %s\n", error.what());
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<int> startup(int argc, char** argv) {
+    if (argc < 1) {
+        return std::nullopt;
+    }
+    try {
+        load(argv[0]);
+        return state.profiles.empty() ? std::nullopt : choose_edition(read_arguments(argc, argv));
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "regional launcher: %s\n", error.what());
+        return EXIT_FAILURE;
+    }
+}
+
+bool has_catalogue() {
+    return !state.profiles.empty();
+}
+
+bool disc_selection_locked() {
+    return state.disc_selection_locked;
+}
+
+const fs::path& root() {
+    return state.root;
+}
+
+const fs::path& selected_disc() {
+    return state.selected_disc;
+}
+
+Pick picked(const fs::path& path) {
+    if (state.profiles.empty()) {
+        return Pick::Here;
+    }
+    try {
+        const fs::path disc = normalised(path);
+        const Profile* profile = identify(disc);
+        if (!profile) {
+            return Pick::Refused;
+        }
+        if (!same_file(profile->backend, state.self)) {
+            return Pick::OtherEdition;
+        }
+        remember(*profile, disc);
+        return Pick::Here;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "regional selection: %s\n", error.what());
+        return Pick::Refused;
+    }
+}
+
+}  // namespace TessaruneV4::regional

@@ -1,0 +1,32 @@
+// The stages of start-up, in the order in which `main` runs them. Each is a plain step that may end
+// the program with a status. Main thread.
+#pragma once
+
+#include "app/launch_state.h"
+
+// Before the session ---------------------------------------------------------------------------
+
+std::optional<int> apply_game_config(LaunchState& launch);  // reads game.toml and hands it out
+std::optional<int> apply_settings(LaunchState& launch);     // settings.toml and single variables
+std::optional<int> choose_card_folder(LaunchState& launch);
+std::optional<int> load_game_options(LaunchState& launch);
+std::optional<int> open_mods(LaunchState& launch);
+
+// Bringing the session up ----------------------------------------------------------------------
+
+std::optional<int> select_disc(LaunchState& launch);
+std::optional<int> commit_mods(LaunchState& launch);
+std::optional<int> begin_session(LaunchState& launch);
+std::optional<int> load_bios(LaunchState& launch);
+std::optional<int> set_up_video(LaunchState& launch);
+std::optional<int> connect_devices(LaunchState& launch);
+std::optional<int> open_host_output(LaunchState& launch);
+std::optional<int> arm_session(LaunchState& launch);
+
+// Running and ending it ------------------------------------------------------------------------
+
+std::optional<int> run_guest(LaunchState& launch);  // always ends the program
+
+// Ends the runtime's services in order: menus and netplay do so when they end the program. It may
+// run twice.
+void shutdown_runtime();
