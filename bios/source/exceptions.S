@@ -104,7 +104,7 @@ save_thread:
     mflo  $v1
     sw    $v0, SAVED_HI($k0)
     sw    $v1, SAVED_LO($k0)
-    li    $sp, exception_stack_top
+    ori   $sp, $zero, %lo(exception_stack_top)
     jal   run_interrupt_handlers
     move  $fp, $sp
     lw    $v0, %lo(exit_buffer)($zero)

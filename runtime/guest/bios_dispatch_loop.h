@@ -17,6 +17,7 @@
 #include "core/code_coherence.h"
 #include "core/exceptions.h"
 #include "core/function_trace.h"
+#include "core/guest_console.h"
 #include "core/instruction_cache.h"
 #include "core/load_timing.h"
 #include "core/modified_ram.h"
@@ -81,6 +82,12 @@ static int follow_vector_stub(CPUState* cpu, uint32_t pc, uint32_t phys) {
     }
     cpu->gpr[GPR_T0] = target;
     cpu->pc = target;
+    // The kernel's two ways to print a character; t1 names the function.
+    enum { A0_PUTCHAR = 0x3C, B0_PUTCHAR = 0x3D };
+    const uint32_t function = cpu->gpr[GPR_T0 + 1] & 0xFF;
+    if ((phys == 0xA0 && function == A0_PUTCHAR) || (phys == 0xB0 && function == B0_PUTCHAR)) {
+        psx_guest_tty_putchar((int)cpu->gpr[GPR_A0]);
+    }
     return 1;
 }
 
