@@ -1,0 +1,121 @@
+#include "core/interpreter.h"
+
+#include <vector>
+
+#include "console_fixture.h"
+#include "core/precise_slices.h"
+#include "mips_words.h"
+
+namespace {
+
+enum : uint32_t { T0 = 8, T1 = 9, T2 = 10 };
+constexpr uint32_t GAME = 0x80010000, KERNEL = 0x80000600;
+
+class Interpreter : public ConsoleTest {
+  protected:
+    Interpreter() {
+        cpu.cop0[COP0_SR] = 0;
+        g_precise_mode = 1;  // calls and software interrupts stay with the test
+    }
+    ~Interpreter() override {
+        g_precise_mode = 0;
+        g_interpreter_abort = {};
+    }
+
+    // Runs as many steps as there are words; a branch and its delay slot are one.
+    void run(uint32_t pc, const std::vector<uint32_t>& words, size_t steps) {
+        for (size_t i = 0; i < words.size(); i++) {
+            psx_write_word(pc + 4 * uint32_t(i), words[i]);
+        }
+        cpu.pc = pc;
+        while (steps-- && !g_interpreter_abort.active) {
+            uint32_t next;
+            if (!exec_one_fetched(&cpu, cpu.pc, fetch_word(cpu.pc), &next)) {
+                cpu.pc = next;
+            }
+        }
+    }
+    void run(uint32_t pc, const std::vector<uint32_t>& words) { run(pc, words, words.size()); }
+};
+
+TEST_F(Interpreter, DivisionHasAResultForEveryOperand) {
+    struct Case {
+        uint32_t function, a, b, lo, hi;
+    };
+    constexpr uint32_t DIV = 26, DIVU = 27, MINUS_7 = uint32_t(-7), MINUS_3 = uint32_t(-3);
+    for (Case c :
+         {Case{DIV, 7, 0, 0xFFFFFFFF, 7}, Case{DIV, MINUS_7, 0, 1, MINUS_7},
+          Case{DIV, 0x80000000, 0xFFFFFFFF, 0x80000000, 0},
+          Case{DIV, MINUS_7, 2, MINUS_3, 0xFFFFFFFF}, Case{DIVU, MINUS_7, 0, 0xFFFFFFFF, MINUS_7},
+          Case{DIVU, 0x80000000, 0xFFFFFFFF, 0, 0x80000000}}) {
+        cpu.gpr[T0] = c.a;
+        cpu.gpr[T1] = c.b;
+        run(GAME, {special(c.function, T0, T1, 0)});
+        EXPECT_EQ(cpu.lo, c.lo) << c.a << " / " << c.b;
+        EXPECT_EQ(cpu.hi, c.hi) << c.a << " / " << c.b;
+    }
+}
+
+TEST_F(Interpreter, RefusesWhatItCannotRunWithoutATrace) {
+    struct Case {
+        std::vector<uint32_t> words;
+        const char* reason;
+        uint32_t pc;
+    };
+    const Case cases[] = {
+        {{0xFC000000}, "primary opcode", GAME},
+        {{immediate(1, T0, 5, 4)}, "REGIMM rt", GAME},
+        {{0x42000001}, "COP0 op", GAME},
+        {{0x49000000}, "COP2 op", GAME},
+        {{beq(0, 0, 4), jr(T0)}, "control-transfer in delay slot", GAME + 4},
+    };
+    for (const Case& c : cases) {
+        g_interpreter_abort = {};
+        run(GAME, c.words, 1);
+        EXPECT_TRUE(g_interpreter_abort.active);
+        EXPECT_STREQ(g_interpreter_abort.reason, c.reason);
+        EXPECT_EQ(g_interpreter_abort.pc, c.pc);
+        EXPECT_EQ(cpu.pc, GAME) << c.reason;
+    }
+    g_interpreter_abort = {};
+    run(GAME, {special(1, T0, T1, T2)});  // an unknown SPECIAL function does nothing
+    EXPECT_FALSE(g_interpreter_abort.active);
+    EXPECT_EQ(cpu.pc, GAME + 4);
+}
+
+TEST_F(Interpreter, AMisalignedJumpIsAnAddressErrorOfTheJump) {
+    for (uint32_t vectors_in_rom : {0u, 0x00400000u}) {
+        cpu.cop0[COP0_SR] = vectors_in_rom | 0x5;
+        cpu.gpr[T0] = GAME + 0x102;
+        run(GAME, {jr(T0), addiu(T1, 0, 1)}, 1);
+        EXPECT_EQ(cpu.pc, vectors_in_rom ? 0xBFC00180 : 0x80000080);
+        EXPECT_EQ(cpu.cop0[8], GAME + 0x102);
+        EXPECT_EQ(cpu.cop0[COP0_EPC], GAME);
+        EXPECT_EQ(cpu.cop0[COP0_CAUSE] & 0x8000007C, 4u << 2);
+        EXPECT_EQ(cpu.cop0[COP0_SR] & 0x3F, 0x14u);
+        EXPECT_EQ(cpu.gpr[T1], 0u);  // the delay slot did not run
+    }
+}
+
+TEST_F(Interpreter, LoadsAreLateInKernelCodeOnly) {
+    psx_write_word(0x80020000, 0x11223344);
+    psx_write_word(0x80020004, 0x55667788);
+    for (uint32_t pc : {KERNEL, GAME}) {
+        cpu.gpr[T0] = 1;
+        cpu.gpr[T2] = 0;
+        run(pc, {lui(T1, 0x8002), lw(T0, 0, T1), addu(T2, T2, T0), addu(T2, T2, T0)});
+        EXPECT_EQ(cpu.gpr[T2], pc == KERNEL ? 0x11223344u + 1 : 2 * 0x11223344u);
+    }
+    // The second half of an unaligned load merges with what the first half is still loading.
+    constexpr uint32_t LWL = 34, LWR = 38;
+    run(KERNEL, {lui(T1, 0x8002), immediate(LWR, T1, T0, 1), immediate(LWL, T1, T0, 4), NOP, NOP});
+    EXPECT_EQ(cpu.gpr[T0], 0x88112233u);
+}
+
+TEST_F(Interpreter, OnlyTheSoftwareBitsOfCauseCanBeWritten) {
+    cpu.gpr[T0] = 0xFFFFFFFF;
+    run(GAME, {mtc0(T0, COP0_CAUSE)});
+    EXPECT_EQ(cpu.cop0[COP0_CAUSE], 0x300u);
+}
+
+}  // namespace
