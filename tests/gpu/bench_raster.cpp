@@ -1,11 +1,13 @@
 // How fast the software renderer draws, beside the speed at which this machine copies memory.
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <random>
 #include <vector>
 
+#include "gpu/gpu_ports.h"
 #include "gpu/soft_renderer.h"
 
 namespace {
@@ -128,4 +130,27 @@ int main() {
         }
     });
     std::printf("frame of 3000 small shaded textured triangles: %.3f ms\n", frame * 1e3);
+
+    gpu_init();
+    std::copy(vram.begin(), vram.end(), gpu_get_vram());
+    gpu_write_gp0(0xE4000000 | 319 | 239 << 10);
+    frame = seconds([&] {
+        for (const Mesh& t : triangles) {
+            gpu_write_gp0(0x24808080);
+            for (int i = 0; i < 3; ++i) {
+                gpu_write_gp0(uint32_t(t.x[i] | t.y[i] << 16));
+                gpu_write_gp0(uint32_t(t.u[i] | t.v[i] << 8 | 8 << 16));
+            }
+        }
+    });
+    std::printf("the textured ones as GP0 words: %.3f ms\n", frame * 1e3);
+    frame = seconds([&] {
+        gpu_write_gp0(0xA0000000);
+        gpu_write_gp0(0);
+        gpu_write_gp0(256 | 256 << 16);
+        for (uint32_t i = 0; i < 256 * 128; ++i) {
+            gpu_write_gp0(i);
+        }
+    });
+    std::printf("upload of 256 x 256 pixels: %.3f ms\n", frame * 1e3);
 }

@@ -28,13 +28,26 @@ class PlainGpu {
         }
     }
 
+    // What the guest reads back after a download command.
+    uint32_t read() {
+        uint32_t word = 0;
+        for (int shift = 0; shift < 32 && download_left_ > 0; shift += 16) {
+            int index = download_[2] * download_[3] - download_left_--;
+            word |= uint32_t(raster.at(download_[0] + index % download_[2],
+                                       download_[1] + index / download_[2]))
+                    << shift;
+        }
+        return word;
+    }
+
   private:
     using Corner = PlainRaster::Corner;
 
     std::vector<uint32_t> words_;
     int offset_x_ = 0, offset_y_ = 0;
     int page_ = 0;  // page, blend mode and depth, as in the command that sets them
-    int upload_[4] = {}, upload_left_ = 0;
+    int upload_[4] = {}, upload_left_ = 0;  // x, y, width, height; pixels to come
+    int download_[4] = {}, download_left_ = 0;
 
     uint32_t opcode() const { return words_[0] >> 24; }
     bool bit(int number) const { return words_[0] >> number & 1; }
@@ -97,11 +110,10 @@ class PlainGpu {
                 copy();
                 return;
             case 5:
-                upload_[0] = w[1] & 1023;
-                upload_[1] = w[1] >> 16 & 511;
-                upload_[2] = w[2] & 1023 ? w[2] & 1023 : 1024;
-                upload_[3] = w[2] >> 16 & 511 ? w[2] >> 16 & 511 : 512;
-                upload_left_ = upload_[2] * upload_[3];
+                transfer(upload_, upload_left_);
+                return;
+            case 6:
+                transfer(download_, download_left_);
                 return;
             default:
                 break;
@@ -133,6 +145,15 @@ class PlainGpu {
             raster.mask_set = w[0] & 1;
             raster.mask_check = w[0] & 2;
         }
+    }
+
+    void transfer(int (&area)[4], int& left) const {
+        const uint32_t* w = words_.data();
+        area[0] = w[1] & 1023;
+        area[1] = w[1] >> 16 & 511;
+        area[2] = w[2] & 1023 ? w[2] & 1023 : 1024;
+        area[3] = w[2] >> 16 & 511 ? w[2] >> 16 & 511 : 512;
+        left = area[2] * area[3];
     }
 
     void upload(uint16_t pixel) {

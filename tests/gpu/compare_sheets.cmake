@@ -1,0 +1,10 @@
+# Fails unless the guest's VRAM and the expected one are the same picture.
+set(drawn ${FOLDER}/sheet_drawn.png)
+set(expected ${FOLDER}/sheet_expected.png)
+execute_process(COMMAND ${RUNNER} --vram ${drawn} ${PROGRAM} COMMAND_ERROR_IS_FATAL ANY)
+execute_process(COMMAND ${EXPECTED} ${expected} COMMAND_ERROR_IS_FATAL ANY)
+file(SHA256 ${drawn} drawn_hash)
+file(SHA256 ${expected} expected_hash)
+if(NOT drawn_hash STREQUAL expected_hash)
+    message(FATAL_ERROR "VRAM differs: compare ${drawn} with ${expected}")
+endif()
