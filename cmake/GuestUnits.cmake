@@ -1,5 +1,10 @@
 # Guest code as host code: the C files that the recompiler writes, compiled without our warnings.
 
+function(use_guest_unit_options target)
+    target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/runtime)
+    target_compile_options(${target} PRIVATE -w -O1)  # -O2 takes twice as long for the same speed
+endfunction()
+
 # add_guest_units(TARGET DIRECTORY...): an object library of all C files in the directories.
 function(add_guest_units target)
     set(sources)
@@ -8,9 +13,28 @@ function(add_guest_units target)
         list(APPEND sources ${found})
     endforeach()
     add_library(${target} OBJECT ${sources})
-    target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/runtime)
-    # -O2 takes twice as long for the same speed.
-    target_compile_options(${target} PRIVATE -w -O1)
+    use_guest_unit_options(${target})
+endfunction()
+
+# add_translated_program(TARGET NAME): an object library with the code of the guest program NAME
+# (cmake/GuestPrograms.cmake), translated while building. It stands in for a game's units.
+function(add_translated_program target name)
+    find_package(Python3 REQUIRED COMPONENTS Interpreter)
+    set(folder ${CMAKE_BINARY_DIR}/translated/${name})
+    set(units ${folder}/${name}_code.c ${folder}/${name}_dispatch.c ${folder}/${name}_overlays.c)
+    file(CONFIGURE OUTPUT ${folder}/game.toml CONTENT
+        "[game]\nexe = \"${name}.exe\"\n[recompiler]\nout_dir = \"${folder}\"\n")
+    file(GLOB recompiler CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tessarune/recompiler/*.py)
+    add_custom_command(OUTPUT ${units}
+        COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/tessarune/tessarune_cli.py generate
+            --project-root ${CMAKE_SOURCE_DIR} --config ${folder}/game.toml
+            --disc ${CMAKE_BINARY_DIR}/guest/${name}.exe --skip-bios
+        COMMAND ${CMAKE_COMMAND} -E touch ${units}
+        DEPENDS guest_${name} ${CMAKE_BINARY_DIR}/guest/${name}.exe ${recompiler}
+        COMMENT "Translating guest program ${name}"
+        VERBATIM)
+    add_library(${target} OBJECT ${units})
+    use_guest_unit_options(${target})
 endfunction()
 
 # add_game_executable(TARGET GAME DIR BIOS DIR OUTPUT_NAME NAME): the program with one game's code.

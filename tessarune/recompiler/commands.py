@@ -36,7 +36,9 @@ def _parse(arguments):
     commands = parser.add_subparsers(dest="command", required=True)
 
     generate = commands.add_parser("generate", help="make C code of a game disc and of the BIOS")
-    generate.add_argument("--disc", help="CUE, CHD or raw image; without it only the BIOS is done")
+    generate.add_argument("--disc", help="CUE, CHD or raw image, or a PS-X EXE; without it only the "
+                                         "BIOS is translated")
+    generate.add_argument("--skip-bios", action="store_true", help="only translate the game")
     generate.add_argument("--bios", help="a retail BIOS image, translated beside the built-in one")
     generate.add_argument("--gen-marker", help="name of a file that the run must have written")
     generate.set_defaults(run=run_generate)
@@ -67,12 +69,13 @@ def run_generate(options, progress):
         progress.phase("disc", "Reading the disc…", 0.02)
         game = GameTranslation(open_disc(options.disc), config, progress.part(0.15, 0.98))
 
-    progress.phase("bios", "Translating the BIOS…", 0.05)
-    folder = OutputFolder(os.path.join(root, "tessarune", "generated"))
-    stem, functions = translate_bios(os.path.join(root, config.bios_config), root, None, folder)
-    folder.write("builtin_registry.c", registry_unit([stem]))
-    folder.finish()
-    progress.log(f"{functions} functions of the BIOS")
+    if not options.skip_bios:
+        progress.phase("bios", "Translating the BIOS…", 0.05)
+        folder = OutputFolder(os.path.join(root, "tessarune", "generated"))
+        stem, functions = translate_bios(os.path.join(root, config.bios_config), root, None, folder)
+        folder.write("builtin_registry.c", registry_unit([stem]))
+        folder.finish()
+        progress.log(f"{functions} functions of the BIOS")
 
     if options.disc:
         written, functions, instructions = game.run()

@@ -39,6 +39,9 @@ def data_of_sector(sector):
 def open_disc(path):
     if not os.path.isfile(path):
         raise DiscError(f"there is no disc image {path}")
+    with open(path, "rb") as file:
+        if file.read(8) == b"PS-X EXE":
+            return BareProgram(path)
     kind = os.path.splitext(path)[1].lower()
     if kind == ".cue":
         return Disc(_first_track_of_cue(path))
@@ -58,6 +61,20 @@ def _first_track_of_cue(path):
     if not os.path.isfile(track):
         raise DiscError(f"the track file {track} of {path} is missing")
     return RawTrack(track)
+
+
+class BareProgram:
+    """A program for the console without a disc around it, such as the guest test programs."""
+
+    def __init__(self, path):
+        self.path = path
+
+    def file(self, path):
+        return None
+
+    def boot_file(self):
+        with open(self.path, "rb") as file:
+            return os.path.basename(self.path), file.read()
 
 
 class Disc:

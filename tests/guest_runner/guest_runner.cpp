@@ -18,6 +18,7 @@
 #include "cdrom/cdrom_commands.h"
 #include "core/code_coherence.h"
 #include "core/cycles.h"
+#include "core/function_trace.h"
 #include "core/guest_console.h"
 #include "core/interpreter.h"
 #include "core/interrupts.h"
@@ -199,6 +200,13 @@ bool load_program(const std::string& path, bool start) {
     }
     memcpy(g_psx_ram + offset, program->code.data(), program->code.size());
     dirty_ram_mark_executable_range(offset, uint32_t(program->code.size()));
+    if (s_options.dispatch) {
+        // A translation that is linked in runs while RAM equals this copy.
+        static std::vector<uint8_t> text;
+        text = program->code;
+        dirty_ram_register_text_image(offset, text.data(), uint32_t(text.size()));
+        fntrace_set_game_range(header.entry_pc);
+    }
     if (start) {
         s_cpu.pc = header.entry_pc;
         s_cpu.gpr[GPR_GP] = header.initial_gp;

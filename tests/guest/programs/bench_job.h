@@ -1,0 +1,29 @@
+// What the host and the guest agree on.
+#pragma once
+
+#include <stdint.h>
+
+#define BENCH_ROUTINES \
+    { sort_words, crc_of_bytes, multiply_matrices, search_text, tight_loop }
+
+// The host writes it into RAM where no program is loaded.
+#define BENCH_JOB_ADDRESS 0x80008000u
+
+typedef struct BenchJob {
+    uint32_t routine;  // number in BENCH_ROUTINES
+    uint32_t amount;   // its argument
+    uint32_t rounds;
+    uint32_t result;  // the sum over all rounds
+} BenchJob;
+
+#define BENCH_JOB ((volatile BenchJob*)BENCH_JOB_ADDRESS)
+
+// A few instructions, over and over.
+static uint32_t tight_loop(uint32_t count) {
+    uint32_t value = 1;
+    while (count--) {
+        value = value * 2 + (value >> 31);
+        __asm__ volatile("" : "+r"(value));  // keeps the compiler from seeing through it
+    }
+    return value;
+}

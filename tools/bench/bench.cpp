@@ -1,0 +1,205 @@
+// How fast guest code runs: the same C routines built for the host, translated, and interpreted.
+//
+//   guest_bench GUEST_PROGRAM.exe [--check]
+//
+// With --check it fails unless translated code takes at most 8 times as long as native code and a
+// twelfth of the interpreter's time (geometric means), and a tight loop reaches 40 times the
+// console's speed.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <chrono>
+#include <cmath>
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "bench_job.h"
+#include "core/code_coherence.h"
+#include "core/cycles.h"
+#include "core/function_trace.h"
+#include "core/interrupts.h"
+#include "core/memory_bus.h"
+#include "core/root_counters.h"
+#include "guest/bios_backends.h"
+#include "guest/bios_hle.h"
+#include "guest/cpu_lifecycle.h"
+#include "guest/dispatch.h"
+#include "guest/exe_parser.h"
+#include "support/no_guest_units/no_bios.h"
+
+extern "C" {
+#include "routines.h"
+}
+
+namespace {
+
+constexpr double MAX_OF_NATIVE = 8, MIN_OVER_INTERPRETER = 12, MIN_OVER_CONSOLE = 40;
+
+struct Routine {
+    const char* name;
+    uint32_t amount;
+    uint32_t rounds;              // native and translated
+    uint32_t interpreted_rounds;  // enough to measure
+};
+
+constexpr Routine ROUTINES[] = {
+    {"sort", 4096, 60, 4},      {"crc", 16384, 200, 20},        {"matrix", 32, 200, 20},
+    {"search", 16384, 200, 20}, {"tight loop", 1000000, 50, 2},
+};
+constexpr size_t COMPARED = 4;  // the tight loop is measured against the console instead
+
+uint32_t (*const native[])(uint32_t) = BENCH_ROUTINES;
+
+Tessarune::PS1ExeHeader s_header;
+jmp_buf s_end_of_run;
+
+// The program makes one kernel call: exit, when it is done.
+int end_of_run(CPUState*, uint32_t phys) {
+    if (phys == 0xA0) {
+        longjmp(s_end_of_run, 1);
+    }
+    return 0;
+}
+
+// A fresh console with the program in RAM.
+bool start_console(CPUState* cpu, const char* program) {
+    std::string message;
+    const auto parsed = Tessarune::PS1ExeParser::parse_file(program, message);
+    if (!parsed) {
+        fprintf(stderr, "%s: %s\n", program, message.c_str());
+        return false;
+    }
+    s_header = parsed->header;
+    psx_bios_activate(&no_bios_backend);
+    g_psx_bios_hle_hook = end_of_run;
+    memory_init("/dev/zero");
+    psx_cpu_power_on(cpu);
+    psx_cycles_reset_for_boot();
+    interrupts_init();
+    timers_init();
+
+    const uint32_t start = s_header.load_address & 0x1FFFFFFF;
+    const uint32_t size = uint32_t(parsed->code.size());
+    memcpy(g_psx_ram + start, parsed->code.data(), size);
+    static std::vector<uint8_t> text;  // what translated code is compared with, for good
+    text = parsed->code;
+    g_text_image_lo = start;
+    g_overlay_region_floor = start + size;
+    dirty_ram_register_text_image(start, text.data(), size);
+    fntrace_set_game_range(s_header.entry_pc);
+    return true;
+}
+
+void run_program(CPUState* cpu) {
+    cpu->gpr[GPR_SP] = s_header.stack_base + s_header.stack_offset;
+    cpu->cop0[COP0_SR] = 0x401;  // as the kernel starts programs: interrupts on
+    if (setjmp(s_end_of_run) == 0) {
+        psx_dispatch(cpu, s_header.entry_pc);
+    }
+    g_psx_dispatch_depth = 0;
+}
+
+double seconds_of(auto work) {
+    const auto begin = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+}
+
+struct GuestRun {
+    double seconds_per_round;
+    double times_console;
+    uint32_t result;
+};
+
+GuestRun run_guest(CPUState* cpu, size_t routine, uint32_t rounds) {
+    const BenchJob job = {uint32_t(routine), ROUTINES[routine].amount, rounds, 0};
+    uint8_t* place = g_psx_ram + (BENCH_JOB_ADDRESS & g_psx_ram_mask);
+    memcpy(place, &job, sizeof job);
+    const uint64_t begin = psx_get_cycle_count();
+    const double seconds = seconds_of([&] { run_program(cpu); });
+    const double guest_seconds = double(psx_get_cycle_count() - begin) / PSX_CYCLES_PER_SECOND;
+    BenchJob done;
+    memcpy(&done, place, sizeof done);
+    return {seconds / rounds, guest_seconds / seconds, done.result};
+}
+
+using GuestRuns = std::array<GuestRun, std::size(ROUTINES)>;
+
+// The switch that forces interpretation is read once in a process, so this one has its own.
+bool run_interpreted(const char* program, GuestRuns& runs) {
+    int pipe_ends[2];
+    if (pipe(pipe_ends) != 0) {
+        return false;
+    }
+    const pid_t child = fork();
+    if (child == 0) {
+        static CPUState cpu;
+        setenv("PSX_FORCE_INTERP", "1", 1);
+        if (!start_console(&cpu, program)) {
+            _exit(1);
+        }
+        for (size_t i = 0; i < runs.size(); i++) {
+            runs[i] = run_guest(&cpu, i, ROUTINES[i].interpreted_rounds);
+        }
+        _exit(write(pipe_ends[1], &runs, sizeof runs) != sizeof runs);
+    }
+    close(pipe_ends[1]);
+    const bool complete = child > 0 && read(pipe_ends[0], &runs, sizeof runs) == sizeof runs;
+    close(pipe_ends[0]);
+    waitpid(child, nullptr, 0);
+    return complete;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    static CPUState cpu;
+    GuestRuns interpreted_runs;
+    if (argc < 2 || !run_interpreted(argv[1], interpreted_runs) || !start_console(&cpu, argv[1])) {
+        fprintf(stderr, "usage: guest_bench GUEST_PROGRAM.exe [--check]\n");
+        return 2;
+    }
+    const bool check = argc > 2 && strcmp(argv[2], "--check") == 0;
+    bool same = true;
+    double of_native = 1, over_interpreter = 1, over_console = 0;
+    printf("%-11s %10s %11s %12s %9s %9s %10s\n", "us a round", "native", "translated",
+           "interpreted", "x native", "x interp", "x console");
+    for (size_t i = 0; i < std::size(ROUTINES); i++) {
+        const Routine& routine = ROUTINES[i];
+        uint32_t result = 0;
+        const double host = seconds_of([&] {
+                                for (uint32_t round = 0; round < routine.rounds; round++) {
+                                    result += native[i](routine.amount);
+                                }
+                            }) /
+                            routine.rounds;
+        const GuestRun translated = run_guest(&cpu, i, routine.rounds);
+        const double native_ratio = translated.seconds_per_round / host;
+        const double interpreter_ratio =
+            interpreted_runs[i].seconds_per_round / translated.seconds_per_round;
+        const bool right = translated.result == result;
+        printf("%-11s %10.1f %11.1f %12.1f %9.2f %9.1f %10.0f%s\n", routine.name, host * 1e6,
+               translated.seconds_per_round * 1e6, interpreted_runs[i].seconds_per_round * 1e6,
+               native_ratio, interpreter_ratio, translated.times_console,
+               right ? "" : "  WRONG RESULT");
+        same = same && right;
+        if (i < COMPARED) {
+            of_native *= std::pow(native_ratio, 1.0 / COMPARED);
+            over_interpreter *= std::pow(interpreter_ratio, 1.0 / COMPARED);
+        } else {
+            over_console = translated.times_console;
+        }
+    }
+    printf(
+        "translated code takes %.2f times as long as native code and is %.1f times as fast as "
+        "interpreted\n",
+        of_native, over_interpreter);
+    const bool fast = of_native <= MAX_OF_NATIVE && over_interpreter >= MIN_OVER_INTERPRETER &&
+                      over_console >= MIN_OVER_CONSOLE;
+    return !same || (check && !fast) ? 1 : 0;
+}
