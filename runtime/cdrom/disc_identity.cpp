@@ -66,6 +66,11 @@ std::string scan_boot_serial(std::string_view bytes) {
     return {};
 }
 
+std::string read_boot_serial(PS1::ISOReader& disc) {
+    char text[4096];
+    return scan_boot_serial({text, disc.ReadFile("SYSTEM.CNF", text, sizeof text)});
+}
+
 // Whether the disc's first bytes name the game, as SCUS-97731 or as its boot file SCUS_977.31.
 bool names_game(std::string_view bytes, const std::string& id, const std::string& serial) {
     std::string boot_file = id;
@@ -85,9 +90,7 @@ class Examination {
     void read_contents(PS1::ISOReader& image) {
         uint8_t sector[kSectorBytes];
         if (image.ReadSector(kVolumeDescriptorLBA, sector) && is_volume_descriptor(sector)) {
-            char text[4096];
-            disc_.serial =
-                scan_boot_serial({text, image.ReadFile("SYSTEM.CNF", text, sizeof text)});
+            disc_.serial = read_boot_serial(image);
         }
         disc_.toc_opened = true;
         disc_.track_count = std::max(1u, image.TrackCount());
@@ -267,6 +270,10 @@ std::string disc_toc_fingerprint(const PS1::ISOReader& disc) {
     uint8_t digest[PSX_SHA256_BYTES];
     psx_sha256_compute(text.data(), text.size(), digest);
     return psx_sha256_text(digest);
+}
+
+std::string disc_region(PS1::ISOReader& disc) {
+    return region_from_serial(read_boot_serial(disc));
 }
 
 std::string region_from_serial(std::string_view serial) {

@@ -56,6 +56,9 @@ void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& 
 // SHA-256 over the open disc's track layout: the same for every form of one dump.
 std::string disc_toc_fingerprint(const PS1::ISOReader& disc);
 
+// The region of an open disc, by the boot file that it names.
+std::string disc_region(PS1::ISOReader& disc);
+
 // "NTSC-U" for "SCUS-97731", and so on; empty for unknown letters.
 std::string region_from_serial(std::string_view serial);
 

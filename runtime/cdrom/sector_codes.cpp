@@ -90,8 +90,10 @@ void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_t
     out[0] = audio ? 0x01 : 0x41;
     out[1] = to_bcd(track);
     out[2] = 1;  // index
-    put_disc_time(out + 3, into_track);
-    put_disc_time(out + 6, lba + kLeadInFrames);
+    const auto relative = disc_time(into_track);
+    const auto absolute = disc_time(int64_t(lba) + kLeadInFrames);
+    std::copy(relative.begin(), relative.end(), out + 3);
+    std::copy(absolute.begin(), absolute.end(), out + 6);
     out[9] = 0;
     store_le(out + 10, uint16_t(~crc16_ccitt(0, out, 10)));
 }

@@ -14,15 +14,15 @@ constexpr uint8_t to_bcd(uint32_t value) {
     return uint8_t(value + value / 10 * 6);
 }
 
-// Minutes, seconds and frames, 75 a second, in binary-coded decimal.
-constexpr void put_disc_time(uint8_t* out, uint32_t frames) {
-    out[0] = to_bcd(frames / 4500);
-    out[1] = to_bcd(frames / 75 % 60);
-    out[2] = to_bcd(frames % 75);
+// A time on the disc as its bytes tell it: minute, second and frame (75 a second), each in
+// binary-coded decimal. Negative counts of frames are taken as 0.
+constexpr std::array<uint8_t, 3> disc_time(int64_t frames) {
+    const uint32_t time = frames > 0 ? uint32_t(frames) : 0;
+    return {to_bcd(time / 4500), to_bcd(time / 75 % 60), to_bcd(time % 75)};
 }
 
 // The first sector of an image is LBA 0, and two seconds of lead-in come before it.
-constexpr uint32_t kLeadInFrames = 150;
+constexpr int32_t kLeadInFrames = 150;
 
 // The 12 bytes that tell a drive's head where it is: `into_track` sectors after the track's start.
 void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_track, uint32_t lba);

@@ -16,7 +16,7 @@ namespace fs = std::filesystem;
 using PS1::ISOReader;
 
 // The test disc as the reference tool for CHD files packs it.
-const fs::path kPackedDisc = fs::path(TEST_DATA) / "test_disc.chd";
+const fs::path kPackedDisc = fs::path(AZUZIRA_TEST_DATA) / "test_disc.chd";
 constexpr uint32_t kRawSectorsCrc = 0x4E13407E;
 
 Bytes content(const fs::path& path) {

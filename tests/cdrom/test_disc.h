@@ -3,6 +3,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <filesystem>
@@ -52,10 +53,11 @@ inline Bytes noise(size_t size, uint32_t seed) {
 }
 
 // A raw Mode 2 sector. `submode` 0x08 is data; audio of a movie has 0x64.
-inline Bytes mode2_sector(uint32_t lba, const Bytes& data, uint8_t submode = 0x08, uint8_t file = 0,
+inline Bytes mode2_sector(int32_t lba, const Bytes& data, uint8_t submode = 0x08, uint8_t file = 0,
                           uint8_t channel = 0, uint8_t coding = 0) {
     Bytes sector(2352);
-    put_disc_time(&sector[12], lba + kLeadInFrames);
+    const auto time = disc_time(lba + kLeadInFrames);
+    std::copy(time.begin(), time.end(), &sector[12]);
     sector[15] = 2;
     for (size_t copy : {16, 20}) {
         sector[copy] = file;
@@ -124,8 +126,8 @@ struct TestDisc {
 
     Bytes raw_data() const {
         Bytes track;
-        for (uint32_t lba = 0; lba < data.size(); ++lba) {
-            const Bytes sector = mode2_sector(lba, data[lba]);
+        for (size_t lba = 0; lba < data.size(); ++lba) {
+            const Bytes sector = mode2_sector(int32_t(lba), data[lba]);
             track.insert(track.end(), sector.begin(), sector.end());
         }
         return track;

@@ -1,0 +1,182 @@
+#include <algorithm>
+#include <cstdlib>
+#include <span>
+
+#include "cdrom/drive.h"
+#include "cdrom/xa_audio.h"
+#include "spu/audio_trace.h"
+#include "spu/spu_mixer.h"
+#include "support/bytes.h"
+
+// Sound from the disc: XA audio, which is compressed and comes between the data sectors of a movie
+// or a song, and the audio tracks of the disc. Both leave at 44100 Hz for the SPU's CD input.
+
+namespace cdrom {
+
+namespace {
+
+constexpr int kTrackSectorFrames = kRawSector / 4;
+constexpr int kReportEveryFrames = 10;
+
+void note_silence(const StereoFrame* frames, int count, int32_t lba, uint32_t flags) {
+    for (int i = 0; i < count; ++i) {
+        const int start = i;
+        while (i < count && frames[i].left == 0 && frames[i].right == 0) {
+            ++i;
+        }
+        if (i - start >= 64) {
+            audio_trace_event(AUDIO_EVENT_SILENCE, uint32_t(lba),
+                              uint32_t(std::min(i - start, 0x3FFF) | start << 14) | flags);
+        }
+    }
+}
+
+// ---- To the SPU ----
+
+void push(StereoFrame* frames, int count) {
+    const Volumes& volume = drive.applied;
+    if (volume != Volumes{}) {
+        for (StereoFrame& frame : std::span(frames, size_t(count))) {
+            frame = {
+                saturate_sample((volume.ll * frame.left >> 7) + (volume.rl * frame.right >> 7)),
+                saturate_sample((volume.lr * frame.left >> 7) + (volume.rr * frame.right >> 7))};
+        }
+    }
+    spu_cd_audio_push(&frames->left, count);
+}
+
+// ---- Audio tracks ----
+
+// Eight times a second the guest can hear where the disc is, by turns as the time on the disc and
+// the time since the track began, with the loudest sample.
+void report_position(uint32_t lba, int peak) {
+    const uint32_t frame = (lba + kLeadInFrames) % 75;
+    if (!drive.has_mode(kModeReport) || drive.irq_flag != kNoInterrupt ||
+        frame % kReportEveryFrames != 0) {
+        return;
+    }
+    const int64_t start = iso_cdda_track_start_lba(disc, uint32_t(drive.cdda_track));
+    const bool relative = frame / kReportEveryFrames % 2 == 1;
+    const auto time = disc_time(relative ? std::abs(lba - start) : int64_t(lba) + kLeadInFrames);
+    respond(kDataReady,
+            {drive.status, to_bcd(uint32_t(drive.cdda_track)), uint8_t(lba >= start), time[0],
+             uint8_t(time[1] | (relative ? 0x80 : 0)), time[2], uint8_t(peak), uint8_t(peak >> 8)});
+    present_interrupt();
+}
+
+void play_track_sector() {
+    const uint32_t lba = uint32_t(drive.cdda_lba);
+    StereoFrame frames[kTrackSectorFrames];
+    if (!iso_read_cdda_sector(disc, lba, reinterpret_cast<uint8_t*>(frames), kRawSector)) {
+        std::fill_n(frames, kTrackSectorFrames, StereoFrame{});
+    }
+    int peak = 0;
+    for (const StereoFrame& frame : frames) {
+        peak = std::max(peak, std::abs(int(frame.left)));
+    }
+    report_position(lba, std::min(peak, 0x7FFF));
+    if (drive.muted) {
+        std::fill_n(frames, kTrackSectorFrames, StereoFrame{});
+    }
+    push(frames, kTrackSectorFrames);
+    ++drive.cdda_sectors;
+    trace('d', 0, lba, uint8_t(drive.cdda_track));
+}
+
+// At the end of the last track, and of any track when the guest asked for that, play ends.
+void enter_next_track() {
+    const uint32_t track = uint32_t(drive.cdda_track);
+    const bool last = track >= iso_cdda_track_count(disc);
+    const uint32_t end =
+        last ? iso_cdda_sector_count(disc) : iso_cdda_track_pregap_lba(disc, track + 1);
+    if (uint32_t(drive.cdda_lba) < end) {
+        return;
+    }
+    if (last || drive.has_mode(kModeAutoPause) || !iso_cdda_track_is_audio(disc, track + 1)) {
+        stop_cdda();
+        drive.cdda_countdown = 0;
+        drive.status &= ~kStatusPlaying;
+        drive.cdda_end_pending = 1;
+    } else {
+        ++drive.cdda_track;
+    }
+}
+
+}  // namespace
+
+void forget_xa_stream() {
+    drive.xa_history = {};
+    drive.xa_file = drive.xa_channel = drive.xa_coding = 0xFF;
+    drive.xa_active = 0;
+}
+
+void reset_xa() {
+    forget_xa_stream();
+    spu_cd_audio_reset();
+}
+
+bool play_xa_sector(const uint8_t* raw, int32_t lba) {
+    const uint8_t file = raw[16];
+    const uint8_t channel = raw[17];
+    const uint8_t coding = raw[19];
+    const uint32_t subheader = load_le<uint32_t>(raw + 16);
+    const std::optional<XaFormat> format = XaFormat::of(coding);
+    if (!format) {
+        trace('a', 0, subheader);
+        return false;
+    }
+    if (!drive.xa_active || file != drive.xa_file || channel != drive.xa_channel ||
+        coding != drive.xa_coding) {
+        forget_xa_stream();
+        drive.xa_file = file;
+        drive.xa_channel = channel;
+        drive.xa_coding = coding;
+        drive.xa_active = 1;
+    }
+    StereoFrame decoded[kXaDecodedFrames];
+    StereoFrame output[kXaOutputFrames];
+    const int count = decode_xa_sector(raw + 24, format->stereo, drive.xa_history, decoded);
+    note_silence(decoded, count, lba, 0);
+    const int frames = resample_to_44100(decoded, count, format->rate, output);
+    note_silence(output, frames, lba, 1u << 28);
+    push(output, frames);
+    trace('A', 0, subheader, uint8_t(frames / 32));
+    return true;
+}
+
+void start_cdda(uint32_t track, uint32_t lba) {
+    spu_cd_audio_reset();
+    drive.cdda_playing = 1;
+    drive.cdda_track = int32_t(track);
+    drive.cdda_lba = int32_t(lba);
+    drive.cdda_countdown = int32_t(kSectorCycles);
+    drive.cdda_end_pending = 0;
+}
+
+void stop_cdda() {
+    drive.cdda_playing = 0;
+    drive.cdda_track = 0;
+    drive.cdda_end_pending = 0;
+}
+
+void advance_cdda(uint32_t cycles) {
+    if (drive.cdda_playing) {
+        drive.cdda_countdown -= int32_t(cycles);
+        for (int i = 0; i < 16 && drive.cdda_playing && drive.cdda_countdown <= 0; ++i) {
+            play_track_sector();
+            ++drive.cdda_lba;
+            drive.cdda_countdown += int32_t(kSectorCycles);
+            enter_next_track();
+        }
+        if (drive.cdda_playing && drive.cdda_countdown <= 0) {
+            drive.cdda_countdown = int32_t(kSectorCycles);
+        }
+    }
+    if (drive.cdda_end_pending && drive.irq_flag == kNoInterrupt) {
+        drive.cdda_end_pending = 0;
+        respond(kDataEnd, {drive.status});
+        present_interrupt();
+    }
+}
+
+}  // namespace cdrom

@@ -1,0 +1,226 @@
+#include <algorithm>
+
+#include "cdrom/cdrom_commands.h"
+#include "cdrom/drive.h"
+#include "core/cycles.h"
+#include "support/bytes.h"
+
+// Section 11 of a save state. The first version ended before the sector ring, the second before the
+// pending seek target; both still load. Deadlines are stored as the cycles that remain, so that a
+// state fits any cycle count.
+
+namespace cdrom {
+namespace {
+
+constexpr uint32_t kRingMagic = 0x32464443;    // "CDF2"
+constexpr uint32_t kSetlocMagic = 0x33464443;  // "CDF3"
+constexpr uint32_t kLongestDeferral = 501;     // cycles to a deferred sector, plus 1
+
+struct State {
+    Drive drive;
+    Speed speed;
+    uint32_t ring_magic = kRingMagic;
+    uint32_t setloc_magic = kSetlocMagic;
+    uint32_t deferral = 0;
+    uint8_t setloc_pending = 0;
+};
+
+void deadline_field(SnapshotCursor& cursor, uint64_t& deadline) {
+    int32_t left = cycles_until(deadline);
+    cursor.field(left);
+    deadline = left > 0 ? now() + uint64_t(left) : 0;
+}
+
+template <typename... Fields>
+void all(SnapshotCursor& cursor, Fields&... fields) {
+    (cursor.field(fields), ...);
+}
+
+// The order of the file. Each part counts, writes or reads, as the cursor does.
+void first_part(SnapshotCursor& cursor, State& state) {
+    Drive& d = state.drive;
+    all(cursor, d.index, d.status, d.request, d.irq_enable, d.irq_flag);
+    all(cursor, d.irq_raised, d.irq_seq, d.irq_seq_raised);
+    deadline_field(cursor, d.irq_deadline);
+    cursor.bytes(d.params.bytes.data(), d.params.bytes.size());
+    all(cursor, d.params.count);
+    cursor.bytes(d.response.bytes.data(), d.response.bytes.size());
+    all(cursor, d.response_pos, d.response.count);
+
+    int32_t waits = d.fifo.waits();  // follows from the two fields around it
+    cursor.bytes(d.fifo.bytes.data(), d.fifo.bytes.size());
+    all(cursor, d.fifo.taken, waits, d.fifo.length);
+
+    // The video frame of the last sector is left out: it would tell equal states apart.
+    uint32_t reserved[4] = {};
+    int32_t last_frame = 0;
+    cursor.bytes(d.last.bytes.data(), d.last.bytes.size());
+    all(cursor, d.delivered_lba, d.last.length);
+    cursor.bytes(reserved, sizeof reserved);
+    all(cursor, last_frame);
+    d.last_frame = last_frame;
+    SectorHeader& header = d.header;
+    all(cursor, header.drive_mode, header.present, header.sector_mode, header.file, header.channel,
+        header.submode, header.coding);
+
+    int32_t minute = d.read_time / 4500;
+    int32_t second = d.read_time / 75 % 60;
+    int32_t frame = d.read_time % 75;
+    all(cursor, d.setloc_minute, d.setloc_second, d.setloc_frame, d.setloc_lba, d.setloc_far);
+    all(cursor, d.reading, minute, second, frame);
+    d.read_time = (minute * 60 + second) * 75 + frame;
+    all(cursor, d.mode, d.read_command, d.sector_countdown, d.filter_file, d.filter_channel,
+        d.muted);
+
+    all(cursor, d.cdda_playing, d.cdda_track, d.cdda_lba, d.cdda_countdown, d.cdda_end_pending,
+        d.data_end_pending, d.cdda_sectors);
+    all(cursor, d.xa_history.left[0], d.xa_history.left[1], d.xa_history.right[0],
+        d.xa_history.right[1]);
+    all(cursor, d.xa_file, d.xa_channel, d.xa_coding, d.xa_active);
+    all(cursor, state.speed.divisor, state.speed.game, state.speed.instant_rate);
+
+    all(cursor, d.pending_command, d.pending);
+    deadline_field(cursor, d.pending_deadline);
+    all(cursor, d.pending_armed, d.queued_command);
+    cursor.bytes(d.queued_params.bytes.data(), d.queued_params.bytes.size());
+    all(cursor, d.queued_params.count, d.queued, d.dataready_deferred, d.dataready_status);
+}
+
+void ring_part(SnapshotCursor& cursor, State& state) {
+    Drive& d = state.drive;
+    all(cursor, state.ring_magic, d.ring_read_slot, d.ring_write_slot, d.dataready_slot,
+        state.deferral);
+    for (Sector& slot : d.ring) {
+        cursor.bytes(slot.bytes.data(), slot.bytes.size());
+        all(cursor, slot.taken, slot.length);
+    }
+}
+
+void setloc_part(SnapshotCursor& cursor, State& state) {
+    all(cursor, state.setloc_magic, state.setloc_pending);
+}
+
+using Part = void (*)(SnapshotCursor&, State&);
+constexpr Part kParts[] = {first_part, ring_part, setloc_part};
+
+// The present state with what the file stores differently.
+State present_state() {
+    State state{drive, speed};
+    if (!drive.pending) {
+        state.drive.pending_deadline = 0;
+    }
+    if (drive.dataready_deadline != 0) {
+        state.deferral = uint32_t(cycles_until(drive.dataready_deadline)) + 1;
+    }
+    state.setloc_pending = drive.setloc_pending != 0;
+    return state;
+}
+
+template <typename T>
+bool within(T value, T low, T high) {
+    return value >= low && value <= high;
+}
+
+bool is_sound(const State& state) {
+    const Drive& d = state.drive;
+    return within(d.params.count, 0, 16) && within(d.queued_params.count, 0, 16) &&
+           within(d.response.count, 0, 16) && within(d.response_pos, 0, 16) &&
+           within(d.last.length, 0, kWholeSector) && within(state.speed.instant_rate, 1, 4096) &&
+           state.ring_magic == kRingMagic && state.setloc_magic == kSetlocMagic &&
+           std::max({d.ring_read_slot, d.ring_write_slot, d.dataready_slot}) < d.ring.size() &&
+           state.deferral <= kLongestDeferral && state.setloc_pending <= 1 &&
+           std::all_of(d.ring.begin(), d.ring.end(), [](const Sector& slot) {
+               return slot.length <= kWholeSector && within(slot.taken, 0, slot.length);
+           });
+}
+
+// Before the ring was stored, the sector in the data FIFO was all that there was.
+void rebuild_ring(Drive& d) {
+    d.ring = {};
+    d.ring[0] = d.fifo;
+    d.ring_read_slot = d.ring_write_slot = d.dataready_slot = 0;
+}
+
+// False unless the section has the length of a version and holds a possible state.
+bool parse(const void* data, size_t length, State& state) {
+    if (!data) {
+        return false;
+    }
+    SnapshotCursor cursor = SnapshotCursor::reading(data, length);
+    for (Part part : kParts) {
+        part(cursor, state);
+        if (part == first_part) {
+            Sector& fifo = state.drive.fifo;
+            fifo.length = within(fifo.length, 0, kWholeSector) ? fifo.length : 0;
+            fifo.taken = within(fifo.taken, 0, fifo.length) ? fifo.taken : 0;
+            rebuild_ring(state.drive);
+        }
+        if (!cursor.good() || cursor.remaining() == 0) {
+            break;
+        }
+    }
+    return cursor.good() && cursor.remaining() == 0 && is_sound(state);
+}
+
+void resync_stream_deadline() {
+    drive.sector_deadline =
+        drive.reading && drive.sector_countdown > 0 ? now() + uint64_t(drive.sector_countdown) : 0;
+    drive.lid_close_deadline = 0;
+    drive.lid_open = drive.shell_opened = drive.lid_irq_pending = false;
+}
+
+}  // namespace
+}  // namespace cdrom
+
+using namespace cdrom;
+
+size_t cdrom_snapshot_bytes(void) {
+    static const size_t bytes = [] {
+        SnapshotCursor cursor = SnapshotCursor::counting();
+        State state;
+        for (Part part : kParts) {
+            part(cursor, state);
+        }
+        return cursor.count();
+    }();
+    return bytes;
+}
+
+bool cdrom_snapshot_write(void* buffer) {
+    SnapshotCursor cursor = SnapshotCursor::writing(buffer, cdrom_snapshot_bytes());
+    State state = present_state();
+    for (Part part : kParts) {
+        part(cursor, state);
+    }
+    return cursor.good();
+}
+
+bool cdrom_snapshot_validate(const void* data, size_t length) {
+    State state;
+    return parse(data, length, state);
+}
+
+bool cdrom_snapshot_read(const void* data, size_t length) {
+    State state{drive, speed};  // the volumes are not part of the section
+    state.drive.consumer_wait = 0;
+    if (!parse(data, length, state)) {
+        return false;
+    }
+    drive = state.drive;
+    speed = state.speed;
+    drive.setloc_pending = state.setloc_pending;
+    drive.dataready_deadline = state.deferral ? now() + state.deferral - 1 : 0;
+    resync_stream_deadline();
+    if (disc && drive.status & kStatusShellOpen) {
+        drive.shell_opened = true;
+        if (drive.status & kStatusError) {
+            drive.lid_open = true;
+            drive.lid_close_deadline = now() + kLidCycles;
+        }
+    }
+    return true;
+}
+
+void cdrom_resync_deadlines_after_restore(void) {
+    resync_stream_deadline();
+}

@@ -1,0 +1,369 @@
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "cdrom/cdrom_commands.h"
+#include "cdrom/drive.h"
+#include "core/interrupts.h"
+#include "debug/hooks.h"
+#include "gpu/dma.h"
+#include "support/bytes.h"
+
+// While a read stream runs, one sector comes due every sector period, whether the guest is ready or
+// not. Sectors go into a ring of eight slots, and the guest copies them out of the data FIFO, which
+// is loaded from one slot. Movies mix data with XA audio, which goes to the speakers instead.
+
+namespace cdrom {
+
+namespace {
+
+// What the sector under the head is made of.
+struct ReadSector {
+    std::array<uint8_t, kRawSector> raw{};  // only the user data when there is no header
+    bool has_header = false;
+
+    const uint8_t* user_data() const { return &raw[24]; }
+
+    explicit ReadSector(const uint8_t* supplied) {
+        const uint32_t lba = uint32_t(drive.read_lba());
+        if (supplied) {
+            std::copy_n(supplied, kRawSector, raw.begin());
+            has_header = true;
+        } else if (iso_read_raw_sector(disc, lba, raw.data(), kRawSector)) {
+            has_header = true;
+        } else {
+            raw.fill(0);
+            if (!iso_read_sector(disc, lba, &raw[24], kUserData)) {
+                raw.fill(0);
+            }
+        }
+    }
+};
+
+void fill_sector(Sector& sector, const ReadSector& source) {
+    sector = {};
+    if (!drive.has_mode(kModeWholeSector)) {
+        std::copy_n(source.user_data(), kUserData, sector.bytes.begin());
+        sector.length = kUserData;
+    } else if (source.has_header) {
+        std::copy_n(&source.raw[12], kWholeSector, sector.bytes.begin());
+        sector.length = kWholeSector;
+    } else {  // the image stores no headers: make one up
+        const auto time = disc_time(drive.read_time);
+        std::copy(time.begin(), time.end(), sector.bytes.begin());
+        sector.bytes[3] = 2;
+        std::copy_n(source.user_data(), kUserData, &sector.bytes[12]);
+        sector.length = 12 + kUserData;
+    }
+}
+
+// Reads the sector under the head and moves the head on. True when it went into the ring, false
+// when it was XA audio, played or dropped.
+bool read_sector(const uint8_t* supplied) {
+    const int32_t lba = drive.read_lba();
+    const ReadSector source(supplied);
+
+    SectorHeader header;
+    header.drive_mode = drive.mode;
+    header.present = source.has_header;
+    header.sector_mode = source.raw[15];
+    if (header.sector_mode == 2) {
+        header.file = source.raw[16];
+        header.channel = source.raw[17];
+        header.submode = source.raw[18];
+        header.coding = source.raw[19];
+    }
+    const bool chosen = !drive.has_mode(kModeFilter) || (header.file == drive.filter_file &&
+                                                         header.channel == drive.filter_channel);
+    const bool is_xa = header.sector_mode == 2 && header.submode & kSubmodeAudio &&
+                       header.submode & kSubmodeRealTime;
+    bool played = false;
+    if (is_xa && drive.has_mode(kModeXa) && !drive.muted) {
+        if (chosen) {
+            played = play_xa_sector(source.raw.data(), lba);
+        } else {
+            trace('X', 0, uint32_t(header.coding | header.file << 8 | header.channel << 16));
+        }
+    }
+    const bool consumed = played || (is_xa && drive.has_mode(kModeFilter));
+    if (header.submode & kSubmodeEndOfFile && header.submode & kSubmodeAudio && chosen) {
+        drive.data_end_pending = 1;
+        if (drive.has_mode(kModeAutoPause)) {
+            stop_read_stream();
+        }
+    }
+
+    if (consumed) {
+        drive.last = {};
+        std::copy_n(source.user_data(), kUserData, drive.last.bytes.begin());
+        drive.last.length = kUserData;
+    } else {
+        drive.ring_write_slot = (drive.ring_write_slot + 1) % drive.ring.size();
+        Sector& slot = drive.ring[drive.ring_write_slot];
+        counters.ring_overruns += slot.waits();
+        fill_sector(slot, source);
+        drive.last = slot;
+        record_burst_sector();
+        note_warm_route_sector();
+    }
+    drive.delivered_lba = lba;
+    drive.last_frame = current_frame();
+    drive.header = header;
+    ++drive.read_time;
+
+    record_sector(lba, drive.last, !consumed, played);
+    trace('S', 0, uint32_t(lba));
+    if (consumed) {
+        trace('s', 0, load_le<uint32_t>(&source.raw[16]));
+    }
+    return !consumed;
+}
+
+void respond_data_ready(uint8_t status, uint32_t slot, bool was_deferred) {
+    respond(kDataReady, {status});
+    drive.ring_read_slot = slot;
+    refill_fifo(false);
+    time_response_stored(was_deferred);
+    present_interrupt();
+    ++counters.dataready;
+}
+
+void respond_data_end() {
+    drive.data_end_pending = 0;
+    respond(kDataEnd, {drive.status});
+    present_interrupt();
+}
+
+// A sector came while the last interrupt waits. A running DMA transfer simply goes on with it;
+// otherwise the guest hears of it after the acknowledgement, unless the next one comes first.
+void hold_back_sector() {
+    const bool placed = read_sector(nullptr);
+    if (!placed) {
+        return;
+    }
+    if (dma_cdrom_transfer_active()) {
+        drive.ring_read_slot = drive.ring_write_slot;
+        refill_fifo(false);
+        time_sector_taken_by_dma();
+        return;
+    }
+    if (drive.dataready_deferred) {
+        ++counters.lost;
+        trace('P', 0, uint32_t(drive.delivered_lba));
+    }
+    time_sector_deferred();
+    drive.dataready_deferred = 1;
+    drive.dataready_status = drive.status;
+    drive.dataready_slot = drive.ring_write_slot;
+    ++counters.deferred;
+}
+
+int32_t next_sector_cycles(uint32_t single_speed_cycles) {
+    const int32_t console =
+        int32_t(drive.has_mode(kModeDoubleSpeed) ? single_speed_cycles / 2 : single_speed_cycles);
+    return drive.xa_active || drive.has_mode(kModeRealTime) ? console : stream_cycles(console);
+}
+
+bool env_switch(const char* name) {
+    const char* value = std::getenv(name);
+    return value && value[0] != '0';
+}
+
+void log_stream_start(int32_t delay) {
+    static const bool enabled = env_switch("PSX_RB_CD_BISECT");
+    if (enabled) {
+        std::fprintf(stderr,
+                     "tessarune: rb cd-bisect ReadN-arm cyc=%llu csv=%u rd0=%d mode=%02x div=%d "
+                     "cmd=%02x lba=%d seek=%02d:%02d:%02d irq_f=%02x present_d=%d\n",
+                     static_cast<unsigned long long>(now()), interrupts_get_cycles_since_vblank(),
+                     delay, drive.mode, speed.divisor, drive.read_command, drive.read_lba(),
+                     drive.read_time / 4500, drive.read_time / 75 % 60, drive.read_time % 75,
+                     drive.irq_flag, cycles_until(drive.irq_deadline));
+    }
+}
+
+}  // namespace
+
+// A running DMA transfer takes sectors without acknowledging anything.
+bool guest_is_behind() {
+    return drive.dataready_deferred ||
+           (drive.irq_flag != kNoInterrupt && !dma_cdrom_transfer_active());
+}
+
+void empty_buffers() {
+    for (Sector& slot : drive.ring) {
+        slot = {};
+    }
+    drive.ring_read_slot = drive.ring_write_slot = 0;
+    drive.fifo = {};
+    drive.request &= 0x7F;
+}
+
+void refill_fifo(bool again) {
+    Sector& slot = drive.ring[drive.ring_read_slot];
+    if (!drive.wants_data() || drive.fifo.waits() || slot.length <= 0 || !(again || slot.waits())) {
+        return;
+    }
+    drive.fifo = slot;
+    drive.fifo.taken = 0;
+    slot.taken = slot.length;
+}
+
+void start_read_stream(Command command) {
+    stop_cdda();
+    drive.status &= ~kStatusPlaying;
+    empty_buffers();
+    drive.dataready_deferred = 0;
+    drive.dataready_deadline = 0;
+    if (drive.has_mode(kModeXa)) {
+        reset_xa();
+    }
+    if (drive.setloc_pending) {
+        drive.read_time = drive.setloc_lba + kLeadInFrames;
+        drive.setloc_pending = 0;
+    }
+    drive.read_command = command;
+    const int32_t delay = next_sector_cycles(2 * kSectorCycles);
+    drive.sector_countdown = delay;
+    drive.sector_deadline = now() + uint64_t(delay);
+    counters.read_start.add(delay);
+    ++counters.stream_starts;
+    drive.reading = 1;
+    drive.status |= kStatusReading;
+    event_ring_record_aux(EVENT_ENQ, 18, uint32_t(delay));
+    log_stream_start(delay);
+}
+
+void stop_read_stream() {
+    drive.reading = 0;
+    drive.read_command = 0;
+    drive.sector_deadline = 0;
+    drive.dataready_deferred = 0;
+    drive.dataready_deadline = 0;
+}
+
+void deliver_sector(const uint8_t* raw) {
+    const bool placed = read_sector(raw);
+    if (drive.data_end_pending) {
+        respond_data_end();
+    } else if (placed) {
+        respond_data_ready(drive.status, drive.ring_write_slot, false);
+    }
+}
+
+void deliver_deferred_sector() {
+    if (drive.dataready_deadline == 0 || now() < drive.dataready_deadline) {
+        return;
+    }
+    drive.dataready_deadline = 0;
+    if (drive.dataready_deferred && drive.irq_flag == kNoInterrupt) {
+        drive.dataready_deferred = 0;
+        respond_data_ready(drive.dataready_status, drive.dataready_slot, true);
+    }
+}
+
+void deliver_data_end() {
+    if (drive.data_end_pending && drive.irq_flag == kNoInterrupt) {
+        respond_data_end();
+    }
+}
+
+void schedule_next_sector() {
+    const int32_t delay = next_sector_cycles(kSectorCycles);
+    drive.consumer_wait = 0;
+    drive.sector_countdown += delay;
+    if (drive.sector_countdown < 1) {
+        drive.sector_countdown = delay;
+    }
+    drive.sector_deadline = now() + uint64_t(drive.sector_countdown);
+}
+
+void advance_stream(uint32_t cycles) {
+    if (!drive.reading) {
+        return;
+    }
+    if (on_warm_route() && guest_is_behind()) {
+        note_warm_route_wait(cycles);
+        return;
+    }
+    // A drive faster than the console's waits for the guest, but no longer than the console's
+    // would.
+    const int32_t period =
+        int32_t(drive.has_mode(kModeDoubleSpeed) ? kSectorCycles / 2 : kSectorCycles);
+    if (speed.divisor != 1 && !drive.xa_active &&
+        !drive.has_mode(kModeRealTime | kModeWholeSector) && guest_is_behind() &&
+        drive.consumer_wait < period) {
+        drive.consumer_wait += int32_t(cycles);
+        ++counters.consumer_waits;
+        counters.consumer_wait_cycles += cycles;
+        return;
+    }
+    drive.sector_countdown -= int32_t(cycles);
+    if (drive.sector_countdown > 0) {
+        return;
+    }
+    time_sector_due();
+    if (drive.irq_flag != kNoInterrupt) {
+        hold_back_sector();
+    } else {
+        if (drive.fifo.waits()) {
+            trace('O', 0, uint32_t(drive.fifo.taken));
+        }
+        deliver_sector(nullptr);
+    }
+    if (drive.reading) {  // the sector may have ended the stream
+        schedule_next_sector();
+    }
+}
+
+static bool word_waits() {
+    return drive.wants_data() && drive.fifo.length - drive.fifo.taken >= 4;
+}
+
+}  // namespace cdrom
+
+using namespace cdrom;
+
+bool cdrom_dma_ready(void) {
+    if (!drive.wants_data()) {
+        return false;
+    }
+    if (dma_cdrom_transfer_active()) {
+        refill_fifo(false);
+    }
+    note_empty_read();
+    return word_waits();
+}
+
+uint32_t cdrom_dma_read(void) {
+    if (!word_waits()) {
+        return 0;
+    }
+    const uint32_t word = load_le<uint32_t>(&drive.fifo.bytes[size_t(drive.fifo.taken)]);
+    drive.fifo.taken += 4;
+    static const bool traced = env_switch("PSX_CD_DMA_TRACE");
+    if (traced) {
+        trace('D', 0, word, 4);
+    }
+    return word;
+}
+
+uint32_t cdrom_dma_sector_word_count(void) {
+    const int32_t bytes = drive.fifo.length                  ? drive.fifo.length
+                          : drive.has_mode(kModeWholeSector) ? kWholeSector
+                                                             : kUserData;
+    return uint32_t(bytes + 3) / 4;
+}
+
+bool cdrom_xa_stream_active(void) {
+    return drive.xa_active;
+}
+
+bool cdrom_fmv_stream_pending(void) {
+    return drive.xa_active || (drive.reading && drive.has_mode(kModeRealTime | kModeWholeSector));
+}
+
+bool cdrom_data_read_active(void) {
+    return drive.reading && !drive.xa_active;
+}

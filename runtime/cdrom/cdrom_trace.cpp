@@ -1,0 +1,466 @@
+#include "cdrom/cdrom_trace.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+
+#include "cdrom/cdrom_commands.h"
+#include "cdrom/drive.h"
+#include "core/memory_bus.h"
+#include "frontend/frame_step.h"
+#include "guest/dispatch.h"
+#include "support/json_text.h"
+
+namespace cdrom {
+
+Counters counters;
+
+namespace {
+
+constexpr int32_t kBurstGapFrames = 30;
+constexpr uint64_t kNoRecord = UINT64_MAX;
+
+template <typename Entry, size_t Size>
+struct Ring {
+    Entry entries[Size];
+    uint64_t count = 0;
+
+    Entry& add() {
+        Entry& entry = entries[count % Size];
+        entry = {};
+        entry.sequence = count++;
+        return entry;
+    }
+    uint64_t get(const Entry** ring) const {
+        *ring = entries;
+        return count;
+    }
+    void clear() {
+        std::fill_n(entries, Size, Entry{});
+        count = 0;
+    }
+    // Null when the entry was never written or is overwritten.
+    Entry* find(uint64_t n) {
+        return n < count && count - n <= Size ? &entries[n % Size] : nullptr;
+    }
+};
+
+Ring<CdromTraceEntry, CDROM_TRACE_ENTRIES> trace_ring;
+Ring<CdromCommandEntry, CDROM_COMMAND_ENTRIES> command_ring;
+Ring<CdromSectorEntry, CDROM_SECTOR_ENTRIES> sector_ring;
+Ring<CdromTimingRecord, CDROM_TIMING_RECORDS> timing_ring;
+
+// Records of the sector that is due, of the one held back, and of the last one with a response.
+struct TimedSectors {
+    uint64_t due = kNoRecord;
+    uint64_t deferred = kNoRecord;
+    uint64_t stored = kNoRecord;
+};
+TimedSectors timed;
+
+struct TimingWindow {
+    uint64_t first_record = 0;
+    uint64_t start_cycle = 0;
+};
+TimingWindow window;
+
+CdromBurst bursts[CDROM_BURSTS];
+uint32_t burst_count = 0;
+
+// Gives the record its flags; null when it is gone.
+CdromTimingRecord* mark(uint64_t record, uint8_t flags) {
+    CdromTimingRecord* found = timing_ring.find(record);
+    if (found) {
+        found->flags |= flags;
+    }
+    return found;
+}
+
+// Where the guest is and what the interrupt controller shows.
+template <typename Entry>
+void stamp(Entry& entry) {
+    entry.frame = uint32_t(current_frame());
+    entry.function = g_debug_current_func_addr;
+    entry.store_pc = g_debug_last_store_pc;
+    entry.i_stat = i_stat;
+}
+
+struct Average {
+    uint64_t sum = 0;
+    uint64_t count = 0;
+    uint64_t largest = 0;
+    void add(uint64_t value) {
+        sum += value;
+        ++count;
+        largest = std::max(largest, value);
+    }
+    uint64_t value() const { return count ? sum / count : 0; }
+};
+
+}  // namespace
+
+int32_t current_frame() {
+    return int32_t(s_frame_count);
+}
+
+void trace(char kind, uint32_t argument, uint32_t value, uint8_t extra) {
+    CdromTraceEntry& entry = trace_ring.add();
+    stamp(entry);
+    entry.argument = argument;
+    entry.value = value;
+    entry.kind = kind;
+    entry.extra = extra;
+    entry.index = drive.index;
+    entry.status = drive.status;
+    entry.irq_enable = drive.irq_enable;
+    entry.irq_flag = drive.irq_flag;
+    entry.param_count = uint8_t(drive.params.count);
+    entry.response_pos = uint8_t(drive.response_pos);
+    entry.response_count = uint8_t(drive.response.count);
+    entry.data_waits = drive.fifo.waits();
+    entry.request = drive.request;
+    entry.mode = drive.mode;
+    entry.pending_command = drive.pending_command;
+    entry.pending = uint8_t(drive.pending);
+    entry.reading = uint8_t(drive.reading);
+    entry.read_command = drive.read_command;
+    entry.data_pos = drive.fifo.taken;
+    entry.data_length = drive.fifo.length;
+    entry.pending_cycles = cycles_until(drive.pending_deadline);
+    entry.sector_countdown = drive.sector_countdown;
+}
+
+void record_command(char kind, uint8_t command, const Bytes16& params) {
+    CdromCommandEntry& entry = command_ring.add();
+    stamp(entry);
+    entry.cycle = now();
+    entry.kind = kind;
+    entry.command = command;
+    entry.param_count = uint8_t(params.count);
+    std::copy(params.bytes.begin(), params.bytes.end(), entry.params);
+    entry.status = drive.status;
+    entry.request = drive.request;
+    entry.irq_enable = drive.irq_enable;
+    entry.irq_flag = drive.irq_flag;
+    entry.mode = drive.mode;
+    entry.setloc_minute = drive.setloc_minute;
+    entry.setloc_second = drive.setloc_second;
+    entry.setloc_frame = drive.setloc_frame;
+    entry.read_minute = uint8_t(drive.read_time / 4500);
+    entry.read_second = uint8_t(drive.read_time / 75 % 60);
+    entry.read_frame = uint8_t(drive.read_time % 75);
+    entry.read_command = drive.read_command;
+    entry.reading = drive.reading != 0;
+    entry.pending_command = drive.pending_command;
+    entry.pending = drive.pending != 0;
+    entry.queued_command = drive.queued_command;
+    entry.queued = drive.queued != 0;
+    entry.response_count = uint8_t(drive.response.count);
+    std::copy(drive.response.bytes.begin(), drive.response.bytes.end(), entry.response);
+}
+
+void record_sector(int32_t lba, const Sector& sector, bool placed, bool played) {
+    CdromSectorEntry& entry = sector_ring.add();
+    entry.lba = lba;
+    entry.size = sector.length;
+    entry.frame = uint32_t(current_frame());
+    entry.drive_mode = drive.header.drive_mode;
+    entry.has_header = drive.header.present;
+    entry.sector_mode = drive.header.sector_mode;
+    const uint8_t subheader[] = {drive.header.file, drive.header.channel, drive.header.submode,
+                                 drive.header.coding};
+    std::copy(std::begin(subheader), std::end(subheader), entry.subheader);
+    entry.placed = placed;
+    entry.played = played;
+    entry.consumed = !placed;
+    entry.captured = uint16_t(std::min<int32_t>(sector.length, sizeof entry.bytes));
+    std::copy_n(sector.bytes.begin(), entry.captured, entry.bytes);
+}
+
+void record_burst_sector() {
+    using namespace std::chrono;
+    const int32_t frame = current_frame();
+    const int64_t ms = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+    if (burst_count == 0 ||
+        bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + kBurstGapFrames < frame) {
+        bursts[burst_count++ % CDROM_BURSTS] = {.first_frame = frame, .first_ms = ms};
+    }
+    CdromBurst& burst = bursts[(burst_count - 1) % CDROM_BURSTS];
+    ++burst.sectors;
+    burst.last_frame = frame;
+    burst.last_ms = ms;
+    burst.rate = burst_rate();
+    burst.divisor = on_warm_route() ? 0 : speed.divisor;
+}
+
+void note_empty_read() {
+    counters.empty_reads += drive.wants_data() && !drive.fifo.waits() &&
+                            std::any_of(drive.ring.begin(), drive.ring.end(),
+                                        [](const Sector& slot) { return slot.waits(); });
+}
+
+void time_sector_due() {
+    CdromTimingRecord& record = timing_ring.add();
+    record.actual = now();
+    record.scheduled = drive.sector_deadline ? drive.sector_deadline : record.actual;
+    record.frame = uint32_t(current_frame());
+    record.lba = drive.read_lba();
+    timed.due = record.sequence;
+}
+
+void time_sector_deferred() {
+    if (drive.dataready_deferred) {
+        mark(timed.deferred, CDROM_TIMING_LOST);
+    }
+    mark(timed.due, CDROM_TIMING_DATA | CDROM_TIMING_DEFERRED);
+    timed.deferred = timed.due;
+}
+
+void time_sector_taken_by_dma() {
+    mark(timed.due, CDROM_TIMING_DATA | CDROM_TIMING_DMA);
+}
+
+void time_response_stored(bool was_deferred) {
+    timed.stored = was_deferred ? timed.deferred : timed.due;
+    if (CdromTimingRecord* record = mark(timed.stored, CDROM_TIMING_DATA | CDROM_TIMING_STORED)) {
+        record->stored = now();
+    }
+}
+
+void time_interrupt_raised() {
+    if (CdromTimingRecord* record = mark(timed.stored, CDROM_TIMING_RAISED)) {
+        record->raised = now();
+    }
+    timed.stored = kNoRecord;
+}
+
+}  // namespace cdrom
+
+using namespace cdrom;
+
+uint64_t cdrom_debug_get_trace(const CdromTraceEntry** ring) {
+    return trace_ring.get(ring);
+}
+uint64_t cdrom_debug_get_command_history(const CdromCommandEntry** ring) {
+    return command_ring.get(ring);
+}
+uint64_t cdrom_debug_get_sector_history(const CdromSectorEntry** ring) {
+    return sector_ring.get(ring);
+}
+void cdrom_debug_clear_trace(void) {
+    trace_ring.clear();
+}
+void cdrom_debug_clear_command_history(void) {
+    command_ring.clear();
+}
+void cdrom_debug_clear_sector_history(void) {
+    sector_ring.clear();
+}
+
+void cdrom_debug_snapshot(CdromDebugState* state) {
+    if (!state) {
+        return;
+    }
+    *state = {
+        .trace_count = trace_ring.count,
+        .index = drive.index,
+        .status = drive.status,
+        .request = drive.request,
+        .irq_enable = drive.irq_enable,
+        .irq_flag = drive.irq_flag,
+        .mode = drive.mode,
+        .setloc_minute = drive.setloc_minute,
+        .setloc_second = drive.setloc_second,
+        .setloc_frame = drive.setloc_frame,
+        .pending_command = drive.pending_command,
+        .queued_command = drive.queued_command,
+        .queued = drive.queued != 0,
+        .queued_param_count = uint8_t(drive.queued_params.count),
+        .has_disc = has_disc(),
+        .param_count = drive.params.count,
+        .response_pos = drive.response_pos,
+        .response_count = drive.response.count,
+        .data_pos = drive.fifo.taken,
+        .data_waits = drive.fifo.waits(),
+        .data_length = drive.fifo.length,
+        .reading = drive.reading,
+        .read_minute = drive.read_time / 4500,
+        .read_second = drive.read_time / 75 % 60,
+        .read_frame = drive.read_time % 75,
+        .read_command = drive.read_command,
+        .filter_file = drive.filter_file,
+        .filter_channel = drive.filter_channel,
+        .muted = drive.muted,
+        .sector_countdown = drive.sector_countdown,
+        .irq_cycles = cycles_until(drive.irq_deadline),
+        .pending = drive.pending,
+        .pending_cycles = cycles_until(drive.pending_deadline),
+        .pending_armed = drive.pending_armed,
+        .speed_divisor = speed.divisor,
+        .i_stat = int32_t(i_stat),
+        .delivered_lba = drive.delivered_lba,
+        .last_length = drive.last.length,
+        .last_frame = drive.last_frame,
+        .last_drive_mode = drive.header.drive_mode,
+        .last_has_header = drive.header.present,
+        .deferred = counters.deferred,
+        .lost = counters.lost,
+        .empty_reads = counters.empty_reads,
+        .ring_overruns = counters.ring_overruns,
+        .consumer_waits = counters.consumer_waits,
+        .consumer_wait_cycles = counters.consumer_wait_cycles,
+        .dataready_deferred = drive.dataready_deferred,
+    };
+}
+
+int cdrom_debug_copy_last_sector(int offset, int length, uint8_t* out, CdromLastSector* info) {
+    if (info) {
+        *info = {.data_waits = drive.fifo.waits(),
+                 .data_pos = drive.fifo.taken,
+                 .data_length = drive.fifo.length,
+                 .lba = drive.delivered_lba,
+                 .length = drive.last.length,
+                 .frame = drive.last_frame,
+                 .drive_mode = drive.header.drive_mode,
+                 .has_header = drive.header.present};
+    }
+    if (!out || offset < 0 || length <= 0 || offset >= drive.last.length) {
+        return 0;
+    }
+    const int copied = std::min(length, drive.last.length - offset);
+    std::copy_n(drive.last.bytes.begin() + offset, copied, out);
+    return copied;
+}
+
+uint64_t cdrom_timing_total(void) {
+    return timing_ring.count;
+}
+
+bool cdrom_timing_record(uint64_t n, CdromTimingRecord* record) {
+    const CdromTimingRecord* found = record ? timing_ring.find(n) : nullptr;
+    if (found) {
+        *record = *found;
+    }
+    return found != nullptr;
+}
+
+void cdrom_timing_reset(void) {
+    window = {timing_ring.count, now()};
+    counters.stream_starts = 0;
+    counters.read_start = counters.pause = counters.seek = counters.motor = counters.stop = {};
+}
+
+int cdrom_timing_stats_json(char* buffer, size_t size) {
+    if (!buffer || size == 0) {
+        return 0;
+    }
+    constexpr uint64_t kLateBins[] = {64, 1024, 5000, UINT64_MAX};
+    const uint64_t records = timing_ring.count - window.first_record;
+    const uint64_t dropped = records > CDROM_TIMING_RECORDS ? records - CDROM_TIMING_RECORDS : 0;
+    uint64_t data = 0, exact = 0, early = 0, taken_by_dma = 0, lost = 0, deferred = 0, overdue = 0;
+    uint64_t late_bins[4] = {};
+    uint64_t first_scheduled = UINT64_MAX, last_actual = 0;
+    Average late, stored, raised;
+    for (uint64_t n = window.first_record + dropped; n < timing_ring.count; ++n) {
+        const CdromTimingRecord& record = *timing_ring.find(n);
+        if (!(record.flags & CDROM_TIMING_DATA)) {
+            continue;
+        }
+        ++data;
+        first_scheduled = std::min(first_scheduled, record.scheduled);
+        last_actual = std::max(last_actual, record.actual);
+        if (record.actual > record.scheduled) {
+            const uint64_t by = record.actual - record.scheduled;
+            late.add(by);
+            ++late_bins[std::lower_bound(std::begin(kLateBins), std::end(kLateBins), by) -
+                        kLateBins];
+        } else {
+            ++(record.actual < record.scheduled ? early : exact);
+        }
+        if (record.flags & CDROM_TIMING_STORED) {
+            stored.add(record.stored - record.actual);
+        }
+        if (record.flags & CDROM_TIMING_RAISED) {
+            raised.add(record.raised - record.actual);
+            overdue += record.raised - record.actual > kSectorCycles;
+        }
+        taken_by_dma += (record.flags & CDROM_TIMING_DMA) != 0;
+        lost += (record.flags & CDROM_TIMING_LOST) != 0;
+        deferred += (record.flags & CDROM_TIMING_DEFERRED) != 0;
+    }
+    const Counters& c = counters;
+    JsonBuffer json(buffer, size);
+    const auto member = [&](const char* name, uint64_t value) {
+        json.format("%s\"%s\":%llu", json.length() ? "," : "", name,
+                    static_cast<unsigned long long>(value));
+    };
+    member("stream_starts", c.stream_starts);
+    member("records", records);
+    member("dropped", dropped);
+    member("data_sectors", data);
+    member("schedule_exact", exact);
+    member("schedule_early", early);
+    member("schedule_late", late.count);
+    member("late_cycles_avg", late.value());
+    member("late_cycles_max", late.largest);
+    json.format(",\"late_bins\":[%llu", static_cast<unsigned long long>(exact));
+    for (uint64_t bin : late_bins) {
+        json.format(",%llu", static_cast<unsigned long long>(bin));
+    }
+    json.text("]");
+    member("irq_armed", stored.count);
+    member("arm_delay_avg", stored.value());
+    member("arm_delay_max", stored.largest);
+    member("intc_exposed", raised.count);
+    member("exposure_delay_avg", raised.value());
+    member("exposure_delay_max", raised.largest);
+    member("exposure_over_1x_sector", overdue);
+    member("pended", deferred);
+    member("lost", lost);
+    member("dma_refills", taken_by_dma);
+    member("data_span_cycles", data ? last_actual - first_scheduled : 0);
+    member("window_cycles", now() - window.start_cycle);
+    uint64_t latency = 0;
+    const struct {
+        const char* count_name;
+        const char* cycles_name;
+        const Delays& delays;
+    } all_delays[] = {{"read_start_count", "read_start_cycles", c.read_start},
+                      {"pause_count", "pause_cycles", c.pause},
+                      {"seek_count", "seek_cycles", c.seek},
+                      {"motor_count", "motor_cycles", c.motor},
+                      {"stop_count", "stop_cycles", c.stop}};
+    for (const auto& [count_name, cycles_name, delays] : all_delays) {
+        member(count_name, delays.count);
+        member(cycles_name, delays.cycles);
+        latency += delays.cycles;
+    }
+    member("latency_upper_cycles", latency);
+    return int(json.length());
+}
+
+int cdrom_get_bursts(CdromBurst* out, int max) {
+    const int count =
+        out ? std::clamp(max, 0, int(std::min<uint32_t>(burst_count, CDROM_BURSTS))) : 0;
+    for (int i = 0; i < count; ++i) {
+        out[i] = bursts[(burst_count - 1 - uint32_t(i)) % CDROM_BURSTS];
+    }
+    return count;
+}
+
+uint32_t cdrom_get_burst_total(void) {
+    return burst_count;
+}
+
+uint64_t cdrom_get_dataready_fires(void) {
+    return counters.dataready;
+}
+
+bool cdrom_load_in_progress(void) {
+    if (drive.xa_active || drive.reading) {
+        return !drive.xa_active;
+    }
+    return burst_count > 0 &&
+           bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + kBurstGapFrames >= current_frame();
+}

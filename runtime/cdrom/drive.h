@@ -1,0 +1,292 @@
+// The state of the CD-ROM drive and what the drive's source files share. Everybody else uses
+// cdrom_commands.h.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <initializer_list>
+
+#include "cdrom/disc_access.h"
+#include "cdrom/sector_codes.h"
+#include "cdrom/xa_audio.h"
+
+namespace cdrom {
+
+constexpr uint32_t kSectorCycles = 451584;  // at single speed, 75 sectors a second
+constexpr uint32_t kVideoFrameCycles = 564480;
+constexpr uint32_t kLidCycles = 67737600;  // two seconds
+constexpr int kWholeSector = 2340;         // a raw sector without its sync pattern
+constexpr int kUserData = 2048;
+constexpr int kRawSector = 2352;
+
+enum Status : uint8_t {
+    kStatusError = 0x01,
+    kStatusMotor = 0x02,
+    kStatusSeekError = 0x04,
+    kStatusIdError = 0x08,
+    kStatusShellOpen = 0x10,
+    kStatusReading = 0x20,
+    kStatusSeeking = 0x40,
+    kStatusPlaying = 0x80
+};
+
+enum Mode : uint8_t {
+    kModeAutoPause = 0x02,  // stop at the end of an audio file or track
+    kModeReport = 0x04,     // tell the position while CD audio plays
+    kModeFilter = 0x08,     // only the XA audio that Setfilter names
+    kModeWholeSector = 0x20,
+    kModeXa = 0x40,  // XA audio goes to the speakers
+    kModeDoubleSpeed = 0x80
+};
+// A stream with one of these may carry a movie, which keeps the console's pace.
+constexpr uint8_t kModeRealTime = kModeFilter | kModeXa;
+
+enum Interrupt : uint8_t {
+    kNoInterrupt = 0,
+    kDataReady = 1,
+    kComplete = 2,
+    kAcknowledge = 3,
+    kDataEnd = 4,
+    kFault = 5
+};
+
+enum Submode : uint8_t {
+    kSubmodeVideo = 0x02,
+    kSubmodeAudio = 0x04,
+    kSubmodeData = 0x08,
+    kSubmodeForm2 = 0x20,
+    kSubmodeRealTime = 0x40,
+    kSubmodeEndOfFile = 0x80
+};
+
+enum Command : uint8_t {
+    kGetstat = 0x01,
+    kSetloc = 0x02,
+    kPlay = 0x03,
+    kReadN = 0x06,
+    kMotorOn = 0x07,
+    kStop = 0x08,
+    kPause = 0x09,
+    kInit = 0x0A,
+    kMute = 0x0B,
+    kDemute = 0x0C,
+    kSetfilter = 0x0D,
+    kSetmode = 0x0E,
+    kGetparam = 0x0F,
+    kGetlocL = 0x10,
+    kGetlocP = 0x11,
+    kGetTN = 0x13,
+    kGetTD = 0x14,
+    kSeekL = 0x15,
+    kSeekP = 0x16,
+    kTest = 0x19,
+    kGetID = 0x1A,
+    kReadS = 0x1B,
+    kReadTOC = 0x1E
+};
+
+struct Bytes16 {
+    std::array<uint8_t, 16> bytes{};
+    int32_t count = 0;
+};
+
+// A sector as the guest gets it: 2048, 2060 or 2340 bytes; length 0 for none.
+struct Sector {
+    std::array<uint8_t, kWholeSector> bytes{};
+    int32_t length = 0;
+    int32_t taken = 0;  // bytes read, or all of them once the ring handed the sector over
+
+    bool waits() const { return taken < length; }
+};
+
+// What GetlocL tells of the last sector.
+struct SectorHeader {
+    uint8_t drive_mode = 0;
+    uint8_t present = 0;
+    uint8_t sector_mode = 0;
+    uint8_t file = 0, channel = 0, submode = 0, coding = 0;
+};
+
+struct Volumes {  // left to left, left to right, ...; 0x80 is the full volume
+    uint8_t ll = 0x80, lr = 0, rl = 0, rr = 0x80;
+    bool operator==(const Volumes&) const = default;
+};
+
+// Deadlines are guest cycles; 0 stands for none. Positions on the disc are LBAs.
+struct Drive {
+    // Ports.
+    uint8_t index = 0;
+    uint8_t request = 0;  // bit 7: the guest wants data
+    uint8_t irq_enable = 0x1F;
+    uint8_t irq_flag = kNoInterrupt;  // the response that waits for its acknowledgement
+    Bytes16 params;
+    Bytes16 response;
+    int32_t response_pos = 0;
+    uint8_t status = 0;
+    uint8_t mode = 0;
+    uint8_t filter_file = 0, filter_channel = 0;
+    uint8_t muted = 0;
+    Volumes staged, applied;
+
+    // The response's way to the interrupt controller.
+    uint64_t irq_deadline = 0;
+    int32_t irq_raised = 0;
+    int32_t irq_seq = 0, irq_seq_raised = 0;
+
+    // The second response of a command, and a command written before the last acknowledgement.
+    int32_t pending = 0;
+    int32_t pending_armed = 0;
+    uint8_t pending_command = 0;
+    uint64_t pending_deadline = 0;
+    int32_t queued = 0;
+    uint8_t queued_command = 0;
+    Bytes16 queued_params;
+
+    // Where to read.
+    uint8_t setloc_minute = 0, setloc_second = 0, setloc_frame = 0;
+    int32_t setloc_lba = -1;
+    int32_t setloc_pending = 0;  // not yet taken up by a read or seek
+    int32_t setloc_far = 0;
+    int32_t read_time = 0;  // the head, in frames since disc time 0
+
+    // The read stream.
+    int32_t reading = 0;
+    uint8_t read_command = 0;
+    int32_t sector_countdown = 0;
+    uint64_t sector_deadline = 0;
+    int32_t consumer_wait = 0;
+    int32_t data_end_pending = 0;
+    std::array<Sector, 8> ring;
+    uint32_t ring_read_slot = 0, ring_write_slot = 0;
+    Sector fifo;
+
+    // A sector that came while the last interrupt was not acknowledged yet.
+    uint8_t dataready_deferred = 0;
+    uint8_t dataready_status = 0;
+    uint32_t dataready_slot = 0;
+    uint64_t dataready_deadline = 0;
+
+    // The last sector read.
+    int32_t delivered_lba = -1;
+    Sector last;
+    int32_t last_frame = 0;
+    SectorHeader header;
+
+    // XA audio.
+    int32_t xa_active = 0;
+    uint8_t xa_file = 0xFF, xa_channel = 0xFF, xa_coding = 0xFF;
+    XaHistory xa_history;
+
+    // CD audio.
+    int32_t cdda_playing = 0;
+    int32_t cdda_track = 0;
+    int32_t cdda_lba = 0;
+    int32_t cdda_countdown = 0;
+    int32_t cdda_end_pending = 0;
+    uint64_t cdda_sectors = 0;
+
+    // The lid.
+    bool lid_open = false;
+    bool shell_opened = false;  // told once more after the lid was closed
+    bool lid_irq_pending = false;
+    uint64_t lid_close_deadline = 0;
+
+    int32_t read_lba() const { return read_time - kLeadInFrames; }
+    bool wants_data() const { return (request & 0x80) != 0; }
+    bool has_mode(uint8_t bits) const { return (mode & bits) != 0; }
+};
+
+extern Drive drive;
+extern PsxDisc* disc;  // null for none
+extern uint64_t stream_generation;
+
+uint64_t now();
+bool has_disc();  // and the lid is closed
+
+// Cycles from now, 0 when the deadline has passed or there is none; at most INT32_MAX.
+int32_t cycles_until(uint64_t deadline);
+
+// ---- cdrom_commands.cpp: responses and the lid ----
+
+void respond(Interrupt type, std::initializer_list<uint8_t> bytes);
+void present_interrupt();
+void open_lid();  // it closes again after kLidCycles
+void change_disc(const char* path);
+
+// ---- cdrom_stream.cpp: the read stream ----
+
+void start_read_stream(Command command);
+void stop_read_stream();
+void empty_buffers();          // sector ring and data FIFO; the guest no longer wants data
+void refill_fifo(bool again);  // `again`: also with a sector that was handed over before
+void deliver_sector(const uint8_t* raw);  // the one under the head; null reads it from the disc
+void deliver_deferred_sector();
+void deliver_data_end();
+void advance_stream(uint32_t cycles);
+void schedule_next_sector();
+bool guest_is_behind();  // it has not taken the last interrupt or sector yet
+
+// ---- cdrom_audio.cpp ----
+
+void reset_xa();                                       // and what waits to be heard
+void forget_xa_stream();                               // the decoder only
+bool play_xa_sector(const uint8_t* raw, int32_t lba);  // false: an unknown coding
+void start_cdda(uint32_t track, uint32_t lba);
+void stop_cdda();
+void advance_cdda(uint32_t cycles);
+
+// ---- cdrom_speed.cpp ----
+
+struct Speed {
+    int32_t divisor = 1;  // of the delays of data reads and seeks; 0 for the instant mode
+    int32_t game = 1;     // the divisor once the game proper runs
+    int32_t instant_rate = 32;
+};
+extern Speed speed;
+
+int32_t seek_cycles(int32_t console_cycles);    // also for the motor
+int32_t stream_cycles(int32_t console_cycles);  // for the sectors of the read stream
+void note_setloc(int32_t lba);
+void disarm_warm_routes();
+void forget_warm_routes();
+bool on_warm_route();
+void note_warm_route_wait(uint32_t cycles);
+void note_warm_route_sector();
+int32_t burst_rate();
+
+// ---- cdrom_trace.cpp ----
+
+struct Delays {
+    uint64_t cycles = 0;
+    uint64_t count = 0;
+    void add(int32_t delay) {
+        cycles += uint64_t(delay);
+        ++count;
+    }
+};
+
+struct Counters {
+    uint64_t stream_starts = 0;
+    Delays read_start, pause, seek, motor, stop;
+    uint64_t dataready = 0;
+    uint64_t deferred = 0, lost = 0;
+    uint64_t empty_reads = 0, ring_overruns = 0;
+    uint64_t consumer_waits = 0, consumer_wait_cycles = 0;
+};
+extern Counters counters;
+
+void trace(char kind, uint32_t argument = 0, uint32_t value = 0, uint8_t extra = 0);
+void record_command(char kind, uint8_t command, const Bytes16& params);
+void record_sector(int32_t lba, const Sector& sector, bool placed, bool played);
+void record_burst_sector();
+void note_empty_read();  // counts when the guest asks for data that waits in the ring
+int32_t current_frame();
+
+// The timing record of a sector, from the moment when it is due to its interrupt.
+void time_sector_due();
+void time_sector_deferred();  // the one deferred before is lost
+void time_sector_taken_by_dma();
+void time_response_stored(bool was_deferred);
+void time_interrupt_raised();
+
+}  // namespace cdrom

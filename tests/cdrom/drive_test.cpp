@@ -1,0 +1,667 @@
+// The drive as guest code meets it: through its ports, in guest time.
+
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_speed.h"
+#include "cdrom/cdrom_trace.h"
+#include "cdrom/disc_roster.h"
+#include "cdrom/xa_audio.h"
+#include "core/console_fixture.h"
+#include "frontend/frame_step.h"
+#include "support/checksums.h"
+#include "test_disc.h"
+
+namespace {
+
+constexpr uint32_t kPorts = 0x1F801800;
+constexpr uint64_t kIrqDelay = 5000;      // from a response to its interrupt
+constexpr uint64_t kSectorTime = 451584;  // at single speed
+
+struct Answer {
+    int type = 0;  // 0: the drive stays silent
+    Bytes bytes;
+    uint64_t cycles = 0;  // since the last command or acknowledgement
+};
+
+class DriveTest : public ConsoleTest {
+  protected:
+    DriveTest() {
+        cue = source.write_cue(folder, "disc");
+        cdrom_set_game_speed(1);
+        cdrom_set_instant_rate(32);
+        insert(cue);
+    }
+    ~DriveTest() override { cdrom_disc_roster_set(nullptr, 0, 0); }
+
+    void insert(const std::filesystem::path& path) {
+        cdrom_init(path.c_str());
+        i_stat = 0;
+    }
+
+    uint8_t read(uint32_t port) { return uint8_t(psx_read_byte(kPorts + port)); }
+
+    void write(uint8_t bank, uint32_t port, uint8_t value) {
+        psx_write_byte(kPorts, bank);
+        psx_write_byte(kPorts + port, value);
+    }
+
+    void command(uint8_t code, const Bytes& params = {}) {
+        for (uint8_t byte : params) {
+            write(0, 2, byte);
+        }
+        write(0, 1, code);
+        since = psx_cycle_count;
+    }
+
+    // Guest time passes until the drive interrupts, for at most a second.
+    Answer wait() {
+        const uint64_t end = psx_cycle_count + PSX_CYCLES_PER_SECOND;
+        while (!(i_stat & 1 << IRQ_CDROM) && psx_cycle_count < end) {
+            psx_advance_cycles(std::clamp(cdrom_cycles_to_irq(~0u), 1u, 1000u));
+        }
+        Answer answer;
+        answer.cycles = psx_cycle_count - since;
+        if (i_stat & 1 << IRQ_CDROM) {
+            i_stat = 0;
+            write(1, 0, 1);
+            answer.type = read(3) & 7;
+            while (read(0) & 0x20) {
+                answer.bytes.push_back(read(1));
+            }
+        }
+        return answer;
+    }
+
+    void acknowledge() {
+        write(1, 3, 0x1F);
+        since = psx_cycle_count;
+    }
+
+    // The answer to a command, acknowledged.
+    Answer run(uint8_t code, const Bytes& params = {}) {
+        command(code, params);
+        const Answer answer = wait();
+        acknowledge();
+        return answer;
+    }
+
+    Bytes take_data(int size) {
+        write(0, 3, 0);
+        write(0, 3, 0x80);
+        Bytes data;
+        for (int i = 0; i < size; ++i) {
+            data.push_back(read(2));
+        }
+        return data;
+    }
+
+    void seek_to(int lba) {
+        const auto time = disc_time(lba + kLeadInFrames);
+        run(0x02, Bytes(time.begin(), time.end()));
+    }
+
+    void pass(uint64_t cycles) {
+        for (; cycles > 0; cycles -= std::min<uint64_t>(cycles, 10000)) {
+            psx_advance_cycles(uint32_t(std::min<uint64_t>(cycles, 10000)));
+        }
+    }
+
+    TemporaryFolder folder;
+    TestDisc source;
+    std::filesystem::path cue;
+    uint64_t since = 0;
+};
+
+TEST_F(DriveTest, CommandsAnswerOnceOrTwice) {
+    const struct {
+        const char* name;
+        uint8_t code;
+        Bytes params;
+        int type;
+        Bytes bytes;
+        int second_type;
+        Bytes second_bytes;
+        uint64_t second_cycles;  // without the interrupt's own delay
+    } cases[] = {
+        {"Getstat", 0x01, {}, 3, {0x02}, 0, {}, 0},
+        {"Setloc", 0x02, {0x00, 0x02, 0x15}, 3, {0x02}, 0, {}, 0},
+        {"Setloc, two bytes", 0x02, {0x00, 0x02}, 3, {0x02}, 0, {}, 0},
+        {"Setloc, frame 75", 0x02, {0x00, 0x02, 0x75}, 5, {0x03, 0x10}, 0, {}, 0},
+        {"Setloc, no decimal", 0x02, {0x00, 0x0A, 0x00}, 5, {0x03, 0x10}, 0, {}, 0},
+        {"Play, data track", 0x03, {0x01}, 5, {0x03, 0x10}, 0, {}, 0},
+        {"MotorOn", 0x07, {}, 5, {0x03, 0x20}, 0, {}, 0},
+        {"Stop", 0x08, {}, 3, {0x02}, 2, {0x00}, 30000},
+        {"MotorOn, stopped", 0x07, {}, 3, {0x00}, 2, {0x02}, 30000},
+        {"Pause, idle", 0x09, {}, 3, {0x02}, 2, {0x02}, 5000},
+        {"Init", 0x0A, {}, 3, {0x02}, 2, {0x02}, 131072},
+        {"Setfilter", 0x0D, {7, 8}, 3, {0x02}, 0, {}, 0},
+        {"Setmode", 0x0E, {0x80}, 3, {0x02}, 0, {}, 0},
+        {"Getparam", 0x0F, {}, 3, {0x02, 0x80, 0x00, 7, 8}, 0, {}, 0},
+        {"GetTN", 0x13, {}, 3, {0x02, 0x01, 0x02}, 0, {}, 0},
+        {"GetTD, lead-out", 0x14, {0x00}, 3, {0x02, 0x00, 0x02}, 0, {}, 0},
+        {"SeekL", 0x15, {}, 3, {0x42}, 2, {0x22}, 2048},
+        {"Test, version", 0x19, {0x20}, 3, {0x94, 0x09, 0x19, 0xC0}, 0, {}, 0},
+        {"Test, other", 0x19, {0x04}, 3, {0x22}, 0, {}, 0},
+        {"GetID", 0x1A, {}, 3, {0x22}, 2, {0x22, 0, 0x20, 0, 'S', 'C', 'E', 'A'}, 33868},
+        {"ReadTOC", 0x1E, {}, 3, {0x22}, 2, {0x22}, 30000000},
+        {"unknown", 0x1C, {}, 5, {0x23}, 0, {}, 0},
+    };
+    for (const auto& expected : cases) {
+        SCOPED_TRACE(expected.name);
+        command(expected.code, expected.params);
+        const uint64_t written = since;
+        const Answer first = wait();
+        EXPECT_EQ(first.type, expected.type);
+        EXPECT_EQ(first.bytes, expected.bytes);
+        EXPECT_EQ(first.cycles, kIrqDelay);
+        acknowledge();
+        if (expected.second_type == 0) {
+            EXPECT_EQ(cdrom_cycles_to_irq(~0u), PSX_NO_EVENT);
+            continue;
+        }
+        const Answer second = wait();
+        EXPECT_EQ(second.type, expected.second_type);
+        EXPECT_EQ(second.bytes, expected.second_bytes);
+        EXPECT_EQ(psx_cycle_count - written,
+                  std::max(expected.second_cycles, kIrqDelay) + kIrqDelay);
+        acknowledge();
+    }
+}
+
+TEST_F(DriveTest, OneCommandWaitsForTheAcknowledgement) {
+    command(0x19, {0x20});
+    ASSERT_EQ(wait().type, 3);
+    command(0x0F);
+    command(0x13);  // takes the place of the one before
+    EXPECT_EQ(read(0) & 0x80, 0x80);
+    pass(20000);
+    EXPECT_EQ(i_stat & 1 << IRQ_CDROM, 0u);
+    acknowledge();
+    const Answer answer = wait();
+    EXPECT_EQ(answer.bytes.size(), 3u) << "the answer of GetTN";
+    EXPECT_EQ(answer.cycles, kIrqDelay);
+    acknowledge();
+
+    // A command drops the second response that another still owes.
+    run(0x0A);
+    run(0x01);
+    EXPECT_EQ(cdrom_cycles_to_irq(~0u), PSX_NO_EVENT);
+}
+
+TEST_F(DriveTest, PortsHoldSixteenParameters) {
+    EXPECT_EQ(read(0), 0x18);
+    for (int i = 0; i < 16; ++i) {
+        write(0, 2, uint8_t(i));
+    }
+    EXPECT_EQ(read(0), 0x00);
+    write(1, 3, 0x40);
+    EXPECT_EQ(read(0) & 0x18, 0x18);
+    EXPECT_EQ(read(3), 0xE0);
+    EXPECT_EQ(psx_read_byte(kPorts + 1), 0u);
+}
+
+TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
+    const struct {
+        const char* name;
+        uint8_t mode;
+        int divisor;
+        int instant_rate;
+        uint64_t first, next;
+        uint64_t held;  // while the guest has an interrupt to acknowledge
+    } cases[] = {
+        {"single speed", 0x00, 1, 32, 2 * kSectorTime, kSectorTime, 0},
+        {"double speed", 0x80, 1, 32, kSectorTime, kSectorTime / 2, 0},
+        {"twice as fast", 0x00, 2, 32, kSectorTime, kSectorTime / 2, kIrqDelay},
+        {"instant", 0x80, 0, 32, 17640, 17640, kIrqDelay},
+        {"movies stay", 0x40, 0, 32, 2 * kSectorTime, kSectorTime, 0},
+    };
+    for (const auto& expected : cases) {
+        SCOPED_TRACE(expected.name);
+        insert(cue);
+        cdrom_set_game_speed(expected.divisor);
+        cdrom_notify_game_started();
+        cdrom_set_instant_rate(expected.instant_rate);
+        run(0x0E, {expected.mode});
+        seek_to(0);
+        command(0x06);
+        uint64_t due = since + expected.first + expected.held;
+        ASSERT_EQ(wait().type, 3);
+        acknowledge();
+        ASSERT_EQ(wait().type, 1);
+        EXPECT_EQ(psx_cycle_count, due + kIrqDelay);
+        acknowledge();
+        due += expected.next + expected.held;
+        ASSERT_EQ(wait().type, 1);
+        EXPECT_EQ(psx_cycle_count, due + kIrqDelay);
+        acknowledge();
+    }
+    cdrom_set_speed(0);
+    cdrom_set_instant_rate(10000);
+    EXPECT_EQ(cdrom_get_instant_rate(), 4096);
+    run(0x0E, {0x80});
+    command(0x1B);
+    wait();
+    acknowledge();
+    wait();
+    acknowledge();
+    const uint64_t last = psx_cycle_count;
+    wait();
+    EXPECT_LE(psx_cycle_count - last, 500 + kIrqDelay) << "sectors are 500 cycles apart";
+}
+
+TEST_F(DriveTest, PauseTakesLongerFurtherOut) {
+    run(0x0E, {0x80});
+    seek_to(30);
+    run(0x06);
+    ASSERT_EQ(wait().type, 1);
+    acknowledge();
+    command(0x09);
+    const uint64_t start = since;
+    EXPECT_EQ(wait().bytes, Bytes{0x02});
+    acknowledge();
+    EXPECT_EQ(wait().bytes, Bytes{0x02});
+    EXPECT_EQ(psx_cycle_count - start, 31 * 42596 / 4500 + 1124584 + kIrqDelay);
+}
+
+TEST_F(DriveTest, TheGuestReadsWhatIsOnTheDisc) {
+    run(0x0E, {0x80});
+    seek_to(22);
+    run(0x06);
+    for (int lba : {22, 23, 24}) {
+        ASSERT_EQ(wait().type, 1);
+        EXPECT_EQ(take_data(2048), source.data[size_t(lba)]);
+        EXPECT_EQ(read(2), 0) << "nothing is left";
+        acknowledge();
+    }
+    EXPECT_EQ(run(0x10).bytes, (Bytes{0x00, 0x02, 0x24, 2, 0, 0, 8, 0}));
+    run(0x09);
+    wait();
+    acknowledge();
+
+    // Whole sectors, by DMA.
+    run(0x0E, {0xA0});
+    seek_to(16);
+    run(0x06);
+    ASSERT_EQ(wait().type, 1);
+    EXPECT_FALSE(cdrom_dma_ready()) << "the guest did not ask for data yet";
+    write(0, 3, 0x80);
+    EXPECT_EQ(cdrom_dma_sector_word_count(), 585u);
+    Bytes sector;
+    while (cdrom_dma_ready()) {
+        sector.resize(sector.size() + 4);
+        store_le(&sector[sector.size() - 4], cdrom_dma_read());
+    }
+    const Bytes raw = mode2_sector(16, source.data[16]);
+    EXPECT_EQ(sector, Bytes(raw.begin() + 12, raw.end()));
+}
+
+TEST_F(DriveTest, ACookedImageGetsHeadersMadeUp) {
+    insert(folder.write("disc.iso", source.cooked_data()));
+    run(0x0E, {0xA0});
+    seek_to(16);
+    run(0x06);
+    ASSERT_EQ(wait().type, 1);
+    Bytes expected = {0x00, 0x02, 0x16, 2, 0, 0, 0, 0, 0, 0, 0, 0};
+    expected.insert(expected.end(), source.data[16].begin(), source.data[16].end());
+    EXPECT_EQ(take_data(2060), expected);
+}
+
+TEST_F(DriveTest, ASectorWaitsForTheGuestUntilTheNextOneComes) {
+    CdromDebugState before, after;
+    cdrom_debug_snapshot(&before);
+    run(0x0E, {0x80});
+    seek_to(21);
+    run(0x06);
+    ASSERT_EQ(wait().type, 1);  // sector 21, not acknowledged while 22 and 23 come
+    pass(kSectorTime + 1000);
+    cdrom_debug_snapshot(&after);
+    EXPECT_EQ(after.deferred - before.deferred, 2u);
+    EXPECT_EQ(after.lost - before.lost, 1u);
+    acknowledge();
+    const Answer answer = wait();
+    EXPECT_EQ(answer.type, 1);
+    EXPECT_EQ(answer.cycles, 500 + kIrqDelay);
+    EXPECT_EQ(take_data(2048), source.data[23]);
+}
+
+// An interrupt that the guest leaves unacknowledged is no reason to look at the drive all the time.
+TEST_F(DriveTest, AnInterruptThatWaitsForTheGuestIsNoEvent) {
+    command(0x01);
+    EXPECT_EQ(cdrom_cycles_to_irq(~0u), kIrqDelay);
+    wait();
+    EXPECT_EQ(cdrom_cycles_to_irq(~0u), PSX_NO_EVENT);
+    EXPECT_EQ(cdrom_cycles_to_irq(~(1u << IRQ_CDROM)), PSX_NO_EVENT);
+}
+
+TEST(XaAudio, DecodesAsOthersDo) {
+    // The checksums are those of the samples that ffmpeg makes of the same sectors.
+    for (const auto& [stereo, checksum] : {std::pair{false, 0x07C6B956u}, {true, 0xC7D485F4u}}) {
+        XaHistory history;
+        uint32_t crc = 0xFFFFFFFF;
+        for (uint32_t sector = 0; sector < 2; ++sector) {
+            Bytes data = noise(2304, 100 + sector);
+            for (size_t group = 0; group < data.size(); group += 128) {
+                for (size_t i = 0; i < 16; ++i) {  // shifts of up to 12
+                    data[group + i] = uint8_t((data[group + i] & 0x30) | data[group + i] % 13);
+                }
+            }
+            StereoFrame frames[kXaDecodedFrames];
+            const int count = decode_xa_sector(data.data(), stereo, history, frames);
+            EXPECT_EQ(count, stereo ? 2016 : 4032);
+            crc = crc32_update(crc, frames, uint64_t(count) * sizeof(StereoFrame));
+        }
+        EXPECT_EQ(~crc, checksum) << stereo;
+    }
+    StereoFrame in[kXaDecodedFrames] = {}, out[kXaOutputFrames];
+    EXPECT_EQ(resample_to_44100(in, 4032, 37800, out), 4704);
+    EXPECT_EQ(resample_to_44100(in, 4032, 18900, out), 9408);
+    EXPECT_EQ(resample_to_44100(in, 2016, 37800, out), 2352);
+    EXPECT_EQ(resample_to_44100(in, 2016, 18900, out), 4704);
+}
+
+TEST_F(DriveTest, XaSectorsGoToTheSpeakersOrToTheGuest) {
+    Bytes track = source.raw_data();
+    const auto put_xa = [&](int lba, uint8_t channel, uint8_t submode) {
+        const Bytes sector = mode2_sector(lba, Bytes(2324), submode, 1, channel, 1);
+        std::copy(sector.begin(), sector.end(), track.begin() + lba * 2352);
+    };
+    put_xa(31, 1, 0x64);
+    put_xa(32, 2, 0x64);
+    put_xa(34, 1, 0xE4);  // the end of the file
+    const auto image = folder.write("movie.bin", track);
+    // What the guest hears of, and which sectors of a stream from 30 on are played.
+    const struct {
+        uint8_t mode;
+        std::vector<std::pair<int, int>> answers;  // type and sector
+        std::vector<int> played;
+    } cases[] = {
+        {0x80, {{1, 30}, {1, 31}, {1, 32}, {1, 33}, {4, 34}, {1, 35}}, {}},
+        {0xC0, {{1, 30}, {1, 33}, {4, 34}, {1, 35}}, {31, 32, 34}},
+        {0xC8, {{1, 30}, {1, 33}, {4, 34}, {1, 35}}, {31, 34}},
+        {0xCA, {{1, 30}, {1, 33}, {4, 34}, {0, 34}}, {31, 34}},  // stops at the end
+    };
+    for (const auto& expected : cases) {
+        SCOPED_TRACE(int(expected.mode));
+        insert(image);
+        run(0x0D, {1, 1});
+        run(0x0E, {expected.mode});
+        seek_to(30);
+        run(0x06);
+        cdrom_debug_clear_sector_history();
+        std::vector<std::pair<int, int>> answers;
+        for (size_t i = 0; i < expected.answers.size(); ++i) {
+            const int type = wait().type;
+            answers.emplace_back(type, cdrom_get_delivered_lba());
+            acknowledge();
+        }
+        EXPECT_EQ(answers, expected.answers);
+        std::vector<int> played;
+        const CdromSectorEntry* ring;
+        for (uint64_t i = 0, count = cdrom_debug_get_sector_history(&ring); i < count; ++i) {
+            if (ring[i].played) {
+                played.push_back(ring[i].lba);
+            }
+        }
+        EXPECT_EQ(played, expected.played);
+    }
+}
+
+TEST_F(DriveTest, AudioTracksPlayToTheirEnd) {
+    run(0x0E, {0x04});
+    EXPECT_EQ(run(0x03, {0x02}).bytes, Bytes{0x82});
+    // Sector 50 is at 00:02:50: a time since the start of the track, counted from its own peak.
+    const Answer relative = wait();
+    EXPECT_EQ(relative.type, 1);
+    EXPECT_EQ(relative.bytes, (Bytes{0x82, 0x02, 1, 0, 0x80, 0, 0x10, 0x27}));
+    acknowledge();
+    EXPECT_EQ(run(0x11).bytes[0], 0x02) << "GetlocP tells the track";
+    const Answer absolute = wait();
+    EXPECT_EQ(absolute.bytes, (Bytes{0x82, 0x02, 1, 0, 0x02, 0x60, 0x10, 0x27}));
+    acknowledge();
+    Answer end = wait();
+    EXPECT_EQ(end.type, 4);
+    EXPECT_EQ(end.bytes, Bytes{0x02});
+}
+
+TEST_F(DriveTest, DiscsChangeBehindAnOpenLid) {
+    const auto iso = folder.write("second.iso", source.cooked_data());
+    const std::string long_path(1500, 'x');
+    const char* paths[] = {cue.c_str(), long_path.c_str(), iso.c_str(), "/nowhere.bin"};
+    cdrom_disc_roster_set(paths, 4, 1);
+    ASSERT_EQ(cdrom_disc_roster_count(), 3);
+    EXPECT_STREQ(cdrom_disc_roster_path(2), iso.c_str());
+    EXPECT_EQ(cdrom_disc_selected(), 1);
+    EXPECT_FALSE(cdrom_disc_select(4));
+
+    seek_to(20);
+    run(0x06);
+    const uint64_t generation = cdrom_get_stream_generation();
+    EXPECT_TRUE(cdrom_disc_select(2));
+    EXPECT_GT(cdrom_get_stream_generation(), generation);
+    EXPECT_FALSE(cdrom_has_disc());
+    EXPECT_EQ(wait().bytes, (Bytes{0x11, 0x08}));
+    acknowledge();
+    EXPECT_EQ(run(0x06).type, 5) << "no reading with the lid open";
+    pass(2 * PSX_CYCLES_PER_SECOND);
+    EXPECT_TRUE(cdrom_has_disc());
+    EXPECT_EQ(run(0x01).bytes, Bytes{0x12}) << "it was opened";
+    EXPECT_EQ(run(0x01).bytes, Bytes{0x02}) << "... which is told once";
+    EXPECT_EQ(cdrom_mounted_track_count(), 1u);
+
+    EXPECT_FALSE(cdrom_disc_select(3));
+    EXPECT_EQ(cdrom_disc_selected(), 0);
+    wait();
+    acknowledge();
+    pass(2 * PSX_CYCLES_PER_SECOND);
+    EXPECT_EQ(run(0x06).type, 5) << "the drive is empty";
+}
+
+// ---- Save states ----
+
+Bytes snapshot() {
+    Bytes state(cdrom_snapshot_bytes());
+    EXPECT_TRUE(cdrom_snapshot_write(state.data()));
+    return state;
+}
+
+TEST_F(DriveTest, AStateGoesOnWhereItWasTaken) {
+    run(0x0E, {0x80});
+    seek_to(22);
+    run(0x06);
+    ASSERT_EQ(wait().type, 1);
+    take_data(1000);
+    const Bytes state = snapshot();
+    ASSERT_EQ(state.size(), 23744u);
+
+    const auto go_on = [&] {
+        Bytes seen;
+        for (int i = 0; i < 1048; ++i) {
+            seen.push_back(read(2));
+        }
+        acknowledge();
+        for (int i = 0; i < 3; ++i) {
+            const Answer answer = wait();
+            seen.push_back(uint8_t(answer.type));
+            seen.resize(seen.size() + 8);
+            store_le(&seen[seen.size() - 8], answer.cycles);
+            const Bytes data = take_data(2048);
+            seen.insert(seen.end(), data.begin(), data.end());
+            acknowledge();
+        }
+        return seen;
+    };
+    const Bytes expected = go_on();
+    insert(cue);
+    pass(123456);  // another cycle count, another video frame
+    ++s_frame_count;
+    ASSERT_TRUE(cdrom_snapshot_read(state.data(), state.size()));
+    psx_cycles_resync_after_restore(nullptr);
+    EXPECT_EQ(snapshot(), state);
+    EXPECT_EQ(go_on(), expected);
+}
+
+TEST_F(DriveTest, OlderStatesLoadAndDamagedOnesDoNot) {
+    run(0x0A);  // its second response is due after 131072 cycles
+    pass(131072 - kIrqDelay - 1000);
+    const Bytes state = snapshot();
+    for (size_t length : {4935, 23739, 23744}) {
+        insert(cue);
+        EXPECT_TRUE(cdrom_snapshot_read(state.data(), length)) << length;
+        since = psx_cycle_count;
+        EXPECT_EQ(wait().cycles, 1000 + kIrqDelay) << length;
+    }
+    const Bytes before = snapshot();
+    const struct {
+        size_t offset;
+        uint32_t value;
+    } damages[] = {
+        {37, 17},             // parameters
+        {57, 17},             // response position
+        {61, uint32_t(-1)},   // response bytes
+        {4761, 2341},         // bytes of the last sector
+        {4891, 0},            // sectors per frame, a divisor
+        {4925, 17},           // parameters that wait
+        {4935, 0x31464443},   // magic
+        {4939, 8},            // slot number
+        {4951, 502},          // cycles to a sector that waits
+        {4955 + 2344, 2341},  // bytes in a slot
+        {4955 + 2340, 1},     // more taken than there is
+        {23740, 0x02334644},  // pending seek
+    };
+    for (const auto& damage : damages) {
+        Bytes copy = state;
+        store_le(&copy[damage.offset], damage.value);
+        EXPECT_FALSE(cdrom_snapshot_validate(copy.data(), copy.size())) << damage.offset;
+        EXPECT_FALSE(cdrom_snapshot_read(copy.data(), copy.size())) << damage.offset;
+    }
+    EXPECT_FALSE(cdrom_snapshot_read(state.data(), state.size() - 1));
+    EXPECT_FALSE(cdrom_snapshot_read(nullptr, 0));
+    EXPECT_EQ(snapshot(), before);
+}
+
+TEST_F(DriveTest, AfterALoadTheGuestDoesNotWaitLong) {
+    run(0x0A);
+    cdrom_accelerate_after_savestate();
+    EXPECT_TRUE(cdrom_savestate_cd_wait_active());
+    since = psx_cycle_count;
+    EXPECT_EQ(wait().cycles, 4096 + kIrqDelay);
+    for (int frame = 0; frame < 180; ++frame) {
+        EXPECT_EQ(cdrom_savestate_boost_vblanks_remaining(), 180 - frame);
+        cdrom_savestate_boost_vblank();
+    }
+    EXPECT_FALSE(cdrom_savestate_cd_wait_active());
+}
+
+// ---- Faster loading ----
+
+nlohmann::json report(int (*write)(char*, size_t)) {
+    char text[4096];
+    write(text, sizeof text);
+    return nlohmann::json::parse("{" + std::string(text) + "}");
+}
+
+TEST_F(DriveTest, KnownRoutesLoadFaster) {
+    const uint32_t entries[] = {20, 30};
+    cdrom_register_warm_route(10, entries, 2, 64);
+    cdrom_register_warm_route(10, entries, 65, 64);  // too long
+    run(0x0E, {0x80});
+    seek_to(10);
+    seek_to(20);
+    auto stats = report(cdrom_warm_route_stats_json);
+    EXPECT_EQ(stats["routes"], 1);
+    EXPECT_EQ(stats["active_route"], 0);
+    EXPECT_EQ(stats["matches"], 1);
+    command(0x06);
+    const uint64_t start = since;
+    wait();
+    acknowledge();
+    ASSERT_EQ(wait().type, 1);
+    EXPECT_EQ(psx_cycle_count - start, 564480 / 64 + 2 * kIrqDelay);
+    acknowledge();
+    run(0x09);
+    seek_to(30);
+    seek_to(30);
+    EXPECT_EQ(report(cdrom_warm_route_stats_json)["next_entry"], 2);
+    seek_to(35);
+    stats = report(cdrom_warm_route_stats_json);
+    EXPECT_EQ(stats["active"], 0);
+    EXPECT_EQ(stats["mismatches"], 1);
+}
+
+TEST_F(DriveTest, ReadsCompleteFromMemory) {
+    static int copies;
+    copies = 0;
+    const auto copy = [](void*) {
+        ++copies;
+        return true;
+    };
+    run(0x0E, {0x80});
+    seek_to(22);
+    run(0x06);
+    EXPECT_FALSE(cdrom_resident_complete_read(22, 3, source.data[23].data(), copy, nullptr))
+        << "the disc's last sector is another";
+    EXPECT_FALSE(cdrom_resident_complete_read(21, 3, source.data[23].data(), copy, nullptr));
+    EXPECT_EQ(copies, 0);
+
+    EXPECT_TRUE(cdrom_resident_feed_sector(22, source.data[22].data()));
+    EXPECT_FALSE(cdrom_resident_feed_sector(23, source.data[23].data())) << "22 was not taken";
+    EXPECT_EQ(wait().type, 1);
+    EXPECT_EQ(take_data(2048), source.data[22]);
+    acknowledge();
+    run(0x09);
+    wait();
+    acknowledge();
+
+    write(0, 3, 0);
+    seek_to(22);
+    run(0x06);
+    EXPECT_TRUE(cdrom_resident_complete_read(22, 3, source.data[24].data(), copy, nullptr));
+    EXPECT_EQ(copies, 1);
+    EXPECT_EQ(cdrom_get_delivered_lba(), 24);
+    EXPECT_FALSE(cdrom_data_read_active());
+}
+
+// ---- What diagnostics see ----
+
+TEST_F(DriveTest, ReportsTellHowLoadingWent) {
+    cdrom_timing_reset();
+    const uint64_t first = cdrom_timing_total();
+    run(0x0E, {0x80});
+    seek_to(0);
+    run(0x06);
+    EXPECT_TRUE(cdrom_load_in_progress());
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_EQ(wait().type, 1);
+        acknowledge();
+    }
+    run(0x09);
+    const auto stats = report(cdrom_timing_stats_json);
+    EXPECT_EQ(stats["data_sectors"], 3);
+    EXPECT_EQ(stats["schedule_exact"], 3);
+    EXPECT_EQ(stats["late_bins"], (std::vector<int>{3, 0, 0, 0, 0}));
+    EXPECT_EQ(stats["exposure_delay_max"], kIrqDelay);
+    EXPECT_EQ(stats["data_span_cycles"], kSectorTime);
+    CdromTimingRecord record;
+    EXPECT_TRUE(cdrom_timing_record(first + 2, &record));
+    EXPECT_EQ(record.lba, 2);
+    EXPECT_FALSE(cdrom_timing_record(first + 3, &record));
+
+    // The indicator stays on for half a second.
+    s_frame_count += 30;
+    EXPECT_TRUE(cdrom_load_in_progress());
+    ++s_frame_count;
+    EXPECT_FALSE(cdrom_load_in_progress());
+
+    uint8_t bytes[16];
+    EXPECT_EQ(cdrom_debug_copy_last_sector(2040, 16, bytes, nullptr), 8);
+    EXPECT_EQ(cdrom_debug_copy_last_sector(2048, 16, bytes, nullptr), 0);
+    const CdromCommandEntry* commands;
+    const uint64_t count = cdrom_debug_get_command_history(&commands);
+    EXPECT_EQ(commands[count - 1].command, 0x09);
+    EXPECT_EQ(commands[count - 1].response[0], 0x02);
+}
+
+}  // namespace
