@@ -86,24 +86,20 @@ inline void for_each_row(const SwSurface& surface, const Point (&p)[3], const Or
         return;
     }
     const Edge long_edge(top, bottom);
-    auto part = [&](const Edge& edge, bool upper, int y, int until) {
-        int64_t long_x = long_edge.at(y), short_x = edge.at(y);
-        for (; y < until; ++y, long_x += long_edge.step, short_x += edge.step) {
-            int a = int(long_x >> 32), b = int(short_x >> 32);
-            Row row = {y, std::min(a, b), std::max(a, b), 0, 0, a <= b, upper};
-            row.from = std::max(row.left, surface.clip.x0);
-            row.to = std::min(row.right, surface.clip.x1 + 1);
-            if (row.from < row.to) {
-                draw(row);
-            }
+    Edge short_edge = first < middle.y ? Edge(top, middle) : Edge(middle, bottom);
+    int64_t long_x = long_edge.at(first), short_x = short_edge.at(first);
+    for (int y = first; y < end; ++y, long_x += long_edge.step, short_x += short_edge.step) {
+        if (y == middle.y) {
+            short_edge = Edge(middle, bottom);
+            short_x = short_edge.x;
         }
-    };
-    const int split = std::clamp(middle.y, first, end);
-    if (first < split) {
-        part(Edge(top, middle), true, first, split);
-    }
-    if (split < end) {
-        part(Edge(middle, bottom), false, split, end);
+        const int a = int(long_x >> 32), b = int(short_x >> 32);
+        Row row = {y, std::min(a, b), std::max(a, b), 0, 0, a <= b, y < middle.y};
+        row.from = std::max(row.left, surface.clip.x0);
+        row.to = std::min(row.right, surface.clip.x1 + 1);
+        if (row.from < row.to) {
+            draw(row);
+        }
     }
     if (surface.pixels == sw.vram) {
         gpu_vram_dirty_mark_rows(first, end - first);

@@ -40,7 +40,7 @@ void report(const char* what, double pixels, double time) {
                 100 * pixels / time / copy_speed);
 }
 
-// A frame of small triangles all over a 320 x 240 picture: 3000 of them cover about 80,000 pixels.
+// A frame of small triangles all over a 320 x 240 picture.
 struct Mesh {
     int x[3], y[3], u[3], v[3];
 };
@@ -52,7 +52,7 @@ std::vector<Mesh> mesh() {
     };
     std::vector<Mesh> triangles(3000);
     for (Mesh& t : triangles) {
-        int x = pick(10, 300), y = pick(10, 220), size = 7;
+        int x = pick(10, 300), y = pick(10, 220), size = 5;
         for (int i = 0; i < 3; ++i) {
             t.u[i] = pick(0, 255);
             t.v[i] = pick(0, 255);
@@ -115,13 +115,20 @@ int main() {
 
     const std::vector<Mesh> triangles = mesh();
     sw_set_semi_transparency(0, 0);
+    double covered = 0;
+    for (const Mesh& t : triangles) {
+        covered += std::abs((t.x[1] - t.x[0]) * (t.y[2] - t.y[0]) -
+                            (t.x[2] - t.x[0]) * (t.y[1] - t.y[0])) /
+                   2.0;
+    }
+    std::printf("a frame of 3000 triangles that cover %.0f pixels:\n", covered);
     double frame = seconds([&] {
         for (const Mesh& t : triangles) {
             sw_draw_textured_triangle(t.x[0], t.y[0], t.u[0], t.v[0], t.x[1], t.y[1], t.u[1],
                                       t.v[1], t.x[2], t.y[2], t.u[2], t.v[2], 0, 500, page);
         }
     });
-    std::printf("frame of 3000 small textured triangles: %.3f ms\n", frame * 1e3);
+    std::printf("  textured: %.3f ms\n", frame * 1e3);
     frame = seconds([&] {
         for (const Mesh& t : triangles) {
             sw_draw_shaded_textured_triangle(t.x[0], t.y[0], t.u[0], t.v[0], 0x808080, t.x[1],
@@ -129,7 +136,7 @@ int main() {
                                              t.u[2], t.v[2], 0xFF8040, 0, 500, page);
         }
     });
-    std::printf("frame of 3000 small shaded textured triangles: %.3f ms\n", frame * 1e3);
+    std::printf("  textured and shaded: %.3f ms\n", frame * 1e3);
 
     gpu_init();
     std::copy(vram.begin(), vram.end(), gpu_get_vram());
@@ -143,7 +150,7 @@ int main() {
             }
         }
     });
-    std::printf("the textured ones as GP0 words: %.3f ms\n", frame * 1e3);
+    std::printf("  textured, from GP0 words: %.3f ms\n", frame * 1e3);
     frame = seconds([&] {
         gpu_write_gp0(0xA0000000);
         gpu_write_gp0(0);
