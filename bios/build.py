@@ -3,8 +3,15 @@
 
     bios/build.py [--output FOLDER]
 
-Writes openbios.bin (512 KiB), openbios.functions (the address and name of every function, from
-which the recompiler starts) and openbios.elf (for debuggers) into the folder, by default bios/.
+Writes into the folder, by default bios/:
+
+    openbios.bin        the image of 512 KiB that ships with the program
+    openbios.functions  address and name of every function, from which the recompiler starts
+    openbios.elf        for debuggers
+    scph1001.bin        the same code as a player's own BIOS: its last four bytes give it the CRC-32
+                        of a known model, and its description lets the runtime answer kernel calls
+    scph1001.toml       that description
+
 Needs the packages gcc-mipsel-linux-gnu and binutils-mipsel-linux-gnu. Files are only touched when
 their content changes.
 """
@@ -13,14 +20,17 @@ import argparse
 import concurrent.futures
 import os
 import pathlib
+import re
 import struct
 import subprocess
 import sys
 import tempfile
+import zlib
 
 IMAGE_SIZE = 0x80000
 ROM_BASE = 0xBFC00000
 PT_LOAD = 1
+SCPH1001_CRC = 0x37157331
 TOOLS = "mipsel-linux-gnu-"
 FLAGS = """
     -Os -std=gnu11 -march=r3000 -mabi=32 -mfp32 -msoft-float -mno-abicalls -fno-pic -G0
@@ -67,14 +77,44 @@ def rom_image(elf):
     return bytes(image)
 
 
-def function_list(elf):
-    """Lines "ADDRESS NAME", ascending. Addresses are where the functions run."""
-    functions = []
+def symbols(elf):
+    """(run address, type, name), ascending."""
+    found = set()
     for line in run(TOOLS + "readelf", "--syms", "--wide", str(elf)).splitlines():
         fields = line.split()
-        if len(fields) == 8 and fields[3] == "FUNC":
-            functions.append((int(fields[1], 16) & 0xFFFFFFFF, fields[7]))
-    return "".join(f"0x{address:08X} {name}\n" for address, name in sorted(set(functions)))
+        if len(fields) == 8 and fields[0][:-1].isdigit():
+            found.add((int(fields[1], 16) & 0xFFFFFFFF, fields[3], fields[7]))
+    return sorted(found)
+
+
+def with_crc(image, wanted):
+    """The image with its last four bytes chosen so that its CRC-32 is `wanted`."""
+    table = []
+    for value in range(256):
+        for _ in range(8):
+            value = value >> 1 ^ (0xEDB88320 if value & 1 else 0)
+        table.append(value)
+    by_top_byte = {value >> 24: index for index, value in enumerate(table)}
+    register = wanted ^ 0xFFFFFFFF
+    for _ in range(4):  # backwards through four zero bytes
+        index = by_top_byte[register >> 24]
+        register = ((register ^ table[index]) << 8 & 0xFFFFFFFF) | index
+    before = zlib.crc32(image[:-4]) ^ 0xFFFFFFFF
+    return image[:-4] + (register ^ before).to_bytes(4, "little")
+
+
+def other_description(text, handler_return):
+    """openbios.toml for scph1001.bin."""
+    for old, new in (
+        ("OpenBIOS|OPENBIOS", "SCPH1001"),
+        (r"openbios\.bin", "scph1001.bin"),
+        ("redistributable = true.*", "redistributable = false"),
+        (r"(\[recompiler\.runtime_exports\])", rf'\1\ndeliver_event_ret = "0x{handler_return:08X}"'),
+    ):
+        text, count = re.subn(old, new, text)
+        if not count:
+            sys.exit(f"bios/build.py: openbios.toml lacks {old}")
+    return text
 
 
 def write(path, content):
@@ -93,9 +133,16 @@ def main():
         elf = folder / "openbios.elf"
         objects = compile_all(here / "source", folder)
         run(TOOLS + "ld", "-EL", "-n", "-T", "image.ld", "-o", str(elf), *objects)
-        write(output / "openbios.bin", rom_image(elf))
-        write(output / "openbios.functions", function_list(elf).encode())
+        image = rom_image(elf)
+        names = symbols(elf)
+        functions = [f"0x{address:08X} {name}\n" for address, kind, name in names if kind == "FUNC"]
+        write(output / "openbios.bin", image)
+        write(output / "openbios.functions", "".join(functions).encode())
         write(output / "openbios.elf", elf.read_bytes())
+        write(output / "scph1001.bin", with_crc(image, SCPH1001_CRC))
+        (handler_return,) = [address for address, _, name in names if name == "deliver_event_return"]
+        description = other_description((here / "openbios.toml").read_text(), handler_return)
+        write(output / "scph1001.toml", description.encode())
 
 
 if __name__ == "__main__":
