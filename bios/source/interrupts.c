@@ -112,5 +112,6 @@ void unresolved_exception(void) {
     print("bios: exception %d at %08x, the program cannot go on\n",
           ((uint32_t)cause_and_pc >> 2) & 0x1F, (uint32_t)(cause_and_pc >> 32));
     for (;;) {
+        __asm__ volatile("break 1");  // ends the run with a report instead of standing still
     }
 }
