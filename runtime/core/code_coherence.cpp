@@ -9,16 +9,18 @@
 #include "codegen/overlay_loader.h"
 #include "core/executed_code.h"
 #include "core/memory_bus.h"
+#include "core/store_guards.h"
 #include "guest/bios_backends.h"
 #include "support/env_switch.h"
 
 // Three questions are answered here, each from its own records.
 //
 // May compiled main-executable code run? Most of the executable's pages hold data beside code, so a
-// written page proves nothing. Every store therefore updates one bit for the word that it touches:
-// does RAM differ from the image there? A function may run while no bit in its range is set.
-// Writers that bypass the bus mark the range as executable; such pages are compared again when
-// somebody asks.
+// written page proves nothing. One bit for each word tells whether RAM differs from the image
+// there, and a function may run while no bit in its range is set. A page's bits are made when
+// somebody first asks for code in it; from then on every store into it keeps them right. Pages that
+// hold only data are never asked for and cost nothing. Writers that bypass the bus mark the range
+// as executable; such pages are compared again.
 //
 // Did watched code change? Each watched page counts its writes, and overlays remember the sum.
 //
@@ -26,8 +28,6 @@
 // again after a store into it.
 
 uint8_t g_code_page_interest[CODE_PAGE_COUNT];
-uint32_t g_text_guard_lo;
-uint32_t g_text_guard_size;
 uint32_t g_dirty_ram_code_gen = 1;
 uint32_t g_text_image_lo = 0x10000;
 uint32_t g_overlay_region_floor = 0x98000;
@@ -52,7 +52,8 @@ PageBitmap s_dirty;
 uint32_t s_page_writes[CODE_PAGE_COUNT];  // of watched pages
 
 struct TextGuard {
-    uint8_t* image;  // the caller's copy; null: none registered
+    uint8_t* image;     // the caller's copy; null: none registered
+    uint32_t lo, size;  // physical
     PageBitmap modified;
     PageBitmap diverged;
     PageBitmap unsynced;                      // `differs` does not know these pages' words
@@ -99,26 +100,36 @@ void for_pages(uint32_t first, uint32_t length, Visit visit) {
 // --- Text ---
 
 bool in_text(uint32_t phys) {
-    return phys - g_text_guard_lo < g_text_guard_size;
+    return phys - s_text.lo < s_text.size;
 }
 
 // RAM holds or will hold `value` at this word. Bytes behind the image's end don't count.
 void note_word(uint32_t phys, const void* value) {
-    uint32_t inside = std::min(4u, g_text_guard_lo + g_text_guard_size - phys);
+    uint32_t inside = std::min(4u, s_text.lo + s_text.size - phys);
     uint32_t bit = 1u << ((phys >> 2) & 31);
     uint32_t& word = s_text.differs[phys >> 7];
-    bool equal = std::memcmp(value, s_text.image + (phys - g_text_guard_lo), inside) == 0;
+    bool equal = std::memcmp(value, s_text.image + (phys - s_text.lo), inside) == 0;
     word = equal ? word & ~bit : word | bit;
 }
 
-// Compares the words of a page anew.
+// Compares the words of a page anew. From now on stores keep them right.
 void sync_text_page(uint32_t page) {
-    uint32_t lo = std::max(page << CODE_PAGE_SHIFT, g_text_guard_lo);
-    uint32_t hi = std::min((page + 1) << CODE_PAGE_SHIFT, g_text_guard_lo + g_text_guard_size);
+    uint32_t lo = std::max(page << CODE_PAGE_SHIFT, s_text.lo);
+    uint32_t hi = std::min((page + 1) << CODE_PAGE_SHIFT, s_text.lo + s_text.size);
     for (uint32_t phys = lo; phys < hi; phys += 4) {
         note_word(phys, g_psx_ram + phys);
     }
+    if (std::memcmp(g_psx_ram + lo, s_text.image + (lo - s_text.lo), hi - lo) != 0) {
+        s_text.modified.set(page);
+    }
     s_text.unsynced.reset(page);
+    g_code_page_interest[page] |= CODE_PAGE_TEXT;
+}
+
+// Whether no store and no other writer has touched the page since it was compared.
+bool is_untouched(uint32_t page) {
+    return !s_text.unsynced.has(page) && !s_text.modified.has(page) &&
+           !dirty_ram_is_dirty(page << CODE_PAGE_SHIFT);
 }
 
 // The first byte of the range that differs from the image, or the range's end.
@@ -137,7 +148,7 @@ uint32_t first_difference(uint32_t phys, uint32_t length) {
         }
         word += 4 * uint32_t(__builtin_ctz(bits));
         for (uint32_t at = std::max(word, phys); at < std::min(word + 4, end); at++) {
-            if (g_psx_ram[at] != s_text.image[at - g_text_guard_lo]) {
+            if (g_psx_ram[at] != s_text.image[at - s_text.lo]) {
                 return at;
             }
         }
@@ -225,10 +236,7 @@ bool kernel_differs(uint32_t from, uint32_t to) {
 
 // --- The store path ---
 
-void dirty_ram_mark_kernel_write(uint32_t phys) {
-    if (phys >= KERNEL_RAM_END) {
-        return;
-    }
+static void note_kernel_store(uint32_t phys) {
     uint32_t page = phys >> CODE_PAGE_SHIFT;
     if (!s_dirty.has(page)) {
         s_dirty.set(page);
@@ -244,12 +252,12 @@ void dirty_ram_mark_kernel_write(uint32_t phys) {
     }
 }
 
-void text_guard_note_write(uint32_t phys, uint32_t value, uint32_t width) {
+static void note_text_store(uint32_t phys, uint32_t value, uint32_t width) {
     if (!in_text(phys) || !in_text(phys + width - 1)) {
         return;
     }
     uint32_t page = phys >> CODE_PAGE_SHIFT;
-    if (std::memcmp(&value, s_text.image + (phys - g_text_guard_lo), width) != 0) {
+    if (std::memcmp(&value, s_text.image + (phys - s_text.lo), width) != 0) {
         s_text.modified.set(page);
     }
     if (((phys & 3) + width) > 4) {  // across two words: only odd host stores do this
@@ -263,9 +271,15 @@ void text_guard_note_write(uint32_t phys, uint32_t value, uint32_t width) {
     note_word(phys & ~3u, &word);
 }
 
-void overlay_watch_note_write(uint32_t phys, uint32_t width) {
+void code_coherence_store_seen(uint32_t phys, uint32_t value, uint32_t width) {
     uint32_t page = phys >> CODE_PAGE_SHIFT;
     const uint8_t interest = g_code_page_interest[page];
+    if (interest & CODE_PAGE_KERNEL) {
+        note_kernel_store(phys);
+    }
+    if (interest & CODE_PAGE_TEXT) {
+        note_text_store(phys, value, width);
+    }
     if (interest & CODE_PAGE_EXECUTED) {
         executed_code_note_store(phys);
     }
@@ -338,6 +352,8 @@ void dirty_ram_reset_for_boot(void) {
     forget_text_writes();
     std::fill(std::begin(s_text.unsynced.words), std::end(s_text.unsynced.words), 0xFFFFFFFFu);
     std::memset(g_code_page_interest, 0, sizeof g_code_page_interest);
+    std::memset(g_code_page_interest, CODE_PAGE_KERNEL, KERNEL_RAM_END >> CODE_PAGE_SHIFT);
+    g_code_page_interest[WATCHED_WORD_PHYS >> CODE_PAGE_SHIFT] = CODE_PAGE_REPORTED;
     std::memset(s_page_writes, 0, sizeof s_page_writes);
     executed_code_reset();
     g_dirty_ram_code_gen++;
@@ -351,9 +367,9 @@ void dirty_ram_register_text_image(uint32_t address, uint8_t* image, uint32_t si
     }
     s_text = {};
     s_text.image = image;
-    g_text_guard_lo = address;
-    g_text_guard_size = std::min(size, g_psx_ram_size - address);
-    for_pages(address, g_text_guard_size, [](uint32_t page) { s_text.unsynced.set(page); });
+    s_text.lo = address;
+    s_text.size = std::min(size, g_psx_ram_size - address);
+    for_pages(address, s_text.size, [](uint32_t page) { s_text.unsynced.set(page); });
 }
 
 int dirty_ram_text_image_registered(void) {
@@ -372,10 +388,10 @@ int dirty_ram_text_native_ok(uint32_t pc) {
         s_text.refusals++;
         return 0;
     }
-    if (!s_text.modified.has(page) && !dirty_ram_is_dirty(pc)) {
+    if (is_untouched(page)) {
         return 1;
     }
-    uint32_t length = std::min(g_text_guard_lo + g_text_guard_size - pc, 256u);
+    uint32_t length = std::min(s_text.lo + s_text.size - pc, 256u);
     if (first_difference(pc, length) == pc + length) {
         return 1;
     }
@@ -392,17 +408,14 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count) 
     for (uint32_t i = 0; i < count; i++) {
         uint32_t phys = ranges[i].address & PHYSICAL;
         uint32_t length = ranges[i].length;
-        uint32_t offset = phys - g_text_guard_lo;
-        if (length == 0 || offset >= g_text_guard_size || length > g_text_guard_size - offset) {
+        uint32_t offset = phys - s_text.lo;
+        if (length == 0 || offset >= s_text.size || length > s_text.size - offset) {
             s_text.refusals++;
             return 0;
         }
         bool untouched = true;
-        for_pages(phys, length, [&untouched](uint32_t page) {
-            if (s_text.modified.has(page) || dirty_ram_is_dirty(page << CODE_PAGE_SHIFT)) {
-                untouched = false;
-            }
-        });
+        for_pages(phys, length,
+                  [&untouched](uint32_t page) { untouched = untouched && is_untouched(page); });
         if (untouched) {
             continue;
         }
@@ -411,7 +424,7 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count) 
             continue;
         }
         s_text.last_mismatch = {ranges[i].address, length, at, g_psx_ram[at],
-                                s_text.image[at - g_text_guard_lo]};
+                                s_text.image[at - s_text.lo]};
         s_text.mismatches++;
         s_text.refusals++;
         return 0;
@@ -420,14 +433,14 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count) 
 }
 
 int dirty_ram_text_bless(uint32_t address, const void* bytes, uint32_t length) {
-    uint32_t lo = std::max(address, g_text_guard_lo);
-    uint32_t hi = uint32_t(std::min<uint64_t>(uint64_t(address) + length,
-                                              uint64_t(g_text_guard_lo) + g_text_guard_size));
+    uint32_t lo = std::max(address, s_text.lo);
+    uint32_t hi =
+        uint32_t(std::min<uint64_t>(uint64_t(address) + length, uint64_t(s_text.lo) + s_text.size));
     if (lo >= hi) {
         return 0;
     }
     const uint8_t* from = static_cast<const uint8_t*>(bytes) + (lo - address);
-    uint8_t* image = s_text.image + (lo - g_text_guard_lo);
+    uint8_t* image = s_text.image + (lo - s_text.lo);
     if (std::memcmp(image, from, hi - lo) == 0) {
         return 0;
     }
@@ -466,13 +479,9 @@ uint32_t dirty_ram_text_diverged_bitmap_word(uint32_t index) {
 
 void dirty_ram_text_guard_resync_after_restore(void) {
     forget_text_writes();
-    for_pages(g_text_guard_lo, g_text_guard_size, [](uint32_t page) {
-        uint32_t lo = std::max(page << CODE_PAGE_SHIFT, g_text_guard_lo);
-        uint32_t hi = std::min((page + 1) << CODE_PAGE_SHIFT, g_text_guard_lo + g_text_guard_size);
+    for_pages(s_text.lo, s_text.size, [](uint32_t page) {
         s_text.unsynced.set(page);
-        if (first_difference(lo, hi - lo) != hi) {
-            s_text.modified.set(page);
-        }
+        g_code_page_interest[page] &= uint8_t(~CODE_PAGE_TEXT);
     });
 }
 

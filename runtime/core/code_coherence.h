@@ -22,29 +22,25 @@ typedef struct PsxCodeRange {
 
 // --- The store path ---
 
-// What the next store into a page must be reported for; one byte for each page.
-enum { CODE_PAGE_WATCHED = 1, CODE_PAGE_EXECUTED = 2 };
+// Why stores into a page must be seen; one byte for each page. Most pages hold only data and have
+// 0.
+enum {
+    CODE_PAGE_WATCHED = 1,   // an overlay was matched here
+    CODE_PAGE_EXECUTED = 2,  // the interpreter remembers instructions
+    CODE_PAGE_TEXT = 4,      // compiled code of the main executable stands or falls with it
+    CODE_PAGE_KERNEL = 8,
+    CODE_PAGE_REPORTED = 16  // holds the word that reports follow (core/store_guards.h)
+};
 extern uint8_t g_code_page_interest[CODE_PAGE_COUNT];
 
-// Physical range of the registered text image; both 0 without one.
-extern uint32_t g_text_guard_lo;
-extern uint32_t g_text_guard_size;
-
-// Each sees RAM as it was before the store. `phys` is folded into RAM, `width` is 1, 2 or 4.
-void dirty_ram_mark_kernel_write(uint32_t phys);
-void text_guard_note_write(uint32_t phys, uint32_t value, uint32_t width);
-void overlay_watch_note_write(uint32_t phys, uint32_t width);
+// Called for stores into such pages, with RAM as it was before. `phys` is folded into RAM, `width`
+// is 1, 2 or 4.
+void code_coherence_store_seen(uint32_t phys, uint32_t value, uint32_t width);
 
 // The memory bus calls this for every store into RAM, before it stores.
 static inline void code_coherence_note_store(uint32_t phys, uint32_t value, uint32_t width) {
-    if (phys < 0x10000u) {
-        dirty_ram_mark_kernel_write(phys);
-    }
-    if (phys - g_text_guard_lo < g_text_guard_size) {
-        text_guard_note_write(phys, value, width);
-    }
-    if (g_code_page_interest[(phys >> CODE_PAGE_SHIFT) & (CODE_PAGE_COUNT - 1)]) {
-        overlay_watch_note_write(phys, width);
+    if (g_code_page_interest[phys >> CODE_PAGE_SHIFT]) {
+        code_coherence_store_seen(phys, value, width);
     }
 }
 

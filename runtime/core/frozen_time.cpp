@@ -7,7 +7,6 @@
 // advanced. Whenever the count reaches the deadline, the budget is looked at instead.
 
 int g_psx_guest_time_frozen;
-int g_psx_render_pass_active;
 
 namespace {
 

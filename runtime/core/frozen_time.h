@@ -10,7 +10,6 @@
 PSX_C_BEGIN
 
 extern int g_psx_guest_time_frozen;
-extern int g_psx_render_pass_active;  // guest stores go to the render pass's copy
 
 // What `begin` sets aside; the caller keeps it until `end`.
 typedef struct PsxFrozenTime {

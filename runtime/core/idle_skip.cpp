@@ -218,7 +218,8 @@ void psx_idle_note_check(CPUState* cpu, uint32_t pc) {
     if (g_ls_replay_active || g_idle_note_suppress > 0) {
         return;
     }
-    if (!psx_idle_skip_is_enabled()) {
+    g_psx_stores_counted = psx_idle_skip_is_enabled() != 0;
+    if (!g_psx_stores_counted) {
         if (s.audited_only) {
             track_stores(false);
         }

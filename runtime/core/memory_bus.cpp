@@ -28,6 +28,7 @@ uint32_t g_psx_ram_size = PSX_RAM_BYTES_CONSOLE;
 uint32_t g_psx_ram_mask = PSX_RAM_BYTES_CONSOLE - 1;
 
 PsxLoadGates g_psx_load_gates;
+PsxStoreGates g_psx_store_gates;
 
 uint32_t g_debug_last_store_pc;
 uint64_t g_guest_store_count;
@@ -42,7 +43,6 @@ constexpr uint32_t kCacheControl = 0xFFFE0130;
 constexpr uint32_t kScratchpad = 0x1F800000;
 constexpr uint32_t kExpansion1 = 0x1F000000;
 constexpr uint32_t kBiosRom = 0x1FC00000;
-constexpr uint32_t kSrIsolateCache = 1u << 16;
 
 const uint32_t kNoSr = 0;
 
@@ -186,7 +186,7 @@ void write_raw(uint32_t address, T value) {
         g_guest_last_store_addr = sizeof(T) == 4 ? address : 0xFFFFFFFF;
         g_guest_last_store_val = sizeof(T) == 4 ? value : g_guest_last_store_val;
     }
-    if (PSX_UNLIKELY(*s.sr & kSrIsolateCache) && !store_is_foreign()) {
+    if (PSX_UNLIKELY(*s.sr & PSX_SR_ISOLATE_CACHE) && !store_is_foreign()) {
         write_isolated(address, value);
         return;
     }
@@ -269,7 +269,7 @@ void write_recorded(uint32_t address, T value) {
 }
 
 template <typename T>
-void write(uint32_t address, T value) {
+void write_observed(uint32_t address, T value) {
     if (PSX_UNLIKELY(g_overlay_flush_pending_cycles != nullptr)) {
         g_overlay_flush_pending_cycles(address, value);
     }
@@ -283,9 +283,18 @@ void write(uint32_t address, T value) {
 }
 
 template <typename T>
+void write(uint32_t address, T value) {
+    if (psx_ram_store_is_direct(*s.sr, address)) {
+        store_le(g_psx_ram + (address & g_psx_ram_mask), value);
+    } else {
+        write_observed(address, value);
+    }
+}
+
+template <typename T>
 void host_write(uint32_t address, T value) {
     s.host_store_depth++;
-    write(address, value);
+    write_observed(address, value);
     s.host_store_depth--;
 }
 

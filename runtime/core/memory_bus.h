@@ -7,13 +7,16 @@
 
 #include <stdint.h>
 
+#include "core/code_coherence.h"
 #include "core/fast_path_gates.h"
+#include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
 #define PSX_RAM_CAPACITY 0x800000u
 #define PSX_RAM_BYTES_CONSOLE 0x200000u
 #define PSX_SCRATCHPAD_BYTES 1024u
 #define PSX_BIOS_ROM_BYTES 0x80000u
+#define PSX_SR_ISOLATE_CACHE (1u << 16)
 
 PSX_C_BEGIN
 
@@ -28,6 +31,14 @@ extern uint32_t g_psx_ram_mask;  // size - 1
 // is left to the bus.
 static inline int psx_ram_load_is_direct(uint32_t address) {
     return PSX_LIKELY((address & 0x5F800000u) == 0 && g_psx_load_gates.any == 0);
+}
+
+// Whether a store at this guest address may write `g_psx_ram` itself: nobody looks at stores now,
+// the cache is not isolated, and the page holds nothing but data.
+static inline int psx_ram_store_is_direct(uint32_t sr, uint32_t address) {
+    return PSX_LIKELY((address & 0x5F800000u) == 0 && (sr & PSX_SR_ISOLATE_CACHE) == 0 &&
+                      (g_psx_load_gates.any | g_psx_store_gates.any) == 0 &&
+                      g_code_page_interest[(address & g_psx_ram_mask) >> CODE_PAGE_SHIFT] == 0);
 }
 
 uint8_t* memory_get_ram_ptr(void);
@@ -88,7 +99,7 @@ extern uint32_t i_mask;  // enabled interrupt lines
 
 extern uint32_t g_debug_last_store_pc;  // guest code writes it just before each store
 
-extern uint64_t g_guest_store_count;
+extern uint64_t g_guest_store_count;  // while g_psx_stores_counted
 extern uint64_t g_mmio_access_count;
 extern uint64_t g_vblank_ack_count;
 extern uint64_t g_kseg2_ignored_reads, g_kseg2_ignored_writes;

@@ -5,9 +5,7 @@
 CPUState* debug_cpu_ptr = nullptr;
 uint32_t g_psx_last_fn_entry = 0;
 int g_debug_server_running = 0;
-int g_parity_trace_armed = 0;
 int g_device_trace_armed = 0;
-int g_card_data_writes_armed = 0;
 
 void psx_crash_trace_dump(const char*) {}
 const char* psx_crash_trace_set_exit_origin(const char* origin) {

@@ -6,6 +6,7 @@
 
 #include <stdint.h>
 
+#include "core/fast_path_gates.h"  // which recorders are armed
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
@@ -93,8 +94,6 @@ static inline void event_ring_record(int kind, int detail) {
 
 enum { PARITY_DISPATCH = 0, PARITY_YIELD = 3 };
 
-extern int g_parity_trace_armed;
-
 // Returns the guest word at `address`.
 typedef uint32_t (*ParityWordReader)(void* context, uint32_t address);
 
@@ -135,8 +134,6 @@ static inline void device_trace_note(uint32_t line, uint32_t value) {
 }
 
 // ---- Memory cards: sectors read, and where the guest stores the bytes ----
-
-extern int g_card_data_writes_armed;
 
 // `data` holds the first 16 bytes of the sector, or is null.
 void card_read_summary_record(uint8_t slot, uint8_t command, uint16_t sector, uint8_t checksum,

@@ -121,19 +121,34 @@ static inline uint32_t psx_native_span_byte(const CPUState* cpu, uint32_t addres
 static inline void psx_store_word(const CPUState* cpu, uint32_t pc, uint32_t address,
                                   uint32_t value) {
     g_debug_last_store_pc = pc;
-    cpu->write32(address, value);
+    if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {
+        const uint32_t stored = (uint32_t)value;
+        memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);
+    } else {
+        cpu->write32(address, value);
+    }
 }
 
 static inline void psx_store_half(const CPUState* cpu, uint32_t pc, uint32_t address,
                                   uint32_t value) {
     g_debug_last_store_pc = pc;
-    cpu->write16(address, value);
+    if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {
+        const uint16_t stored = (uint16_t)value;
+        memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);
+    } else {
+        cpu->write16(address, value);
+    }
 }
 
 static inline void psx_store_byte(const CPUState* cpu, uint32_t pc, uint32_t address,
                                   uint32_t value) {
     g_debug_last_store_pc = pc;
-    cpu->write8(address, value);
+    if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {
+        const uint8_t stored = (uint8_t)value;
+        memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);
+    } else {
+        cpu->write8(address, value);
+    }
 }
 
 // SWC2.
