@@ -3,9 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "core/cycle_scale.h"
-#include "core/cycles.h"
-
 namespace {
 
 // By GTE command number: its cycles less one.
@@ -23,34 +20,14 @@ constexpr auto kGteLatency = [] {
     return table;
 }();
 
-// The multiplier works on as many bits as the first operand has.
-uint32_t multiply_latency(uint32_t magnitude) {
-    return magnitude >= 0x100000 ? 14 : magnitude >= 0x800 ? 10 : 7;
-}
-
 uint32_t cycles_until(uint64_t cycle) {
     return cycle > psx_cycle_count ? uint32_t(cycle - psx_cycle_count) : 0;
 }
 
 }  // namespace
 
-uint32_t psx_mult_latency_s(uint32_t rs) {
-    return multiply_latency(rs ^ uint32_t(int32_t(rs) >> 31));
-}
-
-uint32_t psx_mult_latency_u(uint32_t rs) {
-    return multiply_latency(rs);
-}
-
-void psx_muldiv_set(CPUState* cpu, uint32_t latency) {
-    cpu->muldiv_busy_until = psx_cycle_count + psx_guest_cycles_scaled(latency);
-}
-
-void psx_muldiv_stall(CPUState* cpu) {
+void psx_muldiv_wait(CPUState* cpu) {
     const uint32_t wait = cycles_until(cpu->muldiv_busy_until);
-    if (wait == 0) {
-        return;
-    }
     if (wait == 1) {  // the last cycle costs nothing
         cpu->muldiv_busy_until = psx_cycle_count;
         return;

@@ -5,6 +5,8 @@
 
 #include <stdint.h>
 
+#include "core/cycle_scale.h"
+#include "core/cycles.h"
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
@@ -12,12 +14,27 @@
 
 PSX_C_BEGIN
 
-// Cycles of MULT and MULTU by their first operand.
-uint32_t psx_mult_latency_s(uint32_t rs);
-uint32_t psx_mult_latency_u(uint32_t rs);
+// The multiplier takes longer the more bits its first operand has.
+static inline uint32_t psx_mult_latency_u(uint32_t rs) {
+    return rs >= 0x100000u ? 14 : rs >= 0x800u ? 10 : 7;
+}
+static inline uint32_t psx_mult_latency_s(uint32_t rs) {
+    return psx_mult_latency_u(rs ^ (uint32_t)((int32_t)rs >> 31));
+}
 
-void psx_muldiv_set(CPUState* cpu, uint32_t latency);  // a multiplication or division starts
-void psx_muldiv_stall(CPUState* cpu);                  // HI or LO is about to be read
+// A multiplication or division starts.
+static inline void psx_muldiv_set(CPUState* cpu, uint32_t latency) {
+    cpu->muldiv_busy_until = psx_cycle_count + psx_guest_cycles_scaled(latency);
+}
+
+void psx_muldiv_wait(CPUState* cpu);
+
+// HI or LO is about to be read.
+static inline void psx_muldiv_stall(CPUState* cpu) {
+    if (cpu->muldiv_busy_until > psx_cycle_count) {
+        psx_muldiv_wait(cpu);
+    }
+}
 
 uint32_t psx_gte_cmd_latency(uint32_t command);
 void psx_gte_set(CPUState* cpu, uint32_t latency);  // a command starts, after the running one
