@@ -153,8 +153,15 @@ void psx_devices_recompute_deadline() {
 }
 
 void psx_devices_mmio_sync(uint32_t) {
-    if (g_psx_guest_time_frozen || s.serviced_to != psx_cycle_count) {
+    if (psx_cycle_count >= psx_next_service_cycle || g_psx_guest_time_frozen) {
         psx_devices_service_to_now();
+    } else if (s.serviced_to != psx_cycle_count && !psx_in_device_service) {
+        // No event lies on the way, so nobody needs to be asked.
+        const uint32_t cycles = uint32_t(psx_cycle_count - s.serviced_to);
+        psx_in_device_service = 1;
+        psx_cycle_count = s.serviced_to;
+        advance_devices(cycles);
+        psx_in_device_service = 0;
     }
 }
 

@@ -45,6 +45,7 @@ constexpr uint32_t kGp0 = 0x1F801810;
 constexpr uint32_t kGp1 = 0x1F801814;
 constexpr uint32_t kMdec = 0x1F801820;
 constexpr uint32_t kSpu = 0x1F801C00;
+constexpr uint32_t kSpuControl = 0x1F801DAA;
 constexpr uint32_t kExpansion2 = 0x1F802000;
 
 struct Ports {
@@ -227,7 +228,9 @@ void write(uint32_t phys, uint32_t value) {
         events_moved();
     } else if (width != 1 && within(phys, kSpu, 0x400)) {
         spu_write(phys, uint16_t(value));
-        events_moved();
+        if (phys == kSpuControl) {
+            events_moved();
+        }
     } else if (within(phys, kSerial, 0x20)) {
         sio_write(width == 1 ? phys & ~3u : phys, value);
         events_moved();
