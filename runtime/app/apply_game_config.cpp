@@ -305,6 +305,7 @@ void apply(const GameConfig& config, LaunchState& launch) {
     launch.sprite_anchor_address = config.widescreen.sprite_anchor_addr;
     launch.sprite_tags = !config.widescreen.sprite_tag_funcs.empty();
     launch.hud_sprite_squash = config.widescreen.hud_sprt_squash;
+    launch.auto_ui_proportional = config.widescreen.auto_ui_proportional;
     launch.cards.folder = runtime.runtime.memcard_dir.value_or("");
     if (!config.game.discs.empty()) {
         launch.disc = config.game.discs.front();

@@ -81,7 +81,7 @@ void apply_video(const UserSettings& settings, LaunchState& launch) {
     }
     prefer(launch.config.runtime.fast_boot, chosen.fast_boot);
     prefer(launch.config.runtime.bios_hle, chosen.bios_hle);
-    prefer(g_frontend_settings.fullscreen_mode, chosen.fullscreen);
+    prefer(launch.fullscreen, chosen.fullscreen);
     prefer(video.low_latency_input, chosen.low_latency_input);
     prefer(video.render_thread, chosen.render_thread);
     prefer(video.present_thread, chosen.present_thread);

@@ -200,8 +200,7 @@ fs::path discover_retail_bios_near(const char* program) {
     return {};
 }
 
-fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& configured,
-                                  bool chosen) {
+fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& configured) {
     const char* program = launch.program();
     module_folder = exe_dir_from_argv(program).string();
     if (psx_bios_registry_seeded_count() == 0) {
@@ -218,8 +217,8 @@ fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& 
 
     fs::path candidate;
     if (selectable || !built_in) {
-        candidate = chosen && !configured.empty() ? resolve_bios_path(configured, program)
-                                                  : read_cached_path(program, bios_side_file);
+        candidate = configured.empty() ? read_cached_path(program, bios_side_file)
+                                       : resolve_bios_path(configured, program);
     }
     const bool found = !candidate.empty() && path_exists(candidate);
     if (found && validate_bios_for_launch(candidate)) {

@@ -25,10 +25,10 @@ const PsxBiosBackend* bios_backend_for_file(const std::filesystem::path& path,
 // A usable retail image near the program; empty when there is none.
 std::filesystem::path discover_retail_bios_near(const char* program);
 
-// The session's image, its backend activated; empty when there is none. `chosen`: the player named
-// `configured` himself.
+// The session's image, its backend activated; empty when there is none. `configured` is what the
+// player named; when it is empty, the image of the last run is looked for.
 std::filesystem::path resolve_bios_for_runtime(const LaunchState& launch,
-                                               const std::string& configured, bool chosen);
+                                               const std::string& configured);
 
 // Activates the image's backend, built first if need be.
 bool validate_bios_for_launch(const std::filesystem::path& path);

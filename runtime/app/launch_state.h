@@ -61,12 +61,14 @@ struct LaunchState {
     uint32_t sprite_anchor_address = 0;
     bool sprite_tags = false;
     bool hud_sprite_squash = false;
+    bool auto_ui_proportional = false;
 
     // What the player chose.
     std::filesystem::path settings_path;
     std::array<PlayerChoice, 2> players = {PlayerChoice{.device = "keyboard"},
                                            PlayerChoice{.device = "none"}};
     bool skip_launcher = false;
+    int fullscreen = 0;  // at the start; frontend/window.h
 
     struct {
         std::filesystem::path folder;

@@ -342,7 +342,7 @@ void read_video(TomlTable table, const std::filesystem::path& project_root, Runt
                                            "[video] window_width out of range (640..7680): {}"));
     take(video.antialiasing, table.boolean("antialiasing"));
     take(video.antialiasing_mode,
-         table.word("antialiasing_mode", {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}},
+         table.word("antialiasing_mode", antialiasing_words,
                     "[video] antialiasing_mode must be \"off\", \"fxaa\" or \"fxaa_hq\": {}"));
     take(video.bloom,
          read_number(table, "bloom", 0.0, 2.0, "[video] bloom out of range (0.0..2.0): {}"));
@@ -410,7 +410,7 @@ void read_video(TomlTable table, const std::filesystem::path& project_root, Runt
     take(video.present_thread, table.boolean("present_thread"));
     take(video.frame_generation, table.boolean("frame_generation"));
     take(video.frame_generation_method,
-         table.word("frame_generation_method", {{"redraw", 0}, {"reprojection", 1}},
+         table.word("frame_generation_method", frame_generation_words,
                     "[video] frame_generation_method must be \"redraw\"|\"reprojection\": {}"));
     take(video.vsync,
          table.word("vsync", vsync_words,

@@ -4,6 +4,12 @@
 
 #include "app/launch_state.h"
 
+// Before the command line ----------------------------------------------------------------------
+
+std::optional<int> announce_program(LaunchState& launch);
+std::optional<int> run_tool_modes(LaunchState& launch);
+std::optional<int> install_crash_handlers(LaunchState& launch);
+
 // Before the session ---------------------------------------------------------------------------
 
 std::optional<int> apply_game_config(LaunchState& launch);  // reads game.toml and hands it out
@@ -26,7 +32,3 @@ std::optional<int> arm_session(LaunchState& launch);
 // Running and ending it ------------------------------------------------------------------------
 
 std::optional<int> run_guest(LaunchState& launch);  // always ends the program
-
-// Ends the runtime's services in order: menus and netplay do so when they end the program. It may
-// run twice.
-void shutdown_runtime();

@@ -12,6 +12,20 @@ const std::vector<TomlWord> vsync_words = {{"on", 1},        {"vsync", 1},     {
 const std::vector<TomlWord> fmv_filter_words = {
     {"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}};
 
+const std::vector<TomlWord> antialiasing_words = {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}};
+
+const std::vector<TomlWord> frame_generation_words = {{"redraw", 0}, {"reprojection", 1}};
+
+bool parse_word(const std::string& text, const std::vector<TomlWord>& words, int& code) {
+    for (const TomlWord& word : words) {
+        if (word.word == text) {
+            code = word.value;
+            return true;
+        }
+    }
+    return false;
+}
+
 namespace {
 
 // The whole text as a number from 1 to 99; 0 for anything else.

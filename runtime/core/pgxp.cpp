@@ -2,6 +2,12 @@
 
 int g_pgxp_active = 0;
 
+PgxpSession psx_pgxp_session_arm(const PgxpSettings*) {
+    return {};
+}
+
+void psx_pgxp_session_reset(void) {}
+
 int pgxp_enabled(void) {
     return 0;
 }

@@ -14,6 +14,25 @@ extern int g_pgxp_active;
 
 // --- Switches and sessions ---
 
+// What the settings ask for. Start-up arms it once a session, when the renderer is chosen.
+typedef struct PgxpSettings {
+    int geometry_correction, perspective_texturing, cpu_mode;
+    int tolerance_given, position_fallback_given;
+    float tolerance;
+    int position_fallback;
+    int preserve_projection;
+    int mods_only;          // only a mod may switch it on
+    int culling_forbidden;  // in netplay
+} PgxpSettings;
+
+typedef struct PgxpSession {
+    int geometry_correction, perspective_texturing, cpu_mode, culling;
+    int by_mod;
+} PgxpSession;
+
+PgxpSession psx_pgxp_session_arm(const PgxpSettings* settings);  // what is on now
+void psx_pgxp_session_reset(void);
+
 int pgxp_enabled(void);
 void pgxp_set_enabled(int on);
 int pgxp_projection_tracking(void);

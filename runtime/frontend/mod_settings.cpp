@@ -3,6 +3,12 @@
 #include "state/rewind.h"
 #include "state/save_slots.h"
 
+PsxModOverrides g_psx_mod_overrides = {{-1, -1}, -1, -1, -1, -1, -1};
+
+void psx_mod_overrides_reset() {
+    g_psx_mod_overrides = {{-1, -1}, -1, -1, -1, -1, -1};
+}
+
 // Mods cannot change anything here yet: what they ask for is refused.
 
 void psx_mod_set_texture_filter(uint32_t) {}

@@ -22,7 +22,20 @@ typedef struct PsxModPolicyInput {
 
 typedef uint32_t (*PsxModControllerPolicy)(const PsxModPolicyInput* state);
 
+// What mods asked for in this session, where start-up and the frontend act on it; -1: nothing.
+typedef struct PsxModOverrides {
+    int pad_mode[2];  // 1 analog, 2 digital
+    int texture_filter;
+    int disc_speed;           // divisor
+    int instant_rate;         // sectors for each frame
+    int load_acceleration;    // factor; 0: no limit
+    int load_release_frames;  // while `load_acceleration` is given
+} PsxModOverrides;
+
 PSX_C_BEGIN
+
+extern PsxModOverrides g_psx_mod_overrides;
+void psx_mod_overrides_reset(void);  // at every session start
 
 // ---- Picture ----
 

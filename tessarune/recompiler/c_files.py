@@ -9,8 +9,8 @@ GENERATED_NOTE = "// Written by the recompiler from guest code; changes are lost
 PART_BYTES = 400_000
 
 
-def write_if_changed(path, text):
-    data = text.encode()
+def write_if_changed(path, content):
+    data = content.encode() if isinstance(content, str) else content
     try:
         with open(path, "rb") as file:
             if file.read() == data:
@@ -32,8 +32,8 @@ class OutputFolder:
         self.path = path
         self.written = set()
 
-    def write(self, name, text):
-        write_if_changed(os.path.join(self.path, name), text)
+    def write(self, name, content):
+        write_if_changed(os.path.join(self.path, name), content)
         self.written.add(name)
 
     def write_parts(self, stem, head, texts):

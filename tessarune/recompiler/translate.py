@@ -39,6 +39,7 @@ class GameTranslation:
         name, contents = disc.boot_file()
         if config.boot_name and name.upper() != config.boot_name.upper():
             raise DiscError(f"this disc starts {name}, but the game is {config.boot_name}")
+        self.boot_file = name, contents
         self.executable = Executable(contents)
         self.overlays = []
         for overlay in config.overlays:
@@ -77,6 +78,7 @@ class GameTranslation:
         folder.write(f"{stem}_overlays.c", overlay_unit.tables_unit(units))
         folder.write(f"{stem}_dispatch.c",
                      game_unit.dispatch_unit(functions, self.executable.load_address, dialect))
+        folder.write(*self.boot_file)  # the program takes the game's place in RAM from its header
         folder.finish()
         unused = self.config.unused_patches()
         if unused:

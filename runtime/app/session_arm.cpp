@@ -1,0 +1,240 @@
+// The last steps before the guest runs: the frontend step is hooked in, the CPU stands at its reset
+// vector, and everything that watches or saves it knows it.
+#include <cstdio>
+#include <cstdlib>
+
+#include "app/environment.h"
+#include "app/runtime_paths.h"
+#include "app/session_parts.h"
+#include "app/stages.h"
+#include "cdrom/disc_identity.h"
+#include "cdrom/disc_roster.h"
+#include "core/guest_threads.h"
+#include "core/instruction_cache.h"
+#include "core/interrupts.h"
+#include "core/memory_bus.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "gpu/renderer_table.h"
+#include "gpu/vblank.h"
+#include "guest/bios_backends.h"
+#include "guest/bios_hle.h"
+#include "input/host_keymap.h"
+#include "mods/netplay_profile.h"
+#include "netplay/lobby.h"
+#include "netplay/session_control.h"
+#include "state/rewind.h"
+#include "state/save_slots.h"
+#include "state/selfcheck.h"
+
+namespace {
+
+// ---- Netplay ----
+
+std::optional<int> refuse_netplay(const char* reason) {
+    std::fprintf(stderr, "tessarune: netplay refused — %s\n", reason);
+    return EXIT_FAILURE;
+}
+
+std::optional<int> start_netplay(LaunchState& launch) {
+    PsxNetplayConfig& netplay = launch.netplay;
+    if (!netplay.enabled) {
+        return std::nullopt;
+    }
+    if (psx_mod_netplay_requires_texture_banks() && !psx_mod_texture_banks_supported()) {
+        std::fputs(
+            "tessarune: this title's netplay profile requires OpenGL retained texture banks; the "
+            "backend is unavailable\n",
+            stderr);
+        return EXIT_FAILURE;
+    }
+    if (launch.session_disc.empty()) {
+        return refuse_netplay("no verified disc TOC fingerprint (mount the supported .cue dump)");
+    }
+    const TessaruneV4::NetplayDiscExpect expect = netplay_expect_for_disc(launch.session_disc);
+    const TessaruneV4::DiscIdentity disc = TessaruneV4::identify_disc(
+        launch.session_disc, expected_serial_for_disc(launch.session_disc, launch.game.id), 0,
+        false, false, &expect);
+    psx_lobby_set_disc_fp(disc.toc_fingerprint.c_str());
+    if (disc.toc_fingerprint.empty() || !disc.netplay_ok) {
+        const std::string reason = disc.netplay_reason.empty()
+                                       ? "TOC fingerprint missing or policy failed"
+                                       : disc.netplay_reason;
+        return refuse_netplay(("disc mount not valid for online (" + reason + ")").c_str());
+    }
+    if (!*netplay.bind) {
+        return refuse_netplay("empty bind");
+    }
+    if (const int code = psx_netplay_start(&netplay)) {
+        netplay_start_failure(code, &netplay);
+        return EXIT_FAILURE;
+    }
+    apply_netplay_local_viewport_aspect(1);
+    return std::nullopt;
+}
+
+// ---- CPU and BIOS ----
+
+CPUState* create_cpu() {
+    static CPUState cpu;  // exit handlers look at it when `main` has returned
+    cpu = {};
+    cpu.load_issue_reg = CPU_NO_LOAD;
+    cpu.pc = CPU_RESET_PC;
+    cpu.cop0[COP0_SR] = CPU_RESET_SR;
+    cpu.read32 = psx_read_word;
+    cpu.write32 = psx_write_word;
+    cpu.read16 = psx_read_half;
+    cpu.write16 = psx_write_half;
+    cpu.read8 = psx_read_byte;
+    cpu.write8 = psx_write_byte;
+    psx_icache_reset();
+    return &cpu;
+}
+
+void choose_bios_shortcuts(const LaunchState& launch) {
+    const auto& runtime = launch.config.runtime;
+    const PSXModNetplayProfile* profile =
+        launch.netplay.enabled ? psx_mod_netplay_profile() : nullptr;
+    const bool must_skip = profile && profile->fast_boot;
+    const bool kernel_calls = environment_switch("PSX_BIOS_HLE").value_or(runtime.bios_hle);
+    const bool keep_intro =
+        environment_switch("PSX_BIOS_HLE_KEEP_INTRO").value_or(runtime.bios_hle_keep_intro);
+    const BiosHlePlan plan = psx_bios_hle_plan({
+        .kernel_calls = kernel_calls && !must_skip,
+        .keep_intro = keep_intro && !must_skip,
+        .fast_boot = runtime.fast_boot || must_skip,
+        .has_event_anchor = psx_bios_image.deliver_event_ret != 0,
+        .has_shell_anchor = psx_bios_image.shell_entry_phys != 0,
+        .game_entry_known = launch.game.entry_pc != 0,
+    });
+    const char* image = psx_bios_image.image_id ? psx_bios_image.image_id : "?";
+    if (plan.kernel_calls_unavailable) {
+        std::printf(
+            "tessarune: bios_hle kernel-call tier unavailable on %s (no DeliverEvent anchor); "
+            "kernel calls stay LLE\n",
+            image);
+    }
+    if (plan.boot_skip_unavailable) {
+        std::printf(
+            "tessarune: BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real "
+            "intro\n",
+            image);
+    }
+    psx_bios_hle_configure(plan.kernel_calls, plan.boot_skip);
+    std::printf("tessarune: bios_backend=%s  bios_boot=%s  image=%s\n", psx_bios_hle_backend_name(),
+                psx_bios_hle_boot_skip_enabled() ? "HLE (shell skipped)" : "LLE (real intro)",
+                image);
+}
+
+// ---- Hotkeys, save states ----
+
+void load_hotkeys(const LaunchState& launch) {
+    for (const auto& file : {exe_dir_from_argv(launch.program()) / "config.ini",
+                             std::filesystem::path("config.ini")}) {
+        std::error_code error;
+        if (std::filesystem::is_regular_file(file, error)) {
+            host_keymap_load(file.c_str());
+            return;
+        }
+    }
+    host_keymap_load(nullptr);
+}
+
+void stage_state_load(const char* text) {
+    char* end = nullptr;
+    const long slot = std::strtol(text, &end, 10);
+    if (end == text || *end || slot < 0 || slot >= SAVE_SLOTS) {
+        record_state_load_request(-1, "state_load_request_invalid");
+        std::fprintf(stderr, "tessarune: PSX_LOAD_SLOT=%s ignored (expected 0..%d)\n", text,
+                     SAVE_SLOTS - 1);
+    } else if (psx_netplay_active()) {
+        record_state_load_request(int(slot), "state_load_unavailable_netplay");
+        std::printf(
+            "tessarune: PSX_LOAD_SLOT=%ld ignored (use the save-state menu after netplay starts)\n",
+            slot);
+    } else if (savestate_request_load(int(slot))) {
+        record_state_load_request(int(slot), nullptr);
+        std::printf("tessarune: PSX_LOAD_SLOT=%ld staged\n", slot);
+    } else {
+        record_state_load_request(int(slot), "state_load_request_refused");
+        std::fprintf(stderr, "tessarune: PSX_LOAD_SLOT=%ld could not be staged\n", slot);
+    }
+}
+
+void configure_save_states(const LaunchState& launch) {
+    if (!launch.game.entry_pc) {
+        return;  // without it nobody could tell a state of this game from another's
+    }
+    const uint32_t bios = memory_get_bios_checksum();
+    const PsxBiosBackend* bundled = psx_bios_bundled();
+    savestate_set_disc_scope(cdrom_disc_roster_count() >= 2 ? launch.selected_disc : 0);
+    savestate_configure(launch.cards.folder.c_str(), bios, launch.game.entry_pc,
+                        psx_bios_image.bundled ? "openbios" : "scph1001",
+                        bundled ? bundled->image->image_wordsum : 0);
+    psx_rewind_set_enabled(false);  // PSX_REWIND and plugins turn it on
+    psx_rewind_configure(bios, launch.game.entry_pc);
+    if (const char* slot = environment_text("PSX_LOAD_SLOT")) {
+        stage_state_load(slot);
+    }
+}
+
+// ---- Traces ----
+
+void arm_traces() {
+    const bool parity = environment_switch("PSX_PARITY_TRACE").value_or(false);
+    if (parity) {
+        uint32_t watch[6] = {0x801FEB78, 0x8006D9AC, 0x800CD3F8,
+                             0x800CD3FC, 0x800CD404, 0x800200F4};
+        int count = 6;
+        if (const char* list = environment_text("PSX_PARITY_WATCH")) {
+            count = 0;
+            for (const char* item = list; *item && count < 6;) {
+                char* end = nullptr;
+                const uint32_t address = uint32_t(std::strtoul(item, &end, 0));
+                if (end != item) {
+                    watch[count++] = address;
+                }
+                while (*end && *end != ',') {
+                    ++end;
+                }
+                item = *end ? end + 1 : end;
+            }
+        }
+        const uint32_t thread = environment_word("PSX_PARITY_TCB", 0xA000E35C);
+        const uint32_t trigger = environment_word("PSX_PARITY_TRIGGER", 0x800CD3F8);
+        parity_trace_config(thread, trigger, 136, 0, watch, count);
+        parity_trace_arm(1);
+        std::printf("tessarune: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", thread,
+                    trigger, count);
+    }
+    if (parity || environment_switch("PSX_DEVTRACE").value_or(false)) {
+        device_trace_arm(1);
+        std::puts("tessarune: device-event trace ARMED");
+    }
+}
+
+}  // namespace
+
+std::optional<int> arm_session(LaunchState& launch) {
+    gpu_set_vblank_callback(sdl_vblank_present);
+    if (const auto status = start_netplay(launch)) {
+        return status;
+    }
+    launch.cpu = create_cpu();
+    choose_bios_shortcuts(launch);
+    load_hotkeys(launch);
+    configure_save_states(launch);
+
+    psx_netplay_bind_guest_saves();
+    memory_set_sr_ptr(&launch.cpu->cop0[COP0_SR]);
+    psx_irq_set_cause_ptr(&launch.cpu->cop0[COP0_CAUSE]);
+    debug_server_set_cpu(launch.cpu);
+    psx_netplay_bind_cpu(launch.cpu);
+    psx_selfcheck_init(launch.cpu, memory_get_bios_checksum(), launch.game.entry_pc);
+    std::printf("tessarune runtime: executing from PC=0x%08X\n", launch.cpu->pc);
+    std::printf("tessarune: thread scheduler = %s (PSX_HLE_SCHEDULER)\n",
+                psx_hle_scheduler_enabled() ? "HLE (deterministic TCB)" : "LLE (host fibers)");
+    std::fflush(stdout);
+    arm_traces();
+    return std::nullopt;
+}

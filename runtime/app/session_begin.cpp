@@ -1,0 +1,202 @@
+// The start of a session: first everything that a mod or an earlier session may have changed goes
+// back to neutral, then the mods of this one are activated and say what they want.
+#include <cstdio>
+
+#include "app/stages.h"
+#include "core/cycle_scale.h"
+#include "core/memory_bus.h"
+#include "core/mod_code_sites.h"
+#include "core/mod_memory.h"
+#include "core/pgxp.h"
+#include "debug/hooks.h"
+#include "enhance/render_passes.h"
+#include "enhance/widescreen.h"
+#include "frontend/frame_audio.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/load_and_movie_skip.h"
+#include "frontend/mod_settings.h"
+#include "frontend/text_xlate.h"
+#include "frontend/window.h"
+#include "gpu/projection_switches.h"
+#include "gpu/renderer_table.h"
+#include "input/card_files.h"
+#include "input/mod_pads.h"
+#include "input/mouse_policy.h"
+#include "input/psx_keybinds.h"
+#include "mods/host_requests.h"
+#include "mods/mod_session.h"
+#include "mods/netplay_profile.h"
+#include "mods/texture_banks.h"
+#include "netplay/session_control.h"
+#include "spu/audio_pump.h"
+#include "state/rewind.h"
+#include "state/save_slots.h"
+
+namespace {
+
+// The frontend's settings as the player has them. Mods then change the frontend's copy.
+void hand_settings_to_frontend(const LaunchState& launch) {
+    const auto& video = launch.config.video;
+    FrontendSettings& frontend = g_frontend_settings;
+    frontend.renderer = video.renderer;
+    frontend.fullscreen_mode = launch.fullscreen ? launch.fullscreen : int(FULLSCREEN_DESKTOP);
+    frontend.internal_scale = int(video.supersampling);
+    frontend.internal_resolution = video.internal_resolution;
+    frontend.reference_lines = int(video.resolution_reference_lines);
+    frontend.match_display_max_lines = int(video.match_display_max_lines);
+    frontend.supersample_disable_at_lines = int(video.supersample_disable_at_lines);
+    frontend.supersample_milli = video.supersample;
+    frontend.dynamic_resolution = video.dynamic_resolution || video.internal_resolution == -2;
+    frontend.dynamic_resolution_min = video.dynamic_resolution_min;
+    frontend.aspect_width = video.aspect_ratio_num;
+    frontend.aspect_height = video.aspect_ratio_den;
+    frontend.antialiasing = video.antialiasing;
+    frontend.texture_filter = video.texture_filtering;
+    frontend.fmv_filter = video.fmv_filter;
+    frontend.screen_kind = video.crt_filter;
+    frontend.scanlines = video.scanlines;
+    frontend.scanline_strength = float(video.scanline_strength);
+    frontend.depth24_trailing_margin = int(video.depth24_trailing_margin);
+    frontend.native_wide = launch.native_wide;
+    frontend.sprite_anchor_address = launch.sprite_anchor_address;
+    frontend.hud_sprite_squash = launch.hud_sprite_squash;
+    frontend.projection_scale = video.fov_scale;
+    frontend.render_thread = video.render_thread;
+    frontend.present_thread = video.present_thread;
+    frontend.frame_generation = video.frame_generation;
+    frontend.frame_generation_method = video.frame_generation_method;
+    frontend.frame_interpolation = video.frame_interpolation;
+    frontend.frame_interpolation_fps = video.frame_interpolation_fps;
+    frontend.frame_interpolation_blend = 0;
+    frontend.vsync = video.vsync;
+    frontend.low_latency_input = video.low_latency_input;
+    frontend.players = launch.game.players;
+    frontend.load_acceleration = 0;
+    frontend.load_release_frames = 6;
+    frontend.auto_skip_fmv = video.auto_skip_fmv;
+    frontend.fmv_skip_total_table = uint32_t(video.fmv_skip_total_table);
+    frontend.fmv_skip_movie_id = uint32_t(video.fmv_skip_movie_id);
+    frontend.fmv_skip_end_total = uint32_t(video.fmv_skip_end_total);
+    frontend.fmv_skip_no_xa = video.fmv_skip_no_xa;
+    frontend.fmv_skip_no_xa_hold = video.fmv_skip_no_xa_hold;
+    frontend.settings_path = launch.settings_path.string();
+    frontend.game_config_path = launch.game_config_path.string();
+}
+
+void reset_what_mods_change(const LaunchState& launch) {
+    TessaruneV4::mod_runtime_set_progress_hook(
+        [](const char*, int) { starvation_watchdog_heartbeat(1); });
+    psx_audio_sync_set_enabled(0);
+    psx_mod_overrides_reset();
+    mod_controller_source_reset();
+    mod_pad_transform_reset();
+    psx_rewind_set_title_blocked(false);
+    savestate_set_title_blocked(false);
+    g_turbo_audio_sink_enabled = launch.config.runtime.turbo_audio_sink;
+    g_turbo_loads_enabled = 0;
+    psx_mod_internal_resolution_reset();
+    memcard_set_extension_codec(nullptr, nullptr);
+    psx_local_mouse_clear();
+    psx_keybinds_clear_session_players();
+    hand_settings_to_frontend(launch);
+    gr_set_texture_filter(g_frontend_settings.texture_filter);
+    gpu_ws_set_auto_ui_proportional(launch.auto_ui_proportional);
+    psx_mod_set_world_scene_predicate(nullptr);
+    gpu_ws_set_native_scene_predicate(nullptr);
+    psx_mod_set_retained_scene_predicate(nullptr);
+    psx_mod_set_native_wide_projection_correction(0);
+    gpu_ws_set_adaptive_backdrop_preload(0);
+    psx_mod_set_draw_distance_clamp(0);
+    psx_mod_set_guest_cycle_scale_gate(0);
+    psx_pgxp_session_reset();
+    psx_host_enh_reset();
+    render_pass_reset_session();
+    psx_ram_reset_size_request();
+    psx_mod_set_texture_bank_resolver(nullptr);
+    psx_mod_set_texture_bank_batching(0);
+}
+
+bool refuse(const char* reason) {
+    std::fprintf(stderr, "tessarune: %s\n", reason);
+    return false;
+}
+
+bool set_savestate_scope() {
+    std::string scope, error;
+    if (TessaruneV4::mod_runtime_savestate_scope(&scope, &error) &&
+        savestate_set_content_scope(scope.empty() ? nullptr : scope.c_str())) {
+        return true;
+    }
+    savestate_set_content_scope("invalid");
+    return refuse(("cannot establish save-state scope: " + error).c_str());
+}
+
+bool activate_mods(const LaunchState& launch) {
+    const bool netplay = launch.netplay.enabled;
+    if (!mod_texture_banks_begin_session(0) || !psx_mod_memory_begin_session(0)) {
+        return refuse("cannot reset enhancement resources at session start");
+    }
+    gpu_ws_set_local_view_only(netplay && TessaruneV4::mod_runtime_netplay_view_active());
+    psx_mod_immediate_begin_session(netplay);
+    mod_runtime_activate_plugins();
+    if (const char* error = mod_runtime_activation_error()) {
+        return refuse(error);
+    }
+    if (!psx_mod_immediate_session_valid()) {
+        return refuse("immediate-selector enhancements are offline-only");
+    }
+    if (!set_savestate_scope()) {
+        return false;
+    }
+    if (netplay && memcard_extension_codec_active()) {
+        return refuse("selected mod uses extended memory cards, which are unsupported in netplay");
+    }
+    return true;
+}
+
+void apply_mod_choices(LaunchState& launch) {
+    const bool netplay = launch.netplay.enabled;
+    if (const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
+        netplay && profile && profile->aspect_mask) {
+        static constexpr uint32_t aspects[][2] = {{4, 3}, {16, 9}, {21, 9}};
+        const auto& aspect = aspects[psx_mod_netplay_aspect() % 3];
+        psx_mod_set_fixed_display_aspect(aspect[0], aspect[1]);
+    }
+    apply_netplay_local_viewport_aspect(netplay);
+
+    const PsxModOverrides& mods = g_psx_mod_overrides;
+    for (size_t player = 0; player < launch.players.size(); ++player) {
+        if (mods.pad_mode[player] >= 0) {
+            launch.players[player].pad_mode = mods.pad_mode[player];
+        }
+    }
+    if (mods.load_acceleration >= 0) {
+        g_turbo_loads_enabled = 1;
+        g_frontend_settings.load_acceleration = mods.load_acceleration;
+        g_frontend_settings.load_release_frames = mods.load_release_frames;
+        g_turbo_audio_sink_enabled = mods.load_acceleration >= 2;
+        if (mods.load_acceleration > 0) {
+            std::printf("tessarune: mod selected %dx load acceleration (%d release frames)\n",
+                        mods.load_acceleration, mods.load_release_frames);
+        } else {
+            std::printf("tessarune: mod selected uncapped load acceleration (%d release frames)\n",
+                        mods.load_release_frames);
+        }
+    }
+}
+
+}  // namespace
+
+std::optional<int> begin_session(LaunchState& launch) {
+    // The command line has the last word over settings and launcher.
+    if (launch.options.renderer >= 0) {
+        launch.config.video.renderer = launch.options.renderer;
+    }
+    reset_what_mods_change(launch);
+    if (!activate_mods(launch)) {
+        return EXIT_FAILURE;
+    }
+    apply_mod_choices(launch);
+    text_xlate_set_language(launch.config.localization.language.c_str());
+    return std::nullopt;
+}

@@ -1,0 +1,220 @@
+// The console's devices at power-on, what is plugged into them, and the disc.
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "app/disc_choice.h"
+#include "app/game_options.h"
+#include "app/notices.h"
+#include "app/session_parts.h"
+#include "app/stages.h"
+#include "app/text_guard.h"
+#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_speed.h"
+#include "cdrom/disc_identity.h"
+#include "cdrom/disc_path.h"
+#include "cdrom/disc_roster.h"
+#include "core/cycles.h"
+#include "core/function_trace.h"
+#include "core/interrupts.h"
+#include "core/root_counters.h"
+#include "debug/hooks.h"
+#include "frontend/fallback_menu.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/mod_settings.h"
+#include "gpu/dma.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
+#include "input/card_files.h"
+#include "input/gamepad_ports.h"
+#include "input/pad_buttons.h"
+#include "input/pad_protocol.h"
+#include "input/pad_sampling.h"
+#include "input/serial_port.h"
+#include "mods/mod_disc.h"
+#include "mods/mod_session.h"
+#include "netplay/session_control.h"
+#include "spu/smooth_mix.h"
+#include "spu/spu_registers.h"
+#include "support/ascii.h"
+
+namespace {
+
+// ---- Pads ----
+
+std::string trimmed(const std::string& text) {
+    constexpr char blanks[] = " \t\r\n";
+    const size_t begin = text.find_first_not_of(blanks);
+    return begin == std::string::npos
+               ? ""
+               : text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
+}
+
+void choose_device(const PlayerChoice& choice, PlayerInput& player) {
+    const std::string device = trimmed(choice.device);
+    const auto is = [&device](const char* word) { return equal_ignoring_case(device, word); };
+    player = {};
+    player.pad_mode = choice.pad_mode;
+    player.deadzone = choice.deadzone;
+    player.preferred_instance = choice.gamepad - 1;
+    if (device.empty() || is("none")) {
+        player.kind = INPUT_NONE;
+    } else if (is("keyboard")) {
+        player.kind = INPUT_KEYBOARD;
+    } else {
+        player.kind = INPUT_GAMEPAD;
+        if (!is("auto") && !is("gamepad") && !is("controller")) {
+            std::snprintf(player.guid, sizeof player.guid, "%s", device.c_str());
+        }
+    }
+}
+
+void plug_pads_in(const LaunchState& launch) {
+    for (int port = 0; port < 2; ++port) {
+        choose_device(launch.players[size_t(port)], g_players[port]);
+    }
+    if (launch.netplay.enabled) {
+        sio_netplay_canonicalize_session_pads(2);
+        return;
+    }
+    for (int port = 0; port < 2; ++port) {
+        const int mode = effective_player_mode_for_sio(g_players[port], port);
+        const bool any_device = port == 0 && dev_any_input_enabled();
+        sio_set_pad_connected(port, g_players[port].kind != INPUT_NONE || any_device);
+        sio_set_pad_analog(port, mode == TessaruneV4::PAD_MODE_ANALOG, 0x80, 0x80, 0x80, 0x80);
+        sio_set_pad_config_capable(port, mode != TessaruneV4::PAD_MODE_DIGITAL);
+    }
+}
+
+// ---- Disc ----
+
+bool mount_disc(const std::filesystem::path& disc) {
+    cdrom_init(disc.empty() ? nullptr : disc.c_str());
+    if (disc.empty() || cdrom_has_disc()) {
+        return true;
+    }
+    const TessaruneV4::DiscPathResolution resolved = TessaruneV4::resolve_disc_path(disc);
+    std::string text =
+        "The disc image was found and verified, but the CD-ROM drive could not mount it, so the "
+        "game would boot with an empty drive.\n\nSelected:\n" +
+        disc.string();
+    if (resolved.mount != disc) {
+        text += "\nMounted as:\n" + resolved.mount.string();
+    }
+    if (!resolved.note.empty()) {
+        text += "\n\n" + resolved.note;
+    }
+    show_notice(Notice::Warning, "Disc Could Not Be Mounted",
+                text +
+                    "\n\nIf this is a .cue, check that every FILE line it names exists next to it; "
+                    "selecting the .bin directly also works.");
+    return false;
+}
+
+void fill_disc_roster(LaunchState& launch) {
+    if (launch.game.discs.size() < 2) {
+        return;
+    }
+    std::vector<std::string> images;
+    for (const std::string& disc : launch.game.discs) {
+        images.push_back(normalize_disc_path_for_launch(disc).string());
+    }
+    if (const int place = roster_index_for_disc(images, launch.session_disc); place >= 0) {
+        launch.selected_disc = place + 1;
+    }
+    std::vector<const char*> paths;
+    for (const std::string& image : images) {
+        paths.push_back(image.c_str());
+    }
+    cdrom_disc_roster_set(paths.data(), int(paths.size()), launch.selected_disc);
+    TessaruneV4::mod_runtime_set_mounted_disc_resolver(
+        [] { return cdrom_disc_roster_path(cdrom_disc_selected()); }, cdrom_disc_selected);
+}
+
+// The console of the disc's region: its video standard decides the length of every frame.
+void choose_video_standard(const LaunchState& launch) {
+    bool pal = false;
+    if (!launch.session_disc.empty()) {
+        const TessaruneV4::DiscIdentity disc = TessaruneV4::identify_disc(
+            launch.session_disc, expected_serial_for_disc(launch.session_disc, launch.game.id));
+        pal = disc.region == "PAL";
+        if (!disc.region.empty()) {
+            std::printf("tessarune: disc region %s (serial %s)\n", disc.region.c_str(),
+                        disc.serial.c_str());
+        }
+    }
+    gpu_set_power_on_video_mode(pal);
+    sync_guest_cadence_to_video_standard();
+}
+
+void set_disc_speed(const LaunchState& launch) {
+    const auto& runtime = launch.config.runtime;
+    for (const auto& route : runtime.warm_cd_routes) {
+        cdrom_register_warm_route(int(route.arm_lba), route.lbas.data(), int(route.lbas.size()),
+                                  int(route.instant_max_per_frame));
+        std::printf("tessarune: warm CD route armed at LBA %u (%zu entries, %u sectors/frame)\n",
+                    route.arm_lba, route.lbas.size(), route.instant_max_per_frame);
+    }
+    const std::string word = runtime.disc_speed.value_or("");
+    const PsxModOverrides& mods = g_psx_mod_overrides;
+    const int divisor = mods.disc_speed >= 0 ? mods.disc_speed
+                        : word == "instant"  ? 0
+                        : word == "4x"       ? 4
+                        : word == "2x"       ? 2
+                                             : 1;
+    cdrom_set_game_speed(divisor);
+    if (mods.instant_rate > 0) {
+        cdrom_set_instant_rate(mods.instant_rate);
+    } else if (runtime.instant_max_per_frame) {
+        cdrom_set_instant_rate(int(*runtime.instant_max_per_frame));
+    }
+    if (divisor != 1) {
+        std::printf(
+            "tessarune: disc speed divisor=%d (applied post-BIOS, instant budget %d/frame)\n",
+            divisor, cdrom_get_instant_rate());
+    }
+}
+
+void insert_cards(const LaunchState& launch) {
+    const auto& cards = launch.cards;
+    const MemcardOptions options = {
+        {cards.enabled[0], cards.enabled[1]},
+        {cards.file[0].empty() ? nullptr : cards.file[0].c_str(),
+         cards.file[1].empty() ? nullptr : cards.file[1].c_str()},
+    };
+    memcard_init_slots(cards.folder.c_str(), &options);
+}
+
+}  // namespace
+
+std::optional<int> connect_devices(LaunchState& launch) {
+    dma_init();
+    mdec_init();
+    timers_init();
+    interrupts_init();
+    sio_init();
+    psx_event_step_conservative_env_init();
+    plug_pads_in(launch);
+    spu_shadow_set_enabled(launch.config.audio.spu_hq);
+    spu_init();
+    if (!mount_disc(launch.session_disc)) {
+        return EXIT_FAILURE;
+    }
+    fill_disc_roster(launch);
+    install_disc_change_hook(launch);
+    psx_runtime_menu_init();
+    choose_video_standard(launch);
+    if (!launch.game_config_path.empty()) {
+        arm_text_image_guard(launch.game.exe, launch.game.load_address, launch.session_disc);
+    }
+    mod_runtime_enable_disc_patches();
+    set_disc_speed(launch);
+    insert_cards(launch);
+    std::atexit(memcard_flush_all);
+    std::atexit(game_options_save_now);
+    freeze_heartbeat_start("ver-azuzira");
+    if (launch.game.entry_pc) {
+        fntrace_set_game_range(launch.game.entry_pc);
+    }
+    return std::nullopt;
+}

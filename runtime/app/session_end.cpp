@@ -1,0 +1,131 @@
+// Running the guest, and leaving: what must outlive the window, what must be written, and in which
+// order it all goes.
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "app/environment.h"
+#include "app/session_parts.h"
+#include "app/shutdown.h"
+#include "app/stages.h"
+#include "codegen/background_compile.h"
+#include "codegen/overlay_capture.h"
+#include "core/function_trace.h"
+#include "core/interpreter.h"
+#include "core/precise_slices.h"
+#include "core/scheduler.h"
+#include "debug/hooks.h"
+#include "frontend/frontend_settings.h"
+#include "input/card_files.h"
+#include "input/gamepad_ports.h"
+#include "input/mouse_policy.h"
+#include "mods/mod_session.h"
+#include "netplay/lobby.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_context.h"
+#include "render/vulkan/vk_context.h"
+#include "state/rewind.h"
+#include "support/replace_file.h"
+
+namespace {
+
+// The last functions that the guest entered, and what stands around its stack pointer.
+void write_exit_trace(CPUState& cpu) {
+    constexpr uint64_t tail = 128;
+    constexpr int words = 40, below_stack = 64;
+    const FunctionEntryRecord* ring = fntrace_ring();
+    const uint64_t count = ring ? g_fntrace_seq : 0;
+    std::FILE* file = std::fopen("psx_cps_exit_trace.json", "wb");
+    if (!file) {
+        return;
+    }
+    std::fprintf(file,
+                 "{\n  \"final_pc\": \"0x%08X\",\n  \"final_ra\": \"0x%08X\",\n  \"final_sp\": "
+                 "\"0x%08X\",\n  \"fntrace_seq\": %llu,\n  \"tail\": [\n",
+                 cpu.pc, cpu.gpr[GPR_RA], cpu.gpr[GPR_SP], (unsigned long long)count);
+    for (uint64_t seq = count - std::min(count, tail); seq < count; ++seq) {
+        const FunctionEntryRecord& entry = ring[seq % FNTRACE_RING_SIZE];
+        std::fprintf(file,
+                     "    {\"seq\":%llu,\"frame\":%u,\"target\":\"0x%08X\",\"ra\":\"0x%08X\","
+                     "\"sp\":\"0x%08X\",\"a0\":\"0x%08X\",\"a1\":\"0x%08X\"}%s\n",
+                     (unsigned long long)seq, entry.frame, entry.pc, entry.ra, entry.sp, entry.a0,
+                     entry.a1, seq + 1 < count ? "," : "");
+    }
+    std::fputs("  ],\n  \"stack\": [\n", file);
+    const uint32_t first = (cpu.gpr[GPR_SP] & ~3u) - below_stack;
+    for (int word = 0; word < words; ++word) {
+        const uint32_t address = first + 4 * uint32_t(word);
+        std::fprintf(file, "    {\"addr\":\"0x%08X\",\"val\":\"0x%08X\"}%s\n", address,
+                     cpu.read32(address), word + 1 < words ? "," : "");
+    }
+    std::fputs("  ]\n}\n", file);
+    std::fclose(file);
+}
+
+void close_window() {
+    HostOutput& output = g_host_output;
+    if (output.opengl_active) {
+        gl_renderer_shutdown();
+    }
+    if (output.vulkan_active) {
+        vk_renderer_shutdown();
+    }
+    if (output.sdl_texture) {
+        SDL_DestroyTexture(output.sdl_texture);
+    }
+    if (output.sdl_renderer) {
+        SDL_DestroyRenderer(output.sdl_renderer);
+    }
+    if (output.window) {
+        SDL_DestroyWindow(output.window);
+    }
+    output = {};
+    SDL_Quit();
+}
+
+}  // namespace
+
+void shutdown_runtime() {
+    psx_local_mouse_clear();
+    psx_netplay_shutdown();
+    psx_rewind_shutdown();
+    memcard_flush_all();
+    autocompile_shutdown();
+    overlay_autocapture_shutdown();
+    overlay_capture_wait_pending();
+    overlay_capture_write_json();
+    close_host_audio();
+    for (PlayerInput& player : g_players) {
+        close_player(player);
+    }
+    debug_server_shutdown();
+}
+
+std::optional<int> run_guest(LaunchState& launch) {
+    psx_scheduler_run(launch.cpu);
+    const bool to_lobby = psx_return_to_lobby_requested();
+    if (!to_lobby) {
+        write_exit_trace(*launch.cpu);
+        if (environment_switch("PSX_EXIT_HALT").value_or(false)) {
+            psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
+        }
+        std::printf("tessarune runtime: execution completed, PC=0x%08X\n", launch.cpu->pc);
+        std::printf(
+            "tessarune runtime: [slice diag] slice_fired=%llu slice_irq_taken=%llu "
+            "dirty_insns=%llu "
+            "exit_pc=0x%08X reason=%u iter=%u dispatchable=%u dirty=%u in_text=%u want=%u\n",
+            (unsigned long long)g_slice_fired, (unsigned long long)g_slice_irq_taken,
+            (unsigned long long)g_dirty_ram_insns_run, g_slice_exit_pc, g_slice_exit_reason,
+            g_slice_exit_iter, g_slice_exit_dispatchable, g_slice_exit_dirty, g_slice_exit_in_text,
+            g_slice_exit_want);
+    }
+    shutdown_runtime();
+    if (to_lobby) {
+        TessaruneV4::mod_runtime_end_netplay();
+        psx_lobby_disconnect();
+        psx_clear_return_to_lobby();
+    }
+    close_window();
+    return EXIT_SUCCESS;
+}

@@ -1,0 +1,34 @@
+// What the files that bring a session up share with each other. Only session_*.cpp include this.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "app/launch_state.h"
+
+// An internal resolution for the log.
+std::string resolution_label(int code);
+
+// What is open of the host, to be closed again at the end.
+struct OpenedOutput {
+    uint32_t audio_device = 0;
+    bool resampler = false;
+};
+
+extern OpenedOutput g_opened_output;
+void close_host_audio();
+
+// Says which disc of a multi-disc game the drive holds, and keeps the player's choice when he
+// changes it. The record must live as long as the session.
+void install_disc_change_hook(LaunchState& launch);
+
+// The last request to load a state that came from outside the menus. `answer` is null when the load
+// was staged, else a literal that tells why not.
+struct StateLoadRequest {
+    uint64_t sequence = 0;
+    int slot = -1;
+    const char* answer = nullptr;
+};
+
+extern StateLoadRequest g_state_load_request;
+void record_state_load_request(int slot, const char* answer);

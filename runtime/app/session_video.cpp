@@ -1,0 +1,302 @@
+// Chooses the renderer and everything about the picture that does not need the window yet.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "app/environment.h"
+#include "app/session_parts.h"
+#include "app/stages.h"
+#include "app/video_words.h"
+#include "core/pgxp.h"
+#include "enhance/widescreen.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/internal_resolution.h"
+#include "frontend/mod_settings.h"
+#include "frontend/video_settings.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
+#include "gpu/scanout.h"
+#include "mods/host_requests.h"
+#include "mods/netplay_profile.h"
+#include "render/gl/gl_settings.h"
+#include "render/gl/gl_vram_sync.h"
+#include "render/vulkan/vk_context.h"
+
+namespace {
+
+constexpr const char* renderer_names[] = {"software", "opengl", "vulkan"};
+
+void request_backend(int renderer, const char* remark) {
+    gr_set_backend(renderer);
+    std::printf("tessarune: renderer backend requested: %s%s\n", renderer_names[renderer], remark);
+}
+
+// In a match the guest's picture is the software renderer's on every side; OpenGL may show a finer
+// one beside it.
+void choose_netplay_renderer(int& renderer) {
+    g_host_output.netplay_simulation = true;
+    if (renderer == RENDERER_OPENGL) {
+        g_host_output.dual_raster = true;
+        gl_renderer_set_cpu_auth_dual(1);
+        std::puts(
+            "tessarune: netplay — dual-raster (SW@1x CPU-auth + OpenGL present quality; no FBO "
+            "readback)");
+        request_backend(renderer, " (netplay dual-raster)");
+        return;
+    }
+    if (renderer == RENDERER_VULKAN) {
+        std::puts(
+            "tessarune: netplay — Vulkan present not yet CPU-auth; using software window (was "
+            "vulkan)");
+        renderer = RENDERER_SOFTWARE;
+    }
+    request_backend(renderer, " (netplay sim)");
+}
+
+void choose_renderer(bool netplay) {
+    int& renderer = g_frontend_settings.renderer;
+    if (g_host_mode.headless_opengl) {
+        renderer = RENDERER_OPENGL;
+    }
+    g_host_output.netplay_simulation = false;
+    g_host_output.dual_raster = false;
+    gl_renderer_set_cpu_auth_dual(0);
+    if (netplay) {
+        choose_netplay_renderer(renderer);
+    } else if (g_host_mode.headless_opengl) {
+        request_backend(renderer, " (hidden context)");
+    } else if (g_host_mode.headless && renderer != RENDERER_SOFTWARE) {
+        gr_set_backend(RENDERER_SOFTWARE);
+        std::printf("tessarune: renderer backend requested: %s (headless)\n",
+                    renderer_names[renderer]);
+    } else {
+        request_backend(renderer, "");
+    }
+}
+
+// ---- Internal resolution ----
+
+void read_resolution(const char* name, int& code) {
+    const char* text = environment_text(name);
+    if (text && !psx_ir_parse(text, &code)) {
+        std::printf(
+            "tessarune: %s=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or "
+            "lines)\n",
+            name, text);
+    }
+}
+
+void read_resolution_variables(LaunchState& launch) {
+    FrontendSettings& frontend = g_frontend_settings;
+    read_resolution("PSX_INTERNAL_RESOLUTION", frontend.forced_internal_resolution);
+    if (const char* text = environment_text("PSX_SUPERSAMPLE")) {
+        if (const int milli = psx_ss_parse_milli(text)) {
+            frontend.supersample_milli = milli;
+        } else {
+            std::printf("tessarune: PSX_SUPERSAMPLE=%s not understood (1.0..4.0)\n", text);
+        }
+    }
+    if (const char* text = environment_text("PSX_AA_MODE")) {
+        int& mode = launch.config.video.antialiasing_mode;
+        if (!TessaruneV4::parse_word(text, TessaruneV4::antialiasing_words, mode)) {
+            std::printf("tessarune: PSX_AA_MODE=%s not understood (off, fxaa, fxaa_hq)\n", text);
+        }
+    }
+    frontend.dynamic_resolution =
+        environment_switch("PSX_DYNRES").value_or(frontend.dynamic_resolution);
+    read_resolution("PSX_DYNRES_MIN", frontend.dynamic_resolution_min);
+}
+
+void set_internal_scale(bool netplay) {
+    FrontendSettings& frontend = g_frontend_settings;
+    const int milli = display_supersample(nullptr);
+    if (frontend.supersample_disable_at_lines == 0 && milli != 1000) {
+        std::printf("tessarune: supersample %.3gx on the internal-resolution target\n",
+                    milli / 1000.0);
+    }
+    apply_internal_resolution(match_display_px_h(nullptr));
+    const int most = frontend.renderer == RENDERER_OPENGL ? 32 : 4;
+    int scale = std::max(frontend.internal_scale, 1);
+    if (scale > most) {
+        std::printf("tessarune: supersampling %dx clamped to %dx (%s maximum)\n", scale, most,
+                    frontend.renderer == RENDERER_VULKAN ? "vulkan" : "software");
+        scale = most;
+    }
+    const bool dual = g_host_output.dual_raster && gl_renderer_cpu_auth_dual();
+    if (netplay && dual && scale > 1) {
+        std::printf("tessarune: netplay GL present supersampling %dx (SW authority stays 1x)\n",
+                    scale);
+    } else if (netplay && !dual && scale > 1) {
+        std::printf(
+            "tessarune: netplay sim supersampling clamped to 1x (settings %dx kept for offline)\n",
+            scale);
+        scale = 1;
+    }
+    gr_set_scale(scale);
+    g_host_output.scale_may_change = !netplay || dual;
+    frontend.internal_scale = gr_scale();
+}
+
+// ---- Precision and the renderers' options ----
+
+PgxpSession arm_precision(const LaunchState& launch) {
+    const auto& video = launch.config.video;
+    const PgxpSettings settings = {
+        .geometry_correction = video.geometry_correction,
+        .perspective_texturing = video.perspective_texturing,
+        .cpu_mode = video.pgxp_cpu_mode,
+        .tolerance_given = video.pgxp_tolerance.has_value(),
+        .position_fallback_given = video.pgxp_position_fallback.has_value(),
+        .tolerance = float(video.pgxp_tolerance.value_or(0.5)),
+        .position_fallback = video.pgxp_position_fallback.value_or(true),
+        .preserve_projection = video.pgxp_preserve_projection,
+        .mods_only = video.pgxp_mod_only,
+        .culling_forbidden = launch.netplay.enabled != 0,
+    };
+    return psx_pgxp_session_arm(&settings);
+}
+
+void set_renderer_options(const LaunchState& launch) {
+    const auto& video = launch.config.video;
+    const auto on = [](const char* name, bool configured) {
+        return environment_switch(name).value_or(configured);
+    };
+    const auto number = [](const char* name, int configured) {
+        return environment_integer(name).value_or(configured);
+    };
+    gl_renderer_set_pgxp_depth(on("PSX_PGXP_DEPTH", video.pgxp_depth_buffer));
+    gl_renderer_set_pgxp_color_perspective(on("PSX_PGXP_COLOR", video.pgxp_color_correction));
+    gl_renderer_set_pgxp_seam(number("PSX_PGXP_SEAM", video.pgxp_seam));
+    gl_renderer_set_pgxp_depth_threshold(
+        float(environment_number("PSX_PGXP_DEPTH_THRESHOLD").value_or(video.pgxp_depth_threshold)));
+    gl_renderer_set_fmv_chroma_smoothing(on("PSX_FMV_CHROMA", video.fmv_chroma_smoothing));
+    gl_renderer_set_texture_lod(number("PSX_TEXTURE_LOD", video.texture_lod),
+                                number("PSX_ANISO", video.anisotropic_filtering));
+    gl_renderer_set_accurate_blending(on("PSX_ACCURATE_BLENDING", video.accurate_blending));
+    gl_renderer_set_dithering(number("PSX_DITHERING", video.dithering));
+    gl_renderer_set_texture_window_batching(
+        on("PSX_GL_TEXWIN_BATCH", video.texture_window_batching));
+
+    FrontendSettings& frontend = g_frontend_settings;
+    frontend.render_thread = on("PSX_RENDER_THREAD", frontend.render_thread);
+    frontend.present_thread = on("PSX_PRESENT_THREAD", frontend.present_thread);
+    frontend.frame_generation = on("PSX_FRAME_GEN", frontend.frame_generation);
+    if (const int slots = number("PSX_PRESENT_THREAD_SLOTS", 0); slots > 0) {
+        frontend.present_thread_slots = slots;
+    }
+    if (const int frames = number("PSX_RENDER_THREAD_FRAMES", 0); frames > 0) {
+        frontend.render_thread_frames = frames;
+    }
+    if (const char* method = environment_text("PSX_FRAME_GEN_METHOD")) {
+        if (!TessaruneV4::parse_word(method, TessaruneV4::frame_generation_words,
+                                     frontend.frame_generation_method)) {
+            std::fprintf(stderr,
+                         "tessarune: PSX_FRAME_GEN_METHOD=%s ignored (redraw|reprojection)\n",
+                         method);
+        }
+    }
+    frontend.scanlines = on("PSX_SCANLINES", frontend.scanlines);
+    if (const auto strength = environment_number("PSX_SCANLINE_STRENGTH");
+        strength && *strength >= 0 && *strength <= 1) {
+        frontend.scanline_strength = float(*strength);
+    }
+    gl_renderer_set_scanlines(frontend.scanlines, frontend.scanline_strength);
+}
+
+// ---- What the log says of it ----
+
+void report_precision(const PgxpSession& precision) {
+    if (precision.geometry_correction || precision.perspective_texturing) {
+        const bool invisible =
+            precision.geometry_correction && g_frontend_settings.internal_scale < 2;
+        std::printf("tessarune: geometry correction %s, perspective texturing %s%s%s%s\n",
+                    precision.geometry_correction ? "on" : "off",
+                    precision.perspective_texturing ? "on" : "off",
+                    precision.culling ? ", precise culling" : "",
+                    precision.by_mod ? " (PGXP mod)" : "",
+                    invisible ? " (needs an internal resolution of 2x or more to be visible)" : "");
+    }
+}
+
+void report_aspect(const LaunchState& launch) {
+    const FrontendSettings& frontend = g_frontend_settings;
+    if (frontend.aspect_width * 3 != frontend.aspect_height * 4) {
+        std::printf(
+            "tessarune: widescreen %d:%d (%s%s%s; engages at game entry)\n", frontend.aspect_width,
+            frontend.aspect_height,
+            frontend.native_wide ? "native-wide, present 1:1" : "GTE X-squash + stretched present",
+            launch.sprite_tags ? " + sprite tags" : "",
+            frontend.hud_sprite_squash ? " + HUD squash" : "");
+    }
+}
+
+void report_resolution() {
+    const FrontendSettings& frontend = g_frontend_settings;
+    int request = frontend.forced_internal_resolution;
+    request = request ? request : psx_mod_internal_resolution_request();
+    request = request ? request : frontend.internal_resolution;
+    request = request == RESOLUTION_AUTO ? int(RESOLUTION_DISPLAY) : request;
+    if (request != RESOLUTION_NOT_GIVEN) {
+        const std::string label = resolution_label(request);
+        if (request != RESOLUTION_DISPLAY || frontend.internal_scale > 1) {
+            std::printf("tessarune: internal resolution %s (reference %d lines): %dx requested\n",
+                        label.c_str(), frontend.reference_lines, frontend.internal_scale);
+        } else {
+            std::printf(
+                "tessarune: internal resolution %s (reference %d lines): measured when the game "
+                "window opens\n",
+                label.c_str(), frontend.reference_lines);
+        }
+    }
+    if (frontend.internal_scale > 1 || frontend.texture_filter) {
+        std::printf("tessarune: supersampling %dx (antialiasing %s, texture filter %s)\n",
+                    frontend.internal_scale, frontend.antialiasing ? "on" : "off",
+                    frontend.texture_filter ? "bilinear" : "nearest");
+    }
+    if (frontend.screen_kind) {
+        static constexpr const char* models[] = {"crt", "composite", "trinitron"};
+        std::printf("tessarune: screen-colour model %s\n",
+                    models[std::clamp(frontend.screen_kind, 1, 3) - 1]);
+    }
+}
+
+}  // namespace
+
+std::string resolution_label(int code) {
+    const char* label = psx_ir_label_for(code);
+    return label ? label : std::to_string(code) + " lines";
+}
+
+std::optional<int> set_up_video(LaunchState& launch) {
+    const bool netplay = launch.netplay.enabled;
+    FrontendSettings& frontend = g_frontend_settings;
+    if (netplay && !psx_mod_netplay_renderer_allowed(frontend.renderer)) {
+        std::fputs(
+            "tessarune: this title's netplay profile requires OpenGL retained textures; select the "
+            "OpenGL renderer\n",
+            stderr);
+        return EXIT_FAILURE;
+    }
+    choose_renderer(netplay);
+    gpu_init();
+    session_internal_resolution();
+    read_resolution_variables(launch);
+    set_internal_scale(netplay);
+
+    session_host_look();
+    psx_host_enh_set_live_applier(host_look_apply_live);
+    psx_host_enh_set_resolution_applier(host_resolution_apply_live);
+    frontend.texture_filter =
+        environment_integer("PSX_TEXTURE_FILTER").value_or(frontend.texture_filter);
+    const int mod_filter = g_psx_mod_overrides.texture_filter;
+    gr_set_texture_filter(mod_filter >= 0 ? mod_filter : frontend.texture_filter);
+
+    report_precision(arm_precision(launch));
+    set_renderer_options(launch);
+    gl_renderer_set_display_aspect(frontend.aspect_width, frontend.aspect_height);
+    vk_renderer_set_display_aspect(frontend.aspect_width, frontend.aspect_height);
+    report_aspect(launch);
+    gpu_set_screen_kind(frontend.screen_kind);
+    report_resolution();
+    return std::nullopt;
+}

@@ -1,0 +1,340 @@
+// The host's side of a session: sound device, gamepads, and the window with what draws into it.
+// What cannot be had is replaced by something simpler where the player can still play.
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "app/session_parts.h"
+#include "app/stages.h"
+#include "core/interrupts.h"
+#include "debug/hooks.h"
+#include "frontend/dynres_host.h"
+#include "frontend/frame_audio.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/internal_resolution.h"
+#include "frontend/menu_host.h"
+#include "frontend/software_present.h"
+#include "frontend/window.h"
+#include "gpu/renderer_table.h"
+#include "input/gamepad_map.h"
+#include "input/gamepad_ports.h"
+#include "render/gl/gl_context.h"
+#include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_post_effects.h"
+#include "render/gl/gl_settings.h"
+#include "render/gl/gl_vram_sync.h"
+#include "render/vulkan/vk_context.h"
+#include "spu/audio_device.h"
+#include "spu/audio_pump.h"
+#include "spu/audio_trace.h"
+#include "spu/resampler.h"
+#include "spu/spu_mixer.h"
+
+OpenedOutput g_opened_output;
+
+namespace {
+
+constexpr double ntsc_rate = 59.94;
+
+std::optional<int> fail(const char* what) {
+    std::fprintf(stderr, "%s: %s\n", what, SDL_GetError());
+    return EXIT_FAILURE;
+}
+
+// ---- Sound ----
+
+void open_audio(const LaunchState& launch) {
+    if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) {
+        return;
+    }
+    const bool legacy = audio_legacy_mode();
+    const AudioRequest request = {.rate = 44100,
+                                  .format = SDL_AUDIO_S16,
+                                  .channels = 2,
+                                  .frames_per_buffer = 1024,
+                                  .pull = legacy ? nullptr : sdl_drc_callback,
+                                  .user = nullptr};
+    AudioRequest obtained = {};
+    g_opened_output.audio_device = psx_sdl_audio_open(&request, &obtained);
+    if (!g_opened_output.audio_device) {
+        return;
+    }
+    if (!legacy) {
+        // Before the device starts: its thread pulls from the ring at once.
+        ResamplerConfig config;
+        rab_config_defaults(&config);
+        config.output_rate = obtained.rate;
+        config.target_fill_ms = psx_audio_sync_target(int(launch.config.audio.buffer_ms));
+        g_opened_output.resampler = rab_init(&sdl_audio_buf, &config) == 0;
+    }
+    audio_trace_set_tap_rate(AUDIO_TAP_HOST, uint32_t(obtained.rate));
+    psx_sdl_audio_resume();
+}
+
+void connect_sound() {
+    psx_set_midframe_audio_pump(sdl_audio_pump_midframe);
+    spu_set_output_gate(spu_output_suppressed);
+    if (g_frame_audio.mode != FRAME_AUDIO_SUPPRESSED) {
+        sdl_audio_pump(g_frame_audio.mode == FRAME_AUDIO_SINK);
+    }
+}
+
+// ---- Gamepads ----
+
+bool open_input(const LaunchState& launch) {
+    for (const char* on : {SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, SDL_HINT_JOYSTICK_HIDAPI,
+                           SDL_HINT_JOYSTICK_ENHANCED_REPORTS, SDL_HINT_JOYSTICK_HIDAPI_XBOX}) {
+        SDL_SetHint(on, "1");
+    }
+    SDL_SetHint(SDL_HINT_JOYSTICK_RAWINPUT, "0");
+    if (!SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) {
+        return false;
+    }
+    load_input_config(launch.program());
+    const uint32_t usual = 3277;  // a tenth of the way
+    const int deadzone = int(std::min(launch.config.controller.deadzone.value_or(usual), 32767u));
+    psx_input_set_deadzone(deadzone);
+    refresh_player_devices();
+    return true;
+}
+
+// ---- OpenGL ----
+
+void apply_post_effects(const LaunchState& launch) {
+    gl_renderer_set_swap_interval(g_host_mode.headless_opengl ? 0
+                                                              : present_effective_swap_interval());
+    gl_renderer_set_post_aa(launch.config.video.antialiasing_mode);
+    gl_renderer_set_bloom(launch.config.video.bloom);
+    gl_renderer_set_post_shader(launch.config.video.post_shader.c_str());
+}
+
+void remember_scale() {
+    const HostOutput& output = g_host_output;
+    if (!output.netplay_simulation && !output.dual_raster && !output.software_only) {
+        g_frontend_settings.internal_scale = gr_scale();
+    }
+}
+
+// With "display" the factor follows from the screen that the window stands on.
+void measure_resolution() {
+    const FrontendSettings& frontend = g_frontend_settings;
+    const int request = frontend.forced_internal_resolution ? frontend.forced_internal_resolution
+                                                            : frontend.internal_resolution;
+    const bool by_display = request == RESOLUTION_DISPLAY || request == RESOLUTION_AUTO;
+    if (!g_host_output.scale_may_change ||
+        (!by_display && frontend.supersample_disable_at_lines == 0)) {
+        return;
+    }
+    SDL_Window* window = g_host_output.window;
+    const int lines = match_display_px_h(window);
+    const int supersample = display_supersample(window);
+    const int scale =
+        psx_resolve_internal_scale_ss_cap(request, frontend.reference_lines, lines, 32, supersample,
+                                          frontend.match_display_max_lines);
+    gr_set_scale(scale);
+    std::printf("tessarune: internal resolution %s: %d px -> %dx requested (supersample %.3gx)\n",
+                resolution_label(request).c_str(), lines, scale, supersample / 1000.0);
+}
+
+void open_opengl(const LaunchState& launch) {
+    HostOutput& output = g_host_output;
+    const FrontendSettings& frontend = g_frontend_settings;
+    measure_resolution();
+    apply_post_effects(launch);
+    output.opengl_active = gl_renderer_init_context(output.window);
+    if (!output.opengl_active) {
+        gr_set_backend(RENDERER_SOFTWARE);
+        gl_renderer_set_cpu_auth_dual(0);
+        output.software_only = true;
+        output.dual_raster = false;
+        if (launch.netplay.enabled) {
+            gr_set_scale(1);
+        }
+        return;
+    }
+    dynres_setup();
+    brannic_overlay_setup(launch.program(), "");
+    remember_scale();
+    gl_renderer_set_interpolation(frontend.frame_interpolation, frontend.frame_interpolation_blend,
+                                  0, frontend.frame_interpolation_fps, ntsc_rate);
+    gl_renderer_set_interpolation_source(frontend.frame_interpolation_source);
+}
+
+// ---- The window ----
+
+SDL_WindowFlags window_flags() {
+    const FrontendSettings& frontend = g_frontend_settings;
+    SDL_WindowFlags flags = SDL_WINDOW_RESIZABLE;
+    if (frontend.renderer == RENDERER_OPENGL) {
+        const bool fine = frontend.internal_scale >= 2 ||
+                          frontend.internal_resolution == RESOLUTION_DISPLAY ||
+                          frontend.internal_resolution == RESOLUTION_AUTO;
+        flags |= SDL_WINDOW_OPENGL;
+        flags |= g_host_output.scale_may_change && fine ? SDL_WINDOW_HIGH_PIXEL_DENSITY : 0;
+    } else if (frontend.renderer == RENDERER_VULKAN) {
+        flags |= SDL_WINDOW_VULKAN;
+    }
+    return flags | (g_host_mode.hidden_window ? SDL_WINDOW_HIDDEN : 0);
+}
+
+bool create_window(const LaunchState& launch) {
+    const FrontendSettings& frontend = g_frontend_settings;
+    if (frontend.renderer == RENDERER_OPENGL) {
+        configure_core_gl_context_attributes();
+    }
+    int width = int(launch.config.video.window_width);
+    int height = 0;
+    clamp_window_aspect(&width, &height, frontend.aspect_width, frontend.aspect_height);
+    const std::string title = !launch.options.window_title.empty()
+                                  ? launch.options.window_title
+                                  : launch.config.runtime.window_title.value_or(
+                                        "Tinplate Derby "
+                                        "Port");
+    SDL_Window* window = SDL_CreateWindow(title.c_str(), width, height, window_flags());
+    if (!window) {
+        return false;
+    }
+    g_host_output.window = window;
+    psx_apply_window_icon(window, launch.program());
+    const int fullscreen = g_host_mode.hidden_window ? WINDOWED : launch.fullscreen;
+    if (psx_window_fullscreen_set(window, fullscreen) != 0) {
+        std::fprintf(stderr, "Fullscreen setup failed: %s\n", SDL_GetError());
+    }
+    refresh_host_display_cadence(1, 1);
+    return true;
+}
+
+// SDL's own renderer, for pictures that the CPU makes.
+std::optional<int> open_software_present() {
+    HostOutput& output = g_host_output;
+    const FrontendSettings& frontend = g_frontend_settings;
+    const bool original_size =
+        output.netplay_simulation || output.dual_raster || output.software_only;
+    const int scale = original_size ? 1 : frontend.internal_scale;
+    const size_t staged = size_t(std::min(scale, 4));
+    if (!ensure_sdl_pixel_buf_capacity(staged * staged * 640 * 576)) {
+        std::fprintf(stderr, "failed to allocate %zux staging buffer\n", staged);
+        return EXIT_FAILURE;
+    }
+    if (output.opengl_active || output.vulkan_active) {
+        return std::nullopt;
+    }
+    constexpr int with_vsync = 3, without = 1;
+    output.sdl_renderer = psx_sdl_create_renderer(
+        output.window, present_effective_swap_interval() ? with_vsync : without, 0);
+    if (!output.sdl_renderer) {
+        output.sdl_renderer = SDL_CreateRenderer(output.window, nullptr);
+    }
+    if (!output.sdl_renderer) {
+        return fail("SDL_CreateRenderer failed");
+    }
+    const int height = 480 * scale;
+    const int width = height * frontend.aspect_width / std::max(frontend.aspect_height, 1);
+    SDL_SetRenderLogicalPresentation(output.sdl_renderer, width, height,
+                                     SDL_LOGICAL_PRESENTATION_LETTERBOX);
+    if (ensure_sdl_present_texture(scale * 640, scale * 576) != 0) {
+        return fail("SDL_CreateTexture failed");
+    }
+    return std::nullopt;
+}
+
+// ---- Without a screen ----
+
+// OpenGL draws into a window that nobody sees. There is no simpler replacement: whoever asked for
+// this wants to know whether OpenGL works.
+std::optional<int> open_hidden_opengl(const LaunchState& launch) {
+    if (!SDL_Init(SDL_INIT_VIDEO)) {
+        return fail("tessarune: hidden OpenGL SDL init failed");
+    }
+    configure_core_gl_context_attributes();
+    HostOutput& output = g_host_output;
+    output.window = SDL_CreateWindow("tessarune hidden OpenGL validation", 640, 480,
+                                     SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    if (!output.window) {
+        const std::optional<int> status = fail("tessarune: hidden OpenGL window failed");
+        SDL_Quit();
+        return status;
+    }
+    apply_post_effects(launch);
+    output.opengl_active = gl_renderer_init_context(output.window);
+    if (!output.opengl_active || gr_backend() != RENDERER_OPENGL) {
+        std::fputs("tessarune: hidden OpenGL validation unavailable; refusing fallback\n", stderr);
+        if (output.opengl_active) {
+            gl_renderer_shutdown();
+        }
+        SDL_DestroyWindow(output.window);
+        SDL_Quit();
+        return EXIT_FAILURE;
+    }
+    remember_scale();
+    gl_renderer_set_interpolation(0, 0, 0, 0, ntsc_rate);
+    latency_ring_set_backend("opengl");
+    latency_ring_set_present_mode(0);
+    std::puts(
+        "tessarune: hidden OpenGL headless enabled (backend=opengl hidden=1 audio=0 "
+        "controllers=0)");
+    return std::nullopt;
+}
+
+std::optional<int> open_headless(const LaunchState& launch) {
+    audio_trace_init();
+    connect_sound();
+    if (g_host_mode.headless_opengl) {
+        return open_hidden_opengl(launch);
+    }
+    std::puts("tessarune: headless frontend enabled");
+    return std::nullopt;
+}
+
+}  // namespace
+
+void close_host_audio() {
+    OpenedOutput& opened = g_opened_output;
+    if (opened.audio_device) {
+        psx_sdl_audio_clear();
+        psx_sdl_audio_close(opened.audio_device);
+        opened.audio_device = 0;
+    }
+    if (opened.resampler) {  // only now: the device's thread reads from it until the device is gone
+        rab_free(&sdl_audio_buf);
+        opened.resampler = false;
+    }
+}
+
+std::optional<int> open_host_output(LaunchState& launch) {
+    HostOutput& output = g_host_output;
+    output.headless = g_host_mode.headless;
+    if (output.headless) {
+        return open_headless(launch);
+    }
+    if (!open_input(launch)) {
+        return fail("SDL_Init failed");
+    }
+    audio_trace_init();
+    open_audio(launch);
+    connect_sound();
+    if (!create_window(launch)) {
+        return fail("SDL_CreateWindow failed");
+    }
+    if (g_frontend_settings.renderer == RENDERER_OPENGL) {
+        open_opengl(launch);
+    } else if (g_frontend_settings.renderer == RENDERER_VULKAN) {
+        vk_renderer_set_present_mode(present_effective_swap_interval());
+        output.vulkan_active = vk_renderer_init_context(output.window);
+        if (!output.vulkan_active) {
+            gr_set_backend(RENDERER_SOFTWARE);
+        }
+        remember_scale();
+    }
+    latency_ring_set_backend(output.vulkan_active   ? "vulkan"
+                             : output.opengl_active ? "opengl"
+                                                    : "software");
+    latency_ring_set_present_mode(present_effective_swap_interval());
+    if (const auto status = open_software_present()) {
+        return status;
+    }
+    log_present_cadence();
+    return std::nullopt;
+}

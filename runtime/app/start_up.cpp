@@ -1,0 +1,47 @@
+// The first steps of the program, before it has read anything.
+#include <cstdio>
+
+#include "app/build_identity.h"
+#include "app/command_line.h"
+#include "app/regional_launch.h"
+#include "app/stages.h"
+#include "codegen/setup_host.h"
+#include "debug/hooks.h"
+#include "frontend/host_services.h"
+#include "launcher/launcher.h"
+
+std::optional<int> announce_program(LaunchState& launch) {
+    if (const auto status = TessaruneV4::regional::startup(launch.argc, launch.argv)) {
+        return status;
+    }
+    // Whoever reads our output through a pipe gets whole lines, at once.
+    static char out_buffer[1024], error_buffer[1024];
+    std::setvbuf(stdout, out_buffer, _IOLBF, sizeof out_buffer);
+    std::setvbuf(stderr, error_buffer, _IOLBF, sizeof error_buffer);
+    std::fprintf(stderr, "tessarune: main() entered\ntessarune: execution=%s identity=%s\n",
+                 build_execution_kind, build_fingerprint().c_str());
+    std::fflush(stderr);
+    launcher_boot_timing_mark("host:main_enter");
+
+    // In a match the others play on.
+    psx_host_pause_set_refuse_probe([](const char*) { return psx_netplay_active(); });
+    return std::nullopt;
+}
+
+std::optional<int> run_tool_modes(LaunchState& launch) {
+    if (const auto status = run_mod_plugin_audit(launch)) {
+        return status;
+    }
+    psx_game_codegen_forward_if_built(launch.argc, launch.argv);
+    return std::nullopt;
+}
+
+std::optional<int> install_crash_handlers(LaunchState& launch) {
+    psx_crash_trace_install_handlers();
+    launcher_boot_timing_mark("host:crash_handlers");
+
+    // The PSX_NET_ variables come before the command line, unlike all others.
+    psx_netplay_config_defaults(&launch.netplay);
+    psx_netplay_apply_env(&launch.netplay);
+    return std::nullopt;
+}

@@ -1,0 +1,79 @@
+#include "app/text_guard.h"
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "cdrom/disc_image.h"
+#include "core/code_coherence.h"
+#include "guest/exe_parser.h"
+#include "support/ascii.h"
+#include "support/file_reader.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+// A whole executable file: its text is everything behind the header.
+bool has_text(const Bytes& file) {
+    return file.size() > Tessarune::EXE_HEADER_BYTES;
+}
+
+Bytes read_local(const std::filesystem::path& path) {
+    const FileReader file(path);
+    Bytes content(file.size() <= Tessarune::EXE_MAX_RAM ? size_t(file.size()) : 0);
+    return file.read_at(0, content.data(), content.size()) ? content : Bytes();
+}
+
+Bytes read_from_disc(PS1::ISOReader& disc, const std::string& name) {
+    Bytes content(name.empty() ? 0 : std::min(disc.GetFileSize(name), Tessarune::EXE_MAX_RAM));
+    content.resize(disc.ReadFile(name, content.data(), uint32_t(content.size())));
+    return content;
+}
+
+std::string file_name(const std::string& path) {
+    return path.substr(path.find_last_of("/\\") + 1);
+}
+
+// The executable that the console boots: "BOOT = cdrom:\SCUS_123.45;1" in SYSTEM.CNF.
+std::string boot_file(PS1::ISOReader& disc) {
+    std::string text(2047, '\0');
+    text.resize(disc.ReadFile("SYSTEM.CNF", text.data(), uint32_t(text.size())));
+    const size_t found = ascii_upper(text).find("CDROM:");
+    if (found == std::string::npos) {
+        return {};
+    }
+    const size_t begin = std::min(text.find_first_not_of("/\\", found + 6), text.size());
+    const std::string ends("\0\t\n\r ;", 6);
+    const size_t end = std::min(text.find_first_of(ends, begin), text.size());
+    return file_name(text.substr(begin, std::min<size_t>(end - begin, 65)));
+}
+
+}  // namespace
+
+void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load_address,
+                          const std::filesystem::path& disc_path) {
+    static Bytes image;  // the memory bus refers to it as long as the process lives
+    std::string source = "local EXE";
+    image = read_local(executable);
+    PS1::ISOReader disc;
+    if (!has_text(image) && !disc_path.empty() && disc.Open(disc_path)) {
+        std::string name = file_name(executable.string());
+        image = read_from_disc(disc, name);
+        if (!has_text(image)) {
+            name = boot_file(disc);
+            image = read_from_disc(disc, name);
+        }
+        source = "disc " + name;
+    }
+    if (!has_text(image)) {
+        std::puts(
+            "tessarune: WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — "
+            "native text dispatch will be conservative");
+        return;
+    }
+    image.erase(image.begin(), image.begin() + Tessarune::EXE_HEADER_BYTES);
+    dirty_ram_register_text_image(load_address & 0x1FFFFFFF, image.data(), uint32_t(image.size()));
+    std::printf("tessarune: text image guard armed (0x%08X..0x%08X, %s)\n", load_address,
+                load_address + uint32_t(image.size()), source.c_str());
+}

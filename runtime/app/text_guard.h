@@ -1,0 +1,11 @@
+// Shows the runtime the main executable as the disc holds it. While guest RAM still has these
+// bytes, the compiled code runs; without them everything goes through the interpreter. Once a
+// session, main thread.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+
+// `executable` may be a file on this machine or only the name of one on the disc.
+void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load_address,
+                          const std::filesystem::path& disc);
