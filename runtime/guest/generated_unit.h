@@ -48,18 +48,20 @@ static inline void psx_function_exit(CPUState* cpu, uint32_t next) {
 
 // ---- Blocks ----
 
-// A block begins, and its cycles are charged. 1: it was run precisely; leave the function at once.
-static __attribute__((noinline)) int psx_block_start(CPUState* cpu, uint32_t pc, uint32_t cycles) {
+// One block ends and the next begins: due interrupts are taken, the next block's cycles charged.
+// Also the way into a function, where the dispatch loop has checked already. 1: leave the function
+// at once; cpu->pc tells where to go on.
+static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles) {
+    if (PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
+        !psx_interrupts_checked_at_current_cycle(pc) &&
+        psx_check_interrupts_at_block_end(cpu, pc)) {
+        return 1;
+    }
     if (PSX_UNIT_SLICES && g_psx_precise_slice && psx_slice_block_impl(cpu, pc, cycles, 0)) {
         return 1;
     }
     psx_native_span_charge(cycles);
     return 0;
-}
-
-// One block ends and the next begins. 1: as above, or an interrupt handler returned elsewhere.
-static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles) {
-    return psx_block_end(cpu, pc) || psx_block_start(cpu, pc, cycles);
 }
 
 // The same when nothing at all is due, which is nearly always: only the time is counted. 0: nothing
@@ -73,21 +75,16 @@ static inline int psx_block_turn_quiet(uint32_t cycles) {
     return 0;
 }
 
-// The head of a block. It is reached at `block_` from other blocks, and at `start_` when the
-// function is entered there. A block inside a loop has its own copies of registers, which the last
-// argument loads; from outside the loop it is reached at `enter_`.
+// The head of a block, reached at `block_` from the block before. A block inside a loop has its own
+// copies of registers, which the last argument loads: from outside the loop, and when the function
+// is entered here, it is reached at `enter_`.
 #define PSX_BLOCK(address, cycles) PSX_LOOP_BLOCK(address, cycles, )
-#define PSX_LOOP_BLOCK(address, cycles, load_registers)                           \
-    block_##address : if (!psx_block_turn_quiet(cycles)) {                        \
-        enter_##address : if (psx_block_turn(cpu, 0x##address##u, cycles)) {      \
-            goto leave;                                                           \
-        }                                                                         \
-        if (0) {                                                                  \
-            start_##address : if (psx_block_start(cpu, 0x##address##u, cycles)) { \
-                goto leave;                                                       \
-            }                                                                     \
-        }                                                                         \
-        load_registers                                                            \
+#define PSX_LOOP_BLOCK(address, cycles, load_registers)                      \
+    block_##address : if (!psx_block_turn_quiet(cycles)) {                   \
+        enter_##address : if (psx_block_turn(cpu, 0x##address##u, cycles)) { \
+            goto leave;                                                      \
+        }                                                                    \
+        load_registers                                                       \
     }
 
 // ---- Loads and stores ----

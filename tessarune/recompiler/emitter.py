@@ -183,14 +183,14 @@ class _FunctionEmitter:
     def _entry_switch(self):
         dialect, function = self.dialect, self.function
         cases = "".join(
-            f"    case {hexa(dialect.label(block.start))}: goto start_{block.start:08X};\n"
+            f"    case {hexa(dialect.label(block.start))}: goto enter_{block.start:08X};\n"
             for block in self.blocks if block.start != function.start
         )
         switch = f"    switch (next) {{\n{cases}    }}\n" if cases else ""
         if self.alias is None:
             return (dialect.first_code(function) + switch + dialect.bad_resume_code(function)
-                    + dialect.entry_code(function) + f"    goto start_{function.start:08X};\n")
-        cases = "".join(f"    case {hexa(entry)}: goto start_{entry:08X};\n"
+                    + dialect.entry_code(function) + f"    goto enter_{function.start:08X};\n")
+        cases = "".join(f"    case {hexa(entry)}: goto enter_{entry:08X};\n"
                         for entry in function.entries if entry >= self.alias)
         return (switch + dialect.bad_alias_resume_code(self.alias)
                 + f"    switch (entry) {{\n{cases}    }}\n" + dialect.bad_entry_code(self.alias))
