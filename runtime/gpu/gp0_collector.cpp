@@ -12,6 +12,7 @@
 #include "gpu/gpu_history.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vram_dirty.h"
+#include "support/bytes.h"
 
 namespace {
 
@@ -88,15 +89,27 @@ void continue_shaded_polyline(uint32_t word) {
 void upload_word(uint32_t word) {
     uint16_t* vram = gpu_get_vram();
     const uint16_t set = gpu.set_mask_bit ? 0x8000 : 0;
+    GpuStream& upload = gpu.vram_write;
+    if (!gpu.check_mask_bit && upload.column + 2 < upload.w && upload.pixel_x() + 1 < VRAM_WIDTH) {
+        // Nearly every word: both pixels stand in the middle of a row.
+        const int y = upload.pixel_y();
+        store_le(vram + y * VRAM_WIDTH + upload.pixel_x(), word | set * 0x10001u);
+        if (g_psx_vram_dirty_tracking) {
+            gpu_vram_dirty_mark_row_impl(y);
+        }
+        upload.column += 2;
+        --gpu.vram_write_remaining;
+        return;
+    }
     for (int half = 0; half < 2; ++half, word >>= 16) {
-        const int x = gpu.vram_write.pixel_x(), y = gpu.vram_write.pixel_y();
+        const int x = upload.pixel_x(), y = upload.pixel_y();
         if (!gpu.check_mask_bit || !(gr_vram_read(x, y) & 0x8000)) {
             vram[y * VRAM_WIDTH + x] = uint16_t(word) | set;
             if (g_psx_vram_dirty_tracking) {
                 gpu_vram_dirty_mark_row_impl(y);
             }
         }
-        if (!gpu.vram_write.advance()) {
+        if (!upload.advance()) {
             gp0_finish_upload();
             return;
         }

@@ -112,10 +112,9 @@ void textured_rows(const SwSurface& surface, const SwRect& rect, const TexturedR
             SwGroup group(x, rect.x1 + 1, surface.width);
             const int first = MARGIN + group.x - rect.x0;
             uint16_t fetched[LANES];
-#pragma GCC unroll 8
-            for (int i = 0; i < LANES; ++i) {
+            sw_for_each_lane([&](int i) {
                 fetched[i] = texture.read<DEPTH>(row + columns[first + i], us[first + i]);
-            }
+            });
             const Pixels texels = sw_load(fetched);
             Pixels shaded = texels & COLOR_BITS;
             if constexpr (MODULATE) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "gpu/gpu_ports.h"
@@ -178,6 +179,15 @@ struct SwGroup {
         active = Pixels((lanes >= first) & (lanes < last));
     }
 };
+
+// Calls `function` with 0 to 7, as eight separate calls.
+template <typename Function>
+inline void sw_for_each_lane(Function&& function) {
+    [&]<int... LANE>(std::integer_sequence<int, LANE...>) {
+        (function(LANE), ...);
+    }
+    (std::make_integer_sequence<int, LANES>());
+}
 
 inline Pixels sw_load(const uint16_t* from) {
     Pixels pixels;

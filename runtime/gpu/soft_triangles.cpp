@@ -215,8 +215,7 @@ void gouraud_pass(const SwSurface& surface, const Point (&p)[3], const Floats (&
             for (int x = row.from; x < row.to; x += LANES) {
                 SwGroup group(x, row.to, surface.width);
                 Positions at(group.x, row);
-                // The change is truncated before it is added; for whole numbers at the left end
-                // that differs from truncating the sum where the colour falls.
+                // The change is truncated, not the sum: where a colour falls they differ.
                 Pixels channel[3];
                 for (int i = 0; i < 3; ++i) {
                     channel[i] = Eight(0, ends.span[i], at).pixels() + uint16_t(ends.left[i]);
@@ -263,10 +262,9 @@ void textured_rows(const SwSurface& surface, const Point (&p)[3], const Textured
             const Ints places[2] = {texture.row(window.v(v.low)) | texture.column<DEPTH>(us[0]),
                                     texture.row(window.v(v.high)) | texture.column<DEPTH>(us[1])};
             uint16_t fetched[LANES];
-#pragma GCC unroll 8
-            for (int i = 0; i < LANES; ++i) {
+            sw_for_each_lane([&](int i) {
                 fetched[i] = texture.read<DEPTH>(places[i / 4][i % 4], us[i / 4][i % 4]);
-            }
+            });
             const Pixels texels = sw_load(fetched);
             Pixels shaded = texels & COLOR_BITS;
             if constexpr (SHADING == SHADING_FLAT) {
@@ -355,6 +353,10 @@ int scale_precise(int32_t fixed, int scale) {
     return value >= 0 ? int((value + 0x8000) >> 16) : -int((0x8000 - value) >> 16);
 }
 
+void forget_announcements() {
+    sw.precise_pending = sw.perspective_pending = false;
+}
+
 // Draws into every surface, with the corners in that surface's pixels, and uses up what was
 // announced for this triangle.
 template <typename Pass>
@@ -370,10 +372,7 @@ void for_each_pass(const Point (&p)[3], Pass&& pass) {
         }
         pass(surface, scaled);
     });
-}
-
-void forget_announcements() {
-    sw.precise_pending = sw.perspective_pending = false;
+    forget_announcements();
 }
 
 // Twice the signed area; 0 for three corners on one line.
@@ -395,25 +394,24 @@ int64_t growth(const Point (&p)[3], int64_t area, const int (&t)[3]) {
 
 void draw_textured(const Point (&p)[3], const int (&u)[3], const int (&v)[3], TexturedTriangle& t) {
     const int64_t area = doubled_area(p);
-    if (area != 0) {
-        for (int i = 0; i < 3; ++i) {
-            t.coordinates[i] = Floats{float(u[i]), float(v[i]), 0, 0};
-        }
-        auto [u_low, u_high] = std::minmax({u[0], u[1], u[2]});
-        auto [v_low, v_high] = std::minmax({v[0], v[1], v[2]});
-        t.texels = {u_low, v_low, u_high, v_high};
-        if (sw.filter_active) {
-            bool flat = !sw.perspective_pending;
-            sw_limit_axis(u_low, u_high, flat ? growth(p, area, u) : 0, t.limits.u_min,
-                          t.limits.u_max);
-            sw_limit_axis(v_low, v_high, flat ? growth(p, area, v) : 0, t.limits.v_min,
-                          t.limits.v_max);
-        }
-        for_each_pass(p, [&](const SwSurface& surface, const Point(&scaled)[3]) {
-            textured_pass(surface, scaled, t);
-        });
+    if (area == 0) {
+        forget_announcements();
+        return;
     }
-    forget_announcements();
+    for (int i = 0; i < 3; ++i) {
+        t.coordinates[i] = Floats{float(u[i]), float(v[i]), 0, 0};
+    }
+    auto [u_low, u_high] = std::minmax({u[0], u[1], u[2]});
+    auto [v_low, v_high] = std::minmax({v[0], v[1], v[2]});
+    t.texels = {u_low, v_low, u_high, v_high};
+    if (sw.filter_active) {
+        const bool flat = !sw.perspective_pending;
+        sw_limit_axis(u_low, u_high, flat ? growth(p, area, u) : 0, t.limits.u_min, t.limits.u_max);
+        sw_limit_axis(v_low, v_high, flat ? growth(p, area, v) : 0, t.limits.v_min, t.limits.v_max);
+    }
+    for_each_pass(p, [&](const SwSurface& surface, const Point(&scaled)[3]) {
+        textured_pass(surface, scaled, t);
+    });
 }
 
 }  // namespace
@@ -422,7 +420,6 @@ void sw_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, uint1
     for_each_pass(
         {{x0, y0}, {x1, y1}, {x2, y2}},
         [&](const SwSurface& surface, const Point(&p)[3]) { flat_pass(surface, p, color); });
-    forget_announcements();
 }
 
 void sw_draw_gouraud_triangle(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1, int x2,
@@ -434,7 +431,6 @@ void sw_draw_gouraud_triangle(int x0, int y0, uint16_t c0, int x1, int y1, uint1
     for_each_pass(
         {{x0, y0}, {x1, y1}, {x2, y2}},
         [&](const SwSurface& surface, const Point(&p)[3]) { gouraud_pass(surface, p, colors); });
-    forget_announcements();
 }
 
 void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
