@@ -34,6 +34,12 @@ static inline void executed_code_note_instruction(uint32_t pc) {
     }
 }
 
+// Whether noting this instruction, somewhere in RAM, would change nothing.
+static inline int executed_code_knows(uint32_t pc) {
+    const uint32_t offset = pc & g_psx_ram_mask;
+    return g_dirty_ram_exec_pc_bitmap[offset >> 7] >> ((offset >> 2) & 31) & 1;
+}
+
 void executed_code_note_dispatch(uint32_t pc);
 
 // A store into a page that holds executed code; `phys` is folded into RAM.

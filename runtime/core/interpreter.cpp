@@ -1,7 +1,6 @@
 #include "core/interpreter.h"
 
-#include <cstring>
-#include <initializer_list>
+#include <iterator>
 
 #include "core/boundary_probe.h"
 #include "core/cycles.h"
@@ -12,6 +11,7 @@
 #include "core/interpreter_sites.h"
 #include "core/load_timing.h"
 #include "core/memory_bus.h"
+#include "core/mips_instruction.h"
 #include "core/mod_code_sites.h"
 #include "core/modified_ram.h"
 #include "core/pgxp.h"
@@ -21,9 +21,9 @@
 #include "guest/compiled_code.h"
 #include "mods/mod_hooks.h"
 
-// Every instruction is decoded by one table-driven switch over its function code or its primary
-// opcode. Two copies of the switch exist: the plain one, and one that also serves the hooks and
-// precision tracking. Which one runs is decided per instruction by a single test.
+// One table leads from an operation to the function that carries it out. It exists twice: plain,
+// and for instructions that hooks or precision tracking watch. What every instruction costs is
+// counted on the way there (`execute`), with a short path for the many that are nothing special.
 //
 // An instruction in a delay slot runs inside its branch. When it raises an exception, the exception
 // wins: the guest returns to the branch, and the branch takes no effect.
@@ -41,625 +41,637 @@ constexpr uint32_t CAUSE_SOFTWARE_BITS = 0x300;
 constexpr uint32_t CAUSE_CODE_MASK = 0x7C;
 constexpr uint32_t CAUSE_IN_DELAY_SLOT = 0x80000000;
 
-// SPECIAL instructions count by their function code, the others by 64 + primary opcode.
-enum Operation : uint32_t {
-    SLL = 0,
-    SRL = 2,
-    SRA = 3,
-    SLLV = 4,
-    SRLV = 6,
-    SRAV = 7,
-    JR = 8,
-    JALR = 9,
-    SYSCALL = 12,
-    BREAK = 13,
-    MFHI = 16,
-    MTHI = 17,
-    MFLO = 18,
-    MTLO = 19,
-    MULT = 24,
-    MULTU = 25,
-    DIV = 26,
-    DIVU = 27,
-    ADD = 32,
-    ADDU = 33,
-    SUB = 34,
-    SUBU = 35,
-    AND = 36,
-    OR = 37,
-    XOR = 38,
-    NOR = 39,
-    SLT = 42,
-    SLTU = 43,
-    REGIMM = 64 + 1,
-    J = 64 + 2,
-    JAL = 64 + 3,
-    BEQ = 64 + 4,
-    BNE = 64 + 5,
-    BLEZ = 64 + 6,
-    BGTZ = 64 + 7,
-    ADDI = 64 + 8,
-    ADDIU = 64 + 9,
-    SLTI = 64 + 10,
-    SLTIU = 64 + 11,
-    ANDI = 64 + 12,
-    ORI = 64 + 13,
-    XORI = 64 + 14,
-    LUI = 64 + 15,
-    COP0 = 64 + 16,
-    COP2 = 64 + 18,
-    LB = 64 + 32,
-    LH = 64 + 33,
-    LWL = 64 + 34,
-    LW = 64 + 35,
-    LBU = 64 + 36,
-    LHU = 64 + 37,
-    LWR = 64 + 38,
-    SB = 64 + 40,
-    SH = 64 + 41,
-    SWL = 64 + 42,
-    SW = 64 + 43,
-    SWR = 64 + 46,
-    LWC2 = 64 + 50,
-    SWC2 = 64 + 58,
-    OPERATION_COUNT = 128
-};
+int execute(CPUState* cpu, Instruction in, uint32_t* next);
 
-struct Instruction {
-    uint32_t word;
-
-    Operation operation() const {
-        uint32_t opcode = word >> 26;
-        return Operation(opcode ? 64 + opcode : word & 0x3F);
-    }
-    uint32_t rs() const { return (word >> 21) & 31; }
-    uint32_t rt() const { return (word >> 16) & 31; }
-    uint32_t rd() const { return (word >> 11) & 31; }
-    uint32_t shift() const { return (word >> 6) & 31; }
-    uint32_t code() const { return (word >> 6) & 0xFFFFF; }  // of SYSCALL and BREAK
-    uint32_t immediate() const { return word & 0xFFFF; }
-    uint32_t signed_immediate() const { return uint32_t(int32_t(int16_t(word))); }
-    uint32_t branch_target(uint32_t pc) const { return pc + 4 + (signed_immediate() << 2); }
-    uint32_t jump_target(uint32_t pc) const {
-        return ((pc + 4) & 0xF0000000u) | ((word & 0x03FFFFFFu) << 2);
-    }
-
-    bool transfers_control() const {
-        uint32_t opcode = word >> 26;
-        return (opcode >= 1 && opcode <= 7) || (opcode == 0 && (word & 0x3E) == JR);
-    }
-    bool is_load() const { return word - 0x80000000u < 0x1C000000u; }  // LB to LWR
-};
-
-// The registers that an instruction reads or writes, for the load-delay scoreboard. Timed loads are
-// left out: their own functions step the scoreboard.
-enum : uint8_t { RS = 1, RT = 2, RD = 4, R31 = 8, BY_FORM = 0x40, TIMED_LOAD = 0x80 };
-
-struct RoleTable {
-    uint8_t roles[OPERATION_COUNT] = {};
-
-    constexpr RoleTable() {
-        auto set = [this](uint8_t value, std::initializer_list<uint32_t> operations) {
-            for (uint32_t operation : operations) {
-                roles[operation] = value;
-            }
-        };
-        set(RT | RD, {SLL, SRL, SRA});
-        set(RS | RT | RD, {SLLV, SRLV, SRAV, ADD, ADDU, SUB, SUBU, AND, OR, XOR, NOR, SLT, SLTU});
-        set(RS, {JR, MTHI, MTLO, BLEZ, BGTZ, LWC2, SWC2});
-        set(RS | RD, {JALR});
-        set(RD, {MFHI, MFLO});
-        set(RS | RT, {MULT, MULTU, DIV, DIVU, BEQ, BNE, ADDI, ADDIU, SLTI, SLTIU, ANDI, ORI, XORI,
-                      SB, SH, SWL, SW, SWR});
-        set(R31, {JAL});
-        set(RT, {LUI});
-        set(BY_FORM, {REGIMM, COP0, COP2});
-        set(TIMED_LOAD, {LB, LH, LWL, LW, LBU, LHU, LWR});
-    }
-};
-constexpr RoleTable ROLES;
-
-int refuse(uint32_t pc, uint32_t word, const char* reason) {
-    g_interpreter_abort = {1, pc, word, reason};
+int refuse(Instruction in, const char* reason) {
+    g_interpreter_abort = {1, in.pc(), in.word, reason};
     g_dirty_ram_aborts++;
     return 1;
 }
 
-bool is_kernel_or_rom(uint32_t pc) {
-    uint32_t physical = pc & 0x1FFFFFFFu;
-    return physical < 0x10000u || physical - 0x1FC00000u < PSX_BIOS_ROM_BYTES;
-}
-
-uint32_t roles_by_form(Instruction in) {
-    constexpr uint32_t LINKS = 16;    // of REGIMM's rt
-    constexpr uint32_t COMMAND = 16;  // of a coprocessor's rs
-    if (in.operation() == REGIMM) {
-        return in.rt() & LINKS ? RS | R31 : RS;
-    }
-    return in.rs() & COMMAND ? 0 : RT;
-}
-
-bool touches(Instruction in, uint32_t roles, uint32_t reg) {
-    if (roles & BY_FORM) {
-        roles = roles_by_form(in);
-    }
-    return ((roles & RS) && in.rs() == reg) || ((roles & RT) && in.rt() == reg) ||
-           ((roles & RD) && in.rd() == reg) || ((roles & R31) && reg == GPR_RA);
-}
-
-// psx_cyc_step for a decoded instruction. Only the pending load can still absorb cycles, so no
-// other register's slot needs a look.
-void step_scoreboard(CPUState* cpu, Instruction in, uint32_t roles) {
-    const uint32_t pending = cpu->load_pending_reg;
-    uint8_t& overlap = cpu->load_delay[pending];
-    if (overlap == 0) {
-        psx_native_span_charge(1);
-    } else {
-        overlap = pending != 0 && touches(in, roles, pending) ? 0 : overlap - 1;
-    }
-    psx_cyc_retire(cpu, cpu->load_issue_reg);
-}
-
-int address_error(CPUState* cpu, uint32_t code, uint32_t address, uint32_t pc, uint32_t epc) {
+int address_error(CPUState* cpu, Instruction in, uint32_t code, uint32_t address) {
     cpu->cop0[COP0_BADVADDR] = address;
-    interpreter_enter_exception(cpu, code, epc, epc != pc);
+    interpreter_enter_exception(cpu, code, in.epc(), in.in_delay_slot());
     return 1;
 }
-
-uint32_t merge_lwl(uint32_t old, uint32_t word, uint32_t address) {
-    uint32_t shift = 24 - 8 * (address & 3);
-    return (word << shift) | (old & ~(0xFFFFFFFFu << shift));
-}
-
-uint32_t merge_lwr(uint32_t old, uint32_t word, uint32_t address) {
-    uint32_t shift = 8 * (address & 3);
-    return (word >> shift) | (old & ~(0xFFFFFFFFu >> shift));
-}
-
-uint32_t merge_swl(uint32_t word, uint32_t value, uint32_t address) {
-    uint32_t shift = 24 - 8 * (address & 3);
-    return (value >> shift) | (word & ~(0xFFFFFFFFu >> shift));
-}
-
-uint32_t merge_swr(uint32_t word, uint32_t value, uint32_t address) {
-    uint32_t shift = 8 * (address & 3);
-    return (value << shift) | (word & ~(0xFFFFFFFFu << shift));
-}
-
-void divide(CPUState* cpu, uint32_t dividend, uint32_t divisor) {
-    if (divisor == 0) {
-        cpu->lo = int32_t(dividend) < 0 ? 1 : 0xFFFFFFFFu;
-        cpu->hi = dividend;
-    } else if (dividend == 0x80000000u && divisor == 0xFFFFFFFFu) {
-        cpu->lo = 0x80000000u;
-        cpu->hi = 0;
-    } else {
-        cpu->lo = uint32_t(int32_t(dividend) / int32_t(divisor));
-        cpu->hi = uint32_t(int32_t(dividend) % int32_t(divisor));
-    }
-}
-
-void divide_unsigned(CPUState* cpu, uint32_t dividend, uint32_t divisor) {
-    cpu->lo = divisor ? dividend / divisor : 0xFFFFFFFFu;
-    cpu->hi = divisor ? dividend % divisor : dividend;
-}
-
-int execute(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t epc, uint32_t* next);
 
 // Runs the instruction after a branch. False when control is elsewhere now: the instruction raised
 // an exception or was refused, and the branch must leave cpu->pc alone.
 bool delay_slot(CPUState* cpu, uint32_t branch_pc) {
-    uint32_t pc = branch_pc + 4;
-    Instruction in{fetch_word(pc)};
+    const uint32_t pc = branch_pc + 4;
+    const Instruction in(fetch_word(pc), pc, true);
     if (in.transfers_control()) {
-        refuse(pc, in.word, "control-transfer in delay slot");
+        refuse(in, "control-transfer in delay slot");
         return false;
     }
     g_dirty_ram_insns_run++;
     uint32_t next;
-    return !execute(cpu, pc, in.word, branch_pc, &next);
+    return !execute(cpu, in, &next);
 }
+
+// --- Results ---
+
+// Each operation is a function of this form; 0: go on at *next, 1: control is at cpu->pc.
+using Handler = int (*)(CPUState* cpu, Instruction in, uint32_t* next);
+
+// `a` and `b` are the operands as precision tracking wants them.
+template <bool hooked>
+int put(CPUState* cpu, Instruction in, uint32_t reg, uint32_t value, uint32_t a, uint32_t b) {
+    if constexpr (hooked) {
+        if (g_interpreter_sites_live) {
+            value = interpreter_site_result(cpu, in.pc(), in.word, value);
+        }
+        if (g_pgxp_active) {
+            psx_pgxp_alu(cpu, in.word, value, a, b);
+        }
+    }
+    cpu->gpr[reg] = value;
+    cpu->gpr[0] = 0;
+    return 0;
+}
+
+template <bool hooked>
+int moved_to_gte(CPUState* cpu, Instruction in, uint32_t value, uint32_t address) {
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            psx_pgxp_cop2(cpu, in.word, value, address);
+        }
+    }
+    return 0;
+}
+
+// --- Arithmetic; `compute` is the operation itself ---
+
+template <bool hooked, auto compute>
+int shift_by_constant(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t value = cpu->gpr[in.rt()];
+    return put<hooked>(cpu, in, in.rd(), compute(value, in.shift()), value, in.shift());
+}
+
+template <bool hooked, auto compute>
+int shift_by_register(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t value = cpu->gpr[in.rt()];
+    const uint32_t count = cpu->gpr[in.rs()];
+    return put<hooked>(cpu, in, in.rd(), compute(value, count & 31), value, count);
+}
+
+template <bool hooked, auto compute>
+int of_registers(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t a = cpu->gpr[in.rs()];
+    const uint32_t b = cpu->gpr[in.rt()];
+    return put<hooked>(cpu, in, in.rd(), compute(a, b), a, b);
+}
+
+template <bool hooked, auto compute>
+int of_signed_immediate(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t a = cpu->gpr[in.rs()];
+    const uint32_t b = in.signed_immediate();
+    return put<hooked>(cpu, in, in.rt(), compute(a, b), a, b);
+}
+
+template <bool hooked, auto compute>
+int of_immediate(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t a = cpu->gpr[in.rs()];
+    return put<hooked>(cpu, in, in.rt(), compute(a, in.immediate()), a, in.immediate());
+}
+
+template <bool hooked, auto compute>
+int compare_registers(CPUState* cpu, Instruction in, uint32_t*) {
+    return put<hooked>(cpu, in, in.rd(), compute(cpu->gpr[in.rs()], cpu->gpr[in.rt()]), 0, 0);
+}
+
+template <bool hooked, auto compute>
+int compare_immediate(CPUState* cpu, Instruction in, uint32_t*) {
+    return put<hooked>(cpu, in, in.rt(), compute(cpu->gpr[in.rs()], in.signed_immediate()), 0, 0);
+}
+
+template <bool hooked>
+int load_upper(CPUState* cpu, Instruction in, uint32_t*) {
+    return put<hooked>(cpu, in, in.rt(), in.immediate() << 16, 0, 0);
+}
+
+constexpr auto add = [](uint32_t a, uint32_t b) { return a + b; };  // overflow does not trap here
+constexpr auto subtract = [](uint32_t a, uint32_t b) { return a - b; };
+constexpr auto both = [](uint32_t a, uint32_t b) { return a & b; };
+constexpr auto either = [](uint32_t a, uint32_t b) { return a | b; };
+constexpr auto one_of = [](uint32_t a, uint32_t b) { return a ^ b; };
+constexpr auto neither = [](uint32_t a, uint32_t b) { return ~(a | b); };
+constexpr auto less = [](uint32_t a, uint32_t b) { return uint32_t(int32_t(a) < int32_t(b)); };
+constexpr auto below = [](uint32_t a, uint32_t b) { return uint32_t(a < b); };
+constexpr auto left = [](uint32_t value, uint32_t count) { return value << count; };
+constexpr auto right = [](uint32_t value, uint32_t count) { return value >> count; };
+constexpr auto right_signed = [](uint32_t value, uint32_t count) {
+    return uint32_t(int32_t(value) >> count);
+};
+
+// --- Multiplication and division ---
+
+template <bool hooked>
+int move_from_hi(CPUState* cpu, Instruction in, uint32_t*) {
+    psx_muldiv_stall(cpu);
+    return put<hooked>(cpu, in, in.rd(), cpu->hi, cpu->hi, 0);
+}
+
+template <bool hooked>
+int move_from_lo(CPUState* cpu, Instruction in, uint32_t*) {
+    psx_muldiv_stall(cpu);
+    return put<hooked>(cpu, in, in.rd(), cpu->lo, cpu->lo, 0);
+}
+
+template <bool hooked, auto target>
+int move_to(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t value = cpu->gpr[in.rs()];
+    cpu->*target = value;
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            psx_pgxp_alu(cpu, in.word, value, value, 0);
+        }
+    }
+    return 0;
+}
+
+struct HiLo {
+    uint32_t hi, lo;
+};
+
+constexpr auto multiply_signed = [](uint32_t a, uint32_t b) {
+    const uint64_t product = uint64_t(int64_t(int32_t(a)) * int32_t(b));
+    return HiLo{uint32_t(product >> 32), uint32_t(product)};
+};
+constexpr auto multiply_unsigned = [](uint32_t a, uint32_t b) {
+    const uint64_t product = uint64_t(a) * b;
+    return HiLo{uint32_t(product >> 32), uint32_t(product)};
+};
+constexpr auto divide_signed = [](uint32_t a, uint32_t b) {
+    if (b == 0) {
+        return HiLo{a, int32_t(a) < 0 ? 1 : 0xFFFFFFFFu};
+    }
+    if (a == 0x80000000u && b == 0xFFFFFFFFu) {
+        return HiLo{0, a};
+    }
+    return HiLo{uint32_t(int32_t(a) % int32_t(b)), uint32_t(int32_t(a) / int32_t(b))};
+};
+constexpr auto divide_unsigned = [](uint32_t a, uint32_t b) {
+    return b ? HiLo{a % b, a / b} : HiLo{a, 0xFFFFFFFFu};
+};
+uint32_t division_latency(uint32_t) {
+    return PSX_DIV_LATENCY;
+}
+
+template <bool hooked, auto compute, auto latency>
+int multiply_or_divide(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t a = cpu->gpr[in.rs()];
+    const uint32_t b = cpu->gpr[in.rt()];
+    const HiLo result = compute(a, b);
+    cpu->hi = result.hi;
+    cpu->lo = result.lo;
+    psx_muldiv_set(cpu, latency(a));
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            psx_pgxp_muldiv(cpu, in.word, result.hi, result.lo, a, b);
+        }
+    }
+    return 0;
+}
+
+// --- Branches, jumps and traps ---
+
+template <bool hooked>
+int branch_if(CPUState* cpu, Instruction in, bool taken) {
+    if constexpr (hooked) {
+        if (g_interpreter_sites_live) {
+            taken = interpreter_site_branch(cpu, in.pc(), in.word, taken);
+        }
+    }
+    if (delay_slot(cpu, in.pc())) {
+        cpu->pc = taken ? in.branch_target() : in.pc() + 8;
+    }
+    return 1;
+}
+
+template <bool hooked, auto compare>
+int branch(CPUState* cpu, Instruction in, uint32_t*) {
+    const bool taken = compare(int32_t(cpu->gpr[in.rs()]), int32_t(cpu->gpr[in.rt()]));
+    return branch_if<hooked>(cpu, in, taken);
+}
+
+constexpr auto equal = [](int32_t a, int32_t b) { return a == b; };
+constexpr auto unequal = [](int32_t a, int32_t b) { return a != b; };
+constexpr auto positive = [](int32_t a, int32_t) { return a > 0; };
+constexpr auto not_positive = [](int32_t a, int32_t) { return a <= 0; };
+
+template <bool hooked>
+int branch_on_sign(CPUState* cpu, Instruction in, uint32_t*) {
+    enum : uint32_t { NOT_NEGATIVE = 1, LINKS = 16 };
+    if (in.rt() & ~(NOT_NEGATIVE | LINKS)) {
+        return refuse(in, "REGIMM rt");
+    }
+    const bool negative = int32_t(cpu->gpr[in.rs()]) < 0;
+    if (in.rt() & LINKS) {
+        cpu->gpr[GPR_RA] = in.pc() + 8;
+    }
+    return branch_if<hooked>(cpu, in, in.rt() & NOT_NEGATIVE ? !negative : negative);
+}
+
+int jump(CPUState* cpu, Instruction in, uint32_t*) {
+    if (delay_slot(cpu, in.pc())) {
+        cpu->pc = in.jump_target();
+    }
+    return 1;
+}
+
+int jump_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
+    cpu->gpr[GPR_RA] = in.pc() + 8;
+    return delay_slot(cpu, in.pc()) ? interp_call(cpu, in.pc(), in.jump_target(), 0, next) : 1;
+}
+
+int jump_register(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t target = cpu->gpr[in.rs()];
+    if (target & 3) {
+        return address_error(cpu, in, EXCEPTION_LOAD_ADDRESS, target);
+    }
+    if (delay_slot(cpu, in.pc())) {
+        cpu->pc = target;
+    }
+    return 1;
+}
+
+int jump_register_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t target = cpu->gpr[in.rs()];
+    if (target & 3) {
+        return address_error(cpu, in, EXCEPTION_LOAD_ADDRESS, target);
+    }
+    cpu->gpr[in.rd()] = in.pc() + 8;
+    cpu->gpr[0] = 0;
+    if (!delay_slot(cpu, in.pc())) {
+        return 1;
+    }
+    if (in.rd() == GPR_RA) {
+        return interp_call(cpu, in.pc(), target, 1, next);
+    }
+    cpu->pc = target;
+    return 1;
+}
+
+int system_call(CPUState* cpu, Instruction in, uint32_t*) {
+    cpu->pc = in.epc();
+    if (!psx_syscall(cpu, in.code())) {
+        return 0;
+    }
+    if (in.in_delay_slot()) {
+        cpu->cop0[COP0_CAUSE] |= CAUSE_IN_DELAY_SLOT;
+    }
+    return 1;
+}
+
+int breakpoint(CPUState* cpu, Instruction in, uint32_t*) {
+    psx_break(cpu, in.code(), in.pc());
+}
+
+int nothing(CPUState*, Instruction, uint32_t*) {  // the CPU passes over unknown SPECIAL functions
+    return 0;
+}
+
+int unknown_opcode(CPUState*, Instruction in, uint32_t*) {
+    return refuse(in, "primary opcode");
+}
+
+// --- Coprocessors ---
 
 // A write to SR or Cause can make a software interrupt due at once. In a delay slot, and where the
 // caller looks after every instruction, the next check takes it.
-int software_interrupt(CPUState* cpu, uint32_t pc, uint32_t epc) {
-    uint32_t sr = cpu->cop0[COP0_SR];
-    if (!(sr & cpu->cop0[COP0_CAUSE] & CAUSE_SOFTWARE_BITS) || !(sr & 1) || epc != pc ||
+int take_software_interrupt(CPUState* cpu, Instruction in) {
+    const uint32_t sr = cpu->cop0[COP0_SR];
+    if (!(sr & cpu->cop0[COP0_CAUSE] & CAUSE_SOFTWARE_BITS) || !(sr & 1) || in.in_delay_slot() ||
         g_precise_mode) {
         return 0;
     }
+    const uint32_t resume = in.pc() + 4;
     dirty_ram_ld_delay_flush(cpu);
-    cpu->pc = g_dirty_safe_resume_pc = pc + 4;
+    cpu->pc = g_dirty_safe_resume_pc = resume;
     psx_check_interrupts(cpu);
     g_dirty_safe_resume_pc = 0;
-    return cpu->pc != 0 && cpu->pc != pc + 4;
+    return cpu->pc != 0 && cpu->pc != resume;
 }
 
-#define INLINE __attribute__((always_inline))
+enum CoprocessorForm : uint32_t {
+    MOVE_FROM = 0,
+    CONTROL_FROM = 2,
+    MOVE_TO = 4,
+    CONTROL_TO = 6,
+    COMMAND = 16
+};
 
-// `hooked`: something besides the guest program may act on instructions. `fetched` is the word in
-// RAM; `in` may carry another immediate. `epc` is where an exception returns to: pc, or the branch
-// whose delay slot this is.
 template <bool hooked>
-int execute_operation(CPUState* cpu, uint32_t pc, Instruction in, uint32_t fetched, uint32_t epc,
-                      uint32_t* next) {
-    uint32_t* const r = cpu->gpr;
-    const uint32_t rs = r[in.rs()];
-    const uint32_t rt = r[in.rt()];
-
-    auto put = [&](uint32_t reg, uint32_t value, uint32_t a, uint32_t b) INLINE {
-        if constexpr (hooked) {
-            if (g_interpreter_sites_live) {
-                value = interpreter_site_result(cpu, pc, in.word, value);
-            }
-            if (g_pgxp_active) {
-                psx_pgxp_alu(cpu, in.word, value, a, b);
-            }
-        }
-        r[reg] = value;
-        r[0] = 0;
-        return 0;
-    };
-    auto branch = [&](bool taken) INLINE {
-        if constexpr (hooked) {
-            if (g_interpreter_sites_live) {
-                taken = interpreter_site_branch(cpu, pc, in.word, taken);
-            }
-        }
-        if (delay_slot(cpu, pc)) {
-            cpu->pc = taken ? in.branch_target(pc) : pc + 8;
-        }
-        return 1;
-    };
-    auto data_address = [&]() INLINE {
-        uint32_t address = rs + in.signed_immediate();
-        if constexpr (hooked) {
-            if (g_psx_mod_instruction_hooks) {
-                address = psx_mod_memory_address(cpu, pc, fetched, address);
-            }
-        }
-        return address;
-    };
-    auto loaded = [&](uint32_t address, uint32_t value) INLINE {
-        if constexpr (hooked) {
-            if (g_interpreter_sites_live) {
-                value = interpreter_site_load(pc, value);
-            }
-            if (g_pgxp_active) {
-                psx_pgxp_load(cpu, in.word, address, value);
-            }
-        }
-        r[in.rt()] = value;
-        r[0] = 0;
-        return 0;
-    };
-    auto store = [&](void (*write)(uint32_t, uint32_t), uint32_t address, uint32_t value) INLINE {
-        g_debug_last_store_pc = pc;
-        write(address, value);
-        if constexpr (hooked) {
-            if (g_pgxp_active) {
-                psx_pgxp_store(cpu, in.word, address, value);
-            }
-        }
-        return 0;
-    };
-    auto multiplied = [&](uint64_t product, uint32_t latency) INLINE {
-        cpu->hi = uint32_t(product >> 32);
-        cpu->lo = uint32_t(product);
-        psx_muldiv_set(cpu, latency);
-        if constexpr (hooked) {
-            if (g_pgxp_active) {
-                psx_pgxp_muldiv(cpu, in.word, cpu->hi, cpu->lo, rs, rt);
-            }
-        }
-        return 0;
-    };
-    auto moved_cop2 = [&](uint32_t value, uint32_t address) INLINE {
-        if constexpr (hooked) {
-            if (g_pgxp_active) {
-                psx_pgxp_cop2(cpu, in.word, value, address);
-            }
-        }
-        return 0;
-    };
-    auto move_to_hi_lo = [&](uint32_t& target) INLINE {
-        target = rs;
-        if constexpr (hooked) {
-            if (g_pgxp_active) {
-                psx_pgxp_alu(cpu, in.word, rs, rs, 0);
-            }
-        }
-        return 0;
-    };
-
-    switch (in.operation()) {
-        case SLL:
-            return put(in.rd(), rt << in.shift(), rt, in.shift());
-        case SRL:
-            return put(in.rd(), rt >> in.shift(), rt, in.shift());
-        case SRA:
-            return put(in.rd(), uint32_t(int32_t(rt) >> in.shift()), rt, in.shift());
-        case SLLV:
-            return put(in.rd(), rt << (rs & 31), rt, rs);
-        case SRLV:
-            return put(in.rd(), rt >> (rs & 31), rt, rs);
-        case SRAV:
-            return put(in.rd(), uint32_t(int32_t(rt) >> (rs & 31)), rt, rs);
-
-        case JR:
-            if (rs & 3) {
-                return address_error(cpu, EXCEPTION_LOAD_ADDRESS, rs, pc, epc);
-            }
-            if (delay_slot(cpu, pc)) {
-                cpu->pc = rs;
-            }
-            return 1;
-        case JALR:
-            if (rs & 3) {
-                return address_error(cpu, EXCEPTION_LOAD_ADDRESS, rs, pc, epc);
-            }
-            r[in.rd()] = pc + 8;
-            r[0] = 0;
-            if (!delay_slot(cpu, pc)) {
-                return 1;
-            }
-            if (in.rd() != GPR_RA) {
-                cpu->pc = rs;
-                return 1;
-            }
-            return interp_call(cpu, pc, rs, 1, next);
-
-        case SYSCALL:
-            cpu->pc = epc;
-            if (!psx_syscall(cpu, in.code())) {
+int system_coprocessor(CPUState* cpu, Instruction in, uint32_t*) {
+    constexpr uint32_t RFE = 16;
+    switch (in.rs()) {
+        case MOVE_FROM:
+        case CONTROL_FROM:
+            cpu->load_latency = 0;
+            cpu->load_issue_reg = uint8_t(in.rt());
+            return put<hooked>(cpu, in, in.rt(), cpu->cop0[in.rd()], 0, 0);
+        case MOVE_TO:
+        case CONTROL_TO:
+            psx_mtc0(cpu, in.rd(), cpu->gpr[in.rt()]);
+            return in.rd() == COP0_SR || in.rd() == COP0_CAUSE ? take_software_interrupt(cpu, in)
+                                                               : 0;
+        case COMMAND:
+            if ((in.word & 0x3F) == RFE) {
+                psx_rfe(cpu);
                 return 0;
             }
-            if (epc != pc) {
-                cpu->cop0[COP0_CAUSE] |= CAUSE_IN_DELAY_SLOT;
-            }
-            return 1;
-        case BREAK:
-            psx_break(cpu, in.code(), pc);
-
-        case MFHI:
-            psx_muldiv_stall(cpu);
-            return put(in.rd(), cpu->hi, cpu->hi, 0);
-        case MFLO:
-            psx_muldiv_stall(cpu);
-            return put(in.rd(), cpu->lo, cpu->lo, 0);
-        case MTHI:
-            return move_to_hi_lo(cpu->hi);
-        case MTLO:
-            return move_to_hi_lo(cpu->lo);
-        case MULT:
-            return multiplied(uint64_t(int64_t(int32_t(rs)) * int32_t(rt)), psx_mult_latency_s(rs));
-        case MULTU:
-            return multiplied(uint64_t(rs) * rt, psx_mult_latency_u(rs));
-        case DIV:
-            divide(cpu, rs, rt);
-            return multiplied(uint64_t(cpu->hi) << 32 | cpu->lo, PSX_DIV_LATENCY);
-        case DIVU:
-            divide_unsigned(cpu, rs, rt);
-            return multiplied(uint64_t(cpu->hi) << 32 | cpu->lo, PSX_DIV_LATENCY);
-
-        case ADD:  // overflow does not trap here
-        case ADDU:
-            return put(in.rd(), rs + rt, rs, rt);
-        case SUB:
-        case SUBU:
-            return put(in.rd(), rs - rt, rs, rt);
-        case AND:
-            return put(in.rd(), rs & rt, rs, rt);
-        case OR:
-            return put(in.rd(), rs | rt, rs, rt);
-        case XOR:
-            return put(in.rd(), rs ^ rt, rs, rt);
-        case NOR:
-            return put(in.rd(), ~(rs | rt), rs, rt);
-        case SLT:
-            return put(in.rd(), int32_t(rs) < int32_t(rt), 0, 0);
-        case SLTU:
-            return put(in.rd(), rs < rt, 0, 0);
-
-        case REGIMM: {
-            enum : uint32_t { BLTZ = 0, BGEZ = 1, LINKS = 16 };
-            if ((in.rt() & ~LINKS) > BGEZ) {
-                return refuse(pc, in.word, "REGIMM rt");
-            }
-            if (in.rt() & LINKS) {
-                r[GPR_RA] = pc + 8;
-            }
-            return branch((int32_t(rs) < 0) == ((in.rt() & 1) == BLTZ));
-        }
-        case J:
-            if (delay_slot(cpu, pc)) {
-                cpu->pc = in.jump_target(pc);
-            }
-            return 1;
-        case JAL:
-            r[GPR_RA] = pc + 8;
-            if (!delay_slot(cpu, pc)) {
-                return 1;
-            }
-            return interp_call(cpu, pc, in.jump_target(pc), 0, next);
-        case BEQ:
-            return branch(rs == rt);
-        case BNE:
-            return branch(rs != rt);
-        case BLEZ:
-            return branch(int32_t(rs) <= 0);
-        case BGTZ:
-            return branch(int32_t(rs) > 0);
-
-        case ADDI:  // overflow does not trap here
-        case ADDIU:
-            return put(in.rt(), rs + in.signed_immediate(), rs, in.signed_immediate());
-        case SLTI:
-            return put(in.rt(), int32_t(rs) < int32_t(in.signed_immediate()), 0, 0);
-        case SLTIU:
-            return put(in.rt(), rs < in.signed_immediate(), 0, 0);
-        case ANDI:
-            return put(in.rt(), rs & in.immediate(), rs, in.immediate());
-        case ORI:
-            return put(in.rt(), rs | in.immediate(), rs, in.immediate());
-        case XORI:
-            return put(in.rt(), rs ^ in.immediate(), rs, in.immediate());
-        case LUI:
-            return put(in.rt(), in.immediate() << 16, 0, 0);
-
-        case COP0: {
-            enum : uint32_t { MFC0 = 0, CFC0 = 2, MTC0 = 4, CTC0 = 6, COMMAND = 16, RFE = 16 };
-            uint32_t& reg = cpu->cop0[in.rd()];
-            switch (in.rs()) {
-                case MFC0:
-                case CFC0:
-                    cpu->load_latency = 0;
-                    cpu->load_issue_reg = uint8_t(in.rt());
-                    return put(in.rt(), reg, 0, 0);
-                case MTC0:
-                case CTC0:
-                    psx_mtc0(cpu, in.rd(), rt);
-                    if (in.rd() == COP0_CAUSE || in.rd() == COP0_SR) {
-                        return software_interrupt(cpu, pc, epc);
-                    }
-                    return 0;
-                case COMMAND:
-                    if ((in.word & 0x3F) == RFE) {
-                        psx_rfe(cpu);
-                        return 0;
-                    }
-                    break;
-            }
-            return refuse(pc, in.word, "COP0 op");
-        }
-        case COP2: {
-            enum : uint32_t { MFC2 = 0, CFC2 = 2, MTC2 = 4, CTC2 = 6, COMMAND = 16 };
-            if (in.rs() >= COMMAND) {
-                gte_execute(cpu, in.word & 0x1FFFFFF);
-                return 0;
-            }
-            switch (in.rs()) {
-                case MFC2:
-                case CFC2: {
-                    psx_gte_read(cpu, in.rt());
-                    uint32_t value =
-                        in.rs() == MFC2 ? gte_read_data(cpu, in.rd()) : gte_read_ctrl(cpu, in.rd());
-                    r[in.rt()] = value;
-                    r[0] = 0;
-                    return moved_cop2(value, 0);
-                }
-                case MTC2:
-                    psx_gte_stall(cpu);
-                    gte_write_data(cpu, in.rd(), rt);
-                    return moved_cop2(rt, 0);
-                case CTC2:
-                    psx_gte_stall(cpu);
-                    gte_write_ctrl(cpu, in.rd(), rt);
-                    return moved_cop2(rt, 0);
-            }
-            return refuse(pc, in.word, "COP2 op");
-        }
-
-        case LB: {
-            uint32_t address = data_address();
-            uint32_t value = psx_cyc_load_byte(cpu, address, in.rt(), 1u << in.rs());
-            return loaded(address, uint32_t(int32_t(int8_t(value))));
-        }
-        case LBU: {
-            uint32_t address = data_address();
-            return loaded(address, psx_cyc_load_byte(cpu, address, in.rt(), 1u << in.rs()));
-        }
-        case LH:
-        case LHU: {
-            uint32_t address = data_address();
-            if (address & 1) {
-                return address_error(cpu, EXCEPTION_LOAD_ADDRESS, address, pc, epc);
-            }
-            uint32_t value = psx_cyc_load_half(cpu, address, in.rt(), 1u << in.rs());
-            return loaded(address,
-                          in.operation() == LH ? uint32_t(int32_t(int16_t(value))) : value);
-        }
-        case LW: {
-            uint32_t address = data_address();
-            if (address & 3) {
-                return address_error(cpu, EXCEPTION_LOAD_ADDRESS, address, pc, epc);
-            }
-            return loaded(address, psx_cyc_load_word(cpu, address, in.rt(), 1u << in.rs()));
-        }
-        case LWL: {
-            uint32_t address = data_address();
-            uint32_t word = psx_cyc_load_word(cpu, address & ~3u, in.rt(), 1u << in.rs());
-            return loaded(address, merge_lwl(rt, word, address));
-        }
-        case LWR: {
-            uint32_t address = data_address();
-            uint32_t word = psx_cyc_load_word(cpu, address & ~3u, in.rt(), 1u << in.rs());
-            return loaded(address, merge_lwr(rt, word, address));
-        }
-
-        case SB:
-            return store(cpu->write8, data_address(), rt & 0xFF);
-        case SH: {
-            uint32_t address = data_address();
-            if (address & 1) {
-                return address_error(cpu, EXCEPTION_STORE_ADDRESS, address, pc, epc);
-            }
-            uint32_t value = rt & 0xFFFF;
-            if constexpr (hooked) {
-                if (g_interpreter_sites_live) {
-                    value = interpreter_site_store(pc, value);
-                }
-            }
-            return store(cpu->write16, address, value);
-        }
-        case SW: {
-            uint32_t address = data_address();
-            if (address & 3) {
-                return address_error(cpu, EXCEPTION_STORE_ADDRESS, address, pc, epc);
-            }
-            return store(cpu->write32, address, rt);
-        }
-        case SWL:
-        case SWR: {
-            uint32_t address = data_address();
-            uint32_t word = cpu->read32(address & ~3u);
-            word =
-                in.operation() == SWL ? merge_swl(word, rt, address) : merge_swr(word, rt, address);
-            g_debug_last_store_pc = pc;
-            cpu->write32(address & ~3u, word);
-            if constexpr (hooked) {
-                if (g_pgxp_active) {
-                    psx_pgxp_store(cpu, in.word, address, word);
-                }
-            }
-            return 0;
-        }
-
-        case LWC2: {
-            uint32_t address = data_address();
-            psx_gte_stall(cpu);
-            uint32_t value = psx_cyc_lwc2_read(cpu, address);
-            gte_write_data(cpu, in.rt(), value);
-            return moved_cop2(value, address);
-        }
-        case SWC2: {
-            uint32_t address = data_address();
-            psx_gte_stall(cpu);
-            uint32_t value = gte_read_data(cpu, in.rt());
-            g_debug_last_store_pc = pc;
-            cpu->write32(address, value);
-            if constexpr (hooked) {
-                if (g_pgxp_active) {
-                    pgxp_store_gte_reg(address, in.rt());
-                }
-            }
-            return moved_cop2(value, address);
-        }
-
-        default:
-            // The CPU passes over unknown SPECIAL functions.
-            return in.word >> 26 ? refuse(pc, in.word, "primary opcode") : 0;
+            break;
     }
+    return refuse(in, "COP0 op");
+}
+
+template <bool hooked>
+int gte(CPUState* cpu, Instruction in, uint32_t*) {
+    if (in.rs() >= COMMAND) {
+        gte_execute(cpu, in.word & 0x1FFFFFF);
+        return 0;
+    }
+    uint32_t value = cpu->gpr[in.rt()];
+    switch (in.rs()) {
+        case MOVE_FROM:
+        case CONTROL_FROM:
+            psx_gte_read(cpu, in.rt());
+            value =
+                in.rs() == MOVE_FROM ? gte_read_data(cpu, in.rd()) : gte_read_ctrl(cpu, in.rd());
+            cpu->gpr[in.rt()] = value;
+            cpu->gpr[0] = 0;
+            break;
+        case MOVE_TO:
+            psx_gte_stall(cpu);
+            gte_write_data(cpu, in.rd(), value);
+            break;
+        case CONTROL_TO:
+            psx_gte_stall(cpu);
+            gte_write_ctrl(cpu, in.rd(), value);
+            break;
+        default:
+            return refuse(in, "COP2 op");
+    }
+    return moved_to_gte<hooked>(cpu, in, value, 0);
+}
+
+// --- Loads and stores ---
+
+template <bool hooked>
+uint32_t data_address(const CPUState* cpu, Instruction in) {
+    const uint32_t address = cpu->gpr[in.rs()] + in.signed_immediate();
+    if constexpr (hooked) {
+        if (g_psx_mod_instruction_hooks) {
+            return psx_mod_memory_address(cpu, in.pc(), fetch_word(in.pc()), address);
+        }
+    }
+    return address;
+}
+
+bool is_kernel_or_rom(uint32_t pc) {
+    const uint32_t phys = pc & 0x1FFFFFFFu;
+    return phys < 0x10000u || phys - 0x1FC00000u < PSX_BIOS_ROM_BYTES;
+}
+
+// The register keeps its old value for one more instruction.
+int delay_loaded_value(CPUState* cpu, uint32_t reg, uint32_t value) {
+    if (s_load_delay.active && s_load_delay.reg != reg) {
+        dirty_ram_ld_delay_flush(cpu);
+    }
+    if (reg != 0) {
+        s_load_delay = {reg, value, 0, 1};
+    }
+    return 0;
+}
+
+template <bool hooked>
+int loaded(CPUState* cpu, Instruction in, uint32_t address, uint32_t value) {
+    if constexpr (hooked) {
+        if (g_interpreter_sites_live) {
+            value = interpreter_site_load(in.pc(), value);
+        }
+        if (g_pgxp_active) {
+            psx_pgxp_load(cpu, in.word, address, value);
+        }
+    }
+    if (is_kernel_or_rom(in.pc())) {
+        return delay_loaded_value(cpu, in.rt(), value);
+    }
+    cpu->gpr[in.rt()] = value;
+    cpu->gpr[0] = 0;
+    return 0;
+}
+
+// `read` steps the load-delay scoreboard itself; `extend` makes a word of what it read.
+template <bool hooked, auto read, uint32_t alignment, auto extend>
+int load(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    if (address & (alignment - 1)) {
+        return address_error(cpu, in, EXCEPTION_LOAD_ADDRESS, address);
+    }
+    const uint32_t value = read(cpu, address, in.rt(), 1u << in.rs());
+    return loaded<hooked>(cpu, in, address, extend(value));
+}
+
+constexpr auto as_it_is = [](uint32_t value) { return value; };
+constexpr auto signed_byte = [](uint32_t value) { return uint32_t(int32_t(int8_t(value))); };
+constexpr auto signed_half = [](uint32_t value) { return uint32_t(int32_t(int16_t(value))); };
+
+// LWL and LWR, SWL and SWR: one word at any address is a left and a right part in two aligned
+// words. `merge` takes the word in memory, the register and the byte in the word.
+constexpr auto load_left = [](uint32_t word, uint32_t old, uint32_t byte) {
+    const uint32_t shift = 24 - 8 * byte;
+    return (word << shift) | (old & ~(0xFFFFFFFFu << shift));
+};
+constexpr auto load_right = [](uint32_t word, uint32_t old, uint32_t byte) {
+    const uint32_t shift = 8 * byte;
+    return (word >> shift) | (old & ~(0xFFFFFFFFu >> shift));
+};
+constexpr auto store_left = [](uint32_t word, uint32_t value, uint32_t byte) {
+    const uint32_t shift = 24 - 8 * byte;
+    return (value >> shift) | (word & ~(0xFFFFFFFFu >> shift));
+};
+constexpr auto store_right = [](uint32_t word, uint32_t value, uint32_t byte) {
+    const uint32_t shift = 8 * byte;
+    return (value << shift) | (word & ~(0xFFFFFFFFu << shift));
+};
+
+template <bool hooked, auto merge>
+int load_part(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    const uint32_t word = psx_cyc_load_word(cpu, address & ~3u, in.rt(), 1u << in.rs());
+    return loaded<hooked>(cpu, in, address, merge(word, cpu->gpr[in.rt()], address & 3));
+}
+
+template <bool hooked>
+int stored(CPUState* cpu, Instruction in, uint32_t address, uint32_t value) {
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            psx_pgxp_store(cpu, in.word, address, value);
+        }
+    }
+    return 0;
+}
+
+template <bool hooked, auto write, uint32_t width>
+int store(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    if (address & (width - 1)) {
+        return address_error(cpu, in, EXCEPTION_STORE_ADDRESS, address);
+    }
+    uint32_t value = cpu->gpr[in.rt()] & (0xFFFFFFFFu >> (32 - 8 * width));
+    if constexpr (hooked && width == 2) {
+        if (g_interpreter_sites_live) {
+            value = interpreter_site_store(in.pc(), value);
+        }
+    }
+    g_debug_last_store_pc = in.pc();
+    (cpu->*write)(address, value);
+    return stored<hooked>(cpu, in, address, value);
+}
+
+template <bool hooked, auto merge>
+int store_part(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    const uint32_t old = cpu->read32(address & ~3u);
+    const uint32_t word = merge(old, cpu->gpr[in.rt()], address & 3);
+    g_debug_last_store_pc = in.pc();
+    cpu->write32(address & ~3u, word);
+    return stored<hooked>(cpu, in, address, word);
+}
+
+template <bool hooked>
+int load_to_gte(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    psx_gte_stall(cpu);
+    const uint32_t value = psx_cyc_lwc2_read(cpu, address);
+    gte_write_data(cpu, in.rt(), value);
+    return moved_to_gte<hooked>(cpu, in, value, address);
+}
+
+template <bool hooked>
+int store_from_gte(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    psx_gte_stall(cpu);
+    const uint32_t value = gte_read_data(cpu, in.rt());
+    g_debug_last_store_pc = in.pc();
+    cpu->write32(address, value);
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            pgxp_store_gte_reg(address, in.rt());
+        }
+    }
+    return moved_to_gte<hooked>(cpu, in, value, address);
+}
+
+// --- The table ---
+
+constexpr uint8_t TIMED_LOAD = 128;  // steps the load-delay scoreboard itself
+
+template <bool hooked>
+struct OperationTable {
+    Handler handlers[uint32_t(Operation::COUNT)];
+    uint8_t roles[uint32_t(Operation::COUNT)] = {};
+
+    constexpr OperationTable() {
+        for (uint32_t i = 0; i < std::size(handlers); i++) {
+            handlers[i] = i < 64 ? nothing : unknown_opcode;
+        }
+        using enum Operation;
+        enum : uint8_t { S = ROLE_RS, T = ROLE_RT, D = ROLE_RD, RA = ROLE_RA, FORM = ROLE_BY_FORM };
+
+        set(SLL, T | D, shift_by_constant<hooked, left>);
+        set(SRL, T | D, shift_by_constant<hooked, right>);
+        set(SRA, T | D, shift_by_constant<hooked, right_signed>);
+        set(SLLV, S | T | D, shift_by_register<hooked, left>);
+        set(SRLV, S | T | D, shift_by_register<hooked, right>);
+        set(SRAV, S | T | D, shift_by_register<hooked, right_signed>);
+        set(ADD, S | T | D, of_registers<hooked, add>);
+        set(ADDU, S | T | D, of_registers<hooked, add>);
+        set(SUB, S | T | D, of_registers<hooked, subtract>);
+        set(SUBU, S | T | D, of_registers<hooked, subtract>);
+        set(AND, S | T | D, of_registers<hooked, both>);
+        set(OR, S | T | D, of_registers<hooked, either>);
+        set(XOR, S | T | D, of_registers<hooked, one_of>);
+        set(NOR, S | T | D, of_registers<hooked, neither>);
+        set(SLT, S | T | D, compare_registers<hooked, less>);
+        set(SLTU, S | T | D, compare_registers<hooked, below>);
+        set(ADDI, S | T, of_signed_immediate<hooked, add>);
+        set(ADDIU, S | T, of_signed_immediate<hooked, add>);
+        set(SLTI, S | T, compare_immediate<hooked, less>);
+        set(SLTIU, S | T, compare_immediate<hooked, below>);
+        set(ANDI, S | T, of_immediate<hooked, both>);
+        set(ORI, S | T, of_immediate<hooked, either>);
+        set(XORI, S | T, of_immediate<hooked, one_of>);
+        set(LUI, T, load_upper<hooked>);
+
+        set(MFHI, D, move_from_hi<hooked>);
+        set(MFLO, D, move_from_lo<hooked>);
+        set(MTHI, S, move_to<hooked, &CPUState::hi>);
+        set(MTLO, S, move_to<hooked, &CPUState::lo>);
+        set(MULT, S | T, multiply_or_divide<hooked, multiply_signed, psx_mult_latency_s>);
+        set(MULTU, S | T, multiply_or_divide<hooked, multiply_unsigned, psx_mult_latency_u>);
+        set(DIV, S | T, multiply_or_divide<hooked, divide_signed, division_latency>);
+        set(DIVU, S | T, multiply_or_divide<hooked, divide_unsigned, division_latency>);
+
+        set(J, 0, jump);
+        set(JAL, RA, jump_and_link);
+        set(JR, S, jump_register);
+        set(JALR, S | D, jump_register_and_link);
+        set(BEQ, S | T, branch<hooked, equal>);
+        set(BNE, S | T, branch<hooked, unequal>);
+        set(BLEZ, S, branch<hooked, not_positive>);
+        set(BGTZ, S, branch<hooked, positive>);
+        set(REGIMM, FORM, branch_on_sign<hooked>);
+        set(SYSCALL, 0, system_call);
+        set(BREAK, 0, breakpoint);
+        set(COP0, FORM, system_coprocessor<hooked>);
+        set(COP2, FORM, gte<hooked>);
+
+        set(LB, TIMED_LOAD, load<hooked, psx_cyc_load_byte, 1, signed_byte>);
+        set(LBU, TIMED_LOAD, load<hooked, psx_cyc_load_byte, 1, as_it_is>);
+        set(LH, TIMED_LOAD, load<hooked, psx_cyc_load_half, 2, signed_half>);
+        set(LHU, TIMED_LOAD, load<hooked, psx_cyc_load_half, 2, as_it_is>);
+        set(LW, TIMED_LOAD, load<hooked, psx_cyc_load_word, 4, as_it_is>);
+        set(LWL, TIMED_LOAD, load_part<hooked, load_left>);
+        set(LWR, TIMED_LOAD, load_part<hooked, load_right>);
+        set(SB, S | T, store<hooked, &CPUState::write8, 1>);
+        set(SH, S | T, store<hooked, &CPUState::write16, 2>);
+        set(SW, S | T, store<hooked, &CPUState::write32, 4>);
+        set(SWL, S | T, store_part<hooked, store_left>);
+        set(SWR, S | T, store_part<hooked, store_right>);
+        set(LWC2, S, load_to_gte<hooked>);
+        set(SWC2, S, store_from_gte<hooked>);
+    }
+
+  private:
+    constexpr void set(Operation operation, int used, Handler handler) {
+        handlers[uint32_t(operation)] = handler;
+        roles[uint32_t(operation)] = uint8_t(used);
+    }
+};
+
+constexpr OperationTable<false> PLAIN;
+constexpr OperationTable<true> HOOKED;
+
+// --- What every instruction costs ---
+
+// psx_cyc_step for a decoded instruction; returns its own cycle, 0 when an earlier load covers it.
+// Only the pending load can do that, so no other register's slot needs a look.
+inline uint32_t step_scoreboard(CPUState* cpu, Instruction in, uint32_t roles) {
+    const uint32_t pending = cpu->load_pending_reg;
+    uint8_t& overlap = cpu->load_delay[pending];
+    const uint32_t own_cycle = overlap == 0;
+    if (!own_cycle) {
+        overlap = pending != 0 && uses_register(in, roles, pending) ? 0 : overlap - 1;
+    }
+    if (cpu->load_issue_reg == CPU_NO_LOAD) {
+        cpu->load_last_reg = CPU_NO_LOAD;
+    } else {
+        psx_cyc_retire(cpu, cpu->load_issue_reg);
+    }
+    return own_cycle;
 }
 
 bool hooks_live() {
@@ -668,77 +680,85 @@ bool hooks_live() {
             uint32_t(g_pgxp_active)) != 0;
 }
 
-void clamp_draw_distance(CPUState* cpu, uint32_t pc, uint32_t word) {
-    const DrawDistanceSite* site = psx_draw_distance_clamp_find(pc, word);
-    if (site && psx_game_address_in_text(pc) && int32_t(cpu->gpr[site->reg]) > site->maximum) {
+void clamp_draw_distance(CPUState* cpu, Instruction in) {
+    const DrawDistanceSite* site = psx_draw_distance_clamp_find(in.pc(), in.word);
+    if (site && psx_game_address_in_text(in.pc()) && int32_t(cpu->gpr[site->reg]) > site->maximum) {
         cpu->gpr[site->reg] = uint32_t(site->maximum);
     }
 }
 
-int execute_hooked(CPUState* cpu, uint32_t pc, uint32_t fetched, uint32_t epc, uint32_t* next) {
+int execute_hooked(CPUState* cpu, Instruction in, uint32_t* next) {
     if (g_psx_mod_instruction_hooks) {
-        psx_mod_instruction(cpu, pc, fetched);
+        psx_mod_instruction(cpu, in.pc(), in.word);
     }
-    uint32_t word = g_psx_mod_immediate_live ? psx_mod_immediate_patch(pc, fetched) : fetched;
+    if (g_psx_mod_immediate_live) {
+        in.word = psx_mod_immediate_patch(in.pc(), in.word);
+    }
     if (g_psx_draw_distance_clamp_live) {
-        clamp_draw_distance(cpu, pc, word);
+        clamp_draw_distance(cpu, in);
     }
-    return execute_operation<true>(cpu, pc, Instruction{word}, fetched, epc, next);
+    return HOOKED.handlers[uint32_t(in.operation())](cpu, in, next);
 }
 
-int run(CPUState* cpu, uint32_t pc, Instruction in, uint32_t epc, uint32_t* next) {
-    executed_code_note_instruction(pc);
-    *next = pc + 4;
-    psx_icache_fetch(cpu, pc);
-    uint32_t roles = ROLES.roles[in.operation()];
-    if (!(roles & TIMED_LOAD)) {
-        step_scoreboard(cpu, in, roles);
+// Leaves nothing out.
+__attribute__((noinline)) int execute_fully(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t operation = uint32_t(in.operation());
+    executed_code_note_instruction(in.pc());
+    psx_icache_fetch(cpu, in.pc());
+    uint32_t roles = PLAIN.roles[operation];
+    if (roles & ROLE_BY_FORM) {
+        roles = roles_by_form(in);
     }
-    return hooks_live() ? execute_hooked(cpu, pc, in.word, epc, next)
-                        : execute_operation<false>(cpu, pc, in, in.word, epc, next);
+    if (!(roles & TIMED_LOAD) && step_scoreboard(cpu, in, roles)) {
+        psx_native_span_charge(1);
+    }
+    return hooks_live() ? execute_hooked(cpu, in, next) : PLAIN.handlers[operation](cpu, in, next);
 }
 
-// Runs an instruction that stands in the delay of a load, or is a load that has one.
-int run_with_load_delay(CPUState* cpu, uint32_t pc, Instruction in, uint32_t epc, uint32_t* next) {
-    if (s_load_delay.active) {
-        bool unaligned_load = (in.word & 0xEC000000u) == 0x88000000u;  // LWL and LWR merge
-        if (s_load_delay.stepped || (unaligned_load && in.rt() == s_load_delay.reg)) {
-            dirty_ram_ld_delay_flush(cpu);
-        } else {
-            s_load_delay.stepped = 1;
-        }
+// While a loaded value waits for its register.
+__attribute__((noinline)) int execute_in_load_delay(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t reg = s_load_delay.reg;
+    const Operation operation = in.operation();
+    const bool merges =
+        (operation == Operation::LWL || operation == Operation::LWR) && in.rt() == reg;
+    if (s_load_delay.stepped || merges) {
+        dirty_ram_ld_delay_flush(cpu);
+        return execute_fully(cpu, in, next);
     }
-    const uint32_t waiting = s_load_delay.active ? s_load_delay.reg : 0;
-    const uint32_t waiting_old = cpu->gpr[waiting];
-    const uint32_t old = cpu->gpr[in.rt()];
-
-    int moved = run(cpu, pc, in, epc, next);
-
-    const uint32_t value = cpu->gpr[in.rt()];
-    if (in.is_load() && is_kernel_or_rom(pc) && value != old) {
-        if (s_load_delay.active && s_load_delay.reg != in.rt()) {
-            dirty_ram_ld_delay_flush(cpu);
-        }
-        cpu->gpr[in.rt()] = old;
-        s_load_delay = {in.rt(), value, 0, 1};
-    } else if (cpu->gpr[waiting] != waiting_old && s_load_delay.active) {
-        s_load_delay.active = 0;  // the register was written after the load: that value stays
+    s_load_delay.stepped = 1;
+    const uint32_t before = cpu->gpr[reg];
+    int moved = execute_fully(cpu, in, next);
+    if (s_load_delay.stepped && cpu->gpr[reg] != before) {
+        dirty_ram_ld_delay_discard();  // written after the load: that value stays
     }
     return moved;
 }
 
-int execute(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t epc, uint32_t* next) {
-    const Instruction in{word};
-    if (s_load_delay.active || (in.is_load() && is_kernel_or_rom(pc))) {
-        return run_with_load_delay(cpu, pc, in, epc, next);
+// Most instructions ran before, are in the cache, and nothing is due or watching.
+bool is_nothing_special(uint32_t pc) {
+    return g_psx_icache_tv[(pc >> 2) & (PSX_ICACHE_SLOTS - 1)] == pc && executed_code_knows(pc) &&
+           psx_cycle_count + 1 < psx_next_service_cycle && g_psx_charge_gates.any == 0 &&
+           !s_load_delay.active && !hooks_live();
+}
+
+int execute(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t operation = uint32_t(in.operation());
+    const uint32_t roles = PLAIN.roles[operation];
+    *next = in.pc() + 4;
+    if (PSX_LIKELY(is_nothing_special(in.pc()) && !(roles & ROLE_BY_FORM))) {
+        if (!(roles & TIMED_LOAD)) {
+            psx_cycle_count += step_scoreboard(cpu, in, roles);
+        }
+        return PLAIN.handlers[operation](cpu, in, next);
     }
-    return run(cpu, pc, in, epc, next);
+    return s_load_delay.active ? execute_in_load_delay(cpu, in, next)
+                               : execute_fully(cpu, in, next);
 }
 
 }  // namespace
 
 int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next) {
-    return execute(cpu, pc, word, pc, next);
+    return execute(cpu, {word, pc}, next);
 }
 
 uint32_t fetch_word_slow(uint32_t address) {

@@ -302,6 +302,7 @@ class Run {
     void enter_page(uint32_t pc) {
         page_ = pc >> CODE_PAGE_SHIFT;
         page_is_dirty_ = dirty_ram_is_dirty(pc);
+        page_is_ours_ = page_is_dirty_ && !from_text_ && !from_kernel_;
     }
 
     RunEnd refused() {
@@ -369,6 +370,9 @@ class Run {
 
     // After an instruction that leads on to `next`.
     bool goes_on_at(uint32_t next, RunEnd& end) {
+        if (page_is_ours_ && next >> CODE_PAGE_SHIFT == page_ && next != return_pc_) {
+            return true;
+        }
         if (from_text_ && psx_game_is_function_entry(next) && enter_compiled(cpu_, next)) {
             end = RunEnd::HANDED_OVER;
             return false;
@@ -408,6 +412,7 @@ class Run {
     uint32_t instructions_ = 0;
     uint32_t page_ = 0;
     bool page_is_dirty_ = false;
+    bool page_is_ours_ = false;  // nothing but the return address can end the run in this page
 };
 
 // The exception-return sentinel was reached: inside a delivery it ends the handler, else the

@@ -1,0 +1,135 @@
+// Guest instruction words taken apart: which operation a word is, its fields, and the registers
+// that it uses. For whoever runs or reads single instructions; any thread.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+
+// SPECIAL instructions count by their function code, the others by 64 + primary opcode.
+enum class Operation : uint32_t {
+    SLL = 0,
+    SRL = 2,
+    SRA = 3,
+    SLLV = 4,
+    SRLV = 6,
+    SRAV = 7,
+    JR = 8,
+    JALR = 9,
+    SYSCALL = 12,
+    BREAK = 13,
+    MFHI = 16,
+    MTHI = 17,
+    MFLO = 18,
+    MTLO = 19,
+    MULT = 24,
+    MULTU = 25,
+    DIV = 26,
+    DIVU = 27,
+    ADD = 32,
+    ADDU = 33,
+    SUB = 34,
+    SUBU = 35,
+    AND = 36,
+    OR = 37,
+    XOR = 38,
+    NOR = 39,
+    SLT = 42,
+    SLTU = 43,
+    REGIMM = 64 + 1,  // BLTZ, BGEZ, BLTZAL, BGEZAL by rt
+    J = 64 + 2,
+    JAL = 64 + 3,
+    BEQ = 64 + 4,
+    BNE = 64 + 5,
+    BLEZ = 64 + 6,
+    BGTZ = 64 + 7,
+    ADDI = 64 + 8,
+    ADDIU = 64 + 9,
+    SLTI = 64 + 10,
+    SLTIU = 64 + 11,
+    ANDI = 64 + 12,
+    ORI = 64 + 13,
+    XORI = 64 + 14,
+    LUI = 64 + 15,
+    COP0 = 64 + 16,
+    COP2 = 64 + 18,
+    LB = 64 + 32,
+    LH = 64 + 33,
+    LWL = 64 + 34,
+    LW = 64 + 35,
+    LBU = 64 + 36,
+    LHU = 64 + 37,
+    LWR = 64 + 38,
+    SB = 64 + 40,
+    SH = 64 + 41,
+    SWL = 64 + 42,
+    SW = 64 + 43,
+    SWR = 64 + 46,
+    LWC2 = 64 + 50,
+    SWC2 = 64 + 58,
+    COUNT = 128
+};
+
+// Small enough to travel in one register, so whether it stands in a delay slot is the lowest bit
+// beside its address.
+class Instruction {
+  public:
+    Instruction(uint32_t word, uint32_t pc, bool in_delay_slot = false)
+        : word(word), place_(pc | in_delay_slot) {}
+
+    uint32_t word;
+
+    uint32_t pc() const { return place_ & ~1u; }
+    bool in_delay_slot() const { return place_ & 1; }
+
+    // Where an exception of this instruction returns to: to the branch, for one in its delay slot.
+    uint32_t epc() const { return in_delay_slot() ? pc() - 4 : pc(); }
+
+    Operation operation() const {
+        const uint32_t opcode = word >> 26;
+        return Operation(opcode ? 64 + opcode : word & 0x3F);
+    }
+    uint32_t rs() const { return (word >> 21) & 31; }
+    uint32_t rt() const { return (word >> 16) & 31; }
+    uint32_t rd() const { return (word >> 11) & 31; }
+    uint32_t shift() const { return (word >> 6) & 31; }
+    uint32_t code() const { return (word >> 6) & 0xFFFFF; }  // of SYSCALL and BREAK
+    uint32_t immediate() const { return word & 0xFFFF; }
+    uint32_t signed_immediate() const { return uint32_t(int32_t(int16_t(word))); }
+    uint32_t branch_target() const { return pc() + 4 + (signed_immediate() << 2); }
+    uint32_t jump_target() const {
+        return ((pc() + 4) & 0xF0000000u) | ((word & 0x03FFFFFFu) << 2);
+    }
+
+    bool transfers_control() const {
+        const uint32_t opcode = word >> 26;
+        return (opcode >= 1 && opcode <= 7) || (opcode == 0 && (word & 0x3E) == 8);
+    }
+
+  private:
+    uint32_t place_;
+};
+
+// The registers that an operation reads or writes. BY_FORM: that depends on further fields.
+enum RegisterRole : uint8_t {
+    ROLE_RS = 1,
+    ROLE_RT = 2,
+    ROLE_RD = 4,
+    ROLE_RA = 8,
+    ROLE_BY_FORM = 64
+};
+
+// The roles of a word whose operation has ROLE_BY_FORM.
+inline uint32_t roles_by_form(const Instruction& in) {
+    constexpr uint32_t LINKS = 16;    // in rt of REGIMM
+    constexpr uint32_t COMMAND = 16;  // in rs of a coprocessor
+    if (in.operation() == Operation::REGIMM) {
+        return in.rt() & LINKS ? ROLE_RS | ROLE_RA : ROLE_RS;
+    }
+    return in.rs() & COMMAND ? 0 : ROLE_RT;
+}
+
+// `roles` without ROLE_BY_FORM.
+inline bool uses_register(const Instruction& in, uint32_t roles, uint32_t reg) {
+    return ((roles & ROLE_RS) && in.rs() == reg) || ((roles & ROLE_RT) && in.rt() == reg) ||
+           ((roles & ROLE_RD) && in.rd() == reg) || ((roles & ROLE_RA) && reg == 31);
+}
