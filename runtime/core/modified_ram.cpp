@@ -349,7 +349,9 @@ class Run {
         if (target == 0 || dirty_ram_pump_boundary(cpu_, target, PUMP_TRANSFER)) {
             return false;
         }
-        if (target == return_pc_ || from_span_ || from_kernel_ || !is_local_dirty_target(target)) {
+        const bool interpretable =
+            is_local_dirty_target(target) || (from_text_ && psx_game_address_in_text(target));
+        if (target == return_pc_ || from_span_ || from_kernel_ || !interpretable) {
             return false;
         }
         if (compiled_form_takes_over(target)) {
