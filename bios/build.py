@@ -109,6 +109,7 @@ def other_description(text, handler_return):
         ("OpenBIOS|OPENBIOS", "SCPH1001"),
         (r"openbios\.bin", "scph1001.bin"),
         ("redistributable = true.*", "redistributable = false"),
+        (r"replaced_functions = .*", "replaced_functions = []"),  # those are OpenBIOS's alone
         (r"(\[recompiler\.runtime_exports\])", rf'\1\ndeliver_event_ret = "0x{handler_return:08X}"'),
     ):
         text, count = re.subn(old, new, text)

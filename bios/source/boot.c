@@ -178,16 +178,34 @@ static void boot_disc(void) {
     warm_boot();
 }
 
+static bool disc_is_in(void) {
+    enum { TURNING = 0x02, LID_OPEN = 0x10 };
+    return (cd_status() & (TURNING | LID_OPEN)) == TURNING;
+}
+
+static void wait_for_disc(bool in) {
+    while (disc_is_in() != in) {
+        for (int frame = 0; frame < 15; frame++) {
+            I_STAT = ~IRQ_VBLANK;
+            while (!(I_STAT & IRQ_VBLANK)) {
+            }
+        }
+    }
+}
+
 void boot(void) {
     start_hardware();
     install_vectors();
     set_configuration(DEFAULT_EVENTS, DEFAULT_THREADS, DEFAULT_STACK);
     run_shell();
-    for (bool told = false;; told = true) {
-        boot_disc();
-        if (!told) {
-            print("bios: waits for a disc with a program\n");
+    for (;;) {
+        if (!disc_is_in()) {
+            print("bios: waits for a disc\n");
+            wait_for_disc(true);
         }
+        boot_disc();
+        print("bios: this disc holds no program\n");
+        wait_for_disc(false);
     }
 }
 

@@ -2,7 +2,7 @@
 // no sound. Runs from RAM at 0x80030000, before any program is there.
 #include "kernel.h"
 
-enum { WIDTH = 320, HEIGHT = 240, FRAMES = 120 };
+enum { WIDTH = 320, HEIGHT = 240, FRAMES = 120, LAMPS_ON = 44 };
 
 typedef struct Shape {
     int16_t x[4], y[4];     // corners: left and right above, left and right below
@@ -10,17 +10,27 @@ typedef struct Shape {
 } Shape;
 
 static const Shape picture[] = {
-    {{0, 320, 0, 320}, {0, 0, 160, 160}, 0x301808, 0x684028},          // sky
-    {{0, 320, 0, 320}, {160, 160, 240, 240}, 0x201818, 0x080808},      // road
+    {{0, 320, 0, 320}, {0, 0, 160, 160}, 0x301008, 0x804830},      // sky
+    {{250, 266, 246, 270}, {34, 34, 42, 42}, 0xC0D0D8, 0xC0D0D8},  // moon
+    {{246, 270, 246, 270}, {42, 42, 52, 52}, 0xC0D0D8, 0xB0C0C8},
+    {{246, 270, 250, 266}, {52, 52, 60, 60}, 0xB0C0C8, 0xA0B0B8},
+    {{0, 320, 0, 320}, {160, 160, 240, 240}, 0x302828, 0x080808},      // road
     {{128, 176, 112, 196}, {112, 112, 134, 134}, 0x5050C0, 0x3030A0},  // cabin
-    {{134, 150, 126, 150}, {116, 116, 132, 132}, 0x907860, 0x604830},  // windows
-    {{156, 172, 156, 184}, {116, 116, 132, 132}, 0x907860, 0x604830},
-    {{84, 232, 80, 236}, {134, 134, 160, 160}, 0x3838C8, 0x202070},  // body
-    {{98, 118, 98, 118}, {150, 150, 170, 170}, 0x282828, 0x101010},  // wheels
-    {{198, 218, 198, 218}, {150, 150, 170, 170}, 0x282828, 0x101010},
+    {{134, 150, 126, 150}, {116, 116, 132, 132}, 0xA09070, 0x604830},  // windows
+    {{156, 172, 156, 184}, {116, 116, 132, 132}, 0xA09070, 0x604830},
+    {{84, 232, 80, 236}, {134, 134, 148, 148}, 0x4848D8, 0x3030B0},  // body
+    {{80, 236, 84, 234}, {148, 148, 160, 160}, 0x3030B0, 0x202070},
 };
 
-static const Shape beam = {{236, 320, 236, 320}, {142, 128, 148, 176}, 0x60C0E0, 0x408090};
+// One wheel, drawn twice.
+static const Shape wheel[] = {
+    {{6, 18, 0, 24}, {0, 0, 7, 7}, 0x383838, 0x303030},
+    {{0, 24, 0, 24}, {7, 7, 17, 17}, 0x303030, 0x202020},
+    {{0, 24, 6, 18}, {17, 17, 24, 24}, 0x202020, 0x101010},
+    {{8, 16, 8, 16}, {8, 8, 16, 16}, 0xA0A0A0, 0x707070},
+};
+
+static const Shape beam = {{236, 320, 236, 320}, {142, 130, 148, 178}, 0x60C0E0, 0x408090};
 
 static uint32_t dimmed(uint32_t colour, int level) {
     uint32_t result = 0;
@@ -30,11 +40,11 @@ static uint32_t dimmed(uint32_t colour, int level) {
     return result;
 }
 
-static void draw(const Shape* shape, int level, int top) {
+static void draw(const Shape* shape, int level, int left, int top) {
     for (int corner = 0; corner < 4; corner++) {
         const uint32_t colour = dimmed(corner < 2 ? shape->above : shape->below, level);
         GP0 = colour | (corner == 0 ? 0x38000000 : 0);
-        GP0 = (shape->y[corner] + top) << 16 | shape->x[corner];
+        GP0 = (shape->y[corner] + top) << 16 | (shape->x[corner] + left);
     }
 }
 
@@ -59,10 +69,14 @@ __attribute__((section(".text.shell"))) int shell(void) {
         GP0 = 0xE4000000 | (top + HEIGHT - 1) << 10 | (WIDTH - 1);
         GP0 = 0xE5000000;
         for (int i = 0; i < (int)(sizeof picture / sizeof *picture); i++) {
-            draw(&picture[i], level, top);
+            draw(&picture[i], level, 0, top);
         }
-        if (frame > 44) {
-            draw(&beam, level, top);
+        for (int i = 0; i < (int)(sizeof wheel / sizeof *wheel); i++) {
+            draw(&wheel[i], level, 98, top + 148);
+            draw(&wheel[i], level, 196, top + 148);
+        }
+        if (frame > LAMPS_ON) {
+            draw(&beam, level, 0, top);
         }
         wait_for_vblank();
         GP1 = 0x05000000 | top << 10;
