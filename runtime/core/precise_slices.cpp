@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "core/code_coherence.h"
+#include "core/cycles.h"
 #include "core/exceptions.h"
 #include "core/interpreter.h"
 #include "core/interrupts.h"
@@ -56,9 +57,15 @@ bool deliverable(const CPUState* cpu) {
     return (software || line) && (sr & IEC) && !psx_get_in_exception();
 }
 
+// Devices know their next event from the cycle to which they were last brought, so that has to be
+// this one. Far from the service deadline nothing can happen anyway.
 bool reaches_next_event(uint32_t cycles) {
-    uint64_t end = uint64_t(cycles) + margin_cycles();
-    return cycles_to_next_event() <= std::min<uint64_t>(end, 0xFFFFFFFFu);
+    const uint64_t reach = uint64_t(cycles) + margin_cycles();
+    if (psx_cycle_count + reach < psx_next_service_cycle) {
+        return false;
+    }
+    psx_devices_service_to_now();
+    return cycles_to_next_event() <= std::min<uint64_t>(reach, 0xFFFFFFFFu);
 }
 
 // Whether the dispatch loop has to run this address. Inside a function of the unchanged executable

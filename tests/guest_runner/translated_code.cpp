@@ -1,0 +1,118 @@
+// Translated code, the interpreter and the guest's interrupts take turns at one function.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <optional>
+
+#include "core/code_coherence.h"
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/function_trace.h"
+#include "core/interpreter.h"
+#include "core/interrupts.h"
+#include "core/memory_bus.h"
+#include "core/precise_slices.h"
+#include "core/root_counters.h"
+#include "guest/bios_backends.h"
+#include "guest/cpu_lifecycle.h"
+#include "guest/exe_parser.h"
+#include "support/no_guest_units/no_bios.h"
+
+namespace {
+
+constexpr uint32_t RETURN = 0x80000C00, HANDLER = 0x80000C80, COUNTER = 0x80000D00;
+
+class TranslatedCode : public testing::Test {
+  protected:
+    TranslatedCode() {
+        memory_init("/dev/zero");
+        psx_cpu_power_on(&cpu);
+        psx_cycles_reset_for_boot();
+        interrupts_init();
+        timers_init();
+        psx_bios_activate(&no_bios_backend);
+
+        std::string error;
+        program = Tessarune::PS1ExeParser::parse_file(ADD_THREES_PROGRAM, error);
+        const uint32_t start = program->header.load_address & 0x1FFFFFFF;
+        memcpy(g_psx_ram + start, program->code.data(), program->code.size());
+        dirty_ram_register_text_image(start, program->code.data(), uint32_t(program->code.size()));
+        fntrace_set_game_range(program->header.entry_pc);
+        cpu.cop0[COP0_SR] = 0;
+        cpu.pc = 0;
+
+        // The start-up code calls it first.
+        uint32_t call = program->header.entry_pc;
+        while (fetch_word(call) >> 26 != 3) {
+            call += 4;
+        }
+        function = 0x80000000 | (fetch_word(call) & 0x03FFFFFF) << 2;
+    }
+    ~TranslatedCode() override { g_psx_precise_slice = 0; }
+
+    uint32_t run(uint32_t rounds) {
+        cpu.gpr[GPR_A0] = rounds;
+        cpu.gpr[GPR_SP] = 0x801FFF00;
+        cpu.gpr[GPR_RA] = RETURN;
+        const uint64_t before = g_dirty_ram_insns_run;
+        psx_dispatch_call(&cpu, function, RETURN);
+        interpreted = g_dirty_ram_insns_run - before;
+        return cpu.gpr[GPR_V0];
+    }
+
+    std::optional<Tessarune::PS1Executable> program;
+    CPUState cpu;
+    uint32_t function;
+    uint64_t interpreted;
+};
+
+TEST_F(TranslatedCode, OverwrittenCodeIsInterpretedUntilItsBytesAreBack) {
+    EXPECT_EQ(run(10), 30u);
+    EXPECT_EQ(interpreted, 0u);
+
+    uint32_t place = function;  // of: addiu r, r, 3
+    while ((fetch_word(place) & 0xFC00FFFF) != 0x24000003) {
+        place += 4;
+    }
+    const uint32_t original = fetch_word(place);
+    psx_write_word(place, original + 2);
+    EXPECT_EQ(run(10), 50u);
+    EXPECT_GT(interpreted, 30u);
+
+    psx_write_word(place, original);
+    EXPECT_EQ(run(10), 30u);
+    EXPECT_EQ(interpreted, 0u);
+}
+
+TEST_F(TranslatedCode, PreciseSlicesTakeInterruptsAtTheirInstruction) {
+    // The handler counts, acknowledges the VBlank and returns.
+    const uint32_t handler[] = {
+        0x3C1A8000, 0x8F5B0D00, 0x00000000, 0x277B0001, 0xAF5B0D00,  // lui k0; ++*(k0 + 0xD00)
+        0x3C1A1F80, 0xAF401070, 0x401A7000, 0x00000000,  // lui k0; sw zero, I_STAT; mfc0 k0, EPC
+        0x03400008, 0x42000010,                          // jr k0; rfe
+    };
+    for (uint32_t i = 0; i < std::size(handler); i++) {
+        psx_write_word(HANDLER + 4 * i, handler[i]);
+    }
+    psx_write_word(0x80000080, 0x3C1A0000 | HANDLER >> 16);
+    psx_write_word(0x80000084, 0x275A0000 | (HANDLER & 0xFFFF));
+    psx_write_word(0x1F801074, 1 << IRQ_VBLANK);
+    cpu.cop0[COP0_SR] = 0x401;
+
+    constexpr uint32_t ROUNDS = 1000000;
+    for (int precise : {0, 1}) {
+        g_psx_precise_slice = precise;
+        const uint64_t slices = g_slice_fired;
+        const uint64_t vblanks = g_vblank_raise_count;
+        psx_write_word(COUNTER, 0);
+        psx_interrupts_need_check();
+        EXPECT_EQ(run(ROUNDS), 3 * ROUNDS);
+        EXPECT_EQ(psx_read_word(COUNTER), g_vblank_raise_count - vblanks);
+        EXPECT_GE(g_vblank_raise_count - vblanks, 5u);
+        EXPECT_EQ(g_slice_fired > slices, precise != 0);
+        EXPECT_LT(interpreted, ROUNDS / 10);  // nearly everything still runs translated
+    }
+    EXPECT_GE(g_slice_irq_taken, 5u);
+}
+
+}  // namespace
