@@ -1,5 +1,7 @@
 """A BIOS image and what its configuration says about it (bios/openbios.toml is an example)."""
 
+import glob
+import hashlib
 import os
 import tomllib
 
@@ -28,6 +30,24 @@ class PatchRange:
 def _hex(table, key, default=None):
     value = table.get(key, default)
     return int(value, 16) if isinstance(value, str) else value
+
+
+def find_description(rom_path, folder):
+    """The configuration for a player's BIOS image: the one in `folder` whose image is the same, told
+    by its SHA-256 or by the file that it names. None when nothing describes this image."""
+    with open(rom_path, "rb") as file:
+        digest = hashlib.sha256(file.read()).hexdigest()
+    for path in sorted(glob.glob(os.path.join(folder, "*.toml"))):
+        with open(path, "rb") as file:
+            program = tomllib.load(file)["program"]
+        known = program.get("image", {}).get("sha256", "").lower()
+        image = os.path.join(folder, os.path.basename(program["rom"]))
+        if not known and os.path.isfile(image):
+            with open(image, "rb") as file:
+                known = hashlib.sha256(file.read()).hexdigest()
+        if known == digest:
+            return path
+    return None
 
 
 class BiosImage:

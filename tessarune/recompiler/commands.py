@@ -5,6 +5,7 @@ import argparse
 import os
 import time
 
+from .bios_image import find_description
 from .bios_unit import registry_unit
 from .build import BuildError, run_rebuild
 from .c_files import OutputFolder
@@ -71,11 +72,7 @@ def run_generate(options, progress):
 
     if not options.skip_bios:
         progress.phase("bios", "Translating the BIOS…", 0.05)
-        folder = OutputFolder(os.path.join(root, "tessarune", "generated"))
-        stem, functions = translate_bios(os.path.join(root, config.bios_config), root, None, folder)
-        folder.write("builtin_registry.c", registry_unit([stem]))
-        folder.finish()
-        progress.log(f"{functions} functions of the BIOS")
+        generate_bios(root, config, options.bios, progress)
 
     if options.disc:
         written, functions, instructions = game.run()
@@ -85,3 +82,22 @@ def run_generate(options, progress):
                                    f"named {config.stem}")
     progress.phase("done", f"Sources ready after {time.monotonic() - started:.0f} s", 1.0)
     return 0
+
+
+def generate_bios(root, config, retail_image, progress):
+    """Translates the built-in BIOS, and the player's own when its description is there."""
+    images = [(os.path.join(root, config.bios_config), None)]
+    if retail_image:
+        description = find_description(retail_image, os.path.dirname(images[0][0]))
+        if description:
+            images.append((description, retail_image))
+        else:
+            progress.log(f"nothing describes {retail_image}: only the built-in BIOS is translated")
+    folder = OutputFolder(os.path.join(root, "tessarune", "generated"))
+    stems = []
+    for description, image in images:
+        stem, functions = translate_bios(description, root, image, folder)
+        progress.log(f"{functions} functions of {stem}")
+        stems.append(stem)
+    folder.write("builtin_registry.c", registry_unit(stems))
+    folder.finish()
