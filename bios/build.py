@@ -12,53 +12,29 @@ Writes into the folder, by default bios/:
                         of a known model, and its description lets the runtime answer kernel calls
     scph1001.toml       that description
 
-Needs the packages gcc-mipsel-linux-gnu and binutils-mipsel-linux-gnu. Files are only touched when
-their content changes.
+Files are only touched when their content changes.
 """
 
 import argparse
-import concurrent.futures
-import os
 import pathlib
 import re
 import struct
-import subprocess
 import sys
 import tempfile
 import zlib
+
+HERE = pathlib.Path(__file__).resolve().parent
+sys.path.insert(0, str(HERE.parent / "tools"))
+from guest.toolchain import (  # noqa: E402
+    BuildError, compile_sources, function_list, read_symbols, run)
 
 IMAGE_SIZE = 0x80000
 ROM_BASE = 0xBFC00000
 PT_LOAD = 1
 SCPH1001_CRC = 0x37157331
-TOOLS = "mipsel-linux-gnu-"
 FLAGS = """
-    -Os -std=gnu11 -march=r3000 -mabi=32 -mfp32 -msoft-float -mno-abicalls -fno-pic -G0
-    -ffreestanding -fno-builtin -nostdlib -mno-check-zero-division -mlong-calls -fno-jump-tables
-    -ffunction-sections -Wall -Wextra -Werror -Wno-override-init -Wno-cast-function-type
+    -Os -fno-builtin -mlong-calls -fno-jump-tables -Wno-override-init -Wno-cast-function-type
 """.split()
-
-
-def run(*command):
-    result = subprocess.run(command, capture_output=True, text=True)
-    if result.returncode != 0:
-        sys.exit(f"{result.stderr}bios/build.py: {command[0]} failed")
-    return result.stdout
-
-
-def compile_all(source, objects):
-    """One object per file; image.ld places them by their names."""
-    ports = source.parents[1] / "tools/guest/library"
-
-    def compile_one(file):
-        target = objects / (file.stem + ".o")
-        run(TOOLS + "gcc", *FLAGS, "-I", str(ports), "-c", file.name, "-o", str(target))
-        return str(target)
-
-    os.chdir(source)  # so that no path of this machine gets into the image
-    files = sorted([*source.glob("*.c"), *source.glob("*.S")])
-    with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
-        return list(pool.map(compile_one, files))
 
 
 def rom_image(elf):
@@ -75,16 +51,6 @@ def rom_image(elf):
                 sys.exit(f"bios/build.py: something lies outside the ROM, at 0x{address:08X}")
             image[place : place + length] = data[offset : offset + length]
     return bytes(image)
-
-
-def symbols(elf):
-    """(run address, type, name), ascending."""
-    found = set()
-    for line in run(TOOLS + "readelf", "--syms", "--wide", str(elf)).splitlines():
-        fields = line.split()
-        if len(fields) == 8 and fields[0][:-1].isdigit():
-            found.add((int(fields[1], 16) & 0xFFFFFFFF, fields[3], fields[7]))
-    return sorted(found)
 
 
 def with_crc(image, wanted):
@@ -123,27 +89,37 @@ def write(path, content):
         path.write_bytes(content)
 
 
-def main():
-    here = pathlib.Path(__file__).resolve().parent
-    parser = argparse.ArgumentParser(description="Builds the built-in BIOS.")
-    parser.add_argument("--output", type=pathlib.Path, default=here)
-    output = parser.parse_args().output.resolve()
-    output.mkdir(parents=True, exist_ok=True)
+def build(output):
+    sources = sorted((HERE / "source").glob("*.[cS]"))
     with tempfile.TemporaryDirectory() as temporary:
         folder = pathlib.Path(temporary)
         elf = folder / "openbios.elf"
-        objects = compile_all(here / "source", folder)
-        run(TOOLS + "ld", "-EL", "-n", "-T", "image.ld", "-o", str(elf), *objects)
+        # image.ld places the objects by their names.
+        objects = compile_sources(sources, folder, FLAGS)
+        run("ld", "-EL", "-n", "-T", HERE / "source/image.ld", "-o", elf, *objects)
         image = rom_image(elf)
-        names = symbols(elf)
-        functions = [f"0x{address:08X} {name}\n" for address, kind, name in names if kind == "FUNC"]
-        write(output / "openbios.bin", image)
-        write(output / "openbios.functions", "".join(functions).encode())
+        symbols = read_symbols(elf)
         write(output / "openbios.elf", elf.read_bytes())
-        write(output / "scph1001.bin", with_crc(image, SCPH1001_CRC))
-        (handler_return,) = [address for address, _, name in names if name == "deliver_event_return"]
-        description = other_description((here / "openbios.toml").read_text(), handler_return)
-        write(output / "scph1001.toml", description.encode())
+    write(output / "openbios.bin", image)
+    write(output / "openbios.functions", function_list(symbols).encode())
+
+    write(output / "scph1001.bin", with_crc(image, SCPH1001_CRC))
+    (handler_return,) = [
+        symbol.address for symbol in symbols if symbol.name == "deliver_event_return"
+    ]
+    description = other_description((HERE / "openbios.toml").read_text(), handler_return)
+    write(output / "scph1001.toml", description.encode())
+
+
+def main():
+    parser = argparse.ArgumentParser(description="Builds the built-in BIOS.")
+    parser.add_argument("--output", type=pathlib.Path, default=HERE)
+    output = parser.parse_args().output.resolve()
+    output.mkdir(parents=True, exist_ok=True)
+    try:
+        build(output)
+    except BuildError as problem:
+        sys.exit(f"{problem}bios/build.py: failed")
 
 
 if __name__ == "__main__":

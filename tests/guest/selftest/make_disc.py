@@ -1,7 +1,12 @@
 #!/usr/bin/env python3
-"""Builds the self-test and its disc: make_disc.py FOLDER writes selftest.cue and selftest.bin."""
+"""Builds the self-test and its disc: make_disc.py FOLDER
+
+writes selftest.cue and selftest.bin, and beside them what the recompiler and the program want to
+know: game.toml and game.functions.
+"""
 
 import pathlib
+import shutil
 import sys
 
 HERE = pathlib.Path(__file__).resolve().parent
@@ -17,6 +22,8 @@ def main(folder):
     disc.add("SCUS_977.31", program.executable())
     disc.add("DATA/PATTERN.BIN", bytes((i * 7 + (i >> 8)) & 0xFF for i in range(5 * 2048 + 100)))
     disc.write(folder / "selftest.cue")
+    shutil.copy(HERE / "game.toml", folder)
+    (folder / "game.functions").write_text(program.function_list())
 
 
 if __name__ == "__main__":

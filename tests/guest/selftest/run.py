@@ -1,0 +1,50 @@
+#!/usr/bin/env python3
+"""Runs the self-test without a window: run.py PROGRAM DISC
+
+PROGRAM holds the code of the BIOS and of the self-test; game.toml lies beside the disc. Shows what the console prints, ends the
+program after its last line, and fails when a test has failed or the last line does not come.
+Variables of the environment reach the program, PSX_FORCE_INTERP=1 for example.
+"""
+
+import pathlib
+import re
+import subprocess
+import sys
+import tempfile
+import threading
+
+TIME_LIMIT_SECONDS = 120
+
+
+def main(program, disc):
+    disc = pathlib.Path(disc).resolve()
+    with tempfile.TemporaryDirectory() as folder:
+        process = subprocess.Popen(
+            [pathlib.Path(program).resolve(), "--headless", "--no-launcher",
+             "--game", disc.with_name("game.toml"), "--disc", disc,
+             "--memcard-dir", folder],
+            cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors="replace")
+        timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)
+        timer.start()
+        failures = None
+        try:
+            for line in process.stderr:
+                line = line.rstrip()
+                print(line.removeprefix("tty: "), flush=True)
+                last = re.fullmatch(r"tty: selftest done: \d+ ok, (\d+) failed", line)
+                if last:
+                    failures = int(last[1])
+                    break
+        finally:
+            timer.cancel()
+            process.kill()
+            process.wait()
+    if failures is None:
+        sys.exit("the self-test did not reach its end")
+    return failures != 0
+
+
+if __name__ == "__main__":
+    if len(sys.argv) != 3:
+        sys.exit(__doc__)
+    sys.exit(main(*sys.argv[1:]))
