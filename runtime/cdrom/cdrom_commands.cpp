@@ -1,6 +1,9 @@
 #include "cdrom/cdrom_commands.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 
@@ -11,6 +14,7 @@
 #include "core/cycles.h"
 #include "core/interrupts.h"
 #include "debug/hooks.h"
+#include "netplay/netplay.h"
 #include "spu/spu_mixer.h"
 
 // The guest writes parameters and a command, and gets a response with an interrupt some time later.
@@ -46,7 +50,7 @@ std::array<uint8_t, 4> letters_of(PsxDisc* disc) {
     const char last = region == "PAL" ? 'E' : region == "NTSC-J" ? 'I' : 'A';
     return {'S', 'C', 'E', uint8_t(last)};
 }
-std::array<uint8_t, 4> console_letters = letters_of(nullptr);
+std::array<uint8_t, 4> console_letters = {'S', 'C', 'E', 'A'};
 
 uint8_t from_bcd(uint8_t value) {
     return uint8_t(value / 16 * 10 + value % 16);
@@ -294,16 +298,19 @@ void get_tn(const Bytes16&) {
     respond(kAcknowledge, {drive.status, 0x01, to_bcd(std::max(iso_cdda_track_count(disc), 1u))});
 }
 
+// What GetTD tells of a track: its start, or the lead-out for track 0 and 0xAA.
+uint32_t track_lba(const Bytes16& params) {
+    const uint8_t track = params.count > 0 ? params.bytes[0] : 0;
+    return track == 0 || track == 0xAA ? iso_cdda_sector_count(disc)
+                                       : iso_cdda_track_start_lba(disc, from_bcd(track));
+}
+
 void get_td(const Bytes16& params) {
     if (!has_disc()) {
         respond_fault(kStatusError, kNoDisc);
         return;
     }
-    const uint8_t track = params.count > 0 ? params.bytes[0] : 0;
-    const uint32_t lba = track == 0 || track == 0xAA
-                             ? iso_cdda_sector_count(disc)
-                             : iso_cdda_track_start_lba(disc, from_bcd(track));
-    const auto time = disc_time(int64_t(lba) + kLeadInFrames);
+    const auto time = disc_time(int64_t(track_lba(params)) + kLeadInFrames);
     respond(kAcknowledge, {drive.status, time[0], time[1]});
 }
 
@@ -402,6 +409,34 @@ constexpr std::array<Action, 256> kActions = [] {
 
 // ---- The handshake ----
 
+// For comparing the drives of two netplay sides.
+void log_command(const char* step, uint8_t command, const Bytes16& params) {
+    if (!psx_netplay_cd_bisect_active()) {
+        return;
+    }
+    const auto hex = [](const Bytes16& bytes) {
+        std::string text = bytes.count ? "" : "-";
+        for (int i = 0; i < bytes.count; ++i) {
+            text += fmt::format("{}{:02x}", i ? "," : "", bytes.bytes[size_t(i)]);
+        }
+        return text;
+    };
+    fmt::print(stderr,
+               "tessarune: rb cd-cmd {} sim={} cyc={} csv={} cmd={:02x} n={} params={} stat={:02x} "
+               "rn={} resp={} irq_f={:02x} mode={:02x} reading={} pend={}/{} pend_cmd={:02x} "
+               "seek={:02}:{:02}:{:02} lba={} rMSF={:02}:{:02}:{:02} tracks={} td_lba={} "
+               "resim={}\n",
+               step, psx_netplay_sim_tick(), now(), interrupts_get_cycles_since_vblank(), command,
+               params.count, hex(params), drive.status, drive.response.count, hex(drive.response),
+               drive.irq_flag, drive.mode, drive.reading, drive.pending,
+               cycles_until(drive.pending_deadline), drive.pending ? drive.pending_command : 0,
+               drive.setloc_minute, drive.setloc_second, drive.setloc_frame, drive.setloc_lba,
+               drive.read_time / 4500, drive.read_time / 75 % 60, drive.read_time % 75,
+               command == kGetTN ? iso_cdda_track_count(disc) : 0,
+               command == kGetTD ? int64_t(track_lba(params)) : -1, psx_netplay_is_resimulating());
+    std::fflush(stderr);
+}
+
 void run_command(uint8_t command) {
     trace('C', 0, command);
     event_ring_record_aux(EVENT_ENQ, 17, command);
@@ -417,6 +452,7 @@ void run_command(uint8_t command) {
     drive.params.count = 0;
     present_interrupt();
     record_command('C', command, params);
+    log_command("ISSUE", command, params);
 }
 
 void write_command(uint8_t command) {
@@ -430,6 +466,7 @@ void write_command(uint8_t command) {
     drive.params.count = 0;
     trace('Q', 0, command);
     record_command('Q', command, drive.queued_params);
+    log_command("QUEUE", command, drive.queued_params);
 }
 
 void run_queued_command() {
@@ -451,6 +488,7 @@ void deliver_second_response() {
     if (kActions[drive.pending_command].finish) {
         kActions[drive.pending_command].finish();
         present_interrupt();
+        log_command("DONE", drive.pending_command, {});
     }
 }
 
@@ -531,34 +569,35 @@ void write_port(uint32_t port, uint8_t value) {
         drive.index = value & 3;
         return;
     }
-    switch (drive.index * 4 + port) {  // bank and port
-        case 0 * 4 + 1:
+    constexpr auto bank = [](uint32_t index, uint32_t port) { return index * 4 + port; };
+    switch (bank(drive.index, port)) {
+        case bank(0, 1):
             return write_command(value);
-        case 0 * 4 + 2:
+        case bank(0, 2):
             if (drive.params.count < 16) {
                 drive.params.bytes[size_t(drive.params.count++)] = value;
             }
             return;
-        case 0 * 4 + 3:
+        case bank(0, 3):
             return write_request(value);
-        case 1 * 4 + 2:
+        case bank(1, 2):
             drive.irq_enable = value & 0x1F;
             return;
-        case 1 * 4 + 3:
+        case bank(1, 3):
             return write_acknowledge(value);
-        case 2 * 4 + 2:
+        case bank(2, 2):
             drive.staged.ll = value;
             return;
-        case 2 * 4 + 3:
+        case bank(2, 3):
             drive.staged.lr = value;
             return;
-        case 3 * 4 + 1:
+        case bank(3, 1):
             drive.staged.rr = value;
             return;
-        case 3 * 4 + 2:
+        case bank(3, 2):
             drive.staged.rl = value;
             return;
-        case 3 * 4 + 3:
+        case bank(3, 3):
             if (value & 0x20) {
                 drive.applied = drive.staged;
             }
