@@ -181,6 +181,7 @@ void psx_cycles_reset_for_boot() {
     psx_next_service_cycle = 0;
     psx_in_device_service = 0;
     s = {};
+    psx_idle_skip_reset();
 }
 
 void psx_event_step_conservative_env_init() {

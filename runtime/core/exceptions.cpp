@@ -1,5 +1,6 @@
 #include "core/exceptions.h"
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
@@ -210,9 +211,9 @@ void maintain(CPUState* cpu, uint32_t pc) {
 // This pass found nothing, and so will the next ones until a device is due or something else calls
 // for a check.
 void let_blocks_pass() {
-    if (g_psx_charge_gates.any == 0 && !g_psx_precise_slice && !psx_idle_skip_is_enabled() &&
-        !psx_netplay_active() && !g_psx_savestate_pending) {
-        psx_quiet_until = psx_next_service_cycle;
+    if (g_psx_charge_gates.any == 0 && !g_psx_precise_slice && !psx_netplay_active() &&
+        !g_psx_savestate_pending) {
+        psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
     }
 }
 
@@ -639,10 +640,6 @@ int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
         cpu->pc = 0;
     }
     return cpu->pc != 0;
-}
-
-void psx_interrupts_need_check() {
-    psx_quiet_until = 0;
 }
 
 int psx_interrupts_checked_at_current_cycle(uint32_t pc) {

@@ -17,6 +17,9 @@
 // touched no port. After four equal rounds the rest of the waiting is skipped. At check points that
 // the game's configuration names, the counter may stand in memory instead, and the loop may contain
 // other check points.
+//
+// Following the guest from check to check slows it down. When many checks in a row show no loop,
+// the next ones are let pass: a loop that waits is still there a little later.
 
 int g_idle_skip_enabled = -1;
 int g_idle_skip_ext = -1;
@@ -30,6 +33,8 @@ constexpr uint32_t kMaxRoundCycles = 0x8000;
 constexpr uint64_t kMaxSkipCycles = 1200000;
 constexpr uint32_t kRoundsBeforeSkip = 3;
 constexpr int kMaxCheckPointsInLoop = 8;
+constexpr int kChecksWithoutLoop = 64;
+constexpr uint64_t kLookAwayCycles = 4096;
 
 // What a round changes: nothing, one register, or too much to be a waiting loop.
 constexpr int kNoCounter = -1;
@@ -61,6 +66,8 @@ struct IdleSkip {
     Visit visit;
     Round round = kUnknownRound;
     uint32_t equal_rounds;
+    int checks_without_loop;
+    uint64_t looks_away_until;
 
     bool audited_only;
     int site_count;
@@ -108,6 +115,12 @@ void note_counters() {
 
 void start_candidate(uint32_t pc) {
     forget_candidate();
+    if (++s.checks_without_loop > kChecksWithoutLoop) {
+        s.checks_without_loop = 0;
+        s.looks_away_until = psx_cycle_count + kLookAwayCycles;
+        g_psx_stores_counted = 0;
+        return;
+    }
     s.candidate = pc;
     s.round = kUnknownRound;
     note_counters();
@@ -218,6 +231,9 @@ void psx_idle_note_check(CPUState* cpu, uint32_t pc) {
     if (g_ls_replay_active || g_idle_note_suppress > 0) {
         return;
     }
+    if (psx_cycle_count < s.looks_away_until) {
+        return;
+    }
     g_psx_stores_counted = psx_idle_skip_is_enabled() != 0;
     if (!g_psx_stores_counted) {
         if (s.audited_only) {
@@ -264,6 +280,7 @@ void psx_idle_note_check(CPUState* cpu, uint32_t pc) {
     const Round round = measure(cpu, stored);
     const bool stable = round == s.round && s.equal_rounds >= kRoundsBeforeSkip;
     s.equal_rounds = round == kUnknownRound ? 0 : round == s.round ? s.equal_rounds + 1 : 1;
+    s.checks_without_loop = round == kUnknownRound ? s.checks_without_loop + 1 : 0;
     s.round = round;
     note_visit(cpu, stored);
     if (stable && round != kUnknownRound && (!round.check_points || round.memory_counter)) {
@@ -271,6 +288,10 @@ void psx_idle_note_check(CPUState* cpu, uint32_t pc) {
             skip(cpu, rounds);
         }
     }
+}
+
+uint64_t psx_idle_skip_looks_away_until() {
+    return psx_idle_skip_is_enabled() ? s.looks_away_until : UINT64_MAX;
 }
 
 void psx_idle_skip_set_store_counter_sites(const uint32_t* sites, int count) {
@@ -300,6 +321,8 @@ void psx_idle_skip_set_store_tracker(int32_t* tracking, const uint32_t* address,
 
 void psx_idle_skip_reset() {
     forget_candidate();
+    s.checks_without_loop = 0;
+    s.looks_away_until = 0;
     s.round = kUnknownRound;
     note_counters();
 }

@@ -20,6 +20,10 @@ extern int g_idle_note_suppress;  // while positive nothing is skipped
 int psx_idle_skip_is_enabled(void);
 void psx_idle_note_check(CPUState* cpu, uint32_t pc);
 
+// The guest cycle up to which checks tell it nothing: 0 while it follows the guest, the end of time
+// while it is off.
+uint64_t psx_idle_skip_looks_away_until(void);
+
 // Check points whose loops may count in memory; at most 16.
 void psx_idle_skip_set_store_counter_sites(const uint32_t* sites, int count);
 void psx_idle_skip_set_audited_only(int on);  // consider no other loops

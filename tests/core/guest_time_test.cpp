@@ -34,6 +34,21 @@ TEST_F(GuestTime, ASecondBringsSixtyFrames) {
     g_psx_vblank_cycles = PSX_VBLANK_CYCLES_NTSC;
 }
 
+uint64_t s_sampled_periods;
+
+TEST_F(GuestTime, SamplesMissNoPeriod) {
+    s_sampled_periods = 0;
+    psx_cycle_sample_period = 1000;
+    psx_cycle_sample_hook = [](uint64_t, uint32_t periods) { s_sampled_periods += periods; };
+    psx_cpu_charge(1);  // sampling begins
+    for (int i = 0; i < 7000; i++) {
+        psx_native_span_charge(i % 100 == 0 ? 5000 : 7);
+    }
+    EXPECT_NEAR(double(s_sampled_periods), double(psx_cycle_count / 1000), 1);
+    psx_cycle_sample_period = 0;
+    psx_cycle_sample_hook = nullptr;
+}
+
 TEST_F(GuestTime, LoadsOverlapWithTheInstructionsAfterThem) {
     // An ALU instruction, a load of r2 from RAM, and what follows it.
     EXPECT_EQ(cost([&] { psx_cyc_step(&cpu, 0); }), 1u);
