@@ -1,0 +1,149 @@
+#include "app/game_config.h"
+
+#include <gmock/gmock.h>
+
+#include "cdrom/test_disc.h"
+
+using namespace TessaruneV4;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+// A complete file; tests add tables after it.
+const std::string usual = R"(
+[recompiler]
+seeds = "functions.txt"
+[game]
+name = "Derby"
+exe = "missing.exe"
+load_address = "0x80010000"
+entry_pc = "80010200"
+text_size = "0x2000"
+stack_base = "0x801FFFF0"
+)";
+
+class GameToml : public testing::Test {
+  protected:
+    GameConfig read(const std::string& text) {
+        return load_game_config(folder_.write("game.toml", text));
+    }
+
+    // What the player is told; empty when the file is accepted.
+    std::string refusal(const std::string& text) {
+        try {
+            read(text);
+            return "";
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+    }
+
+    TemporaryFolder folder_;
+};
+
+TEST_F(GameToml, TakesTheLayoutFromTheFileOrTheExecutable) {
+    const GameConfig named = read(usual);
+    EXPECT_EQ(named.game.entry_pc, 0x80010200u);
+    EXPECT_EQ(named.game.text_size, 0x2000u);
+    EXPECT_EQ(named.game.exe, folder_ / "missing.exe");
+
+    Bytes executable(2048 + 0x800);
+    std::memcpy(executable.data(), "PS-X EXE", 8);
+    store_le(&executable[0x10], uint32_t(0x80012345 & ~3));
+    store_le(&executable[0x18], uint32_t(0x80012000));
+    store_le(&executable[0x1C], uint32_t(0x800));
+    folder_.write("derby.exe", executable);
+    const GameConfig found = read(
+        "[program]\nname='D'\nexe='derby.exe'\nload_address='0x80011000'\n"
+        "[recompiler]\nseeds='s'");
+    EXPECT_EQ(found.game.load_address, 0x80011000u);  // the file wins
+    EXPECT_EQ(found.game.entry_pc, 0x80012344u);
+    EXPECT_EQ(found.game.text_size, 0x1000u);  // whole pages
+    EXPECT_EQ(found.game.stack_base, 0x801FFFF0u);
+}
+
+TEST_F(GameToml, SaysWhatIsWrong) {
+    struct Case {
+        std::string text;
+        const char* message;
+    };
+    for (const Case& c : {
+             Case{"[game", "TOML syntax error in "},
+             {"", "missing [game] (or [program]) block"},
+             {"[game]\nname='D'", "missing 'exe' or 'rom' field"},
+             {"[game]\nname='D'\nexe='nothing.exe'", "missing 'load_address' in [game]"},
+             {usual + "players = 'two'", "players"},
+             {usual + "disc_crc = 'xyz'", "game.disc_crc"},
+             {usual + "required_disc_sha256 = ['12']", "64 hexadecimal characters"},
+             {usual + "[netplay]\nlocal_viewport = 'round'", "must be \"vertical_split\""},
+             {usual + "[runtime]\ncontroller = 'wheel'",
+              "[runtime] controller must be 'digital' or 'dualshock', got 'wheel'"},
+             {usual + "[runtime]\ndebug_port = 65536",
+              "[runtime] debug_port out of range (0..65535): 65536"},
+             {usual + "[runtime]\noverlay_capture_persist_dir = '../x'", "inside the project"},
+             {usual + "[runtime]\nfast_boot = 'yes'", "fast_boot"},
+             {usual + "[video]\nrenderer = 'OpenGL'", "[video] renderer must be"},
+             {usual + "[video]\nbloom = nan", "[video] bloom out of range"},
+             {usual + "[video]\naspect_ratio = '1:1'", "no narrower than 4:3"},
+             {usual + "[audio]\nbuffer_ms = 29", "[audio] buffer_ms out of range (30..500): 29"},
+             {usual + "[controller]\ndirect_shortcut = 'rewind'", "needs direct_shortcut_button"},
+             {usual + "[timing]\nguest_cycle_scale = 65", "must be 1..64"},
+             {usual + "[quality.high]\nx = 1", "no longer supported"},
+             {usual + "[[draw_distance.clamp]]\naddress = '0x80010001'", "draw_distance"},
+         }) {
+        EXPECT_THAT(refusal(c.text), HasSubstr(c.message)) << c.text;
+    }
+    EXPECT_THROW(load_game_config(folder_ / "none.toml"), std::runtime_error);
+}
+
+TEST_F(GameToml, ReadsTheRuntimesSettings) {
+    const RuntimeConfig config = read(usual + R"(
+[runtime]
+controller = "digital"
+disc_speed = "4x"
+[[runtime.warm_cd_routes]]
+arm_lba = 100
+lbas = [200, 300]
+instant_max_per_frame = 8
+[video]
+renderer = "software"
+internal_resolution = "1080p"
+aspect_ratio = "16:9"
+supersample = 1.5
+[controller]
+p1_mode = "digital"
+multitap_port = 2
+[quorble_timing]
+mode = "stock"
+extra_late = 3
+)")
+                                     .runtime;
+    EXPECT_EQ(config.runtime.controller, "digital");
+    EXPECT_EQ(config.runtime.disc_speed, "4x");
+    ASSERT_EQ(config.runtime.warm_cd_routes.size(), 1u);
+    EXPECT_THAT(config.runtime.warm_cd_routes[0].lbas, ElementsAre(200, 300));
+    EXPECT_EQ(config.video.renderer, 0);
+    EXPECT_EQ(config.video.internal_resolution, 1080);
+    EXPECT_EQ(config.video.aspect_ratio_num, 16);
+    EXPECT_EQ(config.video.supersample, 1500);
+    EXPECT_EQ(config.controller.p1_mode, PAD_MODE_DIGITAL);
+    EXPECT_EQ(config.controller.multitap_port, 2u);
+    EXPECT_EQ(config.quorble_timing->extra_late, 3);
+    EXPECT_EQ(config.audio.buffer_ms, 180u);
+}
+
+// Libraries on players' disks carry the number in their names: it may never change by accident.
+TEST_F(GameToml, HashesWhatChangesGeneratedCode) {
+    const auto hash = [this](const std::string& text) {
+        return overlay_codegen_config_hash(read(usual + text));
+    };
+    const std::string sites = "[widescreen.cull]\nbias_sites = ";
+    const uint32_t two_sites = hash(sites + "['0x80010000', '0x80010004']");
+    EXPECT_EQ(two_sites, 0xD80BEE9Eu);
+    EXPECT_EQ(hash(sites + "['0x80010004', '0x80010000', '0x80010004']"), two_sites);
+    EXPECT_NE(hash(sites + "['0x80010000', '0xA0010004']"), two_sites);
+    EXPECT_EQ(hash("[video]\nbloom = 1.0"), hash(""));
+}
+
+}  // namespace

@@ -1,0 +1,79 @@
+#include "app/game_options.h"
+
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "cdrom/test_disc.h"
+#include "core/console_fixture.h"
+#include "core/function_trace.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+std::string content(const std::filesystem::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+class GameOptionsTest : public ConsoleTest {
+  protected:
+    ~GameOptionsTest() override {
+        game_options_configure("", {});
+        fntrace_restore_game_started(0);
+    }
+
+    void configure(const std::string& values) {
+        const auto description = folder_.write("game_options.toml", R"(
+[[option]]
+name = "music"
+addr = "0x80010000"
+size = 1
+max = 9
+[[option]]
+name = "record"
+addr = "0x80010002"
+size = 2
+)");
+        game_options_configure(folder_.write("values", values),
+                               TessaruneV4::load_game_options(description));
+    }
+
+    TemporaryFolder folder_;
+};
+
+TEST_F(GameOptionsTest, SurviveTheEndOfTheProgram) {
+    configure("music=7\nrecord=0x1234\n");
+    EXPECT_EQ(psx_game_option_store(0xA0010000, 1), 7u);
+    EXPECT_EQ(psx_game_option_store(0x80010002, 1), 0x1234u);
+    EXPECT_EQ(psx_game_option_store(0x80010004, 1), 1u);
+
+    game_options_save_now();  // the game has not run: RAM holds no options yet
+    EXPECT_EQ(content(folder_ / "values"), "music=7\nrecord=0x1234\n");
+
+    fntrace_restore_game_started(1);
+    psx_write_byte(0x80010000, 3);
+    psx_write_half(0x80010002, 500);
+    game_options_save_now();
+    EXPECT_THAT(content(folder_ / "values"), HasSubstr("format_version=1\nmusic=3\nrecord=500\n"));
+}
+
+TEST_F(GameOptionsTest, LeavesAloneWhatItCannotUse) {
+    configure("music=10\n");
+    EXPECT_EQ(psx_game_option_store(0x80010000, 1), 1u);
+
+    const std::string newer = "format_version=2\nmusic=4\n";
+    configure(newer);
+    fntrace_restore_game_started(1);
+    psx_write_byte(0x80010000, 3);
+    EXPECT_EQ(psx_game_option_store(0x80010000, 1), 1u);
+    game_options_save_now();
+    EXPECT_EQ(content(folder_ / "values"), newer);
+
+    const auto wrong = folder_.write("wrong.toml", "[[option]]\nname='x'\naddr='0'\nsize=3\n");
+    EXPECT_THROW(TessaruneV4::load_game_options(wrong), std::runtime_error);
+}
+
+}  // namespace

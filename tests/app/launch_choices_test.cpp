@@ -1,0 +1,168 @@
+// What the program makes of its command line, and of the BIOS and discs that it finds.
+#include <gmock/gmock.h>
+
+#include "app/bios_choice.h"
+#include "app/command_line.h"
+#include "app/disc_choice.h"
+#include "app/regional_launch.h"
+#include "app/runtime_paths.h"
+#include "cdrom/disc_path.h"
+#include "cdrom/test_disc.h"
+#include "support/checksums.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A command line, whose texts live as long as the state.
+struct CommandLine {
+    explicit CommandLine(std::vector<std::string> words) : texts(std::move(words)) {
+        for (std::string& text : texts) {
+            pointers.push_back(text.data());
+        }
+        pointers.push_back(nullptr);
+        launch.emplace(int(texts.size()), pointers.data());
+        EXPECT_FALSE(read_command_line(*launch));
+    }
+    std::vector<std::string> texts;
+    std::vector<char*> pointers;
+    std::optional<LaunchState> launch;
+};
+
+class Launch : public testing::Test {
+  protected:
+    Launch() { g_host_mode = {}; }
+    ~Launch() override { g_host_mode = {}; }
+    TemporaryFolder folder_;
+};
+
+TEST_F(Launch, JoinsPathsThatTheShellSplit) {
+    folder_.write("My", "");
+    folder_.write("My Game (1).cue", "");
+    const std::string start = folder_ / "My";
+    const CommandLine line({"game", "--disc", start, "Game", "(1).cue", "--bios", "gone", "--game",
+                            "a", "extra", "--renderer", "vulkan", "--net-slot", "1", "--unknown",
+                            "--headless"});
+    const auto& options = line.launch->options;
+    EXPECT_EQ(options.disc, folder_ / "My Game (1).cue");
+    EXPECT_EQ(options.bios, "gone");
+    EXPECT_EQ(options.game, "a");
+    EXPECT_EQ(options.renderer, 2);
+    EXPECT_EQ(line.launch->netplay.slot, 1);
+    EXPECT_TRUE(line.launch->netplay.enabled);
+    EXPECT_TRUE(g_host_mode.headless);
+    EXPECT_TRUE(options.no_launcher);
+
+    // A value that is missing drops the option.
+    EXPECT_EQ(CommandLine({"game", "--disc"}).launch->options.disc, "");
+}
+
+TEST_F(Launch, FindsFilesBesideAndAboveTheProgram) {
+    const fs::path game_toml = folder_.write("game.toml", "");
+    fs::create_directories(folder_ / "build/release");
+    const std::string program = folder_ / "build/release/game";
+    EXPECT_EQ(resolve_existing_runtime_path("game.toml", program.c_str()), game_toml);
+    EXPECT_EQ(resolve_existing_runtime_path("none.toml", program.c_str()), "");
+
+    const fs::path beside = folder_ / "build/release/bios/x.bin";
+    write_cached_path(program.c_str(), bios_side_file, beside);
+    fs::rename(folder_ / "build", folder_ / "moved");
+    const std::string moved = folder_ / "moved/release/game";
+    EXPECT_EQ(read_cached_path(moved.c_str(), bios_side_file),
+              folder_ / "moved/release/bios/x.bin");
+}
+
+TEST_F(Launch, FindsTheBiosOfTheSameModel) {
+    const fs::path image = folder_.write("scph-1001.BIN", "x");
+    EXPECT_EQ(resolve_bios_path(folder_ / "SCPH-1001", "game"), image);
+    EXPECT_EQ(resolve_bios_path(folder_ / "SCPH-5501.bin", "game"), folder_ / "SCPH-5501.bin");
+    uint64_t size = 0;
+    EXPECT_EQ(bios_backend_for_file(image, nullptr, &size), nullptr);
+    EXPECT_EQ(size, 1u);
+    EXPECT_EQ(bios_backend_for_file(folder_ / "none", nullptr, &size), nullptr);
+    EXPECT_EQ(size, 0u);
+}
+
+TEST_F(Launch, TakesThePlayersCopyOfADiscOfTheSet) {
+    const std::vector<std::string> set = {"/d/a.cue", "/d/b.cue"};
+    EXPECT_EQ(resolve_selected_disc(set, 2, "/mine/B.CHD"), "/mine/B.CHD");
+    EXPECT_EQ(resolve_selected_disc(set, 2, "/mine/c.chd"), "/d/b.cue");
+    EXPECT_EQ(resolve_selected_disc({"/d/a.cue"}, 2, "/mine/c.chd"), "/mine/c.chd");
+}
+
+TEST_F(Launch, DemandsTheDiscsContentAndLayout) {
+    using namespace TessaruneV4;
+    const TestDisc disc;
+    const fs::path cue = disc.write_cue(folder_, "derby");
+    std::string digest, error;
+    ASSERT_TRUE(disc_content_sha256(cue, &digest, &error)) << error;
+    EXPECT_EQ(digest.size(), 64u);
+    std::string message;
+    EXPECT_TRUE(required_disc_content_matches(cue, {{digest}, {}}, &message)) << message;
+    EXPECT_FALSE(required_disc_content_matches(cue, {{std::string(64, '0')}, {}}, &message));
+    EXPECT_FALSE(message.empty());
+    EXPECT_FALSE(required_disc_content_matches(cue, {{}, {std::string(64, '0')}}, &message));
+    EXPECT_TRUE(required_disc_content_matches(folder_ / "none.cue", {}, &message));
+    EXPECT_FALSE(required_disc_content_matches(folder_ / "none.cue", {{digest}, {}}, &message));
+
+    // Another digest after the file has changed.
+    fs::resize_file(folder_ / "derby (Track 1).bin", 2352 * 30);
+    std::string changed;
+    EXPECT_TRUE(disc_content_sha256(cue, &changed, &error)) << error;
+    EXPECT_NE(changed, digest);
+}
+
+// A package with two editions. Each start is a process of its own, as the catalogue is read once.
+TEST_F(Launch, SendsADiscToItsEdition) {
+    const fs::path cue = TestDisc().write_cue(folder_, "derby");
+    const fs::path data = TessaruneV4::resolve_disc_path(cue).data;
+    uint8_t digest[PSX_SHA256_BYTES];
+    ASSERT_EQ(psx_sha256_file(data, digest), 0);
+    fs::create_directory(folder_ / "bin");
+    folder_.write("bin/american", "");
+    folder_.write("bin/european", "");
+
+    const std::string american =
+        "[[profile]]\nid = 'SCUS-97731'\nsha256 = '" + psx_sha256_text(digest) +
+        "'\nsize = " + std::to_string(fs::file_size(data)) + "\nbackend = 'bin/american'\n";
+    const std::string european = "[[profile]]\nid = 'SCES-97731'\nsha256 = '" +
+                                 std::string(64, '0') + "'\nsize = 9\nbackend = 'bin/european'\n";
+    const std::string escaping =
+        "[[profile]]\nid = 'SCES-1'\nsha256 = ''\nsize = 9\nbackend = 'bin/../../x'\n";
+
+    constexpr int goes_on = 77;
+    const auto start = [&](const char* program, const std::string& catalogue,
+                           std::vector<std::string> options) {
+        folder_.write("regional-launch.toml", catalogue);
+        options.insert(options.begin(), folder_ / program);
+        std::vector<char*> words;
+        for (std::string& option : options) {
+            words.push_back(option.data());
+        }
+        std::exit(
+            TessaruneV4::regional::startup(int(words.size()), words.data()).value_or(goes_on));
+    };
+    struct Case {
+        const char* program;
+        std::string catalogue;
+        std::vector<std::string> options;
+        int status;
+        const char* message;
+    };
+    for (const Case& c : {
+             Case{"bin/american", american + european, {"--disc", cue}, goes_on, ""},
+             {"bin/american", american + european, {}, goes_on, ""},
+             {"bin/european", american + european, {"--disc", cue}, 1, "is played by .*american"},
+             {"bin/american", european + american, {"--disc", "none.cue"}, 1, "Unsupported"},
+             {"bin/other", american, {}, 1, "not declared"},
+             {"bin/american", american + american, {}, 1, "Duplicate"},
+             {"bin/american", american + escaping, {}, 1, "escapes package"},
+             {"bin/american", "[[profile", {}, 1, "regional launcher: "},
+         }) {
+        EXPECT_EXIT(start(c.program, c.catalogue, c.options), testing::ExitedWithCode(c.status),
+                    c.message)
+            << c.message;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,140 @@
+#include "app/user_settings.h"
+
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "cdrom/test_disc.h"
+
+using namespace TessaruneV4;
+using testing::HasSubstr;
+
+namespace {
+
+std::string content(const std::filesystem::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+class SettingsFile : public testing::Test {
+  protected:
+    UserSettings read(const std::string& text) {
+        return load_user_settings(folder_.write("settings.toml", text));
+    }
+    TemporaryFolder folder_;
+};
+
+// Every value that is read is also written, whoever saves the file.
+TEST_F(SettingsFile, GivesBackWhatWasSaved) {
+    const std::string text = R"([video]
+renderer = "vulkan"
+window_width = 1920
+fullscreen = 2
+vsync = "adaptive"
+frame_interpolation_fps = 144
+aspect_ratio = "16:9"
+[hotkeys]
+fast_forward_speed = 2.5
+[netplay]
+player_name = "A \"B\" \\ C\u0007"
+lobby_url = "https://lobby.example"
+[bios]
+path = "bios/x.bin"
+[disc]
+path = "/discs/game.cue"
+selected = 2
+[memcard]
+card1 = "cards/one.mcd"
+enable2 = false
+[localization]
+language = "fr"
+[quorble_timing]
+mode = "easy"
+[controller]
+p1_device = "keyboard"
+p2_device = "gamepad"
+p2_deadzone = 100
+deadzone = 5000
+multitap = true
+)";
+    const UserSettings first = read(text);
+    EXPECT_EQ(first.video.renderer, 2);
+    EXPECT_EQ(first.netplay.player_name, "A \"B\" \\ C\a");
+    EXPECT_EQ(first.bios.path, "bios/x.bin");
+    EXPECT_EQ(first.controller.player_deadzone[1], 100);
+
+    const auto copy = folder_ / "copy.toml";
+    ASSERT_TRUE(save_user_settings(copy, first));
+    const UserSettings second = load_user_settings(copy);
+    const auto again = folder_ / "again.toml";
+    ASSERT_TRUE(save_user_settings(again, second));
+    EXPECT_EQ(content(again), content(copy));
+    EXPECT_EQ(second.video.aspect_ratio, first.video.aspect_ratio);
+    EXPECT_EQ(second.netplay.player_name, first.netplay.player_name);
+    EXPECT_EQ(second.disc.selected, 2);
+    EXPECT_EQ(second.memcard.enable[1], false);
+    EXPECT_EQ(second.controller.player_deadzone, first.controller.player_deadzone);
+}
+
+TEST_F(SettingsFile, LeavesOutOnlyWhatCannotBeUsed) {
+    const UserSettings settings = read(R"([video]
+renderer = "OpenGL"
+window_width = 639
+frame_interpolation_fps = 60
+vsync = 5
+fullscreen = true
+[hotkeys]
+fast_forward_speed = 5.01
+[disc]
+selected = 0
+[memcard]
+enable1 = "no"
+)");
+    EXPECT_FALSE(settings.parse_error);
+    EXPECT_FALSE(settings.video.renderer);
+    EXPECT_FALSE(settings.video.window_width);
+    EXPECT_FALSE(settings.video.frame_interpolation_fps);
+    EXPECT_FALSE(settings.video.vsync);
+    EXPECT_EQ(settings.video.fullscreen, 1);
+    EXPECT_FALSE(settings.hotkeys.fast_forward_speed);
+    EXPECT_EQ(settings.disc.selected, 1);
+    EXPECT_FALSE(settings.memcard.enable[0]);
+
+    EXPECT_TRUE(read("[video").parse_error);
+    EXPECT_FALSE(load_user_settings(folder_ / "none.toml").parse_error);
+}
+
+TEST_F(SettingsFile, NamesFilesInItsFolderRelatively) {
+    UserSettings settings;
+    settings.bios.path = folder_ / "bios/x.bin";
+    settings.disc.path = "/discs/game.cue";
+    const auto path = folder_ / "settings.toml";
+    ASSERT_TRUE(save_user_settings(path, settings));
+    EXPECT_THAT(content(path), HasSubstr("path = \"bios/x.bin\""));  // the folder can move
+    EXPECT_THAT(content(path), HasSubstr("path = \"/discs/game.cue\""));
+}
+
+TEST_F(SettingsFile, ChangesOneControllerKeyOfTheGameFile) {
+    struct Case {
+        const char* before;
+        const char* after;
+    };
+    for (const Case& c : {
+             Case{"[video]\nx = 1\n", "[video]\nx = 1\n\n[controller]\nmultitap = true\n"},
+             {"[controller]\n  multitap=false # why\ny = 2\n",
+              "[controller]\nmultitap = true\ny = 2\n"},
+             {"[controller]\ny = 2\n\n\n[video]\nmultitap = false\n",
+              "[controller]\ny = 2\nmultitap = true\n\n\n[video]\nmultitap = false\n"},
+         }) {
+        const auto path = folder_.write("game.toml", c.before);
+        EXPECT_TRUE(upsert_game_toml_controller_bool(path, "multitap", true));
+        EXPECT_EQ(content(path), c.after);
+    }
+    const auto folder = folder_ / "game.toml";
+    std::filesystem::remove(folder);
+    std::filesystem::create_directory(folder);  // cannot be read: must not be replaced
+    EXPECT_FALSE(upsert_game_toml_controller_bool(folder, "multitap", true));
+}
+
+}  // namespace
