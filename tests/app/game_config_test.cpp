@@ -2,7 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "cdrom/test_disc.h"
+#include "support/bytes.h"
+#include "support/temporary_folder.h"
 
 using namespace TessaruneV4;
 using testing::ElementsAre;

@@ -2,21 +2,13 @@
 
 #include <gmock/gmock.h>
 
-#include <sstream>
-
-#include "cdrom/test_disc.h"
 #include "core/console_fixture.h"
 #include "core/function_trace.h"
+#include "support/temporary_folder.h"
 
 using testing::HasSubstr;
 
 namespace {
-
-std::string content(const std::filesystem::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    return text.str();
-}
 
 class GameOptionsTest : public ConsoleTest {
   protected:

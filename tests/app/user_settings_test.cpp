@@ -2,20 +2,12 @@
 
 #include <gmock/gmock.h>
 
-#include <sstream>
-
-#include "cdrom/test_disc.h"
+#include "support/temporary_folder.h"
 
 using namespace TessaruneV4;
 using testing::HasSubstr;
 
 namespace {
-
-std::string content(const std::filesystem::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    return text.str();
-}
 
 class SettingsFile : public testing::Test {
   protected:

@@ -1,46 +1,16 @@
 // A small disc for tests: a data track with an ISO 9660 volume, and an audio track behind a pregap.
 #pragma once
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <string>
 #include <vector>
 
 #include "cdrom/sector_codes.h"
 #include "support/bytes.h"
-
-using Bytes = std::vector<uint8_t>;
-
-class TemporaryFolder {
-  public:
-    TemporaryFolder() {
-        char name[] = "/tmp/cdrom_test.XXXXXX";
-        path_ = mkdtemp(name);
-    }
-    ~TemporaryFolder() { std::filesystem::remove_all(path_); }
-    TemporaryFolder(const TemporaryFolder&) = delete;
-
-    std::filesystem::path write(const std::string& name, const void* data, size_t size) const {
-        std::ofstream(path_ / name, std::ios::binary)
-            .write(static_cast<const char*>(data), std::streamsize(size));
-        return path_ / name;
-    }
-    std::filesystem::path write(const std::string& name, std::string_view text) const {
-        return write(name, text.data(), text.size());
-    }
-    std::filesystem::path write(const std::string& name, const Bytes& data) const {
-        return write(name, data.data(), data.size());
-    }
-    std::filesystem::path operator/(const std::string& name) const { return path_ / name; }
-
-  private:
-    std::filesystem::path path_;
-};
+#include "support/temporary_folder.h"
 
 // Bytes that look random and are the same everywhere.
 inline Bytes noise(size_t size, uint32_t seed) {

@@ -1,33 +1,21 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <fstream>
 #include <nlohmann/json.hpp>
-#include <sstream>
 
 #include "support/bytes.h"
 #include "support/checksums.h"
 #include "support/child_process.h"
 #include "support/json_text.h"
 #include "support/replace_file.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
-std::string content(const std::filesystem::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    return text.str();
-}
-
 class Files : public testing::Test {
   protected:
-    Files() {
-        char name[] = "/tmp/support_test.XXXXXX";
-        folder = mkdtemp(name);
-    }
-    ~Files() override { std::filesystem::remove_all(folder); }
-    std::filesystem::path folder;
+    TemporaryFolder folder;
 };
 
 std::string sha256(std::string_view text) {
@@ -76,7 +64,7 @@ TEST_F(Files, AFailedReplacementLeavesTheOldFileAlone) {
         path, [](int fd) { return write_all(fd, "ne", 2) && false; }, &error));
     EXPECT_EQ(content(path), "old");
     EXPECT_NE(error, "");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
 
     ASSERT_TRUE(replace_file(path, "new"));
     EXPECT_EQ(content(path), "new");

@@ -1,0 +1,46 @@
+// Files for tests, gone with the test.
+#pragma once
+
+#include <unistd.h>
+
+#include <cstdint>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <string_view>
+#include <vector>
+
+using Bytes = std::vector<uint8_t>;
+
+class TemporaryFolder {
+  public:
+    TemporaryFolder() {
+        char name[] = "/tmp/azuzira_test.XXXXXX";
+        path_ = mkdtemp(name);
+    }
+    ~TemporaryFolder() { std::filesystem::remove_all(path_); }
+    TemporaryFolder(const TemporaryFolder&) = delete;
+
+    std::filesystem::path write(const std::string& name, const void* data, size_t size) const {
+        std::ofstream(path_ / name, std::ios::binary)
+            .write(static_cast<const char*>(data), std::streamsize(size));
+        return path_ / name;
+    }
+    std::filesystem::path write(const std::string& name, std::string_view text) const {
+        return write(name, text.data(), text.size());
+    }
+    std::filesystem::path write(const std::string& name, const Bytes& data) const {
+        return write(name, data.data(), data.size());
+    }
+    std::filesystem::path operator/(const std::string& name) const { return path_ / name; }
+
+  private:
+    std::filesystem::path path_;
+};
+
+inline std::string content(const std::filesystem::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
