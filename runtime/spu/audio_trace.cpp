@@ -1,9 +1,149 @@
 #include "spu/audio_trace.h"
 
-// Nothing is recorded yet.
+#include <algorithm>
+#include <atomic>
 
-void audio_trace_init() {}
-void audio_trace_set_tap_rate(uint32_t, uint32_t) {}
-void audio_trace_note_frame(uint32_t) {}
-void audio_trace_event(uint32_t, uint32_t, uint32_t) {}
-void audio_trace_pcm(uint32_t, const int16_t*, int) {}
+// Each tap has one thread that writes and others that only look, so plain stores with the right
+// order are enough: no counter needs an atomic addition.
+
+namespace {
+
+constexpr uint32_t kEvents = 1u << 19;
+constexpr uint32_t kConsoleRate = 44100;
+constexpr uint32_t kNothingQueued = UINT32_MAX;
+
+struct Tap {
+    std::atomic<uint64_t> frames;
+    uint64_t nonzero, audible;
+    int32_t peak;
+    uint32_t rate;
+};
+
+struct {
+    Tap taps[AUDIO_TAPS];
+    AudioEvent ring[kEvents];
+    std::atomic<uint64_t> events;
+    std::atomic<uint32_t> frame;
+    AudioTraceStats counts;  // of the pump
+} s = {.taps = {{.rate = kConsoleRate},
+                {.rate = kConsoleRate},
+                {.rate = kConsoleRate},
+                {.rate = kConsoleRate}}};
+
+}  // namespace
+
+void audio_trace_init() {
+    for (Tap& tap : s.taps) {
+        tap.nonzero = tap.audible = 0;
+        tap.peak = 0;
+        tap.frames.store(0, std::memory_order_release);
+    }
+    s.counts = {};
+    s.counts.least_queued = kNothingQueued;
+    s.events.store(0, std::memory_order_release);
+}
+
+void audio_trace_set_tap_rate(uint32_t tap, uint32_t rate) {
+    if (tap < AUDIO_TAPS && rate != 0) {
+        s.taps[tap].rate = rate;
+    }
+}
+
+uint32_t audio_trace_tap_rate(uint32_t tap) {
+    return tap < AUDIO_TAPS ? s.taps[tap].rate : kConsoleRate;
+}
+
+void audio_trace_note_frame(uint32_t frame) {
+    s.frame.store(frame, std::memory_order_release);
+}
+
+AudioLevels audio_levels(const int16_t* frames, int count) {
+    AudioLevels levels = {0, 0, 0};
+    for (int i = 0; i < count; ++i) {
+        const int32_t left = frames[2 * i], right = frames[2 * i + 1];
+        const int32_t level = std::max(std::max(left, -left), std::max(right, -right));
+        levels.nonzero += level > 0;
+        levels.audible += level > 256;
+        levels.peak = std::max(levels.peak, level);
+    }
+    return levels;
+}
+
+void audio_trace_pcm(uint32_t tap_number, const int16_t* frames, int count) {
+    if (tap_number >= AUDIO_TAPS || !frames || count <= 0) {
+        return;
+    }
+    Tap& tap = s.taps[tap_number];
+    const AudioLevels levels = audio_levels(frames, count);
+    tap.nonzero += levels.nonzero;
+    tap.audible += levels.audible;
+    tap.peak = std::max(tap.peak, levels.peak);
+    tap.frames.store(tap.frames.load(std::memory_order_relaxed) + uint64_t(count),
+                     std::memory_order_release);
+}
+
+void audio_trace_event(uint32_t type, uint32_t value, uint32_t level) {
+    const uint64_t sequence = s.events.load(std::memory_order_relaxed);
+    s.ring[sequence % kEvents] = {
+        .sequence = sequence,
+        .mixed_frames = s.taps[AUDIO_TAP_SPU_OUT].frames.load(std::memory_order_relaxed),
+        .frame = s.frame.load(std::memory_order_relaxed),
+        .type = uint16_t(type),
+        .unused = 0,
+        .value = value,
+        .level = level,
+    };
+    s.events.store(sequence + 1, std::memory_order_release);
+    AudioTraceStats& counts = s.counts;
+    switch (type) {
+        case AUDIO_EVENT_PUMP:
+            ++counts.pump_calls;
+            counts.most_queued = std::max(counts.most_queued, level);
+            counts.least_queued = std::min(counts.least_queued, level);
+            break;
+        case AUDIO_EVENT_PUMP_SKIP:
+            ++counts.pump_skips;
+            break;
+        case AUDIO_EVENT_UNDERRUN:
+            ++counts.underruns;
+            break;
+        case AUDIO_EVENT_MUTE:
+            ++counts.mutes;
+            break;
+        case AUDIO_EVENT_UNMUTE:
+            ++counts.unmutes;
+            break;
+    }
+}
+
+void audio_trace_get_stats(AudioTraceStats* stats) {
+    if (!stats) {
+        return;
+    }
+    *stats = s.counts;
+    for (uint32_t i = 0; i < AUDIO_TAPS; ++i) {
+        const Tap& tap = s.taps[i];
+        stats->taps[i] = {audio_trace_tap_total(i), tap.nonzero, tap.audible, tap.peak};
+    }
+    if (stats->least_queued == kNothingQueued) {
+        stats->least_queued = 0;
+    }
+    stats->events = audio_trace_events_total();
+}
+
+uint64_t audio_trace_tap_total(uint32_t tap) {
+    return tap < AUDIO_TAPS ? s.taps[tap].frames.load(std::memory_order_acquire) : 0;
+}
+
+uint64_t audio_trace_events_total() {
+    return s.events.load(std::memory_order_acquire);
+}
+
+uint32_t audio_trace_events_get(AudioEvent* events, uint32_t max) {
+    const uint64_t total = audio_trace_events_total();
+    const uint32_t count = events ? uint32_t(std::min<uint64_t>({total, kEvents, max})) : 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        events[i] = s.ring[(total - count + i) % kEvents];
+    }
+    return count;
+}

@@ -1,33 +1,81 @@
-// Remembers what happened to the sound on its way to the host. No effect on it. Emulation thread
-// only, but for the host's own tap.
+// Remembers what happened to the sound on its way to the host: levels at four taps, and the last
+// events. No effect on the sound. Emulation thread only, but for `audio_trace_pcm` on the host's
+// tap, which the thread that plays the sound calls.
 #pragma once
 
 #include <stdint.h>
 
 #include "support/c_linkage.h"
 
-enum { AUDIO_TAP_SPU_OUT = 0, AUDIO_TAP_CD_IN, AUDIO_TAP_HOST, AUDIO_TAP_DRY };
+enum {
+    AUDIO_TAP_SPU_OUT = 0,  // as mixed
+    AUDIO_TAP_CD_IN,        // as the drive decoded it
+    AUDIO_TAP_HOST,         // as the device gets it
+    AUDIO_TAP_DRY,          // voices alone
+    AUDIO_TAPS
+};
 
 enum {
-    AUDIO_EVENT_REGISTER = 1,
-    AUDIO_EVENT_PUMP,  // frames, fill
-    AUDIO_EVENT_PUMP_SKIP,
-    AUDIO_EVENT_UNDERRUN,
+    AUDIO_EVENT_REGISTER = 1,  // address, value
+    AUDIO_EVENT_PUMP,          // frames, fill
+    AUDIO_EVENT_PUMP_SKIP,     // bytes queued
+    AUDIO_EVENT_UNDERRUN,      // frames; 1 from the resampler, 0 from the queue
     AUDIO_EVENT_MUTE,
     AUDIO_EVENT_UNMUTE,
-    AUDIO_EVENT_CD_PUSH,
+    AUDIO_EVENT_CD_PUSH,  // guest cycle, frames queued
     AUDIO_EVENT_DMA_IN,   // words, start address in RAM
     AUDIO_EVENT_SILENCE,  // sector, length | start << 14
-    AUDIO_EVENT_SINK,
+    AUDIO_EVENT_SINK,     // frames
     AUDIO_EVENT_DMA_OUT
 };
 
+typedef struct AudioTapStats {
+    uint64_t frames, nonzero, audible;
+    int32_t peak;
+} AudioTapStats;
+
+typedef struct AudioTraceStats {
+    AudioTapStats taps[AUDIO_TAPS];
+    uint64_t pump_calls, pump_skips, underruns, mutes, unmutes;
+    uint32_t most_queued, least_queued;  // as the pump found it
+    uint64_t events;
+} AudioTraceStats;
+
+typedef struct AudioEvent {
+    uint64_t sequence;
+    uint64_t mixed_frames;  // of the first tap, at that time
+    uint32_t frame;         // of the frontend
+    uint16_t type;
+    uint16_t unused;
+    uint32_t value, level;
+} AudioEvent;
+
+// Frames with any sound, frames that can be heard, and the largest magnitude among them.
+typedef struct AudioLevels {
+    uint32_t nonzero, audible;
+    int32_t peak;
+} AudioLevels;
+
 PSX_C_BEGIN
+
+AudioLevels audio_levels(const int16_t* frames, int count);
 
 void audio_trace_init(void);
 void audio_trace_set_tap_rate(uint32_t tap, uint32_t rate);
+uint32_t audio_trace_tap_rate(uint32_t tap);
 void audio_trace_note_frame(uint32_t frame);
 void audio_trace_event(uint32_t type, uint32_t value, uint32_t level);
 void audio_trace_pcm(uint32_t tap, const int16_t* frames, int count);
+
+void audio_trace_get_stats(AudioTraceStats* stats);
+uint64_t audio_trace_tap_total(uint32_t tap);  // frames
+uint64_t audio_trace_events_total(void);
+uint32_t audio_trace_events_get(AudioEvent* events, uint32_t max);  // the newest, oldest first
+
+// The taps count samples but keep none: -1.
+static inline int audio_trace_dump_wav(uint32_t tap, const char* path, int64_t start, int count) {
+    (void)tap, (void)path, (void)start, (void)count;
+    return -1;
+}
 
 PSX_C_END

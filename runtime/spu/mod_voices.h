@@ -12,11 +12,12 @@ PSX_C_BEGIN
 // again.
 int spu_register_sample_bank(uint32_t bank, const void* data, uint32_t bytes);
 uint32_t spu_sample_bank_epoch(void);  // another number once all banks were freed
+void spu_free_sample_banks(void);      // spu_init calls it
 
 // The console's voice reads from the bank from its next key-on.
 int spu_bind_next_voice_bank(uint32_t voice, uint32_t bank);
 
-// `registers` is a voice's 16-byte register block.
+// `registers` is a voice's 16-byte register block. Flags: 1 plays noise, 2 goes into the reverb.
 int spu_private_voice_play(uint32_t voice, uint32_t bank, const void* registers, uint32_t flags);
 void spu_private_voice_stop(uint32_t voice_mask);
 int spu_private_voice_volume(uint32_t voice, int16_t left, int16_t right);

@@ -1,17 +1,198 @@
 #include "spu/spu_mixer.h"
 
-// Nothing sounds yet.
+#include <algorithm>
 
-void spu_catch_up() {}
-void spu_cd_audio_push(const int16_t*, int) {}
-void spu_cd_audio_reset() {}
+#include "core/cycles.h"
+#include "core/interrupts.h"
+#include "spu/audio_trace.h"
+#include "spu/smooth_mix.h"
+#include "spu/spu_reverb.h"
+#include "spu/spu_voices.h"
+#include "support/bytes.h"
+
+StereoRing<kSpuCdFrames> g_spu_cd;
+
+namespace {
+
+constexpr uint32_t kOutputFrames = 16384;
+constexpr uint32_t kCaptureBytes = 0x400;  // each of the four buffers at the start of sound RAM
+
+struct {
+    StereoRing<kOutputFrames> output;
+    uint64_t output_drops;
+    SpuMixerStats stats;
+    bool busy;  // gate and overlay may touch the sound again
+    int (*suppressed)(void);
+    void (*overlay)(int16_t* frames, uint32_t count);
+
+    // The block being mixed.
+    int16_t block[kSpuMaxFrames][2];
+    int16_t cd[kSpuMaxFrames][2];
+    int16_t dry[kSpuMaxFrames][2];
+    int32_t echo[kSpuMaxFrames][2];
+} s;
+
+int32_t clamp16(int32_t value) {
+    return std::clamp(value, -0x8000, 0x7FFF);
+}
+
+void take_cd_audio(uint32_t frames) {
+    const uint32_t taken = g_spu_cd.pop(s.cd[0], frames);
+    std::fill_n(s.cd[taken], 2 * (frames - taken), int16_t(0));
+    if ((g_spu.registers[SPU_CONTROL] & SPU_CD_AUDIO) && s.stats.cd_pushed > 0) {
+        s.stats.cd_missed += frames - taken;
+    }
+}
+
+// The guest can read back what the CD and two of the voices play.
+void capture(uint32_t frame) {
+    const int16_t sounds[4] = {s.cd[frame][0], s.cd[frame][1],
+                               g_spu_voice_mix.first_captured[frame],
+                               g_spu_voice_mix.second_captured[frame]};
+    uint32_t address = g_spu.capture_position;
+    for (int16_t sound : sounds) {
+        spu_test_irq(address, address + 1);
+        store_le(g_spu_ram + address, sound);
+        address += kCaptureBytes;
+    }
+    g_spu.capture_position = (g_spu.capture_position + 2) & (kCaptureBytes - 1);
+}
+
+void mix_block(uint32_t frames) {
+    const uint16_t* registers = g_spu.registers;
+    const uint16_t control = registers[SPU_CONTROL];
+    if (!(control & SPU_ENABLE)) {
+        std::fill_n(s.block[0], 2 * frames, int16_t(0));
+        std::fill_n(s.dry[0], 2 * frames, int16_t(0));
+        return;
+    }
+    const bool cd_sounds = control & SPU_CD_AUDIO;
+    const int32_t cd_volume[2] = {cd_sounds ? int16_t(registers[SPU_CD_VOLUME]) : 0,
+                                  cd_sounds ? int16_t(registers[SPU_CD_VOLUME + 1]) : 0};
+    const bool cd_echoes = cd_sounds && (control & SPU_CD_REVERB);
+
+    take_cd_audio(frames);
+    spu_begin_voices(frames);
+    SpuVoiceMix& mix = g_spu_voice_mix;
+    for (uint32_t frame = 0; frame < frames; ++frame) {  // in the order in which they use sound RAM
+        spu_play_due_voices(frame, frames);
+        capture(frame);
+        for (int side = 0; side < 2; ++side) {
+            s.echo[frame][side] = mix.to_reverb[side][frame] +
+                                  (cd_echoes ? (s.cd[frame][side] * cd_volume[side]) >> 15 : 0);
+        }
+        spu_reverb_frame(s.echo[frame]);
+    }
+    for (int side = 0; side < 2; ++side) {
+        const uint16_t volume_register = registers[SPU_MAIN_VOLUME + side];
+        SpuSweep& sweep = g_spu.main_sweeps[side];
+        for (uint32_t frame = 0; frame < frames; ++frame) {
+            const int32_t dry = mix.dry[side][frame];
+            const int32_t cd = (s.cd[frame][side] * cd_volume[side]) >> 15;
+            const int32_t sum = clamp16(s.echo[frame][side] + dry + cd);
+            const int32_t volume = spu_volume(volume_register, sweep);
+            s.block[frame][side] = int16_t(std::min((sum * volume) >> 15, 0x7FFF));
+            s.dry[frame][side] = int16_t(clamp16(dry));
+            if (volume_register & kSpuSweepMode) {
+                spu_step_sweep(sweep, volume_register);
+            }
+        }
+    }
+}
+
+void count_levels(uint32_t frames) {
+    const AudioLevels levels = audio_levels(s.block[0], int(frames));
+    s.stats.frames += frames;
+    s.stats.sounding_frames += levels.nonzero;
+    s.stats.last_peak = levels.peak;
+    s.stats.peak = std::max(s.stats.peak, levels.peak);
+}
+
+}  // namespace
+
+void spu_catch_up() {
+    const uint64_t now = psx_get_cycle_count();
+    if (!g_spu.clock_set || now < g_spu.mixed_cycle) {  // a state load may go back in time
+        g_spu.clock_set = true;
+        g_spu.mixed_cycle = now;
+        return;
+    }
+    if (now - g_spu.mixed_cycle < PSX_SPU_SAMPLE_CYCLES || s.busy) {
+        return;
+    }
+    s.busy = true;
+    uint64_t due = (now - g_spu.mixed_cycle) / PSX_SPU_SAMPLE_CYCLES;
+    g_spu.mixed_cycle += due * PSX_SPU_SAMPLE_CYCLES;
+    const bool wanted = !s.suppressed || !s.suppressed();
+    while (due > 0) {
+        const uint32_t frames = uint32_t(std::min<uint64_t>(due, kSpuMaxFrames));
+        due -= frames;
+        mix_block(frames);
+        count_levels(frames);
+        audio_trace_pcm(AUDIO_TAP_DRY, s.dry[0], int(frames));
+        spu_shadow_process(s.block[0], frames);
+        if (s.overlay) {
+            s.overlay(s.block[0], frames);
+        }
+        audio_trace_pcm(AUDIO_TAP_SPU_OUT, s.block[0], int(frames));
+        if (wanted) {
+            s.output_drops += s.output.push(s.block[0], frames);
+        }
+    }
+    s.busy = false;
+}
+
+void spu_cd_audio_push(const int16_t* frames, int count) {
+    spu_catch_up();
+    if (!frames || count <= 0) {
+        return;
+    }
+    s.stats.cd_dropped += g_spu_cd.push(frames, uint32_t(count));
+    s.stats.cd_pushed += uint32_t(count);
+    audio_trace_pcm(AUDIO_TAP_CD_IN, frames, count);
+    audio_trace_event(AUDIO_EVENT_CD_PUSH, uint32_t(psx_get_cycle_count()), g_spu_cd.count());
+}
+
+void spu_cd_audio_reset() {
+    g_spu_cd.clear();
+    s.stats.cd_pushed = s.stats.cd_dropped = s.stats.cd_missed = 0;
+}
+
 uint32_t spu_output_available() {
-    return 0;
+    return s.output.count();
 }
-uint32_t spu_output_pop(int16_t*, uint32_t) {
-    return 0;
+
+uint32_t spu_output_pop(int16_t* frames, uint32_t max) {
+    return s.output.pop(frames, max);
 }
-void spu_output_drop(uint32_t) {}
-void spu_output_flush() {}
-void spu_set_output_gate(int (*)()) {}
-void spu_set_pcm_overlay(void (*)(int16_t*, uint32_t)) {}
+
+void spu_output_drop(uint32_t frames) {
+    s.output.drop(frames);
+}
+
+void spu_output_flush() {
+    s.output.clear();
+}
+
+uint64_t spu_output_overflow_drops() {
+    return s.output_drops;
+}
+
+void spu_set_output_gate(int (*suppressed)()) {
+    s.suppressed = suppressed;
+}
+
+void spu_set_pcm_overlay(void (*overlay)(int16_t*, uint32_t)) {
+    s.overlay = overlay;
+}
+
+SpuMixerStats spu_mixer_stats() {
+    return s.stats;
+}
+
+void spu_mixer_reset() {
+    s.stats = {};
+    s.output.clear();
+    g_spu_cd.clear();
+    spu_reverb_registers_changed();
+}

@@ -6,6 +6,12 @@
 
 #include "support/c_linkage.h"
 
+typedef struct SpuMixerStats {
+    uint64_t frames, sounding_frames;
+    int32_t last_peak, peak;                    // of the last block, and ever
+    uint64_t cd_pushed, cd_dropped, cd_missed;  // frames
+} SpuMixerStats;
+
 PSX_C_BEGIN
 
 void spu_catch_up(void);  // mixes up to the present guest cycle
@@ -21,10 +27,14 @@ uint32_t spu_output_available(void);                     // frames
 uint32_t spu_output_pop(int16_t* frames, uint32_t max);  // the oldest; how many
 void spu_output_drop(uint32_t frames);
 void spu_output_flush(void);
+uint64_t spu_output_overflow_drops(void);  // frames lost since the program started
 
 // While the gate returns non-zero, mixed sound is thrown away. The overlay may change every block
 // in place. Null removes either.
 void spu_set_output_gate(int (*suppressed)(void));
 void spu_set_pcm_overlay(void (*overlay)(int16_t* frames, uint32_t count));
+
+SpuMixerStats spu_mixer_stats(void);
+void spu_mixer_reset(void);  // spu_init calls it
 
 PSX_C_END

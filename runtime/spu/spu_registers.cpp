@@ -1,25 +1,240 @@
 #include "spu/spu_registers.h"
 
-uint16_t spu_read(uint32_t) {
-    return 0;
+#include <algorithm>
+#include <cstring>
+
+#include "core/interrupts.h"
+#include "spu/audio_trace.h"
+#include "spu/mod_voices.h"
+#include "spu/smooth_mix.h"
+#include "spu/spu_debug.h"
+#include "spu/spu_mixer.h"
+#include "spu/spu_reverb.h"
+#include "spu/spu_state.h"
+#include "support/bytes.h"
+
+SpuState g_spu;
+uint8_t g_spu_ram[SPU_RAM_BYTES];
+
+namespace {
+
+constexpr uint32_t kFirstRegister = 0x1F801C00;
+constexpr uint32_t kVoiceVolumesNow = 0x1F801E00;  // left and right of each voice
+
+void key_on(uint32_t voices) {
+    for (uint32_t v = 0; v < kSpuConsoleVoices; ++v) {
+        if (voices >> v & 1) {
+            spu_start_voice(v, g_spu.voices[v].next_bank);
+            g_spu.end_mask &= ~(1u << v);
+        }
+    }
 }
 
-void spu_write(uint32_t, uint16_t) {}
+void key_off(uint32_t voices) {
+    for (uint32_t v = 0; v < kSpuConsoleVoices; ++v) {
+        if (voices >> v & 1) {
+            spu_release_voice(v);
+        }
+    }
+}
+
+// The half of a voice mask that was written.
+uint32_t half_mask(uint32_t mask, uint32_t half, uint16_t value) {
+    const uint32_t shift = 16 * half;
+    return (mask & ~(0xFFFFu << shift)) | uint32_t(value) << shift;
+}
+
+uint16_t status() {
+    const uint16_t control = g_spu.registers[SPU_CONTROL];
+    return uint16_t((control & 0x3F) | g_spu.irq_flag << 6 | (control >> 5 & 1) << 7 |
+                    (g_spu.capture_position >> 9 & 1) << 11);
+}
+
+void test_irq_at_transfer(uint32_t bytes) {
+    spu_test_irq(g_spu.transfer_address, g_spu.transfer_address + bytes - 1);
+}
+
+void move_transfer_on(uint32_t bytes) {
+    g_spu.transfer_address = (g_spu.transfer_address + bytes) & kSpuRamMask;
+}
+
+bool transfer_fits(uint32_t bytes) {
+    return g_spu.transfer_address + bytes <= SPU_RAM_BYTES;
+}
+
+template <typename T>
+void transfer_in(T value) {
+    test_irq_at_transfer(sizeof value);
+    if (transfer_fits(sizeof value)) {
+        store_le(g_spu_ram + g_spu.transfer_address, value);
+    }
+    move_transfer_on(sizeof value);
+}
+
+void written_voice(uint32_t index, uint16_t value) {
+    const uint32_t v = index / VOICE_REGISTERS;
+    const uint32_t which = index % VOICE_REGISTERS;
+    if (which < VOICE_PITCH) {
+        spu_volume_written(value, g_spu.sweeps[v][which]);
+    } else if (which == VOICE_REPEAT) {
+        g_spu.voices[v].repeat_address = (value * 8u) & 0x7FFF0;
+    }
+}
+
+}  // namespace
+
+void spu_volume_written(uint16_t value, SpuSweep& sweep) {
+    if (!(value & kSpuSweepMode)) {
+        sweep.level = int16_t(spu_fixed_volume(value));
+    }
+    sweep.counter = 0;
+}
+
+void spu_raise_irq() {
+    const uint32_t address = g_spu.registers[SPU_IRQ_ADDRESS] * 8u;
+    g_spu.irq_flag = 1;
+    psx_irq_raise(IRQ_SPU, address);
+    spu_record_event(SPU_EVENT_IRQ, SPU_EVENT_NO_VOICE, address);
+}
+
+uint16_t spu_read(uint32_t address) {
+    spu_catch_up();
+    const uint32_t index = (address - kFirstRegister) / 2;
+    if (index >= SPU_REGISTERS) {
+        const uint32_t half = (address - kVoiceVolumesNow) / 2;
+        if (half >= 2 * kSpuConsoleVoices) {
+            return 0;
+        }
+        const uint32_t v = half / 2, side = half % 2;
+        return uint16_t(
+            spu_volume(spu_voice_registers(v)[VOICE_VOLUME + side], g_spu.sweeps[v][side]));
+    }
+    const uint16_t value = g_spu.registers[index];
+    if (index < kSpuConsoleVoices * VOICE_REGISTERS) {
+        const uint32_t v = index / VOICE_REGISTERS;
+        const uint32_t which = index % VOICE_REGISTERS;
+        if (which < VOICE_PITCH && (value & kSpuSweepMode)) {
+            return uint16_t(g_spu.sweeps[v][which].level);
+        }
+        return which == VOICE_LEVEL ? g_spu.voices[v].level : value;
+    }
+    switch (index) {
+        case SPU_MAIN_VOLUME:
+        case SPU_MAIN_VOLUME + 1:
+            return value & kSpuSweepMode
+                       ? uint16_t(g_spu.main_sweeps[index - SPU_MAIN_VOLUME].level)
+                       : value;
+        case SPU_MAIN_VOLUME_NOW:
+        case SPU_MAIN_VOLUME_NOW + 1: {
+            const uint32_t side = index - SPU_MAIN_VOLUME_NOW;
+            return uint16_t(
+                spu_volume(g_spu.registers[SPU_MAIN_VOLUME + side], g_spu.main_sweeps[side]));
+        }
+        case SPU_END_MASK:
+            return uint16_t(g_spu.end_mask);
+        case SPU_END_MASK + 1:
+            return uint16_t(g_spu.end_mask >> 16);
+        case SPU_STATUS:
+            return status();
+    }
+    return value;
+}
+
+void spu_write(uint32_t address, uint16_t value) {
+    spu_catch_up();
+    const uint32_t index = (address - kFirstRegister) / 2;
+    if (index >= SPU_REGISTERS) {
+        return;
+    }
+    audio_trace_event(AUDIO_EVENT_REGISTER, address, value);
+    g_spu.registers[index] = value;
+    if (index < kSpuConsoleVoices * VOICE_REGISTERS) {
+        written_voice(index, value);
+        return;
+    }
+    if (index >= SPU_REVERB_REGISTERS || index == SPU_REVERB_BASE) {
+        spu_reverb_registers_changed();
+    }
+    switch (index) {
+        case SPU_MAIN_VOLUME:
+        case SPU_MAIN_VOLUME + 1:
+            spu_volume_written(value, g_spu.main_sweeps[index - SPU_MAIN_VOLUME]);
+            break;
+        case SPU_KEY_ON:
+        case SPU_KEY_ON + 1:
+            g_spu.key_on = half_mask(g_spu.key_on, index - SPU_KEY_ON, value);
+            key_on(half_mask(0, index - SPU_KEY_ON, value));
+            break;
+        case SPU_KEY_OFF:
+        case SPU_KEY_OFF + 1:
+            g_spu.key_off = half_mask(g_spu.key_off, index - SPU_KEY_OFF, value);
+            key_off(half_mask(0, index - SPU_KEY_OFF, value));
+            break;
+        case SPU_REVERB_BASE:
+            g_spu.reverb_position = value * 8u;
+            break;
+        case SPU_IRQ_ADDRESS:
+            test_irq_at_transfer(2);
+            break;
+        case SPU_TRANSFER_ADDRESS:
+            g_spu.transfer_address = value * 8u;
+            if (value == g_spu.registers[SPU_IRQ_ADDRESS] && spu_irq_armed()) {
+                spu_raise_irq();
+            }
+            break;
+        case SPU_TRANSFER_FIFO:
+            transfer_in(value);
+            break;
+        case SPU_CONTROL:
+            if (value & SPU_IRQ_ENABLE) {
+                test_irq_at_transfer(2);
+            } else {
+                g_spu.irq_flag = 0;
+            }
+            break;
+    }
+}
 
 uint16_t spu_ctrl_read() {
-    return 0;
+    return g_spu.registers[SPU_CONTROL];
 }
 
-void spu_init() {}
-void spu_dma_write(uint32_t) {}
+void spu_dma_write(uint32_t word) {
+    spu_catch_up();
+    transfer_in(word);
+}
+
 uint32_t spu_dma_read() {
-    return 0;
+    spu_catch_up();
+    test_irq_at_transfer(4);
+    const uint32_t word =
+        transfer_fits(4) ? load_le<uint32_t>(g_spu_ram + g_spu.transfer_address) : 0;
+    move_transfer_on(4);
+    return word;
 }
 
 uint8_t* spu_get_ram_ptr() {
-    static uint8_t ram[SPU_RAM_BYTES];
-    return ram;
+    return g_spu_ram;
 }
+
 uint32_t spu_get_ram_bytes() {
     return SPU_RAM_BYTES;
+}
+
+uint32_t spu_ram_peek(uint32_t position, void* bytes, uint32_t length) {
+    if (!bytes || position >= SPU_RAM_BYTES) {
+        return 0;
+    }
+    length = std::min(length, SPU_RAM_BYTES - position);
+    std::memcpy(bytes, g_spu_ram + position, length);
+    return length;
+}
+
+void spu_init() {
+    spu_free_sample_banks();
+    std::memset(g_spu_ram, 0, sizeof g_spu_ram);
+    g_spu = {};
+    spu_event_reset();
+    spu_mixer_reset();
+    spu_shadow_reset();
 }

@@ -1,5 +1,6 @@
-// The sound processor's registers (0x1F801C00 to 0x1F801FFF), halfwords. Every access brings the
-// sound up to the present guest cycle first. Emulation thread only.
+// The sound processor's registers (0x1F801C00 to 0x1F801FFF), halfwords, and its 512 KiB of sound
+// RAM. Every access brings the sound up to the present guest cycle first, so that a change is heard
+// from the sample at which guest time stands. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -23,5 +24,8 @@ uint32_t spu_dma_read(void);
 
 uint8_t* spu_get_ram_ptr(void);    // SPU_RAM_BYTES
 uint32_t spu_get_ram_bytes(void);  // the same number
+
+// Copies sound RAM without any effect on the console; returns the bytes that exist there.
+uint32_t spu_ram_peek(uint32_t position, void* bytes, uint32_t length);
 
 PSX_C_END

@@ -1,26 +1,208 @@
 #include "spu/spu_snapshot.h"
 
-// There is no state to keep yet.
+#include <algorithm>
+#include <vector>
+
+#include "core/cycles.h"
+#include "core/interrupts.h"
+#include "spu/spu_mixer.h"
+#include "spu/spu_reverb.h"
+#include "spu/spu_state.h"
+#include "support/bytes.h"
+#include "support/checksums.h"
+
+namespace {
+
+constexpr uint32_t kSampleClockBytes = 4;  // sections of older states end before it
+
+void pass_sweep(SnapshotCursor& cursor, SpuSweep& sweep) {
+    cursor.field(sweep.level);
+    cursor.field(sweep.counter);
+}
+
+void pass_voice(SnapshotCursor& cursor, SpuState& state, uint32_t v) {
+    SpuVoice& voice = state.voices[v];
+    for (uint32_t* field :
+         {&voice.active, &voice.address, &voice.repeat_address, &voice.bank, &voice.next_bank}) {
+        cursor.field(*field);
+    }
+    cursor.bytes(voice.samples + 3, 2 * kSpuBlockSamples);
+    cursor.bytes(voice.samples, 2 * 3);
+    cursor.field(voice.sample);
+    cursor.field(voice.pitch_counter);
+    cursor.field(voice.last);
+    cursor.field(voice.second_last);
+    cursor.field(voice.block_flags);
+    cursor.field(voice.level);
+    cursor.field(voice.level_counter);
+    cursor.field(voice.phase);
+    pass_sweep(cursor, state.sweeps[v][0]);
+    pass_sweep(cursor, state.sweeps[v][1]);
+}
+
+// One list for size, writing and reading.
+void pass_registers(SnapshotCursor& cursor, SpuState& state) {
+    cursor.bytes(state.registers, sizeof state.registers);
+}
+
+void pass_console_voices(SnapshotCursor& cursor, SpuState& state) {
+    for (uint32_t v = 0; v < kSpuConsoleVoices; ++v) {
+        pass_voice(cursor, state, v);
+    }
+}
+
+void pass_rest(SnapshotCursor& cursor, SpuState& state) {
+    for (uint32_t* field : {&state.transfer_address, &state.key_on_count, &state.end_mask,
+                            &state.key_on, &state.key_off}) {
+        cursor.field(*field);
+    }
+    cursor.field(state.irq_flag);
+    cursor.field(state.noise);
+    cursor.field(state.noise_timer);
+    cursor.field(state.reverb_position);
+    cursor.field(state.reverb_computes);
+    for (int32_t* pair : {state.reverb_input, state.reverb_output}) {
+        cursor.field(pair[0]);
+        cursor.field(pair[1]);
+    }
+    cursor.field(state.capture_position);
+    pass_sweep(cursor, state.main_sweeps[0]);
+    pass_sweep(cursor, state.main_sweeps[1]);
+    for (uint32_t i = 0; state.private_in_use && i < kSpuPrivateVoices; ++i) {
+        cursor.bytes(state.private_registers[i], sizeof state.private_registers[i]);
+        cursor.field(state.private_flags[i]);
+        pass_voice(cursor, state, kSpuConsoleVoices + i);
+    }
+}
+
+uint32_t section_bytes(bool private_in_use) {
+    SnapshotCursor cursor = SnapshotCursor::counting();
+    SpuState state = {};
+    state.private_in_use = private_in_use;
+    pass_registers(cursor, state);
+    pass_console_voices(cursor, state);
+    pass_rest(cursor, state);
+    return uint32_t(cursor.count()) + kSampleClockBytes;
+}
+
+const uint32_t kShortBytes = section_bytes(false);
+const uint32_t kLongBytes = section_bytes(true);
+
+// What the mixer uses as an index or an address without looking again.
+bool sound(const SpuState& state) {
+    return state.transfer_address < SPU_RAM_BYTES && state.reverb_position < SPU_RAM_BYTES &&
+           state.capture_position < 0x400 &&
+           std::all_of(std::begin(state.voices), std::end(state.voices),
+                       [](const SpuVoice& voice) {
+                           return voice.bank < kSpuBanks && voice.next_bank < kSpuBanks &&
+                                  voice.sample <= kSpuBlockSamples && voice.phase <= PHASE_RELEASE;
+                       }) &&
+           std::all_of(
+               std::begin(state.private_flags), std::end(state.private_flags),
+               [](uint8_t flags) { return flags <= (PRIVATE_VOICE_NOISE | PRIVATE_VOICE_REVERB); });
+}
+
+bool parse(const void* data, uint32_t length, SpuState& state, uint32_t& sample_clock) {
+    if (!data || !spu_snapshot_len_ok(length)) {
+        return false;
+    }
+    state = {};
+    state.private_in_use = length > kShortBytes;
+    sample_clock = 0;
+    SnapshotCursor cursor = SnapshotCursor::reading(data, length);
+    pass_registers(cursor, state);
+    pass_console_voices(cursor, state);
+    pass_rest(cursor, state);
+    if (cursor.remaining()) {
+        cursor.field(sample_clock);
+    }
+    return cursor.good() && sound(state);
+}
+
+}  // namespace
 
 uint32_t spu_snapshot_bytes() {
-    return 0;
+    return g_spu.private_in_use ? kLongBytes : kShortBytes;
 }
+
 int spu_snapshot_len_ok(uint32_t length) {
-    return length == 0;
+    return length == kShortBytes || length == kShortBytes - kSampleClockBytes ||
+           length == kLongBytes || length == kLongBytes - kSampleClockBytes;
 }
-int spu_snapshot_write(void*) {
+
+int spu_snapshot_write(void* buffer) {
+    spu_catch_up();
+    SnapshotCursor cursor = SnapshotCursor::writing(buffer, spu_snapshot_bytes());
+    pass_registers(cursor, g_spu);
+    pass_console_voices(cursor, g_spu);
+    pass_rest(cursor, g_spu);
+    cursor.put(uint32_t(psx_get_cycle_count() - g_spu.mixed_cycle));
+    return cursor.good();
+}
+
+int spu_snapshot_validate(const void* data, uint32_t length) {
+    SpuState state;
+    uint32_t sample_clock;
+    return parse(data, length, state, sample_clock);
+}
+
+int spu_snapshot_read(const void* data, uint32_t length) {
+    SpuState state;
+    uint32_t sample_clock;
+    if (!parse(data, length, state, sample_clock)) {
+        return 0;
+    }
+    const uint64_t now = psx_get_cycle_count();
+    state.clock_set = true;
+    state.mixed_cycle = now - std::min<uint64_t>(now, sample_clock % PSX_SPU_SAMPLE_CYCLES);
+    g_spu = state;
+    spu_reverb_registers_changed();
+    spu_output_flush();
     return 1;
 }
-int spu_snapshot_read(const void*, uint32_t length) {
-    return length == 0;
+
+void spu_snapshot_part_digests(uint32_t digests[3]) {
+    std::vector<uint8_t> section(spu_snapshot_bytes());
+    spu_snapshot_write(section.data());
+    SnapshotCursor cursor = SnapshotCursor::counting();
+    pass_registers(cursor, g_spu);
+    const size_t registers_end = cursor.count();
+    pass_console_voices(cursor, g_spu);
+    const size_t voices_end = cursor.count();
+    digests[0] = crc32_compute(section.data(), registers_end);
+    digests[1] = crc32_compute(&section[registers_end], voices_end - registers_end);
+    digests[2] = crc32_compute(&section[voices_end], section.size() - voices_end);
 }
 
 uint32_t spu_cd_snapshot_bytes() {
-    return 0;
+    return 4 + 4 * g_spu_cd.count();
 }
-int spu_cd_snapshot_write(void*) {
+
+int spu_cd_snapshot_write(void* buffer) {
+    uint8_t* bytes = static_cast<uint8_t*>(buffer);
+    store_le(bytes, g_spu_cd.count());
+    std::vector<int16_t> frames(2 * g_spu_cd.count());
+    g_spu_cd.peek(frames.data(), g_spu_cd.count());
+    std::copy_n(reinterpret_cast<const uint8_t*>(frames.data()), 2 * frames.size(), bytes + 4);
     return 1;
 }
-int spu_cd_snapshot_read(const void*, uint32_t length) {
-    return length == 0;
+
+int spu_cd_snapshot_validate(const void* data, uint32_t length) {
+    if (!data || length < 4) {
+        return 0;
+    }
+    const uint32_t frames = load_le<uint32_t>(data);
+    return frames <= kSpuCdFrames && length == 4 + 4 * frames;
+}
+
+int spu_cd_snapshot_read(const void* data, uint32_t length) {
+    if (!spu_cd_snapshot_validate(data, length)) {
+        return 0;
+    }
+    const uint8_t* bytes = static_cast<const uint8_t*>(data) + 4;
+    std::vector<int16_t> frames((length - 4) / 2);
+    std::copy_n(bytes, length - 4, reinterpret_cast<uint8_t*>(frames.data()));
+    g_spu_cd.clear();
+    g_spu_cd.push(frames.data(), uint32_t(frames.size() / 2));
+    return 1;
 }

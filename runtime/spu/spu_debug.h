@@ -1,0 +1,83 @@
+// The sound processor as the debug server shows it: what it did lately, and where it stands. No
+// effect on the sound. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+// ---- Notes, ends of samples and interrupts ----
+
+enum {
+    SPU_EVENT_KEY_ON = 1,  // address of the sample
+    SPU_EVENT_KEY_OFF,     // where the voice was
+    SPU_EVENT_END_STOP,    // where it goes on silently
+    SPU_EVENT_END_LOOP,    // where it repeats from
+    SPU_EVENT_IRQ
+};
+enum { SPU_EVENT_NO_VOICE = 255 };
+
+typedef struct SpuEvent {
+    uint64_t sequence;
+    uint32_t frame;  // of the frontend
+    uint8_t kind;
+    uint8_t voice;  // 24 and above: a plugin's
+    uint16_t pitch;
+    uint32_t address;  // bytes
+    uint16_t adsr[2];
+    uint16_t volume[2];
+    uint32_t unused;
+} SpuEvent;
+
+// ---- State ----
+
+typedef struct SpuInfo {
+    uint32_t control;
+    int32_t main_left, main_right;  // as they are now
+    int32_t cd_left, cd_right;
+    uint32_t active_mask;
+    uint32_t key_on_count;
+    uint64_t frames, sounding_frames;
+    int32_t last_peak, peak;
+    uint32_t cd_queued;
+    uint64_t cd_pushed, cd_dropped, cd_missed;
+} SpuInfo;
+
+typedef struct SpuGlobalState {
+    uint32_t control;
+    uint32_t main_left, main_right;  // the registers
+    uint32_t key_on, key_off, pitch_modulation, noise_voices, reverb_voices;
+    uint32_t end_mask, active_mask;
+    uint32_t irq_flag;
+    uint32_t reverb_writes;
+    uint32_t irq_address;  // bytes, like every address here
+    uint32_t reverb_base, reverb_position;
+    uint32_t capture_position;
+    uint32_t noise, unused;
+    uint32_t left_sweeps, right_sweeps;  // voices
+    uint32_t main_sweeps;                // bit 0 left, bit 1 right
+} SpuGlobalState;
+
+typedef struct SpuVoiceState {
+    uint32_t active;
+    uint32_t volume_left, volume_right, pitch, start, adsr[2], repeat;  // the registers
+    uint32_t address, repeat_address;
+    uint32_t block_flags;
+    uint32_t sample, pitch_counter;
+    uint32_t level, phase;
+    int32_t volume_now[2];
+} SpuVoiceState;
+
+PSX_C_BEGIN
+
+void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address);
+uint64_t spu_event_total(void);
+uint32_t spu_event_get(SpuEvent* events, uint32_t max);  // the newest, oldest first; how many
+void spu_event_reset(void);
+
+// Each returns its argument. A voice beyond the console's 24 gives zeros.
+SpuInfo* spu_debug_info(SpuInfo* info);
+SpuGlobalState* spu_get_global_state(SpuGlobalState* state);
+SpuVoiceState* spu_get_voice_state(uint32_t voice, SpuVoiceState* state);
+
+PSX_C_END

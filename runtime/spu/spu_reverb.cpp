@@ -1,0 +1,193 @@
+#include "spu/spu_reverb.h"
+
+#include <algorithm>
+#include <cstddef>
+
+#include "spu/spu_state.h"
+#include "support/bytes.h"
+
+// The work area reaches from its start register to the end of sound RAM. A position moves through
+// it by one sample a step, and every delay is a distance from that position, wrapping at the end.
+
+namespace {
+
+// The registers from 0x1F801DC0 on, in their order; each pair is left, right.
+struct ReverbRegisters {
+    uint16_t all_pass_delay[2];
+    int16_t reflection_gain;
+    int16_t comb_gain[4];
+    int16_t wall_gain;
+    int16_t all_pass_gain[2];
+    uint16_t same_side[2];
+    uint16_t comb_1[2], comb_2[2];
+    uint16_t same_side_delay[2];
+    uint16_t other_side[2];
+    uint16_t comb_3[2], comb_4[2];
+    uint16_t other_side_delay[2];
+    uint16_t all_pass_1[2], all_pass_2[2];
+    int16_t input_volume[2];
+};
+static_assert(sizeof(ReverbRegisters) == 0x40);
+
+// Where one side reads and writes, in bytes after the position.
+struct Taps {
+    uint32_t same, same_before, same_delay;
+    uint32_t other, other_before, other_delay;
+    uint32_t comb[4];
+    uint32_t all_pass_1, all_pass_1_delayed;
+    uint32_t all_pass_2, all_pass_2_delayed;
+};
+
+struct {
+    bool taps_known;
+    uint32_t base, size;  // of the work area
+    Taps taps[2];
+    ReverbRegisters registers;
+} s;
+
+int32_t clamp16(int32_t value) {
+    return std::clamp(value, -0x8000, 0x7FFF);
+}
+
+// The console keeps 32 bits of the product.
+int32_t scaled(int32_t a, int32_t b) {
+    return int32_t(uint32_t(a) * uint32_t(b)) >> 15;
+}
+
+void find_taps() {
+    const uint16_t* words = g_spu.registers;
+    s.registers = load_le<ReverbRegisters>(words + SPU_REVERB_REGISTERS);
+    s.base = words[SPU_REVERB_BASE] * 8u;
+    s.size = SPU_RAM_BYTES - s.base;
+    const ReverbRegisters& r = s.registers;
+    // Distances may be negative, and longer than the area.
+    const auto tap = [](uint32_t units, uint32_t units_back, uint32_t bytes_back) {
+        const int32_t distance = int32_t(units * 8) - int32_t(units_back * 8 + bytes_back);
+        const int32_t rest = distance % int32_t(s.size);
+        return uint32_t(rest < 0 ? rest + int32_t(s.size) : rest);
+    };
+    for (int side = 0; side < 2; ++side) {
+        s.taps[side] = {
+            .same = tap(r.same_side[side], 0, 0),
+            .same_before = tap(r.same_side[side], 0, 2),
+            .same_delay = tap(r.same_side_delay[side], 0, 0),
+            .other = tap(r.other_side[side], 0, 0),
+            .other_before = tap(r.other_side[side], 0, 2),
+            .other_delay = tap(r.other_side_delay[!side], 0, 0),
+            .comb = {tap(r.comb_1[side], 0, 0), tap(r.comb_2[side], 0, 0),
+                     tap(r.comb_3[side], 0, 0), tap(r.comb_4[side], 0, 0)},
+            .all_pass_1 = tap(r.all_pass_1[side], 0, 0),
+            .all_pass_1_delayed = tap(r.all_pass_1[side], r.all_pass_delay[0], 0),
+            .all_pass_2 = tap(r.all_pass_2[side], 0, 0),
+            .all_pass_2_delayed = tap(r.all_pass_2[side], r.all_pass_delay[1], 0),
+        };
+    }
+    s.taps_known = true;
+}
+
+class WorkArea {
+  public:
+    WorkArea()
+        : writes_(g_spu.registers[SPU_CONTROL] & SPU_REVERB_WRITES),
+          position_(g_spu.reverb_position >= s.base
+                        ? g_spu.reverb_position - s.base
+                        : s.size - 1 - (s.base - g_spu.reverb_position - 1) % s.size) {}
+
+    int32_t read(uint32_t tap) const {
+        const uint32_t address = touch(tap);
+        return load_le<int16_t>(g_spu_ram + address);
+    }
+
+    void write(uint32_t tap, int32_t value) const {
+        if (writes_) {
+            const uint32_t address = touch(tap);
+            store_le(g_spu_ram + address, int16_t(clamp16(value)));
+        }
+    }
+
+  private:
+    uint32_t touch(uint32_t tap) const {
+        uint32_t offset = tap + position_;
+        offset -= offset >= s.size ? s.size : 0;
+        const uint32_t address = (s.base + offset) & 0x7FFFE;
+        if (address / 8 == g_spu.registers[SPU_IRQ_ADDRESS] && spu_irq_armed()) {
+            spu_raise_irq();
+        }
+        return address;
+    }
+
+    bool writes_;
+    uint32_t position_;
+};
+
+// A wall: the input and a late echo, smoothed by the sample before.
+void reflect(const WorkArea& area, uint32_t tap, uint32_t before, uint32_t delay, int32_t input) {
+    const int32_t last = area.read(before);
+    const int32_t arriving = input + scaled(s.registers.wall_gain, area.read(delay));
+    area.write(tap, last + scaled(s.registers.reflection_gain, arriving - last));
+}
+
+// An all-pass filter: blurs echoes without colouring them.
+void diffuse(const WorkArea& area, uint32_t tap, uint32_t delayed, int32_t gain, int32_t& sound) {
+    sound -= scaled(gain, area.read(delayed));
+    area.write(tap, sound);
+    sound = area.read(delayed) + scaled(gain, clamp16(sound));
+}
+
+void step(const int32_t input[2], int32_t output[2]) {
+    const ReverbRegisters& r = s.registers;
+    const WorkArea area;
+    const int32_t arriving[2] = {scaled(r.input_volume[0], input[0]),
+                                 scaled(r.input_volume[1], input[1])};
+    for (int side = 0; side < 2; ++side) {
+        const Taps& taps = s.taps[side];
+        reflect(area, taps.same, taps.same_before, taps.same_delay, arriving[side]);
+    }
+    for (int side = 0; side < 2; ++side) {
+        const Taps& taps = s.taps[side];
+        reflect(area, taps.other, taps.other_before, taps.other_delay, arriving[side]);
+    }
+    int32_t sound[2] = {0, 0};
+    for (int side = 0; side < 2; ++side) {
+        for (int i = 0; i < 4; ++i) {
+            sound[side] += scaled(r.comb_gain[i], area.read(s.taps[side].comb[i]));
+        }
+    }
+    for (int side = 0; side < 2; ++side) {
+        const Taps& taps = s.taps[side];
+        diffuse(area, taps.all_pass_1, taps.all_pass_1_delayed, r.all_pass_gain[0], sound[side]);
+    }
+    for (int side = 0; side < 2; ++side) {
+        const Taps& taps = s.taps[side];
+        diffuse(area, taps.all_pass_2, taps.all_pass_2_delayed, r.all_pass_gain[1], sound[side]);
+        output[side] =
+            scaled(clamp16(sound[side]), int16_t(g_spu.registers[SPU_REVERB_VOLUME + side]));
+    }
+    g_spu.reverb_position = std::max(s.base, (g_spu.reverb_position + 2) & 0x7FFFE);
+}
+
+}  // namespace
+
+void spu_reverb_registers_changed() {
+    s.taps_known = false;
+}
+
+void spu_reverb_frame(int32_t frame[2]) {
+    int32_t* kept = g_spu.reverb_input;
+    int32_t* output = g_spu.reverb_output;
+    if (!g_spu.reverb_computes) {
+        std::copy_n(frame, 2, kept);
+        std::copy_n(output, 2, frame);
+    } else {
+        if (!s.taps_known) {
+            find_taps();
+        }
+        const int32_t input[2] = {clamp16((frame[0] + kept[0]) >> 1),
+                                  clamp16((frame[1] + kept[1]) >> 1)};
+        const int32_t before[2] = {output[0], output[1]};
+        step(input, output);
+        frame[0] = (before[0] + output[0]) >> 1;
+        frame[1] = (before[1] + output[1]) >> 1;
+    }
+    g_spu.reverb_computes ^= 1;
+}

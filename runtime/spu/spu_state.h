@@ -1,0 +1,165 @@
+// Everything that the sound processor remembers, as its own modules share it: registers write it,
+// the mixer moves it on, save states carry it. Nobody outside this folder includes it.
+#pragma once
+
+#include <cstdint>
+
+#include "spu/spu_registers.h"
+#include "spu/stereo_ring.h"
+
+inline constexpr uint32_t kSpuConsoleVoices = 24;
+inline constexpr uint32_t kSpuPrivateVoices = 24;  // of plugins; the guest cannot see them
+inline constexpr uint32_t kSpuVoices = kSpuConsoleVoices + kSpuPrivateVoices;
+inline constexpr uint32_t kSpuBlockSamples = 28;  // decoded from 16 bytes
+inline constexpr uint32_t kSpuRamMask = SPU_RAM_BYTES - 1;
+
+// Registers by their place in the file: (address - 0x1F801C00) / 2.
+enum SpuRegister {
+    SPU_MAIN_VOLUME = 0xC0,  // left, then right, like every pair below
+    SPU_REVERB_VOLUME = 0xC2,
+    SPU_KEY_ON = 0xC4,  // low half, then high half, like every mask below
+    SPU_KEY_OFF = 0xC6,
+    SPU_PITCH_MODULATION = 0xC8,
+    SPU_NOISE_MASK = 0xCA,
+    SPU_REVERB_MASK = 0xCC,
+    SPU_END_MASK = 0xCE,
+    SPU_REVERB_BASE = 0xD1,
+    SPU_IRQ_ADDRESS = 0xD2,  // addresses count in 8 bytes
+    SPU_TRANSFER_ADDRESS = 0xD3,
+    SPU_TRANSFER_FIFO = 0xD4,
+    SPU_CONTROL = 0xD5,
+    SPU_STATUS = 0xD7,
+    SPU_CD_VOLUME = 0xD8,
+    SPU_MAIN_VOLUME_NOW = 0xDC,
+    SPU_REVERB_REGISTERS = 0xE0,
+    SPU_REGISTERS = 0x100
+};
+
+// A voice's register block, console or private.
+enum SpuVoiceRegister {
+    VOICE_VOLUME,  // left, right
+    VOICE_PITCH = 2,
+    VOICE_START,
+    VOICE_ADSR,  // two words
+    VOICE_LEVEL = 6,
+    VOICE_REPEAT,
+    VOICE_REGISTERS
+};
+
+enum SpuControl {
+    SPU_CD_AUDIO = 1 << 0,
+    SPU_CD_REVERB = 1 << 2,
+    SPU_IRQ_ENABLE = 1 << 6,
+    SPU_REVERB_WRITES = 1 << 7,
+    SPU_ENABLE = 1 << 15
+};
+
+enum SpuBlockFlag { BLOCK_LOOP_END = 1, BLOCK_REPEAT = 2, BLOCK_LOOP_START = 4 };
+enum SpuEnvelopePhase : uint8_t { PHASE_ATTACK, PHASE_DECAY, PHASE_SUSTAIN, PHASE_RELEASE };
+
+inline constexpr uint16_t kSpuSweepMode = 0x8000;  // in a volume register
+
+struct SpuVoice {
+    uint32_t active;
+    uint32_t address;                       // of the next block, in bytes
+    uint32_t repeat_address;                //
+    uint32_t bank;                          // 0: sound RAM, else a plugin's samples
+    uint32_t next_bank;                     // from the next key-on
+    int16_t samples[3 + kSpuBlockSamples];  // the last three of the block before come first
+    uint32_t sample;            // position in the block; kSpuBlockSamples: the next one is due
+    uint32_t pitch_counter;     // 1/4096 samples
+    int16_t last, second_last;  // what the decoder predicts from
+    uint8_t block_flags;
+    uint16_t level;  // of the envelope, 0..0x7FFF
+    uint32_t level_counter;
+    SpuEnvelopePhase phase;
+};
+
+struct SpuSweep {
+    int16_t level;
+    uint32_t counter;
+};
+
+struct SpuState {
+    uint16_t registers[SPU_REGISTERS];
+    SpuVoice voices[kSpuVoices];
+    SpuSweep sweeps[kSpuVoices][2];  // left, right
+    SpuSweep main_sweeps[2];
+
+    uint16_t private_registers[kSpuPrivateVoices][VOICE_REGISTERS];
+    uint8_t private_flags[kSpuPrivateVoices];
+    bool private_in_use;
+
+    uint32_t transfer_address;
+    uint32_t key_on_count;
+    uint32_t end_mask;
+    uint32_t key_on, key_off;  // as last written
+    uint8_t irq_flag;          // raised and not acknowledged
+    uint16_t noise;
+    int32_t noise_timer;
+    uint32_t capture_position;
+
+    uint32_t reverb_position;  // in sound RAM
+    uint8_t reverb_computes;   // every second frame does
+    int32_t reverb_input[2], reverb_output[2];
+
+    bool clock_set;
+    uint64_t mixed_cycle;  // guest cycle up to which sound was mixed
+};
+
+enum { PRIVATE_VOICE_NOISE = 1, PRIVATE_VOICE_REVERB = 2 };
+
+// Samples of a plugin. Bank 0 stands for sound RAM and stays empty.
+struct SpuSampleBank {
+    uint8_t* data;
+    uint32_t bytes;
+};
+
+inline constexpr uint32_t kSpuBanks = 32;
+inline constexpr uint32_t kSpuCdFrames = 8 * 44100;  // of CD audio that may wait
+
+extern SpuState g_spu;
+extern uint8_t g_spu_ram[SPU_RAM_BYTES];
+extern SpuSampleBank g_spu_banks[kSpuBanks];
+extern StereoRing<kSpuCdFrames> g_spu_cd;
+
+inline const uint16_t* spu_voice_registers(uint32_t voice) {
+    return voice < kSpuConsoleVoices ? &g_spu.registers[voice * VOICE_REGISTERS]
+                                     : g_spu.private_registers[voice - kSpuConsoleVoices];
+}
+
+inline uint32_t spu_mask(SpuRegister low) {
+    return g_spu.registers[low] | uint32_t(g_spu.registers[low + 1]) << 16;
+}
+
+// The volume that a register stands for outside sweep mode.
+inline int32_t spu_fixed_volume(uint16_t value) {
+    return int16_t(value << 1);
+}
+
+inline int32_t spu_volume(uint16_t value, const SpuSweep& sweep) {
+    return value & kSpuSweepMode ? sweep.level : spu_fixed_volume(value);
+}
+
+// A volume register was written: the mixer takes it from here.
+void spu_volume_written(uint16_t value, SpuSweep& sweep);
+
+// From the start address in its registers, with its envelope at 0. A voice that plays starts again.
+void spu_start_voice(uint32_t voice, uint32_t bank);
+void spu_release_voice(uint32_t voice);  // if it plays
+
+// ---- Interrupt 9: sound RAM was touched at the address that the guest chose ----
+
+void spu_raise_irq(void);
+
+inline bool spu_irq_armed() {
+    return (g_spu.registers[SPU_CONTROL] & SPU_IRQ_ENABLE) && !g_spu.irq_flag;
+}
+
+// `first` and `last` are bytes.
+inline void spu_test_irq(uint32_t first, uint32_t last) {
+    const uint32_t unit = g_spu.registers[SPU_IRQ_ADDRESS];
+    if (unit >= first / 8 && unit <= last / 8 && spu_irq_armed()) {
+        spu_raise_irq();
+    }
+}

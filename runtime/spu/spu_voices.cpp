@@ -1,0 +1,419 @@
+#include "spu/spu_voices.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/fast_path_gates.h"
+#include "spu/smooth_mix.h"
+#include "spu/sound_vectors.h"
+#include "spu/spu_debug.h"
+#include "spu/spu_tables.h"
+
+// The console works sample by sample through all voices. Nothing that one voice does changes
+// another, and they meet the rest of the processor only when they read a block from sound RAM,
+// where reverb and capture write. So a voice is played in one go from the frame in which it needs a
+// block to the frame in which it needs the next one; the blocks themselves are read at their exact
+// frames.
+
+SpuVoiceMix g_spu_voice_mix;
+
+namespace {
+
+constexpr uint32_t kOneSample = 4096;  // of the pitch counter
+constexpr uint32_t kBlockEnd = kSpuBlockSamples * kOneSample;
+constexpr int32_t kMaxLevel = 0x7FFF;
+constexpr uint32_t kLevelStep = 0x8000;  // of an envelope's counter
+
+struct {
+    uint16_t noise[kSpuMaxFrames];
+    uint64_t noise_voices, reverb_voices;          // of this block of sound
+    int16_t sound[kSpuMaxFrames + kFramesAtOnce];  // of one voice
+} s;
+
+// Frames after which a counter that grows in each of them has reached a limit: 1 to `max`.
+uint32_t frames_to_reach(uint32_t limit, uint32_t counter, uint32_t increment, uint32_t max) {
+    if (counter + uint64_t(increment) * max <= limit) {
+        return max;
+    }
+    return counter + increment >= limit ? 1 : (limit - counter + increment - 1) / increment;
+}
+
+// ---- Envelopes: a counter that steps a level each time it reaches 0x8000 ----
+
+struct EnvelopeRate {
+    int32_t step;
+    uint32_t increment;  // 0: the level stands
+};
+
+// `rate` is 0 (fastest) to 127; `frozen` is the one that never steps.
+EnvelopeRate envelope_rate(uint32_t rate, bool rising, bool exponential, int32_t level,
+                           uint32_t frozen = 127) {
+    int32_t step = rising ? 7 - int32_t(rate & 3) : int32_t(rate & 3) - 8;
+    if (rate < 44) {
+        step *= 1 << ((47 - rate) >> 2);
+    }
+    uint32_t increment = rate < 48 ? 0x8000 : 0x8000 >> ((rate - 44) >> 2);
+    if (exponential && !rising) {
+        step = (step * level) >> 15;
+    } else if (exponential && level >= 0x6000) {  // the last quarter takes four times as long
+        if (rate < 40) {
+            step >>= 2;
+        } else if (rate < 44) {
+            step >>= 1;
+            increment = 0x4000;
+        } else {
+            increment >>= 2;
+        }
+    }
+    if (rate == frozen) {
+        return {0, 0};
+    }
+    return {step, std::max(increment, 1u)};
+}
+
+uint16_t stepped(int32_t level, const EnvelopeRate& rate) {
+    return uint16_t(std::clamp(level + rate.step, 0, kMaxLevel));
+}
+
+int32_t sustain_level(const uint16_t* adsr) {
+    return ((adsr[0] & 15) + 1) * 0x800;
+}
+
+EnvelopeRate adsr_rate(const SpuVoice& voice, const uint16_t* adsr) {
+    switch (voice.phase) {
+        case PHASE_ATTACK:
+            return envelope_rate(adsr[0] >> 8 & 0x7F, true, adsr[0] >> 15, voice.level);
+        case PHASE_DECAY:
+            return envelope_rate((adsr[0] >> 4 & 15) * 4, false, true, voice.level);
+        case PHASE_SUSTAIN:
+            return envelope_rate(adsr[1] >> 6 & 0x7F, !(adsr[1] >> 14 & 1), adsr[1] >> 15,
+                                 voice.level);
+        case PHASE_RELEASE:
+            break;
+    }
+    return envelope_rate((adsr[1] & 31) * 4, false, adsr[1] >> 5 & 1, voice.level, 31 * 4);
+}
+
+// A stretch of frames in which the envelope stands at one level.
+struct LevelRun {
+    uint32_t frames;
+    EnvelopeRate rate;
+};
+
+LevelRun begin_level_run(SpuVoice& voice, const uint16_t* adsr, uint32_t max_frames) {
+    if (voice.phase == PHASE_ATTACK && voice.level == kMaxLevel) {
+        voice.phase = PHASE_DECAY;
+    }
+    const EnvelopeRate rate = adsr_rate(voice, adsr);
+    // Decay and release look at the level after every step, even after one that left it alone.
+    const bool at_end = (voice.phase == PHASE_DECAY && voice.level < sustain_level(adsr)) ||
+                        (voice.phase == PHASE_RELEASE && voice.level == 0);
+    if (at_end) {
+        return {1, rate};
+    }
+    if (stepped(voice.level, rate) == voice.level) {
+        return {max_frames, rate};
+    }
+    return {frames_to_reach(kLevelStep, voice.level_counter, rate.increment, max_frames), rate};
+}
+
+void end_level_run(SpuVoice& voice, const uint16_t* adsr, const LevelRun& run) {
+    const uint32_t increment = run.rate.increment;
+    const uint64_t counter = voice.level_counter + uint64_t(increment) * run.frames;
+    if (counter < kLevelStep) {
+        voice.level_counter = uint32_t(counter);
+    } else {  // steps that change nothing still set the counter back, one or many times
+        const uint32_t to_step =
+            frames_to_reach(kLevelStep, voice.level_counter, increment, run.frames);
+        const uint32_t period = (kLevelStep + increment - 1) / increment;
+        voice.level_counter = (run.frames - to_step) % period * increment;
+        voice.level = stepped(voice.level, run.rate);
+    }
+    if (voice.phase == PHASE_DECAY && voice.level < sustain_level(adsr)) {
+        voice.phase = PHASE_SUSTAIN;
+    }
+    if (voice.phase == PHASE_RELEASE && voice.level == 0) {
+        voice.active = 0;
+    }
+}
+
+// ---- ADPCM ----
+
+constexpr int32_t kFilters[5][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
+
+void decode_samples(SpuVoice& voice, const uint8_t* block) {
+    std::copy_n(voice.samples + kSpuBlockSamples, 3, voice.samples);
+    const uint32_t header = block[0];
+    const uint32_t shift = std::min(header & 15, 12u);
+    const int32_t* filter = kFilters[header < 80 ? header >> 4 : 0];
+    int32_t last = voice.last, second_last = voice.second_last;
+    for (uint32_t i = 0; i < kSpuBlockSamples; ++i) {
+        const uint32_t nibble = block[2 + i / 2] >> (i % 2 * 4) & 15;
+        // Each sample waits for the one before it, so only what needs `last` comes last.
+        const int32_t without_last =
+            (int16_t(nibble << 12) >> shift) * 64 + filter[1] * second_last + 32;
+        second_last = last;
+        last = (without_last + filter[0] * last) >> 6;
+        if (PSX_UNLIKELY(last != int16_t(last))) {
+            last = last < 0 ? -0x8000 : 0x7FFF;
+        }
+        voice.samples[3 + i] = int16_t(last);
+    }
+    voice.last = int16_t(last);
+    voice.second_last = int16_t(second_last);
+}
+
+const uint8_t* block_data(const SpuVoice& voice, uint32_t address) {
+    if (voice.bank == 0) {
+        spu_test_irq(address, address + 15);
+        return g_spu_ram + address;
+    }
+    static const uint8_t kSilentEnd[16] = {0, BLOCK_LOOP_END};
+    const SpuSampleBank& bank = g_spu_banks[voice.bank];
+    return bank.bytes >= 16 && bank.bytes - 16 >= address ? bank.data + address : kSilentEnd;
+}
+
+void begin_block(uint32_t v) {
+    SpuVoice& voice = g_spu.voices[v];
+    if (voice.block_flags & BLOCK_LOOP_END) {
+        const bool repeats = voice.block_flags & BLOCK_REPEAT;
+        voice.address = voice.repeat_address & kSpuRamMask;
+        if (voice.active) {
+            spu_record_event(repeats ? SPU_EVENT_END_LOOP : SPU_EVENT_END_STOP, v,
+                             repeats ? voice.repeat_address : voice.address);
+        }
+        if (!repeats) {
+            voice.phase = PHASE_RELEASE;
+            voice.level = 0;
+            voice.level_counter = 0;
+        }
+    }
+    uint32_t address = voice.address & kSpuRamMask;
+    if (address > SPU_RAM_BYTES - 16) {
+        address = 0;
+    }
+    const uint8_t* block = block_data(voice, address);
+    decode_samples(voice, block);
+    voice.block_flags = block[1];
+    voice.address = (address + 16) & kSpuRamMask;
+    voice.sample = 0;
+    if (voice.block_flags & BLOCK_LOOP_START) {
+        voice.repeat_address = address;
+    }
+    if (v < kSpuConsoleVoices) {
+        if (voice.block_flags & BLOCK_LOOP_START) {
+            g_spu.registers[v * VOICE_REGISTERS + VOICE_REPEAT] = uint16_t(address / 8);
+        }
+        if (voice.block_flags & BLOCK_LOOP_END) {
+            g_spu.end_mask |= 1u << v;
+        }
+    }
+}
+
+// ---- Sound ----
+
+// Adds one side of a voice to the mix. The volume stands still, or moves in every frame.
+void add_side(uint32_t v, uint32_t side, uint32_t first, uint32_t frames, const int16_t* sound) {
+    const uint16_t volume_register = spu_voice_registers(v)[VOICE_VOLUME + side];
+    const bool in_reverb = s.reverb_voices >> v & 1;
+    int32_t* dry = g_spu_voice_mix.dry[side] + first;
+    int32_t* to_reverb = g_spu_voice_mix.to_reverb[side] + first;
+    if (volume_register & kSpuSweepMode) {
+        SpuSweep& sweep = g_spu.sweeps[v][side];
+        for (uint32_t i = 0; i < frames; ++i) {
+            spu_step_sweep(sweep, volume_register);
+            const int32_t sample = (sweep.level * sound[i]) >> 15;
+            dry[i] += sample;
+            to_reverb[i] += in_reverb ? sample : 0;
+        }
+        return;
+    }
+    const int32_t volume = spu_fixed_volume(volume_register);
+    add_sound(dry, sound, frames, volume);
+    if (in_reverb) {
+        add_sound(to_reverb, sound, frames, volume);
+    }
+}
+
+// Frames at one level of the envelope.
+void sound_samples(const SpuVoice& voice, int16_t* sound, uint32_t frames, uint32_t sample,
+                   uint32_t position, uint32_t pitch) {
+    const auto next = [&] {
+        const SoundPoint point = {voice.samples + sample,
+                                  kSpuInterpolation[position >> 4 & 0xFF].weights};
+        position += pitch;
+        sample = std::min(position / kOneSample, kSpuBlockSamples - 1);
+        return point;
+    };
+    for (uint32_t done = 0; done < frames; done += kFramesAtOnce) {
+        interpolate_frames(sound + done, voice.level, next);
+    }
+}
+
+// Plays frames of the present ADPCM block.
+void sound_voice(uint32_t v, uint32_t first, uint32_t frames, uint32_t pitch) {
+    int16_t* sound = s.sound;
+    SpuVoice& voice = g_spu.voices[v];
+    const uint16_t* adsr = spu_voice_registers(v) + VOICE_ADSR;
+    const uint32_t start = voice.sample * kOneSample + voice.pitch_counter;
+    uint32_t done = 0;
+    while (done < frames && voice.active) {
+        const LevelRun run = begin_level_run(voice, adsr, frames - done);
+        if (s.noise_voices >> v & 1) {
+            for (uint32_t i = done; i < done + run.frames; ++i) {
+                sound[i] = int16_t((int16_t(s.noise[first + i]) * voice.level) >> 15);
+            }
+        } else {
+            const uint32_t position = start + done * pitch;
+            // After a block's end the counter may run ahead of the sample for one frame.
+            const uint32_t sample = done ? position / kOneSample : voice.sample;
+            sound_samples(voice, sound + done, run.frames, sample, position, pitch);
+        }
+        done += run.frames;
+        end_level_run(voice, adsr, run);
+    }
+    std::fill(sound + done, sound + frames, int16_t(0));
+    add_side(v, 0, first, frames, sound);
+    add_side(v, 1, first, frames, sound);
+    if (v == 1) {
+        std::copy_n(sound, frames, g_spu_voice_mix.first_captured + first);
+    } else if (v == 3) {
+        std::copy_n(sound, frames, g_spu_voice_mix.second_captured + first);
+    }
+}
+
+void sweep_silently(uint32_t v, uint32_t frames) {
+    for (uint32_t side = 0; side < 2; ++side) {
+        const uint16_t volume_register = spu_voice_registers(v)[VOICE_VOLUME + side];
+        for (uint32_t i = 0; (volume_register & kSpuSweepMode) && i < frames; ++i) {
+            spu_step_sweep(g_spu.sweeps[v][side], volume_register);
+        }
+    }
+}
+
+// Plays a voice from this frame to the end of its ADPCM block, or of the block of sound.
+void play_voice(uint32_t v, uint32_t first, uint32_t end) {
+    SpuVoice& voice = g_spu.voices[v];
+    if (!voice.active && v >= kSpuConsoleVoices) {
+        return;
+    }
+    if (voice.sample >= kSpuBlockSamples) {
+        begin_block(v);
+    }
+    const uint32_t pitch = spu_voice_registers(v)[VOICE_PITCH] & 0x3FFF;
+    const uint32_t position = voice.sample * kOneSample + voice.pitch_counter;
+    const uint32_t frames = frames_to_reach(kBlockEnd, position, pitch, end - first);
+    if (voice.active) {
+        sound_voice(v, first, frames, pitch);
+    } else {
+        sweep_silently(v, frames);
+    }
+    const uint32_t reached = position + frames * pitch;
+    voice.sample = std::min(reached / kOneSample, kSpuBlockSamples);
+    voice.pitch_counter = reached - voice.sample * kOneSample;
+    if (first + frames < end) {
+        g_spu_voice_mix.due[first + frames] |= 1ull << v;
+    }
+}
+
+// The noise that each frame hears; the generator runs whether or not a voice listens.
+void make_noise(uint32_t frames) {
+    const uint16_t control = g_spu.registers[SPU_CONTROL];
+    const int32_t step = 4 + (control >> 8 & 3);
+    const int32_t period = 0x20000 >> (control >> 10 & 15);
+    for (uint32_t i = 0; i < frames; ++i) {
+        const uint32_t level = g_spu.noise;
+        s.noise[i] = uint16_t(level);
+        g_spu.noise_timer -= step;
+        if (g_spu.noise_timer < 0) {
+            const uint32_t feedback = level >> 15 ^ level >> 12 ^ level >> 11 ^ level >> 10 ^ 1;
+            g_spu.noise = uint16_t(level << 1 | (feedback & 1));
+            g_spu.noise_timer += period;
+            if (g_spu.noise_timer < 0) {
+                g_spu.noise_timer += period;
+            }
+        }
+    }
+}
+
+// Finished voices go on reading their blocks while they have a pitch: the guest can see that.
+bool needs_work(uint32_t v) {
+    const SpuVoice& voice = g_spu.voices[v];
+    return voice.active || voice.sample == kSpuBlockSamples ||
+           (spu_voice_registers(v)[VOICE_PITCH] & 0x3FFF);
+}
+
+// Every 16-byte block holds 28 samples, so the lowest bit of an address register means nothing.
+uint32_t block_address(uint16_t value) {
+    return (value & 0xFFFEu) * 8;
+}
+
+}  // namespace
+
+void spu_start_voice(uint32_t v, uint32_t bank) {
+    const uint16_t* registers = spu_voice_registers(v);
+    SpuVoice& voice = g_spu.voices[v];
+    voice = {};
+    voice.active = 1;
+    voice.address = block_address(registers[VOICE_START]);
+    voice.repeat_address = block_address(registers[VOICE_REPEAT]);
+    voice.bank = bank;
+    voice.sample = kSpuBlockSamples;
+    ++g_spu.key_on_count;
+    spu_record_event(SPU_EVENT_KEY_ON, v, voice.address);
+}
+
+void spu_release_voice(uint32_t v) {
+    SpuVoice& voice = g_spu.voices[v];
+    if (voice.active) {
+        spu_record_event(SPU_EVENT_KEY_OFF, v, voice.address);
+        voice.phase = PHASE_RELEASE;
+        voice.level_counter = 0;
+    }
+}
+
+void spu_step_sweep(SpuSweep& sweep, uint16_t volume_register) {
+    const bool negative = volume_register & 0x1000;
+    const bool rising = !(volume_register & 0x2000);
+    int32_t height = std::clamp(negative ? -sweep.level : int32_t(sweep.level), 0, kMaxLevel);
+    const EnvelopeRate rate =
+        envelope_rate(volume_register & 0x7F, rising, volume_register & 0x4000, height);
+    sweep.counter += rate.increment;
+    if (sweep.counter & 0x8000) {
+        sweep.counter = 0;
+        height = std::clamp(height + rate.step, 0, kMaxLevel);
+    }
+    sweep.level = int16_t(negative ? -height : height);
+}
+
+void spu_begin_voices(uint32_t frames) {
+    SpuVoiceMix& mix = g_spu_voice_mix;
+    std::memset(mix.due, 0, frames * sizeof mix.due[0]);
+    for (uint32_t side = 0; side < 2; ++side) {
+        std::memset(mix.dry[side], 0, frames * sizeof mix.dry[0][0]);
+        std::memset(mix.to_reverb[side], 0, frames * sizeof mix.to_reverb[0][0]);
+    }
+    std::memset(mix.first_captured, 0, frames * sizeof mix.first_captured[0]);
+    std::memset(mix.second_captured, 0, frames * sizeof mix.second_captured[0]);
+    make_noise(frames);
+
+    constexpr uint64_t kConsole = (1ull << kSpuConsoleVoices) - 1;
+    s.noise_voices = spu_mask(SPU_NOISE_MASK) & kConsole;
+    s.reverb_voices = spu_mask(SPU_REVERB_MASK) & kConsole;
+    for (uint32_t v = 0; v < kSpuConsoleVoices && !mix.due[0]; ++v) {
+        mix.due[0] = needs_work(v) ? kConsole : 0;
+    }
+    for (uint32_t i = 0; g_spu.private_in_use && i < kSpuPrivateVoices; ++i) {
+        const uint64_t bit = 1ull << (kSpuConsoleVoices + i);
+        const uint8_t flags = g_spu.private_flags[i];
+        mix.due[0] |= g_spu.voices[kSpuConsoleVoices + i].active ? bit : 0;
+        s.noise_voices |= flags & PRIVATE_VOICE_NOISE ? bit : 0;
+        s.reverb_voices |= flags & PRIVATE_VOICE_REVERB ? bit : 0;
+    }
+}
+
+void spu_play_due_voices(uint32_t frame, uint32_t frames) {
+    for (uint64_t due = g_spu_voice_mix.due[frame]; due; due &= due - 1) {
+        play_voice(uint32_t(__builtin_ctzll(due)), frame, frames);
+    }
+}

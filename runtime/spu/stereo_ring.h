@@ -1,0 +1,54 @@
+// A ring of interleaved stereo frames that never refuses any: the oldest make room for new ones.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+
+template <uint32_t Capacity>
+class StereoRing {
+  public:
+    uint32_t count() const { return count_; }
+    void clear() { first_ = count_ = 0; }
+
+    // Returns how many frames were lost.
+    uint32_t push(const int16_t* frames, uint32_t count) {
+        const uint32_t skipped = count - std::min(count, Capacity);
+        const int16_t* from = frames + 2 * size_t(skipped);
+        count -= skipped;
+        const uint32_t dropped = count_ + count - std::min(count_ + count, Capacity);
+        drop(dropped);
+        const uint32_t place = (first_ + count_) % Capacity;
+        const uint32_t before_wrap = std::min(count, Capacity - place);
+        std::memcpy(frames_[place], from, 4 * size_t(before_wrap));
+        std::memcpy(frames_[0], from + 2 * size_t(before_wrap), 4 * size_t(count - before_wrap));
+        count_ += count;
+        return skipped + dropped;
+    }
+
+    // Copies the oldest frames without taking them; returns how many there were.
+    uint32_t peek(int16_t* frames, uint32_t max) const {
+        const uint32_t taken = std::min(max, count_);
+        const uint32_t before_wrap = std::min(taken, Capacity - first_);
+        std::memcpy(frames, frames_[first_], 4 * size_t(before_wrap));
+        std::memcpy(frames + 2 * size_t(before_wrap), frames_[0], 4 * size_t(taken - before_wrap));
+        return taken;
+    }
+
+    uint32_t pop(int16_t* frames, uint32_t max) {
+        const uint32_t taken = peek(frames, max);
+        drop(taken);
+        return taken;
+    }
+
+    void drop(uint32_t count) {
+        count = std::min(count, count_);
+        first_ = (first_ + count) % Capacity;
+        count_ -= count;
+    }
+
+  private:
+    int16_t frames_[Capacity][2];
+    uint32_t first_ = 0;
+    uint32_t count_ = 0;
+};

@@ -1,0 +1,58 @@
+// What mixing costs: 24 voices with reverb, as a share of one core at the console's speed.
+
+#include <chrono>
+#include <cstdio>
+
+#include "sound_fixture.h"
+
+namespace {
+
+class Bench : public SoundTest {
+  public:
+    void run(const char* what, uint32_t frames_at_once) {
+        double best = 1e9;
+        for (int attempt = 0; attempt < 10; ++attempt) {
+            const auto start = std::chrono::steady_clock::now();
+            for (uint32_t frames = 0; frames < 22050; frames += frames_at_once) {
+                psx_cycle_count += frames_at_once * PSX_SPU_SAMPLE_CYCLES;
+                spu_catch_up();
+                spu_output_flush();
+            }
+            const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - start;
+            best = std::min(best, spent.count() * 2);
+        }
+        std::printf("%-44s %5.2f %% of a core\n", what, 100 * best);
+    }
+
+    void TestBody() override {
+        run("all voices off", 735);
+        upload(0x10000, encode_loop(8, 0, [](uint32_t i) { return 28000 * std::sin(0.1 * i); }));
+        for (uint32_t voice = 0; voice < 24; ++voice) {
+            play(voice, 0x10000, 0x0C00 + 0x80 * voice);
+        }
+        run("24 voices, a frame at a time", 735);
+        write(kReverbBase, 0x8000);
+        for (uint32_t i = 0; i < 32; ++i) {
+            write(kReverb + 2 * i, 0x0800 + 0x123 * i);
+        }
+        write(kReverbVolume, 0x3000);
+        write(kReverbVolume + 2, 0x3000);
+        write(kReverbVoices, 0xFFFF);
+        write(kReverbVoices + 2, 0x00FF);
+        write(kControl, 0xC080);
+        run("24 voices with reverb, a frame at a time", 735);
+        run("24 voices with reverb, 32 samples at a time", 32);
+        run("24 voices with reverb, sample by sample", 1);
+        const uint16_t slow_decay[2] = {0x000F, 0xDF80};
+        for (uint32_t voice = 0; voice < 24; ++voice) {
+            play(voice, 0x10000, 0x0C00 + 0x80 * voice, slow_decay);
+        }
+        run("... with moving envelopes", 735);
+    }
+};
+
+}  // namespace
+
+int main() {
+    Bench().TestBody();
+}

@@ -1,0 +1,325 @@
+// The sound processor once more, sample by sample and voice by voice, as slowly as its rules read.
+// The mixer must give the same sound and leave the same sound RAM behind.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+#include "spu/spu_tables.h"
+
+class PlainSpu {
+  public:
+    uint16_t registers[0x100] = {};
+    std::vector<uint8_t> ram = std::vector<uint8_t>(0x80000);
+    uint32_t end_mask = 0;
+    uint32_t irq_hits = 0;  // accesses at the IRQ address
+
+    void write(uint32_t address, uint16_t value) {
+        const uint32_t offset = address & 0x3FF;
+        registers[offset / 2] = value;
+        if (offset < 0x180 && offset % 16 < 4) {
+            set_volume(voices_[offset / 16].sweep[offset / 2 & 1], value);
+        } else if (offset < 0x180 && offset % 16 == 14) {
+            voices_[offset / 16].repeat = value * 8 & 0x7FFF0;
+        } else if (offset == 0x180 || offset == 0x182) {
+            set_volume(main_sweep_[offset / 2 & 1], value);
+        } else if (offset == 0x188 || offset == 0x18A) {
+            for (int bit = 0; bit < 16; ++bit) {
+                if (value >> bit & 1) {
+                    key_on(bit + (offset == 0x18A ? 16 : 0));
+                }
+            }
+        } else if (offset == 0x18C || offset == 0x18E) {
+            for (int bit = 0; bit < 16; ++bit) {
+                const int v = bit + (offset == 0x18E ? 16 : 0);
+                if ((value >> bit & 1) && v < 24 && voices_[v].active) {
+                    voices_[v].phase = 3;
+                    voices_[v].env_counter = 0;
+                }
+            }
+        } else if (offset == 0x1A2) {
+            reverb_at_ = value * 8;
+        }
+    }
+
+    void frame(const int16_t cd[2], int16_t out[2]) {
+        const uint16_t control = registers[0xD5];
+        int32_t main[2];
+        for (int side = 0; side < 2; ++side) {
+            main[side] = volume(registers[0xC0 + side], main_sweep_[side]);
+            sweep(main_sweep_[side], registers[0xC0 + side]);
+        }
+        int32_t dry[2] = {}, wet[2] = {}, heard[24];
+        for (int v = 0; v < 24; ++v) {
+            sweep(voices_[v].sweep[0], registers[8 * v]);
+            sweep(voices_[v].sweep[1], registers[8 * v + 1]);
+        }
+        for (int v = 0; v < 24; ++v) {
+            heard[v] = voice(v);
+            for (int side = 0; side < 2; ++side) {
+                const int32_t sample =
+                    heard[v] * volume(registers[8 * v + side], voices_[v].sweep[side]) >> 15;
+                dry[side] += sample;
+                wet[side] += bit(0xCC, v) ? sample : 0;
+            }
+        }
+        const int32_t captured[4] = {cd[0], cd[1], heard[1], heard[3]};
+        for (int i = 0; i < 4; ++i) {
+            touch(0x400 * i + capture_);
+            put(0x400 * i + capture_, captured[i]);
+        }
+        capture_ = (capture_ + 2) & 0x3FF;
+        noise_timer_ -= 4 + (control >> 8 & 3);
+        if (noise_timer_ < 0) {
+            const int parity = noise_ >> 15 ^ noise_ >> 12 ^ noise_ >> 11 ^ noise_ >> 10 ^ 1;
+            noise_ = uint16_t(noise_ << 1 | (parity & 1));
+            for (int i = 0; i < 2 && noise_timer_ < 0; ++i) {
+                noise_timer_ += 0x20000 >> (control >> 10 & 15);
+            }
+        }
+        int32_t played_cd[2] = {};
+        for (int side = 0; side < 2; ++side) {
+            if (control & 1) {
+                played_cd[side] = cd[side] * int16_t(registers[0xD8 + side]) >> 15;
+                wet[side] += control & 4 ? played_cd[side] : 0;
+            }
+        }
+        reverb(wet);
+        for (int side = 0; side < 2; ++side) {
+            const int32_t sum = clamp(wet[side] + dry[side] + played_cd[side]);
+            out[side] = int16_t(std::min(sum * main[side] >> 15, 0x7FFF));
+        }
+    }
+
+  private:
+    struct Sweep {
+        int32_t level = 0, counter = 0;
+    };
+    struct Voice {
+        bool active = false;
+        uint32_t address = 0, repeat = 0, counter = 0;
+        int index = 0, phase = 0, flags = 0;
+        int32_t samples[31] = {}, s1 = 0, s2 = 0;
+        int32_t env = 0, env_counter = 0;
+        Sweep sweep[2];
+    };
+
+    static int32_t clamp(int32_t value) { return std::clamp(value, -0x8000, 0x7FFF); }
+    static int32_t times(int32_t a, int32_t b) { return int32_t(uint32_t(a) * uint32_t(b)) >> 15; }
+    bool bit(int word, int v) const { return registers[word + v / 16] >> v % 16 & 1; }
+    int32_t get(uint32_t at) const { return int16_t(ram[at] | ram[at + 1] << 8); }
+    void put(uint32_t at, int32_t value) {
+        ram[at] = uint8_t(value);
+        ram[at + 1] = uint8_t(value >> 8);
+    }
+    void touch(uint32_t at) { irq_hits += at / 8 == registers[0xD2]; }
+
+    static void set_volume(Sweep& state, uint16_t value) {
+        if (value < 0x8000) {
+            state.level = int16_t(value * 2);
+        }
+        state.counter = 0;
+    }
+    static int32_t volume(uint16_t value, const Sweep& state) {
+        return value & 0x8000 ? state.level : int16_t(value * 2);
+    }
+
+    static void envelope(int32_t& level, int32_t& counter, int rate, bool down, bool exponential,
+                         int frozen) {
+        int32_t step = down ? (rate & 3) - 8 : 7 - (rate & 3);
+        if (rate < 44) {
+            step *= 1 << ((47 - rate) >> 2);
+        }
+        int32_t add = rate >= 48 ? 0x8000 >> ((rate - 44) >> 2) : 0x8000;
+        if (exponential && down) {
+            step = step * level >> 15;
+        } else if (exponential && level >= 0x6000) {
+            if (rate < 40) {
+                step >>= 2;
+            } else if (rate < 44) {
+                step >>= 1;
+                add = 0x4000;
+            } else {
+                add >>= 2;
+            }
+        }
+        counter += rate == frozen ? 0 : std::max(add, 1);
+        if (counter & 0x8000) {
+            counter = 0;
+            level = std::clamp(level + step, 0, 0x7FFF);
+        }
+    }
+
+    static void sweep(Sweep& state, uint16_t value) {
+        if (value & 0x8000) {
+            const int sign = value & 0x1000 ? -1 : 1;
+            int32_t height = std::clamp(state.level * sign, 0, 0x7FFF);
+            envelope(height, state.counter, value & 0x7F, value & 0x2000, value & 0x4000, 127);
+            state.level = height * sign;
+        }
+    }
+
+    void key_on(int v) {
+        if (v < 24) {
+            Voice fresh;
+            fresh.active = true;
+            fresh.address = (registers[8 * v + 3] & 0xFFFE) * 8;
+            fresh.repeat = (registers[8 * v + 7] & 0xFFFE) * 8;
+            fresh.index = 28;
+            std::copy_n(voices_[v].sweep, 2, fresh.sweep);
+            voices_[v] = fresh;
+            end_mask &= ~(1u << v);
+        }
+    }
+
+    void block(int v) {
+        Voice& me = voices_[v];
+        if (me.flags & 1) {
+            me.address = me.repeat & 0x7FFFF;
+            if (!(me.flags & 2)) {
+                me.phase = 3;
+                me.env = me.env_counter = 0;
+            }
+        }
+        const uint32_t at = (me.address & 0x7FFFF) > 0x7FFF0 ? 0 : me.address & 0x7FFFF;
+        touch(at);
+        touch(at + 8);
+        std::copy_n(me.samples + 28, 3, me.samples);
+        static constexpr int f0[] = {0, 60, 115, 98, 122}, f1[] = {0, 0, -52, -55, -60};
+        const int shift = std::min(ram[at] & 15, 12), filter = ram[at] > 79 ? 0 : ram[at] >> 4;
+        for (int i = 0; i < 28; ++i) {
+            const int nibble = ram[at + 2 + i / 2] >> (i & 1) * 4 & 15;
+            const int32_t coded = (nibble >= 8 ? nibble - 16 : nibble) * 4096 >> shift;
+            const int32_t sample =
+                clamp(coded + ((f0[filter] * me.s1 + f1[filter] * me.s2 + 32) >> 6));
+            me.s2 = me.s1;
+            me.s1 = me.samples[3 + i] = sample;
+        }
+        me.flags = ram[at + 1];
+        if (me.flags & 4) {
+            me.repeat = at;
+            registers[8 * v + 7] = uint16_t(at / 8);
+        }
+        me.address = (at + 16) & 0x7FFFF;
+        end_mask |= uint32_t(me.flags & 1) << v;
+        me.index = 0;
+    }
+
+    int32_t voice(int v) {
+        Voice& me = voices_[v];
+        const uint16_t pitch = registers[8 * v + 2] & 0x3FFF;
+        if (me.index == 28) {
+            block(v);
+        }
+        int32_t source = 0;
+        if (me.active && bit(0xCA, v)) {
+            source = int16_t(noise_);
+        } else if (me.active) {
+            for (int tap = 0; tap < 4; ++tap) {
+                source += kSpuInterpolation[me.counter >> 4 & 0xFF].weights[tap] *
+                          me.samples[me.index + tap];
+            }
+            source >>= 15;
+        }
+        const int32_t heard = clamp(source * me.env >> 15);
+        if (me.active) {
+            adsr(me, registers[8 * v + 4], registers[8 * v + 5]);
+        }
+        me.counter += pitch;
+        while (me.counter >= 4096 && me.index < 28) {
+            ++me.index;
+            me.counter -= 4096;
+        }
+        return heard;
+    }
+
+    static void adsr(Voice& me, int first, int second) {
+        if (me.phase == 0 && me.env == 0x7FFF) {
+            me.phase = 1;
+        }
+        switch (me.phase) {
+            case 0:
+                envelope(me.env, me.env_counter, first >> 8 & 127, false, first >> 15, 127);
+                break;
+            case 1:
+                envelope(me.env, me.env_counter, (first >> 4 & 15) * 4, true, true, 127);
+                if (me.env < ((first & 15) + 1) * 0x800) {
+                    me.phase = 2;
+                }
+                break;
+            case 2:
+                envelope(me.env, me.env_counter, second >> 6 & 127, second >> 14 & 1, second >> 15,
+                         127);
+                break;
+            case 3:
+                envelope(me.env, me.env_counter, (second & 31) * 4, true, second >> 5 & 1, 124);
+                me.active = me.env != 0;
+                break;
+        }
+    }
+
+    uint32_t place(int word, int32_t distance) const {
+        const int32_t base = registers[0xD1] * 8, size = 0x80000 - base;
+        int32_t offset = (registers[word] * 8 + int32_t(reverb_at_) + distance - base) % size;
+        return uint32_t(base + (offset < 0 ? offset + size : offset)) & 0x7FFFE;
+    }
+    int32_t near(int word, int32_t distance = 0) {
+        touch(place(word, distance));
+        return get(place(word, distance));
+    }
+    void keep(int word, int32_t value) {
+        if (registers[0xD5] & 0x80) {
+            touch(place(word, 0));
+            put(place(word, 0), clamp(value));
+        }
+    }
+
+    void reverb(int32_t sound[2]) {
+        const int32_t before[2] = {wet_[0], wet_[1]};
+        if (!reverb_computes_) {
+            std::copy_n(sound, 2, latch_);
+            std::copy_n(wet_, 2, sound);
+        } else {
+            const auto gain = [&](int word) { return int16_t(registers[word]); };
+            int32_t in[2], a[2], b[2];
+            for (int i = 0; i < 2; ++i) {
+                in[i] = times(gain(0xFE + i), clamp((sound[i] + latch_[i]) >> 1));
+            }
+            const int walls[4][3] = {
+                {0xEA, 0xF0, 0}, {0xEB, 0xF1, 1}, {0xF2, 0xF9, 0}, {0xF3, 0xF8, 1}};
+            for (const auto& [to, from, side] : walls) {
+                const int32_t last = near(to, -2);
+                keep(to, last + times(gain(0xE2), in[side] + times(gain(0xE7), near(from)) - last));
+            }
+            for (int i = 0; i < 2; ++i) {
+                a[i] = times(gain(0xE4), near(0xEE + i)) + times(gain(0xE3), near(0xEC + i)) +
+                       times(gain(0xE5), near(0xF4 + i)) + times(gain(0xE6), near(0xF6 + i));
+            }
+            for (int i = 0; i < 2; ++i) {
+                a[i] -= times(gain(0xE8), near(0xFA + i, -8 * registers[0xE0]));
+                keep(0xFA + i, a[i]);
+                b[i] = near(0xFA + i, -8 * registers[0xE0]);
+            }
+            for (int i = 0; i < 2; ++i) {
+                b[i] += times(gain(0xE8), clamp(a[i])) -
+                        times(gain(0xE9), near(0xFC + i, -8 * registers[0xE1]));
+                keep(0xFC + i, b[i]);
+                const int32_t out = near(0xFC + i, -8 * registers[0xE1]);
+                wet_[i] = times(clamp(out + times(gain(0xE9), clamp(b[i]))), gain(0xC2 + i));
+                sound[i] = (before[i] + wet_[i]) >> 1;
+            }
+            reverb_at_ = std::max<uint32_t>(8 * registers[0xD1], (reverb_at_ + 2) & 0x7FFFE);
+        }
+        reverb_computes_ = !reverb_computes_;
+    }
+
+    Voice voices_[24];
+    Sweep main_sweep_[2];
+    uint32_t capture_ = 0, reverb_at_ = 0;
+    uint16_t noise_ = 0;
+    int32_t noise_timer_ = 0;
+    bool reverb_computes_ = false;
+    int32_t latch_[2] = {}, wet_[2] = {};
+};

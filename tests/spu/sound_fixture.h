@@ -1,0 +1,112 @@
+// The sound processor driven through its registers, and means to judge what comes out.
+#pragma once
+
+#include <cmath>
+#include <complex>
+#include <numbers>
+#include <vector>
+
+#include "core/console_fixture.h"
+#include "spu/spu_mixer.h"
+#include "spu/spu_registers.h"
+
+class SoundTest : public ConsoleTest {
+  protected:
+    static constexpr uint32_t kVoice = 0x1F801C00;  // 16 bytes for each
+    static constexpr uint32_t kMainVolume = 0x1F801D80;
+    static constexpr uint32_t kReverbVolume = 0x1F801D84;
+    static constexpr uint32_t kKeyOn = 0x1F801D88;
+    static constexpr uint32_t kKeyOff = 0x1F801D8C;
+    static constexpr uint32_t kNoise = 0x1F801D94;
+    static constexpr uint32_t kReverbVoices = 0x1F801D98;
+    static constexpr uint32_t kEnds = 0x1F801D9C;
+    static constexpr uint32_t kReverbBase = 0x1F801DA2;
+    static constexpr uint32_t kIrqAddress = 0x1F801DA4;
+    static constexpr uint32_t kTransferAddress = 0x1F801DA6;
+    static constexpr uint32_t kFifo = 0x1F801DA8;
+    static constexpr uint32_t kControl = 0x1F801DAA;
+    static constexpr uint32_t kStatus = 0x1F801DAE;
+    static constexpr uint32_t kCdVolume = 0x1F801DB0;
+    static constexpr uint32_t kReverb = 0x1F801DC0;
+
+    static constexpr uint16_t kFullVolume = 0x3FFF;
+    // Full level at once, for ever; ends within a few samples of the release.
+    static constexpr uint16_t kOrgan[2] = {0x000F, 0x0000};
+
+    SoundTest() {
+        spu_init();
+        spu_catch_up();
+        write(kControl, 0xC000);
+        write(kMainVolume, kFullVolume);
+        write(kMainVolume + 2, kFullVolume);
+    }
+
+    static void write(uint32_t address, uint32_t value) { spu_write(address, uint16_t(value)); }
+
+    static void upload(uint32_t address, const std::vector<uint8_t>& bytes) {
+        write(kTransferAddress, address / 8);
+        for (size_t i = 0; i < bytes.size(); i += 2) {
+            write(kFifo, bytes[i] | bytes[i + 1] << 8);
+        }
+    }
+
+    static void play(uint32_t voice, uint32_t address, uint32_t pitch = 0x1000,
+                     const uint16_t* adsr = kOrgan) {
+        const uint32_t registers = kVoice + 16 * voice;
+        write(registers + 0, kFullVolume);
+        write(registers + 2, kFullVolume);
+        write(registers + 4, pitch);
+        write(registers + 6, address / 8);
+        write(registers + 8, adsr[0]);
+        write(registers + 10, adsr[1]);
+        write(kKeyOn + 2 * (voice / 16), 1u << voice % 16);
+    }
+
+    // Lets this many frames pass and returns them, interleaved.
+    static std::vector<int16_t> listen(uint32_t frames) {
+        std::vector<int16_t> sound(2 * frames);
+        for (uint32_t done = 0; done < frames;) {
+            const uint32_t part = std::min(frames - done, 1000u);
+            psx_advance_cycles(part * PSX_SPU_SAMPLE_CYCLES);
+            spu_catch_up();
+            done += spu_output_pop(&sound[2 * done], part);
+        }
+        return sound;
+    }
+
+    // Amplitude of one frequency in the left channel.
+    static double level_at(const std::vector<int16_t>& sound, double hertz) {
+        std::complex<double> sum = 0;
+        const size_t frames = sound.size() / 2;
+        for (size_t i = 0; i < frames; ++i) {
+            sum += double(sound[2 * i]) *
+                   std::polar(1.0, -2 * std::numbers::pi * hertz * double(i) / 44100);
+        }
+        return 2 * std::abs(sum) / double(frames);
+    }
+
+    static double loudness(const std::vector<int16_t>& sound) {
+        double sum = 0;
+        for (int16_t sample : sound) {
+            sum += double(sample) * sample;
+        }
+        return std::sqrt(sum / double(sound.size()));
+    }
+};
+
+// ADPCM blocks without prediction, for samples that fit into four bits after the shift. The last
+// one repeats the whole.
+template <typename Wave>
+std::vector<uint8_t> encode_loop(uint32_t blocks, uint32_t shift, Wave wave) {
+    std::vector<uint8_t> bytes(16 * blocks);
+    for (uint32_t i = 0; i < 28 * blocks; ++i) {
+        const int nibble = int(std::lround(wave(i) / (4096 >> shift))) & 15;
+        bytes[i / 28 * 16 + 2 + i % 28 / 2] |= uint8_t(nibble << (i % 2 * 4));
+    }
+    for (uint32_t block = 0; block < blocks; ++block) {
+        bytes[16 * block] = uint8_t(shift);
+    }
+    bytes[1] |= 4;
+    bytes[16 * (blocks - 1) + 1] |= 3;
+    return bytes;
+}

@@ -1,0 +1,346 @@
+// The sound processor: its registers, and what it plays.
+#include <random>
+#include <utility>
+
+#include "plain_spu.h"
+#include "sound_fixture.h"
+#include "spu/mod_voices.h"
+#include "spu/spu_snapshot.h"
+#include "support/bytes.h"
+
+namespace {
+
+using Spu = SoundTest;
+
+// Random programs on random sound RAM, mixed in pieces of random length. They put voices onto
+// buffers that capture and reverb write to, which no game does on purpose.
+TEST_F(Spu, MixesAsTheRulesRead) {
+    for (uint32_t seed = 0; seed < 40; ++seed) {
+        std::mt19937 random(seed);
+        const auto pick = [&](uint32_t limit) { return uint32_t(random() % limit); };
+        spu_init();
+        spu_catch_up();
+        i_stat = 0;
+        PlainSpu plain;
+        const auto both = [&](uint32_t address, uint32_t value) {
+            write(address, value);
+            plain.write(address, uint16_t(value));
+        };
+        // Random blocks, most of them with sane headers.
+        for (uint8_t& byte : plain.ram) {
+            byte = uint8_t(random());
+        }
+        for (uint32_t block = 0; block < 0x80000; block += 16) {
+            plain.ram[block] = uint8_t(pick(5) << 4 | pick(13));
+            plain.ram[block + 1] = uint8_t(pick(12) ? 0 : pick(8));
+        }
+        std::copy(plain.ram.begin(), plain.ram.end(), spu_get_ram_ptr());
+        both(kReverbBase, seed % 4 ? 0xF000 + pick(0xF00) : pick(0x10000));
+        for (uint32_t i = 0; i < 32; ++i) {
+            both(kReverb + 2 * i, pick(3) ? pick(0x1000) : pick(0x10000));
+        }
+        both(kIrqAddress, pick(2) ? pick(0x200) : pick(0x10000));
+
+        for (uint32_t step = 0; step < 60; ++step) {
+            for (uint32_t writes = pick(12); writes > 0; --writes) {
+                const uint32_t voice = kVoice + 16 * pick(24);
+                switch (pick(10)) {
+                    case 0:
+                    case 1:
+                        both(voice + 2 * pick(2), pick(2) ? pick(0x8000) : 0x8000 | random());
+                        break;
+                    case 2:
+                        both(voice + 4, pick(2) ? pick(0x2000) : random());
+                        break;
+                    case 3:
+                        both(voice + 6, pick(4) ? random() : pick(0x200));
+                        break;
+                    case 4:
+                        both(voice + 8, random());
+                        both(voice + 10, random());
+                        break;
+                    case 5:
+                        both(voice + 14, random());
+                        break;
+                    case 6:
+                        both(kKeyOn + 2 * pick(2), random() & random());
+                        break;
+                    case 7:
+                        both(kKeyOff + 2 * pick(2), random() & random() & random());
+                        break;
+                    case 8:
+                        both(kNoise + 2 * pick(4), random());
+                        break;
+                    case 9:
+                        both(kMainVolume + 2 * pick(4), random());
+                        both(kCdVolume + 2 * pick(2), random());
+                        both(kControl, 0x8000 | (random() & 0x3F85));
+                        break;
+                }
+            }
+            both(kControl, plain.registers[0xD5] | 0x8040);
+            i_stat = 0;
+            plain.irq_hits = 0;
+
+            const uint32_t frames = pick(3) ? 1 + pick(40) : 1 + pick(2500);
+            std::vector<int16_t> cd(2 * frames);
+            for (int16_t& sample : cd) {
+                sample = int16_t(random());
+            }
+            spu_cd_audio_push(cd.data(), int(frames));
+            const std::vector<int16_t> sound = listen(frames);
+            for (uint32_t i = 0; i < frames; ++i) {
+                int16_t expected[2];
+                plain.frame(&cd[2 * i], expected);
+                ASSERT_EQ(sound[2 * i], expected[0])
+                    << "seed " << seed << " step " << step << " frame " << i << " of " << frames;
+                ASSERT_EQ(sound[2 * i + 1], expected[1]);
+            }
+            ASSERT_EQ(spu_read(kEnds) | spu_read(kEnds + 2) << 16, plain.end_mask);
+            ASSERT_EQ(i_stat >> IRQ_SPU & 1, plain.irq_hits > 0) << seed << " " << step;
+            both(kControl, plain.registers[0xD5] & ~0x40);
+        }
+        ASSERT_TRUE(std::equal(plain.ram.begin(), plain.ram.end(), spu_get_ram_ptr())) << seed;
+    }
+}
+
+constexpr double kToneHertz = 4 * 44100.0 / 224;  // four waves in eight blocks
+
+std::vector<uint8_t> tone() {
+    return encode_loop(8, 0, [](uint32_t i) {
+        return 20000 * std::sin(2 * std::numbers::pi * kToneHertz * i / 44100);
+    });
+}
+
+TEST_F(Spu, PlaysAToneAtItsPitchAndLevel) {
+    upload(0x1000, tone());
+    play(5, 0x1000, 0x1000);
+    listen(1000);
+    const double level = level_at(listen(22400), kToneHertz);
+    EXPECT_NEAR(level, 20000, 400);
+
+    write(kVoice + 16 * 5, kFullVolume / 2);  // the left side alone
+    EXPECT_NEAR(level_at(listen(22400), kToneHertz), level / 2, 20);
+    write(kVoice + 16 * 5 + 4, 0x0800);
+    listen(1000);
+    const std::vector<int16_t> lower = listen(22400);
+    EXPECT_NEAR(level_at(lower, kToneHertz / 2), level / 2, 200);
+    EXPECT_LT(level_at(lower, kToneHertz), 200);
+
+    write(kKeyOff, 1 << 5);
+    listen(10);
+    EXPECT_EQ(loudness(listen(1000)), 0);
+}
+
+TEST_F(Spu, ASampleWithoutRepeatEndsAndShowsIt) {
+    std::vector<uint8_t> once = tone();
+    once[1] = 0;
+    once[16 * 7 + 1] = 1;
+    upload(0x1000, once);
+    play(0, 0x1000);
+    listen(28 * 7 - 1);
+    EXPECT_EQ(spu_read(kEnds), 0);
+    EXPECT_GT(loudness(listen(28)), 1000);
+    EXPECT_EQ(spu_read(kEnds), 1) << "since the start of the last block";
+    listen(2);
+    EXPECT_EQ(loudness(listen(1000)), 0);
+    play(0, 0x1000);
+    EXPECT_EQ(spu_read(kEnds), 0);
+}
+
+TEST_F(Spu, TheEchoOfAClickFadesAway) {
+    write(kReverbBase, 0xC000);
+    // The delay lines lie one below the other: walls from 0x1000 down, then the filters.
+    constexpr uint16_t room[32] = {0x0100, 0x0080,  // lengths of the filters
+                                   0x6000, 0x4800, 0xC000, 0x4000, 0xC800,  // reflections and combs
+                                   0xB000, 0x5000, 0x4C00,                  // walls, filters
+                                   0x1000, 0x0CF0, 0x0F00, 0x0C00, 0x0E00, 0x0B00, 0x0D00, 0x0A00,
+                                   0x09F0, 0x06F0, 0x0900, 0x0600, 0x0800, 0x0500, 0x0700, 0x0400,
+                                   0x03F0, 0x02E0, 0x01D0, 0x0140, 0x7000, 0x7000};
+    for (uint32_t i = 0; i < 32; ++i) {
+        write(kReverb + 2 * i, room[i]);
+    }
+    write(kReverbVolume, 0x3000);
+    write(kReverbVolume + 2, 0x3000);
+    write(kReverbVoices, 1);
+    write(kControl, 0xC080);
+    upload(0x1000, tone());
+    play(0, 0x1000);
+    listen(2000);
+    write(kKeyOff, 1);
+    listen(100);
+    double before = 1e9;
+    for (int half_second = 0; half_second < 4; ++half_second) {
+        const double now = loudness(listen(22050));
+        EXPECT_GT(now, 5) << half_second;
+        EXPECT_LT(now, before / 2) << half_second;
+        before = now;
+    }
+    listen(5 * 44100);
+    EXPECT_LT(loudness(listen(4410)), 3);
+}
+
+TEST_F(Spu, CdAudioIsHeardCapturedAndUsedUp) {
+    std::vector<int16_t> cd(2 * 3000);
+    for (size_t i = 0; i < cd.size(); ++i) {
+        cd[i] = int16_t(i % 2 ? -3000 : 5000);
+    }
+    write(kCdVolume, 0x7FFF);
+    write(kCdVolume + 2, 0x4000);
+    spu_cd_audio_push(cd.data(), 1000);
+    EXPECT_EQ(loudness(listen(500)), 0) << "not switched on";
+    EXPECT_EQ(load_le<int16_t>(spu_get_ram_ptr() + 0x000), 5000);
+    EXPECT_EQ(load_le<int16_t>(spu_get_ram_ptr() + 0x400), -3000);
+    write(kControl, 0xC001);
+    const std::vector<int16_t> heard = listen(1000);
+    EXPECT_NEAR(heard[2 * 499], 5000, 2);
+    EXPECT_NEAR(heard[2 * 499 + 1], -1500, 2);
+    EXPECT_EQ(heard[2 * 500], 0) << "there is no more";
+    EXPECT_EQ(spu_mixer_stats().cd_missed, 500u);
+
+    const std::vector<int16_t> minutes(2 * 400000);
+    spu_cd_audio_push(minutes.data(), 400000);
+    EXPECT_EQ(spu_mixer_stats().cd_dropped, 47200u);
+}
+
+TEST_F(Spu, InterruptsOnceUntilAcknowledged) {
+    const auto raised = [] { return std::exchange(i_stat, 0) == 1u << IRQ_SPU; };
+    write(kIrqAddress, 0x2000 / 8);
+    write(kTransferAddress, 0x1FF8 / 8);
+    write(kControl, 0xC040);
+    for (int i = 0; i < 4; ++i) {
+        write(kFifo, 0x1234);
+    }
+    EXPECT_FALSE(raised());
+    write(kFifo, 0x1234);
+    EXPECT_TRUE(raised());
+    EXPECT_EQ(spu_read(kStatus) & 0x40, 0x40);
+    write(kFifo, 0x1234);
+    EXPECT_FALSE(raised());
+    write(kControl, 0xC000);
+    EXPECT_EQ(spu_read(kStatus) & 0x40, 0);
+    write(kControl, 0xC040);
+    EXPECT_TRUE(raised()) << "the transfer still stands there";
+
+    write(kControl, 0xC000);
+    write(kTransferAddress, 0);
+    upload(0x1000, tone());
+    write(kIrqAddress, 0x1020 / 8);
+    write(kControl, 0xC040);
+    play(0, 0x1000);
+    listen(56);
+    EXPECT_FALSE(raised());
+    listen(1);
+    EXPECT_TRUE(raised()) << "a voice reads there";
+}
+
+TEST_F(Spu, TimeIsCutIntoWholeSamples) {
+    psx_advance_cycles(767);
+    spu_catch_up();
+    EXPECT_EQ(spu_output_available(), 0u);
+    psx_advance_cycles(1);
+    spu_catch_up();
+    EXPECT_EQ(spu_output_available(), 1u);
+    psx_cycle_count -= 100000;  // a state was loaded
+    spu_catch_up();
+    psx_cycle_count += 768;
+    spu_catch_up();
+    EXPECT_EQ(spu_output_available(), 2u);
+    psx_cycle_count += 20000 * 768;
+    spu_catch_up();
+    EXPECT_EQ(spu_output_available(), 16384u);
+}
+
+// ---- Save states ----
+
+std::vector<uint8_t> section_9() {
+    std::vector<uint8_t> bytes(spu_snapshot_bytes());
+    spu_snapshot_write(bytes.data());
+    return bytes;
+}
+
+TEST_F(Spu, StatesGoOnWithTheSameSound) {
+    upload(0x1000, tone());
+    play(3, 0x1000, 0x1234);
+    write(kVoice + 16 * 3, 0x8000 | 60);
+    std::vector<int16_t> cd(2 * 2000, 1234);
+    write(kCdVolume, 0x4000);
+    write(kControl, 0xC001);
+    spu_cd_audio_push(cd.data(), 2000);
+    listen(777);
+    psx_advance_cycles(500);  // between two samples
+
+    const std::vector<uint8_t> state = section_9();
+    EXPECT_EQ(state.size(), 3316u);
+    EXPECT_EQ(load_le<uint32_t>(&state[3312]), 500u);
+    std::vector<uint8_t> queued(spu_cd_snapshot_bytes());
+    spu_cd_snapshot_write(queued.data());
+    const std::vector<uint8_t> ram(spu_get_ram_ptr(), spu_get_ram_ptr() + SPU_RAM_BYTES);
+    const std::vector<int16_t> expected = listen(2000);
+
+    spu_init();
+    psx_cycle_count += 12345;
+    ASSERT_TRUE(spu_snapshot_read(state.data(), uint32_t(state.size())));
+    ASSERT_TRUE(spu_cd_snapshot_read(queued.data(), uint32_t(queued.size())));
+    std::copy(ram.begin(), ram.end(), spu_get_ram_ptr());
+    EXPECT_EQ(section_9(), state);
+    EXPECT_EQ(listen(2000), expected);
+}
+
+TEST_F(Spu, DamagedStatesChangeNothing) {
+    const std::vector<uint8_t> state = section_9();
+    const auto refused = [&](uint32_t offset, uint32_t value) {
+        std::vector<uint8_t> damaged = state;
+        store_le(&damaged[offset], value);
+        return !spu_snapshot_read(damaged.data(), uint32_t(damaged.size())) && section_9() == state;
+    };
+    EXPECT_TRUE(refused(512 + 12, 32)) << "sample bank";
+    EXPECT_TRUE(refused(512 + 82, 29)) << "place in the block";
+    EXPECT_TRUE(refused(3248, 0x80000)) << "transfer address";
+    EXPECT_TRUE(refused(3296, 0x400)) << "capture position";
+    EXPECT_FALSE(spu_snapshot_read(state.data(), 3315));
+    EXPECT_TRUE(spu_snapshot_read(state.data(), 3312)) << "states of older versions";
+
+    const uint32_t too_many[2] = {352801, 0};
+    EXPECT_FALSE(spu_cd_snapshot_read(too_many, 8));
+    const uint32_t one[2] = {1, 0x00020001};
+    EXPECT_TRUE(spu_cd_snapshot_read(one, 8));
+    EXPECT_EQ(spu_cd_snapshot_bytes(), 8u);
+}
+
+// ---- Plugins ----
+
+TEST_F(Spu, PluginsPlayTheirOwnSamples) {
+    const std::vector<uint8_t> samples = tone();
+    const uint32_t bytes = uint32_t(samples.size());
+    EXPECT_FALSE(spu_register_sample_bank(5, samples.data(), 20));
+    EXPECT_FALSE(spu_register_sample_bank(0, samples.data(), bytes));
+    EXPECT_FALSE(spu_bind_next_voice_bank(0, 5)) << "no such bank yet";
+    ASSERT_TRUE(spu_register_sample_bank(5, samples.data(), bytes));
+    EXPECT_TRUE(spu_register_sample_bank(5, samples.data(), bytes));
+    EXPECT_FALSE(spu_register_sample_bank(5, samples.data(), bytes - 16));
+
+    ASSERT_TRUE(spu_bind_next_voice_bank(0, 5));
+    play(0, 0);
+    EXPECT_GT(loudness(listen(1000)), 1000);
+    play(0, 0x2000);  // only one note was bound; sound RAM is empty
+    EXPECT_EQ(loudness(listen(1000)), 0);
+    write(kKeyOff, 1);
+
+    const uint16_t registers[8] = {kFullVolume, kFullVolume, 0x1000, 0, kOrgan[0], kOrgan[1]};
+    ASSERT_TRUE(spu_private_voice_play(7, 5, registers, 0));
+    EXPECT_EQ(spu_private_voice_active(), 1u << 7);
+    EXPECT_GT(loudness(listen(1000)), 1000);
+    EXPECT_EQ(section_9().size(), 6460u);
+    spu_private_voice_stop(1 << 7);
+    listen(10);
+    EXPECT_EQ(spu_private_voice_active(), 0u);
+    EXPECT_EQ(loudness(listen(1000)), 0);
+
+    const uint32_t epoch = spu_sample_bank_epoch();
+    spu_init();
+    EXPECT_NE(spu_sample_bank_epoch(), epoch);
+    EXPECT_EQ(section_9().size(), 3316u);
+}
+
+}  // namespace
