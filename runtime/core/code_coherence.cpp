@@ -29,6 +29,7 @@
 
 uint8_t g_code_page_interest[CODE_PAGE_COUNT];
 uint32_t g_dirty_ram_code_gen = 1;
+uint32_t g_text_code_gen = 1;
 uint32_t g_text_image_lo = 0x10000;
 uint32_t g_overlay_region_floor = 0x98000;
 
@@ -103,13 +104,28 @@ bool in_text(uint32_t phys) {
     return phys - s_text.lo < s_text.size;
 }
 
+void forget_text_answers() {
+    g_text_code_gen += g_text_code_gen == UINT32_MAX ? 2 : 1;
+}
+
 // RAM holds or will hold `value` at this word. Bytes behind the image's end don't count.
 void note_word(uint32_t phys, const void* value) {
-    uint32_t inside = std::min(4u, s_text.lo + s_text.size - phys);
-    uint32_t bit = 1u << ((phys >> 2) & 31);
+    const uint32_t inside = std::min(4u, s_text.lo + s_text.size - phys);
+    const bool differs = std::memcmp(value, s_text.image + (phys - s_text.lo), inside) != 0;
+    const uint32_t bit = 1u << ((phys >> 2) & 31);
     uint32_t& word = s_text.differs[phys >> 7];
-    bool equal = std::memcmp(value, s_text.image + (phys - s_text.lo), inside) == 0;
-    word = equal ? word & ~bit : word | bit;
+    if (differs != ((word & bit) != 0)) {
+        word ^= bit;
+        forget_text_answers();
+    }
+}
+
+// RAM or the image changed in a way that no store told of.
+void compare_text_page_again(uint32_t page) {
+    s_text.unsynced.set(page);
+    if (g_code_page_interest[page] & CODE_PAGE_TEXT) {
+        forget_text_answers();
+    }
 }
 
 // Compares the words of a page anew. From now on stores keep them right.
@@ -158,6 +174,7 @@ uint32_t first_difference(uint32_t phys, uint32_t length) {
 }
 
 void forget_text_writes() {
+    forget_text_answers();
     s_text.modified.clear();
     s_text.diverged.clear();
     s_text.diverged_pages = 0;
@@ -261,8 +278,8 @@ static void note_text_store(uint32_t phys, uint32_t value, uint32_t width) {
         s_text.modified.set(page);
     }
     if (((phys & 3) + width) > 4) {  // across two words: only odd host stores do this
-        s_text.unsynced.set(page);
-        s_text.unsynced.set((phys + width - 1) >> CODE_PAGE_SHIFT);
+        compare_text_page_again(page);
+        compare_text_page_again((phys + width - 1) >> CODE_PAGE_SHIFT);
         return;
     }
     uint32_t word;
@@ -296,7 +313,7 @@ void dirty_ram_mark_executable_range(uint32_t first, uint32_t length) {
     psx_kernel_bless_note_range(first, length);
     for_pages(first, length, [](uint32_t page) {
         s_dirty.set(page);
-        s_text.unsynced.set(page);
+        compare_text_page_again(page);
     });
     g_dirty_ram_code_gen++;
 }
@@ -365,6 +382,7 @@ void dirty_ram_register_text_image(uint32_t address, uint8_t* image, uint32_t si
     if (!image || size == 0 || address >= g_psx_ram_size || address % 4 != 0) {
         return;
     }
+    forget_text_answers();
     s_text = {};
     s_text.image = image;
     s_text.lo = address;
@@ -447,7 +465,7 @@ int dirty_ram_text_bless(uint32_t address, const void* bytes, uint32_t length) {
     std::memcpy(image, from, hi - lo);
     for_pages(lo, hi - lo, [](uint32_t page) {
         s_text.diverged.reset(page);
-        s_text.unsynced.set(page);
+        compare_text_page_again(page);
     });
     return 1;
 }

@@ -75,6 +75,9 @@ int dirty_ram_text_image_registered(void);
 // Whether compiled code may run at `pc`, judged by the next 256 bytes.
 int dirty_ram_text_native_ok(uint32_t pc);
 
+// Advances whenever an answer of the next function may change; never 0.
+extern uint32_t g_text_code_gen;
+
 // Whether every byte of the ranges is as compiled.
 int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count);
 

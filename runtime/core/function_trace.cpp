@@ -116,7 +116,7 @@ void fntrace_record(CPUState* cpu, uint32_t pc) {
     if ((pc & PHYSICAL) < 0x40) {
         g_insn_log_frozen = 1;
     }
-    if (!frozen && (s.all_armed || s_trace_all.on() || is_armed(pc))) {
+    if ((s.all_armed || s_trace_all.on() || (s.armed_count != 0 && is_armed(pc))) && !frozen) {
         trace_entry(cpu, pc);
     }
 }

@@ -222,10 +222,8 @@ int enter_compiled(CPUState* cpu, uint32_t target) {
     return run_compiled(psx_dispatch_game_compiled, cpu, target);
 }
 
-bool run_compiled_form(CPUState* cpu, uint32_t target) {
-    if (enter_compiled(cpu, target)) {
-        return true;
-    }
+// Overlay code that matches what RAM holds now.
+bool run_overlay(CPUState* cpu, uint32_t target) {
     if (psx_game_address_in_text(target)) {
         psx_segment_miss_note(target, psx_game_is_function_entry, cpu->gpr[GPR_RA],
                               cpu->gpr[GPR_SP], parity_host_frame());
@@ -448,7 +446,7 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
         return_through_sentinel(cpu);
     } else {
         const bool spanned = in_span(target);
-        if (!spanned && run_compiled_form(cpu, target)) {
+        if (!spanned && run_overlay(cpu, target)) {
             return true;
         }
         if (!admit(target)) {
@@ -493,6 +491,9 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
 
 int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     guard_recursion();
+    if (!in_span(target) && enter_compiled(cpu, target)) {
+        return 1;  // nearly always
+    }
     fntrace_maybe_mark_game_started(cpu, target);
     const int active = g_dirty_interp_active;
     const int phase = g_exec_phase;

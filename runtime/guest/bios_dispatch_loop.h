@@ -122,10 +122,6 @@ static uint32_t home_address(uint32_t canonical) {
 
 // Runs the BIOS function at a canonical address. 0: there is none, or RAM no longer holds it.
 static int run_bios_function(CPUState* cpu, uint32_t pc, uint32_t canonical) {
-    // The table holds the kernel below 0x10000 and the ROM; most targets are the game's.
-    if (in_range(canonical, 0x00010000u, 0x1FC00000u - 0x00010000u)) {
-        return 0;
-    }
     const PsxGuestFunction function = find_bios_function(canonical);
     if (!function) {
         return 0;
@@ -167,21 +163,21 @@ static void run_target(CPUState* cpu, uint32_t pc, uint32_t ret) {
         return;
     }
 
-    // The shell's RAM belongs to the game once it has started, and code that the guest changed is
-    // not what the tables hold.
-    const int in_shell = in_range(phys, PSX_BIOS_SHELL_RAM, PSX_BIOS_SHELL_SIZE);
-    const int game_started = fntrace_is_game_started();
-    if ((game_started && in_shell) ||
-        (psx_game_address_in_text(pc) &&
-         ((in_shell && dirty_ram_text_native_ok(phys)) || dirty_ram_is_dirty(phys)))) {
-        if (dirty_ram_dispatch(cpu, pc, ret)) {
+    // The BIOS has code in low RAM, in the ROM, and in the shell's RAM until the game has started;
+    // code that the guest changed there is not what the tables hold.
+    const uint32_t canonical = canonical_address(phys);
+    if (!in_range(canonical, 0x00010000u, 0x1FC00000u - 0x00010000u)) {
+        const int in_shell = in_range(phys, PSX_BIOS_SHELL_RAM, PSX_BIOS_SHELL_SIZE);
+        const int shell_is_gone =
+            in_shell && (fntrace_is_game_started() ||
+                         (psx_game_address_in_text(pc) &&
+                          (dirty_ram_text_native_ok(phys) || dirty_ram_is_dirty(phys))));
+        if (shell_is_gone && dirty_ram_dispatch(cpu, pc, ret)) {
             return;
         }
-    }
-
-    const uint32_t canonical = canonical_address(phys);
-    if (!(game_started && in_shell) && run_bios_function(cpu, pc, canonical)) {
-        return;
+        if (!(in_shell && fntrace_is_game_started()) && run_bios_function(cpu, pc, canonical)) {
+            return;
+        }
     }
     if (!dirty_ram_dispatch(cpu, pc, ret)) {
         psx_unknown_dispatch(cpu, pc, canonical);

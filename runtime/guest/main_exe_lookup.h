@@ -36,10 +36,24 @@ static inline const PsxGameDispatchEntry* find_game_entry(uint32_t address) {
     return &k_psx_game_dispatch[slot - 1];
 }
 
+// g_text_code_gen at which an entry's code was last found intact.
+static uint32_t game_entry_intact_at[sizeof k_psx_game_dispatch / sizeof k_psx_game_dispatch[0]];
+
 static inline int game_entry_intact(const PsxGameDispatchEntry* entry) {
-    return entry && entry->range_count != 0 &&
-           dirty_ram_text_native_ok_ranges(&k_psx_game_code_ranges[entry->first_range],
-                                           entry->range_count);
+    if (!entry) {
+        return 0;
+    }
+    uint32_t* intact_at = &game_entry_intact_at[entry - k_psx_game_dispatch];
+    if (*intact_at == g_text_code_gen) {
+        return 1;
+    }
+    if (entry->range_count == 0 ||
+        !dirty_ram_text_native_ok_ranges(&k_psx_game_code_ranges[entry->first_range],
+                                         entry->range_count)) {
+        return 0;
+    }
+    *intact_at = g_text_code_gen;
+    return 1;
 }
 
 int psx_game_is_function_entry(uint32_t address) {
@@ -59,7 +73,9 @@ int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address) {
     if (!game_entry_intact(entry)) {
         return 0;
     }
-    psx_check_interrupts_dispatch_entry(cpu, address);
+    if (psx_cycle_count >= psx_quiet_until) {
+        psx_check_interrupts_dispatch_entry(cpu, address);
+    }
     cpu->pc = entry->resume;
     if (!psx_vsync_query_hle_try(cpu, address)) {
         entry->function(cpu);
