@@ -11,16 +11,56 @@ const toml::value* as_value(const void* node) {
     return static_cast<const toml::value*>(node);
 }
 
-template <typename T>
-std::optional<T> find(const void* node, const char* key) {
-    if (!node || !as_value(node)->contains(key)) {
-        return std::nullopt;
-    }
-    return toml::find<T>(*as_value(node), key);
-}
-
 const toml::value* find_value(const void* node, const char* key) {
     return node && as_value(node)->contains(key) ? &as_value(node)->at(key) : nullptr;
+}
+
+[[noreturn]] void refuse(const toml::source_location& at, const char* key, const char* reason) {
+    config_error("{}, line {}: '{}' {}", at.file_name(), at.line(), key, reason);
+}
+
+template <typename T>
+constexpr const char* wanted = nullptr;
+template <>
+constexpr const char* wanted<bool> = "must be true or false";
+template <>
+constexpr const char* wanted<int64_t> = "must be a whole number";
+template <>
+constexpr const char* wanted<double> = "must be a number";
+template <>
+constexpr const char* wanted<std::string> = "must be a text in quotes";
+template <>
+constexpr const char* wanted<std::vector<std::string>> = "must be a list of texts";
+template <>
+constexpr const char* wanted<std::vector<int64_t>> = "must be a list of whole numbers";
+
+template <typename T>
+T convert(const toml::value& value, const char* key) {
+    try {
+        return toml::get<T>(value);
+    } catch (const toml::type_error&) {
+        refuse(value.location(), key, wanted<T>);
+    }
+}
+
+template <typename T>
+std::optional<T> find(const void* node, const char* key) {
+    const toml::value* value = find_value(node, key);
+    return value ? std::optional(convert<T>(*value, key)) : std::nullopt;
+}
+
+const toml::value& require(const void* node, const char* key) {
+    const toml::value* value = find_value(node, key);
+    if (!value) {
+        refuse(as_value(node)->location(), key, "is missing");
+    }
+    return *value;
+}
+
+void expect_table(const toml::value& value, const char* key) {
+    if (!value.is_table()) {
+        refuse(value.location(), key, "must be a table");
+    }
 }
 
 }  // namespace
@@ -32,7 +72,7 @@ bool TomlTable::has(const char* key) const {
 TomlTable TomlTable::table(const char* key) const {
     const toml::value* value = find_value(node_, key);
     if (value) {
-        value->as_table();  // throws for anything else
+        expect_table(*value, key);
     }
     return TomlTable(value);
 }
@@ -40,8 +80,11 @@ TomlTable TomlTable::table(const char* key) const {
 std::vector<TomlTable> TomlTable::tables(const char* key) const {
     std::vector<TomlTable> tables;
     if (const toml::value* value = find_value(node_, key)) {
+        if (!value->is_array()) {
+            refuse(value->location(), key, "must be a list of tables");
+        }
         for (const toml::value& entry : value->as_array()) {
-            entry.as_table();
+            expect_table(entry, key);
             tables.push_back(TomlTable(&entry));
         }
     }
@@ -73,19 +116,19 @@ std::optional<std::vector<int64_t>> TomlTable::integers(const char* key) const {
 }
 
 int64_t TomlTable::required_integer(const char* key) const {
-    return toml::find<int64_t>(*as_value(node_), key);
+    return convert<int64_t>(require(node_, key), key);
 }
 
 std::string TomlTable::required_text(const char* key) const {
-    return toml::find<std::string>(*as_value(node_), key);
+    return convert<std::string>(require(node_, key), key);
 }
 
 std::vector<int64_t> TomlTable::required_integers(const char* key) const {
-    return toml::find<std::vector<int64_t>>(*as_value(node_), key);
+    return convert<std::vector<int64_t>>(require(node_, key), key);
 }
 
 std::vector<TomlTable> TomlTable::required_tables(const char* key) const {
-    toml::find(*as_value(node_), key);  // throws when it is missing
+    require(node_, key);
     return tables(key);
 }
 
@@ -168,7 +211,7 @@ std::vector<uint32_t> TomlTable::hex_list(const char* key, const char* field) co
 }
 
 std::vector<uint32_t> TomlTable::required_hex_list(const char* key, const char* field) const {
-    toml::find(*as_value(node_), key);  // throws when it is missing
+    require(node_, key);
     return hex_list(key, field);
 }
 

@@ -74,7 +74,8 @@ TEST_F(GameToml, SaysWhatIsWrong) {
              {"", "missing [game] (or [program]) block"},
              {"[game]\nname='D'", "missing 'exe' or 'rom' field"},
              {"[game]\nname='D'\nexe='nothing.exe'", "missing 'load_address' in [game]"},
-             {usual + "players = 'two'", "players"},
+             {usual + "players = 'two'", "line 11: 'players' must be a whole number"},
+             {"[game]\nexe='D'", "'name' is missing"},
              {usual + "disc_crc = 'xyz'", "game.disc_crc"},
              {usual + "required_disc_sha256 = ['12']", "64 hexadecimal characters"},
              {usual + "[netplay]\nlocal_viewport = 'round'", "must be \"vertical_split\""},
@@ -83,7 +84,7 @@ TEST_F(GameToml, SaysWhatIsWrong) {
              {usual + "[runtime]\ndebug_port = 65536",
               "[runtime] debug_port out of range (0..65535): 65536"},
              {usual + "[runtime]\noverlay_capture_persist_dir = '../x'", "inside the project"},
-             {usual + "[runtime]\nfast_boot = 'yes'", "fast_boot"},
+             {usual + "[runtime]\nfast_boot = 'yes'", "'fast_boot' must be true or false"},
              {usual + "[video]\nrenderer = 'OpenGL'", "[video] renderer must be"},
              {usual + "[video]\nbloom = nan", "[video] bloom out of range"},
              {usual + "[video]\naspect_ratio = '1:1'", "no narrower than 4:3"},
@@ -91,7 +92,7 @@ TEST_F(GameToml, SaysWhatIsWrong) {
              {usual + "[controller]\ndirect_shortcut = 'rewind'", "needs direct_shortcut_button"},
              {usual + "[timing]\nguest_cycle_scale = 65", "must be 1..64"},
              {usual + "[quality.high]\nx = 1", "no longer supported"},
-             {usual + "[[draw_distance.clamp]]\naddress = '0x80010001'", "draw_distance"},
+             {usual + "[[draw_distance.clamp]]\naddress = '0x80010001'", "'expected' is missing"},
          }) {
         EXPECT_THAT(refusal(c.text), HasSubstr(c.message)) << c.text;
     }
