@@ -19,9 +19,9 @@ using PS1::ISOReader;
 const fs::path kPackedDisc = fs::path(AZUZIRA_TEST_DATA) / "test_disc.chd";
 constexpr uint32_t kRawSectorsCrc = 0x4E13407E;
 
-Bytes content(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return Bytes(std::istreambuf_iterator<char>(file), {});
+Bytes packed_disc() {
+    const std::string file = content(kPackedDisc);
+    return Bytes(file.begin(), file.end());
 }
 
 // Everything that an image shows: its sectors one after another, then the tracks.
@@ -229,7 +229,7 @@ TEST(DiscImage, UnreadableImagesAreRefusedWithTheReason) {
     const TemporaryFolder folder;
     folder.write("a.bin", Bytes(20 * 2352));
     const auto sheet = [](const std::string& tracks) { return "FILE a.bin BINARY\n" + tracks; };
-    const Bytes chd = content(kPackedDisc);
+    const Bytes chd = packed_disc();
     const auto damaged = [&](size_t at, uint64_t value, size_t size) {
         Bytes copy = chd;
         put_big_endian(copy, at, value, size);
@@ -285,7 +285,7 @@ TEST(DiscImage, UnreadableImagesAreRefusedWithTheReason) {
 // Whatever byte of a CHD is wrong, the file is refused, a sector fails, or the data is right.
 TEST(DiscImage, NoDamagedChdGivesWrongSectors) {
     const TemporaryFolder folder;
-    const Bytes chd = content(kPackedDisc);
+    const Bytes chd = packed_disc();
     const TestDisc source;
     const Bytes data = source.raw_data();
     for (size_t at = 0; at < chd.size(); at += 13) {
