@@ -29,10 +29,14 @@
 #include "debug/hooks.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/cpu_lifecycle.h"
 #include "guest/exe_parser.h"
+#include "input/card_files.h"
+#include "input/serial_port.h"
+#include "spu/spu_registers.h"
 #include "support/no_guest_units/no_bios.h"
 #include "support/png.h"
 
@@ -50,6 +54,7 @@ constexpr char USAGE[] =
     "                without it a program that still runs after 60 seconds fails\n"
     "  --vram FILE   when the run ends, write VRAM as a PNG of 1024 x 512 pixels\n"
     "  --disc FILE   the disc in the drive\n"
+    "  --cards DIR   the folder of the memory cards; without it there are none\n"
     "  --dispatch    run through the scheduler and the dispatch loop, as the game does, instead "
     "of\n"
     "                one instruction after the other\n"
@@ -60,7 +65,7 @@ constexpr char USAGE[] =
     "Status: that of the program; 1 when it cannot go on; 2 for a wrong command line.\n";
 
 struct Options {
-    std::string program, vram, disc, bios;
+    std::string program, vram, disc, cards, bios;
     uint64_t cycles = 0;
     bool dispatch = false;
     bool time = false;
@@ -176,7 +181,13 @@ void power_on() {
     timers_init();
     dma_init();
     gpu_init();
+    mdec_init();
+    spu_init();
+    sio_init();
     cdrom_init(s_options.disc.empty() ? nullptr : s_options.disc.c_str());
+    if (!s_options.cards.empty()) {
+        memcard_init_slots(s_options.cards.c_str(), nullptr);
+    }
 
     psx_cycle_sample_period = uint32_t(std::min<uint64_t>(
         s_options.cycles ? s_options.cycles : DEFAULT_SECONDS * PSX_CYCLES_PER_SECOND, UINT32_MAX));
@@ -218,10 +229,15 @@ bool load_program(const std::string& path, bool start) {
 
 // --- Running ---
 
+// Interrupts that were off are taken from the third instruction on. A guest that leaves a line
+// pending therefore gets on, step by step.
 void take_interrupt() {
     constexpr uint32_t INTERRUPT_BITS = 0x700;
-    uint32_t sr = s_cpu.cop0[COP0_SR];
-    if ((sr & 1) && (sr & s_cpu.cop0[COP0_CAUSE] & INTERRUPT_BITS)) {
+    static int instructions_enabled;
+    const uint32_t sr = s_cpu.cop0[COP0_SR];
+    if (!(sr & 1)) {
+        instructions_enabled = 0;
+    } else if (++instructions_enabled > 1 && (sr & s_cpu.cop0[COP0_CAUSE] & INTERRUPT_BITS)) {
         dirty_ram_ld_delay_flush(&s_cpu);
         interpreter_enter_exception(&s_cpu, EXCEPTION_INTERRUPT, s_cpu.pc, 0);
     }
@@ -229,41 +245,38 @@ void take_interrupt() {
 
 // One instruction after the other, as the console does it: exceptions need no host frames, and an
 // interrupt is taken at the very instruction at which it is due.
-[[noreturn]] void run_interpreted() {
-    PsxBiosHleHook hook = s_options.bios.empty() ? kernel_call : show_text;
+void interpret(CPUState* cpu, uint32_t pc) {
+    const PsxBiosHleHook hook = s_options.bios.empty() ? kernel_call : show_text;
     g_precise_mode = 1;  // calls stay in the interpreter
+    cpu->pc = pc;
     for (;;) {
         take_interrupt();
-        const uint32_t pc = s_cpu.pc;
-        if (is_kernel_vector(pc & 0x1FFFFFFF) && hook(&s_cpu, pc & 0x1FFFFFFF)) {
-            s_cpu.pc = s_cpu.gpr[GPR_RA];
+        pc = cpu->pc;
+        if (is_kernel_vector(pc & 0x1FFFFFFF) && hook(cpu, pc & 0x1FFFFFFF)) {
+            cpu->pc = cpu->gpr[GPR_RA];
             continue;
         }
         uint32_t next;
         g_dirty_ram_insns_run++;
-        if (!exec_one_fetched(&s_cpu, pc, fetch_word(pc), &next)) {
-            s_cpu.pc = next;
+        if (!exec_one_fetched(cpu, pc, fetch_word(pc), &next)) {
+            cpu->pc = next;
         }
         if (g_interpreter_abort.active) {
             fprintf(stderr, "guest_runner: refused instruction %08X at %08X (%s), ra %08X\n",
                     g_interpreter_abort.word, g_interpreter_abort.pc, g_interpreter_abort.reason,
-                    s_cpu.gpr[GPR_RA]);
+                    cpu->gpr[GPR_RA]);
             finish(1);
         }
     }
 }
 
-[[noreturn]] void run_dispatched() {
-    psx_bios_activate(&no_bios_backend);
-    g_psx_bios_hle_hook = kernel_call;
-    psx_scheduler_run(&s_cpu);
-    fprintf(stderr, "guest_runner: the program returned without calling exit\n");
-    finish(1);
-}
+const PsxBiosBackend interpreter_backend = {.image = no_bios_backend.image, .dispatch = interpret};
 
 bool parse_options(int argc, char** argv) {
-    const std::map<std::string_view, std::string*> files = {
-        {"--vram", &s_options.vram}, {"--disc", &s_options.disc}, {"--bios", &s_options.bios}};
+    const std::map<std::string_view, std::string*> files = {{"--vram", &s_options.vram},
+                                                            {"--disc", &s_options.disc},
+                                                            {"--cards", &s_options.cards},
+                                                            {"--bios", &s_options.bios}};
     const std::map<std::string_view, bool*> switches = {{"--dispatch", &s_options.dispatch},
                                                         {"--time", &s_options.time}};
     for (int i = 1; i < argc; i++) {
@@ -302,8 +315,12 @@ int main(int argc, char** argv) {
         return 1;
     }
     s_begin = std::chrono::steady_clock::now();
+    // The scheduler switches guest threads in both cases.
+    psx_bios_activate(s_options.dispatch ? &no_bios_backend : &interpreter_backend);
     if (s_options.dispatch) {
-        run_dispatched();
+        g_psx_bios_hle_hook = kernel_call;
     }
-    run_interpreted();
+    psx_scheduler_run(&s_cpu);
+    fprintf(stderr, "guest_runner: the program returned without calling exit\n");
+    finish(1);
 }
