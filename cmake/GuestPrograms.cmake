@@ -11,7 +11,11 @@ set(GUEST_FLAGS -march=r3000 -mabi=32 -mfp32 -msoft-float -mno-abicalls -fno-pic
 # add_guest_program(NAME SOURCE...): builds guest/NAME.exe in the build folder, on the start-up kit in
 # tests/guest/kit. The target is guest_NAME; run the program with guest_runner.
 function(add_guest_program name)
-    list(TRANSFORM ARGN PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/ OUTPUT_VARIABLE sources)
+    set(sources)
+    foreach(source ${ARGN})
+        cmake_path(ABSOLUTE_PATH source BASE_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
+        list(APPEND sources ${source})
+    endforeach()
     file(GLOB kit CONFIGURE_DEPENDS ${GUEST_KIT}/* ${GUEST_PORTS}/*.h)
     set(program ${CMAKE_BINARY_DIR}/guest/${name}.exe)
     add_custom_command(OUTPUT ${program}

@@ -1,0 +1,50 @@
+#!/usr/bin/env python3
+"""Records the discs of a game in its game.toml: update_disc_set.py --game-toml FILE DISC..."""
+
+import argparse
+import json
+import os
+import re
+import sys
+
+
+def with_discs(text, discs):
+    """The text of a game.toml with this list as `discs` of its [game] table. All else stays."""
+    lines = "".join(f"    {json.dumps(disc, ensure_ascii=False)},\n" for disc in discs)
+    entry = f"discs = [\n{lines}]\n"
+    table = re.search(r"^\[(?:game|program)\][^\n]*\n", text, re.MULTILINE)
+    if not table:
+        raise ValueError("there is no [game] table")
+    following = re.search(r"^\s*\[", text[table.end():], re.MULTILINE)
+    end = table.end() + following.start() if following else len(text)
+    body = text[table.end():end]
+    # A list may span lines; its strings may hold brackets.
+    old = re.compile(r'^discs?\s*=\s*(?:\[(?:"(?:[^"\\]|\\.)*"|#[^\n]*|[^\]"#])*\]|[^\n]*)[^\n]*\n?',
+                     re.MULTILINE)
+    if old.search(body):
+        body = old.sub(lambda match: entry, body, count=1)
+    else:
+        body = entry + body
+    return text[:table.end()] + body + text[end:]
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__)
+    parser.add_argument("--game-toml", required=True)
+    parser.add_argument("discs", nargs="+")
+    options = parser.parse_args()
+    missing = [disc for disc in options.discs if not os.path.isfile(disc)]
+    if missing:
+        sys.exit(f"error: there is no disc image {missing[0]}")
+    try:
+        with open(options.game_toml, encoding="utf-8") as file:
+            text = with_discs(file.read(), options.discs)
+        with open(options.game_toml + ".new", "w", encoding="utf-8") as file:
+            file.write(text)
+        os.replace(options.game_toml + ".new", options.game_toml)
+    except (OSError, ValueError) as problem:
+        sys.exit(f"error: {options.game_toml}: {problem}")
+
+
+if __name__ == "__main__":
+    main()

@@ -1,0 +1,127 @@
+#!/usr/bin/env python3
+"""Writes guest code that nobody would write by hand: random_code.py OUTPUT.S
+
+Functions full of random arithmetic, memory accesses, branches with useful delay slots, nested loops
+and calls. Whoever runs them rightly gets the same digests, so they compare the recompiler with the
+interpreter. The same seed always writes the same code.
+"""
+
+import random
+import sys
+
+FUNCTIONS = 15
+WORK = list(range(2, 16)) + [24, 25]  # $gp points to 256 bytes of data, $16 to $19 count loops
+MEMORY = 256
+
+
+class Function:
+    def __init__(self, number, randomness):
+        self.name = f"random_{number}"
+        self.random = randomness
+        self.lines = []
+        self.labels = 0
+
+    def emit(self, text):
+        self.lines.append(f"        {text}")
+
+    def label(self):
+        self.labels += 1
+        return f"{self.name}_{self.labels}"
+
+    def register(self):
+        return f"${self.random.choice(WORK)}"
+
+    def plain(self):
+        """One instruction without transfer of control, fit for a delay slot."""
+        pick, r = self.random.choice, self.register
+        kind = self.random.random()
+        if kind < 0.35:
+            operation = pick("addu subu and or xor nor slt sltu sllv srlv srav".split())
+            return f"{operation} {r()}, {r()}, {pick([r(), r(), '$0'])}"
+        if kind < 0.5:
+            return (f"{pick('addiu slti sltiu'.split())} {r()}, {r()}, "
+                    f"{self.random.randint(-32768, 32767)}")
+        if kind < 0.6:
+            return f"{pick('andi ori xori'.split())} {r()}, {r()}, {self.random.getrandbits(16)}"
+        if kind < 0.68:
+            return f"{pick('sll srl sra'.split())} {r()}, {r()}, {self.random.randrange(32)}"
+        if kind < 0.72:
+            return f"lui {r()}, {self.random.getrandbits(16)}"
+        operation, size = pick([
+            ("lw", 4), ("lh", 2), ("lhu", 2), ("lb", 1), ("lbu", 1), ("lwl", 1), ("lwr", 1),
+            ("sw", 4), ("sh", 2), ("sb", 1), ("swl", 1), ("swr", 1),
+        ])
+        return f"{operation} {r()}, {self.random.randrange(4, MEMORY - 4) & -size}($28)"
+
+    def multiply(self):
+        self.emit(f"{self.random.choice('mult multu div divu'.split())} $0, {self.register()}, "
+                  f"{self.register()}".replace("mult $0, ", "mult ").replace("multu $0, ", "multu "))
+        self.emit(f"{self.random.choice(['mflo', 'mfhi'])} {self.register()}")
+
+    def branch_over(self, depth):
+        target = self.label()
+        condition = self.random.choice([
+            f"beq {self.register()}, {self.register()}", f"bne {self.register()}, $0",
+            f"bltz {self.register()}", f"bgez {self.register()}", f"blez {self.register()}",
+            f"bgtz {self.register()}",
+        ])
+        self.emit(f"{condition}, {target}")
+        self.emit(self.plain())
+        self.body(self.random.randrange(1, 6), depth)
+        self.lines.append(f"{target}:")
+
+    def loop(self, depth):
+        counter, top = f"${16 + depth}", self.label()
+        self.emit(f"li {counter}, {self.random.randrange(1, 6)}")
+        self.lines.append(f"{top}:")
+        self.body(self.random.randrange(2, 9), depth + 1)
+        self.emit(f"addiu {counter}, {counter}, -1")
+        self.emit(f"bnez {counter}, {top}")
+        self.emit(self.plain())
+
+    def body(self, length, depth):
+        for _ in range(length):
+            kind = self.random.random()
+            if kind < 0.08 and depth < 3:
+                self.loop(depth)
+            elif kind < 0.2:
+                self.branch_over(depth)
+            elif kind < 0.25:
+                self.multiply()
+            elif kind < 0.28:
+                self.emit("jal random_leaf")
+                self.emit(self.plain())
+            else:
+                self.emit(self.plain())
+
+    def text(self):
+        self.body(40, 0)
+        # Everything that the function computed ends in memory, which the caller digests.
+        stores = [f"        sw ${register}, {4 * i}($28)" for i, register in enumerate(WORK)]
+        enter = ["addiu $sp, $sp, -24", "sw $ra, 20($sp)", "sw $28, 16($sp)", "move $28, $4"]
+        saved = [f"sw ${n}, {4 * (n - 16)}($sp)" for n in range(16, 20)]
+        loads = [f"lw ${register}, {4 * i}($28)" for i, register in enumerate(WORK)]
+        restored = [f"lw ${n}, {4 * (n - 16)}($sp)" for n in range(16, 20)]
+        leave = ["lw $28, 16($sp)", "lw $ra, 20($sp)", "addiu $sp, $sp, 24", "jr $ra", "nop"]
+        return "\n".join(
+            [f"        .globl {self.name}", f"{self.name}:"]
+            + [f"        {line}" for line in enter + saved + loads]
+            + self.lines + stores + [f"        {line}" for line in restored + leave]
+        )
+
+
+def main(path):
+    randomness = random.Random(1)
+    functions = [Function(i, randomness) for i in range(FUNCTIONS)]
+    texts = [function.text() for function in functions]
+    leaf = "random_leaf:\n        srl $8, $9, 3\n        jr $ra\n        addu $9, $8, $10"
+    table = "\n".join(f"        .word {function.name}" for function in functions)
+    with open(path, "w", encoding="ascii") as file:
+        file.write("        .set noreorder\n        .set noat\n        .set nomacro\n        .text\n"
+                   + "\n".join([leaf, *texts])
+                   + f"\n        .data\n        .globl random_functions\nrandom_functions:\n{table}\n"
+                   "        .word 0\n")
+
+
+if __name__ == "__main__":
+    main(sys.argv[1])
