@@ -467,6 +467,13 @@ Bytes snapshot() {
     return state;
 }
 
+// As the loader of save states does it: guest time starts over with the devices.
+bool load(const Bytes& state, size_t length) {
+    const bool loaded = cdrom_snapshot_read(state.data(), length);
+    psx_cycles_resync_after_restore(nullptr);
+    return loaded;
+}
+
 TEST_F(DriveTest, AStateGoesOnWhereItWasTaken) {
     run(0x0E, {0x80});
     seek_to(22);
@@ -497,8 +504,7 @@ TEST_F(DriveTest, AStateGoesOnWhereItWasTaken) {
     insert(cue);
     pass(123456);  // another cycle count, another video frame
     ++s_frame_count;
-    ASSERT_TRUE(cdrom_snapshot_read(state.data(), state.size()));
-    psx_cycles_resync_after_restore(nullptr);
+    ASSERT_TRUE(load(state, state.size()));
     EXPECT_EQ(snapshot(), state);
     EXPECT_EQ(go_on(), expected);
 }
@@ -509,7 +515,7 @@ TEST_F(DriveTest, OlderStatesLoadAndDamagedOnesDoNot) {
     const Bytes state = snapshot();
     for (size_t length : {4935, 23739, 23744}) {
         insert(cue);
-        EXPECT_TRUE(cdrom_snapshot_read(state.data(), length)) << length;
+        EXPECT_TRUE(load(state, length)) << length;
         since = psx_cycle_count;
         EXPECT_EQ(wait().cycles, 1000 + kIrqDelay) << length;
     }
