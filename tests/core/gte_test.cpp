@@ -45,7 +45,8 @@ TEST(Gte, AnswersLikeTheConsole) {
                 << "line " << number << ", command " << std::hex << words[0] << std::dec
                 << (i < 32 ? ", data " : ", control ") << i % 32;
             // Generated code reads the words without these functions.
-            EXPECT_EQ((i < 32 ? cpu.gte_data : cpu.gte_ctrl)[i % 32], read(cpu, i));
+            const uint32_t* bank = i < 32 ? cpu.gte_data : cpu.gte_ctrl;
+            EXPECT_EQ(bank[i % 32], read(cpu, i));
         }
         rows++;
     }
