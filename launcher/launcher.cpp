@@ -8,7 +8,7 @@ int brannic_launcher_run_window(const char*, BrannicLauncherCSettings*,
     if (disc_out && disc_out_size > 0) {
         *disc_out = 0;
     }
-    return LAUNCHER_PLAY;
+    return LAUNCHER_NO_WINDOW;
 }
 
 void launcher_boot_timing_mark(const char*) {}

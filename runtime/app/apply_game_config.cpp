@@ -1,12 +1,11 @@
 // Hands the values of game.toml to the modules that they are for. Everything that the player may
 // still override stays in the launch state.
-#include <SDL3/SDL.h>
-
 #include <algorithm>
 #include <cstdio>
 
 #include "app/disc_choice.h"
 #include "app/environment.h"
+#include "app/host_shortcuts.h"
 #include "app/stages.h"
 #include "core/code_coherence.h"
 #include "core/cycle_scale.h"
@@ -221,26 +220,14 @@ void apply_code_sites(const GameConfig& config) {
 
 // ---- Pads ----
 
-// One button of a gamepad may be one of the host's shortcuts by itself.
 void apply_direct_shortcut(const RuntimeConfig& config) {
     const auto& pads = config.controller;
     if (pads.direct_shortcut.empty()) {
         return;
     }
-    FrontendSettings& frontend = g_frontend_settings;
-    const struct {
-        const char* word;
-        int* buttons;
-    } shortcuts[] = {{"rewind", &frontend.rewind_buttons},
-                     {"save_state_menu", &frontend.savestate_menu_buttons},
-                     {"fast_forward", &frontend.fast_forward_buttons},
-                     {"fast_forward_toggle", &frontend.fast_forward_toggle_buttons}};
-    const int button = SDL_GetGamepadButtonFromString(pads.direct_shortcut_button.c_str());
-    for (const auto& shortcut : shortcuts) {
-        if (pads.direct_shortcut == shortcut.word && button >= 0 && button <= 25) {
-            *shortcut.buttons = 1000 + (1 << button);
-            return;
-        }
+    if (const auto direct = direct_shortcut(config)) {
+        g_frontend_settings.*host_shortcuts[direct->shortcut].in_force = direct->code;
+        return;
     }
     std::fprintf(stderr,
                  "tessarune: [controller] direct_shortcut '%s' / button '%s' not recognised; "

@@ -6,6 +6,7 @@
 #include "app/disc_choice.h"
 #include "app/environment.h"
 #include "app/game_options.h"
+#include "app/host_shortcuts.h"
 #include "app/notices.h"
 #include "app/runtime_paths.h"
 #include "app/stages.h"
@@ -42,12 +43,6 @@ void set_broken_file_aside(const fs::path& settings) {
                    : "The broken file was preserved as:\n" + kept.string()) +
             "\n\nFix the syntax error and restore the file, or set your options again from "
             "the launcher (a fresh settings.toml will be written).");
-}
-
-void prefer_shortcut(int& buttons, const std::optional<int32_t>& code, int usual) {
-    if (code) {
-        buttons = TessaruneV4::valid_shortcut_code(*code, usual);
-    }
 }
 
 void apply_video(const UserSettings& settings, LaunchState& launch) {
@@ -98,10 +93,11 @@ void apply_video(const UserSettings& settings, LaunchState& launch) {
 void apply_hotkeys(const UserSettings& settings) {
     const auto& chosen = settings.hotkeys;
     FrontendSettings& frontend = g_frontend_settings;
-    prefer_shortcut(frontend.rewind_buttons, chosen.rewind_pad, 1272);
-    prefer_shortcut(frontend.savestate_menu_buttons, chosen.save_state_menu_pad, 2040);
-    prefer_shortcut(frontend.fast_forward_buttons, chosen.fast_forward_pad, 1528);
-    prefer_shortcut(frontend.fast_forward_toggle_buttons, chosen.fast_forward_toggle_pad, 0);
+    for (const HostShortcut& shortcut : host_shortcuts) {
+        if (const auto code = chosen.*shortcut.chosen) {
+            frontend.*shortcut.in_force = TessaruneV4::valid_shortcut_code(*code, shortcut.usual);
+        }
+    }
     prefer(frontend.fast_forward_speed, chosen.fast_forward_speed);
     prefer(frontend.fast_forward_toggles, chosen.fast_forward_toggle);
 }
@@ -197,6 +193,11 @@ std::optional<int> apply_settings(LaunchState& launch) {
     if (settings.parse_error) {
         set_broken_file_aside(launch.settings_path);
     }
+    put_settings_in_force(settings, launch);
+    return std::nullopt;
+}
+
+void put_settings_in_force(const UserSettings& settings, LaunchState& launch) {
     apply_video(settings, launch);
     apply_hotkeys(settings);
     apply_files(settings, launch);
@@ -215,7 +216,6 @@ std::optional<int> apply_settings(LaunchState& launch) {
     }
     drop_mod_owned_settings(launch);
     apply_environment(launch);
-    return std::nullopt;
 }
 
 std::optional<int> choose_card_folder(LaunchState& launch) {

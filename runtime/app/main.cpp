@@ -19,6 +19,9 @@ constexpr Stage stages[] = {
     choose_card_folder,
     load_game_options,
     open_mods,
+    check_disc_for_launcher,
+    enter_game_mode,
+    run_launcher,
 
     // The session. Mods are active before memory exists, because they may ask for more of it, and
     // the BIOS is chosen before its shortcuts are armed, because choosing switches them off.

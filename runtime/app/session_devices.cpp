@@ -5,6 +5,7 @@
 
 #include "app/disc_choice.h"
 #include "app/game_options.h"
+#include "app/input_device.h"
 #include "app/notices.h"
 #include "app/session_parts.h"
 #include "app/stages.h"
@@ -36,37 +37,19 @@
 #include "netplay/session_control.h"
 #include "spu/smooth_mix.h"
 #include "spu/spu_registers.h"
-#include "support/ascii.h"
 
 namespace {
 
 // ---- Pads ----
 
-std::string trimmed(const std::string& text) {
-    constexpr char blanks[] = " \t\r\n";
-    const size_t begin = text.find_first_not_of(blanks);
-    return begin == std::string::npos
-               ? ""
-               : text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
-}
-
 void choose_device(const PlayerChoice& choice, PlayerInput& player) {
-    const std::string device = trimmed(choice.device);
-    const auto is = [&device](const char* word) { return equal_ignoring_case(device, word); };
+    const InputDevice device = input_device(choice.device);
     player = {};
+    player.kind = device.kind;
     player.pad_mode = choice.pad_mode;
     player.deadzone = choice.deadzone;
     player.preferred_instance = choice.gamepad - 1;
-    if (device.empty() || is("none")) {
-        player.kind = INPUT_NONE;
-    } else if (is("keyboard")) {
-        player.kind = INPUT_KEYBOARD;
-    } else {
-        player.kind = INPUT_GAMEPAD;
-        if (!is("auto") && !is("gamepad") && !is("controller")) {
-            std::snprintf(player.guid, sizeof player.guid, "%s", device.c_str());
-        }
-    }
+    std::snprintf(player.guid, sizeof player.guid, "%s", device.guid.c_str());
 }
 
 void plug_pads_in(const LaunchState& launch) {

@@ -17,6 +17,9 @@ std::optional<int> apply_settings(LaunchState& launch);     // settings.toml and
 std::optional<int> choose_card_folder(LaunchState& launch);
 std::optional<int> load_game_options(LaunchState& launch);
 std::optional<int> open_mods(LaunchState& launch);
+std::optional<int> check_disc_for_launcher(LaunchState& launch);  // --launcher-disc-check
+std::optional<int> enter_game_mode(LaunchState& launch);
+std::optional<int> run_launcher(LaunchState& launch);  // when the player wants to see it
 
 // Bringing the session up ----------------------------------------------------------------------
 

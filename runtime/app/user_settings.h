@@ -9,6 +9,8 @@
 #include <optional>
 #include <string>
 
+struct LaunchState;
+
 namespace TessaruneV4 {
 
 struct UserSettings {
@@ -36,8 +38,8 @@ struct UserSettings {
         std::optional<bool> adaptive_view;
     } video;
 
-    // Pads: 1000 + a mask of SDL's button bits; 0: none.
-    struct {
+    // Codes of gamepad shortcuts: input/pad_buttons.h.
+    struct Hotkeys {
         std::optional<int32_t> rewind_pad;
         std::optional<int32_t> save_state_menu_pad;
         std::optional<double> fast_forward_speed;  // 1.0 to 5.0 in steps of 0.1
@@ -109,3 +111,6 @@ bool upsert_game_toml_controller_bool(const std::filesystem::path& game_toml,
                                       const std::string& key, bool value);
 
 }  // namespace TessaruneV4
+
+// Lets them override the game's values for this run.
+void put_settings_in_force(const TessaruneV4::UserSettings& settings, LaunchState& launch);

@@ -1,0 +1,342 @@
+// The launcher: what it is told about the game, its window, and what becomes of its answer.
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "app/bios_choice.h"
+#include "app/disc_choice.h"
+#include "app/environment.h"
+#include "app/host_shortcuts.h"
+#include "app/launcher_checks.h"
+#include "app/launcher_settings.h"
+#include "app/regional_launch.h"
+#include "app/runtime_paths.h"
+#include "app/stages.h"
+#include "cdrom/disc_identity.h"
+#include "codegen/bios_modules.h"
+#include "codegen/setup_host.h"
+#include "frontend/window.h"
+#include "launcher/launcher.h"
+#include "mods/mod_session.h"
+#include "mods/netplay_profile.h"
+
+namespace fs = std::filesystem;
+
+using TessaruneV4::UserSettings;
+
+namespace {
+
+void set_up_checks(const LaunchState& launch) {
+    g_launcher_checks.program = launch.program();
+    g_launcher_checks.game_id = launch.game.id;
+    g_launcher_checks.has_disc_crc = launch.game.disc_crc.has_value();
+    g_launcher_checks.disc_crc = launch.game.disc_crc.value_or(0);
+    g_launcher_checks.built_in_bios_allowed = launch.config.runtime.openbios;
+}
+
+const char* region_label(const std::string& serial) {
+    const std::string region = TessaruneV4::region_from_serial(serial);
+    return region == "NTSC-U"   ? "(USA)"
+           : region == "PAL"    ? "(Europe)"
+           : region == "NTSC-J" ? "(Japan)"
+                                : "";
+}
+
+// What the launcher shows and offers, with every text and list that its record points to.
+class GameInfo {
+  public:
+    explicit GameInfo(const LaunchState& launch) : launch_(launch) {
+        describe_game();
+        offer_choices();
+        offer_hotkeys();
+        list_discs();
+        answer_questions();
+        psx_game_codegen_setup_apply(&record_);
+        g_launcher_checks.can_regenerate = record_.generate != nullptr;
+        offer_bios_module();
+    }
+    GameInfo(const GameInfo&) = delete;
+
+    BrannicLauncherCGameInfo& record() { return record_; }
+    const std::string& title() const { return title_; }
+
+  private:
+    void describe_game() {
+        title_ = !launch_.options.window_title.empty()
+                     ? launch_.options.window_title
+                     : launch_.config.runtime.window_title.value_or("PSX");
+        record_.title = title_.c_str();
+        record_.region = region_label(launch_.game.id);
+        record_.player_count = launch_.game.players;
+        record_.system_name = "PLAYSTATION";
+        record_.system_id = "psx";
+        record_.medium_word = "Disc";
+        const fs::path folder = exe_dir_from_argv(launch_.program());
+        config_path_ = folder / "config.ini";
+        keybinds_path_ = folder / "keybinds.ini";
+        record_.config_path = config_path_.c_str();
+        record_.keybinds_path = keybinds_path_.c_str();
+        record_.window_icon_path = psx_window_icon_path(launch_.program());
+        if (!TessaruneV4::regional::root().empty()) {
+            artwork_ = TessaruneV4::regional::root() / "artwork";
+            record_.artwork_root = artwork_.c_str();
+        }
+        record_.selection_locked = TessaruneV4::regional::disc_selection_locked();
+        for (const auto& language : launch_.config.localization.languages) {
+            languages_.push_back(language.label.c_str());
+        }
+        record_.languages = languages_.data();
+        record_.language_count = int32_t(languages_.size());
+    }
+
+    void offer_choices() {
+        static constexpr const char* renderers[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
+        record_.renderer_labels = renderers;
+        record_.renderer_count = launch_.offer_vulkan ? 3 : 2;
+        record_.renderer_choice_offered = 1;
+        record_.window_size_offered = 1;
+        record_.vsync_offered = 1;
+        record_.linear_filter_hidden = 1;
+        record_.render_pipeline_offered = launch_.config.video.offer_render_pipeline;
+        record_.quick_mods_offered = launch_.config.launcher.quick_controls;
+
+        const auto& pads = launch_.config.controller;
+        record_.pad_modes_offered = 1;
+        record_.analog_pads_allowed = !pads.lock_mode;
+        record_.default_pad_mode = pads.p1_mode;
+        record_.controller_panel_hidden = pads.lock_device;
+        record_.deadzone_steps = 1;
+        record_.bindings_in_settings = 1;
+    }
+
+    void offer_hotkeys() {
+        for (size_t i = 0; i < std::size(host_shortcuts); ++i) {
+            hotkey_labels_[i] = host_shortcuts[i].label;
+            hotkey_pads_[i] = host_shortcuts[i].usual;
+        }
+        record_.assist_labels = hotkey_labels_;
+        record_.assist_count = std::size(host_shortcuts);
+        record_.assist_tools_offered = 1;
+        record_.fast_forward_min = 10;  // in tenths
+        record_.fast_forward_max = 50;
+        record_.fast_forward_preset = 10;
+        if (const auto direct = direct_shortcut(launch_.config)) {
+            hotkey_pads_[direct->shortcut] = direct->code;
+            record_.assist_default_keys = hotkey_keys_;
+            record_.assist_default_pads = hotkey_pads_;
+            record_.assist_designated = int32_t(direct->shortcut) + 1;
+        }
+    }
+
+    void list_discs() {
+        const std::vector<std::string>& set = launch_.game.discs;
+        if (set.size() < 2) {
+            return;
+        }
+        for (const std::string& disc : set) {
+            disc_paths_.push_back(normalize_disc_path_for_launch(disc).string());
+        }
+        for (const std::string& path : disc_paths_) {
+            discs_.push_back({int32_t(discs_.size()) + 1, nullptr, path.c_str()});
+        }
+        record_.discs = discs_.data();
+        record_.disc_count = int32_t(discs_.size());
+    }
+
+    void answer_questions() {
+        record_.disc_verify = yx_disc_verify;
+        record_.bios_verify = yx_bios_verify;
+        record_.memcard_inspect = yx_memcard_inspect;
+        record_.mod_provider = TessaruneV4::mod_runtime_launcher_provider();
+        if (psx_mod_netplay_profile()) {
+            record_.netplay_enter = [](int, int view) {
+                TessaruneV4::mod_runtime_set_netplay_lobby_view(view != 0);
+            };
+        }
+        if (!disc_tool_folder(launch_.program()).empty()) {
+            record_.prepare_disc = yx_prepare_disc;
+            record_.generate_label = "Convert 2448-byte dump…";
+            record_.generate_note =
+                "A dump with 2448 bytes a sector is converted into a MODE2/2352 BIN and CUE pair "
+                "with tools/prepare_disc.py.";
+        }
+    }
+
+    void offer_bios_module() {
+        const std::string folder = exe_dir_from_argv(launch_.program()).string();
+        const bool modules = psx_bios_module_supported(folder.c_str());
+        record_.bios_selectable =
+            psx_bios_has_selectable() || psx_bios_registry_seeded_count() == 0 || modules;
+        if (modules && !record_.bios_prepare) {
+            record_.bios_prepare = yx_bios_prepare;
+            record_.bios_prepare_title = "Prepare this BIOS";
+            record_.bios_prepare_note =
+                "This BIOS is not part of the build yet. Preparing it compiles a backend from your "
+                "own image on this machine, once (about a minute); no disc or rebuild is needed. "
+                "Or use OpenBIOS to play now.";
+            record_.bios_prepare_button = "Prepare BIOS";
+            record_.bios_prepare_progress_text = "Compiling your BIOS for this build…";
+            record_.bios_prepare_done_text = "BIOS ready — continue to the launcher.";
+        }
+    }
+
+    const LaunchState& launch_;
+    BrannicLauncherCGameInfo record_ = {};
+    std::string title_;
+    fs::path config_path_, keybinds_path_, artwork_;
+    std::vector<const char*> languages_;
+    std::vector<std::string> disc_paths_;
+    std::vector<BrannicLauncherCDisc> discs_;
+    const char* hotkey_labels_[8] = {};
+    int32_t hotkey_keys_[8] = {};
+    int32_t hotkey_pads_[8] = {};
+};
+
+// A BIOS image that the player uses already, or one that lies near the program.
+std::string find_players_bios(const LaunchState& launch, bool selectable) {
+    std::string image =
+        selectable && launch.options.bios_chosen ? launch.options.bios : launch.bios;
+    if (image.empty()) {
+        image = read_cached_path(launch.program(), bios_side_file).string();
+    }
+    if (!image.empty()) {
+        const fs::path found = resolve_bios_path(image, launch.program());
+        return path_exists(found) ? found.string() : "";
+    }
+    if (!selectable || path_exists(sidecar_cfg_path(launch.program(), bios_side_file))) {
+        return "";
+    }
+    const fs::path found = discover_retail_bios_near(launch.program());
+    if (!found.empty()) {
+        write_cached_path(launch.program(), bios_side_file, found);
+        std::fprintf(stderr, "tessarune: setup adopted retail BIOS %s\n", found.c_str());
+    }
+    return found.string();
+}
+
+// Clears what cannot be played with. False when the player must choose anew.
+bool check_setup(LaunchState& launch) {
+    BrannicLauncherCBiosVerify bios = {};
+    yx_bios_verify(launch.bios.c_str(), &bios);
+    if (!bios.usable) {
+        launch.bios.clear();
+        yx_bios_verify("", &bios);
+    }
+    BrannicLauncherCDiscVerify disc = {};
+    yx_disc_verify(launch.disc.c_str(), &disc);
+    const bool disc_usable =
+        disc.verdict == LAUNCHER_DISC_ACCEPTED || disc.verdict == LAUNCHER_DISC_DOUBTFUL;
+    if (!disc_usable) {
+        launch.disc.clear();
+    }
+    return disc_usable && bios.usable;
+}
+
+bool launcher_wanted(const LaunchState& launch) {
+    return launch.options.launcher || (!environment_text("PSX_NO_LAUNCHER") &&
+                                       !launch.options.no_launcher && !launch.skip_launcher);
+}
+
+void save(const UserSettings& settings, const LaunchState& launch) {
+    if (!TessaruneV4::save_user_settings(launch.settings_path, settings)) {
+        std::fprintf(stderr, "tessarune: cannot write %s\n", launch.settings_path.c_str());
+    }
+}
+
+// What the player chose holds for this run and the next ones.
+void adopt_choices(const UserSettings& settings, LaunchState& launch) {
+    const fs::path bios = settings.bios.path.value_or(fs::path());
+    launch.bios = bios.string();
+    launch.options.bios_chosen = false;  // the launcher has shown the one from the command line
+    write_cached_path(launch.program(), bios_side_file, bios);
+    if (settings.disc.path) {
+        launch.options.disc.clear();
+        write_cached_path(launch.program(), disc_side_file, *settings.disc.path);
+    }
+    put_settings_in_force(settings, launch);
+    if (!launch.game_config_path.empty()) {
+        TessaruneV4::upsert_game_toml_controller_bool(
+            launch.game_config_path, "multitap_analog",
+            settings.controller.multitap_analog.value_or(false));
+    }
+    save(settings, launch);
+}
+
+}  // namespace
+
+std::optional<int> check_disc_for_launcher(LaunchState& launch) {
+    set_up_checks(launch);
+    if (!launch.options.launcher_disc_check) {
+        return std::nullopt;
+    }
+    const fs::path disc = launch.options.disc.empty()
+                              ? launch.disc
+                              : normalize_disc_path_for_launch(launch.options.disc);
+    BrannicLauncherCDiscVerify answer = {};
+    const bool answered = yx_disc_verify(disc.c_str(), &answer);
+    std::printf(
+        "launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d "
+        "config=%s\n",
+        launch.game.id.c_str(), answer.serial, answer.verdict, answer.recognised,
+        answer.regional_pick, launch.game.disc_crc.has_value(), launch.game_config_path.c_str());
+    const bool accepted = answered && answer.verdict == LAUNCHER_DISC_ACCEPTED &&
+                          answer.recognised && !answer.regional_pick;
+    return accepted ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
+std::optional<int> run_launcher(LaunchState& launch) {
+    if (!launcher_wanted(launch)) {
+        return std::nullopt;
+    }
+    launcher_boot_timing_mark("host:before_sdl_init");
+    if (!SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) {
+        return std::nullopt;
+    }
+    launcher_boot_timing_mark("host:after_sdl_init");
+    brannic_launcher_set_preserve_sdl(1);
+
+    GameInfo game(launch);
+    launch.bios = find_players_bios(launch, game.record().bios_selectable);
+    if (!launch.options.disc.empty()) {
+        const fs::path disc = normalize_disc_path_for_launch(launch.options.disc);
+        launch.disc = path_exists(disc) ? disc : launch.disc;
+    }
+    game.record().force_setup |= !check_setup(launch);
+    UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
+    BrannicLauncherCSettings chosen = settings_for_launcher(launch, settings);
+    launcher_boot_timing_mark("host:setup_checks_done");
+
+    char path[1024] = "";  // of the disc; after a rebuild, of the new program
+    launcher_boot_timing_mark("host:before_run_window");
+    const int result = brannic_launcher_run_window(
+        (game.title() + " - Launcher").c_str(), &chosen, &game.record(),
+        exe_dir_from_argv(launch.program()).c_str(), launch.disc.c_str(), path, sizeof path);
+    launcher_boot_timing_mark("host:after_run_window");
+
+    if (result == LAUNCHER_PLAY || result == LAUNCHER_CLOSED) {
+        take_launcher_settings(chosen, launch, settings);
+    }
+    switch (result) {
+        case LAUNCHER_PLAY:
+            if (*path) {
+                settings.disc.path = normalize_disc_path_for_launch(path);
+            }
+            adopt_choices(settings, launch);
+            return std::nullopt;
+        case LAUNCHER_CLOSED:
+            save(settings, launch);
+            std::puts("tessarune: launcher closed; exiting.");
+            SDL_Quit();
+            return EXIT_SUCCESS;
+        case LAUNCHER_RELAUNCH:
+            std::puts("tessarune: relaunch after generate/rebuild");
+            std::fflush(nullptr);
+            psx_game_codegen_relaunch_or_exit(*path ? path : launch.program());
+        case LAUNCHER_QUIT:
+            SDL_Quit();
+            return EXIT_FAILURE;
+        default:  // no window: the game starts as it is set up
+            return std::nullopt;
+    }
+}
