@@ -19,6 +19,7 @@
 #include "frontend/window.h"
 #include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
+#include "guest/function_overrides.h"
 #include "input/card_files.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
@@ -142,6 +143,7 @@ bool activate_mods(const LaunchState& launch) {
     if (const char* error = mod_runtime_activation_error()) {
         return refuse(error);
     }
+    func_override_install();
     if (!psx_mod_immediate_session_valid()) {
         return refuse("immediate-selector enhancements are offline-only");
     }

@@ -14,7 +14,8 @@ GuestNesting guest_nesting_take() {
                                   .mixed_depth = g_mixed_depth,
                                   .precise_mode = g_precise_mode,
                                   .pump_site = g_cosim_dirty_pump_site,
-                                  .safe_resume_pc = g_dirty_safe_resume_pc};
+                                  .safe_resume_pc = g_dirty_safe_resume_pc,
+                                  .overrides = g_func_override_nesting};
     guest_nesting_put({});
     return nesting;
 }
@@ -29,4 +30,5 @@ void guest_nesting_put(const GuestNesting& nesting) {
     g_precise_mode = nesting.precise_mode;
     g_cosim_dirty_pump_site = nesting.pump_site;
     g_dirty_safe_resume_pc = nesting.safe_resume_pc;
+    g_func_override_nesting = nesting.overrides;
 }

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "guest/function_overrides.h"
+
 struct GuestNesting {
     int dispatch_depth = 0;
     int call_bail = 0;
@@ -15,6 +17,7 @@ struct GuestNesting {
     int precise_mode = 0;
     int pump_site = 0;
     uint32_t safe_resume_pc = 0;
+    FuncOverrideNesting overrides = {};
 };
 
 // Returns the present values and starts afresh with zeros.

@@ -1,0 +1,189 @@
+#include "guest/function_overrides.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "core/cycles.h"
+#include "core/memory_bus.h"
+#include "guest/bios_backends.h"
+#include "guest/dispatch.h"
+
+FuncOverrideNesting g_func_override_nesting;
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr uint32_t KSEG0 = 0x80000000;
+
+struct Override {
+    std::string name;
+    uint32_t address;
+    FuncOverride function;
+    FuncOverrideWrapper wrapper;
+    void* context;
+    std::vector<uint32_t> guards;
+    bool of_package;
+    int cycles;
+    uint64_t hits, misses;
+};
+
+std::vector<Override> s_overrides;
+
+int add(Override entry) {
+    if (s_overrides.size() >= FUNC_OVERRIDES) {
+        return FUNC_OVERRIDE_FULL;
+    }
+    entry.address &= PHYSICAL;
+    if (entry.address == 0) {
+        return FUNC_OVERRIDE_BAD_ARGUMENT;
+    }
+    if (std::any_of(s_overrides.begin(), s_overrides.end(),
+                    [&](const Override& other) { return other.address == entry.address; })) {
+        return FUNC_OVERRIDE_EXISTS;
+    }
+    s_overrides.push_back(std::move(entry));
+    return FUNC_OVERRIDE_ADDED;
+}
+
+Override make(const char* name, uint32_t address, FuncOverride function, const uint32_t* guards,
+              int guard_count, bool of_package, int cycles) {
+    Override entry = {};
+    entry.name = name ? name : "";
+    entry.address = address;
+    entry.function = function;
+    entry.guards.assign(guards, guards + guard_count);
+    entry.of_package = of_package;
+    entry.cycles = cycles;
+    return entry;
+}
+
+bool code_matches(const Override& entry) {
+    uint32_t address = KSEG0 | entry.address;
+    return std::all_of(entry.guards.begin(), entry.guards.end(), [&address](uint32_t word) {
+        const uint32_t at = address;
+        address += 4;
+        return psx_peek_word_untraced(at) == word;
+    });
+}
+
+// The override may add or remove others, so nothing of the list is used after its call.
+int hook(CPUState* cpu, uint32_t physical_address) {
+    auto entry = std::find_if(
+        s_overrides.begin(), s_overrides.end(),
+        [=](const Override& candidate) { return candidate.address == physical_address; });
+    if (entry == s_overrides.end()) {
+        return 0;
+    }
+    if (g_func_override_nesting.bypass == physical_address) {
+        g_func_override_nesting.bypass = 0;
+        return 0;
+    }
+    if (!code_matches(*entry)) {
+        entry->misses++;
+        return 0;
+    }
+    entry->hits++;
+    const int cycles = entry->cycles;
+    const uint32_t outer = g_func_override_nesting.active;
+    g_func_override_nesting.active = physical_address;
+    const int handled = entry->wrapper ? entry->wrapper(cpu, entry->function, entry->context)
+                                       : entry->function(cpu);
+    g_func_override_nesting.active = outer;
+    if (handled && cycles > 0) {
+        psx_advance_cycles(uint32_t(cycles));
+    }
+    return handled != 0;
+}
+
+}  // namespace
+
+int func_override_add(const char* name, uint32_t address, FuncOverride function, int cycles) {
+    if (!function || cycles < -1) {
+        return FUNC_OVERRIDE_BAD_ARGUMENT;
+    }
+    return add(make(name, address, function, nullptr, 0, false, cycles));
+}
+
+int func_override_add_guarded(const char* name, uint32_t address, FuncOverride function,
+                              const uint32_t* guards, int guard_count, int cycles) {
+    if (!function || !guards || guard_count < 1 || guard_count > FUNC_OVERRIDE_GUARDS ||
+        cycles < -1) {
+        return FUNC_OVERRIDE_BAD_ARGUMENT;
+    }
+    return add(make(name, address, function, guards, guard_count, false, cycles));
+}
+
+int func_override_add_package(const char* name, uint32_t address, FuncOverride function,
+                              const uint32_t* guards, int guard_count, int cycles) {
+    if (!function || guard_count < 0 || guard_count > FUNC_OVERRIDE_GUARDS ||
+        (guard_count != 0 && !guards) || cycles < -1) {
+        return FUNC_OVERRIDE_BAD_ARGUMENT;
+    }
+    return add(make(name, address, function, guards, guard_count, true, cycles));
+}
+
+int func_override_add_package_scoped(const char* name, uint32_t address, FuncOverride function,
+                                     const uint32_t* guards, int guard_count, int cycles,
+                                     FuncOverrideWrapper wrapper, void* context) {
+    if (!wrapper || !context) {
+        return FUNC_OVERRIDE_BAD_ARGUMENT;
+    }
+    int result = func_override_add_package(name, address, function, guards, guard_count, cycles);
+    if (result == FUNC_OVERRIDE_ADDED) {
+        s_overrides.back().wrapper = wrapper;
+        s_overrides.back().context = context;
+    }
+    return result;
+}
+
+int func_override_reset_package_armed(void) {
+    const auto removed =
+        std::erase_if(s_overrides, [](const Override& entry) { return entry.of_package; });
+    if (removed) {
+        g_func_override_nesting = {};
+        func_override_install();
+    }
+    return int(removed);
+}
+
+void func_override_install(void) {
+    g_psx_func_override_hook = s_overrides.empty() ? nullptr : hook;
+}
+
+void func_override_call_original(CPUState* cpu) {
+    if (!g_func_override_nesting.active) {
+        return;
+    }
+    const uint32_t outer = g_func_override_nesting.bypass;
+    const uint32_t ra = cpu->gpr[GPR_RA];
+    g_func_override_nesting.bypass = g_func_override_nesting.active;
+    psx_dispatch_call(cpu, KSEG0 | g_func_override_nesting.active, ra);
+    cpu->gpr[GPR_RA] = ra;
+    g_func_override_nesting.bypass = outer;
+}
+
+void func_override_guest_call(CPUState* cpu, uint32_t address, uint32_t return_pc) {
+    const uint32_t ra = cpu->gpr[GPR_RA];
+    cpu->gpr[GPR_RA] = return_pc;
+    psx_dispatch_call(cpu, address, return_pc);
+    cpu->gpr[GPR_RA] = ra;
+}
+
+int func_override_active(void) {
+    return g_func_override_nesting.active != 0;
+}
+
+int func_override_count(void) {
+    return int(s_overrides.size());
+}
+
+int func_override_get(int index, FuncOverrideInfo* info) {
+    if (index < 0 || size_t(index) >= s_overrides.size()) {
+        return 0;
+    }
+    const Override& entry = s_overrides[size_t(index)];
+    *info = {entry.name.c_str(),       entry.address, entry.hits, entry.misses,
+             int(entry.guards.size()), entry.cycles};
+    return 1;
+}

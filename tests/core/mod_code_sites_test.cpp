@@ -1,0 +1,75 @@
+#include "core/mod_code_sites.h"
+
+#include <vector>
+
+#include "console_fixture.h"
+#include "core/interpreter.h"
+#include "mips_words.h"
+
+namespace {
+
+enum : uint32_t { T0 = 8, T1 = 9 };
+constexpr uint32_t CODE = 0x80100000;
+
+class ModCodeSites : public ConsoleTest {
+  protected:
+    ~ModCodeSites() override {
+        psx_mod_immediate_reset();
+        psx_mod_set_draw_distance_clamp(0);
+        psx_mod_immediate_set_sites(nullptr, 0);
+        psx_draw_distance_set_clamp_sites(nullptr, 0);
+    }
+
+    // T1 after addiu t1, t0, 7.
+    uint32_t run(uint32_t t0) {
+        uint32_t next;
+        cpu.gpr[T0] = t0;
+        exec_one_fetched(&cpu, CODE, addiu(T1, T0, 7), &next);
+        return cpu.gpr[T1];
+    }
+
+    static int select(uint32_t group, uint32_t value) {
+        psx_mod_immediate_begin_activation();
+        const int taken = psx_mod_set_immediate_selector(group, value);
+        psx_mod_immediate_end_activation();
+        return taken;
+    }
+};
+
+TEST_F(ModCodeSites, SelectorsReplaceImmediatesOfTheExpectedInstruction) {
+    const ModImmediateSite sites[] = {
+        {CODE, addiu(T1, T0, 8), 2, 1, {900}},
+        {CODE, addiu(T1, T0, 7), 2, 2, {100, 200}},
+        {CODE, addiu(T1, T0, 7), MOD_IMMEDIATE_GROUPS, 1, {300}},
+    };
+    EXPECT_EQ(psx_mod_immediate_set_sites(sites, 3), 2);
+    EXPECT_EQ(run(1), 8u);
+    EXPECT_TRUE(select(2, 2));
+    EXPECT_EQ(run(1), 201u);
+    EXPECT_TRUE(select(2, 3));  // there are two values only
+    EXPECT_EQ(run(1), 8u);
+    EXPECT_FALSE(psx_mod_set_immediate_selector(2, 1));  // no mod is being activated
+    EXPECT_EQ(psx_mod_immediate_selector(2), 3u);
+
+    psx_mod_immediate_begin_session(1);
+    select(2, 0);
+    EXPECT_TRUE(psx_mod_immediate_session_valid());
+    EXPECT_FALSE(select(2, 1));
+    EXPECT_FALSE(psx_mod_immediate_session_valid());
+}
+
+TEST_F(ModCodeSites, ClampsCapTheRegisterBeforeTheInstruction) {
+    const DrawDistanceSite site = {CODE, addiu(T1, T0, 7), T0, 50};
+    EXPECT_EQ(psx_draw_distance_set_clamp_sites(&site, 1), 1);
+    EXPECT_EQ(run(60), 67u);
+    EXPECT_TRUE(psx_mod_set_draw_distance_clamp(1));
+    EXPECT_EQ(run(60), 57u);
+    EXPECT_EQ(run(uint32_t(-60)), uint32_t(-53));
+    const std::vector<DrawDistanceSite> many(300, site);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(psx_draw_distance_set_clamp_sites(many.data(), 300), 256);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "tessarune: [[draw_distance.clamp]] lists 300 sites; keeping the first 256\n");
+}
+
+}  // namespace

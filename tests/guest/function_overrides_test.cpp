@@ -1,0 +1,104 @@
+#include "guest/function_overrides.h"
+
+#include <gtest/gtest.h>
+
+#include "core/cycles.h"
+#include "core/memory_bus.h"
+#include "guest/bios_backends.h"
+#include "guest/cpu_lifecycle.h"
+#include "guest/dispatch.h"
+#include "support/no_guest_units/no_bios.h"
+
+namespace {
+
+constexpr uint32_t FUNCTION = 0x80100000, RETURN = 0x80102000;
+constexpr uint32_t JR_RA = 0x03E00008, V0_IS_5 = 0x24020005;
+
+int answer_42(CPUState* cpu) {
+    cpu->gpr[GPR_V0] = 42;
+    return 1;
+}
+
+int decline(CPUState*) {
+    return 0;
+}
+
+int double_the_original(CPUState* cpu) {
+    func_override_call_original(cpu);
+    cpu->gpr[GPR_V0] *= 2;
+    return 1;
+}
+
+class FunctionOverrides : public testing::Test {
+  protected:
+    FunctionOverrides() {
+        memory_init("/dev/zero");
+        psx_cpu_power_on(&cpu);
+        psx_cycles_reset_for_boot();
+        psx_bios_activate(&no_bios_backend);
+        psx_write_word(FUNCTION, JR_RA);
+        psx_write_word(FUNCTION + 4, V0_IS_5);
+        cpu.cop0[COP0_SR] = 0;
+    }
+    ~FunctionOverrides() override { func_override_reset_package_armed(); }
+
+    uint32_t call() {
+        func_override_install();
+        cpu.gpr[GPR_SP] = 0x801FFF00;
+        cpu.gpr[GPR_RA] = RETURN;
+        psx_dispatch_call(&cpu, FUNCTION, RETURN);
+        return cpu.gpr[GPR_V0];
+    }
+
+    CPUState cpu;
+};
+
+TEST_F(FunctionOverrides, TakeThePlaceOfGuestCode) {
+    EXPECT_EQ(call(), 5u);
+    ASSERT_EQ(func_override_add_package("answer", FUNCTION, answer_42, nullptr, 0, 500), 0);
+    const uint64_t before = psx_get_cycle_count();
+    EXPECT_EQ(call(), 42u);
+    EXPECT_EQ(psx_get_cycle_count() - before, 500u);
+    EXPECT_EQ(func_override_reset_package_armed(), 1);
+    EXPECT_EQ(g_psx_func_override_hook, nullptr);
+    EXPECT_EQ(call(), 5u);
+}
+
+TEST_F(FunctionOverrides, MayDeclineOrRunTheOriginal) {
+    func_override_add_package(nullptr, FUNCTION, decline, nullptr, 0, 0);
+    EXPECT_EQ(call(), 5u);
+    func_override_reset_package_armed();
+    func_override_add_package(nullptr, FUNCTION, double_the_original, nullptr, 0, 0);
+    EXPECT_EQ(call(), 10u);
+    EXPECT_EQ(call(), 10u);
+    EXPECT_FALSE(func_override_active());
+}
+
+TEST_F(FunctionOverrides, GuardsLetOtherCodeRun) {
+    const uint32_t guards[] = {JR_RA, V0_IS_5};
+    func_override_add_package("guarded", FUNCTION, answer_42, guards, 2, 0);
+    EXPECT_EQ(call(), 42u);
+    psx_write_word(FUNCTION + 4, V0_IS_5 + 1);
+    EXPECT_EQ(call(), 6u);
+    FuncOverrideInfo info;
+    ASSERT_TRUE(func_override_get(0, &info));
+    EXPECT_EQ(info.hits, 1u);
+    EXPECT_EQ(info.misses, 1u);
+    EXPECT_FALSE(func_override_get(1, &info));
+}
+
+TEST_F(FunctionOverrides, RefuseWhatTheyCannotHold) {
+    const uint32_t guard = 0;
+    EXPECT_EQ(func_override_add(nullptr, FUNCTION, nullptr, 0), FUNC_OVERRIDE_BAD_ARGUMENT);
+    EXPECT_EQ(func_override_add(nullptr, FUNCTION, decline, -2), FUNC_OVERRIDE_BAD_ARGUMENT);
+    EXPECT_EQ(func_override_add_guarded(nullptr, FUNCTION, decline, &guard, 5, 0),
+              FUNC_OVERRIDE_BAD_ARGUMENT);
+    EXPECT_EQ(func_override_add(nullptr, 0xA0000000, decline, 0), FUNC_OVERRIDE_BAD_ARGUMENT);
+    for (uint32_t i = 1; i <= FUNC_OVERRIDES; i++) {
+        ASSERT_EQ(func_override_add_package(nullptr, 4 * i, decline, nullptr, 0, 0), 0);
+        EXPECT_EQ(func_override_add(nullptr, 0x80000004, decline, 0),
+                  i < FUNC_OVERRIDES ? FUNC_OVERRIDE_EXISTS : FUNC_OVERRIDE_FULL);
+    }
+}
+
+}  // namespace
