@@ -16,24 +16,32 @@ function(add_guest_units target)
     use_guest_unit_options(${target})
 endfunction()
 
-# add_translated_program(TARGET NAME): an object library with the code of the guest program NAME
-# (cmake/GuestPrograms.cmake), translated while building. It stands in for a game's units.
+# add_translated_program(TARGET NAME [FILE ADDRESS]...): an object library with the code of the guest
+# program NAME (cmake/GuestPrograms.cmake), translated while building, and of the overlays beside it.
+# It stands in for a game's units.
 function(add_translated_program target name)
     find_package(Python3 REQUIRED COMPONENTS Interpreter)
     set(folder ${CMAKE_BINARY_DIR}/translated/${name})
-    set(units ${folder}/${name}_code.c ${folder}/${name}_dispatch.c ${folder}/${name}_overlays.c)
-    file(CONFIGURE OUTPUT ${folder}/game.toml CONTENT
-        "[game]\nexe = \"${name}.exe\"\n[recompiler]\nout_dir = \"${folder}\"\n")
+    set(config "[game]\nexe = \"${name}.exe\"\n[recompiler]\nout_dir = \"${folder}\"\n")
+    set(overlays ${ARGN})
+    while(overlays)
+        list(POP_FRONT overlays file address)
+        string(APPEND config
+            "[[recompiler.overlay]]\nfile = \"${file}\"\nload_address = \"${address}\"\n")
+    endwhile()
+    file(CONFIGURE OUTPUT ${folder}/game.toml CONTENT "${config}")
     file(GLOB recompiler CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tessarune/recompiler/*.py)
-    add_custom_command(OUTPUT ${units}
+    # How many files there will be is not known yet, so they become one.
+    set(unit ${CMAKE_BINARY_DIR}/translated/${name}.c)
+    add_custom_command(OUTPUT ${unit}
         COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/tessarune/tessarune_cli.py generate
             --project-root ${CMAKE_SOURCE_DIR} --config ${folder}/game.toml
             --disc ${CMAKE_BINARY_DIR}/guest/${name}.exe --skip-bios
-        COMMAND ${CMAKE_COMMAND} -E touch ${units}
+        COMMAND cat ${folder}/*.c > ${unit}
         DEPENDS guest_${name} ${CMAKE_BINARY_DIR}/guest/${name}.exe ${recompiler}
-        COMMENT "Translating guest program ${name}"
-        VERBATIM)
-    add_library(${target} OBJECT ${units})
+            ${folder}/game.toml
+        COMMENT "Translating guest program ${name}")
+    add_library(${target} OBJECT ${unit})
     use_guest_unit_options(${target})
 endfunction()
 

@@ -1,5 +1,7 @@
 #include "codegen/overlay_loader.h"
 
+#include "codegen/overlay_match.h"
+
 int g_call_unit_depth;
 void (*g_overlay_flush_pending_cycles)(uint32_t address, uint32_t value);
 
@@ -12,7 +14,8 @@ int overlay_loader_is_candidate(uint32_t) { return 0; }
 CPUState* psx_native_bad_entry(CPUState* cpu, uint32_t, uint32_t) { return cpu; }
 void overlay_loader_active_write_check(uint32_t, uint32_t) {}
 void overlay_loader_note_code_write() {}
-void overlay_loader_resync_validation_after_restore() {}
+void overlay_loader_resync_validation_after_restore() { overlay_match_forget_all(); }
+uint32_t overlay_loader_last_crc() { return 0; }
 void overlay_loader_shadow_escape_fixup(uint64_t) {}
 void overlay_loader_shadow_scheduler_escape_fixup() {}
 int overlay_loader_shadow_native_thread_switch_bail() { return 0; }

@@ -32,6 +32,9 @@ void overlay_loader_active_write_check(uint32_t physical, uint32_t width);
 void overlay_loader_note_code_write(void);
 void overlay_loader_resync_validation_after_restore(void);
 
+// The CRC-32 of the code that a library was last chosen by; 0: none yet.
+uint32_t overlay_loader_last_crc(void);
+
 // Before a longjmp leaves native overlay functions: to the exception frame of this epoch, to the
 // scheduler. The last one answers 1 when a thread switch must wait for the function's end.
 void overlay_loader_shadow_escape_fixup(uint64_t epoch);

@@ -1,22 +1,156 @@
 #include "codegen/overlay_match.h"
 
-#include <initializer_list>
+#include <algorithm>
+#include <cstddef>
+#include <span>
 
-int psx_overlay_static_code_matches(const PsxCodeRange*, uint32_t, uint32_t) {
-    return 0;
+#include "codegen/overlay_loader.h"
+#include "core/code_coherence.h"
+#include "core/memory_bus.h"
+#include "support/checksums.h"
+
+// The question is asked at every guest call into overlay RAM, so the answer is kept until one of
+// the code's pages is written. Pages count their writes; a kept answer remembers the sum over its
+// pages.
+
+namespace {
+
+constexpr uint32_t SETS = 4096, WAYS = 4, MOST_RANGES = 4096;
+
+struct StaticMatchEntry {
+    const PsxCodeRange* ranges;  // null: free. These tables live as long as the process.
+    uint32_t count;
+    uint32_t expected_crc;
+    uint32_t page_writes;
+    uint32_t matches;
+    uint32_t low, high;  // physical bounds of all ranges
+
+    bool is_for(std::span<const PsxCodeRange> code, uint32_t crc) const {
+        return ranges == code.data() && count == code.size() && expected_crc == crc;
+    }
+};
+
+struct {
+    StaticMatchEntry cache[SETS][WAYS];
+    uint8_t victim[SETS];  // which way of a full set gives up its place next
+    uint64_t computations, misses, reuses;
+} s;
+
+uint32_t ram_offset(uint32_t address) {
+    return address & 0x1FFFFFFFu & g_psx_ram_mask;
 }
 
-uint32_t psx_overlay_resident_crc_at(uint32_t, int* known) {
-    if (known) {
-        *known = 0;
+// The writes of all pages under the code. False when a range does not lie in RAM.
+bool sum_page_writes(std::span<const PsxCodeRange> code, uint32_t* sum) {
+    *sum = 0;
+    for (const PsxCodeRange& range : code) {
+        if (range.length == 0 || (range.address & 0x1F800000u) != 0 ||
+            range.length > g_psx_ram_size - ram_offset(range.address)) {
+            return false;
+        }
+        *sum += overlay_watch_pagegen_sum(ram_offset(range.address), range.length);
     }
-    return 0;
+    return true;
+}
+
+// The code's entry, or a free one in its set.
+StaticMatchEntry* find_entry(std::span<const PsxCodeRange> code, uint32_t crc) {
+    const auto table = reinterpret_cast<uintptr_t>(code.data());
+    const uint32_t set =
+        (uint32_t(table >> 4) ^ uint32_t(table >> 19) ^ crc ^ uint32_t(code.size()) * 0x9B9u) &
+        (SETS - 1);
+    StaticMatchEntry* free = nullptr;
+    for (StaticMatchEntry& entry : s.cache[set]) {
+        if (entry.is_for(code, crc)) {
+            return &entry;
+        }
+        if (!free && !entry.ranges) {
+            free = &entry;
+        }
+    }
+    if (!free) {
+        free = &s.cache[set][s.victim[set]++ % WAYS];
+        free->ranges = nullptr;
+    }
+    return free;
+}
+
+void compute(StaticMatchEntry* entry, std::span<const PsxCodeRange> code, uint32_t expected_crc,
+             uint32_t page_writes) {
+    uint32_t crc = 0xFFFFFFFFu, low = UINT32_MAX, high = 0;
+    for (const PsxCodeRange& range : code) {
+        const uint32_t start = ram_offset(range.address);
+        overlay_watch_set_range(start, range.length);
+        crc = crc32_update(crc, g_psx_ram + start, range.length);
+        low = std::min(low, start);
+        high = std::max(high, start + range.length);
+    }
+    s.computations++;
+    *entry = {code.data(), uint32_t(code.size()), expected_crc,
+              page_writes, ~crc == expected_crc,  low,
+              high};
+}
+
+}  // namespace
+
+int psx_overlay_static_code_matches(const PsxCodeRange* ranges, uint32_t count,
+                                    uint32_t expected_crc) {
+    const std::span<const PsxCodeRange> code(ranges, ranges ? count : 0);
+    uint32_t page_writes;
+    if (code.empty() || code.size() > MOST_RANGES || !sum_page_writes(code, &page_writes)) {
+        s.misses++;
+        return 0;
+    }
+    StaticMatchEntry* entry = find_entry(code, expected_crc);
+    if (entry->ranges && entry->page_writes == page_writes) {
+        s.reuses++;
+        return int(entry->matches);
+    }
+    compute(entry, code, expected_crc, page_writes);
+    s.misses += !entry->matches;
+    return int(entry->matches);
+}
+
+uint32_t psx_overlay_resident_crc_at(uint32_t address, int* known) {
+    int none;
+    int& is_current = known ? *known : none;
+    is_current = 0;
+    const uint32_t offset = ram_offset(address);
+    const StaticMatchEntry* covering = nullptr;
+    if ((address & 0x1F800000u) == 0) {
+        for (const auto& ways : s.cache) {
+            for (const StaticMatchEntry& entry : ways) {
+                if (!entry.ranges || offset < entry.low || offset >= entry.high) {
+                    continue;
+                }
+                uint32_t page_writes;
+                if (entry.matches && sum_page_writes({entry.ranges, entry.count}, &page_writes) &&
+                    page_writes == entry.page_writes) {
+                    is_current = 1;
+                    return entry.expected_crc;
+                }
+                covering = covering ? covering : &entry;
+            }
+        }
+    }
+    return covering ? covering->expected_crc : overlay_loader_last_crc();
+}
+
+void overlay_match_forget_all(void) {
+    for (auto& ways : s.cache) {
+        std::fill(std::begin(ways), std::end(ways), StaticMatchEntry{});
+    }
+    std::fill(std::begin(s.victim), std::end(s.victim), 0);
 }
 
 void overlay_loader_static_match_stats(uint64_t* rehashes, uint64_t* misses, uint64_t* reuses) {
-    for (uint64_t* counter : {rehashes, misses, reuses}) {
-        if (counter) {
-            *counter = 0;
+    const struct {
+        uint64_t* out;
+        uint64_t value;
+    } counters[] = {{rehashes, s.computations}, {misses, s.misses}, {reuses, s.reuses}};
+    for (const auto& counter : counters) {
+        if (counter.out) {
+            *counter.out = counter.value;
         }
     }
 }

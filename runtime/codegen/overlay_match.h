@@ -17,6 +17,9 @@ int psx_overlay_static_code_matches(const struct PsxCodeRange* ranges, uint32_t 
 // The expected CRC of a match whose code covers the address; 0: none. `known` may be null.
 uint32_t psx_overlay_resident_crc_at(uint32_t address, int* known);
 
+// After a state load: nothing that was known about code in RAM holds any longer.
+void overlay_match_forget_all(void);
+
 // Null pointers are skipped.
 void overlay_loader_static_match_stats(uint64_t* rehashes, uint64_t* misses, uint64_t* reuses);
 

@@ -64,13 +64,18 @@ def _first_track_of_cue(path):
 
 
 class BareProgram:
-    """A program for the console without a disc around it, such as the guest test programs."""
+    """A program for the console without a disc around it, such as the guest test programs. The files
+    beside it are those that it may load."""
 
     def __init__(self, path):
         self.path = path
 
     def file(self, path):
-        return None
+        path = os.path.join(os.path.dirname(self.path), path)
+        if not os.path.isfile(path):
+            return None
+        with open(path, "rb") as file:
+            return file.read()
 
     def boot_file(self):
         with open(self.path, "rb") as file:

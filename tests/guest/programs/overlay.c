@@ -1,0 +1,17 @@
+// An overlay. FACTOR is its only difference from the other one, so both have the same addresses.
+#include "overlay.h"
+
+static uint32_t mix(uint32_t value, uint32_t count);
+
+uint32_t entry(uint32_t count, uint32_t (*back)(uint32_t), uint32_t argument) {
+    const uint32_t before = mix(1, count);
+    const uint32_t answer = back(argument);
+    return mix(before + answer, count) ^ FACTOR;
+}
+
+static __attribute__((noinline)) uint32_t mix(uint32_t value, uint32_t count) {
+    while (count--) {
+        value = value * FACTOR + (value >> 7);
+    }
+    return value;
+}

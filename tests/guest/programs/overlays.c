@@ -1,0 +1,40 @@
+// Loads code over other code at the same address, also while that code still waits for a return.
+#include "console.h"
+#include "overlay.h"
+
+// overlay_1 and overlay_2 are overlay.c, built twice; their ends follow them.
+__asm__(
+    ".data\n"
+    "overlay_1: .incbin \"guest/overlay_1.bin\"\n"
+    "overlay_1_end:\n"
+    "overlay_2: .incbin \"guest/overlay_2.bin\"\n"
+    "overlay_2_end:\n"
+    ".text");
+extern const uint8_t overlay_1[], overlay_1_end[], overlay_2[], overlay_2_end[];
+
+static uint32_t load(uint32_t number) {
+    const uint8_t* code = number == 1 ? overlay_1 : overlay_2;
+    const uint8_t* end = number == 1 ? overlay_1_end : overlay_2_end;
+    for (volatile uint8_t* place = (uint8_t*)OVERLAY_ADDRESS; code < end;) {
+        *place++ = *code++;
+    }
+    return number;
+}
+
+static uint32_t stay(uint32_t number) {
+    return number;
+}
+
+int main(void) {
+    OverlayEntry* const entry = (OverlayEntry*)OVERLAY_ADDRESS;
+    for (uint32_t round = 0; round < 3; round++) {
+        for (uint32_t number = 1; number <= 2; number++) {
+            load(number);
+            print_value("overlay", number);
+            print_value("computes", entry(round + 10, stay, number));
+            // The call comes back into the other overlay.
+            print_value("swapped", entry(round + 10, load, 3 - number));
+        }
+    }
+    return 0;
+}
