@@ -15,6 +15,7 @@
 #include "gpu/renderer_table.h"
 #include "input/pad_protocol.h"
 #include "input/wheel_force.h"
+#include "launcher/launcher.h"
 #include "mods/mod_session.h"
 
 namespace fs = std::filesystem;
@@ -188,6 +189,7 @@ void apply_environment(LaunchState& launch) {
 }  // namespace
 
 std::optional<int> apply_settings(LaunchState& launch) {
+    launcher_boot_timing_mark("host:game_config_done");
     launch.settings_path = exe_dir_from_argv(launch.program()) / "settings.toml";
     const UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
     if (settings.parse_error) {
@@ -267,5 +269,6 @@ std::optional<int> open_mods(LaunchState& launch) {
                                              &error)) {
         std::fprintf(stderr, "tessarune: mods unavailable: %s\n", error.c_str());
     }
+    launcher_boot_timing_mark("host:pre_overlay_worker");
     return std::nullopt;
 }

@@ -58,6 +58,7 @@ void hand_settings_to_frontend(const LaunchState& launch) {
     frontend.scanlines = video.scanlines;
     frontend.scanline_strength = float(video.scanline_strength);
     frontend.depth24_trailing_margin = int(video.depth24_trailing_margin);
+    frontend.bezel_artwork.clear();
     frontend.native_wide = launch.native_wide;
     frontend.sprite_anchor_address = launch.sprite_anchor_address;
     frontend.hud_sprite_squash = launch.hud_sprite_squash;

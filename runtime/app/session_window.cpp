@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "app/runtime_paths.h"
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "core/interrupts.h"
@@ -31,6 +32,7 @@
 #include "spu/audio_trace.h"
 #include "spu/resampler.h"
 #include "spu/spu_mixer.h"
+#include "support/image_file.h"
 
 OpenedOutput g_opened_output;
 
@@ -138,6 +140,22 @@ void measure_resolution() {
                 resolution_label(request).c_str(), lines, scale, supersample / 1000.0);
 }
 
+// A picture around the game's, where the window leaves room.
+void load_bezel(const LaunchState& launch) {
+    const std::string& artwork = g_frontend_settings.bezel_artwork;
+    if (artwork.empty()) {
+        return;
+    }
+    std::string error;
+    const ImageFile image = read_image(anchor_on_exe_dir(launch.program(), artwork), &error);
+    if (image && gl_renderer_set_bezel(image.rgba.data(), image.width, image.height)) {
+        std::printf("tessarune: bezel artwork %dx%d from %s\n", image.width, image.height,
+                    artwork.c_str());
+    } else {
+        std::printf("tessarune: bezel artwork not loaded: %s\n", error.c_str());
+    }
+}
+
 void open_opengl(const LaunchState& launch) {
     HostOutput& output = g_host_output;
     const FrontendSettings& frontend = g_frontend_settings;
@@ -156,6 +174,7 @@ void open_opengl(const LaunchState& launch) {
     }
     dynres_setup();
     brannic_overlay_setup(launch.program(), "");
+    load_bezel(launch);
     remember_scale();
     gl_renderer_set_interpolation(frontend.frame_interpolation, frontend.frame_interpolation_blend,
                                   0, frontend.frame_interpolation_fps, ntsc_rate);

@@ -45,6 +45,7 @@ struct FrontendSettings {
     int screen_kind = 0;  // 0 raw, 1 CRT, 2 composite, 3 Trinitron
     bool scanlines = false;
     float scanline_strength = 0.5f;
+    std::string bezel_artwork;  // "": none
     int depth24_trailing_margin = 8;
 
     // Widescreen.

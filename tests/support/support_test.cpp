@@ -7,7 +7,9 @@
 #include "support/bytes.h"
 #include "support/checksums.h"
 #include "support/child_process.h"
+#include "support/image_file.h"
 #include "support/json_text.h"
+#include "support/png.h"
 #include "support/replace_file.h"
 #include "support/temporary_folder.h"
 
@@ -98,6 +100,20 @@ TEST(SnapshotCursor, OneListOfFieldsCountsWritesAndReads) {
     ASSERT_TRUE(read.pass(SnapshotCursor::reading(buffer, sizeof buffer)));
     EXPECT_EQ(read.large, 0x01020304u);
     EXPECT_FALSE(read.pass(SnapshotCursor::reading(buffer, 3)));
+}
+
+TEST_F(Files, PicturesComeBackAsTheyWereWritten) {
+    const std::vector<uint8_t> pixels = {255, 0, 0, 255, 1, 2, 3, 128};
+    ASSERT_TRUE(write_png(folder / "a.png", pixels.data(), 2, 1, 4));
+    const ImageFile image = read_image(folder / "a.png", nullptr);
+    EXPECT_EQ(image.width, 2);
+    EXPECT_EQ(image.height, 1);
+    EXPECT_EQ(image.rgba, pixels);
+
+    std::string error;
+    EXPECT_FALSE(read_image(folder.write("b.png", "no picture"), &error));
+    EXPECT_FALSE(read_image(folder / "none.png", &error));
+    EXPECT_NE(error, "");
 }
 
 TEST(JsonText, StaysParseableWhateverATextHolds) {

@@ -1,0 +1,17 @@
+// Pictures from files of the usual formats (PNG, JPEG, BMP, TGA). Any thread.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+struct ImageFile {
+    int width = 0, height = 0;
+    std::vector<uint8_t> rgba;  // four bytes a pixel, rows from the top
+
+    explicit operator bool() const { return !rgba.empty(); }
+};
+
+// False as a picture, with `error` (may be null) set, when it cannot be read.
+ImageFile read_image(const std::filesystem::path& path, std::string* error);
