@@ -101,6 +101,11 @@ bool SDL_UnlockAudioStream(SDL_AudioStream* stream) {
 
 bool SDL_PutAudioStreamData(SDL_AudioStream* stream, const void* data, int size) {
     const std::lock_guard lock(stream->mutex);
+    if (stream->taken > stream->queue.size() / 2) {  // a queue that never runs dry must not grow
+        stream->queue.erase(stream->queue.begin(),
+                            stream->queue.begin() + ptrdiff_t(stream->taken));
+        stream->taken = 0;
+    }
     const Uint8* bytes = static_cast<const Uint8*>(data);
     stream->queue.insert(stream->queue.end(), bytes, bytes + size);
     return true;
@@ -108,4 +113,10 @@ bool SDL_PutAudioStreamData(SDL_AudioStream* stream, const void* data, int size)
 int SDL_GetAudioStreamQueued(SDL_AudioStream* stream) {
     const std::lock_guard lock(stream->mutex);
     return int(stream->queue.size() - stream->taken);
+}
+bool SDL_ClearAudioStream(SDL_AudioStream* stream) {
+    const std::lock_guard lock(stream->mutex);
+    stream->queue.clear();
+    stream->taken = 0;
+    return true;
 }

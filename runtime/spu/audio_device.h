@@ -17,6 +17,8 @@ struct AudioRequest {
 
 PSX_C_BEGIN
 
+bool psx_sdl_audio_is_open(void);
+
 // Fills `obtained` with what was opened. 0 when it failed, or when a device is open.
 uint32_t psx_sdl_audio_open(const AudioRequest* request, AudioRequest* obtained);
 void psx_sdl_audio_close(uint32_t device);

@@ -1,27 +1,198 @@
 #include "spu/audio_pump.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
-// No sound reaches the host yet.
+#include "frontend/frame_audio.h"
+#include "frontend/osd.h"
+#include "netplay/netplay.h"
+#include "spu/audio_device.h"
+#include "spu/audio_trace.h"
+#include "spu/resampler.h"
+#include "spu/spu_mixer.h"
+#include "state/selfcheck.h"
 
-int sdl_audio_pump(int) {
-    return 0;
+namespace {
+
+constexpr uint32_t kMaxFrames = 2048;                 // moved at a time; what is older is late
+constexpr uint32_t kBytesPerSecond = 44100 * 4;       //
+constexpr uint32_t kMaxQueued = kBytesPerSecond / 5;  // in legacy mode
+constexpr int kSyncTargetMs = 80;
+
+struct {
+    int16_t frames[kMaxFrames][2];
+    bool queued;                   // legacy mode: something was, so an empty queue is an underrun
+    uint64_t legacy_underruns;     //
+    uint64_t resampler_underruns;  // reported so far
+    bool sync;
+} s;
+
+bool resampler_ready() {
+    return sdl_audio_buf.ring;
 }
-void sdl_audio_pump_midframe() {}
+
+// Looks at the way to the host. False when nothing may be queued now; `level` tells how full it is.
+bool check_legacy_queue(uint32_t& level) {
+    level = psx_sdl_audio_queued_size();
+    if (level == 0 && s.queued) {
+        ++s.legacy_underruns;
+        audio_trace_event(AUDIO_EVENT_UNDERRUN, 1, 0);
+    }
+    if (level > kMaxQueued) {
+        audio_trace_event(AUDIO_EVENT_PUMP_SKIP, level, 0);
+        return false;
+    }
+    return true;
+}
+
+void check_resampler(uint32_t& level) {
+    const uint64_t underruns = sdl_audio_buf.stats.underrun_frames;
+    if (g_audio_unmute_resync) {
+        g_audio_unmute_resync = 0;
+    } else if (underruns > s.resampler_underruns) {
+        audio_trace_event(AUDIO_EVENT_UNDERRUN, uint32_t(underruns - s.resampler_underruns), 1);
+    }
+    s.resampler_underruns = underruns;
+    level = uint32_t(rab_fill_ms(&sdl_audio_buf));
+}
+
+void flush() {
+    spu_output_flush();
+    g_frame_audio.flush_requested = false;
+    if (audio_legacy_mode() && psx_sdl_audio_is_open()) {
+        psx_sdl_audio_clear();
+    } else {
+        g_audio_unmute_resync = 1;
+    }
+}
+
+void fade_in(uint32_t count) {
+    const int faded = std::min(g_frame_audio.fade_in_left, int(count));
+    for (int i = 0; i < faded; ++i) {
+        const float gain = 1 - float(g_frame_audio.fade_in_left - i) / float(AUDIO_FADE_IN_FRAMES);
+        s.frames[i][0] = int16_t(float(s.frames[i][0]) * gain);
+        s.frames[i][1] = int16_t(float(s.frames[i][1]) * gain);
+    }
+    g_frame_audio.fade_in_left -= faded;
+}
+
+void apply_volume(uint32_t count) {
+    const int volume = host_volume_get();
+    for (uint32_t i = 0; volume < 100 && i < count; ++i) {
+        s.frames[i][0] = int16_t(s.frames[i][0] * volume / 100);
+        s.frames[i][1] = int16_t(s.frames[i][1] * volume / 100);
+    }
+}
+
+void hand_over(uint32_t count) {
+    if (audio_legacy_mode()) {
+        audio_trace_pcm(AUDIO_TAP_HOST, s.frames[0], int(count));
+        psx_sdl_audio_queue(0, s.frames, int(count * sizeof s.frames[0]));
+        s.queued = true;
+    } else {
+        psx_sdl_audio_lock(0);
+        rab_push(&sdl_audio_buf, s.frames[0], count);
+        psx_sdl_audio_unlock(0);
+    }
+}
+
+}  // namespace
+
+int sdl_audio_pump(int sink) {
+    const bool way_exists = psx_sdl_audio_is_open() && (audio_legacy_mode() || resampler_ready());
+    bool may_queue = way_exists && !sink;
+    uint32_t level = 0;
+    if (may_queue && audio_legacy_mode()) {
+        may_queue = check_legacy_queue(level);
+    } else if (may_queue) {
+        check_resampler(level);
+    }
+    spu_catch_up();
+    if (g_frame_audio.flush_requested) {
+        flush();
+        return 0;
+    }
+    uint32_t count = spu_output_available();
+    if (count == 0) {
+        return 0;
+    }
+    if (count > kMaxFrames) {
+        spu_output_drop(count - kMaxFrames);
+        g_turbo_audio_sink_frames += sink ? count - kMaxFrames : 0;
+        count = kMaxFrames;
+    }
+    audio_trace_event(AUDIO_EVENT_PUMP, count, level);
+    spu_output_pop(s.frames[0], count);
+    if (sink) {
+        g_turbo_audio_sink_frames += count;
+        audio_trace_event(AUDIO_EVENT_SINK, count, 0);
+    } else if (may_queue) {
+        fade_in(count);
+        apply_volume(count);
+        hand_over(count);
+    }
+    return int(count);
+}
+
+void sdl_audio_pump_midframe() {
+    if (g_frame_audio.mode != FRAME_AUDIO_SUPPRESSED) {
+        sdl_audio_pump(g_frame_audio.mode == FRAME_AUDIO_SINK);
+    }
+}
+
 int spu_output_suppressed() {
-    return 0;
-}
-int audio_legacy_mode() {
-    return 0;
-}
-void sdl_drc_callback(void*, uint8_t* buffer, int bytes) {
-    memset(buffer, 0, size_t(bytes));
+    return psx_netplay_is_resimulating() || psx_selfcheck_resim_active() ||
+           g_frame_audio.mode == FRAME_AUDIO_SUPPRESSED;
 }
 
-void psx_audio_sync_set_enabled(int) {}
-int psx_audio_sync_enabled() {
-    return 0;
+int audio_legacy_mode() {
+    static const bool legacy = [] {
+        const char* value = std::getenv("TESSARUNE_AUDIO_LEGACY");
+        return value && *value && *value != '0';
+    }();
+    return legacy;
 }
+
+void sdl_drc_callback(void*, uint8_t* buffer, int bytes) {
+    if (!resampler_ready()) {
+        std::memset(buffer, 0, size_t(bytes));
+        return;
+    }
+    int16_t* frames = reinterpret_cast<int16_t*>(buffer);
+    rab_pull(&sdl_audio_buf, frames, uint32_t(bytes) / 4);
+    audio_trace_pcm(AUDIO_TAP_HOST, frames, bytes / 4);
+}
+
+int psx_audio_out_stats(AudioOutputStats* stats) {
+    if (!psx_sdl_audio_is_open()) {
+        return 0;
+    }
+    *stats = {};
+    stats->legacy = audio_legacy_mode();
+    stats->host_rate = audio_trace_tap_rate(AUDIO_TAP_HOST);
+    if (!stats->legacy && resampler_ready()) {
+        const ResamplerStats& resampler = sdl_audio_buf.stats;
+        stats->fill_ms = rab_fill_ms(&sdl_audio_buf);
+        stats->target_ms = sdl_audio_buf.config.target_fill_ms;
+        stats->underruns = resampler.underrun_frames;
+        stats->overflow_drops = resampler.overflow_frames;
+        stats->correction = resampler.correction;
+    } else {
+        stats->fill_ms = psx_sdl_audio_queued_size() * 1000.0 / kBytesPerSecond;
+        stats->underruns = s.legacy_underruns;
+    }
+    return 1;
+}
+
+void psx_audio_sync_set_enabled(int on) {
+    s.sync = on;
+}
+
+int psx_audio_sync_enabled() {
+    return s.sync;
+}
+
 int psx_audio_sync_target(int buffer_ms) {
-    return buffer_ms;
+    return s.sync ? kSyncTargetMs : buffer_ms;
 }

@@ -6,6 +6,14 @@
 
 #include "support/c_linkage.h"
 
+struct AudioOutputStats {
+    double fill_ms, target_ms;
+    uint64_t underruns, overflow_drops;  // frames; calls in legacy mode
+    double correction;                   // of the playing rate
+    bool legacy;
+    uint32_t host_rate;
+};
+
 PSX_C_BEGIN
 
 int sdl_audio_pump(int sink);  // sinking throws the sound away; returns the frames moved
@@ -19,6 +27,9 @@ int audio_legacy_mode(void);
 
 // The pull callback for the device.
 void sdl_drc_callback(void* user, uint8_t* buffer, int bytes);
+
+// 0 while no device is open.
+int psx_audio_out_stats(AudioOutputStats* stats);
 
 // ---- Sound that leads the pace ----
 

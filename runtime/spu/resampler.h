@@ -1,6 +1,6 @@
 // Carries sound from the game's clock to the host's: a ring that is filled by the emulation thread
 // and emptied by SDL's audio thread, at a rate that keeps its fill at the target. Both hold the
-// device's lock meanwhile.
+// device's lock meanwhile, but for the statistics, where a torn value does no harm.
 #pragma once
 
 #include <cstdint>
@@ -8,9 +8,9 @@
 #include "support/c_linkage.h"
 
 struct ResamplerConfig {
-    int32_t channels;
+    int32_t channels;  // 1 or 2
     double input_rate, output_rate;
-    int32_t taps, phases;
+    int32_t taps, phases;  // of the filter: even, at least 4; at least 16
     double target_fill_ms, max_fill_ms;
     double proportional_gain;
     double integral_gain;   // per second
@@ -20,17 +20,46 @@ struct ResamplerConfig {
     double dead_band_ms;
 };
 
-struct Resampler;
+struct ResamplerStats {
+    uint64_t frames_pushed, frames_pulled;
+    uint64_t underrun_frames, overflow_frames;
+    double fill_ms;
+    double correction;  // of the rate: 0.001 plays 0.1 % faster
+};
+
+struct Resampler {
+    ResamplerConfig config;
+    float* filter;          // a row of taps for each phase
+    float* ring;            // followed by a copy of its beginning, so that no filter wraps
+    uint32_t capacity;      // frames
+    uint64_t written;       // frames, ever
+    double position;        // of reading, in the same count
+    double step;            // input frames for each output frame
+    double filtered_error;  // of the fill, as a part of the target
+    double integrator;
+    bool playing;  // false until the target was reached
+    float gain;    // ramps where the sound begins and ends
+    float last[2];
+    ResamplerStats stats;
+};
 
 PSX_C_BEGIN
 
 extern Resampler sdl_audio_buf;  // the one between game and host
 
 void rab_config_defaults(ResamplerConfig* config);
-int rab_init(Resampler* resampler, const ResamplerConfig* config);  // 0, else what is wrong
+// 0, or what is wrong: 1 no arguments, 2 channels, 3 taps, 4 phases, 5 a rate, 6 and 7 memory.
+int rab_init(Resampler* resampler, const ResamplerConfig* config);
 void rab_free(Resampler* resampler);
+
+// Interleaved samples. A full ring loses its oldest frames; an empty one falls silent softly.
+void rab_push(Resampler* resampler, const int16_t* frames, uint32_t count);
+void rab_pull(Resampler* resampler, int16_t* frames, uint32_t count);
 
 // After a time without sound: waits for the ring to fill, and forgets the drift.
 void rab_resume_after_sink(Resampler* resampler);
+
+double rab_fill_ms(const Resampler* resampler);
+void rab_get_stats(const Resampler* resampler, ResamplerStats* stats);
 
 PSX_C_END

@@ -235,13 +235,14 @@ TEST_F(Spu, InterruptsOnceUntilAcknowledged) {
 }
 
 TEST_F(Spu, TimeIsCutIntoWholeSamples) {
+    listen(1000);
     psx_advance_cycles(767);
     spu_catch_up();
     EXPECT_EQ(spu_output_available(), 0u);
     psx_advance_cycles(1);
     spu_catch_up();
     EXPECT_EQ(spu_output_available(), 1u);
-    psx_cycle_count -= 100000;  // a state was loaded
+    psx_cycle_count -= 500 * 768;  // a state was loaded
     spu_catch_up();
     psx_cycle_count += 768;
     spu_catch_up();

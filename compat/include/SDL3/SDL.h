@@ -433,6 +433,7 @@ bool SDL_LockAudioStream(SDL_AudioStream* stream);
 bool SDL_UnlockAudioStream(SDL_AudioStream* stream);
 bool SDL_PutAudioStreamData(SDL_AudioStream* stream, const void* data, int size);
 int SDL_GetAudioStreamQueued(SDL_AudioStream* stream);  // bytes not played yet
+bool SDL_ClearAudioStream(SDL_AudioStream* stream);     // forgets them
 
 // --- Events -------------------------------------------------------------------------------------
 

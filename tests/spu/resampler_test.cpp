@@ -1,0 +1,113 @@
+// Sound between two clocks that disagree.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <numbers>
+#include <vector>
+
+#include "spu/resampler.h"
+
+namespace {
+
+class ResamplerTest : public testing::Test {
+  protected:
+    ~ResamplerTest() override { rab_free(&resampler); }
+
+    void start() {
+        ResamplerConfig config;
+        rab_config_defaults(&config);
+        config.input_rate = config.output_rate = 44100;
+        config.target_fill_ms = 80;
+        ASSERT_EQ(rab_init(&resampler, &config), 0);
+    }
+
+    Resampler resampler = {};
+};
+
+// The game makes a frame's sound sixty times a second by its own clock, the device takes buffers by
+// another one. A steady tone must come out steady.
+TEST_F(ResamplerTest, TenMinutesWithoutGapClickOrDrift) {
+    for (const auto& [drift, minutes] : {std::pair{0.001, 10}, {-0.003, 2}, {0.003, 2}}) {
+        start();
+        constexpr double kAmplitude = 12000, kTurn = 2 * std::numbers::pi * 441 / 44100;
+        constexpr uint32_t kPushed = 735, kPulled = 1024;
+        std::vector<int16_t> in(2 * kPushed), out(2 * kPulled);
+        uint64_t pushed = 0, pulled = 0, crossings = 0;
+        double sharpest = 0, before[2] = {};
+        while (pulled < uint64_t(minutes) * 60 * 44100) {
+            if (double(pushed) <= double(pulled) * (1 + drift)) {
+                for (uint32_t i = 0; i < kPushed; ++i) {
+                    in[2 * i] =
+                        int16_t(std::lrint(kAmplitude * std::sin(kTurn * double(pushed + i))));
+                    in[2 * i + 1] = int16_t(-in[2 * i]);
+                }
+                rab_push(&resampler, in.data(), kPushed);
+                pushed += kPushed;
+                continue;
+            }
+            rab_pull(&resampler, out.data(), kPulled);
+            for (uint32_t i = 0; i < kPulled; ++i) {
+                const double now = out[2 * i];
+                ASSERT_LE(std::abs(now + out[2 * i + 1]), 1);
+                if (pulled > 44100) {  // it has begun
+                    sharpest = std::max(sharpest, std::abs(now - 2 * before[1] + before[0]));
+                    crossings += (before[1] < 0) != (now < 0);
+                }
+                before[0] = before[1];
+                before[1] = now;
+            }
+            pulled += kPulled;
+        }
+        EXPECT_EQ(resampler.stats.underrun_frames, 0u) << drift;
+        EXPECT_EQ(resampler.stats.overflow_frames, 0u) << drift;
+        // A tone of this amplitude bends by so much at its peaks; a click bends further.
+        EXPECT_LT(sharpest, kAmplitude * kTurn * kTurn * 1.05 + 3) << drift;
+        EXPECT_NEAR(double(crossings) / 2 / double(pulled - 44100) * 44100, 441 * (1 + drift), 0.3);
+        EXPECT_NEAR(resampler.stats.fill_ms, 80, 25) << drift;
+        EXPECT_NEAR(resampler.stats.correction, drift, 0.001);
+        rab_free(&resampler);
+    }
+}
+
+TEST_F(ResamplerTest, StartsWhenFilledAndFadesOutWhenEmpty) {
+    start();
+    const std::vector<int16_t> loud(2 * 44100, 10000);
+    std::vector<int16_t> out(2 * 4410);
+    rab_push(&resampler, loud.data(), 79 * 441 / 10);
+    rab_pull(&resampler, out.data(), 4410);
+    EXPECT_EQ(out, std::vector<int16_t>(2 * 4410));
+    EXPECT_GT(rab_fill_ms(&resampler), 78);
+
+    rab_push(&resampler, loud.data(), 200);
+    rab_pull(&resampler, out.data(), 4410);
+    int steepest = 0;
+    for (size_t i = 2; i < out.size(); ++i) {
+        steepest = std::max(steepest, std::abs(out[i] - out[i - 2]));
+    }
+    EXPECT_LT(steepest, 10000 / 100) << "both ends are ramps";
+    EXPECT_NEAR(out[2 * 1000], 10000, 30);
+    EXPECT_EQ(out.back(), 0);
+    EXPECT_GT(resampler.stats.underrun_frames, 500u);
+
+    rab_push(&resampler, loud.data(), 44100);  // more than fits
+    EXPECT_GT(resampler.stats.overflow_frames, 0u);
+    EXPECT_LT(rab_fill_ms(&resampler), 285);
+}
+
+TEST_F(ResamplerTest, RefusesWhatItCannotDo) {
+    ResamplerConfig good;
+    rab_config_defaults(&good);
+    EXPECT_EQ(rab_init(&resampler, nullptr), 1);
+    const auto result = [&](auto change) {
+        ResamplerConfig config = good;
+        change(config);
+        return rab_init(&resampler, &config);
+    };
+    EXPECT_EQ(result([](auto& c) { c.channels = 3; }), 2);
+    EXPECT_EQ(result([](auto& c) { c.taps = 31; }), 3);
+    EXPECT_EQ(result([](auto& c) { c.phases = 8; }), 4);
+    EXPECT_EQ(result([](auto& c) { c.output_rate = 0; }), 5);
+}
+
+}  // namespace
