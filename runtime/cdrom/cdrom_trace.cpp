@@ -37,7 +37,7 @@ struct Ring {
         return count;
     }
     void clear() {
-        std::fill_n(entries, Size, Entry{});
+        std::fill_n(entries, std::min<uint64_t>(count, Size), Entry{});
         count = 0;
     }
     // Null when the entry was never written or is overwritten.

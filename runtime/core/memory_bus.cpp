@@ -341,7 +341,7 @@ uint32_t memory_get_bios_checksum() {
 
 void memory_init(const char* bios_path) {
     psx_ram_apply_size_request();
-    memset(g_psx_ram, 0, sizeof g_psx_ram);
+    memset(g_psx_ram, 0, g_psx_ram_size);
     memset(s.scratchpad, 0, sizeof s.scratchpad);
     ports_reset();
     dirty_ram_reset_for_boot();

@@ -19,9 +19,11 @@ struct Tap {
     uint32_t rate;
 };
 
+AudioEvent
+    ring[kEvents];  // apart from what has initial values, or the program's file would hold it
+
 struct {
     Tap taps[AUDIO_TAPS];
-    AudioEvent ring[kEvents];
     std::atomic<uint64_t> events;
     std::atomic<uint32_t> frame;
     AudioTraceStats counts;  // of the pump
@@ -84,7 +86,7 @@ void audio_trace_pcm(uint32_t tap_number, const int16_t* frames, int count) {
 
 void audio_trace_event(uint32_t type, uint32_t value, uint32_t level) {
     const uint64_t sequence = s.events.load(std::memory_order_relaxed);
-    s.ring[sequence % kEvents] = {
+    ring[sequence % kEvents] = {
         .sequence = sequence,
         .mixed_frames = s.taps[AUDIO_TAP_SPU_OUT].frames.load(std::memory_order_relaxed),
         .frame = s.frame.load(std::memory_order_relaxed),
@@ -143,7 +145,7 @@ uint32_t audio_trace_events_get(AudioEvent* events, uint32_t max) {
     const uint64_t total = audio_trace_events_total();
     const uint32_t count = events ? uint32_t(std::min<uint64_t>({total, kEvents, max})) : 0;
     for (uint32_t i = 0; i < count; ++i) {
-        events[i] = s.ring[(total - count + i) % kEvents];
+        events[i] = ring[(total - count + i) % kEvents];
     }
     return count;
 }
