@@ -229,7 +229,8 @@ c0_dispatcher:                      #                                           
     .size c0_dispatcher, . - c0_dispatcher
 
 # change_thread(handle): a system call gives the processor away; the thread that called goes on
-# after it, with 1 in v0, once somebody changes back.
+# after it, with 1 in v0, once somebody changes back. From an interrupt handler the change takes
+# place when the exception ends. Such code is known by SR: interrupts are off now and were on before.
     .globl change_thread
     .type change_thread, @function
 change_thread:
@@ -238,10 +239,18 @@ change_thread:
     sll   $a0, $a0, 7
     addu  $a1, $a1, $a0             # 192 bytes each
     lw    $a0, 0x110($zero)
-    li    $v0, 1
+    mfc0  $t0, $12
     addu  $a1, $a1, $a0
+    andi  $t0, $t0, 5
+    li    $t1, 4
+    beq   $t0, $t1, 1f
+    li    $v0, 1
     li    $a0, 3
     syscall
     jr    $ra
     nop
+1:  lw    $a0, 0x108($zero)
+    nop
+    jr    $ra
+    sw    $a1, 0($a0)
     .size change_thread, . - change_thread

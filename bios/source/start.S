@@ -20,8 +20,7 @@ reset:
     .globl rom_exception
     .type rom_exception, @function
 rom_exception:
-    b     rom_exception
-    nop
+    break 1
     .size rom_exception, . - rom_exception
 
     .section .copy_kernel, "ax"

@@ -1,4 +1,4 @@
-// Two threads that pass a counter to each other.
+// Two threads that pass a counter to each other, and a handler that takes the processor away.
 #include "selftest.h"
 
 enum { TURNS = 100 };
@@ -6,6 +6,7 @@ enum { TURNS = 100 };
 static volatile uint32_t counter;
 static uint32_t stack[1024];
 static uint32_t partner;
+static volatile int changes;
 
 static void count_in_thread(void) {
     uint32_t own = 0;
@@ -14,6 +15,39 @@ static void count_in_thread(void) {
         counter += own;
         change_thread(BOOT_THREAD);
     }
+}
+
+// Both threads make kernel calls while they wait: in the kernel the processor can be taken however
+// the host runs them, in code that it interprets it cannot. The calls differ, because the host
+// tells threads apart by where they are.
+static void count_and_compare(void) {
+    for (;;) {
+        counter++;
+        memcmp(stack, stack, 4);
+    }
+}
+
+static void change_at_vblank(void) {
+    change_thread(changes++ % 2 ? BOOT_THREAD : partner);
+}
+
+// Neither thread gives the processor away; the handler takes it from one and then from the other.
+static bool change_from_handler(void) {
+    partner = open_thread(count_and_compare, stack + 1000, 0);
+    counter = 0;
+    const uint32_t event = open_event(CLASS_TIMER(3), SPEC_COUNTED, EVENT_CALLS, change_at_vblank);
+    I_MASK |= IRQ_VBLANK;
+    enable_event(event);
+    for (int turn = 1; turn <= 3; turn++) {
+        while (changes < 2 * turn) {
+            test_event(event);
+        }
+        EXPECT(counter);
+        counter = 0;
+    }
+    close_event(event);
+    close_thread(partner);
+    return true;
 }
 
 bool test_threads(void) {
@@ -26,7 +60,5 @@ bool test_threads(void) {
         EXPECT_EQUAL(counter, expected);
     }
     close_thread(partner);
-    EXPECT_EQUAL(open_thread(count_in_thread, stack + 1000, 0), partner);
-    close_thread(partner);
-    return true;
+    return change_from_handler();
 }
