@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <cstdio>
 #include <vector>
 
 #include "app/launch_state.h"
@@ -225,6 +226,11 @@ fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& 
         return candidate;
     }
     if (built_in) {
+        if (!found && !configured.empty()) {
+            std::fprintf(stderr, "tessarune: BIOS %s %s; using the built-in one\n",
+                         configured.c_str(),
+                         selectable ? "not found" : "is not part of this build");
+        }
         return built_in_bios(program);
     }
     if (!found) {
