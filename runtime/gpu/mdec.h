@@ -1,10 +1,22 @@
-// The movie decoder. The memory bus reaches it through the data port 0x1F801820 and the control
-// port 0x1F801824, whole words only; DMA feeds and empties it. Emulation thread only.
+// The movie decoder: turns run-length coded DCT blocks into pixels. The memory bus reaches it
+// through the data port 0x1F801820 and the control port 0x1F801824, whole words only; DMA feeds and
+// empties it. A command is decoded in no guest time when its last word arrives. Emulation thread
+// only.
 #pragma once
 
 #include <stdint.h>
 
 #include "support/c_linkage.h"
+
+// As the debug server prints it.
+typedef struct MdecState {
+    uint32_t command, expected_halfwords, input_count, output_size, output_pos;
+    uint32_t output_depth, output_signed, output_bit15, busy, input_full;
+    uint32_t enable_dma_in, enable_dma_out, last_status;
+    uint32_t decode_macroblocks, decode_blocks, decode_stop_reason;
+    uint32_t decode_input_pos, decode_input_end;
+    uint32_t dma_in_words, dma_out_words, dma_read_underflows;
+} MdecState;
 
 PSX_C_BEGIN
 
@@ -23,9 +35,13 @@ uint32_t mdec_dma_read_word(void);
 
 // Whether a picture was decoded within so many hundredths of a second of guest time.
 int mdec_recently_active(uint32_t hundredths);
-uint32_t mdec_get_decode_count(void);
+int64_t mdec_color_age_cycles(void);   // since the last picture; -1: there was none
+uint32_t mdec_get_decode_count(void);  // since the program started
 
-// Section 15 of save states; its size depends on what is being decoded. 1 on success.
+void mdec_debug_get_state(MdecState* state);
+
+// Section 15 of save states; its size depends on what is being decoded. 1 on success; a section
+// that is refused changes nothing.
 uint32_t mdec_snapshot_bytes(void);
 int mdec_snapshot_write(void* buffer);
 int mdec_snapshot_validate(const void* data, uint32_t length);

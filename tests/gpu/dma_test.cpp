@@ -9,6 +9,7 @@
 #include "gpu/dma.h"
 #include "gpu/dma_list.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
 #include "support/bytes.h"
 
 namespace {
@@ -115,6 +116,22 @@ TEST_F(Dma, TransfersEndAfterTheirTime) {
     mmio_write32(kDicr, 0x7FFF0000);
     psx_advance_cycles(1000);
     EXPECT_EQ(mmio_read32(kDicr), 0x00FF0000u);
+}
+
+TEST_F(Dma, TheMovieDecoderTakesAndGivesWordsAtItsOwnPace) {
+    mdec_init();
+    mmio_write32(0x1F801824, 0x60000000);
+    for (uint32_t i = 0; i < 64; ++i) {  // four macroblocks of empty blocks, and padding
+        store_le(g_psx_ram + 0x2000 + 4 * i, 0xFE000000u);
+    }
+    start(DMA_MDEC_OUT, 0x80004000, 0x00180020, 0x01000200);
+    mmio_write32(0x1F801820, 0x30000018);
+    start(DMA_MDEC_IN, 0x80002000, 0x00010018, 0x01000201);
+    EXPECT_EQ(cycles_until_done(DMA_MDEC_IN), 24u);
+    EXPECT_NEAR(double(cycles_until_done(DMA_MDEC_OUT)), 768 * 14, 1);
+    EXPECT_EQ(mmio_read32(madr(DMA_MDEC_OUT)), 0x4C00u);
+    EXPECT_EQ(load_le<uint32_t>(g_psx_ram + 0x4BFC), 0x80808080u);
+    EXPECT_EQ(load_le<uint32_t>(g_psx_ram + 0x4C00), 0u);
 }
 
 TEST_F(Dma, ImpossibleLengthsStopTheProgram) {

@@ -1,0 +1,68 @@
+// Makes the movie decoder's input from pictures, by floating-point transforms of its own.
+#pragma once
+
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <numbers>
+#include <vector>
+
+namespace film {
+
+using Block = std::array<double, 64>;  // row by row
+
+inline double basis(int frequency, int position) {
+    return (frequency ? 1 : std::numbers::sqrt2 / 2) *
+           std::cos((2 * position + 1) * frequency * std::numbers::pi / 16);
+}
+
+inline Block transform(const Block& from, bool inverse) {
+    Block to = {};
+    for (int i = 0; i < 64; ++i) {
+        for (int j = 0; j < 64; ++j) {
+            const int frequency = inverse ? j : i, position = inverse ? i : j;
+            to[size_t(i)] += from[size_t(j)] * basis(frequency / 8, position / 8) *
+                             basis(frequency % 8, position % 8) / 4;
+        }
+    }
+    return to;
+}
+
+// The parameters of the scale command that make the decoder's transform a cosine transform.
+inline std::vector<uint16_t> scale_table() {
+    std::vector<uint16_t> table;
+    for (int i = 0; i < 64; ++i) {
+        table.push_back(uint16_t(std::lround(32767 * basis(i / 8, i % 8))));
+    }
+    return table;
+}
+
+// Rows and columns of the coefficients in the order of the stream.
+inline constexpr uint8_t kOrder[64] = {
+    0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
+    41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
+    30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
+
+// Appends a block of samples (-128 to 127), coded with one quantiser for all coefficients, and
+// returns the samples that its decoder should find.
+inline Block encode(std::vector<uint16_t>& stream, const Block& samples, int scale,
+                    const uint8_t quantisation[64]) {
+    const Block exact = transform(samples, false);
+    Block kept = {};
+    int run = 0;
+    for (int k = 0; k < 64; ++k) {
+        const double unit = k ? quantisation[k] * scale / 8.0 : quantisation[0];
+        const int level = int(std::lround(exact[kOrder[k]] / unit));
+        if (k == 0 || level != 0) {
+            stream.push_back(uint16_t((k ? run : scale) << 10 | (level & 0x3FF)));
+            kept[kOrder[k]] = level * unit;
+            run = 0;
+        } else {
+            ++run;
+        }
+    }
+    stream.push_back(0xFE00);
+    return transform(kept, true);
+}
+
+}  // namespace film

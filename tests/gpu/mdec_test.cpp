@@ -1,0 +1,206 @@
+// The movie decoder through its ports.
+#include <algorithm>
+#include <vector>
+
+#include "core/console_fixture.h"
+#include "film_encoder.h"
+#include "gpu/mdec.h"
+#include "support/bytes.h"
+
+namespace {
+
+constexpr uint32_t kData = 0x1F801820, kControl = 0x1F801824;
+
+class Mdec : public ConsoleTest {
+  protected:
+    Mdec() {
+        mdec_init();
+        command(0x60000000, film::scale_table());
+        for (int k = 0; k < 64; ++k) {
+            quantisation[k] = uint8_t(2 + k / 8);
+        }
+        std::vector<uint16_t> tables;
+        for (int i = 0; i < 64; ++i) {
+            tables.push_back(load_le<uint16_t>(quantisation + i % 32 * 2));
+        }
+        command(0x40000001, tables);
+    }
+
+    static void command(uint32_t word, const std::vector<uint16_t>& input) {
+        mdec_write(kData, word);
+        for (size_t i = 0; i < input.size(); i += 2) {
+            mdec_write(kData, input[i] | uint32_t(i + 1 < input.size() ? input[i + 1] : 0xFE00)
+                                             << 16);
+        }
+    }
+    static void decode(uint32_t flags, const std::vector<uint16_t>& stream) {
+        command(0x20000000 | flags | uint32_t(stream.size() + 1) / 2, stream);
+    }
+    static std::vector<uint8_t> output() {
+        std::vector<uint8_t> bytes;
+        while (mdec_dma_read_ready()) {
+            const uint32_t word = mdec_read(kData);
+            for (int i = 0; i < 4; ++i) {
+                bytes.push_back(uint8_t(word >> 8 * i));
+            }
+        }
+        return bytes;
+    }
+
+    uint8_t quantisation[64];
+};
+
+TEST_F(Mdec, DecodesPicturesLikeAFloatingPointTransform) {
+    // Smooth colours with an edge and some texture, four macroblocks.
+    std::vector<uint16_t> stream;
+    std::vector<std::array<film::Block, 6>> expected;
+    for (int macroblock = 0; macroblock < 4; ++macroblock) {
+        std::array<film::Block, 6> blocks;
+        for (int b = 0; b < 6; ++b) {
+            film::Block samples;
+            for (int i = 0; i < 64; ++i) {
+                const int x = i % 8, y = i / 8;
+                samples[size_t(i)] = 60 * std::sin(0.3 * x + 0.2 * y * b + macroblock) +
+                                     (x > y ? 20 : -20) + 9 * ((x ^ y) & 1);
+            }
+            blocks[size_t(b)] = film::encode(stream, samples, 4, quantisation);
+        }
+        expected.push_back(blocks);
+    }
+    const auto colours = [&](size_t pixel) {
+        const auto& blocks = expected[pixel / 256];
+        const size_t x = pixel % 16, y = pixel / 16 % 16;
+        const auto limited = [](double value) { return std::clamp(value, -128.0, 127.0); };
+        const double light = limited(blocks[2 + y / 8 * 2 + x / 8][y % 8 * 8 + x % 8]);
+        const double cr = limited(blocks[0][y / 2 * 8 + x / 2]);
+        const double cb = limited(blocks[1][y / 2 * 8 + x / 2]);
+        return std::array<double, 3>{128 + limited(light + 1.402 * cr),
+                                     128 + limited(light - 0.3437 * cb - 0.7143 * cr),
+                                     128 + limited(light + 1.772 * cb)};
+    };
+
+    decode(0x10000000, stream);
+    const std::vector<uint8_t> bytes = output();
+    ASSERT_EQ(bytes.size(), 4 * 768u);
+    double furthest = 0, sum = 0;
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        const double error = std::abs(bytes[i] - colours(i / 3)[i % 3]);
+        furthest = std::max(furthest, error);
+        sum += error;
+    }
+    EXPECT_LT(furthest, 5);
+    EXPECT_LT(sum / double(bytes.size()), 1);
+
+    decode(0x1A000000, stream);  // 15 bits, with the mask bit
+    const std::vector<uint8_t> halves = output();
+    ASSERT_EQ(halves.size(), 4 * 512u);
+    for (size_t i = 0; i < 1024; ++i) {
+        const uint16_t pixel = load_le<uint16_t>(&halves[2 * i]);
+        ASSERT_TRUE(pixel & 0x8000);
+        for (size_t c = 0; c < 3; ++c) {
+            ASSERT_NEAR((pixel >> 5 * c & 31) * 8, bytes[3 * i + c], 8) << i;
+        }
+    }
+    EXPECT_TRUE(mdec_recently_active(8));
+    psx_cycle_count += 8 * 338688 + 169344;
+    EXPECT_TRUE(mdec_recently_active(8));
+    psx_cycle_count += 1;
+    EXPECT_FALSE(mdec_recently_active(8));
+}
+
+TEST_F(Mdec, GreyAndSignedOutput) {
+    const std::vector<uint16_t> empty = {0, 0xFE00};
+    const std::vector<uint16_t> macroblock = {0, 0xFE00, 0, 0xFE00, 0, 0xFE00,
+                                              0, 0xFE00, 0, 0xFE00, 0, 0xFE00};
+    for (const auto& [flags, stream, expected, bytes] :
+         {std::tuple{0x08000000u, empty, 0x80808080u, 64u},
+          {0x0C000000u, empty, 0u, 64u},
+          {0x10000000u, macroblock, 0x80808080u, 768u},
+          {0x14000000u, macroblock, 0u, 768u},
+          {0x18000000u, macroblock, 0x42104210u, 512u},
+          {0x1C000000u, macroblock, 0u, 512u}}) {
+        decode(flags, stream);
+        const std::vector<uint8_t> got = output();
+        ASSERT_EQ(got.size(), bytes) << std::hex << flags;
+        for (size_t i = 0; i < bytes; i += 4) {
+            ASSERT_EQ(load_le<uint32_t>(&got[i]), expected) << std::hex << flags;
+        }
+    }
+}
+
+TEST_F(Mdec, StatusTellsWhatIsDue) {
+    mdec_write(kControl, 0x80000000);
+    EXPECT_EQ(mdec_read(kControl), 0x8604FFFFu);
+    mdec_write(kControl, 0xE0000000);
+    EXPECT_EQ(mdec_read(kControl), 0x9604FFFFu);
+    mdec_write(kData, 0x30000006);
+    EXPECT_EQ(mdec_read(kControl), 0xB4040005u);
+    for (int i = 0; i < 5; ++i) {
+        mdec_write(kData, 0xFE000000);
+    }
+    EXPECT_EQ(mdec_read(kControl), 0xB4040000u);
+    EXPECT_EQ(mdec_read(kData), 0u);
+    mdec_write(kData, 0xFE000000);
+    EXPECT_EQ(mdec_read(kControl), 0x6C04FFFFu);
+    EXPECT_FALSE(mdec_dma_write_ready());
+    EXPECT_EQ(output().size(), 768u);
+    EXPECT_EQ(mdec_read(kControl), 0x9404FFFFu);
+}
+
+TEST_F(Mdec, DamagedStreamsEnd) {
+    std::vector<uint16_t> noise(2 * 3000);
+    uint32_t random = 1;
+    for (int attempt = 0; attempt < 50; ++attempt) {
+        for (uint16_t& halfword : noise) {
+            random = random * 1664525 + 1013904223;
+            halfword = uint16_t(random >> 16);
+        }
+        decode(uint32_t(attempt % 4) << 27, noise);
+        output();
+        EXPECT_TRUE(mdec_dma_write_ready());
+    }
+}
+
+TEST_F(Mdec, StatesGoOnInTheMiddleOfACommand) {
+    const auto save = [] {
+        std::vector<uint8_t> bytes(mdec_snapshot_bytes());
+        mdec_snapshot_write(bytes.data());
+        return bytes;
+    };
+    decode(0x10000000, std::vector<uint16_t>{8, 0xFE00, 9, 0xFE00, 10, 0xFE00, 11, 0xFE00, 12,
+                                             0xFE00, 13, 0xFE00});
+    mdec_read(kData);
+    const std::vector<uint8_t> with_output = save();
+    const std::vector<uint8_t> rest = output();
+    mdec_write(kData, 0x38000006);
+    mdec_write(kData, 0xFE000123);
+    const std::vector<uint8_t> with_input = save();
+    EXPECT_EQ(with_input.size(), 344u);
+    const auto finish = [] {
+        for (int i = 0; i < 5; ++i) {
+            mdec_write(kData, 0xFE000044);
+        }
+        return output();
+    };
+    const std::vector<uint8_t> picture = finish();
+
+    mdec_init();
+    ASSERT_TRUE(mdec_snapshot_read(with_output.data(), uint32_t(with_output.size())));
+    EXPECT_EQ(save(), with_output);
+    EXPECT_EQ(output(), rest);
+    ASSERT_TRUE(mdec_snapshot_read(with_input.data(), uint32_t(with_input.size())));
+    EXPECT_EQ(finish(), picture);
+
+    const std::vector<uint8_t> now = save();
+    const auto refused = [&](uint32_t offset, uint32_t value) {
+        std::vector<uint8_t> damaged = with_input;
+        store_le(&damaged[offset], value);
+        return !mdec_snapshot_read(damaged.data(), uint32_t(damaged.size())) && save() == now;
+    };
+    EXPECT_TRUE(refused(0, 3)) << "version";
+    EXPECT_TRUE(refused(8, 0x20000)) << "more input than a command can have";
+    EXPECT_TRUE(refused(48, 1)) << "read beyond the output";
+    EXPECT_TRUE(refused(324, 3)) << "input that is not there";
+}
+
+}  // namespace
