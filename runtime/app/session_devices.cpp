@@ -166,6 +166,11 @@ void insert_cards(const LaunchState& launch) {
          cards.file[1].empty() ? nullptr : cards.file[1].c_str()},
     };
     memcard_init_slots(cards.folder.c_str(), &options);
+    for (int slot = 0; slot < 2; ++slot) {
+        if (const char* problem = memcard_problem(slot); *problem) {
+            show_notice(Notice::Warning, "Memory Card", problem);
+        }
+    }
 }
 
 }  // namespace

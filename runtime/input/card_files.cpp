@@ -1,23 +1,452 @@
 #include "input/card_files.h"
 
-// There are no memory cards yet.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
-void memcard_init_slots(const char*, const MemcardOptions*) {}
-void memcard_flush_all() {}
-int memcard_is_present(int) {
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "frontend/osd.h"
+#include "support/file_reader.h"
+#include "support/replace_file.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr uint64_t EXTENSION_LIMIT = CARD_BYTES;
+constexpr size_t PATH_LIMIT = 511;
+
+using Image = std::array<uint8_t, CARD_BYTES>;
+
+struct Card {
+    Image image{};
+    std::string path;  // "": no file
+    bool present = false;
+    bool dirty = false;
+    std::vector<uint8_t> extension;  // what follows the image in the file
+    bool extension_lost = false;     // it could not be read, so the file must stay
+    bool extension_refused = false;  // by the codec
+    int flush_result = MEMCARD_SAVED;
+    std::string problem;
+};
+
+struct Cards {
+    std::array<Card, 2> slots;
+    MemcardDecoder decode = nullptr;
+    MemcardEncoder encode = nullptr;
+} s;
+
+Card* card_at(int slot) {
+    return slot == 0 || slot == 1 ? &s.slots[size_t(slot)] : nullptr;
+}
+
+int slot_of(const Card& card) {
+    return int(&card - s.slots.data());
+}
+
+void set_problem(Card& card, const std::string& problem) {
+    card.problem = "Memory card " + std::to_string(slot_of(card) + 1) + " " + problem;
+}
+
+// ---- An empty card ----
+
+void end_with_checksum(uint8_t* frame) {
+    frame[127] = 0;
+    for (int i = 0; i < 127; ++i) {
+        frame[127] ^= frame[i];
+    }
+}
+
+// One block for the directory, then 15 for the games' files.
+void format(Image& image) {
+    constexpr int DIRECTORY = 1, BROKEN_FRAMES = 16, UNUSED = 36, COPY = 63, FILES = 64;
+    const auto frame = [&image](int number) { return &image[size_t(number) * CARD_SECTOR_BYTES]; };
+    image.fill(0);
+    std::memcpy(frame(0), "MC", 2);
+    for (int number = DIRECTORY; number < UNUSED; ++number) {
+        if (number < BROKEN_FRAMES) {
+            frame(number)[0] = 0xA0;  // free
+        } else {
+            std::memset(frame(number), 0xFF, 4);  // no frame is replaced
+        }
+        std::memset(frame(number) + 8, 0xFF, 2);  // no next block
+    }
+    for (int number = 0; number < UNUSED; ++number) {
+        end_with_checksum(frame(number));
+    }
+    std::memcpy(frame(COPY), frame(0), CARD_SECTOR_BYTES);
+    std::fill(image.begin() + FILES * CARD_SECTOR_BYTES, image.end(), uint8_t(0xFF));
+}
+
+// ---- Loading ----
+
+void decode_extension(Card& card) {
+    card.extension_refused =
+        s.decode && s.decode(slot_of(card), card.image.data(), card.extension.data(),
+                             uint32_t(card.extension.size())) < 0;
+}
+
+void read_extension(Card& card, const FileReader& file) {
+    const uint64_t bytes = file.size() - CARD_BYTES;
+    card.extension_lost = bytes > EXTENSION_LIMIT;
+    if (!card.extension_lost) {
+        card.extension.resize(size_t(bytes));
+        card.extension_lost = !file.read_at(CARD_BYTES, card.extension.data(), size_t(bytes));
+    }
+    if (card.extension_lost) {
+        card.extension.clear();
+        set_problem(card, "can be read but not saved: " + card.path +
+                              " holds more than a card, which would be lost.");
+    }
+}
+
+void load(Card& card, const FileReader& file) {
+    card.extension.clear();
+    card.dirty = false;
+    card.present = file.read_at(0, card.image.data(), CARD_BYTES);
+    if (!card.present) {
+        set_problem(
+            card, "is missing: " + card.path + " is shorter than a card. The file stays as it is.");
+        return;
+    }
+    read_extension(card, file);
+    decode_extension(card);
+}
+
+// Whether nothing at all has this name. A link that leads nowhere has one: its card may lie on a
+// disk that is not there today.
+bool is_free(const std::string& path) {
+    std::error_code error;
+    return fs::symlink_status(path, error).type() == fs::file_type::not_found;
+}
+
+// Says early what the first save would otherwise find out.
+void check_folder(Card& card) {
+    const fs::path folder = fs::absolute(card.path).parent_path();
+    if (access(folder.c_str(), W_OK) != 0) {
+        set_problem(
+            card, "can be read but not saved: no file can be written in " + folder.string() + ".");
+    }
+}
+
+void load_or_create(Card& card) {
+    if (const FileReader file(card.path); file.is_open()) {
+        load(card, file);
+        if (card.present && card.problem.empty()) {
+            check_folder(card);
+        }
+        return;
+    }
+    if (!is_free(card.path)) {
+        set_problem(card,
+                    "is missing: " + card.path + " cannot be opened. The file stays as it is.");
+        return;
+    }
+    std::string error;
+    format(card.image);
+    card.present = replace_file(card.path, card.image.data(), CARD_BYTES, &error);
+    if (card.present) {
+        decode_extension(card);
+    } else {
+        set_problem(card, "is missing: " + error + ".");
+    }
+}
+
+bool same_file(const std::string& a, const std::string& b) {
+    std::error_code ignored;
+    return fs::equivalent(a, b, ignored) ||
+           fs::weakly_canonical(a, ignored) == fs::weakly_canonical(b, ignored);
+}
+
+// Binds the slot to a file. False when that file must not be this card.
+bool bind(Card& card, const std::string& path) {
+    const Card& other = s.slots[size_t(1 - slot_of(card))];
+    if (path.size() > PATH_LIMIT) {
+        set_problem(card, "is missing: the name of its file is too long.");
+        return false;
+    }
+    if (!other.path.empty() && same_file(path, other.path)) {
+        set_problem(card, "is missing: " + path + " is already the other card.");
+        return false;
+    }
+    card.path = path;
+    return true;
+}
+
+void insert(Card& card, const std::string& path) {
+    if (bind(card, path)) {
+        load_or_create(card);
+    }
+}
+
+std::string default_path(const std::string& folder, const Card& card) {
+    return folder + "/card" + std::to_string(slot_of(card) + 1) + ".mcd";
+}
+
+void make_folder(const fs::path& folder) {
+    std::error_code ignored;  // creating the card will tell
+    fs::create_directories(folder, ignored);
+}
+
+// ---- Saving ----
+
+int write_back(Card& card, std::string& reason) {
+    if (card.extension_lost || card.extension_refused) {
+        reason = "its file holds more than a card, which would be lost";
+        return MEMCARD_WRITE_REFUSED;
+    }
+    std::vector<uint8_t> encoded;
+    if (s.encode) {
+        encoded.resize(EXTENSION_LIMIT);
+        const int bytes =
+            s.encode(slot_of(card), card.image.data(), encoded.data(), uint32_t(EXTENSION_LIMIT));
+        if (bytes < 0 || uint64_t(bytes) > EXTENSION_LIMIT) {
+            reason = "what a mod adds to it does not fit";
+            return MEMCARD_WRITE_REFUSED;
+        }
+        encoded.resize(size_t(bytes));
+    }
+    const std::vector<uint8_t>& extension = s.encode ? encoded : card.extension;
+    const auto write = [&](int fd) {
+        return write_all(fd, card.image.data(), CARD_BYTES) &&
+               write_all(fd, extension.data(), extension.size());
+    };
+    if (!replace_file_with(card.path, write, &reason)) {
+        return MEMCARD_WRITE_FAILED;
+    }
+    if (s.encode) {
+        card.extension = std::move(encoded);
+    }
+    return MEMCARD_SAVED;
+}
+
+}  // namespace
+
+void memcard_init_slots(const char* folder, const MemcardOptions* options) {
+    const std::string base = folder ? folder : "";
+    s.slots = {};
+    if (!base.empty()) {
+        make_folder(base);
+    }
+    for (Card& card : s.slots) {
+        const size_t slot = size_t(slot_of(card));
+        const char* named = options ? options->path[slot] : nullptr;
+        const bool has_name = named && *named;
+        if ((!options || options->enabled[slot]) && (has_name || !base.empty())) {
+            insert(card, has_name ? named : default_path(base, card));
+        }
+    }
+}
+
+const char* memcard_problem(int slot) {
+    const Card* card = card_at(slot);
+    return card ? card->problem.c_str() : "";
+}
+
+int memcard_is_present(int slot) {
+    const Card* card = card_at(slot);
+    return card && card->present;
+}
+
+int memcard_read_sector(int slot, uint32_t sector, uint8_t* data) {
+    if (!memcard_is_present(slot) || sector >= CARD_SECTORS) {
+        return -1;
+    }
+    std::memcpy(data, &card_at(slot)->image[sector * CARD_SECTOR_BYTES], CARD_SECTOR_BYTES);
     return 0;
 }
-int memcard_read_sector(int, uint32_t, uint8_t*) {
-    return -1;
+
+int memcard_write_sector(int slot, uint32_t sector, const uint8_t* data) {
+    if (!memcard_is_present(slot) || sector >= CARD_SECTORS) {
+        return -1;
+    }
+    Card& card = *card_at(slot);
+    std::memcpy(&card.image[sector * CARD_SECTOR_BYTES], data, CARD_SECTOR_BYTES);
+    card.dirty = true;
+    return 0;
 }
-int memcard_write_sector(int, uint32_t, const uint8_t*) {
-    return -1;
+
+int memcard_flush(int slot) {
+    Card* card = card_at(slot);
+    if (!card) {
+        return MEMCARD_WRITE_FAILED;
+    }
+    if (!card->dirty || card->path.empty()) {
+        return card->flush_result;
+    }
+    std::string reason;
+    const int before = card->flush_result;
+    card->flush_result = write_back(*card, reason);
+    card->dirty = card->flush_result != MEMCARD_SAVED;
+    if (card->dirty && before == MEMCARD_SAVED) {  // games try again and again
+        set_problem(*card, "was not saved: " + reason + ".");
+        std::fprintf(stderr, "tessarune: %s\n", card->problem.c_str());
+        host_osd_push(("Memory card " + std::to_string(slot + 1) + " was not saved").c_str(), 5000);
+    }
+    return card->flush_result;
 }
-int memcard_summary_path(const char*, MemcardSummary* summary) {
+
+void memcard_flush_all() {
+    memcard_flush(0);
+    memcard_flush(1);
+}
+
+int memcard_last_flush_result(int slot) {
+    const Card* card = card_at(slot);
+    return card ? card->flush_result : MEMCARD_WRITE_FAILED;
+}
+
+// ---- Card files outside a session ----
+
+int memcard_format_file(const char* path) {
+    if (!path || !*path || !is_free(path)) {
+        return -1;
+    }
+    Image image;
+    format(image);
+    return replace_file(path, image.data(), image.size()) ? 0 : -1;
+}
+
+int memcard_summary_path(const char* path, MemcardSummary* summary) {
+    if (!summary) {
+        return -1;
+    }
     *summary = {};
+    const FileReader file(path ? path : "");
+    if (!file.is_open()) {
+        return 0;
+    }
+    summary->exists = 1;
+    summary->bytes = file.size();
+    struct stat info;
+    if (stat(path, &info) == 0) {
+        summary->modified = uint64_t(info.st_mtime);
+    }
+    std::array<uint8_t, (1 + CARD_BLOCKS) * CARD_SECTOR_BYTES> directory;
+    summary->formatted = file.size() >= CARD_BYTES &&
+                         file.read_at(0, directory.data(), directory.size()) &&
+                         std::memcmp(directory.data(), "MC", 2) == 0;
+    for (size_t block = 0; summary->formatted && block < CARD_BLOCKS; ++block) {
+        summary->block_used[block] = directory[(block + 1) * CARD_SECTOR_BYTES] >> 4 == 5;
+        summary->used_blocks += summary->block_used[block];
+    }
     return 0;
 }
-void memcard_set_extension_codec(MemcardDecoder, MemcardEncoder) {}
-int memcard_extension_codec_active() {
+
+// ---- Cards of a running session ----
+
+int memcard_export_raw(int slot, uint8_t* image) {
+    if (!image || !memcard_is_present(slot)) {
+        return -1;
+    }
+    std::memcpy(image, card_at(slot)->image.data(), CARD_BYTES);
     return 0;
+}
+
+int memcard_import_raw(int slot, const uint8_t* image) {
+    Card* card = card_at(slot);
+    if (!card || !image || card->path.empty()) {
+        return -1;
+    }
+    std::memcpy(card->image.data(), image, CARD_BYTES);
+    card->extension.clear();
+    decode_extension(*card);
+    card->present = card->dirty = true;
+    return memcard_flush(slot);
+}
+
+int memcard_rebind_dir(const char* folder) {
+    if (!folder || !*folder) {
+        return -1;
+    }
+    make_folder(folder);
+    int result = 0;
+    for (Card& card : s.slots) {
+        const std::string path = default_path(folder, card);
+        if (!card.present) {
+            continue;
+        }
+        if (!is_free(path)) {
+            std::fprintf(stderr, "tessarune: memory card %d stays at %s: %s exists already\n",
+                         slot_of(card) + 1, card.path.c_str(), path.c_str());
+            result = -1;
+            continue;
+        }
+        const std::string old_path = card.path;
+        card.dirty = true;
+        if (!bind(card, path) || memcard_flush(slot_of(card)) != MEMCARD_SAVED) {
+            card.path = old_path;
+            result = -1;
+        }
+    }
+    return result;
+}
+
+int memcard_rebind_path(int slot, const char* path) {
+    Card* card = card_at(slot);
+    if (!card) {
+        return -1;
+    }
+    if (!path || !*path) {
+        *card = {};
+        return 0;
+    }
+    make_folder(fs::path(path).parent_path());
+    return bind(*card, path) ? 0 : -1;
+}
+
+void memcard_reload_bound() {
+    for (Card& card : s.slots) {
+        const std::string path = card.path;
+        card = {};
+        card.path = path;
+        if (const FileReader file(path); file.is_open()) {
+            load(card, file);
+        }
+    }
+}
+
+void memcard_set_extension_codec(MemcardDecoder decode, MemcardEncoder encode) {
+    const bool installs = decode && encode;
+    s.decode = installs ? decode : nullptr;
+    s.encode = installs ? encode : nullptr;
+    for (Card& card : s.slots) {
+        // What came with the cards that are in was never decoded.
+        card.extension_refused = installs && card.present;
+    }
+}
+
+int memcard_extension_codec_active() {
+    return s.decode != nullptr;
+}
+
+// ---- For the debug server ----
+
+int memcard_debug_info(int slot, const char** path, uint8_t magic[2], int* present, int* dirty) {
+    const Card* card = card_at(slot);
+    if (!card) {
+        return -1;
+    }
+    *path = card->path.c_str();
+    std::copy_n(card->image.begin(), 2, magic);
+    *present = card->present;
+    *dirty = card->dirty;
+    return 0;
+}
+
+uint32_t memcard_debug_read_buffer(int slot, uint32_t offset, uint32_t size, uint8_t* data) {
+    if (!memcard_is_present(slot) || offset >= CARD_BYTES || !data) {
+        return 0;
+    }
+    size = std::min(size, CARD_BYTES - offset);
+    std::memcpy(data, &card_at(slot)->image[offset], size);
+    return size;
 }

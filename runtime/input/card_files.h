@@ -1,5 +1,7 @@
 // The two memory cards as files of 128 KiB, held in memory while the game runs and written back
-// after every completed write of the game. Slots are 0 and 1. Emulation thread only.
+// after every completed write of the game. A file that is not a whole card, or that cannot be read
+// or replaced, is never touched: its slot stays empty or its card unsaved, and the player is told.
+// Slots are 0 and 1. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -28,11 +30,16 @@ typedef int (*MemcardDecoder)(int slot, const uint8_t* image, const uint8_t* ext
                               uint32_t bytes);
 typedef int (*MemcardEncoder)(int slot, const uint8_t* image, uint8_t* out, uint32_t capacity);
 
+enum { MEMCARD_SAVED = 0, MEMCARD_WRITE_FAILED = -1, MEMCARD_WRITE_REFUSED = -2 };
+
 PSX_C_BEGIN
 
 // Loads the cards, or makes and formats them. `options` may be null: both cards, default names.
 void memcard_init_slots(const char* folder, const MemcardOptions* options);
-void memcard_flush_all(void);  // also at exit
+
+// Why the slot is empty or its card cannot be saved, in one sentence; "" when all is well. Valid
+// until the next call for this slot.
+const char* memcard_problem(int slot);
 
 int memcard_is_present(int slot);
 
@@ -40,10 +47,43 @@ int memcard_is_present(int slot);
 int memcard_read_sector(int slot, uint32_t sector, uint8_t* data);
 int memcard_write_sector(int slot, uint32_t sector, const uint8_t* data);
 
+// Writes a changed card to its file. What is on the disk afterwards is either the old card or the
+// new one, whatever happens meanwhile. MEMCARD_...; the flush of an unchanged card repeats the last
+// result.
+int memcard_flush(int slot);
+void memcard_flush_all(void);  // also at exit
+int memcard_last_flush_result(int slot);
+
+// ---- Card files outside a session ----
+
+// Makes the file of an empty card. -1 when it exists already or cannot be written.
+int memcard_format_file(const char* path);
+
 // Looks into a card file without loading it. A missing file gives a summary of zeros.
 int memcard_summary_path(const char* path, MemcardSummary* summary);
 
+// ---- Cards of a running session ----
+
+// The whole image, CARD_BYTES long. Importing replaces the card and saves it. 0, or a negative
+// number.
+int memcard_export_raw(int slot, uint8_t* image);
+int memcard_import_raw(int slot, const uint8_t* image);
+
+// Where the cards are saved from now on. Moving them to a folder never replaces a card file that is
+// there. -1 when a card stayed where it was.
+int memcard_rebind_dir(const char* folder);
+int memcard_rebind_path(int slot, const char* path);  // null or "" takes the card out
+void memcard_reload_bound(void);                      // reads the files again; changes are lost
+
 void memcard_set_extension_codec(MemcardDecoder decode, MemcardEncoder encode);  // null: none
 int memcard_extension_codec_active(void);
+
+// ---- For the debug server ----
+
+// 0, or -1 for a bad slot. `magic` gets the first two bytes of the card.
+int memcard_debug_info(int slot, const char** path, uint8_t magic[2], int* present, int* dirty);
+
+// Copies from the card up to its end and returns the number of bytes.
+uint32_t memcard_debug_read_buffer(int slot, uint32_t offset, uint32_t size, uint8_t* data);
 
 PSX_C_END

@@ -1,31 +1,452 @@
 #include "input/pad_protocol.h"
 
-// No pad answers yet.
+#include <algorithm>
+#include <optional>
 
-void sio_set_pad_connected(int, int) {}
-void sio_set_pad_state_slot(int, uint16_t) {}
-void sio_set_pad_sticks(int, uint8_t, uint8_t, uint8_t, uint8_t) {}
-void sio_set_pad_negcon(int, uint8_t, uint8_t, uint8_t) {}
-void sio_set_pad_analog(int, int, uint8_t, uint8_t, uint8_t, uint8_t) {}
-void sio_request_pad_type(int, int) {}
-void sio_set_pad_config_capable(int, int) {}
-void sio_set_legacy_cfg(int) {}
-void sio_netplay_canonicalize_session_pads(int) {}
+#include "input/serial_state.h"
 
-uint16_t sio_get_pad_buttons_slot(int) {
-    return 0xFFFF;
-}
-int sio_get_pad_analog(int) {
-    return PAD_DIGITAL;
-}
-void sio_get_pad_rumble(int, uint8_t* small_motor, uint8_t* large_motor) {
-    *small_motor = *large_motor = 0;
-}
-void sio_get_pad_jogcon_motor(int, uint8_t* command, uint8_t* strength) {
-    *command = *strength = 0;
+// A packet begins with 0x01 and a command. The pad answers with its ID, 0x5A and data, while the
+// further bytes from the guest are the command's parameters. 0x42 asks for buttons and sticks and
+// carries the rumble; pads that can be configured also know a mode in which the commands from 0x43
+// to 0x4F set and tell what they are.
+
+namespace serial {
+
+std::array<Pad, 2> pads;
+PadSession pad_session;
+
+namespace {
+
+enum Command : uint8_t {
+    POLL = 0x42,
+    CONFIG_MODE = 0x43,
+    SET_ANALOG = 0x44,
+    TELL_STATUS = 0x45,
+    TELL_CONSTANT_1 = 0x46,
+    TELL_CONSTANT_2 = 0x47,
+    TELL_CONSTANT_3 = 0x4C,
+    MAP_RUMBLE = 0x4D,
+    SET_ANSWER_FORMAT = 0x4F
+};
+
+constexpr uint8_t ID_CONFIG = 0xF3;
+constexpr uint8_t IDS[] = {0x41, 0x73, 0xE3, 0x23};  // by PAD_...
+constexpr uint8_t SECOND_BYTE = 0x5A;
+constexpr uint8_t SHORT_ANSWER = 4, LONG_ANSWER = 8;
+
+// What a rumble parameter drives.
+enum Motor : uint8_t { SMALL_MOTOR = 0x00, LARGE_MOTOR = 0x01 };
+
+struct PortSettings {
+    bool fixed_answers = false;  // to configuration commands, without a mode for them
+    bool multitap_analog = false;
+} s_settings;
+
+struct Reply {
+    uint8_t length = LONG_ANSWER;
+    std::array<uint8_t, 8> bytes{};
+};
+
+using Data = std::array<uint8_t, 6>;
+
+Reply reply(uint8_t id, const Data& data) {
+    Reply reply;
+    reply.bytes = {id, SECOND_BYTE};
+    std::copy(data.begin(), data.end(), reply.bytes.begin() + 2);
+    return reply;
 }
 
-void sio_set_multitap_analog(int) {}
+// ---- Changes of the pad's type ----
+
+void forget_jogcon(Pad& pad) {
+    pad.jogcon_position = 0;
+    pad.jogcon_command = pad.jogcon_strength = 0;
+}
+
+void set_type(Pad& pad, uint8_t type) {
+    if (type != pad.type) {
+        forget_jogcon(pad);
+    }
+    if ((type == PAD_NEGCON) != (pad.type == PAD_NEGCON)) {
+        pad.config_mode = pad.mode_locked = false;
+        pad.rumble_map.fill(UNMAPPED);
+        pad.small_motor = pad.large_motor = 0;
+    }
+    if (type == PAD_ANALOG || type == PAD_JOGCON) {
+        pad.analog_kind = type;
+    }
+    pad.type = type;
+    pad.requested_type = NO_REQUEST;
+}
+
+// A type that the host asked for waits until the game has left the configuration. The game's lock
+// holds it back too, except from one family of pads to the other.
+void apply_request(Pad& pad) {
+    if (pad.requested_type == NO_REQUEST || pad.config_mode) {
+        return;
+    }
+    const bool same_family = (pad.requested_type == PAD_NEGCON) == (pad.type == PAD_NEGCON);
+    if (!pad.mode_locked || !same_family) {
+        set_type(pad, pad.requested_type);
+    }
+}
+
+// ---- Answers ----
+
+Reply jogcon_poll(Pad& pad, uint8_t id) {
+    const int8_t position = int8_t(pad.sticks[0] - 0x80);
+    const int turn = position > pad.jogcon_position ? 1 : position < pad.jogcon_position ? 2 : 0;
+    pad.jogcon_position = position;
+    return reply(
+        id, {uint8_t(pad.buttons), uint8_t(pad.buttons >> 8), uint8_t(position),
+             uint8_t(position < 0 ? 0xFF : 0x00), uint8_t(pad.jogcon_command << 4 | turn), 0x00});
+}
+
+Reply poll(Pad& pad, uint8_t id) {
+    if (pad.type == PAD_JOGCON) {
+        return jogcon_poll(pad, id);
+    }
+    const auto& [left_x, left_y, right_x, right_y] = pad.sticks;
+    Reply answer = reply(
+        id, {uint8_t(pad.buttons), uint8_t(pad.buttons >> 8), right_x, right_y, left_x, left_y});
+    if (pad.type == PAD_DIGITAL && !pad.config_mode) {
+        answer.length = SHORT_ANSWER;
+    }
+    return answer;
+}
+
+Reply negcon(const Pad& pad) {
+    return reply(IDS[PAD_NEGCON], {uint8_t(pad.buttons), uint8_t(pad.buttons >> 8), pad.sticks[0],
+                                   pad.negcon[0], pad.negcon[1], pad.negcon[2]});
+}
+
+struct Constant {
+    Command command;
+    Data data, jogcon;
+};
+constexpr Constant CONSTANTS[] = {
+    {TELL_CONSTANT_1, {0x00, 0x00, 0x01, 0x02, 0x00, 0x0A}, {}},
+    {TELL_CONSTANT_2, {0x00, 0x00, 0x02, 0x00, 0x01, 0x00}, {0x00, 0x00, 0x02, 0x00, 0x01, 0x00}},
+    {TELL_CONSTANT_3, {0x00, 0x00, 0x00, 0x04, 0x00, 0x00}, {}},
+};
+
+std::optional<Reply> constant(uint8_t command, bool jogcon) {
+    for (const Constant& entry : CONSTANTS) {
+        if (entry.command == command) {
+            return reply(ID_CONFIG, jogcon ? entry.jogcon : entry.data);
+        }
+    }
+    return std::nullopt;
+}
+
+Reply status(const Pad& pad) {
+    const uint8_t analog = pad.type != PAD_DIGITAL;
+    return reply(ID_CONFIG, {0x03, 0x02, analog, 0x02, 0x01, 0x00});
+}
+
+// Configuration commands as drivers expect them that never enter the mode.
+std::optional<Reply> fixed_answer(const Pad& pad, uint8_t command) {
+    switch (command) {
+        case CONFIG_MODE:
+        case MAP_RUMBLE:
+            return reply(ID_CONFIG, {});
+        case TELL_STATUS:
+            return status(pad);
+        default:
+            return constant(command, false);
+    }
+}
+
+std::optional<Reply> config_answer(const Pad& pad, uint8_t command) {
+    const bool jogcon = pad.type == PAD_JOGCON;
+    switch (command) {
+        case CONFIG_MODE:
+        case SET_ANALOG:
+        case SET_ANSWER_FORMAT:
+            return reply(ID_CONFIG, {});
+        case TELL_STATUS:
+            return jogcon ? reply(ID_CONFIG, {0x01, 0x02, 0x01, 0x01, 0x01, 0x00}) : status(pad);
+        case MAP_RUMBLE:
+            return reply(ID_CONFIG, pad.rumble_map);
+        default:
+            return constant(command, jogcon);
+    }
+}
+
+// Nothing for a command that the pad does not know.
+std::optional<Reply> answer_to(Pad& pad, uint8_t command) {
+    const uint8_t id = pad.config_mode ? ID_CONFIG : IDS[pad.type];
+    if (command == POLL) {
+        return poll(pad, id);
+    }
+    if (!pad.config_capable) {
+        return std::nullopt;
+    }
+    if (s_settings.fixed_answers) {
+        return fixed_answer(pad, command);
+    }
+    if (pad.config_mode) {
+        return config_answer(pad, command);
+    }
+    return command == CONFIG_MODE ? std::optional(poll(pad, id)) : std::nullopt;
+}
+
+// ---- Packets ----
+
+Answer end(uint8_t byte) {
+    pad_session.state = PadPacket::IDLE;
+    return last(byte);
+}
+
+Answer begin(uint8_t byte) {
+    for (Pad& pad : pads) {
+        apply_request(pad);
+    }
+    if (byte != 0x01 || !pads[size_t(port.connector)].connected) {
+        return last(0xFF);
+    }
+    pad_session.state = PadPacket::COMMAND;
+    pad_session.connector = port.connector;
+    return more(0xFF);
+}
+
+Answer take_command(Pad& pad, uint8_t command) {
+    pad_session.command = command;
+    pad_session.position = 1;
+    if (!pad.connected) {
+        return end(0xFF);
+    }
+    if (pad.type == PAD_NEGCON && command != POLL) {
+        return end(IDS[PAD_NEGCON]);
+    }
+    const std::optional<Reply> answer =
+        pad.type == PAD_NEGCON ? negcon(pad) : answer_to(pad, command);
+    if (!answer) {
+        return end(!pad.config_capable && pad.type == PAD_DIGITAL ? IDS[PAD_DIGITAL] : 0xFF);
+    }
+    pad_session.state = PadPacket::ANSWER;
+    pad_session.length = answer->length;
+    pad_session.answer = answer->bytes;
+    return more(answer->bytes[0]);
+}
+
+// The JogCon chooses some of its constants by the first parameter.
+void choose_jogcon_constant(uint8_t command, uint8_t parameter) {
+    uint8_t* data = &pad_session.answer[4];
+    const auto set = [data](std::array<uint8_t, 4> bytes) {
+        std::copy(bytes.begin(), bytes.end(), data);
+    };
+    if (command == TELL_CONSTANT_1 && parameter <= 1) {
+        set(parameter ? std::array<uint8_t, 4>{0x01, 0x01, 0x01, 0x14}
+                      : std::array<uint8_t, 4>{0x01, 0x02, 0x00, 0x0A});
+    } else if (command == TELL_CONSTANT_2 && parameter != 0) {
+        set({});
+    } else if (command == TELL_CONSTANT_3 && parameter <= 1) {
+        data[parameter ? 0 : 1] = parameter ? 0x03 : 0x04;
+    }
+}
+
+void drive_motor(Pad& pad, uint8_t motor, uint8_t value) {
+    if (motor == SMALL_MOTOR && pad.type == PAD_JOGCON) {
+        pad.jogcon_command = value >> 4;
+        pad.jogcon_strength = value & 15;
+    } else if (motor == SMALL_MOTOR) {
+        pad.small_motor = value;
+    } else if (motor == LARGE_MOTOR) {
+        pad.large_motor = value;
+    }
+}
+
+void configure(Pad& pad, uint8_t command, size_t place, uint8_t value) {
+    if (command == CONFIG_MODE && place == 0) {
+        pad.config_mode = value == 1;
+    } else if (command == SET_ANALOG && place == 0) {
+        pad.type = value == 1 ? pad.analog_kind : uint8_t(PAD_DIGITAL);
+        pad.requested_type = NO_REQUEST;
+    } else if (command == SET_ANALOG && place == 1 && (value == 2 || value == 3)) {
+        pad.mode_locked = value == 3;
+    }
+}
+
+// `place` counts the parameters from 0.
+void take_parameter(Pad& pad, uint8_t command, size_t place, uint8_t value) {
+    if (pad.type == PAD_JOGCON && place == 0) {
+        choose_jogcon_constant(command, value);
+    }
+    if (command == POLL && pad.type != PAD_NEGCON) {
+        drive_motor(pad, pad.rumble_map[place], value);
+    } else if (command == MAP_RUMBLE) {
+        pad.rumble_map[place] = value;
+    } else if (!s_settings.fixed_answers) {
+        configure(pad, command, place, value);
+    }
+}
+
+Answer next_byte(Pad& pad, uint8_t byte) {
+    const size_t position = pad_session.position;
+    if (position >= 2 && position < LONG_ANSWER) {
+        take_parameter(pad, pad_session.command, position - 2, byte);
+    }
+    if (position >= pad_session.length) {
+        return end(0xFF);
+    }
+    pad_session.position++;
+    const uint8_t answer = pad_session.answer[position];
+    return pad_session.position < pad_session.length ? more(answer) : end(answer);
+}
+
+Pad* pad_at(int index) {
+    return index == 0 || index == 1 ? &pads[size_t(index)] : nullptr;
+}
+
+// A port that does not exist reads as an unplugged pad.
+const Pad& pad_or_none(int index) {
+    static constexpr Pad none;
+    return index == 0 || index == 1 ? pads[size_t(index)] : none;
+}
+
+}  // namespace
+
+Answer pad_process_byte(uint8_t byte) {
+    if (pad_session.state == PadPacket::IDLE) {
+        return begin(byte);
+    }
+    Pad& pad = pads[size_t(pad_session.connector)];
+    return pad_session.state == PadPacket::COMMAND ? take_command(pad, byte) : next_byte(pad, byte);
+}
+
+}  // namespace serial
+
+using namespace serial;
+
+// ---- From the host ----
+
+void sio_set_pad_connected(int index, int on) {
+    Pad* pad = pad_at(index);
+    if (!pad) {
+        return;
+    }
+    pad->connected = on != 0;
+    if (!on) {
+        pad->small_motor = pad->large_motor = 0;
+        forget_jogcon(*pad);
+    }
+}
+
+void sio_set_pad_state_slot(int index, uint16_t buttons) {
+    if (Pad* pad = pad_at(index)) {
+        pad->buttons = buttons;
+    }
+}
+
+void sio_set_pad_sticks(int index, uint8_t left_x, uint8_t left_y, uint8_t right_x,
+                        uint8_t right_y) {
+    if (Pad* pad = pad_at(index)) {
+        pad->sticks = {left_x, left_y, right_x, right_y};
+    }
+}
+
+void sio_set_pad_negcon(int index, uint8_t button_1, uint8_t button_2, uint8_t left_shoulder) {
+    if (Pad* pad = pad_at(index)) {
+        pad->negcon = {button_1, button_2, left_shoulder};
+    }
+}
+
+void sio_set_pad_type(int index, int type, uint8_t left_x, uint8_t left_y, uint8_t right_x,
+                      uint8_t right_y) {
+    if (Pad* pad = pad_at(index)) {
+        set_type(*pad, uint8_t(type >= PAD_DIGITAL && type <= PAD_NEGCON ? type : PAD_DIGITAL));
+        pad->config_capable |= type == PAD_JOGCON;
+        pad->sticks = {left_x, left_y, right_x, right_y};
+    }
+}
+
+void sio_set_pad_analog(int index, int analog, uint8_t left_x, uint8_t left_y, uint8_t right_x,
+                        uint8_t right_y) {
+    sio_set_pad_type(index, analog ? PAD_ANALOG : PAD_DIGITAL, left_x, left_y, right_x, right_y);
+}
+
+void sio_request_pad_type(int index, int type) {
+    Pad* pad = pad_at(index);
+    if (!pad) {
+        return;
+    }
+    pad->config_capable |= type == PAD_JOGCON;
+    const uint8_t wanted = uint8_t(type >= PAD_DIGITAL && type <= PAD_NEGCON ? type : PAD_DIGITAL);
+    pad->requested_type = wanted == pad->type ? NO_REQUEST : wanted;
+}
+
+void sio_set_pad_config_capable(int index, int on) {
+    Pad* pad = pad_at(index);
+    if (!pad) {
+        return;
+    }
+    pad->config_capable = on != 0;
+    if (!on) {
+        pad->config_mode = false;
+        pad->small_motor = pad->large_motor = 0;
+    }
+}
+
+void sio_set_legacy_cfg(int on) {
+    s_settings.fixed_answers = on != 0;
+    for (Pad& pad : pads) {
+        pad.config_mode = false;
+    }
+}
+
+int sio_get_legacy_cfg() {
+    return s_settings.fixed_answers;
+}
+
+void sio_netplay_canonicalize_session_pads(int ports) {
+    if (port.device == Device::CONTROLLER) {
+        port.device = Device::NONE;
+    }
+    pad_session = {};
+    for (int index = 0; index < std::min(ports, 2); ++index) {
+        pads[size_t(index)] = {};
+        pads[size_t(index)].connected = true;
+    }
+}
+
+// ---- To the host ----
+
+uint16_t sio_get_pad_buttons_slot(int index) {
+    return pad_or_none(index).buttons;
+}
+int sio_get_pad_connected(int index) {
+    return pad_or_none(index).connected;
+}
+int sio_get_pad_analog(int index) {
+    return pad_or_none(index).type;
+}
+int sio_get_pad_mode_locked(int index) {
+    return pad_or_none(index).mode_locked;
+}
+void sio_get_pad_sticks(int index, uint8_t sticks[4]) {
+    std::copy_n(pad_or_none(index).sticks.begin(), 4, sticks);
+}
+void sio_get_pad_negcon(int index, uint8_t axes[3]) {
+    std::copy_n(pad_or_none(index).negcon.begin(), 3, axes);
+}
+void sio_get_pad_rumble(int index, uint8_t* small_motor, uint8_t* large_motor) {
+    const Pad& pad = pad_or_none(index);
+    *small_motor = pad.connected ? pad.small_motor : 0;
+    *large_motor = pad.connected ? pad.large_motor : 0;
+}
+void sio_get_pad_jogcon_motor(int index, uint8_t* command, uint8_t* strength) {
+    const Pad& pad = pad_or_none(index);
+    const bool drives = pad.connected && pad.type == PAD_JOGCON;
+    *command = drives ? pad.jogcon_command : 0;
+    *strength = drives ? pad.jogcon_strength : 0;
+}
+
+// ---- The multitap, which this console does not have ----
+
+void sio_set_multitap_analog(int on) {
+    s_settings.multitap_analog = on != 0;
+}
 int sio_get_multitap_analog() {
-    return 0;
+    return s_settings.multitap_analog;
 }

@@ -16,24 +16,37 @@ PSX_C_BEGIN
 void sio_set_pad_connected(int port, int on);
 void sio_set_pad_state_slot(int port, uint16_t buttons);  // active low: 0xFFFF is nothing pressed
 void sio_set_pad_sticks(int port, uint8_t left_x, uint8_t left_y, uint8_t right_x, uint8_t right_y);
-void sio_set_pad_negcon(int port, uint8_t twist, uint8_t button_1, uint8_t button_2);
 
-// Changes the pad at once; 0x80 is the centre of a stick.
+// What a NeGcon has beside its twist, which is the left stick's X: three buttons with pressure.
+void sio_set_pad_negcon(int port, uint8_t button_1, uint8_t button_2, uint8_t left_shoulder);
+
+// Change the pad at once; 0x80 is the centre of a stick.
+void sio_set_pad_type(int port, int type, uint8_t left_x, uint8_t left_y, uint8_t right_x,
+                      uint8_t right_y);  // PAD_...
 void sio_set_pad_analog(int port, int analog, uint8_t left_x, uint8_t left_y, uint8_t right_x,
                         uint8_t right_y);
-void sio_request_pad_type(int port, int type);  // PAD_..., between two packets
+
+// Changes it between two packets, as soon as the game's own configuration allows.
+void sio_request_pad_type(int port, int type);  // PAD_...
 
 // Whether the game may reconfigure the pad.
 void sio_set_pad_config_capable(int port, int on);
-void sio_set_legacy_cfg(int on);
 
-// Both ports plugged in, digital and at rest, the same on every peer.
+// For drivers that configure a pad without first asking it for that: it answers them always alike.
+void sio_set_legacy_cfg(int on);
+int sio_get_legacy_cfg(void);
+
+// The first ports plugged in, digital and at rest, the same on every peer.
 void sio_netplay_canonicalize_session_pads(int ports);
 
 // ---- To the host ----
 
 uint16_t sio_get_pad_buttons_slot(int port);
-int sio_get_pad_analog(int port);  // PAD_...
+int sio_get_pad_connected(int port);
+int sio_get_pad_analog(int port);       // PAD_...
+int sio_get_pad_mode_locked(int port);  // by the game
+void sio_get_pad_sticks(int port, uint8_t sticks[4]);
+void sio_get_pad_negcon(int port, uint8_t axes[3]);
 void sio_get_pad_rumble(int port, uint8_t* small_motor, uint8_t* large_motor);
 void sio_get_pad_jogcon_motor(int port, uint8_t* command, uint8_t* strength);
 

@@ -29,11 +29,9 @@ void sio_card_handoff_on_imask(uint32_t old_mask, uint32_t new_mask);
 // While a card transfer makes progress, a present that is due waits for it.
 int sio_hold_present_for_card(void);
 
-// For reports: whether an interrupt is due and in how many steps, STAT, CTRL, whether a card is
-// being read or written.
+// For reports, with the counters of input/serial_trace.h: whether an interrupt is due and in how
+// many steps, STAT, CTRL, whether a card is being read or written.
 void sio_get_freeze_diag(int* irq_pending, int* countdown, uint16_t* stat, uint16_t* ctrl,
                          uint32_t* card_active);
-int sio_get_mc_max_state(void);  // how far any card command has come
-int sio_get_tx_writes(void);
 
 PSX_C_END

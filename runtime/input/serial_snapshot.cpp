@@ -1,19 +1,258 @@
 #include "input/serial_snapshot.h"
 
-// There is no state to keep yet.
+#include <algorithm>
+
+#include "input/serial_state.h"
+#include "support/bytes.h"
+
+// The section tells everything that the guest can notice, but neither the card images, which are
+// files, nor what the players press, which the next frame tells again. The card that is selected
+// stands in it twice: once as the running transfer and once as the card of its slot.
+
+namespace serial {
+namespace {
+
+struct State {
+    Port port;
+    std::array<Pad, 2> pads;
+    PadSession pad_session;
+    std::array<CardSession, 2> cards;
+};
+
+template <typename... Fields>
+void all(SnapshotCursor& cursor, Fields&... fields) {
+    (cursor.field(fields), ...);
+}
+
+// A field that the file keeps in another type.
+template <typename Stored, typename Value>
+void as(SnapshotCursor& cursor, Value& value) {
+    Stored stored = Stored(value);
+    cursor.field(stored);
+    value = Value(stored);
+}
+
+template <typename Stored, typename Value>
+void of_both_pads(SnapshotCursor& cursor, State& state, Value Pad::*field) {
+    for (Pad& pad : state.pads) {
+        as<Stored>(cursor, pad.*field);
+    }
+}
+
+void registers(SnapshotCursor& cursor, State& state) {
+    Registers& r = state.port.registers;
+    all(cursor, r.tx, r.rx, r.stat, r.mode, r.ctrl, r.baud);
+}
+
+void controllers(SnapshotCursor& cursor, State& state) {
+    PadSession& session = state.pad_session;
+    of_both_pads<uint8_t>(cursor, state, &Pad::type);
+    uint8_t connected = uint8_t(state.pads[0].connected | state.pads[1].connected << 1);
+    cursor.field(connected);
+    state.pads[0].connected = connected & 1;
+    state.pads[1].connected = connected & 2;
+    all(cursor, session.state, state.port.connector);
+    cursor.bytes(session.answer.data(), session.answer.size());
+    all(cursor, session.length, session.position, session.command);
+    of_both_pads<uint8_t>(cursor, state, &Pad::config_mode);
+    for (Pad& pad : state.pads) {
+        int16_t request = pad.requested_type == NO_REQUEST ? int16_t(-1) : pad.requested_type;
+        cursor.field(request);
+        pad.requested_type = uint8_t(request);
+    }
+}
+
+void card_body(SnapshotCursor& cursor, CardSession& card) {
+    uint16_t sector = card.sector();  // follows from the two bytes after it
+    all(cursor, card.command, sector, card.sector_high, card.sector_low);
+    cursor.bytes(card.frame.data(), card.frame.size());
+    all(cursor, card.position, card.status, card.flag);
+}
+
+void memory_cards(SnapshotCursor& cursor, State& state) {
+    Port& p = state.port;
+    CardSession running = state.cards[size_t(p.card_slot)];
+    all(cursor, running.state, p.card_slot);
+    card_body(cursor, running);
+    for (CardSession& card : state.cards) {
+        cursor.field(card.state);
+        card_body(cursor, card);
+    }
+    cursor.field(p.device);
+    const bool selected = p.device == Device::CARD || running.state != 0;
+    if (!cursor.writes() && selected && (p.card_slot & ~1) == 0) {
+        state.cards[size_t(p.card_slot)] = running;
+    }
+}
+
+void pace(SnapshotCursor& cursor, State& state) {
+    Port& p = state.port;
+    Pace& pace = p.pace;
+    int32_t active = pace.active();
+    all(cursor, active, pace.sending.active, pace.sending.byte, pace.sending_cycles,
+        pace.queued.active, pace.queued.byte, pace.sending.irq_enable, pace.queued.irq_enable,
+        pace.ack_pending, pace.ack_cycles, pace.ack_irq_enable, pace.kind, pace.bytes_since_select);
+    all(cursor, p.old_countdown.armed, p.old_countdown.ticks, p.ack_visible_reads);
+}
+
+void acknowledge(SnapshotCursor& cursor, State& state) {
+    Port& p = state.port;
+    LastAcknowledge& last = p.last_acknowledge;
+    // This byte counts the devices the other way round.
+    uint8_t device = uint8_t((3 - int32_t(last.device)) % 3);
+    all(cursor, device, last.port, last.cycles, last.card_state, p.bytes);
+    last.device = Device((3 - device % 3) % 3);
+}
+
+void motors(SnapshotCursor& cursor, State& state) {
+    for (Pad& pad : state.pads) {
+        cursor.bytes(pad.rumble_map.data(), pad.rumble_map.size());
+    }
+    of_both_pads<uint8_t>(cursor, state, &Pad::small_motor);
+    of_both_pads<uint8_t>(cursor, state, &Pad::large_motor);
+}
+
+void jogcons(SnapshotCursor& cursor, State& state) {
+    of_both_pads<uint8_t>(cursor, state, &Pad::jogcon_position);
+    of_both_pads<uint8_t>(cursor, state, &Pad::jogcon_command);
+}
+
+void modes(SnapshotCursor& cursor, State& state) {
+    of_both_pads<uint8_t>(cursor, state, &Pad::mode_locked);
+    of_both_pads<uint8_t>(cursor, state, &Pad::analog_kind);
+}
+
+using Part = void (*)(SnapshotCursor&, State&);
+constexpr Part PARTS[] = {registers,   controllers, memory_cards, pace,
+                          acknowledge, motors,      jogcons,      modes};
+
+// Earlier versions ended before one of the last three parts.
+constexpr size_t FIRST_VERSION_PARTS = 5;
+
+// What the pads of an earlier version did where a part is missing.
+void fill_motors(Pad& pad) {
+    pad.rumble_map = {0x00, 0x01, UNMAPPED, UNMAPPED, UNMAPPED, UNMAPPED};
+    pad.small_motor = pad.large_motor = 0;
+}
+void fill_jogcon(Pad& pad) {
+    pad.jogcon_position = 0;
+    pad.jogcon_command = pad.jogcon_strength = 0;
+}
+void fill_modes(Pad& pad) {
+    pad.mode_locked = false;
+    pad.analog_kind = pad.type == PAD_JOGCON ? PAD_JOGCON : PAD_ANALOG;
+}
+constexpr void (*FILLERS[])(Pad&) = {fill_motors, fill_jogcon, fill_modes};
+static_assert(FIRST_VERSION_PARTS + std::size(FILLERS) == std::size(PARTS));
+
+template <typename T>
+bool within(T value, int low, int high) {
+    return int64_t(value) >= low && int64_t(value) <= high;
+}
+
+bool is_sound(const CardSession& card) {
+    return within(card.state, 0, LAST_CARD_STATE) && within(card.position, 0, CARD_SECTOR_BYTES);
+}
+
+bool is_sound(const State& state) {
+    const Port& p = state.port;
+    const Pace& pace = p.pace;
+    constexpr int LONGEST_WAIT = 2000;  // cycles; more than a byte with its acknowledge
+    return within(p.connector, 0, 1) && within(p.card_slot, 0, 1) &&
+           within(int32_t(p.device), 0, 2) && within(int32_t(state.pad_session.state), 0, 2) &&
+           within(int32_t(pace.kind), 0, 3) && pace.sending_cycles <= LONGEST_WAIT &&
+           pace.ack_cycles <= LONGEST_WAIT && is_sound(state.cards[0]) &&
+           is_sound(state.cards[1]) && state.pads[0].type <= PAD_NEGCON &&
+           state.pads[1].type <= PAD_NEGCON;
+}
+
+// What the rules of the protocol can tell better than the file.
+void settle(State& state) {
+    PadSession& session = state.pad_session;
+    session.connector = state.port.connector;
+    if (session.length > session.answer.size() || session.position > session.length) {
+        session = {};
+    }
+    OldCountdown& old = state.port.old_countdown;
+    if (!old.armed || old.ticks <= 0) {
+        old = {};
+    }
+    for (Pad& pad : state.pads) {
+        if (pad.requested_type > PAD_NEGCON) {
+            pad.requested_type = NO_REQUEST;
+        }
+        if (pad.analog_kind != PAD_JOGCON) {
+            pad.analog_kind = PAD_ANALOG;
+        }
+    }
+}
+
+// False unless the section has the length of a version and holds a possible state.
+bool parse(const void* data, uint32_t length, State& state) {
+    if (!data) {
+        return false;
+    }
+    SnapshotCursor cursor = SnapshotCursor::reading(data, length);
+    size_t part = 0;
+    while (part < std::size(PARTS) && (part < FIRST_VERSION_PARTS || cursor.remaining() != 0)) {
+        PARTS[part++](cursor, state);
+    }
+    if (!cursor.good() || cursor.remaining() != 0 || !is_sound(state)) {
+        return false;
+    }
+    for (; part < std::size(PARTS); ++part) {
+        std::for_each(state.pads.begin(), state.pads.end(), FILLERS[part - FIRST_VERSION_PARTS]);
+    }
+    settle(state);
+    return true;
+}
+
+State present_state() {
+    return {port, pads, pad_session, cards};
+}
+
+uint32_t bytes_of(size_t parts) {
+    State state = present_state();
+    SnapshotCursor cursor = SnapshotCursor::counting();
+    std::for_each_n(PARTS, parts, [&](Part part) { part(cursor, state); });
+    return uint32_t(cursor.count());
+}
+
+}  // namespace
+}  // namespace serial
+
+using namespace serial;
 
 uint32_t sio_snapshot_bytes() {
-    return 0;
+    return bytes_of(std::size(PARTS));
 }
-int sio_snapshot_write(void*) {
+
+int sio_snapshot_write(void* buffer) {
+    State state = present_state();
+    SnapshotCursor cursor = SnapshotCursor::writing(buffer, sio_snapshot_bytes());
+    for (Part part : PARTS) {
+        part(cursor, state);
+    }
+    return cursor.good();
+}
+
+int sio_snapshot_validate(const void* data, uint32_t length) {
+    State state = present_state();
+    return parse(data, length, state);
+}
+
+int sio_snapshot_read(const void* data, uint32_t length) {
+    State state = present_state();
+    if (!parse(data, length, state)) {
+        return 0;
+    }
+    port = state.port;
+    pads = state.pads;
+    pad_session = state.pad_session;
+    cards = state.cards;
     return 1;
 }
-int sio_snapshot_validate(const void*, uint32_t length) {
-    return length == 0;
-}
-int sio_snapshot_read(const void*, uint32_t length) {
-    return length == 0;
-}
+
 void sio_snapshot_section_ends(SioSnapshotEnds* ends) {
-    *ends = {};
+    *ends = {bytes_of(1), bytes_of(2), bytes_of(3), bytes_of(4), sio_snapshot_bytes()};
 }

@@ -187,6 +187,11 @@ void power_on() {
     cdrom_init(s_options.disc.empty() ? nullptr : s_options.disc.c_str());
     if (!s_options.cards.empty()) {
         memcard_init_slots(s_options.cards.c_str(), nullptr);
+        for (int slot : {0, 1}) {
+            if (const char* problem = memcard_problem(slot); *problem) {
+                fprintf(stderr, "guest_runner: %s\n", problem);
+            }
+        }
     }
 
     psx_cycle_sample_period = uint32_t(std::min<uint64_t>(

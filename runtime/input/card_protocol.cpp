@@ -1,0 +1,189 @@
+#include <stddef.h>
+
+#include "debug/hooks.h"
+#include "input/card_files.h"
+#include "input/serial_state.h"
+#include "input/serial_trace.h"
+
+// A memory card answers byte by byte: selection, command, two constant bytes, then what the command
+// exchanges. Every state below is the byte that comes next. The numbers are those of save states.
+
+namespace serial {
+
+std::array<CardSession, 2> cards;
+
+void CardSession::abandon() {
+    CardSession fresh;
+    fresh.frame = frame;
+    fresh.flag = flag;
+    *this = fresh;
+}
+
+namespace {
+
+enum State : int32_t {
+    IDLE = 0,
+    COMMAND,
+    FIRST_CONSTANT,
+    SECOND_CONSTANT,
+    SECTOR_HIGH,
+    SECTOR_LOW,
+
+    READ_ACKNOWLEDGE_1,
+    READ_ACKNOWLEDGE_2,
+    READ_SECTOR_HIGH,
+    READ_SECTOR_LOW,
+    READ_DATA,
+    READ_CHECKSUM,
+    READ_END,
+
+    WRITE_FIRST_DATA,
+    WRITE_DATA,
+    WRITE_CHECKSUM,
+    WRITE_ACKNOWLEDGE_1,
+    WRITE_ACKNOWLEDGE_2,
+    WRITE_END,
+
+    IDENTIFY_1,
+    IDENTIFY_2,
+    IDENTIFY_3,
+    IDENTIFY_END
+};
+static_assert(IDENTIFY_END == LAST_CARD_STATE);
+
+enum CardCommand : uint8_t { READ = 'R', WRITE = 'W', IDENTIFY = 'S' };
+enum EndByte : uint8_t { GOOD = 'G', NOT_STORED = 'N', BAD_SECTOR = 0xFF };
+
+Answer go_on(CardSession& card, int32_t next, uint8_t answer) {
+    card.state = next;
+    return more(answer);
+}
+
+Answer end(CardSession& card, uint8_t answer) {
+    card.state = IDLE;
+    return last(answer);
+}
+
+uint8_t checksum(const CardSession& card) {
+    uint8_t sum = card.sector_high ^ card.sector_low;
+    for (uint8_t byte : card.frame) {
+        sum ^= byte;
+    }
+    return sum;
+}
+
+Answer take_command(CardSession& card, uint8_t byte) {
+    if (byte != READ && byte != WRITE && byte != IDENTIFY) {
+        return end(card, 0xFF);
+    }
+    g_sio_counters.card_commands++;
+    card.command = byte;
+    return go_on(card, FIRST_CONSTANT, card.flag);
+}
+
+Answer take_sector_low(CardSession& card, uint8_t byte) {
+    card.sector_low = byte;
+    card.position = 0;
+    if (card.command == WRITE) {
+        return go_on(card, WRITE_FIRST_DATA, card.sector_high);
+    }
+    g_sio_counters.card_reads++;
+    if (memcard_read_sector(port.card_slot, card.sector(), card.frame.data()) != 0) {
+        card.frame.fill(0xFF);
+    }
+    card.status = checksum(card);
+    return go_on(card, READ_ACKNOWLEDGE_1, 0x00);
+}
+
+Answer send_data(CardSession& card) {
+    const uint8_t byte = card.frame[size_t(card.position++)];
+    return go_on(card, card.position < CARD_SECTOR_BYTES ? READ_DATA : READ_CHECKSUM, byte);
+}
+
+Answer end_read(CardSession& card) {
+    g_sio_counters.card_reads_done++;
+    card_read_summary_record(uint8_t(port.card_slot), card.command, card.sector(), card.status,
+                             uint8_t(card.position), card.frame.data());
+    return end(card, card.sector() < CARD_SECTORS ? GOOD : BAD_SECTOR);
+}
+
+Answer take_data(CardSession& card, uint8_t byte, uint8_t answer) {
+    card.frame[size_t(card.position++)] = byte;
+    return go_on(card, card.position < CARD_SECTOR_BYTES ? WRITE_DATA : WRITE_CHECKSUM, answer);
+}
+
+// The game may switch off the console as soon as it has read "good", so by then the frame must be
+// in the card's file.
+uint8_t store(const CardSession& card, uint8_t sum) {
+    if (card.sector() >= CARD_SECTORS) {
+        return BAD_SECTOR;
+    }
+    const bool stored =
+        sum == checksum(card) &&
+        memcard_write_sector(port.card_slot, card.sector(), card.frame.data()) == 0 &&
+        memcard_flush(port.card_slot) == 0;
+    return stored ? GOOD : NOT_STORED;
+}
+
+}  // namespace
+
+Answer mc_process_byte(uint8_t byte) {
+    CardSession& card = cards[size_t(port.card_slot)];
+    switch (card.state) {
+        case IDLE:  // selected
+            return memcard_is_present(port.card_slot) ? go_on(card, COMMAND, 0xFF)
+                                                      : end(card, 0xFF);
+        case COMMAND:
+            return take_command(card, byte);
+        case FIRST_CONSTANT:
+            return go_on(card, SECOND_CONSTANT, 0x5A);
+        case SECOND_CONSTANT:
+            return go_on(card, card.command == IDENTIFY ? IDENTIFY_1 : SECTOR_HIGH, 0x5D);
+        case SECTOR_HIGH:
+            card.sector_high = byte;
+            return go_on(card, SECTOR_LOW, 0x00);
+        case SECTOR_LOW:
+            return take_sector_low(card, byte);
+
+        case READ_ACKNOWLEDGE_1:
+            return go_on(card, READ_ACKNOWLEDGE_2, 0x5C);
+        case READ_ACKNOWLEDGE_2:
+            return go_on(card, READ_SECTOR_HIGH, 0x5D);
+        case READ_SECTOR_HIGH:
+            return go_on(card, READ_SECTOR_LOW, card.sector_high);
+        case READ_SECTOR_LOW:
+            return go_on(card, READ_DATA, card.sector_low);
+        case READ_DATA:
+            return send_data(card);
+        case READ_CHECKSUM:
+            return go_on(card, READ_END, card.status);
+        case READ_END:
+            return end_read(card);
+
+        case WRITE_FIRST_DATA:
+            return take_data(card, byte, card.sector_low);
+        case WRITE_DATA:
+            return take_data(card, byte, 0x00);
+        case WRITE_CHECKSUM:
+            card.status = store(card, byte);
+            return go_on(card, WRITE_ACKNOWLEDGE_1, 0x00);
+        case WRITE_ACKNOWLEDGE_1:
+            return go_on(card, WRITE_ACKNOWLEDGE_2, 0x5C);
+        case WRITE_ACKNOWLEDGE_2:
+            return go_on(card, WRITE_END, 0x5D);
+        case WRITE_END:
+            card.flag = 0x00;
+            return end(card, card.status);
+
+        case IDENTIFY_1:
+            return go_on(card, IDENTIFY_2, 0x04);
+        case IDENTIFY_2:
+            return go_on(card, IDENTIFY_3, 0x00);
+        case IDENTIFY_3:
+            return go_on(card, IDENTIFY_END, 0x00);
+        default:
+            return end(card, 0x80);
+    }
+}
+
+}  // namespace serial

@@ -1,0 +1,172 @@
+// What the serial port, the two protocols behind it and its save-state section share. Nobody else
+// includes this.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "input/card_files.h"
+#include "input/pad_protocol.h"
+
+namespace serial {
+
+// What a device puts on the line for one byte, and whether it asks for the next one.
+struct Answer {
+    uint8_t byte = 0xFF;
+    bool acknowledge = false;
+};
+
+inline Answer more(uint8_t byte) {
+    return {byte, true};
+}
+inline Answer last(uint8_t byte) {
+    return {byte, false};
+}
+
+enum class Device : int32_t { NONE, CONTROLLER, CARD };
+
+// ---- The port ----
+
+enum StatBits : uint16_t {
+    STAT_TX_READY = 1 << 0,
+    STAT_RX_FULL = 1 << 1,
+    STAT_TX_DONE = 1 << 2,
+    STAT_ACKNOWLEDGE = 1 << 7,
+    STAT_IRQ = 1 << 9
+};
+
+enum CtrlBits : uint16_t {
+    CTRL_TX_ENABLE = 1 << 0,
+    CTRL_SELECT = 1 << 1,
+    CTRL_ACKNOWLEDGE = 1 << 4,
+    CTRL_RESET = 1 << 6,
+    CTRL_ACK_IRQ_ENABLE = 1 << 12,
+    CTRL_PORT = 1 << 13
+};
+
+struct Registers {
+    uint8_t tx = 0;
+    uint8_t rx = 0xFF;
+    uint16_t stat = STAT_TX_READY | STAT_TX_DONE;
+    uint16_t mode = 0;
+    uint16_t ctrl = 0;
+    uint16_t baud = 0;
+};
+
+// A byte on its way, or waiting for the one before it. The interrupt enable is that of the moment
+// at which the guest wrote the byte.
+struct Transfer {
+    int32_t active = 0;
+    uint8_t byte = 0;
+    int32_t irq_enable = 0;
+};
+
+// What the first byte after the select line rose was meant for.
+enum class Kind : int32_t { NONE, CARD, CONTROLLER, OTHER };
+
+struct Pace {
+    Transfer sending, queued;
+    int32_t sending_cycles = 0;  // to the byte's end
+    int32_t ack_pending = 0;
+    int32_t ack_cycles = 0;
+    int32_t ack_irq_enable = 0;
+    Kind kind = Kind::NONE;
+    int32_t bytes_since_select = 0;
+
+    bool active() const { return sending.active || ack_pending; }
+};
+
+// An interrupt that save states of an older timing model still wait for; it counts calls of
+// sio_tick.
+struct OldCountdown {
+    int32_t armed = 0;
+    int32_t ticks = 0;
+};
+
+// The acknowledge that was scheduled last, for comparing save states.
+struct LastAcknowledge {
+    Device device = Device::NONE;
+    uint8_t port = 0;
+    uint8_t cycles = 0;
+    uint8_t card_state = 0;
+};
+
+struct Port {
+    Registers registers;
+    Device device = Device::NONE;  // selected by its first byte
+    int32_t connector = 0;         // CTRL bit 13 when it was
+    int32_t card_slot = 0;         // of the card that was selected last
+    Pace pace;
+    OldCountdown old_countdown;
+    int32_t ack_visible_reads = 0;  // reads of STAT that still show the acknowledge
+    LastAcknowledge last_acknowledge;
+    int32_t bytes = 0;  // handed to a device since power-on
+};
+
+extern Port port;
+
+// ---- Controllers ----
+
+enum class PadPacket : int32_t { IDLE, COMMAND, ANSWER };
+
+struct PadSession {
+    PadPacket state = PadPacket::IDLE;
+    int32_t connector = -1;
+    uint8_t command = 0;
+    uint8_t position = 0;  // of the next byte in the answer
+    uint8_t length = 0;
+    std::array<uint8_t, 8> answer{};  // ID, 0x5A and the data
+};
+
+constexpr uint8_t NO_REQUEST = 0xFF;
+constexpr uint8_t UNMAPPED = 0xFF;
+
+struct Pad {
+    bool connected = false;
+    uint8_t type = PAD_DIGITAL;
+    uint8_t analog_kind = PAD_ANALOG;  // what the game's switch to analog chooses
+    uint8_t requested_type = NO_REQUEST;
+    bool config_capable = true;
+    bool config_mode = false;
+    bool mode_locked = false;
+    uint16_t buttons = 0xFFFF;
+    std::array<uint8_t, 4> sticks = {0x80, 0x80, 0x80, 0x80};  // left X and Y, right X and Y
+    std::array<uint8_t, 3> negcon{};
+    std::array<uint8_t, 6> rumble_map = {UNMAPPED, UNMAPPED, UNMAPPED,
+                                         UNMAPPED, UNMAPPED, UNMAPPED};
+    uint8_t small_motor = 0, large_motor = 0;
+    int8_t jogcon_position = 0;  // in the last poll
+    uint8_t jogcon_command = 0, jogcon_strength = 0;
+};
+
+extern std::array<Pad, 2> pads;
+extern PadSession pad_session;
+
+Answer pad_process_byte(uint8_t byte);
+
+// ---- Memory cards ----
+
+// One for each slot. A transfer that another connector interrupts goes on from here.
+struct CardSession {
+    static constexpr uint8_t FLAG_NEW = 0x08;  // not written since power-on
+
+    int32_t state = 0;  // card_protocol.cpp; 0: no transfer
+    uint8_t command = 0;
+    uint8_t sector_high = 0, sector_low = 0;
+    std::array<uint8_t, CARD_SECTOR_BYTES> frame{};
+    int32_t position = 0;
+    uint8_t status = 0;       // checksum, then the end byte
+    uint8_t flag = FLAG_NEW;  // survives everything but power-on
+
+    uint16_t sector() const { return uint16_t(sector_high << 8 | sector_low); }
+    void abandon();  // the transfer; frame and flag remain
+};
+
+extern std::array<CardSession, 2> cards;
+
+constexpr int32_t LAST_CARD_STATE = 22;
+
+Answer mc_process_byte(uint8_t byte);  // the card in port.card_slot
+
+}  // namespace serial

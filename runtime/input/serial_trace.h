@@ -1,0 +1,136 @@
+// What the serial port, its pads and its cards did, for the debug server and reports. Counters
+// always run; the rings are kept while the debug server does. Nothing here changes what the guest
+// sees. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+// Rings hold entry n in slot n modulo their size.
+enum {
+    SIO_BYTE_ENTRIES = 1048576,
+    SIO_IRQ_ENTRIES = 1048576,
+    SIO_HANDOFF_ENTRIES = 256,
+    SIO_CARD_TRANSFERS = 65536,
+    SIO_CARD_TRANSFER_BYTES = 256
+};
+
+// Devices: 0 none, 1 controller, 2 memory card. Card states: 0 is idle, 22 the highest.
+typedef struct SioByteEntry {
+    uint32_t sequence;
+    uint32_t function;  // guest function that runs
+    uint32_t status;    // the CPU's status register
+    uint16_t ctrl;
+    uint8_t sent, answered;
+    uint8_t card_state_before, card_state_after;
+    uint8_t device_before, device_after;
+    uint8_t card_aborted;
+    uint8_t irq_countdown;
+    uint8_t in_exception;
+    uint8_t driver_step;     // the byte at 0x7514, where the kernel's card driver counts
+    uint8_t slot_states[2];  // of both cards
+} SioByteEntry;
+
+typedef struct SioIrqEntry {
+    uint32_t sequence, byte_sequence;
+    uint32_t i_stat_before, i_stat_after;
+    uint32_t card_state, device, ctrl, function, driver_step;
+    uint8_t source;  // 1 memory card, 2 controller
+    uint8_t port;
+    uint8_t delay;  // cycles from the byte's end
+} SioIrqEntry;
+
+enum {
+    SIO_HANDOFF_ABORT = 1,
+    SIO_HANDOFF_IRQ_ENABLED,
+    SIO_HANDOFF_IRQ_DISABLED,
+    SIO_HANDOFF_SENT,
+    SIO_HANDOFF_ACKNOWLEDGED
+};
+
+typedef struct SioHandoffEntry {
+    uint8_t kind, byte;
+    uint16_t i_mask;
+    uint32_t store_pc, function, ctrl, stat, card_state;
+    uint64_t cycle;
+} SioHandoffEntry;
+
+// How a card transfer ended; the debug server has a name for each.
+enum {
+    SIO_CARD_OPEN = 0,
+    SIO_CARD_DONE,
+    SIO_CARD_RESELECTED,
+    SIO_CARD_RESET,
+    SIO_CARD_OTHER_SLOT,
+    SIO_CARD_BAD_COMMAND,
+    SIO_CARD_DESELECTED
+};
+
+typedef struct SioCardTransfer {
+    uint32_t sequence, first_byte, last_byte;
+    uint32_t first_function, last_function;
+    uint8_t slot, command;
+    uint16_t sector, acknowledges;
+    uint8_t last_state, end;
+    uint16_t bytes;
+    uint8_t sent[SIO_CARD_TRANSFER_BYTES], answered[SIO_CARD_TRANSFER_BYTES];
+} SioCardTransfer;
+
+typedef struct SioDeviceCounters {
+    uint32_t bytes;
+    uint32_t acknowledged;    // with an interrupt to come
+    uint32_t no_acknowledge;  // the device did not ask for more
+    uint32_t no_irq_enable;   // it did, but its interrupt was off
+    uint16_t last_ctrl;
+    uint16_t stat_before, stat_after;
+} SioDeviceCounters;
+
+typedef struct SioCounters {
+    uint32_t writes;          // to DATA
+    uint32_t writes_gated;    // while sending was off
+    uint32_t writes_queued;   // while a byte was on its way
+    uint32_t writes_dropped;  // and one waited already
+    uint16_t last_ctrl;       // at the last write
+    uint32_t card_probes, card_acknowledges, card_commands, card_reads, card_reads_done;
+    uint32_t card_function;  // guest function that last selected a card
+    uint32_t card_aborts;
+    int32_t abort_state;
+    uint16_t abort_ctrl;
+    int32_t max_card_state;
+    SioDeviceCounters devices[3];
+} SioCounters;
+
+PSX_C_BEGIN
+
+extern SioCounters g_sio_counters;
+
+// Each returns the ring and sets the number of entries ever made. Null before the first one.
+const SioByteEntry* sio_get_trace(uint64_t* total);
+const SioIrqEntry* sio_get_irq_ring(uint64_t* total);
+const SioHandoffEntry* sio_get_card_handoff(uint64_t* total);
+const SioCardTransfer* sio_get_card_txns(uint64_t* total);  // that ended
+const SioCardTransfer* sio_get_card_txn_live(void);         // the one that runs, or null
+
+PSX_C_END
+
+// ---- For the serial port and its protocols ----
+
+void sio_trace_write(bool sends);
+void sio_trace_data_read(void);
+void sio_trace_irq(uint32_t i_stat_before);
+void sio_trace_card_selected(void);
+void sio_trace_card_state(void);
+void sio_trace_card_end(int end);  // SIO_CARD_...; nothing when no transfer runs
+
+// Around the processing of one byte.
+class SioByteTrace {
+  public:
+    explicit SioByteTrace(uint8_t sent);
+    void answered(uint8_t byte, bool acknowledge) const;
+
+  private:
+    uint8_t sent_, card_state_, device_;
+    uint16_t stat_;
+    uint32_t aborts_;
+};

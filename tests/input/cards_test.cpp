@@ -1,0 +1,222 @@
+#include <sys/stat.h>
+
+#include "input/serial_fixture.h"
+#include "input/serial_snapshot.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+constexpr uint8_t GOOD = 'G', NOT_STORED = 'N';
+
+Bytes frame_of(uint8_t seed) {
+    Bytes frame(CARD_SECTOR_BYTES);
+    for (size_t i = 0; i < frame.size(); ++i) {
+        frame[i] = uint8_t(seed + 7 * i);
+    }
+    return frame;
+}
+
+class CardTest : public SerialTest {
+  protected:
+    TemporaryFolder folder;
+    std::string path = folder / "card1.mcd";
+
+    void insert() { memcard_init_slots((folder / "").c_str(), nullptr); }
+
+    static Bytes read_command(uint16_t sector) {
+        Bytes bytes = {0x81, 'R', 0, 0, uint8_t(sector >> 8), uint8_t(sector)};
+        bytes.resize(6 + 4 + CARD_SECTOR_BYTES + 2);
+        return bytes;
+    }
+    static Bytes write_command(uint16_t sector, const Bytes& frame, uint8_t damage = 0) {
+        Bytes bytes = {0x81, 'W', 0, 0, uint8_t(sector >> 8), uint8_t(sector)};
+        uint8_t sum = uint8_t(bytes[4] ^ bytes[5] ^ damage);
+        for (uint8_t byte : frame) {
+            bytes.push_back(byte);
+            sum ^= byte;
+        }
+        bytes.insert(bytes.end(), {sum, 0, 0, 0});
+        return bytes;
+    }
+    uint8_t write(uint16_t sector, const Bytes& frame, uint8_t damage = 0) {
+        return packet(SELECT_PORT_1, write_command(sector, frame, damage)).back();
+    }
+};
+
+TEST_F(CardTest, AnEmptyCardIsMadeAndRead) {
+    EXPECT_THAT(packet(SELECT_PORT_1, {0x81, 'R'}), testing::ElementsAre(0xFF));
+    insert();
+    const std::string card = content(path);
+    ASSERT_EQ(card.size(), size_t(CARD_BYTES));
+    EXPECT_EQ(card.substr(63 * 128, 128), card.substr(0, 128));
+
+    const Bytes answer = packet(SELECT_PORT_1, read_command(0));
+    EXPECT_EQ(Bytes(answer.begin(), answer.begin() + 10),
+              (Bytes{0xFF, 0x08, 0x5A, 0x5D, 0, 0, 0x5C, 0x5D, 0, 0}));
+    EXPECT_EQ(std::string(answer.begin() + 10, answer.begin() + 138), card.substr(0, 128));
+    EXPECT_EQ(Bytes(answer.end() - 2, answer.end()), (Bytes{0x00, GOOD}));
+
+    const Bytes beyond = packet(SELECT_PORT_1, read_command(0x400));
+    EXPECT_EQ(Bytes(beyond.end() - 3, beyond.end()), (Bytes{0xFF, 0x04, 0xFF}));
+    EXPECT_EQ(packet(SELECT_PORT_1, {0x81, 'S', 0, 0, 0, 0, 0, 0, 0}),
+              (Bytes{0xFF, 0x08, 0x5A, 0x5D, 0x04, 0, 0, 0x80}));
+}
+
+TEST_F(CardTest, AWriteIsOnTheDiskBeforeTheGameHearsOfIt) {
+    insert();
+    const Bytes frame = frame_of(3);
+    EXPECT_EQ(write(100, frame_of(9), 1), NOT_STORED);
+    EXPECT_EQ(content(path)[100 * 128], char(0xFF));
+    EXPECT_EQ(write(100, frame), GOOD);
+    EXPECT_EQ(content(path).substr(100 * 128, 128), std::string(frame.begin(), frame.end()));
+    EXPECT_EQ(write(0x400, frame), 0xFF);
+    EXPECT_EQ(packet(SELECT_PORT_1, {0x81, 'S'})[1], 0x00);  // known to the game from now on
+}
+
+TEST_F(CardTest, ATransferWaitsForAPadOnTheOtherPort) {
+    insert();
+    sio_set_pad_connected(0, 1);
+    const Bytes frame = frame_of(5), command = write_command(7, frame);
+    const auto send_part = [&](size_t from, size_t to) {
+        uint8_t answer = 0;
+        for (size_t i = from; i < to; ++i) {
+            answer = send(command[i]);
+        }
+        return answer;
+    };
+    deselect();
+    select(SELECT_PORT_2);
+    send_part(0, 60);
+    select(SELECT_PORT_1);
+    EXPECT_EQ(send(0x01), 0xFF);
+    EXPECT_EQ(send(0x42), 0x41);
+    EXPECT_TRUE(sio_card_protocol_active());
+
+    // A state of this moment tells the rest of the transfer too.
+    Bytes state(sio_snapshot_bytes());
+    ASSERT_EQ(state.size(), 565u);
+    ASSERT_TRUE(sio_snapshot_write(state.data()));
+    deselect();
+    EXPECT_FALSE(sio_card_protocol_active());
+    ASSERT_TRUE(sio_snapshot_read(state.data(), uint32_t(state.size())));
+    Bytes again(state.size());
+    sio_snapshot_write(again.data());
+    EXPECT_EQ(again, state);
+
+    select(SELECT_PORT_2);
+    EXPECT_EQ(send_part(60, command.size()), GOOD);
+    Bytes stored(CARD_SECTOR_BYTES);
+    memcard_read_sector(1, 7, stored.data());
+    EXPECT_EQ(stored, frame);
+}
+
+TEST_F(CardTest, DamagedStatesAreRefusedAsAWhole) {
+    Bytes state(sio_snapshot_bytes());
+    sio_snapshot_write(state.data());
+    EXPECT_FALSE(sio_snapshot_validate(state.data(), 560));
+    static constexpr struct {
+        size_t offset;
+        uint8_t value;
+    } damages[] = {{10, 4}, {17, 2}, {38, 23}, {42, 2}, {185, 23}, {322, 129}, {471, 3}};
+    for (const auto& [offset, value] : damages) {
+        Bytes damaged = state;
+        damaged[offset] = value;
+        damaged[0] = 0x55;
+        EXPECT_FALSE(sio_snapshot_read(damaged.data(), uint32_t(damaged.size()))) << offset;
+    }
+    Bytes now(state.size());
+    sio_snapshot_write(now.data());
+    EXPECT_EQ(now, state);
+
+    // An old state drives the motors without the game's mapping.
+    ASSERT_TRUE(sio_snapshot_read(state.data(), 541));
+    sio_set_pad_connected(0, 1);
+    packet(SELECT_PORT_1, {0x01, 0x42, 0x00, 0x12, 0x34});
+    uint8_t small_motor, large_motor;
+    sio_get_pad_rumble(0, &small_motor, &large_motor);
+    EXPECT_EQ(small_motor, 0x12);
+    EXPECT_EQ(large_motor, 0x34);
+}
+
+TEST_F(CardTest, FilesThatAreNoWholeCardStayAsTheyAre) {
+    folder.write("card1.mcd", std::string(CARD_BYTES - 1, 'x'));
+    std::filesystem::create_directory(folder / "card2.mcd");
+    insert();
+    EXPECT_FALSE(memcard_is_present(0));
+    EXPECT_THAT(memcard_problem(0), HasSubstr("shorter than a card"));
+    EXPECT_EQ(content(path), std::string(CARD_BYTES - 1, 'x'));
+    EXPECT_FALSE(memcard_is_present(1));
+    EXPECT_THAT(memcard_problem(1), HasSubstr("cannot be opened"));
+
+    std::filesystem::remove(path);
+    std::filesystem::create_symlink("on-a-disk-that-is-away.mcd", path);
+    insert();
+    EXPECT_FALSE(memcard_is_present(0));
+    EXPECT_TRUE(std::filesystem::is_symlink(path));
+
+    const MemcardOptions same = {{1, 1}, {"/dev/shm/../shm/a.mcd", "/dev/shm/a.mcd"}};
+    memcard_init_slots("", &same);
+    EXPECT_TRUE(memcard_is_present(0));
+    EXPECT_FALSE(memcard_is_present(1));
+    std::filesystem::remove("/dev/shm/a.mcd");
+}
+
+TEST_F(CardTest, BytesBehindTheCardOutliveASave) {
+    insert();
+    const std::string rest(5000, 'r');
+    folder.write("card1.mcd", content(path) + rest);
+    insert();
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
+    EXPECT_EQ(content(path).substr(CARD_BYTES), rest);
+
+    const std::string too_long = content(path) + std::string(CARD_BYTES, 'r');
+    folder.write("card1.mcd", too_long);
+    insert();
+    EXPECT_EQ(write(100, frame_of(2)), NOT_STORED);
+    EXPECT_EQ(memcard_last_flush_result(0), MEMCARD_WRITE_REFUSED);
+    EXPECT_EQ(content(path), too_long);
+}
+
+TEST_F(CardTest, AFailedSaveIsTriedAgain) {
+    std::filesystem::create_directory(folder / "cards");
+    memcard_init_slots((folder / "cards").c_str(), nullptr);
+    std::filesystem::rename(folder / "cards", folder / "away");
+    EXPECT_EQ(write(100, frame_of(1)), NOT_STORED);
+    EXPECT_THAT(memcard_problem(0), HasSubstr("was not saved"));
+    std::filesystem::rename(folder / "away", folder / "cards");
+    memcard_flush_all();
+    EXPECT_EQ(memcard_last_flush_result(0), MEMCARD_SAVED);
+    EXPECT_EQ(content(folder / "cards/card1.mcd")[100 * 128], char(frame_of(1)[0]));
+}
+
+TEST_F(CardTest, CardsMoveOnlyWhereNoneIs) {
+    insert();
+    write(100, frame_of(1));
+    std::filesystem::create_directory(folder / "other");
+    folder.write("other/card1.mcd", "precious");
+    EXPECT_EQ(memcard_rebind_dir((folder / "other").c_str()), -1);
+    EXPECT_EQ(content(folder / "other/card1.mcd"), "precious");
+    EXPECT_EQ(std::filesystem::file_size(folder / "other/card2.mcd"), size_t(CARD_BYTES));
+    EXPECT_EQ(write(101, frame_of(1)), GOOD);
+    EXPECT_EQ(content(path)[101 * 128], char(frame_of(1)[0]));
+}
+
+TEST_F(CardTest, TheSummaryCountsUsedBlocks) {
+    const std::string card = folder / "new.mcd";
+    EXPECT_EQ(memcard_format_file(card.c_str()), 0);
+    EXPECT_EQ(memcard_format_file(card.c_str()), -1);
+    std::string image = content(card);
+    image[1 * 128] = 0x51;
+    image[2 * 128] = 0x53;
+    folder.write("new.mcd", image);
+    MemcardSummary summary;
+    memcard_summary_path(card.c_str(), &summary);
+    EXPECT_TRUE(summary.formatted);
+    EXPECT_EQ(summary.used_blocks, 2);
+    EXPECT_EQ(summary.bytes, size_t(CARD_BYTES));
+    memcard_summary_path("/nowhere", &summary);
+    EXPECT_FALSE(summary.exists);
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+// The serial port as a driver on the guest's side sees it: bytes, acknowledges, interrupts.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "core/cycles.h"
+#include "core/interrupts.h"
+#include "core/memory_bus.h"
+#include "input/card_files.h"
+#include "input/pad_protocol.h"
+#include "input/serial_port.h"
+#include "support/temporary_folder.h"
+
+enum : uint32_t { SIO_DATA = 0x1F801040, SIO_STAT = 0x1F801044, SIO_CTRL = 0x1F80104A };
+
+constexpr uint32_t BYTE_CYCLES = 1088, ACKNOWLEDGE_CYCLES = 170;
+constexpr uint16_t SELECT_PORT_1 = 0x1003, SELECT_PORT_2 = 0x3003;
+
+class SerialTest : public testing::Test {
+  protected:
+    SerialTest() {
+        sio_init();
+        memcard_init_slots("", nullptr);
+        i_stat = 0;
+    }
+
+    static void select(uint16_t ctrl) { sio_write(SIO_CTRL, ctrl); }
+    static void deselect() { sio_write(SIO_CTRL, 0); }
+    static uint16_t stat() { return uint16_t(sio_read(SIO_STAT)); }
+
+    // Sends one byte and waits as long as an acknowledge takes.
+    uint8_t send(uint8_t byte) {
+        sio_write(SIO_DATA, byte);
+        sio_advance(BYTE_CYCLES + ACKNOWLEDGE_CYCLES);
+        acknowledged = stat() & 0x80;
+        sio_write(SIO_CTRL, sio_read(SIO_CTRL) | 0x10);
+        return uint8_t(sio_read(SIO_DATA));
+    }
+
+    // A whole packet; bytes are sent as long as the device acknowledges.
+    Bytes packet(uint16_t ctrl, const Bytes& bytes) {
+        deselect();
+        select(ctrl);
+        Bytes answer;
+        acknowledged = true;
+        for (size_t i = 0; i < bytes.size() && acknowledged; ++i) {
+            answer.push_back(send(bytes[i]));
+        }
+        return answer;
+    }
+
+    bool acknowledged = false;
+};
