@@ -44,10 +44,11 @@ class Program:
         return bytes(header) + text
 
 
-def build_program(sources, folder, address=0x80010000, flags=()):
-    """Sources are linked in their order, the library last. `folder` keeps the objects."""
+def build_program(sources, folder, address=0x80010000, flags=(), layout=LIBRARY / "program.ld"):
+    """Sources are linked in their order, the library last. `folder` keeps the objects. A program with
+    a start of its own and places to keep has a linker script as `layout`."""
     library = sorted(LIBRARY.glob("*.[cS]"))
-    return _build([*sources, *library], folder, address, flags, "--entry=start")
+    return _build([*sources, *library], folder, address, flags, "--entry=start", layout=layout)
 
 
 def build_overlay(sources, folder, address, program, entry="overlay", flags=()):
@@ -57,11 +58,11 @@ def build_overlay(sources, folder, address, program, entry="overlay", flags=()):
                   f"--just-symbols={program.elf}")
 
 
-def _build(sources, folder, address, flags, *link_options):
+def _build(sources, folder, address, flags, *link_options, layout=LIBRARY / "program.ld"):
     folder = pathlib.Path(folder)
     folder.mkdir(parents=True, exist_ok=True)
     objects = compile_sources(sources, folder, ["-O2", "-fdata-sections", *flags])
     elf = folder / "program.elf"
     run("ld", "-EL", "-n", "--gc-sections", f"--defsym=load_address=0x{address:X}",
-        "-T", LIBRARY / "program.ld", *link_options, "-o", elf, *objects)
+        "-T", layout, *link_options, "-o", elf, *objects)
     return Program(elf, address)

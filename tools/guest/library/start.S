@@ -3,7 +3,7 @@
     .set noreorder
 
     .section .text.first, "ax"
-    .globl start
+    .weak start                     # a program may begin otherwise
     .type start, @function
 start:
     lui   $t0, %hi(bss_start)

@@ -1,0 +1,2 @@
+"""Everything that the game shows and plays, made from formulas. Nothing here needs more than Python
+itself."""

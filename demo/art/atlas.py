@@ -1,0 +1,162 @@
+"""Puts pictures into the GPU's memory: 16 colours each, side by side on pages of 256 x 256 texels,
+with smaller copies for the distance."""
+
+import struct
+
+PAGE_SIZE = 256
+FIRST_PAGE_X = 512  # in the GPU's memory, in pixels of 16 bits; a page is 64 wide
+COLOURS_Y = 480  # below both frame buffers: 32 sets of colours a line
+MASK_BIT = 0x8000  # such colours blend
+
+
+def packed(colour):
+    """15 bits, and never the 0 that stands for nothing."""
+    red, green, blue = (min(31, max(0, round(part * 31 / 255))) for part in colour)
+    return red | green << 5 | blue << 10 or 1 << 10
+
+
+def palette_of(pixels, count):
+    """The colours that stand for all pixels: boxes of colours are halved where they are longest,
+    then each colour moves to the middle of what it stands for."""
+    amounts = {}
+    for pixel in pixels:
+        if pixel is not None:
+            key = packed(pixel)
+            amounts[key] = amounts.get(key, 0) + 1
+    points = [((key & 31, key >> 5 & 31, key >> 10 & 31), amount) for key, amount in amounts.items()]
+    boxes = [points]
+    while len(boxes) < count:
+        def length(box):
+            return max(max(point[0][i] for point in box) - min(point[0][i] for point in box)
+                       for i in range(3)) * sum(point[1] for point in box) ** 0.4
+        longest = max(boxes, key=length)
+        if len(longest) < 2:
+            break
+        axis = max(range(3), key=lambda i: max(p[0][i] for p in longest) - min(p[0][i] for p in longest))
+        longest.sort(key=lambda point: point[0][axis])
+        half, seen, cut = sum(point[1] for point in longest) / 2, 0, 0
+        while cut < len(longest) - 1 and (seen < half or cut == 0):
+            seen += longest[cut][1]
+            cut += 1
+        boxes.remove(longest)
+        boxes += [longest[:cut], longest[cut:]]
+    centres = [_centre(box) for box in boxes]
+    for _ in range(2):
+        groups = [[] for _ in centres]
+        for point in points:
+            groups[_nearest(centres, point[0])].append(point)
+        centres = [_centre(group) if group else centre for group, centre in zip(groups, centres)]
+    return sorted(tuple(round(part) for part in centre) for centre in centres)
+
+
+def _centre(points):
+    total = sum(amount for _, amount in points)
+    return tuple(sum(point[i] * amount for point, amount in points) / total for i in range(3))
+
+
+def _nearest(centres, point):
+    r, g, b = point
+    return min(range(len(centres)),
+               key=lambda i: 2 * (centres[i][0] - r) ** 2 + 4 * (centres[i][1] - g) ** 2
+               + (centres[i][2] - b) ** 2)
+
+
+class Texture:
+    """`levels` holds (page, u, v) for the picture and its halves."""
+
+    def __init__(self, name, flags):
+        self.name, self.flags = name, flags
+        self.colours = 0
+        self.levels = []
+
+
+class Atlas:
+    def __init__(self):
+        self.textures = []
+        self.colour_sets = []
+        self.pages = []  # bytearrays of one texel each
+        self.shelves = []  # (page, top, height, used width)
+
+    def add(self, name, canvas, levels=1, blend=None, palettes=None):
+        """`blend` is the GPU's way of blending, 0 to 3, for pictures that let the ground through.
+        `palettes` are functions that recolour the picture; each makes a further texture that shares
+        the texels, named NAME_0, NAME_1..."""
+        centres = palette_of(canvas.pixels, 15)
+        nearest = {}
+        flags = 0 if blend is None else 1
+        places = []
+        for _ in range(levels):
+            texels = bytearray()
+            for pixel in canvas.pixels:
+                if pixel is None:
+                    texels.append(0)
+                    continue
+                key = packed(pixel)
+                if key not in nearest:
+                    nearest[key] = 1 + _nearest(centres, (key & 31, key >> 5 & 31, key >> 10 & 31))
+                texels.append(nearest[key])
+            page, left, top = self._place(canvas.width, canvas.height)
+            for y in range(canvas.height):
+                start = (top + y) * PAGE_SIZE + left
+                self.pages[page][start : start + canvas.width] = \
+                    texels[y * canvas.width : (y + 1) * canvas.width]
+            x, y = FIRST_PAGE_X // 64 + page % 8, page // 8
+            places.append((x | y << 4 | (blend or 0) << 5, left, top))
+            canvas = canvas.half()
+        for number, change in enumerate(palettes or [None]):
+            texture = Texture(f"{name}_{number}" if palettes else name, flags)
+            texture.levels = places
+            texture.colours = self._add_colours(centres, change, blend is not None)
+            self.textures.append(texture)
+
+    def _add_colours(self, centres, change, blended):
+        words = [0]
+        for centre in centres:
+            colour = tuple(part * 255 / 31 for part in centre)
+            words.append(packed(change(colour) if change else colour) | (MASK_BIT if blended else 0))
+        words += [0] * (16 - len(words))
+        if words not in self.colour_sets:
+            self.colour_sets.append(words)
+        number = self.colour_sets.index(words)
+        return (COLOURS_Y + number // 32) << 6 | number % 32
+
+    def _place(self, width, height):
+        """Room on the lowest shelf that fits."""
+        width += width % 2
+        fitting = [shelf for shelf in self.shelves
+                   if height <= shelf[2] <= height * 1.5 + 4 and shelf[3] + width <= PAGE_SIZE]
+        if fitting:
+            shelf = min(fitting, key=lambda shelf: shelf[2])
+        else:
+            for page in range(len(self.pages) + 1):
+                top = sum(shelf[2] for shelf in self.shelves if shelf[0] == page)
+                if top + height <= PAGE_SIZE:
+                    break
+            if page == len(self.pages):
+                self.pages.append(bytearray(PAGE_SIZE * PAGE_SIZE))
+            shelf = [page, top, height, 0]
+            self.shelves.append(shelf)
+        left = shelf[3]
+        shelf[3] += width
+        return shelf[0], left, shelf[1]
+
+    def file(self):
+        """What the game uploads: rows of (x, y, width, height, pixels), ended by a width of 0. Sizes
+        are multiples of 32 pixels, as the GPU's DMA takes them."""
+        data = bytearray()
+
+        def put(x, y, width, height, pixels):
+            data.extend(struct.pack("<4H", x, y, width, height))
+            data.extend(pixels)
+
+        for number, page in enumerate(self.pages):
+            height = max(shelf[1] + shelf[2] for shelf in self.shelves if shelf[0] == number)
+            texels = page[: height * PAGE_SIZE]
+            pixels = bytes(low | high << 4 for low, high in zip(texels[::2], texels[1::2]))
+            put(FIRST_PAGE_X + number % 8 * 64, number // 8 * 256, 64, height, pixels)
+        for line in range(0, len(self.colour_sets), 32):
+            words = [word for colours in self.colour_sets[line : line + 32] for word in colours]
+            words += [0] * (-len(words) % 32)
+            put(0, COLOURS_Y + line // 32, len(words), 1, struct.pack(f"<{len(words)}H", *words))
+        data.extend(bytes(8))
+        return bytes(data)

@@ -1,0 +1,41 @@
+"""Writes what the art modules make as tables of C, with a header that names them."""
+
+from .yard import word
+
+
+class Tables:
+    def __init__(self, atlas):
+        self.declarations, self.definitions = [], []
+        self.numbers = {texture.name: number for number, texture in enumerate(atlas.textures)}
+        names = "".join(f"    TEXTURE_{texture.name.upper()},\n" for texture in atlas.textures)
+        self.declarations.append(f"enum {{\n{names}    TEXTURES\n}};")
+        rows = []
+        for texture in atlas.textures:
+            levels = texture.levels + [texture.levels[-1]] * (4 - len(texture.levels))
+            last = len(texture.levels) - 1
+            places = ", ".join(f"{{0x{page:X}, {u}, {v}}}" for page, u, v in levels)
+            rows.append(f"{{{texture.colours}, {texture.flags}, {last}, {{{places}}}}}")
+        self.add("Texture", "textures", rows)
+
+    def add(self, kind, name, rows):
+        self.declarations.append(f"extern const {kind} {name}[{len(rows)}];")
+        body = ",\n    ".join(map(str, rows))
+        self.definitions.append(f"const {kind} {name}[{len(rows)}] = {{\n    {body}}};")
+
+    def add_faces(self, name, faces):
+        rows = []
+        for face in faces:
+            corners = ", ".join(
+                f"{{{', '.join(str(round(part)) for part in corner)}, {uv[0] | uv[1] << 8}, "
+                f"0x{word(colour):06X}}}"
+                for corner, uv, colour in zip(face.corners, face.uvs, face.colours))
+            longest = max(max(abs(p - q) for p, q in zip(face.corners[a], face.corners[b]))
+                          for a, b in ((0, 1), (0, 2), (1, 3), (2, 3)))
+            rows.append(f"{{{self.numbers[face.texture]}, {round(longest)}, {{{corners}}}}}")
+        self.add("Face", name, rows)
+
+    def header(self):
+        return "#pragma once\n\n#include \"surface.h\"\n\n" + "\n".join(self.declarations) + "\n"
+
+    def source(self):
+        return "#include \"art.h\"\n\n" + "\n\n".join(self.definitions) + "\n"

@@ -1,0 +1,133 @@
+"""A small painter: pictures are lists of pixels, each a tuple of red, green and blue from 0 to 255,
+or None where one sees through."""
+
+import math
+import random
+
+
+class Canvas:
+    def __init__(self, width, height, colour=None):
+        self.width, self.height = width, height
+        self.pixels = [colour] * (width * height)
+
+    def paint(self, coverage, colour, box=None):
+        """Lays `colour` over the picture where `coverage(x, y)` is above 0. Results from 0 to 1 let
+        the ground through. `colour` may be a function of x and y too."""
+        left, top, right, bottom = box or (0, 0, self.width, self.height)
+        for y in range(max(0, int(top)), min(self.height, math.ceil(bottom))):
+            for x in range(max(0, int(left)), min(self.width, math.ceil(right))):
+                share = coverage(x + 0.5, y + 0.5)
+                if share > 0:
+                    paint = colour(x + 0.5, y + 0.5) if callable(colour) else colour
+                    place = y * self.width + x
+                    under = self.pixels[place]
+                    if share >= 1 or under is None:
+                        if share >= 0.5:
+                            self.pixels[place] = paint
+                    else:
+                        self.pixels[place] = mix(under, paint, share)
+
+    def shape(self, distance, colour, grow=0.0, box=None):
+        """Fills where `distance(x, y)`, in pixels from the edge and negative inside, is below 0."""
+        self.paint(lambda x, y: 0.5 + grow - distance(x, y), colour, box)
+
+    def shade(self, values, strength):
+        """Brightens and darkens by a list of numbers from -1 to 1, one for each pixel."""
+        self.pixels = [pixel and tuple(part + value * strength for part in pixel)
+                       for pixel, value in zip(self.pixels, values)]
+
+    def paste(self, other, left, top):
+        for y in range(other.height):
+            for x in range(other.width):
+                pixel = other.pixels[y * other.width + x]
+                if pixel is not None and 0 <= left + x < self.width and 0 <= top + y < self.height:
+                    self.pixels[(top + y) * self.width + left + x] = pixel
+
+    def half(self):
+        """The picture at half the size, for the distance."""
+        small = Canvas(self.width // 2, self.height // 2)
+        width = self.width
+        for y in range(small.height):
+            for x in range(small.width):
+                place = 2 * y * width + 2 * x
+                four = [self.pixels[place + step] for step in (0, 1, width, width + 1)]
+                seen = [pixel for pixel in four if pixel is not None]
+                if len(seen) >= 2:
+                    small.pixels[y * small.width + x] = tuple(
+                        sum(parts) / len(seen) for parts in zip(*seen))
+        return small
+
+
+def mix(a, b, share):
+    return tuple(p + (q - p) * share for p, q in zip(a, b))
+
+
+def noise(width, height, cells, seed, rows=None):
+    """Soft hills and valleys from -1 to 1 that repeat at the edges: `cells` of them across, `rows`
+    down."""
+    rows = rows or cells
+    source = random.Random(seed)
+    grid = [[source.uniform(-1, 1) for _ in range(cells)] for _ in range(rows)]
+
+    def steps(size, count):
+        result = []
+        for position in range(size):
+            place = position * count / size
+            share = place - int(place)
+            result.append((int(place), (int(place) + 1) % count, share * share * (3 - 2 * share)))
+        return result
+
+    across = steps(width, cells)
+    values = []
+    for above, below, down in steps(height, rows):
+        line = [a + (b - a) * down for a, b in zip(grid[above], grid[below])]
+        values += [line[a] + (line[b] - line[a]) * share for a, b, share in across]
+    return values
+
+
+def grain(width, height, seed):
+    source = random.Random(seed)
+    return [source.uniform(-1, 1) for _ in range(width * height)]
+
+
+# ---- Distances to shapes ----
+
+
+def disc(x0, y0, radius):
+    return lambda x, y: math.hypot(x - x0, y - y0) - radius
+
+
+def ring(x0, y0, radius, thickness):
+    return lambda x, y: abs(math.hypot(x - x0, y - y0) - radius) - thickness / 2
+
+
+def bar(left, top, right, bottom, round_by=0.0):
+    """A rectangle with rounded corners."""
+    x0, y0 = (left + right) / 2, (top + bottom) / 2
+    half_width, half_height = (right - left) / 2 - round_by, (bottom - top) / 2 - round_by
+
+    def distance(x, y):
+        across, down = abs(x - x0) - half_width, abs(y - y0) - half_height
+        return (math.hypot(max(across, 0), max(down, 0)) + min(max(across, down), 0)) - round_by
+
+    return distance
+
+
+def stroke(x0, y0, x1, y1, thickness):
+    dx, dy = x1 - x0, y1 - y0
+    length = dx * dx + dy * dy or 1
+
+    def distance(x, y):
+        along = min(1, max(0, ((x - x0) * dx + (y - y0) * dy) / length))
+        return math.hypot(x - x0 - along * dx, y - y0 - along * dy) - thickness / 2
+
+    return distance
+
+
+def polygon(*corners):
+    """Corners run clockwise; the shape bulges nowhere inwards."""
+    edges = []
+    for (x0, y0), (x1, y1) in zip(corners, corners[1:] + corners[:1]):
+        length = math.hypot(x1 - x0, y1 - y0) or 1
+        edges.append((x0, y0, (y1 - y0) / length, -(x1 - x0) / length))
+    return lambda x, y: max((x - x0) * nx + (y - y0) * ny for x0, y0, nx, ny in edges)

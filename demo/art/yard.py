@@ -1,0 +1,119 @@
+"""The yard: what its ground looks like, what stands on it, and how the sun lies on both.
+
+Positions are those of the game: x points east, z north and y down; a tile is 512 long.
+"""
+
+import math
+
+from .canvas import mix, noise
+
+TILES = 24
+TILE = 512
+EDGE = TILES * TILE // 2
+FENCE_HEIGHT = 300
+
+SUN = (-0.52, -0.66, -0.54)  # where the light comes from
+SUNLIGHT, SKYLIGHT = (112, 102, 82), (62, 66, 78)  # 128 shows a texture as it is
+
+
+def lit(normal, shade=1.0):
+    share = max(0, sum(a * b for a, b in zip(normal, SUN)))
+    return tuple(min(255, (sky + sun * share) * shade) for sky, sun in zip(SKYLIGHT, SUNLIGHT))
+
+
+def word(colour):
+    red, green, blue = (round(part) for part in colour)
+    return red | green << 8 | blue << 16
+
+
+class Ground:
+    """One texture and one of eight ways to lay it for each tile; a colour for each corner."""
+
+    # A quarter of the ground, from a corner of the yard to its middle. Capital letters are painted.
+    QUARTER = """
+        gggggggggggg
+        gggggggggggg
+        gg/---------
+        gg|.........
+        gg|.........
+        gg|..C======
+        gg|..I......
+        gg|..I......
+        gg|..I......
+        gg|..I......
+        gg|..I......
+        gg|..I......
+    """.split()
+
+    def __init__(self):
+        plain = {"g": ("grass", 0), "/": ("kerb_bend", 0), "|": ("kerb", 0), "-": ("kerb", 1),
+                 "C": ("bend", 0), "I": ("line", 0), "=": ("line", 1)}
+        self.tiles = []
+        for row in range(TILES):
+            for column in range(TILES):
+                # Rows run from south to north, the picture from north to south.
+                east, north = column >= TILES // 2, row >= TILES // 2
+                across = TILES - 1 - column if east else column
+                down = TILES - 1 - row if north else row
+                letter = self.QUARTER[down][across]
+                if letter == ".":
+                    number = (row * 7919 + column * 104729) % 97
+                    name = "stained" if number < 5 else "cracked" if number < 11 else "concrete"
+                    self.tiles.append((name, number % 4))
+                else:
+                    name, turned = plain[letter]
+                    self.tiles.append((name, turned | east << 1 | (not north) << 2))
+        middle = TILES // 2
+        for row in (middle - 1, middle):  # the start, across the painted lane
+            self.tiles[row * TILES + 5] = ("start", row & 1)
+
+        low = noise(TILES + 1, TILES + 1, 6, 77)
+        high = noise(TILES + 1, TILES + 1, 17, 78)
+        self.colours = []
+        for row in range(TILES + 1):
+            for column in range(TILES + 1):
+                shade = 1 + 0.07 * low[row * (TILES + 1) + column] + 0.05 * high[row * (TILES + 1) + column]
+                if column == 0 or row == 0:
+                    shade *= 0.62  # behind the sunny side of the fence
+                elif column == TILES or row == TILES:
+                    shade *= 0.86
+                self.colours.append(word(lit((0, -1, 0), shade)))
+
+
+class Face:
+    """Corners run left and right above, left and right below, as seen from outside."""
+
+    def __init__(self, texture, corners, uvs, colours, blend=False):
+        self.texture, self.corners, self.uvs, self.colours = texture, corners, uvs, colours
+
+
+def face(texture, corners, size, shade=(1, 1, 1, 1)):
+    a, b, c = corners[0], corners[1], corners[2]
+    along = [q - p for p, q in zip(a, b)]
+    down = [q - p for p, q in zip(a, c)]
+    normal = (down[1] * along[2] - down[2] * along[1], down[2] * along[0] - down[0] * along[2],
+              down[0] * along[1] - down[1] * along[0])
+    length = math.sqrt(sum(part * part for part in normal))
+    colour = lit([part / length for part in normal])
+    width, height = size[0] - 1, size[1] - 1
+    return Face(texture, corners, [(0, 0), (width, 0), (0, height), (width, height)],
+                [tuple(part * share for part in colour) for share in shade])
+
+
+def fence():
+    """Inner faces only: who stands behind the fence sees through it."""
+    faces = []
+    for place in range(-EDGE, EDGE, TILE):
+        for side in range(4):
+            ends = (place, place + TILE)
+            line = {0: [(x, EDGE) for x in ends], 1: [(EDGE, -z) for z in ends],
+                    2: [(-x, -EDGE) for x in ends], 3: [(-EDGE, z) for z in ends]}[side]
+            (x0, z0), (x1, z1) = line
+            top = -FENCE_HEIGHT
+            faces.append(face("bricks", [(x0, top, z0), (x1, top, z1), (x0, 0, z0), (x1, 0, z1)],
+                              (128, 64), (1, 1, 0.62, 0.62)))
+            out = 70
+            dx, dz = (0, out) if side == 0 else (out, 0) if side == 1 else (0, -out) if side == 2 else (-out, 0)
+            faces.append(face("coping", [(x0 + dx, top - 10, z0 + dz), (x1 + dx, top - 10, z1 + dz),
+                                         (x0, top - 10, z0), (x1, top - 10, z1)], (64, 16)))
+    return faces

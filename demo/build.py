@@ -1,0 +1,51 @@
+#!/usr/bin/env python3
+"""Builds the demonstration game: demo/build.py FOLDER
+
+writes FOLDER/demo.cue with its BIN file. Nothing is done when they are up to date.
+"""
+
+import pathlib
+import sys
+
+HERE = pathlib.Path(__file__).resolve().parent
+sys.path[:0] = [str(HERE), str(HERE.parent / "tools")]
+from art.atlas import Atlas  # noqa: E402
+from art.c_tables import Tables  # noqa: E402
+from art.pictures import add_pictures  # noqa: E402
+from art.yard import Ground, fence  # noqa: E402
+from guest.disc import Disc  # noqa: E402
+from guest.program import build_program  # noqa: E402
+
+
+def write_tables(atlas, folder):
+    tables = Tables(atlas)
+    ground = Ground()
+    tables.add("uint8_t", "ground_tiles",
+               [tables.numbers[name] << 3 | turns for name, turns in ground.tiles])
+    tables.add("uint32_t", "ground_colours", ground.colours)
+    tables.add_faces("fence", fence())
+    (folder / "art.h").write_text(tables.header())
+    (folder / "art.c").write_text(tables.source())
+
+
+def main(folder):
+    work = folder / "parts"
+    work.mkdir(parents=True, exist_ok=True)
+    atlas = Atlas()
+    add_pictures(atlas)
+    write_tables(atlas, work)
+
+    sources = [*sorted((HERE / "source").glob("*.[cS]")), work / "art.c"]
+    program = build_program(sources, work, layout=HERE / "layout.ld",
+                            flags=[f"-I{work}", f"-I{HERE / 'source'}"])
+    disc = Disc("TINPLATE_DERBY")
+    disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n")
+    disc.add("SCUS_977.31", program.executable())
+    disc.add("DATA/PICTURES.BIN", atlas.file())
+    disc.write(folder / "demo.cue")
+
+
+if __name__ == "__main__":
+    if len(sys.argv) != 2:
+        sys.exit(__doc__)
+    main(pathlib.Path(sys.argv[1]))

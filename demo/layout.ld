@@ -1,0 +1,37 @@
+/* Where the parts of the game lie. Fixed places are those that game.toml names, and the code at the
+   beginning that makes room for the title screen once the game has started. */
+OUTPUT_ARCH(mips)
+STACK = 0x801FFF00;
+
+SECTIONS {
+    .text 0x80010000 : {
+        KEEP(*(.text.begin))
+        *startup*.o(.text .text.*)
+        . = 0x8000;
+        KEEP(*(.text.vsync))
+        . = 0x8200;
+        KEEP(*(.text.sight))
+        *screen*.o(.text .text.*)
+        *maths*.o(.text .text.*)
+        . = 0xA954;
+        KEEP(*(.draw_patch))
+        *(.text .text.*)
+        *(.rodata .rodata.*)
+        . = 0x36264;
+        KEEP(*(.finish_frame))
+        . = ALIGN(4);
+    }
+    /* On a page without code, so that counting pictures leaves translated code in peace. */
+    .data 0x80048000 : {
+        KEEP(*(.data.vsync))
+        *(.data .data.* .sdata .sdata.*)
+        . = ALIGN(4);
+    }
+    .bss (NOLOAD) : {
+        bss_start = .;
+        *(.sbss .sbss.* .bss .bss.* COMMON)
+        . = ALIGN(4);
+        bss_end = .;
+    }
+    /DISCARD/ : { *(.reginfo .MIPS.abiflags .comment .pdr .mdebug.* .gnu.attributes .note.*) }
+}

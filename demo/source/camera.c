@@ -1,0 +1,64 @@
+#include "camera.h"
+
+#include "kernel_calls.h"
+#include "maths.h"
+#include "screen.h"
+
+enum { SCREEN_DISTANCE = 256 };
+
+Matrix camera_view;
+
+static Camera eye;
+
+void set_camera(const Camera* camera, int middle_row) {
+    eye = *camera;
+    set_turns(&camera_view, camera->yaw, camera->pitch, 0);
+    transpose(&camera_view);
+    GTE_SET_CONTROL(24, SCREEN_WIDTH / 2 << 16);
+    GTE_SET_CONTROL(25, middle_row << 16);
+    GTE_SET_CONTROL(26, SCREEN_DISTANCE);
+}
+
+// What stands at a place in the yard, as the eye sees it.
+static int seen(int row, int x, int y, int z) {
+    const int16_t* m = camera_view.m[row];
+    return (m[0] * (x - eye.x) + m[1] * (y - eye.y) + m[2] * (z - eye.z)) >> 12;
+}
+
+int depth_of(int x, int y, int z) {
+    return seen(2, x, y, z);
+}
+
+int in_sight(int left, int right, int depth);  // sight.S
+
+int ball_in_sight(int x, int y, int z, int radius) {
+    const int depth = seen(2, x, y, z);
+    if (depth < 2 * radius) {
+        return depth > -radius;
+    }
+    const int middle = SCREEN_WIDTH / 2 + seen(0, x, y, z) * SCREEN_DISTANCE / depth;
+    const int half_width = radius * (SCREEN_DISTANCE * 5 / 4) / depth + 1;
+    return in_sight(middle - half_width, middle + half_width, depth);
+}
+
+void set_sight(int distance) {
+    extern uint16_t sight_distance[];
+    sight_distance[2] = distance;  // the constant of the compare behind the label
+    flush_cache();
+}
+
+static void translate(int x, int y, int z) {
+    gte_set_translation(seen(0, x, y, z), seen(1, x, y, z), seen(2, x, y, z));
+}
+
+void use_yard_positions(void) {
+    gte_set_rotation(&camera_view);
+    translate(0, 0, 0);
+}
+
+void use_object_positions(int x, int y, int z, const Matrix* turns) {
+    Matrix both;
+    multiply(&both, &camera_view, turns);
+    gte_set_rotation(&both);
+    translate(x, y, z);
+}

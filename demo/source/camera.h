@@ -1,0 +1,26 @@
+// Where one looks at the yard from.
+#pragma once
+
+#include "gte.h"
+
+typedef struct Camera {
+    int x, y, z;
+    int yaw, pitch;
+} Camera;
+
+extern Matrix camera_view;  // from the yard's directions to the eye's
+
+void set_camera(const Camera* camera, int middle_row);
+
+// Lets the coprocessor take positions in the yard.
+void use_yard_positions(void);
+
+// Lets it take positions of an object that stands at a place and is turned by a matrix.
+void use_object_positions(int x, int y, int z, const Matrix* turns);
+
+// Distance ahead of the eye.
+int depth_of(int x, int y, int z);
+
+// Whether a ball at this place can be seen.
+int ball_in_sight(int x, int y, int z, int radius);
+void set_sight(int distance);  // how far one sees

@@ -1,0 +1,100 @@
+#include "screen.h"
+
+#include "kernel_calls.h"
+#include "ports.h"
+
+enum { VIEWS = 3, PACKET_WORDS = 0x6000, RESERVE_WORDS = 0x800 };
+
+typedef struct Frame {
+    uint32_t tables[VIEWS][DEPTHS];
+    uint32_t packets[PACKET_WORDS];
+} Frame;
+
+uint32_t* depth_table;
+uint32_t* next_packet;
+int busy_lines;
+
+static Frame frames[2];
+static int current;  // the frame that is made now
+static int views;
+static int last_line;
+static int next_picture;
+
+int vsync(int mode);
+void wait_for_picture(int count);
+
+static void wait_for_gpu(void) {
+    while (DMA_CONTROL(DMA_GPU) & DMA_BUSY) {
+    }
+    while (!(GPU_STATUS & 0x04000000)) {
+    }
+}
+
+void start_screen(void) {
+    GP1 = 0x00000000;
+    GP1 = 0x08000001;  // 320 x 240, 60 pictures a second
+    GP1 = 0x06000000 | (0x260 + SCREEN_WIDTH * 8) << 12 | 0x260;
+    GP1 = 0x07000000 | (0x10 + SCREEN_HEIGHT) << 10 | 0x10;
+    GP1 = 0x04000002;
+    DMA_ENABLE |= 0x08000800;
+    TIMER_MODE(1) = 0x100;  // counts lines
+}
+
+void upload(int x, int y, int width, int height, const void* pixels) {
+    wait_for_gpu();
+    GP0 = 0xA0000000;
+    GP0 = GPU_XY(x, y);
+    GP0 = GPU_XY(width, height);
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)pixels & 0x1FFFFF;
+    DMA_BLOCKS(DMA_GPU) = (width * height / 32) << 16 | 16;
+    DMA_CONTROL(DMA_GPU) = 0x01000201;
+    wait_for_gpu();
+}
+
+// Links each entry to the one before it; the first ends the list.
+static void clear_table(uint32_t* table) {
+    DMA_ADDRESS(DMA_CLEAR) = (uint32_t)&table[DEPTHS - 1] & 0x1FFFFF;
+    DMA_BLOCKS(DMA_CLEAR) = DEPTHS;
+    DMA_CONTROL(DMA_CLEAR) = 0x11000002;
+    while (DMA_CONTROL(DMA_CLEAR) & DMA_BUSY) {
+    }
+}
+
+void begin_frame(void) {
+    views = 0;
+    next_packet = frames[current].packets;
+}
+
+void begin_view(int top, int height) {
+    Frame* frame = &frames[current];
+    depth_table = frame->tables[views];
+    clear_table(depth_table);
+    if (views > 0) {
+        frame->tables[views - 1][0] = (uint32_t)&depth_table[DEPTHS - 1] & 0xFFFFFF;
+    }
+    views++;
+    top += current * SCREEN_HEIGHT;
+    ADD_PACKET(DEPTH_AREA, 0xE3000000 | top << 10,
+               0xE4000000 | (top + height - 1) << 10 | (SCREEN_WIDTH - 1), 0xE5000000 | top << 11,
+               GPU_MODE | 0x200);  // with dithering
+}
+
+int packets_run_out(void) {
+    return next_packet > frames[current].packets + PACKET_WORDS - RESERVE_WORDS;
+}
+
+__attribute__((section(".finish_frame"))) void finish_frame(void) {
+    busy_lines = (TIMER_COUNT(1) - last_line) & 0xFFFF;
+    wait_for_gpu();
+    wait_for_picture(next_picture);
+    next_picture = vsync(-1) + 1;
+    last_line = TIMER_COUNT(1);
+
+    // The buffer of the frame before this one is complete: this one goes to the other.
+    GP1 = 0x05000000 | (1 - current) * SCREEN_HEIGHT << 10;
+    GP1 = 0x03000000;
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)&frames[current].tables[0][DEPTHS - 1] & 0x1FFFFF;
+    DMA_BLOCKS(DMA_GPU) = 0;
+    DMA_CONTROL(DMA_GPU) = 0x01000401;
+    current = 1 - current;
+}

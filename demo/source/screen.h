@@ -1,0 +1,73 @@
+// The picture: two frame buffers, and for each the lists of packets that the GPU works through
+// while the next frame is made. A list is sorted by depth: packets at a greater depth are drawn
+// first.
+#pragma once
+
+#include <stdint.h>
+
+enum { SCREEN_WIDTH = 320, SCREEN_HEIGHT = 240 };
+
+// What lies behind and before everything that has a depth.
+enum {
+    DEPTH_FRONT = 0,
+    DEPTH_NEAR = 1,
+    DEPTH_FAR = 590,
+    DEPTH_FENCE,
+    DEPTH_SHADOWS,
+    DEPTH_GROUND,
+    DEPTH_HILLS,
+    DEPTH_SKY,
+    DEPTH_AREA,  // where on the screen this list draws
+    DEPTHS
+};
+
+// The list that packets go to now.
+extern uint32_t* depth_table;
+extern uint32_t* next_packet;
+
+#define GPU_XY(x, y) (((uint32_t)(x)&0xFFFF) | (uint32_t)(y) << 16)
+#define GPU_RGB(r, g, b) ((uint32_t)(r) | (uint32_t)(g) << 8 | (uint32_t)(b) << 16)
+#define GPU_NEUTRAL GPU_RGB(128, 128, 128)  // textures as they are
+
+enum {
+    GPU_QUAD = 0x28000000,
+    GPU_SMOOTH_QUAD = 0x38000000,
+    GPU_TEXTURED_QUAD = 0x2C000000,
+    GPU_SMOOTH_TEXTURED_QUAD = 0x3C000000,
+    GPU_RECTANGLE = 0x60000000,
+    GPU_SPRITE = 0x64000000,
+    GPU_BLENDED = 0x02000000,
+    GPU_MODE = 0xE1000000
+};
+
+// Hands over the packet whose words begin behind `next_packet`: its first word stays for the link.
+static inline void add_packet(int depth, int words) {
+    uint32_t* packet = next_packet;
+    packet[0] = (uint32_t)words << 24 | depth_table[depth];
+    depth_table[depth] = (uint32_t)packet & 0xFFFFFF;
+    next_packet = packet + 1 + words;
+}
+
+#define ADD_PACKET(depth, ...)                                  \
+    do {                                                        \
+        const uint32_t words_[] = {__VA_ARGS__};                \
+        for (int i_ = 0; i_ < (int)(sizeof words_ / 4); i_++) { \
+            next_packet[1 + i_] = words_[i_];                   \
+        }                                                       \
+        add_packet(depth, sizeof words_ / 4);                   \
+    } while (0)
+
+void start_screen(void);
+void upload(int x, int y, int width, int height, const void* pixels);  // to the GPU's memory
+
+// One frame: begin_frame, then begin_view for each part of the screen and its packets,
+// finish_frame.
+void begin_frame(void);
+void begin_view(int top, int height);
+void finish_frame(void);  // waits for the next picture and shows the frame before this one
+
+// Whether packets must be saved, since this frame has nearly used up its memory.
+int packets_run_out(void);
+
+// How long the last frame took to make, in lines of the picture; it has 263.
+extern int busy_lines;

@@ -1,0 +1,49 @@
+// Everything flat that does not move: ground, walls, ramps. Faces near the eye are divided, since
+// the GPU lays textures without regard to perspective.
+#pragma once
+
+#include <stdint.h>
+
+#include "gte.h"
+
+typedef struct Texture {
+    uint16_t colours;
+    uint8_t blended;
+    uint8_t last_level;
+    struct {
+        uint16_t page;
+        uint8_t u, v;
+    } levels[4];  // the picture, and smaller copies for the distance
+} Texture;
+
+// A corner as the art tables hold it.
+typedef struct Point {
+    int16_t x, y, z;
+    uint16_t uv;
+    uint32_t colour;  // 0xBBGGRR, 0x80 for a texture as it is
+} Point;
+
+// Corners: left and right above, left and right below, as seen from outside.
+typedef struct Face {
+    int16_t texture;
+    int16_t length;  // of its longest edge
+    Point corners[4];
+} Face;
+
+typedef struct Corner {
+    Point point;
+    uint32_t screen;
+    uint32_t depth;
+} Corner;
+
+// Projects with the coprocessor's current rotation and translation.
+void project_corner(Corner* corner);
+
+// What the next patches look like, and where in the list they go.
+void set_surface(int texture, int depth);
+
+// Draws what lies between four projected corners; `length` is its longest edge.
+void draw_patch(const Corner* a, const Corner* b, const Corner* c, const Corner* d, int length);
+
+// Draws the faces that look at the eye.
+void draw_faces(const Face* faces, int count, int depth);
