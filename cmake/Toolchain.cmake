@@ -33,3 +33,15 @@ endif()
 add_library(own_warnings INTERFACE)
 target_compile_options(own_warnings INTERFACE -Wall -Wextra -Werror -Wno-format-truncation
     -Wno-stringop-truncation -Wno-missing-field-initializers)
+
+# A program trained on the game: built once to record what it does ("generate"), played for a while,
+# and built again for that ("use"). The recompiler's rebuild command does all of it.
+set(AZUZIRA_PROFILE "" CACHE STRING "Profile-guided build: empty, generate or use")
+set(profile_folder ${CMAKE_BINARY_DIR}/profile)
+if(AZUZIRA_PROFILE STREQUAL "generate")
+    add_compile_options(-fprofile-generate=${profile_folder} -fprofile-update=single)
+    add_link_options(-fprofile-generate=${profile_folder})
+elseif(AZUZIRA_PROFILE STREQUAL "use")
+    add_compile_options(-fprofile-use=${profile_folder} -fprofile-partial-training
+        -Wno-missing-profile -Wno-coverage-mismatch)
+endif()

@@ -11,3 +11,5 @@ void ls_write_hook(uint32_t, uint32_t, uint32_t) {}
 void ls_shadow_record_unreplayable(uint32_t, uint32_t) {}
 
 void ls_note_exception_entry(void) {}
+
+void ls_at_leader(uint32_t, CPUState*) {}

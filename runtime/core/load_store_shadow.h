@@ -5,6 +5,7 @@
 
 #include <stdint.h>
 
+#include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -18,5 +19,8 @@ void ls_write_hook(uint32_t address, uint32_t width, uint32_t value);
 
 void ls_shadow_record_unreplayable(uint32_t address, uint32_t value);
 void ls_note_exception_entry(void);
+
+// Generated code may call this where a block begins; ordinary translations don't.
+void ls_at_leader(uint32_t block_pc, CPUState* cpu);
 
 PSX_C_END

@@ -16,9 +16,11 @@
 
 #include "codegen/overlay_loader.h"
 #include "core/cycles.h"
+#include "core/data_shards.h"
 #include "core/exceptions.h"
 #include "core/gte.h"
 #include "core/gte_precision.h"
+#include "core/load_store_shadow.h"
 #include "core/load_timing.h"
 #include "core/memory_bus.h"
 #include "core/precise_slices.h"
@@ -51,13 +53,17 @@ static inline void psx_function_exit(CPUState* cpu, uint32_t next) {
 // One block ends and the next begins: due interrupts are taken, the next block's cycles charged.
 // Also the way into a function, where the dispatch loop has checked already. 1: leave the function
 // at once; cpu->pc tells where to go on.
+#define PSX_FORCED_SLICE 0x80000000u  // added to the cycles: never pass this block by
+
 static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles) {
+    const int forced = (cycles & PSX_FORCED_SLICE) != 0;
+    cycles &= ~PSX_FORCED_SLICE;
     if (PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
         !psx_interrupts_checked_at_current_cycle(pc) &&
         psx_check_interrupts_at_block_end(cpu, pc)) {
         return 1;
     }
-    if (PSX_UNIT_SLICES && g_psx_precise_slice && psx_slice_block_impl(cpu, pc, cycles, 0)) {
+    if (PSX_UNIT_SLICES && g_psx_precise_slice && psx_slice_block_impl(cpu, pc, cycles, forced)) {
         return 1;
     }
     psx_native_span_charge(cycles);

@@ -89,7 +89,7 @@ class _Builder:
                     return
                 except subprocess.TimeoutExpired:
                     pass
-            process.send_signal(signal.SIGTERM)
+            process.send_signal(signal.SIGUSR2)
             process.wait(30)
         finally:
             process.kill()

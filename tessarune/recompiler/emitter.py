@@ -107,6 +107,23 @@ class Dialect:
         """Whether the function leaves an exception by jumping to a saved context."""
         return False
 
+    # What only trial builds need (trial.py): C code after the head of a block and before a return,
+    # more in a block's cycle count, loads that charge their own time, and changed results.
+    def block_code(self, function, address):
+        return ""
+
+    def return_code(self, function):
+        return ""
+
+    def block_cycles(self, address, cycles):
+        return str(cycles)
+
+    def times_loads(self, function):
+        return False
+
+    def altered(self, function, address, expression):
+        return expression
+
 
 def hexa(value):
     return f"0x{value & 0xFFFFFFFF:08X}u"
@@ -207,11 +224,15 @@ class _FunctionEmitter:
         ]
         if block.slot:
             instructions.append(block.slot)
-        cycles = block_cycles(instructions, dialect.timed_elsewhere)
+        timed_elsewhere = dialect.timed_elsewhere
+        if dialect.times_loads(self.function):
+            timed_elsewhere += ("lw",)
+        cycles = dialect.block_cycles(block.start, block_cycles(instructions, timed_elsewhere))
         if loop is None:
             self.lines.append(f"    PSX_BLOCK({block.start:08X}, {cycles})\n")
         else:
             self.lines.append(f"    PSX_LOOP_BLOCK({block.start:08X}, {cycles}, LOAD_{loop})\n")
+        self._line(dialect.block_code(self.function, block.start))
         if block.last.kind >= Kind.BRANCH:
             late = self._emit_plain(block.items[:-1], block.last)
             self._emit_transfer(block, loop, following, late)
@@ -302,6 +323,8 @@ class _FunctionEmitter:
             self._line(f"switch (next) {{{cases} }}")
             self._line("goto exit;")
         else:
+            if kind == Kind.JUMP_REGISTER:
+                self._line(self.dialect.return_code(self.function))
             escape = kind == Kind.JUMP_REGISTER and self.dialect.escapes(self.function)
             self._line("goto escape;" if escape else "goto exit;")
 
@@ -433,7 +456,11 @@ class _FunctionEmitter:
             return
         value = self._constant(instruction)
         if value is None:
-            self._set(destination, self._format(_EXPRESSIONS[name], instruction))
+            if name in ("addu", "or") and 0 in (instruction.rs, instruction.rt):  # a move
+                expression = self._read(instruction.rs or instruction.rt)
+            else:
+                expression = self._format(_EXPRESSIONS[name], instruction)
+            self._set(destination, self.dialect.altered(self.function, address, expression))
         elif (following and following.writes == 1 << destination
               and following.reads == 1 << destination and following.kind <= Kind.LOAD
               and not self.dialect.guard(address + 4)):
@@ -456,6 +483,9 @@ class _FunctionEmitter:
             return
         if name in ("lwl", "lwr"):
             loaded = self.dialect.unaligned_load(name, where, self._read(instruction.rt), instruction)
+        elif name == "lw" and self.dialect.times_loads(self.function):
+            loaded = (f"psx_cyc_load_word(cpu, {where}, {instruction.rt}, "
+                      f"0x{instruction.reads & 0xFFFFFFFF:08X}u)")
         else:
             width, form = _LOADS[name]
             loaded = form.format(f"psx_native_span_{width}(cpu, {where})")

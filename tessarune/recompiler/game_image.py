@@ -6,6 +6,7 @@ import tomllib
 from .code_space import PHYSICAL, CodeSpace, Segment
 from .discovery import Discovery, TranslationError
 from .guesses import follow_gaps, follow_stored_addresses
+from .trial import TrialOptions
 
 
 class OverlayConfig:
@@ -39,6 +40,7 @@ class GameConfig:
         self.applied_patches = set()
         self.overlays = [OverlayConfig(table) for table in recompiler.get("overlay", [])]
         self.bios_config = recompiler.get("bios_config") or "bios/openbios.toml"
+        self.trial = TrialOptions(document)
         self.named_functions = [
             address for key in ("mod_function_entry_funcs", "hot_funcs")
             for address in recompiler.get(key, [])

@@ -11,6 +11,7 @@ from .discovery import Discovery, TranslationError
 from .executable import Executable
 from .functions import divide
 from .game_image import discover_fragment, discover_game, discover_overlay
+from .trial import TrialDialect
 
 
 def translate_bios(config_path, project_root, rom_path, folder):
@@ -69,7 +70,8 @@ class GameTranslation:
 
         stem = self.config.stem
         entries = {entry for function in functions for entry in function.entries}
-        dialect = game_unit.GameDialect(game.space, entries)
+        dialect = (TrialDialect(game.space, entries, self.config.trial) if self.config.trial
+                   else game_unit.GameDialect(game.space, entries))
         folder.write_parts(f"{stem}_code", game_unit.UNIT_HEAD,
                            counted(game_unit.entry_texts(function, dialect) for function in functions))
         for unit in units:

@@ -1,0 +1,140 @@
+"""The recompiler on small pieces of machine code, and its command line."""
+
+import json
+import pathlib
+import struct
+import subprocess
+import sys
+import tempfile
+import tomllib
+import unittest
+
+ROOT = pathlib.Path(__file__).resolve().parents[2]
+sys.path.insert(0, str(ROOT / "tessarune"))
+from recompiler.code_space import CodeSpace, Segment  # noqa: E402
+from recompiler.discovery import Discovery, TranslationError  # noqa: E402
+from recompiler.disc import open_disc  # noqa: E402
+from recompiler.functions import divide  # noqa: E402
+from recompiler.game_unit import GameDialect, dispatch_unit, entry_texts  # noqa: E402
+from recompiler.guesses import follow_stored_addresses  # noqa: E402
+from recompiler.overlay_unit import OverlayUnit, home_slot, tables_unit  # noqa: E402
+from recompiler.timing import block_cycles  # noqa: E402
+from recompiler.mips import decode  # noqa: E402
+
+BASE = 0x80010000
+NOP, JR_RA = 0, 0x03E00008
+ADDIU_V0_A0_1 = 0x24820001
+BNE_A0_BACK = 0x1480FFFE  # to the instruction before
+NO_INSTRUCTION = 0xFC000000
+
+
+def jal(address):
+    return 0x0C000000 | (address >> 2 & 0x03FFFFFF)
+
+
+def discover(words, roots=(BASE,)):
+    space = CodeSpace([Segment(BASE, struct.pack(f"<{len(words)}I", *words))])
+    discovery = Discovery(space)
+    discovery.follow(roots)
+    return discovery
+
+
+class Following(unittest.TestCase):
+    def test_code_that_is_none_is_an_error_with_its_address(self):
+        with self.assertRaisesRegex(TranslationError, "0x80010004.*FC000000"):
+            discover([NOP, NO_INSTRUCTION])
+
+    def test_data_behind_a_call_that_never_returns_is_no_error(self):
+        discovery = discover([jal(BASE + 16), NOP, NO_INSTRUCTION, NOP, JR_RA, NOP])
+        self.assertEqual(sorted(discovery.loose_ends), [BASE + 8])
+
+    def test_every_case_of_a_switch_is_found(self):
+        # As compiled from `switch (a0)` with three cases; the table stands behind the code.
+        table, cases = BASE + 0x3C, [BASE + 0x24, BASE + 0x2C, BASE + 0x34]
+        words = [0x2C820003, 0x10400007, 0x3C038001, 0x00042080, 0x24630000 | (table & 0xFFFF),
+                 0x00641821, 0x8C620000, 0x00400008, NOP,
+                 JR_RA, 0x24020001, JR_RA, 0x24020002, JR_RA, 0x24020003, *cases]
+        discovery = discover(words)
+        self.assertEqual(discovery.tables[BASE + 0x1C], cases)
+        self.assertTrue(discovery.leaders.issuperset(cases))
+
+    def test_stored_addresses_are_followed_only_into_code(self):
+        function, data = BASE + 0x08, BASE + 0x10
+        words = [JR_RA, NOP, JR_RA, ADDIU_V0_A0_1, NO_INSTRUCTION, function, data]
+        discovery = discover(words)
+        follow_stored_addresses(discovery)
+        self.assertEqual(discovery.entries, {BASE, function})
+
+
+class Units(unittest.TestCase):
+    # A call into a loop of another function: both belong together.
+    JOINED = [ADDIU_V0_A0_1, ADDIU_V0_A0_1, BNE_A0_BACK, NOP, JR_RA, NOP, jal(BASE + 8), NOP, JR_RA, NOP]
+
+    def test_a_loop_with_two_entries_stays_one_function(self):
+        discovery = discover(self.JOINED, (BASE, BASE + 0x18))
+        functions = divide(discovery, discovery.space)
+        self.assertEqual([f.entries for f in functions], [[BASE, BASE + 8], [BASE + 0x18]])
+        dialect = GameDialect(discovery.space, discovery.entries)
+        text = entry_texts(functions[0], dialect)
+        self.assertIn("psx_alias_body_80010008(cpu, 0x80010008u)", text)
+        table = dispatch_unit(functions, BASE, dialect)
+        self.assertIn("{0x80010008u, 0, 0, 1, func_80010008}", table)
+        self.assertIn("{0x80010004u, 0x80010004u, 0, 1, func_80010000}", table)
+        self.assertIn("#define PSX_GAME_TEXT_SIZE 0x28u", table)
+
+    def test_overlays_share_equal_code_and_keep_different_code_apart(self):
+        def unit(name, second):
+            words = [JR_RA, ADDIU_V0_A0_1, JR_RA, second]
+            discovery = discover(words, (BASE, BASE + 8))
+            return OverlayUnit(name, struct.pack("<4I", *words), BASE, discovery)
+
+        text = tables_unit([unit("ov_A", NOP), unit("ov_B", ADDIU_V0_A0_1)])
+        self.assertIn("#define PSX_OV_ENTRY_COUNT 2", text)
+        self.assertIn("{0x80010000u, 0, 1}", text)
+        self.assertIn("{0x80010008u, 1, 2}", text)
+        self.assertNotIn("ov_B_func_80010000", text)
+        self.assertEqual(home_slot(0x801F2000), 0xDDD2)
+
+    def test_a_load_covers_the_instructions_behind_it(self):
+        load, use, other = 0x8C820000, 0x24430001, 0x24A50001  # lw v0; addiu v1, v0; addiu a1, a1
+        # 1 and 7 for the load, 1 for the next instruction, five more for nothing, then 1 each again.
+        self.assertEqual(block_cycles([decode(load)] + [decode(other)] * 7), 10)
+        self.assertEqual(block_cycles([decode(w) for w in (load, other, use, other)]), 10)
+
+
+class CommandLine(unittest.TestCase):
+    def run_tool(self, *arguments):
+        return subprocess.run([sys.executable, *map(str, arguments)], capture_output=True, text=True)
+
+    def test_a_disc_that_starts_no_game_ends_with_status_3_and_a_reason(self):
+        with tempfile.TemporaryDirectory() as folder:
+            disc = pathlib.Path(folder, "wrong.iso")
+            disc.write_bytes(bytes(2048 * 20))
+            result = self.run_tool(ROOT / "tessarune/tessarune_cli.py", "generate", "--project-root",
+                                   folder, "--config", ROOT / "game.toml", "--disc", disc,
+                                   "--json-progress")
+        self.assertEqual(result.returncode, 3)
+        last = result.stdout.splitlines()[-1]
+        self.assertTrue(last.startswith('{"event":"error","message":"'), last)
+        self.assertTrue(json.loads(last)["message"])
+
+    def test_files_are_read_from_a_packed_disc(self):
+        disc = open_disc(str(ROOT / "tests/data/test_disc.chd"))
+        self.assertIn(b"BOOT", disc.file("SYSTEM.CNF"))
+
+    def test_a_disc_set_replaces_only_the_list_of_discs(self):
+        script = ROOT / "tessarune/tools/new_project_layout/update_disc_set.py"
+        with tempfile.TemporaryDirectory() as folder:
+            config, disc = pathlib.Path(folder, "game.toml"), pathlib.Path(folder, "a [1].cue")
+            disc.write_text("")
+            config.write_text('# kept\n[game]\ndiscs = [\n  "x]", # old\n  "y"]\nname = "N"\n[recompiler]\n')
+            result = self.run_tool(script, "--game-toml", config, disc, disc)
+            self.assertEqual((result.returncode, result.stderr), (0, ""))
+            text = config.read_text()
+        self.assertEqual(tomllib.loads(text),
+                         {"game": {"discs": [str(disc)] * 2, "name": "N"}, "recompiler": {}})
+        self.assertTrue(text.startswith("# kept\n"))
+
+
+if __name__ == "__main__":
+    unittest.main()
