@@ -1,10 +1,17 @@
 #include "netplay/session_control.h"
 
+#include <cstdio>
+
 #include "support/ascii.h"
 
 void netplay_barrier_admit(int) {}
 void netplay_soft_exit(const char*) {}
-void netplay_start_failure(int, const PsxNetplayConfig*) {}
+void netplay_start_failure(int code, const PsxNetplayConfig* config) {
+    std::fprintf(stderr,
+                 "tessarune: netplay start failed (%d) — This build has no netplay: it was built "
+                 "without the netplay library. (slot=%d bind=%s peer=%s)\n",
+                 code, config->slot, config->bind, config->peer);
+}
 void apply_netplay_local_viewport_aspect(int) {}
 
 bool netplay_commit_mods(const std::filesystem::path&, std::string*) {
