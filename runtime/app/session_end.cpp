@@ -30,8 +30,11 @@
 
 namespace {
 
+CPUState* running_cpu = nullptr;
+
 // The last functions that the guest entered, and what stands around its stack pointer.
-void write_exit_trace(CPUState& cpu) {
+void write_exit_trace() {
+    const CPUState& cpu = *running_cpu;
     constexpr uint64_t tail = 128;
     constexpr int words = 40, below_stack = 64;
     const FunctionEntryRecord* ring = fntrace_ring();
@@ -103,10 +106,11 @@ void shutdown_runtime() {
 }
 
 std::optional<int> run_guest(LaunchState& launch) {
-    psx_scheduler_run(launch.cpu);
+    running_cpu = launch.cpu;
+    psx_scheduler_run(running_cpu);
     const bool to_lobby = psx_return_to_lobby_requested();
     if (!to_lobby) {
-        write_exit_trace(*launch.cpu);
+        write_exit_trace();
         if (environment_switch("PSX_EXIT_HALT").value_or(false)) {
             psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
         }
