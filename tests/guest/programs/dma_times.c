@@ -1,0 +1,67 @@
+// Starts the DMA channels that need no other program and times them with a root counter. Exits with
+// the number of transfers that took another time.
+#include "console.h"
+
+enum { FROM_RAM = 1, BACKWARDS = 2, BLOCKS = 0x200, LIST = 0x400, START = 0x01000000 };
+enum { TRIGGER = 0x10000000 };
+
+static uint32_t buffer[2048];
+static int failures;
+
+// What reading the counter, the start itself and the last look at the channel cost.
+enum { OVERHEAD = 60 };
+
+static void time_channel(const char* name, uint32_t channel, uint32_t* address, uint32_t size,
+                         uint32_t control, uint32_t expected) {
+    DMA_ADDRESS(channel) = (uint32_t)address;
+    DMA_BLOCKS(channel) = size;
+    const uint16_t before = TIMER_COUNT(2);
+    DMA_CONTROL(channel) = control | START;
+    while (DMA_CONTROL(channel) & DMA_BUSY) {
+    }
+    const uint32_t cycles = (uint16_t)(TIMER_COUNT(2) - before);
+    print_value(name, cycles);
+    if (cycles < expected || cycles > expected + OVERHEAD) {
+        print_value("  FAILED, expected", expected);
+        failures++;
+    }
+}
+
+// Empty links with a packet of three words after every ninth.
+static uint32_t build_list(void) {
+    uint32_t cycles = 0;
+    uint32_t* node = buffer;
+    for (int i = 1; i <= 1000; i++) {
+        const uint32_t words = i % 10 ? 0 : 3;
+        uint32_t* next = node + 1 + words;
+        *node = words << 24 | (i == 1000 ? 0xFFFFFF : (uint32_t)next & 0xFFFFFF);
+        for (uint32_t word = 1; word <= words; word++) {
+            node[word] = 0;
+        }
+        node = next;
+        cycles += 1 + words;
+    }
+    return cycles;
+}
+
+int main(void) {
+    DMA_ENABLE = 0x0FEDCBA8 | 0x08888888;
+    TIMER_MODE(2) = 0;  // every cycle
+
+    time_channel("ordering table cleared", DMA_CLEAR, buffer + 2047, 2048, BACKWARDS | TRIGGER, 0);
+    if (buffer[0] != 0xFFFFFF || buffer[2047] != ((uint32_t)&buffer[2046] & 0xFFFFFF)) {
+        print("FAILED: the table\n");
+        failures++;
+    }
+    time_channel("empty table to the GPU", DMA_GPU, buffer + 2047, 0, LIST | FROM_RAM, 2048);
+    time_channel("list to the GPU", DMA_GPU, buffer, 0, LIST | FROM_RAM, build_list());
+    for (int i = 0; i < 2048; i++) {
+        buffer[i] = 0;
+    }
+    time_channel("words to the GPU", DMA_GPU, buffer, 32 << 16 | 16, BLOCKS | FROM_RAM, 512);
+    time_channel("sound to its processor", DMA_SPU, buffer, 4 << 16 | 16, BLOCKS | FROM_RAM,
+                 64 * 48);
+    time_channel("sound back", DMA_SPU, buffer, 4 << 16 | 16, BLOCKS, 64 * 48);
+    time_channel("expansion port", DMA_EXPANSION, buffer, 16, TRIGGER, 0);
+    exit(failures);
+}

@@ -1,0 +1,91 @@
+// Decodes a picture in 15 and in 24 bits through DMA, compares it with what a floating-point
+// decoder finds, and shows it. Exits with the number of pictures that differ.
+#include "console.h"
+
+#include "film_data.h"
+
+enum { MACROBLOCKS = WIDTH / 16 * HEIGHT / 16 };
+
+static uint32_t picture[WIDTH * HEIGHT * 3 / 4];
+
+static void send(uint32_t command, const void* data, uint32_t bytes) {
+    const uint32_t* words = data;
+    MDEC_DATA = command;
+    for (uint32_t i = 0; i < bytes / 4; i++) {
+        MDEC_DATA = words[i];
+    }
+}
+
+static void start(uint32_t channel, const void* address, uint32_t words, uint32_t direction) {
+    DMA_ADDRESS(channel) = (uint32_t)address;
+    DMA_BLOCKS(channel) = words / 32 << 16 | 32;
+    DMA_CONTROL(channel) = 0x01000200 | direction;
+}
+
+static void wait_for(uint32_t channel) {
+    while (DMA_CONTROL(channel) & DMA_BUSY) {
+    }
+}
+
+static void decode(uint32_t depth, uint32_t pixel_bits) {
+    MDEC_DATA = 0x20000000 | depth << 27 | stream_words;
+    start(DMA_MDEC_IN, stream, stream_words, 1);
+    start(DMA_MDEC_OUT, picture, WIDTH * HEIGHT * pixel_bits / 32, 0);
+    wait_for(DMA_MDEC_IN);
+    wait_for(DMA_MDEC_OUT);
+}
+
+// Puts the macroblocks, which come in columns, into VRAM.
+static void show(uint32_t left, uint32_t top, uint32_t pixel_bits) {
+    const uint32_t halfwords = pixel_bits;  // of 16 pixels
+    const uint32_t words = 16 * halfwords / 2;
+    for (uint32_t i = 0; i < MACROBLOCKS; i++) {
+        const uint32_t x = left + i / (HEIGHT / 16) * halfwords, y = top + i % (HEIGHT / 16) * 16;
+        GP0 = 0xA0000000;
+        GP0 = y << 16 | x;
+        GP0 = 16 << 16 | halfwords;
+        start(DMA_GPU, picture + i * words, words, 1);
+        wait_for(DMA_GPU);
+    }
+}
+
+static int differs(int value, int wanted, int most) {
+    return value - wanted > most || wanted - value > most;
+}
+
+// Returns 1 when a sample is further off than the decoder's integers explain.
+static int check(const char* name, int pixel_bits, int most) {
+    uint32_t wrong = 0;
+    for (int pixel = 0; pixel < WIDTH * HEIGHT; pixel++) {
+        for (int channel = 0; channel < 3; channel++) {
+            const int value = pixel_bits == 24
+                                  ? ((uint8_t*)picture)[3 * pixel + channel]
+                                  : (((uint16_t*)picture)[pixel] >> 5 * channel & 31) * 8;
+            wrong += differs(value, expected[3 * pixel + channel], most);
+        }
+    }
+    print_value(name, wrong);
+    return wrong != 0;
+}
+
+int main(void) {
+    DMA_ENABLE = 0x0FEDCBA8 | 0x08888888;
+    MDEC_CONTROL = 0x80000000;
+    MDEC_CONTROL = 0x60000000;
+    send(0x60000000, scale_table, sizeof scale_table);
+    send(0x40000001, quantisation, sizeof quantisation);
+
+    decode(3, 16);
+    int failures = check("15 bits, wrong samples", 16, 12);
+    show(0, 256, 16);
+    decode(2, 24);
+    failures += check("24 bits, wrong samples", 24, 6);
+    show(0, 0, 24);
+
+    GP1 = 0x05000000;  // the display begins at the top left corner
+    GP1 = 0x06C60260;  // columns
+    GP1 = 0x07040010;  // rows
+    GP1 = 0x08000011;  // 320 pixels, 24 bits
+    GP1 = 0x03000000;
+    exit(failures);
+}
