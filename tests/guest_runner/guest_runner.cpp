@@ -30,12 +30,14 @@
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
+#include "gpu/scanout.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/cpu_lifecycle.h"
 #include "guest/exe_parser.h"
 #include "input/card_files.h"
 #include "input/serial_port.h"
+#include "spu/spu_mixer.h"
 #include "spu/spu_registers.h"
 #include "support/no_guest_units/no_bios.h"
 #include "support/png.h"
@@ -53,6 +55,9 @@ constexpr char USAGE[] =
     "  --cycles N    stop after N guest cycles (33868800 a second) and succeed;\n"
     "                without it a program that still runs after 60 seconds fails\n"
     "  --vram FILE   when the run ends, write VRAM as a PNG of 1024 x 512 pixels\n"
+    "  --picture FILE\n"
+    "                ... and what the display shows\n"
+    "  --sound FILE  record the sound as a WAV file\n"
     "  --disc FILE   the disc in the drive\n"
     "  --cards DIR   the folder of the memory cards; without it there are none\n"
     "  --dispatch    run through the scheduler and the dispatch loop, as the game does, instead "
@@ -65,7 +70,7 @@ constexpr char USAGE[] =
     "Status: that of the program; 1 when it cannot go on; 2 for a wrong command line.\n";
 
 struct Options {
-    std::string program, vram, disc, cards, bios;
+    std::string program, vram, picture, sound, disc, cards, bios;
     uint64_t cycles = 0;
     bool dispatch = false;
     bool time = false;
@@ -79,6 +84,16 @@ std::chrono::steady_clock::time_point s_begin;
 
 // --- The end of a run ---
 
+bool write_picture(const std::string& path, const std::vector<uint8_t>& rgb, int width,
+                   int height) {
+    std::string error;
+    if (!write_png(path, rgb.data(), width, height, 3, &error)) {
+        fprintf(stderr, "guest_runner: %s\n", error.c_str());
+        return false;
+    }
+    return true;
+}
+
 bool write_vram(const std::string& path) {
     std::vector<uint8_t> rgb;
     rgb.reserve(VRAM_WIDTH * VRAM_HEIGHT * 3);
@@ -89,9 +104,56 @@ bool write_vram(const std::string& path) {
             rgb.push_back(uint8_t(level << 3 | level >> 2));
         }
     }
-    std::string error;
-    if (!write_png(path, rgb.data(), VRAM_WIDTH, VRAM_HEIGHT, 3, &error)) {
-        fprintf(stderr, "guest_runner: %s\n", error.c_str());
+    return write_picture(path, rgb, VRAM_WIDTH, VRAM_HEIGHT);
+}
+
+bool write_display(const std::string& path) {
+    GpuDisplayInfo info;
+    gpu_get_display_info(&info);
+    std::vector<uint8_t> rgb;
+    for (int y = 0; y < info.height; y++) {
+        for (uint32_t x = 0; x < info.width; x++) {
+            uint8_t pixel[3] = {};
+            if (!info.blanked) {
+                gpu_display_pixel_rgb(&info, int(x), int(info.skip_rows) + y, &pixel[0], &pixel[1],
+                                      &pixel[2]);
+            }
+            rgb.insert(rgb.end(), pixel, pixel + 3);
+        }
+    }
+    return write_picture(path, rgb, int(info.width), info.height);
+}
+
+// --- Sound ---
+
+std::vector<int16_t> s_sound;  // both channels, 44100 Hz
+
+void record_sound() {
+    spu_catch_up();
+    const size_t before = s_sound.size();
+    s_sound.resize(before + 2 * spu_output_available());
+    spu_output_pop(&s_sound[before], spu_output_available());
+}
+
+bool write_sound(const std::string& path) {
+    record_sound();
+    const uint32_t bytes = uint32_t(s_sound.size() * sizeof s_sound[0]);
+    const struct {
+        char riff[4] = {'R', 'I', 'F', 'F'};
+        uint32_t size;
+        char wave_fmt[8] = {'W', 'A', 'V', 'E', 'f', 'm', 't', ' '};
+        uint32_t fmt_size = 16;
+        uint16_t pcm = 1, channels = 2;
+        uint32_t rate = 44100, bytes_per_second = 4 * 44100;
+        uint16_t bytes_per_frame = 4, bits = 16;
+        char data[4] = {'d', 'a', 't', 'a'};
+        uint32_t data_size;
+    } header = {.size = 36 + bytes, .data_size = bytes};
+    FILE* file = fopen(path.c_str(), "wb");
+    const bool written = file && fwrite(&header, sizeof header, 1, file) == 1 &&
+                         fwrite(s_sound.data(), 1, bytes, file) == bytes;
+    if (!file || fclose(file) != 0 || !written) {
+        fprintf(stderr, "guest_runner: %s cannot be written\n", path.c_str());
         return false;
     }
     return true;
@@ -110,7 +172,9 @@ bool write_vram(const std::string& path) {
                 psx_get_cycle_count(), g_dirty_ram_insns_run, seconds.count(),
                 double(g_dirty_ram_insns_run) / 1e6 / seconds.count());
     }
-    if (!s_options.vram.empty() && !write_vram(s_options.vram)) {
+    if ((!s_options.vram.empty() && !write_vram(s_options.vram)) ||
+        (!s_options.picture.empty() && !write_display(s_options.picture)) ||
+        (!s_options.sound.empty() && !write_sound(s_options.sound))) {
         status = 1;
     }
     exit(status);
@@ -184,6 +248,9 @@ void power_on() {
     mdec_init();
     spu_init();
     sio_init();
+    if (!s_options.sound.empty()) {
+        psx_set_midframe_audio_pump(record_sound);
+    }
     cdrom_init(s_options.disc.empty() ? nullptr : s_options.disc.c_str());
     if (!s_options.cards.empty()) {
         memcard_init_slots(s_options.cards.c_str(), nullptr);
@@ -278,10 +345,10 @@ void interpret(CPUState* cpu, uint32_t pc) {
 const PsxBiosBackend interpreter_backend = {.image = no_bios_backend.image, .dispatch = interpret};
 
 bool parse_options(int argc, char** argv) {
-    const std::map<std::string_view, std::string*> files = {{"--vram", &s_options.vram},
-                                                            {"--disc", &s_options.disc},
-                                                            {"--cards", &s_options.cards},
-                                                            {"--bios", &s_options.bios}};
+    const std::map<std::string_view, std::string*> files = {
+        {"--vram", &s_options.vram},   {"--picture", &s_options.picture},
+        {"--sound", &s_options.sound}, {"--disc", &s_options.disc},
+        {"--cards", &s_options.cards}, {"--bios", &s_options.bios}};
     const std::map<std::string_view, bool*> switches = {{"--dispatch", &s_options.dispatch},
                                                         {"--time", &s_options.time}};
     for (int i = 1; i < argc; i++) {
