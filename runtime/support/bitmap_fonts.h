@@ -1,0 +1,23 @@
+// Two small fonts for text that the program draws itself: 8x8 for messages over the picture, 5x7
+// (capitals only) for menus. Any thread.
+#pragma once
+
+#include <cstdint>
+
+#include "support/ascii.h"
+
+struct BitmapFont {
+    int width, height;  // of a glyph
+    int advance;        // to the next character
+    char first, last;   // characters with a glyph; others show "?"
+    const uint8_t* rows;
+
+    // One row of a character; bit 0 is the leftmost pixel.
+    uint8_t row(char character, int row) const {
+        const char known = character > last ? ascii_upper(character) : character;
+        const char shown = known < first || known > last ? '?' : known;
+        return rows[(shown - first) * height + row];
+    }
+};
+
+extern const BitmapFont font_8x8, font_5x7;

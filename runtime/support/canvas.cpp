@@ -1,0 +1,97 @@
+#include "support/canvas.h"
+
+#include <algorithm>
+
+namespace {
+
+// `alpha` of 255 parts of the colour.
+uint32_t mixed(uint32_t below, uint32_t color, uint32_t alpha) {
+    const auto channel = [&](int shift) {
+        const uint32_t a = below >> shift & 0xFF, b = color >> shift & 0xFF;
+        return (a * (255 - alpha) + b * alpha + 127) / 255 << shift;
+    };
+    return 0xFF000000 | channel(16) | channel(8) | channel(0);
+}
+
+bool is_ascii(char character) {
+    return uint8_t(character) < 0x80;
+}
+
+// The character that begins at `text`, and its length in bytes; a broken one is one byte long.
+char32_t next_character(std::string_view text, size_t& length) {
+    const uint8_t lead = uint8_t(text[0]);
+    length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC2 ? 2 : 1;
+    char32_t character = length == 1 ? lead : lead & (0x7F >> length);
+    for (size_t i = 1; i < length; ++i) {
+        if (i >= text.size() || (uint8_t(text[i]) & 0xC0) != 0x80) {
+            length = 1;
+            return 0xFFFD;
+        }
+        character = character << 6 | (uint8_t(text[i]) & 0x3F);
+    }
+    return character;
+}
+
+}  // namespace
+
+void fill_rect(const Canvas& canvas, int x, int y, int width, int height, uint32_t color) {
+    const int left = std::max(x, 0), right = std::min(x + width, canvas.width);
+    const int top = std::max(y, 0), bottom = std::min(y + height, canvas.height);
+    const uint32_t alpha = color >> 24;
+    for (int row = top; row < bottom && left < right; ++row) {
+        uint32_t* pixels = canvas.pixels + size_t(row) * size_t(canvas.stride);
+        if (alpha == 255) {
+            std::fill(pixels + left, pixels + right, color);
+            continue;
+        }
+        for (int column = left; column < right; ++column) {
+            pixels[column] = mixed(pixels[column], color, alpha);
+        }
+    }
+}
+
+void outline_rect(const Canvas& canvas, int x, int y, int width, int height, int thickness,
+                  uint32_t color) {
+    fill_rect(canvas, x, y, width, thickness, color);
+    fill_rect(canvas, x, y + height - thickness, width, thickness, color);
+    fill_rect(canvas, x, y, thickness, height, color);
+    fill_rect(canvas, x + width - thickness, y, thickness, height, color);
+}
+
+void draw_text(const Canvas& canvas, const BitmapFont& font, int x, int y, int scale,
+               uint32_t color, std::string_view text, int limit) {
+    for (const char character : text) {
+        if (!is_ascii(character)) {
+            continue;
+        }
+        if (x + font.width * scale > limit) {
+            return;
+        }
+        for (int row = 0; row < font.height; ++row) {
+            const uint8_t bits = font.row(character, row);
+            for (int column = 0; column < font.width; ++column) {
+                if (bits >> column & 1) {
+                    fill_rect(canvas, x + column * scale, y + row * scale, scale, scale, color);
+                }
+            }
+        }
+        x += font.advance * scale;
+    }
+}
+
+int text_width(const BitmapFont& font, int scale, std::string_view text) {
+    return int(std::count_if(text.begin(), text.end(), is_ascii)) * font.advance * scale;
+}
+
+std::string drawable_text(std::string_view utf8) {
+    std::string shown;
+    while (!utf8.empty()) {
+        size_t length = 0;
+        const char32_t character = next_character(utf8, length);
+        const bool is_dash = character >= 0x2010 && character <= 0x2015;
+        const bool has_glyph = character == '\n' || (character >= ' ' && character <= '~');
+        shown += is_dash ? '-' : has_glyph ? char(character) : '?';
+        utf8.remove_prefix(length);
+    }
+    return shown;
+}

@@ -1,0 +1,31 @@
+// Draws rectangles and text into a picture in memory: messages, menus and panels that the program
+// composes itself. Whatever lies outside the picture is cut off. Colours are 0xAARRGGBB. Any
+// thread, one picture each.
+#pragma once
+
+#include <climits>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "support/bitmap_fonts.h"
+
+struct Canvas {
+    uint32_t* pixels;
+    int width, height;
+    int stride;  // pixels from one row to the next
+};
+
+// A colour that is not opaque is mixed with what is there.
+void fill_rect(const Canvas& canvas, int x, int y, int width, int height, uint32_t color);
+void outline_rect(const Canvas& canvas, int x, int y, int width, int height, int thickness,
+                  uint32_t color);
+
+// `scale` pixels for each one of the font. Nothing is drawn beyond the column `limit`, and no
+// character in part. Text is ASCII; other bytes are left out.
+void draw_text(const Canvas& canvas, const BitmapFont& font, int x, int y, int scale,
+               uint32_t color, std::string_view text, int limit = INT_MAX);
+int text_width(const BitmapFont& font, int scale, std::string_view text);
+
+// UTF-8 as the fonts can show it: dashes as "-", any other character that they lack as "?".
+std::string drawable_text(std::string_view utf8);
