@@ -1,5 +1,4 @@
 // Pictures in memory, displays, windows and OpenGL contexts.
-#include <deque>
 #include <map>
 #include <string>
 #include <vector>
@@ -13,7 +12,9 @@ namespace {
 constexpr Uint32 SURFACE_OWNS_PIXELS = 1;
 
 // The lowest byte of a packed format's number.
-int bytes_per_pixel(SDL_PixelFormat format) { return int(Uint32(format) & 0xFF); }
+int bytes_per_pixel(SDL_PixelFormat format) {
+    return int(Uint32(format) & 0xFF);
+}
 
 }  // namespace
 
@@ -100,16 +101,29 @@ const SDL_DisplayMode* SDL_GetDesktopDisplayMode(SDL_DisplayID display) {
 }
 
 SDL_DisplayMode** SDL_GetFullscreenDisplayModes(SDL_DisplayID display, int* count) {
-    static std::deque<SDL_DisplayMode> modes;  // the list is the caller's, its records stay ours
+    // The list is the caller's, its records stay ours: one for each display and place in the list.
+    static std::map<std::pair<SDL_DisplayID, int>, SDL_DisplayMode> modes;
     std::vector<SDL_DisplayMode*> list;
     for (int i = 0; i < sdl2::SDL_GetNumDisplayModes(int(display) - 1); i++) {
         sdl2::SDL_DisplayMode mode;
         if (sdl2::SDL_GetDisplayMode(int(display) - 1, i, &mode) == 0) {
-            modes.push_back(outer_mode(display, mode));
-            list.push_back(&modes.back());
+            SDL_DisplayMode& record = modes[{display, i}];
+            record = outer_mode(display, mode);
+            list.push_back(&record);
         }
     }
     return list_to_free(list.data(), int(list.size()), count);
+}
+
+bool SDL_GetClosestFullscreenDisplayMode(SDL_DisplayID display, int w, int h, float refresh_rate,
+                                         bool, SDL_DisplayMode* closest) {
+    const sdl2::SDL_DisplayMode wanted = {0, w, h, int(refresh_rate + 0.5f), nullptr};
+    sdl2::SDL_DisplayMode found;
+    if (!sdl2::SDL_GetClosestDisplayMode(int(display) - 1, &wanted, &found)) {
+        return false;
+    }
+    *closest = outer_mode(display, found);
+    return true;
 }
 
 // --- Windows ------------------------------------------------------------------------------------
@@ -182,6 +196,9 @@ bool SDL_SetWindowTitle(SDL_Window* window, const char* title) {
     sdl2::SDL_SetWindowTitle(inner(window), title);
     return true;
 }
+const char* SDL_GetWindowTitle(SDL_Window* window) {
+    return sdl2::SDL_GetWindowTitle(inner(window));
+}
 
 bool SDL_SetWindowIcon(SDL_Window* window, SDL_Surface* icon) {
     sdl2::SDL_Surface* surface = sdl2::SDL_CreateRGBSurfaceWithFormatFrom(
@@ -217,6 +234,14 @@ bool SDL_GetWindowSizeInPixels(SDL_Window* window, int* w, int* h) {
 }
 bool SDL_SetWindowMinimumSize(SDL_Window* window, int w, int h) {
     sdl2::SDL_SetWindowMinimumSize(inner(window), w, h);
+    return true;
+}
+bool SDL_SetWindowBordered(SDL_Window* window, bool bordered) {
+    sdl2::SDL_SetWindowBordered(inner(window), sdl2::SDL_bool(bordered));
+    return true;
+}
+bool SDL_SetWindowResizable(SDL_Window* window, bool resizable) {
+    sdl2::SDL_SetWindowResizable(inner(window), sdl2::SDL_bool(resizable));
     return true;
 }
 

@@ -51,6 +51,9 @@ void hand_settings_to_frontend(const LaunchState& launch) {
     frontend.dynamic_resolution_min = video.dynamic_resolution_min;
     frontend.aspect_width = video.aspect_ratio_num;
     frontend.aspect_height = video.aspect_ratio_den;
+    frontend.adaptive_aspect = false;
+    frontend.widest_aspect_width = 16;
+    frontend.widest_aspect_height = 9;
     frontend.antialiasing = video.antialiasing;
     frontend.texture_filter = video.texture_filtering;
     frontend.fmv_filter = video.fmv_filter;
@@ -73,6 +76,8 @@ void hand_settings_to_frontend(const LaunchState& launch) {
     frontend.vsync = video.vsync;
     frontend.low_latency_input = video.low_latency_input;
     frontend.players = launch.game.players;
+    frontend.wheel_force_inverted =
+        launch.config.controller.experimental_jogcon_force_feedback_invert;
     frontend.load_acceleration = 0;
     frontend.load_release_frames = 6;
     frontend.auto_skip_fmv = video.auto_skip_fmv;

@@ -105,6 +105,13 @@ void shutdown_runtime() {
     debug_server_shutdown();
 }
 
+void quit_program(const char* origin) {
+    psx_crash_trace_set_exit_origin(origin);
+    shutdown_runtime();
+    close_window();
+    std::exit(EXIT_SUCCESS);
+}
+
 std::optional<int> run_guest(LaunchState& launch) {
     running_cpu = launch.cpu;
     psx_scheduler_run(running_cpu);

@@ -228,10 +228,7 @@ bool create_window(const LaunchState& launch) {
 // SDL's own renderer, for pictures that the CPU makes.
 std::optional<int> open_software_present() {
     HostOutput& output = g_host_output;
-    const FrontendSettings& frontend = g_frontend_settings;
-    const bool original_size =
-        output.netplay_simulation || output.dual_raster || output.software_only;
-    const int scale = original_size ? 1 : frontend.internal_scale;
+    const int scale = software_output_scale();
     const size_t staged = size_t(std::min(scale, 4));
     if (!ensure_sdl_pixel_buf_capacity(staged * staged * 640 * 576)) {
         std::fprintf(stderr, "failed to allocate %zux staging buffer\n", staged);
@@ -249,10 +246,7 @@ std::optional<int> open_software_present() {
     if (!output.sdl_renderer) {
         return fail("SDL_CreateRenderer failed");
     }
-    const int height = 480 * scale;
-    const int width = height * frontend.aspect_width / std::max(frontend.aspect_height, 1);
-    SDL_SetRenderLogicalPresentation(output.sdl_renderer, width, height,
-                                     SDL_LOGICAL_PRESENTATION_LETTERBOX);
+    set_software_display_aspect();
     if (ensure_sdl_present_texture(scale * 640, scale * 576) != 0) {
         return fail("SDL_CreateTexture failed");
     }

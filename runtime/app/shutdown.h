@@ -8,4 +8,8 @@ PSX_C_BEGIN
 
 void shutdown_runtime(void);
 
+// The player leaves from a menu or closes the window: all of it, the window too, and the program
+// with status 0. `origin` names the way out in the run report; a literal.
+__attribute__((noreturn)) void quit_program(const char* origin);
+
 PSX_C_END

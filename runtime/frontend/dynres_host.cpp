@@ -1,3 +1,5 @@
 #include "frontend/dynres_host.h"
 
 void dynres_setup() {}
+void dynres_step() {}
+void dynres_settle() {}

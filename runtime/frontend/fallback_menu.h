@@ -11,8 +11,13 @@ PSX_C_BEGIN
 void psx_runtime_menu_init(void);  // once the disc set is known
 void psx_runtime_menu_set_fallback_enabled(int on);
 
+int psx_runtime_menu_open(void);  // 0 when there is no such menu now
+int psx_runtime_menu_is_open(void);
+
 // The picture of the menu that is open, this one or that of the save slots: 0xAARRGGBB, valid until
 // the next call. False, and no picture, when neither is.
 bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* height);
 
 PSX_C_END
+
+void run_fallback_menu();  // returns when it is closed

@@ -1,7 +1,141 @@
 #include "frontend/frame_audio.h"
 
+#include <SDL3/SDL.h>
+
+#include "frontend/fast_forward.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frame_step.h"
+#include "frontend/osd.h"
+#include "guest/bios_hle.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_interpolation.h"
+#include "spu/audio_device.h"
+#include "spu/audio_pump.h"
+#include "spu/audio_trace.h"
+#include "spu/resampler.h"
+#include "spu/spu_mixer.h"
+#include "state/selfcheck.h"
+
 FrameAudio g_frame_audio = {FRAME_AUDIO_NORMAL, 0, false};
 int g_audio_unmute_resync = 0;
 int g_turbo_audio_sink_enabled = 0;
 int g_turbo_audio_sink_active = 0;
 uint64_t g_turbo_audio_sink_frames = 0;
+
+namespace {
+
+constexpr int QUIET_FRAMES_AFTER_FILM = 8;
+
+// What the third value of a mute or unmute event tells.
+enum { BECAUSE_OF_FILM = 0, BECAUSE_OF_SINK = 2 };
+
+struct State {
+    int quiet_frames_left = 0;  // after a skipped film; 0: not muted
+    bool behind = false;        // the game is late, and more sound would only pile up
+    uint64_t underruns = 0;     // in the last frame
+} state;
+
+void fade_in(int reason) {
+    g_frame_audio.fade_in_left = AUDIO_FADE_IN_FRAMES;
+    audio_trace_event(AUDIO_EVENT_UNMUTE, AUDIO_FADE_IN_FRAMES, uint32_t(reason));
+    g_audio_unmute_resync = 1;
+}
+
+// Plays what is mixed already, down to silence, so that the film does not end with a click.
+void fade_out() {
+    int16_t frames[AUDIO_FADE_IN_FRAMES][2];
+    spu_catch_up();
+    const int count = int(spu_output_pop(frames[0], AUDIO_FADE_IN_FRAMES));
+    const float faded_in = 1 - float(g_frame_audio.fade_in_left) / float(AUDIO_FADE_IN_FRAMES);
+    const float volume = float(host_volume_get()) / 100 * faded_in;
+    for (int i = 0; i < count; ++i) {
+        const float gain = volume * (1 - float(i) / float(count));
+        frames[i][0] = int16_t(float(frames[i][0]) * gain);
+        frames[i][1] = int16_t(float(frames[i][1]) * gain);
+    }
+    audio_trace_event(AUDIO_EVENT_MUTE, uint32_t(count), BECAUSE_OF_FILM);
+    if (audio_legacy_mode()) {
+        psx_sdl_audio_queue(0, frames, count * 4);
+    } else if (sdl_audio_buf.ring) {
+        psx_sdl_audio_lock(0);
+        rab_push(&sdl_audio_buf, frames[0], uint32_t(count));
+        psx_sdl_audio_unlock(0);
+    }
+}
+
+// Only where the sound leads the pace: when the game comes late and the ring has run dry in
+// between, it is filled again before anything more is added.
+bool is_behind(bool sink_wanted) {
+    if (!psx_audio_sync_enabled() || psx_netplay_active() || audio_legacy_mode() ||
+        !sdl_audio_buf.ring) {
+        state.behind = false;
+        return false;
+    }
+    psx_sdl_audio_lock(0);
+    const uint64_t underruns = sdl_audio_buf.stats.underrun_frames;
+    const double fill_ms = rab_fill_ms(&sdl_audio_buf);
+    psx_sdl_audio_unlock(0);
+
+    const double period_ms = pacing_period_ms();
+    const uint64_t now = SDL_GetPerformanceCounter(), deadline = g_frame_pacer.deadline;
+    const uint64_t period = uint64_t(period_ms / 1000 * double(SDL_GetPerformanceFrequency()));
+    const bool on_time = deadline == 0 || now < deadline || period_ms <= 0;
+    if (on_time || sink_wanted || gl_renderer_interpolation_owns_cadence() ||
+        (g_turbo_audio_sink_active && !state.behind) || underruns < state.underruns) {
+        state.behind = false;
+    } else if (underruns > state.underruns && now >= deadline + period) {
+        state.behind = true;
+    }
+    state.underruns = underruns;
+    const double target_ms = sdl_audio_buf.config.target_fill_ms;
+    return state.behind && target_ms > 0 && fill_ms >= target_ms;
+}
+
+void set_sink(bool on) {
+    if (on && !g_turbo_audio_sink_active) {
+        audio_trace_event(AUDIO_EVENT_MUTE, 0, BECAUSE_OF_SINK);
+    } else if (!on && g_turbo_audio_sink_active && psx_audio_sync_enabled() &&
+               !audio_legacy_mode() && sdl_audio_buf.ring) {
+        psx_sdl_audio_lock(0);
+        rab_resume_after_sink(&sdl_audio_buf);
+        psx_sdl_audio_unlock(0);
+        fade_in(BECAUSE_OF_SINK);
+    }
+    g_turbo_audio_sink_active = on;
+    g_frame_audio.mode = on ? FRAME_AUDIO_SINK : FRAME_AUDIO_NORMAL;
+}
+
+}  // namespace
+
+void pump_frame_audio(bool film_is_skipped, bool load_is_accelerated, bool fast_forward) {
+    if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active()) {
+        return;
+    }
+    const bool pace_is_lost =
+        psx_bios_hle_boot_turbo_active() || (fast_forward && manual_fast_forward_multiplier() != 1);
+    const bool sink = (psx_audio_sync_enabled() && pace_is_lost) ||
+                      (g_turbo_audio_sink_enabled && load_is_accelerated);
+    const bool behind = is_behind(sink || film_is_skipped);
+    audio_trace_note_frame(uint32_t(s_frame_count));
+
+    if (film_is_skipped) {
+        if (state.quiet_frames_left == 0) {
+            fade_out();
+        }
+        state.quiet_frames_left = QUIET_FRAMES_AFTER_FILM;
+        g_frame_audio.mode = FRAME_AUDIO_SUPPRESSED;
+        return;
+    }
+    if (state.quiet_frames_left > 0) {
+        if (--state.quiet_frames_left > 0) {
+            return;
+        }
+        fade_in(BECAUSE_OF_FILM);
+    }
+    set_sink(sink || behind);
+    sdl_audio_pump(g_turbo_audio_sink_active);
+}
+
+void restart_frame_audio() {
+    g_frame_audio.flush_requested = true;
+}

@@ -32,3 +32,9 @@ extern int g_turbo_audio_sink_active;
 extern uint64_t g_turbo_audio_sink_frames;  // sample frames thrown away
 
 PSX_C_END
+
+// Once a frame: mutes and sinks as the frame wants it, and moves the sound on.
+void pump_frame_audio(bool film_is_skipped, bool load_is_accelerated, bool fast_forward);
+
+// After the game stood still or jumped: old sound is dropped.
+void restart_frame_audio();

@@ -1,23 +1,278 @@
+// The console makes 59.94 or 50 pictures a second. A display that is close to that gets exactly one
+// picture for each of its own frames: nobody hears the game run a thousandth faster, but everybody
+// sees a picture that is shown twice. On any other display the game keeps the console's rate. The
+// sound follows, because the way to the sound card corrects its own rate.
+//
+// The pacer always waits by the clock, also where vsync holds the game back: it then finds nothing
+// left to wait for.
 #include "frontend/frame_pacing.h"
 
-// Nothing is paced yet.
+#include <SDL3/SDL.h>
 
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+
+#include "app/environment.h"
+#include "app/host_clock.h"
+#include "debug/hooks.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/mod_settings.h"
+#include "frontend/video_timing.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_context.h"
+#include "render/gl/gl_interpolation.h"
+#include "render/vulkan/vk_context.h"
+
+FramePacer g_frame_pacer;
 int g_present_vsync_disabled = 0;
 
-void present_session_reset() {}
-void sync_guest_cadence_to_video_standard() {}
-void refresh_host_display_cadence(int, int) {}
-int present_effective_swap_interval() {
-    return 0;
+namespace {
+
+constexpr double PAL_PERIOD_MS = 20.0;
+constexpr double NTSC_PERIOD_MS = 1000 / 59.94;
+constexpr double CLOSE_ENOUGH = 0.02;  // of the guest's rate
+constexpr uint64_t DETECTION_INTERVAL_MS = 1000;
+constexpr int FRAMES_TO_CATCH_UP = 12;
+constexpr uint32_t LATE_WAKE_UP_US = 200;
+
+struct Cadence {
+    double guest_period_ms = NTSC_PERIOD_MS;
+    double pacing_period_ms = NTSC_PERIOD_MS;
+    double host_hz = 0, highest_host_hz = 0;
+    SDL_DisplayID display = 0;
+    uint64_t detected_at_ms = 0;
+} cadence;
+
+double rate_of(double period_ms) {
+    return period_ms > 0 ? 1000 / period_ms : 0;
 }
-void apply_present_cadence() {}
-void log_present_cadence() {}
-int psx_present_vsync_owns_cadence() {
-    return 0;
+
+double console_period_ms() {
+    const int fps = g_psx_mod_overrides.native_vblank_fps;
+    if (fps >= 0) {
+        return fps ? 1000.0 / fps : 0;
+    }
+    return psx_video_timing_is_pal() ? PAL_PERIOD_MS : NTSC_PERIOD_MS;
 }
+
+bool display_matches_guest() {
+    const double guest_hz = rate_of(cadence.guest_period_ms);
+    return cadence.host_hz > 0 && guest_hz > 0 &&
+           std::abs(cadence.host_hz - guest_hz) <= CLOSE_ENOUGH * guest_hz;
+}
+
+// Of the display: its present rate and the highest one at its present size.
+void detect_refresh_rates(SDL_DisplayID display, double& present, double& highest) {
+    present = highest = 0;
+    if (const SDL_DisplayMode* mode = SDL_GetCurrentDisplayMode(display)) {
+        present = highest = mode->refresh_rate;
+        int count = 0;
+        SDL_DisplayMode** modes = SDL_GetFullscreenDisplayModes(display, &count);
+        for (int i = 0; present > 0 && i < count; ++i) {
+            if (modes[i]->w == mode->w && modes[i]->h == mode->h) {
+                highest = std::max(highest, double(modes[i]->refresh_rate));
+            }
+        }
+        SDL_free(modes);
+    }
+    static const double given = environment_number("PSX_HOST_REFRESH_HZ").value_or(0);
+    static const double given_highest = environment_number("PSX_HOST_REFRESH_MAX_HZ").value_or(0);
+    present = given > 0 ? given : present;
+    highest = std::max(given_highest > 0 ? given_highest : highest, present);
+}
+
+bool under_wsl() {
+    if (std::getenv("WSL_INTEROP") || std::getenv("WSL_DISTRO_NAME")) {
+        return true;
+    }
+    char version[512] = "";
+    if (std::FILE* file = std::fopen("/proc/version", "r")) {
+        version[std::fread(version, 1, sizeof version - 1, file)] = '\0';
+        std::fclose(file);
+    }
+    return std::strstr(version, "icrosoft") || std::strstr(version, "WSL") ||
+           std::strstr(version, "wsl");
+}
+
+// What no driver setting can change: somebody else decides when pictures are shown.
+bool swaps_are_free() {
+    return psx_netplay_active() || g_frontend_settings.frame_interpolation ||
+           g_present_vsync_disabled || host_driver_vsync_unreliable();
+}
+
+}  // namespace
+
+// --- Rates --------------------------------------------------------------------------------------
+
+double guest_frame_period_ms() {
+    return cadence.guest_period_ms;
+}
+double pacing_period_ms() {
+    return cadence.pacing_period_ms;
+}
+double host_refresh_hz() {
+    return cadence.host_hz;
+}
+double host_highest_refresh_hz() {
+    return cadence.highest_host_hz;
+}
+
+void sync_guest_cadence_to_video_standard() {
+    const double period_ms = console_period_ms();
+    if (period_ms == cadence.guest_period_ms) {
+        return;
+    }
+    cadence.guest_period_ms = cadence.pacing_period_ms = period_ms;
+    if (g_psx_mod_overrides.native_vblank_fps < 0) {
+        std::printf("tessarune: guest video standard %s: pacing %.2f Hz\n",
+                    psx_video_timing_is_pal() ? "PAL" : "NTSC", rate_of(period_ms));
+    }
+    if (g_host_output.window) {
+        refresh_host_display_cadence(1, 1);
+        log_present_cadence();
+    }
+    const FrontendSettings& settings = g_frontend_settings;
+    if (settings.frame_interpolation && g_host_output.opengl_active) {
+        gl_renderer_set_interpolation(1, settings.frame_interpolation_blend, cadence.host_hz,
+                                      settings.frame_interpolation_fps,
+                                      rate_of(cadence.pacing_period_ms));
+    }
+}
+
+void refresh_host_display_cadence(int force, int force_detect) {
+    if (!g_host_output.window) {
+        return;
+    }
+    SDL_DisplayID display = SDL_GetDisplayForWindow(g_host_output.window);
+    display = display ? display : SDL_GetPrimaryDisplay();
+    const uint64_t now_ms = SDL_GetTicks();
+    if (!force_detect && display == cadence.display && cadence.detected_at_ms &&
+        now_ms - cadence.detected_at_ms < DETECTION_INTERVAL_MS) {
+        return;
+    }
+    cadence.detected_at_ms = std::max<uint64_t>(now_ms, 1);
+    double host_hz = 0;
+    detect_refresh_rates(display, host_hz, cadence.highest_host_hz);
+    if (!force && display == cadence.display && std::abs(host_hz - cadence.host_hz) <= 0.05) {
+        return;
+    }
+    cadence.display = display;
+    cadence.host_hz = host_hz;
+    cadence.guest_period_ms = cadence.pacing_period_ms = console_period_ms();
+    const double guest_hz = rate_of(cadence.guest_period_ms);
+    if (display_matches_guest()) {
+        cadence.pacing_period_ms = 1000 / host_hz;
+        std::printf("tessarune: sync-to-host-refresh: pacing to %.1f Hz panel (%.4f ms/frame)\n",
+                    host_hz, cadence.pacing_period_ms);
+    } else if (host_hz > 0) {
+        std::printf(
+            "tessarune: host panel %.1f Hz does not match guest cadence; keeping %.2f Hz pacing\n",
+            host_hz, guest_hz);
+    } else {
+        std::printf("tessarune: host refresh unknown; keeping %.2f Hz pacing\n", guest_hz);
+    }
+    apply_present_cadence();
+}
+
 int host_driver_vsync_unreliable() {
-    return 0;
+    static const bool unreliable =
+        !environment_switch("PSX_TRUST_DRIVER_VSYNC").value_or(false) && under_wsl();
+    return unreliable;
 }
-uint64_t psx_host_wait_until(uint64_t, uint64_t, uint64_t) {
-    return 0;
+
+int present_effective_swap_interval() {
+    const int wanted = g_frontend_settings.vsync;
+    const double pacing_hz = rate_of(cadence.pacing_period_ms);
+    const bool fast_enough =
+        cadence.host_hz > 0 && pacing_hz > 0 && cadence.host_hz >= 0.98 * pacing_hz;
+    return !swaps_are_free() && fast_enough && (wanted == 1 || wanted == -1) ? wanted : 0;
+}
+
+void apply_present_cadence() {
+    const int interval = present_effective_swap_interval();
+    const HostOutput& output = g_host_output;
+    if (output.opengl_active) {
+        gl_renderer_set_swap_interval(interval);
+    } else if (output.vulkan_active) {
+        vk_renderer_set_present_mode(interval);
+    } else if (output.sdl_renderer) {
+        SDL_SetRenderVSync(output.sdl_renderer, interval != 0);
+    }
+    latency_ring_set_present_mode(interval);
+}
+
+int psx_present_vsync_owns_cadence() {
+    const int wanted = g_frontend_settings.vsync;
+    return (wanted == 1 || wanted == -1) && !swaps_are_free() && display_matches_guest();
+}
+
+void log_present_cadence() {
+    const double period_ms = cadence.pacing_period_ms;
+    const double host_hz = cadence.host_hz;
+    if (psx_present_vsync_owns_cadence()) {
+        std::printf(
+            "tessarune: present cadence: driver vsync (%.1f Hz panel; wall-clock cap %.4f "
+            "ms/frame)\n",
+            host_hz, period_ms);
+        return;
+    }
+    if (period_ms <= 0) {
+        std::puts("tessarune: present cadence: uncapped (no pacer, no vsync)");
+        return;
+    }
+    char remark[80] = "";
+    if (g_frontend_settings.vsync == 0 || g_frontend_settings.frame_interpolation) {
+        // nobody expects vsync
+    } else if (host_driver_vsync_unreliable()) {
+        std::snprintf(remark, sizeof remark, "; driver vsync off (under WSL)");
+    } else if (present_effective_swap_interval()) {
+        std::snprintf(remark, sizeof remark, "; synchronized swaps on %.0f Hz panel", host_hz);
+    } else if (host_hz > 0) {
+        std::snprintf(remark, sizeof remark, "; driver vsync off on %.0f Hz panel", host_hz);
+    } else {
+        std::snprintf(remark, sizeof remark, "; driver vsync off (host refresh unknown)");
+    }
+    std::printf("tessarune: present cadence: wall-clock pacer (%.4f ms/frame)%s\n", period_ms,
+                remark);
+}
+
+// --- Waiting ------------------------------------------------------------------------------------
+
+uint64_t frame_pacer_wait(FramePacer* pacer, double period_ms) {
+    const uint64_t frequency = SDL_GetPerformanceFrequency();
+    const uint64_t step = uint64_t(period_ms / 1000 * double(frequency));
+    uint64_t base = SDL_GetPerformanceCounter();
+    if (pacer->deadline && base < pacer->deadline + FRAMES_TO_CATCH_UP * step) {
+        base = pacer->deadline;
+        psx_host_wait_until(pacer->deadline, frequency, step);
+    }
+    pacer->deadline = base + step;
+    return base;
+}
+
+uint32_t psx_host_deadline_sleep_us(uint64_t now, uint64_t deadline, uint64_t frequency,
+                                    uint64_t slice) {
+    if (deadline <= now || frequency == 0) {
+        return 0;
+    }
+    // No more than a second, so that the product cannot overflow.
+    const uint64_t ticks = std::min({deadline - now, slice, frequency});
+    const uint32_t us = uint32_t(ticks * 1000000 / frequency);
+    return us > LATE_WAKE_UP_US + 100 ? us - LATE_WAKE_UP_US : 0;
+}
+
+uint64_t psx_host_wait_until(uint64_t deadline, uint64_t frequency, uint64_t slice) {
+    const uint64_t start = SDL_GetPerformanceCounter();
+    if (deadline <= start || frequency == 0 || slice == 0) {
+        return 0;
+    }
+    const uint64_t end = start + std::min(deadline - start, slice);
+    uint64_t now = start;
+    while (now < end) {
+        psx_host_sleep_micros(psx_host_deadline_sleep_us(now, end, frequency, slice));
+        now = SDL_GetPerformanceCounter();
+    }
+    return now - start;
 }

@@ -6,13 +6,24 @@
 
 #include "support/c_linkage.h"
 
+// When the next frame is due, in ticks of the performance counter; 0: the next wait begins anew.
+struct FramePacer {
+    uint64_t deadline = 0;
+};
+
+extern FramePacer g_frame_pacer;  // the game's
+
 PSX_C_BEGIN
 
 // Set after repeated slow presents; from then on no renderer gets a swap interval.
 extern int g_present_vsync_disabled;
 
-// A new session starts: forgets the schedule and what was presented last.
-void present_session_reset(void);
+// ---- Rates. A period of 0 means that frames are not held back ----
+
+double guest_frame_period_ms(void);  // as the console, or a mod, times it
+double pacing_period_ms(void);       // as the pacer waits: the display's own where it is close
+double host_refresh_hz(void);        // of the window's display, 0 when unknown
+double host_highest_refresh_hz(void);
 
 // Follows a change of the guest's video standard.
 void sync_guest_cadence_to_video_standard(void);
@@ -28,9 +39,19 @@ void log_present_cadence(void);
 int psx_present_vsync_owns_cadence(void);
 int host_driver_vsync_unreliable(void);
 
+// ---- Waiting ----
+
+// Waits until the frame is due. Up to twelve late frames are caught up; after a longer stall the
+// schedule begins anew. Returns the time that the next deadline counts from.
+uint64_t frame_pacer_wait(FramePacer* pacer, double period_ms);
+
 // Sleeps and spins until `deadline`, for one `slice` at most; all in ticks of a clock that runs at
 // `frequency`. Returns the ticks waited. Any thread.
 uint64_t psx_host_wait_until(uint64_t deadline, uint64_t frequency, uint64_t slice);
+
+// How long such a wait may sleep, as the system may wake it late: 0 means that it should spin.
+uint32_t psx_host_deadline_sleep_us(uint64_t now, uint64_t deadline, uint64_t frequency,
+                                    uint64_t slice);
 
 // Idle waits that this build was made with; -1 for none.
 inline int psx_build_idle_wait_configure(void) {

@@ -1,12 +1,271 @@
+// What the host does once for each frame of the guest. The order matters:
+//
+//   events     first, because they open menus, and open menus hold the game here;
+//   pads       after the menus, which must not leak into the game;
+//   sound      before the pacer, so that the sound card has it while the game waits;
+//   pacing     sleeps until the frame is due. Fast frames are mostly not shown: the step ends
+//   there; pads again as late as possible, because the guest reads them right after this step;
+//   picture    last: it is seen as soon as it is shown.
 #include "frontend/frame_step.h"
 
-// The step is not built yet: it only counts.
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "cdrom/cdrom_speed.h"
+#include "codegen/background_compile.h"
+#include "codegen/overlay_capture.h"
+#include "core/interpreter.h"
+#include "core/scheduler.h"
+#include "debug/hooks.h"
+#include "frontend/disc_tray.h"
+#include "frontend/display_aspect.h"
+#include "frontend/dynres_host.h"
+#include "frontend/fast_forward.h"
+#include "frontend/fps_readout.h"
+#include "frontend/frame_audio.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frame_picture.h"
+#include "frontend/frame_records.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/host_events.h"
+#include "frontend/host_services.h"
+#include "frontend/load_and_movie_skip.h"
+#include "frontend/menu_host.h"
+#include "frontend/osd.h"
+#include "frontend/pad_shortcuts.h"
+#include "frontend/pause_loops.h"
+#include "frontend/render_thread_host.h"
+#include "frontend/rumble.h"
+#include "frontend/software_present.h"
+#include "frontend/widescreen_projection.h"
+#include "gpu/vblank.h"
+#include "guest/compiled_code.h"
+#include "input/mod_pads.h"
+#include "input/mouse_policy.h"
+#include "input/pad_protocol.h"
+#include "input/pad_sampling.h"
+#include "mods/mod_disc.h"
+#include "netplay/netplay.h"
+#include "netplay/session_control.h"
+#include "render/gl/gl_interpolation.h"
+#include "state/rewind.h"
+#include "state/selfcheck.h"
 
 uint64_t s_frame_count = 0;
 
-void sdl_vblank_present() {
-    ++s_frame_count;
+namespace {
+
+constexpr int FRAMES_PER_FAST_PICTURE = 30;  // of disc loads and skipped films
+constexpr int FRAMES_PER_UNLIMITED_PICTURE = 4;
+constexpr uint16_t NOTHING_PRESSED = 0xFFFF;
+
+// What runs faster than the console in this frame.
+struct Haste {
+    bool load = false;
+    bool film = false;
+    bool by_hand = false;
+} haste;
+
+// Frames since the last one that was shown, for each kind of haste.
+struct SkippedFrames {
+    int load = 0, film = 0, by_hand = 0;
+} skipped;
+
+bool frames_are_replayed() {
+    return psx_netplay_is_resimulating() || psx_selfcheck_resim_active();
 }
+
+// ---- Background work that wants a turn ----
+
+void run_background_steps() {
+    uint64_t span = host_span_begin();
+    overlay_autocapture_tick();
+    host_span_end(HOST_SPAN_AUTOCAPTURE, span, 0);
+    if (const CodeProvider* provider = code_provider_active(); provider && provider->poll) {
+        span = host_span_begin();
+        provider->poll();
+        host_span_end(HOST_SPAN_PROVIDER_POLL, span, 0);
+    }
+    int allowed = 0;
+    const int disc = mod_runtime_disc_request(&allowed);
+    if (psx_disc_tray_auto_poll(disc, allowed) > 0) {
+        host_osd_push("Disc unavailable. Open game menu to choose another.", 5000);
+    }
+}
+
+// ---- Input ----
+
+void handle_host_input() {
+    hold_back_shortcut_buttons();
+    begin_local_mouse();
+    drain_host_events();
+    host_pause_service();
+    recover_lost_gamepads();
+    follow_pad_shortcuts();
+    psx_rewind_note_frame();
+    psx_rewind_present_tick(SDL_GetTicks());
+}
+
+void sample_pads() {
+    mod_controller_source_begin_frame();
+    if (!psx_selfcheck_replay_input()) {
+        if (!g_host_output.headless) {
+            sample_pad_into_sio();
+        } else if (uint16_t buttons; psx_selfcheck_mash_override(&buttons)) {
+            apply_input_override_to_sio(buttons);
+        } else {
+            sio_set_pad_state_slot(0, NOTHING_PRESSED);
+            sio_set_pad_state_slot(1, NOTHING_PRESSED);
+        }
+        env_pad_hold_apply();
+    }
+    constexpr int most_without_multitap = 2;
+    psx_selfcheck_finish_frame(g_frontend_settings.players > most_without_multitap);
+}
+
+// The guest reads its pads right after this step; what was pressed while it waited still counts.
+void sample_pads_again() {
+    if (!g_frontend_settings.low_latency_input || psx_selfcheck_input_locked()) {
+        return;
+    }
+    if (psx_local_mouse_installed()) {
+        begin_local_mouse();
+        drain_host_events();
+        host_pause_service();
+        run_open_pauses();
+        begin_local_mouse();
+    } else {
+        SDL_PumpEvents();
+    }
+    SDL_UpdateGamepads();
+    sample_pad_into_sio();
+    env_pad_hold_apply();
+    latency_ring_restamp_input();
+}
+
+// ---- Pacing ----
+
+void wait_for_frame(double period_ms) {
+    if (period_ms > 0) {
+        frame_pacer_wait(&g_frame_pacer, period_ms);
+    }
+    latency_ring_mark(LATENCY_PACED);
+}
+
+// True for one frame of so many.
+bool is_shown(int& frames_skipped, int of_frames) {
+    frames_skipped = (frames_skipped + 1) % of_frames;
+    return frames_skipped == 0;
+}
+
+bool pace_by_hand() {
+    const double factor = manual_fast_forward_multiplier();
+    if (factor < 0) {
+        return is_shown(skipped.by_hand, FRAMES_PER_UNLIMITED_PICTURE);
+    }
+    wait_for_frame(pacing_period_ms() / factor);
+    return is_shown(skipped.by_hand, int(std::ceil(factor)));
+}
+
+bool pace_load() {
+    ++g_turbo_loads_frames;
+    if (const int factor = g_frontend_settings.load_acceleration; factor > 1) {
+        wait_for_frame(pacing_period_ms() / factor);
+    }
+    return is_shown(skipped.load, FRAMES_PER_FAST_PICTURE);
+}
+
+bool presents_wait_themselves() {
+    return g_frontend_settings.frame_interpolation && g_host_output.opengl_active &&
+           gl_renderer_interpolation_owns_cadence();
+}
+
+// Waits until the frame is due. False when it is not shown.
+bool pace_frame() {
+    refresh_host_display_cadence(0, 0);
+    if (haste.by_hand ? !pace_by_hand() : haste.load && !pace_load()) {
+        return false;
+    }
+    if (haste.film && !is_shown(skipped.film, FRAMES_PER_FAST_PICTURE)) {
+        return false;
+    }
+    if (!haste.by_hand && !haste.load && !haste.film && !presents_wait_themselves()) {
+        wait_for_frame(pacing_period_ms());
+    }
+    if (!frames_are_replayed()) {
+        sample_pads_again();
+    }
+    return true;
+}
+
+void run_frame() {
+    psx_scheduler_top_level_resume_clear();
+    ++s_frame_count;
+    uint64_t overlay_dispatches = 0;
+    psx_overlay_static_get_stats(&overlay_dispatches, nullptr, nullptr, nullptr);
+    host_frame_stamp(uint32_t(s_frame_count), uint32_t(g_dirty_ram_insns_run),
+                     uint32_t(overlay_dispatches));
+    update_fps_readout();
+    stack_profile_sample();
+    run_background_steps();
+
+    const bool headless = g_host_output.headless;
+    if (!headless) {
+        handle_host_input();
+    }
+    run_open_pauses();
+    sample_pads();
+    update_rumble();
+
+    latency_ring_frame_begin();
+    if (!frames_are_replayed()) {
+        cdrom_savestate_boost_vblank();
+    }
+    haste.load = follow_disc_load();
+    haste.film = skip_film();
+    haste.by_hand = !headless && follow_fast_forward(fast_forward_is_held());
+    pump_frame_audio(haste.film, haste.load, haste.by_hand);
+    run_frame_hooks();
+    fit_aspect_to_window();
+    follow_widescreen_projection();
+
+    if (headless || pace_frame()) {
+        show_guest_picture();
+    }
+}
+
+}  // namespace
+
+void sdl_vblank_present() {
+    sync_guest_cadence_to_video_standard();
+    run_frame();
+    follow_render_thread();
+    psx_selfcheck_flush_load();
+    dynres_step();
+    if (psx_netplay_active()) {
+        netplay_barrier_admit(-1);
+    }
+}
+
 int psx_presentation_fast_forward() {
-    return 0;
+    return haste.load || haste.film || haste.by_hand;
+}
+
+void frontend_was_interrupted() {
+    g_frame_pacer = {};
+    skipped = {};
+    forget_film();
+    restart_fps_readout();
+    reset_guest_picture();
+    restart_frame_audio();
+    dynres_settle();
+    gpu_vblank_clear_deferred_present();
+}
+
+void present_session_reset() {
+    frontend_was_interrupted();
+    forget_software_picture();
+    g_frame_audio = {FRAME_AUDIO_NORMAL, 0, false};
 }

@@ -17,4 +17,13 @@ void sdl_vblank_present(void);
 // 1 while frames run faster than the console's and few are shown.
 int psx_presentation_fast_forward(void);
 
+// A new session starts: forgets the schedule and what was presented last.
+void present_session_reset(void);
+
 PSX_C_END
+
+#ifdef __cplusplus
+// The game stood still, or has jumped to another moment: clocks, counters and detectors begin anew,
+// so that it neither races nor takes old for new.
+void frontend_was_interrupted();
+#endif

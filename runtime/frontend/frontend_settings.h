@@ -39,7 +39,9 @@ struct FrontendSettings {
     bool dynamic_resolution = false;
     int dynamic_resolution_min = 720;
     int aspect_width = 4, aspect_height = 3;
-    bool antialiasing = true;  // smooth scaling into the window
+    bool adaptive_aspect = false;                            // the aspect follows the window ...
+    int widest_aspect_width = 16, widest_aspect_height = 9;  // ... up to this; 0: no limit
+    bool antialiasing = true;                                // smooth scaling into the window
     int texture_filter = 0;
     int fmv_filter = 0;
     int screen_kind = 0;  // 0 raw, 1 CRT, 2 composite, 3 Trinitron
@@ -72,6 +74,7 @@ struct FrontendSettings {
     double fast_forward_speed = 4.0;  // 1 to 5
     bool fast_forward_toggles = false;
     int players = 1;
+    bool wheel_force_inverted = false;
 
     // Gamepad buttons, as 1000 + a mask of SDL's button bits; 0: none.
     int rewind_buttons = 1272;
@@ -97,3 +100,11 @@ struct FrontendSettings {
 
 extern HostOutput g_host_output;
 extern FrontendSettings g_frontend_settings;
+
+// The factor by which pictures are finer than the console's on their way through SDL's renderer.
+inline int software_output_scale() {
+    const HostOutput& output = g_host_output;
+    const bool as_the_console =
+        output.netplay_simulation || output.dual_raster || output.software_only;
+    return as_the_console ? 1 : g_frontend_settings.internal_scale;
+}

@@ -1,5 +1,220 @@
 #include "frontend/host_events.h"
 
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "app/shutdown.h"
+#include "core/fast_path_gates.h"
+#include "frontend/disc_tray.h"
+#include "frontend/fallback_menu.h"
+#include "frontend/fast_forward.h"
+#include "frontend/fps_readout.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/host_services.h"
+#include "frontend/osd.h"
+#include "frontend/savestate_menu.h"
+#include "frontend/video_settings.h"
+#include "frontend/window.h"
+#include "input/gamepad_ports.h"
+#include "input/host_keymap.h"
+#include "input/mouse_policy.h"
+#include "input/pad_sampling.h"
+#include "input/psx_keybinds.h"
+#include "netplay/netplay.h"
+#include "state/rewind.h"
+#include "state/selfcheck.h"
+
+namespace {
+
+constexpr uint64_t BLOCKED_MS = 90, LONGEST_GUARD_MS = 700, RESCAN_MS = 500;
+
+struct Guard {
+    uint64_t block_until = 0, release_at = 0;  // of SDL's clock; 0: not armed
+} guard;
+
+// ---- What hotkeys do ----
+
+void toggle_fullscreen(uint32_t) {
+    const bool leaves = psx_window_fullscreen_mode() != WINDOWED;
+    const int mode = leaves ? WINDOWED
+                     : g_frontend_settings.fullscreen_mode == FULLSCREEN_EXCLUSIVE
+                         ? FULLSCREEN_EXCLUSIVE
+                         : FULLSCREEN_DESKTOP;
+    if (psx_window_fullscreen_set(g_host_output.window, mode) != 0) {
+        host_osd_push("Fullscreen change failed", 1500);
+        return;
+    }
+    apply_present_cadence();
+    log_present_cadence();
+    host_osd_push(leaves ? "Windowed" : "Fullscreen", 1500);
+}
+
+void toggle_scanlines(uint32_t) {
+    float strength = 0;
+    const bool on = !psx_video_get_scanlines(&strength);
+    psx_video_set_scanlines(on, strength);
+    host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
+}
+
+void toggle_rewind(uint32_t) {
+    psx_local_mouse_reset();
+    psx_rewind_toggle();
+}
+
+void reinsert_disc(uint32_t) {
+    const bool done = psx_disc_tray_cycle(0, DISC_REQUEST_HOTKEY) == DISC_CHANGED;
+    host_osd_push(done ? "CD reinsert" : "Disc changes are unavailable in this game mode.", 1500);
+}
+
+constexpr int CONTROL_C = -1;  // no hotkey of the key map
+
+// The first match counts.
+constexpr struct {
+    int hotkey;
+    bool repeats;
+    void (*act)(uint32_t key);
+} hotkeys[] = {
+    {HOTKEY_REWIND, false, toggle_rewind},
+    {HOTKEY_SAVESTATE_MENU, false, savestate_menu_toggle},
+    {CONTROL_C, true, reinsert_disc},
+    {HOTKEY_TURBO_TOGGLE, false, [](uint32_t) { toggle_fast_forward_lock(); }},
+    {HOTKEY_CAPTURE_MARK, false,
+     [](uint32_t) { host_osd_push("Capture mark needs a debug-tools build", 2000); }},
+    {HOTKEY_DISPLAY_PERF, false, [](uint32_t) { toggle_fps_readout(); }},
+    {HOTKEY_SCANLINES, false, toggle_scanlines},
+    {HOTKEY_VOLUME_UP, true, [](uint32_t) { host_volume_adjust(+5); }},
+    {HOTKEY_VOLUME_DOWN, true, [](uint32_t) { host_volume_adjust(-5); }},
+    {HOTKEY_FULLSCREEN, false, toggle_fullscreen},
+};
+
+bool matches(const SDL_KeyboardEvent& key, int hotkey) {
+    if (hotkey == CONTROL_C) {
+        return key.key == 'c' && key.mod & SDL_KMOD_CTRL;
+    }
+    return host_keymap_match_event(hotkey, key.key, key.scancode, key.mod);
+}
+
+void key_down(const SDL_KeyboardEvent& key) {
+    if (!key.repeat && matches(key, HOTKEY_OPEN_LAUNCHER) && !savestate_menu_is_open() &&
+        !psx_rewind_is_open() && psx_runtime_menu_open()) {
+        return;
+    }
+    for (const auto& hotkey : hotkeys) {
+        if ((!key.repeat || hotkey.repeats) && matches(key, hotkey.hotkey)) {
+            hotkey.act(key.key);
+            return;
+        }
+    }
+}
+
+bool confirms_something() {
+    const bool* keys = SDL_GetKeyboardState(nullptr);
+    if (keys[SDL_SCANCODE_RETURN] || keys[SDL_SCANCODE_KP_ENTER] || keys[SDL_SCANCODE_SPACE] ||
+        keys[SDL_SCANCODE_L] || psx_keybinds_pad_word(keys, 1) != 0xFFFF) {
+        return true;
+    }
+    return std::any_of(std::begin(g_players), std::end(g_players), [](const PlayerInput& player) {
+        for (int button = 0; player.gamepad && button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
+            if (SDL_GetGamepadButton(player.gamepad, SDL_GamepadButton(button))) {
+                return true;
+            }
+        }
+        return false;
+    });
+}
+
+}  // namespace
+
+// --- The moment after a pause -------------------------------------------------------------------
+
+void arm_input_guard() {
+    const uint64_t now = SDL_GetTicks();
+    guard = {now + BLOCKED_MS, now + LONGEST_GUARD_MS};
+}
+
 bool savestate_input_guard_active() {
+    if (guard.release_at == 0) {
+        return false;
+    }
+    const uint64_t now = SDL_GetTicks();
+    if (now < guard.block_until || (now < guard.release_at && confirms_something())) {
+        return true;
+    }
+    guard = {};
     return false;
+}
+
+// --- Events -------------------------------------------------------------------------------------
+
+bool handle_common_event(const SDL_Event& event) {
+    switch (event.type) {
+        case SDL_EVENT_QUIT:
+            quit_program("sdl_window_close");
+        case SDL_EVENT_GAMEPAD_ADDED:
+            refresh_player_devices();
+            return true;
+        case SDL_EVENT_GAMEPAD_REMOVED:
+            for (const PlayerInput& player : g_players) {
+                if (player.gamepad && uint32_t(player.instance) == event.gdevice.which) {
+                    std::for_each(std::begin(g_players), std::end(g_players), close_player);
+                    refresh_player_devices();
+                    break;
+                }
+            }
+            return true;
+        default:
+            return false;
+    }
+}
+
+void drain_host_events() {
+    SDL_Event event;
+    while (SDL_PollEvent(&event)) {
+        if (psx_local_mouse_event(&event) || psx_host_input_sink_dispatch(&event) ||
+            handle_common_event(event)) {
+            continue;
+        }
+        if (event.type == SDL_EVENT_KEY_DOWN) {
+            key_down(event.key);
+        }
+    }
+}
+
+void recover_lost_gamepads() {
+    static uint64_t scanned_at = 0;
+    for (int port = 0; port < 2; ++port) {
+        const PlayerInput& player = g_players[port];
+        if (player.kind != INPUT_GAMEPAD) {
+            continue;
+        }
+        if (player.gamepad && !SDL_GamepadConnected(player.gamepad)) {
+            std::fprintf(stderr,
+                         "tessarune input: detached controller slot=%d instance=%d; recovering\n",
+                         port + 1, player.instance);
+            refresh_player_devices();
+        } else if (!player.gamepad && SDL_GetTicks() - scanned_at >= RESCAN_MS) {
+            scanned_at = SDL_GetTicks();
+            refresh_player_devices();
+            return;
+        }
+    }
+}
+
+void begin_local_mouse() {
+    const InputContext context = {
+        .netplay_active = psx_netplay_active() != 0,
+        .netplay_resimulating = psx_netplay_is_resimulating() != 0,
+        .selfcheck_locked = psx_selfcheck_input_locked(),
+        .selfcheck_resimulating = psx_selfcheck_resim_active(),
+        .render_pass_active = g_psx_render_pass_active != 0,
+        .headless = g_host_output.headless,
+        .savestate_menu_open = savestate_menu_is_open(),
+        .rewind_open = psx_rewind_is_open(),
+        .input_guard = savestate_input_guard_active(),
+        .ui_capture = psx_host_ui_capture_active() != 0,
+    };
+    psx_local_mouse_begin(g_host_output.window, pad_ext_live(&context));
 }

@@ -9,6 +9,7 @@ PSX_C_BEGIN
 
 // Called once per guest frame, in order of registration, until the program ends.
 void mod_register_frame_hook(void (*hook)(void));
+void run_frame_hooks(void);
 
 // ---- Pauses: the guest stands still while any reason is held ----
 
@@ -16,6 +17,7 @@ void mod_register_frame_hook(void (*hook)(void));
 int psx_host_pause_push(const char* reason);
 void psx_host_pause_pop(void);  // the newest reason
 int psx_host_pause_depth(void);
+const char* psx_host_pause_reason(void);  // the newest; null: none
 
 // A probe that returns non-zero refuses the pause.
 void psx_host_pause_set_refuse_probe(int (*refuse)(const char* reason));

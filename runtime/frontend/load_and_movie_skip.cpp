@@ -1,4 +1,101 @@
 #include "frontend/load_and_movie_skip.h"
 
+#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_speed.h"
+#include "core/function_trace.h"
+#include "core/memory_bus.h"
+#include "frontend/frame_records.h"
+#include "frontend/frontend_settings.h"
+#include "gpu/mdec.h"
+#include "guest/bios_hle.h"
+#include "input/pad_protocol.h"
+#include "netplay/netplay.h"
+#include "state/selfcheck.h"
+
 int g_turbo_loads_enabled = 0;
 uint64_t g_turbo_loads_frames = 0;
+
+namespace {
+
+constexpr int FRAMES_BEFORE_A_LOAD_COUNTS = 3;
+constexpr int MOST_LOADING_FRAMES = 1 << 20;
+constexpr int FILM_HOLD_FRAMES = 4;      // after the last decoded picture
+constexpr uint16_t ONLY_START = 0xFFF7;  // active low
+
+struct Load {
+    int frames = 0;  // of the load that goes on
+    int release_frames_left = 0;
+} load;
+
+struct Film {
+    uint32_t decoded = 0;  // pictures
+    int hold_frames_left = 0;
+} film;
+
+bool frames_are_replayed() {
+    return psx_netplay_active() || psx_selfcheck_resim_active();
+}
+
+bool accelerates(bool loading) {
+    if (!g_turbo_loads_enabled || frames_are_replayed()) {
+        load = {};
+        return false;
+    }
+    if (!loading) {
+        load.frames = 0;
+        return load.release_frames_left > 0 && load.release_frames_left-- > 0;
+    }
+    const bool counts = load.frames >= FRAMES_BEFORE_A_LOAD_COUNTS || load.release_frames_left > 0;
+    load.frames += load.frames < MOST_LOADING_FRAMES;
+    if (counts) {
+        load.release_frames_left = g_frontend_settings.load_release_frames;
+    }
+    return counts;
+}
+
+// The game's own way to end the film, where it is known; else the player's.
+void end_film() {
+    const FrontendSettings& settings = g_frontend_settings;
+    if (settings.fmv_skip_total_table) {
+        const uint32_t movie = psx_read_byte(settings.fmv_skip_movie_id);
+        psx_host_write_half(settings.fmv_skip_total_table + 2 * movie,
+                            uint16_t(settings.fmv_skip_end_total));
+    } else {
+        sio_set_pad_state_slot(0, ONLY_START);
+    }
+}
+
+}  // namespace
+
+bool follow_disc_load() {
+    const bool loading =
+        fntrace_is_game_started() && (cdrom_load_in_progress() || cdrom_savestate_cd_wait_active());
+    const bool accelerated = accelerates(loading) || psx_bios_hle_boot_turbo_active();
+    load_transition_note(load.frames, cdrom_data_read_active(), loading, accelerated);
+    return accelerated;
+}
+
+bool skip_film() {
+    const FrontendSettings& settings = g_frontend_settings;
+    if (!settings.auto_skip_fmv || frames_are_replayed()) {
+        return false;
+    }
+    const uint32_t decoded = mdec_get_decode_count();
+    const bool with_sound = cdrom_xa_stream_active();
+    const bool is_film = with_sound || settings.fmv_skip_no_xa;
+    if (decoded != film.decoded && is_film) {
+        film.hold_frames_left = with_sound ? FILM_HOLD_FRAMES : settings.fmv_skip_no_xa_hold;
+    } else if (film.hold_frames_left > 0) {
+        --film.hold_frames_left;
+    }
+    film.decoded = decoded;
+    if (film.hold_frames_left < 1 || !is_film) {
+        return false;
+    }
+    end_film();
+    return true;
+}
+
+void forget_film() {
+    film = {mdec_get_decode_count(), 0};
+}

@@ -12,3 +12,10 @@ extern int g_turbo_loads_enabled;
 extern uint64_t g_turbo_loads_frames;  // frames that ran accelerated
 
 PSX_C_END
+
+// Each decides for the frame that begins. Skipping a film also presses what ends it, so it comes
+// after the pads were sampled.
+bool follow_disc_load();
+bool skip_film();
+
+void forget_film();

@@ -15,4 +15,6 @@ const PsxMenuProvider* psx_menu_provider() {
     return registered;
 }
 
+void host_pause_service() {}
+
 void brannic_overlay_setup(const char*, const std::string&) {}

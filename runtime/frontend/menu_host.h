@@ -55,6 +55,10 @@ PSX_C_BEGIN
 int psx_menu_set_provider(const PsxMenuProvider* provider);
 const PsxMenuProvider* psx_menu_provider(void);
 
+// Carries out what the menu has asked for: settings, discs, options, leaving. Once a frame, and in
+// pauses.
+void host_pause_service(void);
+
 PSX_C_END
 
 // Attaches a provider, once the OpenGL renderer is up.

@@ -1,65 +1,261 @@
 #include "frontend/mod_settings.h"
 
+#include <algorithm>
+#include <cstdio>
+#include <iterator>
+
+#include "enhance/widescreen.h"
+#include "frontend/frame_step.h"
+#include "frontend/frontend_settings.h"
+#include "gpu/renderer_table.h"
+#include "mods/mod_options.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_interpolation.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
 
-PsxModOverrides g_psx_mod_overrides = {{-1, -1}, -1, -1, -1, -1, -1};
+namespace {
+
+constexpr uint32_t SHORTCUTS = 4, PLAYERS = 2;
+
+constexpr PsxModOverrides nothing = {.pad_mode = {-1, -1},
+                                     .texture_filter = -1,
+                                     .disc_speed = -1,
+                                     .instant_rate = -1,
+                                     .load_acceleration = -1,
+                                     .load_release_frames = -1,
+                                     .native_vblank_fps = -1,
+                                     .direct_shortcuts = 0,
+                                     .pad_policy = {},
+                                     .rumble = {}};
+
+template <typename... Values>
+int refused(const char* format, Values... values) {
+    std::fputs("tessarune: mod rejected ", stderr);
+    std::fprintf(stderr, format, values...);
+    std::fputc('\n', stderr);
+    return 0;
+}
+
+bool is_wide_aspect(uint32_t width, uint32_t height) {
+    return width >= 1 && width <= 99 && height >= 1 && height <= 99 && width * 3 >= height * 4;
+}
+
+bool is_rate(uint32_t fps) {
+    return fps == 0 || (fps >= 60 && fps <= 1000);
+}
+
+// The display cannot show every frame at its own pace any more.
+void switch_vsync_off() {
+    g_frontend_settings.vsync = 0;
+    mod_runtime_note_vsync_forced_off();
+}
+
+}  // namespace
+
+PsxModOverrides g_psx_mod_overrides = nothing;
 
 void psx_mod_overrides_reset() {
-    g_psx_mod_overrides = {{-1, -1}, -1, -1, -1, -1, -1};
+    g_psx_mod_overrides = nothing;
 }
 
-// Mods cannot change anything here yet: what they ask for is refused.
+// --- Picture ------------------------------------------------------------------------------------
 
-void psx_mod_set_texture_filter(uint32_t) {}
-int psx_mod_set_fixed_display_aspect(uint32_t, uint32_t) {
-    return 0;
-}
-int psx_mod_set_adaptive_display_aspect(uint32_t, uint32_t) {
-    return 0;
-}
-int psx_mod_set_widescreen_hud_size(uint32_t) {
-    return 0;
-}
-int psx_mod_set_bezel_artwork(const char*) {
-    return 0;
+void psx_mod_set_texture_filter(uint32_t filter) {
+    if (filter <= 2) {
+        g_psx_mod_overrides.texture_filter = int(filter);
+        gr_set_texture_filter(int(filter));
+    }
 }
 
-int psx_mod_set_native_vblank_rate(uint32_t) {
-    return 0;
-}
-int psx_mod_set_frame_interpolation(uint32_t) {
-    return 0;
-}
-int psx_mod_set_frame_interpolation_blend(uint32_t) {
-    return 0;
-}
-int psx_mod_set_frame_interpolation_source(uint32_t) {
-    return 0;
-}
-
-int psx_mod_set_load_acceleration(uint32_t, uint32_t) {
-    return 0;
-}
-int psx_mod_set_disc_speed(uint32_t, uint32_t) {
-    return 0;
-}
-int psx_mod_set_auto_skip_fmv(int) {
-    return 0;
+int psx_mod_set_fixed_display_aspect(uint32_t width, uint32_t height) {
+    if (!is_wide_aspect(width, height)) {
+        return refused("invalid display aspect %u:%u", width, height);
+    }
+    FrontendSettings& settings = g_frontend_settings;
+    settings.aspect_width = int(width);
+    settings.aspect_height = int(height);
+    settings.adaptive_aspect = false;
+    std::printf("tessarune: mod selected fixed display aspect %u:%u\n", width, height);
+    return 1;
 }
 
-int psx_mod_allow_direct_shortcut(uint32_t) {
-    return 0;
+int psx_mod_set_adaptive_display_aspect(uint32_t max_width, uint32_t max_height) {
+    const bool unlimited = max_width == 0 && max_height == 0;
+    if (!unlimited && !is_wide_aspect(max_width, max_height)) {
+        return refused("invalid adaptive display aspect %u:%u", max_width, max_height);
+    }
+    FrontendSettings& settings = g_frontend_settings;
+    settings.adaptive_aspect = true;
+    settings.widest_aspect_width = int(max_width);
+    settings.widest_aspect_height = int(max_height);
+    std::printf("tessarune: mod selected adaptive display aspect (initial %d:%d, ",
+                settings.aspect_width, settings.aspect_height);
+    if (unlimited) {
+        std::puts("fit to window, no upper aspect limit)");
+    } else {
+        std::printf("range 4:3 through %u:%u)\n", max_width, max_height);
+    }
+    return 1;
 }
-int psx_mod_set_host_rumble(uint32_t, int, uint32_t) {
-    return 0;
+
+int psx_mod_set_widescreen_hud_size(uint32_t proportional) {
+    if (proportional > 1) {
+        return 0;
+    }
+    gpu_ws_set_auto_ui_proportional(int(proportional));
+    return 1;
 }
-int psx_mod_set_controller_mode_override(uint32_t, uint32_t) {
-    return 0;
+
+int psx_mod_set_bezel_artwork(const char* path) {
+    if (!path || !*path) {
+        return refused("empty bezel artwork path");
+    }
+    g_frontend_settings.bezel_artwork = path;
+    g_frontend_settings.renderer = RENDERER_OPENGL;
+    std::printf("tessarune: mod selected bezel artwork %s\n", path);
+    return 1;
 }
-int psx_mod_set_controller_presentation_policy(uint32_t, PsxModControllerPolicy, uint32_t, int) {
-    return 0;
+
+// --- Frames -------------------------------------------------------------------------------------
+
+int psx_mod_set_native_vblank_rate(uint32_t fps) {
+    if (!is_rate(fps)) {
+        return refused("invalid native VBlank rate %u FPS", fps);
+    }
+    g_psx_mod_overrides.native_vblank_fps = int(fps);
+    if (fps == 0 || fps > 60) {
+        switch_vsync_off();
+    }
+    if (fps) {
+        std::printf(
+            "tessarune: mod selected native guest VBlank pacing at %u FPS (%.4f ms/frame)\n", fps,
+            1000.0 / fps);
+    } else {
+        std::puts("tessarune: mod selected uncapped native guest VBlank pacing");
+    }
+    return 1;
 }
+
+int psx_mod_set_frame_interpolation(uint32_t fps) {
+    if (!is_rate(fps)) {
+        return refused("invalid interpolated frame rate %u FPS", fps);
+    }
+    FrontendSettings& settings = g_frontend_settings;
+    switch_vsync_off();
+    settings.renderer = RENDERER_OPENGL;
+    settings.frame_interpolation = true;
+    settings.frame_interpolation_fps = int(fps);
+    char rate[40] = "";
+    if (fps) {
+        std::snprintf(rate, sizeof rate, " at %u presents/s", fps);
+    }
+    std::printf(
+        "tessarune: mod selected %spresentation-only temporal blending%s; guest timing remains "
+        "stock (no motion vectors)\n",
+        fps ? "" : "display-refresh ", rate);
+    return 1;
+}
+
+int psx_mod_set_frame_interpolation_blend(uint32_t blend) {
+    static constexpr const char* names[] = {"linear crossfade", "motion-adaptive clarity",
+                                            "hold (render passes supply in-between frames)"};
+    if (blend >= std::size(names)) {
+        return refused("invalid frame-interpolation blend %u", blend);
+    }
+    g_frontend_settings.frame_interpolation_blend = int(blend);
+    gl_renderer_set_interpolation_blend(int(blend));
+    std::printf("tessarune: frame-interpolation blend = %s\n", names[blend]);
+    return 1;
+}
+
+int psx_mod_set_frame_interpolation_source(uint32_t source) {
+    static constexpr const char* names[] = {"every guest VBlank", "guest frame flips"};
+    if (source >= std::size(names)) {
+        return refused("invalid frame-interpolation source %u", source);
+    }
+    g_frontend_settings.frame_interpolation_source = int(source);
+    std::printf("tessarune: frame-interpolation source = %s\n", names[source]);
+    return 1;
+}
+
+// --- Discs and films ----------------------------------------------------------------------------
+
+int psx_mod_set_load_acceleration(uint32_t multiplier, uint32_t release_frames) {
+    if (multiplier > 1024 || release_frames > 60) {
+        return refused("load acceleration (multiplier %u, release frames %u)", multiplier,
+                       release_frames);
+    }
+    g_psx_mod_overrides.load_acceleration = int(multiplier);
+    g_psx_mod_overrides.load_release_frames = int(release_frames);
+    return 1;
+}
+
+int psx_mod_set_disc_speed(uint32_t divisor, uint32_t instant_budget) {
+    const bool instant = divisor == 0 && instant_budget >= 1 && instant_budget <= 256;
+    if (!instant && (divisor < 1 || divisor > 1024)) {
+        return refused("disc speed (divisor %u, instant budget %u)", divisor, instant_budget);
+    }
+    g_psx_mod_overrides.disc_speed = int(divisor);
+    g_psx_mod_overrides.instant_rate = instant ? int(instant_budget) : -1;
+    return 1;
+}
+
+int psx_mod_set_auto_skip_fmv(int on) {
+    if (on != 0 && on != 1) {
+        return refused("invalid auto-skip-FMV value %d", on);
+    }
+    g_frontend_settings.auto_skip_fmv = on;
+    std::printf("tessarune: mod %s automatic FMV skipping\n", on ? "enabled" : "disabled");
+    return 1;
+}
+
+// --- Pads ---------------------------------------------------------------------------------------
+
+int psx_mod_allow_direct_shortcut(uint32_t shortcut) {
+    if (shortcut >= SHORTCUTS) {
+        return 0;
+    }
+    g_psx_mod_overrides.direct_shortcuts |= 1u << shortcut;
+    return 1;
+}
+
+int psx_mod_set_host_rumble(uint32_t player, int small_motor, uint32_t large_motor) {
+    if (player >= PLAYERS) {
+        return 0;
+    }
+    if (psx_netplay_active()) {
+        if (psx_netplay_is_resimulating() || int(player) != psx_netplay_local_port()) {
+            return 1;  // another player's hands
+        }
+        player = psx_netplay_input_player() == 1;
+    }
+    g_psx_mod_overrides.rumble[player] = {.pending = 1,
+                                          .small_motor = small_motor != 0,
+                                          .large_motor = std::min(large_motor, 255u),
+                                          .frame = s_frame_count};
+    return 1;
+}
+
+int psx_mod_set_controller_mode_override(uint32_t player, uint32_t mode) {
+    if (player >= PLAYERS || mode < 1 || mode > 2) {
+        return refused("controller-mode override (player %u, mode %u)", player, mode);
+    }
+    g_psx_mod_overrides.pad_mode[player] = int(mode);
+    return 1;
+}
+
+int psx_mod_set_controller_presentation_policy(uint32_t player, PsxModControllerPolicy policy,
+                                               uint32_t initial_mode, int configurable) {
+    if (player >= PLAYERS || !policy || initial_mode < 1 || initial_mode > 2) {
+        return refused("controller-presentation policy (player %u, initial mode %u)", player,
+                       initial_mode);
+    }
+    g_psx_mod_overrides.pad_policy[player] = {policy, initial_mode, configurable != 0};
+    return 1;
+}
+
+// --- What the game forbids at its title screen --------------------------------------------------
 
 int psx_mod_set_rewind_blocked(int blocked) {
     psx_rewind_set_title_blocked(blocked != 0);

@@ -22,14 +22,33 @@ typedef struct PsxModPolicyInput {
 
 typedef uint32_t (*PsxModControllerPolicy)(const PsxModPolicyInput* state);
 
+// Decides for one pad whether the game sees an analog or a digital one.
+typedef struct PsxModPadPolicy {
+    PsxModControllerPolicy decide;  // null: none
+    uint32_t initial_mode;          // 1 analog, 2 digital
+    uint32_t configurable;          // the game may reconfigure the pad
+} PsxModPadPolicy;
+
+// Rumble on the player's gamepad that the game did not ask for. It counts for a few frames.
+typedef struct PsxModRumble {
+    uint32_t pending;
+    uint32_t small_motor;  // 0 or 1
+    uint32_t large_motor;  // 0 to 255
+    uint64_t frame;        // of the request
+} PsxModRumble;
+
 // What mods asked for in this session, where start-up and the frontend act on it; -1: nothing.
 typedef struct PsxModOverrides {
     int pad_mode[2];  // 1 analog, 2 digital
     int texture_filter;
-    int disc_speed;           // divisor
-    int instant_rate;         // sectors for each frame
-    int load_acceleration;    // factor; 0: no limit
-    int load_release_frames;  // while `load_acceleration` is given
+    int disc_speed;             // divisor
+    int instant_rate;           // sectors for each frame
+    int load_acceleration;      // factor; 0: no limit
+    int load_release_frames;    // while `load_acceleration` is given
+    int native_vblank_fps;      // 0: no limit
+    uint32_t direct_shortcuts;  // bit for each shortcut that needs no Back button
+    PsxModPadPolicy pad_policy[2];
+    PsxModRumble rumble[2];
 } PsxModOverrides;
 
 PSX_C_BEGIN

@@ -1,35 +1,322 @@
 #include "frontend/osd.h"
 
+#include <SDL3/SDL.h>
+
 #include <algorithm>
+#include <cmath>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
 
-// Messages are not drawn yet.
+#include "frontend/fallback_menu.h"
+#include "frontend/savestate_menu.h"
+#include "frontend/software_present.h"
+#include "state/rewind.h"
+#include "support/canvas.h"
 
-static int volume = 100;
+namespace {
 
-void host_osd_push(const char*, int) {}
-int host_volume_get() {
-    return volume;
+constexpr size_t LONGEST_LINE = 63;
+constexpr int USUAL_MS = 2000;
+constexpr uint32_t BACKGROUND = 0xFF202020, TEXT = 0xFFFFFFFF, FRAME = 0xFFE0E0E0;
+constexpr int TEXT_SCALE = 2, TEXT_MARGIN = 4;
+constexpr int BAR_WIDTH = 32, BAR_HEIGHT = 240, BAR_FRAME = 4;
+constexpr int LINES_AT_SCALE_1 = 480;  // of the output
+
+struct Image {
+    std::vector<uint32_t> pixels;
+    int width = 0, height = 0;
+    bool valid = false;
+
+    Canvas begin(int new_width, int new_height) {
+        width = new_width;
+        height = new_height;
+        pixels.assign(size_t(width) * size_t(height), BACKGROUND);
+        valid = true;
+        return {pixels.data(), width, height, width};
+    }
+    bool give(const uint32_t** out_pixels, int* out_width, int* out_height) const {
+        *out_pixels = pixels.data();
+        *out_width = width;
+        *out_height = height;
+        return true;
+    }
+};
+
+// Something that is shown until a time of SDL's clock.
+struct Timer {
+    bool active = false;
+    uint64_t end_ms = 0;
+
+    void start(int milliseconds) {
+        active = true;
+        end_ms = SDL_GetTicks() + uint64_t(milliseconds > 0 ? milliseconds : USUAL_MS);
+    }
+    bool expired() const { return active && SDL_GetTicks() >= end_ms; }
+};
+
+struct Osd {
+    std::string message, status, diagnostics[2];
+    Timer message_time, bar_time;
+    int bar_level = 100;
+    int volume = 100;
+    bool needs_clear = false;  // something went away: one more present removes it
+    Image text, bar;
+
+    bool has_diagnostics() const { return !diagnostics[0].empty() || !diagnostics[1].empty(); }
+    bool has_text() const { return message_time.active || !status.empty() || has_diagnostics(); }
+} osd;
+
+std::string one_line(const char* text) {
+    return drawable_text(text ? text : "").substr(0, LONGEST_LINE);
 }
-void host_volume_set(int wanted) {
-    volume = std::clamp(wanted, 0, 100);
+
+void expire() {
+    if (osd.message_time.expired()) {
+        osd.message_time.active = false;
+        osd.message.clear();
+        osd.text.valid = false;
+        osd.needs_clear = true;
+    }
+    if (osd.bar_time.expired()) {
+        osd.bar_time.active = false;
+        osd.needs_clear = true;
+    }
 }
 
-static bool no_image(const uint32_t** pixels, int* width, int* height) {
+bool no_image(const uint32_t** pixels, int* width, int* height) {
     *pixels = nullptr;
     *width = *height = 0;
     return false;
 }
 
+void compose_text() {
+    std::vector<std::string_view> lines;
+    for (const std::string& line : {std::cref(osd.message_time.active ? osd.message : osd.status),
+                                    std::cref(osd.diagnostics[0]), std::cref(osd.diagnostics[1])}) {
+        if (!line.empty()) {
+            lines.push_back(line);
+        }
+    }
+    int widest = 0;
+    for (const std::string_view line : lines) {
+        widest = std::max(widest, text_width(font_8x8, TEXT_SCALE, line));
+    }
+    const int line_height = font_8x8.height * TEXT_SCALE;
+    const Canvas canvas =
+        osd.text.begin(widest + 2 * TEXT_MARGIN, int(lines.size()) * line_height + 2 * TEXT_MARGIN);
+    for (size_t i = 0; i < lines.size(); ++i) {
+        draw_text(canvas, font_8x8, TEXT_MARGIN, TEXT_MARGIN + int(i) * line_height, TEXT_SCALE,
+                  TEXT, lines[i]);
+    }
+}
+
+void compose_bar() {
+    const Canvas canvas = osd.bar.begin(BAR_WIDTH, BAR_HEIGHT);
+    outline_rect(canvas, 0, 0, BAR_WIDTH, BAR_HEIGHT, BAR_FRAME, FRAME);
+    constexpr int inside = BAR_HEIGHT - 2 * BAR_FRAME;
+    const int filled = (inside * osd.bar_level + 50) / 100;
+    fill_rect(canvas, BAR_FRAME, BAR_HEIGHT - BAR_FRAME - filled, BAR_WIDTH - 2 * BAR_FRAME, filled,
+              TEXT);
+}
+
+// ---- Through SDL's renderer ----
+
+// An image's way to the screen. Each image keeps its own texture, as their sizes differ.
+class Blit {
+  public:
+    void draw(SDL_Renderer* renderer, const uint32_t* pixels, int width, int height,
+              const SDL_FRect& target) {
+        if (!texture_ || renderer != renderer_ || width != width_ || height != height_) {
+            if (renderer == renderer_) {
+                SDL_DestroyTexture(texture_);  // else it went with its renderer
+            }
+            texture_ = SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888,
+                                         SDL_TEXTUREACCESS_STREAMING, width, height);
+            renderer_ = renderer;
+            width_ = width;
+            height_ = height;
+        }
+        if (texture_) {
+            const bool whole_pixels = std::fmod(target.w * 2, float(width)) == 0;
+            SDL_SetTextureScaleMode(texture_,
+                                    whole_pixels ? SDL_SCALEMODE_NEAREST : SDL_SCALEMODE_LINEAR);
+            SDL_SetTextureBlendMode(texture_, SDL_BLENDMODE_BLEND);
+            SDL_UpdateTexture(texture_, nullptr, pixels, width * 4);
+            SDL_RenderTexture(renderer, texture_, nullptr, &target);
+        }
+    }
+
+  private:
+    SDL_Texture* texture_ = nullptr;
+    SDL_Renderer* renderer_ = nullptr;
+    int width_ = 0, height_ = 0;
+};
+
+// Each of these draws into the rectangle of the output that the game's picture fills.
+
+void draw_messages(SDL_Renderer* renderer, const SDL_FRect& picture) {
+    static Blit text, bar;
+    const uint32_t* pixels;
+    int width, height;
+    if (host_osd_image(&pixels, &width, &height)) {
+        const float scale = host_osd_scale(width, int(picture.w), int(picture.h));
+        const float margin = host_osd_margin(int(picture.h));
+        text.draw(
+            renderer, pixels, width, height,
+            {picture.x + margin, picture.y + margin, float(width) * scale, float(height) * scale});
+    }
+    if (host_osd_volume_image(&pixels, &width, &height)) {
+        const float scale = host_osd_scale(0, int(picture.w), int(picture.h));
+        const float margin = host_osd_margin(int(picture.h));
+        const float shown_width = float(width) * scale, shown_height = float(height) * scale;
+        bar.draw(renderer, pixels, width, height,
+                 {picture.x + std::max(picture.w - margin - shown_width, margin),
+                  picture.y + std::floor(std::max((picture.h - shown_height) / 2, margin)),
+                  shown_width, shown_height});
+    }
+}
+
+// The panel of rewind slides up from the lower edge.
+void draw_rewind_panel(SDL_Renderer* renderer, const SDL_FRect& picture) {
+    static Blit panel;
+    const uint32_t* pixels;
+    int width, height;
+    if (psx_rewind_overlay_image(&pixels, &width, &height)) {
+        const float shown_height =
+            std::max(float(height) * picture.h / LINES_AT_SCALE_1, float(height));
+        const float top = picture.y + picture.h - psx_rewind_slide() * shown_height;
+        panel.draw(renderer, pixels, width, height, {picture.x, top, picture.w, shown_height});
+    }
+}
+
+bool draw_menu(SDL_Renderer* renderer, const SDL_FRect& picture) {
+    static Blit menu;
+    const uint32_t* pixels;
+    int width, height;
+    if (!psx_host_menu_overlay_image(&pixels, &width, &height)) {
+        return false;
+    }
+    menu.draw(renderer, pixels, width, height, picture);
+    return true;
+}
+
+}  // namespace
+
+// --- Messages -----------------------------------------------------------------------------------
+
+void host_osd_push(const char* text, int milliseconds) {
+    if (!text || !*text) {
+        return;
+    }
+    osd.message = one_line(text);
+    osd.message_time.start(milliseconds);
+    osd.text.valid = false;
+    osd.needs_clear = false;
+}
+
+void host_osd_set_status(const char* text) {
+    const std::string line = one_line(text);
+    osd.needs_clear = line.empty() && (osd.needs_clear || !osd.status.empty());
+    osd.status = line;
+    osd.text.valid = false;
+}
+
+int host_osd_set_diagnostics(const char* line1, const char* line2) {
+    const std::string lines[] = {one_line(line1), one_line(line2)};
+    if (lines[0] == osd.diagnostics[0] && lines[1] == osd.diagnostics[1]) {
+        return 0;
+    }
+    const bool had = osd.has_diagnostics();
+    osd.diagnostics[0] = lines[0];
+    osd.diagnostics[1] = lines[1];
+    osd.needs_clear = osd.needs_clear || (had && !osd.has_diagnostics());
+    osd.text.valid = false;
+    return 1;
+}
+
+// --- Volume -------------------------------------------------------------------------------------
+
+int host_volume_get() {
+    return osd.volume;
+}
+
+void host_volume_set(int volume) {
+    osd.volume = std::clamp(volume, 0, 100);
+}
+
+int host_volume_adjust(int change) {
+    host_volume_set(osd.volume + change);
+    host_osd_show_volume(osd.volume, USUAL_MS);
+    return osd.volume;
+}
+
+void host_osd_show_volume(int level, int milliseconds) {
+    osd.bar_level = std::clamp(level, 0, 100);
+    osd.bar_time.start(milliseconds);
+    osd.bar.valid = false;
+    osd.needs_clear = false;
+}
+
+// --- For presenters -----------------------------------------------------------------------------
+
 bool host_osd_needs_present() {
-    return false;
+    expire();
+    return osd.has_text() || osd.bar_time.active || osd.needs_clear || psx_rewind_needs_present() ||
+           psx_savestate_menu_needs_present();
 }
+
 bool host_osd_image(const uint32_t** pixels, int* width, int* height) {
-    return no_image(pixels, width, height);
+    expire();
+    if (!osd.has_text()) {
+        return no_image(pixels, width, height);
+    }
+    if (!osd.text.valid) {
+        compose_text();
+    }
+    return osd.text.give(pixels, width, height);
 }
+
 bool host_osd_volume_image(const uint32_t** pixels, int* width, int* height) {
-    return no_image(pixels, width, height);
+    expire();
+    if (!osd.bar_time.active) {
+        return no_image(pixels, width, height);
+    }
+    if (!osd.bar.valid) {
+        compose_bar();
+    }
+    return osd.bar.give(pixels, width, height);
 }
-void host_osd_present_done() {}
-bool host_osd_draw_sdl(SDL_Renderer*) {
-    return false;
+
+void host_osd_present_done() {
+    osd.needs_clear = osd.needs_clear && (osd.has_text() || osd.bar_time.active);
+}
+
+float host_osd_margin(int output_height) {
+    return 8 * float(std::clamp(output_height / LINES_AT_SCALE_1, 1, 8));
+}
+
+float host_osd_scale(int image_width, int output_width, int output_height) {
+    const float margin = host_osd_margin(output_height);
+    float scale = margin / 8;
+    while (scale > 0.5f && float(image_width) * scale > float(output_width) - 2 * margin) {
+        scale -= 0.5f;
+    }
+    return scale;
+}
+
+bool host_osd_draw_sdl(SDL_Renderer* renderer) {
+    SDL_FRect picture;
+    if (!renderer || !SDL_GetRenderLogicalPresentationRect(renderer, &picture)) {
+        return false;
+    }
+    // In pixels of the window: text then stays sharp, however the game's picture is scaled.
+    SDL_SetRenderLogicalPresentation(renderer, 0, 0, SDL_LOGICAL_PRESENTATION_DISABLED);
+    draw_messages(renderer, picture);
+    host_osd_present_done();
+    draw_rewind_panel(renderer, picture);
+    const bool has_menu = draw_menu(renderer, picture);
+    set_software_display_aspect();
+    return has_menu;
 }

@@ -13,8 +13,15 @@ PSX_C_BEGIN
 // Shows one line (63 characters count) for so long; 0 or less means two seconds.
 void host_osd_push(const char* text, int milliseconds);
 
+// A line that stays, and two below it. Null or "" removes a line; the second returns 0 when nothing
+// changed.
+void host_osd_set_status(const char* text);
+int host_osd_set_diagnostics(const char* line1, const char* line2);
+
 int host_volume_get(void);  // 0 to 100
 void host_volume_set(int volume);
+int host_volume_adjust(int change);  // shows the bar too; returns the new volume
+void host_osd_show_volume(int level, int milliseconds);
 
 // ---- For presenters ----
 
@@ -22,6 +29,13 @@ bool host_osd_needs_present(void);  // show even an unchanged picture
 bool host_osd_image(const uint32_t** pixels, int* width, int* height);  // false: no text now
 bool host_osd_volume_image(const uint32_t** pixels, int* width, int* height);
 void host_osd_present_done(void);
+
+// Output pixels for each pixel of an image, and from the images to the edge. Halves keep the text
+// sharp, which is made of blocks of 2x2; a long line takes a smaller scale than a short one.
+float host_osd_scale(int image_width, int output_width, int output_height);
+float host_osd_margin(int output_height);
+
+// Draws all of it, and the panels of rewind and menus, through SDL's renderer.
 bool host_osd_draw_sdl(SDL_Renderer* renderer);
 
 PSX_C_END

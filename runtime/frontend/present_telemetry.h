@@ -1,5 +1,6 @@
 // What was presented and when, in small fixed records, and the way of a screenshot request to
-// whichever renderer presents next. Any thread that presents.
+// whichever renderer presents next. Presents are noted by the one thread that presents; everything
+// else may be called from any thread.
 #pragma once
 
 #include <cstddef>
@@ -9,9 +10,30 @@
 
 enum { PRESENTER_SOFTWARE = 1, PRESENTER_OPENGL, PRESENTER_VULKAN };
 
+// Times between the last presents.
+struct VideoTelemetryCadence {
+    bool valid;  // false: presents came too fast to be read
+    uint32_t swaps;
+    uint32_t mean_us, p50_us, p95_us, p99_us, max_us;
+    uint32_t hitches;  // longer than one and a half times the median
+    double span_ms, fps;
+};
+
+struct VideoTelemetrySnapshot {
+    uint64_t presents_ok, presents_failed;
+    uint32_t composition_valid, presenter, scale;  // PRESENTER_...
+    uint32_t last_ok;
+    uint32_t source_width, source_height;
+    uint32_t output_width, output_height;
+    uint32_t shown_width, shown_height;
+};
+
 PSX_C_BEGIN
 
+// ---- From presenters ----
+
 void psx_video_telemetry_present(int status);  // above 0: the frame was shown
+void psx_video_telemetry_present_at(int status, uint64_t time_us);
 
 // How the frame was composed; `presenter` is PRESENTER_..., sizes in pixels, 0 where unknown.
 void psx_video_telemetry_compose(uint32_t presenter, uint32_t scale, uint32_t source_width,
@@ -19,12 +41,27 @@ void psx_video_telemetry_compose(uint32_t presenter, uint32_t scale, uint32_t so
                                  uint32_t output_height, uint32_t shown_width,
                                  uint32_t shown_height);
 
-// Takes the request for a screenshot, if there is one, with the path to write it to. The taker says
-// afterwards whether it was written.
+// ---- Statistics ----
+
+// Of the last `window_ms`, or of all that is kept (0). `reset` begins anew with the next present.
+int psx_video_telemetry_cadence(int window_ms, int reset, VideoTelemetryCadence* cadence);
+int psx_video_telemetry_cadence_json(int window_ms, int reset, char* text, int size);
+void psx_video_telemetry_snapshot(VideoTelemetrySnapshot* snapshot);
+
+// ---- Screenshots ----
+
+enum { SCREENSHOT_PATH_BYTES = 512 };
+
+// Asks for one. False when nobody can take it or the path is too long. A second request replaces
+// one that was not taken yet.
+bool present_shot_request(const char* path);
+
+// Takes the request, if there is one, with the path to write it to. The taker says afterwards
+// whether it was written.
 bool present_shot_take(char* path, size_t size);
 void present_shot_done(bool written);
 
-// Writes JSON for the run report; returns its length.
-int stack_profile_json(char* text, size_t size);
+int present_shot_seq(void);  // counts finished requests
+int present_shot_ok(void);   // the last one was written
 
 PSX_C_END

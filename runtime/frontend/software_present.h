@@ -1,5 +1,8 @@
 // Shows a picture made by the CPU: staged as 32-bit pixels, scaled into the window by SDL's own
 // renderer, with the messages on top. Emulation thread only.
+//
+// SDL scales a logical picture into the window, with bars where the shapes differ. It is 480 lines
+// high for each step of the internal resolution and as wide as the display's aspect.
 #pragma once
 
 #include <cstddef>
@@ -9,6 +12,15 @@
 
 struct SDL_Renderer;
 struct SDL_Window;
+
+// A staged picture and how it belongs into the frame.
+struct StagedPicture {
+    const uint32_t* pixels;  // 0xFFRRGGBB, rows without gaps
+    int width, height;
+    int lines;       // of the console's picture; fewer than 240 leave bars above and below
+    bool framed_43;  // shown at 4:3, whatever the display's aspect
+    bool depth24;    // a film: never smoothed
+};
 
 PSX_C_BEGIN
 
@@ -25,3 +37,12 @@ int ensure_sdl_present_texture(int width, int height);
 void software_present_with_telemetry(SDL_Renderer* renderer);
 
 PSX_C_END
+
+uint32_t* staging_buffer();  // valid until it grows
+
+void present_software_picture(const StagedPicture& picture);
+void present_software_blank();
+void present_software_again();   // the last picture, while the game stands still
+void forget_software_picture();  // so that it is not shown again
+
+void set_software_display_aspect();  // again when aspect or output scale have changed

@@ -28,12 +28,13 @@ void psx_video_current(PsxHostVideoSettings* settings);
 // match.
 uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
 
+// `strength` from 0 to 1; other values keep the present one.
+void psx_video_set_scanlines(bool on, float strength);
+bool psx_video_get_scanlines(float* strength);
+
 // The look of the session, and the appliers for plugins that change their requests later.
 void session_host_look(void);
 void host_look_apply_live(void);
 int host_resolution_apply_live(void);  // 0 when it failed
-
-// Follows a change of aspect, split screen or widescreen mode.
-void refresh_widescreen_projection(void);
 
 PSX_C_END

@@ -16,6 +16,7 @@ void configure_core_gl_context_attributes(void);
 void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_height);
 
 int psx_window_fullscreen_set(SDL_Window* window, int mode);  // 0, or -1 when it stays as it is
+int psx_window_fullscreen_mode(void);
 
 // Of the icon file, found from the program's path; "" when there is none. Valid for the whole run.
 const char* psx_window_icon_path(const char* program);

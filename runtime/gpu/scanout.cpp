@@ -93,6 +93,22 @@ uint32_t gpu_display_pixel_argb(const GpuDisplayInfo* info, int x, int y) {
     return host_pixel(r, g, b);
 }
 
+void gpu_display_row_argb(const GpuDisplayInfo* info, int y, uint32_t* out, int width) {
+    const int first = int(info->display_x & (VRAM_WIDTH - 1));
+    if (screen.colors() || first + width > VRAM_WIDTH) {
+        for (int x = 0; x < width; ++x) {
+            out[x] = gpu_display_pixel_argb(info, x, y);
+        }
+        return;
+    }
+    const uint16_t* row =
+        gpu_get_vram() + ((int(info->display_y) + y) & (VRAM_HEIGHT - 1)) * VRAM_WIDTH + first;
+    for (int x = 0; x < width; ++x) {
+        const uint32_t pixel = row[x];
+        out[x] = BLACK | (pixel & 0x1F) << 19 | (pixel & 0x3E0) << 6 | (pixel & 0x7C00) >> 7;
+    }
+}
+
 // --- 24-bit pictures ----------------------------------------------------------------------------
 
 void gpu_depth24_present_row(const GpuDisplayInfo* info, int row, uint32_t* out, int width) {

@@ -20,6 +20,8 @@ void gpu_display_pixel_rgb_in(const uint16_t* vram, const GpuDisplayInfo* info, 
 void gpu_display_pixel_rgb(const GpuDisplayInfo* info, int x, int y, uint8_t* r, uint8_t* g,
                            uint8_t* b);
 uint32_t gpu_display_pixel_argb(const GpuDisplayInfo* info, int x, int y);
+// A whole row of a 15-bit picture.
+void gpu_display_row_argb(const GpuDisplayInfo* info, int y, uint32_t* out, int width);
 
 // Fills a frame of `width` x `info->frame_height` pixels with a 24-bit picture and its borders.
 // `crop` columns at the right are blanked when the movie does not reach them. Returns the rows of

@@ -104,6 +104,8 @@ bool SDL_GetDisplayUsableBounds(SDL_DisplayID display, SDL_Rect* bounds);
 const SDL_DisplayMode* SDL_GetCurrentDisplayMode(SDL_DisplayID display);
 const SDL_DisplayMode* SDL_GetDesktopDisplayMode(SDL_DisplayID display);
 SDL_DisplayMode** SDL_GetFullscreenDisplayModes(SDL_DisplayID display, int* count);  // to free
+bool SDL_GetClosestFullscreenDisplayMode(SDL_DisplayID display, int w, int h, float refresh_rate,
+                                         bool include_high_density_modes, SDL_DisplayMode* closest);
 
 struct SDL_Window;
 using SDL_WindowID = Uint32;
@@ -123,6 +125,7 @@ SDL_Window* SDL_GetWindowFromID(SDL_WindowID id);
 SDL_WindowFlags SDL_GetWindowFlags(SDL_Window* window);
 SDL_DisplayID SDL_GetDisplayForWindow(SDL_Window* window);
 bool SDL_SetWindowTitle(SDL_Window* window, const char* title);
+const char* SDL_GetWindowTitle(SDL_Window* window);
 bool SDL_SetWindowIcon(SDL_Window* window, SDL_Surface* icon);
 bool SDL_SetWindowPosition(SDL_Window* window, int x, int y);
 bool SDL_GetWindowPosition(SDL_Window* window, int* x, int* y);
@@ -130,6 +133,8 @@ bool SDL_SetWindowSize(SDL_Window* window, int w, int h);
 bool SDL_GetWindowSize(SDL_Window* window, int* w, int* h);
 bool SDL_GetWindowSizeInPixels(SDL_Window* window, int* w, int* h);
 bool SDL_SetWindowMinimumSize(SDL_Window* window, int w, int h);
+bool SDL_SetWindowBordered(SDL_Window* window, bool bordered);
+bool SDL_SetWindowResizable(SDL_Window* window, bool resizable);
 float SDL_GetWindowPixelDensity(SDL_Window* window);
 float SDL_GetWindowDisplayScale(SDL_Window* window);
 bool SDL_ShowWindow(SDL_Window* window);

@@ -1,0 +1,17 @@
+// Shows the guest's display area once a frame, by the road that the renderer in use offers:
+// straight from the graphics card, or as a picture that the CPU stages. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+void show_guest_picture();
+
+// The last picture once more, with what lies over it, while the game stands still.
+void show_paused_picture();
+
+// Begins anew: a dark display is shown once more.
+void reset_guest_picture();
+
+// After a state load: nothing that was shown before counts.
+void expect_loaded_picture();
+uint32_t state_load_generation();  // counts the loads from 1

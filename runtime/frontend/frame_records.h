@@ -1,0 +1,61 @@
+// What the last frames were like, for the debug server and for reports: how each was shown, when
+// the disc was loading, and the samples of the stack profile. Each kind is a ring that keeps the
+// newest records; indices count from the start of the program. Emulation thread only.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+// ---- How frames were shown ----
+
+enum { PRESENT_BLANK = 0, PRESENT_NATIVE_43, PRESENT_WIDE, PRESENT_CANONICAL };
+
+struct PresentRingRecord {
+    uint32_t frame;  // of the widescreen engine
+    uint16_t display_width, display_lines;
+    uint16_t present_width;      // 0 for a blank frame
+    uint16_t native_wide_extra;  // columns
+    uint8_t kind;                // PRESENT_...
+    uint8_t wide_fallback;       // the renderer had no wide picture after all
+    uint8_t game_mode, native_43;
+    // Of the widescreen engine's detectors.
+    int32_t frames_since_hud_tag;  // INT32_MAX: none
+    uint16_t gte_vertices, overhead_primitives;
+    uint8_t backdrop_veto;
+};
+
+enum { PRESENT_RING_SIZE = 4096 };
+
+// ---- When the disc was loading ----
+
+struct LoadTransitionRecord {
+    uint32_t frame;
+    uint32_t host_ms;
+    uint16_t loading_frames;  // so far
+    uint8_t reading, loading, accelerated;
+};
+
+enum { LOAD_TRANSITIONS_KEPT = 512 };
+
+PSX_C_BEGIN
+
+void present_ring_commit(int kind, uint32_t width, int lines, int present_width);
+void present_ring_note_wide_fallback(uint32_t present_width);  // of the newest record
+
+// False for records that are overwritten or not written yet.
+uint64_t present_ring_total(void);
+bool present_ring_get(uint64_t index, PresentRingRecord* record);
+
+// Adds a record when one of the last three has changed.
+void load_transition_note(int loading_frames, bool reading, bool loading, bool accelerated);
+uint64_t load_transition_total(void);
+bool load_transition_get(uint64_t index, LoadTransitionRecord* record);
+
+// ---- Stack profile: a sample every 128 frames. The depth of the stack is not measured ----
+
+void stack_profile_sample(void);
+int stack_profile_json(char* text, size_t size);  // returns its length
+
+PSX_C_END

@@ -1,0 +1,125 @@
+#include "frontend/pad_shortcuts.h"
+
+#include <SDL3/SDL.h>
+
+#include <bit>
+
+#include "frontend/fallback_menu.h"
+#include "frontend/fast_forward.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/mod_settings.h"
+#include "frontend/savestate_menu.h"
+#include "input/gamepad_ports.h"
+#include "input/host_keymap.h"
+#include "input/mouse_policy.h"
+#include "input/pad_buttons.h"
+#include "input/psx_keybinds.h"
+#include "state/rewind.h"
+
+namespace {
+
+// Tells the moment at which something is pressed.
+class Press {
+  public:
+    bool begins(bool down) {
+        const bool began = down && !was_down_;
+        was_down_ = down;
+        return began;
+    }
+
+  private:
+    bool was_down_ = false;
+};
+
+struct Shortcuts {
+    uint32_t single_buttons = 0;  // that are shortcuts all by themselves
+    uint32_t latched = 0;         // those that are still down since they were
+    Press rewind, savestate_menu, fast_forward, fast_forward_lock, menu_chord;
+} shortcuts;
+
+uint32_t held_gamepad_buttons() {
+    uint32_t held = 0;
+    if (SDL_Gamepad* gamepad = g_players[0].gamepad) {
+        for (int button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
+            held |= uint32_t(SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button))) << button;
+        }
+    }
+    return held;
+}
+
+// The button of a shortcut that needs no second one; 0 for all others.
+uint32_t single_button(int shortcut, int code) {
+    const bool allowed = g_psx_mod_overrides.direct_shortcuts >> shortcut & 1;
+    const bool possible =
+        shortcut != SHORTCUT_REWIND || (psx_rewind_enabled() && !psx_rewind_title_blocked());
+    const uint32_t buttons = code > 1000 ? uint32_t(code - 1000) : 0;
+    return allowed && possible && std::has_single_bit(buttons) ? buttons : 0;
+}
+
+bool window_listens() {
+    SDL_Window* window = g_host_output.window;
+    return !window || SDL_GetWindowFlags(window) & SDL_WINDOW_INPUT_FOCUS;
+}
+
+bool menu_chord_is_held() {
+    constexpr uint32_t chord = 1u << SDL_GAMEPAD_BUTTON_BACK | 1u << SDL_GAMEPAD_BUTTON_LEFT_STICK;
+    return (held_gamepad_buttons() & chord) == chord;
+}
+
+}  // namespace
+
+uint32_t held_back_pad_buttons() {
+    return shortcuts.latched | shortcuts.single_buttons;
+}
+
+void hold_back_shortcut_buttons() {
+    const FrontendSettings& settings = g_frontend_settings;
+    shortcuts.single_buttons =
+        single_button(SHORTCUT_REWIND, settings.rewind_buttons) |
+        single_button(SHORTCUT_SAVESTATE_MENU, settings.savestate_menu_buttons) |
+        single_button(SHORTCUT_FAST_FORWARD, settings.fast_forward_buttons) |
+        single_button(SHORTCUT_FAST_FORWARD_TOGGLE, settings.fast_forward_toggle_buttons);
+    const uint32_t candidates = shortcuts.single_buttons | shortcuts.latched;
+    shortcuts.latched = candidates ? held_gamepad_buttons() & candidates : 0;
+}
+
+bool fast_forward_is_held() {
+    if (hotkey_shortcut_down(SHORTCUT_FAST_FORWARD, g_frontend_settings.fast_forward_buttons)) {
+        return true;
+    }
+    if (!window_listens()) {
+        return false;
+    }
+    bool keys[HOST_KEYS];
+    psx_keybinds_host_keys(SDL_GetKeyboardState(nullptr), keys);
+    return host_keymap_down(HOTKEY_TURBO, keys, SDL_GetModState());
+}
+
+void follow_pad_shortcuts() {
+    const FrontendSettings& settings = g_frontend_settings;
+    const auto down = hotkey_shortcut_down;
+    if (shortcuts.menu_chord.begins(menu_chord_is_held()) && window_listens() &&
+        !savestate_menu_is_open() && !psx_rewind_is_open()) {
+        psx_runtime_menu_open();
+    }
+    if (shortcuts.savestate_menu.begins(
+            down(SHORTCUT_SAVESTATE_MENU, settings.savestate_menu_buttons)) &&
+        !psx_rewind_is_open()) {
+        savestate_menu_toggle(0);
+    }
+    if (shortcuts.rewind.begins(down(SHORTCUT_REWIND, settings.rewind_buttons)) &&
+        !psx_rewind_is_open()) {
+        psx_local_mouse_reset();
+        psx_rewind_toggle();
+    }
+    const bool lock = down(SHORTCUT_FAST_FORWARD_TOGGLE, settings.fast_forward_toggle_buttons);
+    const bool hold_begins = shortcuts.fast_forward.begins(fast_forward_is_held());
+    const bool lock_begins = shortcuts.fast_forward_lock.begins(lock);
+    if (lock_begins || (hold_begins && settings.fast_forward_toggles && !lock)) {
+        toggle_fast_forward_lock();
+    }
+}
+
+void forget_held_menu_chord(bool held) {
+    shortcuts.menu_chord.begins(held);
+}

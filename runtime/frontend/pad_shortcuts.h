@@ -1,0 +1,19 @@
+// Gamepad buttons that are for the program and not for the game: the save-state menu, rewind,
+// fast-forward and the game menu. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// SDL's buttons, as bits, that player 1's pad must not show to the game in this frame.
+uint32_t held_back_pad_buttons(void);
+
+PSX_C_END
+
+void hold_back_shortcut_buttons();       // once a frame, before everything that reads pads
+void follow_pad_shortcuts();             // opens and switches what was asked for
+bool fast_forward_is_held();             // key or buttons
+void forget_held_menu_chord(bool held);  // the menu was closed, maybe by the chord that opens it

@@ -1,0 +1,125 @@
+#include "frontend/rumble.h"
+
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+
+#include "frontend/frame_step.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/mod_settings.h"
+#include "input/gamepad_ports.h"
+#include "input/pad_protocol.h"
+#include "input/wheel_force.h"
+#include "support/env_switch.h"
+
+namespace {
+
+// Longer than a frame, so that the motors run through, and short enough to stop with the game.
+constexpr uint32_t RUMBLE_MS = 100, FORCE_MS = 120;
+constexpr uint64_t MOD_RUMBLE_FRAMES = 7;
+constexpr int FULL_FORCE = 32767, STRONGEST = 15;  // of SDL, of the console's wheel
+
+struct Motors {
+    uint8_t small = 0, large = 0;
+    bool operator==(const Motors&) const = default;
+    bool run() const { return small || large; }
+};
+
+struct Force {
+    int constant = 0, spring = 0;
+    bool operator==(const Force&) const = default;
+};
+
+struct Port {
+    Motors motors;
+    Force force;
+    bool refusal_reported = false;
+} ports[2];
+
+EnvSwitch trace("PSX_RUMBLE_TRACE", EnvRule::OFF_UNLESS_SET);
+
+Motors wanted_motors(int port) {
+    Motors motors;
+    sio_get_pad_rumble(port, &motors.small, &motors.large);
+    const PsxModRumble& mod = g_psx_mod_overrides.rumble[port];
+    if (mod.pending && s_frame_count - mod.frame <= MOD_RUMBLE_FRAMES) {
+        motors.small = mod.small_motor ? 255 : motors.small;
+        motors.large = uint8_t(std::max<uint32_t>(motors.large, mod.large_motor));
+    }
+    return motors;
+}
+
+void drive_motors(int number, Port& port, const Motors& motors) {
+    SDL_Gamepad* gamepad = g_players[number].gamepad;
+    const bool changed = motors != port.motors;
+    port.motors = motors;
+    if (changed && trace.on()) {
+        std::printf("tessarune rumble: slot=%d small=%u large=%u%s\n", number + 1, motors.small,
+                    motors.large, gamepad ? "" : " host=none");
+    }
+    if (!gamepad || (!changed && !motors.run())) {
+        return;
+    }
+    const uint16_t small = motors.small ? 0xFFFF : 0;
+    if (!SDL_RumbleGamepad(gamepad, uint16_t(motors.large * 257), small,
+                           motors.run() ? RUMBLE_MS : 0) &&
+        !port.refusal_reported) {
+        port.refusal_reported = true;
+        std::fprintf(stderr, "tessarune runtime: controller for slot %d rejected rumble: %s\n",
+                     number + 1, SDL_GetError());
+    }
+}
+
+// The wheel's command names a direction, or a spring that pulls to the middle.
+Force wanted_force(int port) {
+    uint8_t command = 0, strength = 0;
+    sio_get_pad_jogcon_motor(port, &command, &strength);
+    command &= 15;
+    const int force = (strength & 15) * FULL_FORCE / STRONGEST;
+    if (command == 0 || force == 0) {
+        return {};
+    }
+    if (command > 2) {
+        return {0, force};
+    }
+    return {(command == 1) != g_frontend_settings.wheel_force_inverted ? force : -force, 0};
+}
+
+void drive_wheel(int number, Port& port) {
+    PlayerInput& player = g_players[number];
+    if (!psx_jogcon_ffb_player_enabled() || sio_get_pad_analog(number) != PAD_JOGCON) {
+        return;
+    }
+    if (!player.haptic.device && player.gamepad &&
+        psx_jogcon_haptic_open(&player.haptic, SDL_GetGamepadJoystick(player.gamepad))) {
+        std::printf(
+            "tessarune runtime: EXPERIMENTAL JogCon force feedback on slot %d (constant %s, spring "
+            "%s)\n",
+            number + 1, player.haptic.constant_effect >= 0 ? "yes" : "no",
+            player.haptic.spring_effect >= 0 ? "yes" : "no");
+    }
+    const Force force = wanted_force(number);
+    if (force != port.force && trace.on()) {
+        std::printf("tessarune ffb: slot=%d jogcon constant=%d spring=%d host=%s\n", number + 1,
+                    force.constant, force.spring, player.wheel ? "wheel" : "none");
+    }
+    if (force != Force{}) {
+        psx_jogcon_haptic_play(&player.haptic, int16_t(force.constant), int16_t(force.spring),
+                               FORCE_MS);
+    } else if (port.force != Force{}) {
+        psx_jogcon_haptic_stop(&player.haptic);
+    }
+    port.force = force;
+}
+
+}  // namespace
+
+void update_rumble() {
+    if (g_host_output.headless && !trace.on()) {
+        return;
+    }
+    for (int number = 0; number < 2; ++number) {
+        drive_wheel(number, ports[number]);
+        drive_motors(number, ports[number], wanted_motors(number));
+    }
+}
