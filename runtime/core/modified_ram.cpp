@@ -424,7 +424,7 @@ void return_through_sentinel(CPUState* cpu) {
         psx_exception_longjmp();
     }
     g_sentinel_reach_traps++;
-    cpu->pc = g_async_rfe_resume_pc;
+    cpu->pc = g_sentinel_reach_async = g_async_rfe_resume_pc;
     g_async_rfe_fire_count++;
 }
 
