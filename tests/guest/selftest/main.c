@@ -23,6 +23,7 @@ static const struct {
     {"interrupts", test_interrupts},
     {"threads", test_threads},
     {"kernel", test_kernel},
+    {"code", test_changed_code},
     {"gte", test_gte},
     {"dma", test_dma},
     {"gpu", test_gpu},

@@ -12,15 +12,20 @@ import sys
 HERE = pathlib.Path(__file__).resolve().parent
 sys.path.insert(0, str(HERE.parents[2] / "tools"))
 from guest.disc import Disc  # noqa: E402
-from guest.program import build_program  # noqa: E402
+from guest.program import build_overlay, build_program  # noqa: E402
+
+OVERLAY_ADDRESS = 0x801F2000
 
 
 def main(folder):
-    program = build_program(sorted(HERE.glob("*.c")), folder / "selftest")
+    program = build_program(sorted(HERE.glob("*.[cS]")), folder / "selftest")
     disc = Disc("SELFTEST")
     disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n")
     disc.add("SCUS_977.31", program.executable())
     disc.add("DATA/PATTERN.BIN", bytes((i * 7 + (i >> 8)) & 0xFF for i in range(5 * 2048 + 100)))
+    for source in sorted((HERE / "overlays").glob("*.c")):
+        overlay = build_overlay([source], folder / source.stem, OVERLAY_ADDRESS, program)
+        disc.add(f"{source.stem.upper()}.BIN", overlay.data)
     disc.write(folder / "selftest.cue")
     shutil.copy(HERE / "game.toml", folder)
     (folder / "game.functions").write_text(program.function_list())

@@ -27,6 +27,8 @@ static inline bool about(uint32_t value, uint32_t wanted, uint32_t slack) {
     return value - wanted + slack <= 2 * slack;
 }
 
+#define OVERLAY_ADDRESS 0x801F2000
+
 void wait_for_vblank(void);  // by polling; the kernel's interrupts may be on or off
 
 bool test_cpu(void);
@@ -40,6 +42,7 @@ bool test_dma(void);
 bool test_gpu(void);
 bool test_spu(void);
 bool test_kernel(void);
+bool test_changed_code(void);
 bool test_disc(void);
 bool test_pads(void);
 bool test_cards(void);

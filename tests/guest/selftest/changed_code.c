@@ -1,0 +1,120 @@
+// Code that does not stay what it was: a function of this program with another instruction for a
+// while, a routine that runs from a copy, overlays that take turns at one address, and the kernel
+// itself, changed inside and outside the places that it keeps for that.
+#include "selftest.h"
+
+__attribute__((noinline, noclone)) static int add_five(int value) {
+    int result;
+    __asm__ volatile("addiu %0, %1, 5" : "=r"(result) : "r"(value));
+    return result;
+}
+
+static uint32_t* find_addition(void) {
+    for (uint32_t* word = (uint32_t*)add_five;; word++) {
+        if ((*word & 0xFC00FFFF) == (0x24000000 | 5)) {
+            return word;
+        }
+    }
+}
+
+static bool change_own_function(void) {
+    volatile int one = 1;
+    uint32_t* addition = find_addition();
+    for (int round = 0; round < 3; round++) {
+        EXPECT_EQUAL(add_five(one), 6);
+        *addition += 2;
+        flush_cache();
+        EXPECT_EQUAL(add_five(one), 8);
+        *addition -= 2;
+        flush_cache();
+    }
+    return true;
+}
+
+static bool run_from_copy(void) {
+    static const uint32_t routine[] = {
+        0x00001021,  // move v0, zero
+        0x00441021,  // 1: addu v0, v0, a0
+        0x1480FFFE,  // bnez a0, 1b
+        0x2484FFFF,  // addiu a0, a0, -1
+        0x03E00008,  // jr ra
+        0x00000000,
+    };
+    uint32_t* copy = (uint32_t*)0x80180000;
+    memcpy(copy, routine, sizeof routine);
+    flush_cache();
+    EXPECT_EQUAL(((int (*)(int))copy)(100), 5050);
+    return true;
+}
+
+// Loads an overlay and returns what its function makes of `value`.
+static int call_overlay(const char* name, int value) {
+    uint8_t* place = (uint8_t*)OVERLAY_ADDRESS;
+    const int file = open_file(name, OPEN_READ);
+    if (file < 0) {
+        return -1;
+    }
+    read_file(file, place, 2048);
+    close_file(file);
+    flush_cache();
+    return ((int (*)(int))place)(value);
+}
+
+static bool swap_overlays(void) {
+    for (int round = 0; round < 2; round++) {
+        EXPECT_EQUAL(call_overlay("cdrom:\\DOUBLE.BIN;1", 21), 42);
+        EXPECT_EQUAL(call_overlay("cdrom:\\SQUARE.BIN;1", 21), 441);
+    }
+    return true;
+}
+
+// The kernel leaves four words of its exception handler to games. This handler counts.
+extern const char early_handler[];
+volatile uint32_t early_exceptions;
+
+static bool patch_exception_handler(void) {
+    volatile uint32_t* slot = (volatile uint32_t*)0x8000281C;
+    const uint32_t target = (uint32_t)early_handler;
+    enter_critical_section();
+    slot[0] = 0x3C1A0000 | ((target + 0x8000) >> 16);  // lui k0
+    slot[1] = 0x275A0000 | (target & 0xFFFF);          // addiu k0, k0
+    slot[2] = 0x03400008;                              // jr k0
+    flush_cache();
+    leave_critical_section();
+    wait_for_vblank();
+    wait_for_vblank();
+    const uint32_t counted = early_exceptions;
+    enter_critical_section();
+    slot[0] = slot[1] = slot[2] = 0;
+    flush_cache();
+    leave_critical_section();
+    wait_for_vblank();
+    EXPECT(counted >= 2);
+    EXPECT_EQUAL(early_exceptions, counted);
+    return true;
+}
+
+// memcpy is an ordinary kernel function: nothing in it may be changed without the host noticing.
+static bool patch_kernel_function(void) {
+    volatile uint32_t* memcpy_start = (volatile uint32_t*)0x80000540;
+    char text[] = "abc";
+    const uint32_t first = memcpy_start[0];
+    const uint32_t second = memcpy_start[1];
+    memcpy_start[0] = 0x03E00008;  // jr ra
+    memcpy_start[1] = 0x24020007;  // li v0, 7
+    flush_cache();
+    const void* result = memcpy(text, "xyz", 3);
+    memcpy_start[0] = first;
+    memcpy_start[1] = second;
+    flush_cache();
+    EXPECT_EQUAL(result, 7);
+    EXPECT_EQUAL(text[0], 'a');
+    EXPECT(memcpy(text, "xyz", 3) == text);
+    EXPECT_EQUAL(text[0], 'x');
+    return true;
+}
+
+bool test_changed_code(void) {
+    return change_own_function() && run_from_copy() && swap_overlays() &&
+           patch_exception_handler() && patch_kernel_function();
+}

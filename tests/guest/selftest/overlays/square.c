@@ -1,0 +1,3 @@
+__attribute__((section(".text.first"))) int overlay(int value) {
+    return value * value;
+}
