@@ -14,6 +14,7 @@
 #include "gpu/dma.h"
 #include "gpu/vblank.h"
 #include "input/serial_port.h"
+#include "spu/irq_forecast.h"
 #include "spu/spu_registers.h"
 
 uint32_t g_psx_vblank_cycles = PSX_VBLANK_CYCLES_NTSC;
@@ -177,7 +178,14 @@ uint32_t psx_spu_sample_event_cycles_to_next() {
         return PSX_NO_EVENT;
     }
     stats.enabled_queries++;
-    return PSX_SPU_SAMPLE_CYCLES - uint32_t(psx_cycle_count % PSX_SPU_SAMPLE_CYCLES);
+    // The first whole sample from which on the interrupt is possible.
+    const uint64_t from = std::max(psx_cycle_count + 1, spu_irq_free_until());
+    const uint64_t distance = from - psx_cycle_count;
+    if (distance >= PSX_NO_EVENT - PSX_SPU_SAMPLE_CYCLES) {
+        return PSX_NO_EVENT;
+    }
+    const uint32_t into_sample = uint32_t(from % PSX_SPU_SAMPLE_CYCLES);
+    return uint32_t(distance) + (into_sample ? PSX_SPU_SAMPLE_CYCLES - into_sample : 0);
 }
 
 void psx_spu_sample_event_service() {
@@ -187,9 +195,10 @@ void psx_spu_sample_event_service() {
         return;
     }
     stats.enabled_services++;
-    if (psx_cycle_count % PSX_SPU_SAMPLE_CYCLES == 0) {
+    if (psx_cycle_count % PSX_SPU_SAMPLE_CYCLES == 0 && psx_cycle_count >= spu_irq_free_until()) {
         stats.pumps++;
         s.audio_pump();
+        spu_foresee_irq();
     }
 }
 

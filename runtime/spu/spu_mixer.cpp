@@ -15,7 +15,6 @@ StereoRing<kSpuCdFrames> g_spu_cd;
 namespace {
 
 constexpr uint32_t kOutputFrames = 16384;
-constexpr uint32_t kCaptureBytes = 0x400;  // each of the four buffers at the start of sound RAM
 
 struct {
     StereoRing<kOutputFrames> output;
@@ -53,9 +52,9 @@ void capture(uint32_t frame) {
     for (int16_t sound : sounds) {
         spu_test_irq(address, address + 1);
         store_le(g_spu_ram + address, sound);
-        address += kCaptureBytes;
+        address += kSpuCaptureBytes;
     }
-    g_spu.capture_position = (g_spu.capture_position + 2) & (kCaptureBytes - 1);
+    g_spu.capture_position = (g_spu.capture_position + 2) & (kSpuCaptureBytes - 1);
 }
 
 void mix_block(uint32_t frames) {

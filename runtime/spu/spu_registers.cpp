@@ -5,6 +5,7 @@
 
 #include "core/interrupts.h"
 #include "spu/audio_trace.h"
+#include "spu/irq_forecast.h"
 #include "spu/mod_voices.h"
 #include "spu/smooth_mix.h"
 #include "spu/spu_debug.h"
@@ -146,6 +147,7 @@ void spu_write(uint32_t address, uint16_t value) {
     if (index >= SPU_REGISTERS) {
         return;
     }
+    spu_forget_irq_forecast();
     audio_trace_event(AUDIO_EVENT_REGISTER, address, value);
     g_spu.registers[index] = value;
     if (index < kSpuConsoleVoices * VOICE_REGISTERS) {
@@ -201,6 +203,7 @@ uint16_t spu_ctrl_read() {
 
 void spu_dma_write(uint32_t word) {
     spu_catch_up();
+    spu_forget_irq_forecast();
     transfer_in(word);
 }
 
@@ -236,5 +239,6 @@ void spu_init() {
     g_spu = {};
     spu_event_reset();
     spu_mixer_reset();
+    spu_forget_irq_forecast();
     spu_shadow_reset();
 }

@@ -5,6 +5,7 @@
 
 #include "core/cycles.h"
 #include "core/interrupts.h"
+#include "spu/irq_forecast.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_reverb.h"
 #include "spu/spu_state.h"
@@ -157,6 +158,7 @@ int spu_snapshot_read(const void* data, uint32_t length) {
     state.mixed_cycle = now - std::min<uint64_t>(now, sample_clock % PSX_SPU_SAMPLE_CYCLES);
     g_spu = state;
     spu_reverb_registers_changed();
+    spu_forget_irq_forecast();
     spu_output_flush();
     return 1;
 }

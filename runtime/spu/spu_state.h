@@ -12,6 +12,8 @@ inline constexpr uint32_t kSpuPrivateVoices = 24;  // of plugins; the guest cann
 inline constexpr uint32_t kSpuVoices = kSpuConsoleVoices + kSpuPrivateVoices;
 inline constexpr uint32_t kSpuBlockSamples = 28;  // decoded from 16 bytes
 inline constexpr uint32_t kSpuRamMask = SPU_RAM_BYTES - 1;
+inline constexpr uint32_t kSpuCaptureBytes = 0x400;  // of each of four buffers, the first in RAM
+inline constexpr uint32_t kSpuCaptureEnd = 4 * kSpuCaptureBytes;
 
 // Registers by their place in the file: (address - 0x1F801C00) / 2.
 enum SpuRegister {

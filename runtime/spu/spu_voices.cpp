@@ -173,24 +173,26 @@ const uint8_t* block_data(const SpuVoice& voice, uint32_t address) {
     return bank.bytes >= 16 && bank.bytes - 16 >= address ? bank.data + address : kSilentEnd;
 }
 
+// Where the next block lies, after one with these flags.
+uint32_t next_block(uint8_t flags, uint32_t address, uint32_t repeat_address) {
+    const uint32_t next = (flags & BLOCK_LOOP_END ? repeat_address : address) & kSpuRamMask;
+    return next > SPU_RAM_BYTES - 16 ? 0 : next;
+}
+
 void begin_block(uint32_t v) {
     SpuVoice& voice = g_spu.voices[v];
+    const uint32_t address = next_block(voice.block_flags, voice.address, voice.repeat_address);
     if (voice.block_flags & BLOCK_LOOP_END) {
         const bool repeats = voice.block_flags & BLOCK_REPEAT;
-        voice.address = voice.repeat_address & kSpuRamMask;
         if (voice.active) {
             spu_record_event(repeats ? SPU_EVENT_END_LOOP : SPU_EVENT_END_STOP, v,
-                             repeats ? voice.repeat_address : voice.address);
+                             repeats ? voice.repeat_address : voice.repeat_address & kSpuRamMask);
         }
         if (!repeats) {
             voice.phase = PHASE_RELEASE;
             voice.level = 0;
             voice.level_counter = 0;
         }
-    }
-    uint32_t address = voice.address & kSpuRamMask;
-    if (address > SPU_RAM_BYTES - 16) {
-        address = 0;
     }
     const uint8_t* block = block_data(voice, address);
     decode_samples(voice, block);
@@ -349,6 +351,41 @@ uint32_t block_address(uint16_t value) {
 }
 
 }  // namespace
+
+uint32_t spu_frames_to_irq_block(uint32_t v, uint32_t max_frames) {
+    const SpuVoice& voice = g_spu.voices[v];
+    if (voice.bank != 0 || (!voice.active && v >= kSpuConsoleVoices)) {
+        return max_frames;
+    }
+    const uint32_t pitch = spu_voice_registers(v)[VOICE_PITCH] & 0x3FFF;
+    const uint32_t irq_block = g_spu.registers[SPU_IRQ_ADDRESS] / 2;
+    const uint32_t reverb_base = g_spu.registers[SPU_REVERB_BASE] * 8u;
+    const bool reverb_writes = g_spu.registers[SPU_CONTROL] & SPU_REVERB_WRITES;
+    uint32_t position = voice.sample * kOneSample + voice.pitch_counter;
+    uint32_t address = voice.address, repeat_address = voice.repeat_address;
+    uint8_t flags = voice.block_flags;
+    uint32_t frames = 0;
+    bool known = true;  // reverb and capture may still change the flags of a block in their reach
+    while (true) {
+        if (position < kBlockEnd) {
+            const uint32_t rest = frames_to_reach(kBlockEnd, position, pitch, max_frames - frames);
+            frames += rest;
+            position += rest * pitch;
+        }
+        if (frames >= max_frames || !known) {
+            return frames;
+        }
+        address = next_block(flags, address, repeat_address);
+        if (address / 16 == irq_block || (address + 15) / 16 == irq_block) {
+            return frames;
+        }
+        known = address >= kSpuCaptureEnd && (address < reverb_base || !reverb_writes);
+        flags = g_spu_ram[address + 1];
+        repeat_address = flags & BLOCK_LOOP_START ? address : repeat_address;
+        address += 16;
+        position -= kBlockEnd;
+    }
+}
 
 void spu_start_voice(uint32_t v, uint32_t bank) {
     const uint16_t* registers = spu_voice_registers(v);

@@ -24,3 +24,7 @@ void spu_play_due_voices(uint32_t frame, uint32_t frames);
 
 // One step of a volume sweep, as the register asks for it.
 void spu_step_sweep(SpuSweep& sweep, uint16_t volume_register);
+
+// Frames that pass before the voice reads a block at the interrupt address, or may do so; at most
+// `max_frames`. Holds until a register or sound RAM is written.
+uint32_t spu_frames_to_irq_block(uint32_t voice, uint32_t max_frames);

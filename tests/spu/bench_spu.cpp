@@ -24,6 +24,27 @@ class Bench : public SoundTest {
         std::printf("%-44s %5.2f %% of a core\n", what, 100 * best);
     }
 
+    // Guest time drives the mixer by itself.
+    void run_with_interrupts(const char* what) {
+        psx_set_midframe_audio_pump([] {
+            spu_catch_up();
+            spu_output_flush();
+        });
+        write(kIrqAddress, 0x4000 / 8);  // never reached
+        write(kControl, 0xC0C0);
+        double best = 1e9;
+        for (int attempt = 0; attempt < 10; ++attempt) {
+            const auto start = std::chrono::steady_clock::now();
+            for (uint32_t frame = 0; frame < 30; ++frame) {
+                psx_advance_cycles(PSX_VBLANK_CYCLES_NTSC);
+            }
+            const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - start;
+            best = std::min(best, spent.count() * 2);
+        }
+        psx_set_midframe_audio_pump(nullptr);
+        std::printf("%-44s %5.2f %% of a core\n", what, 100 * best);
+    }
+
     void TestBody() override {
         run("all voices off", 735);
         upload(0x10000, encode_loop(8, 0, [](uint32_t i) { return 28000 * std::sin(0.1 * i); }));
@@ -43,6 +64,7 @@ class Bench : public SoundTest {
         run("24 voices with reverb, a frame at a time", 735);
         run("24 voices with reverb, 32 samples at a time", 32);
         run("24 voices with reverb, sample by sample", 1);
+        run_with_interrupts("24 voices with reverb and interrupts");
         const uint16_t slow_decay[2] = {0x000F, 0xDF80};
         for (uint32_t voice = 0; voice < 24; ++voice) {
             play(voice, 0x10000, 0x0C00 + 0x80 * voice, slow_decay);

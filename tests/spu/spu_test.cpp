@@ -4,6 +4,7 @@
 
 #include "plain_spu.h"
 #include "sound_fixture.h"
+#include "spu/irq_forecast.h"
 #include "spu/mod_voices.h"
 #include "spu/spu_snapshot.h"
 #include "support/bytes.h"
@@ -88,10 +89,14 @@ TEST_F(Spu, MixesAsTheRulesRead) {
                 sample = int16_t(random());
             }
             spu_cd_audio_push(cd.data(), int(frames));
+            spu_foresee_irq();
+            const uint64_t quiet =
+                (spu_irq_free_until() - psx_cycle_count) / PSX_SPU_SAMPLE_CYCLES - 1;
             const std::vector<int16_t> sound = listen(frames);
             for (uint32_t i = 0; i < frames; ++i) {
                 int16_t expected[2];
                 plain.frame(&cd[2 * i], expected);
+                ASSERT_TRUE(plain.irq_hits == 0 || i >= quiet) << "later than foreseen";
                 ASSERT_EQ(sound[2 * i], expected[0])
                     << "seed " << seed << " step " << step << " frame " << i << " of " << frames;
                 ASSERT_EQ(sound[2 * i + 1], expected[1]);
