@@ -32,7 +32,8 @@ struct StaticMatchEntry {
 
 struct {
     StaticMatchEntry cache[SETS][WAYS];
-    uint8_t victim[SETS];  // which way of a full set gives up its place next
+    uint16_t page_entries[CODE_PAGE_COUNT];  // entries whose code touches the page
+    uint8_t victim[SETS];                    // which way of a full set gives up its place next
     uint64_t computations, misses, reuses;
 } s;
 
@@ -53,6 +54,14 @@ bool sum_page_writes(std::span<const PsxCodeRange> code, uint32_t* sum) {
     return true;
 }
 
+// Counts the entry in (1) or out (-1) of the pages between its bounds.
+void count_pages(const StaticMatchEntry& entry, int change) {
+    for (uint32_t page = entry.low >> CODE_PAGE_SHIFT; page <= (entry.high - 1) >> CODE_PAGE_SHIFT;
+         page++) {
+        s.page_entries[page] = uint16_t(s.page_entries[page] + change);
+    }
+}
+
 // The code's entry, or a free one in its set.
 StaticMatchEntry* find_entry(std::span<const PsxCodeRange> code, uint32_t crc) {
     const auto table = reinterpret_cast<uintptr_t>(code.data());
@@ -70,6 +79,7 @@ StaticMatchEntry* find_entry(std::span<const PsxCodeRange> code, uint32_t crc) {
     }
     if (!free) {
         free = &s.cache[set][s.victim[set]++ % WAYS];
+        count_pages(*free, -1);
         free->ranges = nullptr;
     }
     return free;
@@ -86,6 +96,9 @@ void compute(StaticMatchEntry* entry, std::span<const PsxCodeRange> code, uint32
         high = std::max(high, start + range.length);
     }
     s.computations++;
+    if (!entry->ranges) {
+        count_pages({.low = low, .high = high}, 1);
+    }
     *entry = {code.data(), uint32_t(code.size()), expected_crc,
               page_writes, ~crc == expected_crc,  low,
               high};
@@ -117,7 +130,8 @@ uint32_t psx_overlay_resident_crc_at(uint32_t address, int* known) {
     is_current = 0;
     const uint32_t offset = ram_offset(address);
     const StaticMatchEntry* covering = nullptr;
-    if ((address & 0x1F800000u) == 0) {
+    // Interpreted code asks on every run, and most pages hold no overlay that was ever looked for.
+    if ((address & 0x1F800000u) == 0 && s.page_entries[offset >> CODE_PAGE_SHIFT] != 0) {
         for (const auto& ways : s.cache) {
             for (const StaticMatchEntry& entry : ways) {
                 if (!entry.ranges || offset < entry.low || offset >= entry.high) {
@@ -141,6 +155,7 @@ void overlay_match_forget_all(void) {
         std::fill(std::begin(ways), std::end(ways), StaticMatchEntry{});
     }
     std::fill(std::begin(s.victim), std::end(s.victim), 0);
+    std::fill(std::begin(s.page_entries), std::end(s.page_entries), 0);
 }
 
 void overlay_loader_static_match_stats(uint64_t* rehashes, uint64_t* misses, uint64_t* reuses) {

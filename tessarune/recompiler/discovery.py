@@ -26,6 +26,12 @@ class _Trace:
         self.outside = set()  # called, but not part of this code
 
 
+    def is_mostly_padding(self):
+        """Zeros are instructions too, but whole pages of them are no function."""
+        nops = sum(instruction.word == 0 for instruction in self.code.values())
+        return 2 * nops > len(self.code)
+
+
 class Discovery:
     def __init__(self, space):
         self.space = space
@@ -56,7 +62,7 @@ class Discovery:
                 continue
             trace = _Trace()
             problem = self._trace(trace, root)
-            if guess and trace.loose_ends:
+            if guess and (trace.loose_ends or trace.is_mostly_padding()):
                 continue
             if problem:
                 if guess:

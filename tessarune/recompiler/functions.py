@@ -8,8 +8,7 @@ from bisect import bisect_right
 
 from .mips import Kind
 
-# Neighbours that jump into each other are joined up to this size in bytes; beyond it the jump takes
-# the way through the dispatch loop, which is always right.
+# Neighbours that jump into each other are joined up to this size in bytes.
 JOIN_LIMIT = 0x1000
 
 
@@ -59,8 +58,7 @@ class Function:
 
 def divide(discovery, space):
     """All functions in ascending order."""
-    entries = _complete_entries(discovery, space)
-    joined = _joined_entries(discovery, entries)
+    entries, joined = _settle_entries(discovery, _complete_entries(discovery, space))
     functions = []
     for position, entry in enumerate(entries):
         if position in joined:
@@ -88,19 +86,27 @@ def _complete_entries(discovery, space):
     return sorted(entries)
 
 
-def _joined_entries(discovery, entries):
-    """Positions of the entries that belong to the function before them."""
-    known = set(entries)
-    joined = set()
-    for address, target in discovery.edges:
-        if target in known:
-            continue  # the dispatch loop takes it there
-        first, last = sorted(
-            (bisect_right(entries, address) - 1, bisect_right(entries, target) - 1)
-        )
-        if first != last and max(address, target) - entries[first] <= JOIN_LIMIT:
-            joined.update(range(first + 1, last + 1))
-    return joined
+def _settle_entries(discovery, entries):
+    """All entries, and the positions of those that belong to the function before them. A jump into
+    the middle of a neighbour joins the two; a jump further away, such as a call at the end of a
+    function, makes its target an entry."""
+    while True:
+        known = set(entries)
+        joined = set()
+        distant = set()
+        for address, target in discovery.edges:
+            if target in known:
+                continue  # the dispatch loop takes it there
+            first, last = sorted(
+                (bisect_right(entries, address) - 1, bisect_right(entries, target) - 1)
+            )
+            if last - first == 1 and max(address, target) - entries[first] <= JOIN_LIMIT:
+                joined.add(last)
+            elif last != first:
+                distant.add(target)
+        if not distant:
+            return entries, joined
+        entries = sorted(known | distant)
 
 
 def _build_block(discovery, start):

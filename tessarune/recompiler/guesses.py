@@ -42,15 +42,20 @@ def _built_addresses(words):
 
 
 def _begins_function(space, address):
-    if (space.word(address) or 0) & 0xFFFF8000 == MAKES_STACK_FRAME:
+    first = space.word(address)
+    if first & 0xFFFF8000 == MAKES_STACK_FRAME:
         return True
-    return _follows_end(space, address)
+    return first != 0 and _follows_end(space, address)
 
 
 def _follows_end(space, address):
-    """Whether the code before the address ends in a return or is padding."""
+    """Whether the code before the address leaves its function, or is padding."""
     before = space.word(address - 8)
-    return before is None or before == JR_RA or (before == 0 and space.word(address - 4) == 0)
+    if not before:
+        return before is None or space.word(address - 4) == 0
+    instruction = decode(before)
+    return instruction is not None and (instruction.kind in (Kind.JUMP, Kind.JUMP_REGISTER)
+                                        or instruction.always)
 
 
 def follow_gaps(discovery):
