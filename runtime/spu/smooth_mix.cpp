@@ -1,5 +1,260 @@
 #include "spu/smooth_mix.h"
 
-void spu_shadow_set_enabled(int) {}
-void spu_shadow_reset() {}
-void spu_shadow_process(int16_t*, uint32_t) {}
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+#include "spu/spu_mixer.h"
+
+// The smooth mix leaves out noise, reverb and CD audio, and a game may drive the processor in ways
+// that it does not follow. So the loudness of both mixes is compared all the time: it must rise and
+// fall together, at the same level. Loudness is followed for each side and noted every 64 frames;
+// after 1024 notes (a second and a half) they are judged.
+
+SpuSmoothMix g_spu_smooth;
+
+namespace {
+
+constexpr uint32_t kNotes = 1024;
+constexpr uint32_t kFramesOfNote = 64;
+constexpr uint32_t kMaxLag = 56;  // notes by which the smooth mix may run behind
+constexpr uint32_t kCalibrations = 3;
+constexpr uint32_t kMaxCalibrationAttempts = 6;
+constexpr uint32_t kMaxStrikes = 3;
+constexpr uint32_t kMaxRequired = 16;
+constexpr float kFollow = 0.0075f;
+constexpr float kTooQuiet = 0.002f;
+
+enum Verdict { NO_VERDICT, GOOD, BAD };
+
+struct Verifier {
+    float loudness[2][2];         // of the console's and of the smooth mix, left and right
+    uint32_t frames;              // since the last note
+    uint32_t notes;               //
+    float history[2][2][kNotes];  //
+    float gain = 1;               // makes both equally loud
+    bool calibrated;
+    float ratios[kCalibrations];
+    uint32_t calibration_attempts;
+    bool in_use;  // the smooth mix is heard
+    uint32_t strikes, good;
+    uint32_t required = 1;  // good verdicts before it is heard again
+    uint64_t reverts;
+    float correlation, level_ratio;
+};
+
+struct {
+    int setting;
+    Verifier verifier;
+    SpuSmoothInfo info;
+    bool cd_sounded;       // in the last block
+    uint64_t cd_consumed;  //
+} s;
+
+double mean(const float* notes, uint32_t count) {
+    double sum = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        sum += notes[i];
+    }
+    return sum / count;
+}
+
+struct Moments {
+    double variance_a, variance_b, covariance;
+};
+
+Moments moments(const float* a, const float* b, uint32_t count) {
+    const double mean_a = mean(a, count), mean_b = mean(b, count);
+    Moments m = {};
+    for (uint32_t i = 0; i < count; ++i) {
+        const double from_a = a[i] - mean_a, from_b = b[i] - mean_b;
+        m.variance_a += from_a * from_a;
+        m.variance_b += from_b * from_b;
+        m.covariance += from_a * from_b;
+    }
+    return {m.variance_a / count, m.variance_b / count, m.covariance / count};
+}
+
+// How well the two mixes rise and fall together, at the lag at which they do it best.
+float best_correlation(const Verifier& v) {
+    const auto& [console, smooth] = v.history;
+    const double moves = moments(console[0], console[0], kNotes).variance_a +
+                         moments(console[1], console[1], kNotes).variance_a;
+    if (moves <= 1e-10) {  // a steady tone fits everything
+        return 1;
+    }
+    double best = 0;
+    for (uint32_t lag = 0; lag <= kMaxLag; lag += 2) {
+        double sum = 0;
+        int sides = 0;
+        for (int side = 0; side < 2; ++side) {
+            const Moments m =
+                moments(console[side] + kMaxLag, smooth[side] + kMaxLag - lag, kNotes - kMaxLag);
+            if (m.variance_a > 1e-12 && m.variance_b > 1e-12) {
+                sum += m.covariance / std::sqrt(m.variance_a * m.variance_b);
+                ++sides;
+            }
+        }
+        best = std::max(best, sides ? sum / sides : 0);
+    }
+    return float(best);
+}
+
+// Corrects a level that is constantly off. Returns whether this comparison was used for that.
+bool calibrate(Verifier& v) {
+    if (v.calibrated || v.calibration_attempts >= kMaxCalibrationAttempts || v.correlation < 0.7f ||
+        v.level_ratio < 0.2f || v.level_ratio > 5 || std::abs(v.level_ratio - 1) <= 0.15f) {
+        return false;
+    }
+    v.ratios[v.calibration_attempts++ % kCalibrations] = v.level_ratio;
+    if (v.calibration_attempts >= kCalibrations) {
+        const float typical = (v.ratios[0] + v.ratios[1] + v.ratios[2]) / kCalibrations;
+        v.calibrated = std::all_of(v.ratios, v.ratios + kCalibrations, [=](float ratio) {
+            return std::abs(ratio - typical) <= 0.1f * typical;
+        });
+        if (v.calibrated) {
+            v.gain = std::clamp(v.gain / typical, 0.25f, 4.0f);
+            v.strikes = 0;
+        }
+    }
+    return true;
+}
+
+Verdict compare(Verifier& v) {
+    const auto& [console, smooth] = v.history;
+    const double console_mean = (mean(console[0], kNotes) + mean(console[1], kNotes)) / 2;
+    const double smooth_mean = (mean(smooth[0], kNotes) + mean(smooth[1], kNotes)) / 2;
+    if (console_mean < kTooQuiet) {
+        return NO_VERDICT;
+    }
+    v.level_ratio = float(smooth_mean / console_mean);
+    v.correlation = best_correlation(v);
+    if (calibrate(v)) {
+        return NO_VERDICT;
+    }
+    return v.level_ratio >= 0.55f && v.level_ratio <= 1.6f && v.correlation >= 0.5f ? GOOD : BAD;
+}
+
+void give_up(Verifier& v) {
+    snprintf(s.info.reason, sizeof s.info.reason,
+             "shadow/canon correlation %.2f, level ratio %.2f (driver variant or unsupported "
+             "feature)",
+             v.correlation, v.level_ratio);
+    printf("[spu_shadow] DEGRADED: reverting to canon SPU mix \u2014 %s\n", s.info.reason);
+    v.in_use = false;
+    v.strikes = v.good = 0;
+    v.required = std::min(2 * v.required, kMaxRequired);
+    ++v.reverts;
+}
+
+void act_on(Verifier& v, Verdict verdict) {
+    if (verdict == NO_VERDICT) {
+        return;
+    }
+    if (v.in_use) {
+        v.strikes = verdict == BAD ? v.strikes + 1 : v.strikes - (v.strikes > 0);
+        if (v.strikes >= kMaxStrikes) {
+            give_up(v);
+        }
+    } else {
+        v.good = verdict == GOOD ? v.good + 1 : 0;
+        if (v.good >= v.required) {
+            v.in_use = true;
+            v.strikes = 0;
+        }
+    }
+}
+
+// Full scale is 1.
+void listen(Verifier& v, const float console[2], const float smooth[2]) {
+    for (int side = 0; side < 2; ++side) {
+        v.loudness[0][side] += (std::abs(console[side]) - v.loudness[0][side]) * kFollow;
+        v.loudness[1][side] += (std::abs(smooth[side]) - v.loudness[1][side]) * kFollow;
+    }
+    if (++v.frames < kFramesOfNote) {
+        return;
+    }
+    v.frames = 0;
+    for (int mix = 0; mix < 2; ++mix) {
+        for (int side = 0; side < 2; ++side) {
+            v.history[mix][side][v.notes] = v.loudness[mix][side];
+        }
+    }
+    if (++v.notes == kNotes) {
+        v.notes = 0;
+        act_on(v, compare(v));
+    }
+}
+
+// CD audio has no part in the smooth mix.
+bool cd_sounds() {
+    const uint64_t consumed = spu_mixer_stats().cd_pushed - g_spu_cd.count();
+    const bool moved = std::exchange(s.cd_consumed, consumed) != consumed;
+    return (g_spu.registers[SPU_CONTROL] & SPU_CD_AUDIO) && (g_spu_cd.count() > 0 || moved);
+}
+
+void step_back_for_cd() {
+    s.verifier = {};
+    s.info.proven = 0;
+    s.info.correlation = s.info.level_ratio = 0;
+    s.info.gain = 1;
+    strcpy(s.info.reason, "CD/XA input uses the complete canonical mix");
+    puts("[spu_shadow] CD/XA input: canonical mix immediately");
+}
+
+}  // namespace
+
+void spu_shadow_set_enabled(int on) {
+    s.setting = on;
+}
+
+int spu_shadow_enabled() {
+    const char* value = std::getenv("PSX_AUDIO_SHADOW");
+    return value ? *value && std::strchr("1OTYoty", *value) != nullptr : s.setting;
+}
+
+void spu_shadow_reset() {
+    s.verifier = {};
+    s.info = {};
+    s.info.gain = 1;
+    s.cd_sounded = false;
+    s.info.enabled = spu_shadow_enabled() != 0;
+    g_spu_smooth.on = s.info.enabled;
+}
+
+void spu_shadow_get_info(SpuSmoothInfo* info) {
+    *info = s.info;
+}
+
+void spu_smooth_process(int16_t (*block)[2], uint32_t frames) {
+    const bool cd = cd_sounds();
+    if (std::exchange(s.cd_sounded, cd) != cd && cd) {
+        step_back_for_cd();
+    }
+    if (cd) {
+        return;
+    }
+    Verifier& v = s.verifier;
+    for (uint32_t i = 0; i < frames; ++i) {
+        float console[2], smooth[2];
+        for (int side = 0; side < 2; ++side) {
+            console[side] = float(block[i][side]) / 32768;
+            smooth[side] = g_spu_smooth.sides[side][i] * v.gain / 32768;
+        }
+        listen(v, console, smooth);
+    }
+    s.info.proven = v.in_use;
+    s.info.reverts = v.reverts;
+    s.info.correlation = v.correlation;
+    s.info.level_ratio = v.level_ratio;
+    s.info.gain = v.gain;
+    for (uint32_t i = 0; v.in_use && i < frames; ++i) {
+        for (int side = 0; side < 2; ++side) {
+            block[i][side] =
+                int16_t(std::clamp(g_spu_smooth.sides[side][i] * v.gain, -32768.0f, 32767.0f));
+        }
+    }
+}

@@ -58,6 +58,11 @@ void capture(uint32_t frame) {
 }
 
 void mix_block(uint32_t frames) {
+    const bool smooth = g_spu_smooth.on;
+    if (smooth) {
+        std::fill_n(g_spu_smooth.sides[0], frames, 0.0f);
+        std::fill_n(g_spu_smooth.sides[1], frames, 0.0f);
+    }
     const uint16_t* registers = g_spu.registers;
     const uint16_t control = registers[SPU_CONTROL];
     if (!(control & SPU_ENABLE)) {
@@ -92,6 +97,9 @@ void mix_block(uint32_t frames) {
             const int32_t volume = spu_volume(volume_register, sweep);
             s.block[frame][side] = int16_t(std::min((sum * volume) >> 15, 0x7FFF));
             s.dry[frame][side] = int16_t(clamp16(dry));
+            if (smooth) {
+                g_spu_smooth.sides[side][frame] *= float(volume) / 32768;
+            }
             if (volume_register & kSpuSweepMode) {
                 spu_step_sweep(sweep, volume_register);
             }
@@ -129,7 +137,9 @@ void spu_catch_up() {
         mix_block(frames);
         count_levels(frames);
         audio_trace_pcm(AUDIO_TAP_DRY, s.dry[0], int(frames));
-        spu_shadow_process(s.block[0], frames);
+        if (g_spu_smooth.on) {
+            spu_smooth_process(s.block, frames);
+        }
         if (s.overlay) {
             s.overlay(s.block[0], frames);
         }

@@ -28,6 +28,7 @@ struct {
     uint16_t noise[kSpuMaxFrames];
     uint64_t noise_voices, reverb_voices;          // of this block of sound
     int16_t sound[kSpuMaxFrames + kFramesAtOnce];  // of one voice
+    float smooth_sound[kSpuMaxFrames];             // the same for the smooth mix
 } s;
 
 // Frames after which a counter that grows in each of them has reached a limit: 1 to `max`.
@@ -214,6 +215,14 @@ void begin_block(uint32_t v) {
 
 // ---- Sound ----
 
+void add_smooth(uint32_t side, uint32_t first, const float* sound, uint32_t frames,
+                int32_t volume) {
+    float* sum = g_spu_smooth.sides[side] + first;
+    for (uint32_t i = 0; i < frames; ++i) {
+        sum[i] += sound[i] * float(volume) / 32768;
+    }
+}
+
 // Adds one side of a voice to the mix. The volume stands still, or moves in every frame.
 void add_side(uint32_t v, uint32_t side, uint32_t first, uint32_t frames, const int16_t* sound) {
     const uint16_t volume_register = spu_voice_registers(v)[VOICE_VOLUME + side];
@@ -227,10 +236,16 @@ void add_side(uint32_t v, uint32_t side, uint32_t first, uint32_t frames, const 
             const int32_t sample = (sweep.level * sound[i]) >> 15;
             dry[i] += sample;
             to_reverb[i] += in_reverb ? sample : 0;
+            if (g_spu_smooth.on) {
+                add_smooth(side, first + i, s.smooth_sound + i, 1, sweep.level);
+            }
         }
         return;
     }
     const int32_t volume = spu_fixed_volume(volume_register);
+    if (g_spu_smooth.on) {
+        add_smooth(side, first, s.smooth_sound, frames, volume);
+    }
     add_sound(dry, sound, frames, volume);
     if (in_reverb) {
         add_sound(to_reverb, sound, frames, volume);
@@ -252,6 +267,24 @@ void sound_samples(const SpuVoice& voice, int16_t* sound, uint32_t frames, uint3
     }
 }
 
+// The same for the smooth mix: a cubic curve through the four samples around the position.
+void smooth_samples(const SpuVoice& voice, float* sound, uint32_t frames, uint32_t sample,
+                    uint32_t position, uint32_t pitch) {
+    const int16_t* block = voice.samples + 3;
+    for (uint32_t i = 0; i < frames; ++i) {
+        const auto at = [&](int distance) {
+            return float(block[std::clamp(int(sample) + distance, 0, int(kSpuBlockSamples) - 1)]);
+        };
+        const float a = at(-1), b = at(0), c = at(1), d = at(2);
+        const float t = float(position % kOneSample) / kOneSample;
+        const float curve = b + t * ((c - a) / 2 + t * (a - 2.5f * b + 2 * c - d / 2 +
+                                                        t * (1.5f * (b - c) + (d - a) / 2)));
+        sound[i] = curve * float(voice.level) / 32768;
+        position += pitch;
+        sample = position / kOneSample;
+    }
+}
+
 // Plays frames of the present ADPCM block.
 void sound_voice(uint32_t v, uint32_t first, uint32_t frames, uint32_t pitch) {
     int16_t* sound = s.sound;
@@ -259,6 +292,9 @@ void sound_voice(uint32_t v, uint32_t first, uint32_t frames, uint32_t pitch) {
     const uint16_t* adsr = spu_voice_registers(v) + VOICE_ADSR;
     const uint32_t start = voice.sample * kOneSample + voice.pitch_counter;
     uint32_t done = 0;
+    if (g_spu_smooth.on) {
+        std::fill_n(s.smooth_sound, frames, 0.0f);  // noise has no part in it
+    }
     while (done < frames && voice.active) {
         const LevelRun run = begin_level_run(voice, adsr, frames - done);
         if (s.noise_voices >> v & 1) {
@@ -270,6 +306,9 @@ void sound_voice(uint32_t v, uint32_t first, uint32_t frames, uint32_t pitch) {
             // After a block's end the counter may run ahead of the sample for one frame.
             const uint32_t sample = done ? position / kOneSample : voice.sample;
             sound_samples(voice, sound + done, run.frames, sample, position, pitch);
+            if (g_spu_smooth.on) {
+                smooth_samples(voice, s.smooth_sound + done, run.frames, sample, position, pitch);
+            }
         }
         done += run.frames;
         end_level_run(voice, adsr, run);

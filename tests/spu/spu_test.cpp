@@ -6,6 +6,7 @@
 #include "sound_fixture.h"
 #include "spu/irq_forecast.h"
 #include "spu/mod_voices.h"
+#include "spu/smooth_mix.h"
 #include "spu/spu_snapshot.h"
 #include "support/bytes.h"
 
@@ -347,6 +348,54 @@ TEST_F(Spu, PluginsPlayTheirOwnSamples) {
     spu_init();
     EXPECT_NE(spu_sample_bank_epoch(), epoch);
     EXPECT_EQ(section_9().size(), 3316u);
+}
+
+// ---- The smooth mix ----
+
+TEST_F(Spu, TheSmoothMixIsHeardOnlyWhileItFits) {
+    spu_shadow_set_enabled(1);
+    spu_init();
+    spu_shadow_set_enabled(0);
+    spu_catch_up();
+    write(kControl, 0xC000);
+    write(kMainVolume, kFullVolume);
+    write(kMainVolume + 2, kFullVolume);
+    upload(0x1000, tone());
+    const auto info = [] {
+        SpuSmoothInfo info;
+        spu_shadow_get_info(&info);
+        return info;
+    };
+    // Notes of a quarter of a second, with rests.
+    const auto play_notes = [&](int notes) {
+        std::vector<int16_t> last;
+        for (int note = 0; note < notes; ++note) {
+            play(0, 0x1000, 0x0C00 + 0x100 * (note % 5));
+            last = listen(11025);
+            write(kKeyOff, 1);
+            listen(5000);
+        }
+        return last;
+    };
+    play_notes(3);
+    EXPECT_FALSE(info().proven) << "not judged yet";
+    const double console = loudness(play_notes(1));
+    play_notes(10);
+    EXPECT_TRUE(info().proven);
+    EXPECT_GT(info().correlation, 0.9f);
+    EXPECT_NEAR(loudness(play_notes(1)), console, console / 10);
+
+    write(kControl, 0xC001);
+    const int16_t cd[2] = {1000, 1000};
+    spu_cd_audio_push(cd, 1);
+    listen(1);
+    EXPECT_FALSE(info().proven) << "films and CD music always come from the console's mix";
+    write(kControl, 0xC000);
+    listen(10);
+
+    write(kNoise, 1);  // has no part in the smooth mix
+    play_notes(20);
+    EXPECT_FALSE(info().proven);
 }
 
 }  // namespace
