@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <span>
+#include <vector>
 
 #include "codegen/overlay_loader.h"
 #include "core/code_coherence.h"
@@ -32,8 +33,8 @@ struct StaticMatchEntry {
 
 struct {
     StaticMatchEntry cache[SETS][WAYS];
-    uint16_t page_entries[CODE_PAGE_COUNT];  // entries whose code touches the page
-    uint8_t victim[SETS];                    // which way of a full set gives up its place next
+    std::vector<StaticMatchEntry*> by_page[CODE_PAGE_COUNT];  // those whose code touches the page
+    uint8_t victim[SETS];  // which way of a full set gives up its place next
     uint64_t computations, misses, reuses;
 } s;
 
@@ -54,11 +55,11 @@ bool sum_page_writes(std::span<const PsxCodeRange> code, uint32_t* sum) {
     return true;
 }
 
-// Counts the entry in (1) or out (-1) of the pages between its bounds.
-void count_pages(const StaticMatchEntry& entry, int change) {
+template <typename Work>
+void for_pages(const StaticMatchEntry& entry, Work work) {
     for (uint32_t page = entry.low >> CODE_PAGE_SHIFT; page <= (entry.high - 1) >> CODE_PAGE_SHIFT;
          page++) {
-        s.page_entries[page] = uint16_t(s.page_entries[page] + change);
+        work(s.by_page[page]);
     }
 }
 
@@ -79,7 +80,7 @@ StaticMatchEntry* find_entry(std::span<const PsxCodeRange> code, uint32_t crc) {
     }
     if (!free) {
         free = &s.cache[set][s.victim[set]++ % WAYS];
-        count_pages(*free, -1);
+        for_pages(*free, [free](auto& entries) { std::erase(entries, free); });
         free->ranges = nullptr;
     }
     return free;
@@ -96,12 +97,13 @@ void compute(StaticMatchEntry* entry, std::span<const PsxCodeRange> code, uint32
         high = std::max(high, start + range.length);
     }
     s.computations++;
-    if (!entry->ranges) {
-        count_pages({.low = low, .high = high}, 1);
-    }
+    const bool is_new = !entry->ranges;
     *entry = {code.data(), uint32_t(code.size()), expected_crc,
               page_writes, ~crc == expected_crc,  low,
               high};
+    if (is_new) {
+        for_pages(*entry, [entry](auto& entries) { entries.push_back(entry); });
+    }
 }
 
 }  // namespace
@@ -130,21 +132,18 @@ uint32_t psx_overlay_resident_crc_at(uint32_t address, int* known) {
     is_current = 0;
     const uint32_t offset = ram_offset(address);
     const StaticMatchEntry* covering = nullptr;
-    // Interpreted code asks on every run, and most pages hold no overlay that was ever looked for.
-    if ((address & 0x1F800000u) == 0 && s.page_entries[offset >> CODE_PAGE_SHIFT] != 0) {
-        for (const auto& ways : s.cache) {
-            for (const StaticMatchEntry& entry : ways) {
-                if (!entry.ranges || offset < entry.low || offset >= entry.high) {
-                    continue;
-                }
-                uint32_t page_writes;
-                if (entry.matches && sum_page_writes({entry.ranges, entry.count}, &page_writes) &&
-                    page_writes == entry.page_writes) {
-                    is_current = 1;
-                    return entry.expected_crc;
-                }
-                covering = covering ? covering : &entry;
+    if ((address & 0x1F800000u) == 0) {
+        for (const StaticMatchEntry* entry : s.by_page[offset >> CODE_PAGE_SHIFT]) {
+            if (offset < entry->low || offset >= entry->high) {
+                continue;
             }
+            uint32_t page_writes;
+            if (entry->matches && sum_page_writes({entry->ranges, entry->count}, &page_writes) &&
+                page_writes == entry->page_writes) {
+                is_current = 1;
+                return entry->expected_crc;
+            }
+            covering = covering ? covering : entry;
         }
     }
     return covering ? covering->expected_crc : overlay_loader_last_crc();
@@ -155,7 +154,9 @@ void overlay_match_forget_all(void) {
         std::fill(std::begin(ways), std::end(ways), StaticMatchEntry{});
     }
     std::fill(std::begin(s.victim), std::end(s.victim), 0);
-    std::fill(std::begin(s.page_entries), std::end(s.page_entries), 0);
+    for (auto& entries : s.by_page) {
+        entries.clear();
+    }
 }
 
 void overlay_loader_static_match_stats(uint64_t* rehashes, uint64_t* misses, uint64_t* reuses) {
