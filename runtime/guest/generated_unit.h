@@ -50,11 +50,11 @@ static inline void psx_function_exit(CPUState* cpu, uint32_t next) {
 
 // ---- Blocks ----
 
+#define PSX_FORCED_SLICE 0x80000000u  // added to a block's cycles: slice it whenever slicing is on
+
 // One block ends and the next begins: due interrupts are taken, the next block's cycles charged.
 // Also the way into a function, where the dispatch loop has checked already. 1: leave the function
 // at once; cpu->pc tells where to go on.
-#define PSX_FORCED_SLICE 0x80000000u  // added to the cycles: never pass this block by
-
 static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles) {
     const int forced = (cycles & PSX_FORCED_SLICE) != 0;
     cycles &= ~PSX_FORCED_SLICE;

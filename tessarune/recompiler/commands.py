@@ -37,8 +37,8 @@ def _parse(arguments):
     commands = parser.add_subparsers(dest="command", required=True)
 
     generate = commands.add_parser("generate", help="make C code of a game disc and of the BIOS")
-    generate.add_argument("--disc", help="CUE, CHD or raw image, or a PS-X EXE; without it only the "
-                                         "BIOS is translated")
+    generate.add_argument("--disc", help="CUE, CHD or raw image, or a PS-X EXE; by default the first "
+                                         "that game.toml names and that is there")
     generate.add_argument("--skip-bios", action="store_true", help="only translate the game")
     generate.add_argument("--bios", help="a retail BIOS image, translated beside the built-in one")
     generate.add_argument("--gen-marker", help="name of a file that the run must have written")
@@ -66,15 +66,16 @@ def run_generate(options, progress):
     started = time.monotonic()
     root = os.path.abspath(options.project_root)
     config = GameConfig(options.config, root)
-    if options.disc:
+    disc = options.disc or next(filter(os.path.isfile, config.discs), None)
+    if disc:
         progress.phase("disc", "Reading the disc…", 0.02)
-        game = GameTranslation(open_disc(options.disc), config, progress.part(0.15, 0.98))
+        game = GameTranslation(open_disc(disc), config, progress.part(0.15, 0.98))
 
     if not options.skip_bios:
         progress.phase("bios", "Translating the BIOS…", 0.05)
         generate_bios(root, config, options.bios, progress)
 
-    if options.disc:
+    if disc:
         written, functions, instructions = game.run()
         progress.log(f"{functions} functions of the game, {instructions} instructions")
         if options.gen_marker and options.gen_marker not in written:

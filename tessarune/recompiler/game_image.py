@@ -31,6 +31,8 @@ class GameConfig:
         if recompiler is None:
             raise TranslationError(f"{path}: missing [recompiler] block")
         self.project_root = project_root
+        self.discs = [os.path.join(project_root, disc)
+                      for disc in game.get("discs", [game["disc"]] if "disc" in game else [])]
         self.boot_name = os.path.basename(game.get("exe") or game.get("rom") or "")
         self.out_dir = os.path.join(project_root, recompiler.get("out_dir", "generated"))
         self.stem = recompiler.get("out_stem") or self._stem(self.boot_name)

@@ -7,6 +7,7 @@ import sys
 class Progress:
     def __init__(self, as_json):
         self.as_json = as_json
+        self.shown = (None, 0)
 
     def _record(self, event, **members):
         # The reader searches the text for members: no blanks around colons, nothing escaped to ASCII.
@@ -17,7 +18,8 @@ class Progress:
         """`fraction` of the whole work, 0 to 1."""
         if self.as_json:
             self._record("phase", phase=phase, message=message, pct=round(fraction, 3))
-        else:
+        elif phase != self.shown[0] or fraction >= self.shown[1] + 0.1:
+            self.shown = (phase, fraction)
             print(f"[{fraction:4.0%}] {message}", flush=True)
 
     def log(self, message):

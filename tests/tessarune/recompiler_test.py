@@ -11,6 +11,7 @@ import unittest
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 sys.path.insert(0, str(ROOT / "tessarune"))
+from recompiler.c_files import OutputFolder  # noqa: E402
 from recompiler.code_space import CodeSpace, Segment  # noqa: E402
 from recompiler.discovery import Discovery, TranslationError  # noqa: E402
 from recompiler.disc import open_disc  # noqa: E402
@@ -18,8 +19,9 @@ from recompiler.functions import divide  # noqa: E402
 from recompiler.game_unit import GameDialect, dispatch_unit, entry_texts  # noqa: E402
 from recompiler.guesses import follow_stored_addresses  # noqa: E402
 from recompiler.overlay_unit import OverlayUnit, home_slot, tables_unit  # noqa: E402
-from recompiler.timing import block_cycles  # noqa: E402
 from recompiler.mips import decode  # noqa: E402
+from recompiler.timing import block_cycles  # noqa: E402
+from recompiler.translate import translate_bios  # noqa: E402
 
 BASE = 0x80010000
 NOP, JR_RA = 0, 0x03E00008
@@ -100,6 +102,61 @@ class Units(unittest.TestCase):
         # 1 and 7 for the load, 1 for the next instruction, five more for nothing, then 1 each again.
         self.assertEqual(block_cycles([decode(load)] + [decode(other)] * 7), 10)
         self.assertEqual(block_cycles([decode(w) for w in (load, other, use, other)]), 10)
+
+
+class Bios(unittest.TestCase):
+    # A kernel function that runs at RAM 0x500 and lies at ROM offset 0x100. Games may replace its
+    # third word. It calls a function that never returns; behind the call there is no code.
+    DESCRIPTION = """
+        [program]
+        rom = "bios.bin"
+        load_address = "0xBFC00000"
+        text_size = "0x400"
+        [recompiler]
+        seeds = "functions"
+        out_stem = "Test"
+        custom_exits = ["0x520"]
+        [[recompiler.address_model.copy]]
+        rom_lo = "0x1FC00100"
+        rom_hi = "0x1FC00180"
+        ram_lo = "0x500"
+        runtime_base = "0x500"
+        dispatch_key = "ram"
+        [[recompiler.install_slots]]
+        ram_addr = "0x508"
+        len = "0x4"
+        """
+
+    def setUp(self):
+        kernel = [ADDIU_V0_A0_1, 0x04010003, ADDIU_V0_A0_1, NOP, NOP, jal(0x520), NOP, NO_INSTRUCTION,
+                  JR_RA, ADDIU_V0_A0_1]  # bgez $0, to the call, with the patched word as delay slot
+        rom = bytearray(0x400)
+        struct.pack_into("<2I", rom, 0, JR_RA, NOP)
+        struct.pack_into(f"<{len(kernel)}I", rom, 0x100, *kernel)
+        with tempfile.TemporaryDirectory() as folder:
+            pathlib.Path(folder, "bios.toml").write_text(self.DESCRIPTION)
+            pathlib.Path(folder, "bios.bin").write_bytes(rom)
+            pathlib.Path(folder, "functions").write_text("0x1FC00100 by its ROM address\n0x520\n")
+            translate_bios(f"{folder}/bios.toml", folder, None, OutputFolder(f"{folder}/out"))
+            self.code = pathlib.Path(folder, "out/Test_full.c").read_text()
+            self.tables = pathlib.Path(folder, "out/Test_dispatch.c").read_text()
+
+    def test_kernel_code_runs_in_ram_and_resumes_by_rom_labels(self):
+        self.assertIn("case 0xBFC00114u: goto enter_00000514;", self.code)
+        self.assertIn("void Test_func_00000500_cont_BFC00114(", self.code)
+        self.assertIn("{0x00000514u, Test_func_00000500_cont_BFC00114}", self.tables)
+        self.assertIn("{0x00000514u, 0x00000500u, 0x0000051Cu}", self.tables)  # its kernel body
+
+    def test_replaceable_code_is_looked_at_before_it_runs(self):
+        self.assertRegex(self.code, r"intact\(cpu, 0x00000508u, patch_00000508, 1\)\) "
+                                    r"\{ next = 0x00000508u; goto exit; \}")
+
+    def test_what_a_dead_call_would_return_to_is_reported(self):
+        self.assertIn("psx_unknown_dispatch(cpu, 0x0000051Cu, 0x0000051Cu)", self.tables)
+
+    def test_a_custom_exit_leaves_the_exception(self):
+        function = self.code.split("void Test_func_00000520(")[1]
+        self.assertIn("psx_restore_state_escape();", function)
 
 
 class CommandLine(unittest.TestCase):
