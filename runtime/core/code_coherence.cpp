@@ -326,8 +326,8 @@ int dirty_ram_is_dirty(uint32_t address) {
     if (phys >= g_psx_ram_size) {
         return 0;
     }
-    if (s_force_interpreter.on()) {
-        return phys >= KERNEL_RAM_END;
+    if (s_force_interpreter.on() && phys >= KERNEL_RAM_END) {
+        return 1;
     }
     if (s_interpret_shell.on() && phys - 0x30000u < 0x2B000u) {
         return 1;
