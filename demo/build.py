@@ -9,10 +9,10 @@ import sys
 
 HERE = pathlib.Path(__file__).resolve().parent
 sys.path[:0] = [str(HERE), str(HERE.parent / "tools")]
+from art import car, lettering, pictures  # noqa: E402
 from art.atlas import Atlas  # noqa: E402
 from art.c_tables import Tables  # noqa: E402
-from art.pictures import add_pictures  # noqa: E402
-from art.yard import Ground, fence  # noqa: E402
+from art.yard import Ground, Solid, fence, solids  # noqa: E402
 from guest.disc import Disc  # noqa: E402
 from guest.program import build_program  # noqa: E402
 
@@ -22,8 +22,23 @@ def write_tables(atlas, folder):
     ground = Ground()
     tables.add("uint8_t", "ground_tiles",
                [tables.numbers[name] << 3 | turns for name, turns in ground.tiles])
-    tables.add("uint32_t", "ground_colours", ground.colours)
+    glyphs = "".join(lettering.GLYPHS)
+    tables.add("char", "font_letters", [f"'{letter}'" if letter != "'" else "'\\''" for letter in glyphs])
+    tables.add("uint8_t", "font_widths", [lettering.glyph_width(letter) for letter in glyphs])
     tables.add_faces("fence", fence())
+    rows, faces, shadows = [], [], []
+    for solid in solids():
+        own = solid.faces()
+        rows.append(f"{{{solid.x}, {solid.z}, {solid.half_x}, {solid.half_z}, {solid.height}, "
+                    f"{Solid.SLOPES.index(solid.slope)}, {len(own)}, solid_faces + {len(faces)}}}")
+        faces += own
+        shadows += solid.shadow()
+    tables.add_faces("solid_faces", faces)
+    tables.add_faces("solid_shadows", shadows)
+    tables.add("Solid", "solids", rows)
+    for name, model in (("body", car.body()), ("wheel", car.wheel()), ("key", car.key()),
+                        ("barrel", car.barrel())):
+        tables.add_model(name, model)
     (folder / "art.h").write_text(tables.header())
     (folder / "art.c").write_text(tables.source())
 
@@ -32,7 +47,9 @@ def main(folder):
     work = folder / "parts"
     work.mkdir(parents=True, exist_ok=True)
     atlas = Atlas()
-    add_pictures(atlas)
+    pictures.add_pictures(atlas)
+    car.add_pictures(atlas)
+    lettering.add_pictures(atlas)
     write_tables(atlas, work)
 
     sources = [*sorted((HERE / "source").glob("*.[cS]")), work / "art.c"]

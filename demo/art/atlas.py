@@ -1,6 +1,7 @@
 """Puts pictures into the GPU's memory: 16 colours each, side by side on pages of 256 x 256 texels,
 with smaller copies for the distance."""
 
+import itertools
 import struct
 
 PAGE_SIZE = 256
@@ -13,6 +14,15 @@ def packed(colour):
     """15 bits, and never the 0 that stands for nothing."""
     red, green, blue = (min(31, max(0, round(part * 31 / 255))) for part in colour)
     return red | green << 5 | blue << 10 or 1 << 10
+
+
+def keep_hue(colour):
+    """The neighbour with 5 bits a part that differs least in hue: eyes see a tint sooner than a
+    shade."""
+    def error(steps):
+        off = [step - part for step, part in zip(steps, colour)]
+        return abs(off[0] - off[1]) + abs(off[1] - off[2]) + 0.4 * abs(sum(off))
+    return min(itertools.product(*((int(part), min(31, int(part) + 1)) for part in colour)), key=error)
 
 
 def palette_of(pixels, count):
@@ -46,7 +56,7 @@ def palette_of(pixels, count):
         for point in points:
             groups[_nearest(centres, point[0])].append(point)
         centres = [_centre(group) if group else centre for group, centre in zip(groups, centres)]
-    return sorted(tuple(round(part) for part in centre) for centre in centres)
+    return sorted(map(keep_hue, centres))
 
 
 def _centre(points):
@@ -59,6 +69,24 @@ def _nearest(centres, point):
     return min(range(len(centres)),
                key=lambda i: 2 * (centres[i][0] - r) ** 2 + 4 * (centres[i][1] - g) ** 2
                + (centres[i][2] - b) ** 2)
+
+
+def _dithered(canvas, centres):
+    """Gives what a pixel lacks to its neighbours. The picture must be full."""
+    texels = bytearray()
+    scale = 31 / 255
+    below = [(0.0, 0.0, 0.0)] * (canvas.width + 2)
+    for y in range(canvas.height):
+        line, below, rest = below, [(0.0, 0.0, 0.0)] * (canvas.width + 2), (0.0, 0.0, 0.0)
+        for x in range(canvas.width):
+            pixel = canvas.pixels[y * canvas.width + x]
+            wanted = tuple(part * scale + a * 0.45 + b for part, a, b in zip(pixel, rest, line[x + 1]))
+            index = _nearest(centres, wanted)
+            rest = tuple(part - got for part, got in zip(wanted, centres[index]))
+            below[x] = tuple(a + b * 0.2 for a, b in zip(below[x], rest))
+            below[x + 1] = tuple(b * 0.3 for b in rest)
+            texels.append(index + 1)
+    return texels
 
 
 class Texture:
@@ -77,17 +105,19 @@ class Atlas:
         self.pages = []  # bytearrays of one texel each
         self.shelves = []  # (page, top, height, used width)
 
-    def add(self, name, canvas, levels=1, blend=None, palettes=None):
+    def add(self, name, canvas, levels=1, blend=None, palettes=None, dither=False):
         """`blend` is the GPU's way of blending, 0 to 3, for pictures that let the ground through.
         `palettes` are functions that recolour the picture; each makes a further texture that shares
-        the texels, named NAME_0, NAME_1..."""
+        the texels, named NAME_0, NAME_1... `dither` is for soft gradients."""
         centres = palette_of(canvas.pixels, 15)
         nearest = {}
         flags = 0 if blend is None else 1
         places = []
         for _ in range(levels):
             texels = bytearray()
-            for pixel in canvas.pixels:
+            if dither:
+                texels = _dithered(canvas, centres)
+            for pixel in canvas.pixels if not dither else ():
                 if pixel is None:
                     texels.append(0)
                     continue

@@ -34,8 +34,27 @@ class Tables:
             rows.append(f"{{{self.numbers[face.texture]}, {round(longest)}, {{{corners}}}}}")
         self.add("Face", name, rows)
 
+    def add_model(self, name, model):
+        """Vertices and normals in threes, as the coprocessor takes them."""
+        missing = -len(model.vertices) % 3
+        for part, rows in (("vertices", model.vertices),
+                           ("normals", [[4096 * n for n in normal] for normal in model.normals()])):
+            self.add("Vertex", f"{name}_{part}",
+                     [f"{{{', '.join(str(round(n)) for n in row)}, 0}}"
+                      for row in [*rows, *[(0, 0, 0)] * missing]])
+        rows = []
+        for texture, corners, uvs in model.faces:
+            recoloured = texture not in self.numbers
+            number = self.numbers[texture + "_0" if recoloured else texture]
+            rows.append(f"{{{{{', '.join(map(str, corners))}}}, "
+                        f"{{{', '.join(str(u | v << 8) for u, v in uvs)}}}, {number}, {recoloured:d}}}")
+        self.add("ModelFace", f"{name}_faces", rows)
+        self.add("Model", f"{name}_model",
+                 [f"{{{name}_vertices, {name}_normals, {name}_faces, "
+                  f"{len(model.vertices) + missing}, {len(rows)}}}"])
+
     def header(self):
-        return "#pragma once\n\n#include \"surface.h\"\n\n" + "\n".join(self.declarations) + "\n"
+        return "#pragma once\n\n#include \"model.h\"\n#include \"solids.h\"\n#include \"surface.h\"\n\n" + "\n".join(self.declarations) + "\n"
 
     def source(self):
         return "#include \"art.h\"\n\n" + "\n\n".join(self.definitions) + "\n"

@@ -6,7 +6,8 @@ import random
 from .canvas import Canvas, bar, disc, grain, mix, noise, polygon, ring, stroke
 
 TILE = 128
-CONCRETE, GRASS, EARTH = (172, 162, 142), (104, 138, 62), (120, 96, 66)
+STEP = 255 / 31  # of the GPU's colours; a large area must lie right on one, or it gets a tint
+CONCRETE, GRASS = (21 * STEP, 20 * STEP, 17 * STEP), (13 * STEP, 17 * STEP, 8 * STEP)
 WHITE_PAINT, YELLOW_PAINT = (226, 222, 208), (232, 186, 70)
 
 
@@ -121,6 +122,22 @@ def ramp_top():
     return wood
 
 
+def sky():
+    """From the horizon up, with the clouds of a fine afternoon. It repeats too."""
+    high, low = (84, 138, 190), (236, 222, 192)
+    picture = Canvas(256, 96)
+    cover = [a * 0.55 + b * 0.3 + c * 0.15 for a, b, c in
+             zip(noise(256, 96, 6, 41, 7), noise(256, 96, 13, 42, 16), noise(256, 96, 31, 43, 32))]
+    for y in range(96):
+        share = (y / 95) ** 1.5
+        for x in range(256):
+            colour = mix(high, low, share)
+            thick = min(1, max(0, cover[y * 256 + x] * 3.2 - 0.35 - abs(y - 38) / 60))
+            light = mix((206, 206, 212), (255, 246, 230), min(1, thick * 0.6 + 0.5 * (1 - share)))
+            picture.pixels[y * 256 + x] = mix(colour, light, thick * 0.9)
+    return picture
+
+
 def hills():
     """The land around: far hills, trees, and roofs, as a strip that repeats."""
     strip = Canvas(256, 64)
@@ -152,8 +169,8 @@ def add_pictures(atlas):
     atlas.add("concrete", concrete(100), 4)
     stained = concrete(200)
     stain = noise(TILE, TILE, 5, 3)
-    stained.paint(lambda x, y: 0.45 * min(1, max(0, (44 - math.hypot(x - 70, y - 58)) / 14
-                                                 + 1.6 * stain[int(y) * TILE + int(x)])), (84, 78, 74))
+    stained.paint(lambda x, y: 0.32 * min(1, max(0, (30 - math.hypot(x - 70, (y - 58) * 1.5)) / 9
+                                                 + 2.2 * stain[int(y) * TILE + int(x)])), (96, 84, 70))
     atlas.add("stained", stained, 4)
     cracked = concrete(300)
     source, place = random.Random(12), [10.0, 30.0]
@@ -182,13 +199,25 @@ def add_pictures(atlas):
     atlas.add("kerb_bend", kerb_tile(bent_kerb, 900), 4)
 
     red = [(178, 84, 60), (164, 74, 54), (188, 98, 70), (154, 70, 56)]
-    atlas.add("bricks", bricks(TILE, 64, red, (186, 172, 150), 31), 4)
+    atlas.add("bricks", bricks(TILE, 64, red, (166, 124, 100), 31), 4)
     coping = Canvas(64, 16, (204, 194, 172))
     coping.shade(noise(64, 16, 8, 6, 2), 9)
     coping.paint(lambda *_: 0.5, (120, 110, 96), (0, 0, 1, 16))
     atlas.add("coping", coping)
     atlas.add("ramp", ramp_top(), 4)
     atlas.add("boards", planks(64, 64, (150, 108, 66), 51), 3)
+    crate = planks(64, 64, (176, 132, 80), 61, 5)
+    frame = bar(5, 5, 59, 59)
+    crate.shape(lambda x, y: -frame(x, y), (196, 152, 96))
+    crate.shape(stroke(6, 6, 58, 58, 9), (196, 152, 96))
+    crate.paint(lambda x, y: 0.6 * max(0, 1 - abs(frame(x, y))), (70, 48, 28))
+    crate.shade(grain(64, 64, 62), 6)
+    atlas.add("crate", crate, 3)
     atlas.add("hills", hills())
-    shadow = Canvas(16, 16, (66, 62, 46))
+    atlas.add("sky", sky(), dither=True)
+    atlas.add("shade", Canvas(16, 16, (66, 62, 46)), blend=2)
+    shadow = Canvas(32, 32)
+    edge = bar(4, 4, 28, 28, 9)
+    shadow.paint(lambda x, y: 1 if edge(x, y) < 4 else 0,
+                 lambda x, y: mix((72, 68, 52), (8, 8, 6), min(1, max(0, edge(x, y) / 6 + 0.4))))
     atlas.add("shadow", shadow, blend=2)

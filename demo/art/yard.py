@@ -5,8 +5,6 @@ Positions are those of the game: x points east, z north and y down; a tile is 51
 
 import math
 
-from .canvas import mix, noise
-
 TILES = 24
 TILE = 512
 EDGE = TILES * TILE // 2
@@ -27,7 +25,8 @@ def word(colour):
 
 
 class Ground:
-    """One texture and one of eight ways to lay it for each tile; a colour for each corner."""
+    """One texture and one of eight ways to lay it for each tile. The sun is in the pictures already:
+    light laid over them would break into stripes of pink and green, with 32 shades a colour."""
 
     # A quarter of the ground, from a corner of the yard to its middle. Capital letters are painted.
     QUARTER = """
@@ -67,18 +66,6 @@ class Ground:
         for row in (middle - 1, middle):  # the start, across the painted lane
             self.tiles[row * TILES + 5] = ("start", row & 1)
 
-        low = noise(TILES + 1, TILES + 1, 6, 77)
-        high = noise(TILES + 1, TILES + 1, 17, 78)
-        self.colours = []
-        for row in range(TILES + 1):
-            for column in range(TILES + 1):
-                shade = 1 + 0.07 * low[row * (TILES + 1) + column] + 0.05 * high[row * (TILES + 1) + column]
-                if column == 0 or row == 0:
-                    shade *= 0.62  # behind the sunny side of the fence
-                elif column == TILES or row == TILES:
-                    shade *= 0.86
-                self.colours.append(word(lit((0, -1, 0), shade)))
-
 
 class Face:
     """Corners run left and right above, left and right below, as seen from outside."""
@@ -117,3 +104,72 @@ def fence():
             faces.append(face("coping", [(x0 + dx, top - 10, z0 + dz), (x1 + dx, top - 10, z1 + dz),
                                          (x0, top - 10, z0), (x1, top - 10, z1)], (64, 16)))
     return faces
+
+
+class Solid:
+    """Something that stands on the ground: a box, or a ramp that rises towards `slope` (north, east,
+    south or west)."""
+
+    SLOPES = ("none", "north", "east", "south", "west")
+
+    def __init__(self, x, z, half_x, half_z, height, textures, slope="none"):
+        self.x, self.z, self.half_x, self.half_z = x, z, half_x, half_z
+        self.height, self.slope = height, slope
+        self.sides, self.top = textures
+
+    def corner(self, east, north):
+        """A corner of the top; (1, 1) is the one in the north-east."""
+        rise = {"none": 1, "north": north, "south": 1 - north, "east": east, "west": 1 - east}[self.slope]
+        return (self.x + (2 * east - 1) * self.half_x, -self.height * rise,
+                self.z + (2 * north - 1) * self.half_z)
+
+    def faces(self):
+        nw, ne, sw, se = (self.corner(*place) for place in ((0, 1), (1, 1), (0, 0), (1, 0)))
+        sides = []
+        for left, right in ((sw, se), (se, ne), (ne, nw), (nw, sw)):
+            low = [(x, 0, z) for x, _, z in (left, right)]
+            width = max(abs(left[0] - right[0]), abs(left[2] - right[2]))
+            size = (min(128, max(24, width // 4)), 64)
+            dark = (1, 1, 0.6, 0.6)
+            if left[1] and right[1]:
+                sides.append(face(self.sides, [left, right, *low], size, dark))
+            elif left[1] or right[1]:  # the side of a ramp is a triangle
+                corners = [left, right, low[0 if left[1] else 1]]
+                sides.append(face(self.sides, [*corners, corners[2]], size, dark))
+        if self.slope in ("none", "north"):
+            top = [nw, ne, sw, se]
+        else:  # its picture points up the slope
+            top = {"south": [se, sw, ne, nw], "east": [ne, se, nw, sw], "west": [sw, nw, se, ne]}[self.slope]
+        return [face(self.top, top, (128, 128) if self.slope != "none" else (64, 16)), *sides]
+
+    def shadow(self):
+        """What the sun in the south-west leaves dark on the ground."""
+        nw, ne, se = (self.corner(*place) for place in ((0, 1), (1, 1), (1, 0)))
+
+        def cast(corner):
+            x, y, z = corner
+            return x + SUN[0] * y / -SUN[1], 0, z + SUN[2] * y / -SUN[1]
+
+        faces = []
+        for near, far in ((nw, ne), (ne, se)):
+            ground = [(x, 0, z) for x, _, z in (near, far)]
+            corners = [cast(near), cast(far), *ground]
+            faces.append(Face("shade", corners, [(0, 0), (15, 0), (0, 15), (15, 15)],
+                              [(100, 100, 100)] * 2 + [(136, 136, 136)] * 2))
+        return faces
+
+
+def solids():
+    ramp, wall, crate = ("boards", "ramp"), ("bricks", "coping"), ("boards", "crate")
+    found = [
+        Solid(0, -1080, 330, 470, 240, ramp, "north"),
+        Solid(0, 1080, 330, 470, 240, ramp, "south"),
+        Solid(-2300, -500, 300, 420, 200, ramp, "north"),
+        Solid(2300, 500, 300, 420, 200, ramp, "south"),
+    ]
+    for east in (-1, 1):
+        for north in (-1, 1):
+            found += [Solid(east * 1500, north * 1900, 420, 60, 140, wall),
+                      Solid(east * 4000, north * 2000, 60, 420, 140, wall),
+                      Solid(east * 4100, north * 4100, 110, 110, 210, crate)]
+    return found

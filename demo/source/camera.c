@@ -7,22 +7,28 @@
 enum { SCREEN_DISTANCE = 256 };
 
 Matrix camera_view;
+Camera camera;
 
-static Camera eye;
+static int middle;
 
-void set_camera(const Camera* camera, int middle_row) {
-    eye = *camera;
-    set_turns(&camera_view, camera->yaw, camera->pitch, 0);
+void set_camera(const Camera* to, int middle_row) {
+    camera = *to;
+    middle = middle_row;
+    set_turns(&camera_view, to->yaw, to->pitch, 0);
     transpose(&camera_view);
     GTE_SET_CONTROL(24, SCREEN_WIDTH / 2 << 16);
     GTE_SET_CONTROL(25, middle_row << 16);
     GTE_SET_CONTROL(26, SCREEN_DISTANCE);
 }
 
+int camera_horizon(void) {
+    return middle + SCREEN_DISTANCE * sine(camera.pitch) / cosine(camera.pitch);
+}
+
 // What stands at a place in the yard, as the eye sees it.
 static int seen(int row, int x, int y, int z) {
     const int16_t* m = camera_view.m[row];
-    return (m[0] * (x - eye.x) + m[1] * (y - eye.y) + m[2] * (z - eye.z)) >> 12;
+    return (m[0] * (x - camera.x) + m[1] * (y - camera.y) + m[2] * (z - camera.z)) >> 12;
 }
 
 int depth_of(int x, int y, int z) {
@@ -36,9 +42,9 @@ int ball_in_sight(int x, int y, int z, int radius) {
     if (depth < 2 * radius) {
         return depth > -radius;
     }
-    const int middle = SCREEN_WIDTH / 2 + seen(0, x, y, z) * SCREEN_DISTANCE / depth;
+    const int column = SCREEN_WIDTH / 2 + seen(0, x, y, z) * SCREEN_DISTANCE / depth;
     const int half_width = radius * (SCREEN_DISTANCE * 5 / 4) / depth + 1;
-    return in_sight(middle - half_width, middle + half_width, depth);
+    return in_sight(column - half_width, column + half_width, depth);
 }
 
 void set_sight(int distance) {

@@ -8,9 +8,12 @@ typedef struct Camera {
     int yaw, pitch;
 } Camera;
 
+extern Camera camera;
 extern Matrix camera_view;  // from the yard's directions to the eye's
 
-void set_camera(const Camera* camera, int middle_row);
+void set_camera(const Camera* to, int middle_row);
+
+int camera_horizon(void);  // its row
 
 // Lets the coprocessor take positions in the yard.
 void use_yard_positions(void);

@@ -1,10 +1,11 @@
-// From power-on to the yard, and then frame after frame.
-#include "art.h"
-#include "camera.h"
+// From power-on to the yard, and then round after round.
+#include "barrels.h"
+#include "derby.h"
 #include "interrupts.h"
 #include "kernel_calls.h"
 #include "maths.h"
-#include "scenery.h"
+#include "model.h"
+#include "pads.h"
 #include "screen.h"
 
 typedef struct Upload {
@@ -27,19 +28,16 @@ static void load_pictures(void) {
 int main(void) {
     start_screen();
     start_interrupts();
+    start_reading_pads();
     load_pictures();
     set_sight(18000);
+    start_lights();
+    for (int i = 0; i < BARRELS; i++) {
+        place_barrel(i, sine(i * TURN / BARRELS) * 3000 >> 12,
+                     cosine(i * TURN / BARRELS) * 3000 >> 12);
+    }
     print("demo: ready\n");
-    for (uint32_t frame = 1;; frame++) {
-        const int yaw = frame * 4;
-        const Camera camera = {-sine(yaw) >> 1, -500, -cosine(yaw) >> 1, yaw, -150};
-        begin_frame();
-        begin_view(0, SCREEN_HEIGHT);
-        set_camera(&camera, SCREEN_HEIGHT / 2);
-        draw_scenery(yaw, 62, 0, SCREEN_HEIGHT);
-        finish_frame();
-        if (frame % 600 == 0) {
-            print("demo: frame %d\n", frame);
-        }
+    for (;;) {
+        play_round();
     }
 }

@@ -92,12 +92,13 @@ void transpose(Matrix* matrix) {
 }
 
 void multiply(Matrix* result, const Matrix* a, const Matrix* b) {
-    for (int row = 0; row < 3; row++) {
-        for (int column = 0; column < 3; column++) {
-            result->m[row][column] =
-                (a->m[row][0] * b->m[0][column] + a->m[row][1] * b->m[1][column] +
-                 a->m[row][2] * b->m[2][column]) >>
-                12;
-        }
+    gte_set_rotation(a);
+    for (int column = 0; column < 3; column++) {
+        GTE_SET(0, (uint16_t)b->m[0][column] | (uint32_t)b->m[1][column] << 16);
+        GTE_SET(1, b->m[2][column]);
+        gte_turn();
+        result->m[0][column] = GTE_GET(9);
+        result->m[1][column] = GTE_GET(10);
+        result->m[2][column] = GTE_GET(11);
     }
 }

@@ -41,4 +41,4 @@ uint32_t random_number(void);  // 0 to 32767; the same row after every start
 // `yaw`, then the nose up by `pitch` and the right side down by `roll`.
 void set_turns(Matrix* matrix, int yaw, int pitch, int roll);
 void transpose(Matrix* matrix);                                   // the opposite turn
-void multiply(Matrix* result, const Matrix* a, const Matrix* b);  // first b, then a
+void multiply(Matrix* result, const Matrix* a, const Matrix* b);  // first b, then a; on the GTE

@@ -8,57 +8,67 @@
 enum {
     TILES = 24,
     TILE = 512,
-    BLOCK = 4,  // tiles that are looked at together
+    BLOCK = 3,  // tiles that are looked at together
     EDGE = TILES * TILE / 2,
     FENCE_HEIGHT = 300
 };
 
-static const uint32_t sky_above = GPU_RGB(62, 112, 172), sky_middle = GPU_RGB(134, 178, 206),
-                      sky_below = GPU_RGB(236, 216, 178), ground_far = GPU_RGB(112, 116, 78),
-                      ground_near = GPU_RGB(128, 120, 104);
-
-static void draw_band(int top, int bottom, uint32_t above, uint32_t below, int depth) {
-    ADD_PACKET(depth, GPU_SMOOTH_QUAD | above, GPU_XY(0, top), above, GPU_XY(SCREEN_WIDTH, top),
-               below, GPU_XY(0, bottom), below, GPU_XY(SCREEN_WIDTH, bottom));
-}
-
-// The picture of the land repeats six times around.
-static void draw_hills(int yaw, int horizon) {
-    const Texture* hills = &textures[TEXTURE_HILLS];
-    const int start = (yaw * 6 >> 4) & 255;
-    for (int x = -start; x < SCREEN_WIDTH; x += 256) {
-        ADD_PACKET(DEPTH_HILLS, GPU_SPRITE | GPU_NEUTRAL, GPU_XY(x, horizon - 56),
-                   (uint32_t)hills->colours << 16 | hills->levels[0].v << 8 | hills->levels[0].u,
-                   GPU_XY(256, 64));
+// Pictures of 256 columns that repeat six times around.
+static void draw_around(int texture, int depth, int yaw, int top, int height) {
+    const Texture* picture = &textures[texture];
+    for (int x = -((yaw * 6 >> 4) & 255); x < SCREEN_WIDTH; x += 256) {
+        ADD_PACKET(
+            depth, GPU_SPRITE | GPU_NEUTRAL, GPU_XY(x, top),
+            (uint32_t)picture->colours << 16 | picture->levels[0].v << 8 | picture->levels[0].u,
+            GPU_XY(256, height));
     }
-    ADD_PACKET(DEPTH_HILLS, GPU_MODE | 0x200 | hills->levels[0].page);
+    ADD_PACKET(depth, GPU_MODE | 0x200 | picture->levels[0].page);
 }
 
-static void draw_block(int column, int row) {
-    static Corner corners[BLOCK + 1][BLOCK + 1];
-    static const uint8_t edge = 127;
+static void draw_land(int yaw, int horizon) {
+    static const uint32_t above = GPU_RGB(82, 136, 190), far = GPU_RGB(104, 108, 72),
+                          near = GPU_RGB(124, 118, 102);
+    ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | above, GPU_XY(0, 0),
+               GPU_XY(SCREEN_WIDTH, maximum(horizon - 96, 0)));
+    ADD_PACKET(DEPTH_SKY, GPU_SMOOTH_QUAD | far, GPU_XY(0, horizon), far,
+               GPU_XY(SCREEN_WIDTH, horizon), near, GPU_XY(0, SCREEN_HEIGHT), near,
+               GPU_XY(SCREEN_WIDTH, SCREEN_HEIGHT));
+    draw_around(TEXTURE_SKY, DEPTH_SKY, yaw, horizon - 96, 96);
+    draw_around(TEXTURE_HILLS, DEPTH_HILLS, yaw, horizon - 56, 64);
+}
+
+// Where the corners of a tile take their texels from, for the eight ways to lay it: turned, and
+// mirrored in two directions.
+enum { NW = 0, NE = 127, SW = 127 << 8, SE = 127 << 8 | 127 };
+static const uint16_t laid[8][4] = {{NW, NE, SW, SE}, {NW, SW, NE, SE}, {NE, NW, SE, SW},
+                                    {SW, NW, SE, NE}, {SW, SE, NW, NE}, {NE, SE, NW, SW},
+                                    {SE, SW, NE, NW}, {SE, NE, SW, NW}};
+
+HOT static void draw_block(int column, int row) {
+    Corner corners[BLOCK + 1][BLOCK + 1];
     for (int z = 0; z <= BLOCK; z++) {
-        for (int x = 0; x <= BLOCK; x++) {
-            Corner* corner = &corners[z][x];
-            corner->point.x = (column + x) * TILE - EDGE;
+        for (Corner* corner = corners[z]; corner <= &corners[z][BLOCK]; corner++) {
+            corner->point.x = (column + (corner - corners[z])) * TILE - EDGE;
             corner->point.y = 0;
             corner->point.z = (row + z) * TILE - EDGE;
-            corner->point.colour = ground_colours[(row + z) * (TILES + 1) + column + x];
+            corner->point.colour = GPU_NEUTRAL;
             project_corner(corner);
         }
     }
     for (int z = 0; z < BLOCK; z++) {
         for (int x = 0; x < BLOCK; x++) {
-            const uint8_t tile = ground_tiles[(row + z) * TILES + column + x];
-            Corner* tile_corners[4] = {&corners[z + 1][x], &corners[z + 1][x + 1], &corners[z][x],
-                                       &corners[z][x + 1]};
-            for (int i = 0; i < 4; i++) {
-                const int u = (i ^ tile >> 1) & 1 ? edge : 0,
-                          v = (i >> 1 ^ tile >> 2) & 1 ? edge : 0;
-                tile_corners[i]->point.uv = tile & 1 ? v | u << 8 : u | v << 8;
+            Corner *a = &corners[z + 1][x], *b = a + 1, *c = &corners[z][x], *d = c + 1;
+            if (a->out & b->out & c->out & d->out) {
+                continue;
             }
-            set_surface(tile >> 3, DEPTH_GROUND);
-            draw_patch(tile_corners[0], tile_corners[1], tile_corners[2], tile_corners[3], TILE);
+            const uint8_t tile = ground_tiles[(row + z) * TILES + column + x];
+            const uint16_t* uvs = laid[tile & 7];
+            a->point.uv = uvs[0];
+            b->point.uv = uvs[1];
+            c->point.uv = uvs[2];
+            d->point.uv = uvs[3];
+            set_surface(&textures[tile >> 3], DEPTH_GROUND);
+            draw_patch(a, b, c, d, TILE);
         }
     }
 }
@@ -88,11 +98,8 @@ static void draw_fence(void) {
     }
 }
 
-void draw_scenery(int yaw, int horizon, int top, int height) {
-    draw_band(top, horizon - 90, sky_above, sky_middle, DEPTH_SKY);
-    draw_band(horizon - 90, horizon, sky_middle, sky_below, DEPTH_SKY);
-    draw_band(horizon, top + height, ground_far, ground_near, DEPTH_SKY);
-    draw_hills(yaw, horizon);
+void draw_scenery(void) {
+    draw_land(camera.yaw, camera_horizon());
     use_yard_positions();
     draw_ground();
     draw_fence();

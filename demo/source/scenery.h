@@ -1,4 +1,4 @@
 // The yard as it stands: sky, land around, ground, fence.
 #pragma once
 
-void draw_scenery(int yaw, int horizon, int top, int height);
+void draw_scenery(void);

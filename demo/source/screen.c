@@ -19,6 +19,7 @@ static int current;  // the frame that is made now
 static int views;
 static int last_line;
 static int next_picture;
+static int frames_made;
 
 int vsync(int mode);
 void wait_for_picture(int count);
@@ -79,6 +80,26 @@ void begin_view(int top, int height) {
                GPU_MODE | 0x200);  // with dithering
 }
 
+static uint32_t* outer_table;
+static int outer_depth;
+
+void begin_group(int depth) {
+    outer_table = depth_table;
+    outer_depth = depth;
+    depth_table = next_packet;
+    next_packet += GROUP_DEPTHS;
+    uint32_t before = outer_table[depth];
+    for (int i = 0; i < GROUP_DEPTHS; i++) {
+        depth_table[i] = before;
+        before = (uint32_t)&depth_table[i] & 0xFFFFFF;
+    }
+}
+
+void end_group(void) {
+    outer_table[outer_depth] = (uint32_t)&depth_table[GROUP_DEPTHS - 1] & 0xFFFFFF;
+    depth_table = outer_table;
+}
+
 int packets_run_out(void) {
     return next_packet > frames[current].packets + PACKET_WORDS - RESERVE_WORDS;
 }
@@ -97,4 +118,8 @@ __attribute__((section(".finish_frame"))) void finish_frame(void) {
     DMA_BLOCKS(DMA_GPU) = 0;
     DMA_CONTROL(DMA_GPU) = 0x01000401;
     current = 1 - current;
+
+    if (++frames_made % 600 == 0) {
+        print("demo: frame %d\n", frames_made);
+    }
 }

@@ -7,10 +7,10 @@
 
 enum { SCREEN_WIDTH = 320, SCREEN_HEIGHT = 240 };
 
-// What lies behind and before everything that has a depth.
+// What lies behind and before everything that has a depth. The first entry leads to the next list.
 enum {
-    DEPTH_FRONT = 0,
-    DEPTH_NEAR = 1,
+    DEPTH_FRONT = 1,
+    DEPTH_NEAR,
     DEPTH_FAR = 590,
     DEPTH_FENCE,
     DEPTH_SHADOWS,
@@ -56,6 +56,12 @@ static inline void add_packet(int depth, int words) {
         }                                                       \
         add_packet(depth, sizeof words_ / 4);                   \
     } while (0)
+
+// Between these, packets go to a short list of their own, with depths below GROUP_DEPTHS. It is
+// drawn in one piece where the outer list has `depth`.
+enum { GROUP_DEPTHS = 20 };
+void begin_group(int depth);
+void end_group(void);
 
 void start_screen(void);
 void upload(int x, int y, int width, int height, const void* pixels);  // to the GPU's memory

@@ -5,6 +5,8 @@
 #include <stdint.h>
 
 #include "gte.h"
+#include "maths.h"
+#include "screen.h"
 
 typedef struct Texture {
     uint16_t colours;
@@ -30,20 +32,52 @@ typedef struct Face {
     Point corners[4];
 } Face;
 
+// Where a corner lies outside of what one sees. Patches whose corners share one of these are not
+// drawn.
+enum { OUT_LEFT = 1, OUT_RIGHT = 2, OUT_BELOW = 4, OUT_BEHIND = 8 };
+
 typedef struct Corner {
     Point point;
     uint32_t screen;
-    uint32_t depth;
+    int depth;
+    uint32_t out;
 } Corner;
 
+enum { NEAREST = 150 };  // closer corners cannot be projected
+
+// Functions that run hundreds of times a frame lie together, so that they share the CPU's cache of
+// 4096 bytes.
+#define HOT __attribute__((section(".hot")))
+
+extern int surface_rows_shift;  // 5 when the picture is 240 lines high, 6 when it is 120
+
+// For a position as the eye sees it. To both sides there is room for a picture that is wider than
+// the console's, by 140 columns.
+static inline uint32_t outside(int x, int y, int z) {
+    const int half_width = z + (z >> 3) + (z >> 5);
+    const int half_height = (z * 16 - z) >> surface_rows_shift;
+    return (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |
+           (y > half_height ? OUT_BELOW : 0) | (z < NEAREST ? OUT_BEHIND : 0);
+}
+
 // Projects with the coprocessor's current rotation and translation.
-void project_corner(Corner* corner);
+static inline void project_corner(Corner* corner) {
+    gte_load_0(corner);
+    gte_project();
+    GTE_STORE(14, corner->screen);
+    const int depth = GTE_GET(27);
+    corner->depth = depth;
+    corner->out = outside(GTE_GET(25), GTE_GET(26), depth);
+}
 
 // What the next patches look like, and where in the list they go.
-void set_surface(int texture, int depth);
+void set_surface(const Texture* texture, int depth);
 
 // Draws what lies between four projected corners; `length` is its longest edge.
 void draw_patch(const Corner* a, const Corner* b, const Corner* c, const Corner* d, int length);
 
 // Draws the faces that look at the eye.
 void draw_faces(const Face* faces, int count, int depth);
+
+// Calls a function whose variables lie in the CPU's fast memory; it may use 1000 bytes.
+void call_on_fast_stack(void (*function)(void));

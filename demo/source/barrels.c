@@ -1,0 +1,159 @@
+#include "barrels.h"
+
+#include "art.h"
+#include "camera.h"
+#include "car.h"
+#include "maths.h"
+#include "screen.h"
+
+enum {
+    RADIUS = 52,
+    HALF_HEIGHT = 66,
+    REACH = RADIUS + 95,  // from a car's end to a barrel that it touches
+    GRAVITY = 150,
+    DROP_HEIGHT = 900,
+    LIE_FRAMES = 240
+};
+
+typedef enum State { STANDING, TUMBLING } State;
+
+// As with cars, lengths have 8 binary places.
+typedef struct Barrel {
+    State state;
+    int x, z, height;  // of its lower end while it stands, of its middle while it tumbles
+    int speed_x, speed_z, climb;
+    int home_x, home_z;
+    int heading, tilt, spin;
+    int frames_left;
+} Barrel;
+
+static Barrel barrels[BARRELS];
+
+void place_barrel(int number, int x, int z) {
+    barrels[number] = (Barrel){.x = x << 8,
+                               .z = z << 8,
+                               .home_x = x,
+                               .home_z = z,
+                               .height = (DROP_HEIGHT + number * 60) << 8};
+}
+
+static void fall(Barrel* barrel) {
+    barrel->climb -= GRAVITY;
+    barrel->height += barrel->climb;
+    if (barrel->height < 0) {
+        barrel->height = 0;
+        barrel->climb = barrel->climb < -700 ? -barrel->climb / 3 : 0;
+    }
+}
+
+static int touches(const Barrel* barrel, const Car* car) {
+    if (magnitude(barrel->height - car->height) > 140 << 8) {
+        return 0;
+    }
+    const int heading = car->heading >> 4;
+    const int dx = (barrel->x - car->x) >> 8, dz = (barrel->z - car->z) >> 8;
+    const int ahead = (dx * sine(heading) + dz * cosine(heading)) >> 12;
+    const int aside = (dx * cosine(heading) - dz * sine(heading)) >> 12;
+    return magnitude(ahead) < REACH + 95 && magnitude(aside) < REACH - 10;
+}
+
+static void knock_over(Barrel* barrel, Car* car) {
+    const int speed = distance(car->speed_x, car->speed_z);
+    const int away = direction_of(barrel->x - car->x, barrel->z - car->z);
+    const int pace = maximum(speed, 6 << 8) * 5 / 4;
+    barrel->state = TUMBLING;
+    barrel->heading =
+        (away + turn_between(away, direction_of(car->speed_x, car->speed_z)) / 2) & (TURN - 1);
+    barrel->speed_x = pace * sine(barrel->heading) >> 12;
+    barrel->speed_z = pace * cosine(barrel->heading) >> 12;
+    barrel->climb = 900 + speed / 6;
+    barrel->height += HALF_HEIGHT << 8;
+    barrel->tilt = 0;
+    barrel->spin = 60 + (speed >> 7);
+    barrel->frames_left = LIE_FRAMES;
+    car->speed_x -= car->speed_x >> 4;
+    car->speed_z -= car->speed_z >> 4;
+    car->bump = maximum(car->bump, speed / 3 + 800);
+}
+
+static void tumble(Barrel* barrel) {
+    barrel->climb -= GRAVITY;
+    barrel->x += barrel->speed_x;
+    barrel->z += barrel->speed_z;
+    barrel->height += barrel->climb;
+    barrel->tilt += barrel->spin;
+    int x = barrel->x >> 8, z = barrel->z >> 8, push_x, push_z;
+    if (push_out(&x, &z, barrel->height >> 8, RADIUS, &push_x, &push_z)) {
+        const int against = (barrel->speed_x * push_x + barrel->speed_z * push_z) >> 12;
+        barrel->speed_x -= (against * push_x >> 12) * 3 / 2;
+        barrel->speed_z -= (against * push_z >> 12) * 3 / 2;
+        barrel->x = x << 8;
+        barrel->z = z << 8;
+    }
+    const int ground = (ground_height(x, z, barrel->height >> 8) + RADIUS) << 8;
+    if (barrel->height <= ground) {
+        barrel->height = ground;
+        barrel->climb = barrel->climb < -500 ? -barrel->climb / 2 : 0;
+        barrel->speed_x -= barrel->speed_x >> 4;
+        barrel->speed_z -= barrel->speed_z >> 4;
+        // It comes to rest on its side.
+        const int upright = turn_between((barrel->tilt & (TURN / 2 - 1)), TURN / 4);
+        barrel->spin = barrel->climb ? barrel->spin * 3 / 4 : upright / 4;
+    }
+    if (--barrel->frames_left == 0) {
+        place_barrel(barrel - barrels, barrel->home_x, barrel->home_z);
+    }
+}
+
+void move_barrels(int knocked[2]) {
+    knocked[0] = knocked[1] = 0;
+    for (Barrel* barrel = barrels; barrel < barrels + BARRELS; barrel++) {
+        if (barrel->state == TUMBLING) {
+            tumble(barrel);
+            continue;
+        }
+        if (barrel->height || barrel->climb) {
+            fall(barrel);
+        }
+        for (int i = 0; i < CARS; i++) {
+            if (barrel->state == STANDING && touches(barrel, &cars[i])) {
+                knock_over(barrel, &cars[i]);
+                knocked[i]++;
+            }
+        }
+    }
+}
+
+int find_barrel(int from_x, int from_z, int* x, int* z) {
+    int nearest = 1 << 30;
+    for (const Barrel* barrel = barrels; barrel < barrels + BARRELS; barrel++) {
+        const int gap = magnitude(barrel->home_x - from_x) + magnitude(barrel->home_z - from_z);
+        if (barrel->state == STANDING && gap < nearest) {
+            nearest = gap;
+            *x = barrel->home_x;
+            *z = barrel->home_z;
+        }
+    }
+    return nearest != 1 << 30;
+}
+
+void draw_barrels(void) {
+    for (const Barrel* barrel = barrels; barrel < barrels + BARRELS; barrel++) {
+        Place place = {.x = barrel->x >> 8, .z = barrel->z >> 8, .y = -(barrel->height >> 8)};
+        if (barrel->state == STANDING) {
+            place.y -= HALF_HEIGHT;
+        }
+        if (!ball_in_sight(place.x, place.y, place.z, 90)) {
+            continue;
+        }
+        if (barrel->state == STANDING) {
+            set_turns(&place.turns, 0, 0, 0);
+        } else {
+            set_turns(&place.turns, barrel->heading, -barrel->tilt, 0);
+        }
+        begin_group(depth_among_solids(place.x, -place.y, place.z, RADIUS));
+        draw_shadow(place.x + 16, place.z + 16, -place.y, 0, RADIUS + 14, RADIUS + 14, 2);
+        draw_model(barrel_model, &place, 0, 1, 0);
+        end_group();
+    }
+}

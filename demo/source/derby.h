@@ -1,0 +1,26 @@
+// The game: two cars, barrels, and a minute and a half.
+#pragma once
+
+#include "camera.h"
+
+typedef struct Driver {
+    int plays;  // somebody holds the pad; otherwise the car drives by itself
+    int score;
+    int row;         // barrels knocked over shortly after each other
+    int row_frames;  // left for the next one
+    int gain;        // what is shown as just won
+    int gain_frames;
+} Driver;
+
+extern Driver drivers[2];
+
+void place_cars(void);
+
+// Everything moves by one frame. `throttle` 0 keeps the cars at the start.
+void move_derby(int throttle, int counts);
+
+// The yard as one of the views of a frame.
+void draw_yard(const Camera* camera, int top, int height);
+
+// From the start to the last second and the result. Returns the best score of a player.
+int play_round(void);

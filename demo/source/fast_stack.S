@@ -1,0 +1,21 @@
+# void call_on_fast_stack(void (*function)(void)): the function's variables lie in the CPU's own
+# kilobyte of fast memory. It and what it calls have 1000 bytes.
+
+    .set noreorder
+
+FAST_MEMORY_END = 0x1F800400
+
+    .section .text.call_on_fast_stack, "ax"
+    .globl call_on_fast_stack
+    .type call_on_fast_stack, @function
+call_on_fast_stack:
+    li    $t0, FAST_MEMORY_END - 24
+    sw    $ra, 20($t0)
+    sw    $sp, 16($t0)
+    jalr  $a0
+    move  $sp, $t0
+    lw    $ra, 20($sp)
+    lw    $sp, 16($sp)
+    jr    $ra
+    nop
+    .size call_on_fast_stack, . - call_on_fast_stack

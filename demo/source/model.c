@@ -1,0 +1,94 @@
+#include "model.h"
+
+#include "art.h"
+#include "camera.h"
+#include "maths.h"
+#include "screen.h"
+
+// Directions to the sun and to the sky, in the yard.
+static const Matrix lights = {.m = {{-2130, -2703, -2212}, {600, -4000, 600}, {0, 0, 0}}};
+static const Matrix light_colours = {.m = {{3100, 1100, 0}, {2850, 1250, 0}, {2400, 1500, 0}}};
+
+// The CPU's fast memory.
+typedef struct Projected {
+    uint32_t screen[MODEL_VERTICES];
+    uint32_t colours[MODEL_VERTICES];
+    uint32_t depths[MODEL_VERTICES];
+} Projected;
+#define PROJECTED ((Projected*)0x1F800000)
+
+void start_lights(void) {
+    gte_set_light_colours(&light_colours);
+    GTE_SET_CONTROL(13, 1150);  // what comes from all sides
+    GTE_SET_CONTROL(14, 1200);
+    GTE_SET_CONTROL(15, 1350);
+}
+
+static void project_vertices(const Model* model) {
+    Projected* projected = PROJECTED;
+    const Vertex* vertex = model->vertices;
+    const Vertex* normal = model->normals;
+    GTE_SET(6, GPU_SMOOTH_TEXTURED_QUAD | GPU_NEUTRAL);
+    for (int i = 0; i < model->vertex_count; i += 3, vertex += 3, normal += 3) {
+        gte_load_0(vertex);
+        gte_load_1(vertex + 1);
+        gte_load_2(vertex + 2);
+        gte_project_3();
+        GTE_STORE(12, projected->screen[i]);
+        GTE_STORE(13, projected->screen[i + 1]);
+        GTE_STORE(14, projected->screen[i + 2]);
+        GTE_STORE(17, projected->depths[i]);
+        GTE_STORE(18, projected->depths[i + 1]);
+        GTE_STORE(19, projected->depths[i + 2]);
+        gte_load_0(normal);
+        gte_load_1(normal + 1);
+        gte_load_2(normal + 2);
+        gte_light_3();
+        GTE_STORE(20, projected->colours[i]);
+        GTE_STORE(21, projected->colours[i + 1]);
+        GTE_STORE(22, projected->colours[i + 2]);
+    }
+}
+
+void draw_model(const Model* model, const Place* place, int variant, int first_depth, int spread) {
+    Matrix to_lights;
+    multiply(&to_lights, &lights, &place->turns);
+    gte_set_light_directions(&to_lights);
+    use_object_positions(place->x, place->y, place->z, &place->turns);
+    project_vertices(model);
+
+    const Projected* projected = PROJECTED;
+    const int middle = depth_of(place->x, place->y, place->z);
+    const ModelFace* end = model->faces + model->face_count;
+    for (const ModelFace* face = model->faces; face < end; face++) {
+        const int a = face->corners[0], b = face->corners[1], c = face->corners[2],
+                  d = face->corners[3];
+        GTE_SET(12, projected->screen[a]);
+        GTE_SET(13, projected->screen[b]);
+        GTE_SET(14, projected->screen[c]);
+        if (gte_area() <= 0 || projected->depths[a] < NEAREST || projected->depths[d] < NEAREST) {
+            continue;
+        }
+        const Texture* texture = &textures[face->texture + (face->recoloured ? variant : 0)];
+        const uint32_t origin = texture->levels[0].u | texture->levels[0].v << 8;
+        uint32_t* packet = next_packet;
+        packet[1] = projected->colours[a];
+        packet[2] = projected->screen[a];
+        packet[3] = (uint32_t)texture->colours << 16 | (face->uvs[0] + origin);
+        packet[4] = projected->colours[b];
+        packet[5] = projected->screen[b];
+        packet[6] = (uint32_t)texture->levels[0].page << 16 | (face->uvs[1] + origin);
+        packet[7] = projected->colours[c];
+        packet[8] = projected->screen[c];
+        packet[9] = face->uvs[2] + origin;
+        packet[10] = projected->colours[d];
+        packet[11] = projected->screen[d];
+        packet[12] = face->uvs[3] + origin;
+        const int depth =
+            spread ? ((int)(projected->depths[a] + projected->depths[d]) / 2 - middle + 256) *
+                             spread >>
+                         9
+                   : 0;
+        add_packet(first_depth + limited(depth, 0, maximum(spread - 1, 0)), 12);
+    }
+}

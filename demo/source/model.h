@@ -1,0 +1,36 @@
+// Things that move: round shapes of textured faces, lit by the sun and the sky.
+#pragma once
+
+#include <stdint.h>
+
+#include "gte.h"
+
+// Corners: left and right above, left and right below, as seen from outside.
+typedef struct ModelFace {
+    uint8_t corners[4];
+    uint16_t uvs[4];
+    uint8_t texture;
+    uint8_t recoloured;  // the texture has variants, one after the other
+} ModelFace;
+
+typedef struct Model {
+    const Vertex* vertices;
+    const Vertex* normals;  // 4096 long
+    const ModelFace* faces;
+    uint16_t vertex_count;  // a multiple of 3
+    uint16_t face_count;
+} Model;
+
+enum { MODEL_VERTICES = 60 };  // at most
+
+void start_lights(void);
+
+// Where a thing is and how it is turned.
+typedef struct Place {
+    int x, y, z;
+    Matrix turns;
+} Place;
+
+// Goes into the current group. Faces are sorted among themselves from `first_depth` on, by `spread`
+// entries.
+void draw_model(const Model* model, const Place* place, int variant, int first_depth, int spread);

@@ -1,0 +1,153 @@
+#include "solids.h"
+
+#include "art.h"
+#include "camera.h"
+#include "maths.h"
+#include "screen.h"
+
+enum {
+    STEP = 24,  // what wheels climb without a ramp
+    DEPTH_SHIFT = 5
+};
+
+static int contains(const Solid* solid, int x, int z, int margin) {
+    return magnitude(x - solid->x) < solid->half_x + margin &&
+           magnitude(z - solid->z) < solid->half_z + margin;
+}
+
+// The height of its top at a place, as if a slope went on for ever.
+static int top_at(const Solid* solid, int x, int z) {
+    const int height = solid->height;
+    switch ((Slope)solid->slope) {
+        case SLOPE_NORTH:
+            return height * (z - solid->z + solid->half_z) / (2 * solid->half_z);
+        case SLOPE_SOUTH:
+            return height * (solid->z + solid->half_z - z) / (2 * solid->half_z);
+        case SLOPE_EAST:
+            return height * (x - solid->x + solid->half_x) / (2 * solid->half_x);
+        case SLOPE_WEST:
+            return height * (solid->x + solid->half_x - x) / (2 * solid->half_x);
+        case SLOPE_NONE:
+            break;
+    }
+    return height;
+}
+
+int ground_height(int x, int z, int height) {
+    int highest = 0;
+    for (const Solid* solid = solids; solid < solids + ARRAY_SIZE(solids); solid++) {
+        if (contains(solid, x, z, 0)) {
+            const int top = top_at(solid, x, z);
+            if (top <= height + STEP) {
+                highest = maximum(highest, top);
+            }
+        }
+    }
+    return highest;
+}
+
+int push_out(int* x, int* z, int height, int radius, int* push_x, int* push_z) {
+    const int limit = YARD_EDGE - radius;
+    *push_x = *push_z = 0;
+    if (magnitude(*x) > limit) {
+        *push_x = *x > 0 ? -ONE : ONE;
+        *x = limited(*x, -limit, limit);
+    } else if (magnitude(*z) > limit) {
+        *push_z = *z > 0 ? -ONE : ONE;
+        *z = limited(*z, -limit, limit);
+    }
+    for (const Solid* solid = solids; solid < solids + ARRAY_SIZE(solids); solid++) {
+        if (!contains(solid, *x, *z, radius)) {
+            continue;
+        }
+        // The nearest place on it is what one bumps into.
+        const int near_x = limited(*x, solid->x - solid->half_x, solid->x + solid->half_x);
+        const int near_z = limited(*z, solid->z - solid->half_z, solid->z + solid->half_z);
+        if (top_at(solid, near_x, near_z) <= height + STEP) {
+            continue;
+        }
+        const int dx = *x - near_x, dz = *z - near_z;
+        const int gap = distance(dx, dz);
+        if (gap >= radius) {
+            continue;
+        }
+        if (gap) {
+            *push_x = dx * ONE / gap;
+            *push_z = dz * ONE / gap;
+        } else {  // right inside: out by the shorter way
+            const int east = *x > solid->x ? 1 : -1, north = *z > solid->z ? 1 : -1;
+            const int way_x = solid->half_x - (*x - solid->x) * east;
+            const int way_z = solid->half_z - (*z - solid->z) * north;
+            *push_x = way_x < way_z ? east * ONE : 0;
+            *push_z = way_x < way_z ? 0 : north * ONE;
+        }
+        const int way = gap ? radius - gap : radius;
+        *x += way * *push_x / ONE;
+        *z += way * *push_z / ONE;
+    }
+    return *push_x || *push_z;
+}
+
+static int depth_entry(int x, int height, int z) {
+    return limited(depth_of(x, -height, z) >> DEPTH_SHIFT, DEPTH_NEAR, DEPTH_FAR);
+}
+
+static int solid_depth(const Solid* solid) {
+    return depth_entry(solid->x, solid->height / 2, solid->z);
+}
+
+void draw_solids(void) {
+    use_yard_positions();
+    for (int i = 0; i < ARRAY_SIZE(solids); i++) {
+        const Solid* solid = &solids[i];
+        if (ball_in_sight(solid->x, -solid->height / 2, solid->z,
+                          maximum(solid->half_x, solid->half_z) * 3 / 2)) {
+            draw_faces(solid->faces, solid->face_count, solid_depth(solid));
+            draw_faces(&solid_shadows[i * 2], 2, DEPTH_SHADOWS);
+        }
+    }
+}
+
+void draw_shadow(int x, int z, int height, int heading, int half_width, int half_length,
+                 int depth) {
+    static const uint16_t uvs[] = {0, 31, 31 << 8, 31 << 8 | 31};
+    const int sine_h = sine(heading), cosine_h = cosine(heading);
+    Corner corners[4];
+    use_yard_positions();
+    for (int i = 0; i < 4; i++) {
+        const int right = i & 1 ? half_width : -half_width,
+                  front = i & 2 ? -half_length : half_length;
+        Point* point = &corners[i].point;
+        point->x = x + ((right * cosine_h + front * sine_h) >> 12);
+        point->z = z + ((front * cosine_h - right * sine_h) >> 12);
+        point->y = -ground_height(point->x, point->z, height) - 1;
+        point->uv = uvs[i];
+        point->colour = GPU_NEUTRAL;
+        project_corner(&corners[i]);
+    }
+    set_surface(&textures[TEXTURE_SHADOW], depth);
+    draw_patch(&corners[0], &corners[1], &corners[2], &corners[3], 0);
+}
+
+// A solid bulges nowhere inwards. So a thing beside it is before it when one of the solid's sides
+// looks at both the thing and the eye, and behind it otherwise.
+static int is_before(const Solid* solid, int x, int height, int z) {
+    const int east = solid->x + solid->half_x, west = solid->x - solid->half_x;
+    const int north = solid->z + solid->half_z, south = solid->z - solid->half_z;
+    const Camera* eye = &camera;
+    return (x > east && eye->x > east) || (x < west && eye->x < west) ||
+           (z > north && eye->z > north) || (z < south && eye->z < south) ||
+           (height + STEP > top_at(solid, x, z) && -eye->y > top_at(solid, eye->x, eye->z));
+}
+
+int depth_among_solids(int x, int height, int z, int radius) {
+    int depth = depth_entry(x, height, z);
+    for (const Solid* solid = solids; solid < solids + ARRAY_SIZE(solids); solid++) {
+        if (contains(solid, x, z, 3 * radius)) {
+            const int other = solid_depth(solid);
+            depth = is_before(solid, x, height, z) ? minimum(depth, other - 1)
+                                                   : maximum(depth, other + 1);
+        }
+    }
+    return limited(depth, DEPTH_NEAR, DEPTH_FAR);
+}

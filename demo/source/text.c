@@ -1,0 +1,64 @@
+#include "text.h"
+
+#include "art.h"
+#include "maths.h"
+
+enum { CELL_WIDTH = 12, CELL_HEIGHT = TEXT_HEIGHT, COLUMNS = 21, SPACE = 6 };
+
+void draw_picture(int texture, int x, int y, int u, int v, int width, int height, uint32_t colour) {
+    const Texture* picture = &textures[texture];
+    const uint32_t left = picture->levels[0].u + u, top = (picture->levels[0].v + v) << 8;
+    // The texel at a right or lower edge belongs to the next one; 255 has none.
+    const uint32_t right = minimum(left + width, 255),
+                   bottom = minimum(top + (height << 8), 0xFF00);
+    ADD_PACKET(DEPTH_FRONT, GPU_TEXTURED_QUAD | colour, GPU_XY(x, y),
+               (uint32_t)picture->colours << 16 | top | left, GPU_XY(x + width, y),
+               (uint32_t)picture->levels[0].page << 16 | top | right, GPU_XY(x, y + height),
+               bottom | left, GPU_XY(x + width, y + height), bottom | right);
+}
+
+static int glyph_of(char letter) {
+    for (int glyph = 0; glyph < ARRAY_SIZE(font_letters); glyph++) {
+        if (font_letters[glyph] == letter) {
+            return glyph;
+        }
+    }
+    return -1;
+}
+
+int text_width(const char* text) {
+    int width = 0;
+    for (; *text; text++) {
+        const int glyph = glyph_of(*text);
+        width += glyph < 0 ? SPACE : font_widths[glyph];
+    }
+    return width;
+}
+
+void draw_text(int x, int y, uint32_t colour, const char* text) {
+    for (; *text; text++) {
+        const int glyph = glyph_of(*text);
+        if (glyph < 0) {
+            x += SPACE;
+            continue;
+        }
+        draw_picture(TEXTURE_FONT, x, y, glyph % COLUMNS * CELL_WIDTH,
+                     glyph / COLUMNS * CELL_HEIGHT, CELL_WIDTH, CELL_HEIGHT, colour);
+        x += font_widths[glyph];
+    }
+}
+
+void draw_text_centred(int y, uint32_t colour, const char* text) {
+    draw_text((SCREEN_WIDTH - text_width(text)) / 2, y, colour, text);
+}
+
+void draw_number(int right, int y, uint32_t colour, int number) {
+    char digits[12];
+    char* first = &digits[sizeof digits - 1];
+    *first = 0;
+    do {
+        *--first = '0' + number % 10;
+        number /= 10;
+    } while (number);
+    draw_text(right - text_width(first), y, colour, first);
+}

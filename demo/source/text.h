@@ -1,0 +1,16 @@
+// Texts and flat pictures before everything else.
+#pragma once
+
+#include <stdint.h>
+
+#include "screen.h"
+
+enum { TEXT_HEIGHT = 14 };
+
+// Part of a texture at its own size. `colour` is GPU_NEUTRAL for the picture as it is.
+void draw_picture(int texture, int x, int y, int u, int v, int width, int height, uint32_t colour);
+
+int text_width(const char* text);
+void draw_text(int x, int y, uint32_t colour, const char* text);
+void draw_text_centred(int y, uint32_t colour, const char* text);  // for the whole screen's width
+void draw_number(int right, int y, uint32_t colour, int number);   // ends left of `right`
