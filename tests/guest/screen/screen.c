@@ -1,6 +1,7 @@
 // A picture to look at, for trying the frontend: colour ramps inside a white frame that reaches the
 // very edge of the screen, a square that moves two pixels a frame, a lamp for each button of pad 1,
-// and a tone. MODE.TXT on the disc chooses the kind of picture.
+// and a tone. The first letter of MODE.TXT on the disc chooses the kind of picture; a capital lets
+// the square stand still.
 #include <stdbool.h>
 
 #include "kernel_calls.h"
@@ -24,6 +25,7 @@ static const Mode modes[] = {
 };
 
 static const Mode* mode = modes;
+static bool stopped;
 
 static uint32_t position(int x, int y) {
     return (uint32_t)(y & 0xFFFF) << 16 | (uint32_t)(x & 0xFFFF);
@@ -131,8 +133,9 @@ static void read_mode(void) {
     }
     close_file(file);
     for (unsigned i = 0; i < sizeof modes / sizeof *modes; i++) {
-        if (modes[i].letter == text[0]) {
+        if (modes[i].letter == (text[0] | 0x20)) {
             mode = &modes[i];
+            stopped = !(text[0] & 0x20);
         }
     }
 }
@@ -147,7 +150,6 @@ int main(void) {
     const uint32_t event = open_event(CLASS_TIMER(3), SPEC_COUNTED, EVENT_CALLS, count_vblank);
     enable_event(event);
 
-    bool stopped = false;
     uint32_t before = 0, frame = 0;
     int square = 0;
     for (int row = 0; mode->film && row < 240; row++) {
