@@ -37,16 +37,6 @@ struct Shortcuts {
     Press rewind, savestate_menu, fast_forward, fast_forward_lock, menu_chord;
 } shortcuts;
 
-uint32_t held_gamepad_buttons() {
-    uint32_t held = 0;
-    if (SDL_Gamepad* gamepad = g_players[0].gamepad) {
-        for (int button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
-            held |= uint32_t(SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button))) << button;
-        }
-    }
-    return held;
-}
-
 // The button of a shortcut that needs no second one; 0 for all others.
 uint32_t single_button(int shortcut, int code) {
     const bool allowed = g_psx_mod_overrides.direct_shortcuts >> shortcut & 1;
@@ -67,6 +57,16 @@ bool menu_chord_is_held() {
 }
 
 }  // namespace
+
+uint32_t held_gamepad_buttons() {
+    uint32_t held = 0;
+    if (SDL_Gamepad* gamepad = g_players[0].gamepad) {
+        for (int button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
+            held |= uint32_t(SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button))) << button;
+        }
+    }
+    return held;
+}
 
 uint32_t held_back_pad_buttons() {
     return shortcuts.latched | shortcuts.single_buttons;
@@ -120,6 +120,6 @@ void follow_pad_shortcuts() {
     }
 }
 
-void forget_held_menu_chord(bool held) {
-    shortcuts.menu_chord.begins(held);
+void forget_held_menu_chord() {
+    shortcuts.menu_chord.begins(menu_chord_is_held());
 }

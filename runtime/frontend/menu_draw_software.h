@@ -1,0 +1,17 @@
+// Draws a menu into a picture in memory, over what is there. Needs no graphics card. The thread
+// that owns the model.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+struct BrannicRuntimeUi;
+
+PSX_C_BEGIN
+
+// 0xAARRGGBB. A closed menu still shows its toast.
+void brannic_runtime_ui_render_argb8888(BrannicRuntimeUi* ui, uint32_t* pixels, int width,
+                                        int height, int stride_bytes);
+
+PSX_C_END

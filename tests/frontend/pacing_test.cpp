@@ -1,0 +1,102 @@
+#include <SDL3/SDL.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "frontend/fast_forward.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/interpolation_schedule.h"
+
+namespace {
+
+double ms_since(uint64_t start) {
+    return double(SDL_GetPerformanceCounter() - start) * 1000 /
+           double(SDL_GetPerformanceFrequency());
+}
+
+TEST(Pacing, CatchesUpAfterAStallAndBeginsAnewAfterALongOne) {
+    constexpr double period_ms = 4;
+    FramePacer pacer;
+    uint64_t start = SDL_GetPerformanceCounter();
+    for (int i = 0; i < 6; ++i) {
+        frame_pacer_wait(&pacer, period_ms);
+    }
+    EXPECT_GE(ms_since(start), 5 * period_ms - 0.5);  // the first wait only starts the schedule
+
+    const uint64_t frequency = SDL_GetPerformanceFrequency();
+    pacer.deadline = SDL_GetPerformanceCounter() - frequency / 100;  // 10 ms late
+    start = SDL_GetPerformanceCounter();
+    frame_pacer_wait(&pacer, period_ms);
+    frame_pacer_wait(&pacer, period_ms);
+    EXPECT_LT(ms_since(start), 2);
+
+    pacer.deadline = SDL_GetPerformanceCounter() - frequency;  // a second late
+    frame_pacer_wait(&pacer, period_ms);
+    EXPECT_GT(pacer.deadline, SDL_GetPerformanceCounter());
+}
+
+TEST(Pacing, SleepsShortOfTheDeadline) {
+    constexpr uint64_t MHZ = 1000000;
+    const struct {
+        uint64_t now, deadline, frequency, slice;
+        uint32_t sleep_us;
+    } cases[] = {
+        {0, 1000, MHZ, 5000, 800},      {0, 300, MHZ, 5000, 0},     {0, 301, MHZ, 5000, 101},
+        {1000, 1000, MHZ, 5000, 0},     {0, 9000, MHZ, 5000, 4800}, {0, 1000, 0, 5000, 0},
+        {0, ~0ull, MHZ, ~0ull, 999800},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(psx_host_deadline_sleep_us(c.now, c.deadline, c.frequency, c.slice), c.sleep_us)
+            << c.deadline;
+    }
+}
+
+TEST(Pacing, ReadsTheSpeedOfFastForward) {
+    const struct {
+        const char* variable;
+        double setting, factor;
+    } cases[] = {{"2.25", 4, 2.3}, {"17", 3, 3},    {"abc", 3, 3},  {"max", 3, -1},
+                 {"0", 3, -1},     {nullptr, 7, 5}, {"", 1.26, 1.3}};
+    for (const auto& c : cases) {
+        c.variable ? setenv("PSX_FAST_FORWARD_SPEED", c.variable, 1)
+                   : unsetenv("PSX_FAST_FORWARD_SPEED");
+        g_frontend_settings.fast_forward_speed = c.setting;
+        EXPECT_DOUBLE_EQ(manual_fast_forward_multiplier(), c.factor);
+    }
+    unsetenv("PSX_FAST_FORWARD_SPEED");
+}
+
+TEST(InterpolationSchedule, PresentsEvenlyAndSkipsWhatWasMissed) {
+    FrameInterpolationSchedule schedule = {};
+    EXPECT_FALSE(frame_interpolation_schedule_begin_phase(&schedule, 0, 1000000, 60, 50, 0, 1));
+    // 50 pictures a second shown 100 times: 20 ms for each, presents every 10 ms.
+    ASSERT_TRUE(frame_interpolation_schedule_begin_phase(&schedule, 1000, 1000000, 50, 100, 0, 1));
+    uint64_t time = 0;
+    float weight = 0;
+    ASSERT_TRUE(frame_interpolation_schedule_next(&schedule, 1000, &time, &weight));
+    EXPECT_EQ(time, 11000u);
+    EXPECT_FLOAT_EQ(weight, 0.5f);
+    ASSERT_TRUE(frame_interpolation_schedule_next(&schedule, 11000, &time, &weight));
+    EXPECT_EQ(time, 21000u);
+    EXPECT_FLOAT_EQ(weight, 1);
+    EXPECT_FALSE(frame_interpolation_schedule_next(&schedule, 21000, &time, &weight));
+    // The next frame comes 25 ms late: its first two presents are gone.
+    ASSERT_TRUE(frame_interpolation_schedule_begin_phase(&schedule, 46000, 1000000, 50, 100, 0, 1));
+    EXPECT_EQ(schedule.phase_start, 21000);
+    ASSERT_TRUE(frame_interpolation_schedule_due(&schedule, 46000, &time, 60000));
+    EXPECT_EQ(time, 41000u);
+}
+
+TEST(FlipTracker, LearnsHowLongAPictureStays) {
+    FrameFlipTracker tracker;
+    frame_flip_tracker_reset(&tracker);
+    double phase = 0, next = 0;
+    for (int i = 0; i < 6; ++i) {
+        frame_flip_tracker_vblank(&tracker, i % 2 == 0, &phase, &next);
+    }
+    EXPECT_EQ(phase, 0.5);
+    EXPECT_EQ(next, 1);
+}
+
+}  // namespace

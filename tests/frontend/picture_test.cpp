@@ -1,0 +1,91 @@
+// What the frontend makes of pictures by itself: blends, messages and their images.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "frontend/frame_smoothing.h"
+#include "frontend/osd.h"
+#include "frontend/present_telemetry.h"
+#include "support/canvas.h"
+
+namespace {
+
+TEST(Smoothing, BlendsOnlyTheFirstNewFrameAfterARepeat) {
+    psx_smooth_60fps_set(1);
+    forget_smoothed_frame();
+    const auto shown = [](uint32_t gray) {
+        std::vector<uint32_t> frame(64, 0xFF000000 | gray * 0x010101);
+        smooth_60_present(frame.data(), 8, 8, true);
+        return frame[0] & 0xFF;
+    };
+    // 30 pictures a second: each comes twice.
+    EXPECT_EQ(shown(100), 100u);
+    EXPECT_EQ(shown(100), 100u);
+    EXPECT_EQ(shown(60), 80u);
+    EXPECT_EQ(shown(60), 60u);
+    EXPECT_EQ(shown(20), 40u);
+    // 60 a second: untouched.
+    EXPECT_EQ(shown(40), 40u);
+    EXPECT_EQ(shown(60), 60u);
+    // A cut after a repeat stays sharp.
+    EXPECT_EQ(shown(0), 0u);
+    EXPECT_EQ(shown(0), 0u);
+    EXPECT_EQ(shown(250), 250u);
+    psx_smooth_60fps_set(0);
+}
+
+TEST(Osd, ComposesLinesOfText) {
+    const uint32_t* pixels;
+    int width, height;
+    host_osd_push(std::string(100, 'x').c_str(), 1000);
+    ASSERT_TRUE(host_osd_image(&pixels, &width, &height));
+    EXPECT_EQ(width, 63 * 16 + 8);
+    EXPECT_EQ(height, 24);
+    host_osd_push("", 1000);  // keeps the present one
+    host_osd_set_diagnostics("two", "three");
+    ASSERT_TRUE(host_osd_image(&pixels, &width, &height));
+    EXPECT_EQ(height, 56);
+    host_osd_set_diagnostics(nullptr, nullptr);
+
+    host_osd_push("gone soon", 1);
+    while (host_osd_image(&pixels, &width, &height)) {
+    }
+    EXPECT_TRUE(host_osd_needs_present());  // once more, to remove it
+    host_osd_present_done();
+    EXPECT_FALSE(host_osd_needs_present());
+}
+
+TEST(Osd, KeepsLongLinesOnTheScreen) {
+    EXPECT_EQ(host_osd_scale(400, 1440, 1080), 2);
+    EXPECT_EQ(host_osd_scale(1016, 1440, 1080), 1);
+    EXPECT_EQ(host_osd_scale(1016, 640, 480), 0.5f);
+}
+
+TEST(Text, ShowsEveryCharacterSomehow) {
+    EXPECT_EQ(drawable_text("off \u2014 enable"), "off - enable");
+    EXPECT_EQ(drawable_text("Bj\u00F6rn \U0001F3AE"), "Bj?rn ?");
+    EXPECT_EQ(drawable_text("broken \xE2\x80"), "broken ??");
+}
+
+TEST(Telemetry, CountsHitchesAndFailures) {
+    uint64_t time_us = 1000;
+    VideoTelemetryCadence cadence;
+    psx_video_telemetry_cadence(0, 1, &cadence);
+    for (int i = 0; i <= 60; ++i) {
+        psx_video_telemetry_present_at(1, time_us);
+        time_us += i == 30 ? 50000 : 16000;
+    }
+    psx_video_telemetry_present_at(-1, time_us);
+    ASSERT_TRUE(psx_video_telemetry_cadence(0, 0, &cadence));
+    EXPECT_EQ(cadence.swaps, 60u);
+    EXPECT_EQ(cadence.p50_us, 16000u);
+    EXPECT_EQ(cadence.max_us, 50000u);
+    EXPECT_EQ(cadence.hitches, 1u);
+    VideoTelemetrySnapshot snapshot;
+    psx_video_telemetry_snapshot(&snapshot);
+    EXPECT_EQ(snapshot.presents_failed, 1u);
+    EXPECT_FALSE(present_shot_request(std::string(512, 'p').c_str()));
+}
+
+}  // namespace
