@@ -102,9 +102,12 @@ uint32_t run_slice(CPUState* cpu, uint32_t pc) {
     bool interrupted = false;
     for (g_slice_exit_iter = 0; g_slice_exit_iter < MAX_INSTRUCTIONS; g_slice_exit_iter++) {
         if (!interrupted && deliverable(cpu)) {
+            const uint32_t before = pc;
             pc = take_interrupt(cpu, pc);
             interrupted = true;
-            if (belongs_to_dispatch(pc)) {
+            // Back at the same instruction, it has to run: a line that nobody acknowledges is held
+            // off for a while, and without progress that time would never pass.
+            if (pc != before && belongs_to_dispatch(pc)) {
                 g_slice_exit_reason = SLICE_EXIT_DISPATCH;
                 return pc;
             }
