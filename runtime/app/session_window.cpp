@@ -67,6 +67,7 @@ void open_audio(const LaunchState& launch) {
         // Before the device starts: its thread pulls from the ring at once.
         ResamplerConfig config;
         rab_config_defaults(&config);
+        config.input_rate = request.rate;  // the console's
         config.output_rate = obtained.rate;
         config.target_fill_ms = psx_audio_sync_target(int(launch.config.audio.buffer_ms));
         g_opened_output.resampler = rab_init(&sdl_audio_buf, &config) == 0;
