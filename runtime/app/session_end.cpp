@@ -107,6 +107,7 @@ void shutdown_runtime() {
 
 void quit_program(const char* origin) {
     psx_crash_trace_set_exit_origin(origin);
+    write_exit_trace();
     shutdown_runtime();
     close_window();
     std::exit(EXIT_SUCCESS);
