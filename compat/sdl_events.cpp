@@ -86,6 +86,9 @@ SDL_Keycode SDL_GetKeyFromScancode(SDL_Scancode scancode, SDL_Keymod, bool) {
 const char* SDL_GetKeyName(SDL_Keycode key) {
     return sdl2::SDL_GetKeyName(sdl2::SDL_Keycode(key));
 }
+SDL_Keycode SDL_GetKeyFromName(const char* name) {
+    return SDL_Keycode(sdl2::SDL_GetKeyFromName(name));
+}
 
 bool SDL_StartTextInput(SDL_Window*) {
     sdl2::SDL_StartTextInput();

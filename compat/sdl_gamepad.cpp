@@ -62,6 +62,11 @@ SDL_Gamepad* SDL_OpenGamepad(SDL_JoystickID id) {
     return index < 0 ? nullptr
                      : reinterpret_cast<SDL_Gamepad*>(sdl2::SDL_GameControllerOpen(index));
 }
+SDL_Gamepad* SDL_GetGamepadFromID(SDL_JoystickID id) {
+    return id == 0 ? nullptr
+                   : reinterpret_cast<SDL_Gamepad*>(
+                         sdl2::SDL_GameControllerFromInstanceID(sdl2::SDL_JoystickID(id - 1)));
+}
 void SDL_CloseGamepad(SDL_Gamepad* gamepad) {
     sdl2::SDL_GameControllerClose(inner(gamepad));
 }
@@ -89,6 +94,10 @@ bool SDL_GetGamepadButton(SDL_Gamepad* gamepad, SDL_GamepadButton button) {
     return button <= SDL_GAMEPAD_BUTTON_TOUCHPAD &&
            sdl2::SDL_GameControllerGetButton(inner(gamepad),
                                              sdl2::SDL_GameControllerButton(button)) != 0;
+}
+bool SDL_GamepadHasAxis(SDL_Gamepad* gamepad, SDL_GamepadAxis axis) {
+    return sdl2::SDL_GameControllerHasAxis(inner(gamepad), sdl2::SDL_GameControllerAxis(axis)) ==
+           sdl2::SDL_TRUE;
 }
 Sint16 SDL_GetGamepadAxis(SDL_Gamepad* gamepad, SDL_GamepadAxis axis) {
     return sdl2::SDL_GameControllerGetAxis(inner(gamepad), sdl2::SDL_GameControllerAxis(axis));

@@ -1,4 +1,235 @@
 #include "input/gamepad_map.h"
 
-void load_input_config(const char*) {}
-void psx_input_set_deadzone(int) {}
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "app/runtime_paths.h"
+#include "input/gamepad_ports.h"
+#include "input/psx_keybinds.h"
+#include "support/ascii.h"
+#include "support/ini_document.h"
+#include "support/replace_file.h"
+
+const std::array<GamepadRow, GAMEPAD_ROWS> GAMEPAD_ROW = {{
+    {"up", 0x0010, 0, "dpup"},         {"down", 0x0040, 0, "dpdown"},
+    {"left", 0x0080, 0, "dpleft"},     {"right", 0x0020, 0, "dpright"},
+    {"cross", 0x4000, 0, "a"},         {"circle", 0x2000, 0, "b"},
+    {"square", 0x8000, 0, "x"},        {"triangle", 0x1000, 0, "y"},
+    {"l1", 0x0400, 0, "leftshoulder"}, {"r1", 0x0800, 0, "rightshoulder"},
+    {"l2", 0x0100, 0, "lefttrigger"},  {"r2", 0x0200, 0, "righttrigger"},
+    {"l3", 0x0002, 0, "leftstick"},    {"r3", 0x0004, 0, "rightstick"},
+    {"start", 0x0008, 0, "start"},     {"select", 0x0001, 0, "back"},
+    {"ls_up", 0, 0x0010, "lefty-"},    {"ls_down", 0, 0x0040, "lefty+"},
+    {"ls_left", 0, 0x0080, "leftx-"},  {"ls_right", 0, 0x0020, "leftx+"},
+    {"rs_up", 0, 0, "righty-"},        {"rs_down", 0, 0, "righty+"},
+    {"rs_left", 0, 0, "rightx-"},      {"rs_right", 0, 0, "rightx+"},
+}};
+
+namespace {
+
+constexpr int FULL_DEFLECTION = 32767;
+
+constexpr char HEADER[] =
+    R"(; Tessarune input mapping. PSX buttons are active when any listed source is pressed.
+; Sources use SDL/Xbox names: a,b,x,y,back,start,leftshoulder,rightshoulder,
+; lefttrigger[/+],righttrigger[/+],leftstick,rightstick (stick clicks -> L3/R3),
+; dpup,dpdown,dpleft,dpright,leftx-/leftx+/lefty-/lefty+.
+; Axis capture may append +/−; both forms are accepted. PSX slots are digital.
+; Optional per-device overrides: [mapping.<sdl-guid>].
+
+[controller]
+enabled = true
+device = 0
+deadzone = 3277
+
+[mapping]
+)";
+
+struct State {
+    GamepadMap common;
+    std::map<std::string, GamepadMap> by_guid;  // in small letters
+    int threshold = 3277;
+} s;
+
+// ---- Names of sources ----
+
+struct ButtonName {
+    const char* name;
+    SDL_GamepadButton button;
+};
+// What SDL does not know by this name.
+constexpr ButtonName BUTTONS[] = {{"view", SDL_GAMEPAD_BUTTON_BACK},
+                                  {"select", SDL_GAMEPAD_BUTTON_BACK},
+                                  {"menu", SDL_GAMEPAD_BUTTON_START},
+                                  {"lb", SDL_GAMEPAD_BUTTON_LEFT_SHOULDER},
+                                  {"l1", SDL_GAMEPAD_BUTTON_LEFT_SHOULDER},
+                                  {"rb", SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER},
+                                  {"r1", SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER},
+                                  {"dpadup", SDL_GAMEPAD_BUTTON_DPAD_UP},
+                                  {"dpaddown", SDL_GAMEPAD_BUTTON_DPAD_DOWN},
+                                  {"dpadleft", SDL_GAMEPAD_BUTTON_DPAD_LEFT},
+                                  {"dpadright", SDL_GAMEPAD_BUTTON_DPAD_RIGHT},
+                                  {"a", SDL_GAMEPAD_BUTTON_SOUTH},
+                                  {"b", SDL_GAMEPAD_BUTTON_EAST},
+                                  {"x", SDL_GAMEPAD_BUTTON_WEST},
+                                  {"y", SDL_GAMEPAD_BUTTON_NORTH}};
+
+struct AxisName {
+    const char* name;
+    SDL_GamepadAxis axis;
+    int side;  // -1 and 1; 0: the sign behind the name tells
+};
+constexpr AxisName AXES[] = {
+    {"lt", SDL_GAMEPAD_AXIS_LEFT_TRIGGER, 0},  {"l2", SDL_GAMEPAD_AXIS_LEFT_TRIGGER, 0},
+    {"rt", SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 0}, {"r2", SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 0},
+    {"lsright", SDL_GAMEPAD_AXIS_LEFTX, 1},    {"lsleft", SDL_GAMEPAD_AXIS_LEFTX, -1},
+    {"lsdown", SDL_GAMEPAD_AXIS_LEFTY, 1},     {"lsup", SDL_GAMEPAD_AXIS_LEFTY, -1},
+    {"rsright", SDL_GAMEPAD_AXIS_RIGHTX, 1},   {"rsleft", SDL_GAMEPAD_AXIS_RIGHTX, -1},
+    {"rsdown", SDL_GAMEPAD_AXIS_RIGHTY, 1},    {"rsup", SDL_GAMEPAD_AXIS_RIGHTY, -1}};
+
+std::optional<GamepadSource> axis_source(SDL_GamepadAxis axis, int side) {
+    // A stick needs its side; a trigger has only one.
+    if (side == 0 && axis <= SDL_GAMEPAD_AXIS_RIGHTY) {
+        return std::nullopt;
+    }
+    return GamepadSource{side < 0 ? GamepadSource::AXIS_DOWN : GamepadSource::AXIS_UP, axis};
+}
+
+std::optional<GamepadSource> parse_source(std::string_view item) {
+    int side = 0;
+    if (item.size() > 1 && (item.back() == '+' || item.back() == '-')) {
+        side = item.back() == '+' ? 1 : -1;
+        item.remove_suffix(1);
+    }
+    for (const ButtonName& entry : BUTTONS) {
+        if (item == entry.name) {
+            return GamepadSource{GamepadSource::BUTTON, entry.button};
+        }
+    }
+    for (const AxisName& entry : AXES) {
+        if (item == entry.name) {
+            return axis_source(entry.axis, entry.side ? entry.side : side);
+        }
+    }
+    const std::string name(item);
+    if (const auto button = SDL_GetGamepadButtonFromString(name.c_str()); button >= 0) {
+        return GamepadSource{GamepadSource::BUTTON, button};
+    }
+    const SDL_GamepadAxis axis = SDL_GetGamepadAxisFromString(name.c_str());
+    return axis >= 0 ? axis_source(axis, side) : std::nullopt;
+}
+
+// ---- The file ----
+
+GamepadMap default_map() {
+    GamepadMap map;
+    std::transform(GAMEPAD_ROW.begin(), GAMEPAD_ROW.end(), map.begin(),
+                   [](const GamepadRow& row) { return parse_sources(row.default_source); });
+    return map;
+}
+
+void set_row(GamepadMap& map, std::string_view name, std::string_view value) {
+    for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+        if (equal_ignoring_case(name, GAMEPAD_ROW[row].name)) {
+            map[row] = parse_sources(value);
+        }
+    }
+}
+
+bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words) {
+    return std::any_of(words.begin(), words.end(),
+                       [word](std::string_view other) { return equal_ignoring_case(word, other); });
+}
+
+void read_controller(std::string_view key, std::string_view value, bool& enabled) {
+    if (equal_ignoring_case(key, "enabled")) {
+        enabled = is_one_of(value, {"1", "on", "yes", "true"}) ||
+                  (enabled && !is_one_of(value, {"0", "no", "off", "false"}));
+    } else if (equal_ignoring_case(key, "deadzone")) {
+        psx_input_set_deadzone(std::atoi(std::string(value).c_str()));
+    }
+}
+
+void read_file(const IniDocument& file) {
+    bool enabled = true;
+    file.each([&enabled](std::string_view section, std::string_view key, std::string_view value) {
+        constexpr std::string_view OWN_MAP = "mapping.";
+        const std::string name = ascii_lower(section);
+        if (name == "controller") {
+            read_controller(key, value, enabled);
+        } else if (name == "mapping") {
+            set_row(s.common, key, value);
+        } else if (name.size() > OWN_MAP.size() && name.starts_with(OWN_MAP)) {
+            // What a gamepad's own table leaves out is as in the common one up to here.
+            set_row(s.by_guid.try_emplace(name.substr(OWN_MAP.size()), s.common).first->second, key,
+                    value);
+        }
+    });
+    if (!enabled) {
+        s.common = {};
+        for (auto& [guid, map] : s.by_guid) {
+            map = {};
+        }
+    }
+}
+
+void write_default_file(const std::filesystem::path& path) {
+    std::string text = HEADER;
+    for (const GamepadRow& row : GAMEPAD_ROW) {
+        text.append(row.name).append(" = ").append(row.default_source).append("\n");
+    }
+    replace_file(path, text);
+}
+
+}  // namespace
+
+void load_input_config(const char* program) {
+    const std::filesystem::path folder = exe_dir_from_argv(program);
+    const std::filesystem::path path = folder / "input.ini";
+    s.common = default_map();
+    s.by_guid.clear();
+    IniDocument file(IniComments::ANYWHERE);
+    switch (file.load(path)) {
+        case IniDocument::Load::READ:
+            read_file(file);
+            break;
+        case IniDocument::Load::MISSING:
+            write_default_file(path);
+            break;
+        case IniDocument::Load::UNREADABLE:
+            break;
+    }
+    psx_keybinds_init(folder.c_str());
+}
+
+void psx_input_set_deadzone(int deadzone) {
+    s.threshold = std::clamp(deadzone, 0, FULL_DEFLECTION);
+}
+
+std::vector<GamepadSource> parse_sources(std::string_view value) {
+    std::vector<GamepadSource> sources;
+    const std::string small = ascii_lower(value);
+    for (std::string_view item : ini_items(small)) {
+        if (const auto source = parse_source(item)) {
+            sources.push_back(*source);
+        }
+    }
+    return sources;
+}
+
+const GamepadMap& controller_map_for(const PlayerInput& player) {
+    const auto own = s.by_guid.find(ascii_lower(player.guid));
+    return own == s.by_guid.end() ? s.common : own->second;
+}
+
+const GamepadMap& common_gamepad_map() {
+    return s.common;
+}
+
+int axis_threshold(int deadzone) {
+    return deadzone > 0 ? deadzone : s.threshold;
+}

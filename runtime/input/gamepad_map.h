@@ -1,7 +1,37 @@
-// Which gamepad buttons and axes press which console buttons: input.ini. Emulation thread only.
+// Which gamepad buttons and axes press which console buttons: input.ini, with a common table and
+// one for each gamepad that has its own. Emulation thread only.
 #pragma once
 
+#include <array>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
 #include "support/c_linkage.h"
+
+struct PlayerInput;
+
+// Something on a gamepad that can be pressed.
+struct GamepadSource {
+    enum Kind { BUTTON, AXIS_UP, AXIS_DOWN } kind;  // an axis counts beyond the dead zone
+    int index;                                      // SDL's number of the button or axis
+
+    bool operator==(const GamepadSource&) const = default;
+};
+
+constexpr int GAMEPAD_ROWS = 24;
+constexpr int ROW_LEFT_STICK = 16, ROW_RIGHT_STICK = 20;  // up, down, left, right
+
+struct GamepadRow {
+    const char* name;            // the key in input.ini
+    uint16_t pad_bit;            // that it presses; 0 for the directions of sticks
+    uint16_t dpad_bit;           // that a stick presses too on a pad without sticks
+    const char* default_source;  // as in input.ini
+};
+extern const std::array<GamepadRow, GAMEPAD_ROWS> GAMEPAD_ROW;
+
+// Any active source presses the row.
+using GamepadMap = std::array<std::vector<GamepadSource>, GAMEPAD_ROWS>;
 
 PSX_C_BEGIN
 
@@ -12,3 +42,12 @@ void load_input_config(const char* program);
 void psx_input_set_deadzone(int deadzone);  // 0 to 32767, for ports without one of their own
 
 PSX_C_END
+
+// Every name that input.ini may list, separated by commas; unknown ones are left out.
+std::vector<GamepadSource> parse_sources(std::string_view value);
+
+// The table of the port's gamepad, or the common one.
+const GamepadMap& controller_map_for(const PlayerInput& player);
+const GamepadMap& common_gamepad_map();
+
+int axis_threshold(int deadzone);  // the common one for 0 and less

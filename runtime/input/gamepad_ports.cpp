@@ -1,8 +1,140 @@
 #include "input/gamepad_ports.h"
 
-// No device is opened yet.
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+
+#include "frontend/mod_settings.h"
+#include "input/mod_pads.h"
+#include "input/mouse_policy.h"
+#include "input/pad_protocol.h"
+#include "input/wheel_force.h"
+#include "netplay/netplay.h"
+#include "support/ascii.h"
 
 PlayerInput g_players[2];
 
-void refresh_player_devices() {}
-void close_player(PlayerInput&) {}
+namespace {
+
+constexpr int ANALOG = 1, DIGITAL_ONLY = 2;  // PlayerInput::pad_mode
+
+std::string guid_text(SDL_GUID guid) {
+    char text[33];
+    SDL_GUIDToString(guid, text, sizeof text);
+    return text;
+}
+
+// The chosen gamepad is gone, or the port is not for it any more.
+bool must_close(const PlayerInput& player) {
+    if (!player.gamepad) {
+        return false;
+    }
+    const std::string guid = guid_text(SDL_GetJoystickGUID(SDL_GetGamepadJoystick(player.gamepad)));
+    return player.kind != INPUT_GAMEPAD || !SDL_GamepadConnected(player.gamepad) ||
+           (*player.guid && guid != player.guid);
+}
+
+// The port's last gamepad comes first, then the one that its player chose, then any. What the other
+// port has or had last is left to it. 0 when there is none.
+SDL_JoystickID choose_gamepad(const PlayerInput& player, const PlayerInput& other) {
+    const auto is_preferred = [](const PlayerInput& port, SDL_JoystickID id) {
+        return port.kind == INPUT_GAMEPAD && port.preferred_instance == int32_t(id);
+    };
+    SDL_JoystickID chosen = 0, first = 0;
+    int count = 0;
+    SDL_JoystickID* ids = SDL_GetGamepads(&count);
+    for (int i = 0; i < count; ++i) {
+        const SDL_JoystickID id = ids[i];
+        const bool taken = other.gamepad && other.instance == int32_t(id);
+        if (taken || (is_preferred(other, id) && !is_preferred(player, id))) {
+            continue;
+        }
+        const bool has_guid = guid_text(SDL_GetGamepadGUIDForID(id)) == player.guid;
+        if (is_preferred(player, id) && (has_guid || !*player.guid)) {
+            chosen = id;
+            break;
+        }
+        if (has_guid && !chosen) {
+            chosen = id;
+        }
+        if (!first) {
+            first = id;
+        }
+    }
+    SDL_free(ids);
+    return chosen ? chosen : first;
+}
+
+void open_gamepad(PlayerInput& player, int number, SDL_JoystickID id) {
+    player.gamepad = id ? SDL_OpenGamepad(id) : nullptr;
+    if (!player.gamepad) {
+        return;
+    }
+    player.instance = player.preferred_instance = int32_t(id);
+    std::snprintf(player.guid, sizeof player.guid, "%s",
+                  guid_text(SDL_GetGamepadGUIDForID(id)).c_str());
+    const char* name = SDL_GetGamepadName(player.gamepad);
+    player.wheel = psx_controller_name_is_wheel(name);
+    std::printf("tessarune runtime: opened controller for slot %d (instance %d): %s\n", number,
+                player.instance, name ? name : "(unnamed)");
+    if (player.wheel) {
+        std::printf(
+            "tessarune runtime: steering wheel detected for slot %d; using JogCon SIO input\n",
+            number);
+    }
+}
+
+void announce(const PlayerInput& player, int port) {
+    const PsxModPadPolicy& policy = g_psx_mod_overrides.pad_policy[port];
+    const int mode = policy.decide ? int(policy.initial_mode) : player.pad_mode;
+    const int forced = mod_pad_transform_initial_type(uint32_t(port));
+    const int type = forced >= 0      ? forced
+                     : player.wheel   ? PAD_JOGCON
+                     : mode == ANALOG ? PAD_ANALOG
+                                      : PAD_DIGITAL;
+    const bool may_configure =
+        policy.decide ? policy.configurable != 0 : player.pad_mode != DIGITAL_ONLY;
+    sio_set_pad_connected(port, player.kind != INPUT_NONE);
+    sio_set_pad_config_capable(port, may_configure || type == PAD_ANALOG || type == PAD_JOGCON);
+    sio_set_pad_type(port, type, 0x80, 0x80, 0x80, 0x80);
+}
+
+}  // namespace
+
+void refresh_player_devices() {
+    psx_local_mouse_reset();
+    for (int port = 0; port < 2; ++port) {
+        PlayerInput& player = g_players[port];
+        if (must_close(player)) {
+            close_player(player);
+        }
+        if (player.kind == INPUT_GAMEPAD && !player.gamepad) {
+            open_gamepad(player, port + 1, choose_gamepad(player, g_players[1 - port]));
+        }
+        if (!psx_netplay_active()) {
+            announce(player, port);
+        }
+    }
+}
+
+void close_player(PlayerInput& player) {
+    psx_jogcon_haptic_close(&player.haptic);
+    if (player.gamepad) {
+        SDL_RumbleGamepad(player.gamepad, 0, 0, 0);
+        SDL_CloseGamepad(player.gamepad);
+    }
+    player.gamepad = nullptr;
+    player.instance = -1;
+    player.wheel = false;
+}
+
+bool psx_controller_name_is_wheel(const char* name) {
+    static constexpr const char* WORDS[] = {
+        "wheel", "g29",  "g920", "g923",      "g27",          "g25",     "driving force", "t150",
+        "t300",  "t500", "t248", "tx racing", "thrustmaster", "fanatec", "moza"};
+    const std::string lower = ascii_lower(name ? name : "");
+    return std::any_of(std::begin(WORDS), std::end(WORDS),
+                       [&lower](const char* word) { return lower.find(word) != lower.npos; });
+}

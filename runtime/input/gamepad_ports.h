@@ -22,11 +22,10 @@ struct PlayerInput {
     int kind = INPUT_NONE;
     char guid[40] = "";  // of the gamepad; "": any
     int pad_mode = 1;    // 1 analog, 2 digital and not to be reconfigured
-    int deadzone = 0;    // 0 or less: the default one
+    int deadzone = 0;    // 0 or less: the common one
     SDL_Gamepad* gamepad = nullptr;
-    int32_t instance = -1;  // SDL's number of the joystick
-    int32_t preferred_instance = -1;
-    bool rumbling = false;
+    int32_t instance = -1;            // SDL's number of the joystick
+    int32_t preferred_instance = -1;  // the one that the port had last
     bool wheel = false;
     JogconHaptic haptic;
 };
@@ -35,7 +34,10 @@ extern PlayerInput g_players[2];
 
 PSX_C_BEGIN
 
-void refresh_player_devices(void);  // opens what was plugged in, gives up what is gone
+// Opens what was plugged in, gives up what is gone, and tells the serial port.
+void refresh_player_devices(void);
+
+bool psx_controller_name_is_wheel(const char* name);
 
 PSX_C_END
 

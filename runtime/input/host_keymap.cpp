@@ -1,14 +1,184 @@
 #include "input/host_keymap.h"
 
-// No hotkey is bound yet.
+#include <SDL3/SDL.h>
 
-void host_keymap_load(const char*) {}
-bool host_keymap_match_event(int, uint32_t, uint32_t, uint16_t) {
-    return false;
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "input/psx_keybinds.h"
+#include "support/ascii.h"
+#include "support/ini_document.h"
+
+namespace {
+
+constexpr size_t MOST_BINDINGS = 4;
+
+struct Binding {
+    uint32_t key;  // SDL's code for the letter, and for the place on the keyboard
+    uint32_t scancode;
+    uint16_t modifiers;
+};
+
+struct Hotkey {
+    const char* name;
+    const char* keys;  // by default, as config.ini would say it
+};
+
+constexpr Hotkey HOTKEYS[] = {
+    {"Fullscreen", "Alt+Return, Ctrl+F"},
+    {"Turbo", "Tab"},
+    {"VolumeUp", "Keypad +"},
+    {"VolumeDown", "Keypad -"},
+    {"DisplayPerf", "F"},
+    {"Rewind", "F8"},
+    {"SaveStateMenu", "F7"},
+    {"Scanlines", "F6"},
+    {"TurboToggle", "F9"},
+    {"CaptureMark", "Ctrl+M"},
+    {"OpenLauncher", "Ctrl+L, F10"},
+};
+constexpr size_t HOTKEY_COUNT = std::size(HOTKEYS);
+static_assert(HOTKEY_OPEN_LAUNCHER + 1 == HOTKEY_COUNT);
+
+struct Modifier {
+    const char* prefix;
+    uint16_t mask;  // either key of its kind
+};
+constexpr Modifier MODIFIERS[] = {
+    {"Ctrl+", SDL_KMOD_CTRL}, {"Alt+", SDL_KMOD_ALT}, {"Shift+", SDL_KMOD_SHIFT}};
+
+std::array<std::vector<Binding>, HOTKEY_COUNT> s_bindings;
+
+// ---- config.ini ----
+
+bool is_none(std::string_view text) {
+    return text.empty() || equal_ignoring_case(text, "None") ||
+           equal_ignoring_case(text, "(unbound)");
 }
-bool host_keymap_down(int, const bool*, uint16_t) {
-    return false;
+
+uint16_t take_modifiers(std::string_view& text) {
+    uint16_t modifiers = 0;
+    for (size_t i = 0; i < std::size(MODIFIERS);) {
+        const std::string_view prefix = MODIFIERS[i].prefix;
+        if (equal_ignoring_case(text.substr(0, prefix.size()), prefix)) {
+            modifiers |= MODIFIERS[i].mask;
+            text.remove_prefix(prefix.size());
+            i = 0;
+        } else {
+            ++i;
+        }
+    }
+    text = ini_trimmed(text);
+    return modifiers;
 }
-void host_keymap_label(int, char* text, size_t) {
-    text[0] = '\0';
+
+std::vector<Binding> parse_bindings(std::string_view value) {
+    std::vector<Binding> found;
+    for (std::string_view item : ini_items(value)) {
+        if (is_none(item)) {
+            continue;
+        }
+        const uint16_t modifiers = take_modifiers(item);
+        // A comma stands between the bindings, so its key goes by name.
+        const std::string name = equal_ignoring_case(item, "Comma") ? "," : std::string(item);
+        const uint32_t key = SDL_GetKeyFromName(name.c_str());
+        if (key == 0) {
+            std::fprintf(stderr, "host_keymap: unknown key '%s'\n", name.c_str());
+        } else if (found.size() < MOST_BINDINGS) {
+            found.push_back({key, uint32_t(SDL_GetScancodeFromName(name.c_str())), modifiers});
+        }
+    }
+    return found;
+}
+
+bool same_modifiers(uint16_t a, uint16_t b) {
+    return std::all_of(
+        std::begin(MODIFIERS), std::end(MODIFIERS),
+        [a, b](const Modifier& modifier) { return !(a & modifier.mask) == !(b & modifier.mask); });
+}
+
+const std::vector<Binding>& bindings_of(int hotkey) {
+    static const std::vector<Binding> none;
+    return hotkey >= 0 && size_t(hotkey) < HOTKEY_COUNT ? s_bindings[size_t(hotkey)] : none;
+}
+
+// ---- Labels, for the small fonts: capitals, and words for signs ----
+
+struct Sign {
+    const char* characters;
+    const char* word;
+};
+constexpr Sign SIGNS[] = {{"'\"", "APOS"}, {"+", "PLUS"},   {",<", "COMMA"}, {"-_", "MINUS"},
+                          {".>", "DOT"},   {"/?", "SLASH"}, {":;", "SEMI"},  {"=", "EQUAL"},
+                          {"[{", "LBRK"},  {"\\|", "BSLH"}, {"]}", "RBRK"},  {"`~", "GRAVE"}};
+
+std::string label_of_key(uint32_t key) {
+    const char* name = SDL_GetKeyName(key);
+    std::string label = name && *name ? name : "?";
+    for (const Sign& sign : SIGNS) {
+        if (label.size() == 1 &&
+            std::string_view(sign.characters).find(label) != std::string::npos) {
+            return sign.word;
+        }
+    }
+    for (char& letter : label) {
+        letter = ascii_upper(letter);
+        letter = letter >= ' ' && letter <= 'Z' ? letter : '?';
+    }
+    return label;
+}
+
+}  // namespace
+
+void host_keymap_load(const char* path) {
+    std::array<bool, HOTKEY_COUNT> named{};
+    IniDocument file(IniComments::LINES);
+    if (path && *path) {
+        file.load(path);
+    }
+    file.each([&named](std::string_view section, std::string_view key, std::string_view value) {
+        for (size_t i = 0; i < HOTKEY_COUNT; ++i) {
+            if (equal_ignoring_case(section, "KeyMap") &&
+                equal_ignoring_case(key, HOTKEYS[i].name)) {
+                s_bindings[i] = parse_bindings(value);
+                named[i] = true;  // even without a key: then it has none
+            }
+        }
+    });
+    for (size_t i = 0; i < HOTKEY_COUNT; ++i) {
+        if (!named[i]) {
+            s_bindings[i] = parse_bindings(HOTKEYS[i].keys);
+        }
+    }
+}
+
+bool host_keymap_match_event(int hotkey, uint32_t key, uint32_t scancode, uint16_t modifiers) {
+    const std::vector<Binding>& list = bindings_of(hotkey);
+    return std::any_of(list.begin(), list.end(), [&](const Binding& binding) {
+        return (binding.key == key || (scancode != 0 && binding.scancode == scancode)) &&
+               same_modifiers(binding.modifiers, modifiers);
+    });
+}
+
+bool host_keymap_down(int hotkey, const bool* keys, uint16_t modifiers) {
+    const std::vector<Binding>& list = bindings_of(hotkey);
+    return std::any_of(list.begin(), list.end(), [&](const Binding& binding) {
+        return binding.scancode > 0 && binding.scancode < HOST_KEYS && keys[binding.scancode] &&
+               same_modifiers(binding.modifiers, modifiers);
+    });
+}
+
+void host_keymap_label(int hotkey, char* text, size_t size) {
+    const std::vector<Binding>& list = bindings_of(hotkey);
+    std::string label;
+    if (!list.empty()) {
+        for (const Modifier& modifier : MODIFIERS) {
+            label += list[0].modifiers & modifier.mask ? modifier.prefix : "";
+        }
+        label += label_of_key(list[0].key);
+    }
+    std::snprintf(text, size, "%s", label.c_str());
 }

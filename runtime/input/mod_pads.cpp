@@ -1,5 +1,217 @@
 #include "input/mod_pads.h"
 
-void mod_controller_source_reset() {}
-void mod_pad_transform_reset() {}
-void mod_controller_source_begin_frame() {}
+#include <algorithm>
+#include <cstdio>
+#include <initializer_list>
+
+#include "input/pad_protocol.h"
+
+namespace {
+
+constexpr uint32_t PLAYERS = 2, REPORT_EVERY = 600;
+
+static_assert(sizeof(PSXModControllerState) == 28);
+static_assert(sizeof(PSXModPadFrame) == 44);
+static_assert(sizeof(PSXModPadOutput) == 40);
+static_assert(sizeof(PSXModPadTransformDescriptor) == 24);
+
+constexpr PSXModControllerState AT_REST = {
+    sizeof(PSXModControllerState), 0xFFFF, 0x80, 0x80, 0x80, 0x80, 1};
+
+struct Source {
+    PSXModControllerSource play = nullptr;
+    bool connected = true;
+    bool lets_go = false;  // the next frame shows a released pad
+    bool sampled = false;  // in this frame, with the two below
+    PSXModControllerState state = AT_REST;
+    int released = 0;
+    uint32_t invalid = 0;
+};
+
+struct Transform {
+    PSXModPadTransformDescriptor descriptor = {};
+    bool lets_go = false;
+    uint32_t invalid = 0;
+};
+
+struct State {
+    Source sources[PLAYERS];
+    Transform transforms[PLAYERS];
+} s;
+
+bool are_bytes(std::initializer_list<uint32_t> values) {
+    return std::all_of(values.begin(), values.end(), [](uint32_t value) { return value <= 0xFF; });
+}
+
+bool is_valid(const PSXModControllerState& state) {
+    return state.struct_size == sizeof state && state.buttons <= 0xFFFF && state.analog <= 1 &&
+           are_bytes({state.left_x, state.left_y, state.right_x, state.right_y});
+}
+
+bool is_valid(const PSXModPadOutput& output, uint32_t allowed_types) {
+    return output.struct_size == sizeof output && output.buttons <= 0xFFFF &&
+           output.type <= PAD_NEGCON && allowed_types >> output.type & 1 &&
+           are_bytes({output.left_x, output.left_y, output.right_x, output.right_y,
+                      output.negcon[0], output.negcon[1], output.negcon[2]});
+}
+
+// The first one and then so many, so that a mod that is always wrong does not fill the log.
+bool is_reported(uint32_t& invalid) {
+    return invalid++ % REPORT_EVERY == 0;
+}
+
+PSXModControllerState ask(Source& source, uint32_t player) {
+    PSXModControllerState state = AT_REST;
+    if (!source.play || !source.play(&state)) {
+        return AT_REST;
+    }
+    if (!is_valid(state)) {
+        if (is_reported(source.invalid)) {
+            std::fprintf(stderr,
+                         "tessarune: mod controller source (player %u) returned an invalid state "
+                         "(struct_size %u, expected %zu; buttons 0x%x lx %u ly %u rx %u ry %u "
+                         "analog %u); delivering neutral (%u so far)\n",
+                         player, state.struct_size, sizeof state, state.buttons, state.left_x,
+                         state.left_y, state.right_x, state.right_y, state.analog, source.invalid);
+        }
+        return AT_REST;
+    }
+    if (!state.analog) {
+        state.left_x = state.left_y = state.right_x = state.right_y = 0x80;
+    }
+    return state;
+}
+
+}  // namespace
+
+// ---- Sources ----
+
+int psx_mod_set_controller_source(uint32_t player, PSXModControllerSource source) {
+    if (player >= PLAYERS) {
+        return 0;
+    }
+    const bool lets_go = !source && (s.sources[player].play || s.sources[player].lets_go);
+    s.sources[player] = {};
+    s.sources[player].play = source;
+    s.sources[player].lets_go = lets_go;
+    return 1;
+}
+
+int psx_mod_set_controller_source_connected(uint32_t player, uint32_t connected) {
+    if (!mod_controller_source_present(player) || connected > 1) {
+        return 0;
+    }
+    s.sources[player].connected = connected;
+    return 1;
+}
+
+void mod_controller_source_reset() {
+    for (Source& source : s.sources) {
+        source = {};
+    }
+}
+
+void mod_controller_source_begin_frame() {
+    for (Source& source : s.sources) {
+        source.sampled = false;
+    }
+}
+
+int mod_controller_source_present(uint32_t player) {
+    return player < PLAYERS && s.sources[player].play;
+}
+int mod_controller_source_connected(uint32_t player) {
+    return mod_controller_source_present(player) && s.sources[player].connected;
+}
+
+int mod_controller_source_sample(uint32_t player, PSXModControllerState* state, int* released) {
+    if (player >= PLAYERS || !state) {
+        return 0;
+    }
+    Source& source = s.sources[player];
+    if (!source.sampled) {
+        if (!source.play && !source.lets_go) {
+            return 0;
+        }
+        source.released = source.lets_go;
+        source.lets_go = false;
+        source.state = ask(source, player);
+        source.sampled = true;
+    }
+    *state = source.state;
+    *released = source.released;
+    return 1;
+}
+
+// ---- Transforms ----
+
+int psx_mod_set_pad_transform(uint32_t player, const PSXModPadTransformDescriptor* descriptor) {
+    if (player >= PLAYERS) {
+        return 0;
+    }
+    Transform& transform = s.transforms[player];
+    if (!descriptor) {
+        transform = {.lets_go = transform.descriptor.transform || transform.lets_go};
+        return 1;
+    }
+    constexpr uint32_t ALL_TYPES = 15;
+    if (descriptor->struct_size != sizeof *descriptor || !descriptor->transform ||
+        descriptor->allowed_types < 1 || descriptor->allowed_types > ALL_TYPES ||
+        descriptor->initial_type > PAD_NEGCON ||
+        !(descriptor->allowed_types >> descriptor->initial_type & 1)) {
+        std::fprintf(stderr,
+                     "tessarune: mod pad transform (player %u) rejected: struct_size %u (expected "
+                     "%zu), callback %s, allowed_types 0x%x, initial_type %u\n",
+                     player, descriptor->struct_size, sizeof *descriptor,
+                     descriptor->transform ? "set" : "NULL", descriptor->allowed_types,
+                     descriptor->initial_type);
+        return 0;
+    }
+    transform = {.descriptor = *descriptor};
+    return 1;
+}
+
+void mod_pad_transform_reset() {
+    for (Transform& transform : s.transforms) {
+        transform = {};
+    }
+}
+
+int mod_pad_transform_initial_type(uint32_t player) {
+    return player < PLAYERS && s.transforms[player].descriptor.transform
+               ? int(s.transforms[player].descriptor.initial_type)
+               : -1;
+}
+
+int mod_pad_transform_run(const PSXModPadFrame* frame, const PSXModPadOutput* current,
+                          PSXModPadOutput* output) {
+    if (frame->player >= PLAYERS) {
+        return 0;
+    }
+    Transform& transform = s.transforms[frame->player];
+    const PSXModPadTransformDescriptor& descriptor = transform.descriptor;
+    if (!descriptor.transform && !transform.lets_go) {
+        return 0;
+    }
+    transform.lets_go = false;
+    if (descriptor.transform) {
+        *output = *current;
+        if (!descriptor.transform(frame, output)) {
+            *output = *current;
+            return 1;
+        }
+        if (is_valid(*output, descriptor.allowed_types)) {
+            return 1;
+        }
+        if (is_reported(transform.invalid)) {
+            std::fprintf(stderr,
+                         "tessarune: mod pad transform (player %u) returned an invalid frame "
+                         "(struct_size %u, type %u, buttons 0x%x); delivering neutral (%u so "
+                         "far)\n",
+                         frame->player, output->struct_size, output->type, output->buttons,
+                         transform.invalid);
+        }
+    }
+    *output = {sizeof *output, 0xFFFF, frame->type, 0x80, 0x80, 0x80, 0x80, {0, 0, 0}};
+    return 1;
+}

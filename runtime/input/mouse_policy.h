@@ -2,6 +2,8 @@
 // no-op. Emulation thread only.
 #pragma once
 
+#include <cstdint>
+
 #include "support/c_linkage.h"
 
 struct SDL_Window;
@@ -16,5 +18,8 @@ void psx_local_mouse_reset(void);  // lets the mouse go
 // Once a frame before the pads are sampled; `live` as pad_ext_live says.
 void psx_local_mouse_begin(SDL_Window* window, bool live);
 bool psx_local_mouse_event(const SDL_Event* event);  // true when nobody else should see it
+
+// Player 1's pad as it was sampled; the mod may move its right stick.
+void psx_local_mouse_pad(bool analog, uint16_t buttons, uint8_t right_stick[2]);
 
 PSX_C_END

@@ -1,13 +1,169 @@
 #include "input/pad_buttons.h"
 
-// Nothing is held yet.
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <string>
+
+#include "frontend/mod_settings.h"
+#include "input/gamepad_ports.h"
+#include "input/stick_response.h"
+#include "state/rewind.h"
+#include "support/ascii.h"
+#include "support/ini_document.h"
+
+namespace {
+
+int s_response_floor = 0;
+
+bool is_stick(const GamepadSource& source) {
+    return source.kind != GamepadSource::BUTTON && source.index <= SDL_GAMEPAD_AXIS_RIGHTY;
+}
+
+}  // namespace
+
+void psx_input_set_response_floor(int floor) {
+    s_response_floor = floor;
+}
+
+// ---- One gamepad ----
+
+bool GamepadReader::is_active(const GamepadSource& source) const {
+    if (source.kind == GamepadSource::BUTTON) {
+        return !(source.index < 32 && held_back >> source.index & 1) &&
+               SDL_GetGamepadButton(gamepad, SDL_GamepadButton(source.index));
+    }
+    const int value = SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(source.index));
+    return source.kind == GamepadSource::AXIS_UP ? value > threshold : value < -threshold;
+}
+
+bool GamepadReader::is_pressed(size_t row, bool without_sticks) const {
+    return gamepad && std::any_of(map[row].begin(), map[row].end(), [&](const auto& source) {
+               return !(without_sticks && is_stick(source)) && is_active(source);
+           });
+}
+
+uint16_t GamepadReader::buttons(Sticks sticks) const {
+    const bool own_sticks = sticks == Sticks::OF_THEIR_OWN;
+    uint16_t pressed = 0;
+    for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+        if (is_pressed(row, own_sticks)) {
+            pressed |= GAMEPAD_ROW[row].pad_bit;
+            pressed |= own_sticks ? 0 : GAMEPAD_ROW[row].dpad_bit;
+        }
+    }
+    return uint16_t(~pressed);
+}
+
+bool GamepadReader::dpad_active() const {
+    constexpr uint16_t DPAD = 0x00F0;
+    return (buttons(Sticks::OF_THEIR_OWN) & DPAD) != DPAD;
+}
+
+// A stick that is mapped to itself keeps its whole range; any other source moves it all the way.
+void GamepadReader::read_stick(size_t row, int axis, uint8_t* bytes) const {
+    const auto is_only = [this](size_t at, GamepadSource source) {
+        return map[at].size() == 1 && map[at][0] == source;
+    };
+    if (is_only(row, {GamepadSource::AXIS_DOWN, axis + 1}) &&
+        is_only(row + 1, {GamepadSource::AXIS_UP, axis + 1}) &&
+        is_only(row + 2, {GamepadSource::AXIS_DOWN, axis}) &&
+        is_only(row + 3, {GamepadSource::AXIS_UP, axis})) {
+        const StickBytes stick = psx_stick_to_dualshock(
+            SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(axis)),
+            SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(axis + 1)), threshold, s_response_floor);
+        bytes[0] = stick.x;
+        bytes[1] = stick.y;
+        return;
+    }
+    const auto side = [this](size_t low, size_t high) -> uint8_t {
+        return is_pressed(high, false) ? 255 : is_pressed(low, false) ? 0 : 0x80;
+    };
+    bytes[0] = side(row + 2, row + 3);
+    bytes[1] = side(row, row + 1);
+}
+
+std::array<uint8_t, 4> GamepadReader::sticks() const {
+    std::array<uint8_t, 4> bytes = {0x80, 0x80, 0x80, 0x80};
+    if (gamepad) {
+        read_stick(ROW_LEFT_STICK, SDL_GAMEPAD_AXIS_LEFTX, &bytes[0]);
+        read_stick(ROW_RIGHT_STICK, SDL_GAMEPAD_AXIS_RIGHTX, &bytes[2]);
+    }
+    return bytes;
+}
+
+GamepadReader gamepad_of(const PlayerInput& player, uint32_t held_back) {
+    return {player.gamepad, controller_map_for(player), axis_threshold(player.deadzone), held_back};
+}
+
+void for_any_gamepad(const std::function<void(const GamepadReader&)>& read) {
+    int count = 0;
+    SDL_JoystickID* ids = SDL_GetGamepads(&count);
+    for (int i = 0; i < count; ++i) {
+        SDL_Gamepad* gamepad = SDL_GetGamepadFromID(ids[i]);
+        if (!gamepad) {
+            gamepad = SDL_OpenGamepad(ids[i]);  // and stays so: it is read again in every frame
+        }
+        read({gamepad, common_gamepad_map(), axis_threshold(0)});
+    }
+    SDL_free(ids);
+}
+
+// ---- Switches and shortcuts ----
 
 int dev_any_input_enabled() {
-    return 0;
+    static const bool enabled = [] {
+        const char* value = std::getenv("PSX_DEV_INPUT");
+        const std::string word = ascii_lower(ini_trimmed(value ? value : ""));
+        return word == "1" || word == "true" || word == "yes" || word == "on";
+    }();
+    return enabled;
 }
-bool hotkey_shortcut_down(int, int) {
-    return false;
+
+namespace {
+
+bool all_are_down(SDL_Gamepad* gamepad, uint32_t buttons) {
+    for (int button = 0; button < 32; ++button) {
+        if (buttons >> button & 1 && !(button < SDL_GAMEPAD_BUTTON_COUNT &&
+                                       SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button)))) {
+            return false;
+        }
+    }
+    return true;
 }
-uint16_t controller_pad_buttons(const PlayerInput&, uint32_t) {
-    return 0xFFFF;
+
+bool half_axis_is_down(SDL_Gamepad* gamepad, int half) {
+    constexpr int FAR = 16000;
+    const int value = SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(half / 2));
+    return half % 2 ? value > FAR : value < -FAR;
+}
+
+// A mod may let one button do without Back; rewinding only where the game allows it.
+bool needs_back(int shortcut, uint32_t buttons) {
+    const bool allowed = shortcut >= 0 && shortcut <= SHORTCUT_FAST_FORWARD_TOGGLE &&
+                         (g_psx_mod_overrides.direct_shortcuts >> shortcut & 1);
+    const bool possible =
+        shortcut != SHORTCUT_REWIND || (psx_rewind_enabled() && !psx_rewind_title_blocked());
+    return std::has_single_bit(buttons) && !(allowed && possible);
+}
+
+}  // namespace
+
+bool hotkey_shortcut_down(int shortcut, int code) {
+    constexpr int CHORD = 1000, FIRST_HALF = 100, LAST_HALF = 111;
+    SDL_Gamepad* gamepad = g_players[0].gamepad;
+    if (!gamepad || code <= 0 || code == CHORD) {
+        return false;
+    }
+    const bool back = SDL_GetGamepadButton(gamepad, SDL_GAMEPAD_BUTTON_BACK);
+    if (code > CHORD) {
+        const uint32_t buttons = uint32_t(code - CHORD);
+        return (back || !needs_back(shortcut, buttons)) && all_are_down(gamepad, buttons);
+    }
+    if (code >= FIRST_HALF && code <= LAST_HALF) {
+        return back && half_axis_is_down(gamepad, code - FIRST_HALF);
+    }
+    return back && code <= SDL_GAMEPAD_BUTTON_COUNT && all_are_down(gamepad, 1u << (code - 1));
 }

@@ -1,11 +1,15 @@
 // What is held on the host's gamepads, in the console's terms. Emulation thread only.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <functional>
 
+#include "input/gamepad_map.h"
 #include "support/c_linkage.h"
 
 struct PlayerInput;
+struct SDL_Gamepad;
 
 // Gamepad shortcuts. Their codes: 1000 + a mask of SDL's buttons, held together; 1 to 26 and 100 to
 // 111 name a button or half an axis, held with Back; 0 is none.
@@ -22,7 +26,38 @@ int dev_any_input_enabled(void);  // PSX_DEV_INPUT: any device plays for player 
 
 bool hotkey_shortcut_down(int shortcut, int code);
 
+// How far a stick moves at once when it leaves the dead zone; 0 to 32767.
+void psx_input_set_response_floor(int floor);
+
 PSX_C_END
 
-// The console's button word, active low, without the SDL buttons in `held_back`.
-uint16_t controller_pad_buttons(const PlayerInput& player, uint32_t held_back);
+// ---- One gamepad; null has nothing pressed ----
+
+// Who reads the sticks: the game's pad has some, or they press its directions.
+enum class Sticks { OF_THEIR_OWN, PRESS_DPAD };
+
+struct GamepadReader {
+    SDL_Gamepad* gamepad;
+    const GamepadMap& map;
+    int threshold;           // of axes, to be passed
+    uint32_t held_back = 0;  // SDL buttons, as bits, that do not count
+
+    // The console's button word, active low.
+    uint16_t buttons(Sticks sticks) const;
+
+    // Left X and Y, right X and Y.
+    std::array<uint8_t, 4> sticks() const;
+
+    bool dpad_active() const;  // pressed by anything but a stick
+
+  private:
+    bool is_active(const GamepadSource& source) const;
+    bool is_pressed(size_t row, bool without_sticks) const;
+    void read_stick(size_t row, int axis, uint8_t* bytes) const;
+};
+
+// With the table and the dead zone of the port.
+GamepadReader gamepad_of(const PlayerInput& player, uint32_t held_back = 0);
+
+// Every gamepad that is there, with the common table.
+void for_any_gamepad(const std::function<void(const GamepadReader&)>& read);

@@ -1,15 +1,446 @@
 #include "input/pad_sampling.h"
 
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+#include "frontend/frontend_settings.h"
+#include "frontend/host_events.h"
+#include "frontend/host_services.h"
+#include "frontend/mod_settings.h"
+#include "frontend/pad_shortcuts.h"
 #include "input/gamepad_ports.h"
+#include "input/mod_pads.h"
+#include "input/mouse_policy.h"
+#include "input/pad_buttons.h"
+#include "input/pad_protocol.h"
+#include "input/psx_keybinds.h"
+#include "netplay/netplay.h"
+#include "netplay/start_trace.h"
+#include "state/selfcheck.h"
 
-// Nothing reaches the pads yet.
+// A pad goes through these hands: the player's device and the keyboard; a mod that plays itself; a
+// mod that changes what comes out; the mouse, for player 1's right stick. The record that results
+// is the same that netplay would send.
 
-bool pad_ext_live(const InputContext*) {
-    return false;
+namespace {
+
+constexpr int ANALOG = 1, DIGITAL = 2;  // PlayerInput::pad_mode
+constexpr uint16_t RELEASED = 0xFFFF, DPAD = 0x00F0;
+constexpr uint16_t UP = 0x0010, RIGHT = 0x0020, DOWN = 0x0040, LEFT = 0x0080;
+constexpr PsxNetPad AT_REST = {RELEASED, {0x80, 0x80, 0x80, 0x80}, PSX_NET_PAD_DIGITAL, 0};
+
+void centre(PsxNetPad& pad) {
+    std::copy_n(AT_REST.sticks, 4, pad.sticks);
 }
-void sample_pad_into_sio() {}
-void apply_input_override_to_sio(uint16_t) {}
-void env_pad_hold_apply() {}
-int effective_player_mode_for_sio(const PlayerInput& player, int) {
-    return player.pad_mode;
+
+const bool* host_keys() {
+    return SDL_GetKeyboardState(nullptr);
+}
+
+bool plays_any_gamepad(int port) {
+    return port == 0 && dev_any_input_enabled();
+}
+
+bool has_device(int port) {
+    return g_players[port].kind != INPUT_NONE || plays_any_gamepad(port);
+}
+
+// ---- A mod may choose between an analog and a digital pad, by what the player uses ----
+
+const PsxModPadPolicy& policy_of(int port) {
+    return g_psx_mod_overrides.pad_policy[port];
+}
+
+bool stick_is_moved(const GamepadReader& reader) {
+    const auto axis = [&](SDL_GamepadAxis number) {
+        return reader.gamepad ? SDL_GetGamepadAxis(reader.gamepad, number) : 0;
+    };
+    return std::hypot(axis(SDL_GAMEPAD_AXIS_LEFTX), axis(SDL_GAMEPAD_AXIS_LEFTY)) >
+           reader.threshold;
+}
+
+struct Activity {
+    bool stick_moved = false, dpad_held = false;
+
+    void see(const GamepadReader& reader) {
+        stick_moved |= stick_is_moved(reader);
+        dpad_held |= reader.dpad_active();
+    }
+};
+
+Activity activity_of(int port) {
+    Activity activity;
+    if (g_players[port].kind == INPUT_GAMEPAD) {
+        activity.see(gamepad_of(g_players[port]));
+    }
+    if (plays_any_gamepad(port)) {
+        for_any_gamepad([&activity](const GamepadReader& reader) { activity.see(reader); });
+    }
+    activity.dpad_held |= psx_keybinds_dpad_active(host_keys(), port + 1) != 0;
+    return activity;
+}
+
+int mode_by_policy(int port, int mode, const Activity& activity, const PsxNetPad& pad) {
+    const PsxModControllerPolicy decide = policy_of(port).decide;
+    if (!decide) {
+        return mode;
+    }
+    const uint32_t given = mode == DIGITAL ? DIGITAL : ANALOG;
+    const PsxModPolicyInput input = {
+        sizeof input,  uint32_t(port + 1),   uint32_t(port),     given,
+        given,         activity.stick_moved, activity.dpad_held, pad.buttons,
+        pad.sticks[0], pad.sticks[1],        pad.sticks[2],      pad.sticks[3]};
+    const uint32_t chosen = decide(&input);
+    if (chosen != ANALOG && chosen != DIGITAL) {
+        std::fprintf(stderr,
+                     "tessarune: mod controller policy returned invalid mode %u (player %d)\n",
+                     chosen, port + 1);
+        return mode;
+    }
+    return int(chosen);
+}
+
+// ---- The player's device ----
+
+uint16_t device_buttons(int port, Sticks sticks, uint32_t held_back) {
+    const PlayerInput& player = g_players[port];
+    return player.kind == INPUT_GAMEPAD    ? gamepad_of(player, held_back).buttons(sticks)
+           : player.kind == INPUT_KEYBOARD ? psx_keybinds_pad_word(host_keys(), port + 1)
+                                           : RELEASED;
+}
+
+void read_device_sticks(int port, uint8_t sticks[4]) {
+    const PlayerInput& player = g_players[port];
+    std::copy_n(AT_REST.sticks, 4, sticks);
+    if (player.kind == INPUT_GAMEPAD) {
+        std::copy_n(gamepad_of(player).sticks().begin(), 4, sticks);
+    } else if (player.kind == INPUT_KEYBOARD) {
+        psx_keybinds_sticks(host_keys(), port + 1, sticks);
+    }
+}
+
+// Of several gamepads the last one whose stick is moved counts.
+void add_any_gamepad(Sticks use, PsxNetPad& pad) {
+    for_any_gamepad([use, &pad](const GamepadReader& reader) {
+        pad.buttons &= reader.buttons(use);
+        const std::array<uint8_t, 4> sticks = reader.sticks();
+        for (size_t stick = 0; stick < 4; stick += 2) {
+            if (sticks[stick] != 0x80 || sticks[stick + 1] != 0x80) {
+                std::copy_n(&sticks[stick], 2, &pad.sticks[stick]);
+            }
+        }
+    });
+}
+
+struct Capture {
+    bool own_device_only = false;
+    bool blank = false;        // live input stays out
+    bool with_sticks = false;  // also for a digital pad
+};
+
+bool capture(int port, const Capture& rules, PsxNetPad* pad) {
+    *pad = AT_REST;
+    const PlayerInput& player = g_players[port];
+    if (player.kind == INPUT_NONE && (rules.own_device_only || !plays_any_gamepad(port))) {
+        return false;
+    }
+    const uint32_t held_back = port == 0 ? held_back_pad_buttons() : 0;
+    int mode = player.pad_mode;
+    if (policy_of(port).decide) {
+        PsxNetPad seen = AT_REST;
+        seen.buttons = device_buttons(port, Sticks::OF_THEIR_OWN, held_back);
+        read_device_sticks(port, seen.sticks);
+        mode = mode_by_policy(port, mode, activity_of(port), seen);
+    }
+    const bool has_sticks = rules.with_sticks || player.wheel || mode == ANALOG;
+    pad->type = player.wheel     ? PSX_NET_PAD_ANALOG_CONFIG
+                : mode == ANALOG ? PSX_NET_PAD_ANALOG
+                                 : PSX_NET_PAD_DIGITAL;
+    pad->valid = 1;
+    if (rules.blank) {
+        return true;
+    }
+    const Sticks use = has_sticks ? Sticks::OF_THEIR_OWN : Sticks::PRESS_DPAD;
+    pad->buttons = device_buttons(port, use, held_back);
+    read_device_sticks(port, pad->sticks);
+    if (!rules.own_device_only) {
+        // The keyboard plays beside a gamepad.
+        pad->buttons &= psx_keybinds_pad_word(host_keys(), port + 1);
+        psx_keybinds_sticks(host_keys(), port + 1, pad->sticks);
+        if (plays_any_gamepad(port)) {
+            add_any_gamepad(use, *pad);
+        }
+    }
+    if (!has_sticks) {
+        centre(*pad);
+    }
+    return true;
+}
+
+// ---- A pad that a mod plays ----
+
+void announce(int port, bool connected, bool may_configure) {
+    const PsxModPadPolicy& policy = policy_of(port);
+    sio_set_pad_connected(port, connected);
+    sio_set_pad_config_capable(port, policy.decide ? policy.configurable != 0 : may_configure);
+}
+
+// The mod has let the pad go: for one frame nothing is pressed.
+PsxNetPad released_pad(int port) {
+    const PlayerInput& player = g_players[port];
+    const PsxModPadPolicy& policy = policy_of(port);
+    const int mode = policy.decide ? int(policy.initial_mode) : player.pad_mode;
+    PsxNetPad pad = AT_REST;
+    pad.type = mode == ANALOG ? PSX_NET_PAD_ANALOG : PSX_NET_PAD_DIGITAL;
+    pad.valid = 1;
+    announce(port, has_device(port), player.wheel || player.pad_mode != DIGITAL);
+    return pad;
+}
+
+PsxNetPad played_by_mod(int port, const PSXModControllerState& state, uint16_t host_buttons,
+                        bool blank) {
+    PsxNetPad pad = {uint16_t(state.buttons & host_buttons),
+                     {uint8_t(state.left_x), uint8_t(state.left_y), uint8_t(state.right_x),
+                      uint8_t(state.right_y)},
+                     uint8_t(state.analog),
+                     0};
+    if (!mod_controller_source_connected(uint32_t(port))) {
+        sio_set_pad_connected(port, 0);
+        return pad;
+    }
+    const int override = g_psx_mod_overrides.pad_mode[port];
+    const int own_mode = override >= 0 ? override : g_players[port].pad_mode;
+    const int wanted = state.analog ? own_mode : DIGITAL;
+    const int mode = mode_by_policy(port, wanted, activity_of(port), pad);
+    const bool analog = state.analog && mode == ANALOG;
+    pad.type = analog ? PSX_NET_PAD_ANALOG : PSX_NET_PAD_DIGITAL;
+    pad.valid = 1;
+    if (!analog || blank) {
+        centre(pad);
+    }
+    if (blank) {
+        pad.buttons = RELEASED;
+    }
+    announce(port, true, state.analog && mode != DIGITAL);
+    return pad;
+}
+
+// ---- A mod that changes the pad ----
+
+uint32_t trigger_of(SDL_Gamepad* gamepad, SDL_GamepadAxis axis) {
+    constexpr int FULL = 32767;
+    const int value = std::max<int>(SDL_GetGamepadAxis(gamepad, axis), 0);
+    return uint32_t((value * 255 + FULL / 2) / FULL);
+}
+
+void add_triggers(int port, bool blank, PSXModPadFrame& frame) {
+    const PlayerInput& player = g_players[port];
+    if (player.kind != INPUT_GAMEPAD) {
+        return;
+    }
+    frame.host_flags |= PSX_MOD_PAD_GAMEPAD;
+    const auto add = [&](SDL_GamepadAxis axis, uint32_t flag, uint32_t& value) {
+        if (player.gamepad && SDL_GamepadHasAxis(player.gamepad, axis)) {
+            frame.host_flags |= flag;
+            value = blank ? 0 : trigger_of(player.gamepad, axis);
+        }
+    };
+    add(SDL_GAMEPAD_AXIS_LEFT_TRIGGER, PSX_MOD_PAD_LEFT_TRIGGER, frame.left_trigger);
+    add(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, PSX_MOD_PAD_RIGHT_TRIGGER, frame.right_trigger);
+}
+
+void transform(int port, bool played_by_mod, bool blank, PsxNetPad& pad) {
+    PsxNetPad seen = pad;
+    if (!played_by_mod && !blank && pad.type == PSX_NET_PAD_DIGITAL) {
+        // The sticks of a digital pad are there for the mod.
+        capture(port, {.with_sticks = true}, &seen);
+    }
+    const auto& [left_x, left_y, right_x, right_y] = seen.sticks;
+    PSXModPadFrame frame = {sizeof frame,
+                            uint32_t(port),
+                            seen.buttons,
+                            left_x,
+                            left_y,
+                            right_x,
+                            right_y,
+                            pad.type,
+                            0,
+                            0,
+                            0};
+    frame.host_flags = played_by_mod ? PSX_MOD_PAD_FROM_SOURCE : 0;
+    add_triggers(port, blank, frame);
+    const PSXModPadOutput current = {sizeof current, pad.buttons,   pad.type,      pad.sticks[0],
+                                     pad.sticks[1],  pad.sticks[2], pad.sticks[3], {0, 0, 0}};
+    PSXModPadOutput output;
+    if (!mod_pad_transform_run(&frame, &current, &output)) {
+        return;
+    }
+    const auto take = [&pad](uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+        const uint32_t bytes[] = {a, b, c, d};
+        std::copy_n(bytes, 4, pad.sticks);
+    };
+    pad.type = uint8_t(output.type);
+    pad.buttons = blank ? RELEASED : uint16_t(output.buttons);
+    if (output.type == PSX_NET_PAD_DIGITAL || blank) {
+        centre(pad);
+    } else if (output.type == PSX_NET_PAD_NEGCON) {
+        take(output.left_x, output.negcon[2], output.negcon[0], output.negcon[1]);
+    } else {
+        take(output.left_x, output.left_y, output.right_x, output.right_y);
+    }
+}
+
+// ---- All of it ----
+
+// False when the port has no pad in this frame.
+bool resolve(int port, PsxNetPad* pad) {
+    const bool blank = savestate_input_guard_active();
+    PSXModControllerState state;
+    int released = 0;
+    const bool by_mod = mod_controller_source_sample(uint32_t(port), &state, &released);
+    if (released) {
+        *pad = released_pad(port);
+        return true;
+    }
+    const bool by_host = capture(port, {.blank = blank || psx_host_ui_capture_active() != 0}, pad);
+    if (by_mod) {
+        *pad = played_by_mod(port, state, pad->buttons, blank);
+    }
+    if (!by_mod && !by_host) {
+        return false;
+    }
+    transform(port, by_mod, blank, *pad);
+    return true;
+}
+
+void fold_mouse(bool has_pad, PsxNetPad& pad) {
+    if (has_pad && !savestate_input_guard_active() && pad.type != PSX_NET_PAD_NEGCON) {
+        psx_local_mouse_pad(pad.type != PSX_NET_PAD_DIGITAL, pad.buttons, &pad.sticks[2]);
+    } else {
+        psx_local_mouse_reset();
+    }
+}
+
+void note(int port, const PsxNetPad& pad) {
+    psx_selfcheck_note_pad(port, pad.buttons, pad.sticks, pad.type);
+    if (psx_start_consumer_enabled()) {
+        psx_start_consumer_note(port, psx_start_consumer_offline_frame(), pad.buttons);
+    }
+}
+
+void trace_start_button(const char* tag, const PsxNetPad& pad) {
+    constexpr uint16_t START = 0x0008;
+    if (psx_start_bisect_enabled()) {
+        const int pressed = !(pad.buttons & START);
+        psx_start_bisect_log(tag, psx_netplay_sim_tick(), -1, pressed, -1, -1, -1, -1,
+                             psx_netplay_is_resimulating());
+    }
+}
+
+}  // namespace
+
+bool pad_ext_live(const InputContext* context) {
+    const InputContext& c = *context;
+    return !(c.netplay_active || c.netplay_resimulating || c.selfcheck_locked ||
+             c.selfcheck_resimulating || c.render_pass_active || c.headless ||
+             c.savestate_menu_open || c.rewind_open || c.input_guard || c.ui_capture);
+}
+
+void sample_pad_into_sio() {
+    if (uint16_t buttons; psx_selfcheck_mash_override(&buttons)) {
+        psx_local_mouse_reset();
+        apply_input_override_to_sio(buttons);
+        return;
+    }
+    const int ports = g_frontend_settings.players > 1 ? 2 : 1;
+    for (int port = 0; port < ports; ++port) {
+        PsxNetPad pad;
+        const bool has_pad = resolve(port, &pad);
+        if (port == 0) {
+            fold_mouse(has_pad, pad);
+            trace_start_button("offline", pad);
+        }
+        if (has_pad) {
+            psx_pad_apply_to_sio(port, &pad);
+            note(port, pad);
+        }
+    }
+}
+
+void apply_input_override_to_sio(uint16_t buttons) {
+    const PlayerInput& player = g_players[0];
+    PsxNetPad pad = AT_REST;
+    pad.buttons = buttons;
+    const int own_mode =
+        player.kind == INPUT_NONE && dev_any_input_enabled() ? ANALOG : player.pad_mode;
+    const int mode = mode_by_policy(0, own_mode, {.dpad_held = (buttons & DPAD) != DPAD}, pad);
+    if (mode == ANALOG) {
+        const auto side = [buttons](uint16_t low, uint16_t high) -> uint8_t {
+            return !(buttons & high) ? 0xFF : !(buttons & low) ? 0x00 : 0x80;
+        };
+        pad.sticks[0] = side(LEFT, RIGHT);
+        pad.sticks[1] = side(UP, DOWN);
+    }
+    pad.type = player.wheel     ? PSX_NET_PAD_ANALOG_CONFIG
+               : mode == ANALOG ? PSX_NET_PAD_ANALOG
+                                : PSX_NET_PAD_DIGITAL;
+    psx_pad_apply_to_sio(0, &pad);
+    note(0, pad);
+}
+
+void env_pad_hold_apply() {
+    struct Held {
+        unsigned words[2];
+        int ports = 0;
+    };
+    static const Held held = [] {
+        Held held;
+        const char* value = std::getenv("PSX_HOLD_PADS");
+        held.ports = value ? std::sscanf(value, "%x,%x", &held.words[0], &held.words[1]) : 0;
+        if (held.ports > 0) {
+            std::printf("tessarune: PSX_HOLD_PADS %d port(s)\n", held.ports);
+        }
+        return held;
+    }();
+    for (int port = 0; port < held.ports; ++port) {
+        if (port == 1) {
+            sio_set_pad_connected(port, 1);
+        }
+        sio_set_pad_state_slot(port, uint16_t(held.words[port]));
+    }
+}
+
+bool capture_pad_slot_exclusive(int port, PsxNetPad* record) {
+    const bool captured = capture(port, {.own_device_only = true}, record);
+    trace_start_button("cap", *record);
+    return captured;
+}
+
+int effective_player_mode_for_sio(const PlayerInput& player, int port) {
+    return sio_pad_on_multitap(port) && !sio_get_multitap_analog() ? DIGITAL : player.pad_mode;
+}
+
+int psx_mod_read_local_pad_sticks(uint32_t player, uint8_t sticks[4]) {
+    std::copy_n(AT_REST.sticks, 4, sticks);
+    if (player > 1 || psx_netplay_active() || psx_netplay_is_resimulating()) {
+        return 0;
+    }
+    const int port = int(player);
+    const PlayerInput& input = g_players[port];
+    if (input.kind == INPUT_KEYBOARD || (input.kind == INPUT_GAMEPAD && input.gamepad)) {
+        read_device_sticks(port, sticks);
+        return 1;
+    }
+    if (!plays_any_gamepad(port)) {
+        return 0;
+    }
+    PsxNetPad pad = AT_REST;
+    psx_keybinds_sticks(host_keys(), port + 1, pad.sticks);
+    add_any_gamepad(Sticks::OF_THEIR_OWN, pad);
+    std::copy_n(pad.sticks, 4, sticks);
+    return 1;
 }

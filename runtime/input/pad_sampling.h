@@ -1,9 +1,10 @@
-// Turns keyboard, gamepads and mouse into the console's two pads, once a frame. Emulation thread
-// only.
+// Turns keyboard, gamepads and mouse into the console's two pads, once a frame, with what mods make
+// of them. Ports count from 0. Emulation thread only.
 #pragma once
 
 #include <cstdint>
 
+#include "netplay/pad_record.h"
 #include "support/c_linkage.h"
 
 struct PlayerInput;
@@ -21,11 +22,18 @@ struct InputContext {
 
 PSX_C_BEGIN
 
-bool pad_ext_live(const InputContext* context);
+bool pad_ext_live(const InputContext* context);  // whether the mouse may play
 
 void sample_pad_into_sio(void);
 void apply_input_override_to_sio(uint16_t buttons);  // active low, on port 0
-void env_pad_hold_apply(void);                       // PSX_HOLD_PADS
+
+// PSX_HOLD_PADS holds the buttons of one or both ports in every frame: active-low words in
+// hexadecimal, with a comma between them.
+void env_pad_hold_apply(void);
+
+// What the port's own device says, and nobody else: the local player's part of a netplay frame.
+// False without a device; the record is then at rest.
+bool capture_pad_slot_exclusive(int port, PsxNetPad* record);
 
 PSX_C_END
 

@@ -1,14 +1,463 @@
 #include "input/psx_keybinds.h"
 
+#include <SDL3/SDL.h>
+
 #include <algorithm>
+#include <array>
+#include <bitset>
+#include <cstdio>
+#include <filesystem>
 
-// No key presses a button yet.
+#include "support/ascii.h"
+#include "support/ini_document.h"
 
-void psx_keybinds_init(const char*) {}
-void psx_keybinds_clear_session_players() {}
-uint16_t psx_keybinds_pad_word(const bool*, int) {
-    return 0xFFFF;
+namespace {
+
+struct Action {
+    const char* name;
+    const char* label;
+    uint16_t pad_bit;  // 0 for the directions of sticks
+    int key;
+};
+
+constexpr Action ACTIONS[KEYBIND_ACTIONS] = {
+    {"up", "Up", 0x0010, SDL_SCANCODE_UP},
+    {"down", "Down", 0x0040, SDL_SCANCODE_DOWN},
+    {"left", "Left", 0x0080, SDL_SCANCODE_LEFT},
+    {"right", "Right", 0x0020, SDL_SCANCODE_RIGHT},
+    {"cross", "Cross (X)", 0x4000, SDL_SCANCODE_X},
+    {"circle", "Circle (O)", 0x2000, SDL_SCANCODE_S},
+    {"square", "Square", 0x8000, SDL_SCANCODE_Z},
+    {"triangle", "Triangle", 0x1000, SDL_SCANCODE_A},
+    {"l1", "L1", 0x0400, SDL_SCANCODE_Q},
+    {"r1", "R1", 0x0800, SDL_SCANCODE_W},
+    {"l2", "L2", 0x0100, SDL_SCANCODE_E},
+    {"r2", "R2", 0x0200, SDL_SCANCODE_R},
+    {"l3", "L3 (stick)", 0x0002, SDL_SCANCODE_T},
+    {"r3", "R3 (stick)", 0x0004, SDL_SCANCODE_Y},
+    {"start", "Start", 0x0008, SDL_SCANCODE_RETURN},
+    {"select", "Select", 0x0001, SDL_SCANCODE_RSHIFT},
+    {"ls_up", "L-Stick Up", 0, SDL_SCANCODE_UP},
+    {"ls_down", "L-Stick Down", 0, SDL_SCANCODE_DOWN},
+    {"ls_left", "L-Stick Left", 0, SDL_SCANCODE_LEFT},
+    {"ls_right", "L-Stick Right", 0, SDL_SCANCODE_RIGHT},
+    {"rs_up", "R-Stick Up", 0, 0},
+    {"rs_down", "R-Stick Down", 0, 0},
+    {"rs_left", "R-Stick Left", 0, 0},
+    {"rs_right", "R-Stick Right", 0, 0},
+};
+constexpr int DPAD_ACTIONS = 4;
+
+// In the order of application: of two opposite directions the later one wins.
+struct StickDirection {
+    int action;
+    int axis;
+    uint8_t value;
+};
+constexpr StickDirection STICK_DIRECTIONS[] = {{18, 0, 0}, {19, 0, 255}, {16, 1, 0}, {17, 1, 255},
+                                               {22, 2, 0}, {23, 2, 255}, {20, 3, 0}, {21, 3, 255}};
+
+constexpr char HEADER[] =
+    R"(# Tessarune Keyboard Keybinds (keyboard -> DualShock).
+# Edit values and restart, or rebind live in the launcher's Controls page.
+# Use SDL key names. Common: A B C ... Z, 0-9, F1-F12, Up Down Left Right,
+# Return, Tab, Space, Left Shift, Right Shift, Left Ctrl, Right Ctrl,
+# Backspace, Escape, Backslash. Use "None" to leave an input unbound.
+# Mouse buttons also bind: Mouse1 (left), Mouse2 (middle), Mouse3 (right),
+# Mouse4/Mouse5 (side); aliases LMB, MMB, RMB.
+# Each input accepts an optional SECOND binding after a comma - both
+# assert the input:  cross = X, Mouse1
+#
+# Buttons: up/down/left/right, cross/circle/square/triangle, l1/r1/l2/r2,
+# l3/r3 (stick clicks), start/select. ls_* / rs_* are the left/right
+# analog-stick DIRECTIONS driven from the keyboard (analog pad modes).
+#
+# Every player slot defaults to the same keyboard map. Rebind per slot
+# for simultaneous multi-keyboard play (route a port to "Keyboard").
+)";
+
+// Names beside SDL's. The comma has none of its own, as it stands between two keys.
+struct Alias {
+    const char* name;
+    int code;
+};
+constexpr Alias ALIASES[] = {{"none", 0},
+                             {"enter", SDL_SCANCODE_RETURN},
+                             {"return", SDL_SCANCODE_RETURN},
+                             {"tab", SDL_SCANCODE_TAB},
+                             {"space", SDL_SCANCODE_SPACE},
+                             {"lshift", SDL_SCANCODE_LSHIFT},
+                             {"rshift", SDL_SCANCODE_RSHIFT},
+                             {"lctrl", SDL_SCANCODE_LCTRL},
+                             {"rctrl", SDL_SCANCODE_RCTRL},
+                             {"lalt", SDL_SCANCODE_LALT},
+                             {"ralt", SDL_SCANCODE_RALT},
+                             {"backslash", SDL_SCANCODE_BACKSLASH},
+                             {"escape", SDL_SCANCODE_ESCAPE},
+                             {"esc", SDL_SCANCODE_ESCAPE},
+                             {"backspace", SDL_SCANCODE_BACKSPACE},
+                             {"comma", SDL_SCANCODE_COMMA},
+                             {"mouse1", 513},
+                             {"mouse2", 514},
+                             {"mouse3", 515},
+                             {"mouse4", 516},
+                             {"mouse5", 517},
+                             {"lmb", 513},
+                             {"mmb", 514},
+                             {"rmb", 515},
+                             {"mouse left", 513},
+                             {"mouse middle", 514},
+                             {"mouse right", 515},
+                             {"mouse x1", 516},
+                             {"mouse x2", 517}};
+
+using Codes = std::array<int, KEYBIND_ACTIONS>;
+
+struct Bindings {
+    Codes first{}, second{};
+
+    Codes& of_slot(int slot) { return slot == 1 ? second : first; }
+    bool operator==(const Bindings&) const = default;
+};
+using AllBindings = std::array<Bindings, KEYBIND_PLAYERS>;
+
+Codes default_codes() {
+    Codes codes;
+    std::transform(std::begin(ACTIONS), std::end(ACTIONS), codes.begin(),
+                   [](const Action& action) { return action.key; });
+    return codes;
 }
+
+AllBindings default_bindings() {
+    AllBindings all;
+    all.fill({default_codes(), {}});
+    return all;
+}
+
+struct Player {
+    Codes session{};
+    bool has_session = false;
+    std::bitset<MOUSE_KEY_LAST + 1> suppressed;
+};
+
+struct State {
+    AllBindings bindings = default_bindings();
+    std::array<Player, KEYBIND_PLAYERS> players;
+    std::filesystem::path path = "keybinds.ini";
+    bool file_is_current = true;
+} s;
+
+bool is_player(int player) {
+    return player >= 1 && player <= KEYBIND_PLAYERS;
+}
+bool is_action(int action) {
+    return action >= 0 && action < KEYBIND_ACTIONS;
+}
+bool is_code(int code) {
+    return code > 0 && code <= MOUSE_KEY_LAST;
+}
+
+// ---- The file ----
+
+int player_of_section(std::string_view section) {
+    constexpr std::string_view PREFIX = "player";
+    const bool one_digit = section.size() == PREFIX.size() + 1 && section.starts_with(PREFIX);
+    const int player = one_digit ? section.back() - '0' : 0;
+    return is_player(player) ? player : 0;
+}
+
+int action_named(std::string_view name) {
+    for (int action = 0; action < KEYBIND_ACTIONS; ++action) {
+        if (equal_ignoring_case(name, ACTIONS[action].name)) {
+            return action;
+        }
+    }
+    return -1;
+}
+
+// A player without any key has the default ones.
+AllBindings read_bindings(const IniDocument& file) {
+    AllBindings all = default_bindings();
+    file.each([&all](std::string_view section, std::string_view key, std::string_view value) {
+        const int player = player_of_section(section), action = action_named(key);
+        if (player != 0 && is_action(action)) {
+            const std::vector<std::string_view> names = ini_items(value);
+            Bindings& bindings = all[size_t(player - 1)];
+            bindings.first[size_t(action)] = key_from_name(names[0]);
+            bindings.second[size_t(action)] = names.size() > 1 ? key_from_name(names[1]) : 0;
+        }
+    });
+    for (Bindings& bindings : all) {
+        if (bindings.first == Codes{}) {
+            bindings.first = default_codes();
+        }
+    }
+    return all;
+}
+
+bool knows_a_pad(const IniDocument& file) {
+    bool knows = false;
+    file.each([&knows](std::string_view section, std::string_view key, std::string_view) {
+        // Files that know these actions only are of a version before the pad.
+        static constexpr std::string_view OLD[] = {"up", "down", "left", "right", "l2",
+                                                   "r2", "l3",   "r3",   "start", "select"};
+        const int action = player_of_section(section) ? action_named(key) : -1;
+        knows |= is_action(action) &&
+                 std::find(std::begin(OLD), std::end(OLD), ACTIONS[action].name) == std::end(OLD);
+    });
+    return knows;
+}
+
+void write_player(IniDocument& file, int player, const Bindings& old) {
+    const Bindings& bindings = s.bindings[size_t(player - 1)];
+    const std::string section = "player" + std::to_string(player);
+    for (size_t action = 0; action < KEYBIND_ACTIONS; ++action) {
+        const int first = bindings.first[action], second = bindings.second[action];
+        if (first != old.first[action] || second != old.second[action]) {
+            const std::string value =
+                second ? key_name(first) + ", " + key_name(second) : key_name(first);
+            file.set(section, ACTIONS[action].name, value, 9);
+        }
+    }
+}
+
+std::filesystem::path file_beside(const std::filesystem::path& path) {
+    return (std::filesystem::is_directory(path) ? path : path.parent_path()) / "keybinds.ini";
+}
+
+// ---- What is held ----
+
+bool is_down(const bool* keys, int code) {
+    if (code >= MOUSE_KEY_FIRST && code <= MOUSE_KEY_LAST) {
+        return SDL_GetMouseState(nullptr, nullptr) >> (code - MOUSE_KEY_FIRST) & 1;
+    }
+    return code > 0 && code < HOST_KEYS && keys[code];
+}
+
+bool presses(const bool* keys, Player& player, int code) {
+    const bool down = is_down(keys, code);
+    if (is_code(code) && player.suppressed[size_t(code)]) {
+        player.suppressed[size_t(code)] = down;
+        return false;
+    }
+    return down;
+}
+
+bool is_held(const bool* keys, int player, int action) {
+    const Bindings& bindings = s.bindings[size_t(player - 1)];
+    Player& state = s.players[size_t(player - 1)];
+    if (state.has_session) {
+        return presses(keys, state, state.session[size_t(action)]);
+    }
+    const bool first = presses(keys, state, bindings.first[size_t(action)]);
+    return presses(keys, state, bindings.second[size_t(action)]) || first;
+}
+
+void take_from_all(Codes& codes, int code) {
+    std::replace(codes.begin(), codes.end(), code, 0);
+}
+
+void move_key(int player, int action, int slot, int code) {
+    if (!is_player(player) || !is_action(action)) {
+        return;
+    }
+    Bindings& bindings = s.bindings[size_t(player - 1)];
+    if (code != 0) {
+        take_from_all(bindings.first, code);
+        take_from_all(bindings.second, code);
+    }
+    bindings.of_slot(slot)[size_t(action)] = code;
+}
+
+}  // namespace
+
+std::string key_name(int code) {
+    if (code >= MOUSE_KEY_FIRST && code <= MOUSE_KEY_LAST) {
+        return "Mouse" + std::to_string(code - MOUSE_KEY_FIRST + 1);
+    }
+    if (code == SDL_SCANCODE_COMMA) {
+        return "Comma";
+    }
+    const char* name = code > 0 && code < HOST_KEYS ? SDL_GetScancodeName(SDL_Scancode(code)) : "";
+    return name && *name ? name : "None";
+}
+
+int key_from_name(std::string_view name) {
+    if (const int code = SDL_GetScancodeFromName(std::string(name).c_str()); code != 0) {
+        return code;
+    }
+    for (const Alias& alias : ALIASES) {
+        if (equal_ignoring_case(name, alias.name)) {
+            return alias.code;
+        }
+    }
+    return 0;
+}
+
+// ---- The file ----
+
+void psx_keybinds_init(const char* path) {
+    s.path = file_beside(path ? path : "");
+    s.bindings = default_bindings();
+    s.file_is_current = true;
+    IniDocument file(IniComments::LINES);
+    switch (file.load(s.path)) {
+        case IniDocument::Load::MISSING:
+            psx_keybinds_save();
+            break;
+        case IniDocument::Load::UNREADABLE:
+            std::fprintf(stderr, "tessarune: %s cannot be read; the default keys hold\n",
+                         s.path.c_str());
+            break;
+        case IniDocument::Load::READ:
+            s.bindings = read_bindings(file);
+            s.file_is_current = knows_a_pad(file);
+            std::printf("[Keybinds] Loaded %s\n", s.path.c_str());
+            break;
+    }
+}
+
+void psx_keybinds_save() {
+    IniDocument file(IniComments::LINES);
+    AllBindings old;
+    switch (file.load(s.path)) {
+        case IniDocument::Load::UNREADABLE:
+            return;
+        case IniDocument::Load::MISSING: {
+            file = IniDocument(IniComments::LINES, HEADER);
+            constexpr int NOTHING = -1;  // differs from every key
+            for (Bindings& bindings : old) {
+                bindings.first.fill(NOTHING);
+            }
+            break;
+        }
+        case IniDocument::Load::READ:
+            old = read_bindings(file);
+            break;
+    }
+    if (old == s.bindings) {
+        return;
+    }
+    for (int player = 1; player <= KEYBIND_PLAYERS; ++player) {
+        write_player(file, player, old[size_t(player - 1)]);
+    }
+    if (file.save(s.path)) {
+        std::printf("[Keybinds] Wrote %s\n", s.path.c_str());
+    }
+}
+
+int psx_keybinds_file_is_current() {
+    return s.file_is_current;
+}
+
+// ---- Bindings ----
+
+const char* psx_keybinds_button_name(int action) {
+    return is_action(action) ? ACTIONS[action].name : "?";
+}
+const char* psx_keybinds_button_label(int action) {
+    return is_action(action) ? ACTIONS[action].label : "?";
+}
+
+int psx_keybinds_get_button(int player, int action) {
+    return is_player(player) && is_action(action)
+               ? s.bindings[size_t(player - 1)].first[size_t(action)]
+               : 0;
+}
+int psx_keybinds_get_button_alt(int player, int action) {
+    return is_player(player) && is_action(action)
+               ? s.bindings[size_t(player - 1)].second[size_t(action)]
+               : 0;
+}
+
+void psx_keybinds_set_button(int player, int action, int code) {
+    move_key(player, action, 0, code);
+}
+void psx_keybinds_set_button_alt(int player, int action, int code) {
+    move_key(player, action, 1, code);
+}
+
+void psx_keybinds_assign(int player, int action, int slot, int code) {
+    if (is_player(player) && is_action(action)) {
+        Bindings& bindings = s.bindings[size_t(player - 1)];
+        int& other = bindings.of_slot(slot == 1 ? 0 : 1)[size_t(action)];
+        if (other == code) {
+            other = 0;
+        }
+        bindings.of_slot(slot)[size_t(action)] = code;
+    }
+}
+
+void psx_keybinds_reset_player(int player) {
+    if (is_player(player)) {
+        s.bindings[size_t(player - 1)] = {default_codes(), {}};
+    }
+}
+
+// ---- For one session ----
+
+int psx_keybinds_set_session_player(int player, const int codes[KEYBIND_ACTIONS]) {
+    if (!is_player(player) || !codes) {
+        return 0;
+    }
+    Player& state = s.players[size_t(player - 1)];
+    std::copy_n(codes, KEYBIND_ACTIONS, state.session.begin());
+    state.has_session = true;
+    return 1;
+}
+
+void psx_keybinds_clear_session_players() {
+    for (Player& player : s.players) {
+        player.has_session = false;
+    }
+}
+
+void psx_keybinds_suppress_control(int player, int code) {
+    if (is_player(player) && is_code(code)) {
+        s.players[size_t(player - 1)].suppressed[size_t(code)] = true;
+    }
+}
+void psx_keybinds_release_control(int player, int code) {
+    if (is_player(player) && is_code(code)) {
+        s.players[size_t(player - 1)].suppressed[size_t(code)] = false;
+    }
+}
+int psx_keybinds_control_suppressed(int player, int code) {
+    return is_player(player) && is_code(code) &&
+           s.players[size_t(player - 1)].suppressed[size_t(code)];
+}
+
+// ---- What is held ----
+
+uint16_t psx_keybinds_pad_word(const bool* keys, int player) {
+    uint16_t word = 0xFFFF;
+    for (int action = 0; keys && is_player(player) && ACTIONS[action].pad_bit; ++action) {
+        if (is_held(keys, player, action)) {
+            word = uint16_t(word & ~ACTIONS[action].pad_bit);
+        }
+    }
+    return word;
+}
+
+void psx_keybinds_sticks(const bool* keys, int player, uint8_t sticks[4]) {
+    for (const StickDirection& direction : STICK_DIRECTIONS) {
+        if (keys && is_player(player) && is_held(keys, player, direction.action)) {
+            sticks[direction.axis] = direction.value;
+        }
+    }
+}
+
+int psx_keybinds_dpad_active(const bool* keys, int player) {
+    for (int action = 0; keys && is_player(player) && action < DPAD_ACTIONS; ++action) {
+        if (is_held(keys, player, action)) {
+            return 1;
+        }
+    }
+    return 0;
+}
+
 void psx_keybinds_host_keys(const bool* keys, bool free_keys[HOST_KEYS]) {
-    std::copy_n(keys, HOST_KEYS, free_keys);
+    for (int code = 0; code < HOST_KEYS; ++code) {
+        free_keys[code] = keys && keys[code] && !psx_keybinds_control_suppressed(1, code);
+    }
 }

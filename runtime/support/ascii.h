@@ -29,6 +29,13 @@ inline std::string ascii_upper(std::string_view text) {
     return upper;
 }
 
+inline std::string ascii_lower(std::string_view text) {
+    std::string lower(text);
+    std::transform(lower.begin(), lower.end(), lower.begin(),
+                   [](char letter) { return ascii_lower(letter); });
+    return lower;
+}
+
 inline bool equal_ignoring_case(std::string_view a, std::string_view b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                       [](char x, char y) { return ascii_upper(x) == ascii_upper(y); });

@@ -1,0 +1,27 @@
+#include "input/stick_response.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double FULL = 32767;
+
+uint8_t to_byte(double axis) {
+    const int whole = std::clamp(int(std::lround(axis)), -32768, 32767);
+    return uint8_t((whole >> 8) ^ 0x80);
+}
+
+}  // namespace
+
+StickBytes psx_stick_to_dualshock(int x, int y, int deadzone, int response_floor) {
+    const double rest = std::clamp<double>(deadzone, 0, FULL);
+    const double floor = std::clamp<double>(response_floor, 0, FULL);
+    const double length = std::hypot(x, y);
+    if (rest >= FULL || length <= rest) {
+        return {};
+    }
+    const double share = (std::min(length, FULL) - rest) / (FULL - rest);
+    const double factor = (floor + (FULL - floor) * share) / length;
+    return {to_byte(x * factor), to_byte(y * factor)};
+}

@@ -1,0 +1,199 @@
+#include "support/ini_document.h"
+
+#include <algorithm>
+
+#include "support/ascii.h"
+#include "support/file_reader.h"
+#include "support/replace_file.h"
+
+namespace {
+
+constexpr std::string_view BLANKS = " \t\r\n\v\f", COMMENT = "#;";
+
+}  // namespace
+
+std::string_view ini_trimmed(std::string_view text) {
+    const size_t begin = text.find_first_not_of(BLANKS);
+    return begin == text.npos ? std::string_view()
+                              : text.substr(begin, text.find_last_not_of(BLANKS) + 1 - begin);
+}
+
+std::vector<std::string_view> ini_items(std::string_view text) {
+    std::vector<std::string_view> items;
+    for (size_t begin = 0; begin <= text.size();) {
+        const size_t end = std::min(text.find(',', begin), text.size());
+        items.push_back(ini_trimmed(text.substr(begin, end - begin)));
+        begin = end + 1;
+    }
+    return items;
+}
+
+IniDocument::IniDocument(IniComments comments, std::string_view text) : comments_(comments) {
+    while (!text.empty()) {
+        const size_t end = std::min(text.find('\n'), text.size());
+        lines_.emplace_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+}
+
+IniDocument::Load IniDocument::load(const std::filesystem::path& path) {
+    constexpr uint64_t LIMIT = 1 << 20;  // no file that a person edits is longer
+    std::error_code error;
+    if (std::filesystem::symlink_status(path, error).type() ==
+        std::filesystem::file_type::not_found) {
+        return Load::MISSING;
+    }
+    const FileReader file(path);
+    if (!file.is_open() || file.size() > LIMIT) {
+        return Load::UNREADABLE;
+    }
+    std::string text(size_t(file.size()), '\0');
+    if (!file.read_at(0, text.data(), text.size())) {
+        return Load::UNREADABLE;
+    }
+    *this = IniDocument(comments_, text);
+    return Load::READ;
+}
+
+bool IniDocument::save(const std::filesystem::path& path) const {
+    return replace_file(path, text());
+}
+
+std::string IniDocument::text() const {
+    std::string text;
+    for (const std::string& line : lines_) {
+        text += line + "\n";
+    }
+    return text;
+}
+
+IniDocument::Line IniDocument::parse(std::string_view line) const {
+    if (comments_ == IniComments::ANYWHERE) {
+        line = line.substr(0, line.find_first_of(COMMENT));
+    }
+    line = ini_trimmed(line);
+    if (line.empty() || COMMENT.find(line[0]) != COMMENT.npos) {
+        return {};
+    }
+    if (line[0] == '[') {
+        return {Line::SECTION, ini_trimmed(line.substr(1, line.find(']') - 1)), {}};
+    }
+    const size_t equals = line.find('=');
+    if (equals == line.npos) {
+        return {};
+    }
+    return {Line::VALUE, ini_trimmed(line.substr(0, equals)), ini_trimmed(line.substr(equals + 1))};
+}
+
+void IniDocument::each(const Entry& entry) const {
+    std::string_view section;
+    for (const std::string& text : lines_) {
+        const Line line = parse(text);
+        if (line.kind == Line::SECTION) {
+            section = line.name;
+        } else if (line.kind == Line::VALUE) {
+            entry(section, line.name, line.value);
+        }
+    }
+}
+
+std::vector<IniDocument::Range> IniDocument::ranges(std::string_view section) const {
+    std::vector<Range> found;
+    bool inside = false;
+    for (size_t i = 0; i < lines_.size(); ++i) {
+        if (const Line line = parse(lines_[i]); line.kind == Line::SECTION) {
+            inside = equal_ignoring_case(line.name, section);
+            if (inside) {
+                found.push_back({i + 1, i + 1});
+            }
+        } else if (inside) {
+            found.back().end = i + 1;
+        }
+    }
+    return found;
+}
+
+size_t IniDocument::find(std::string_view section, std::string_view key) const {
+    size_t place = lines_.size();
+    for (const Range& range : ranges(section)) {
+        for (size_t i = range.begin; i < range.end; ++i) {
+            const Line line = parse(lines_[i]);
+            if (line.kind == Line::VALUE && equal_ignoring_case(line.name, key)) {
+                place = i;
+            }
+        }
+    }
+    return place;
+}
+
+void IniDocument::set(std::string_view section, std::string_view key, std::string_view value,
+                      size_t width) {
+    const std::string_view ending =
+        !lines_.empty() && lines_[0].ends_with('\r') ? "\r" : std::string_view();
+    if (const size_t place = find(section, key); place < lines_.size()) {
+        std::string& line = lines_[place];
+        const std::string_view old = parse(line).value;
+        // An empty value has no place of its own: it belongs behind the sign.
+        const size_t begin = old.empty() ? line.find('=') + 1 : size_t(old.data() - line.data());
+        line.replace(begin, old.size(), old.empty() ? " " + std::string(value) : value);
+        return;
+    }
+    std::string line(key);
+    line.resize(std::max(width, line.size()), ' ');
+    line.append(" = ").append(value).append(ending);
+    const std::vector<Range> places = ranges(section);
+    if (places.empty()) {
+        if (!lines_.empty() && !ini_trimmed(lines_.back()).empty()) {
+            lines_.emplace_back(ending);
+        }
+        lines_.push_back("[" + std::string(section) + "]" + std::string(ending));
+        lines_.push_back(line);
+        return;
+    }
+    size_t end = places.back().end;
+    while (end > places.back().begin && ini_trimmed(lines_[end - 1]).empty()) {
+        --end;
+    }
+    lines_.insert(lines_.begin() + ptrdiff_t(end), line);
+}
+
+void IniDocument::uncomment(std::string_view section, std::string_view key) {
+    if (find(section, key) < lines_.size()) {
+        return;
+    }
+    for (const Range& range : ranges(section)) {
+        for (size_t i = range.begin; i < range.end; ++i) {
+            std::string_view line = ini_trimmed(lines_[i]);
+            if (line.empty() || COMMENT.find(line[0]) == COMMENT.npos) {
+                continue;
+            }
+            line = ini_trimmed(line.substr(1));
+            const Line active = parse(line);
+            if (active.kind == Line::VALUE && equal_ignoring_case(active.name, key)) {
+                lines_[i] = std::string(line);
+                return;
+            }
+        }
+    }
+}
+
+void IniDocument::remove(std::string_view section, std::string_view key) {
+    for (size_t place; (place = find(section, key)) < lines_.size();) {
+        lines_.erase(lines_.begin() + ptrdiff_t(place));
+    }
+}
+
+void IniDocument::remove_section(std::string_view section) {
+    for (std::vector<Range> places; !(places = ranges(section)).empty();) {
+        // Comments behind the last value may speak of what follows.
+        auto [begin, end] = places.back();
+        const bool last_of_file = end == lines_.size();
+        while (end > begin && parse(lines_[end - 1]).kind != Line::VALUE) {
+            --end;
+        }
+        if (end < lines_.size() && !last_of_file && ini_trimmed(lines_[end]).empty()) {
+            ++end;
+        }
+        lines_.erase(lines_.begin() + ptrdiff_t(begin) - 1, lines_.begin() + ptrdiff_t(end));
+    }
+}

@@ -1,0 +1,67 @@
+// An INI file that its player may also edit: values are read and replaced where they stand, and
+// everything else (comments, unknown keys, the order of lines) stays as it is. Names of sections
+// and keys match in either case. Any thread, one document each.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum class IniComments {
+    LINES,    // a comment is a line that begins with # or ;
+    ANYWHERE  // it begins at the first # or ;, also behind a value
+};
+
+std::string_view ini_trimmed(std::string_view text);
+
+// Text items between commas, trimmed; one empty item for an empty text.
+std::vector<std::string_view> ini_items(std::string_view text);
+
+class IniDocument {
+  public:
+    explicit IniDocument(IniComments comments, std::string_view text = {});
+
+    enum class Load { READ, MISSING, UNREADABLE };
+    Load load(const std::filesystem::path& path);
+
+    // False when the file could not be replaced; it is then untouched.
+    bool save(const std::filesystem::path& path) const;
+
+    // Calls for every "key = value" from top to bottom; a later one of the same name counts.
+    using Entry =
+        std::function<void(std::string_view section, std::string_view key, std::string_view value)>;
+    void each(const Entry& entry) const;
+
+    // Replaces the value that counts, or adds a line at the end of the section, or the section at
+    // the end of the file. `width` pads the key of a new line.
+    void set(std::string_view section, std::string_view key, std::string_view value,
+             size_t width = 0);
+
+    // Makes a line that was commented out active again, unless the section has an active one.
+    void uncomment(std::string_view section, std::string_view key);
+
+    void remove(std::string_view section, std::string_view key);
+    void remove_section(std::string_view section);
+
+    std::string text() const;
+
+  private:
+    struct Line {
+        enum Kind { OTHER, SECTION, VALUE } kind = OTHER;
+        std::string_view name;  // of the section, or the key
+        std::string_view value;
+    };
+    Line parse(std::string_view line) const;
+
+    // The places of the section's lines: first after its head, and one past the last.
+    struct Range {
+        size_t begin, end;
+    };
+    std::vector<Range> ranges(std::string_view section) const;
+    size_t find(std::string_view section, std::string_view key) const;  // lines_.size(): none
+
+    IniComments comments_;
+    std::vector<std::string> lines_;  // without line feeds
+};
