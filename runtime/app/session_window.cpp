@@ -21,6 +21,7 @@
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"
+#include "input/pad_buttons.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
@@ -99,6 +100,7 @@ bool open_input(const LaunchState& launch) {
     const uint32_t usual = 3277;  // a tenth of the way
     const int deadzone = int(std::min(launch.config.controller.deadzone.value_or(usual), 32767u));
     psx_input_set_deadzone(deadzone);
+    psx_input_set_response_floor(int(launch.config.controller.anti_deadzone.value_or(0)));
     refresh_player_devices();
     return true;
 }

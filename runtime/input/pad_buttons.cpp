@@ -98,6 +98,10 @@ GamepadReader gamepad_of(const PlayerInput& player, uint32_t held_back) {
     return {player.gamepad, controller_map_for(player), axis_threshold(player.deadzone), held_back};
 }
 
+uint16_t controller_pad_buttons(const PlayerInput& player, uint32_t held_back) {
+    return gamepad_of(player, held_back).buttons(Sticks::OF_THEIR_OWN);
+}
+
 void for_any_gamepad(const std::function<void(const GamepadReader&)>& read) {
     int count = 0;
     SDL_JoystickID* ids = SDL_GetGamepads(&count);

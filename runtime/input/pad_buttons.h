@@ -59,5 +59,8 @@ struct GamepadReader {
 // With the table and the dead zone of the port.
 GamepadReader gamepad_of(const PlayerInput& player, uint32_t held_back = 0);
 
+// For menus: the console's buttons on the port's gamepad, active low. Sticks are left out.
+uint16_t controller_pad_buttons(const PlayerInput& player, uint32_t held_back);
+
 // Every gamepad that is there, with the common table.
 void for_any_gamepad(const std::function<void(const GamepadReader&)>& read);

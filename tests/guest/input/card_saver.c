@@ -1,0 +1,66 @@
+// Saves a file on the first memory card again and again, and prints the number of every save that is
+// finished. Each save has another number in all of its frames.
+#include <stdbool.h>
+
+#include "kernel_calls.h"
+
+#define FILE_NAME "bu00:SCUS-97731SAVES"
+
+enum { FRAME = 128, FRAMES = 8, SAVE = FRAME * FRAMES };
+
+static uint32_t frames[SAVE / 4];
+static volatile uint32_t vblanks;
+
+static void count_vblank(void) {
+    vblanks++;
+}
+
+static bool save(uint32_t number) {
+    for (int i = 0; i < SAVE / 4; i++) {
+        frames[i] = number;
+    }
+    // Two copies take turns, so that one is whole at every moment.
+    const int file = open_file(FILE_NAME, OPEN_WRITE);
+    const bool good = file >= 0 && seek_file(file, (int)(number & 1) * SAVE, 0) >= 0 &&
+                      write_file(file, frames, SAVE) == SAVE;
+    close_file(file);
+    return good;
+}
+
+static uint32_t newest_save(void) {
+    static uint32_t saved[2 * SAVE / 4];
+    const int file = open_file(FILE_NAME, OPEN_READ);
+    if (file < 0) {
+        const int new_file = open_file(FILE_NAME, OPEN_CREATE | OPEN_BLOCKS(1));
+        print("a new file: %d\n", new_file);
+        close_file(new_file);
+        return 0;
+    }
+    read_file(file, saved, sizeof saved);
+    close_file(file);
+    uint32_t newest = 0;
+    for (int copy = 0; copy < 2; copy++) {
+        const uint32_t* words = &saved[copy * SAVE / 4];
+        bool whole = true;
+        for (int i = 1; i < SAVE / 4; i++) {
+            whole &= words[i] == words[0];
+        }
+        if (whole && words[0] != 0xFFFFFFFF && words[0] > newest) {
+            newest = words[0];
+        }
+    }
+    return newest;
+}
+
+int main(void) {
+    enable_event(open_event(CLASS_TIMER(3), SPEC_COUNTED, EVENT_CALLS, count_vblank));
+    init_cards(1);
+    start_cards();
+    uint32_t number = newest_save();
+    print("newest save %d\n", number);
+    for (;;) {
+        number++;
+        const bool good = save(number);
+        print("%s %d at VBlank %d\n", good ? "saved" : "NOT SAVED", number, vblanks);
+    }
+}

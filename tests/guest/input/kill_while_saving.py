@@ -1,0 +1,75 @@
+#!/usr/bin/env python3
+"""Kills the program in the middle of saving, again and again: kill_while_saving.py PROGRAM KILLS
+
+PROGRAM is the game's executable or one like it; the disc is made here. After every kill the card must
+be whole, and the save that the guest had finished last must still be there.
+"""
+
+import pathlib
+import random
+import re
+import subprocess
+import sys
+import tempfile
+import threading
+
+from make_disc import make_discs
+
+PROJECT = pathlib.Path(__file__).resolve().parents[3]
+FRAME, CARD = 128, 0x20000
+START_SECONDS = 30
+
+
+def check_card(path):
+    card = path.read_bytes()
+    assert len(card) == CARD, f"{len(card)} bytes"
+    assert card[:2] == b"MC", "not a card"
+    for number in range(36):
+        frame = card[number * FRAME:(number + 1) * FRAME]
+        checksum = 0
+        for byte in frame[:-1]:
+            checksum ^= byte
+        assert checksum == frame[-1], f"frame {number} is damaged"
+
+
+def save_until_killed(program, folder, seconds):
+    """Returns the save that the guest found and the last one that it finished."""
+    process = subprocess.Popen(
+        [program, "--headless", "--no-launcher", "--game", PROJECT / "game.toml",
+         "--disc", folder / "card_saver.cue", "--memcard-dir", folder / "cards"],
+        cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors="replace")
+    found = finished = None
+    killer = threading.Timer(START_SECONDS, process.kill)
+    killer.start()
+    for line in process.stderr:
+        if match := re.search(r"newest save (\d+)", line):
+            found = finished = int(match[1])
+            killer.cancel()
+            killer = threading.Timer(seconds, process.kill)
+            killer.start()
+        elif match := re.search(r"tty: saved (\d+)", line):
+            finished = int(match[1])
+        assert "NOT SAVED" not in line, line
+    killer.join()
+    process.wait()
+    assert found is not None, "the guest did not begin"
+    return found, finished
+
+
+def main(program, kills):
+    with tempfile.TemporaryDirectory() as name:
+        folder = pathlib.Path(name)
+        make_discs(folder)
+        finished = 0
+        for _ in range(kills):
+            found, now = save_until_killed(program, folder, random.uniform(0.01, 0.4))
+            assert found >= finished, f"save {finished} was finished, but {found} came back"
+            check_card(folder / "cards" / "card1.mcd")
+            finished = now
+        print(f"{kills} kills, {finished} saves, none lost")
+
+
+if __name__ == "__main__":
+    if len(sys.argv) != 3:
+        sys.exit(__doc__)
+    main(pathlib.Path(sys.argv[1]).resolve(), int(sys.argv[2]))

@@ -1,0 +1,177 @@
+// The files in which players keep their keys and buttons.
+#include <SDL3/SDL.h>
+#include <gmock/gmock.h>
+
+#include "input/gamepad_map.h"
+#include "input/gamepad_ports.h"
+#include "input/host_keymap.h"
+#include "input/psx_keybinds.h"
+#include "support/ini_document.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+class BindingsTest : public testing::Test {
+  protected:
+    TemporaryFolder folder;
+    bool keys[HOST_KEYS] = {};
+
+    void load(const std::string& text) {
+        folder.write("keybinds.ini", text);
+        psx_keybinds_init((folder / "").c_str());
+    }
+    uint16_t pressed(int key, int player = 1) {
+        keys[key] = true;
+        const uint16_t word = psx_keybinds_pad_word(keys, player);
+        keys[key] = false;
+        return uint16_t(~word);
+    }
+};
+
+TEST_F(BindingsTest, IniFilesKeepWhatTheirPlayerWrote) {
+    IniDocument file(IniComments::ANYWHERE,
+                     "; mine\n[One]\na = 1 ; why\n; c = 5\nown=x\n\n[Two]\nb=2\n");
+    file.set("one", "A", "3");
+    file.set("one", "new", "4", 6);
+    file.set("three", "d", "5");
+    file.uncomment("one", "c");
+    EXPECT_EQ(
+        file.text(),
+        "; mine\n[One]\na = 3 ; why\nc = 5\nown=x\nnew    = 4\n\n[Two]\nb=2\n\n[three]\nd = 5\n");
+    file.remove_section("ONE");
+    file.remove("two", "b");
+    EXPECT_EQ(file.text(), "; mine\n[Two]\n\n[three]\nd = 5\n");
+}
+
+TEST_F(BindingsTest, ANewKeyFileHasTheDefaultKeys) {
+    psx_keybinds_init((folder / "program").c_str());
+    EXPECT_THAT(content(folder / "keybinds.ini"), HasSubstr("[player5]\nup        = Up\n"));
+    EXPECT_EQ(pressed(SDL_SCANCODE_X), 0x4000);
+    EXPECT_EQ(pressed(SDL_SCANCODE_RETURN, 5), 0x0008);
+    uint8_t sticks[4] = {0x80, 0x80, 0x80, 0x80};
+    keys[SDL_SCANCODE_LEFT] = keys[SDL_SCANCODE_RIGHT] = keys[SDL_SCANCODE_UP] = true;
+    psx_keybinds_sticks(keys, 1, sticks);
+    EXPECT_THAT(sticks, ElementsAre(255, 0, 0x80, 0x80));
+}
+
+TEST_F(BindingsTest, KeysSurviveARoundTripWithEverythingAroundThem) {
+    const std::string text =
+        "# my keys\n[player1]\ncross = X, Mouse X2\nsquare = Comma\n# jump!\ncircle=S\nturbo = F1\n"
+        "[player2]\nup = None\ncross = Q\n[other]\ncross = W\n";
+    load(text);
+    EXPECT_EQ(psx_keybinds_get_button_alt(1, 4), 517);
+    EXPECT_EQ(pressed(SDL_SCANCODE_COMMA), 0x8000);
+    EXPECT_EQ(pressed(SDL_SCANCODE_Q, 2), 0x4000 | 0x0400);  // l1 keeps its default
+    psx_keybinds_save();
+    EXPECT_EQ(content(folder / "keybinds.ini"), text);
+
+    psx_keybinds_assign(1, 5, 1, SDL_SCANCODE_SPACE);
+    psx_keybinds_save();
+    EXPECT_EQ(content(folder / "keybinds.ini"),
+              std::string(text).replace(text.find("circle=S"), 8, "circle=S, Space"));
+    psx_keybinds_set_button(1, 4, SDL_SCANCODE_S);  // moves
+    EXPECT_EQ(psx_keybinds_get_button(1, 5), 0);
+
+    load("[player1]\ncross = None\nup = None\n");
+    EXPECT_EQ(psx_keybinds_get_button(1, 4), 0);
+    EXPECT_EQ(psx_keybinds_get_button(1, 5), SDL_SCANCODE_S);
+}
+
+TEST_F(BindingsTest, AnUnreadableFileIsLeftAlone) {
+    std::filesystem::create_directory(folder / "keybinds.ini");
+    psx_keybinds_init((folder / "").c_str());
+    psx_keybinds_assign(1, 4, 0, SDL_SCANCODE_B);
+    psx_keybinds_save();
+    EXPECT_TRUE(std::filesystem::is_directory(folder / "keybinds.ini"));
+}
+
+TEST_F(BindingsTest, AKeyThatAModTookWorksAgainAfterItsRelease) {
+    load("");
+    psx_keybinds_suppress_control(1, SDL_SCANCODE_X);
+    EXPECT_EQ(pressed(SDL_SCANCODE_X), 0);
+    EXPECT_EQ(pressed(SDL_SCANCODE_X, 2), 0x4000);
+    keys[SDL_SCANCODE_X] = true;
+    psx_keybinds_suppress_control(1, SDL_SCANCODE_X);
+    bool free_keys[HOST_KEYS];
+    psx_keybinds_host_keys(keys, free_keys);
+    EXPECT_FALSE(free_keys[SDL_SCANCODE_X]);
+    keys[SDL_SCANCODE_X] = false;
+    psx_keybinds_pad_word(keys, 1);
+    EXPECT_EQ(pressed(SDL_SCANCODE_X), 0x4000);
+}
+
+// ---- input.ini ----
+
+constexpr GamepadSource A = {GamepadSource::BUTTON, SDL_GAMEPAD_BUTTON_SOUTH};
+constexpr GamepadSource UP = {GamepadSource::BUTTON, SDL_GAMEPAD_BUTTON_DPAD_UP};
+constexpr GamepadSource L2 = {GamepadSource::AXIS_UP, SDL_GAMEPAD_AXIS_LEFT_TRIGGER};
+
+TEST(GamepadSources, AreReadByManyNames) {
+    EXPECT_THAT(parse_sources("dpup, A"), ElementsAre(UP, A));
+    EXPECT_THAT(parse_sources("LEFTY-,lsup"),
+                ElementsAre(GamepadSource{GamepadSource::AXIS_DOWN, 1},
+                            GamepadSource{GamepadSource::AXIS_DOWN, 1}));
+    EXPECT_THAT(parse_sources("lefttrigger+, l2, lt-"),
+                ElementsAre(L2, L2, GamepadSource{GamepadSource::AXIS_DOWN, 4}));
+    EXPECT_THAT(parse_sources("none, lefty, +, -, , wheel"), ElementsAre());
+}
+
+TEST_F(BindingsTest, EveryGamepadMayHaveATableOfItsOwn) {
+    PlayerInput player;
+    const auto load_text = [&](const std::string& text) {
+        folder.write("input.ini", text);
+        load_input_config((folder / "program").c_str());
+    };
+    load_text(
+        "[mapping.00FF]\ncross = dpup ; jump\n[Mapping]\nCross = b\ncircle = none\n"
+        "[controller]\ndeadzone = 40000\n");
+    EXPECT_EQ(controller_map_for(player)[4], parse_sources("b"));
+    EXPECT_THAT(controller_map_for(player)[5], ElementsAre());
+    snprintf(player.guid, sizeof player.guid, "00ff");
+    EXPECT_THAT(controller_map_for(player)[4], ElementsAre(UP));
+    EXPECT_EQ(controller_map_for(player)[5], parse_sources("b"));  // as when its section came
+    EXPECT_EQ(axis_threshold(0), 32767);
+    load_text("[controller]\nenabled = off\n");
+    EXPECT_THAT(controller_map_for(player)[4], ElementsAre());
+
+    std::filesystem::remove(folder / "input.ini");
+    load_input_config((folder / "program").c_str());
+    EXPECT_EQ(std::filesystem::file_size(folder / "input.ini"), 872u);
+    EXPECT_THAT(controller_map_for(player)[4], ElementsAre(A));
+}
+
+// ---- config.ini ----
+
+TEST_F(BindingsTest, HotkeysWantExactlyTheirModifiers) {
+    const std::string path = folder / "config.ini";
+    folder.write("config.ini",
+                 "[keymap]\nRewind = shift+CTRL+r\nFullscreen = None\nturbo = Nonsense\n"
+                 "OpenLauncher = Ctrl+L, F10, F11, F12, Home\nVolumeDown = -\n[x]\nScanlines=A\n");
+    host_keymap_load(path.c_str());
+    constexpr uint16_t CTRL = 0x40, RIGHT_SHIFT = 0x2, ALT = 0x100, CAPS = 0x2000;
+    EXPECT_TRUE(host_keymap_match_event(HOTKEY_REWIND, 'r', 0, CTRL | RIGHT_SHIFT | CAPS));
+    EXPECT_FALSE(host_keymap_match_event(HOTKEY_REWIND, 'r', 0, CTRL | RIGHT_SHIFT | ALT));
+    EXPECT_FALSE(host_keymap_match_event(HOTKEY_FULLSCREEN, '\r', 40, ALT));
+    EXPECT_FALSE(host_keymap_match_event(HOTKEY_TURBO, '\t', 43, 0));
+    EXPECT_TRUE(host_keymap_match_event(HOTKEY_OPEN_LAUNCHER, 0, SDL_SCANCODE_F12, 0));
+    EXPECT_FALSE(host_keymap_match_event(HOTKEY_OPEN_LAUNCHER, 0, SDL_SCANCODE_HOME, 0));
+    EXPECT_TRUE(host_keymap_match_event(HOTKEY_SCANLINES, 0, SDL_SCANCODE_F6, 0));
+    char label[32];
+    host_keymap_label(HOTKEY_VOLUME_DOWN, label, sizeof label);
+    EXPECT_STREQ(label, "MINUS");
+    host_keymap_label(HOTKEY_VOLUME_UP, label, sizeof label);
+    EXPECT_STREQ(label, "KEYPAD +");
+    host_keymap_label(HOTKEY_REWIND, label, sizeof label);
+    EXPECT_STREQ(label, "Ctrl+Shift+R");
+
+    host_keymap_load(nullptr);
+    keys[SDL_SCANCODE_TAB] = true;
+    EXPECT_TRUE(host_keymap_down(HOTKEY_TURBO, keys, 0));
+    EXPECT_FALSE(host_keymap_down(HOTKEY_TURBO, keys, CTRL));
+}
+
+}  // namespace
