@@ -1,8 +1,9 @@
 #!/usr/bin/env python3
-"""Kills the program in the middle of saving, again and again: kill_while_saving.py PROGRAM KILLS
+"""Kills the console in the middle of saving, again and again: kill_while_saving.py KILLS COMMAND...
 
-PROGRAM is the game's executable or one like it; the disc is made here. After every kill the card must
-be whole, and the save that the guest had finished last must still be there.
+COMMAND starts it; the words DISC and CARDS in it stand for the disc, which is made here, and the
+folder of the memory cards. After every kill the card must be whole, and the save that the guest had
+finished last must still be there.
 """
 
 import pathlib
@@ -15,7 +16,6 @@ import threading
 
 from make_disc import make_discs
 
-PROJECT = pathlib.Path(__file__).resolve().parents[3]
 FRAME, CARD = 128, 0x20000
 START_SECONDS = 30
 
@@ -32,12 +32,10 @@ def check_card(path):
         assert checksum == frame[-1], f"frame {number} is damaged"
 
 
-def save_until_killed(program, folder, seconds):
+def save_until_killed(command, seconds):
     """Returns the save that the guest found and the last one that it finished."""
-    process = subprocess.Popen(
-        [program, "--headless", "--no-launcher", "--game", PROJECT / "game.toml",
-         "--disc", folder / "card_saver.cue", "--memcard-dir", folder / "cards"],
-        cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors="replace")
+    process = subprocess.Popen(command, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True,
+                               errors="replace")
     found = finished = None
     killer = threading.Timer(START_SECONDS, process.kill)
     killer.start()
@@ -56,13 +54,15 @@ def save_until_killed(program, folder, seconds):
     return found, finished
 
 
-def main(program, kills):
+def main(kills, command):
     with tempfile.TemporaryDirectory() as name:
         folder = pathlib.Path(name)
         make_discs(folder)
+        places = {"DISC": folder / "card_saver.cue", "CARDS": folder / "cards"}
+        command = [places.get(word, word) for word in command]
         finished = 0
         for _ in range(kills):
-            found, now = save_until_killed(program, folder, random.uniform(0.01, 0.4))
+            found, now = save_until_killed(command, random.uniform(0.01, 0.4))
             assert found >= finished, f"save {finished} was finished, but {found} came back"
             check_card(folder / "cards" / "card1.mcd")
             finished = now
@@ -70,6 +70,6 @@ def main(program, kills):
 
 
 if __name__ == "__main__":
-    if len(sys.argv) != 3:
+    if len(sys.argv) < 3:
         sys.exit(__doc__)
-    main(pathlib.Path(sys.argv[1]).resolve(), int(sys.argv[2]))
+    main(int(sys.argv[1]), sys.argv[2:])
