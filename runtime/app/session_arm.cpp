@@ -15,6 +15,7 @@
 #include "core/memory_bus.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
+#include "frontend/frontend_settings.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vblank.h"
 #include "guest/bios_backends.h"
@@ -171,7 +172,10 @@ void configure_save_states(const LaunchState& launch) {
     savestate_configure(launch.cards.folder.c_str(), bios, launch.game.entry_pc,
                         psx_bios_image.bundled ? "openbios" : "scph1001",
                         bundled ? bundled->image->image_wordsum : 0);
-    psx_rewind_set_enabled(false);  // PSX_REWIND and plugins turn it on
+    const FrontendSettings& frontend = g_frontend_settings;
+    psx_rewind_set_enabled(frontend.rewind);  // PSX_REWIND goes before it
+    psx_rewind_set_depth(frontend.rewind_depth);
+    psx_rewind_set_interval(frontend.rewind_interval);
     psx_rewind_configure(bios, launch.game.entry_pc);
     if (const char* slot = environment_text("PSX_LOAD_SLOT")) {
         stage_state_load(slot);

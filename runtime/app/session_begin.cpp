@@ -76,6 +76,7 @@ void hand_settings_to_frontend(const LaunchState& launch) {
     frontend.vsync = video.vsync;
     frontend.low_latency_input = video.low_latency_input;
     frontend.players = launch.game.players;
+    frontend.enhanced_audio = launch.config.audio.spu_hq;
     frontend.wheel_force_inverted =
         launch.config.controller.experimental_jogcon_force_feedback_invert;
     frontend.load_acceleration = 0;

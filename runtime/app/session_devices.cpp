@@ -22,6 +22,7 @@
 #include "debug/hooks.h"
 #include "frontend/fallback_menu.h"
 #include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
 #include "frontend/mod_settings.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
@@ -183,7 +184,7 @@ std::optional<int> connect_devices(LaunchState& launch) {
     sio_init();
     psx_event_step_conservative_env_init();
     plug_pads_in(launch);
-    spu_shadow_set_enabled(launch.config.audio.spu_hq);
+    spu_shadow_set_enabled(g_frontend_settings.enhanced_audio);
     spu_init();
     if (!mount_disc(launch.session_disc)) {
         return EXIT_FAILURE;

@@ -94,6 +94,12 @@ struct FrontendSettings {
     bool fmv_skip_no_xa = false;
     int fmv_skip_no_xa_hold = 4;  // frames
 
+    // What plugins may ask for besides the picture.
+    bool enhanced_audio = false;
+    bool rewind = false;
+    int rewind_depth = 50;     // snapshots
+    int rewind_interval = 15;  // frames
+
     std::string settings_path;  // settings.toml; "" when changes are not kept
     std::string game_config_path;
 };

@@ -12,6 +12,7 @@ struct SDL_Window;
 enum {
     RESOLUTION_NOT_GIVEN = 0,
     RESOLUTION_NATIVE = 1,
+    RESOLUTION_TIMES_1 = -101,
     RESOLUTION_DISPLAY = -1,
     RESOLUTION_AUTO = -2  // as the display, lowered under load
 };
@@ -38,11 +39,15 @@ int psx_ss_parse_milli(const char* text);
 // Takes the session's resolution from the settings and what a mod asks for.
 void session_internal_resolution(void);
 
+// What is asked for now, by PSX_INTERNAL_RESOLUTION, a mod or the session, and what game.toml says.
+int requested_internal_resolution(void);
+int configured_internal_resolution(void);
+
 // Both take null for the primary display.
 int match_display_px_h(SDL_Window* window);   // lines of the display, 0 when unknown
 int display_supersample(SDL_Window* window);  // thousandths
 
-// Sets the internal scale from the session's resolution, on a display with so many lines.
+// Sets the settings' internal scale from what is asked for, on a display with so many lines.
 void apply_internal_resolution(int display_lines);
 
 int psx_resolve_internal_scale_ss_cap(int code, int reference_lines, int display_lines,

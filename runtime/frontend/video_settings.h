@@ -19,14 +19,25 @@ struct PsxHostVideoSettings {
 };
 static_assert(sizeof(PsxHostVideoSettings) == 32);
 
+// What only a relaunch can change, as bits.
+enum {
+    RESTART_FOR_RENDERER = 1,
+    RESTART_FOR_RESOLUTION = 2,
+    RESTART_FOR_THREADS = 4,
+    RESTART_AFTER_MATCH = 8  // not now: a match with others is played
+};
+
 PSX_C_BEGIN
 
 void psx_video_current(PsxHostVideoSettings* settings);
 
-// Applies what can change now and saves the rest. Returns a bit for each kind of change that needs
-// a relaunch: 1 renderer, 2 internal resolution, 4 threads; 8 what must wait for the end of a
-// match.
+// Applies what can change now and saves the rest. Returns RESTART_... for what still waits.
 uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
+
+// Whether the internal resolution can change while the game runs, and whether a change waits for a
+// relaunch because it could not.
+int psx_video_resolution_is_live(void);
+int psx_video_resolution_waits(void);
 
 // `strength` from 0 to 1; other values keep the present one.
 void psx_video_set_scanlines(bool on, float strength);

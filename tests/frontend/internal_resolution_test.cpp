@@ -47,3 +47,25 @@ TEST(InternalResolution, ReadsSupersampleFactors) {
         EXPECT_EQ(psx_ss_parse_milli(c.text), c.milli) << c.text;
     }
 }
+
+TEST(InternalResolution, FindsTheFactorForTheDisplay) {
+    constexpr int opengl = 32, vulkan = 4;
+    struct Case {
+        int code, display_lines, max_scale, supersample_milli, max_lines;
+        int scale;
+    };
+    for (const Case& c : {Case{1080, 0, opengl, 1000, 0, 5},
+                          {1080, 0, opengl, 2000, 0, 9},
+                          {1080, 0, vulkan, 2000, 0, 4},
+                          {-132, 0, opengl, 2000, 0, 32},
+                          {-132, 0, vulkan, 1000, 0, 4},
+                          {RESOLUTION_NATIVE, 2160, opengl, 4000, 0, 1},
+                          {RESOLUTION_DISPLAY, 2160, opengl, 1000, 0, 9},
+                          {RESOLUTION_DISPLAY, 2160, opengl, 2000, 1440, 6},
+                          {RESOLUTION_AUTO, 0, opengl, 1000, 0, 1}}) {
+        EXPECT_EQ(psx_resolve_internal_scale_ss_cap(c.code, 240, c.display_lines, c.max_scale,
+                                                    c.supersample_milli, c.max_lines),
+                  c.scale)
+            << c.code << " on " << c.display_lines;
+    }
+}
