@@ -201,12 +201,6 @@ void read_netplay(TomlTable table, GameConfig& config) {
 
 // ---- [recompiler] ----
 
-std::string derive_out_stem(const std::string& name) {
-    const std::string ending = name.size() >= 4 ? name.substr(name.size() - 4) : "";
-    const bool image = equal_ignoring_case(ending, ".bin") || equal_ignoring_case(ending, ".exe");
-    return image ? name.substr(0, name.size() - 4) : name;
-}
-
 void read_patches(TomlTable table, GameConfig& config) {
     const std::string path = config.config_path.string();
     std::set<std::string> ids;

@@ -1,6 +1,7 @@
 #include "app/project_root.h"
 
 #include "app/runtime_paths.h"
+#include "support/ascii.h"
 
 namespace TessaruneV4 {
 
@@ -27,6 +28,12 @@ std::filesystem::path find_project_root(const std::filesystem::path& config_file
         folder = parent;
     }
     return start;
+}
+
+std::string derive_out_stem(const std::string& name) {
+    const std::string ending = name.size() >= 4 ? name.substr(name.size() - 4) : "";
+    const bool image = equal_ignoring_case(ending, ".bin") || equal_ignoring_case(ending, ".exe");
+    return image ? name.substr(0, name.size() - 4) : name;
 }
 
 }  // namespace TessaruneV4

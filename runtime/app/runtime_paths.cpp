@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <string_view>
 
 #include "support/replace_file.h"
 
@@ -45,9 +46,13 @@ fs::path exe_dir_from_argv(const char* program) {
     // A packaged program runs from a mount point; its files lie beside the package.
     const char* package = std::getenv("APPIMAGE");
     for (const char* candidate : {package, program}) {
-        if (candidate && *candidate) {
+        std::string_view name = candidate ? candidate : "";
+        while (name.starts_with("./")) {  // it would show in every path that the player reads
+            name.remove_prefix(2);
+        }
+        if (!name.empty()) {
             std::error_code error;
-            const fs::path absolute = host_absolute(candidate, error);
+            const fs::path absolute = host_absolute(name, error);
             if (!error) {
                 return absolute.parent_path();
             }

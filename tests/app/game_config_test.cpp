@@ -1,5 +1,7 @@
 #include "app/game_config.h"
 
+#include "app/bios_build_config.h"
+
 #include <gmock/gmock.h>
 
 #include "support/bytes.h"
@@ -146,6 +148,33 @@ TEST_F(GameToml, HashesWhatChangesGeneratedCode) {
     EXPECT_EQ(hash(sites + "['0x80010004', '0x80010000', '0x80010004']"), two_sites);
     EXPECT_NE(hash(sites + "['0x80010000', '0xA0010004']"), two_sites);
     EXPECT_EQ(hash("[video]\nbloom = 1.0"), hash(""));
+}
+
+TEST_F(GameToml, HasACounterpartForBiosImages) {
+    const auto own = std::filesystem::path(AZUZIRA_TEST_DATA) / "../../bios/openbios.toml";
+    const BiosBuildConfig config = load_bios_config(own);
+    EXPECT_EQ(config.program.id, "OPENBIOS");
+    EXPECT_TRUE(config.program.redistributable);
+    ASSERT_EQ(config.recompiler.copies.size(), 2u);
+    EXPECT_TRUE(config.recompiler.copies[0].keyed_by_ram);
+    EXPECT_EQ(config.recompiler.install_slots[1].ram_addr, 0x281Cu);
+    EXPECT_EQ(config.recompiler.shell_entry_phys, 0x30000u);
+
+    const std::string program =
+        "[program]\nname='B'\nrom='b.bin'\nload_address='BFC00000'\ntext_size='80000'\n";
+    for (const auto& [text, message] : {
+             std::pair(std::string("[runtime]\n"), "a BIOS profile has no [runtime] block"),
+             {program, "missing [recompiler] block"},
+             {program + "[recompiler]\nseeds='s'\n[recompiler.address_model]\nnormalize_mask='1'",
+              "normalize_mask must be 0x1FFFFFFF"},
+         }) {
+        try {
+            load_bios_config(folder_.write("bios.toml", text));
+            ADD_FAILURE() << text;
+        } catch (const std::exception& error) {
+            EXPECT_THAT(error.what(), HasSubstr(message));
+        }
+    }
 }
 
 }  // namespace

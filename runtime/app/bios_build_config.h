@@ -1,0 +1,69 @@
+// The description of a BIOS image for its translation (bios/openbios.toml is one): where its code
+// lies and runs, what games patch in it, and which of its places the runtime uses. Main thread.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace TessaruneV4 {
+
+// A table of kernel functions that code calls through a register.
+struct BiosVectorTable {
+    uint32_t ram_addr;
+    int64_t index_reg;
+    uint32_t table_rom_addr;
+    int64_t table_count;
+    uint32_t table_ram_addr;
+};
+
+struct BiosAlias {
+    uint32_t ram_addr;
+    uint32_t target_key;
+};
+
+// Code that reset copies from ROM into RAM.
+struct BiosAddrCopy {
+    std::string name;
+    uint32_t rom_lo, rom_hi, ram_lo, runtime_base;
+    bool keyed_by_ram;  // the address under which the tables know it
+    bool kernel_bless;  // compared with the ROM before it runs
+};
+
+// Kernel code that games replace, and how the guest goes on behind it.
+struct BiosInstallSlot {
+    enum class Resume { None, Jalr, FallThrough };
+    uint32_t ram_addr, len;
+    Resume resume;
+};
+
+struct BiosBuildConfig {
+    std::filesystem::path config_path;
+    std::filesystem::path project_root;
+
+    struct {
+        std::string name, id;
+        std::filesystem::path image;
+        uint32_t load_address = 0, text_size = 0, entry_pc = 0;
+        std::string sha256;
+        bool redistributable = false;
+    } program;
+
+    struct {
+        std::filesystem::path seeds, out_dir;
+        bool strict = true;
+        std::string out_stem;
+        std::vector<BiosVectorTable> bios_vectors;
+        std::vector<BiosAlias> bios_aliases;
+        std::vector<BiosAddrCopy> copies;
+        std::vector<BiosInstallSlot> install_slots;
+        uint32_t shell_entry_phys = 0;   // 0: the boot cannot be shortened
+        uint32_t deliver_event_ret = 0;  // 0: no kernel calls by native code
+    } recompiler;
+};
+
+// Throws at the first thing that is missing or wrong, with a text for the player.
+BiosBuildConfig load_bios_config(const std::filesystem::path& path);
+
+}  // namespace TessaruneV4
