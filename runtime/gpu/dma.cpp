@@ -7,12 +7,14 @@
 #include "codegen/overlay_capture.h"
 #include "core/code_coherence.h"
 #include "core/cycles.h"
+#include "core/exceptions.h"
 #include "core/frozen_time.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "core/mod_memory.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen_primitives.h"
+#include "gpu/dma_history.h"
 #include "gpu/dma_list.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
@@ -157,6 +159,19 @@ uint32_t dicr_with_pending() {
     return s.dicr | (pending ? kDicrPending : 0);
 }
 
+// A change of DICR, or a channel that starts or ends.
+void trace(DmaTraceEntry entry) {
+    entry.dpcr = s.dpcr;
+    entry.dicr_after = dicr_with_pending();
+    if (entry.channel >= 0) {
+        const Channel& ch = s.channels[entry.channel];
+        entry.madr = ch.madr;
+        entry.bcr = ch.bcr;
+        entry.chcr = ch.chcr;
+    }
+    dma_history_trace(&entry);
+}
+
 void change_dicr(uint32_t value) {
     const uint32_t before = dicr_with_pending();
     s.dicr = value;
@@ -167,10 +182,15 @@ void change_dicr(uint32_t value) {
 
 void complete(uint32_t channel) {
     Channel& ch = s.channels[channel];
+    const uint32_t dicr = dicr_with_pending(), irqs = i_stat;
     ch.chcr &= ~(kStarted | kTrigger);
     if ((s.dicr & kDicrMasterEnable) && (s.dicr >> (16 + channel) & 1)) {
         change_dicr(s.dicr | 1u << (24 + channel));
     }
+    trace({.kind = DMA_TRACE_COMPLETE,
+           .channel = int32_t(channel),
+           .dicr_before = dicr,
+           .i_stat_before = irqs});
     event_ring_record_aux(EVENT_DMA_DONE, int(channel), ch.chcr);
     event_ring_record_aux(EVENT_DEQ, int(channel) + 1, ch.chcr);
 }
@@ -211,6 +231,7 @@ const DmaListOps gpu_ll_ops = {
         },
     .complete =
         [](void*, int aborted) {
+            dma_history_walk_end(&s.walk);
             gpu_timeline_note(GPU_TIMELINE_LIST_END, s.walk.nodes, s.walk.steps);
             s.channels[DMA_GPU].madr = aborted ? s.walk.node : DMA_LIST_END;
             gpu_ws_end_linked_list();
@@ -248,9 +269,15 @@ void hold_cpu() {
     if (psx_in_device_service || g_ls_replay_active || g_psx_guest_time_frozen) {
         return;
     }
+    const uint64_t host_start_us = host_span_begin();
+    DmaHoldEntry hold = {.start_cycle = psx_cycle_count,
+                         .store_pc = g_debug_last_store_pc,
+                         .madr = s.channels[DMA_GPU].madr,
+                         .in_exception = uint8_t(psx_get_in_exception())};
     s_hold = {true, 0, 0};
     while (walk_runs()) {
         const uint32_t steps = s.walk.steps;
+        ++hold.iterations;
         psx_advance_cycles(cycles_to_walk_event());
         psx_devices_service_to_now();
         if (s.walk.steps == steps) {
@@ -258,9 +285,15 @@ void hold_cpu() {
         }
     }
     s_hold = {};
+    hold.cycles = uint32_t(psx_cycle_count - hold.start_cycle);
+    hold.steps = s.walk.steps;
+    hold.host_us = uint32_t(host_span_begin() - host_start_us);
+    hold.walk_active = s.walk.active;
+    dma_history_hold(&hold);
 }
 
 void start_list() {
+    dma_history_walk_start(s.walk.active);
     if (s.walk.active) {
         return;
     }
@@ -273,7 +306,9 @@ void start_list() {
     while (g_psx_render_pass_active && s.walk.active) {  // no time passes that could drive it
         advance_walk(UINT32_MAX);
     }
-    hold_cpu();
+    if (s.walk.active) {
+        hold_cpu();
+    }
 }
 
 void start_gpu() {
@@ -369,7 +404,9 @@ void start_cdrom(uint32_t words) {
     }
     ch.madr = ram_address(ch.madr);
     s.cdrom = {1, 0, words, words, 0, ch.madr};
+    dma_history_cdrom_start(ch.madr, words, ch.bcr, ch.chcr);
     if (words == 0) {
+        dma_history_cdrom_end(true);
         finish_paced(DMA_CDROM, s.cdrom);
     }
 }
@@ -388,7 +425,9 @@ void advance_cdrom(uint32_t cycles) {
         const Transfer outer = begin_words(DMA_CDROM);
         for (; cycles > 0 && transfer.remaining > 0 && cdrom_dma_ready(); --cycles) {
             const uint32_t address = ram_address(ch.madr);
-            psx_write_word(address, cdrom_dma_read());
+            const uint32_t word = cdrom_dma_read();
+            psx_write_word(address, word);
+            dma_history_cdrom_word(address, word);
             dirty_ram_mark_executable_range(address, 4);
             ch.madr = ram_address(address + ch.step());
             --transfer.remaining;
@@ -397,7 +436,10 @@ void advance_cdrom(uint32_t cycles) {
         s_hold.until_cycle = 0;
     }
     if (transfer.remaining == 0) {
+        dma_history_cdrom_end(true);
         if (may_hold_code(start)) {
+            dma_history_log_disc_data(cdrom_get_setloc_lba(), start,
+                                      captured_bytes(start, transfer.total));
             overlay_capture_on_dma(start, captured_bytes(start, transfer.total), g_psx_ram + start);
         }
         finish_paced(DMA_CDROM, transfer);
@@ -518,6 +560,11 @@ void start(uint32_t channel) {
     }
     ch.chcr &= ~kTrigger;
     const uint32_t words = transfer_words(channel);
+    trace({.kind = DMA_TRACE_START,
+           .channel = int32_t(channel),
+           .words = words,
+           .dicr_before = dicr_with_pending(),
+           .i_stat_before = i_stat});
     event_ring_record_aux(EVENT_DMA_KICK, int(channel), ch.chcr);
     event_ring_record_aux(EVENT_ENQ, int(channel) + 1, words);
 
@@ -571,11 +618,13 @@ void cancel(uint32_t channel) {
             break;
         case DMA_GPU:
             if (s.walk.active) {
+                dma_history_walk_cancel(&s.walk, s.channels[DMA_GPU].chcr);
                 gpu_ws_end_linked_list();
                 dma_gpu_ll_cancel(&s.walk);
             }
             break;
         case DMA_CDROM:
+            dma_history_cdrom_end(false);
             s.cdrom = {};
             break;
     }
@@ -634,6 +683,7 @@ void dma_init() {
     s.dpcr = 0x07654321;
     std::fill_n(s_initiators, DMA_CHANNELS, 0u);
     s_hold = {};
+    dma_history_reset();
 }
 
 uint32_t dma_get_dpcr() {
@@ -654,6 +704,9 @@ uint32_t dma_read(uint32_t address) {
     }
     if (offset < kDpcrOffset && offset % 4 == 0) {
         const Channel& ch = s.channels[offset / 16];
+        if (offset == 16 * DMA_GPU + 8) {
+            dma_history_poll(s.walk.active);
+        }
         const uint32_t registers[4] = {ch.madr, ch.bcr, ch.chcr, 0};
         return registers[offset % 16 / 4];
     }
@@ -672,7 +725,15 @@ void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
         s.dpcr = merged(s.dpcr);
     } else if (offset == kDicrOffset) {
         const uint32_t written = (merged(s.dicr) & kDicrWritable) | (s.dicr & kDicrFlags);
+        const uint32_t dicr = dicr_with_pending(), irqs = i_stat;
         change_dicr(written & ~(value & mask & kDicrFlags));
+        trace({.kind = DMA_TRACE_WRITE,
+               .channel = -1,
+               .address = address,
+               .value = value,
+               .mask = mask,
+               .dicr_before = dicr,
+               .i_stat_before = irqs});
     } else if (offset < kDpcrOffset && offset % 4 == 0) {
         const uint32_t channel = offset / 16;
         Channel& ch = s.channels[channel];
@@ -796,7 +857,7 @@ int dma_cdrom_transfer_active() {
     return s.cdrom.active && runs(DMA_CDROM) && !s.channels[DMA_CDROM].from_ram();
 }
 
-int dma_host_cdrom_write(uint32_t address, const void* data, uint32_t bytes, int32_t) {
+int dma_host_cdrom_write(uint32_t address, const void* data, uint32_t bytes, int32_t sector) {
     const uint32_t first = ram_address(address);
     if ((address & 0x1FFFFFFF) >= PSX_RAM_CAPACITY || address % 4 || bytes % 4 ||
         (!data && bytes) || bytes > g_psx_ram_size - first) {
@@ -816,6 +877,7 @@ int dma_host_cdrom_write(uint32_t address, const void* data, uint32_t bytes, int
     end_words(outer);
     dirty_ram_mark_executable_range(first, bytes);
     if (may_hold_code(first)) {
+        dma_history_log_disc_data(sector, first, bytes);
         overlay_capture_on_dma(first, bytes, g_psx_ram + first);
     }
     return 1;
@@ -858,4 +920,24 @@ int dma_snapshot_read(const void* data, uint32_t length) {
         gpu_ws_restore_linked_list_rank(s.walk.rank);
     }
     return 1;
+}
+
+void dma_debug_get_state(DmaDebugState* state) {
+    *state = {.dpcr = s.dpcr, .dicr = dicr_with_pending(), .channels = {}};
+    const PacedTransfer* paced[DMA_CHANNELS] = {&s.mdec_in, &s.mdec_out, nullptr, &s.cdrom};
+    for (uint32_t i = 0; i < DMA_CHANNELS; ++i) {
+        const Channel& ch = s.channels[i];
+        const PendingEnd& end = s.ends[i];
+        DmaChannelState& shown = state->channels[i];
+        shown = {ch.madr, ch.bcr, ch.chcr, end.active, end.words, end.cycles};
+        if (paced[i] && paced[i]->active) {
+            shown.busy = 1;
+            shown.words = paced[i]->remaining;
+            shown.cycles = paced[i]->budget;
+        } else if (i == DMA_GPU && s.walk.active) {
+            shown.busy = 1;
+            shown.words = s.walk.words - s.walk.word;
+            shown.cycles = s.walk.owed;
+        }
+    }
 }
