@@ -1,0 +1,169 @@
+#include <algorithm>
+
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/frozen_time.h"
+#include "core/interrupts.h"
+#include "core/mod_memory.h"
+#include "debug/hooks.h"
+#include "enhance/widescreen_primitives.h"
+#include "gpu/dma_channels.h"
+#include "gpu/dma_history.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/ui_prepass.h"
+
+// The GPU's channel. Blocks of words move when they are started. An ordering table is walked step
+// by step while the CPU stands still, as on the console, where the GPU owns the bus meanwhile.
+
+namespace {
+
+constexpr uint32_t kMaxListNodes = 0x40000;
+constexpr uint32_t kForeseenCycles = 4096;
+
+// While the CPU is held for a walk, its end can be foreseen: it does not come before `until_cycle`.
+// Other channels may write to the list, and a VBlank may run code of mods; then it is looked for
+// again.
+struct {
+    bool active;
+    uint64_t until_cycle;
+    uint64_t vblanks;
+} s_hold;
+
+const DmaListOps gpu_ll_ops = {
+    .resolve_address = [](void*,
+                          uint32_t address) { return psx_mod_gpu_dma_resolve_address(address); },
+    .read_word = [](void*, uint32_t address) { return psx_read_word(address); },
+    .observe_header = [](void*, uint32_t node,
+                         uint32_t header) { gpu_ws_validate_linked_list_header(node, header); },
+    .begin_node =
+        [](void*, uint32_t node, uint32_t words) {
+            gpu_ws_validate_linked_list_node(node, words);
+            gp0_ot_rank += words == 0;
+            return 1;
+        },
+    .emit_word =
+        [](void*, uint32_t address, uint32_t word) {
+            gpu_set_gp0_source(address);
+            gpu_write_gp0(word);
+        },
+    .complete =
+        [](void*, int aborted) {
+            dma_history_walk_end(&g_dma.walk);
+            gpu_timeline_note(GPU_TIMELINE_LIST_END, g_dma.walk.nodes, g_dma.walk.steps);
+            g_dma.channels[DMA_GPU].madr = aborted ? g_dma.walk.node : DMA_LIST_END;
+            gpu_ws_end_linked_list();
+            dma_complete(DMA_GPU);
+        },
+};
+
+// The GPU owns the bus while it reads an ordering table: the CPU stands still.
+void hold_cpu() {
+    if (psx_in_device_service || g_ls_replay_active || g_psx_guest_time_frozen) {
+        return;
+    }
+    const uint64_t host_start_us = host_span_begin();
+    DmaHoldEntry hold = {.start_cycle = psx_cycle_count,
+                         .store_pc = g_debug_last_store_pc,
+                         .madr = g_dma.channels[DMA_GPU].madr,
+                         .in_exception = uint8_t(psx_get_in_exception())};
+    s_hold = {true, 0, 0};
+    while (dma_list_runs()) {
+        const uint32_t steps = g_dma.walk.steps;
+        ++hold.iterations;
+        psx_advance_cycles(dma_cycles_to_list_event());
+        psx_devices_service_to_now();
+        if (g_dma.walk.steps == steps) {
+            break;  // time does not pass
+        }
+    }
+    s_hold = {};
+    hold.cycles = uint32_t(psx_cycle_count - hold.start_cycle);
+    hold.steps = g_dma.walk.steps;
+    hold.host_us = uint32_t(host_span_begin() - host_start_us);
+    hold.walk_active = g_dma.walk.active;
+    dma_history_hold(&hold);
+}
+
+}  // namespace
+
+bool dma_list_runs() {
+    return g_dma.walk.active && dma_runs(DMA_GPU);
+}
+
+void dma_advance_list(uint32_t cycles) {
+    const DmaTransfer outer = dma_begin_words(DMA_GPU);
+    dma_gpu_ll_advance(&g_dma.walk, cycles, &gpu_ll_ops, nullptr);
+    dma_end_words(outer);
+}
+
+// Devices that look only at the end of the walk see no difference between one advance by many
+// cycles and many advances by one.
+uint32_t dma_cycles_to_list_event() {
+    if (!s_hold.active) {
+        return dma_gpu_ll_cycles_to_event(&g_dma.walk);
+    }
+    if (psx_cycle_count >= s_hold.until_cycle || s_hold.vblanks != g_vblank_raise_count) {
+        s_hold.until_cycle =
+            psx_cycle_count + dma_gpu_ll_cycles_to_end(&g_dma.walk, kForeseenCycles, &gpu_ll_ops,
+                                                       nullptr, psx_peek_word);
+        s_hold.vblanks = g_vblank_raise_count;
+    }
+    return uint32_t(s_hold.until_cycle - psx_cycle_count);
+}
+
+void dma_start_list() {
+    dma_history_walk_start(g_dma.walk.active);
+    if (g_dma.walk.active) {
+        return;
+    }
+    const uint32_t first = psx_mod_gpu_dma_resolve_address(g_dma.channels[DMA_GPU].madr);
+    gpu_ws_begin_linked_list();
+    gpu_ws_prepass_linked_list(first);
+    dma_gpu_ll_start(&g_dma.walk, first, kMaxListNodes);
+    gpu_timeline_note(GPU_TIMELINE_LIST_START, first, 0);
+    event_ring_record_aux(EVENT_DMA_SCHED, DMA_GPU, g_dma.channels[DMA_GPU].chcr);
+    while (g_psx_render_pass_active && g_dma.walk.active) {  // no time passes that could drive it
+        dma_advance_list(UINT32_MAX);
+    }
+    if (g_dma.walk.active) {
+        hold_cpu();
+    }
+}
+
+void dma_start_gpu() {
+    DmaChannel& ch = g_dma.channels[DMA_GPU];
+    uint32_t words = 0;
+    if (ch.sync() == DMA_SYNC_BLOCKS) {
+        words = (ch.bcr & 0xFFFF) * (ch.bcr >> 16);
+    } else if (ch.from_ram()) {
+        words = dma_block_words(ch.bcr);
+    }
+    uint32_t address = dma_ram_address(ch.madr);
+    for (uint32_t left = words; left > 0; --left) {
+        if (ch.from_ram()) {
+            gpu_set_gp0_source(address);
+            gpu_write_gp0(dma_ram_word(address));
+        } else {
+            psx_write_word(address, gpu_read_gpuread());
+        }
+        address = dma_ram_address(address + ch.step());
+    }
+    ch.madr = address;
+    if (words == 0) {
+        dma_complete(DMA_GPU);
+    } else {
+        dma_complete_later(DMA_GPU, words, words);
+    }
+}
+
+void dma_cancel_list() {
+    if (g_dma.walk.active) {
+        dma_history_walk_cancel(&g_dma.walk, g_dma.channels[DMA_GPU].chcr);
+        gpu_ws_end_linked_list();
+        dma_gpu_ll_cancel(&g_dma.walk);
+    }
+}
+
+void dma_list_may_have_changed() {
+    s_hold.until_cycle = 0;
+}

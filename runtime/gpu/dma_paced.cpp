@@ -1,0 +1,257 @@
+#include <algorithm>
+
+#include "cdrom/cdrom_commands.h"
+#include "codegen/overlay_capture.h"
+#include "core/code_coherence.h"
+#include "core/cycles.h"
+#include "gpu/dma_channels.h"
+#include "gpu/dma_history.h"
+#include "gpu/mdec.h"
+
+// The movie decoder and the drive take and give words at their own pace: their channels keep a
+// record that every advance of guest time moves on.
+
+namespace {
+
+constexpr uint32_t kBurstWords = 32;  // of the movie decoder; the drive's words share an event too
+constexpr uint32_t kMdecOutCyclesPerWord = 14;
+
+// Stacks and stream buffers lie here, never code that would be worth capturing.
+constexpr uint32_t kNoCodeBegin = 0x1C0000, kNoCodeEnd = 0x200000;
+
+void finish(uint32_t channel, DmaPacedTransfer& transfer) {
+    transfer = {};
+    g_dma.ends[channel] = {};
+    dma_complete(channel);
+}
+
+// ---- Movie decoder ----
+
+uint32_t feed_mdec(DmaChannel& ch, uint32_t words) {
+    uint32_t moved = 0;
+    while (moved < words && mdec_dma_write_ready()) {
+        const uint32_t address = dma_ram_address(ch.madr);
+        uint32_t taken = 1;
+        if (ch.step() == 4) {
+            const uint32_t run = std::min(words - moved, (g_psx_ram_size - address) / 4);
+            taken = mdec_dma_write_words(g_psx_ram + address, run);
+        } else {
+            mdec_dma_write_word(dma_ram_word(address));
+        }
+        ch.madr = dma_ram_address(address + taken * ch.step());
+        moved += taken;
+    }
+    return moved;
+}
+
+uint32_t drain_mdec(DmaChannel& ch, uint32_t words) {
+    uint32_t moved = 0;
+    for (; moved < words && mdec_dma_read_ready(); ++moved) {
+        const uint32_t address = dma_ram_address(ch.madr);
+        psx_write_word(address, mdec_dma_read_word());
+        ch.madr = dma_ram_address(address + ch.step());
+    }
+    dma_list_may_have_changed();
+    return moved;
+}
+
+struct MdecChannel {
+    uint32_t channel;
+    DmaPacedTransfer& transfer;
+    bool from_ram;
+    uint32_t cycles_per_word;
+    int (*ready)(void);
+    uint32_t (*move)(DmaChannel& ch, uint32_t words);
+
+    bool right_way() const { return g_dma.channels[channel].from_ram() == from_ram; }
+};
+
+const MdecChannel kMdecChannels[] = {
+    {DMA_MDEC_IN, g_dma.mdec_in, true, 1, mdec_dma_write_ready, feed_mdec},
+    {DMA_MDEC_OUT, g_dma.mdec_out, false, kMdecOutCyclesPerWord, mdec_dma_read_ready, drain_mdec},
+};
+
+void advance(const MdecChannel& mdec, uint32_t cycles) {
+    DmaPacedTransfer& transfer = mdec.transfer;
+    if (!transfer.active || !dma_runs(mdec.channel)) {
+        return;
+    }
+    if (!mdec.right_way()) {
+        finish(mdec.channel, transfer);
+        return;
+    }
+    if (!mdec.ready()) {
+        return;
+    }
+    transfer.budget += std::min(cycles, UINT32_MAX - transfer.budget);
+    const uint32_t words = transfer.budget / mdec.cycles_per_word;
+    if (words < std::min(transfer.remaining, kBurstWords)) {
+        return;
+    }
+    const DmaTransfer outer = dma_begin_words(mdec.channel);
+    const uint32_t moved =
+        mdec.move(g_dma.channels[mdec.channel], std::min(words, transfer.remaining));
+    dma_end_words(outer);
+    transfer.budget -= moved * mdec.cycles_per_word;
+    transfer.remaining -= moved;
+    if (transfer.remaining == 0) {
+        finish(mdec.channel, transfer);
+    }
+}
+
+uint32_t cycles_to_event(const MdecChannel& mdec) {
+    const DmaPacedTransfer& transfer = mdec.transfer;
+    if (!transfer.active || transfer.remaining == 0 || !dma_runs(mdec.channel)) {
+        return PSX_NO_EVENT;
+    }
+    if (!mdec.right_way()) {
+        return 1;
+    }
+    if (!mdec.ready()) {
+        return PSX_NO_EVENT;
+    }
+    const uint32_t burst = std::min(transfer.remaining, kBurstWords) * mdec.cycles_per_word;
+    return burst > transfer.budget ? burst - transfer.budget : 1;
+}
+
+// ---- Drive ----
+
+bool may_hold_code(uint32_t address) {
+    return address < kNoCodeBegin || address >= kNoCodeEnd;
+}
+
+// The part of a transfer that lies above its first word in RAM.
+uint32_t captured_bytes(uint32_t address, uint32_t words) {
+    return uint32_t(std::min<uint64_t>(uint64_t(words) * 4, g_psx_ram_size - address));
+}
+
+void before_disc_data(uint32_t address, uint32_t bytes) {
+    if (may_hold_code(address)) {
+        overlay_capture_before_dma(address, bytes);
+    }
+}
+
+void after_disc_data(uint32_t address, uint32_t bytes, int32_t lba) {
+    if (may_hold_code(address)) {
+        dma_history_log_disc_data(lba, address, bytes);
+        overlay_capture_on_dma(address, bytes, g_psx_ram + address);
+    }
+}
+
+uint32_t cycles_to_cdrom_event() {
+    const DmaPacedTransfer& transfer = g_dma.cdrom;
+    if (!transfer.active || transfer.remaining == 0 || !dma_runs(DMA_CDROM)) {
+        return PSX_NO_EVENT;
+    }
+    if (g_dma.channels[DMA_CDROM].from_ram()) {
+        return 1;
+    }
+    return cdrom_dma_ready() ? std::min(transfer.remaining, kBurstWords) : PSX_NO_EVENT;
+}
+
+}  // namespace
+
+void dma_start_mdec(uint32_t channel, uint32_t words) {
+    DmaPacedTransfer& transfer = kMdecChannels[channel].transfer;
+    DmaChannel& ch = g_dma.channels[channel];
+    if (!transfer.active) {
+        ch.madr = dma_ram_address(ch.madr);
+        transfer = {1, 0, words, words, 0, 0};
+    }
+    transfer.started = 1;
+}
+
+void dma_advance_mdec(uint32_t cycles) {
+    for (const MdecChannel& mdec : kMdecChannels) {
+        advance(mdec, cycles);
+    }
+}
+
+void dma_start_cdrom(uint32_t words) {
+    DmaChannel& ch = g_dma.channels[DMA_CDROM];
+    if (ch.from_ram()) {  // the drive takes no data
+        ch.chcr &= ~(kDmaStarted | kDmaTrigger);
+        return;
+    }
+    if (g_dma.cdrom.active) {
+        return;
+    }
+    ch.madr = dma_ram_address(ch.madr);
+    g_dma.cdrom = {1, 0, words, words, 0, ch.madr};
+    dma_history_cdrom_start(ch.madr, words, ch.bcr, ch.chcr);
+    if (words == 0) {
+        dma_history_cdrom_end(true);
+        finish(DMA_CDROM, g_dma.cdrom);
+    }
+}
+
+void dma_advance_cdrom(uint32_t cycles) {
+    DmaPacedTransfer& transfer = g_dma.cdrom;
+    DmaChannel& ch = g_dma.channels[DMA_CDROM];
+    if (!dma_cdrom_transfer_active()) {
+        return;
+    }
+    const uint32_t start = dma_ram_address(transfer.start);
+    const uint32_t bytes = captured_bytes(start, transfer.total);
+    if (transfer.remaining > 0 && cdrom_dma_ready()) {
+        if (transfer.remaining == transfer.total) {
+            before_disc_data(start, bytes);
+        }
+        const DmaTransfer outer = dma_begin_words(DMA_CDROM);
+        for (; cycles > 0 && transfer.remaining > 0 && cdrom_dma_ready(); --cycles) {
+            const uint32_t address = dma_ram_address(ch.madr);
+            const uint32_t word = cdrom_dma_read();
+            psx_write_word(address, word);
+            dma_history_cdrom_word(address, word);
+            dirty_ram_mark_executable_range(address, 4);
+            ch.madr = dma_ram_address(address + ch.step());
+            --transfer.remaining;
+        }
+        dma_end_words(outer);
+        dma_list_may_have_changed();
+    }
+    if (transfer.remaining == 0) {
+        dma_history_cdrom_end(true);
+        after_disc_data(start, bytes, cdrom_get_setloc_lba());
+        finish(DMA_CDROM, transfer);
+    }
+}
+
+void dma_cancel_paced(uint32_t channel) {
+    if (channel == DMA_CDROM) {
+        dma_history_cdrom_end(false);
+        g_dma.cdrom = {};
+    } else {
+        kMdecChannels[channel].transfer = {};
+    }
+}
+
+uint32_t dma_cycles_to_paced_event() {
+    return std::min({cycles_to_event(kMdecChannels[DMA_MDEC_IN]),
+                     cycles_to_event(kMdecChannels[DMA_MDEC_OUT]), cycles_to_cdrom_event()});
+}
+
+int dma_cdrom_transfer_active() {
+    return g_dma.cdrom.active && dma_runs(DMA_CDROM) && !g_dma.channels[DMA_CDROM].from_ram();
+}
+
+int dma_host_cdrom_write(uint32_t address, const void* data, uint32_t bytes, int32_t sector) {
+    const uint32_t first = dma_ram_address(address);
+    if ((address & 0x1FFFFFFF) >= PSX_RAM_CAPACITY || address % 4 || bytes % 4 ||
+        (!data && bytes) || bytes > g_psx_ram_size - first) {
+        return 0;
+    }
+    if (bytes == 0) {
+        return 1;
+    }
+    before_disc_data(first, bytes);
+    const DmaTransfer outer = dma_begin_words(DMA_CDROM);
+    for (uint32_t offset = 0; offset < bytes; offset += 4) {
+        psx_write_word(first + offset,
+                       load_le<uint32_t>(static_cast<const uint8_t*>(data) + offset));
+    }
+    dma_end_words(outer);
+    dirty_ram_mark_executable_range(first, bytes);
+    after_disc_data(first, bytes, sector);
+    return 1;
+}
