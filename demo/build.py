@@ -9,7 +9,7 @@ import sys
 
 HERE = pathlib.Path(__file__).resolve().parent
 sys.path[:0] = [str(HERE), str(HERE.parent / "tools")]
-from art import car, lettering, pictures  # noqa: E402
+from art import car, lettering, music, pictures, sounds  # noqa: E402
 from art.atlas import Atlas  # noqa: E402
 from art.c_tables import Tables  # noqa: E402
 from art.yard import Ground, Solid, fence, solids  # noqa: E402
@@ -17,7 +17,10 @@ from guest.disc import Disc  # noqa: E402
 from guest.program import build_program  # noqa: E402
 
 
-def write_tables(atlas, folder):
+SOUND_MEMORY = 0x1010  # behind what the sound processor records
+
+
+def write_tables(atlas, sound_data, folder):
     tables = Tables(atlas)
     ground = Ground()
     tables.add("uint8_t", "ground_tiles",
@@ -39,6 +42,13 @@ def write_tables(atlas, folder):
     for name, model in (("body", car.body()), ("wheel", car.wheel()), ("key", car.key()),
                         ("barrel", car.barrel())):
         tables.add_model(name, model)
+    names = "".join(f"    SOUND_{name.upper()},\n" for name, _ in sound_data)
+    tables.declarations.append(f"enum {{\n{names}}};")
+    rows, address = [], SOUND_MEMORY
+    for _, data in sound_data:
+        rows.append(f"{{{address // 8}}}")
+        address += len(data)
+    tables.add("Sound", "sounds", rows)
     (folder / "art.h").write_text(tables.header())
     (folder / "art.c").write_text(tables.source())
 
@@ -50,7 +60,8 @@ def main(folder):
     pictures.add_pictures(atlas)
     car.add_pictures(atlas)
     lettering.add_pictures(atlas)
-    write_tables(atlas, work)
+    sound_data = sounds.all_sounds()
+    write_tables(atlas, sound_data, work)
 
     sources = [*sorted((HERE / "source").glob("*.[cS]")), work / "art.c"]
     program = build_program(sources, work, layout=HERE / "layout.ld",
@@ -59,6 +70,8 @@ def main(folder):
     disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n")
     disc.add("SCUS_977.31", program.executable())
     disc.add("DATA/PICTURES.BIN", atlas.file())
+    disc.add("DATA/SOUNDS.BIN", b"".join(data for _, data in sound_data))
+    disc.add_audio_track(music.march())
     disc.write(folder / "demo.cue")
 
 

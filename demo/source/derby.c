@@ -8,6 +8,7 @@
 #include "pads.h"
 #include "scenery.h"
 #include "screen.h"
+#include "sound.h"
 #include "text.h"
 
 enum {
@@ -77,6 +78,20 @@ static void count_points(Driver* driver, int barrels, int jumped_frames) {
     }
 }
 
+static void sound_car(int number, int barrels, int landed) {
+    const Car* car = &cars[number];
+    const int speed = minimum(magnitude(car->forward), TOP_SPEED);
+    const int share = drivers[number].plays ? 2 : 1;  // one hears the rival from afar
+    set_engine(number, car->airborne ? 220 : speed / (TOP_SPEED >> 8), (1500 + speed / 8) * share / 2);
+    if (barrels) {
+        play_sound(SOUND_BARREL, 0x2400 * share);
+    } else if (landed > 10) {
+        play_sound(SOUND_LANDING, 0x1C00 * share);
+    } else if (car->bump > 5 << 8) {
+        play_sound(SOUND_CRASH, minimum(car->bump, FULL_VOLUME) * share / 2);
+    }
+}
+
 void move_derby(int throttle, int counts) {
     int jumped[2];
     for (int i = 0; i < CARS; i++) {
@@ -89,8 +104,11 @@ void move_derby(int throttle, int counts) {
     part_cars();
     int barrels[2];
     move_barrels(barrels);
-    for (int i = 0; counts && i < CARS; i++) {
-        count_points(&drivers[i], barrels[i], jumped[i]);
+    for (int i = 0; i < CARS; i++) {
+        sound_car(i, barrels[i], jumped[i]);
+        if (counts) {
+            count_points(&drivers[i], barrels[i], jumped[i]);
+        }
     }
 }
 

@@ -1,5 +1,6 @@
 #include "interrupts.h"
 
+#include "disc.h"
 #include "kernel_calls.h"
 #include "ports.h"
 
@@ -13,6 +14,9 @@ void start_interrupts(void) {
         if (I_STAT & I_MASK & IRQ_VBLANK) {
             I_STAT = ~IRQ_VBLANK;
             vsync_count++;
+        }
+        if (I_STAT & I_MASK & IRQ_CD) {
+            serve_disc();
         }
         return_from_exception();
     }

@@ -1,12 +1,14 @@
 // From power-on to the yard, and then round after round.
 #include "barrels.h"
 #include "derby.h"
+#include "disc.h"
 #include "interrupts.h"
 #include "kernel_calls.h"
 #include "maths.h"
 #include "model.h"
 #include "pads.h"
 #include "screen.h"
+#include "sound.h"
 
 typedef struct Upload {
     uint16_t x, y, width, height;
@@ -30,6 +32,7 @@ int main(void) {
     start_interrupts();
     start_reading_pads();
     load_pictures();
+    start_sound();
     set_sight(18000);
     start_lights();
     for (int i = 0; i < BARRELS; i++) {
@@ -37,6 +40,7 @@ int main(void) {
                      cosine(i * TURN / BARRELS) * 3000 >> 12);
     }
     print("demo: ready\n");
+    start_music();
     for (;;) {
         play_round();
     }

@@ -1,0 +1,133 @@
+"""The tune for the disc's audio track: a merry march for a clockwork band."""
+
+import array
+import math
+import operator
+import random
+
+RATE = 22050  # doubled at the end
+BEAT = int(RATE * 60 / 138)
+BAR = 4 * BEAT
+SWING = 0.58  # where the second half of a beat begins
+
+SCALE = {"c": 0, "d": 2, "e": 4, "f": 5, "g": 7, "a": 9, "b": 11}
+CHORDS = {"C": "c e g", "F": "c f a", "G": "b d g", "Am": "c e a", "Dm": "d f a", "D7": "c f+ a", "G7": "b f g",
+          "Em": "b e g", "A7": "c+ e g"}
+ROOTS = {"C": ("c", "g"), "F": ("f", "c"), "G": ("g", "d"), "Am": ("a", "e"), "Dm": ("d", "a"), "D7": ("d", "a"),
+         "G7": ("g", "d"), "Em": ("e", "b"), "A7": ("a", "e")}
+
+# Two chords a bar; a melody of eighths, where a dot holds the note before.
+TUNE = {
+    "A": [("C C", "e5 g5 . e5 c5 e5 g5 ."), ("C C", "a5 g5 e5 . g5 . . ."),
+          ("F F", "f5 a5 . f5 c5 f5 a5 ."), ("G G", "b5 a5 g5 . d5 . g5 ."),
+          ("C C", "e5 g5 . e5 c5 e5 g5 ."), ("Am Am", "a5 . c6 a5 e5 . a5 ."),
+          ("Dm G7", "f5 e5 d5 f5 b4 d5 g5 f5"), ("C C", "e5 . c5 . c5 . . .")],
+    "B": [("F F", "a5 . f5 a5 c6 . a5 ."), ("F G", "c6 . a5 c6 b5 a5 g5 ."),
+          ("C C", "g5 . e5 g5 c6 . g5 ."), ("Am Am", "e5 a5 . e5 c5 . . ."),
+          ("D7 D7", "f5+ a5 . f5+ d5 f5+ a5 ."), ("D7 D7", "c6 . a5 . f5+ . d5 ."),
+          ("G G7", "g5 . b5 d6 . b5 g5 ."), ("G7 G7", "f5 e5 d5 . g5 . . .")],
+    "C": [("C Em", "c6 . g5 . e5 g5 c6 ."), ("Am A7", "c6 b5 a5 . e5 . . ."),
+          ("Dm Dm", "d5 f5 a5 . d6 . a5 ."), ("G7 G7", "b5 . d6 b5 g5 . . ."),
+          ("C Em", "c6 . g5 . e5 g5 c6 ."), ("F D7", "a5 c6 . a5 f5+ . a5 ."),
+          ("C G7", "g5 e5 c5 e5 g5 f5 d5 b4"), ("C C", "c5 . g5 . c6 . . .")],
+}
+ORDER = "AABACA"
+
+
+def pitch(name, octave=None):
+    """Of "f5+": f sharp in the fifth octave."""
+    sharp = name.endswith("+")
+    letters = name.rstrip("+")
+    octave = int(letters[1]) if octave is None else octave
+    return 440 * 2 ** ((SCALE[letters[0]] + sharp - 9) / 12 + octave - 4)
+
+
+class Band:
+    """Notes are made once and then laid over each other."""
+
+    def __init__(self):
+        self.notes = {}
+        source = random.Random(8)
+        self.noise = [source.uniform(-1, 1) for _ in range(RATE // 4)]
+
+    def note(self, instrument, frequency, length):
+        key = instrument, round(frequency), length
+        if key not in self.notes:
+            self.notes[key] = list(getattr(self, instrument)(frequency, length))
+        return self.notes[key]
+
+    @staticmethod
+    def bells(frequency, length):
+        step = 2 * math.pi * frequency / RATE
+        size = length + RATE // 6
+        return [2900 * math.exp(-4.2 * t / RATE) * min(1, (size - t) / 600) * (
+            math.sin(step * t) + 0.34 * math.exp(-9 * t / RATE) * math.sin(step * 3.01 * t)) for t in range(size)]
+
+    @staticmethod
+    def tuba(frequency, length):
+        step = 2 * math.pi * frequency / RATE
+        return [4200 * min(1, t / 250, (length - t) / 500) * math.exp(-1.8 * t / RATE) * (
+            math.sin(step * t) + 0.42 * math.sin(2 * step * t) + 0.2 * math.sin(3 * step * t)) for t in range(length)]
+
+    @staticmethod
+    def banjo(frequency, length):
+        step = 2 * math.pi * frequency / RATE
+        return [1500 * math.exp(-11 * t / RATE) * min(1, (length - t) / 200) * (
+            math.sin(step * t) + 0.5 * math.sin(2 * step * t) + 0.4 * math.sin(4 * step * t)) for t in range(length)]
+
+    def brush(self, _, length):
+        return [900 * math.exp(-38 * t / RATE) * self.noise[t] for t in range(min(length, len(self.noise)))]
+
+    def snare(self, _, length):
+        return [math.exp(-20 * t / RATE) * (1500 * self.noise[t] + 1400 * math.sin(1150 * t / RATE))
+                for t in range(min(length, len(self.noise)))]
+
+
+def lay(track, start, note):
+    end = min(start + len(note), len(track))
+    track[start:end] = array.array("f", map(operator.add, track[start:end], note))
+
+
+def play_part(band, bars):
+    """Left, middle and right of one part; a note may ring into the next part, where it is cut."""
+    tracks = [array.array("f", bytes(4 * BAR * len(bars))) for _ in range(3)]
+    left, middle, right = tracks
+    for number, (chords, melody) in enumerate(bars):
+        start = number * BAR
+        for half, chord in enumerate(chords.split()):
+            for beat, root in enumerate(ROOTS[chord]):
+                now = start + (2 * half + beat) * BEAT
+                lay(middle, now, band.note("tuba", pitch(root, 2 if SCALE[root] >= 4 else 3) / 1, BEAT * 3 // 4))
+                off = now + int(BEAT * SWING)
+                for tone in CHORDS[chord].split():
+                    lay(left, off, band.note("banjo", pitch(tone, 4), BEAT // 2))
+                lay(middle, off, band.note("brush", 1, BEAT // 3))
+                if beat:
+                    lay(middle, now, band.note("snare", 1, BEAT // 2))
+        names = melody.split()
+        for place, name in enumerate(names):
+            if name != ".":
+                held = 1
+                while place + held < 8 and names[place + held] == ".":
+                    held += 1
+                now = start + place // 2 * BEAT + (int(BEAT * SWING) if place % 2 else 0)
+                lay(right, now, band.note("bells", pitch(name), held * BEAT // 2))
+    return tracks
+
+
+def stereo(tracks):
+    """16-bit frames at 44100 Hz."""
+    left, middle, right = tracks
+    frames = array.array("h", bytes(8 * len(left)))
+    for channel, (near, far) in enumerate(((left, right), (right, left))):
+        mixed = [int(min(32767, max(-32768, m + n * 0.9 + f * 0.45))) for m, n, f in zip(middle, near, far)]
+        frames[channel::4] = array.array("h", mixed)
+        frames[channel + 2 :: 4] = array.array(
+            "h", [(a + b) >> 1 for a, b in zip(mixed, mixed[1:] + mixed[:1])])
+    return frames.tobytes()
+
+
+def march():
+    band = Band()
+    parts = {name: stereo(play_part(band, bars)) for name, bars in TUNE.items()}
+    return b"".join(parts[name] for name in ORDER)

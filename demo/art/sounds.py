@@ -1,0 +1,113 @@
+"""Engine, bumps and signals, packed as the sound processor plays them."""
+
+import math
+import random
+
+RATE = 22050
+BLOCK = 28  # samples in 16 bytes
+FILTERS = ((0, 0), (60, 0), (115, -52), (98, -55), (122, -60))  # how much the last two samples count
+LOOP_END, LOOP_REPEAT, LOOP_START = 1, 2, 4
+
+
+def pack(samples, loops=False):
+    """Samples from -1 to 1, filled up to whole blocks. Each block gets the filter that leaves the
+    least to tell."""
+    values = [max(-32768, min(32767, round(sample * 30000))) for sample in samples]
+    values += [0] * (-len(values) % BLOCK)
+    data = bytearray()
+    last = before = 0
+    for start in range(0, len(values), BLOCK):
+        block = values[start : start + BLOCK]
+        best = None
+        for number, (a, b) in enumerate(FILTERS):
+            one, two, largest = last, before, 0
+            for value in block:
+                largest = max(largest, abs(value - (one * a + two * b + 32 >> 6)))
+                one, two = value, one
+            if best is None or largest < best[0]:
+                best = largest, number
+        largest, number = best
+        shift = 12
+        while shift > 0 and largest > 7 << 12 - shift:
+            shift -= 1
+        a, b = FILTERS[number]
+        step, nibbles = 1 << 12 - shift, []
+        for value in block:
+            expected = last * a + before * b + 32 >> 6
+            nibble = max(-8, min(7, (value - expected + step // 2) // step))
+            nibbles.append(nibble & 15)
+            last, before = max(-32768, min(32767, nibble * step + expected)), last
+        end = start + BLOCK >= len(values)
+        flags = (LOOP_START if loops and start == 0 else 0) | (
+            (LOOP_END | LOOP_REPEAT if loops else LOOP_END) if end else 0)
+        data += bytes([shift | number << 4, flags])
+        data += bytes(low | high << 4 for low, high in zip(nibbles[::2], nibbles[1::2]))
+    return bytes(data)
+
+
+def engine():
+    """Four strokes of a little motor, none like the others, and the clockwork's whirr."""
+    length = BLOCK * 30
+    samples = [0.0] * length
+    source = random.Random(3)
+    rattle = [source.uniform(-1, 1) for _ in range(length)]
+    for stroke, (strength, pitch) in enumerate(((1.0, 96), (0.72, 104), (0.88, 92), (0.66, 110))):
+        for t in range(length * 3 // 4):
+            seconds = t / RATE
+            value = strength * math.exp(-seconds * 130) * (
+                math.sin(2 * math.pi * pitch * 1.6 * seconds) + 0.55 * math.sin(2 * math.pi * pitch * 4.1 * seconds)
+                + 0.3 * rattle[t] * math.exp(-seconds * 200))
+            samples[(stroke * length // 4 + t) % length] += value
+    for t in range(length):
+        samples[t] += 0.10 * math.sin(2 * math.pi * t * 18 / length) + 0.05 * math.sin(2 * math.pi * t * 53 / length)
+    peak = max(map(abs, samples))
+    return [sample / peak * 0.8 for sample in samples]
+
+
+def struck(seconds, partials, noise_share, noise_decay, seed, hit=0.0):
+    """Something of tin that is hit: (pitch, strength, decay) for each of its tones."""
+    source = random.Random(seed)
+    rough, samples = 0.0, []
+    for t in range(int(seconds * RATE)):
+        now = t / RATE
+        rough = rough * 0.45 + source.uniform(-1, 1) * 0.55
+        value = noise_share * rough * math.exp(-now * noise_decay)
+        for pitch, strength, decay in partials:
+            value += strength * math.exp(-now * decay) * math.sin(2 * math.pi * pitch * now)
+        if hit:
+            value += hit * math.exp(-now * 26) * math.sin(2 * math.pi * (70 - 60 * now) * now)
+        samples.append(value * min(1, t / 12))
+    peak = max(map(abs, samples))
+    return [sample / peak * 0.95 for sample in samples]
+
+
+def beep(pitch, seconds):
+    return [0.5 * math.exp(-2.5 * t / RATE) * min(1, t / 40, (int(seconds * RATE) - t) / 200)
+            * (math.sin(2 * math.pi * pitch * t / RATE) + 0.3 * math.sin(6 * math.pi * pitch * t / RATE))
+            for t in range(int(seconds * RATE))]
+
+
+def ratchet():
+    """The key being wound up, twice around."""
+    click = struck(0.03, ((1900, 0.5, 160), (3100, 0.4, 200)), 1.0, 240, 5)
+    samples = [0.0] * int(0.62 * RATE)
+    for number in range(14):
+        start = int((number * 0.038 + (0.08 if number >= 7 else 0)) * RATE)
+        for t, value in enumerate(click):
+            samples[start + t] += value * (0.7 + 0.3 * (number % 7) / 6)
+    return samples
+
+
+def all_sounds():
+    """Name, data."""
+    return [
+        ("engine", pack(engine(), loops=True)),
+        ("crash", pack(struck(0.55, ((311, 0.5, 9), (523, 0.45, 11), (787, 0.4, 13), (1230, 0.3, 16), (2090, 0.2, 22)),
+                              1.5, 15, 1, 1.2))),
+        ("barrel", pack(struck(0.6, ((168, 0.9, 8), (254, 0.6, 9), (431, 0.5, 11), (689, 0.35, 14), (1105, 0.2, 19)),
+                               0.7, 40, 2, 0.5))),
+        ("landing", pack(struck(0.25, ((240, 0.3, 22), (390, 0.2, 26)), 0.8, 30, 4, 1.4))),
+        ("signal", pack(beep(660, 0.22))),
+        ("start", pack(beep(1320, 0.5))),
+        ("ratchet", pack(ratchet())),
+    ]

@@ -1,0 +1,136 @@
+#include "disc.h"
+
+#include "ports.h"
+
+enum {
+    SET_POSITION = 0x02,
+    PLAY = 0x03,
+    PAUSE = 0x09,
+    UNMUTE = 0x0C,
+    SET_MODE = 0x0E,
+    READ_STREAM = 0x1B
+};
+
+enum { DATA_READY = 1, COMPLETE, ACKNOWLEDGED, DATA_END, FAILED };  // types of answers
+
+enum { MODE_AUDIO_TRACKS = 0x01, MODE_STOP_AT_END = 0x02, MODE_XA_SOUND = 0x40, MODE_FAST = 0x80 };
+
+enum { MUSIC_TRACK = 2 };
+
+typedef struct Command {
+    uint8_t code;
+    uint8_t parameter_count;
+    uint8_t parameters[3];
+} Command;
+
+static const Command music[] = {{UNMUTE, 0, {0}},
+                                {SET_MODE, 1, {MODE_AUDIO_TRACKS | MODE_STOP_AT_END}},
+                                {PLAY, 1, {MUSIC_TRACK}},
+                                {0}};
+static const Command pause[] = {{PAUSE, 0, {0}}, {0}};
+
+// Commands go out one after the other, each when the one before has been acknowledged.
+static struct {
+    int ours;                      // between start and stop; otherwise the kernel may use it
+    const Command* volatile next;  // null when there are none
+    const Command* at_end;         // what follows when a track has ended
+    void (*receive)(void);
+    volatile int resting;
+} drive;
+
+static void send_next(void) {
+    const Command* command = drive.next;
+    if (!command || !command->code) {
+        drive.next = 0;
+        return;
+    }
+    drive.next = command + 1;
+    CD_PORT(0) = 0;
+    for (int i = 0; i < command->parameter_count; i++) {
+        CD_PORT(2) = command->parameters[i];
+    }
+    CD_PORT(1) = command->code;
+}
+
+static void run(const Command* commands) {
+    I_MASK &= ~IRQ_CD;
+    drive.ours = 1;
+    drive.resting = 0;
+    drive.next = commands;
+    send_next();
+    I_MASK |= IRQ_CD;
+}
+
+void serve_disc(void) {
+    if (!drive.ours) {
+        return;
+    }
+    CD_PORT(0) = 1;
+    const int type = CD_PORT(3) & 7;
+    if (type == DATA_READY && drive.receive) {
+        drive.receive();
+        CD_PORT(0) = 1;
+    }
+    CD_PORT(3) = 0x1F;
+    I_STAT = ~IRQ_CD;
+    switch (type) {
+        case ACKNOWLEDGED:
+            send_next();
+            break;
+        case COMPLETE:
+            drive.resting = 1;
+            break;
+        case DATA_END:
+            if (drive.at_end) {
+                drive.next = drive.at_end;
+                send_next();
+            }
+            break;
+        case FAILED:
+            drive.next = 0;
+            drive.resting = 1;
+            break;
+    }
+}
+
+void start_music(void) {
+    drive.at_end = music;
+    run(music);
+}
+
+void stop_disc(void) {
+    drive.at_end = 0;
+    drive.receive = 0;
+    run(pause);
+    while (!drive.resting) {
+    }
+    drive.ours = 0;
+}
+
+static uint8_t decimal(uint32_t number) {
+    return number / 10 << 4 | number % 10;
+}
+
+void start_stream(uint32_t sector, void (*receive)(void)) {
+    static Command stream[] = {{SET_POSITION, 3, {0}},
+                               {SET_MODE, 1, {MODE_XA_SOUND | MODE_FAST}},
+                               {READ_STREAM, 0, {0}},
+                               {0}};
+    const uint32_t frames = sector + 150;
+    stream[0].parameters[0] = decimal(frames / 4500);
+    stream[0].parameters[1] = decimal(frames / 75 % 60);
+    stream[0].parameters[2] = decimal(frames % 75);
+    drive.receive = receive;
+    run(stream);
+}
+
+void take_sector(void* to, int words) {
+    CD_PORT(0) = 0;
+    CD_PORT(3) = 0x80;  // wants the data
+    DMA_ENABLE |= 8 << (4 * DMA_CD);
+    DMA_ADDRESS(DMA_CD) = (uint32_t)to & 0x1FFFFF;
+    DMA_BLOCKS(DMA_CD) = 0x10000 | words;
+    DMA_CONTROL(DMA_CD) = 0x11000000;
+    while (DMA_CONTROL(DMA_CD) & DMA_BUSY) {
+    }
+}
