@@ -14,9 +14,23 @@ from art.atlas import Atlas  # noqa: E402
 from art.c_tables import Tables  # noqa: E402
 from art.yard import Ground, Solid, fence, solids  # noqa: E402
 from guest.disc import Disc  # noqa: E402
-from guest.program import build_program  # noqa: E402
+from guest.program import build_overlay, build_program  # noqa: E402
 
 
+# Name, angle and distance of barrel n, for overlays/arrangement.c. A full turn is 4096.
+ARRANGEMENTS = [
+    ("THE RING", "n * TURN / BARRELS", "3000"),
+    ("TWO RINGS", "n * TURN / 6 + n / 6 * 340", "n < 6 ? 2400 : 3700"),
+    ("THE SNAIL", "n * 500", "900 + n * 240"),
+    ("FOUR CORNERS", "n / 3 * TURN / 4 + 512 + (n % 3 - 1) * 50", "4300 - n % 3 * 330"),
+    ("THE CROSS", "n * TURN / 4", "2000 + n / 4 * 900"),
+    ("THE STAR", "n * TURN / BARRELS", "n % 2 ? 2100 : 3900"),
+    ("LONG ROWS", "(n < 6 ? 0 : TURN / 2) + 700 + n % 6 * 130", "3400"),
+    ("THE FAN", "n % 4 * 180 + 750", "1900 + n / 4 * 800"),
+    ("THREE HEAPS", "n / 4 * TURN / 3 + 200 + n % 2 * 50", "2900 + n % 4 / 2 * 170"),
+    ("THE CLOVER", "n * TURN / BARRELS + 170", "2600 + (sine(n * 1365) >> 2)"),
+    ("THE WHIRL", "n % 3 * TURN / 3 + n / 3 * 260", "1800 + n / 3 * 720"),
+]
 SOUND_MEMORY = 0x1010  # behind what the sound processor records
 
 
@@ -53,6 +67,19 @@ def write_tables(atlas, sound_data, folder):
     (folder / "art.c").write_text(tables.source())
 
 
+def add_overlays(disc, program, folder):
+    """The parts that the game loads while it runs, see source/overlays.h."""
+    include = [f"-I{folder}", f"-I{HERE / 'source'}"]
+    sources = sorted((HERE / "overlays").glob("title*.[cS]"), reverse=True)
+    disc.add("PARTS/TITLE.OVL", build_overlay(sources, folder / "title", 0x80010000, program,
+                                              flags=include).data)
+    for number, (name, angle, away) in enumerate(ARRANGEMENTS):
+        flags = [*include, f'-DNAME="{name}"', f"-DANGLE=({angle})", f"-DAWAY=({away})"]
+        overlay = build_overlay([HERE / "overlays/arrangement.c"], folder / f"barrels{number}", 0x801F2000,
+                                program, flags=flags)
+        disc.add(f"PARTS/BARRELS{number:X}.OVL", overlay.data)
+
+
 def main(folder):
     work = folder / "parts"
     work.mkdir(parents=True, exist_ok=True)
@@ -69,6 +96,7 @@ def main(folder):
     disc = Disc("TINPLATE_DERBY")
     disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n")
     disc.add("SCUS_977.31", program.executable())
+    add_overlays(disc, program, work)
     disc.add("DATA/PICTURES.BIN", atlas.file())
     disc.add("DATA/SOUNDS.BIN", b"".join(data for _, data in sound_data))
     disc.add_audio_track(music.march())

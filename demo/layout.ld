@@ -6,17 +6,17 @@ STACK = 0x801FFF00;
 SECTIONS {
     .text 0x80010000 : {
         KEEP(*(.text.begin))
-        *startup*.o(.text .text.*)
+        *startup*.o(.text .text.* .rodata .rodata.*)
         . = 0x8000;
         KEEP(*(.text.vsync))
         . = 0x8200;
         KEEP(*(.text.sight))
-        *screen*.o(.text .text.*)
-        *maths*.o(.text .text.*)
+        KEEP(*screen*.o(.text .text.*))
+        KEEP(*maths*.o(.text .text.*))
         . = 0xA954;
         KEEP(*(.draw_patch))
         *(.hot)
-        *(.text .text.*)
+        KEEP(*(.text .text.*))          /* parts that are loaded later may use any function */
         *(.rodata .rodata.*)
         . = 0x36264;
         KEEP(*(.finish_frame))

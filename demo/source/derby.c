@@ -192,7 +192,7 @@ static void draw_result(void) {
                                  : "BLUE WAS FASTER");
 }
 
-static void draw_frame(int frames_left, int countdown) {
+static void draw_frame(int frames_left, int countdown, const char* name) {
     Camera camera;
     const int players = 1 + drivers[1].plays;
     const int height = SCREEN_HEIGHT / players;
@@ -211,6 +211,7 @@ static void draw_frame(int frames_left, int countdown) {
     if (countdown) {
         const char text[] = {'1' + (countdown - 1) / 60, 0};
         draw_text_centred(60, YELLOW, text);
+        draw_text_centred(36, CREAM, name);
     } else if (frames_left > ROUND_FRAMES - 50) {
         draw_text_centred(60, YELLOW, "GO!");
     }
@@ -220,7 +221,7 @@ static void draw_frame(int frames_left, int countdown) {
     finish_frame();
 }
 
-int play_round(void) {
+int play_round(const char* name) {
     for (int i = 0; i < CARS; i++) {
         drivers[i] = (Driver){.plays = drivers[i].plays};
     }
@@ -228,19 +229,19 @@ int play_round(void) {
     for (int countdown = COUNTDOWN_FRAMES; countdown > 0; countdown--) {
         read_pads();
         move_derby(0, 0);
-        draw_frame(ROUND_FRAMES, countdown);
+        draw_frame(ROUND_FRAMES, countdown, name);
     }
     for (int left = ROUND_FRAMES; left > 0; left--) {
         read_pads();
         drivers[1].plays |= pads[1].pressed & PAD_START;
         move_derby(1, 1);
-        draw_frame(left, 0);
+        draw_frame(left, 0, 0);
     }
     for (int left = RESULT_FRAMES;
          left > 0 && !(left < RESULT_FRAMES - 60 && pads[0].pressed & PAD_START); left--) {
         read_pads();
         move_derby(0, 0);
-        draw_frame(0, 0);
+        draw_frame(0, 0, 0);
     }
     return maximum(drivers[0].score, drivers[1].plays ? drivers[1].score : 0);
 }

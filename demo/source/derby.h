@@ -22,5 +22,6 @@ void move_derby(int throttle, int counts);
 // The yard as one of the views of a frame.
 void draw_yard(const Camera* camera, int top, int height);
 
-// From the start to the last second and the result. Returns the best score of a player.
-int play_round(void);
+// From the start to the last second and the result. `name` is that of the barrels' arrangement.
+// Returns the best score of a player.
+int play_round(const char* name);

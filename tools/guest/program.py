@@ -63,6 +63,8 @@ def _build(sources, folder, address, flags, *link_options, layout=LIBRARY / "pro
     folder.mkdir(parents=True, exist_ok=True)
     objects = compile_sources(sources, folder, ["-O2", "-fdata-sections", *flags])
     elf = folder / "program.elf"
-    run("ld", "-EL", "-n", "--gc-sections", f"--defsym=load_address=0x{address:X}",
+    # The linker extends the symbols of other programs to 64 bits, sign first.
+    extended = address | (address & 0x80000000) * 0x1FFFFFFFE
+    run("ld", "-EL", "-n", "--gc-sections", f"--defsym=load_address=0x{extended:X}",
         "-T", layout, *link_options, "-o", elf, *objects)
     return Program(elf, address)

@@ -1,12 +1,11 @@
-// From power-on to the yard, and then round after round.
-#include "barrels.h"
-#include "derby.h"
-#include "disc.h"
+// Gets everything ready. This code makes room for the title screen once that is done.
+#include "camera.h"
 #include "interrupts.h"
 #include "kernel_calls.h"
-#include "maths.h"
 #include "model.h"
 #include "pads.h"
+#include "rounds.h"
+#include "scores.h"
 #include "screen.h"
 #include "sound.h"
 
@@ -33,15 +32,8 @@ int main(void) {
     start_reading_pads();
     load_pictures();
     start_sound();
-    set_sight(18000);
     start_lights();
-    for (int i = 0; i < BARRELS; i++) {
-        place_barrel(i, sine(i * TURN / BARRELS) * 3000 >> 12,
-                     cosine(i * TURN / BARRELS) * 3000 >> 12);
-    }
-    print("demo: ready\n");
-    start_music();
-    for (;;) {
-        play_round();
-    }
+    set_sight(18000);
+    load_best_score();
+    play_rounds();
 }

@@ -1,0 +1,56 @@
+// The title: the yard from above, where the cars drive by themselves until somebody presses START.
+#include "art.h"
+#include "derby.h"
+#include "maths.h"
+#include "pads.h"
+#include "scores.h"
+#include "screen.h"
+#include "text.h"
+
+enum { SCORE_FRAMES = 600 };
+
+static void circle_yard(Camera* camera, int frame) {
+    const int around = frame * 2;
+    const int away = 2600 + (sine(frame * 3) >> 3);
+    camera->yaw = around + TURN / 2;
+    camera->pitch = -190;
+    camera->x = away * sine(around) >> 12;
+    camera->z = away * cosine(around) >> 12;
+    camera->y = -900;
+}
+
+static void draw_lines(int frame, int score) {
+    draw_picture(TEXTURE_TITLE, 32, 18, 0, 0, 255, 92, GPU_NEUTRAL);
+    if (frame & 32) {
+        draw_text_centred(150, GPU_NEUTRAL, "PRESS START");
+    }
+    const uint32_t yellow = GPU_RGB(144, 112, 40);
+    if (score >= 0 && frame < SCORE_FRAMES) {
+        draw_text(104, 176, yellow, score && score == best_score ? "NEW BEST" : "SCORE");
+        draw_number(216, 176, GPU_NEUTRAL, score);
+    } else {
+        draw_text(104, 176, yellow, "BEST");
+        draw_number(216, 176, GPU_NEUTRAL, best_score);
+    }
+    draw_text_centred(212, GPU_RGB(104, 112, 120), "A SECOND PAD JOINS WITH START");
+}
+
+// `score` is -1 when no round has been played yet.
+void show_title(int score) {
+    Camera camera;
+    drivers[0].plays = drivers[1].plays = 0;
+    for (int frame = 0;; frame++) {
+        read_pads();
+        if ((pads[0].pressed | pads[1].pressed) & PAD_START) {
+            drivers[0].plays = 1;
+            drivers[1].plays = (pads[1].held & PAD_START) != 0;
+            return;
+        }
+        move_derby(1, 0);
+        circle_yard(&camera, frame);
+        begin_frame();
+        draw_yard(&camera, 0, SCREEN_HEIGHT);
+        draw_lines(frame, score);
+        finish_frame();
+    }
+}

@@ -1,0 +1,33 @@
+#include "overlays.h"
+
+#include "kernel_calls.h"
+
+#define TITLE_ADDRESS 0x80010000u
+#define FILM_ADDRESS 0x801C0000u
+#define ARRANGEMENT_ADDRESS 0x801F2000u
+
+static void load(const char* name, uint32_t address) {
+    enum { LARGEST = 0x20000 };
+    const int file = open_file(name, OPEN_READ);
+    read_file(file, (void*)address, LARGEST);
+    close_file(file);
+    flush_cache();
+}
+
+Arrangement* load_arrangement(int number) {
+    char name[] = "cdrom:\\PARTS\\BARRELS0.OVL;1";
+    name[20] = number < 10 ? '0' + number : 'A' + number - 10;
+    load(name, ARRANGEMENT_ADDRESS);
+    return (Arrangement*)ARRANGEMENT_ADDRESS;
+}
+
+Film* load_film(void) {
+    load("cdrom:\\PARTS\\FILM.OVL;1", FILM_ADDRESS);
+    return (Film*)FILM_ADDRESS;
+}
+
+void load_title(Title* title) {
+    load("cdrom:\\PARTS\\TITLE.OVL;1", TITLE_ADDRESS);
+    title->show = (void (*)(void))TITLE_ADDRESS;
+    title->show_after_round = (void (*)(int))(TITLE_ADDRESS + 4);
+}

@@ -1,0 +1,19 @@
+// Parts of the game that are loaded from the disc over each other, each at the address for its kind.
+#pragma once
+
+// Places barrels: calls `place` with number and position. Returns the arrangement's name.
+typedef const char* Arrangement(void (*place)(int number, int x, int z));
+enum { ARRANGEMENTS = 11 };
+Arrangement* load_arrangement(int number);
+
+// The opening film. Ends early when START is pressed.
+typedef void Film(void);
+Film* load_film(void);
+
+// The title screen takes the place of the code that started the game. It has two ways in: with the
+// scores of the last round, and without. Both return when START is pressed.
+typedef struct Title {
+    void (*show)(void);
+    void (*show_after_round)(int score);
+} Title;
+void load_title(Title* title);

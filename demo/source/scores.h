@@ -1,0 +1,7 @@
+// The best score, kept on the memory card in the first slot.
+#pragma once
+
+extern int best_score;
+
+void load_best_score(void);
+void note_score(int score);  // a better one is written in the background
