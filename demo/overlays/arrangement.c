@@ -1,5 +1,5 @@
-// One way to set up the barrels. The disc maker builds this file once for each row of its table, which
-// gives the name, and for barrel n: its angle and its distance from the middle of the yard.
+// One way to set up the barrels. The disc maker builds this file once for each row of its table,
+// which gives the name, and for barrel n: its angle and its distance from the middle of the yard.
 #include "barrels.h"
 #include "maths.h"
 #include "overlays.h"

@@ -82,7 +82,8 @@ static void sound_car(int number, int barrels, int landed) {
     const Car* car = &cars[number];
     const int speed = minimum(magnitude(car->forward), TOP_SPEED);
     const int share = drivers[number].plays ? 2 : 1;  // one hears the rival from afar
-    set_engine(number, car->airborne ? 220 : speed / (TOP_SPEED >> 8), (1500 + speed / 8) * share / 2);
+    set_engine(number, car->airborne ? 220 : speed / (TOP_SPEED >> 8),
+               (1500 + speed / 8) * share / 2);
     if (barrels) {
         play_sound(SOUND_BARREL, 0x2400 * share);
     } else if (landed > 10) {

@@ -1,5 +1,5 @@
-// The drive itself: music from an audio track, and streams of film. Files go through the kernel, which
-// takes the drive while it reads one; the music must be started again afterwards.
+// The drive itself: music from an audio track, and streams of film. Files go through the kernel,
+// which takes the drive while it reads one; the music must be started again afterwards.
 #pragma once
 
 #include <stdint.h>

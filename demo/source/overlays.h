@@ -1,4 +1,5 @@
-// Parts of the game that are loaded from the disc over each other, each at the address for its kind.
+// Parts of the game that are loaded from the disc over each other, each at the address for its
+// kind.
 #pragma once
 
 // Places barrels: calls `place` with number and position. Returns the arrangement's name.

@@ -26,7 +26,7 @@ static void draw_around(int texture, int depth, int yaw, int top, int height) {
 }
 
 static void draw_land(int yaw, int horizon) {
-    static const uint32_t above = GPU_RGB(82, 136, 190), far = GPU_RGB(104, 108, 72),
+    static const uint32_t above = GPU_RGB(82, 136, 190), far = GPU_RGB(108, 126, 82),
                           near = GPU_RGB(124, 118, 102);
     ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | above, GPU_XY(0, 0),
                GPU_XY(SCREEN_WIDTH, maximum(horizon - 96, 0)));

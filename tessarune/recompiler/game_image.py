@@ -10,10 +10,11 @@ from .trial import TrialOptions
 
 
 class OverlayConfig:
-    """One [[recompiler.overlay]] table: code that the game loads from the disc while it runs."""
+    """Code that the game loads from the disc while it runs. A [[recompiler.overlay]] table names one
+    file, or `files` that take turns at the same place."""
 
-    def __init__(self, table):
-        self.file = table["file"]
+    def __init__(self, table, file):
+        self.file = file
         self.load_address = int(table["load_address"], 16)
         self.entries = [int(text, 16) for text in table.get("entries", [])]
         # Functions that begin inside a function of the image, at addresses that games jump to.
@@ -40,7 +41,8 @@ class GameConfig:
         self.seeds = recompiler.get("seeds")
         self.patches = recompiler.get("patch", [])
         self.applied_patches = set()
-        self.overlays = [OverlayConfig(table) for table in recompiler.get("overlay", [])]
+        self.overlays = [OverlayConfig(table, file) for table in recompiler.get("overlay", [])
+                         for file in table.get("files") or [table["file"]]]
         self.bios_config = recompiler.get("bios_config") or "bios/openbios.toml"
         self.trial = TrialOptions(document)
         self.named_functions = [
