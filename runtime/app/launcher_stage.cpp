@@ -244,18 +244,18 @@ void save(const UserSettings& settings, const LaunchState& launch) {
     }
 }
 
-// What the player chose holds for this run and the next ones.
+// What the player chose holds for this run and the next ones, where the command line says nothing
+// else.
 void adopt_choices(const UserSettings& settings, LaunchState& launch) {
     const fs::path bios = settings.bios.path.value_or(fs::path());
     launch.bios = bios.string();
-    launch.options.bios_chosen = false;  // the launcher has shown the one from the command line
     write_cached_path(launch.program(), bios_side_file, bios);
     if (settings.disc.path) {
-        launch.options.disc.clear();
         write_cached_path(launch.program(), disc_side_file, *settings.disc.path);
     }
     put_settings_in_force(settings, launch);
-    if (!launch.game_config_path.empty()) {
+    // Without a multitap the choice says nothing, and the game's file stays as it came.
+    if (settings.controller.multitap.value_or(false) && !launch.game_config_path.empty()) {
         TessaruneV4::upsert_game_toml_controller_bool(
             launch.game_config_path, "multitap_analog",
             settings.controller.multitap_analog.value_or(false));
