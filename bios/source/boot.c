@@ -1,16 +1,13 @@
 // From power-on to the disc's program: the kernel's tables, the shell, SYSTEM.CNF, the program.
 #include "kernel.h"
 
-enum { DEFAULT_EVENTS = 16, DEFAULT_THREADS = 4, MAX_EVENTS = 128, MAX_THREADS = 16 };
+enum { DEFAULT_EVENTS = 16, DEFAULT_THREADS = 4, MAX_EVENTS = 100, MAX_THREADS = 16 };
 
 #define DEFAULT_STACK 0x801FFF00
 #define KERNEL_SR 0x40000401  // interrupts on, geometry coprocessor on
 #define KERNEL_HEAP 0xA000E000
 #define KERNEL_HEAP_SIZE 0x2000
 #define RAM_MEGABYTES PORT32(0xA0000060)
-
-extern KernelCall a0_table[];
-extern const uint32_t shell_image[], shell_size_in_words[];
 
 const SavedState default_exit;  // only its address counts: exceptions end in the current thread
 

@@ -203,7 +203,6 @@ uint32_t card_wait(void) {
 
 int init_cards(int with_pads) {
     (void)with_pads;
-    handler = (InterruptHandler){.handle = serve, .is_mine = is_mine};
     card.busy = card.running = false;
     card.status[0] = card.status[1] = READY;
     return 1;
@@ -211,7 +210,8 @@ int init_cards(int with_pads) {
 
 int start_cards(void) {
     card.started = true;
-    dequeue_handler(2, &handler);
+    handler.handle = serve;
+    handler.is_mine = is_mine;
     enqueue_handler(2, &handler);
     serial_start();
     return 1;

@@ -126,7 +126,8 @@ static void serve(int verdict) {
 }
 
 int cd_enqueue_handler(void) {
-    handler = (InterruptHandler){.handle = serve, .is_mine = is_mine};
+    handler.handle = serve;
+    handler.is_mine = is_mine;
     return enqueue_handler(0, &handler);
 }
 

@@ -14,7 +14,7 @@ enum { RECORD_SECTOR = 2, RECORD_SIZE = 10, RECORD_FLAGS = 25, RECORD_NAME_SIZE 
 static uint8_t sector_data[SECTOR];
 static uint32_t sector_in_data;  // 0: none; a disc may have changed since
 static Extent current_directory;
-static uint32_t events[3];
+static uint32_t events[3];  // 0: not open
 static char search_pattern[32];
 static uint32_t search_at;
 static Extent search_directory;
@@ -165,13 +165,14 @@ static int disc_read(File* file, void* to, int size) {
     return wanted;
 }
 
+// The version number may be missing.
 static bool matches(const char* name, const char* pattern) {
     for (; *pattern && *pattern != '*'; name++, pattern++) {
         if (!*name || (*pattern != '?' && to_upper(*pattern) != to_upper(*name))) {
             return false;
         }
     }
-    return *pattern == '*' || !*name;
+    return *pattern == '*' || !*name || *name == ';';
 }
 
 static DirectoryEntry* disc_next(File* file, DirectoryEntry* entry) {
@@ -264,6 +265,7 @@ int cd_status(void) {
 
 int cd_init(void) {
     static const uint32_t specs[] = {SPEC_COMPLETE, SPEC_ERROR, SPEC_DATA_END};
+    cd_remove();
     for (int i = 0; i < 3; i++) {
         events[i] = open_event(CLASS_CD, specs[i], EVENT_MODE_MARK, 0);
         enable_event(events[i]);
@@ -272,7 +274,6 @@ int cd_init(void) {
     cd_error_event = events[1];
     cd_end_event = events[2];
     current_directory.sector = sector_in_data = 0;
-    cd_dequeue_handler();
     cd_enqueue_handler();
     I_MASK |= IRQ_CD;
     cd_reset();
@@ -285,7 +286,10 @@ int cd_remove(void) {
     cd_dequeue_handler();
     I_MASK &= ~IRQ_CD;
     for (int i = 0; i < 3; i++) {
-        close_event(events[i]);
+        if (events[i]) {
+            close_event(events[i]);
+            events[i] = 0;
+        }
     }
     return 1;
 }

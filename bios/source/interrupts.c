@@ -1,8 +1,6 @@
 // The handler chains that every exception runs, and the handlers that belong to no device.
 #include "kernel.h"
 
-extern const SavedState default_exit;
-
 uint32_t pending_interrupts;
 
 static uint32_t acknowledged;  // lines that the default handler acknowledges
@@ -33,6 +31,7 @@ void run_interrupt_handlers(void) {
 }
 
 int enqueue_handler(int priority, InterruptHandler* handler) {
+    dequeue_handler(priority, handler);  // twice in a chain would make it a ring
     HandlerChain* chain = &kernel_tables.chains[priority];
     handler->next = chain->first;
     chain->first = handler;
@@ -71,7 +70,8 @@ static void serve_trap(int verdict) {
 }
 
 int enqueue_syscall_handler(int priority) {
-    syscall_handler = (InterruptHandler){.handle = serve_trap, .is_mine = is_trap};
+    syscall_handler.handle = serve_trap;
+    syscall_handler.is_mine = is_trap;
     return enqueue_handler(priority, &syscall_handler);
 }
 
@@ -89,7 +89,8 @@ static void deliver_lines(int pending) {
 }
 
 int enqueue_default_handler(int priority) {
-    default_handler = (InterruptHandler){.handle = deliver_lines, .is_mine = anything_pending};
+    default_handler.handle = deliver_lines;
+    default_handler.is_mine = anything_pending;
     return enqueue_handler(priority, &default_handler);
 }
 

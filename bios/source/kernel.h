@@ -173,6 +173,9 @@ typedef struct KernelTables {
 
 extern KernelTables kernel_tables;
 
+// From image.ld.
+extern const uint32_t shell_image[], shell_size_in_words[];
+
 // The state that setjmp keeps, in the order that games and the runtime expect.
 typedef struct SavedState {
     uint32_t ra, sp, fp;
@@ -426,6 +429,7 @@ uint32_t gpu_status(void);
 int gpu_wait(void);
 
 // boot.c
+extern const SavedState default_exit;
 void boot(void);
 void install_vectors(void);
 int add_disc_device(void);
@@ -442,5 +446,6 @@ int system_information(int index);
 typedef void (*KernelCall)(void);
 enum { A0_CALLS = 0xB5, B0_CALLS = 0x5E, C0_CALLS = 0x1E };
 extern const KernelCall a0_calls[A0_CALLS];
+extern KernelCall a0_table[A0_CALLS];  // in RAM
 KernelCall* b0_table_address(void);
 KernelCall* c0_table_address(void);

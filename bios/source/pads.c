@@ -1,6 +1,8 @@
 // Reads both pads byte by byte while the game waits: at most a fortieth of a frame each.
 #include "kernel.h"
 
+enum { NO_PAD = 0xFF };
+
 typedef struct Buffer {
     uint8_t* to;
     uint32_t size;
@@ -44,7 +46,7 @@ static void join_buttons(void) {
     *buttons = both;
 }
 
-// A buffer gets 0, the pad's id and its data, or 0xFF where there is no pad.
+// A buffer gets 0, the pad's id and its data, or NO_PAD.
 void read_pads(void) {
     if (!running) {
         return;
@@ -52,7 +54,7 @@ void read_pads(void) {
     for (int port = 0; port < 2; port++) {
         const Buffer* buffer = &buffers[port];
         if (buffer->to && buffer->size >= 2) {
-            buffer->to[0] = read_pad_data(port, buffer->to, buffer->size) ? 0 : 0xFF;
+            buffer->to[0] = read_pad_data(port, buffer->to, buffer->size) ? 0 : NO_PAD;
             serial_deselect();
         }
     }
@@ -64,8 +66,12 @@ void read_pads(void) {
 int init_pads(uint8_t* buffer1, uint32_t size1, uint8_t* buffer2, uint32_t size2) {
     buffers[0] = (Buffer){buffer1, size1};
     buffers[1] = (Buffer){buffer2, size2};
-    clear_bytes(buffer1, size1);
-    clear_bytes(buffer2, size2);
+    for (int port = 0; port < 2; port++) {
+        clear_bytes(buffers[port].to, buffers[port].size);
+        if (buffers[port].to) {
+            buffers[port].to[0] = NO_PAD;  // until the first VBlank
+        }
+    }
     buttons = 0;
     return 1;
 }

@@ -75,15 +75,12 @@ static void serve_vblank(int verdict) {
 void serial_start(void) {
     SIO_MODE = 0x0D;
     SIO_BAUD = 0x88;
-    if (!vblank_handler.handle) {
-        vblank_handler = (InterruptHandler){.handle = serve_vblank, .is_mine = vblank_pending};
-        enqueue_handler(2, &vblank_handler);
-    }
+    vblank_handler.handle = serve_vblank;
+    vblank_handler.is_mine = vblank_pending;
+    enqueue_handler(2, &vblank_handler);
     I_MASK |= IRQ_VBLANK;
 }
 
-// After the chains were cleared.
 void serial_reset(void) {
-    clear_bytes(&vblank_handler, sizeof vblank_handler);
     vblank_is_games = 0;
 }

@@ -29,6 +29,7 @@ static const struct {
     {"gpu", test_gpu},
     {"spu", test_spu},
     {"disc", test_disc},
+    {"disc audio", test_disc_audio},
     {"pads", test_pads},
     {"cards", test_cards},
 };

@@ -11,10 +11,16 @@ import sys
 
 HERE = pathlib.Path(__file__).resolve().parent
 sys.path.insert(0, str(HERE.parents[2] / "tools"))
-from guest.disc import Disc  # noqa: E402
+from guest.disc import Disc, Subheader  # noqa: E402
 from guest.program import build_overlay, build_program  # noqa: E402
 
 OVERLAY_ADDRESS = 0x801F2000
+
+# One sector of compressed stereo at 37800 Hz: every sample is 0x1000. It fills the time of four
+# sectors at single speed, so three of another channel follow each.
+SOUND = Subheader(file=1, channel=0, submode=0x64, coding=0x01)
+OTHER_SOUND = Subheader(file=1, channel=1, submode=0x64, coding=0x01)
+SOUND_GROUP = bytes(16) + b"\x11" * 112
 
 
 def main(folder):
@@ -26,6 +32,10 @@ def main(folder):
     for source in sorted((HERE / "overlays").glob("*.c")):
         overlay = build_overlay([source], folder / source.stem, OVERLAY_ADDRESS, program)
         disc.add(f"{source.stem.upper()}.BIN", overlay.data)
+    disc.add_stream("SOUND.XA", [
+        (SOUND if number % 4 == 0 else OTHER_SOUND, SOUND_GROUP * 18) for number in range(100)
+    ])
+    disc.add_audio_track(b"\x00\x20" * 2 * 44100)  # a second of 0x2000
     disc.write(folder / "selftest.cue")
     shutil.copy(HERE / "game.toml", folder)
     (folder / "game.functions").write_text(program.function_list())

@@ -31,6 +31,10 @@ static inline bool about(uint32_t value, uint32_t wanted, uint32_t slack) {
 
 void wait_for_vblank(void);  // by polling; the kernel's interrupts may be on or off
 
+// Sound RAM, for tests of others who make a noise. Sizes are multiples of 64 bytes.
+void start_sound(void);
+void read_sound_ram(void* to, uint32_t address, uint32_t size);
+
 bool test_cpu(void);
 bool test_traps(void);
 bool test_timers(void);
@@ -44,5 +48,6 @@ bool test_spu(void);
 bool test_kernel(void);
 bool test_changed_code(void);
 bool test_disc(void);
+bool test_disc_audio(void);
 bool test_pads(void);
 bool test_cards(void);

@@ -1,22 +1,32 @@
 // Sound RAM by DMA, and a voice that plays a sample to its end.
 #include "selftest.h"
 
-enum { CONTROL = 0x1AA, STATUS = 0x1AE, TRANSFER_ADDRESS = 0x1A6, TRANSFER_CONTROL = 0x1AC };
+enum { CONTROL = 0x1AA, TRANSFER_ADDRESS = 0x1A6, TRANSFER_CONTROL = 0x1AC };
 enum { KEY_ON = 0x188, ENDED = 0x19C };
 enum { BLOCKS = 16, BLOCK_BYTES = 16, START = 0x1000 };
 
-static void transfer(void* data, uint32_t words, uint32_t direction) {
-    SPU(CONTROL) = 0xC000;
+enum { SOUND_ON = 0xC000, FROM_DISC = 0x0001, DMA_WRITES = 0x20, DMA_READS = 0x30 };
+
+void start_sound(void) {
+    SPU(CONTROL) = SOUND_ON | FROM_DISC;
+}
+
+static void transfer(void* data, uint32_t address, uint32_t size, bool to_sound_ram) {
+    SPU(CONTROL) = SOUND_ON | FROM_DISC;
     SPU(TRANSFER_CONTROL) = 4;
-    SPU(TRANSFER_ADDRESS) = START / 8;
-    SPU(CONTROL) = 0xC000 | (direction ? 0x20 : 0x30);
+    SPU(TRANSFER_ADDRESS) = address / 8;
+    SPU(CONTROL) = SOUND_ON | FROM_DISC | (to_sound_ram ? DMA_WRITES : DMA_READS);
     DMA_ENABLE |= 8 << (4 * DMA_SPU);
     DMA_ADDRESS(DMA_SPU) = (uint32_t)data & 0x1FFFFF;
-    DMA_BLOCKS(DMA_SPU) = words / 16 << 16 | 16;
-    DMA_CONTROL(DMA_SPU) = 0x01000200 | direction;
+    DMA_BLOCKS(DMA_SPU) = size / 64 << 16 | 16;
+    DMA_CONTROL(DMA_SPU) = 0x01000200 | to_sound_ram;
     while (DMA_CONTROL(DMA_SPU) & DMA_BUSY) {
     }
-    SPU(CONTROL) = 0xC000;
+    SPU(CONTROL) = SOUND_ON | FROM_DISC;
+}
+
+void read_sound_ram(void* to, uint32_t address, uint32_t size) {
+    transfer(to, address, size, false);
 }
 
 bool test_spu(void) {
@@ -27,8 +37,8 @@ bool test_spu(void) {
         sample[block * BLOCK_BYTES] = 0x04;
         sample[block * BLOCK_BYTES + 1] = block == BLOCKS - 1 ? 1 : 0;  // the end, and silence
     }
-    transfer(sample, sizeof sample / 4, 1);
-    transfer(back, sizeof back / 4, 0);
+    transfer(sample, START, sizeof sample, true);
+    read_sound_ram(back, START, sizeof back);
     EXPECT_EQUAL(memcmp(sample, back, sizeof sample), 0);
 
     SPU(0x180) = SPU(0x182) = 0x1000;
