@@ -1,43 +1,400 @@
 #include "state/save_slots.h"
 
-// There are no slots yet: every request is refused.
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+#include <optional>
+#include <utility>
+
+#include "core/exceptions.h"
+#include "core/guest_threads.h"
+#include "core/scheduler.h"
+#include "frontend/savestate_notices.h"
+#include "mods/mod_hooks.h"
+#include "mods/mod_snapshot.h"
+#include "mods/netplay_profile.h"
+#include "netplay/netplay.h"
+#include "state/rollback_hooks.h"
+#include "state/safe_point.h"
+#include "state/slot_files.h"
+#include "state/state_file.h"
+#include "support/json_text.h"
+#include "support/replace_file.h"
 
 int g_psx_savestate_pending = 0;
 
-void savestate_configure(const char*, uint32_t, uint32_t, const char*, uint32_t) {}
-void savestate_set_disc_scope(int) {}
-bool savestate_set_content_scope(const char*) {
+namespace {
+
+enum Operation { SAVE = 0, LOAD = 1 };
+
+constexpr double kSavePatienceMs = 2000;
+
+struct Slots {
+    SlotFiles files;
+    bool blocked;
+
+    std::optional<int> save, load;      // the slots that are asked for
+    StateBytes received;                // a state to load instead of the slot's; empty: none
+    std::optional<double> deferred_at;  // when the save had to wait first
+    const char* waits_for = "";
+    uint32_t polls;
+
+    bool save_failed, load_failed, load_completed;
+    uint32_t last_save_pc;
+    SavestateStatus status;
+} s;
+
+// ---- Requests ----
+
+void update_pending() {
+    g_psx_savestate_pending = s.save || s.load;
+    if (g_psx_savestate_pending) {
+        psx_interrupts_need_check();
+    } else {
+        s.waits_for = "";
+    }
+}
+
+void cancel_requests() {
+    s.save_failed |= s.save.has_value();
+    s.load_failed |= s.load.has_value();
+    s.save = s.load = std::nullopt;
+    s.received = {};
+    s.last_save_pc = 0;
+    update_pending();
+}
+
+// Tells the log and the player.
+bool refuse(Operation operation, int slot, const char* log, const char* message) {
+    std::fprintf(stderr, "savestate: %s\n", log);
+    psx_frontend_on_savestate_refused(operation, slot, message);
+    return false;
+}
+
+bool admit(Operation operation, int slot) {
+    const char* unavailable = !s.files.has_valid_content()
+                                  ? "Save states require a verified content plan"
+                              : s.blocked ? "Save states are unavailable in this game mode"
+                              : !psx_mod_netplay_savestates_supported()
+                                  ? "Save states are unavailable in this netplay mode"
+                                  : nullptr;
+    if (unavailable) {
+        return refuse(operation, slot, unavailable, unavailable);
+    }
+    if (!s.files.is_configured()) {
+        return refuse(operation, slot, "not configured", "Save states are not available yet");
+    }
+    if (slot >= SAVE_SLOTS) {
+        return false;
+    }
+    if (operation == LOAD && !psx_hle_scheduler_enabled()) {
+        return refuse(operation, slot,
+                      "load requires the HLE scheduler (default); PSX_HLE_SCHEDULER=0 run cannot "
+                      "load states.",
+                      "Cannot load: this run uses the legacy thread scheduler");
+    }
     return true;
 }
-void savestate_set_title_blocked(bool) {}
-bool savestate_title_blocked() {
-    return false;
-}
 
-bool savestate_request_save(int) {
-    return false;
-}
-bool savestate_request_load(int) {
-    return false;
-}
-void savestate_get_status(SavestateStatus* status) {
-    *status = {};
-}
-int savestate_status_json(char* text, size_t size) {
-    if (size > 0) {
-        text[0] = '\0';
+void queue(Operation operation, int slot) {
+    if (operation == SAVE) {
+        s.save = slot;
+        s.deferred_at = std::nullopt;
+        s.save_failed = false;
+        s.last_save_pc = 0;
+    } else {
+        s.load = slot;
+        s.load_failed = s.load_completed = false;
     }
-    return 0;
+    s.polls = 0;
+    s.waits_for = "boundary";
+    s.status.last_operation = operation;
+    s.status.last_slot = slot;
+    update_pending();
 }
 
-bool savestate_slot_exists(int) {
-    return false;
-}
-bool savestate_slot_mtime(int, time_t*) {
-    return false;
-}
-bool savestate_read_thumb(int, uint32_t*, int, int) {
-    return false;
+bool refused_by_netplay() {
+    if (!psx_netplay_active()) {
+        return false;
+    }
+    std::fputs(psx_netplay_is_host()
+                   ? "savestate: during netplay use host Shift+F / F (synced path)\n"
+                   : "savestate: netplay guest cannot save/load (host-only)\n",
+               stderr);
+    return true;
 }
 
-void savestate_poll(CPUState*, uint32_t) {}
+// ---- Work at the safe point ----
+
+void finish(Operation operation, int slot, bool ok) {
+    update_pending();
+    s.status.generation++;
+    s.status.last_ok = ok;
+    (operation == SAVE ? s.save_failed : s.load_failed) = !ok;
+    s.load_completed |= operation == LOAD && ok;
+    psx_frontend_on_savestate_notify(operation, slot, ok);
+}
+
+void report_no_safe_pc(const char* what, int slot, const CPUState& cpu, uint32_t hint) {
+    std::fprintf(stderr,
+                 "savestate: %s slot %d — no safe resume PC (hint=0x%08X cpu=0x%08X "
+                 "compiled=0x%08X last=0x%08X sticky=0x%08X ra=0x%08X safe=%d site=%u)\n",
+                 what, slot, hint, cpu.pc, psx_compiled_irq_resume_pc(), psx_last_irq_check_pc(),
+                 psx_netplay_rb_sticky_bb_pc(), cpu.gpr[GPR_RA], is_safe_to_load(cpu, hint),
+                 psx_irq_resume_context_snapshot_site());
+}
+
+void defer_save(const CPUState& cpu, uint32_t hint) {
+    const double now = boot_state_mono_ms();
+    if (!s.deferred_at) {
+        s.deferred_at = now;
+        report_no_safe_pc("deferring", *s.save, cpu, hint);
+    } else if (now - *s.deferred_at >= kSavePatienceMs) {
+        const int slot = *s.save;
+        s.save = std::nullopt;
+        report_no_safe_pc("SAVE FAILED", slot, cpu, hint);
+        finish(SAVE, slot, false);
+    }
+}
+
+void save_slot(const CPUState& cpu, uint32_t pc) {
+    const int slot = *s.save;
+    s.save = std::nullopt;
+    CPUState at_pc = cpu;
+    at_pc.pc = pc;
+    const std::filesystem::path path = s.files.path(slot);
+    std::string error;
+    const bool saved = boot_state_save(at_pc, s.files.identity(), path, &error);
+    s.last_save_pc = saved ? pc : 0;
+    if (saved) {
+        save_thumbnail(s.files.path(slot, "thumb"));
+        save_texture_residency(s.files.path(slot, "hdres"));
+    } else {
+        std::fprintf(stderr, "savestate: %s\n", error.c_str());
+    }
+    std::fprintf(stderr, "savestate: %s slot %d @ pc=0x%08X -> %s\n",
+                 saved ? "SAVED" : "SAVE FAILED", slot, pc, path.c_str());
+    finish(SAVE, slot, saved);
+}
+
+// True: the machine is another one, and the guest is to go on at cpu.pc.
+bool load_slot(CPUState& cpu) {
+    const int slot = *s.load;
+    s.load = std::nullopt;
+    const double start = boot_state_mono_ms();
+    const bool is_received = !s.received.empty();
+    const std::filesystem::path path = s.files.path(slot);
+    const StateBytes state =
+        is_received ? std::exchange(s.received, {}) : boot_state_read_file(path);
+    if (state.empty() || !switch_to_state(state, s.files.identity(), cpu)) {
+        if (is_received) {
+            std::fprintf(stderr, "savestate: LOAD FAILED blob (%zu bytes, entry=%08X)\n",
+                         state.size(), s.files.identity().game_entry);
+        } else {
+            std::fprintf(stderr, "savestate: LOAD FAILED slot %d %s\n", slot, path.c_str());
+        }
+        finish(LOAD, slot, false);
+        return false;
+    }
+    const double loaded = boot_state_mono_ms();
+    settle_after_switch(cpu);
+    if (!is_received) {
+        load_texture_residency(s.files.path(slot, "hdres"), slot);
+    }
+    const double end = boot_state_mono_ms();
+    std::fprintf(stderr,
+                 "savestate: LOADED slot %d -> resuming pc=0x%08X (boot=%.1f frontend=%.1f "
+                 "poll_total=%.1f ms)%s\n",
+                 slot, cpu.pc, loaded - start, end - loaded, end - start,
+                 is_received ? " [blob]" : "");
+    finish(LOAD, slot, true);
+    return true;
+}
+
+}  // namespace
+
+// ---- Session ----
+
+void savestate_configure(const char* root, uint32_t bios_word, uint32_t game_entry,
+                         const char* bios_token, uint32_t openbios_word) {
+    s.files.configure(root ? root : "", {bios_word, game_entry}, bios_token ? bios_token : "",
+                      openbios_word);
+}
+
+void savestate_set_disc_scope(int disc_number) {
+    s.files.set_disc(disc_number);
+}
+
+bool savestate_set_content_scope(const char* hash) {
+    bool changed = false;
+    const bool valid = s.files.set_content(hash ? hash : "", &changed);
+    if (changed) {
+        cancel_requests();
+    }
+    return valid;
+}
+
+void savestate_set_title_blocked(bool blocked) {
+    s.blocked = blocked;
+    if (blocked) {
+        cancel_requests();
+    }
+}
+
+bool savestate_title_blocked() {
+    return s.blocked;
+}
+
+// ---- Requests ----
+
+bool savestate_request_save(int slot) {
+    return !refused_by_netplay() && savestate_request_save_protocol(slot);
+}
+
+bool savestate_request_load(int slot) {
+    return !refused_by_netplay() && savestate_request_load_protocol(slot);
+}
+
+bool savestate_request_save_protocol(int slot) {
+    if (slot < 0 || !admit(SAVE, slot)) {
+        return false;
+    }
+    queue(SAVE, slot);
+    return true;
+}
+
+bool savestate_request_load_protocol(int slot) {
+    if (slot < 0 || !admit(LOAD, slot)) {
+        return false;
+    }
+    s.received = {};
+    queue(LOAD, slot);
+    return true;
+}
+
+bool savestate_request_load_blob_protocol(const void* state, size_t size) {
+    if (!state || size == 0 || size > kLargestState || !admit(LOAD, -1)) {
+        return false;
+    }
+    try {
+        const uint8_t* bytes = static_cast<const uint8_t*>(state);
+        s.received.assign(bytes, bytes + size);
+    } catch (const std::bad_alloc&) {
+        std::fprintf(stderr, "savestate: load_blob malloc(%zu) failed\n", size);
+        return false;
+    }
+    queue(LOAD, 0);
+    return true;
+}
+
+bool savestate_pending() {
+    return g_psx_savestate_pending != 0;
+}
+
+bool savestate_take_save_failed() {
+    return std::exchange(s.save_failed, false);
+}
+bool savestate_take_load_failed() {
+    return std::exchange(s.load_failed, false);
+}
+bool savestate_take_load_completed() {
+    return std::exchange(s.load_completed, false);
+}
+uint32_t savestate_last_save_pc() {
+    return s.last_save_pc;
+}
+
+void savestate_get_status(SavestateStatus* status) {
+    *status = s.status;
+    status->pending = g_psx_savestate_pending;
+}
+
+int savestate_status_json(char* text, size_t size) {
+    JsonBuffer json(text, size);
+    json.format("\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":", s.status.generation,
+                g_psx_savestate_pending, s.status.last_ok);
+    json.quoted(s.status.last_operation == LOAD ? "load" : "save");
+    json.format(",\"last_slot\":%d,\"polls\":%u,\"wait\":", s.status.last_slot, s.polls);
+    json.quoted(s.waits_for);
+    return int(json.length());
+}
+
+// ---- Slots ----
+
+bool savestate_slot_exists(int slot) {
+    return s.files.exists(slot);
+}
+
+bool savestate_slot_mtime(int slot, time_t* seconds) {
+    return s.files.exists(slot, seconds);
+}
+
+bool savestate_read_thumb(int slot, uint32_t* pixels, int width, int height) {
+    return width == SAVE_THUMB_WIDTH && height == SAVE_THUMB_HEIGHT &&
+           read_thumbnail(s.files.path(slot, "thumb"), pixels);
+}
+
+bool savestate_read_slot(int slot, uint8_t** state, size_t* size) {
+    const StateBytes bytes = boot_state_read_file(s.files.path(slot));
+    *state = bytes.empty() ? nullptr : static_cast<uint8_t*>(std::malloc(bytes.size()));
+    *size = *state ? bytes.size() : 0;
+    if (*state) {
+        std::memcpy(*state, bytes.data(), bytes.size());
+    }
+    return *state != nullptr;
+}
+
+bool savestate_write_slot(int slot, const void* state, size_t size) {
+    const std::filesystem::path path = s.files.path(slot);
+    if (path.empty()) {
+        std::fprintf(stderr,
+                     "savestate: write_slot=%d failed (not configured / bad slot) dir='%s' "
+                     "configured=%d\n",
+                     slot, s.files.folder().c_str(), s.files.is_configured());
+        return false;
+    }
+    std::string error;
+    if (!state || size == 0 || !replace_file(path, state, size, &error)) {
+        std::fprintf(stderr, "savestate: write_slot=%d failed: %s\n", slot, error.c_str());
+        return false;
+    }
+    return true;
+}
+
+bool savestate_slot_compatible(int slot, char* reasons, size_t size) {
+    std::string refusal = "not_configured";
+    if (s.files.is_configured()) {
+        const StateBytes state = boot_state_read_file(s.files.path(slot));
+        refusal = state.empty() ? "missing" : boot_state_refusal(state, s.files.identity());
+    }
+    if (reasons && size) {
+        std::snprintf(reasons, size, "%s", refusal.c_str());
+    }
+    return refusal.empty();
+}
+
+// ---- The safe point ----
+
+void savestate_poll(CPUState* cpu, uint32_t resume_pc) {
+    if (!g_psx_savestate_pending) {
+        return;
+    }
+    s.polls++;
+    if (psx_mod_function_entry_active()) {
+        s.waits_for = "mod_callback";
+        return;
+    }
+    if (!psx_mod_snapshot_ready()) {
+        s.waits_for = "mod_snapshot";
+        return;
+    }
+    s.waits_for = "resume_pc";
+    if (s.save) {
+        const uint32_t pc = find_safe_pc(*cpu, resume_pc);
+        pc ? save_slot(*cpu, pc) : defer_save(*cpu, resume_pc);
+    }
+    if (s.load && is_safe_to_load(*cpu, resume_pc) && load_slot(*cpu)) {
+        psx_scheduler_resume_at(cpu->pc);  // nothing on this stack owns anything
+    }
+}

@@ -46,6 +46,20 @@ bool savestate_title_blocked(void);
 bool savestate_request_save(int slot);
 bool savestate_request_load(int slot);
 
+// A netplay session keeps its players together itself and asks without being refused. A state that
+// came over the network is copied.
+bool savestate_request_save_protocol(int slot);
+bool savestate_request_load_protocol(int slot);
+bool savestate_request_load_blob_protocol(const void* state, size_t size);
+
+bool savestate_pending(void);
+
+// Whether this happened since the last question.
+bool savestate_take_save_failed(void);
+bool savestate_take_load_failed(void);
+bool savestate_take_load_completed(void);
+uint32_t savestate_last_save_pc(void);  // where the last state goes on; 0 after a failure
+
 void savestate_get_status(SavestateStatus* status);
 
 // The status as JSON members without braces. Returns their length.
@@ -58,6 +72,13 @@ bool savestate_slot_mtime(int slot, time_t* seconds);
 
 // Fills 128 x 96 pixels, 0xAARRGGBB. False when the slot has no picture or the size is another.
 bool savestate_read_thumb(int slot, uint32_t* pixels, int width, int height);
+
+// The whole state, as a block that the caller frees, and back again.
+bool savestate_read_slot(int slot, uint8_t** state, size_t* size);
+bool savestate_write_slot(int slot, const void* state, size_t size);
+
+// Whether the slot's state fits this session; `reasons` tells why not.
+bool savestate_slot_compatible(int slot, char* reasons, size_t size);
 
 // ---- The safe point ----
 

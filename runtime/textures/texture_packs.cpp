@@ -48,6 +48,8 @@ void gpu_hd_textures_begin_copy(int, int, int, int, int, int) {}
 void gpu_hd_textures_end_copy() {}
 void gpu_hd_textures_invalidate(int, int, int, int) {}
 void gpu_hd_textures_restage() {}
+int gpu_hd_textures_residency_save(uint8_t**, size_t*) { return 0; }
+int gpu_hd_textures_residency_load(const uint8_t*, size_t) { return 0; }
 void gpu_hd_textures_observe_draw(uint32_t, int, int, const int*, uint32_t, int) {}
 int gpu_hd_textures_acquire_gl_draw(uint32_t, int, int, const int*, uint32_t, int, GpuHdTextureImage*) { return 0; }
 void gpu_hd_textures_release_image(GpuHdTextureImage*) {}

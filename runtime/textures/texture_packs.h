@@ -4,6 +4,7 @@
 // only.
 #pragma once
 
+#include <stddef.h>
 #include <stdint.h>
 
 #include "support/c_linkage.h"
@@ -34,6 +35,11 @@ void gpu_hd_textures_begin_copy(int source_x, int source_y, int x, int y, int wi
 void gpu_hd_textures_end_copy(void);
 void gpu_hd_textures_invalidate(int x, int y, int width, int height);
 void gpu_hd_textures_restage(void);  // after a state load
+
+// What is known about textures in VRAM, for a save slot; the caller frees the block. 0: nothing is
+// known, or the block does not fit the pack and VRAM of now.
+int gpu_hd_textures_residency_save(uint8_t** block, size_t* size);
+int gpu_hd_textures_residency_load(const uint8_t* block, size_t size);
 
 // Texels u0, v0 to u1, v1 of a page are drawn.
 void gpu_hd_textures_observe_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4],

@@ -1,0 +1,80 @@
+#include "state/safe_point.h"
+
+#include <algorithm>
+
+#include "cdrom/cdrom_speed.h"
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/guest_threads.h"
+#include "core/interrupts.h"
+#include "core/memory_bus.h"
+#include "core/mod_memory.h"
+#include "debug/hooks.h"
+#include "frontend/savestate_notices.h"
+
+namespace {
+
+// The addresses at which the check may have found the guest, the surest first. Interpreted code has
+// left its own; compiled code tells the next block.
+uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
+    const uint32_t candidates[] = {
+        psx_irq_resume_context_snapshot_site() ? psx_irq_resume_context_snapshot_pc() : 0,
+        hint,
+        cpu.pc,
+        psx_compiled_irq_resume_pc(),
+        psx_last_irq_check_pc(),
+        cpu.gpr[GPR_RA],
+    };
+    const auto* pc = std::find_if(std::begin(candidates), std::end(candidates), is_resume_pc);
+    return pc == std::end(candidates) ? 0 : *pc;
+}
+
+}  // namespace
+
+bool is_resume_pc(uint32_t pc) {
+    constexpr uint32_t exception_vectors[] = {0x80000000, 0x80000080, 0xBFC00180};
+    const uint32_t segment = pc & 0xE0000000;
+    const uint32_t phys = pc & 0x1FFFFFFF;
+    const bool has_segment = segment == 0 || segment == 0x80000000 || segment == 0xA0000000;
+    const bool has_memory = phys < PSX_RAM_CAPACITY || phys - 0x1FC00000 < PSX_BIOS_ROM_BYTES ||
+                            psx_mod_arena_at(phys, 4);
+    return has_segment && has_memory && pc % 4 == 0 && psx_is_dispatchable(pc) &&
+           std::find(std::begin(exception_vectors), std::end(exception_vectors), pc) ==
+               std::end(exception_vectors);
+}
+
+uint32_t find_safe_pc(const CPUState& cpu, uint32_t hint) {
+    const uint32_t pc = find_resume_pc(cpu, hint);
+    // Without a hint only the CPU itself can vouch for the address.
+    const bool certain = hint != 0 || (cpu.pc != 0 && ((cpu.pc ^ pc) & 0x1FFFFFFF) == 0);
+    return pc && certain && psx_irq_resume_context_snapshot_safe_at(pc) ? pc : 0;
+}
+
+bool is_safe_to_load(const CPUState& cpu, uint32_t hint) {
+    return psx_irq_resume_context_snapshot_safe_at(find_resume_pc(cpu, hint)) != 0;
+}
+
+bool switch_to_state(std::span<const uint8_t> state, StateIdentity identity, CPUState& cpu) {
+    StateBytes before;
+    if (!boot_state_write(cpu, identity, StateForm::RAW, before)) {
+        return false;
+    }
+    bool halfway = false;
+    if (!boot_state_load(state, identity, cpu, {.accepts_pc = is_resume_pc}, &halfway)) {
+        if (halfway) {
+            if (!boot_state_load(before, identity, cpu, {.tell_plugins = false})) {
+                psx_fatal_halt("savestate: neither the state nor the running game can be restored");
+            }
+            psx_cycles_resync_after_restore(&cpu);
+        }
+        return false;
+    }
+    return true;
+}
+
+void settle_after_switch(CPUState& cpu) {
+    psx_cycles_resync_after_restore(&cpu);
+    interrupts_resync_after_restore();
+    cdrom_accelerate_after_savestate();
+    psx_frontend_on_savestate_loaded();
+}

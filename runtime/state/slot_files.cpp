@@ -1,0 +1,231 @@
+#include "state/slot_files.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "gpu/gpu_ports.h"
+#include "gpu/scanout.h"
+#include "state/save_slots.h"
+#include "state/state_sections.h"
+#include "support/file_reader.h"
+#include "support/replace_file.h"
+#include "textures/texture_packs.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// ---- States of older versions ----
+
+// "state_", one to eight hexadecimal digits, "_slot", two digits, ".pst": no disc, no mods.
+bool is_plain_state_name(const std::string& name) {
+    char game[9], slot[3];
+    int length = 0;
+    return std::sscanf(name.c_str(), "state_%8[0-9A-Fa-f]_slot%2[0-9].pst%n", game, slot,
+                       &length) == 2 &&
+           std::strlen(slot) == 2 && size_t(length) == name.size();
+}
+
+// The BIOS that the state's header names, as the name of its folder.
+const char* bios_folder_of(const fs::path& state, uint32_t openbios_word) {
+    struct {
+        uint32_t magic, version, bios_word;
+    } header = {};
+    const bool is_openbios = FileReader(state).read_at(0, &header, sizeof header) &&
+                             header.magic == kStateMagic && header.version >= kOldestStateVersion &&
+                             header.version <= kStateVersionWithMods && openbios_word != 0 &&
+                             header.bios_word == openbios_word;
+    return is_openbios ? "openbios" : "scph1001";
+}
+
+void sort_old_states(const fs::path& root, uint32_t openbios_word) {
+    const fs::path marker = root / ".pst_bios_isolated";
+    std::error_code error;
+    if (fs::exists(marker, error)) {
+        return;
+    }
+    fs::create_directories(root, error);
+    std::vector<fs::path> states;
+    for (const auto& entry : fs::directory_iterator(root, error)) {
+        if (entry.is_regular_file(error) && is_plain_state_name(entry.path().filename())) {
+            states.push_back(entry.path());
+        }
+    }
+    int moved = 0, skipped = 0;
+    for (const fs::path& state : states) {
+        const fs::path folder = root / bios_folder_of(state, openbios_word);
+        const fs::path target = folder / state.filename();
+        fs::create_directories(folder, error);
+        const bool is_free = !fs::exists(target, error);
+        if (is_free) {
+            fs::rename(state, target, error);
+        }
+        ++(is_free && !error ? moved : skipped);
+    }
+    char text[96];
+    std::snprintf(text, sizeof text, "tessarune-pst-bios-isolated-v1\nmoved=%d\nskipped=%d\n",
+                  moved, skipped);
+    replace_file(marker, text);
+    if (moved || skipped) {
+        std::printf(
+            "tessarune: savestate BIOS isolate — migrated %d legacy .pst (skipped %d) under %s\n",
+            moved, skipped, root.c_str());
+    }
+}
+
+// States of a game on several discs that don't tell which one was in.
+void report_states_without_disc(const fs::path& folder) {
+    int count = 0;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(folder, error)) {
+        const std::string name = entry.path().filename();
+        count += name.starts_with("state_") && name.ends_with(".pst") &&
+                 name.find("_disc") == std::string::npos;
+    }
+    if (count) {
+        std::printf(
+            "tessarune: %d savestate(s) in %s predate per-disc naming and are not listed; nothing "
+            "in them says which disc they were taken on, so rename with the disc token to use "
+            "one.\n",
+            count, folder.c_str());
+    }
+}
+
+bool is_content_hash(const std::string& text) {
+    return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == std::string::npos;
+}
+
+// ---- Thumbnails ----
+
+constexpr size_t kThumbPixels = size_t(SAVE_THUMB_WIDTH) * SAVE_THUMB_HEIGHT;
+
+// A thumbnail's file: these words, then the pixels.
+constexpr std::array<uint32_t, 3> kThumbHeader = {0x48545350, SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT};
+using ThumbFile = std::vector<uint32_t>;
+
+}  // namespace
+
+// ---- Names ----
+
+void SlotFiles::configure(const std::string& root, StateIdentity identity,
+                          const std::string& bios_token, uint32_t openbios_word) {
+    configured_ = true;
+    identity_ = identity;
+    folder_ = root.empty() ? fs::path() : fs::path(root) / bios_token;
+    if (root.empty()) {
+        return;
+    }
+    if (!bios_token.empty()) {
+        sort_old_states(root, openbios_word);
+    }
+    std::error_code error;
+    fs::create_directories(folder_, error);
+    if (!disc_token_.empty()) {
+        report_states_without_disc(folder_);
+    }
+}
+
+void SlotFiles::set_disc(int number) {
+    disc_token_ = number > 0 ? "_disc" + std::to_string(number) : "";
+}
+
+bool SlotFiles::set_content(const std::string& hash, bool* changed) {
+    const bool valid = hash.empty() || is_content_hash(hash);
+    const std::string token = valid && !hash.empty() ? "_mods_" + hash : "";
+    *changed = valid != content_valid_ || token != content_token_;
+    content_valid_ = valid;
+    content_token_ = token;
+    return valid;
+}
+
+fs::path SlotFiles::path(int slot, const char* extension) const {
+    if (!configured_ || !content_valid_ || slot < 0 || slot >= SAVE_SLOTS) {
+        return {};
+    }
+    char game[24], number[24];
+    std::snprintf(game, sizeof game, "state_%08X", identity_.game_entry);
+    std::snprintf(number, sizeof number, "_slot%02d.", slot);
+    return folder_ / (game + disc_token_ + content_token_ + number + extension);
+}
+
+bool SlotFiles::exists(int slot, time_t* modified) const {
+    struct stat file;
+    if (stat(path(slot).c_str(), &file) != 0 || !S_ISREG(file.st_mode) || file.st_size == 0) {
+        return false;
+    }
+    if (modified) {
+        *modified = file.st_mtime;
+    }
+    return true;
+}
+
+// ---- Thumbnails ----
+
+void draw_thumbnail(uint32_t* pixels, uint32_t color_when_blanked) {
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    if (display.blanked) {
+        std::fill_n(pixels, kThumbPixels, color_when_blanked);
+        return;
+    }
+    const int width = display.width ? int(display.width) : 320;
+    const int height = display.height ? display.height : 240;
+    for (int y = 0; y < SAVE_THUMB_HEIGHT; y++) {
+        for (int x = 0; x < SAVE_THUMB_WIDTH; x++) {
+            *pixels++ = 0xFF000000 | gpu_display_pixel_argb(&display, x * width / SAVE_THUMB_WIDTH,
+                                                            y * height / SAVE_THUMB_HEIGHT);
+        }
+    }
+}
+
+bool save_thumbnail(const fs::path& path) {
+    ThumbFile file(kThumbHeader.begin(), kThumbHeader.end());
+    file.resize(kThumbHeader.size() + kThumbPixels);
+    draw_thumbnail(&file[kThumbHeader.size()], 0xFF000000);
+    return replace_file(path, file.data(), 4 * file.size());
+}
+
+bool read_thumbnail(const fs::path& path, uint32_t* pixels) {
+    ThumbFile file(kThumbHeader.size() + kThumbPixels);
+    if (!FileReader(path).read_at(0, file.data(), 4 * file.size()) ||
+        !std::equal(kThumbHeader.begin(), kThumbHeader.end(), file.begin())) {
+        return false;
+    }
+    std::copy_n(&file[kThumbHeader.size()], kThumbPixels, pixels);
+    return true;
+}
+
+// ---- Replacement textures ----
+
+void save_texture_residency(const fs::path& path) {
+    uint8_t* block = nullptr;
+    size_t size = 0;
+    const bool saved = gpu_hd_textures_residency_save(&block, &size) && block && size &&
+                       replace_file(path, block, size);
+    std::free(block);
+    if (!saved) {
+        std::error_code error;
+        fs::remove(path, error);  // an older one belongs to another state
+    }
+}
+
+void load_texture_residency(const fs::path& path, int slot) {
+    const FileReader file(path);
+    if (file.size() == 0 || file.size() > kLargestState) {
+        return;
+    }
+    std::vector<uint8_t> block(file.size());
+    if (!file.read_at(0, block.data(), block.size()) ||
+        !gpu_hd_textures_residency_load(block.data(), block.size())) {
+        std::fprintf(stderr,
+                     "savestate: slot %d HD texture residency not restored (different pack or "
+                     "VRAM); replacements resume on new uploads\n",
+                     slot);
+    }
+}

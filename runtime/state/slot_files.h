@@ -1,0 +1,49 @@
+// The files of the twelve save slots: a state, a small picture, and which replacement textures were
+// in VRAM. Their names carry the BIOS, the game, the disc and the set of mods, so that a slot never
+// offers a state that does not fit. Emulation thread only.
+#pragma once
+
+#include <ctime>
+#include <filesystem>
+#include <span>
+#include <string>
+
+#include "state/state_file.h"
+
+class SlotFiles {
+  public:
+    // Makes the folder and, once for each root, moves states of older versions into it, which lay
+    // there without telling their BIOS. `openbios_word` is the word sum of the built-in BIOS.
+    void configure(const std::string& root, StateIdentity identity, const std::string& bios_token,
+                   uint32_t openbios_word);
+    void set_disc(int number);  // 0 or less for a game on one disc
+
+    // 64 lower-case hexadecimal digits or nothing. False: it is neither, and no slot has a file.
+    // `changed` tells whether slots have other files now.
+    bool set_content(const std::string& hash, bool* changed);
+
+    bool is_configured() const { return configured_; }
+    bool has_valid_content() const { return content_valid_; }
+    StateIdentity identity() const { return identity_; }
+    const std::filesystem::path& folder() const { return folder_; }
+
+    // Empty for a slot that has no file.
+    std::filesystem::path path(int slot, const char* extension = "pst") const;
+
+    bool exists(int slot, time_t* modified = nullptr) const;
+
+  private:
+    bool configured_ = false;
+    StateIdentity identity_ = {};
+    std::filesystem::path folder_;
+    std::string disc_token_, content_token_;
+    bool content_valid_ = true;
+};
+
+// The picture that the game shows now, and the one of a slot: 128 x 96 pixels, 0xAARRGGBB.
+void draw_thumbnail(uint32_t* pixels, uint32_t color_when_blanked);
+bool save_thumbnail(const std::filesystem::path& path);
+bool read_thumbnail(const std::filesystem::path& path, uint32_t* pixels);
+
+void save_texture_residency(const std::filesystem::path& path);
+void load_texture_residency(const std::filesystem::path& path, int slot);

@@ -1,0 +1,375 @@
+#include "state/state_sections.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "cdrom/cdrom_commands.h"
+#include "core/code_coherence.h"
+#include "core/cycle_scale.h"
+#include "core/cycles.h"
+#include "core/function_trace.h"
+#include "core/gte.h"
+#include "core/instruction_cache.h"
+#include "core/interrupts.h"
+#include "core/memory_bus.h"
+#include "core/mod_memory.h"
+#include "core/root_counters.h"
+#include "gpu/dma.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/gpu_snapshot.h"
+#include "gpu/mdec.h"
+#include "input/serial_snapshot.h"
+#include "mods/mod_snapshot.h"
+#include "spu/spu_registers.h"
+#include "spu/spu_snapshot.h"
+#include "state/state_file.h"
+#include "state/vram_copy.h"
+#include "support/bytes.h"
+
+// Devices that keep a section of their own judge it themselves. The limits below refuse values that
+// no guest can have brought about and that would lead out of a table or let the machine run through
+// years of guest time at once.
+
+namespace {
+
+constexpr uint32_t kAlways = kOldestStateVersion;
+constexpr uint32_t kOptional = StateSection::kOptional;
+
+// ---- Kinds of sections ----
+
+template <typename Record>
+bool parse(const uint8_t* from, size_t size, Record& record) {
+    SnapshotCursor cursor = SnapshotCursor::reading(from, size);
+    record.pass(cursor);
+    return cursor.good() && cursor.remaining() == 0 && record.is_sound();
+}
+
+template <typename Record>
+size_t bytes_of() {
+    SnapshotCursor cursor = SnapshotCursor::counting();
+    Record().pass(cursor);
+    return cursor.count();
+}
+
+// A small record: its fields, where they come from, which values are possible, where they go.
+template <typename Record>
+constexpr StateSection record(uint32_t id, uint32_t required_since) {
+    return {id,
+            required_since,
+            [] { return Record::is_used() ? bytes_of<Record>() : 0; },
+            [](uint8_t* to, const CPUState& cpu) {
+                SnapshotCursor cursor = SnapshotCursor::writing(to, bytes_of<Record>());
+                Record record;
+                record.take(cpu);
+                record.pass(cursor);
+                return cursor.good();
+            },
+            [](const uint8_t* from, size_t size) {
+                Record record;
+                return parse(from, size, record);
+            },
+            [](const uint8_t* from, size_t size, CPUState& cpu) {
+                Record record;
+                if (!parse(from, size, record)) {
+                    return false;
+                }
+                record.give(cpu);
+                return true;
+            }};
+}
+
+// A device that reads and writes its own bytes.
+template <auto bytes, auto write, auto check, auto read>
+constexpr StateSection device(uint32_t id, uint32_t required_since) {
+    return {id,
+            required_since,
+            [] { return size_t(bytes()); },
+            [](uint8_t* to, const CPUState&) { return bool(write(to)); },
+            [](const uint8_t* from, size_t size) { return bool(check(from, uint32_t(size))); },
+            [](const uint8_t* from, size_t size, CPUState&) {
+                return bool(read(from, uint32_t(size)));
+            }};
+}
+
+// Memory that is copied as it is.
+template <auto memory, auto bytes>
+constexpr StateSection plain(uint32_t id, uint32_t required_since) {
+    return {id,
+            required_since,
+            [] { return size_t(bytes()); },
+            [](uint8_t* to, const CPUState&) {
+                std::memcpy(to, memory(), bytes());
+                return true;
+            },
+            [](const uint8_t*, size_t size) { return size == bytes(); },
+            [](const uint8_t* from, size_t size, CPUState&) {
+                std::memcpy(memory(), from, size);
+                return true;
+            }};
+}
+
+struct AlwaysUsed {
+    static bool is_used() { return true; }
+};
+
+// ---- Records ----
+
+struct CpuRegisters : AlwaysUsed {
+    CPUState cpu = {};
+
+    void pass(SnapshotCursor& cursor) {
+        cursor.bytes(cpu.gpr, sizeof cpu.gpr);
+        cursor.field(cpu.pc);
+        cursor.field(cpu.hi);
+        cursor.field(cpu.lo);
+        cursor.bytes(cpu.cop0, sizeof cpu.cop0);
+        cursor.bytes(cpu.gte_data, sizeof cpu.gte_data);
+        cursor.bytes(cpu.gte_ctrl, sizeof cpu.gte_ctrl);
+    }
+    void take(const CPUState& from) { cpu = from; }
+    bool is_sound() const { return cpu.gpr[GPR_ZERO] == 0; }
+    void give(CPUState& to) const {
+        std::copy(std::begin(cpu.gpr), std::end(cpu.gpr), to.gpr);
+        to.pc = cpu.pc;
+        to.hi = cpu.hi;
+        to.lo = cpu.lo;
+        std::copy(std::begin(cpu.cop0), std::end(cpu.cop0), to.cop0);
+        std::copy(std::begin(cpu.gte_data), std::end(cpu.gte_data), to.gte_data);
+        std::copy(std::begin(cpu.gte_ctrl), std::end(cpu.gte_ctrl), to.gte_ctrl);
+        gte_canonicalize_cpu_state(&to);
+    }
+};
+
+struct Interrupts : AlwaysUsed {
+    uint32_t status = 0, mask = 0, cycles_since_vblank = 0;
+
+    void pass(SnapshotCursor& cursor) {
+        cursor.field(status);
+        cursor.field(mask);
+        if (cursor.writes() || cursor.remaining()) {  // old states end here
+            cursor.field(cycles_since_vblank);
+        }
+    }
+    void take(const CPUState&) {
+        status = i_stat;
+        mask = i_mask;
+        cycles_since_vblank = interrupts_get_cycles_since_vblank();
+    }
+    bool is_sound() const {
+        return cycles_since_vblank <= PSX_CYCLES_PER_SECOND;  // a card can hold it back for long
+    }
+    void give(CPUState&) const {
+        i_stat = status;
+        i_mask = mask;
+        interrupts_set_cycles_since_vblank(cycles_since_vblank);
+    }
+};
+
+struct RootCounters : AlwaysUsed {
+    TimersSnapshot timers = {};
+
+    void pass(SnapshotCursor& cursor) {
+        cursor.bytes(timers.count, sizeof timers.count);
+        cursor.bytes(timers.mode, sizeof timers.mode);
+        cursor.bytes(timers.target, sizeof timers.target);
+        cursor.bytes(timers.toggle, sizeof timers.toggle);
+        cursor.bytes(timers.prescale, sizeof timers.prescale);
+    }
+    void take(const CPUState&) { timers_get_snapshot(&timers); }
+    bool is_sound() const {
+        return std::all_of(std::begin(timers.toggle), std::end(timers.toggle),
+                           [](uint32_t toggle) { return toggle <= 1; }) &&
+               std::all_of(std::begin(timers.prescale), std::end(timers.prescale),
+                           [](uint32_t cycles) { return cycles < PSX_VBLANK_CYCLES_PAL; });
+    }
+    void give(CPUState&) const { timers_set_snapshot(&timers); }
+};
+
+struct GuestTime : AlwaysUsed {
+    uint64_t cycles = 0;
+
+    void pass(SnapshotCursor& cursor) { cursor.field(cycles); }
+    void take(const CPUState&) { cycles = psx_cycle_count; }
+    bool is_sound() const { return cycles < uint64_t(1) << 62; }  // deadlines lie ahead of it
+    void give(CPUState&) const {
+        psx_cycle_count = cycles;
+        g_psx_gcs_frac = 0;
+    }
+};
+
+struct GameStarted : AlwaysUsed {
+    uint32_t started = 0;
+
+    void pass(SnapshotCursor& cursor) { cursor.field(started); }
+    void take(const CPUState&) { started = fntrace_is_game_started() != 0; }
+    bool is_sound() const { return started <= 1; }
+    void give(CPUState&) const { fntrace_restore_game_started(int(started)); }
+};
+
+// Work of the CPU that takes time: the two units beside it and the loads in flight.
+struct Pipeline : AlwaysUsed {
+    uint32_t gte_cycles = 0, muldiv_cycles = 0;  // until they are done
+    CPUState cpu = {};
+
+    void pass(SnapshotCursor& cursor) {
+        cursor.field(gte_cycles);
+        cursor.field(muldiv_cycles);
+        cursor.bytes(cpu.load_delay, sizeof cpu.load_delay);
+        cursor.field(cpu.load_pending_reg);
+        cursor.field(cpu.load_last_reg);
+        cursor.field(cpu.load_issue_reg);
+        cursor.field(cpu.load_latency);
+    }
+    void take(const CPUState& from) {
+        const auto cycles_until = [](uint64_t cycle) {
+            return uint32_t(cycle - std::min(cycle, psx_cycle_count));
+        };
+        gte_cycles = cycles_until(from.gte_busy_until);
+        muldiv_cycles = cycles_until(from.muldiv_busy_until);
+        cpu = from;
+    }
+    bool is_sound() const {
+        constexpr uint32_t longest_cycles = 0x10000;
+        return gte_cycles <= longest_cycles && muldiv_cycles <= longest_cycles &&
+               cpu.load_latency <= longest_cycles &&
+               std::max({cpu.load_pending_reg, cpu.load_last_reg, cpu.load_issue_reg}) <=
+                   CPU_NO_LOAD;
+    }
+    void give(CPUState& to) const {
+        to.gte_busy_until = psx_cycle_count + gte_cycles;
+        to.muldiv_busy_until = psx_cycle_count + muldiv_cycles;
+        std::copy(std::begin(cpu.load_delay), std::end(cpu.load_delay), to.load_delay);
+        to.load_pending_reg = cpu.load_pending_reg;
+        to.load_last_reg = cpu.load_last_reg;
+        to.load_issue_reg = cpu.load_issue_reg;
+        to.load_latency = cpu.load_latency;
+        g_boot_state_cpu_timing_restored = 1;
+    }
+};
+
+struct CycleScale {
+    uint32_t words[3] = {};
+
+    static bool is_used() { return psx_guest_cycle_scale_config() != 1; }
+    void pass(SnapshotCursor& cursor) { cursor.bytes(words, sizeof words); }
+    void take(const CPUState&) { psx_guest_cycle_scale_snapshot(words); }
+    bool is_sound() const { return true; }
+    void give(CPUState&) const { psx_guest_cycle_scale_restore(words); }
+};
+
+// ---- Sections that are neither ----
+
+constexpr StateSection kVram = {SECTION_VRAM,
+                                kAlways,
+                                [] { return size_t(VRAM_BYTES); },
+                                [](uint8_t* to, const CPUState&) {
+                                    std::memcpy(to, vram_copy_refresh(), VRAM_BYTES);
+                                    return true;
+                                },
+                                [](const uint8_t*, size_t size) { return size == VRAM_BYTES; },
+                                [](const uint8_t* from, size_t, CPUState&) {
+                                    vram_copy_restore(from);
+                                    return true;
+                                }};
+
+constexpr size_t kMostDirtyWords = CODE_PAGE_COUNT / 32;
+
+size_t dirty_bitmap_bytes() {
+    return 4 * size_t(dirty_ram_get_bitmap_word_count());
+}
+
+constexpr StateSection kDirtyPages = {
+    14,
+    kAlways,
+    dirty_bitmap_bytes,
+    [](uint8_t* to, const CPUState&) {
+        std::memcpy(to, dirty_ram_get_bitmap(), dirty_bitmap_bytes());
+        return true;
+    },
+    [](const uint8_t*, size_t size) { return size % 4 == 0 && size <= dirty_bitmap_bytes(); },
+    [](const uint8_t* from, size_t size, CPUState&) {
+        std::array<uint32_t, kMostDirtyWords> words = {};
+        std::memcpy(words.data(), from, size);
+        dirty_ram_set_bitmap_words(words.data(), uint32_t(size / 4));
+        return true;
+    }};
+
+bool write_mod_memory(void* to) {
+    psx_mod_memory_snapshot_write(to);
+    return true;
+}
+
+uint32_t* icache_tags() {
+    return g_psx_icache_tv;
+}
+uint32_t icache_bytes() {
+    return sizeof g_psx_icache_tv;
+}
+uint32_t scratchpad_bytes() {
+    return PSX_SCRATCHPAD_BYTES;
+}
+
+// What plugins keep: they hand out a block of their own, which the writer of the file appends.
+constexpr StateSection kPlugins = {SECTION_PLUGINS,
+                                   kStateVersionWithMods,
+                                   [] { return size_t(0); },
+                                   nullptr,
+                                   [](const uint8_t* from, size_t size) {
+                                       return psx_mod_snapshot_validate(from, uint32_t(size)) != 0;
+                                   },
+                                   [](const uint8_t* from, size_t size, CPUState&) {
+                                       return psx_mod_snapshot_read(from, uint32_t(size)) != 0;
+                                   }};
+
+// Guest time comes before the devices, which store deadlines as distances from it.
+constexpr StateSection kSections[] = {
+    record<CpuRegisters>(SECTION_CPU, kAlways),
+    plain<memory_get_ram_ptr, memory_get_ram_bytes>(SECTION_RAM, kAlways),
+    plain<memory_get_scratchpad_ptr, scratchpad_bytes>(3, kAlways),
+    device<psx_mod_memory_snapshot_bytes, write_mod_memory, psx_mod_memory_snapshot_validate,
+           psx_mod_memory_snapshot_read>(SECTION_MOD_MEMORY, kOptional),
+    record<Interrupts>(4, kAlways),
+    record<RootCounters>(5, kAlways),
+    record<GuestTime>(6, kAlways),
+    device<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(
+        7, kAlways),
+    kVram,
+    device<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(
+        9, kAlways),
+    plain<spu_get_ram_ptr, spu_get_ram_bytes>(SECTION_SPU_RAM, kAlways),
+    device<cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate,
+           cdrom_snapshot_read>(11, kAlways),
+    device<dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read>(
+        12, kAlways),
+    device<sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read>(
+        13, kAlways),
+    device<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(
+        15, kAlways),
+    plain<icache_tags, icache_bytes>(16, kOptional),
+    kDirtyPages,
+    record<GameStarted>(18, 9),
+    device<spu_cd_snapshot_bytes, spu_cd_snapshot_write, spu_cd_snapshot_validate,
+           spu_cd_snapshot_read>(21, kOptional),
+    record<Pipeline>(20, kOptional),
+    record<CycleScale>(19, kOptional),
+    kPlugins,
+};
+
+}  // namespace
+
+std::span<const StateSection> state_sections() {
+    return kSections;
+}
+
+const StateSection* find_state_section(uint32_t id) {
+    const auto* row = std::find_if(std::begin(kSections), std::end(kSections),
+                                   [id](const StateSection& section) { return section.id == id; });
+    return row == std::end(kSections) ? nullptr : row;
+}
+
+uint32_t state_resume_pc(const uint8_t* cpu_section) {
+    CpuRegisters registers;
+    parse(cpu_section, bytes_of<CpuRegisters>(), registers);
+    return registers.cpu.pc;
+}

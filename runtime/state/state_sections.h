@@ -1,0 +1,46 @@
+// The parts of the machine that a state consists of, in the order in which they are written and
+// taken over. One table serves for size, writing, checking and loading. Emulation thread only.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "guest/cpu_state.h"
+
+inline constexpr uint32_t kStateMagic = 0x50535842;
+inline constexpr uint32_t kStateVersion = 9;
+inline constexpr uint32_t kStateVersionWithMods = 10;  // the first with what plugins keep
+inline constexpr uint32_t kOldestStateVersion = 7;
+
+enum : uint32_t {
+    SECTION_CPU = 1,
+    SECTION_RAM = 2,
+    SECTION_VRAM = 8,
+    SECTION_SPU_RAM = 10,
+    SECTION_MOD_MEMORY = 17,
+    SECTION_PLUGINS = 22
+};
+
+struct StateSection {
+    uint32_t id;
+    uint32_t required_since;  // the first file version that always has it; kOptional: none has to
+
+    // What the machine would write now; 0 leaves the section out.
+    size_t (*bytes)();
+    bool (*write)(uint8_t* to, const CPUState& cpu);
+
+    // Whether `read` would take these bytes. Changes nothing.
+    bool (*check)(const uint8_t* from, size_t size);
+    bool (*read)(const uint8_t* from, size_t size, CPUState& cpu);
+
+    static constexpr uint32_t kOptional = UINT32_MAX;
+};
+
+std::span<const StateSection> state_sections();
+
+// The row with this number; null for one that this program does not know.
+const StateSection* find_state_section(uint32_t id);
+
+// Where the guest goes on, from a CPU section that was found good.
+uint32_t state_resume_pc(const uint8_t* cpu_section);
