@@ -14,6 +14,8 @@
 
 namespace {
 
+uint32_t switches;
+
 // The addresses at which the check may have found the guest, the surest first. Interpreted code has
 // left its own; compiled code tells the next block.
 uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
@@ -73,8 +75,13 @@ bool switch_to_state(std::span<const uint8_t> state, StateIdentity identity, CPU
 }
 
 void settle_after_switch(CPUState& cpu) {
+    switches++;
     psx_cycles_resync_after_restore(&cpu);
     interrupts_resync_after_restore();
     cdrom_accelerate_after_savestate();
     psx_frontend_on_savestate_loaded();
+}
+
+uint32_t state_switches() {
+    return switches;
 }

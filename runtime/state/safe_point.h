@@ -25,3 +25,6 @@ bool switch_to_state(std::span<const uint8_t> state, StateIdentity identity, CPU
 // After a switch: clocks, drive and frontend begin afresh at the new moment. The caller then lets
 // go of everything that it holds and leaves by psx_scheduler_resume_at(cpu.pc).
 void settle_after_switch(CPUState& cpu);
+
+// How often that happened.
+uint32_t state_switches();

@@ -1,29 +1,486 @@
 #include "state/selfcheck.h"
 
-// The check is not built yet: it is off.
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
 
-void psx_selfcheck_init(CPUState*, uint32_t, uint32_t) {}
+#include "codegen/overlay_loader.h"
+#include "core/code_coherence.h"
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/function_trace.h"
+#include "core/guest_threads.h"
+#include "core/idle_skip.h"
+#include "core/interrupts.h"
+#include "core/scheduler.h"
+#include "frontend/frame_step.h"
+#include "frontend/savestate_notices.h"
+#include "gpu/gpu_ports.h"
+#include "netplay/netplay.h"
+#include "netplay/pad_record.h"
+#include "state/random_pad.h"
+#include "state/safe_point.h"
+#include "state/save_slots.h"
+#include "state/state_digest.h"
+#include "state/state_file.h"
+
+// A window begins with a snapshot. The next frames are recorded with their input; then the snapshot
+// comes back, again and again, and the same input is played. The first replays are not judged: they
+// warm up what depends on what ran before (code caches, for example). Of the three that are,
+//
+//   the first against the recording shows what a snapshot does not carry ("restore drift"),
+//   the second against the first shows what only one replay changes ("cold"),
+//   the third against the second decides ("warm"): nothing may differ.
+//
+// A reload leaves the guest by a long jump, from the frontend step or the interrupt check, so
+// whatever owns memory has returned by then.
+
+namespace {
+
+enum class Phase { OFF, BETWEEN_WINDOWS, TAKING_SNAPSHOT, RECORDING, RELOADING, REPLAYING };
+
+constexpr uint32_t kFirstWindow = 900;      // frames after the start
+constexpr uint32_t kSnapshotPatience = 10;  // frames
+constexpr int kPorts = 8;
+
+struct Settings {
+    uint32_t interval, span;
+    bool inject_fault;
+    uint32_t priming_replays;
+    bool plays_itself;
+};
+
+// One frame of a window, as it was after the frontend step.
+struct Frame {
+    std::array<PsxNetPad, kPorts> pads = {};
+    StateDigest digest;
+    CPUState cpu;
+    uint64_t cycle;
+    uint32_t cycles_since_vblank;
+};
+
+struct Mismatches {
+    uint32_t count = 0;
+    uint32_t first_frame = 0;
+    std::string first_parts;
+
+    // True for the first one.
+    bool note(uint32_t frame, const std::string& parts) {
+        if (count == 0) {
+            first_frame = frame;
+            first_parts = parts;
+        }
+        return count++ == 0;
+    }
+};
+
+enum Replay { RESTORED = 1, COLD = 2, WARM = 3 };  // 0 and below: not judged
+
+struct SelfCheck {
+    Phase phase = Phase::OFF;
+    Settings settings;
+    CPUState* cpu;
+    StateIdentity identity;
+    RandomPad random_pad;
+
+    uint32_t frame;  // frontend steps since the start
+    uint32_t next_window = kFirstWindow;
+    uint32_t deadline;
+    uint32_t window;    // its number
+    uint32_t switches;  // other loads since the start, when the window began
+
+    StateBytes snapshot;
+    uint64_t snapshot_host_frame;
+    std::array<PsxNetPad, kPorts> pads;  // of this frame
+    std::vector<Frame> recording, reference;
+    Frame after_load;  // of the first judged replay
+    int replay;
+    uint32_t position;  // frames replayed
+
+    Mismatches drift, cold, warm;
+    uint32_t passed, failed;
+} s;
+
+// ---- Settings ----
+
+uint32_t number(const char* name, uint32_t low, uint32_t high, uint32_t otherwise) {
+    const char* text = std::getenv(name);
+    if (!text || !*text) {
+        return otherwise;
+    }
+    return uint32_t(std::clamp<unsigned long long>(std::strtoull(text, nullptr, 10), low, high));
+}
+
+Settings read_settings() {
+    return {.interval = number("PSX_RB_SELFCHECK_INTERVAL", 120, 1000000, 600),
+            .span = number("PSX_RB_SELFCHECK_SPAN", 4, 120, 32),
+            .inject_fault = number("PSX_RB_SELFCHECK_FAULT", 0, 1, 0) != 0,
+            .priming_replays = number("PSX_RB_SELFCHECK_PRIME", 0, 4, 1),
+            .plays_itself = number("PSX_RB_SELFCHECK_MASH", 0, 1, 0) != 0};
+}
+
+// ---- The end of a window ----
+
+void end_window() {
+    s.snapshot = {};
+    s.phase = Phase::BETWEEN_WINDOWS;
+    s.next_window = s.frame + s.settings.interval;
+    overlay_loader_set_load_freeze(0);
+}
+
+void abort_window(const char* reason) {
+    std::fprintf(stderr, "tessarune: selfcheck win#%u aborted (%s)\n", s.window, reason);
+    end_window();
+}
+
+void report() {
+    const uint32_t span = s.settings.span;
+    const bool passed = s.warm.count == 0;
+    ++(passed ? s.passed : s.failed);
+    std::fprintf(stderr, "tessarune: selfcheck win#%u %s warm-resim(#2vs#3) ", s.window,
+                 passed ? "PASS" : "FAIL");
+    if (passed) {
+        std::fprintf(stderr, "%u/%u; cold(#1vs#2) mismatched=%u/%u; ", span, span, s.cold.count,
+                     span);
+    } else {
+        std::fprintf(
+            stderr, "mismatched=%u/%u first_idx=%u; cold(#1vs#2) mismatched=%u/%u first_idx=%u; ",
+            s.warm.count, span, s.warm.first_frame, s.cold.count, span, s.cold.first_frame);
+    }
+    std::fprintf(stderr, "restore-drift %u/%u", s.drift.count, span);
+    if (s.drift.count) {
+        std::fprintf(stderr, " (first idx=%u parts=%s)", s.drift.first_frame,
+                     s.drift.first_parts.c_str());
+    }
+    std::fprintf(stderr, " (pass=%u fail=%u)", s.passed, s.failed);
+    if (s.settings.plays_itself) {
+        std::fprintf(stderr, " mash_edges=%u", s.random_pad.changes());
+    }
+    std::fputc('\n', stderr);
+}
+
+// ---- Comparing ----
+
+Frame present_frame() {
+    Frame frame = {.cpu = *s.cpu,
+                   .cycle = psx_cycle_count,
+                   .cycles_since_vblank = interrupts_get_cycles_since_vblank()};
+    CPUState without_pc = *s.cpu;  // where the guest stands depends on how its code was run
+    without_pc.pc = 0;
+    frame.digest = digest_state(without_pc);
+    return frame;
+}
+
+void print_registers(const char* where, uint32_t index, const CPUState& a, const CPUState& b) {
+    constexpr int most = 12;
+    int count = 0;
+    std::string list;
+    for (int reg = 0; reg < 32 && count < most; reg++) {
+        if (a.gpr[reg] != b.gpr[reg]) {
+            char entry[32];
+            std::snprintf(entry, sizeof entry, "%sr%d=%08x/%08x", count ? " " : "", reg, a.gpr[reg],
+                          b.gpr[reg]);
+            list += entry;
+            count++;
+        }
+    }
+    std::fprintf(stderr, "tessarune: selfcheck win#%u %s idx=%u gpr_diff n=%d %s%s\n", s.window,
+                 where, index, count, count ? list.c_str() : "(none)", count == most ? " ..." : "");
+}
+
+void print_difference(const char* kind, uint32_t index, const std::string& parts, const Frame& a,
+                      const Frame& b) {
+    const auto pair = [&](StatePart part) { return std::pair(a.digest[part], b.digest[part]); };
+    const auto [ram_a, ram_b] = pair(PART_RAM);
+    const auto [cpu_a, cpu_b] = pair(PART_CPU);
+    const auto [clock_a, clock_b] = pair(PART_CLOCK);
+    const auto [picture_a, picture_b] = pair(PART_PICTURE);
+    const auto [drive_a, drive_b] = pair(PART_CDROM);
+    const auto [pace_a, pace_b] = pair(PART_SIO_PACE);
+    std::fprintf(
+        stderr,
+        "tessarune: selfcheck win#%u %s idx=%u parts=%s core=%08x/%08x ram=%08x/%08x "
+        "cpu=%08x/%08x clk=%08x/%08x av=%08x/%08x cd=%08x/%08x sioT=%08x/%08x cyc=%llu/%llu "
+        "d_cyc=%lld csv=%u/%u host_f=%llu raw_pc=%08x/%08x\n",
+        s.window, kind, index, parts.c_str(), a.digest.core(), b.digest.core(), ram_a, ram_b, cpu_a,
+        cpu_b, clock_a, clock_b, picture_a, picture_b, drive_a, drive_b, pace_a, pace_b,
+        static_cast<unsigned long long>(a.cycle), static_cast<unsigned long long>(b.cycle),
+        static_cast<long long>(b.cycle - a.cycle), a.cycles_since_vblank, b.cycles_since_vblank,
+        static_cast<unsigned long long>(s_frame_count), a.cpu.pc, b.cpu.pc);
+}
+
+void judge(const Frame& frame) {
+    const uint32_t index = s.position;
+    const Frame& expected = s.replay == RESTORED ? s.recording[index] : s.reference[index];
+    const std::string parts = differing_parts(expected.digest, frame.digest);
+    if (!parts.empty()) {
+        const bool is_first = s.replay == RESTORED ? s.drift.note(index, parts)
+                              : s.replay == COLD   ? s.cold.note(index, parts)
+                                                   : s.warm.note(index, parts);
+        if (s.replay == WARM || (s.replay == COLD && is_first)) {
+            const char* kind = s.replay == WARM ? "DIVERGE" : "COLD";
+            print_difference(kind, index, parts, expected, frame);
+            if (is_first) {
+                print_registers(kind, index, expected.cpu, frame.cpu);
+                interrupts_log_last_vblank_irqctx(kind);
+            }
+        }
+    }
+    s.reference[index] = frame;
+}
+
+// ---- The steps of a window ----
+
+void begin_window() {
+    s.window++;
+    s.pads = {};
+    s.drift = s.cold = s.warm = {};
+    s.recording.clear();
+    s.reference.assign(s.settings.span, {});
+    s.switches = state_switches();
+    overlay_loader_set_load_freeze(1);
+    s.phase = Phase::TAKING_SNAPSHOT;
+    s.deadline = s.frame + kSnapshotPatience;
+}
+
+void take_snapshot(const CPUState& cpu, uint32_t hint) {
+    CPUState at_pc = cpu;
+    at_pc.pc = find_safe_pc(cpu, hint);
+    if (!at_pc.pc) {
+        return;  // the next check may do
+    }
+    if (!boot_state_write(at_pc, s.identity, StateForm::RAW, s.snapshot)) {
+        abort_window("snap save failed");
+        return;
+    }
+    s.snapshot_host_frame = s_frame_count;
+    s.phase = Phase::RECORDING;
+    std::fprintf(stderr,
+                 "tessarune: selfcheck win#%u snap boundary=%u pc=0x%08x bytes=%zu span=%u csv=%u "
+                 "host_f=%llu%s\n",
+                 s.window, s.frame, at_pc.pc, s.snapshot.size(), s.settings.span,
+                 interrupts_get_cycles_since_vblank(),
+                 static_cast<unsigned long long>(s_frame_count),
+                 at_pc.pc == hint ? "" : " (picked)");
+}
+
+void record_frame() {
+    s.recording.push_back(present_frame());
+    s.recording.back().pads = s.pads;
+    s.pads = {};
+    if (s.recording.size() == s.settings.span) {
+        s.replay = -int(s.settings.priming_replays);
+        s.phase = Phase::RELOADING;
+    }
+}
+
+void end_replay() {
+    if (s.replay == WARM) {
+        report();
+        end_window();
+        return;
+    }
+    if (s.replay == RESTORED && s.settings.inject_fault) {
+        const uint32_t index = s.settings.span / 2;
+        s.reference[index].digest.parts[PART_RAM] ^= 1;
+        std::fprintf(stderr, "tessarune: selfcheck win#%u fault injected idx=%u\n", s.window,
+                     index);
+    }
+    s.phase = Phase::RELOADING;
+}
+
+void replay_frame() {
+    const std::array<PsxNetPad, kPorts>& pads = s.recording[s.position].pads;
+    for (int port = 0; port < kPorts; port++) {
+        if (pads[size_t(port)].valid) {
+            psx_pad_apply_to_sio(port, &pads[size_t(port)]);
+        }
+    }
+    if (s.replay >= RESTORED) {
+        judge(present_frame());
+    }
+    if (++s.position == s.settings.span) {
+        end_replay();
+    }
+}
+
+void print_surroundings() {
+    KernelBlessStats kernel;
+    psx_kernel_bless_stats(&kernel);
+    std::fprintf(stderr,
+                 "tessarune: selfcheck win#%u load ambient pre pass=%d irq_resume=%08x "
+                 "irq_chk_pc=%08x tot_chk=%llu code_gen=%u irqctx=%llu idle_skip=%d ovl=%d "
+                 "txt_div=%u kb_clean=%llu kb_mism=%llu\n",
+                 s.window, s.replay, psx_compiled_irq_resume_pc(), psx_last_irq_check_pc(),
+                 static_cast<unsigned long long>(psx_interrupt_total_checks()),
+                 g_dirty_ram_code_gen, static_cast<unsigned long long>(g_irqctx_seq),
+                 g_idle_skip_enabled, overlay_loader_registered_count(),
+                 dirty_ram_text_diverged_pages(), static_cast<unsigned long long>(kernel.blessed),
+                 static_cast<unsigned long long>(kernel.rejected));
+}
+
+// The machine as it came back must be the same every time, before it runs.
+void judge_load() {
+    const Frame loaded = present_frame();
+    if (s.replay == RESTORED) {
+        s.after_load = loaded;
+        return;
+    }
+    const std::string parts = differing_parts(s.after_load.digest, loaded.digest);
+    if (!parts.empty()) {
+        print_difference("post_load MISMATCH", 0, parts, s.after_load, loaded);
+        print_registers("post_load", 0, s.after_load.cpu, loaded.cpu);
+    }
+}
+
+bool reload() {
+    s.replay++;
+    print_surroundings();
+    if (!boot_state_load(s.snapshot, s.identity, *s.cpu)) {
+        abort_window("snap load failed");
+        return false;
+    }
+    psx_cycles_resync_after_restore(s.cpu);
+    interrupts_resync_after_restore();
+    s_frame_count = s.snapshot_host_frame;
+    overlay_loader_clear_lazy_miss();
+    psx_frontend_on_rb_snap_loaded();
+    s.position = 0;
+    s.phase = Phase::REPLAYING;
+    if (s.replay >= RESTORED) {
+        judge_load();
+    }
+    std::fprintf(stderr, "tessarune: selfcheck win#%u %s#%d begin pc=0x%08x span=%u\n", s.window,
+                 s.replay >= RESTORED ? "replay" : "ambient-prime", s.replay, s.cpu->pc,
+                 s.settings.span);
+    return true;
+}
+
+const char* disturbance() {
+    return savestate_pending()              ? "user savestate in the window"
+           : s.switches != state_switches() ? "another state was loaded in the window"
+                                            : nullptr;
+}
+
+bool may_begin_window(bool hold_off) {
+    return !hold_off && s.frame >= s.next_window && fntrace_is_game_started() &&
+           !gpu_display_is_depth24() && !savestate_pending();
+}
+
+}  // namespace
+
+void psx_selfcheck_init(CPUState* cpu, uint32_t bios_word, uint32_t game_entry) {
+    const char* on = std::getenv("PSX_RB_SELFCHECK");
+    if (!on || !*on || *on == '0') {
+        return;
+    }
+    if (!psx_hle_scheduler_enabled()) {
+        std::fputs("tessarune: selfcheck disabled — requires the HLE scheduler (rewind longjmp)\n",
+                   stderr);
+        return;
+    }
+    s.settings = read_settings();
+    s.cpu = cpu;
+    s.identity = {bios_word, game_entry};
+    const uint32_t rate = number("PSX_RB_SELFCHECK_MASH_RATE", 1, 100, 75);
+    const uint32_t seed = number("PSX_RB_SELFCHECK_MASH_SEED", 1, UINT32_MAX, 0xC0FFEE);
+    s.random_pad = RandomPad(seed, rate);
+    s.phase = Phase::BETWEEN_WINDOWS;
+    if (psx_idle_skip_is_enabled()) {
+        std::fputs("tessarune: selfcheck — idle_skip forced off\n", stderr);
+    }
+    g_idle_skip_enabled = 0;
+    std::fprintf(stderr,
+                 "tessarune: selfcheck enabled interval=%u span=%u fault=%d prime=%u mash=%d "
+                 "rate=%u seed=%u\n",
+                 s.settings.interval, s.settings.span, s.settings.inject_fault,
+                 s.settings.priming_replays, s.settings.plays_itself, rate, seed);
+}
 
 bool psx_selfcheck_enabled() {
-    return false;
+    return s.phase != Phase::OFF;
 }
 bool psx_selfcheck_defer_present() {
-    return false;
+    return s.phase >= Phase::TAKING_SNAPSHOT;
 }
 bool psx_selfcheck_resim_active() {
-    return false;
+    return s.phase >= Phase::RECORDING;
 }
 bool psx_selfcheck_input_locked() {
-    return false;
+    return s.phase >= Phase::RECORDING;
 }
 bool psx_selfcheck_replay_input() {
-    return false;
+    return s.phase >= Phase::RELOADING;
 }
 
-void psx_selfcheck_note_pad(int, uint16_t, const uint8_t[4], uint8_t) {}
-bool psx_selfcheck_mash_override(uint16_t*) {
-    return false;
+void psx_selfcheck_note_pad(int port, uint16_t buttons, const uint8_t axes[4], uint8_t pad_type) {
+    if (port < 0 || port >= kPorts ||
+        (s.phase != Phase::TAKING_SNAPSHOT && s.phase != Phase::RECORDING)) {
+        return;
+    }
+    PsxNetPad& pad = s.pads[size_t(port)];
+    pad = {.buttons = buttons, .type = pad_type, .valid = 1};
+    std::copy_n(axes, 4, pad.sticks);
 }
-void psx_selfcheck_finish_frame(bool) {}
-void psx_selfcheck_poll(CPUState*, uint32_t) {}
-void psx_selfcheck_flush_load() {}
+
+bool psx_selfcheck_mash_override(uint16_t* buttons) {
+    if (!s.settings.plays_itself || s.phase == Phase::OFF || s.phase > Phase::RECORDING) {
+        return false;
+    }
+    *buttons = s.random_pad.buttons(s.frame);
+    return true;
+}
+
+void psx_selfcheck_finish_frame(bool hold_off) {
+    if (s.phase == Phase::OFF) {
+        return;
+    }
+    if (psx_netplay_active()) {
+        std::fputs("tessarune: selfcheck off (netplay active)\n", stderr);
+        end_window();
+        s.phase = Phase::OFF;
+        return;
+    }
+    s.frame++;
+    if (s.phase == Phase::BETWEEN_WINDOWS) {
+        if (may_begin_window(hold_off)) {
+            begin_window();
+        }
+        return;
+    }
+    if (const char* reason = disturbance()) {
+        abort_window(reason);
+        return;
+    }
+    switch (s.phase) {
+        case Phase::TAKING_SNAPSHOT:
+            s.pads = {};
+            if (s.frame > s.deadline) {
+                abort_window("no BB-edge save opportunity");
+            }
+            break;
+        case Phase::RECORDING:
+            record_frame();
+            break;
+        case Phase::REPLAYING:
+            replay_frame();
+            break;
+        default:
+            break;
+    }
+}
+
+void psx_selfcheck_poll(CPUState* cpu, uint32_t resume_pc) {
+    if (s.phase == Phase::TAKING_SNAPSHOT && !psx_netplay_active()) {
+        take_snapshot(*cpu, resume_pc);
+    }
+}
+
+void psx_selfcheck_flush_load() {
+    if (s.phase == Phase::RELOADING && !psx_netplay_active() && reload()) {
+        psx_scheduler_resume_at(s.cpu->pc);
+    }
+}

@@ -1,0 +1,168 @@
+#include "state/state_digest.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "cdrom/cdrom_commands.h"
+#include "core/code_coherence.h"
+#include "core/cycles.h"
+#include "core/instruction_cache.h"
+#include "core/interrupts.h"
+#include "core/memory_bus.h"
+#include "core/root_counters.h"
+#include "gpu/dma.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/gpu_snapshot.h"
+#include "gpu/mdec.h"
+#include "input/serial_snapshot.h"
+#include "mods/netplay_profile.h"
+#include "spu/spu_mixer.h"
+#include "spu/spu_registers.h"
+#include "spu/spu_snapshot.h"
+#include "support/checksums.h"
+
+namespace {
+
+// One CRC-32 over several pieces of memory.
+class Crc {
+  public:
+    template <typename... Values>
+    explicit Crc(const Values&... values) {
+        (add(&values, sizeof values), ...);
+    }
+    Crc& add(const void* data, size_t size) {
+        crc_ = crc32_update(crc_, data, size);
+        return *this;
+    }
+    operator uint32_t() const { return ~crc_; }
+
+  private:
+    uint32_t crc_ = 0xFFFFFFFF;
+};
+
+// A device's section of save states. The block stays, because digests are taken every frame.
+template <auto bytes, auto write>
+const std::vector<uint8_t>& section() {
+    static std::vector<uint8_t> block;
+    block.resize(bytes());
+    if (!write(block.data())) {
+        block.clear();
+    }
+    return block;
+}
+
+template <auto bytes, auto write>
+uint32_t section_crc() {
+    const std::vector<uint8_t>& block = section<bytes, write>();
+    return crc32_compute(block.data(), block.size());
+}
+
+uint32_t cpu_crc(const CPUState& cpu) {
+    return Crc(cpu.gpr, cpu.pc, cpu.hi, cpu.lo, cpu.cop0[COP0_SR], cpu.cop0[COP0_CAUSE],
+               cpu.cop0[COP0_EPC], cpu.gte_data, cpu.gte_ctrl);
+}
+
+uint32_t root_counters_crc() {
+    TimersSnapshot timers;
+    timers_get_snapshot(&timers);
+    return Crc(timers.count, timers.mode, timers.target, timers.toggle, timers.prescale);
+}
+
+// The last three words of the GPU's section say how a film's picture is held on the host's screen.
+uint32_t picture_crc() {
+    constexpr size_t host_bytes = 12;
+    const auto& gpu = section<gpu_snapshot_bytes, gpu_snapshot_write>();
+    return Crc().add(gpu.data(), gpu.size() - host_bytes).add(gpu_get_vram(), VRAM_BYTES);
+}
+
+bool leaves_out_sound_memory() {
+    static const bool on = [] {
+        const char* value = std::getenv("PSX_RB_SPU_DIG_REGS_ONLY");
+        const bool set = value && std::strcmp(value, "1") == 0;
+        if (set) {
+            std::fputs(
+                "tessarune: rb SPU digest REGS-ONLY (PSX_RB_SPU_DIG_REGS_ONLY=1 — skip SPU RAM in "
+                "spu/aux)\n",
+                stderr);
+        }
+        return set;
+    }();
+    return on;
+}
+
+uint32_t sound_and_film_crc() {
+    spu_catch_up();
+    const uint32_t registers = section_crc<spu_snapshot_bytes, spu_snapshot_write>();
+    Crc sound(registers);
+    if (!leaves_out_sound_memory()) {
+        sound.add(spu_get_ram_ptr(), spu_get_ram_bytes());
+    }
+    return Crc(uint32_t(sound), section_crc<mdec_snapshot_bytes, mdec_snapshot_write>());
+}
+
+void digest_serial_port(StateDigest& digest) {
+    const auto& port = section<sio_snapshot_bytes, sio_snapshot_write>();
+    SioSnapshotEnds ends;
+    sio_snapshot_section_ends(&ends);
+    if (ends.total != port.size()) {
+        return;
+    }
+    uint32_t begin = 0;
+    const auto piece = [&](StatePart part, uint32_t end) {
+        digest.parts[part] = crc32_compute(port.data() + begin, end - begin);
+        begin = end;
+    };
+    piece(PART_SIO_REGISTERS, ends.registers);
+    piece(PART_SIO_PADS, ends.pads);
+    piece(PART_SIO_CARDS, ends.cards);
+    piece(PART_SIO_PACE, ends.pace);
+}
+
+}  // namespace
+
+StateDigest digest_state(const CPUState& cpu) {
+    StateDigest digest;
+    const auto put = [&digest](StatePart part, uint32_t crc) { digest.parts[part] = crc; };
+    put(PART_CPU, cpu_crc(cpu));
+    put(PART_CLOCK, Crc(psx_cycle_count, i_stat, i_mask, interrupts_get_cycles_since_vblank(),
+                        g_psx_icache_tv));
+    put(PART_ROOT_COUNTERS, root_counters_crc());
+    put(PART_RAM, crc32_compute(memory_get_ram_ptr(), memory_get_ram_bytes()));
+    put(PART_DIRTY_PAGES,
+        crc32_compute(dirty_ram_get_bitmap(), 4 * uint64_t(dirty_ram_get_bitmap_word_count())));
+    put(PART_PICTURE, picture_crc());
+    put(PART_SOUND_AND_FILM, sound_and_film_crc());
+    put(PART_CDROM, section_crc<cdrom_snapshot_bytes, cdrom_snapshot_write>());
+    put(PART_SCRATCHPAD, crc32_compute(memory_get_scratchpad_ptr(), PSX_SCRATCHPAD_BYTES));
+    put(PART_DMA, section_crc<dma_snapshot_bytes, dma_snapshot_write>());
+    digest_serial_port(digest);
+    if (psx_mod_netplay_has_state_digest()) {
+        digest.plugins = psx_mod_netplay_state_digest();
+    }
+    return digest;
+}
+
+uint32_t StateDigest::core() const {
+    Crc crc(parts[PART_CPU], parts[PART_CLOCK], parts[PART_ROOT_COUNTERS], parts[PART_RAM],
+            parts[PART_DIRTY_PAGES]);
+    return plugins ? crc.add(&plugins, sizeof plugins) : crc;
+}
+
+uint32_t StateDigest::core_and_drive() const {
+    return Crc(core(), parts[PART_CDROM]);
+}
+
+std::string differing_parts(const StateDigest& a, const StateDigest& b) {
+    static constexpr const char* names[STATE_PARTS] = {"cpu",  "clk",  "tim",  "ram",  "dirty",
+                                                       "av",   "aux",  "cd",   "spad", "dma",
+                                                       "sioR", "sioP", "sioM", "sioT"};
+    std::string differing;
+    for (int part = 0; part < STATE_PARTS; part++) {
+        if (a.parts[part] != b.parts[part]) {
+            differing += (differing.empty() ? "" : ",") + std::string(names[part]);
+        }
+    }
+    return differing;
+}
