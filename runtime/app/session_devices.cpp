@@ -167,10 +167,10 @@ void insert_cards(const LaunchState& launch) {
          cards.file[1].empty() ? nullptr : cards.file[1].c_str()},
     };
     memcard_init_slots(cards.folder.c_str(), &options);
-    for (int slot = 0; slot < 2; ++slot) {
-        if (const char* problem = memcard_problem(slot); *problem) {
-            show_notice(Notice::Warning, "Memory Card", problem);
-        }
+    const std::string problems[] = {memcard_problem(0), memcard_problem(1)};
+    if (!problems[0].empty() || !problems[1].empty()) {
+        const char* gap = problems[0].empty() || problems[1].empty() ? "" : "\n\n";
+        show_notice(Notice::Warning, "Memory Card", problems[0] + gap + problems[1]);
     }
 }
 

@@ -31,7 +31,7 @@ const std::array<GamepadRow, GAMEPAD_ROWS> GAMEPAD_ROW = {{
 
 namespace {
 
-constexpr int FULL_DEFLECTION = 32767;
+constexpr int FULL_DEFLECTION = 32767, USUAL_DEADZONE = 3277;
 
 constexpr char HEADER[] =
     R"(; Tessarune input mapping. PSX buttons are active when any listed source is pressed.
@@ -52,7 +52,8 @@ deadzone = 3277
 struct State {
     GamepadMap common;
     std::map<std::string, GamepadMap> by_guid;  // in small letters
-    int threshold = 3277;
+    int threshold = USUAL_DEADZONE;
+    int chosen_threshold = -1;  // by the player's settings, which outlive reading the file again
 } s;
 
 // ---- Names of sources ----
@@ -150,7 +151,7 @@ void read_controller(std::string_view key, std::string_view value, bool& enabled
         enabled = is_one_of(value, {"1", "on", "yes", "true"}) ||
                   (enabled && !is_one_of(value, {"0", "no", "off", "false"}));
     } else if (equal_ignoring_case(key, "deadzone")) {
-        psx_input_set_deadzone(std::atoi(std::string(value).c_str()));
+        s.threshold = std::clamp(std::atoi(std::string(value).c_str()), 0, FULL_DEFLECTION);
     }
 }
 
@@ -177,14 +178,6 @@ void read_file(const IniDocument& file) {
     }
 }
 
-void write_default_file(const std::filesystem::path& path) {
-    std::string text = HEADER;
-    for (const GamepadRow& row : GAMEPAD_ROW) {
-        text.append(row.name).append(" = ").append(row.default_source).append("\n");
-    }
-    replace_file(path, text);
-}
-
 }  // namespace
 
 void load_input_config(const char* program) {
@@ -192,13 +185,14 @@ void load_input_config(const char* program) {
     const std::filesystem::path path = folder / "input.ini";
     s.common = default_map();
     s.by_guid.clear();
+    s.threshold = USUAL_DEADZONE;
     IniDocument file(IniComments::ANYWHERE);
     switch (file.load(path)) {
         case IniDocument::Load::READ:
             read_file(file);
             break;
         case IniDocument::Load::MISSING:
-            write_default_file(path);
+            replace_file(path, default_input_file());
             break;
         case IniDocument::Load::UNREADABLE:
             break;
@@ -207,7 +201,15 @@ void load_input_config(const char* program) {
 }
 
 void psx_input_set_deadzone(int deadzone) {
-    s.threshold = std::clamp(deadzone, 0, FULL_DEFLECTION);
+    s.chosen_threshold = std::clamp(deadzone, 0, FULL_DEFLECTION);
+}
+
+std::string default_input_file() {
+    std::string text = HEADER;
+    for (const GamepadRow& row : GAMEPAD_ROW) {
+        text.append(row.name).append(" = ").append(row.default_source).append("\n");
+    }
+    return text;
 }
 
 std::vector<GamepadSource> parse_sources(std::string_view value) {
@@ -231,5 +233,7 @@ const GamepadMap& common_gamepad_map() {
 }
 
 int axis_threshold(int deadzone) {
-    return deadzone > 0 ? deadzone : s.threshold;
+    return deadzone > 0              ? deadzone
+           : s.chosen_threshold >= 0 ? s.chosen_threshold
+                                     : s.threshold;
 }

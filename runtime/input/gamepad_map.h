@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -39,12 +40,16 @@ PSX_C_BEGIN
 // after they were changed.
 void load_input_config(const char* program);
 
-void psx_input_set_deadzone(int deadzone);  // 0 to 32767, for ports without one of their own
+// For ports without one of their own, in place of the file's; 0 to 32767.
+void psx_input_set_deadzone(int deadzone);
 
 PSX_C_END
 
 // Every name that input.ini may list, separated by commas; unknown ones are left out.
 std::vector<GamepadSource> parse_sources(std::string_view value);
+
+// The file of a player who has changed nothing.
+std::string default_input_file();
 
 // The table of the port's gamepad, or the common one.
 const GamepadMap& controller_map_for(const PlayerInput& player);

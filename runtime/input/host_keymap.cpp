@@ -100,6 +100,14 @@ bool same_modifiers(uint16_t a, uint16_t b) {
         [a, b](const Modifier& modifier) { return !(a & modifier.mask) == !(b & modifier.mask); });
 }
 
+std::string prefixes(uint16_t modifiers) {
+    std::string text;
+    for (const Modifier& modifier : MODIFIERS) {
+        text += modifiers & modifier.mask ? modifier.prefix : "";
+    }
+    return text;
+}
+
 const std::vector<Binding>& bindings_of(int hotkey) {
     static const std::vector<Binding> none;
     return hotkey >= 0 && size_t(hotkey) < HOTKEY_COUNT ? s_bindings[size_t(hotkey)] : none;
@@ -175,10 +183,15 @@ void host_keymap_label(int hotkey, char* text, size_t size) {
     const std::vector<Binding>& list = bindings_of(hotkey);
     std::string label;
     if (!list.empty()) {
-        for (const Modifier& modifier : MODIFIERS) {
-            label += list[0].modifiers & modifier.mask ? modifier.prefix : "";
-        }
-        label += label_of_key(list[0].key);
+        label = prefixes(list[0].modifiers) + label_of_key(list[0].key);
     }
     std::snprintf(text, size, "%s", label.c_str());
+}
+
+std::string host_keymap_text(uint32_t key, uint16_t modifiers) {
+    const char* name = key ? SDL_GetKeyName(key) : "";
+    if (!name || !*name) {
+        return "None";
+    }
+    return prefixes(modifiers) + (std::string_view(name) == "," ? "Comma" : name);
 }

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "support/c_linkage.h"
 
@@ -34,3 +35,6 @@ bool host_keymap_down(int hotkey, const bool* keys, uint16_t modifiers);
 void host_keymap_label(int hotkey, char* text, size_t size);
 
 PSX_C_END
+
+// A key as config.ini spells it, with its Ctrl, Alt and Shift; "None" for key 0.
+std::string host_keymap_text(uint32_t key, uint16_t modifiers);

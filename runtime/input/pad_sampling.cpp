@@ -49,6 +49,13 @@ bool has_device(int port) {
     return g_players[port].kind != INPUT_NONE || plays_any_gamepad(port);
 }
 
+// The keyboard plays beside a gamepad, but player 2 wants keys of their own for that: those of
+// player 1 would drive both.
+bool has_keys(int port) {
+    return port == 0 || g_players[port].kind == INPUT_KEYBOARD ||
+           !psx_keybinds_are_shared(port + 1, 1);
+}
+
 // ---- A mod may choose between an analog and a digital pad, by what the player uses ----
 
 const PsxModPadPolicy& policy_of(int port) {
@@ -80,7 +87,7 @@ Activity activity_of(int port) {
     if (plays_any_gamepad(port)) {
         for_any_gamepad([&activity](const GamepadReader& reader) { activity.see(reader); });
     }
-    activity.dpad_held |= psx_keybinds_dpad_active(host_keys(), port + 1) != 0;
+    activity.dpad_held |= has_keys(port) && psx_keybinds_dpad_active(host_keys(), port + 1);
     return activity;
 }
 
@@ -168,9 +175,10 @@ bool capture(int port, const Capture& rules, PsxNetPad* pad) {
     pad->buttons = device_buttons(port, use, held_back);
     read_device_sticks(port, pad->sticks);
     if (!rules.own_device_only) {
-        // The keyboard plays beside a gamepad.
-        pad->buttons &= psx_keybinds_pad_word(host_keys(), port + 1);
-        psx_keybinds_sticks(host_keys(), port + 1, pad->sticks);
+        if (has_keys(port)) {
+            pad->buttons &= psx_keybinds_pad_word(host_keys(), port + 1);
+            psx_keybinds_sticks(host_keys(), port + 1, pad->sticks);
+        }
         if (plays_any_gamepad(port)) {
             add_any_gamepad(use, *pad);
         }

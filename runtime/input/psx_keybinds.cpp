@@ -394,6 +394,11 @@ void psx_keybinds_reset_player(int player) {
     }
 }
 
+int psx_keybinds_are_shared(int player, int other) {
+    return is_player(player) && is_player(other) &&
+           s.bindings[size_t(player - 1)] == s.bindings[size_t(other - 1)];
+}
+
 // ---- For one session ----
 
 int psx_keybinds_set_session_player(int player, const int codes[KEYBIND_ACTIONS]) {

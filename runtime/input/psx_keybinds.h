@@ -45,6 +45,9 @@ void psx_keybinds_assign(int player, int action, int slot, int code);
 
 void psx_keybinds_reset_player(int player);
 
+// Whether a player still has the keys of another one, as all have at first.
+int psx_keybinds_are_shared(int player, int other);
+
 // ---- For one session ----
 
 // Keys in place of the player's own. 1, or 0 for a bad player.

@@ -526,6 +526,7 @@ struct SDL_MouseWheelEvent : SDL_CommonEvent {
     SDL_WindowID windowID;
     Uint32 which;
     float x, y;  // positive: right, away from the user
+    float mouse_x, mouse_y;
 };
 struct SDL_MouseDeviceEvent : SDL_CommonEvent {
     Uint32 which;

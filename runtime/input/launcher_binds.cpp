@@ -1,0 +1,386 @@
+#include "input/launcher_binds.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+
+#include "input/host_keymap.h"
+#include "input/pad_profiles.h"
+#include "input/psx_keybinds.h"
+#include "support/ascii.h"
+#include "support/ini_document.h"
+
+namespace {
+
+// The page's order of rows, as places in the order that both files' tables have.
+constexpr size_t ROWS[GAMEPAD_ROWS] = {0,  1,  2,  3,  7,  5,  4,  6,  8,  10, 9,  11,
+                                       12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23};
+
+struct Hotkey {
+    const char* name;
+    const char* label;  // until config.ini says otherwise
+};
+constexpr Hotkey HOTKEYS[LAUNCHER_HOTKEYS] = {
+    {"Fullscreen", "Alt+Return"}, {"Reset", "Ctrl+R"},        {"Pause", "Shift+P"},
+    {"PauseDimmed", "P"},         {"Turbo", "Tab"},           {"WindowBigger", ""},
+    {"WindowSmaller", ""},        {"VolumeUp", "Keypad +"},   {"VolumeDown", "Keypad -"},
+    {"DisplayPerf", "F"},         {"ToggleRenderer", "R"},    {"SolarBrighter", ""},
+    {"SolarDimmer", ""},          {"SolarLive", ""},          {"Rewind", "F8"},
+    {"SaveStateMenu", "F7"},      {"OpenLauncher", "Ctrl+L"}, {"TurboToggle", "F9"},
+};
+constexpr char KEY_MAP[] = "KeyMap", UNBOUND[] = "(unbound)";
+
+struct State {
+    std::string config_path = "config.ini";
+    PadProfiles pads;
+} s;
+
+bool is_player(int player) {
+    return player >= 1 && player <= LAUNCHER_PLAYERS;
+}
+bool is_row(int row) {
+    return row >= 0 && row < GAMEPAD_ROWS;
+}
+
+// ---- Which gamepad a player has ----
+
+// One player's fields of the settings.
+struct Choice {
+    int32_t& source;
+    char (&guid)[40];
+    int32_t& id;  // of the connected gamepad + 1; 0: it is not there
+    int32_t& deadzone;
+};
+
+Choice choice_of(const LauncherControls& controls, int player) {
+    BrannicLauncherCSettings& settings = *controls.settings;
+    const int i = player - 1;
+    return {settings.player_source[i], settings.pad_guid[i], settings.pad_id[i],
+            settings.deadzone_pct[i]};
+}
+
+bool wants_gamepad(const LauncherControls& controls, int player) {
+    return choice_of(controls, player).source == LAUNCHER_SOURCE_GAMEPAD;
+}
+
+bool has_gamepad(const LauncherControls& controls, int player) {
+    return is_player(player) && *choice_of(controls, player).guid;
+}
+
+void choose(LauncherControls& controls, int player, std::string_view guid, int32_t instance,
+            std::string_view name) {
+    const Choice choice = choice_of(controls, player);
+    std::snprintf(choice.guid, sizeof choice.guid, "%.*s", int(guid.size()), guid.data());
+    choice.id = guid.empty() || instance <= 0 ? 0 : instance + 1;
+    controls.players[size_t(player - 1)].pad_name = name;
+}
+
+// By one of the players before `end`, except `player`.
+bool is_claimed(const LauncherControls& controls, std::string_view guid, int player, int end) {
+    for (int other = 1; other < end; ++other) {
+        if (other != player && wants_gamepad(controls, other) &&
+            equal_ignoring_case(choice_of(controls, other).guid, guid)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// The first one that nobody has, else the first one.
+const ConnectedPad* free_pad(const LauncherControls& controls, std::span<const ConnectedPad> pads,
+                             int player, int end) {
+    const auto found = std::find_if(pads.begin(), pads.end(), [&](const ConnectedPad& pad) {
+        return !pad.guid.empty() && !is_claimed(controls, pad.guid, player, end);
+    });
+    return found != pads.end() ? &*found : pads.empty() ? nullptr : &pads.front();
+}
+
+const ConnectedPad* pad_with(std::span<const ConnectedPad> pads, std::string_view guid) {
+    const auto found = std::find_if(pads.begin(), pads.end(), [guid](const ConnectedPad& pad) {
+        return equal_ignoring_case(pad.guid, guid);
+    });
+    return found == pads.end() ? nullptr : &*found;
+}
+
+std::string name_or(std::string_view name, std::string_view guid) {
+    return pad_name_tells(name) ? std::string(name) : pad_name_by_guid(guid);
+}
+
+std::string stored_name(std::string_view guid) {
+    const PadProfile* known = s.pads.find(guid);
+    return known ? known->name : "";
+}
+
+// ---- Texts ----
+
+std::string key_label(int code) {
+    const std::string name = key_name(code);
+    return name == "None" ? UNBOUND : name;
+}
+
+void show_player(LauncherControls& controls, int player) {
+    LauncherControls::Player& shown = controls.players[size_t(player - 1)];
+    for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+        const int action = int(ROWS[row]);
+        shown.keys[row] = key_label(psx_keybinds_get_button(player, action));
+        shown.second_keys[row] = key_label(psx_keybinds_get_button_alt(player, action));
+        shown.pad_buttons[row] = s.pads.label(choice_of(controls, player).guid, ROWS[row]);
+    }
+}
+
+void show_hotkeys(LauncherControls& controls) {
+    std::transform(std::begin(HOTKEYS), std::end(HOTKEYS), controls.hotkeys.begin(),
+                   [](const Hotkey& hotkey) { return hotkey.label; });
+    IniDocument file(IniComments::LINES);
+    file.load(s.config_path);
+    file.each([&controls](std::string_view section, std::string_view key, std::string_view value) {
+        for (size_t i = 0; i < LAUNCHER_HOTKEYS; ++i) {
+            if (equal_ignoring_case(section, KEY_MAP) &&
+                equal_ignoring_case(key, HOTKEYS[i].name)) {
+                const bool none = value.empty() || equal_ignoring_case(value, "None");
+                controls.hotkeys[i] = none ? UNBOUND : value;
+            }
+        }
+    });
+}
+
+void name_pads(LauncherControls& controls) {
+    for (int player = 1; player <= LAUNCHER_PLAYERS; ++player) {
+        std::string& name = controls.players[size_t(player - 1)].pad_name;
+        if (wants_gamepad(controls, player) && has_gamepad(controls, player) &&
+            !pad_name_tells(name)) {
+            const char* guid = choice_of(controls, player).guid;
+            name = name_or(stored_name(guid), guid);
+        }
+    }
+}
+
+}  // namespace
+
+// ---- The page opens ----
+
+void launcher_binds_load(LauncherControls& controls, const char* config_path,
+                         const char* keybinds_path) {
+    s.config_path = config_path && *config_path ? config_path : "config.ini";
+    const std::filesystem::path keys = keybinds_path ? keybinds_path : "";
+    psx_keybinds_init(keys.c_str());
+    if (!psx_keybinds_file_is_current()) {
+        for (int player = 1; player <= KEYBIND_PLAYERS; ++player) {
+            psx_keybinds_reset_player(player);
+        }
+        psx_keybinds_save();
+    }
+    s.pads.load(keys.parent_path() / "input.ini");
+    name_pads(controls);
+    launcher_binds_refresh(controls);
+    show_hotkeys(controls);
+}
+
+void launcher_binds_refresh(LauncherControls& controls) {
+    for (int player = 1; player <= LAUNCHER_PLAYERS; ++player) {
+        show_player(controls, player);
+    }
+}
+
+// ---- Keys ----
+
+void launcher_binds_set_button(LauncherControls& controls, int player, int row, int code) {
+    launcher_binds_set_button_slot(controls, player, row, 0, code);
+}
+
+void launcher_binds_set_button_slot(LauncherControls& controls, int player, int row, int slot,
+                                    int code) {
+    if (is_player(player) && is_row(row)) {
+        psx_keybinds_assign(player, int(ROWS[row]), slot, code);
+        launcher_binds_save_psx_keyboard(controls, player);
+    }
+}
+
+void launcher_binds_save_psx_keyboard(LauncherControls& controls, int player) {
+    if (is_player(player)) {
+        psx_keybinds_save();
+        show_player(controls, player);
+    }
+}
+
+void launcher_binds_reset_player(LauncherControls& controls, int player) {
+    if (!is_player(player)) {
+        return;
+    }
+    if (has_gamepad(controls, player)) {
+        s.pads.reset_buttons(choice_of(controls, player).guid);
+    } else {
+        psx_keybinds_reset_player(player);
+        psx_keybinds_save();
+    }
+    show_player(controls, player);
+}
+
+// ---- Gamepads ----
+
+void launcher_binds_set_pad_button(LauncherControls& controls, int player, int row,
+                                   const GamepadSource* source) {
+    if (has_gamepad(controls, player) && is_row(row)) {
+        const char* guid = choice_of(controls, player).guid;
+        s.pads.remember(guid, controls.players[size_t(player - 1)].pad_name);
+        s.pads.bind(guid, ROWS[row], source ? source_name(*source) : "");
+        show_player(controls, player);
+    }
+}
+
+void launcher_binds_apply_psx_pad_profile(LauncherControls& controls, int player) {
+    if (!has_gamepad(controls, player) || !wants_gamepad(controls, player)) {
+        return;
+    }
+    const Choice choice = choice_of(controls, player);
+    const PadProfile* known = s.pads.find(choice.guid);
+    if (known && pad_name_tells(known->name)) {
+        controls.players[size_t(player - 1)].pad_name = known->name;
+    }
+    choice.deadzone = known ? known->deadzone : PadProfile().deadzone;
+    show_player(controls, player);
+}
+
+void launcher_binds_save_psx_gamepad(LauncherControls& controls, int player) {
+    if (!has_gamepad(controls, player) || !wants_gamepad(controls, player)) {
+        return;
+    }
+    const Choice choice = choice_of(controls, player);
+    std::string& name = controls.players[size_t(player - 1)].pad_name;
+    name = name_or(name, choice.guid);
+    s.pads.keep(choice.guid, name, launcher_binds_psx_name_is_custom(choice.guid), choice.deadzone);
+    show_player(controls, player);
+}
+
+void launcher_binds_rename_psx_gamepad(LauncherControls& controls, int player,
+                                       std::string_view name) {
+    if (has_gamepad(controls, player) && !ini_trimmed(name).empty()) {
+        const char* guid = choice_of(controls, player).guid;
+        s.pads.rename(guid, name);
+        controls.players[size_t(player - 1)].pad_name = stored_name(guid);
+    }
+}
+
+void launcher_binds_delete_psx_gamepad(LauncherControls& controls, int player) {
+    if (!has_gamepad(controls, player)) {
+        return;
+    }
+    const std::string guid = choice_of(controls, player).guid;
+    s.pads.forget(guid);
+    for (int other = 1; other <= LAUNCHER_PLAYERS; ++other) {
+        if (wants_gamepad(controls, other) &&
+            equal_ignoring_case(choice_of(controls, other).guid, guid)) {
+            choice_of(controls, other).source = LAUNCHER_SOURCE_KEYBOARD;
+            choose(controls, other, "", 0, "");
+        }
+    }
+    launcher_binds_refresh(controls);
+}
+
+void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
+                                         std::span<const ConnectedPad> pads) {
+    for (int player = 1; player <= controls.visible_players; ++player) {
+        if (!wants_gamepad(controls, player)) {
+            continue;
+        }
+        std::string& name = controls.players[size_t(player - 1)].pad_name;
+        const Choice choice = choice_of(controls, player);
+        if (!*choice.guid) {
+            if (const ConnectedPad* pad = free_pad(controls, pads, player, LAUNCHER_PLAYERS + 1)) {
+                choose(controls, player, pad->guid, pad->instance, pad->name);
+            } else {
+                for (const PadProfile& known : s.pads.all()) {
+                    if (!is_claimed(controls, known.guid, player, LAUNCHER_PLAYERS + 1)) {
+                        choose(controls, player, known.guid, 0, name_or(known.name, known.guid));
+                        break;
+                    }
+                }
+            }
+            continue;
+        }
+        const ConnectedPad* pad = pad_with(pads, choice.guid);
+        choice.id = pad ? pad->instance + 1 : 0;
+        const std::string stored = stored_name(choice.guid);
+        if (!pad) {
+            name = pad_name_tells(stored) ? stored : name_or(name, choice.guid);
+        } else if (launcher_binds_psx_name_is_custom(choice.guid)) {
+            name = stored;
+        } else if (pad_name_tells(pad->name) && pad->name != name) {
+            name = pad->name;
+            s.pads.remember(choice.guid, name);
+        }
+    }
+}
+
+void launcher_binds_prepare_psx_launch(LauncherControls& controls,
+                                       std::span<const ConnectedPad> pads) {
+    for (int player = 1; player <= LAUNCHER_PLAYERS; ++player) {
+        if (!wants_gamepad(controls, player)) {
+            continue;
+        }
+        if (!has_gamepad(controls, player)) {
+            if (const ConnectedPad* pad = free_pad(controls, pads, player, player)) {
+                choose(controls, player, pad->guid, pad->instance, pad->name);
+            }
+        }
+        if (!has_gamepad(controls, player)) {
+            continue;
+        }
+        const Choice choice = choice_of(controls, player);
+        std::string& name = controls.players[size_t(player - 1)].pad_name;
+        const bool own_name = launcher_binds_psx_name_is_custom(choice.guid);
+        const ConnectedPad* pad = pad_with(pads, choice.guid);
+        if (pad) {
+            choice.id = pad->instance + 1;
+        }
+        name = own_name                           ? name_or(stored_name(choice.guid), choice.guid)
+               : pad && pad_name_tells(pad->name) ? pad->name
+                                                  : name_or(name, choice.guid);
+        s.pads.keep(choice.guid, name, own_name, choice.deadzone);
+    }
+}
+
+int launcher_binds_psx_known_count() {
+    return int(s.pads.all().size());
+}
+
+bool launcher_binds_psx_known_at(int index, std::string& guid, std::string& name) {
+    if (index < 0 || index >= launcher_binds_psx_known_count()) {
+        return false;
+    }
+    const PadProfile& known = s.pads.all()[size_t(index)];
+    guid = known.guid;
+    name = name_or(known.name, known.guid);
+    return true;
+}
+
+bool launcher_binds_psx_name_is_custom(std::string_view guid) {
+    const PadProfile* known = s.pads.find(guid);
+    return known && known->named_by_player;
+}
+
+// ---- Hotkeys ----
+
+const char* launcher_hotkey_name(int hotkey) {
+    return hotkey >= 0 && hotkey < LAUNCHER_HOTKEYS ? HOTKEYS[hotkey].name : "";
+}
+
+void launcher_binds_set_hotkey(LauncherControls& controls, int hotkey, uint32_t key,
+                               uint16_t modifiers) {
+    if (hotkey < 0 || hotkey >= LAUNCHER_HOTKEYS) {
+        return;
+    }
+    const std::string text = host_keymap_text(key, modifiers);
+    launcher_ini_kv_write(s.config_path.c_str(), KEY_MAP, HOTKEYS[hotkey].name, text.c_str());
+    controls.hotkeys[size_t(hotkey)] = text == "None" ? UNBOUND : text;
+}
+
+void launcher_ini_kv_write(const char* path, const char* section, const char* key,
+                           const char* value) {
+    IniDocument file(IniComments::LINES);
+    if (file.load(path) != IniDocument::Load::UNREADABLE) {
+        file.uncomment(section, key);
+        file.set(section, key, value);
+        file.save(path);
+    }
+}

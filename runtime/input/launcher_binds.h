@@ -1,0 +1,89 @@
+// The bindings as the launcher's Controls page shows and changes them: keys, gamepad buttons and
+// hotkeys. Every change is in its file when the function returns, and the game reads the files when
+// it starts. Players count from 1; rows are in the page's order. Main thread.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "input/gamepad_map.h"
+#include "launcher/launcher_api.h"
+#include "support/c_linkage.h"
+
+constexpr int LAUNCHER_PLAYERS = 8, LAUNCHER_HOTKEYS = 18;
+
+// What the page shows. Which device a player has, and its dead zone, stand in the launcher's
+// settings.
+struct LauncherControls {
+    struct Player {
+        std::string pad_name;
+        std::array<std::string, GAMEPAD_ROWS> keys, second_keys, pad_buttons;
+    };
+
+    BrannicLauncherCSettings* settings = nullptr;
+    int visible_players = 2;
+    std::array<Player, LAUNCHER_PLAYERS> players;
+    std::array<std::string, LAUNCHER_HOTKEYS> hotkeys;
+};
+
+// A gamepad that is plugged in.
+struct ConnectedPad {
+    int32_t instance;  // SDL's number of the joystick
+    std::string name;
+    std::string guid;
+};
+
+// ---- The page opens. Null or "" for a file is the one in the current folder ----
+
+void launcher_binds_load(LauncherControls& controls, const char* config_path,
+                         const char* keybinds_path);
+void launcher_binds_refresh(LauncherControls& controls);  // all texts
+
+// ---- Keys. Codes as in input/psx_keybinds.h ----
+
+void launcher_binds_set_button(LauncherControls& controls, int player, int row, int code);
+void launcher_binds_set_button_slot(LauncherControls& controls, int player, int row, int slot,
+                                    int code);
+void launcher_binds_save_psx_keyboard(LauncherControls& controls, int player);
+
+// The buttons of the player's gamepad, or the keys of a player without one, are the usual ones
+// again.
+void launcher_binds_reset_player(LauncherControls& controls, int player);
+
+// ---- Gamepads. Nothing happens for a player without one ----
+
+void launcher_binds_set_pad_button(LauncherControls& controls, int player, int row,
+                                   const GamepadSource* source);  // null: unbound
+void launcher_binds_apply_psx_pad_profile(LauncherControls& controls, int player);
+void launcher_binds_save_psx_gamepad(LauncherControls& controls, int player);
+void launcher_binds_rename_psx_gamepad(LauncherControls& controls, int player,
+                                       std::string_view name);
+void launcher_binds_delete_psx_gamepad(LauncherControls& controls, int player);
+
+// Gives players who want a gamepad one that nobody has, and follows plugging and unplugging.
+void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
+                                         std::span<const ConnectedPad> pads);
+
+// The last look before the game: every player's gamepad is chosen and kept in the file.
+void launcher_binds_prepare_psx_launch(LauncherControls& controls,
+                                       std::span<const ConnectedPad> pads);
+
+// The gamepads that were ever used, by their place in the list.
+int launcher_binds_psx_known_count();
+bool launcher_binds_psx_known_at(int index, std::string& guid, std::string& name);
+bool launcher_binds_psx_name_is_custom(std::string_view guid);
+
+// ---- Hotkeys ----
+
+const char* launcher_hotkey_name(int hotkey);  // as in config.ini
+
+// SDL's key and modifiers; 0 is none.
+void launcher_binds_set_hotkey(LauncherControls& controls, int hotkey, uint32_t key,
+                               uint16_t modifiers);
+
+// Replaces one value of an INI file where it stands, also where it was commented out.
+void launcher_ini_kv_write(const char* path, const char* section, const char* key,
+                           const char* value);

@@ -1,0 +1,251 @@
+#include "input/pad_profiles.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "support/ascii.h"
+#include "support/ini_document.h"
+#include "support/replace_file.h"
+
+namespace {
+
+constexpr std::string_view COMMON = "mapping", OWN = "mapping.", NAMES = "gamepads";
+constexpr size_t KEY_WIDTH = 9, DIRECTIONS = 4;
+
+// Lines are comments only as a whole here, as names of gamepads may hold a #. Values of rows may
+// have one behind them.
+std::string_view comment_of(std::string_view value) {
+    return value.substr(std::min(value.find_first_of("#;"), value.size()));
+}
+
+std::string sources_in(std::string_view value) {
+    const std::string sources =
+        ascii_lower(ini_trimmed(value.substr(0, value.size() - comment_of(value).size())));
+    return sources == "none" || sources == "disabled" ? "" : sources;
+}
+
+PadSources default_sources() {
+    PadSources sources;
+    std::transform(GAMEPAD_ROW.begin(), GAMEPAD_ROW.end(), sources.begin(),
+                   [](const GamepadRow& row) { return row.default_source; });
+    return sources;
+}
+
+void read_row(PadSources& sources, std::string_view key, std::string_view value) {
+    for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+        if (equal_ignoring_case(key, GAMEPAD_ROW[row].name)) {
+            sources[row] = sources_in(value);
+        }
+    }
+}
+
+int number_in(std::string_view text) {
+    int number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+// An old fault could give one direction to two rows: the one that it does not belong to gets its
+// own back.
+bool heal_directions(PadSources& sources) {
+    bool healed = false;
+    for (size_t row = 0; row < DIRECTIONS; ++row) {
+        for (size_t other = 0; other < DIRECTIONS; ++other) {
+            if (other != row && sources[other] == GAMEPAD_ROW[other].default_source &&
+                sources[row] == sources[other]) {
+                sources[row] = GAMEPAD_ROW[row].default_source;
+                healed = true;
+            }
+        }
+    }
+    return healed;
+}
+
+// Names come from the device: a line break in one would add lines to the file.
+std::string one_line(std::string_view name) {
+    std::string line(ini_trimmed(name));
+    std::replace_if(
+        line.begin(), line.end(),
+        [](unsigned char letter) { return letter < ' ' || letter == 127; }, ' ');
+    return line;
+}
+
+// Changes only what differs from the file.
+void write_rows(IniDocument& file, std::string_view section, const PadSources& sources) {
+    std::array<std::string, GAMEPAD_ROWS> old;
+    std::array<bool, GAMEPAD_ROWS> there{};
+    file.each([&](std::string_view in, std::string_view key, std::string_view value) {
+        for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+            if (equal_ignoring_case(in, section) &&
+                equal_ignoring_case(key, GAMEPAD_ROW[row].name)) {
+                old[row] = value;
+                there[row] = true;
+            }
+        }
+    });
+    for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+        if (!there[row] || sources_in(old[row]) != sources[row]) {
+            std::string value = sources[row].empty() ? "none" : sources[row];
+            if (const std::string_view comment = comment_of(old[row]); !comment.empty()) {
+                value.append(" ").append(comment);
+            }
+            file.set(section, GAMEPAD_ROW[row].name, value, KEY_WIDTH);
+        }
+    }
+}
+
+}  // namespace
+
+void PadProfiles::load(const std::filesystem::path& path) {
+    path_ = path;
+    common_ = default_sources();
+    profiles_.clear();
+    IniDocument file(IniComments::LINES);
+    switch (file.load(path)) {
+        case IniDocument::Load::MISSING:
+            replace_file(path, default_input_file());
+            return;
+        case IniDocument::Load::UNREADABLE:
+            return;
+        case IniDocument::Load::READ:
+            break;
+    }
+    bool knows_sticks = false;
+    file.each([&](std::string_view section, std::string_view key, std::string_view value) {
+        const std::string name = ascii_lower(section);
+        knows_sticks |= key.starts_with("ls_") || key.starts_with("rs_");
+        if (name == COMMON) {
+            read_row(common_, key, value);
+        } else if (name == NAMES) {
+            profile(key).name = value;
+        } else if (name.size() > OWN.size() && name.starts_with(OWN)) {
+            PadProfile& own = profile(name.substr(OWN.size()));
+            if (equal_ignoring_case(key, "deadzone")) {
+                own.deadzone = std::clamp(number_in(value), 0, 100);
+            } else if (equal_ignoring_case(key, "name_custom")) {
+                own.named_by_player = number_in(value) != 0;
+            } else {
+                read_row(own.sources, key, value);
+            }
+        }
+    });
+    bool healed = heal_directions(common_);
+    for (PadProfile& own : profiles_) {
+        healed |= heal_directions(own.sources);
+    }
+    if (healed || !knows_sticks) {
+        save();
+    }
+}
+
+void PadProfiles::save(std::string_view forgotten) const {
+    IniDocument file(IniComments::LINES);
+    if (file.load(path_) == IniDocument::Load::UNREADABLE) {
+        return;
+    }
+    if (!forgotten.empty()) {
+        file.remove(NAMES, forgotten);
+        file.remove_section(std::string(OWN).append(forgotten));
+    }
+    write_rows(file, COMMON, common_);
+    for (const PadProfile& own : profiles_) {
+        const std::string section = std::string(OWN).append(own.guid);
+        if (!own.name.empty()) {
+            file.set(NAMES, own.guid, own.name);
+        }
+        file.set(section, "deadzone", std::to_string(own.deadzone), KEY_WIDTH);
+        file.set(section, "name_custom", own.named_by_player ? "1" : "0", KEY_WIDTH);
+        write_rows(file, section, own.sources);
+    }
+    file.save(path_);
+}
+
+const PadProfile* PadProfiles::find(std::string_view guid) const {
+    const auto found = std::find_if(profiles_.begin(), profiles_.end(), [guid](const auto& own) {
+        return equal_ignoring_case(own.guid, guid);
+    });
+    return found == profiles_.end() ? nullptr : &*found;
+}
+
+PadProfile& PadProfiles::profile(std::string_view guid) {
+    if (const PadProfile* known = find(guid)) {
+        return profiles_[size_t(known - profiles_.data())];
+    }
+    return profiles_.emplace_back(PadProfile{.guid = ascii_lower(guid), .sources = common_});
+}
+
+std::string PadProfiles::label(std::string_view guid, size_t row) const {
+    const PadProfile* own = find(guid);
+    const std::string& sources = own ? own->sources[row] : common_[row];
+    return sources.empty() ? "(unbound)" : sources;
+}
+
+void PadProfiles::bind(std::string_view guid, size_t row, std::string_view source) {
+    profile(guid).sources[row] = source;
+    save();
+}
+
+void PadProfiles::reset_buttons(std::string_view guid) {
+    profile(guid).sources = default_sources();
+    save();
+}
+
+void PadProfiles::remember(std::string_view guid, std::string_view name) {
+    PadProfile& own = profile(guid);
+    if (pad_name_tells(name) && (!own.named_by_player || own.name.empty())) {
+        own.name = one_line(name);
+    }
+    save();
+}
+
+void PadProfiles::rename(std::string_view guid, std::string_view name) {
+    if (const std::string line = one_line(name); !line.empty()) {
+        profile(guid).name = line;
+        profile(guid).named_by_player = true;
+        save();
+    }
+}
+
+void PadProfiles::keep(std::string_view guid, std::string_view name, bool named_by_player,
+                       int deadzone) {
+    PadProfile& own = profile(guid);
+    if (const std::string line = one_line(name); !line.empty()) {
+        own.name = line;
+    }
+    own.named_by_player = named_by_player;
+    own.deadzone = std::clamp(deadzone, 0, 100);
+    save();
+}
+
+void PadProfiles::forget(std::string_view guid) {
+    if (const PadProfile* known = find(guid)) {
+        const std::string forgotten = known->guid;
+        profiles_.erase(profiles_.begin() + (known - profiles_.data()));
+        save(forgotten);
+    }
+}
+
+bool pad_name_tells(std::string_view name) {
+    name = ini_trimmed(name);
+    return !name.empty() && name != "Gamepad";
+}
+
+std::string pad_name_by_guid(std::string_view guid) {
+    constexpr size_t SHOWN = 8;
+    if (guid.empty()) {
+        return "Controller";
+    }
+    return guid.size() < SHOWN ? "Controller " + std::string(guid)
+                               : "Controller …" + std::string(guid.substr(guid.size() - SHOWN));
+}
+
+std::string source_name(const GamepadSource& source) {
+    if (source.kind == GamepadSource::BUTTON) {
+        const char* name = SDL_GetGamepadStringForButton(SDL_GamepadButton(source.index));
+        return name ? name : "";
+    }
+    const char* name = SDL_GetGamepadStringForAxis(SDL_GamepadAxis(source.index));
+    return name ? std::string(name) + (source.kind == GamepadSource::AXIS_DOWN ? "-" : "+") : "";
+}

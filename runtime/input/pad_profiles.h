@@ -1,0 +1,62 @@
+// The gamepads that were ever used with the game, each with its name, its dead zone and its own
+// buttons: the part of input.ini that the launcher edits. The game reads the buttons from the same
+// file (input/gamepad_map.h). Every change is written at once and leaves the rest of the file as it
+// is. Main thread, before the game.
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "input/gamepad_map.h"
+
+// Sources as the file lists them; "" for an unbound row. In the order of GAMEPAD_ROW.
+using PadSources = std::array<std::string, GAMEPAD_ROWS>;
+
+struct PadProfile {
+    std::string guid;  // in small letters
+    std::string name;  // "": none known
+    bool named_by_player = false;
+    int deadzone = 10;  // percent
+    PadSources sources;
+};
+
+class PadProfiles {
+  public:
+    // Reads input.ini, and writes it where it is missing.
+    void load(const std::filesystem::path& path);
+
+    const std::vector<PadProfile>& all() const { return profiles_; }
+    const PadProfile* find(std::string_view guid) const;  // null for an unknown gamepad
+
+    // What presses the row on this gamepad; "(unbound)" for nothing.
+    std::string label(std::string_view guid, size_t row) const;
+
+    // Each of these makes the profile if there is none. Names that say nothing are not taken.
+    void bind(std::string_view guid, size_t row, std::string_view source);
+    void reset_buttons(std::string_view guid);
+    void remember(std::string_view guid, std::string_view name);  // a player's own name wins
+    void rename(std::string_view guid, std::string_view name);
+    void keep(std::string_view guid, std::string_view name, bool named_by_player, int deadzone);
+
+    void forget(std::string_view guid);
+
+  private:
+    PadProfile& profile(std::string_view guid);
+    void save(std::string_view forgotten = {}) const;
+
+    std::filesystem::path path_;
+    PadSources common_;
+    std::vector<PadProfile> profiles_;
+};
+
+// Whether a gamepad's name tells which one it is.
+bool pad_name_tells(std::string_view name);
+
+// "Controller …1a2b3c4d", for a gamepad without such a name.
+std::string pad_name_by_guid(std::string_view guid);
+
+// How input.ini spells a button or a direction of an axis that the player just pressed.
+std::string source_name(const GamepadSource& source);

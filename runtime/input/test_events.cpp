@@ -1,0 +1,83 @@
+#include "input/test_events.h"
+
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+
+#include "frontend/frontend_settings.h"
+#include "input/gamepad_ports.h"
+
+namespace {
+
+SDL_WindowID window_id() {
+    return g_host_output.window ? SDL_GetWindowID(g_host_output.window) : 0;
+}
+
+}  // namespace
+
+int psx_debug_push_host_key(const char* name, int down) {
+    const SDL_Scancode scancode = SDL_GetScancodeFromName(name ? name : "");
+    if (scancode == SDL_SCANCODE_UNKNOWN) {
+        return 0;
+    }
+    SDL_Event event = {};
+    event.type = down ? SDL_EVENT_KEY_DOWN : SDL_EVENT_KEY_UP;
+    event.key.windowID = window_id();
+    event.key.scancode = scancode;
+    event.key.key = SDL_GetKeyFromScancode(scancode, SDL_KMOD_NONE, true);
+    event.key.down = down != 0;
+    return SDL_PushEvent(&event);
+}
+
+int psx_debug_push_host_button(const char* name, int down) {
+    const SDL_GamepadButton button = SDL_GetGamepadButtonFromString(name);
+    if (button < 0) {
+        return 0;
+    }
+    SDL_Event event = {};
+    event.type = down ? SDL_EVENT_GAMEPAD_BUTTON_DOWN : SDL_EVENT_GAMEPAD_BUTTON_UP;
+    event.gbutton.which = SDL_JoystickID(g_players[0].instance);
+    event.gbutton.button = uint8_t(button);
+    event.gbutton.down = down != 0;
+    return SDL_PushEvent(&event);
+}
+
+int psx_debug_push_host_mouse(int wheel, float x, float y) {
+    SDL_Event event = {};
+    event.type = SDL_EVENT_MOUSE_MOTION;
+    event.motion.windowID = window_id();
+    event.motion.x = x;
+    event.motion.y = y;
+    if (!SDL_PushEvent(&event)) {
+        return 0;
+    }
+    event = {};
+    if (wheel != 0) {
+        event.type = SDL_EVENT_MOUSE_WHEEL;
+        event.wheel.windowID = window_id();
+        event.wheel.y = float(wheel);
+        event.wheel.mouse_x = x;
+        event.wheel.mouse_y = y;
+        return SDL_PushEvent(&event);
+    }
+    for (const bool down : {true, false}) {
+        event.type = down ? SDL_EVENT_MOUSE_BUTTON_DOWN : SDL_EVENT_MOUSE_BUTTON_UP;
+        event.button.windowID = window_id();
+        event.button.button = SDL_BUTTON_LEFT;
+        event.button.down = down;
+        event.button.clicks = 1;
+        event.button.x = x;
+        event.button.y = y;
+        if (!SDL_PushEvent(&event)) {
+            return 0;
+        }
+    }
+    return 1;
+}
+
+int psx_debug_toggle_key(char, char* text, size_t size) {
+    if (text && size > 0) {
+        std::snprintf(text, size, "unavailable (debug tools not built)");
+    }
+    return 0;
+}

@@ -1,0 +1,108 @@
+// What the launcher's Controls page does to the files of bindings.
+#include "input/launcher_binds.h"
+
+#include <SDL3/SDL.h>
+#include <gmock/gmock.h>
+
+#include "support/temporary_folder.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr int UP = 0, CROSS = 6, START = 14;  // rows of the page
+
+class LauncherBindsTest : public testing::Test {
+  protected:
+    LauncherBindsTest() { controls.settings = &settings; }
+
+    void load() {
+        launcher_binds_load(controls, (folder / "config.ini").c_str(),
+                            (folder / "keybinds.ini").c_str());
+    }
+    void give_pad(int player, const char* guid) {
+        settings.player_source[player - 1] = LAUNCHER_SOURCE_GAMEPAD;
+        snprintf(settings.pad_guid[player - 1], 40, "%s", guid);
+    }
+    LauncherControls::Player& player(int number) { return controls.players[size_t(number - 1)]; }
+
+    TemporaryFolder folder;
+    BrannicLauncherCSettings settings = {};
+    LauncherControls controls;
+};
+
+TEST_F(LauncherBindsTest, AnEditChangesOneLineOfEachFile) {
+    const std::string pads =
+        "; my pads\n[controller]\nenabled = true\ncolour = red\n[mapping]\n; jump\n"
+        "cross = a, rightshoulder ; both thumbs\nls_up = lefty-\n"
+        "[gamepads]\n00ff = Pad #1\n[mapping.00FF]\ncircle = b, x\nstart = none\n";
+    folder.write("input.ini", pads);
+    folder.write("config.ini", "# mine\n[KeyMap]\n# Rewind = F8\nTurbo = Tab, Space\nOwn=1\n");
+    const std::string keys = "[player1]\n# jump\ncross = X, Mouse1\nown = 7\n";
+    folder.write("keybinds.ini", keys);
+    give_pad(1, "00ff");
+    load();
+    EXPECT_EQ(content(folder / "input.ini"), pads);
+    EXPECT_EQ(content(folder / "keybinds.ini"), keys);
+    EXPECT_EQ(player(1).pad_name, "Pad #1");
+    EXPECT_EQ(player(1).pad_buttons[CROSS], "a, rightshoulder");
+    EXPECT_EQ(player(1).pad_buttons[START], "(unbound)");
+    EXPECT_EQ(player(1).second_keys[CROSS], "Mouse1");
+
+    const GamepadSource trigger = {GamepadSource::AXIS_UP, SDL_GAMEPAD_AXIS_LEFT_TRIGGER};
+    launcher_binds_set_pad_button(controls, 1, START, &trigger);
+    std::string written = content(folder / "input.ini");
+    EXPECT_THAT(written, HasSubstr("start = lefttrigger+\n"));
+    EXPECT_THAT(written, HasSubstr("circle = b, x\n"));
+    EXPECT_THAT(written, HasSubstr("; jump\ncross = a, rightshoulder ; both thumbs\n"));
+    EXPECT_THAT(written, HasSubstr("; my pads\n[controller]\nenabled = true\ncolour = red\n"));
+
+    launcher_binds_set_button(controls, 1, START, SDL_SCANCODE_SPACE);
+    EXPECT_EQ(content(folder / "keybinds.ini"), keys + "start     = Space\n");
+    launcher_binds_set_hotkey(controls, 14, 'r', SDL_KMOD_CTRL | SDL_KMOD_SHIFT);
+    EXPECT_EQ(content(folder / "config.ini"),
+              "# mine\n[KeyMap]\nRewind = Ctrl+Shift+R\nTurbo = Tab, Space\nOwn=1\n");
+    EXPECT_EQ(controls.hotkeys[14], "Ctrl+Shift+R");
+}
+
+TEST_F(LauncherBindsTest, GamepadsAreRememberedRenamedAndForgotten) {
+    load();
+    for (int number : {1, 2, 3}) {
+        settings.player_source[number - 1] = LAUNCHER_SOURCE_GAMEPAD;
+    }
+    controls.visible_players = 3;
+    const ConnectedPad pads[] = {{7, "Evil\n[mapping]\ncross = none", "aa"}, {8, "Gamepad", "bb"}};
+    launcher_binds_prepare_psx_launch(controls, pads);
+    EXPECT_STREQ(settings.pad_guid[0], "aa");
+    EXPECT_STREQ(settings.pad_guid[1], "bb");
+    EXPECT_STREQ(settings.pad_guid[2], "aa");  // nobody's was left
+    EXPECT_EQ(settings.pad_id[1], 9);
+    EXPECT_THAT(content(folder / "input.ini"),
+                HasSubstr("aa = Evil [mapping] cross = none\nbb = Controller bb\n"));
+
+    launcher_binds_rename_psx_gamepad(controls, 2, "Mine");
+    launcher_binds_sync_psx_pad_sources(controls, std::array{ConnectedPad{8, "Other", "bb"}});
+    EXPECT_EQ(player(2).pad_name, "Mine");
+    EXPECT_EQ(settings.pad_id[0], 0);  // unplugged
+
+    launcher_binds_delete_psx_gamepad(controls, 1);
+    EXPECT_EQ(settings.player_source[2], LAUNCHER_SOURCE_KEYBOARD);
+    EXPECT_EQ(launcher_binds_psx_known_count(), 1);
+    EXPECT_THAT(content(folder / "input.ini"), Not(HasSubstr("aa")));
+    load();
+    EXPECT_TRUE(launcher_binds_psx_name_is_custom("BB"));
+}
+
+TEST_F(LauncherBindsTest, FilesOfOldVersionsAreMended) {
+    folder.write("input.ini", "[mapping]\nup = dpdown\ndown = dpdown\nleft = a\n");
+    folder.write("keybinds.ini", "[player1]\nstart = A\n");
+    load();
+    EXPECT_EQ(player(1).pad_buttons[UP], "dpup");
+    EXPECT_EQ(player(1).pad_buttons[2], "a");
+    EXPECT_THAT(content(folder / "input.ini"), HasSubstr("up = dpup\ndown = dpdown\nleft = a\n"));
+    EXPECT_THAT(content(folder / "input.ini"), HasSubstr("ls_up     = lefty-\n"));
+    EXPECT_EQ(player(1).keys[START], "Return");
+}
+
+}  // namespace
