@@ -122,11 +122,11 @@ unknown_call:
     addiu $sp, $sp, -24
     sw    $ra, 16($sp)
     move  $a0, $t0
-    move  $a1, $t1
+    move  $a2, $ra
     lui   $t0, %hi(report_unknown_call)
     addiu $t0, $t0, %lo(report_unknown_call)
     jalr  $t0
-    move  $a2, $ra
+    move  $a1, $t1
     lw    $ra, 16($sp)
     move  $v0, $zero
     jr    $ra

@@ -47,24 +47,36 @@ static bool run_from_copy(void) {
     return true;
 }
 
-// Loads an overlay and returns what its function makes of `value`.
-static int call_overlay(const char* name, int value) {
-    uint8_t* place = (uint8_t*)OVERLAY_ADDRESS;
+static bool load_overlay(const char* name) {
     const int file = open_file(name, OPEN_READ);
     if (file < 0) {
-        return -1;
+        return false;
     }
-    read_file(file, place, 2048);
+    read_file(file, (void*)OVERLAY_ADDRESS, 2048);
     close_file(file);
     flush_cache();
-    return ((int (*)(int))place)(value);
+    return true;
+}
+
+#define call_overlay ((int (*)(int))OVERLAY_ADDRESS)
+
+// Leaves the overlay that calls it: that one is overwritten while it waits, and back when it goes on.
+__attribute__((noinline)) int square_elsewhere(int value) {
+    load_overlay("cdrom:\\SQUARE.BIN;1");
+    const int result = call_overlay(value);
+    load_overlay("cdrom:\\WAITING.BIN;1");
+    return result;
 }
 
 static bool swap_overlays(void) {
     for (int round = 0; round < 2; round++) {
-        EXPECT_EQUAL(call_overlay("cdrom:\\DOUBLE.BIN;1", 21), 42);
-        EXPECT_EQUAL(call_overlay("cdrom:\\SQUARE.BIN;1", 21), 441);
+        EXPECT(load_overlay("cdrom:\\DOUBLE.BIN;1"));
+        EXPECT_EQUAL(call_overlay(21), 42);
+        EXPECT(load_overlay("cdrom:\\SQUARE.BIN;1"));
+        EXPECT_EQUAL(call_overlay(21), 441);
     }
+    EXPECT_EQUAL(square_elsewhere(21), 441);
+    EXPECT_EQUAL(call_overlay(21), 442);
     return true;
 }
 

@@ -13,7 +13,8 @@ enum {
     SORT = 0x31,
     ALLOCATE = 0x33,
     RELEASE = 0x34,
-    START_HEAP = 0x39
+    START_HEAP = 0x39,
+    UNKNOWN = 0xB2
 };
 
 static uint32_t call(uint32_t number, uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
@@ -55,6 +56,8 @@ bool test_kernel(void) {
     for (int i = 1; i < COUNT; i++) {
         EXPECT(numbers[i] <= numbers[i - 1]);
     }
+
+    EXPECT_EQUAL(CALL_1(UNKNOWN, 5), 0);
 
     static uint32_t heap[256];
     CALL_2(START_HEAP, heap, sizeof heap);

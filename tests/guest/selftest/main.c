@@ -16,22 +16,12 @@ static const struct {
     const char* name;
     bool (*run)(void);
 } tests[] = {
-    {"cpu", test_cpu},
-    {"traps", test_traps},
-    {"timers", test_timers},
-    {"events", test_events},
-    {"interrupts", test_interrupts},
-    {"threads", test_threads},
-    {"kernel", test_kernel},
-    {"code", test_changed_code},
-    {"gte", test_gte},
-    {"dma", test_dma},
-    {"gpu", test_gpu},
-    {"spu", test_spu},
-    {"disc", test_disc},
-    {"disc audio", test_disc_audio},
-    {"pads", test_pads},
-    {"cards", test_cards},
+    {"cpu", test_cpu},         {"calls", test_calls},   {"traps", test_traps},
+    {"timers", test_timers},   {"events", test_events}, {"interrupts", test_interrupts},
+    {"threads", test_threads}, {"kernel", test_kernel}, {"code", test_changed_code},
+    {"gte", test_gte},         {"dma", test_dma},       {"gpu", test_gpu},
+    {"spu", test_spu},         {"disc", test_disc},     {"disc audio", test_disc_audio},
+    {"pads", test_pads},       {"cards", test_cards},
 };
 
 enum { TESTS = sizeof tests / sizeof *tests };

@@ -36,6 +36,7 @@ void start_sound(void);
 void read_sound_ram(void* to, uint32_t address, uint32_t size);
 
 bool test_cpu(void);
+bool test_calls(void);
 bool test_traps(void);
 bool test_timers(void);
 bool test_interrupts(void);

@@ -14,6 +14,7 @@
     .endm
 
     kernel_call save_state, 0xA0, 0x13
+    kernel_call restore_state, 0xA0, 0x14
     kernel_call print, 0xA0, 0x3F
     kernel_call flush_cache, 0xA0, 0x44
     kernel_call load_card_directory, 0xA0, 0xAC

@@ -69,6 +69,7 @@ typedef struct SavedState {
 } SavedState;
 
 int save_state(SavedState* state) __attribute__((returns_twice));
+void restore_state(const SavedState* state, int result);  // does not return
 void set_exit(SavedState* state);  // exceptions go on there when their handlers are done
 void reset_exit(void);
 void return_from_exception(void) __attribute__((noreturn));
