@@ -60,13 +60,15 @@ make_demo_disc() {
     python3 demo/build.py $build/demo || fail "the demonstration disc could not be made"
 }
 
+game_code=generated/SCUS_977.31_dispatch.c
+
 # generate_code DISC: the disc's program and the BIOS as C code.
 generate_code() {
     local stamp=$build/generated.from disc
     disc=$(realpath "$1") || fail "no such disc: $1"
     [ -r "$disc" ] || fail "cannot read the disc $disc"
     local identity="$disc $(stat -L -c '%s %Y' "$disc")"
-    if [ -d generated ] && [ "$(cat $stamp 2>/dev/null)" = "$identity" ] &&
+    if [ -e $game_code ] && [ "$(cat $stamp 2>/dev/null)" = "$identity" ] &&
         ! is_older $stamp tessarune game.toml game.functions $build/bios.made; then
         return 0
     fi
@@ -74,6 +76,19 @@ generate_code() {
     python3 tessarune/tessarune_cli.py generate --project-root . --config game.toml \
         --disc "$disc" || fail "this disc's code could not be translated"
     printf '%s' "$identity" >$stamp
+}
+
+# The self-test's disc and its code.
+selftest=generated/selftest
+
+make_selftest() {
+    is_older $selftest/made tests/guest/selftest tools/guest tessarune $build/bios.made || return 0
+    say "Making the self-test"
+    python3 tests/guest/selftest/make_disc.py $selftest &&
+        python3 tessarune/tessarune_cli.py generate --project-root . \
+            --config $selftest/game.toml --disc $selftest/selftest.cue >/dev/null ||
+        fail "the self-test could not be made"
+    touch $selftest/made
 }
 
 # build_targets TARGET...: without one, everything. On a terminal ninja keeps one line of progress.

@@ -27,11 +27,14 @@ def main(program, disc):
         timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)
         timer.start()
         failures = None
+        host_lines = []
         try:
             for line in process.stderr:
-                line = line.rstrip()
-                print(line.removeprefix("tty: "), flush=True)
-                last = re.fullmatch(r"tty: selftest done: \d+ ok, (\d+) failed", line)
+                if not line.startswith("tty: "):
+                    host_lines.append(line)
+                    continue
+                print(line[5:], end="", flush=True)
+                last = re.fullmatch(r"tty: selftest done: \d+ ok, (\d+) failed\n", line)
                 if last:
                     failures = int(last[1])
                     break
@@ -40,7 +43,7 @@ def main(program, disc):
             process.kill()
             process.wait()
     if failures is None:
-        sys.exit("the self-test did not reach its end")
+        sys.exit("".join(host_lines) + "the self-test did not reach its end")
     return failures != 0
 
 
