@@ -4,12 +4,14 @@
 writes FOLDER/demo.cue with its BIN file. Nothing is done when they are up to date.
 """
 
+import hashlib
 import pathlib
+import pickle
 import sys
 
 HERE = pathlib.Path(__file__).resolve().parent
 sys.path[:0] = [str(HERE), str(HERE.parent / "tools")]
-from art import car, lettering, music, pictures, sounds  # noqa: E402
+from art import car, film, lettering, music, pictures, sounds  # noqa: E402
 from art.atlas import Atlas  # noqa: E402
 from art.c_tables import Tables  # noqa: E402
 from art.yard import Ground, Solid, fence, solids  # noqa: E402
@@ -73,11 +75,24 @@ def add_overlays(disc, program, folder):
     sources = sorted((HERE / "overlays").glob("title*.[cS]"), reverse=True)
     disc.add("PARTS/TITLE.OVL", build_overlay(sources, folder / "title", 0x80010000, program,
                                               flags=include).data)
+    disc.add("PARTS/FILM.OVL", build_overlay([HERE / "overlays/film.c"], folder / "film", 0x801C0000,
+                                             program, flags=include).data)
     for number, (name, angle, away) in enumerate(ARRANGEMENTS):
         flags = [*include, f'-DNAME="{name}"', f"-DANGLE=({angle})", f"-DAWAY=({away})"]
         overlay = build_overlay([HERE / "overlays/arrangement.c"], folder / f"barrels{number}", 0x801F2000,
                                 program, flags=flags)
         disc.add(f"PARTS/BARRELS{number:X}.OVL", overlay.data)
+
+
+def made_once(folder, name, make):
+    """The result of `make`, kept in the folder until one of the art modules changes."""
+    recipe = hashlib.sha256(b"".join(path.read_bytes() for path in sorted((HERE / "art").glob("*.py"))))
+    kept = folder / f"{name}.{recipe.hexdigest()[:16]}"
+    if not kept.exists():
+        for old in folder.glob(f"{name}.*"):
+            old.unlink()
+        kept.write_bytes(pickle.dumps(make()))
+    return pickle.loads(kept.read_bytes())
 
 
 def main(folder):
@@ -99,7 +114,8 @@ def main(folder):
     add_overlays(disc, program, work)
     disc.add("DATA/PICTURES.BIN", atlas.file())
     disc.add("DATA/SOUNDS.BIN", b"".join(data for _, data in sound_data))
-    disc.add_audio_track(music.march())
+    disc.add_stream("FILM.STR", made_once(work, "film", film.stream))
+    disc.add_audio_track(made_once(work, "music", music.march))
     disc.write(folder / "demo.cue")
 
 

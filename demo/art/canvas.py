@@ -6,19 +6,25 @@ import random
 
 
 class Canvas:
-    def __init__(self, width, height, colour=None):
-        self.width, self.height = width, height
-        self.pixels = [colour] * (width * height)
+    """`scale` makes a larger picture of the same drawing: shapes keep their measures."""
+
+    def __init__(self, width, height, colour=None, scale=1):
+        self.width, self.height, self.scale = round(width * scale), round(height * scale), scale
+        self.pixels = [colour] * (self.width * self.height)
 
     def paint(self, coverage, colour, box=None):
         """Lays `colour` over the picture where `coverage(x, y)` is above 0. Results from 0 to 1 let
         the ground through. `colour` may be a function of x and y too."""
-        left, top, right, bottom = box or (0, 0, self.width, self.height)
+        scale = self.scale
+        left, top, right, bottom = (part * scale for part in box or (0, 0, self.width, self.height))
+        columns = [(x, (x + 0.5) / scale)
+                   for x in range(max(0, int(left)), min(self.width, math.ceil(right)))]
         for y in range(max(0, int(top)), min(self.height, math.ceil(bottom))):
-            for x in range(max(0, int(left)), min(self.width, math.ceil(right))):
-                share = coverage(x + 0.5, y + 0.5)
+            py = (y + 0.5) / scale
+            for x, px in columns:
+                share = coverage(px, py)
                 if share > 0:
-                    paint = colour(x + 0.5, y + 0.5) if callable(colour) else colour
+                    paint = colour(px, py) if callable(colour) else colour
                     place = y * self.width + x
                     under = self.pixels[place]
                     if share >= 1 or under is None:
@@ -29,7 +35,7 @@ class Canvas:
 
     def shape(self, distance, colour, grow=0.0, box=None):
         """Fills where `distance(x, y)`, in pixels from the edge and negative inside, is below 0."""
-        self.paint(lambda x, y: 0.5 + grow - distance(x, y), colour, box)
+        self.paint(lambda x, y: 0.5 + (grow - distance(x, y)) * self.scale, colour, box)
 
     def shade(self, values, strength):
         """Brightens and darkens by a list of numbers from -1 to 1, one for each pixel."""

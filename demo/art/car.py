@@ -41,9 +41,9 @@ def height(y):
     return (TOP - y) * (SIDE_SIZE[1] - 1) / (TOP - 26)
 
 
-def side_print():
+def side_print(scale=1):
     """Seen from the right; the left side shows it mirrored."""
-    side = Canvas(*SIDE_SIZE, RED)
+    side = Canvas(*SIDE_SIZE, RED, scale)
     width = SIDE_SIZE[0]
     side.paint(lambda x, y: max(0, (y - height(62)) / 26), DARK_RED)
     side.paint(lambda x, y: max(0, 0.55 - abs(y - height(96)) / 5), (238, 110, 84))  # a sheen
@@ -76,7 +76,8 @@ def side_print():
         side.shape(disc(along(axle), height(34), 13), BLACK)
     for place in range(6, width, 13):
         side.shape(disc(place, height(32), 0.9), CHROME)
-    side.shade(grain(*SIDE_SIZE, 1), 2)
+    if scale == 1:
+        side.shade(grain(*SIDE_SIZE, 1), 2)
     return side
 
 
@@ -123,20 +124,20 @@ def end_print(front):
     return end
 
 
-def wheel_print():
-    wheel = Canvas(32, 32)
+def wheel_print(scale=1, turned=0.3):
+    wheel = Canvas(32, 32, None, scale)
     wheel.shape(disc(16, 16, 15.9), (44, 42, 46))
     wheel.shape(ring(16, 16, 12.6, 2), (226, 218, 198))
     wheel.shape(disc(16, 16, 9), (196, 48, 38))
     for turn in range(4):
-        angle = turn * math.pi / 2 + 0.3
+        angle = turn * math.pi / 2 + turned
         wheel.shape(disc(16 + 5.7 * math.cos(angle), 16 + 5.7 * math.sin(angle), 1.7), (84, 20, 20))
     wheel.shape(disc(16, 16, 3.4), CHROME)
     return wheel
 
 
-def key_print():
-    key = Canvas(48, 32)
+def key_print(scale=1):
+    key = Canvas(48, 32, None, scale)
     dark, brass, light = (150, 104, 40), (226, 178, 78), (255, 236, 168)
     for x in (12, 36):
         key.shape(ring(x, 12, 7.6, 9), dark)

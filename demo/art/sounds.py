@@ -9,20 +9,22 @@ FILTERS = ((0, 0), (60, 0), (115, -52), (98, -55), (122, -60))  # how much the l
 LOOP_END, LOOP_REPEAT, LOOP_START = 1, 2, 4
 
 
-def pack(samples, loops=False):
-    """Samples from -1 to 1, filled up to whole blocks. Each block gets the filter that leaves the
-    least to tell."""
-    values = [max(-32768, min(32767, round(sample * 30000))) for sample in samples]
-    values += [0] * (-len(values) % BLOCK)
-    data = bytearray()
-    last = before = 0
-    for start in range(0, len(values), BLOCK):
-        block = values[start : start + BLOCK]
+class Packer:
+    """Turns blocks of 28 samples into a filter, a shift and numbers of 4 bits. The filters guess from
+    the last two samples; each block gets the one that leaves the least to tell."""
+
+    def __init__(self, filters=len(FILTERS)):
+        self.filters = FILTERS[:filters]
+        self.last = self.before = 0
+
+    def pack(self, block):
         best = None
-        for number, (a, b) in enumerate(FILTERS):
-            one, two, largest = last, before, 0
+        for number, (a, b) in enumerate(self.filters):
+            one, two, largest = self.last, self.before, 0
             for value in block:
-                largest = max(largest, abs(value - (one * a + two * b + 32 >> 6)))
+                off = value - (one * a + two * b + 32 >> 6)
+                if off > largest or -off > largest:
+                    largest = abs(off)
                 one, two = value, one
             if best is None or largest < best[0]:
                 best = largest, number
@@ -30,18 +32,34 @@ def pack(samples, loops=False):
         shift = 12
         while shift > 0 and largest > 7 << 12 - shift:
             shift -= 1
-        a, b = FILTERS[number]
-        step, nibbles = 1 << 12 - shift, []
+        a, b = self.filters[number]
+        step, numbers = 1 << 12 - shift, []
+        last, before = self.last, self.before
         for value in block:
             expected = last * a + before * b + 32 >> 6
-            nibble = max(-8, min(7, (value - expected + step // 2) // step))
-            nibbles.append(nibble & 15)
-            last, before = max(-32768, min(32767, nibble * step + expected)), last
+            told = max(-8, min(7, (value - expected + step // 2) // step))
+            numbers.append(told & 15)
+            last, before = max(-32768, min(32767, told * step + expected)), last
+        self.last, self.before = last, before
+        return shift | number << 4, numbers
+
+
+def whole(samples, size):
+    """16-bit numbers for samples from -1 to 1, filled up to a multiple of `size`."""
+    values = [max(-32768, min(32767, round(sample * 30000))) for sample in samples]
+    return values + [0] * (-len(values) % size)
+
+
+def pack(samples, loops=False):
+    values = whole(samples, BLOCK)
+    packer, data = Packer(), bytearray()
+    for start in range(0, len(values), BLOCK):
+        head, numbers = packer.pack(values[start : start + BLOCK])
         end = start + BLOCK >= len(values)
         flags = (LOOP_START if loops and start == 0 else 0) | (
             (LOOP_END | LOOP_REPEAT if loops else LOOP_END) if end else 0)
-        data += bytes([shift | number << 4, flags])
-        data += bytes(low | high << 4 for low, high in zip(nibbles[::2], nibbles[1::2]))
+        data += bytes([head, flags])
+        data += bytes(low | high << 4 for low, high in zip(numbers[::2], numbers[1::2]))
     return bytes(data)
 
 
@@ -98,16 +116,17 @@ def ratchet():
     return samples
 
 
+# What is hit, and what it is made of.
+STRUCK = [
+    ("crash", lambda: struck(0.55, ((311, 0.5, 9), (523, 0.45, 11), (787, 0.4, 13), (1230, 0.3, 16),
+                                    (2090, 0.2, 22)), 1.5, 15, 1, 1.2)),
+    ("barrel", lambda: struck(0.6, ((168, 0.9, 8), (254, 0.6, 9), (431, 0.5, 11), (689, 0.35, 14),
+                                    (1105, 0.2, 19)), 0.7, 40, 2, 0.5)),
+    ("landing", lambda: struck(0.25, ((240, 0.3, 22), (390, 0.2, 26)), 0.8, 30, 4, 1.4)),
+]
+
+
 def all_sounds():
     """Name, data."""
-    return [
-        ("engine", pack(engine(), loops=True)),
-        ("crash", pack(struck(0.55, ((311, 0.5, 9), (523, 0.45, 11), (787, 0.4, 13), (1230, 0.3, 16), (2090, 0.2, 22)),
-                              1.5, 15, 1, 1.2))),
-        ("barrel", pack(struck(0.6, ((168, 0.9, 8), (254, 0.6, 9), (431, 0.5, 11), (689, 0.35, 14), (1105, 0.2, 19)),
-                               0.7, 40, 2, 0.5))),
-        ("landing", pack(struck(0.25, ((240, 0.3, 22), (390, 0.2, 26)), 0.8, 30, 4, 1.4))),
-        ("signal", pack(beep(660, 0.22))),
-        ("start", pack(beep(1320, 0.5))),
-        ("ratchet", pack(ratchet())),
-    ]
+    return [("engine", pack(engine(), loops=True)), *((name, pack(make())) for name, make in STRUCK),
+            ("signal", pack(beep(660, 0.22))), ("start", pack(beep(1320, 0.5))), ("ratchet", pack(ratchet()))]

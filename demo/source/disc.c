@@ -124,10 +124,14 @@ void start_stream(uint32_t sector, void (*receive)(void)) {
     run(stream);
 }
 
-void take_sector(void* to, int words) {
+void open_sector(void) {
     CD_PORT(0) = 0;
-    CD_PORT(3) = 0x80;  // wants the data
+    CD_PORT(3) = 0x00;  // forgets what was not taken of the last one
+    CD_PORT(3) = 0x80;
     DMA_ENABLE |= 8 << (4 * DMA_CD);
+}
+
+void take_words(void* to, int words) {
     DMA_ADDRESS(DMA_CD) = (uint32_t)to & 0x1FFFFF;
     DMA_BLOCKS(DMA_CD) = 0x10000 | words;
     DMA_CONTROL(DMA_CD) = 0x11000000;

@@ -6,6 +6,8 @@
 #define FILM_ADDRESS 0x801C0000u
 #define ARRANGEMENT_ADDRESS 0x801F2000u
 
+uint32_t work_memory[0x60000 / 4];
+
 static void load(const char* name, uint32_t address) {
     enum { LARGEST = 0x20000 };
     const int file = open_file(name, OPEN_READ);

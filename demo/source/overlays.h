@@ -2,6 +2,11 @@
 // kind.
 #pragma once
 
+#include <stdint.h>
+
+// For everything that comes from the disc and does not stay: pictures, sounds, frames of film.
+extern uint32_t work_memory[0x60000 / 4];
+
 // Places barrels: calls `place` with number and position. Returns the arrangement's name.
 typedef const char* Arrangement(void (*place)(int number, int x, int z));
 enum { ARRANGEMENTS = 11 };

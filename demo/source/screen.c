@@ -21,9 +21,6 @@ static int last_line;
 static int next_picture;
 static int frames_made;
 
-int vsync(int mode);
-void wait_for_picture(int count);
-
 static void wait_for_gpu(void) {
     while (DMA_CONTROL(DMA_GPU) & DMA_BUSY) {
     }
@@ -39,6 +36,15 @@ void start_screen(void) {
     GP1 = 0x04000002;
     DMA_ENABLE |= 0x08000800;
     TIMER_MODE(1) = 0x100;  // counts lines
+}
+
+void show_film_frames(void) {
+    wait_for_gpu();
+    GP0 = 0x02000000;
+    GP0 = 0;
+    GP0 = GPU_XY(SCREEN_WIDTH * 3 / 2, 2 * SCREEN_HEIGHT);
+    GP1 = 0x08000011;
+    GP1 = 0x03000000;
 }
 
 void upload(int x, int y, int width, int height, const void* pixels) {

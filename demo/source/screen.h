@@ -64,6 +64,7 @@ void begin_group(int depth);
 void end_group(void);
 
 void start_screen(void);
+void show_film_frames(void);  // 24 bits a pixel, both frame buffers black
 void upload(int x, int y, int width, int height, const void* pixels);  // to the GPU's memory
 
 // One frame: begin_frame, then begin_view for each part of the screen and its packets,
@@ -74,6 +75,10 @@ void finish_frame(void);  // waits for the next picture and shows the frame befo
 
 // Whether packets must be saved, since this frame has nearly used up its memory.
 int packets_run_out(void);
+
+// Pictures shown since power-on for -1, see vsync.S.
+int vsync(int mode);
+void wait_for_picture(int count);
 
 // How long the last frame took to make, in lines of the picture; it has 263.
 extern int busy_lines;

@@ -4,6 +4,7 @@
 #include "car.h"
 #include "kernel_calls.h"
 #include "maths.h"
+#include "overlays.h"
 #include "ports.h"
 
 enum {
@@ -41,9 +42,8 @@ static void start_voice(int voice, int sound, int step, int volume) {
 }
 
 void start_sound(void) {
-    static uint32_t data[0x10000 / 4];
     const int file = open_file("cdrom:\\DATA\\SOUNDS.BIN;1", OPEN_READ);
-    const int size = read_file(file, data, sizeof data);
+    const int size = read_file(file, work_memory, sizeof work_memory);
     close_file(file);
 
     SPU(CONTROL) = RUNNING;
@@ -51,7 +51,7 @@ void start_sound(void) {
     SPU(TRANSFER_ADDRESS) = SOUND_MEMORY / 8;
     SPU(CONTROL) = RUNNING_DMA_WRITE;
     DMA_ENABLE |= 8 << (4 * DMA_SPU);
-    DMA_ADDRESS(DMA_SPU) = (uint32_t)data & 0x1FFFFF;
+    DMA_ADDRESS(DMA_SPU) = (uint32_t)work_memory & 0x1FFFFF;
     DMA_BLOCKS(DMA_SPU) = size / (4 * BLOCK_WORDS) << 16 | BLOCK_WORDS;
     DMA_CONTROL(DMA_SPU) = 0x01000201;
     while (DMA_CONTROL(DMA_SPU) & DMA_BUSY) {

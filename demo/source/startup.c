@@ -3,6 +3,7 @@
 #include "interrupts.h"
 #include "kernel_calls.h"
 #include "model.h"
+#include "overlays.h"
 #include "pads.h"
 #include "rounds.h"
 #include "scores.h"
@@ -15,11 +16,10 @@ typedef struct Upload {
 } Upload;
 
 static void load_pictures(void) {
-    static uint32_t data[0x60000 / 4];
     const int file = open_file("cdrom:\\DATA\\PICTURES.BIN;1", OPEN_READ);
-    read_file(file, data, sizeof data);
+    read_file(file, work_memory, sizeof work_memory);
     close_file(file);
-    const Upload* next = (const Upload*)data;
+    const Upload* next = (const Upload*)work_memory;
     while (next->width) {
         upload(next->x, next->y, next->width, next->height, next->pixels);
         next = (const Upload*)(next->pixels + next->width * next->height / 2);
@@ -35,5 +35,6 @@ int main(void) {
     start_lights();
     set_sight(18000);
     load_best_score();
+    load_film()();
     play_rounds();
 }

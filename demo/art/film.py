@@ -1,0 +1,385 @@
+"""The opening film: somebody winds up the red car, it drives off, knocks over a barrel and pulls the
+name of the game behind it. Drawn with cut-out pictures, and packed for the console's movie decoder.
+"""
+
+import concurrent.futures
+import functools
+import math
+import os
+import struct
+
+from guest.disc import SUBMODE_AUDIO, SUBMODE_DATA, SUBMODE_FORM2, SUBMODE_REAL_TIME, Subheader
+
+from . import car, lettering, pictures, sounds
+from .atlas import palette_of
+from .canvas import Canvas, bar
+
+WIDTH, HEIGHT = 320, 192
+FRAMES, RATE = 96, 15
+SECTORS_A_FRAME = 10  # at double speed
+WIND_UP, GO, HIT, NAME = 6, 30, 56, 62  # frames
+
+# ---- The pictures ----
+
+
+class Colours:
+    """All pictures share 255 colours; 0 stands for nothing."""
+
+    def __init__(self, canvases):
+        pixels = [pixel for canvas in canvases for pixel in canvas.pixels[::3]]
+        self.centres = [tuple(part * 255 / 31 for part in colour) for colour in palette_of(pixels, 240)]
+        self.known = {}
+
+    def number(self, pixel):
+        if pixel is None:
+            return 0
+        key = tuple(int(part) >> 2 for part in pixel)
+        if key not in self.known:
+            self.known[key] = 1 + min(range(len(self.centres)), key=lambda i: sum(
+                (a - b) ** 2 for a, b in zip(self.centres[i], pixel)))
+        return self.known[key]
+
+    def rows(self, canvas):
+        numbers = bytes(map(self.number, canvas.pixels))
+        return [numbers[start : start + canvas.width] for start in range(0, len(numbers), canvas.width)]
+
+    def tables(self, light):
+        """Brightness and the two colour differences for each number, from -128 to 127 as bytes."""
+        tables = [bytearray(256) for _ in range(3)]
+        for number, (r, g, b) in enumerate(self.centres, 1):
+            r, g, b = r * light, g * light, b * light
+            y = 0.299 * r + 0.587 * g + 0.114 * b
+            for table, value in zip(tables, (y - 128, (b - y) * 0.564, (r - y) * 0.713)):
+                table[number] = round(max(-128, min(127, value))) & 255
+        tables[0][0] = 128
+        return tables
+
+
+class Strip:
+    """Something wide that passes by; it repeats."""
+
+    def __init__(self, rows, top, speed):
+        self.rows = [row * (2 + WIDTH // len(row)) for row in rows]
+        self.width, self.top, self.speed = len(rows[0]), top, speed
+
+    def draw(self, frame, way):
+        start = int(way * self.speed) % self.width
+        for y, row in enumerate(self.rows, self.top):
+            if 0 <= y < HEIGHT:
+                frame[y * WIDTH : (y + 1) * WIDTH] = row[start : start + WIDTH]
+
+
+class Cutout:
+    """A picture with its outline: runs of pixels that are there."""
+
+    def __init__(self, rows):
+        self.runs = []
+        for y, row in enumerate(rows):
+            start = 0
+            while start < len(row):
+                if row[start] == 0:
+                    start += 1
+                    continue
+                end = row.find(b"\0", start)
+                end = len(row) if end < 0 else end
+                self.runs.append((y, start, row[start:end]))
+                start = end
+
+    def draw(self, frame, left, top):
+        left, top = round(left), round(top)
+        for y, start, pixels in self.runs:
+            x = left + start
+            if 0 <= top + y < HEIGHT and x < WIDTH and x + len(pixels) > 0:
+                cut = max(0, -x)
+                pixels = pixels[cut : WIDTH - x]
+                place = (top + y) * WIDTH + x + cut
+                frame[place : place + len(pixels)] = pixels
+
+
+CAR_SCALE = 1.45
+
+
+def car_picture():
+    """The printed side, cut along the car's outline."""
+    side = car.side_print(CAR_SCALE)
+    for x in range(side.width):
+        z = (x + 0.5) / CAR_SCALE * car.LENGTH / (car.SIDE_SIZE[0] - 1) - car.LENGTH / 2
+        outline = None
+        for back, front in zip(car.SLICES, car.SLICES[1:]):
+            if back[0] <= z <= front[0]:
+                share = (z - back[0]) / (front[0] - back[0])
+                outline = [a + (b - a) * share for a, b in zip((back[4], back[6]), (front[4], front[6]))]
+        for y in range(side.height):
+            place = (y + 0.5) / CAR_SCALE
+            if outline is None or not car.height(outline[1]) <= place <= car.height(outline[0]):
+                side.pixels[y * side.width + x] = None
+    return side
+
+
+def squeezed(canvas, share):
+    """Narrower, as something flat that turns."""
+    narrow = Canvas(canvas.width, canvas.height)
+    half = canvas.width / 2
+    for y in range(canvas.height):
+        for x in range(canvas.width):
+            source = half + (x + 0.5 - half) / share
+            if 0 <= source < canvas.width:
+                narrow.pixels[y * canvas.width + x] = canvas.pixels[y * canvas.width + int(source)]
+    return narrow
+
+
+def standing_barrel(turned):
+    """A barrel from the side, turned by quarters."""
+    side = Canvas(34, 46, (60, 116, 168))
+    side.shape(bar(0, 16, 34, 30), (240, 200, 70))
+    for y in (0, 14, 30, 43):
+        side.shape(bar(0, y, 34, y + 3), (44, 84, 128))
+    side.paint(lambda x, y: abs(x - 13) / 30, (30, 50, 80))
+    for _ in range(turned):
+        flat = Canvas(side.height, side.width)
+        flat.pixels = [side.pixels[(side.height - 1 - x) * side.width + y]
+                       for y in range(side.width) for x in range(side.height)]
+        side = flat
+    return side
+
+
+class Stage:
+    def __init__(self):
+        sky, land = pictures.sky(), pictures.hills()
+        for y in range(36):  # behind the hills there is sky
+            for x in range(256):
+                land.pixels[y * 256 + x] = land.pixels[y * 256 + x] or sky.pixels[(y + 60) * 256 + x]
+        wall = Canvas(64, 32, (178, 84, 60))
+        for row in range(4):
+            wall.paint(lambda x, y: 0.6, (150, 104, 84), (0, row * 8, 64, row * 8 + 1))
+            for x in range(row % 2 * 16, 64, 32):
+                wall.paint(lambda x, y: 0.6, (150, 104, 84), (x, row * 8, x + 1, row * 8 + 8))
+        ground = Canvas(256, 40, pictures.CONCRETE)
+        ground.paint(lambda x, y: max(0, 0.9 - abs((x + y * 1.6) % 128 - 20) / 1.4), (122, 114, 96))
+        ground.paint(lambda x, y: 1, (196, 64, 48), (0, 0, 256, 3))
+        ground.paint(lambda x, y: x % 32 < 16, (222, 214, 196), (0, 0, 256, 3))
+        body, key = car_picture(), car.key_print(0.95)
+        wheels = [car.wheel_print(0.72, turn * math.pi / 10) for turn in range(5)]
+        keys = [squeezed(key, share) for share in (1, 0.78, 0.4, 0.12)]
+        barrels = [standing_barrel(turn) for turn in range(4)]
+        name = lettering.title()
+        every = [sky, land, wall, ground, body, *wheels, *keys, *barrels, name]
+        self.colours = Colours(every)
+        rows = self.colours.rows
+        self.strips = [Strip(rows(sky), 0, 0.05), Strip(rows(land), 60, 0.12),
+                       Strip(rows(wall), 116, 0.55), Strip([self.grass()] * 6, 148, 0),
+                       Strip(rows(ground), 154, 1)]
+        self.body = Cutout(rows(body))
+        self.wheels = [Cutout(rows(wheel)) for wheel in wheels]
+        self.keys = [Cutout(rows(key)) for key in keys]
+        self.barrels = [Cutout(rows(barrel)) for barrel in barrels]
+        self.name = Cutout(rows(name))
+
+    def grass(self):
+        return bytes([self.colours.number(pictures.GRASS)]) * 64
+
+    def draw(self, number):
+        """The frame as colour numbers, and how bright it is."""
+        frame = bytearray(WIDTH * HEIGHT)
+        driven = max(0, number - GO)
+        way = driven * driven * 0.28 if driven < 40 else 448 + (driven - 40) * 22
+        for strip in self.strips:
+            strip.draw(frame, way)
+
+        left = 30 + min(driven * driven * 0.06, 52)
+        top = 96 + (math.sin(number * 2.1) if number < GO else 1.3 * math.sin(number * 1.3) if driven else 0)
+        ground = 130
+        if number >= HIT - 14:
+            since = number - HIT
+            x = left + 196 + max(0, -since) * 13 + max(0, since) * 9
+            y = ground - (max(0, since) * 13 - max(0, since) ** 2 * 0.8)
+            if y < HEIGHT:
+                self.barrels[max(0, since) // 2 % 4].draw(frame, x, y)
+        self.body.draw(frame, left, top - 8)
+        wound = number if number < GO - 4 else GO - 4 + driven * 2
+        phase = (0, 1, 2, 3, 2, 1)[wound % 6] if number >= WIND_UP else 0
+        self.keys[phase].draw(frame, left + 4, top - 14)
+        for axle in (car.along(-122), car.along(122)):
+            self.wheels[int(way / 3) % 5].draw(frame, left + axle * CAR_SCALE - 11.5, top + 41)
+        if number >= NAME:
+            since = number - NAME
+            fall = -100 + since * 18 if since < 6 else 4 - 9 * abs(math.sin((since - 6) * 0.7)) * math.exp((6 - since) * 0.3)
+            self.name.draw(frame, 32, fall)
+        light = min(1, number / 8, (FRAMES - 1 - number) / 8)
+        return bytes(frame), light
+
+
+# ---- The movie decoder's format ----
+
+COSINES = [[(math.sqrt(0.125) if u == 0 else 0.5) * math.cos((2 * x + 1) * u * math.pi / 16)
+            for x in range(8)] for u in range(8)]
+
+# The order of a block's 64 numbers: (down, across), along the diagonals.
+ORDER = sorted(((v, u) for v in range(8) for u in range(8)),
+               key=lambda place: (sum(place), place[0] if sum(place) % 2 else place[1]))
+STEPS = [2] + [10 + 4 * (v + u) for v, u in ORDER[1:]]  # how exact each of them is
+COARSENESS = (7, 10, 14, 19, 26, 36)  # of 63; each frame takes the finest that fits
+LARGEST_FRAME = 9 * 2040
+END_OF_BLOCK = 0xFE00
+
+
+def transform(values):
+    """The frequencies of eight numbers."""
+    a, b, c, d, e, f, g, h = values
+    s0, s1, s2, s3 = a + h, b + g, c + f, d + e
+    d0, d1, d2, d3 = a - h, b - g, c - f, d - e
+    p, q, r, s = s0 + s3, s1 + s2, s0 - s3, s1 - s2
+    return (0.35355339 * (p + q), 0.49039264 * d0 + 0.41573481 * d1 + 0.27778512 * d2 + 0.09754516 * d3,
+            0.46193977 * r + 0.19134172 * s, 0.41573481 * d0 - 0.09754516 * d1 - 0.49039264 * d2 - 0.27778512 * d3,
+            0.35355339 * (p - q), 0.27778512 * d0 - 0.49039264 * d1 + 0.09754516 * d2 + 0.41573481 * d3,
+            0.19134172 * r - 0.46193977 * s, 0.09754516 * d0 - 0.27778512 * d1 + 0.41573481 * d2 - 0.49039264 * d3)
+
+
+@functools.cache
+def frequencies(block):
+    """Of 64 signed bytes, in the decoder's order."""
+    values = memoryview(block).cast("b")
+    lines = [transform(values[at : at + 8]) for at in range(0, 64, 8)]
+    columns = [transform(column) for column in zip(*lines)]
+    return [columns[u][v] for v, u in ORDER]
+
+
+SCALES = {coarse: [8 / (step * coarse) for step in STEPS] for coarse in COARSENESS}
+
+
+@functools.cache
+def packed_block(block, coarse):
+    """As the decoder takes it: the mean, then (zeros before it, number) for each frequency that
+    counts."""
+    first = block[0] - 256 if block[0] > 127 else block[0]
+    if block == block[:1] * 64:
+        return struct.pack("<2H", coarse << 10 | first * 4 & 0x3FF, END_OF_BLOCK)
+    found = frequencies(block)
+    words = [coarse << 10 | round(found[0] / 2) & 0x3FF]
+    zeros = 0
+    for value, scale in zip(found[1:], SCALES[coarse][1:]):
+        number = int(value * scale + (0.45 if value > 0 else -0.45))
+        if number:
+            words.append(zeros << 10 | number & 0x3FF)
+            zeros = 0
+        else:
+            zeros += 1
+    words.append(END_OF_BLOCK)
+    return struct.pack(f"<{len(words)}H", *words)
+
+
+def packed_frame(numbers, tables):
+    """Macroblocks of 16 x 16 pixels, column after column, so that a column can be shown as soon as it is
+    decoded."""
+    bright, blue, red = (numbers.translate(table) for table in tables)
+    blue, red = (b"".join(plane[y * WIDTH : (y + 1) * WIDTH : 2] for y in range(0, HEIGHT, 2))
+                 for plane in (blue, red))
+
+    def block(plane, width, x, y):
+        start = y * width + x
+        return b"".join([plane[at : at + 8] for at in range(start, start + 8 * width, width)])
+
+    blocks = []
+    for x in range(0, WIDTH, 16):
+        for y in range(0, HEIGHT, 16):
+            blocks += [block(red, WIDTH // 2, x // 2, y // 2), block(blue, WIDTH // 2, x // 2, y // 2)]
+            blocks += [block(bright, WIDTH, x + left, y + top) for top, left in ((0, 0), (0, 8), (8, 0), (8, 8))]
+    for coarse in COARSENESS:
+        data = b"".join([packed_block(block, coarse) for block in blocks])
+        if len(data) <= LARGEST_FRAME - 128:
+            break
+    return data + struct.pack("<H", END_OF_BLOCK) * (-len(data) % 128 // 2)  # 32 words at a time
+
+
+@functools.cache
+def stage():
+    return Stage()
+
+
+def frames_between(first, last):
+    result = []
+    for number in range(first, last):
+        numbers, light = stage().draw(number)
+        result.append(packed_frame(numbers, stage().colours.tables(light)))
+    return result
+
+
+# ---- Sound ----
+
+SOUND_RATE = 18900
+SOUND_SECTOR = 18 * 8 * 28  # samples
+
+
+def soundtrack():
+    """At the rate of the film's sound, from the game's own noises."""
+    length = FRAMES * SOUND_RATE // RATE
+    track = [0.0] * length
+
+    def add(frame, samples, volume, pitch=1.0):
+        start, step = frame * SOUND_RATE // RATE, sounds.RATE * pitch / SOUND_RATE
+        for t in range(min(length - start, int((len(samples) - 1) / step))):
+            place = t * step
+            index = int(place)
+            value = samples[index] + (samples[index + 1] - samples[index]) * (place - index)
+            track[start + t] += value * volume
+
+    ratchet = sounds.ratchet()
+    for frame in (WIND_UP, WIND_UP + 10):
+        add(frame, ratchet, 0.5)
+    motor, position = sounds.engine(), 0.0
+    for t in range(GO * SOUND_RATE // RATE, length):
+        driven = t / SOUND_RATE - GO / RATE
+        position = (position + (0.7 + min(driven, 2.4) * 0.45) * sounds.RATE / SOUND_RATE) % len(motor)
+        fade = min(1, driven * 6, (length - t) / SOUND_RATE * 2)
+        track[t] += motor[int(position)] * 0.4 * fade
+    add(HIT, dict(sounds.STRUCK)["barrel"](), 0.8)
+    for step, pitch in enumerate((523, 659, 784, 1047)):
+        add(NAME + 4 + step * 2, sounds.beep(pitch, 0.7 if step == 3 else 0.3), 0.8)
+    return track
+
+
+def sound_sectors():
+    """Groups of eight blocks of 28 samples; the blocks take turns in the bytes."""
+    values = sounds.whole(soundtrack(), SOUND_SECTOR)
+    packer, sectors = sounds.Packer(filters=4), []
+    for start in range(0, len(values), SOUND_SECTOR):
+        data = bytearray()
+        for group in range(start, start + SOUND_SECTOR, 8 * 28):
+            heads, blocks = zip(*(packer.pack(values[at : at + 28]) for at in range(group, group + 224, 28)))
+            data += bytes(heads[:4] + heads[:4] + heads[4:] + heads[4:])
+            for place in zip(*blocks):
+                data += bytes(low | high << 4 for low, high in zip(place[::2], place[1::2]))
+        sectors.append(bytes(data))
+    return sectors
+
+
+# ---- The stream ----
+
+FILM = Subheader(submode=SUBMODE_DATA | SUBMODE_REAL_TIME)
+SOUND = Subheader(submode=SUBMODE_AUDIO | SUBMODE_FORM2 | SUBMODE_REAL_TIME, coding=0x04)
+SOUND_EVERY = 32  # sectors
+
+
+def stream():
+    """All sectors of the film. A frame's data are cut into pieces of 2040 bytes; before each stand the
+    frame's number, the piece's number, how many there are, and the frame's size in words."""
+    stage()  # before the processes divide
+    workers = os.cpu_count() or 1
+    cuts = [FRAMES * part // (2 * workers) for part in range(2 * workers + 1)]
+    with concurrent.futures.ProcessPoolExecutor(workers) as pool:
+        frames = [frame for part in pool.map(frames_between, cuts, cuts[1:]) for frame in part]
+    pieces = []
+    for number, frame in enumerate(frames):
+        count = -(-len(frame) // 2040)
+        slot = (number + 1) * SECTORS_A_FRAME * (SOUND_EVERY - 1) // SOUND_EVERY - len(pieces)
+        if count > slot:
+            raise ValueError(f"frame {number} of the film has {len(frame)} bytes, too many for its time")
+        pieces += [struct.pack("<4H", number, piece, count, len(frame) // 4)
+                   + frame[piece * 2040 : (piece + 1) * 2040] for piece in range(count)]
+        pieces += [struct.pack("<4H", number, count, count, 0)] * (slot - count)  # to be skipped
+    audio, sectors = iter(sound_sectors()), []
+    for piece in pieces:
+        if len(sectors) % SOUND_EVERY == 0:
+            sectors.append((SOUND, next(audio, bytes(18 * 128))))
+        sectors.append((FILM, piece))
+    return sectors

@@ -1,0 +1,140 @@
+// Plays the opening film. Sectors arrive at the drive's pace and are gathered into frames; each
+// frame goes through the movie decoder column by column, and every fourth picture shows the next
+// one.
+#include "disc.h"
+#include "kernel_calls.h"
+#include "overlays.h"
+#include "pads.h"
+#include "ports.h"
+#include "screen.h"
+
+enum {
+    WIDTH = 320,
+    HEIGHT = 192,
+    TOP = (SCREEN_HEIGHT - HEIGHT) / 2,
+    PICTURES_A_FRAME = 4,
+    PIECE_WORDS = 510,
+    FRAME_WORDS = 10 * PIECE_WORDS,
+    BUFFERS = 4,
+    COLUMN_PIXELS = 16 * 3 / 2,  // in units of 16 bits: each pixel has three bytes
+    COLUMN_WORDS = COLUMN_PIXELS * HEIGHT / 2,
+    FRAMES = 96  // as art/film.py makes them
+};
+
+enum { DECODE_24_BITS = 0x30000000, SET_STEPS = 0x40000001, SET_WAVES = 0x60000000 };
+
+typedef struct Piece {
+    uint16_t frame, number, count, words;
+} Piece;
+
+typedef struct Buffer {
+    volatile int complete;
+    int words;
+    uint32_t data[FRAME_WORDS];
+} Buffer;
+
+// In the memory that the pictures came through.
+typedef struct Memory {
+    Buffer buffers[BUFFERS];
+    uint32_t column[COLUMN_WORDS];
+} Memory;
+#define MEMORY ((Memory*)work_memory)
+
+static void receive(void) {
+    Piece piece;
+    open_sector();
+    take_words(&piece, sizeof piece / 4);
+    Buffer* buffer = &MEMORY->buffers[piece.frame % BUFFERS];
+    if (piece.number >= piece.count || buffer->complete) {
+        return;  // fills the time, or comes when the decoder is late
+    }
+    take_words(buffer->data + piece.number * PIECE_WORDS, PIECE_WORDS);
+    if (piece.number + 1 == piece.count) {
+        buffer->words = piece.words;
+        buffer->complete = 1;
+    }
+}
+
+static void send_to_decoder(uint32_t command, const void* data, int words) {
+    MDEC_DATA = command;
+    DMA_ADDRESS(DMA_MDEC_IN) = (uint32_t)data & 0x1FFFFF;
+    DMA_BLOCKS(DMA_MDEC_IN) = words / 32 << 16 | 32;
+    DMA_CONTROL(DMA_MDEC_IN) = 0x01000201;
+}
+
+static void start_decoder(void) {
+    static uint32_t steps[32], waves[32];
+    // How exact each frequency is: the film maker's table, once for brightness and once for colour.
+    uint8_t* step = (uint8_t*)steps;
+    for (int sum = 0, at = 0; sum < 15; sum++) {
+        const int length = sum < 8 ? sum + 1 : 15 - sum;
+        for (int i = 0; i < length; i++, at++) {
+            step[at] = step[at + 64] = at == 0 ? 2 : 10 + 4 * sum;
+        }
+    }
+    // Cosines of multiples of a sixteenth of half a turn; the first row is flat.
+    static const int16_t cosines[] = {32767, 32138, 30274, 27246, 23170, 18205, 12540, 6393, 0};
+    int16_t* wave = (int16_t*)waves;
+    for (int u = 0; u < 8; u++) {
+        for (int x = 0; x < 8; x++) {
+            const int angle = (2 * x + 1) * u & 31;  // 32 is a full turn
+            const int half = angle > 16 ? 32 - angle : angle;
+            *wave++ = u == 0 ? cosines[4] : half > 8 ? -cosines[16 - half] : cosines[half];
+        }
+    }
+    MDEC_CONTROL = 0x80000000;
+    MDEC_CONTROL = 0x60000000;
+    DMA_ENABLE |= 0x88;
+    send_to_decoder(SET_STEPS, steps, 32);
+    while (DMA_CONTROL(DMA_MDEC_IN) & DMA_BUSY) {
+    }
+    send_to_decoder(SET_WAVES, waves, 32);
+    while (DMA_CONTROL(DMA_MDEC_IN) & DMA_BUSY) {
+    }
+}
+
+static void decode(const Buffer* buffer, int top) {
+    send_to_decoder(DECODE_24_BITS | buffer->words, buffer->data, buffer->words);
+    for (int x = 0; x < WIDTH / 16; x++) {
+        DMA_ADDRESS(DMA_MDEC_OUT) = (uint32_t)MEMORY->column & 0x1FFFFF;
+        DMA_BLOCKS(DMA_MDEC_OUT) = COLUMN_WORDS / 32 << 16 | 32;
+        DMA_CONTROL(DMA_MDEC_OUT) = 0x01000200;
+        while (DMA_CONTROL(DMA_MDEC_OUT) & DMA_BUSY) {
+        }
+        upload(x * COLUMN_PIXELS, top + TOP, COLUMN_PIXELS, HEIGHT, MEMORY->column);
+    }
+}
+
+__attribute__((section(".text.first"))) void overlay(void) {
+    DirectoryEntry entry;
+    if (!first_file("cdrom:\\FILM.STR;1", &entry)) {
+        return;
+    }
+    for (int i = 0; i < BUFFERS; i++) {
+        MEMORY->buffers[i].complete = 0;
+    }
+    start_decoder();
+    show_film_frames();
+    start_stream(entry.start, receive);
+    int next_picture = 0;
+    for (int frame = 0; frame < FRAMES; frame++) {
+        Buffer* buffer = &MEMORY->buffers[frame % BUFFERS];
+        while (!buffer->complete) {
+        }
+        const int top = frame % 2 * SCREEN_HEIGHT;
+        decode(buffer, top);
+        buffer->complete = 0;
+        if (frame > 0) {
+            wait_for_picture(next_picture);
+        }
+        next_picture = vsync(-1) + PICTURES_A_FRAME;
+        GP1 = 0x05000000 | top << 10;
+        read_pads();
+        if ((pads[0].pressed | pads[1].pressed) & PAD_START) {
+            break;
+        }
+    }
+    stop_disc();
+    MDEC_CONTROL = 0x80000000;
+    start_screen();
+}
