@@ -10,8 +10,6 @@
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_roster.h"
 #include "core/guest_threads.h"
-#include "core/instruction_cache.h"
-#include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
@@ -20,6 +18,7 @@
 #include "gpu/vblank.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
+#include "guest/cpu_lifecycle.h"
 #include "input/host_keymap.h"
 #include "mods/netplay_profile.h"
 #include "netplay/lobby.h"
@@ -78,17 +77,7 @@ std::optional<int> start_netplay(LaunchState& launch) {
 
 CPUState* create_cpu() {
     static CPUState cpu;  // exit handlers look at it when `main` has returned
-    cpu = {};
-    cpu.load_issue_reg = CPU_NO_LOAD;
-    cpu.pc = CPU_RESET_PC;
-    cpu.cop0[COP0_SR] = CPU_RESET_SR;
-    cpu.read32 = psx_read_word;
-    cpu.write32 = psx_write_word;
-    cpu.read16 = psx_read_half;
-    cpu.write16 = psx_write_half;
-    cpu.read8 = psx_read_byte;
-    cpu.write8 = psx_write_byte;
-    psx_icache_reset();
+    psx_cpu_power_on(&cpu);
     return &cpu;
 }
 
@@ -230,8 +219,6 @@ std::optional<int> arm_session(LaunchState& launch) {
     configure_save_states(launch);
 
     psx_netplay_bind_guest_saves();
-    memory_set_sr_ptr(&launch.cpu->cop0[COP0_SR]);
-    psx_irq_set_cause_ptr(&launch.cpu->cop0[COP0_CAUSE]);
     debug_server_set_cpu(launch.cpu);
     psx_netplay_bind_cpu(launch.cpu);
     psx_selfcheck_init(launch.cpu, memory_get_bios_checksum(), launch.game.entry_pc);

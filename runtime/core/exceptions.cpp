@@ -200,10 +200,10 @@ void poll_requests(CPUState* cpu, uint32_t pc) {
     psx_rewind_poll(cpu, pc);
 }
 
-void maintain(CPUState* cpu, uint32_t pc) {
+void maintain(CPUState* cpu) {
     if (psx_cycle_count >= s.next_maintenance || g_psx_savestate_pending) {
         s.next_maintenance = psx_cycle_count + kMaintenanceCycles;
-        poll_requests(cpu, pc);
+        poll_requests(cpu, latched_pc());
         debug_server_poll(0);
     }
 }
@@ -562,7 +562,7 @@ void check(CPUState* cpu) {
     const bool undisturbed = !s.in_exception && !s.deferred.pending;
     if (undisturbed && pending_lines() && !takes_lines(cpu)) {
         s.passes.masked++;
-        maintain(cpu, s.compiled_resume_pc);
+        maintain(cpu);
         let_blocks_pass();
         return;
     }
@@ -577,7 +577,7 @@ void check(CPUState* cpu) {
         }
         if (!pending_lines()) {
             s.passes.idle++;
-            maintain(cpu, s.compiled_resume_pc);
+            maintain(cpu);
             let_blocks_pass();
             return;
         }
@@ -587,7 +587,7 @@ void check(CPUState* cpu) {
     if (undisturbed && pending_lines()) {
         latch_check();
         s.passes.total++;
-        maintain(cpu, s.last_check_pc);
+        maintain(cpu);
     } else {
         check_in_full(cpu);
     }
@@ -773,7 +773,7 @@ uint32_t psx_irq_resume_context_snapshot_pc() {
 }
 
 int psx_irq_resume_context_snapshot_safe_at(uint32_t pc) {
-    if (s.host_calls || psx_mod_function_entry_active()) {
+    if (s.host_calls || s.deferred.pending || psx_mod_function_entry_active()) {
         return 0;
     }
     const int site = g_cosim_dirty_pump_site;

@@ -178,17 +178,27 @@ void print_registers(const char* where, uint32_t index, const CPUState& a, const
     constexpr int most = 12;
     int count = 0;
     std::string list;
-    for (int reg = 0; reg < 32 && count < most; reg++) {
-        if (a.gpr[reg] != b.gpr[reg]) {
+    const auto compare = [&](const char* name, int number, uint32_t x, uint32_t y) {
+        if (x != y && count++ < most) {
             char entry[32];
-            std::snprintf(entry, sizeof entry, "%sr%d=%08x/%08x", count ? " " : "", reg, a.gpr[reg],
-                          b.gpr[reg]);
+            std::snprintf(entry, sizeof entry, " %s%d=%08x/%08x", name, number, x, y);
             list += entry;
-            count++;
         }
+    };
+    for (int i = 0; i < 32; i++) {
+        compare("r", i, a.gpr[i], b.gpr[i]);
     }
-    std::fprintf(stderr, "tessarune: selfcheck win#%u %s idx=%u gpr_diff n=%d %s%s\n", s.window,
-                 where, index, count, count ? list.c_str() : "(none)", count == most ? " ..." : "");
+    compare("hi", 0, a.hi, b.hi);
+    compare("lo", 0, a.lo, b.lo);
+    for (int i : {COP0_SR, COP0_CAUSE, COP0_EPC}) {
+        compare("cop0_", i, a.cop0[i], b.cop0[i]);
+    }
+    for (int i = 0; i < 32; i++) {
+        compare("gte_d", i, a.gte_data[i], b.gte_data[i]);
+        compare("gte_c", i, a.gte_ctrl[i], b.gte_ctrl[i]);
+    }
+    std::fprintf(stderr, "tessarune: selfcheck win#%u %s idx=%u reg_diff n=%d%s%s\n", s.window,
+                 where, index, count, list.c_str(), count > most ? " ..." : "");
 }
 
 void print_difference(const char* kind, uint32_t index, const std::string& parts, const Frame& a,
@@ -220,13 +230,13 @@ void judge(const Frame& frame) {
         const bool is_first = s.replay == RESTORED ? s.drift.note(index, parts)
                               : s.replay == COLD   ? s.cold.note(index, parts)
                                                    : s.warm.note(index, parts);
-        if (s.replay == WARM || (s.replay == COLD && is_first)) {
-            const char* kind = s.replay == WARM ? "DIVERGE" : "COLD";
+        const char* kind = s.replay == RESTORED ? "DRIFT" : s.replay == COLD ? "COLD" : "DIVERGE";
+        if (s.replay == WARM || is_first) {
             print_difference(kind, index, parts, expected, frame);
-            if (is_first) {
-                print_registers(kind, index, expected.cpu, frame.cpu);
-                interrupts_log_last_vblank_irqctx(kind);
-            }
+        }
+        if (is_first) {
+            print_registers(kind, index, expected.cpu, frame.cpu);
+            interrupts_log_last_vblank_irqctx(kind);
         }
     }
     s.reference[index] = frame;

@@ -16,6 +16,7 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"
 #include "gpu/mdec.h"
+#include "guest/cpu_lifecycle.h"
 #include "input/serial_snapshot.h"
 #include "mods/netplay_profile.h"
 #include "spu/spu_mixer.h"
@@ -59,9 +60,12 @@ uint32_t section_crc() {
     return crc32_compute(block.data(), block.size());
 }
 
+// The registers as a state would hold them: the record itself may lag behind.
 uint32_t cpu_crc(const CPUState& cpu) {
-    return Crc(cpu.gpr, cpu.pc, cpu.hi, cpu.lo, cpu.cop0[COP0_SR], cpu.cop0[COP0_CAUSE],
-               cpu.cop0[COP0_EPC], cpu.gte_data, cpu.gte_ctrl);
+    CPUState saved = {};
+    psx_cpu_section_write(&cpu, &saved);
+    return Crc(saved.gpr, saved.pc, saved.hi, saved.lo, saved.cop0[COP0_SR], saved.cop0[COP0_CAUSE],
+               saved.cop0[COP0_EPC], saved.gte_data, saved.gte_ctrl);
 }
 
 uint32_t root_counters_crc() {

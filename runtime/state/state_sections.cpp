@@ -9,7 +9,6 @@
 #include "core/cycle_scale.h"
 #include "core/cycles.h"
 #include "core/function_trace.h"
-#include "core/gte.h"
 #include "core/instruction_cache.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
@@ -19,6 +18,7 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"
 #include "gpu/mdec.h"
+#include "guest/cpu_lifecycle.h"
 #include "input/serial_snapshot.h"
 #include "mods/mod_snapshot.h"
 #include "spu/spu_registers.h"
@@ -114,32 +114,6 @@ struct AlwaysUsed {
 };
 
 // ---- Records ----
-
-struct CpuRegisters : AlwaysUsed {
-    CPUState cpu = {};
-
-    void pass(SnapshotCursor& cursor) {
-        cursor.bytes(cpu.gpr, sizeof cpu.gpr);
-        cursor.field(cpu.pc);
-        cursor.field(cpu.hi);
-        cursor.field(cpu.lo);
-        cursor.bytes(cpu.cop0, sizeof cpu.cop0);
-        cursor.bytes(cpu.gte_data, sizeof cpu.gte_data);
-        cursor.bytes(cpu.gte_ctrl, sizeof cpu.gte_ctrl);
-    }
-    void take(const CPUState& from) { cpu = from; }
-    bool is_sound() const { return cpu.gpr[GPR_ZERO] == 0; }
-    void give(CPUState& to) const {
-        std::copy(std::begin(cpu.gpr), std::end(cpu.gpr), to.gpr);
-        to.pc = cpu.pc;
-        to.hi = cpu.hi;
-        to.lo = cpu.lo;
-        std::copy(std::begin(cpu.cop0), std::end(cpu.cop0), to.cop0);
-        std::copy(std::begin(cpu.gte_data), std::end(cpu.gte_data), to.gte_data);
-        std::copy(std::begin(cpu.gte_ctrl), std::end(cpu.gte_ctrl), to.gte_ctrl);
-        gte_canonicalize_cpu_state(&to);
-    }
-};
 
 struct Interrupts : AlwaysUsed {
     uint32_t status = 0, mask = 0, cycles_since_vblank = 0;
@@ -260,6 +234,20 @@ struct CycleScale {
 
 // ---- Sections that are neither ----
 
+constexpr StateSection kCpu = {
+    SECTION_CPU,
+    kAlways,
+    [] { return size_t(CPU_SECTION_BYTES); },
+    [](uint8_t* to, const CPUState& cpu) {
+        psx_cpu_section_write(&cpu, to);
+        return true;
+    },
+    [](const uint8_t*, size_t size) { return size == CPU_SECTION_BYTES; },
+    [](const uint8_t* from, size_t, CPUState& cpu) {
+        psx_cpu_section_read(&cpu, from);
+        return true;
+    }};
+
 constexpr StateSection kVram = {SECTION_VRAM,
                                 kAlways,
                                 [] { return size_t(VRAM_BYTES); },
@@ -324,7 +312,7 @@ constexpr StateSection kPlugins = {SECTION_PLUGINS,
 
 // Guest time comes before the devices, which store deadlines as distances from it.
 constexpr StateSection kSections[] = {
-    record<CpuRegisters>(SECTION_CPU, kAlways),
+    kCpu,
     plain<memory_get_ram_ptr, memory_get_ram_bytes>(SECTION_RAM, kAlways),
     plain<memory_get_scratchpad_ptr, scratchpad_bytes>(3, kAlways),
     device<psx_mod_memory_snapshot_bytes, write_mod_memory, psx_mod_memory_snapshot_validate,
@@ -369,7 +357,5 @@ const StateSection* find_state_section(uint32_t id) {
 }
 
 uint32_t state_resume_pc(const uint8_t* cpu_section) {
-    CpuRegisters registers;
-    parse(cpu_section, bytes_of<CpuRegisters>(), registers);
-    return registers.cpu.pc;
+    return load_le<uint32_t>(cpu_section + offsetof(CPUState, pc));
 }
