@@ -11,12 +11,13 @@
 #include "input/host_keymap.h"
 #include "state/save_slots.h"
 #include "support/canvas.h"
+#include "support/pad_signs.h"
 
 namespace {
 
 constexpr int WIDTH = 640, HEIGHT = 480;
 constexpr int VISIBLE_SLOTS = 3;
-constexpr int FOOTER_TOP = 410, LABELS = 428, GLYPH_CENTER = 433;
+constexpr int FOOTER_TOP = 410, LABELS = 428, SIGNS = 433;
 
 constexpr uint32_t BACKGROUND = 0xFF0F1118, BAND = 0xFF171B25, ACCENT = 0xFFFFD24D;
 constexpr uint32_t BRIGHT = 0xFFE2E5EB, WHITE = 0xFFFFFFFF, SOFT = 0xFFB8BDC8, DIM = 0xFF707887;
@@ -50,13 +51,8 @@ void draw_thumbnail(const Canvas& canvas, int slot, int x, int y) {
         text(canvas, x + (width - text_width(font_8x8, 1, "NEW")) / 2, y + 43, DIM, 1, "NEW");
         return;
     }
-    for (int row = 0; row < height; ++row) {
-        uint32_t* out = canvas.pixels + (y + row) * canvas.stride + x;
-        const uint32_t* in = thumb.data() + row * SAVE_THUMB_HEIGHT / height * SAVE_THUMB_WIDTH;
-        for (int column = 0; column < width; ++column) {
-            out[column] = 0xFF000000 | in[column * SAVE_THUMB_WIDTH / width];
-        }
-    }
+    draw_picture(canvas, x, y, width, height,
+                 {thumb.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT, SAVE_THUMB_WIDTH});
 }
 
 std::string time_of_slot(int slot) {
@@ -84,47 +80,20 @@ void draw_slot(const Canvas& canvas, int slot, int y) {
 
 // ---- What the buttons do ----
 
-void draw_dpad(const Canvas& canvas, int x) {
-    fill_rect(canvas, x + 7, GLYPH_CENTER - 7, 5, 15, 0xFFD7DCE6);
-    fill_rect(canvas, x + 2, GLYPH_CENTER - 2, 15, 5, 0xFFD7DCE6);
-}
-
-void draw_cross(const Canvas& canvas, int x) {
-    for (int i = 0; i < 11; ++i) {
-        fill_rect(canvas, x + 3 + i, GLYPH_CENTER - 6 + i, 2, 2, 0xFF5FA8FF);
-        fill_rect(canvas, x + 13 - i, GLYPH_CENTER - 6 + i, 2, 2, 0xFF5FA8FF);
-    }
-}
-
-void draw_square(const Canvas& canvas, int x) {
-    outline_rect(canvas, x + 3, GLYPH_CENTER - 6, 13, 13, 2, 0xFFFF7EB6);
-}
-
-void draw_circle(const Canvas& canvas, int x) {
-    for (int dy = -8; dy <= 8; ++dy) {
-        for (int dx = -8; dx <= 8; ++dx) {
-            const int distance = dx * dx + dy * dy;
-            if (distance > 25 && distance <= 64) {
-                fill_rect(canvas, x + 9 + dx, GLYPH_CENTER + dy, 1, 1, 0xFFFF6B6B);
-            }
-        }
-    }
-}
-
 void draw_footer(const Canvas& canvas) {
     const bool usable = picture.unavailable.empty();
     fill_rect(canvas, 0, FOOTER_TOP, WIDTH, HEIGHT - FOOTER_TOP, BAND);
     const struct {
-        void (*glyph)(const Canvas&, int);
+        void (*sign)(const Canvas&, int, int);
         int x;
         const char* label;
         bool usable;
-    } buttons[] = {{draw_dpad, 32, "SLOT", true},
-                   {draw_cross, 132, "LOAD", usable},
-                   {draw_square, 230, "SAVE", usable},
-                   {draw_circle, 328, "BACK", true}};
+    } buttons[] = {{draw_dpad_sign, 32, "SLOT", true},
+                   {draw_cross_sign, 132, "LOAD", usable},
+                   {draw_square_sign, 230, "SAVE", usable},
+                   {draw_circle_sign, 328, "BACK", true}};
     for (const auto& button : buttons) {
-        button.glyph(canvas, button.x);
+        button.sign(canvas, button.x, SIGNS);
         text(canvas, button.x + 24, LABELS, button.usable ? BRIGHT : DIM, 1, button.label);
     }
     text(canvas, 32, 454, usable ? SOFT : ACCENT, 1,

@@ -1,49 +1,414 @@
 #include "state/rewind.h"
 
-// There is no history yet: rewind is off.
+#include <algorithm>
+#include <array>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <memory>
+#include <new>
+#include <optional>
+#include <vector>
 
-void psx_rewind_set_enabled(bool) {}
-void psx_rewind_set_depth(int) {}
-void psx_rewind_set_interval(int) {}
-void psx_rewind_set_title_blocked(bool) {}
-bool psx_rewind_configure(uint32_t, uint32_t) {
+#include "cdrom/cdrom_commands.h"
+#include "core/guest_threads.h"
+#include "core/scheduler.h"
+#include "frontend/osd.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
+#include "mods/mod_snapshot.h"
+#include "netplay/netplay.h"
+#include "state/rewind_panel.h"
+#include "state/safe_point.h"
+#include "state/save_slots.h"
+#include "state/slot_files.h"
+#include "state/snapshot_ring.h"
+#include "state/state_file.h"
+
+namespace {
+
+constexpr int kIntervals[] = {1, 4, 8, 12, 15};  // frames
+constexpr int kDepths[] = {50, 100, 150, 200};   // snapshots
+constexpr int kDefaultInterval = 15, kDefaultDepth = 50, kDefaultFilmInterval = 4;
+
+constexpr uint32_t kFirstRepeatMs = 280, kRepeatMs = 70;
+constexpr float kSlideMs = 180;
+
+struct Moment {
+    uint32_t tick;
+    std::array<uint32_t, SAVE_THUMB_WIDTH * SAVE_THUMB_HEIGHT> thumbnail;
+};
+
+// What there is to go back to. A snapshot and its picture have the same tick.
+struct History {
+    explicit History(size_t depth) : states(depth) { moments.reserve(depth); }
+
+    SnapshotRing states;
+    std::vector<std::unique_ptr<Moment>> moments;  // the oldest first
+};
+
+struct HeldInput {
+    bool older = true, newer = true, accept = true, cancel = true;
+};
+
+struct Panel {
+    bool open = false;
+    size_t selected = 0;
+
+    // Keys that are down when the panel opens do nothing until they are pressed again.
+    HeldInput held;
+    int repeat_direction = 0;  // -1 older, 1 newer
+    uint64_t next_repeat_ms = 0;
+
+    float slide = 0;  // 0 hidden, 1 shown
+    int slide_direction = 0;
+    uint64_t slide_start_ms = 0;  // 0: with the next tick
+
+    bool drawn = false;
+    std::array<uint32_t, size_t(kRewindPanelWidth) * kRewindPanelHeight> pixels;
+};
+
+struct Rewind {
+    bool on = false;
+    int depth = kDefaultDepth, interval = kDefaultInterval;
+    bool blocked = false;
+
+    StateIdentity identity = {};
+    std::unique_ptr<History> history;  // none: off
+    uint32_t frame = 0;
+    std::optional<uint32_t> last_snapshot;  // frame
+    bool snapshot_due = false;
+    std::optional<uint32_t> wanted_tick;  // the player's choice
+    Panel panel;
+} s;
+
+// ---- Settings ----
+
+template <size_t N>
+int nearest(const int (&choices)[N], int wanted) {
+    return *std::min_element(std::begin(choices), std::end(choices), [wanted](int a, int b) {
+        return std::abs(a - wanted) < std::abs(b - wanted);
+    });
+}
+
+// A variable that replaces a setting; one below 0 counts as the highest value.
+int from_environment(const char* name, int low, int high, int otherwise) {
+    const char* text = std::getenv(name);
+    if (!text || !*text) {
+        return otherwise;
+    }
+    const long value = std::strtol(text, nullptr, 10);
+    return int(value < 0 ? high : std::clamp<long>(value, low, high));
+}
+
+bool is_wanted() {
+    static const char* const given = std::getenv("PSX_REWIND");
+    return given && *given ? *given != '0' : s.on;
+}
+int interval() {
+    static const int given = from_environment("PSX_REWIND_INTERVAL", 1, 60, 0);
+    return given ? nearest(kIntervals, given) : s.interval;
+}
+int film_interval() {
+    static const int given =
+        from_environment("PSX_REWIND_FMV_INTERVAL", 1, 16, kDefaultFilmInterval);
+    return given;
+}
+int depth() {
+    const int given = from_environment("PSX_REWIND_DEPTH", 4, 200, 0);
+    return given ? nearest(kDepths, given) : s.depth;
+}
+
+// ---- Snapshots ----
+
+bool film_is_playing() {
+    constexpr uint32_t hundredths = 8;
+    return gpu_display_is_depth24() || mdec_recently_active(hundredths) || cdrom_xa_stream_active();
+}
+
+void add_moment(uint32_t tick) {
+    std::vector<std::unique_ptr<Moment>>& moments = s.history->moments;
+    if (moments.empty() || moments.back()->tick != tick) {
+        if (moments.size() < s.history->states.depth()) {
+            moments.push_back(std::make_unique<Moment>());
+        } else {
+            std::rotate(moments.begin(), moments.begin() + 1, moments.end());
+        }
+    }
+    moments.back()->tick = tick;
+    draw_thumbnail(moments.back()->thumbnail.data(), 0);
+    s.panel.selected = moments.size() - 1;
+    s.panel.drawn = false;
+}
+
+void take_snapshot(const CPUState& cpu, uint32_t hint) {
+    CPUState at_pc = cpu;
+    at_pc.pc = find_safe_pc(cpu, hint);
+    if (!at_pc.pc || !s.history->states.capture(s.frame, [&at_pc](StateBytes& state) {
+            return boot_state_write(at_pc, s.identity, StateForm::RAW, state);
+        })) {
+        return;  // still due
+    }
+    add_moment(s.frame);
+    s.last_snapshot = s.frame;
+    s.snapshot_due = false;
+}
+
+// True: the machine is the one of the chosen moment, and what came after it is forgotten.
+bool go_back(CPUState& cpu) {
+    const uint32_t tick = *s.wanted_tick;
+    s.wanted_tick = std::nullopt;
+    if (!psx_hle_scheduler_enabled()) {
+        std::fputs("tessarune: rewind load needs HLE scheduler\n", stderr);
+        return false;
+    }
+    const SnapshotRing::Block* state = s.history->states.find(tick);
+    if (!state || !switch_to_state(*state, s.identity, cpu)) {
+        return false;
+    }
+    s.history->states.drop_after(tick);
+    std::erase_if(s.history->moments,
+                  [tick](const std::unique_ptr<Moment>& moment) { return moment->tick > tick; });
+    s.panel.selected = s.history->moments.size() - 1;
+    s.panel.drawn = false;
+    s.frame = tick;
+    s.last_snapshot = tick;
+    settle_after_switch(cpu);
+    host_osd_push("Rewind loaded", 1200);
+    return true;
+}
+
+// ---- The panel ----
+
+void slide(int direction) {
+    s.panel.slide_direction = direction;
+    s.panel.slide_start_ms = 0;
+}
+
+void close_panel() {
+    s.panel.open = false;
+    slide(-1);
+}
+
+void open_panel() {
+    Panel& panel = s.panel;
+    const size_t moments = s.history->moments.size();
+    panel.open = true;
+    panel.selected = moments ? moments - 1 : 0;
+    panel.held = {};
+    panel.repeat_direction = 0;
+    panel.drawn = false;
+    slide(1);
+}
+
+void select(int step) {
+    const int last = int(s.history->moments.size()) - 1;
+    s.panel.selected = size_t(std::clamp(int(s.panel.selected) + step, 0, std::max(last, 0)));
+    s.panel.drawn = false;
+}
+
+bool refuse_panel(const char* reason, int milliseconds) {
+    host_osd_push(reason, milliseconds);
     return false;
 }
-void psx_rewind_shutdown() {}
-int psx_rewind_discard_history() {
-    return 0;
+
+}  // namespace
+
+// ---- Session ----
+
+void psx_rewind_set_enabled(bool on) {
+    s.on = on;
 }
+
+void psx_rewind_set_depth(int snapshots) {
+    s.depth = nearest(kDepths, snapshots > 0 ? snapshots : kDefaultDepth);
+}
+
+void psx_rewind_set_interval(int frames) {
+    s.interval = nearest(kIntervals, frames > 0 ? frames : kDefaultInterval);
+}
+
+void psx_rewind_set_title_blocked(bool blocked) {
+    s.blocked = blocked;
+    if (blocked) {
+        s.snapshot_due = false;
+        if (s.panel.open) {
+            close_panel();
+        }
+    }
+}
+
+bool psx_rewind_configure(uint32_t bios_word, uint32_t game_entry) {
+    psx_rewind_shutdown();
+    if (!is_wanted()) {
+        return false;
+    }
+    const int snapshots = depth();
+    try {
+        s.history = std::make_unique<History>(size_t(snapshots));
+    } catch (const std::bad_alloc&) {
+        std::fputs("tessarune: rewind alloc failed — disabled\n", stderr);
+        return false;
+    }
+    s.identity = {bios_word, game_entry};
+    std::fprintf(stderr,
+                 "tessarune: rewind on (interval=%d fmv=%d depth=%d ~%.1fs) — F8 / View / L3\n",
+                 interval(), film_interval(), snapshots, snapshots * interval() / 60.0);
+    return true;
+}
+
+void psx_rewind_shutdown() {
+    s.history.reset();
+    s.frame = 0;
+    s.last_snapshot = s.wanted_tick = std::nullopt;
+    s.snapshot_due = false;
+    s.panel = {};
+}
+
+int psx_rewind_discard_history() {
+    if (!s.history) {
+        return 0;
+    }
+    const int discarded = int(s.history->moments.size());
+    s.history->states.clear();
+    s.history->moments.clear();
+    s.last_snapshot = s.wanted_tick = std::nullopt;
+    s.panel.selected = 0;
+    s.panel.drawn = false;
+    return discarded;
+}
+
+// ---- Queries ----
 
 bool psx_rewind_enabled() {
-    return false;
+    return s.history && is_wanted();
 }
 bool psx_rewind_title_blocked() {
-    return false;
+    return s.blocked;
 }
 bool psx_rewind_is_open() {
-    return false;
+    return s.panel.open;
 }
 bool psx_rewind_needs_present() {
-    return false;
+    return s.panel.open || s.panel.slide_direction != 0 || s.panel.slide > 0.01f;
 }
 uint32_t psx_rewind_snap_count() {
-    return 0;
+    return s.history ? uint32_t(s.history->moments.size()) : 0;
 }
 
-void psx_rewind_note_frame() {}
-void psx_rewind_present_tick(uint64_t) {}
+// ---- Once per guest frame ----
+
+void psx_rewind_note_frame() {
+    if (!psx_rewind_enabled() || s.panel.open || s.blocked || psx_netplay_active()) {
+        return;
+    }
+    s.frame++;
+    const int frames = film_is_playing() ? std::min(interval(), film_interval()) : interval();
+    s.snapshot_due |= !s.last_snapshot || s.frame - *s.last_snapshot >= uint32_t(frames);
+}
+
+void psx_rewind_present_tick(uint64_t now_ms) {
+    Panel& panel = s.panel;
+    if (panel.slide_direction == 0) {
+        return;
+    }
+    if (panel.slide_start_ms == 0) {
+        panel.slide_start_ms = std::max<uint64_t>(now_ms, 1);
+    }
+    const float left = 1 - std::min(float(now_ms - panel.slide_start_ms) / kSlideMs, 1.0f);
+    panel.slide = panel.slide_direction > 0 ? 1 - left * left : left * left;
+    if (left <= 0) {
+        panel.slide_direction = 0;
+    }
+}
+
+// ---- The panel ----
 
 bool psx_rewind_toggle() {
-    return false;
-}
-void psx_rewind_nav_held(bool, bool, bool, bool, uint64_t) {}
-float psx_rewind_slide() {
-    return 0;
-}
-bool psx_rewind_overlay_image(const uint32_t** pixels, int* width, int* height) {
-    *pixels = nullptr;
-    *width = *height = 0;
-    return false;
+    if (!psx_rewind_enabled()) {
+        return refuse_panel("Rewind is off — enable it in Settings", 1800);
+    }
+    if (psx_netplay_active()) {
+        return refuse_panel("Rewind off during netplay", 1500);
+    }
+    if (s.panel.open) {
+        close_panel();
+        return true;
+    }
+    if (s.blocked) {
+        return refuse_panel("Rewind is off in this mode", 1500);
+    }
+    open_panel();
+    host_osd_push(s.history->moments.empty() ? "Rewind (no snaps yet)" : "Rewind", 1200);
+    return true;
 }
 
-void psx_rewind_poll(CPUState*, uint32_t) {}
+void psx_rewind_nav_held(bool older, bool newer, bool accept, bool cancel, uint64_t now_ms) {
+    Panel& panel = s.panel;
+    if (!panel.open) {
+        return;
+    }
+    const HeldInput before = panel.held;
+    panel.held = {older, newer, accept, cancel};
+    const auto begin = [&panel, now_ms](int direction) {
+        select(direction);
+        panel.repeat_direction = direction;
+        panel.next_repeat_ms = now_ms + kFirstRepeatMs;
+    };
+    if (cancel && !before.cancel) {
+        close_panel();
+    } else if (accept && !before.accept && !s.history->moments.empty()) {
+        s.wanted_tick = s.history->moments[panel.selected]->tick;
+        close_panel();
+    } else if (older && !before.older) {
+        begin(-1);
+    } else if (newer && !before.newer) {
+        begin(1);
+    } else if (!older && !newer) {
+        panel.repeat_direction = 0;
+    } else if (panel.repeat_direction == (older ? -1 : 1) && now_ms >= panel.next_repeat_ms) {
+        select(panel.repeat_direction);
+        panel.next_repeat_ms = now_ms + kRepeatMs;
+    }
+}
+
+float psx_rewind_slide() {
+    return s.panel.slide;
+}
+
+bool psx_rewind_overlay_image(const uint32_t** pixels, int* width, int* height) {
+    const bool shown = s.history && s.panel.slide > 0.01f;
+    if (shown && !s.panel.drawn) {
+        const auto& moments = s.history->moments;
+        draw_rewind_panel(
+            {.moments = moments.size(),
+             .selected = s.panel.selected,
+             .tick = moments.empty() ? 0 : moments[s.panel.selected]->tick,
+             .thumbnail = [&moments](size_t i) { return moments[i]->thumbnail.data(); }},
+            s.panel.pixels.data());
+        s.panel.drawn = true;
+    }
+    *pixels = shown ? s.panel.pixels.data() : nullptr;
+    *width = shown ? kRewindPanelWidth : 0;
+    *height = shown ? kRewindPanelHeight : 0;
+    return shown;
+}
+
+// ---- The safe point ----
+
+void psx_rewind_poll(CPUState* cpu, uint32_t resume_pc) {
+    if (!s.wanted_tick && !s.snapshot_due) {
+        return;
+    }
+    if (!psx_rewind_enabled() || !psx_mod_snapshot_ready()) {
+        return;
+    }
+    if (s.wanted_tick) {
+        if (is_safe_to_load(*cpu, resume_pc) && go_back(*cpu)) {
+            psx_scheduler_resume_at(cpu->pc);  // nothing on this stack owns anything
+        }
+    } else if (!s.panel.open && !s.blocked && !psx_netplay_active()) {
+        take_snapshot(*cpu, resume_pc);
+    }
+}

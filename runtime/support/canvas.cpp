@@ -58,6 +58,20 @@ void outline_rect(const Canvas& canvas, int x, int y, int width, int height, int
     fill_rect(canvas, x + width - thickness, y, thickness, height, color);
 }
 
+void draw_picture(const Canvas& canvas, int x, int y, int width, int height,
+                  const Canvas& picture) {
+    const int left = std::max(x, 0), right = std::min(x + width, canvas.width);
+    const int top = std::max(y, 0), bottom = std::min(y + height, canvas.height);
+    for (int row = top; row < bottom; ++row) {
+        uint32_t* to = canvas.pixels + size_t(row) * size_t(canvas.stride);
+        const int from_row = (row - y) * picture.height / height;
+        const uint32_t* from = picture.pixels + size_t(from_row) * size_t(picture.stride);
+        for (int column = left; column < right; ++column) {
+            to[column] = 0xFF000000 | from[(column - x) * picture.width / width];
+        }
+    }
+}
+
 void draw_text(const Canvas& canvas, const BitmapFont& font, int x, int y, int scale,
                uint32_t color, std::string_view text, int limit) {
     for (const char character : text) {

@@ -21,6 +21,9 @@ void fill_rect(const Canvas& canvas, int x, int y, int width, int height, uint32
 void outline_rect(const Canvas& canvas, int x, int y, int width, int height, int thickness,
                   uint32_t color);
 
+// Another picture, stretched over the rectangle without smoothing. Its alpha counts for nothing.
+void draw_picture(const Canvas& canvas, int x, int y, int width, int height, const Canvas& picture);
+
 // `scale` pixels for each one of the font. Nothing is drawn beyond the column `limit`, and no
 // character in part. Text is ASCII; other bytes are left out.
 void draw_text(const Canvas& canvas, const BitmapFont& font, int x, int y, int scale,

@@ -1,0 +1,107 @@
+// The game itself, doing at certain frames what a player would do with its states. The script
+// stands in STATE_SCRIPT: words FRAME:ACTION or FRAME:ACTION:SLOT in order. Frames count from the
+// start of the program, also over loads.
+//
+//   save, load   ask for it, as the save-state menu does
+//   measure      print how long it takes to keep the machine in memory, and to put it back
+//   digest       print the machine's fingerprints from here on, once a frame
+//   quit         end the program
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "debug/hooks.h"
+#include "frontend/host_services.h"
+#include "state/save_slots.h"
+#include "state/state_digest.h"
+#include "state/state_file.h"
+
+int run_program(int argc, char** argv);  // the program's own main
+
+namespace {
+
+struct Step {
+    unsigned frame;
+    std::string action;
+    int slot;
+};
+
+std::vector<Step> script;
+size_t next_step;
+unsigned frame;
+bool prints_digests;
+
+void print_digest() {
+    CPUState cpu = *debug_cpu_ptr;
+    cpu.pc = 0;
+    const StateDigest digest = digest_state(cpu);
+    std::printf("digest");
+    for (uint32_t part : digest.parts) {
+        std::printf(" %08x", part);
+    }
+    std::printf("\n");
+}
+
+void measure() {
+    constexpr int rounds = 200;
+    const StateIdentity identity = {};
+    CPUState cpu = *debug_cpu_ptr;
+    StateBytes state;
+    boot_state_write(cpu, identity, StateForm::RAW, state);
+    const double start = boot_state_mono_ms();
+    for (int i = 0; i < rounds; i++) {
+        boot_state_write(cpu, identity, StateForm::RAW, state);
+    }
+    const double written = boot_state_mono_ms();
+    for (int i = 0; i < rounds; i++) {
+        boot_state_load(state, identity, cpu);
+    }
+    const double loaded = boot_state_mono_ms();
+    std::fprintf(stderr, "measure: snapshot %.3f ms, restore %.3f ms\n", (written - start) / rounds,
+                 (loaded - written) / rounds);
+}
+
+void take(const Step& step) {
+    if (step.action == "save") {
+        savestate_request_save(step.slot);
+    } else if (step.action == "load") {
+        savestate_request_load(step.slot);
+    } else if (step.action == "measure") {
+        measure();
+    } else if (step.action == "digest") {
+        prints_digests = true;
+    } else if (step.action == "quit") {
+        std::exit(0);
+    }
+}
+
+void at_frame() {
+    frame++;
+    if (prints_digests) {
+        print_digest();
+    }
+    while (next_step < script.size() && script[next_step].frame <= frame) {
+        take(script[next_step++]);
+    }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    const char* text = std::getenv("STATE_SCRIPT");
+    std::istringstream words(text ? text : "");
+    for (std::string word; words >> word;) {
+        char action[16] = "";
+        Step step = {};
+        if (std::sscanf(word.c_str(), "%u:%15[a-z]:%d", &step.frame, action, &step.slot) < 2) {
+            std::fprintf(stderr, "scripted_run: %s?\n", word.c_str());
+            return 2;
+        }
+        step.action = action;
+        script.push_back(step);
+    }
+    mod_register_frame_hook(at_frame);
+    return run_program(argc, argv);
+}
