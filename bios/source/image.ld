@@ -53,6 +53,8 @@ SECTIONS {
         KEEP(*serial.o(.text.change_clear_pad))
         *serial.o(.text .text.*)
         *pads.o(.text .text.*)
+        /* Pad libraries clear words some way behind change_clear_pad; none of them may be ours. */
+        ASSERT(. <= 0x3400, "the pad driver reaches to where games write");
         . = 0x3554 - 0x500;
         KEEP(*(.kernel.card_interrupt))
         *cards.o(.text .text.*)

@@ -343,7 +343,6 @@ int serial_exchange(int send);  // the answer, or -1
 void serial_acknowledge(void);
 bool serial_acknowledged(void);  // waits for it
 void serial_start(void);
-void serial_reset(void);
 
 // pads.c
 int init_pads(uint8_t* buffer1, uint32_t size1, uint8_t* buffer2, uint32_t size2);

@@ -80,7 +80,3 @@ void serial_start(void) {
     enqueue_handler(2, &vblank_handler);
     I_MASK |= IRQ_VBLANK;
 }
-
-void serial_reset(void) {
-    vblank_is_games = 0;
-}

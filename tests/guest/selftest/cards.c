@@ -7,36 +7,46 @@ enum { FRAME = 128, FRAMES = 4 };
 #define FILE_NAME "bu00:SCUS-97731SELFTEST"
 #define NEW_NAME "bu00:SCUS-97731RENAMED"
 
-// The specifier of the event with which a card question ends.
-static uint32_t answer_of(int (*ask)(int port), int port) {
-    static const uint32_t specs[] = {SPEC_DONE, SPEC_ERROR, SPEC_TIMEOUT, SPEC_NEW_CARD};
-    uint32_t events[4];
+static const uint32_t specs[] = {SPEC_DONE, SPEC_ERROR, SPEC_TIMEOUT, SPEC_NEW_CARD};
+static uint32_t events[4];
+
+// From here on, the end of a card's work is noted.
+static void expect_answer(uint32_t class) {
     for (int i = 0; i < 4; i++) {
-        events[i] = open_event(CLASS_CARD_FILES, specs[i], EVENT_MARKS, 0);
+        events[i] = open_event(class, specs[i], EVENT_MARKS, 0);
         enable_event(events[i]);
     }
-    uint32_t answer = 0;
-    ask(port);
-    while (!answer) {
+}
+
+// The specifier with which the work has ended.
+static uint32_t answer(void) {
+    uint32_t spec = 0;
+    while (!spec) {
         for (int i = 0; i < 4; i++) {
-            answer = test_event(events[i]) ? specs[i] : answer;
+            spec = test_event(events[i]) ? specs[i] : spec;
         }
     }
     for (int i = 0; i < 4; i++) {
         close_event(events[i]);
     }
-    return answer;
+    return spec;
+}
+
+static uint32_t ask(int (*question)(int port)) {
+    expect_answer(CLASS_CARD_FILES);
+    question(0x00);
+    return answer();
 }
 
 bool test_cards(void) {
     init_cards(1);
     start_cards();
-    const uint32_t answer = answer_of(card_info, 0x00);
-    if (answer == SPEC_TIMEOUT) {
+    const uint32_t state = ask(card_info);
+    if (state == SPEC_TIMEOUT) {
         stop_cards();
         return true;
     }
-    EXPECT(answer == SPEC_DONE || answer == SPEC_NEW_CARD);
+    EXPECT(state == SPEC_DONE || state == SPEC_NEW_CARD);
 
     static uint8_t written[FRAMES * FRAME];
     static uint8_t read[FRAMES * FRAME];
@@ -60,13 +70,26 @@ bool test_cards(void) {
     EXPECT_EQUAL(memcmp(read, written, sizeof read), 0);
     close_file(file);
 
+    memset(read, 0, sizeof read);
+    expect_answer(CLASS_CARD_FILES);
+    file = open_file(NEW_NAME, OPEN_READ | OPEN_ASYNC);
+    EXPECT_EQUAL(read_file(file, read, sizeof read), 0);
+    EXPECT_EQUAL(answer(), SPEC_DONE);
+    EXPECT_EQUAL(memcmp(read, written, sizeof read), 0);
+    close_file(file);
+
+    expect_answer(CLASS_CARD_DRIVER);
+    EXPECT(read_card_sector(0x00, 0, read));
+    EXPECT_EQUAL(answer(), SPEC_DONE);
+    EXPECT_EQUAL(read[0] << 8 | read[1], 'M' << 8 | 'C');
+
     DirectoryEntry entry;
     EXPECT(first_file("bu00:SCUS-97731REN*", &entry) == &entry);
     EXPECT_EQUAL(entry.size, 8192);
     EXPECT(erase_file(NEW_NAME));
     EXPECT(!first_file("bu00:SCUS-97731REN*", &entry));
-    EXPECT_EQUAL(answer_of(load_card_directory, 0x00), SPEC_DONE);
-    EXPECT_EQUAL(answer_of(card_info, 0x00), SPEC_DONE);  // written to, the card is new no more
+    EXPECT_EQUAL(ask(load_card_directory), SPEC_DONE);
+    EXPECT_EQUAL(ask(card_info), SPEC_DONE);  // written to, the card is new no more
     stop_cards();
     return true;
 }

@@ -60,7 +60,8 @@ static bool load_overlay(const char* name) {
 
 #define call_overlay ((int (*)(int))OVERLAY_ADDRESS)
 
-// Leaves the overlay that calls it: that one is overwritten while it waits, and back when it goes on.
+// Leaves the overlay that calls it: that one is overwritten while it waits, and back when it goes
+// on.
 __attribute__((noinline)) int square_elsewhere(int value) {
     load_overlay("cdrom:\\SQUARE.BIN;1");
     const int result = call_overlay(value);

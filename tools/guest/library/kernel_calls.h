@@ -97,7 +97,8 @@ void allow_new_card(void);
 
 // ---- Files: "cdrom:\\DATA\\CAR.BIN;1", "bu00:SCUS-97731BEST" ----
 
-enum { OPEN_READ = 1, OPEN_WRITE = 2, OPEN_CREATE = 0x200 };
+// With OPEN_ASYNC, transfers of card files return 0 at once and end with an event of CLASS_CARD_FILES.
+enum { OPEN_READ = 1, OPEN_WRITE = 2, OPEN_CREATE = 0x200, OPEN_ASYNC = 0x8000 };
 #define OPEN_BLOCKS(blocks) ((blocks) << 16)  // size of a new file on a card
 
 typedef struct DirectoryEntry {
