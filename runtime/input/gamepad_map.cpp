@@ -233,7 +233,5 @@ const GamepadMap& common_gamepad_map() {
 }
 
 int axis_threshold(int deadzone) {
-    return deadzone > 0              ? deadzone
-           : s.chosen_threshold >= 0 ? s.chosen_threshold
-                                     : s.threshold;
+    return deadzone > 0 ? deadzone : s.chosen_threshold >= 0 ? s.chosen_threshold : s.threshold;
 }

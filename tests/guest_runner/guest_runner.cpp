@@ -36,6 +36,7 @@
 #include "guest/cpu_lifecycle.h"
 #include "guest/exe_parser.h"
 #include "input/card_files.h"
+#include "input/pad_protocol.h"
 #include "input/serial_port.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_registers.h"
@@ -60,6 +61,8 @@ constexpr char USAGE[] =
     "  --sound FILE  record the sound as a WAV file\n"
     "  --disc FILE   the disc in the drive\n"
     "  --cards DIR   the folder of the memory cards; without it there are none\n"
+    "  --pad KIND    a pad on port 1: digital, analog, jogcon or negcon, with its sticks at\n"
+    "                0x11, 0x22, 0x33 and 0x44 and Start pressed\n"
     "  --dispatch    run through the scheduler and the dispatch loop, as the game does, instead "
     "of\n"
     "                one instruction after the other\n"
@@ -70,7 +73,7 @@ constexpr char USAGE[] =
     "Status: that of the program; 1 when it cannot go on; 2 for a wrong command line.\n";
 
 struct Options {
-    std::string program, vram, picture, sound, disc, cards, bios;
+    std::string program, vram, picture, sound, disc, cards, bios, pad;
     uint64_t cycles = 0;
     bool dispatch = false;
     bool time = false;
@@ -236,6 +239,19 @@ int show_text(CPUState* cpu, uint32_t phys) {
 
 // --- The console ---
 
+// PAD_...; -1 for an unknown one.
+int pad_kind(std::string_view name) {
+    constexpr std::string_view KINDS[] = {"digital", "analog", "jogcon", "negcon"};
+    const auto found = std::find(std::begin(KINDS), std::end(KINDS), name);
+    return found == std::end(KINDS) ? -1 : int(found - KINDS);
+}
+
+void plug_pad_in(int kind) {
+    sio_set_pad_connected(0, 1);
+    sio_set_pad_type(0, kind, 0x11, 0x22, 0x33, 0x44);
+    sio_set_pad_state_slot(0, 0xFFF7);
+}
+
 void power_on() {
     memory_init(s_options.bios.empty() ? "/dev/zero" : s_options.bios.c_str());
     psx_cpu_power_on(&s_cpu);
@@ -248,6 +264,9 @@ void power_on() {
     mdec_init();
     spu_init();
     sio_init();
+    if (!s_options.pad.empty()) {
+        plug_pad_in(pad_kind(s_options.pad));
+    }
     if (!s_options.sound.empty()) {
         psx_set_midframe_audio_pump(record_sound);
     }
@@ -348,7 +367,8 @@ bool parse_options(int argc, char** argv) {
     const std::map<std::string_view, std::string*> files = {
         {"--vram", &s_options.vram},   {"--picture", &s_options.picture},
         {"--sound", &s_options.sound}, {"--disc", &s_options.disc},
-        {"--cards", &s_options.cards}, {"--bios", &s_options.bios}};
+        {"--cards", &s_options.cards}, {"--bios", &s_options.bios},
+        {"--pad", &s_options.pad}};
     const std::map<std::string_view, bool*> switches = {{"--dispatch", &s_options.dispatch},
                                                         {"--time", &s_options.time}};
     for (int i = 1; i < argc; i++) {
@@ -371,6 +391,9 @@ bool parse_options(int argc, char** argv) {
         } else {
             s_options.program = argument;
         }
+    }
+    if (!s_options.pad.empty() && pad_kind(s_options.pad) < 0) {
+        return false;
     }
     return s_options.bios.empty() ? !s_options.program.empty() : !s_options.dispatch;
 }

@@ -1,0 +1,40 @@
+// Asks the pad on port 1 for its data, byte by byte like a driver, and prints the answer. Timer 2
+// counts the CPU's cycles from each byte to the acknowledge that asks for the next one.
+#include "console.h"
+
+enum { ACKNOWLEDGE = 0x80, RECEIVED = 2, TO_ACKNOWLEDGE = 1258, TOLERANCE = 30, PATIENCE = 3000 };
+
+static void print_byte(uint8_t byte) {
+    const char digits[] = "0123456789ABCDEF";
+    putchar(digits[byte >> 4]);
+    putchar(digits[byte & 15]);
+    putchar(' ');
+}
+
+int main(void) {
+    const uint8_t command[] = {0x01, 0x42};
+    uint32_t longest = 0, shortest = PATIENCE;
+    SIO_BAUD = 0x88;
+    SIO_CTRL = 0x1003;
+    for (unsigned place = 0;; place++) {
+        TIMER_MODE(2) = 0;  // counts from 0
+        SIO_DATA = place < sizeof command ? command[place] : 0;
+        uint32_t cycles = 0;
+        while (!(SIO_STAT & ACKNOWLEDGE) && cycles < PATIENCE) {
+            cycles = TIMER_COUNT(2);
+        }
+        print_byte(SIO_DATA);
+        if (cycles >= PATIENCE) {  // the last byte has no acknowledge
+            break;
+        }
+        longest = cycles > longest ? cycles : longest;
+        shortest = cycles < shortest ? cycles : shortest;
+        SIO_CTRL = 0x1013;
+    }
+    const int in_time =
+        shortest > TO_ACKNOWLEDGE - TOLERANCE && longest < TO_ACKNOWLEDGE + TOLERANCE;
+    print(in_time ? "in time\n" : "LATE\n");
+    print_value("shortest", shortest);
+    print_value("longest", longest);
+    exit(!in_time);
+}
