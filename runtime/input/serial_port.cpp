@@ -258,10 +258,7 @@ void deselect() {
 void reset() {
     sio_trace_card_end(SIO_CARD_RESET);
     deselect();
-    const Registers old = port.registers;
-    port.registers = {};
-    port.registers.tx = old.tx;
-    port.registers.rx = old.rx;
+    port.registers = {.tx = port.registers.tx, .rx = port.registers.rx};
     port.old_countdown = {};
     port.ack_visible_reads = 0;
 }
