@@ -46,6 +46,10 @@ class CodeSpace:
                 return segment.words[(address - segment.start) >> 2]
         return None
 
+    def is_padding(self, address):
+        """Whether nothing but zeros begins here, where compilers would put at most two."""
+        return not any(self.word(address + offset) for offset in range(0, 16, 4))
+
     def locate(self, address):
         """The run address of code that the guest names by any of its addresses, or None."""
         physical = address & PHYSICAL

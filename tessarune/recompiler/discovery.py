@@ -9,6 +9,9 @@ from .jump_tables import find_jump_table
 from .mips import Kind, decode
 
 
+PADDING = "only padding follows"
+
+
 class TranslationError(Exception):
     """Guest code that cannot be translated; the message names its address."""
 
@@ -25,6 +28,9 @@ class _Trace:
         self.loose_ends = []  # (address, why): reached only when a call returns
         self.outside = set()  # called, but not part of this code
 
+
+    def runs_into_data(self):
+        return any(why != PADDING for _, why in self.loose_ends)
 
     def is_mostly_padding(self):
         """Zeros are instructions too, but whole pages of them are no function."""
@@ -62,7 +68,7 @@ class Discovery:
                 continue
             trace = _Trace()
             problem = self._trace(trace, root)
-            if guess and (trace.loose_ends or trace.is_mostly_padding()):
+            if guess and (trace.runs_into_data() or trace.is_mostly_padding()):
                 continue
             if problem:
                 if guess:
@@ -88,7 +94,10 @@ class Discovery:
         while pending:
             address, after_call = pending.pop()
             while address not in trace.code and address not in self.code:
-                problem = self._step(trace, pending, address)
+                if after_call and self.space.is_padding(address):
+                    problem = PADDING
+                else:
+                    problem = self._step(trace, pending, address)
                 if isinstance(problem, str):
                     if not after_call:
                         return address, problem
