@@ -1,0 +1,103 @@
+// From the mixer to the host's device.
+#include <SDL3/SDL.h>
+
+#include "frontend/frame_audio.h"
+#include "frontend/osd.h"
+#include "sound_fixture.h"
+#include "spu/audio_device.h"
+#include "spu/audio_pump.h"
+#include "spu/resampler.h"
+
+namespace {
+
+class AudioPump : public SoundTest {
+  protected:
+    AudioPump() {
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        SDL_InitSubSystem(SDL_INIT_AUDIO);
+        // Without a callback nobody but the test takes sound out of the ring.
+        const AudioRequest request = {44100, SDL_AUDIO_S16, 2, 1024, nullptr, nullptr};
+        device = psx_sdl_audio_open(&request, nullptr);
+        ResamplerConfig config;
+        rab_config_defaults(&config);
+        config.input_rate = config.output_rate = 44100;
+        config.target_fill_ms = 20;
+        EXPECT_EQ(rab_init(&sdl_audio_buf, &config), 0);
+
+        upload(0x1000, encode_loop(8, 0, [](uint32_t i) {
+                   return 20000 * std::sin(4 * 2 * std::numbers::pi * i / 224);
+               }));
+        play(0, 0x1000);
+        listen(100);
+    }
+    ~AudioPump() override {
+        psx_sdl_audio_close(device);
+        rab_free(&sdl_audio_buf);
+        host_volume_set(100);
+        g_frame_audio = {};
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    }
+
+    // What the device hears of so many frames of the console.
+    static double heard(uint32_t frames) {
+        std::vector<int16_t> sound(2 * frames);
+        psx_advance_cycles(frames * PSX_SPU_SAMPLE_CYCLES);
+        sdl_audio_pump(0);
+        rab_pull(&sdl_audio_buf, sound.data(), frames);
+        return loudness(sound);
+    }
+
+    uint32_t device;
+};
+
+TEST_F(AudioPump, CarriesSoundAtThePlayersVolume) {
+    ASSERT_NE(device, 0u);
+    heard(2000);
+    const double full = heard(1000);
+    EXPECT_NEAR(full, 14000, 400);
+    host_volume_set(50);
+    heard(1000);
+    EXPECT_NEAR(heard(1000), full / 2, full / 50);
+
+    AudioOutputStats stats;
+    ASSERT_TRUE(psx_audio_out_stats(&stats));
+    EXPECT_EQ(stats.target_ms, 20);
+    EXPECT_EQ(stats.overflow_drops, 0u);
+}
+
+TEST_F(AudioPump, ComesBackSoftly) {
+    heard(2000);
+    g_frame_audio.fade_in_left = AUDIO_FADE_IN_FRAMES;
+    heard(882);  // the ring still holds some at full volume
+    const double half_way = heard(882);
+    EXPECT_EQ(g_frame_audio.fade_in_left, 0);
+    EXPECT_GT(half_way, 0.3 * 14000);
+    EXPECT_LT(half_way, 0.9 * 14000);
+    heard(500);
+    EXPECT_NEAR(heard(500), 14000, 400);
+}
+
+TEST_F(AudioPump, DropsWhatIsLateAndWhatNobodyShallHear) {
+    psx_advance_cycles(3000 * PSX_SPU_SAMPLE_CYCLES);
+    EXPECT_EQ(sdl_audio_pump(0), 2048);
+    EXPECT_EQ(sdl_audio_buf.stats.frames_pushed, 2048u);
+
+    const uint64_t sunk = g_turbo_audio_sink_frames;
+    psx_advance_cycles(3000 * PSX_SPU_SAMPLE_CYCLES);
+    sdl_audio_pump(1);
+    EXPECT_EQ(g_turbo_audio_sink_frames - sunk, 3000u);
+
+    psx_advance_cycles(500 * PSX_SPU_SAMPLE_CYCLES);
+    g_frame_audio.flush_requested = true;  // a state was loaded
+    EXPECT_EQ(sdl_audio_pump(0), 0);
+    EXPECT_FALSE(g_frame_audio.flush_requested);
+    EXPECT_EQ(sdl_audio_buf.stats.frames_pushed, 2048u);
+
+    g_frame_audio.mode = FRAME_AUDIO_SUPPRESSED;
+    EXPECT_TRUE(spu_output_suppressed());
+    psx_advance_cycles(500 * PSX_SPU_SAMPLE_CYCLES);
+    sdl_audio_pump_midframe();
+    EXPECT_EQ(sdl_audio_buf.stats.frames_pushed, 2048u);
+}
+
+}  // namespace
