@@ -5,6 +5,7 @@
 //   save, load   ask for it, as the save-state menu does
 //   measure      print how long it takes to keep the machine in memory, and to put it back
 //   digest       print the machine's fingerprints from here on, once a frame
+//   shake        from here on save every SLOT frames, and go back in the middle between two saves
 //   quit         end the program
 #include <cstdio>
 #include <cstdlib>
@@ -32,6 +33,7 @@ std::vector<Step> script;
 size_t next_step;
 unsigned frame;
 bool prints_digests;
+unsigned shake_period;  // 0: none
 
 void print_digest() {
     CPUState cpu = *debug_cpu_ptr;
@@ -72,6 +74,8 @@ void take(const Step& step) {
         measure();
     } else if (step.action == "digest") {
         prints_digests = true;
+    } else if (step.action == "shake") {
+        shake_period = unsigned(step.slot);
     } else if (step.action == "quit") {
         std::exit(0);
     }
@@ -81,6 +85,11 @@ void at_frame() {
     frame++;
     if (prints_digests) {
         print_digest();
+    }
+    if (shake_period && frame % shake_period == 0) {
+        savestate_request_save(0);
+    } else if (shake_period && frame % shake_period == shake_period / 2) {
+        savestate_request_load(0);
     }
     while (next_step < script.size() && script[next_step].frame <= frame) {
         take(script[next_step++]);

@@ -1,0 +1,54 @@
+// The whole console, without a BIOS and a guest: every device stands as after power-on.
+#pragma once
+
+#include <random>
+
+#include "cdrom/cdrom_commands.h"
+#include "core/console_fixture.h"
+#include "gpu/dma.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
+#include "input/serial_port.h"
+#include "spu/spu_mixer.h"
+#include "spu/spu_registers.h"
+#include "state/state_digest.h"
+#include "state/state_file.h"
+
+class MachineTest : public ConsoleTest {
+  protected:
+    MachineTest() {
+        dma_init();
+        gpu_init();
+        mdec_init();
+        spu_init();
+        sio_init();
+        cdrom_init(nullptr);
+        cpu.pc = RESUME_PC;
+    }
+
+    // Memory as a game would leave it, different every time.
+    void fill_memories() {
+        for (uint32_t address = 0x10000; address < 0x20000; address += 4) {
+            psx_write_word(address, uint32_t(random()));
+        }
+        for (int i = 0; i < 4096; i++) {
+            gpu_get_vram()[random() % (VRAM_BYTES / 2)] = uint16_t(random());
+            spu_get_ram_ptr()[random() % SPU_RAM_BYTES] = uint8_t(random());
+        }
+        for (uint32_t& reg : cpu.gpr) {
+            reg = uint32_t(random());
+        }
+        cpu.gpr[GPR_ZERO] = 0;
+    }
+
+    StateBytes write(StateForm form) {
+        StateBytes state;
+        EXPECT_TRUE(boot_state_write(cpu, GAME, form, state));
+        return state;
+    }
+
+    static constexpr uint32_t RESUME_PC = 0x80010000;
+    static constexpr StateIdentity GAME = {0x11111111, 0x80010000};
+    static inline uint32_t seed = 0;
+    std::mt19937 random{++seed};  // --gtest_repeat tries something new every time
+};

@@ -1,0 +1,155 @@
+#include "state/save_slots.h"
+
+#include "core/exceptions.h"
+#include "state/machine_fixture.h"
+#include "support/bytes.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+constexpr char MODS[] = "0123456789abcdef0123456789abcdef0123456789abcdef0123456789abcdef";
+
+class SaveSlotsTest : public MachineTest {
+  protected:
+    SaveSlotsTest() {
+        savestate_set_disc_scope(0);
+        savestate_set_content_scope(nullptr);
+        savestate_set_title_blocked(false);
+        savestate_configure((folder / "").c_str(), GAME.bios_word, GAME.game_entry, "openbios",
+                            GAME.bios_word);
+    }
+
+    bool save(int slot) {
+        EXPECT_TRUE(savestate_request_save(slot));
+        savestate_poll(&cpu, RESUME_PC);
+        return !savestate_take_save_failed();
+    }
+
+    SavestateStatus status() {
+        SavestateStatus status;
+        savestate_get_status(&status);
+        return status;
+    }
+
+    const TemporaryFolder folder;
+};
+
+TEST_F(SaveSlotsTest, NamesFilesByGameDiscAndMods) {
+    ASSERT_TRUE(save(3));
+    EXPECT_TRUE(savestate_slot_exists(3));
+    EXPECT_TRUE(exists(folder / "openbios" / "state_80010000_slot03.pst"));
+
+    savestate_set_disc_scope(2);
+    EXPECT_FALSE(savestate_slot_exists(3));
+    ASSERT_TRUE(savestate_set_content_scope(MODS));
+    ASSERT_TRUE(save(11));
+    EXPECT_TRUE(exists(folder / "openbios" /
+                       ("state_80010000_disc2_mods_" + std::string(MODS) + "_slot11.pst")));
+
+    EXPECT_FALSE(savestate_set_content_scope("0123"));
+    EXPECT_FALSE(savestate_request_save(0));
+    EXPECT_FALSE(savestate_slot_exists(11));
+}
+
+TEST_F(SaveSlotsTest, WaitsForAnAddressThatCanBeResumed) {
+    cpu.pc = cpu.gpr[GPR_RA] = 0;
+    psx_irq_clear_resume_latches();
+    ASSERT_TRUE(savestate_request_save(0));
+    savestate_poll(&cpu, 0xBFC00180);  // the guest is about to handle an exception
+    EXPECT_TRUE(savestate_pending());
+    savestate_poll(&cpu, RESUME_PC);
+    EXPECT_FALSE(savestate_pending());
+    EXPECT_EQ(savestate_last_save_pc(), RESUME_PC);
+    EXPECT_EQ(status().last_ok, 1);
+}
+
+TEST_F(SaveSlotsTest, KeepsTheMachineWhenASlotCannotBeLoaded) {
+    ASSERT_TRUE(save(0));
+    fill_memories();
+    const StateDigest before = digest_state(cpu);
+    const std::filesystem::path path = folder / "openbios" / "state_80010000_slot00.pst";
+    std::string damaged = content(path);
+    damaged[12] ^= 1;  // another game
+    for (const std::string& file : {damaged, content(path).substr(0, 1000), std::string()}) {
+        std::ofstream(path) << file;
+        ASSERT_TRUE(savestate_request_load(0));
+        savestate_poll(&cpu, RESUME_PC);
+        EXPECT_TRUE(savestate_take_load_failed());
+        EXPECT_FALSE(savestate_pending());
+        EXPECT_EQ(differing_parts(before, digest_state(cpu)), "");
+    }
+}
+
+TEST_F(SaveSlotsTest, RefusesAndCancelsWhatIsBlocked) {
+    EXPECT_FALSE(savestate_request_save(12));
+    EXPECT_FALSE(savestate_request_load(-1));
+    ASSERT_TRUE(savestate_request_save(1));
+    ASSERT_TRUE(savestate_request_load(2));
+    savestate_set_title_blocked(true);
+    EXPECT_FALSE(savestate_pending());
+    EXPECT_TRUE(savestate_take_save_failed());
+    EXPECT_TRUE(savestate_take_load_failed());
+    EXPECT_FALSE(savestate_take_load_failed());
+    EXPECT_FALSE(savestate_request_save(1));
+}
+
+TEST_F(SaveSlotsTest, HandsOutStatesAndTellsWhetherTheyFit) {
+    ASSERT_TRUE(save(0));
+    uint8_t* state;
+    size_t size;
+    ASSERT_TRUE(savestate_read_slot(0, &state, &size));
+    EXPECT_TRUE(savestate_write_slot(5, state, size));
+    state[12] ^= 1;
+    EXPECT_TRUE(savestate_write_slot(6, state, size));
+    std::free(state);
+
+    char reasons[64];
+    EXPECT_TRUE(savestate_slot_compatible(5, reasons, sizeof reasons));
+    EXPECT_FALSE(savestate_slot_compatible(6, reasons, sizeof reasons));
+    EXPECT_STREQ(reasons, "entry=80010001(want 80010000)");
+    EXPECT_FALSE(savestate_slot_compatible(7, reasons, sizeof reasons));
+    EXPECT_STREQ(reasons, "missing");
+}
+
+TEST_F(SaveSlotsTest, KeepsASmallPicture) {
+    gpu_write_gp1(0x03000000);  // display on
+    std::fill_n(gpu_get_vram(), VRAM_BYTES / 2, uint16_t(0x001F));
+    ASSERT_TRUE(save(0));
+    std::vector<uint32_t> pixels(size_t(SAVE_THUMB_WIDTH) * SAVE_THUMB_HEIGHT);
+    ASSERT_TRUE(savestate_read_thumb(0, pixels.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT));
+    EXPECT_EQ(pixels[5000], 0xFFF80000);
+    EXPECT_FALSE(savestate_read_thumb(0, pixels.data(), 64, 48));
+    EXPECT_FALSE(savestate_read_thumb(1, pixels.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT));
+}
+
+// Before there was a folder for each BIOS, all states lay in one.
+TEST_F(SaveSlotsTest, SortsOldStatesByTheirBiosOnce) {
+    const TemporaryFolder old;
+    const auto put = [&old](const char* name, uint32_t bios_word) {
+        Bytes file(100);
+        store_le(&file[0], 0x50535842u);
+        store_le(&file[4], 8u);
+        store_le(&file[8], bios_word);
+        old.write(name, file);
+    };
+    put("state_80010000_slot00.pst", GAME.bios_word);
+    put("state_80010000_slot01.pst", 5);
+    put("state_80010000_disc2_slot01.pst", 5);
+    const auto configure = [&old] {
+        savestate_configure((old / "").c_str(), GAME.bios_word, GAME.game_entry, "openbios",
+                            GAME.bios_word);
+    };
+    configure();
+    EXPECT_TRUE(savestate_slot_exists(0));
+    EXPECT_FALSE(savestate_slot_exists(1));
+    EXPECT_TRUE(exists(old / "scph1001" / "state_80010000_slot01.pst"));
+    EXPECT_TRUE(exists(old / "state_80010000_disc2_slot01.pst"));
+    EXPECT_EQ(content(old / ".pst_bios_isolated"),
+              "tessarune-pst-bios-isolated-v1\nmoved=2\nskipped=0\n");
+
+    put("state_80010000_slot04.pst", GAME.bios_word);
+    configure();
+    EXPECT_FALSE(savestate_slot_exists(4));
+}
+
+}  // namespace

@@ -1,0 +1,60 @@
+#!/usr/bin/env python3
+"""Plays the game without a window and judges its states: whole_runs.py CHECK PROGRAM GAME DISC
+
+go_on      saves in one run; another run loads the state and must be the same machine, frame by frame.
+selfcheck  the determinism check passes while it plays at random, and notices a fault put into it.
+
+PROGRAM is scripted_run.cpp with the game's code, GAME the game's configuration.
+"""
+
+import os
+import re
+import subprocess
+import sys
+import tempfile
+
+
+def play(folder, program, game, disc, script, **variables):
+    """Returns what the program printed, by lines."""
+    environment = {**os.environ, "STATE_SCRIPT": script, **variables}
+    run = subprocess.run([program, "--headless", "--no-launcher", "--game", game, "--disc", disc,
+                          "--memcard-dir", folder], env=environment, cwd=folder, timeout=100, text=True,
+                         errors="replace", stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+    if run.returncode:
+        sys.exit(f"{run.stdout}\nstatus {run.returncode}")
+    return run.stdout.splitlines()
+
+
+def digests(lines):
+    return [line for line in lines if line.startswith("digest")]
+
+
+def go_on(*game):
+    frames = 200
+    first = digests(play(*game, f"700:save:0 700:digest {702 + frames}:quit"))
+    second = digests(play(*game, f"1:digest {1 + frames}:quit", PSX_LOAD_SLOT="0"))
+    begin = first.index(second[0])
+    common = min(len(first) - begin, len(second))
+    assert common > frames / 2
+    for frame in range(common):
+        assert first[begin + frame] == second[frame], f"the machines part at frame {frame}"
+
+
+def selfcheck(*game):
+    lines = play(*game, "3500:quit", PSX_RB_SELFCHECK="1", PSX_RB_SELFCHECK_MASH="1",
+                 PSX_RB_SELFCHECK_INTERVAL="200", PSX_RB_SELFCHECK_FAULT="1")
+    reports = [line for line in lines if re.search("selfcheck win#.* (PASS|FAIL|aborted)", line)]
+    print("\n".join(reports))
+    assert len(reports) >= 5
+    for report in reports:
+        assert "PASS" in report and "mismatched=1/32; restore-drift 0/32" in report
+    faults = [line for line in lines if "COLD idx=16 parts=ram " in line]
+    assert len(faults) == len(reports)
+
+
+if __name__ == "__main__":
+    checks = {"go_on": go_on, "selfcheck": selfcheck}
+    if len(sys.argv) != 5 or sys.argv[1] not in checks:
+        sys.exit(__doc__)
+    with tempfile.TemporaryDirectory() as cards:
+        checks[sys.argv[1]](cards, *map(os.path.abspath, sys.argv[2:]))
