@@ -95,64 +95,41 @@ static inline int psx_block_turn_quiet(uint32_t cycles) {
 
 // ---- Loads and stores ----
 
-static inline uint32_t psx_native_span_word(const CPUState* cpu, uint32_t address) {
-    if (psx_ram_load_is_direct(address)) {
-        uint32_t value;
-        memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);
-        return value;
+// Each exists twice: expanded in place for loops (psx_load_word, psx_store_word), and as a call for
+// all other code (psx_native_span_word, psx_span_store_word), which is small rather than fast. `pc`
+// is the address of the store instruction.
+#define PSX_DEFINE_ACCESS(width, type, read, write)                                 \
+    static inline __attribute__((always_inline))                                    \
+    uint32_t psx_load_##width(const CPUState* cpu, uint32_t address) {              \
+        if (psx_ram_load_is_direct(address)) {                                      \
+            type value;                                                             \
+            memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);   \
+            return value;                                                           \
+        }                                                                           \
+        return cpu->read(address);                                                  \
+    }                                                                               \
+    static __attribute__((noinline))                                                \
+    uint32_t psx_native_span_##width(const CPUState* cpu, uint32_t address) {       \
+        return psx_load_##width(cpu, address);                                      \
+    }                                                                               \
+    static inline __attribute__((always_inline)) void psx_store_##width(            \
+        const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {       \
+        g_debug_last_store_pc = pc;                                                 \
+        if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {                 \
+            const type stored = (type)value;                                        \
+            memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored); \
+        } else {                                                                    \
+            cpu->write(address, value);                                             \
+        }                                                                           \
+    }                                                                               \
+    static __attribute__((noinline)) void psx_span_store_##width(                   \
+        const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {       \
+        psx_store_##width(cpu, pc, address, value);                                 \
     }
-    return cpu->read32(address);
-}
 
-static inline uint32_t psx_native_span_half(const CPUState* cpu, uint32_t address) {
-    if (psx_ram_load_is_direct(address)) {
-        uint16_t value;
-        memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);
-        return value;
-    }
-    return cpu->read16(address);
-}
-
-static inline uint32_t psx_native_span_byte(const CPUState* cpu, uint32_t address) {
-    if (psx_ram_load_is_direct(address)) {
-        return g_psx_ram[address & g_psx_ram_mask];
-    }
-    return cpu->read8(address);
-}
-
-// `pc` is the address of the store instruction.
-static inline void psx_store_word(const CPUState* cpu, uint32_t pc, uint32_t address,
-                                  uint32_t value) {
-    g_debug_last_store_pc = pc;
-    if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {
-        const uint32_t stored = (uint32_t)value;
-        memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);
-    } else {
-        cpu->write32(address, value);
-    }
-}
-
-static inline void psx_store_half(const CPUState* cpu, uint32_t pc, uint32_t address,
-                                  uint32_t value) {
-    g_debug_last_store_pc = pc;
-    if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {
-        const uint16_t stored = (uint16_t)value;
-        memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);
-    } else {
-        cpu->write16(address, value);
-    }
-}
-
-static inline void psx_store_byte(const CPUState* cpu, uint32_t pc, uint32_t address,
-                                  uint32_t value) {
-    g_debug_last_store_pc = pc;
-    if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {
-        const uint8_t stored = (uint8_t)value;
-        memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);
-    } else {
-        cpu->write8(address, value);
-    }
-}
+PSX_DEFINE_ACCESS(word, uint32_t, read32, write32)
+PSX_DEFINE_ACCESS(half, uint16_t, read16, write16)
+PSX_DEFINE_ACCESS(byte, uint8_t, read8, write8)
 
 // SWC2.
 static inline void psx_store_gte_word(CPUState* cpu, uint32_t pc, uint32_t address, uint32_t reg) {

@@ -218,6 +218,9 @@ class _FunctionEmitter:
         dialect = self.dialect
         loop = self.loops.get(block.start)
         self.loop_registers = self.locals.get(loop, frozenset())
+        self._load, self._store = (
+            ("psx_native_span", "psx_span_store") if loop is None else ("psx_load", "psx_store")
+        )
         self.known = {0: 0}
         instructions = [
             instruction for address, instruction in block.items if not dialect.guard(address)
@@ -479,7 +482,7 @@ class _FunctionEmitter:
         where, value = self._address(instruction)
         self._check_alignment(address, instruction, where, value)
         if name == "lwc2":
-            self._write_gte("data", instruction.rt, f"psx_native_span_word(cpu, {where})")
+            self._write_gte("data", instruction.rt, f"{self._load}_word(cpu, {where})")
             return
         if name in ("lwl", "lwr"):
             loaded = self.dialect.unaligned_load(name, where, self._read(instruction.rt), instruction)
@@ -488,7 +491,7 @@ class _FunctionEmitter:
                       f"0x{instruction.reads & 0xFFFFFFFF:08X}u)")
         else:
             width, form = _LOADS[name]
-            loaded = form.format(f"psx_native_span_{width}(cpu, {where})")
+            loaded = form.format(f"{self._load}_{width}(cpu, {where})")
         if late:
             self._line(f"const uint32_t {late[1]} = {loaded};")
         elif instruction.rt == 0:
@@ -503,7 +506,7 @@ class _FunctionEmitter:
         if name == "swc2":
             self._line(f"psx_store_gte_word(cpu, {hexa(address)}, {where}, {instruction.rt});")
         elif name in _STORES:
-            self._line(f"psx_store_{_STORES[name]}(cpu, {hexa(address)}, {where}, "
+            self._line(f"{self._store}_{_STORES[name]}(cpu, {hexa(address)}, {where}, "
                        f"{self._read(instruction.rt)});")
         else:
             self._line(f"g_debug_last_store_pc = {hexa(address)}; "
