@@ -37,13 +37,13 @@ class BiosDialect(Dialect):
     def entry_code(self, function):
         return ""
 
-    def guard(self, address):
+    def guard(self, address, leave_at=None):
         patch = self.image.patch_range_at(address)
         if patch is None:
             return ""
         return (f"psx_native_span_charge(1); if (!psx_patch_range_intact(cpu, {hexa(patch.start)}, "
                 f"patch_{patch.start:08X}, {len(patch.words)})) "
-                f"{{ next = {hexa(address)}; goto exit; }}")
+                f"{{ next = {hexa(leave_at or address)}; goto exit; }}")
 
     def escapes(self, function):
         return self.space.key(function.start) in self.image.custom_exits

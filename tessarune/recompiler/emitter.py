@@ -99,8 +99,9 @@ class Dialect:
     def unaligned_store(self, name):
         return f"psx_{name}"
 
-    def guard(self, address):
-        """C code before an instruction that the game may have replaced, or an empty text."""
+    def guard(self, address, leave_at=None):
+        """C code before an instruction that the game may have replaced, or an empty text. It leaves
+        the function at that instruction, or at `leave_at`, the branch whose delay slot it is."""
         return ""
 
     def escapes(self, function):
@@ -271,6 +272,8 @@ class _FunctionEmitter:
         kind = instruction.kind
         name = instruction.name
         self._line(self.dialect.guard(address))
+        if block.slot:
+            self._line(self.dialect.guard(address + 4, address))
         if kind == Kind.SYSCALL:
             code = instruction.word >> 6 & 0xFFFFF
             if self.known.get(4) not in (1, 2):  # those two never look at the address
@@ -299,7 +302,7 @@ class _FunctionEmitter:
             if instruction.writes:
                 self._set(RA, hexa(address + 8), address + 8)
             if slot:
-                self._emit_plain([(address + 4, slot)])
+                self._emit_instruction(address + 4, slot)
             self._line(f"if ({condition}) {{ {self._jump(instruction.target(address), loop)} }}")
             self._go_on(block.next, loop, following)
             return
@@ -314,7 +317,7 @@ class _FunctionEmitter:
             link = RA if kind <= Kind.CALL else instruction.rd
             self._set(link, hexa(address + 8), address + 8)
         if slot:
-            self._emit_plain([(address + 4, slot)])
+            self._emit_instruction(address + 4, slot)
         if kind in (Kind.JUMP, Kind.BRANCH):
             self._line(self._jump(target, loop))
         elif kind == Kind.CALL:
@@ -403,7 +406,7 @@ class _FunctionEmitter:
                 self._set(*arriving)
         return late
 
-    def _emit_instruction(self, address, instruction, following, late):
+    def _emit_instruction(self, address, instruction, following=None, late=None):
         name = instruction.name
         if name in _EXPRESSIONS:
             self._emit_arithmetic(address, instruction, following)

@@ -149,7 +149,7 @@ class Bios(unittest.TestCase):
 
     def test_replaceable_code_is_looked_at_before_it_runs(self):
         self.assertRegex(self.code, r"intact\(cpu, 0x00000508u, patch_00000508, 1\)\) "
-                                    r"\{ next = 0x00000508u; goto exit; \}")
+                                    r"\{ next = 0x00000504u; goto exit; \}")  # its branch
 
     def test_what_a_dead_call_would_return_to_is_reported(self):
         self.assertIn("psx_unknown_dispatch(cpu, 0x0000051Cu, 0x0000051Cu)", self.tables)
