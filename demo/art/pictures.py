@@ -200,6 +200,12 @@ def add_pictures(atlas):
 
     red = [(178, 84, 60), (164, 74, 54), (188, 98, 70), (154, 70, 56)]
     atlas.add("bricks", bricks(TILE, 64, red, (166, 124, 100), 31), 4)
+    fence = bricks(TILE, 64, red, (166, 124, 100), 31)
+    fence.paint(lambda x, y: 1, (206, 196, 172), (0, 0, TILE, 7))
+    fence.paint(lambda x, y: 0.6, (84, 50, 42), (0, 7, TILE, 10))
+    for x in range(0, TILE, 32):
+        fence.paint(lambda *_: 0.6, (130, 120, 104), (x, 0, x + 1, 7))
+    atlas.add("fence", fence, 4)
     coping = Canvas(64, 16, (204, 194, 172))
     coping.shade(noise(64, 16, 8, 6, 2), 9)
     coping.paint(lambda *_: 0.5, (120, 110, 96), (0, 0, 1, 16))

@@ -63,8 +63,7 @@ class Ground:
                     name, turned = plain[letter]
                     self.tiles.append((name, turned | east << 1 | (not north) << 2))
         middle = TILES // 2
-        for row in (middle - 1, middle):  # the start, across the painted lane
-            self.tiles[row * TILES + 5] = ("start", row & 1)
+        self.tiles[middle * TILES + 5] = ("start", 0)  # across the painted lane
 
 
 class Face:
@@ -97,12 +96,8 @@ def fence():
                     2: [(-x, -EDGE) for x in ends], 3: [(-EDGE, z) for z in ends]}[side]
             (x0, z0), (x1, z1) = line
             top = -FENCE_HEIGHT
-            faces.append(face("bricks", [(x0, top, z0), (x1, top, z1), (x0, 0, z0), (x1, 0, z1)],
-                              (128, 64), (1, 1, 0.62, 0.62)))
-            out = 70
-            dx, dz = (0, out) if side == 0 else (out, 0) if side == 1 else (0, -out) if side == 2 else (-out, 0)
-            faces.append(face("coping", [(x0 + dx, top - 10, z0 + dz), (x1 + dx, top - 10, z1 + dz),
-                                         (x0, top - 10, z0), (x1, top - 10, z1)], (64, 16)))
+            faces.append(face("fence", [(x0, top, z0), (x1, top, z1), (x0, 0, z0), (x1, 0, z1)], (128, 64),
+                              (1, 1, 0.62, 0.62)))
     return faces
 
 

@@ -88,7 +88,7 @@ static void collide_with_yard(Car* car, int sine_h, int cosine_h) {
             car->z += (z - old_z) << 8;
             const int against = bounce(car, push_x, push_z);
             const int lever = (push_x * cosine_h - push_z * sine_h) >> 12;  // from the left
-            car->heading += end * lever * (against >> 8) >> 10;
+            car->heading += end * lever * ((against >> 8) + 2) >> 9;
         }
     }
 }

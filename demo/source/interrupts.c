@@ -1,5 +1,6 @@
 #include "interrupts.h"
 
+#include "background.h"
 #include "disc.h"
 #include "kernel_calls.h"
 #include "ports.h"
@@ -14,6 +15,7 @@ void start_interrupts(void) {
         if (I_STAT & I_MASK & IRQ_VBLANK) {
             I_STAT = ~IRQ_VBLANK;
             vsync_count++;
+            take_time_back();
         }
         if (I_STAT & I_MASK & IRQ_CD) {
             serve_disc();

@@ -16,6 +16,7 @@ void play_rounds(void) {
     print("demo: ready\n");
     title.show();
     for (int round = 1;; round++) {
+        wait_for_saved_score();
         stop_disc();
         const char* name = load_arrangement(round % ARRANGEMENTS)(place_barrel);
         start_music();

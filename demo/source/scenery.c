@@ -86,14 +86,10 @@ static void draw_ground(void) {
 }
 
 static void draw_fence(void) {
-    const int pieces = ARRAY_SIZE(fence) / TILES;  // faces a tile
-    for (int tile = 0; tile < TILES; tile++) {
-        for (int side = 0; side < 4; side++) {
-            const Face* faces = &fence[tile * pieces + side * pieces / 4];
-            const Point* point = &faces->corners[0];
-            if (ball_in_sight(point->x, -FENCE_HEIGHT / 2, point->z, TILE)) {
-                draw_faces(faces, pieces / 4, DEPTH_FENCE);
-            }
+    for (const Face* face = fence; face < fence + ARRAY_SIZE(fence); face++) {
+        const Point* end = &face->corners[0];
+        if (ball_in_sight(end->x, -FENCE_HEIGHT / 2, end->z, TILE)) {
+            draw_faces(face, 1, DEPTH_FENCE);
         }
     }
 }

@@ -1,5 +1,6 @@
 #include "screen.h"
 
+#include "background.h"
 #include "kernel_calls.h"
 #include "ports.h"
 
@@ -113,6 +114,9 @@ int packets_run_out(void) {
 __attribute__((section(".finish_frame"))) void finish_frame(void) {
     busy_lines = (TIMER_COUNT(1) - last_line) & 0xFFFF;
     wait_for_gpu();
+    if (background_runs() && vsync(-1) < next_picture) {
+        lend_time();
+    }
     wait_for_picture(next_picture);
     next_picture = vsync(-1) + 1;
     last_line = TIMER_COUNT(1);
