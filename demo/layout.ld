@@ -11,8 +11,8 @@ SECTIONS {
         KEEP(*(.text.vsync))
         . = 0x8200;
         KEEP(*(.text.sight))
-        KEEP(*screen*.o(.text .text.*))
         KEEP(*maths*.o(.text .text.*))
+        KEEP(*screen*.o(.text .text.*))
         . = 0xA954;
         KEEP(*(.draw_patch))
         *(.hot)

@@ -1,5 +1,6 @@
-// Work that may take long, such as writing to a memory card, done in the time that frames leave over:
-// a second thread runs until the next picture, when the interrupt handler gives the processor back.
+// Work that may take long, such as writing to a memory card, done in the time that frames leave
+// over: a second thread runs until the next picture, when the interrupt handler gives the processor
+// back.
 #pragma once
 
 #include <stdint.h>

@@ -7,7 +7,8 @@
 #define FILE_NAME "bu00:SCUS-97731DERBY"
 enum { FIRST_CARD = 0x00, FRAME = 128, MARK = 0x42524544 };
 
-// What the console's own card screen wants first: a name in two bytes a letter, and a small picture.
+// What the console's own card screen wants first: a name in two bytes a letter, and a small
+// picture.
 typedef struct CardFile {
     char magic[2];
     uint8_t icon;
@@ -84,10 +85,10 @@ static void draw_icon(CardFile* file) {
     static const uint16_t colours[] = {0x0000, 0x10B9, 0x5FBE, 0x6696, 0x1084};
     static const uint32_t rows[16][2] = {
         // The leftmost pixel is in the lowest four bits.
-        [3] = {0x11111000, 0x00000011}, [4] = {0x31333100, 0x00000133},
-        [5] = {0x31333310, 0x00001333}, [6] = {0x11111110, 0x01111111},
-        [7] = {0x11111111, 0x11111111}, [8] = {0x22222222, 0x22222222},
-        [9] = {0x11111111, 0x11111111}, [10] = {0x11144411, 0x11444111},
+        [3] = {0x11111000, 0x00000011},  [4] = {0x31333100, 0x00000133},
+        [5] = {0x31333310, 0x00001333},  [6] = {0x11111110, 0x01111111},
+        [7] = {0x11111111, 0x11111111},  [8] = {0x22222222, 0x22222222},
+        [9] = {0x11111111, 0x11111111},  [10] = {0x11144411, 0x11444111},
         [11] = {0x00442440, 0x04424400}, [12] = {0x00044400, 0x00444000},
     };
     memcpy(file->icon_colours, colours, sizeof colours);
@@ -96,7 +97,8 @@ static void draw_icon(CardFile* file) {
 
 static void save(void) {
     static const char title[] = "TINPLATE DERBY";
-    card_file = (CardFile){.magic = "SC", .icon = 0x11, .blocks = 1, .mark = MARK, .score = best_score};
+    card_file =
+        (CardFile){.magic = "SC", .icon = 0x11, .blocks = 1, .mark = MARK, .score = best_score};
     for (int i = 0; title[i]; i++) {
         card_file.title[2 * i] = title[i] == ' ' ? 0x81 : 0x82;
         card_file.title[2 * i + 1] = title[i] == ' ' ? 0x40 : 0x60 + title[i] - 'A';

@@ -111,6 +111,15 @@ int packets_run_out(void) {
     return next_packet > frames[current].packets + PACKET_WORDS - RESERVE_WORDS;
 }
 
+// A number for everything that this frame draws, by which two runs can be compared.
+static uint32_t packet_sum(void) {
+    uint32_t sum = 0;
+    for (const uint32_t* word = frames[current].packets; word < next_packet; word++) {
+        sum = (sum << 1 | sum >> 31) + *word;
+    }
+    return sum;
+}
+
 __attribute__((section(".finish_frame"))) void finish_frame(void) {
     busy_lines = (TIMER_COUNT(1) - last_line) & 0xFFFF;
     wait_for_gpu();
@@ -127,9 +136,9 @@ __attribute__((section(".finish_frame"))) void finish_frame(void) {
     DMA_ADDRESS(DMA_GPU) = (uint32_t)&frames[current].tables[0][DEPTHS - 1] & 0x1FFFFF;
     DMA_BLOCKS(DMA_GPU) = 0;
     DMA_CONTROL(DMA_GPU) = 0x01000401;
-    current = 1 - current;
-
     if (++frames_made % 600 == 0) {
+        print("demo: picture %08x\n", packet_sum());
         print("demo: frame %d\n", frames_made);
     }
+    current = 1 - current;
 }
