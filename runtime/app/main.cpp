@@ -1,6 +1,7 @@
 // The program from its first instruction to its last: one list of stages, each a plain step with
 // its own messages. A stage that ends the program returns its exit status.
 #include "app/command_line.h"
+#include "app/shutdown.h"
 #include "app/stages.h"
 
 namespace {
@@ -45,6 +46,7 @@ int main(int argc, char** argv) {
         if (const std::optional<int> status = stage(launch)) {
             return *status;
         }
+        quit_if_signalled();
     }
     return 0;
 }

@@ -105,12 +105,25 @@ void shutdown_runtime() {
     debug_server_shutdown();
 }
 
-void quit_program(const char* origin) {
-    psx_crash_trace_set_exit_origin(origin);
-    write_exit_trace();
+void end_program(int status) {
     shutdown_runtime();
     close_window();
-    std::exit(EXIT_SUCCESS);
+    std::exit(status);
+}
+
+void quit_program(const char* origin) {
+    psx_crash_trace_set_exit_origin(origin);
+    if (running_cpu) {
+        write_exit_trace();
+    }
+    end_program(EXIT_SUCCESS);
+}
+
+void quit_if_signalled() {
+    if (const char* origin = psx_end_requested()) {
+        psx_limit_ending();
+        quit_program(origin);
+    }
 }
 
 std::optional<int> run_guest(LaunchState& launch) {

@@ -8,8 +8,14 @@ PSX_C_BEGIN
 
 void shutdown_runtime(void);
 
-// The player leaves from a menu or closes the window: all of it, the window too, and the program
-// with status 0. `origin` names the way out in the run report; a literal.
+// All of it, the window too, and then the program.
+__attribute__((noreturn)) void end_program(int status);
+
+// The player leaves from a menu or closes the window: status 0. `origin` names the way out in the
+// run report; a literal.
 __attribute__((noreturn)) void quit_program(const char* origin);
+
+// The same when a signal has asked for it. Every loop that holds the program for long calls this.
+void quit_if_signalled(void);
 
 PSX_C_END

@@ -8,3 +8,11 @@ int callret_begin(CPUState*, uint32_t, uint32_t) {
 }
 
 void callret_end(int, CPUState*, int) {}
+
+int dirty_ram_re954_json(char*, size_t) {
+    return 0;
+}
+
+int dirty_ram_xprobe_json(char*, size_t) {
+    return 0;
+}

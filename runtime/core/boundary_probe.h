@@ -3,6 +3,7 @@
 // only.
 #pragma once
 
+#include <stddef.h>
 #include <stdint.h>
 
 #include "guest/cpu_state.h"
@@ -39,5 +40,10 @@ enum {
 
 int callret_begin(CPUState* cpu, uint32_t call_pc, uint32_t target);  // slot; -1: not recorded
 void callret_end(int slot, CPUState* cpu, int path);
+
+// Parts of the run report: JSON members with a comma after each, and one JSON object. They return
+// the length; 0: nothing was recorded.
+int dirty_ram_re954_json(char* text, size_t size);
+int dirty_ram_xprobe_json(char* text, size_t size);
 
 PSX_C_END

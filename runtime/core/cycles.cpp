@@ -37,16 +37,11 @@ constexpr uint32_t kEveryLine = 0xFFFFFFFF;  // events count whether or not thei
 
 struct Clock {
     uint64_t serviced_to;  // the devices have been advanced up to this cycle
+    uint64_t next_event;   // until here none of them needs to be asked
     uint64_t next_sample;
     uint64_t count_before_replay;
     bool replaying;
 } s;
-
-void service_if_due() {
-    if (!psx_in_device_service && psx_cycle_count >= psx_next_service_cycle) {
-        psx_devices_service_to_now();
-    }
-}
 
 uint32_t cycles_to_next_device_event() {
     const uint32_t nearest =
@@ -108,6 +103,30 @@ void call_sample_hook(uint64_t now) {
     }
 }
 
+void plan_service() {
+    psx_next_service_cycle = s.next_event;
+    if (psx_cycle_sample_period && psx_cycle_count < s.next_sample) {
+        psx_next_service_cycle = std::min(s.next_event, s.next_sample);
+    }
+    psx_quiet_until = std::min(psx_quiet_until, psx_next_service_cycle);
+}
+
+void service_if_due() {
+    if (psx_in_device_service || psx_cycle_count < psx_next_service_cycle) {
+        return;
+    }
+    const bool by_request = psx_next_service_cycle == 0;
+    const bool only_sample = !by_request && !g_psx_guest_time_frozen &&
+                             psx_next_service_cycle == s.next_sample &&
+                             psx_cycle_count < s.next_event;
+    if (only_sample) {
+        call_sample_hook(psx_cycle_count);
+        plan_service();
+    } else {
+        psx_devices_service_to_now();
+    }
+}
+
 }  // namespace
 
 void psx_cpu_charge(uint32_t cycles) {
@@ -144,12 +163,8 @@ void psx_devices_service_to_now() {
 }
 
 void psx_devices_recompute_deadline() {
-    uint64_t distance = std::min(cycles_to_next_device_event(), kMaxServiceDistance);
-    if (psx_cycle_sample_period && psx_cycle_count < s.next_sample) {
-        distance = std::min(distance, s.next_sample - psx_cycle_count);
-    }
-    psx_next_service_cycle = psx_cycle_count + distance;
-    psx_quiet_until = std::min(psx_quiet_until, psx_next_service_cycle);
+    s.next_event = psx_cycle_count + std::min(cycles_to_next_device_event(), kMaxServiceDistance);
+    plan_service();
 }
 
 void psx_devices_mmio_sync(uint32_t) {

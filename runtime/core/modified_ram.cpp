@@ -52,6 +52,9 @@ uint32_t g_dirty_ram_last_unsupported_insns;
 uint32_t g_dirty_ram_last_unsupported_pc;
 uint32_t g_dirty_ram_last_unsupported_insn;
 const char* g_dirty_ram_last_unsupported_reason;
+DirtyRamBlock g_dirty_ram_block_log;
+uint64_t g_dirty_ram_block_log_seq;
+uint32_t g_psx_last_block;
 uint64_t g_pczero_count;
 int g_pczero_latched;
 uint32_t g_pczero_addr;
@@ -168,6 +171,18 @@ DirtyRamPcEntry* note_dispatch(const CPUState* cpu, uint32_t target) {
     s.continuation_pc = 0;
     executed_code_note_dispatch(target);
     return entry;
+}
+
+void log_run(const CPUState* cpu, uint32_t target) {
+    const uint32_t* r = cpu->gpr;
+    g_dirty_ram_block_log = {.sequence = g_dirty_ram_block_log_seq++,
+                             .target = target,
+                             .ra = r[GPR_RA],
+                             .a = {r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3]},
+                             .t = {r[GPR_T0], r[GPR_T0 + 1], r[GPR_T0 + 2]},
+                             .sp = r[GPR_SP],
+                             .frame = parity_host_frame()};
+    g_psx_last_block = target;
 }
 
 // --- Interrupts ---
@@ -468,6 +483,7 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
             dirty_ram_ld_delay_flush(cpu);
             return true;
         }
+        log_run(cpu, target);
         Run run(cpu, target, return_pc);
         RunEnd end = run.interpret();
         if (end == RunEnd::REFUSED) {

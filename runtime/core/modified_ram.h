@@ -111,6 +111,18 @@ extern uint32_t g_dirty_ram_last_unsupported_pc;
 extern uint32_t g_dirty_ram_last_unsupported_insn;
 extern const char* g_dirty_ram_last_unsupported_reason;
 
+// The interpreted run that began last.
+typedef struct DirtyRamBlock {
+    uint64_t sequence;
+    uint32_t target, ra;
+    uint32_t a[4], t[3];
+    uint32_t sp, frame;
+} DirtyRamBlock;
+
+extern DirtyRamBlock g_dirty_ram_block_log;
+extern uint64_t g_dirty_ram_block_log_seq;  // runs ever begun
+extern uint32_t g_psx_last_block;           // the newest one's target
+
 // Runs that ended without a next address, and the first of them.
 extern uint64_t g_pczero_count;
 extern int g_pczero_latched;

@@ -1,7 +1,7 @@
 #include "core/segment_misses.h"
 
 #include <algorithm>
-#include <vector>
+#include <iterator>
 
 namespace {
 
@@ -89,16 +89,15 @@ const char* psx_segment_miss_kind_name(uint32_t kind) {
 
 uint32_t psx_segment_miss_summary(uint32_t* targets, uint32_t* homes, uint64_t* counts,
                                   uint32_t* kinds, uint32_t max) {
-    std::vector<UniqueTarget> sorted;
-    for (const UniqueTarget& slot : s.unique) {
-        if (slot.target) {
-            sorted.push_back(slot);
-        }
-    }
-    std::sort(sorted.begin(), sorted.end(), [](const UniqueTarget& a, const UniqueTarget& b) {
+    // Crash reports ask for it when memory may be short or broken.
+    static UniqueTarget sorted[UNIQUE_SLOTS];
+    UniqueTarget* const end =
+        std::copy_if(std::begin(s.unique), std::end(s.unique), sorted,
+                     [](const UniqueTarget& slot) { return slot.target != 0; });
+    std::sort(sorted, end, [](const UniqueTarget& a, const UniqueTarget& b) {
         return a.count != b.count ? a.count > b.count : a.target < b.target;
     });
-    uint32_t written = std::min<uint32_t>(max, uint32_t(sorted.size()));
+    uint32_t written = std::min(max, uint32_t(end - sorted));
     for (uint32_t i = 0; i < written; i++) {
         if (targets) {
             targets[i] = sorted[i].target;

@@ -1,22 +1,47 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "app/host_clock.h"
+#include "app/shutdown.h"
+#include "debug/freeze_dump.h"
 #include "debug/hooks.h"
+#include "debug/run_report.h"
+#include "debug/server.h"
+
+std::atomic<const char*> g_psx_fatal_reason;
+
+namespace {
+
+// Whoever looks for the fault can still ask what happened.
+void serve_debugger() {
+    int listening = 0, port = 0;
+    debug_server_get_status(&listening, &port, nullptr);
+    if (!listening) {
+        return;
+    }
+    std::fprintf(stderr,
+                 "FATAL: %s — emulation halted; TCP debug server stays live on port %d for "
+                 "post-mortem ring queries.\n",
+                 g_psx_fatal_reason.load(), port);
+    while (!psx_end_requested()) {
+        debug_server_poll(0);
+        psx_host_sleep_ms(1);
+    }
+}
+
+}  // namespace
 
 void psx_fatal_halt(const char* message) {
-    static bool halting = false;
-    if (halting) {
-        std::_Exit(1);  // an exit handler failed in its turn
+    const char* none = nullptr;
+    if (!g_psx_fatal_reason.compare_exchange_strong(none, message ? message : "(fatal)")) {
+        std::_Exit(EXIT_FAILURE);  // a step of the ending below has failed in its turn
     }
-    halting = true;
-    if (!message) {
-        message = "(fatal)";
-    }
-    fflush(stdout);
-    fprintf(stderr, "FATAL: %s\n", message);
-    if (FILE* file = fopen("psx_crash.txt", "w")) {
-        fprintf(file, "%s\n", message);
-        fclose(file);
-    }
-    exit(1);
+    const char* reason = g_psx_fatal_reason;
+    std::fflush(stdout);
+    std::fprintf(stderr, "FATAL: %s\n", reason);
+    write_run_report(reason, ReportFrom::PROGRAM);
+    freeze_heartbeat_fatal_dump();
+    serve_debugger();
+    psx_limit_ending();
+    end_program(EXIT_FAILURE);
 }

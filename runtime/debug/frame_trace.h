@@ -1,6 +1,7 @@
 // Times the stages of one stereo or extra-view frame and notes what became of it. The pair renderer
-// opens a record, feeds it and commits it; mods add stage times and notes. Every call but
-// psx_frame_trace_open does nothing while no record is open. Emulation thread only.
+// opens a record, feeds it and commits it; mods add stage times and notes. From
+// psx_frame_trace_add on, every call does nothing while no record is open.
+// debug/frame_trace_export.h reads the records. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -42,25 +43,44 @@ enum {
     FRAME_STAGE_COUNT
 };
 
-// Flags that callers set themselves through psx_frame_trace_flag.
-enum { FRAME_FLAG_XR_EMPTY = 0x10, FRAME_FLAG_SCENE = 0x20, FRAME_FLAG_BASELINE_REUSED = 0x100 };
+enum {
+    FRAME_FLAG_PUBLISHED = 0x1,
+    FRAME_FLAG_STALE = 0x2,
+    FRAME_FLAG_SHED = 0x4,
+    FRAME_FLAG_FAILED = 0x8,
+    FRAME_FLAG_XR_EMPTY = 0x10,  // this one and the next are set by callers
+    FRAME_FLAG_SCENE = 0x20,
+    FRAME_FLAG_IO = 0x40,
+    FRAME_FLAG_NO_TELEMETRY = 0x80,
+    FRAME_FLAG_BASELINE_REUSED = 0x100,  // by callers, too
+    FRAME_FLAG_XR_REPEAT = 0x200
+};
 
-// PSX_FRAME_TRACE switches the trace on, PSX_FRAME_TRACE_CAP sets how many records it keeps.
+// PSX_FRAME_TRACE switches the trace on, PSX_FRAME_TRACE_CAP sets how many records it keeps (64 to
+// 4096). Both are read by themselves when the trace is first asked for.
 void psx_frame_trace_configure_from_env(void);
-void psx_frame_trace_set_clock(uint64_t (*milliseconds)(void));
-void psx_frame_trace_reset(void);
+void psx_frame_trace_set_enabled(int on);
 int psx_frame_trace_enabled(void);
+void psx_frame_trace_set_clock(uint64_t (*milliseconds)(void));
+void psx_frame_trace_reset(void);  // forgets all records
+
+// What shows the frames (127 characters count), and how long each should take.
+void psx_frame_trace_session(const char* runtime, uint32_t period_us);
 
 int psx_frame_trace_open(void);  // 1: a record is open now; 0: off, or one was open already
 void psx_frame_trace_add(int stage, uint32_t microseconds);
+void psx_frame_trace_ids(uint64_t guest_frame, uint64_t guest_cycle);
 void psx_frame_trace_attempt(uint64_t attempt, uint32_t shed, uint32_t shed_ms);
-// `eye_failed` is -1 for none; `failure` may be null.
+// `eye_failed` is -1 for none; `failure` may be null (23 characters count).
 void psx_frame_trace_result(int ok, uint64_t pair_id, int eye_failed, const char* failure);
+void psx_frame_trace_source(int source);  // where the frame came from; the first answer counts
 void psx_frame_trace_draw(int eye, uint32_t primitives, uint32_t textured);
 void psx_frame_trace_eye_cycles(int eye, uint32_t guest_cycles);
 void psx_frame_trace_gpu(uint64_t texture_bytes, uint32_t vram_leaks);
+void psx_frame_trace_xr_cadence(uint32_t display_delta_us, int fresh);
 void psx_frame_trace_flag(uint32_t flags);
 void psx_frame_trace_note(const char* text);  // 23 characters count
+void psx_frame_trace_io(const char* text);    // a note that files were touched; may be null
 void psx_frame_trace_commit(void);
 
 PSX_C_END

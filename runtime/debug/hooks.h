@@ -14,11 +14,11 @@ PSX_C_BEGIN
 
 // ---- How a run ends ----
 
-// Ends the program after a fault that it cannot go on from: "FATAL: ..." on standard error, the
-// text in psx_crash.txt, exit handlers, status 1.
+// Ends the program after a fault that it cannot go on from: "FATAL: ..." on standard error, the run
+// report and a freeze dump, the usual way out, status 1.
 __attribute__((noreturn)) void psx_fatal_halt(const char* message);
 
-// Writes psx_last_run_report.json with this reason. Any thread.
+// Writes psx_last_run_report.json with this reason. Every ending does so by itself.
 void psx_crash_trace_dump(const char* reason);
 
 // Names the path that ends the run ("menu_quit", ...) for the report. Takes a string literal, which
@@ -28,11 +28,15 @@ const char* psx_crash_trace_set_exit_origin(const char* origin);
 // Catches crash and termination signals. Once, right after the command line was read.
 void psx_crash_trace_install_handlers(void);
 
+// The exit origin of a signal that asked the program to end; null while none did. Whoever sees one
+// lets the program end soon (quit_if_signalled in app/shutdown.h): after two seconds it is ended.
+const char* psx_end_requested(void);
+
+// From now on the program ends within ten seconds, whatever stands in its way.
+void psx_limit_ending(void);
+
 // Names the back end in freeze dumps (31 characters count; null or "" changes nothing).
 void freeze_heartbeat_start(const char* backend);
-
-// Says that a menu or netplay holds the game, so that standing still is no freeze.
-void freeze_heartbeat_set_paused(int paused);
 
 // ---- The guest CPU as diagnostics see it ----
 
@@ -92,7 +96,11 @@ static inline void event_ring_record(int kind, int detail) {
 
 // ---- Parity trace: function entries and thread switches, with up to six watched words ----
 
-enum { PARITY_DISPATCH = 0, PARITY_YIELD = 3 };
+enum {
+    PARITY_DISPATCH = 0,
+    PARITY_YIELD = 3,
+    PARITY_TRIGGER = 6  // instead of the other kinds: the record that froze the trace
+};
 
 // Returns the guest word at `address`.
 typedef uint32_t (*ParityWordReader)(void* context, uint32_t address);
@@ -231,6 +239,10 @@ static inline void debug_server_trace_mmio_write(uint32_t physical, uint32_t val
     (void)physical, (void)value, (void)width;
 }
 static inline void debug_server_wait_if_paused(void) {}
+// A menu or netplay holds the game, so that standing still is no freeze.
+static inline void freeze_heartbeat_set_paused(int paused) {
+    (void)paused;
+}
 static inline void starvation_ring_pc_sample(void) {}
 static inline void starvation_ring_record(void) {}
 static inline void starvation_ring_reset(void) {}

@@ -1,11 +1,83 @@
 #include "debug/launch_timing.h"
 
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <iterator>
+#include <mutex>
+
+#include "support/record_ring.h"
+
 namespace TessaruneV4 {
 
-// No step is recorded yet.
+namespace {
 
-HostLaunchTimingScope::HostLaunchTimingScope(HostLaunchStage, const char*, const char*) {}
-HostLaunchTimingScope::~HostLaunchTimingScope() {}
-void HostLaunchTimingScope::mark_ok() {}
+struct {
+    std::mutex mutex;
+    uint64_t scopes;
+    RecordRing<HostLaunchTimingRecord, 256> ring;
+} s;
+
+thread_local uint64_t t_current_scope;
+
+uint64_t now_us() {
+    using namespace std::chrono;
+    return uint64_t(duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count());
+}
+
+// Returns whether something was cut off.
+template <size_t Size>
+bool copy_label(char (&label)[Size], const char* text) {
+    const size_t length = text ? std::strlen(text) : 0;
+    std::memcpy(label, text ? text : "", std::min(length, Size - 1));
+    return length >= Size;
+}
+
+}  // namespace
+
+const char* host_launch_timing_stage_name(HostLaunchStage stage) {
+    static constexpr const char* names[] = {
+        "provider_commit",   "runtime_commit",    "commit",           "disc_hash",
+        "prepare_resources", "media_provider",    "resolve",          "overlay_verify",
+        "derived_disc",      "save_state",        "build_disc_index", "overlay_worker",
+        "overlay_join",      "plugin_activation", "plugin_callback",  "provider_netplay_commit"};
+    return size_t(stage) < std::size(names) ? names[size_t(stage)] : "unknown";
+}
+
+HostLaunchTimingScope::HostLaunchTimingScope(HostLaunchStage stage, const char* package,
+                                             const char* feature)
+    : record_{} {
+    const bool package_cut = copy_label(record_.package, package);
+    const bool feature_cut = copy_label(record_.feature, feature);
+    record_.labels_cut = package_cut || feature_cut;
+    record_.stage = stage;
+    record_.enclosing = t_current_scope;
+    {
+        const std::lock_guard lock(s.mutex);
+        record_.scope = ++s.scopes;
+    }
+    t_current_scope = record_.scope;
+    record_.start_us = now_us();
+}
+
+HostLaunchTimingScope::~HostLaunchTimingScope() {
+    record_.duration_us = now_us() - record_.start_us;
+    t_current_scope = record_.enclosing;
+    const std::lock_guard lock(s.mutex);
+    record_.sequence = s.ring.total() + 1;
+    s.ring.add(record_);
+}
+
+size_t host_launch_timing_snapshot(HostLaunchTimingRecord* records, size_t max, uint64_t* total,
+                                   uint64_t* overwritten) {
+    const std::lock_guard lock(s.mutex);
+    if (total) {
+        *total = s.ring.total();
+    }
+    if (overwritten) {
+        *overwritten = s.ring.oldest();
+    }
+    return s.ring.copy_newest(records, max);
+}
 
 }  // namespace TessaruneV4

@@ -1,6 +1,10 @@
 // Times the steps between starting the program and the first guest instruction. A scope object
-// lives as long as its step; scopes of one thread nest. Any thread.
+// lives as long as its step; scopes of one thread nest. The last 256 steps are kept for the debug
+// server. Any thread.
 #pragma once
+
+#include <cstddef>
+#include <cstdint>
 
 namespace TessaruneV4 {
 
@@ -23,6 +27,19 @@ enum class HostLaunchStage {
     ProviderNetplayCommit
 };
 
+const char* host_launch_timing_stage_name(HostLaunchStage stage);
+
+struct HostLaunchTimingRecord {
+    uint64_t sequence;   // from 1
+    uint64_t scope;      // from 1, in the order in which steps began
+    uint64_t enclosing;  // scope of the step around it; 0: none
+    uint64_t start_us, duration_us;
+    HostLaunchStage stage;
+    bool ok;
+    bool labels_cut;
+    char package[64], feature[64];
+};
+
 class HostLaunchTimingScope {
   public:
     // Both labels are copied (63 characters count) and may be null.
@@ -32,7 +49,15 @@ class HostLaunchTimingScope {
     HostLaunchTimingScope(const HostLaunchTimingScope&) = delete;
     HostLaunchTimingScope& operator=(const HostLaunchTimingScope&) = delete;
 
-    void mark_ok();  // without it the step counts as failed
+    void mark_ok() { record_.ok = true; }  // without it the step counts as failed
+
+  private:
+    HostLaunchTimingRecord record_;
 };
+
+// Copies the newest records, the oldest first. Returns how many; `total` counts all that ended,
+// `overwritten` those that are not kept.
+size_t host_launch_timing_snapshot(HostLaunchTimingRecord* records, size_t max, uint64_t* total,
+                                   uint64_t* overwritten);
 
 }  // namespace TessaruneV4

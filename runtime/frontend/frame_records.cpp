@@ -3,36 +3,20 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
-#include <array>
 
 #include "enhance/widescreen.h"
 #include "frontend/frame_step.h"
 #include "support/json_text.h"
+#include "support/record_ring.h"
 
 namespace {
 
-template <typename Record, size_t Size>
-struct Ring {
-    std::array<Record, Size> records;
-    uint64_t total = 0;
-
-    Record& add() { return records[total++ % Size]; }
-    Record& newest() { return records[(total - 1) % Size]; }
-    bool get(uint64_t index, Record* record) const {
-        if (index >= total || total - index > Size) {
-            return false;
-        }
-        *record = records[index % Size];
-        return true;
-    }
-};
-
-Ring<PresentRingRecord, PRESENT_RING_SIZE> presents;
-Ring<LoadTransitionRecord, LOAD_TRANSITIONS_KEPT> transitions;
+RecordRing<PresentRingRecord, PRESENT_RING_SIZE> presents;
+RecordRing<LoadTransitionRecord, LOAD_TRANSITIONS_KEPT> transitions;
 
 constexpr uint32_t STACK_SAMPLE_FRAMES = 128;
 constexpr size_t STACK_SAMPLES = 512;
-Ring<uint32_t, STACK_SAMPLES> stack_frames;  // when samples were taken
+RecordRing<uint32_t, STACK_SAMPLES> stack_frames;  // when samples were taken
 
 uint16_t short_count(int64_t value) {
     return uint16_t(std::clamp<int64_t>(value, 0, UINT16_MAX));
@@ -43,19 +27,19 @@ uint16_t short_count(int64_t value) {
 void present_ring_commit(int kind, uint32_t width, int lines, int present_width) {
     GpuWidescreenDebug wide;
     gpu_ws_get_debug(&wide);
-    presents.add() = {.frame = uint32_t(wide.frame),
-                      .display_width = short_count(width),
-                      .display_lines = short_count(lines),
-                      .present_width = short_count(present_width),
-                      .native_wide_extra = short_count(wide.native_wide_extra),
-                      .kind = uint8_t(kind),
-                      .wide_fallback = 0,
-                      .game_mode = uint8_t(wide.game_mode),
-                      .native_43 = uint8_t(wide.present_native_43),
-                      .frames_since_hud_tag = INT32_MAX,
-                      .gte_vertices = 0,
-                      .overhead_primitives = 0,
-                      .backdrop_veto = 0};
+    presents.add({.frame = uint32_t(wide.frame),
+                  .display_width = short_count(width),
+                  .display_lines = short_count(lines),
+                  .present_width = short_count(present_width),
+                  .native_wide_extra = short_count(wide.native_wide_extra),
+                  .kind = uint8_t(kind),
+                  .wide_fallback = 0,
+                  .game_mode = uint8_t(wide.game_mode),
+                  .native_43 = uint8_t(wide.present_native_43),
+                  .frames_since_hud_tag = INT32_MAX,
+                  .gte_vertices = 0,
+                  .overhead_primitives = 0,
+                  .backdrop_veto = 0});
 }
 
 void present_ring_note_wide_fallback(uint32_t present_width) {
@@ -66,7 +50,7 @@ void present_ring_note_wide_fallback(uint32_t present_width) {
 }
 
 uint64_t present_ring_total() {
-    return presents.total;
+    return presents.total();
 }
 bool present_ring_get(uint64_t index, PresentRingRecord* record) {
     return presents.get(index, record);
@@ -74,20 +58,20 @@ bool present_ring_get(uint64_t index, PresentRingRecord* record) {
 
 void load_transition_note(int loading_frames, bool reading, bool loading, bool accelerated) {
     const LoadTransitionRecord last =
-        transitions.total ? transitions.newest() : LoadTransitionRecord{};
+        transitions.total() ? transitions.newest() : LoadTransitionRecord{};
     if (last.reading == reading && last.loading == loading && last.accelerated == accelerated) {
         return;
     }
-    transitions.add() = {.frame = uint32_t(s_frame_count),
-                         .host_ms = uint32_t(SDL_GetTicks()),
-                         .loading_frames = short_count(loading_frames),
-                         .reading = reading,
-                         .loading = loading,
-                         .accelerated = accelerated};
+    transitions.add({.frame = uint32_t(s_frame_count),
+                     .host_ms = uint32_t(SDL_GetTicks()),
+                     .loading_frames = short_count(loading_frames),
+                     .reading = reading,
+                     .loading = loading,
+                     .accelerated = accelerated});
 }
 
 uint64_t load_transition_total() {
-    return transitions.total;
+    return transitions.total();
 }
 bool load_transition_get(uint64_t index, LoadTransitionRecord* record) {
     return transitions.get(index, record);
@@ -95,22 +79,21 @@ bool load_transition_get(uint64_t index, LoadTransitionRecord* record) {
 
 void stack_profile_sample() {
     if (s_frame_count % STACK_SAMPLE_FRAMES == 0) {
-        stack_frames.add() = uint32_t(s_frame_count);
+        stack_frames.add(uint32_t(s_frame_count));
     }
 }
 
 int stack_profile_json(char* text, size_t size) {
     JsonBuffer json(text, size);
-    const uint64_t samples = std::min<uint64_t>(stack_frames.total, STACK_SAMPLES);
     json.format(
         "{\"now\":{\"f\":%u,\"kb\":0},\"max_kb\":0,\"stride\":%u,\"count\":%u,\"samples\":[",
-        uint32_t(s_frame_count), STACK_SAMPLE_FRAMES, uint32_t(samples));
+        uint32_t(s_frame_count), STACK_SAMPLE_FRAMES,
+        uint32_t(stack_frames.total() - stack_frames.oldest()));
     constexpr size_t room_for_one = 48;
-    for (uint64_t i = stack_frames.total - samples;
-         i < stack_frames.total && size - json.length() > room_for_one; ++i) {
-        uint32_t frame = 0;
-        stack_frames.get(i, &frame);
-        json.format("%s{\"f\":%u,\"kb\":0}", i == stack_frames.total - samples ? "" : ",", frame);
+    for (uint64_t i = stack_frames.oldest();
+         i < stack_frames.total() && size - json.length() > room_for_one; ++i) {
+        json.format("%s{\"f\":%u,\"kb\":0}", i == stack_frames.oldest() ? "" : ",",
+                    stack_frames[i]);
     }
     json.text("]}");
     return int(json.length());

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "app/shutdown.h"
 #include "cdrom/cdrom_speed.h"
 #include "codegen/background_compile.h"
 #include "codegen/overlay_capture.h"
@@ -201,6 +202,7 @@ bool pace_frame() {
 }
 
 void run_frame() {
+    quit_if_signalled();
     psx_scheduler_top_level_resume_clear();
     ++s_frame_count;
     uint64_t overlay_dispatches = 0;

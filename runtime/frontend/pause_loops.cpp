@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "app/host_clock.h"
+#include "app/shutdown.h"
 #include "debug/hooks.h"
 #include "frontend/fallback_menu.h"
 #include "frontend/frame_picture.h"
@@ -107,6 +108,7 @@ void run_pause(const PauseScreen& screen) {
     }
     uint64_t shown_at = 0;
     while (screen.is_open()) {
+        quit_if_signalled();
         bool changed = !headless && handle_events(screen);
         changed = (screen.poll && screen.poll()) || changed;
         const uint64_t now = SDL_GetTicks();

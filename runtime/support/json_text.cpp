@@ -32,32 +32,38 @@ size_t utf8_length(std::string_view text) {
 
 }  // namespace
 
+size_t json_escape_next(std::string_view* text, char escaped[JSON_ESCAPED_CHARACTER]) {
+    static constexpr std::string_view plain = "\"\\\n\r\t", letters = "\"\\nrt";
+    const uint8_t c = uint8_t((*text)[0]);
+    std::string_view piece;
+    size_t taken = 1;
+    if (const size_t letter = plain.find(char(c)); letter != plain.npos) {
+        escaped[0] = '\\';
+        escaped[1] = letters[letter];
+        piece = {escaped, 2};
+    } else if (c < 0x20 || c == 0x7F) {
+        static constexpr char digits[] = "0123456789abcdef";
+        std::memcpy(escaped, "\\u00", 4);
+        escaped[4] = digits[c >> 4];
+        escaped[5] = digits[c & 15];
+        piece = {escaped, 6};
+    } else if (const size_t valid = utf8_length(*text)) {
+        taken = valid;
+        piece = text->substr(0, valid);
+    } else {
+        piece = "\xEF\xBF\xBD";
+    }
+    std::memmove(escaped, piece.data(), piece.size());
+    text->remove_prefix(taken);
+    return piece.size();
+}
+
 std::string json_escaped(std::string_view text) {
     std::string escaped;
     escaped.reserve(text.size());
     while (!text.empty()) {
-        const char c = text[0];
-        size_t length = 1;
-        if (c == '"' || c == '\\') {
-            escaped += '\\';
-            escaped += c;
-        } else if (c == '\n') {
-            escaped += "\\n";
-        } else if (c == '\r') {
-            escaped += "\\r";
-        } else if (c == '\t') {
-            escaped += "\\t";
-        } else if (uint8_t(c) < 0x20 || c == 0x7F) {
-            char code[8];
-            std::snprintf(code, sizeof code, "\\u%04x", unsigned(uint8_t(c)));
-            escaped += code;
-        } else if (const size_t valid = utf8_length(text)) {
-            length = valid;
-            escaped += text.substr(0, length);
-        } else {
-            escaped += "\xEF\xBF\xBD";
-        }
-        text.remove_prefix(length);
+        char character[JSON_ESCAPED_CHARACTER];
+        escaped.append(character, json_escape_next(&text, character));
     }
     return escaped;
 }

@@ -12,6 +12,11 @@
 // bytes that are not valid UTF-8 replaced by U+FFFD.
 std::string json_escaped(std::string_view text);
 
+// The same for the first character of a text that is not empty, which is taken from it. Signal
+// handlers may call this one.
+constexpr size_t JSON_ESCAPED_CHARACTER = 6;
+size_t json_escape_next(std::string_view* text, char escaped[JSON_ESCAPED_CHARACTER]);
+
 // Appends to a caller's buffer without ever passing its end. A piece is taken whole or not at all,
 // and after the first one that did not fit nothing more is taken, so the text never ends in the
 // middle of an escape. The buffer always ends in a NUL.

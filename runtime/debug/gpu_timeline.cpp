@@ -1,0 +1,42 @@
+#include "debug/gpu_timeline.h"
+
+#include <iterator>
+
+#include "core/cycles.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "support/record_ring.h"
+
+namespace {
+
+struct {
+    RecordRing<GpuTimelineEvent, 32768> ring;
+    bool frozen;
+} s;
+
+}  // namespace
+
+void gpu_timeline_note(int kind, uint32_t first, uint32_t second) {
+    if (!s.frozen) {
+        s.ring.add({psx_cycle_count, uint32_t(s_frame_count), first, second, uint8_t(kind)});
+    }
+}
+
+void gpu_timeline_set_frozen(int on) {
+    s.frozen = on != 0;
+}
+
+uint64_t gpu_timeline_total() {
+    return s.ring.total();
+}
+
+int gpu_timeline_get(uint64_t index, GpuTimelineEvent* event) {
+    return s.ring.get(index, event);
+}
+
+const char* gpu_timeline_kind_name(int kind) {
+    static constexpr const char* names[] = {
+        "?",      "vblank",  "disp_start",   "draw_area",    "ll_start",
+        "ll_end", "present", "present_skip", "disp_capture", "fill"};
+    return names[kind > 0 && kind < int(std::size(names)) ? kind : 0];
+}

@@ -1,0 +1,152 @@
+#include "debug/host_spans.h"
+
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <iterator>
+
+#include "debug/hooks.h"
+
+namespace {
+
+constexpr uint64_t SHORTEST_SPAN_US = 50;
+
+// Any thread adds and reads. Nobody waits: a record whose slot is in use at that moment is dropped,
+// and its number stays a gap. Plain integers, used atomically, keep a static ring free of memory
+// until it is written.
+template <typename Record, size_t Capacity>
+class SharedRing {
+  public:
+    // `fill` writes the record.
+    template <typename Fill>
+    void add(Fill fill) {
+        const uint64_t index = std::atomic_ref(total_).fetch_add(1, std::memory_order_relaxed);
+        Slot& slot = slots_[index % Capacity];
+        if (!slot.lock()) {
+            return;
+        }
+        if (slot.sequence <= index) {  // otherwise somebody has gone round the ring meanwhile
+            fill(slot.record);
+            slot.sequence = index + 1;
+        }
+        slot.unlock();
+    }
+
+    bool get(uint64_t index, Record* record) {
+        Slot& slot = slots_[index % Capacity];
+        if (index >= total() || total() - index > Capacity || !slot.lock()) {
+            return false;
+        }
+        const bool kept = slot.sequence == index + 1;
+        if (kept) {
+            *record = slot.record;
+        }
+        slot.unlock();
+        return kept;
+    }
+
+    uint64_t total() { return std::atomic_ref(total_).load(std::memory_order_relaxed); }
+
+  private:
+    struct Slot {
+        bool lock() { return !std::atomic_ref(busy).exchange(1, std::memory_order_acquire); }
+        void unlock() { std::atomic_ref(busy).store(0, std::memory_order_release); }
+
+        uint32_t busy;
+        uint64_t sequence;  // index + 1; 0: never written
+        Record record;
+    };
+    uint64_t total_;
+    Slot slots_[Capacity];
+};
+
+std::atomic<uint64_t> s_epoch_us;
+SharedRing<HostSpan, HOST_SPANS_KEPT> s_spans;
+SharedRing<HostFrameStamp, HOST_FRAMES_KEPT> s_frames;
+
+// Of the newest frame stamp.
+std::atomic<uint32_t> s_frame;
+std::atomic<const char*> s_main_thread;
+thread_local const char t_identity = 0;  // its address tells threads apart
+
+uint64_t monotonic_us() {
+    using namespace std::chrono;
+    return uint64_t(duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count());
+}
+
+}  // namespace
+
+uint64_t host_clock_us() {
+    const uint64_t now = monotonic_us();
+    uint64_t epoch = 0;
+    if (s_epoch_us.compare_exchange_strong(epoch, std::max<uint64_t>(now, 1))) {
+        return 0;
+    }
+    return now - std::min(now, epoch);
+}
+
+uint64_t host_span_begin() {
+    return host_clock_us();
+}
+
+void host_span_end(int kind, uint64_t start_us, int32_t value) {
+    const uint64_t now = host_clock_us();
+    const uint64_t duration = now - std::min(now, start_us);
+    if (duration < SHORTEST_SPAN_US) {
+        return;
+    }
+    s_spans.add([&](HostSpan& span) {
+        span = {.start_us = start_us,
+                .duration_us = uint32_t(std::min<uint64_t>(duration, UINT32_MAX)),
+                .frame = s_frame.load(std::memory_order_relaxed),
+                .value = value,
+                .kind = uint16_t(kind),
+                .on_main = s_main_thread.load(std::memory_order_relaxed) == &t_identity};
+    });
+}
+
+void host_frame_stamp(uint32_t frame, uint32_t interpreted_instructions,
+                      uint32_t overlay_dispatches) {
+    s_frame.store(frame, std::memory_order_relaxed);
+    s_main_thread.store(&t_identity, std::memory_order_relaxed);
+    s_frames.add([&](HostFrameStamp& stamp) {
+        stamp = {.time_us = host_clock_us(),
+                 .frame = frame,
+                 .interpreted_instructions = interpreted_instructions,
+                 .overlay_dispatches = overlay_dispatches};
+        rusage usage;
+        if (getrusage(RUSAGE_SELF, &usage) == 0) {
+            stamp.page_faults = uint32_t(usage.ru_minflt) + uint32_t(usage.ru_majflt);
+            stamp.blocks_read_half = uint32_t(usage.ru_inblock / 2);
+        }
+    });
+}
+
+uint64_t host_span_total() {
+    return s_spans.total();
+}
+
+int host_span_get(uint64_t index, HostSpan* span) {
+    return s_spans.get(index, span);
+}
+
+const char* host_span_kind_name(int kind) {
+    static constexpr const char* names[] = {
+        "none",           "autocapture_tick", "provider_poll",
+        "publish_commit", "loader_rescan",    "dll_register",
+        "lazy_load",      "capture_on_dma",   "capture_before_dma",
+        "ac_request",     "ac_done_join",     "ac_prepare_image",
+        "ac_child",       "overlay_dispatch", "mod_work",
+        "frame_present",  "disc_read"};
+    return kind >= 0 && kind < int(std::size(names)) ? names[kind] : "?";
+}
+
+uint64_t host_frame_stamp_total() {
+    return s_frames.total();
+}
+
+int host_frame_stamp_get(uint64_t index, HostFrameStamp* stamp) {
+    return s_frames.get(index, stamp);
+}

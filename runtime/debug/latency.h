@@ -1,0 +1,14 @@
+// From input to picture: when each frame's pads were read, when it was due, and how long showing it
+// took. debug/hooks.h has the functions that stamp frames. Emulation thread only.
+#pragma once
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// JSON for the newest frames (0: 240 in the summary, 120 in the dump), in microseconds. Both return
+// the length of the text.
+int latency_ring_summary_json(char* text, int size, int frames);
+int latency_ring_dump_json(char* text, int size, int frames);
+
+PSX_C_END

@@ -1,0 +1,110 @@
+#include "debug/parity_trace.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "core/function_trace.h"
+#include "debug/hooks.h"
+#include "support/record_ring.h"
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr uint32_t THREAD_BLOCKS = 0x108;  // where the kernel keeps its pointer to them
+
+struct {
+    uint32_t only_thread, trigger;  // 0: none
+    int32_t thread_offsets[2];
+    int watch_count;
+    uint32_t watch[PARITY_WATCHED_WORDS];  // guest addresses; 0: free
+    ParityWrite writes[PARITY_WATCHED_WORDS];
+    uint32_t thread;
+    bool frozen;
+    RecordRing<ParityTraceEntry, PARITY_RECORDS_KEPT> ring;
+} s;
+
+}  // namespace
+
+void parity_trace_config(uint32_t thread, uint32_t trigger, int32_t first_offset,
+                         int32_t second_offset, const uint32_t* watch, int watch_count) {
+    s.only_thread = thread;
+    s.trigger = trigger;
+    s.thread_offsets[0] = first_offset;
+    s.thread_offsets[1] = second_offset;
+    s.watch_count = std::clamp(watch_count, 0, int(PARITY_WATCHED_WORDS));
+    std::fill(std::begin(s.watch), std::end(s.watch), 0);
+    std::fill(std::begin(s.writes), std::end(s.writes), ParityWrite{});
+    if (watch) {
+        std::copy_n(watch, s.watch_count, s.watch);
+    }
+}
+
+void parity_trace_arm(int on) {
+    g_parity_trace_armed = on != 0;
+}
+
+void parity_trace_reset() {
+    s.ring.clear();
+    s.frozen = false;
+    s.thread = 0;
+    std::fill(std::begin(s.writes), std::end(s.writes), ParityWrite{});
+}
+
+void parity_trace_record(uint32_t kind, uint32_t pc, uint32_t ra, uint32_t sp, uint32_t target,
+                         ParityWordReader reader, void* context) {
+    if (!reader || !g_parity_trace_armed || s.frozen) {
+        return;
+    }
+    const auto read = [&](uint32_t address) { return address ? reader(context, address) : 0; };
+    s.thread = read(read(THREAD_BLOCKS));
+    if (s.only_thread && s.only_thread != s.thread) {
+        return;
+    }
+    const bool triggered = s.trigger && s.trigger == target;
+    ParityTraceEntry entry = {.sequence = s.ring.total(),
+                              .cycle = parity_host_cycle(),
+                              .frame = parity_host_frame(),
+                              .kind = triggered ? uint32_t(PARITY_TRIGGER) : kind,
+                              .thread = s.thread,
+                              .pc = pc,
+                              .ra = ra,
+                              .sp = sp,
+                              .target = target};
+    for (int i = 0; i < 2 && s.only_thread; i++) {
+        entry.thread_words[i] = read(s.only_thread + uint32_t(s.thread_offsets[i]));
+    }
+    for (int i = 0; i < s.watch_count; i++) {
+        entry.watched[i] = read(s.watch[i]);
+    }
+    std::copy(std::begin(s.writes), std::end(s.writes), entry.writes);
+    s.ring.add(entry);
+    s.frozen = triggered;
+}
+
+void parity_trace_store_seen(uint32_t physical, uint32_t width, uint32_t pc) {
+    for (int i = 0; i < s.watch_count && !s.frozen; i++) {
+        const uint32_t word = s.watch[i] & PHYSICAL;
+        if (s.watch[i] && (physical & PHYSICAL) < word + 4 &&
+            word < (physical & PHYSICAL) + width) {
+            s.writes[i] = {parity_host_cycle(), pc, parity_host_frame(), s.thread};
+        }
+    }
+}
+
+int parity_trace_is_frozen() {
+    return s.frozen;
+}
+
+uint64_t parity_trace_total() {
+    return s.ring.total();
+}
+
+uint32_t parity_trace_get(ParityTraceEntry* entries, uint32_t max) {
+    return uint32_t(s.ring.copy_newest(entries, max));
+}
+
+const char* parity_kind_str(uint32_t kind) {
+    static constexpr const char* names[] = {"dispatch", "changethread", "rfe",    "yield",
+                                            "save",     "restore",      "trigger"};
+    return kind < std::size(names) ? names[kind] : "?";
+}

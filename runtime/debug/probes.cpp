@@ -1,0 +1,64 @@
+#include "debug/probes.h"
+
+#include "debug/guest_cycles.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "support/record_ring.h"
+
+CPUState* debug_cpu_ptr = nullptr;
+uint32_t g_psx_last_fn_entry = 0;
+
+namespace {
+
+struct CountedTarget {
+    uint32_t physical;  // 0: free
+    uint64_t count;
+};
+
+struct {
+    RecordRing<UnknownDispatch, UNKNOWN_DISPATCHES_KEPT> unknown;
+    CountedTarget targets[UNKNOWN_TARGETS_COUNTED];
+    uint32_t unique;
+} s;
+
+void count_target(uint32_t physical) {
+    for (uint32_t probe = 0; probe < UNKNOWN_TARGETS_COUNTED; probe++) {
+        CountedTarget& slot = s.targets[((physical >> 2) + probe) % UNKNOWN_TARGETS_COUNTED];
+        if (slot.physical == physical) {
+            slot.count++;
+            return;
+        }
+        if (slot.physical == 0) {
+            slot = {physical, 1};
+            s.unique++;
+            return;
+        }
+    }
+}
+
+}  // namespace
+
+void debug_server_set_cpu(CPUState* cpu) {
+    debug_cpu_ptr = cpu;
+    guest_cycle_profile_install();
+}
+
+void psx_unknown_dispatch_record(uint32_t address, uint32_t physical, uint32_t ra, uint32_t a0,
+                                 uint32_t a1) {
+    s.unknown.add({s.unknown.total(), address, physical, ra, a0, a1, uint32_t(s_frame_count)});
+    count_target(physical);
+}
+
+uint64_t crash_trace_unknown_seq_get() {
+    return s.unknown.total();
+}
+
+UnknownDispatch crash_trace_unknown_get(uint64_t sequence) {
+    return s.unknown[sequence];
+}
+
+uint32_t crash_trace_unknown_unique_get() {
+    return s.unique;
+}
+
+void debug_server_trace_ram_read_watch(uint32_t, uint32_t) {}

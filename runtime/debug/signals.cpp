@@ -1,0 +1,124 @@
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+
+#include "debug/freeze_dump.h"
+#include "debug/hooks.h"
+#include "debug/run_report.h"
+
+// A request to end only leaves a note: the emulation thread ends the program where it can, in the
+// order in which it always ends, with the cards written and the threads stopped. When it does not
+// come to that in time, the alarm ends the program from here. Card writes lose nothing by it: they
+// are on the disk before the guest is told.
+//
+// A crash is reported at once, with system calls alone, on a stack of its own: the thread's may be
+// what has run out. Then the signal takes its usual course.
+
+namespace {
+
+constexpr unsigned SECONDS_TO_NOTICE = 2, SECONDS_TO_END = 10;
+
+struct EndSignal {
+    int signal;
+    const char* origin;
+};
+constexpr EndSignal END_SIGNALS[] = {{SIGINT, "signal_sigint"},
+                                     {SIGTERM, "signal_sigterm"},
+                                     {SIGHUP, "signal_sighup"},
+                                     {SIGUSR1, "signal_soft"}};
+
+struct CrashSignal {
+    int signal;
+    char reason[12];
+};
+CrashSignal s_crash_signals[] = {{SIGSEGV}, {SIGABRT}, {SIGBUS}, {SIGFPE}, {SIGILL}};
+std::atomic<bool> s_crash_reported;
+
+std::atomic<const char*> s_end_request;
+static_assert(std::atomic<const char*>::is_always_lock_free);
+
+struct sigaction s_before[NSIG];
+
+void note_end_request(int signal) {
+    for (const EndSignal& known : END_SIGNALS) {
+        if (known.signal == signal) {
+            s_end_request = known.origin;
+        }
+    }
+    alarm(SECONDS_TO_NOTICE);
+}
+
+void end_at_once(int) {
+    if (g_psx_fatal_reason) {
+        _exit(EXIT_FAILURE);
+    }
+    psx_crash_trace_set_exit_origin(s_end_request);
+    write_run_report("atexit", ReportFrom::SIGNAL_HANDLER);
+    _exit(EXIT_SUCCESS);
+}
+
+void report_crash(int signal) {
+    alarm(SECONDS_TO_NOTICE);
+    if (s_crash_reported.exchange(true)) {
+        for (;;) {
+            pause();  // another thread's report ends the program
+        }
+    }
+    const CrashSignal* crash = s_crash_signals;
+    while (crash->signal != signal) {
+        crash++;
+    }
+    const char* none = nullptr;
+    if (!g_psx_fatal_reason.compare_exchange_strong(none, crash->reason)) {
+        _exit(EXIT_FAILURE);  // the program was ending, for a reason that is reported already
+    }
+    write_run_report(crash->reason, ReportFrom::SIGNAL_HANDLER);
+    freeze_heartbeat_fatal_dump();
+    sigaction(signal, &s_before[signal], nullptr);
+    raise(signal);  // comes when this handler returns
+}
+
+void report_exit() {
+    if (!g_psx_fatal_reason) {
+        write_run_report("atexit", ReportFrom::PROGRAM);
+    }
+}
+
+void install(int signal, void (*handler)(int), int flags) {
+    struct sigaction action = {};
+    action.sa_handler = handler;
+    action.sa_flags = flags;
+    sigemptyset(&action.sa_mask);
+    sigaction(signal, &action, &s_before[signal]);
+}
+
+}  // namespace
+
+void psx_crash_trace_install_handlers() {
+    static char crash_stack[1 << 16];
+    const stack_t stack = {.ss_sp = crash_stack, .ss_flags = 0, .ss_size = sizeof crash_stack};
+    sigaltstack(&stack, nullptr);
+    for (CrashSignal& crash : s_crash_signals) {
+        std::snprintf(crash.reason, sizeof crash.reason, "signal_%d", crash.signal);
+        install(crash.signal, report_crash, SA_ONSTACK);
+    }
+    for (const EndSignal& end : END_SIGNALS) {
+        install(end.signal, note_end_request, SA_RESTART | SA_ONSTACK);
+    }
+    if (s_before[SIGHUP].sa_handler == SIG_IGN) {  // started to outlive its terminal
+        sigaction(SIGHUP, &s_before[SIGHUP], nullptr);
+    }
+    install(SIGALRM, end_at_once, SA_ONSTACK);
+    std::atexit(report_exit);
+}
+
+const char* psx_end_requested() {
+    return s_end_request.load(std::memory_order_relaxed);
+}
+
+void psx_limit_ending() {
+    alarm(SECONDS_TO_END);
+}

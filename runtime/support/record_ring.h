@@ -1,0 +1,48 @@
+// Keeps the newest records of something that never ends. Records are counted from the start of the
+// program: record n stands in slot n modulo the capacity. A static ring costs no memory until it is
+// written. One thread.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+template <typename Record, size_t Capacity>
+class RecordRing {
+  public:
+    static constexpr size_t CAPACITY = Capacity;
+
+    void add(const Record& record) { records_[total_++ % Capacity] = record; }
+    Record& newest() { return records_[(total_ - 1) % Capacity]; }
+    void clear() { total_ = 0; }
+
+    uint64_t total() const { return total_; }  // ever added
+    uint64_t oldest() const { return total_ - std::min<uint64_t>(total_, Capacity); }
+    // The first of the newest `count` records that are kept.
+    uint64_t newest_from(uint64_t count) const {
+        return std::max(oldest(), total_ - std::min(total_, count));
+    }
+    const Record& operator[](uint64_t index) const { return records_[index % Capacity]; }
+
+    // False for records that are overwritten or not written yet.
+    bool get(uint64_t index, Record* record) const {
+        if (index >= total_ || index < oldest()) {
+            return false;
+        }
+        *record = records_[index % Capacity];
+        return true;
+    }
+
+    // Copies the newest ones, the oldest first. Returns how many.
+    size_t copy_newest(Record* records, size_t max) const {
+        const uint64_t first = records ? newest_from(max) : total_;
+        for (uint64_t i = first; i < total_; i++) {
+            records[i - first] = records_[i % Capacity];
+        }
+        return size_t(total_ - first);
+    }
+
+  private:
+    Record records_[Capacity];
+    uint64_t total_ = 0;
+};
