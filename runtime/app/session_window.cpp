@@ -25,6 +25,7 @@
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
+#include "render/gl/gl_present.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_vram_sync.h"
 #include "render/vulkan/vk_context.h"

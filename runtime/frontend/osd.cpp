@@ -121,29 +121,79 @@ void compose_bar() {
               TEXT);
 }
 
+// ---- Where the images go ----
+
+struct Placement {
+    float picture_width, picture_height;
+
+    OsdOverlay text(int width, int height) const {
+        const float scale = host_osd_scale(width, int(picture_width), int(picture_height));
+        const float margin = host_osd_margin(int(picture_height));
+        return {
+            nullptr, width, height, margin, margin, float(width) * scale, float(height) * scale};
+    }
+    OsdOverlay volume_bar(int width, int height) const {
+        const float scale = host_osd_scale(0, int(picture_width), int(picture_height));
+        const float margin = host_osd_margin(int(picture_height));
+        const float shown_width = float(width) * scale, shown_height = float(height) * scale;
+        return {nullptr,
+                width,
+                height,
+                std::max(picture_width - margin - shown_width, margin),
+                std::floor(std::max((picture_height - shown_height) / 2, margin)),
+                shown_width,
+                shown_height};
+    }
+    // It slides up from the lower edge.
+    OsdOverlay rewind_panel(int width, int height) const {
+        const float shown_height =
+            std::max(float(height) * picture_height / LINES_AT_SCALE_1, float(height));
+        return {nullptr,
+                width,
+                height,
+                0,
+                picture_height - psx_rewind_slide() * shown_height,
+                picture_width,
+                shown_height};
+    }
+    OsdOverlay menu(int width, int height) const {
+        return {nullptr, width, height, 0, 0, picture_width, picture_height};
+    }
+};
+
+// From the bottom up.
+constexpr struct {
+    bool (*image)(const uint32_t** pixels, int* width, int* height);
+    OsdOverlay (Placement::*place)(int width, int height) const;
+} overlays[OSD_MOST_OVERLAYS] = {
+    {host_osd_image, &Placement::text},
+    {host_osd_volume_image, &Placement::volume_bar},
+    {psx_rewind_overlay_image, &Placement::rewind_panel},
+    {psx_host_menu_overlay_image, &Placement::menu},
+};
+
 // ---- Through SDL's renderer ----
 
-// An image's way to the screen. Each image keeps its own texture, as their sizes differ.
+// An image's way to the screen. Each keeps its own texture, as their sizes differ.
 class Blit {
   public:
-    void draw(SDL_Renderer* renderer, const uint32_t* pixels, int width, int height,
-              const SDL_FRect& target) {
-        if (!texture_ || renderer != renderer_ || width != width_ || height != height_) {
+    void draw(SDL_Renderer* renderer, const OsdOverlay& image, const SDL_FRect& target) {
+        if (!texture_ || renderer != renderer_ || image.width != width_ ||
+            image.height != height_) {
             if (renderer == renderer_) {
                 SDL_DestroyTexture(texture_);  // else it went with its renderer
             }
             texture_ = SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888,
-                                         SDL_TEXTUREACCESS_STREAMING, width, height);
+                                         SDL_TEXTUREACCESS_STREAMING, image.width, image.height);
             renderer_ = renderer;
-            width_ = width;
-            height_ = height;
+            width_ = image.width;
+            height_ = image.height;
         }
         if (texture_) {
-            const bool whole_pixels = std::fmod(target.w * 2, float(width)) == 0;
-            SDL_SetTextureScaleMode(texture_,
-                                    whole_pixels ? SDL_SCALEMODE_NEAREST : SDL_SCALEMODE_LINEAR);
+            SDL_SetTextureScaleMode(
+                texture_, image.is_sharp() ? SDL_SCALEMODE_NEAREST : SDL_SCALEMODE_LINEAR);
             SDL_SetTextureBlendMode(texture_, SDL_BLENDMODE_BLEND);
-            SDL_UpdateTexture(texture_, nullptr, pixels, width * 4);
+            SDL_UpdateTexture(texture_, nullptr, image.pixels, image.width * 4);
             SDL_RenderTexture(renderer, texture_, nullptr, &target);
         }
     }
@@ -153,54 +203,6 @@ class Blit {
     SDL_Renderer* renderer_ = nullptr;
     int width_ = 0, height_ = 0;
 };
-
-// Each of these draws into the rectangle of the output that the game's picture fills.
-
-void draw_messages(SDL_Renderer* renderer, const SDL_FRect& picture) {
-    static Blit text, bar;
-    const uint32_t* pixels;
-    int width, height;
-    if (host_osd_image(&pixels, &width, &height)) {
-        const float scale = host_osd_scale(width, int(picture.w), int(picture.h));
-        const float margin = host_osd_margin(int(picture.h));
-        text.draw(
-            renderer, pixels, width, height,
-            {picture.x + margin, picture.y + margin, float(width) * scale, float(height) * scale});
-    }
-    if (host_osd_volume_image(&pixels, &width, &height)) {
-        const float scale = host_osd_scale(0, int(picture.w), int(picture.h));
-        const float margin = host_osd_margin(int(picture.h));
-        const float shown_width = float(width) * scale, shown_height = float(height) * scale;
-        bar.draw(renderer, pixels, width, height,
-                 {picture.x + std::max(picture.w - margin - shown_width, margin),
-                  picture.y + std::floor(std::max((picture.h - shown_height) / 2, margin)),
-                  shown_width, shown_height});
-    }
-}
-
-// The panel of rewind slides up from the lower edge.
-void draw_rewind_panel(SDL_Renderer* renderer, const SDL_FRect& picture) {
-    static Blit panel;
-    const uint32_t* pixels;
-    int width, height;
-    if (psx_rewind_overlay_image(&pixels, &width, &height)) {
-        const float shown_height =
-            std::max(float(height) * picture.h / LINES_AT_SCALE_1, float(height));
-        const float top = picture.y + picture.h - psx_rewind_slide() * shown_height;
-        panel.draw(renderer, pixels, width, height, {picture.x, top, picture.w, shown_height});
-    }
-}
-
-bool draw_menu(SDL_Renderer* renderer, const SDL_FRect& picture) {
-    static Blit menu;
-    const uint32_t* pixels;
-    int width, height;
-    if (!psx_host_menu_overlay_image(&pixels, &width, &height)) {
-        return false;
-    }
-    menu.draw(renderer, pixels, width, height, picture);
-    return true;
-}
 
 }  // namespace
 
@@ -306,17 +308,36 @@ float host_osd_scale(int image_width, int output_width, int output_height) {
     return scale;
 }
 
-bool host_osd_draw_sdl(SDL_Renderer* renderer) {
+int host_osd_overlays(int picture_width, int picture_height, OsdOverlay (&out)[OSD_MOST_OVERLAYS]) {
+    const Placement placement = {float(picture_width), float(picture_height)};
+    int count = 0;
+    for (const auto& overlay : overlays) {
+        const uint32_t* pixels;
+        int width, height;
+        if (overlay.image(&pixels, &width, &height)) {
+            out[count] = (placement.*overlay.place)(width, height);
+            out[count++].pixels = pixels;
+        }
+    }
+    host_osd_present_done();
+    return count;
+}
+
+void host_osd_draw_sdl(SDL_Renderer* renderer) {
+    static Blit blits[OSD_MOST_OVERLAYS];
     SDL_FRect picture;
     if (!renderer || !SDL_GetRenderLogicalPresentationRect(renderer, &picture)) {
-        return false;
+        return;
     }
     // In pixels of the window: text then stays sharp, however the game's picture is scaled.
     SDL_SetRenderLogicalPresentation(renderer, 0, 0, SDL_LOGICAL_PRESENTATION_DISABLED);
-    draw_messages(renderer, picture);
-    host_osd_present_done();
-    draw_rewind_panel(renderer, picture);
-    const bool has_menu = draw_menu(renderer, picture);
+    OsdOverlay images[OSD_MOST_OVERLAYS];
+    const int count = host_osd_overlays(int(picture.w), int(picture.h), images);
+    for (int i = 0; i < count; ++i) {
+        const OsdOverlay& image = images[i];
+        blits[i].draw(
+            renderer, image,
+            {picture.x + image.x, picture.y + image.y, image.shown_width, image.shown_height});
+    }
     set_software_display_aspect();
-    return has_menu;
 }

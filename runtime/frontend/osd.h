@@ -2,6 +2,7 @@
 // images, 0xAARRGGBB, which stay valid until the next call. Emulation thread only.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 #include "support/c_linkage.h"
@@ -36,6 +37,23 @@ float host_osd_scale(int image_width, int output_width, int output_height);
 float host_osd_margin(int output_height);
 
 // Draws all of it, and the panels of rewind and menus, through SDL's renderer.
-bool host_osd_draw_sdl(SDL_Renderer* renderer);
+void host_osd_draw_sdl(SDL_Renderer* renderer);
 
 PSX_C_END
+
+// An image that lies over the game's picture: its pixels, and its place in the picture.
+struct OsdOverlay {
+    const uint32_t* pixels;
+    int width, height;
+    float x, y, shown_width, shown_height;
+
+    // Scaled by whole or half steps, it needs no smoothing.
+    bool is_sharp() const { return std::fmod(shown_width * 2, float(width)) == 0; }
+};
+
+constexpr int OSD_MOST_OVERLAYS = 4;
+
+// What there is to see over a picture of this size, from the bottom up. Returns the number. Call it
+// once for each present.
+int host_osd_overlays(int picture_width, int picture_height,
+                      OsdOverlay (&overlays)[OSD_MOST_OVERLAYS]);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "gpu/texel_range.h"
 #include "render/gl/gl_backend.h"
 #include "render/gl/gl_settings.h"
 #include "render/vulkan/vk_backend.h"
@@ -73,24 +74,6 @@ void settle_vram() {
     }
 }
 
-// The texels that one axis of a draw uses, from `low` up to `high`, which is left out in the
-// direction in which the coordinate grows (> 0) or shrinks (< 0).
-struct TexelRange {
-    int low, high;
-
-    TexelRange(int a, int b, int64_t growth) : low(std::min(a, b)), high(std::max(a, b)) {
-        if (low < high && growth > 0) {
-            --high;
-        }
-        if (low < high && growth < 0) {
-            ++low;
-        }
-        const bool one_page = (low ^ high) < 256;
-        low = one_page ? low & 255 : 0;
-        high = one_page ? high & 255 : 255;
-    }
-};
-
 bool wants_texture_dump() {
     return current.renderer != RENDERER_OPENGL && gpu_hd_textures_dump_enabled();
 }
@@ -105,19 +88,9 @@ void observe_texels(TexelRange u, TexelRange v, uint16_t clut_x, uint16_t clut_y
 
 void observe_triangle(const int (&x)[3], const int (&y)[3], const int (&u)[3], const int (&v)[3],
                       uint16_t clut_x, uint16_t clut_y, uint16_t texpage) {
-    const int64_t a = int64_t(y[2] - y[0]) * (x[1] - x[0]);
-    const int64_t b = int64_t(x[2] - x[0]) * (y[1] - y[0]);
     auto range = [&](const int(&t)[3]) {
-        int64_t along_x = -(int64_t(t[0]) * (y[2] - y[1]) + int64_t(t[1]) * (y[0] - y[2]) +
-                            int64_t(t[2]) * (y[1] - y[0]));
-        int64_t along_y = int64_t(t[0]) * (x[2] - x[1]) + int64_t(t[1]) * (x[0] - x[2]) +
-                          int64_t(t[2]) * (x[1] - x[0]);
-        int64_t growth = along_x == 0 ? along_y : along_y == 0 ? along_x : 0;
-        if (current.perspective || a == b) {
-            growth = 0;
-        }
         return TexelRange(std::min({t[0], t[1], t[2]}), std::max({t[0], t[1], t[2]}),
-                          a < b ? -growth : growth);
+                          current.perspective ? 0 : texel_growth(x, y, t));
     };
     observe_texels(range(u), range(v), clut_x, clut_y, texpage);
 }

@@ -40,15 +40,15 @@ void set_hires_block(int x, int y, uint16_t pixel) {
 // --- Rectangles ---------------------------------------------------------------------------------
 
 // The part of a rectangle (in surface pixels) that is drawn. Marks VRAM's rows as changed.
-SwRect clip_rect(const SwSurface& surface, int x, int y, int w, int h) {
-    SwRect rect = SwRect{x, y, x + w - 1, y + h - 1}.within(surface.clip);
+PixelRect clip_rect(const SwSurface& surface, int x, int y, int w, int h) {
+    PixelRect rect = PixelRect{x, y, x + w - 1, y + h - 1}.within(surface.clip);
     if (surface.pixels == sw.vram && rect.x0 <= rect.x1) {
         gpu_vram_dirty_mark_rows(rect.y0, rect.y1 - rect.y0 + 1);
     }
     return rect;
 }
 
-void flat_pass(const SwSurface& surface, const SwRect& rect, uint16_t color) {
+void flat_pass(const SwSurface& surface, const PixelRect& rect, uint16_t color) {
     const SwMaskRule mask;
     if (!sw.semi_enabled && !sw.mask_check) {
         for (int y = rect.y0; y <= rect.y1; ++y) {
@@ -88,7 +88,7 @@ struct TexturedRect {
 };
 
 template <TextureDepth DEPTH, bool MODULATE, Blend MODE>
-void textured_rows(const SwSurface& surface, const SwRect& rect, const TexturedRect& t) {
+void textured_rows(const SwSurface& surface, const PixelRect& rect, const TexturedRect& t) {
     const SwMaskRule mask;
     const SwTexture texture = t.texture;
     const SwTextureWindow window = sw.window;
@@ -127,7 +127,7 @@ void textured_rows(const SwSurface& surface, const SwRect& rect, const TexturedR
 }
 
 // Pixel by pixel: with the filter, and where a rectangle is drawn over the texels that it reads.
-void textured_pixels(const SwSurface& surface, const SwRect& rect, const TexturedRect& t) {
+void textured_pixels(const SwSurface& surface, const PixelRect& rect, const TexturedRect& t) {
     const float center = sw_filter_offset(surface.scale);
     for (int y = rect.y0; y <= rect.y1; ++y) {
         uint16_t* pixels = surface.row(y);
@@ -142,7 +142,7 @@ void textured_pixels(const SwSurface& surface, const SwRect& rect, const Texture
 }
 
 void textured_pass(const SwSurface& surface, const TexturedRect& t) {
-    SwRect rect = clip_rect(surface, t.x, t.y, t.u.size, t.v.size);
+    PixelRect rect = clip_rect(surface, t.x, t.y, t.u.size, t.v.size);
     if (rect.x0 > rect.x1 || rect.y0 > rect.y1) {
         return;
     }
@@ -188,7 +188,7 @@ void for_each_point(int x0, int y0, int x1, int y1, Plot&& plot) {
 }
 
 void plot(int x, int y, uint16_t color) {
-    const SwRect& area = sw.draw_area;
+    const PixelRect& area = sw.draw_area;
     if (x < area.x0 || x > area.x1 || y < area.y0 || y > area.y1) {
         return;
     }
@@ -227,8 +227,7 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
     }
     TexturedRect t = {SwTexture(clut_x, clut_y, texpage), {u0, u1, w}, {v0, v1, h}, {}, x, y};
     if (sw.filter_active) {
-        sw_limit_axis(std::min(u0, u1), std::max(u0, u1), u1 - u0, t.limits.u_min, t.limits.u_max);
-        sw_limit_axis(std::min(v0, v1), std::max(v0, v1), v1 - v0, t.limits.v_min, t.limits.v_max);
+        t.limits = {{u0, u1, u1 - u0}, {v0, v1, v1 - v0}};
     }
     sw_for_each_surface([&](const SwSurface& surface) {
         const int s = surface.scale;

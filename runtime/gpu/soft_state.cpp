@@ -158,7 +158,7 @@ SwSurface sw_vram_surface() {
 
 SwSurface sw_hires_surface() {
     int s = sw.scale;
-    const SwRect& area = sw.draw_area;
+    const PixelRect& area = sw.draw_area;
     return {sw.hires.data(),
             VRAM_WIDTH * s,
             VRAM_HEIGHT * s,
@@ -187,29 +187,17 @@ uint16_t SwTexture::fetch(int u, int v) const {
     }
 }
 
-bool SwTexture::lies_in(const SwRect& area, const SwRect& texels) const {
-    SwRect used = sw.window.active() ? SwRect{0, 0, 255, 255} : texels;
+bool SwTexture::lies_in(const PixelRect& area, const PixelRect& texels) const {
+    PixelRect used = sw.window.active() ? PixelRect{0, 0, 255, 255} : texels;
     int texels_per_pixel = 4 >> depth;
-    SwRect page = {page_x + used.x0 / texels_per_pixel, page_y + used.y0,
-                   page_x + used.x1 / texels_per_pixel, page_y + used.y1};
-    SwRect clut = {clut_x, clut_y, clut_x + (depth == TEXTURE_4BIT ? 15 : 255), clut_y};
-    auto overlaps = [&area](SwRect rect) {
-        SwRect wrapped = {rect.x0 - VRAM_WIDTH, rect.y0, rect.x1 - VRAM_WIDTH, rect.y1};
+    PixelRect page = {page_x + used.x0 / texels_per_pixel, page_y + used.y0,
+                      page_x + used.x1 / texels_per_pixel, page_y + used.y1};
+    PixelRect clut = {clut_x, clut_y, clut_x + (depth == TEXTURE_4BIT ? 15 : 255), clut_y};
+    auto overlaps = [&area](PixelRect rect) {
+        PixelRect wrapped = {rect.x0 - VRAM_WIDTH, rect.y0, rect.x1 - VRAM_WIDTH, rect.y1};
         return area.overlaps(rect) || area.overlaps(wrapped);
     };
     return overlaps(page) || (depth != TEXTURE_15BIT && overlaps(clut));
-}
-
-void sw_limit_axis(int low, int high, int64_t growth, int& min, int& max) {
-    if (high > low && growth > 0) {
-        --high;
-    }
-    if (high > low && growth < 0) {
-        ++low;
-    }
-    bool one_page = (low ^ high) < 256;
-    min = one_page ? low & 255 : 0;
-    max = one_page ? high & 255 : 255;
 }
 
 uint16_t sw_fetch_filtered(const SwTexture& texture, const SwTexelLimits& limits, float u,
@@ -217,19 +205,19 @@ uint16_t sw_fetch_filtered(const SwTexture& texture, const SwTexelLimits& limits
     // Two texels along one axis: the one hit, and the neighbour on the nearer side with its weight.
     struct Axis {
         int near, far, weight;
-        Axis(float at, int min, int max) {
+        Axis(float at, const TexelRange& limits) {
             float whole = std::floor(at);
             int part = int((at - whole) * 256);
             near = int(whole) & 255;
             far = (near + (part < 128 ? -1 : 1)) & 255;
             weight = std::min(std::abs(part - 128), 128);
             if (!sw.window.active()) {
-                near = std::clamp(near, min, max);
-                far = std::clamp(far, min, max);
+                near = std::clamp(near, limits.low, limits.high);
+                far = std::clamp(far, limits.low, limits.high);
             }
         }
     };
-    Axis x(u, limits.u_min, limits.u_max), y(v, limits.v_min, limits.v_max);
+    Axis x(u, limits.u), y(v, limits.v);
 
     uint16_t hit = texture.fetch(x.near, y.near);
     if (hit == 0) {

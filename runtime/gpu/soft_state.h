@@ -8,21 +8,11 @@
 #include <vector>
 
 #include "gpu/gpu_ports.h"
+#include "gpu/pixel_rect.h"
 #include "gpu/soft_pixels.h"
 #include "gpu/soft_renderer.h"
+#include "gpu/texel_range.h"
 #include "support/bytes.h"
-
-struct SwRect {
-    int x0, y0, x1, y1;  // inclusive
-
-    bool overlaps(const SwRect& other) const {
-        return x0 <= other.x1 && other.x0 <= x1 && y0 <= other.y1 && other.y0 <= y1;
-    }
-    SwRect within(const SwRect& other) const {
-        return {std::max(x0, other.x0), std::max(y0, other.y0), std::min(x1, other.x1),
-                std::min(y1, other.y1)};
-    }
-};
 
 // Where one pass of a drawing operation goes: VRAM itself, or the picture of raised resolution.
 // `clip` lies inside the surface.
@@ -30,7 +20,7 @@ struct SwSurface {
     uint16_t* pixels;
     int width, height;
     int scale;  // surface pixels for one VRAM pixel, in each direction
-    SwRect clip;
+    PixelRect clip;
 
     uint16_t* row(int y) const { return pixels + size_t(y) * width; }
 };
@@ -53,7 +43,7 @@ struct SwTextureWindow {
 
 struct SwRasterState {
     uint16_t* vram = nullptr;
-    SwRect draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
+    PixelRect draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
     bool semi_enabled = false;
     Blend semi_mode = BLEND_AVERAGE;
     bool mask_set = false;
@@ -135,18 +125,14 @@ struct SwTexture {
 
     // True when drawing into `area` of VRAM may change texels or colours that the drawing reads
     // itself. `texels` are the u and v that it uses.
-    bool lies_in(const SwRect& area, const SwRect& texels) const;
+    bool lies_in(const PixelRect& area, const PixelRect& texels) const;
 };
 
 // Texels that the bilinear filter may touch, so that it never averages in a neighbour of the
 // picture: the range that the primitive covers.
 struct SwTexelLimits {
-    int u_min = 0, u_max = 255, v_min = 0, v_max = 255;
+    TexelRange u, v;
 };
-
-// One axis of the limits: the range from `low` to `high`, less the last texel in the direction in
-// which the coordinate grows (`growth` > 0) or shrinks (< 0).
-void sw_limit_axis(int low, int high, int64_t growth, int& min, int& max);
 
 uint16_t sw_fetch_filtered(const SwTexture& texture, const SwTexelLimits& limits, float u, float v);
 

@@ -238,7 +238,7 @@ struct TexturedTriangle {
     Floats coordinates[3];  // u, v
     Floats colors[3];       // 5-bit red, green, blue of each corner; SHADING_SMOOTH only
     Shading shading;
-    SwRect texels;  // u and v of the corners
+    PixelRect texels;  // u and v of the corners
     SwTexelLimits limits;
 };
 
@@ -322,8 +322,8 @@ void textured_pixels(const SwSurface& surface, const Point (&p)[3], const Textur
 void textured_pass(const SwSurface& surface, const Point (&p)[3], const TexturedTriangle& t) {
     bool reads_itself = false;
     if (surface.pixels == sw.vram) {
-        SwRect drawn = {std::min({p[0].x, p[1].x, p[2].x}), std::min({p[0].y, p[1].y, p[2].y}),
-                        std::max({p[0].x, p[1].x, p[2].x}), std::max({p[0].y, p[1].y, p[2].y})};
+        PixelRect drawn = {std::min({p[0].x, p[1].x, p[2].x}), std::min({p[0].y, p[1].y, p[2].y}),
+                           std::max({p[0].x, p[1].x, p[2].x}), std::max({p[0].y, p[1].y, p[2].y})};
         reads_itself = t.texture.lies_in(drawn.within(surface.clip), t.texels);
     }
     if (sw.filter_active || sw.perspective_pending || reads_itself) {
@@ -381,20 +381,8 @@ int64_t doubled_area(const Point (&p)[3]) {
            int64_t(p[2].x - p[0].x) * (p[1].y - p[0].y);
 }
 
-// In which direction a texture coordinate grows over the picture, when it changes along one screen
-// axis only; 0 otherwise.
-int64_t growth(const Point (&p)[3], int64_t area, const int (&t)[3]) {
-    int64_t along_x = int64_t(t[0]) * (p[1].y - p[2].y) + int64_t(t[1]) * (p[2].y - p[0].y) +
-                      int64_t(t[2]) * (p[0].y - p[1].y);
-    int64_t along_y = int64_t(t[0]) * (p[2].x - p[1].x) + int64_t(t[1]) * (p[0].x - p[2].x) +
-                      int64_t(t[2]) * (p[1].x - p[0].x);
-    int64_t only = along_x == 0 ? along_y : along_y == 0 ? along_x : 0;
-    return area < 0 ? -only : only;
-}
-
 void draw_textured(const Point (&p)[3], const int (&u)[3], const int (&v)[3], TexturedTriangle& t) {
-    const int64_t area = doubled_area(p);
-    if (area == 0) {
+    if (doubled_area(p) == 0) {
         forget_announcements();
         return;
     }
@@ -405,9 +393,10 @@ void draw_textured(const Point (&p)[3], const int (&u)[3], const int (&v)[3], Te
     auto [v_low, v_high] = std::minmax({v[0], v[1], v[2]});
     t.texels = {u_low, v_low, u_high, v_high};
     if (sw.filter_active) {
+        const int x[3] = {p[0].x, p[1].x, p[2].x}, y[3] = {p[0].y, p[1].y, p[2].y};
         const bool flat = !sw.perspective_pending;
-        sw_limit_axis(u_low, u_high, flat ? growth(p, area, u) : 0, t.limits.u_min, t.limits.u_max);
-        sw_limit_axis(v_low, v_high, flat ? growth(p, area, v) : 0, t.limits.v_min, t.limits.v_max);
+        t.limits = {{u_low, u_high, flat ? texel_growth(x, y, u) : 0},
+                    {v_low, v_high, flat ? texel_growth(x, y, v) : 0}};
     }
     for_each_pass(p, [&](const SwSurface& surface, const Point(&scaled)[3]) {
         textured_pass(surface, scaled, t);

@@ -1,14 +1,198 @@
 #include "render/gl/gl_context.h"
 
-// There is no OpenGL renderer yet.
+#include <SDL3/SDL.h>
 
-int gl_renderer_init_context(SDL_Window*) {
-    return 0;
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "render/gl/gl_batch.h"
+#include "render/gl/gl_draw_program.h"
+#include "render/gl/gl_scale.h"
+#include "render/gl/gl_show.h"
+#include "render/gl/gl_state.h"
+#include "render/gl/gl_vram.h"
+
+namespace {
+
+int swap_interval = 1;
+
+// ---- The context
+// ---------------------------------------------------------------------------------
+
+void apply_swap_interval() {
+    if (!SDL_GL_SetSwapInterval(swap_interval) && swap_interval < 0) {
+        swap_interval = 1;  // no adaptive vsync here
+        SDL_GL_SetSwapInterval(swap_interval);
+    }
 }
-void gl_renderer_shutdown() {}
-int gl_renderer_set_swap_interval(int) {
-    return -1;
+
+bool make_context(SDL_Window* window) {
+    SDL_GLContext context = SDL_GL_CreateContext(window);
+    if (!context) {
+        std::printf("tessarune: GL context creation failed (%s)\n", SDL_GetError());
+        return false;
+    }
+    if (!SDL_GL_MakeCurrent(window, context)) {
+        std::printf("tessarune: MakeCurrent failed (%s)\n", SDL_GetError());
+        SDL_GL_DestroyContext(context);
+        return false;
+    }
+    gl_state.window = window;
+    gl_state.context = context;
+    apply_swap_interval();
+    return true;
 }
-int gl_renderer_set_bezel(const unsigned char*, int, int) {
+
+// ---- How fine
+// ------------------------------------------------------------------------------------
+
+GlScaleLimits read_limits() {
+    GLint texture = 0, renderbuffer = 0, viewport[2] = {};
+    gl.GetIntegerv(GL_MAX_TEXTURE_SIZE, &texture);
+    gl.GetIntegerv(GL_MAX_RENDERBUFFER_SIZE, &renderbuffer);
+    gl.GetIntegerv(GL_MAX_VIEWPORT_DIMS, viewport);
+    int largest = std::min({texture, renderbuffer, viewport[0], viewport[1]});
+    if (const char* text = std::getenv("PSX_GL_MAX_DIM")) {
+        const int asked = std::atoi(text);
+        largest = asked > 0 ? std::min(largest, asked) : largest;
+    }
+    return {largest, gl_parse_budget(std::getenv("PSX_GL_VRAM_BUDGET_MB"))};
+}
+
+int choose_scale() {
+    const GlScaleLimits limits = read_limits();
+    gl_state.largest_texture = limits.largest_texture;
+    const int requested = gl_state.requested_scale;
+    const char* reason;
+    const int scale = gl_fitting_scale(requested, limits, &reason);
+    if (scale != requested) {
+        std::printf(
+            "tessarune: GL internal scale %dx clamped to %dx (%s; GPU max texture %d, budget %llu "
+            "MiB)\n",
+            requested, scale, reason, limits.largest_texture,
+            (unsigned long long)(limits.budget >> 20));
+    }
+    return scale;
+}
+
+// ---- VRAM on the card
+// ----------------------------------------------------------------------------
+
+bool make_vram() {
+    GlSurface& vram = gl_state.vram;
+    vram = {gl_make_texture(GL_R16UI, VRAM_WIDTH, VRAM_HEIGHT, GL_RED_INTEGER, GL_UNSIGNED_SHORT),
+            0, VRAM_WIDTH, VRAM_HEIGHT};
+    vram.framebuffer = gl_make_framebuffer(vram.texture, 0);
+    return vram.framebuffer != 0;
+}
+
+bool make_picture(int scale) {
+    while (gl.GetError() != GL_NO_ERROR) {
+    }
+    const int width = VRAM_WIDTH * scale, height = VRAM_HEIGHT * scale;
+    GlSurface picture = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE), 0,
+                         width, height};
+    GLuint stencil = 0;
+    gl.GenRenderbuffers(1, &stencil);
+    gl.BindRenderbuffer(GL_RENDERBUFFER, stencil);
+    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
+    if (gl.GetError() == GL_NO_ERROR) {
+        picture.framebuffer = gl_make_framebuffer(picture.texture, stencil);
+        gl_state.stencil_framebuffer = gl_make_framebuffer(0, stencil);
+    }
+    if (!picture.framebuffer || !gl_state.stencil_framebuffer) {
+        gl.DeleteRenderbuffers(1, &stencil);
+        gl_delete_surface(picture);
+        return false;
+    }
+    gl_state.picture = picture;
+    gl_state.scale = scale;
+    return true;
+}
+
+// Steps down until the card has room.
+bool make_largest_picture(int scale) {
+    for (; !make_picture(scale); --scale) {
+        if (scale == 1) {
+            return false;
+        }
+        std::printf("tessarune: GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx\n",
+                    VRAM_WIDTH * scale, VRAM_HEIGHT * scale, scale, scale - 1);
+    }
+    return true;
+}
+
+bool make_programs() {
+    GlPrograms& programs = gl_state.programs;
+    programs = {.draw = 0,
+                .upload = gl_make_upload_program(),
+                .copy = gl_make_copy_program(),
+                .pack = gl_make_pack_program(),
+                .mask_stencil = gl_make_mask_stencil_program(),
+                .present = gl_make_present_program()};
+    if (!gl_make_draw_program() || !programs.upload || !programs.copy || !programs.pack ||
+        !programs.mask_stencil || !programs.present) {
+        return false;
+    }
+    for (const GLuint program : {programs.upload, programs.pack}) {
+        gl.UseProgram(program);
+        gl.Uniform1i(gl_uniform(program, "u_scale"), gl_state.scale);
+    }
+    return true;
+}
+
+bool make_pipeline() {
+    if (const char* missing = gl_load_functions()) {
+        std::printf("tessarune: GL driver lacks %s\n", missing);
+        return false;
+    }
+    const auto text = [](GLenum name) {
+        const GLubyte* string = gl.GetString(name);
+        return string ? reinterpret_cast<const char*>(string) : "?";
+    };
+    std::printf("tessarune: OpenGL context created (%s; %s)\n", text(GL_VERSION),
+                text(GL_RENDERER));
+    gl.GenVertexArrays(1, &gl_state.no_vertices);
+    return make_vram() && make_largest_picture(choose_scale()) && make_programs();
+}
+
+void destroy_context() {
+    SDL_GL_DestroyContext(gl_state.context);  // and with it everything that was made in it
+    gl_batch_forget();
+    gl_vram_drop_uploads();
+    gl_state = {};
+}
+
+}  // namespace
+
+int gl_renderer_init_context(SDL_Window* window) {
+    if (!make_context(window)) {
+        return 0;
+    }
+    if (!make_pipeline()) {
+        std::puts("tessarune: GL pipeline init failed — falling back to software renderer");
+        destroy_context();
+        return 0;
+    }
+    gl_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    std::printf("tessarune: GL GPU pipeline ready (%sinternal scale %dx)\n",
+                gl_state.dual ? "dual-raster, " : "", gl_state.scale);
+    return 1;
+}
+
+void gl_renderer_shutdown() {
+    if (gl_state.context) {
+        gl_vram_read_back();
+        gl_present_end();
+        destroy_context();
+    }
+}
+
+int gl_renderer_set_swap_interval(int interval) {
+    swap_interval = interval;
+    if (gl_state.context) {
+        apply_swap_interval();
+    }
     return 0;
 }

@@ -13,7 +13,4 @@ void gl_renderer_shutdown(void);
 
 int gl_renderer_set_swap_interval(int interval);  // 0, 1, or -1 for adaptive
 
-// The picture around the game's picture, 8-bit RGBA, copied. Null removes it. 0 when it failed.
-int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height);
-
 PSX_C_END

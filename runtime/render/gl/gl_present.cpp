@@ -1,14 +1,269 @@
+// Every presenter composes its picture into `frame`, a surface of the window's size, and hands that
+// on to be shown. So the last picture is at hand while the game stands still.
 #include "render/gl/gl_present.h"
 
-// There is no OpenGL renderer yet.
+#include <algorithm>
 
-void gl_renderer_present_vram(int, int, int, int, int, int) {}
+#include "debug/hooks.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/host_services.h"
+#include "frontend/osd.h"
+#include "frontend/present_telemetry.h"
+#include "gpu/gpu_ports.h"
+#include "render/gl/gl_batch.h"
+#include "render/gl/gl_quad.h"
+#include "render/gl/gl_settings.h"
+#include "render/gl/gl_show.h"
+#include "render/gl/gl_vram.h"
+
+namespace {
+
+constexpr int CONSOLE_LINES = 240, FEWEST_FULL_LINES = 192;
+constexpr int PRESENTS_AFTER_A_CHANGE = 8;  // drawn in any case
+
+enum TimelinePath { FROM_VRAM = 2 };  // of GPU_TIMELINE_PRESENT
+
+struct Present {
+    GlSurface frame;
+    bool has_frame = false;
+    PixelRect picture = {};  // where in it the game's picture is
+
+    // What `frame` shows, when that came from VRAM.
+    bool from_vram = false;
+    PixelRect shown = {};
+    int forced = PRESENTS_AFTER_A_CHANGE;  // presents that are drawn even if nothing changed
+
+    GlSurface image;  // the last picture that the CPU made; a texture alone
+    GlSurface bezel;  //
+    bool film = false;
+} present;
+
+// ---- Places in the window
+// ------------------------------------------------------------------------
+
+// The largest rectangle of this shape in the middle of the window.
+PixelRect fit(int aspect_width, int aspect_height) {
+    const int window_width = present.frame.width, window_height = present.frame.height;
+    int width = window_width, height = window_width * aspect_height / aspect_width;
+    if (height > window_height) {
+        height = window_height;
+        width = window_height * aspect_width / aspect_height;
+    }
+    const int x = (window_width - width) / 2, y = (window_height - height) / 2;
+    return {x, y, x + width - 1, y + height - 1};
+}
+
+PixelRect fit_display(bool force_4_3) {
+    return force_4_3 ? fit(4, 3)
+                     : fit(gl_picture_options.aspect_width, gl_picture_options.aspect_height);
+}
+
+// ---- Steps of every present
+// ----------------------------------------------------------------------
+
+void begin_frame() {
+    gl_draw_into(present.frame);
+    gl.ClearColor(0, 0, 0, 1);
+    gl.Clear(GL_COLOR_BUFFER_BIT);
+}
+
+// The last picture moves over, for as long as the game stands still.
+void change_frame_size(int width, int height) {
+    GlSurface old = present.frame;
+    const PixelRect from = present.picture;
+    present.frame = {};
+    present.from_vram = false;
+    if (gl_grow_surface(present.frame, width, height) && present.has_frame) {
+        const PixelRect to = present.picture = fit(from.x1 + 1 - from.x0, from.y1 + 1 - from.y0);
+        begin_frame();
+        gl.BindFramebuffer(GL_READ_FRAMEBUFFER, old.framebuffer);
+        gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, to.x0, to.y0, to.x1 + 1,
+                           to.y1 + 1, GL_COLOR_BUFFER_BIT, GL_LINEAR);
+    }
+    gl_delete_surface(old);
+}
+
+// Makes the frame as large as the window. False: there is nothing to draw into.
+bool follow_window() {
+    if (!gl_state.context) {
+        return false;
+    }
+    int width = 0, height = 0;
+    SDL_GetWindowSizeInPixels(gl_state.window, &width, &height);
+    if (width <= 0 || height <= 0) {
+        return false;
+    }
+    if (width != present.frame.width || height != present.frame.height) {
+        change_frame_size(width, height);
+    }
+    return present.frame.framebuffer != 0;
+}
+
+void draw_bezel(const PixelRect& picture) {
+    const GlSurface &frame = present.frame, &bezel = present.bezel;
+    const PixelRect whole = {0, 0, frame.width - 1, frame.height - 1};
+    if (bezel.texture && picture != whole) {
+        gl_draw_quad({.texture = bezel.texture,
+                      .texture_width = float(bezel.width),
+                      .texture_height = float(bezel.height),
+                      .x = 0,
+                      .y = 0,
+                      .width = float(bezel.width),
+                      .height = float(bezel.height),
+                      .target = whole,
+                      .smooth = true});
+    }
+}
+
+void show_frame() {
+    present.has_frame = true;
+    present.forced -= present.forced > 0;
+    gl_show(present.frame, fit_display(false));
+}
+
+void show_new_frame(int source_width, int source_height, const PixelRect& target) {
+    present.picture = target;
+    psx_video_telemetry_compose(PRESENTER_OPENGL, uint32_t(gl_state.scale), uint32_t(source_width),
+                                uint32_t(source_height), uint32_t(present.frame.width),
+                                uint32_t(present.frame.height), uint32_t(target.x1 + 1 - target.x0),
+                                uint32_t(target.y1 + 1 - target.y0));
+    show_frame();
+}
+
+// Something besides the game's picture wants to be seen, or the swap itself sets the pace.
+bool must_present() {
+    return present.forced > 0 || host_osd_needs_present() || psx_host_overlay_has_draw() ||
+           psx_host_ui_capture_active() || psx_present_vsync_owns_cadence();
+}
+
+}  // namespace
+
+void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3) {
+    if (!follow_window()) {
+        return;
+    }
+    gl_batch_flush();
+    gl_vram_flush_uploads();
+
+    const PixelRect source = {x, y, x + width - 1, y + height - 1};
+    if (present.from_vram && source == present.shown && !gl_state.unshown.touches(source) &&
+        !must_present()) {
+        gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, FROM_VRAM, uint32_t(x | y << 16));
+        return;
+    }
+    gl_state.unshown.remove(source);
+    present.from_vram = true;
+    present.shown = source;
+
+    const PixelRect target = fit_display(force_4_3);
+    const float s = float(gl_state.scale);
+    begin_frame();
+    draw_bezel(target);
+    gl_draw_quad({.texture = gl_state.picture.texture,
+                  .texture_width = float(gl_state.picture.width),
+                  .texture_height = float(gl_state.picture.height),
+                  .x = float(x) * s,
+                  .y = float(y) * s,
+                  .width = float(width) * s,
+                  .height = float(height) * s,
+                  .target = target,
+                  .smooth = linear != 0,
+                  .scanlines = float(height)});
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, FROM_VRAM, uint32_t(x | y << 16));
+    show_new_frame(width, height, target);
+}
+
+// There are no native-wide pictures yet.
 bool gl_renderer_present_wide_fbo(int, int, int, int) {
     return false;
 }
-void gl_renderer_present(const uint32_t*, int, int, int, int, int, const GpuFmvRequest*) {}
-void gl_renderer_present_blank() {}
-int gl_renderer_present_hold_last() {
-    return 0;
+
+void gl_renderer_present(const uint32_t* pixels, int width, int height, int linear, int force_4_3,
+                         int active_width, const GpuFmvRequest*) {
+    if (!follow_window() || width <= 0 || height <= 0) {
+        return;
+    }
+    GlSurface& image = present.image;
+    if (image.width != width || image.height != height) {
+        gl_delete_surface(image);
+        image = {gl_make_texture(GL_RGBA8, width, height, GL_BGRA, GL_UNSIGNED_BYTE, pixels), 0,
+                 width, height};
+    } else {
+        gl_use_texture(0, image.texture);
+        gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
+    }
+
+    PixelRect target = fit_display(force_4_3);
+    if (height < FEWEST_FULL_LINES) {  // a film with bars above and below
+        const int full = target.y1 + 1 - target.y0;
+        const int shown = std::max(full * height / CONSOLE_LINES, 1);
+        target.y0 += (full - shown) / 2;
+        target.y1 = target.y0 + shown - 1;
+    }
+    int shown_width = width;
+    if (active_width > 0 && active_width < width) {
+        const int full = target.x1 + 1 - target.x0;
+        shown_width = active_width;
+        target.x1 = target.x0 + std::max(full * active_width / width, 1) - 1;
+    }
+    const GlFilmFilter filter = gl_picture_options.film_filter;
+    begin_frame();
+    draw_bezel(target);
+    gl_draw_quad({.texture = image.texture,
+                  .texture_width = float(width),
+                  .texture_height = float(height),
+                  .x = 0,
+                  .y = 0,
+                  .width = float(shown_width),
+                  .height = float(height),
+                  .target = target,
+                  .smooth = linear && filter != FILM_NEAREST,
+                  .film_filter = filter,
+                  .smooth_chroma = present.film && gl_picture_options.film_chroma_smoothing,
+                  .scanlines = float(height)});
+    present.from_vram = false;
+    show_new_frame(shown_width, height, target);
 }
-void gl_renderer_invalidate_present() {}
+
+void gl_renderer_note_present_depth24(int on) {
+    present.film = on != 0;
+}
+
+void gl_renderer_present_blank() {
+    if (follow_window()) {
+        begin_frame();
+        present.from_vram = false;
+        show_new_frame(0, 0, {0, 0, present.frame.width - 1, present.frame.height - 1});
+    }
+}
+
+int gl_renderer_present_hold_last() {
+    if (!follow_window() || !present.has_frame) {
+        return 0;
+    }
+    show_frame();
+    return 1;
+}
+
+void gl_renderer_invalidate_present() {
+    present.from_vram = false;
+    present.forced = PRESENTS_AFTER_A_CHANGE;
+}
+
+int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {
+    if (!gl_state.context) {
+        return !rgba;
+    }
+    gl_delete_surface(present.bezel);
+    if (rgba && width > 0 && height > 0) {
+        present.bezel = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE, rgba),
+                         0, width, height};
+    }
+    gl_renderer_invalidate_present();
+    return 1;
+}
+
+void gl_present_end() {
+    present = {};
+    gl_show_end();
+}

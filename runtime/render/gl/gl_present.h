@@ -25,4 +25,7 @@ void gl_renderer_present_blank(void);
 int gl_renderer_present_hold_last(void);    // the last picture once more; 0 when there is none
 void gl_renderer_invalidate_present(void);  // nothing that was shown counts any more
 
+// The picture around the game's picture, 8-bit RGBA, copied. Null removes it. 0 when it failed.
+int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height);
+
 PSX_C_END

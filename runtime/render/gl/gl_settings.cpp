@@ -1,27 +1,92 @@
 #include "render/gl/gl_settings.h"
 
-// There is no OpenGL renderer yet to set anything in.
+#include <algorithm>
+#include <cmath>
 
-void gl_renderer_set_accurate_blending(int) {}
-void gl_renderer_set_dithering(int) {}
-void gl_renderer_set_texture_lod(int, int) {}
+#include "render/gl/gl_draw_program.h"
+#include "render/gl/gl_picture_options.h"
+#include "render/gl/gl_present.h"
+
+GlPictureOptions gl_picture_options;
+
+// ---- Drawing
+// -------------------------------------------------------------------------------------
+
+void gl_renderer_set_accurate_blending(int on) {
+    GlDrawOptions options = gl_draw_options();
+    options.accurate_blending = on != 0;
+    gl_set_draw_options(options);
+}
+
+void gl_renderer_set_dithering(int mode) {
+    GlDrawOptions options = gl_draw_options();
+    options.dithering = mode == 1 || mode == 2 ? mode : 0;
+    gl_set_draw_options(options);
+}
+
+void gl_renderer_set_texture_lod(int on, int anisotropy) {
+    GlDrawOptions options = gl_draw_options();
+    options.level_of_detail = on != 0;
+    options.anisotropy = std::clamp(anisotropy, 1, 16);
+    gl_set_draw_options(options);
+}
+
+// Texture windows travel with the vertices and never end a batch.
 void gl_renderer_set_texture_window_batching(int) {}
+
+// ---- The shown picture
+// ---------------------------------------------------------------------------
+
+void gl_renderer_set_display_aspect(int width, int height) {
+    const bool valid = width > 0 && height > 0;
+    gl_picture_options.aspect_width = valid ? width : 4;
+    gl_picture_options.aspect_height = valid ? height : 3;
+    gl_renderer_invalidate_present();
+}
+
+void gl_renderer_set_scanlines(int on, float strength) {
+    gl_picture_options.scanlines = on != 0;
+    gl_picture_options.scanline_strength = std::clamp(strength, 0.0f, 1.0f);
+    gl_renderer_invalidate_present();
+}
+
+void gl_renderer_set_post_gamma(float gamma) {
+    gamma = std::isfinite(gamma) ? std::clamp(gamma, 0.5f, 3.0f) : 1;
+    gamma = std::abs(gamma - 1) <= 0.005f ? 1 : gamma;
+    if (gamma != gl_picture_options.gamma) {
+        gl_picture_options.gamma = gamma;
+        gl_renderer_invalidate_present();
+    }
+}
+
+float gl_renderer_get_post_gamma() {
+    return gl_picture_options.gamma;
+}
+
+void gl_renderer_set_fmv_filter(int filter) {
+    if (filter >= FILM_NEAREST && filter <= FILM_BICUBIC) {
+        gl_picture_options.film_filter = GlFilmFilter(filter);
+    }
+}
+
+void gl_renderer_set_fmv_chroma_smoothing(int on) {
+    gl_picture_options.film_chroma_smoothing = on != 0;
+}
+
+// ---- Not there yet: wide pictures, depth, smoothing of edges, texture banks
+// ----------------------
+
 void gl_renderer_set_wide_fast(int) {}
+bool gl_renderer_fit_wide_aspect(int, int*, int*) {
+    return false;
+}
 
 void gl_renderer_set_pgxp_depth(int) {}
 void gl_renderer_set_pgxp_depth_threshold(float) {}
 void gl_renderer_set_pgxp_color_perspective(int) {}
 void gl_renderer_set_pgxp_seam(int) {}
 
-void gl_renderer_set_display_aspect(int, int) {}
-void gl_renderer_set_scanlines(int, float) {}
 void gl_renderer_set_post_aa(int) {}
-void gl_renderer_set_fmv_filter(int) {}
-void gl_renderer_set_fmv_chroma_smoothing(int) {}
-void gl_renderer_note_present_depth24(int) {}
-bool gl_renderer_fit_wide_aspect(int, int*, int*) {
-    return false;
-}
 
 int gl_renderer_texture_banks_supported() {
     return 0;

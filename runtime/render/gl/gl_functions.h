@@ -1,0 +1,85 @@
+// OpenGL's entry points, all loaded by name when the context is made. Private to render/gl.
+#pragma once
+
+#define GL_GLEXT_PROTOTYPES  // for the types only; nothing is linked
+#include <GL/glcorearb.h>
+
+#define GL_FUNCTIONS(X)        \
+    X(ActiveTexture)           \
+    X(AttachShader)            \
+    X(BindBuffer)              \
+    X(BindFramebuffer)         \
+    X(BindRenderbuffer)        \
+    X(BindTexture)             \
+    X(BindVertexArray)         \
+    X(BlendEquationSeparate)   \
+    X(BlendFuncSeparate)       \
+    X(BlitFramebuffer)         \
+    X(BufferData)              \
+    X(CheckFramebufferStatus)  \
+    X(Clear)                   \
+    X(ClearColor)              \
+    X(ClearStencil)            \
+    X(ColorMask)               \
+    X(CompileShader)           \
+    X(CopyTexSubImage2D)       \
+    X(CreateProgram)           \
+    X(CreateShader)            \
+    X(DeleteFramebuffers)      \
+    X(DeleteProgram)           \
+    X(DeleteRenderbuffers)     \
+    X(DeleteShader)            \
+    X(DeleteTextures)          \
+    X(Disable)                 \
+    X(DrawArrays)              \
+    X(DrawBuffer)              \
+    X(Enable)                  \
+    X(EnableVertexAttribArray) \
+    X(FramebufferRenderbuffer) \
+    X(FramebufferTexture2D)    \
+    X(GenBuffers)              \
+    X(GenFramebuffers)         \
+    X(GenRenderbuffers)        \
+    X(GenTextures)             \
+    X(GenVertexArrays)         \
+    X(GetError)                \
+    X(GetIntegerv)             \
+    X(GetProgramInfoLog)       \
+    X(GetProgramiv)            \
+    X(GetShaderInfoLog)        \
+    X(GetShaderiv)             \
+    X(GetString)               \
+    X(GetUniformLocation)      \
+    X(LinkProgram)             \
+    X(PixelStorei)             \
+    X(ReadBuffer)              \
+    X(ReadPixels)              \
+    X(RenderbufferStorage)     \
+    X(Scissor)                 \
+    X(ShaderSource)            \
+    X(StencilFunc)             \
+    X(StencilMask)             \
+    X(StencilOp)               \
+    X(TexImage2D)              \
+    X(TexParameteri)           \
+    X(TexSubImage2D)           \
+    X(Uniform1f)               \
+    X(Uniform1i)               \
+    X(Uniform2f)               \
+    X(Uniform2i)               \
+    X(Uniform4f)               \
+    X(UseProgram)              \
+    X(VertexAttribIPointer)    \
+    X(VertexAttribPointer)     \
+    X(Viewport)
+
+struct GlFunctions {
+#define GL_DECLARE(name) decltype(&::gl##name) name;
+    GL_FUNCTIONS(GL_DECLARE)
+#undef GL_DECLARE
+};
+
+extern GlFunctions gl;
+
+// Returns the name of a function that the driver lacks, or null when all are there.
+const char* gl_load_functions();

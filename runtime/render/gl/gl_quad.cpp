@@ -1,0 +1,55 @@
+#include "render/gl/gl_quad.h"
+
+#include <algorithm>
+
+namespace {
+
+// The present program's ways to sample.
+enum Sampling { PLAIN, SHARP, BICUBIC, MEAN };
+
+// From here on single samples would miss texels.
+constexpr float MUCH_FINER = 1.25f;
+
+Sampling film_sampling(GlFilmFilter filter) {
+    return filter == FILM_SHARP ? SHARP : filter == FILM_BICUBIC ? BICUBIC : PLAIN;
+}
+
+}  // namespace
+
+void gl_draw_quad(const GlQuad& quad) {
+    const PixelRect& target = quad.target;
+    const float width = float(target.x1 + 1 - target.x0), height = float(target.y1 + 1 - target.y0);
+    if (width <= 0 || height <= 0 || quad.width <= 0 || quad.height <= 0) {
+        return;
+    }
+    const float scale_x = width / quad.width, scale_y = height / quad.height;
+    const bool shrinks = std::min(scale_x, scale_y) * MUCH_FINER < 1;
+    const Sampling sampling = shrinks       ? MEAN
+                              : quad.smooth ? film_sampling(quad.film_filter)
+                                            : PLAIN;
+
+    gl.Viewport(target.x0, target.y0, int(width), int(height));
+    gl_use_texture(0, quad.texture);
+    const GLint filter = quad.smooth || shrinks ? GL_LINEAR : GL_NEAREST;
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+
+    const GLuint program = gl_state.programs.present;
+    const auto uniform = [program](const char* name) { return gl_uniform(program, name); };
+    gl.UseProgram(program);
+    gl.Uniform4f(uniform("u_uv_rect"), quad.x / quad.texture_width, quad.y / quad.texture_height,
+                 (quad.x + quad.width) / quad.texture_width,
+                 (quad.y + quad.height) / quad.texture_height);
+    gl.Uniform2f(uniform("u_tex_size"), quad.texture_width, quad.texture_height);
+    gl.Uniform2f(uniform("u_sharp_scale"), scale_x, scale_y);
+    gl.Uniform1i(uniform("u_sharp"), sampling);
+    gl.Uniform1i(uniform("u_chroma"), quad.smooth_chroma);
+    gl.Uniform1i(uniform("u_overlay"), quad.overlay);
+    gl.Uniform1f(uniform("u_gamma"), quad.overlay ? 1 : gl_picture_options.gamma);
+    gl.Uniform1f(uniform("u_scanline_strength"), gl_picture_options.scanlines && quad.scanlines > 0
+                                                     ? gl_picture_options.scanline_strength
+                                                     : 0);
+    gl.Uniform1f(uniform("u_scanline_lines"), quad.scanlines);
+    gl.Uniform1f(uniform("u_scanline_scale"), quad.scanlines > 0 ? height / quad.scanlines : 0);
+    gl_draw_whole(program);
+}

@@ -1,0 +1,19 @@
+// Draws a picture into a part of a surface, scaled as its size asks for. Private to render/gl.
+#pragma once
+
+#include "render/gl/gl_picture_options.h"
+#include "render/gl/gl_state.h"
+
+struct GlQuad {
+    GLuint texture;
+    float texture_width, texture_height;  // texels
+    float x, y, width, height;  // the part to show, in texels; the first row is the top one
+    PixelRect target;           // in the surface's pixels, from its lower left corner
+    bool smooth = false;
+    GlFilmFilter film_filter = FILM_NEAREST;  // only with `smooth`
+    bool smooth_chroma = false;
+    float scanlines = 0;   // rows of the console's picture; 0: none are drawn
+    bool overlay = false;  // transparent where the texture is
+};
+
+void gl_draw_quad(const GlQuad& quad);

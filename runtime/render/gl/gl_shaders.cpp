@@ -1,0 +1,453 @@
+#include "render/gl/gl_shaders.h"
+
+#include <cstdio>
+#include <initializer_list>
+#include <string>
+
+namespace {
+
+GLuint compile(GLenum kind, std::initializer_list<const char*> parts) {
+    const GLuint shader = gl.CreateShader(kind);
+    gl.ShaderSource(shader, GLsizei(parts.size()), parts.begin(), nullptr);
+    gl.CompileShader(shader);
+    GLint compiled = 0;
+    gl.GetShaderiv(shader, GL_COMPILE_STATUS, &compiled);
+    if (!compiled) {
+        char log[1024] = "";
+        gl.GetShaderInfoLog(shader, sizeof log, nullptr, log);
+        std::printf("tessarune: GL shader compile failed: %s\n", log);
+        gl.DeleteShader(shader);
+        return 0;
+    }
+    return shader;
+}
+
+// `options` are #define lines that both shaders see.
+GLuint link(const char* vertex_source, const char* fragment_source, const char* options = "") {
+    static constexpr const char* version = "#version 330 core\n";
+    const GLuint vertex = compile(GL_VERTEX_SHADER, {version, options, vertex_source});
+    const GLuint fragment = compile(GL_FRAGMENT_SHADER, {version, options, fragment_source});
+    GLuint program = 0;
+    if (vertex && fragment) {
+        program = gl.CreateProgram();
+        gl.AttachShader(program, vertex);
+        gl.AttachShader(program, fragment);
+        gl.LinkProgram(program);
+        GLint linked = 0;
+        gl.GetProgramiv(program, GL_LINK_STATUS, &linked);
+        if (!linked) {
+            char log[1024] = "";
+            gl.GetProgramInfoLog(program, sizeof log, nullptr, log);
+            std::printf("tessarune: GL program link failed: %s\n", log);
+            gl.DeleteProgram(program);
+            program = 0;
+        }
+    }
+    gl.DeleteShader(vertex);
+    gl.DeleteShader(fragment);
+    return program;
+}
+
+// ---- Triangles
+// -----------------------------------------------------------------------------------
+
+// A pixel belongs to a triangle when its top-left corner does, not its centre: so the console
+// counts. The shift moves the corners there, less a 64th of a pixel that settles exact hits. At
+// every scale a texture coordinate then starts with the texel that the console shows first.
+constexpr const char* DRAW_VERTEX = R"(
+layout(location = 0) in vec2 a_position;   // VRAM pixels
+layout(location = 1) in vec3 a_texcoord;   // texels, and the weight of perspective or 0
+layout(location = 2) in vec4 a_color;
+layout(location = 3) in uvec3 a_texture;
+
+uniform float u_shift;
+
+out vec2 v_texcoord;
+noperspective out vec3 v_color;
+flat out uvec3 v_texture;
+
+void main() {
+    v_texcoord = a_texcoord.xy;
+    v_color = a_color.rgb;
+    v_texture = a_texture;
+    float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
+    gl_Position = vec4(((a_position + u_shift) / vec2(512.0, 256.0) - 1.0) * w, 0.0, w);
+}
+)";
+
+// The bits of v_texture are those of GlVertex (gl_batch.h).
+constexpr const char* DRAW_FRAGMENT = R"(
+uniform usampler2D u_vram;
+uniform float u_scale;
+uniform int u_marked;      // 0 draws only what is not marked, 1 only what is, 2 both
+uniform int u_dither;      // 0 off, 1 by VRAM pixels, 2 by pixels of the picture
+uniform bool u_accurate;
+uniform int u_anisotropy;
+
+in vec2 v_texcoord;
+noperspective in vec3 v_color;
+flat in uvec3 v_texture;
+
+layout(location = 0, index = 0) out vec4 frag;
+layout(location = 0, index = 1) out vec4 blend_factor;  // of the pixel below
+
+const float STEP = 8.0 / 255.0;  // one level of a 5-bit channel
+
+bool flagged(int bit) {
+    return (v_texture.x >> bit & 1u) != 0u;
+}
+
+uint vram(int x, int y) {
+    return texelFetch(u_vram, ivec2(x & 1023, y & 511), 0).r;
+}
+
+// The texel's pixel; 0 is transparent.
+uint texel(ivec2 at) {
+    uint window = v_texture.y;
+    uvec4 limits = v_texture.zzzz >> uvec4(0u, 8u, 16u, 24u) & 255u;
+    if (window != 0u) {
+        ivec4 parts = ivec4(uvec4(window) >> uvec4(0u, 5u, 10u, 15u) & 31u) * 8;
+        at = (at & ~parts.xy & 255) | (parts.zw & parts.xy);
+    } else {
+        // The whole range means that the picture may repeat.
+        ivec2 low = ivec2(limits.xy), high = ivec2(limits.zw);
+        at = ivec2(high.x - low.x == 255 ? at.x & 255 : clamp(at.x, low.x, high.x),
+                   high.y - low.y == 255 ? at.y & 255 : clamp(at.y, low.y, high.y));
+    }
+    int depth = int(v_texture.x >> 5 & 3u);
+    int x = int(v_texture.x & 15u) * 64, y = int(v_texture.x >> 4 & 1u) * 256 + at.y;
+    if (depth == 2) {
+        return vram(x + at.x, y);
+    }
+    int bits = 4 << depth;
+    uint index = vram(x + (at.x * bits >> 4), y) >> (at.x * bits & 15) & ((1u << bits) - 1u);
+    return vram(int(v_texture.x >> 7 & 63u) * 16 + int(index), int(v_texture.x >> 13 & 511u));
+}
+
+vec3 color_of(uint pixel) {
+    return vec3(pixel & 31u, pixel >> 5 & 31u, pixel >> 10 & 31u) * STEP;
+}
+
+#if FILTER == 1 || FILTER == 2
+// Transparent texels lend no colour to their neighbours.
+vec3 smooth_color(vec2 at, vec3 fallback) {
+    vec2 corner = floor(at - 0.5), part = at - 0.5 - corner;
+    vec4 sum = vec4(0.0);
+    for (int i = 0; i < 4; ++i) {
+        ivec2 offset = ivec2(i & 1, i >> 1);
+        uint pixel = texel(ivec2(corner) + offset);
+        vec2 near = mix(1.0 - part, part, vec2(offset));
+        sum += pixel == 0u ? vec4(0.0) : near.x * near.y * vec4(color_of(pixel), 1.0);
+    }
+    return sum.a > 0.0 ? sum.rgb / sum.a : fallback;
+}
+#endif
+
+#if FILTER == 2 || LOD
+vec3 sample_color(vec2 at, vec3 fallback) {
+#if FILTER == 2
+    return smooth_color(at, fallback);
+#else
+    uint pixel = texel(ivec2(floor(at)));
+    return pixel == 0u ? fallback : color_of(pixel);
+#endif
+}
+
+// The mean of what a pixel of the picture covers, `across` by `along` samples of it.
+vec3 area_color(vec2 at, vec2 across_axis, vec2 along_axis, int across, int along, vec3 fallback) {
+    vec3 sum = vec3(0.0);
+    for (int i = 0; i < across; ++i) {
+        for (int j = 0; j < along; ++j) {
+            vec2 offset = (vec2(i, j) + 0.5) / vec2(across, along) - 0.5;
+            sum += sample_color(at + offset.x * across_axis + offset.y * along_axis, fallback);
+        }
+    }
+    return sum / float(across * along);
+}
+#endif
+
+#if FILTER == 3
+float difference(uint a, uint b) {
+    if ((a == 0u) != (b == 0u)) {
+        return 2.0;
+    }
+    vec3 d = abs(color_of(a) - color_of(b));
+    return dot(d, vec3(0.299, 0.587, 0.114));
+}
+
+// Where an edge cuts off the nearest corner of a texel, the corner takes the colour beyond the
+// edge. Edges are weighed against those across them over five texels each way.
+uint edge_texel(vec2 at, uint hit) {
+    ivec2 e = ivec2(floor(at));
+    vec2 part = at - vec2(e) - 0.5;
+    ivec2 sx = ivec2(part.x < 0.0 ? -1 : 1, 0), sy = ivec2(0, part.y < 0.0 ? -1 : 1);
+    if (abs(part.x) + abs(part.y) < 0.5) {
+        return hit;
+    }
+    uint b = texel(e - sy), c = texel(e + sx - sy), d = texel(e - sx), f = texel(e + sx);
+    uint g = texel(e - sx + sy), h = texel(e + sy), i = texel(e + sx + sy);
+    uint f4 = texel(e + 2 * sx), i4 = texel(e + 2 * sx + sy);
+    uint h5 = texel(e + 2 * sy), i5 = texel(e + sx + 2 * sy);
+    float along = difference(hit, c) + difference(hit, g) + difference(i, h5) +
+                  difference(i, f4) + 4.0 * difference(h, f);
+    float across = difference(h, d) + difference(h, i5) + difference(f, i4) + difference(f, b) +
+                   4.0 * difference(hit, i);
+    if (along >= across) {
+        return hit;
+    }
+    return difference(hit, f) <= difference(hit, h) ? f : h;
+}
+#endif
+
+vec3 dithered(vec3 color) {
+    const float offsets[16] = float[16](-4.0, 0.0, -3.0, 1.0, 2.0, -2.0, 3.0, -1.0,
+                                        -3.0, 1.0, -4.0, 0.0, 3.0, -1.0, 2.0, -2.0);
+    ivec2 at = ivec2(u_dither == 2 ? gl_FragCoord.xy : gl_FragCoord.xy / u_scale) & 3;
+    vec3 level = clamp(floor((color * 255.0 + offsets[at.y * 4 + at.x]) / 8.0), 0.0, 31.0);
+    return u_accurate ? level * STEP : level / 31.0;
+}
+
+void main() {
+    vec3 color = v_color;
+    bool textured = flagged(22), mask = flagged(25);
+    int blend = int(v_texture.x >> 27 & 7u);  // 0 none, else the mode + 1
+    bool marked = blend != 0;
+    // Outside of any branch: neighbouring pixels take part.
+    vec2 across_picture = dFdx(v_texcoord), down_picture = dFdy(v_texcoord);
+    if (textured) {
+        uint pixel = texel(ivec2(floor(v_texcoord)));
+#if FILTER == 3
+        if (max(length(across_picture), length(down_picture)) < 0.5) {
+            pixel = edge_texel(v_texcoord, pixel);
+        }
+#endif
+        if (pixel == 0u) {
+            discard;
+        }
+        vec3 texture_color = color_of(pixel);
+#if FILTER == 1 || FILTER == 2 || LOD
+        vec2 center = v_texcoord + (across_picture + down_picture) * (0.5 - u_scale / 64.0);
+        bool flat_picture = flagged(26);
+#endif
+#if FILTER == 1
+        texture_color = smooth_color(center, texture_color);
+#endif
+#if FILTER == 2 || LOD
+        if (!flat_picture) {
+            bool wide = dot(across_picture, across_picture) > dot(down_picture, down_picture);
+            vec2 along_axis = wide ? across_picture : down_picture;
+            vec2 across_axis = wide ? down_picture : across_picture;
+            int across = clamp(int(ceil(length(across_axis))), 1, 4);
+            int along = clamp(int(ceil(length(along_axis))), across, 4 * u_anisotropy);
+            texture_color =
+                area_color(center, across_axis, along_axis, across, along, texture_color);
+        }
+#endif
+        // 128 leaves a texel as it is.
+        color = flagged(23) ? texture_color : min(texture_color * color * (255.0 / 128.0), 1.0);
+        bool bit = (pixel & 0x8000u) != 0u;
+        marked = bit;
+        mask = mask || bit;
+        blend = bit ? blend : 0;
+    }
+    if (u_marked != 2 && marked != (u_marked == 1)) {
+        discard;
+    }
+    if (u_dither != 0 && flagged(24)) {
+        color = dithered(color);
+    }
+    float below = 0.0;
+    if (blend == 1) {  // half and half
+        color *= 0.5;
+        below = u_accurate ? 128.0 / 255.0 : 0.5;
+    } else if (blend != 0) {  // added, whole or a quarter of it; subtracting takes the colour alone
+        color *= blend == 4 ? 0.25 : 1.0;
+        below = 1.0;
+    }
+    frag = vec4(color, mask ? 1.0 : 0.0);
+    blend_factor = vec4(below);
+}
+)";
+
+// ---- VRAM and its finer picture
+// ------------------------------------------------------------------
+
+// One triangle that covers the viewport.
+constexpr const char* WHOLE_VERTEX = R"(
+void main() {
+    gl_Position = vec4(vec2(gl_VertexID << 1 & 2, gl_VertexID & 2) * 2.0 - 1.0, 0.0, 1.0);
+}
+)";
+
+constexpr const char* UPLOAD_FRAGMENT = R"(
+uniform usampler2D u_vram;
+uniform int u_scale;
+out vec4 frag;
+void main() {
+    uint pixel = texelFetch(u_vram, ivec2(gl_FragCoord.xy) / u_scale, 0).r;
+    frag = vec4(vec3(pixel & 31u, pixel >> 5 & 31u, pixel >> 10 & 31u) * (8.0 / 255.0),
+                float(pixel >> 15));
+}
+)";
+
+constexpr const char* COPY_FRAGMENT = R"(
+uniform sampler2D u_source;
+uniform ivec2 u_offset;  // from the target to the source
+uniform bool u_mask;     // sets the mask bit everywhere
+out vec4 frag;
+void main() {
+    vec4 pixel = texelFetch(u_source, ivec2(gl_FragCoord.xy) + u_offset, 0);
+    frag = vec4(pixel.rgb, u_mask ? 1.0 : pixel.a);
+}
+)";
+
+constexpr const char* PACK_FRAGMENT = R"(
+uniform sampler2D u_picture;
+uniform int u_scale;
+out uint frag;
+void main() {
+    vec4 pixel = texelFetch(u_picture, ivec2(gl_FragCoord.xy) * u_scale, 0);
+    uvec3 color = uvec3(pixel.rgb * 255.0 + 0.5) >> 3;
+    frag = color.r | color.g << 5 | color.b << 10 | (pixel.a >= 0.5 ? 0x8000u : 0u);
+}
+)";
+
+constexpr const char* MASK_STENCIL_FRAGMENT = R"(
+uniform sampler2D u_picture;
+void main() {
+    if (texelFetch(u_picture, ivec2(gl_FragCoord.xy), 0).a < 0.5) {
+        discard;
+    }
+}
+)";
+
+// ---- The window
+// ----------------------------------------------------------------------------------
+
+constexpr const char* PRESENT_VERTEX = R"(
+uniform vec4 u_uv_rect;  // left, top, right, bottom
+out vec2 v_texcoord;
+void main() {
+    vec2 corner = vec2(gl_VertexID << 1 & 2, gl_VertexID & 2);
+    v_texcoord = mix(u_uv_rect.xw, u_uv_rect.zy, corner);
+    gl_Position = vec4(corner * 2.0 - 1.0, 0.0, 1.0);
+}
+)";
+
+constexpr const char* PRESENT_FRAGMENT = R"(
+uniform sampler2D u_tex;
+uniform vec4 u_uv_rect;
+uniform vec2 u_tex_size;     // texels
+uniform vec2 u_sharp_scale;  // window pixels for a texel
+uniform int u_sharp;         // 0 plain, 1 sharp bilinear, 2 bicubic, 3 the mean of an area
+uniform bool u_chroma;
+uniform bool u_overlay;      // keeps the texture's transparency
+uniform float u_gamma;
+uniform float u_scanline_strength;  // 0: none
+uniform float u_scanline_lines;
+uniform float u_scanline_scale;     // window pixels for a line
+
+in vec2 v_texcoord;
+out vec4 frag;
+
+// Smoothing mixes in nothing from around the picture.
+vec3 fetch(vec2 at) {
+    vec2 edge = 0.5 / u_tex_size;
+    return texture(u_tex, clamp(at, u_uv_rect.xy + edge, u_uv_rect.zw - edge)).rgb;
+}
+
+// Texels stay blocks, with borders one window pixel wide.
+vec3 sharp_bilinear() {
+    vec2 texels = v_texcoord * u_tex_size, whole = floor(texels);
+    vec2 band = 0.5 - 0.5 / max(u_sharp_scale, 1.0), part = texels - whole - 0.5;
+    part = (part - clamp(part, -band, band)) * max(u_sharp_scale, 1.0) + 0.5;
+    return fetch((whole + part) / u_tex_size);
+}
+
+// Catmull-Rom: the two inner texels of each axis come from one bilinear sample.
+vec3 bicubic() {
+    vec2 texels = v_texcoord * u_tex_size, center = floor(texels - 0.5) + 0.5;
+    vec2 f = texels - center;
+    vec2 w0 = f * (-0.5 + f * (1.0 - 0.5 * f)), w1 = 1.0 + f * f * (-2.5 + 1.5 * f);
+    vec2 w2 = f * (0.5 + f * (2.0 - 1.5 * f)), w3 = f * f * (-0.5 + 0.5 * f);
+    vec2 weights[3] = vec2[3](w0, w1 + w2, w3);
+    vec2 places[3] = vec2[3](center - 1.0, center + w2 / (w1 + w2), center + 2.0);
+    vec3 sum = vec3(0.0);
+    for (int i = 0; i < 9; ++i) {
+        vec2 weight = vec2(weights[i % 3].x, weights[i / 3].y);
+        sum += weight.x * weight.y * fetch(vec2(places[i % 3].x, places[i / 3].y) / u_tex_size);
+    }
+    return clamp(sum, 0.0, 1.0);
+}
+
+// For a picture finer than the window.
+vec3 area() {
+    vec2 covered = 1.0 / u_sharp_scale;
+    ivec2 samples = clamp(ivec2(ceil(covered / 2.0)), 1, 8);
+    vec3 sum = vec3(0.0);
+    for (int y = 0; y < samples.y; ++y) {
+        for (int x = 0; x < samples.x; ++x) {
+            vec2 offset = (vec2(x, y) + 0.5) / vec2(samples) - 0.5;
+            sum += fetch(v_texcoord + offset * covered / u_tex_size);
+        }
+    }
+    return sum / float(samples.x * samples.y);
+}
+
+// Films keep one colour for four pixels: the brightness stays, the colour comes from around it.
+vec3 smooth_chroma(vec3 color) {
+    const vec3 LUMA = vec3(0.299, 0.587, 0.114);
+    vec3 mean = vec3(0.0);
+    for (int y = -1; y <= 1; ++y) {
+        for (int x = -1; x <= 1; ++x) {
+            mean += float((2 - abs(x)) * (2 - abs(y))) / 16.0 *
+                    fetch(v_texcoord + vec2(x, y) / u_tex_size);
+        }
+    }
+    return clamp(mean - dot(mean, LUMA) + dot(color, LUMA), 0.0, 1.0);
+}
+
+void main() {
+    vec3 color = u_sharp == 1   ? sharp_bilinear()
+                 : u_sharp == 2 ? bicubic()
+                 : u_sharp == 3 ? area()
+                                : fetch(v_texcoord);
+    if (u_chroma) {
+        color = smooth_chroma(color);
+    }
+    float gate = clamp(u_scanline_scale - 1.0, 0.0, 1.0);  // finer than the window: no lines
+    if (u_scanline_strength > 0.0 && gate > 0.0) {
+        float line =
+            (v_texcoord.y - u_uv_rect.y) / (u_uv_rect.w - u_uv_rect.y) * u_scanline_lines;
+        color *= 1.0 - u_scanline_strength * gate * (1.0 - sin(3.14159265 * fract(line)));
+    }
+    if (u_gamma > 0.0 && u_gamma != 1.0) {
+        color = pow(color, vec3(1.0 / u_gamma));
+    }
+    frag = vec4(color, u_overlay ? texture(u_tex, v_texcoord).a : 1.0);
+}
+)";
+
+}  // namespace
+
+GLuint gl_make_draw_program(GlTextureFilter filter, bool level_of_detail) {
+    const std::string options = "#define FILTER " + std::to_string(filter) + "\n#define LOD " +
+                                std::to_string(level_of_detail) + "\n";
+    return link(DRAW_VERTEX, DRAW_FRAGMENT, options.c_str());
+}
+
+GLuint gl_make_upload_program() {
+    return link(WHOLE_VERTEX, UPLOAD_FRAGMENT);
+}
+GLuint gl_make_copy_program() {
+    return link(WHOLE_VERTEX, COPY_FRAGMENT);
+}
+GLuint gl_make_pack_program() {
+    return link(WHOLE_VERTEX, PACK_FRAGMENT);
+}
+GLuint gl_make_mask_stencil_program() {
+    return link(WHOLE_VERTEX, MASK_STENCIL_FRAGMENT);
+}
+GLuint gl_make_present_program() {
+    return link(PRESENT_VERTEX, PRESENT_FRAGMENT);
+}

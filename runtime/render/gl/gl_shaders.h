@@ -1,0 +1,22 @@
+// The programs that run on the graphics card. Private to render/gl.
+#pragma once
+
+#include "render/gl/gl_functions.h"
+
+// How texels become colours: the back end's texture filters.
+enum GlTextureFilter { FILTER_NEAREST, FILTER_BILINEAR, FILTER_STABLE, FILTER_EDGES };
+
+// A program of its own for each filter and for sampling by level of detail, so that no pixel pays
+// for what is off. 0 after a message when the driver refuses it.
+GLuint gl_make_draw_program(GlTextureFilter filter, bool level_of_detail);
+
+GLuint gl_make_upload_program();        // VRAM's pixels into the picture
+GLuint gl_make_copy_program();          // a part of the picture to another place
+GLuint gl_make_pack_program();          // the picture back into VRAM's pixels
+GLuint gl_make_mask_stencil_program();  // marks where the mask bit is set
+GLuint gl_make_present_program();       // a picture into the window
+
+// A program's uniform; drivers ignore the -1 of one that it lacks.
+inline GLint gl_uniform(GLuint program, const char* name) {
+    return gl.GetUniformLocation(program, name);
+}

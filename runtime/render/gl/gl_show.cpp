@@ -1,0 +1,99 @@
+#include "render/gl/gl_show.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "debug/hooks.h"
+#include "frontend/host_services.h"
+#include "frontend/osd.h"
+#include "frontend/present_telemetry.h"
+#include "render/gl/gl_quad.h"
+#include "support/png.h"
+
+namespace {
+
+// Each overlay keeps its texture, as their sizes differ.
+GlSurface overlay_textures[OSD_MOST_OVERLAYS];
+
+void upload_overlay(GlSurface& texture, const OsdOverlay& image) {
+    if (texture.width == image.width && texture.height == image.height) {
+        gl_use_texture(0, texture.texture);
+        gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, image.width, image.height, GL_BGRA,
+                         GL_UNSIGNED_BYTE, image.pixels);
+        return;
+    }
+    gl_delete_surface(texture);
+    texture = {gl_make_texture(GL_RGBA8, image.width, image.height, GL_BGRA, GL_UNSIGNED_BYTE,
+                               image.pixels),
+               0, image.width, image.height};
+}
+
+void draw_overlays(const GlSurface& window, const PixelRect& picture) {
+    OsdOverlay images[OSD_MOST_OVERLAYS];
+    const int count =
+        host_osd_overlays(picture.x1 + 1 - picture.x0, picture.y1 + 1 - picture.y0, images);
+    gl_draw_into(window);
+    gl.Enable(GL_BLEND);
+    gl.BlendEquationSeparate(GL_FUNC_ADD, GL_FUNC_ADD);
+    gl.BlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ZERO, GL_ONE);
+    for (int i = 0; i < count; ++i) {
+        const OsdOverlay& image = images[i];
+        upload_overlay(overlay_textures[i], image);
+        // Images count from the top, the window from its lower edge.
+        const int left = picture.x0 + int(std::lround(image.x));
+        const int top = picture.y1 - int(std::lround(image.y));
+        gl_draw_quad({.texture = overlay_textures[i].texture,
+                      .texture_width = float(image.width),
+                      .texture_height = float(image.height),
+                      .x = 0,
+                      .y = 0,
+                      .width = float(image.width),
+                      .height = float(image.height),
+                      .target = {left, top + 1 - int(std::lround(image.shown_height)),
+                                 left + int(std::lround(image.shown_width)) - 1, top},
+                      .smooth = !image.is_sharp(),
+                      .overlay = true});
+    }
+    gl.Disable(GL_BLEND);
+}
+
+bool write_screenshot(const char* path, const GlSurface& window) {
+    const size_t row = size_t(window.width) * 3;
+    std::vector<uint8_t> pixels(row * size_t(window.height));
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
+    gl.ReadPixels(0, 0, window.width, window.height, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 4);
+    for (size_t top = 0, bottom = size_t(window.height) - 1; top < bottom; ++top, --bottom) {
+        std::swap_ranges(pixels.begin() + ptrdiff_t(top * row),
+                         pixels.begin() + ptrdiff_t((top + 1) * row),
+                         pixels.begin() + ptrdiff_t(bottom * row));
+    }
+    return write_png(path, pixels.data(), uint32_t(window.width), uint32_t(window.height), 3);
+}
+
+}  // namespace
+
+void gl_show(const GlSurface& frame, const PixelRect& picture) {
+    const GlSurface window = {0, 0, frame.width, frame.height};
+    gl_draw_into(window);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, frame.framebuffer);
+    gl.BlitFramebuffer(0, 0, frame.width, frame.height, 0, 0, frame.width, frame.height,
+                       GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    draw_overlays(window, picture);
+    psx_host_hud_draw(frame.width, frame.height);
+    psx_host_overlay_draw(frame.width, frame.height);
+
+    char path[SCREENSHOT_PATH_BYTES];
+    if (present_shot_take(path, sizeof path)) {
+        gl.BindFramebuffer(GL_FRAMEBUFFER, 0);
+        present_shot_done(write_screenshot(path, window));
+    }
+    latency_ring_mark(LATENCY_SWAP_BEGIN);
+    psx_video_telemetry_present(SDL_GL_SwapWindow(gl_state.window));
+    latency_ring_mark(LATENCY_SWAP_END);
+}
+
+void gl_show_end() {
+    std::fill(std::begin(overlay_textures), std::end(overlay_textures), GlSurface{});
+}

@@ -1,0 +1,90 @@
+#include "render/gl/gl_state.h"
+
+#include <algorithm>
+#include <cstdio>
+
+GlState gl_state;
+
+GLuint gl_make_texture(GLenum internal_format, int width, int height, GLenum format, GLenum type,
+                       const void* pixels) {
+    GLuint texture = 0;
+    gl.GenTextures(1, &texture);
+    gl_use_texture(0, texture);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+    gl.TexImage2D(GL_TEXTURE_2D, 0, GLint(internal_format), width, height, 0, format, type, pixels);
+    return texture;
+}
+
+GLuint gl_make_framebuffer(GLuint texture, GLuint depth_stencil) {
+    GLuint framebuffer = 0;
+    gl.GenFramebuffers(1, &framebuffer);
+    gl.BindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    if (texture) {
+        gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+    } else {
+        gl.DrawBuffer(GL_NONE);
+        gl.ReadBuffer(GL_NONE);
+    }
+    if (depth_stencil) {
+        gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
+                                   depth_stencil);
+    }
+    const GLenum status = gl.CheckFramebufferStatus(GL_FRAMEBUFFER);
+    gl.BindFramebuffer(GL_FRAMEBUFFER, 0);
+    if (status != GL_FRAMEBUFFER_COMPLETE) {
+        std::printf("tessarune: GL FBO incomplete (0x%X)\n", status);
+        gl.DeleteFramebuffers(1, &framebuffer);
+        return 0;
+    }
+    return framebuffer;
+}
+
+void gl_delete_surface(GlSurface& surface) {
+    gl.DeleteFramebuffers(1, &surface.framebuffer);
+    gl.DeleteTextures(1, &surface.texture);
+    surface = {};
+}
+
+bool gl_grow_surface(GlSurface& surface, int width, int height) {
+    if (width <= surface.width && height <= surface.height) {
+        return true;
+    }
+    width = std::max(width, surface.width);
+    height = std::max(height, surface.height);
+    if (std::max(width, height) > gl_state.largest_texture) {
+        return false;
+    }
+    gl_delete_surface(surface);
+    surface.texture = gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE);
+    surface.framebuffer = gl_make_framebuffer(surface.texture, 0);
+    surface.width = width;
+    surface.height = height;
+    if (!surface.framebuffer) {
+        gl_delete_surface(surface);
+    }
+    return surface.framebuffer != 0;
+}
+
+void gl_draw_into(const GlSurface& surface) {
+    gl.BindFramebuffer(GL_FRAMEBUFFER, surface.framebuffer);
+    gl.Viewport(0, 0, surface.width, surface.height);
+    for (const GLenum capability :
+         {GL_BLEND, GL_STENCIL_TEST, GL_SCISSOR_TEST, GL_DEPTH_TEST, GL_CULL_FACE}) {
+        gl.Disable(capability);
+    }
+}
+
+void gl_clip(const PixelRect& area) {
+    gl.Enable(GL_SCISSOR_TEST);
+    gl.Scissor(area.x0, area.y0, std::max(area.x1 + 1 - area.x0, 0),
+               std::max(area.y1 + 1 - area.y0, 0));
+}
+
+void gl_draw_whole(GLuint program) {
+    gl.UseProgram(program);
+    gl.BindVertexArray(gl_state.no_vertices);
+    gl.DrawArrays(GL_TRIANGLES, 0, 3);
+}

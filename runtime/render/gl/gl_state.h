@@ -1,0 +1,90 @@
+// What the parts of the OpenGL renderer share. Private to render/gl. The thread that owns the
+// context.
+//
+// VRAM stands on the graphics card twice. `vram` holds the console's pixels exactly, and every
+// texture is read from it. `picture` is what triangles are drawn into: `scale` times finer in each
+// direction, 8 bits a channel, with the mask bit in alpha. Drawing makes `picture` newer than
+// `vram`, and both newer than the copy in RAM; three sets of tiles say where.
+#pragma once
+
+#include <SDL3/SDL.h>
+
+#include <cstdint>
+
+#include "render/gl/gl_functions.h"
+#include "render/gl/gl_shaders.h"
+#include "render/gl/vram_tiles.h"
+
+// A texture that can be drawn into.
+struct GlSurface {
+    GLuint texture = 0, framebuffer = 0;
+    int width = 0, height = 0;
+};
+
+struct GlPrograms {
+    GLuint draw, upload, copy, pack, mask_stencil, present;
+};
+
+struct GlState {
+    SDL_Window* window = nullptr;
+    SDL_GLContext context = nullptr;  // null: the software renderer draws everything
+    GLint largest_texture = 0;
+
+    int requested_scale = 1;
+    int scale = 1;
+    GlSurface picture, vram;
+    // The picture's stencil without its colours, which can then be read while it is written.
+    GLuint stencil_framebuffer = 0;
+    GlSurface scratch;  // grows with the copies that need it
+    GlPrograms programs = {};
+    GLuint no_vertices = 0;  // a vertex array for programs that make their own
+    GLuint batch_vertices = 0, batch_buffer = 0;
+
+    // While one of these holds, the software renderer draws everything too, and the copy in RAM is
+    // right by itself.
+    bool dual = false;  // asked for: a match compares the software renderer's picture
+    bool film = false;  // the display shows 24-bit pictures
+    bool ram_is_right() const { return dual || film; }
+
+    VramTiles unpacked;     // newer in `picture` than in `vram`
+    VramTiles unread;       // newer in `picture` than in RAM
+    VramTiles unstenciled;  // where the stencil may differ from the mask bits
+    VramTiles unshown;      // changed since it was last presented
+};
+
+extern GlState gl_state;
+
+// Nearest filtering, no repetition.
+GLuint gl_make_texture(GLenum internal_format, int width, int height, GLenum format, GLenum type,
+                       const void* pixels = nullptr);
+
+// 0 after a message when the driver refuses it. `depth_stencil` may be 0.
+GLuint gl_make_framebuffer(GLuint texture, GLuint depth_stencil);
+
+// Makes the surface at least so large; its contents are lost when it grows. False: refused.
+bool gl_grow_surface(GlSurface& surface, int width, int height);
+void gl_delete_surface(GlSurface& surface);
+
+inline void gl_switch(GLenum capability, bool on) {
+    on ? gl.Enable(capability) : gl.Disable(capability);
+}
+
+// Draws go to the whole surface, with everything else off.
+void gl_draw_into(const GlSurface& surface);
+
+// Restricts draws to these pixels of the surface.
+void gl_clip(const PixelRect& area);
+
+// The same for VRAM pixels in the picture.
+inline PixelRect gl_in_picture(const PixelRect& area) {
+    const int s = gl_state.scale;
+    return {area.x0 * s, area.y0 * s, (area.x1 + 1) * s - 1, (area.y1 + 1) * s - 1};
+}
+
+// Runs a program over all pixels that are not clipped.
+void gl_draw_whole(GLuint program);
+
+inline void gl_use_texture(int unit, GLuint texture) {
+    gl.ActiveTexture(GLenum(GL_TEXTURE0 + unit));
+    gl.BindTexture(GL_TEXTURE_2D, texture);
+}

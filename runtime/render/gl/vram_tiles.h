@@ -1,0 +1,65 @@
+// A set of VRAM pixels, kept in tiles of 16 x 16: what was drawn since something was last done
+// about it.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+#include "gpu/gpu_ports.h"
+#include "gpu/pixel_rect.h"
+
+constexpr PixelRect WHOLE_VRAM = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
+
+class VramTiles {
+  public:
+    void add(const PixelRect& area) {
+        for_each_row(area, [this](int row, uint64_t columns) { rows_[row] |= columns; });
+    }
+    void remove(const PixelRect& area) {
+        for_each_row(area, [this](int row, uint64_t columns) { rows_[row] &= ~columns; });
+    }
+    void clear() { remove(WHOLE_VRAM); }
+
+    bool touches(const PixelRect& area) const {
+        uint64_t common = 0;
+        for_each_row(area, [&](int row, uint64_t columns) { common |= rows_[row] & columns; });
+        return common != 0;
+    }
+
+    // The smallest rectangle of whole tiles that holds them all; empty when there are none.
+    PixelRect bounds() const {
+        uint64_t columns = 0;
+        int first = ROWS, last = -1;
+        for (int row = 0; row < ROWS; ++row) {
+            if (rows_[row]) {
+                columns |= rows_[row];
+                first = first < row ? first : row;
+                last = row;
+            }
+        }
+        if (!columns) {
+            return {0, 0, -1, -1};
+        }
+        return {std::countr_zero(columns) * TILE, first * TILE,
+                (64 - std::countl_zero(columns)) * TILE - 1, (last + 1) * TILE - 1};
+    }
+
+  private:
+    static constexpr int TILE = 16, ROWS = VRAM_HEIGHT / TILE;
+    static_assert(VRAM_WIDTH / TILE == 64, "a row of tiles is one word");
+
+    template <typename Visit>
+    static void for_each_row(PixelRect area, Visit&& visit) {
+        area = area.within(WHOLE_VRAM);
+        if (area.empty()) {
+            return;
+        }
+        const uint64_t columns = (~uint64_t(0) >> (63 - (area.x1 / TILE - area.x0 / TILE)))
+                                 << (area.x0 / TILE);
+        for (int row = area.y0 / TILE; row <= area.y1 / TILE; ++row) {
+            visit(row, columns);
+        }
+    }
+
+    uint64_t rows_[ROWS] = {};
+};
