@@ -1,23 +1,29 @@
 #!/usr/bin/env python3
-"""Builds the demonstration game: demo/build.py FOLDER
+"""Builds the demonstration game: demo/build.py FOLDER [--chd]
 
-writes FOLDER/demo.cue with its BIN file. Nothing is done when they are up to date.
+writes FOLDER/demo.cue with its BIN file, and FOLDER/demo.chd where that is wanted (chdman makes it).
+Files are only touched when their content changes.
 """
 
+import argparse
+import concurrent.futures
+import filecmp
 import hashlib
 import pathlib
 import pickle
+import subprocess
 import sys
 
 HERE = pathlib.Path(__file__).resolve().parent
-sys.path[:0] = [str(HERE), str(HERE.parent / "tools")]
-from art import car, film, lettering, music, pictures, sounds  # noqa: E402
-from art.atlas import Atlas  # noqa: E402
+TOOLS = HERE.parent / "tools"
+sys.path[:0] = [str(HERE), str(TOOLS)]
+from art import car, lettering, yard  # noqa: E402
 from art.c_tables import Tables  # noqa: E402
-from art.yard import Ground, Solid, fence, solids  # noqa: E402
+from art.collection import make_collection  # noqa: E402
 from guest.disc import Disc  # noqa: E402
 from guest.program import build_overlay, build_program  # noqa: E402
 
+SYSTEM_CNF = b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n"
 
 # Name, angle and distance of barrel n, for overlays/arrangement.c. A full turn is 4096.
 ARRANGEMENTS = [
@@ -33,93 +39,103 @@ ARRANGEMENTS = [
     ("THE CLOVER", "n * TURN / BARRELS + 170", "2600 + (sine(n * 1365) >> 2)"),
     ("THE WHIRL", "n % 3 * TURN / 3 + n / 3 * 260", "1800 + n / 3 * 720"),
 ]
-SOUND_MEMORY = 0x1010  # behind what the sound processor records
 
 
-def write_tables(atlas, sound_data, folder):
-    tables = Tables(atlas)
-    ground = Ground()
+def fingerprint(*folders):
+    """Changes with any source below the folders."""
+    digest = hashlib.sha256()
+    for path in sorted(path for folder in folders for path in folder.rglob("*")):
+        if path.is_file() and "__pycache__" not in path.parts:
+            digest.update(str(path.relative_to(HERE.parent)).encode() + b"\0" + path.read_bytes())
+    return digest.hexdigest()
+
+
+def made_art(folder):
+    """The art, kept in the folder until one of its modules changes."""
+    key, kept = fingerprint(HERE / "art"), folder / "art.pickle"
+    if kept.exists():
+        known, art = pickle.loads(kept.read_bytes())
+        if known == key:
+            return art
+    art = make_collection()
+    kept.write_bytes(pickle.dumps((key, art)))
+    return art
+
+
+def write_tables(art, folder):
+    """art.h and art.c: what the program knows of its pictures, models, sounds and the yard."""
+    tables = Tables(art.atlas)
+    tables.add_sounds(art.sounds)
+    tables.add_font(lettering)
     tables.add("uint8_t", "ground_tiles",
-               [tables.numbers[name] << 3 | turns for name, turns in ground.tiles])
-    glyphs = "".join(lettering.GLYPHS)
-    tables.add("char", "font_letters", [f"'{letter}'" if letter != "'" else "'\\''" for letter in glyphs])
-    tables.add("uint8_t", "font_widths", [lettering.glyph_width(letter) for letter in glyphs])
-    tables.add_faces("fence", fence())
-    rows, faces, shadows = [], [], []
-    for solid in solids():
-        own = solid.faces()
-        rows.append(f"{{{solid.x}, {solid.z}, {solid.half_x}, {solid.half_z}, {solid.height}, "
-                    f"{Solid.SLOPES.index(solid.slope)}, {len(own)}, solid_faces + {len(faces)}}}")
-        faces += own
-        shadows += solid.shadow()
-    tables.add_faces("solid_faces", faces)
-    tables.add_faces("solid_shadows", shadows)
-    tables.add("Solid", "solids", rows)
+               [tables.numbers[name] << 3 | turns for name, turns in yard.Ground().tiles])
+    tables.add_faces("fence", yard.fence())
+    tables.add_solids(yard.solids())
     for name, model in (("body", car.body()), ("wheel", car.wheel()), ("key", car.key()),
                         ("barrel", car.barrel())):
         tables.add_model(name, model)
-    names = "".join(f"    SOUND_{name.upper()},\n" for name, _ in sound_data)
-    tables.declarations.append(f"enum {{\n{names}}};")
-    rows, address = [], SOUND_MEMORY
-    for _, data in sound_data:
-        rows.append(f"{{{address // 8}}}")
-        address += len(data)
-    tables.add("Sound", "sounds", rows)
     (folder / "art.h").write_text(tables.header())
     (folder / "art.c").write_text(tables.source())
 
 
-def add_overlays(disc, program, folder):
-    """The parts that the game loads while it runs, see source/overlays.h."""
-    include = [f"-I{folder}", f"-I{HERE / 'source'}"]
-    sources = sorted((HERE / "overlays").glob("title*.[cS]"), reverse=True)
-    disc.add("PARTS/TITLE.OVL", build_overlay(sources, folder / "title", 0x80010000, program,
-                                              flags=include).data)
-    disc.add("PARTS/FILM.OVL", build_overlay([HERE / "overlays/film.c"], folder / "film", 0x801C0000,
-                                             program, flags=include).data)
+def build_overlays(program, folder):
+    """The parts that the game loads while it runs, see source/overlays.h: path on the disc and data."""
+    flags = [f"-I{folder}", f"-I{HERE / 'source'}"]
+    title = sorted((HERE / "overlays").glob("title*.[cS]"), reverse=True)  # its two ways in come first
+    jobs = [("TITLE", title, 0x80010000, []), ("FILM", [HERE / "overlays/film.c"], 0x801C0000, [])]
     for number, (name, angle, away) in enumerate(ARRANGEMENTS):
-        flags = [*include, f'-DNAME="{name}"', f"-DANGLE=({angle})", f"-DAWAY=({away})"]
-        overlay = build_overlay([HERE / "overlays/arrangement.c"], folder / f"barrels{number}", 0x801F2000,
-                                program, flags=flags)
-        disc.add(f"PARTS/BARRELS{number:X}.OVL", overlay.data)
+        jobs.append((f"BARRELS{number:X}", [HERE / "overlays/arrangement.c"], 0x801F2000,
+                     [f'-DNAME="{name}"', f"-DANGLE=({angle})", f"-DAWAY=({away})"]))
+
+    def build(job):
+        name, sources, address, more = job
+        overlay = build_overlay(sources, folder / name.lower(), address, program, flags=[*flags, *more])
+        return f"PARTS/{name}.OVL", overlay.data
+
+    with concurrent.futures.ThreadPoolExecutor() as pool:
+        return list(pool.map(build, jobs))
 
 
-def made_once(folder, name, make):
-    """The result of `make`, kept in the folder until one of the art modules changes."""
-    recipe = hashlib.sha256(b"".join(path.read_bytes() for path in sorted((HERE / "art").glob("*.py"))))
-    kept = folder / f"{name}.{recipe.hexdigest()[:16]}"
-    if not kept.exists():
-        for old in folder.glob(f"{name}.*"):
-            old.unlink()
-        kept.write_bytes(pickle.dumps(make()))
-    return pickle.loads(kept.read_bytes())
-
-
-def main(folder):
-    work = folder / "parts"
-    work.mkdir(parents=True, exist_ok=True)
-    atlas = Atlas()
-    pictures.add_pictures(atlas)
-    car.add_pictures(atlas)
-    lettering.add_pictures(atlas)
-    sound_data = sounds.all_sounds()
-    write_tables(atlas, sound_data, work)
-
-    sources = [*sorted((HERE / "source").glob("*.[cS]")), work / "art.c"]
-    program = build_program(sources, work, layout=HERE / "layout.ld",
-                            flags=[f"-I{work}", f"-I{HERE / 'source'}"])
+def build_disc(folder):
+    parts = folder / "parts"
+    parts.mkdir(parents=True, exist_ok=True)
+    art = made_art(parts)
+    write_tables(art, parts)
+    sources = [*sorted((HERE / "source").glob("*.[cS]")), parts / "art.c"]
+    program = build_program(sources, parts, layout=HERE / "layout.ld",
+                            flags=[f"-I{parts}", f"-I{HERE / 'source'}"])
     disc = Disc("TINPLATE_DERBY")
-    disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n")
+    disc.add("SYSTEM.CNF", SYSTEM_CNF)
     disc.add("SCUS_977.31", program.executable())
-    add_overlays(disc, program, work)
-    disc.add("DATA/PICTURES.BIN", atlas.file())
-    disc.add("DATA/SOUNDS.BIN", b"".join(data for _, data in sound_data))
-    disc.add_stream("FILM.STR", made_once(work, "film", film.stream))
-    disc.add_audio_track(made_once(work, "music", music.march))
-    disc.write(folder / "demo.cue")
+    for path, data in build_overlays(program, parts):
+        disc.add(path, data)
+    disc.add("DATA/PICTURES.BIN", art.atlas.file())
+    disc.add("DATA/SOUNDS.BIN", b"".join(data for _, data in art.sounds))
+    disc.add_stream("FILM.STR", art.film)
+    disc.add_audio_track(art.music)
+    disc.write(parts / "disc/demo.cue")
+    for new in (parts / "disc").iterdir():
+        old = folder / new.name
+        if old.exists() and filecmp.cmp(new, old, shallow=False):
+            new.unlink()
+        else:
+            new.replace(old)
+
+
+def main():
+    parser = argparse.ArgumentParser(usage=__doc__)
+    parser.add_argument("folder", type=pathlib.Path)
+    parser.add_argument("--chd", action="store_true")
+    options = parser.parse_args()
+    key, done = fingerprint(HERE, TOOLS / "guest"), options.folder / "parts/sources"
+    image, chd = options.folder / "demo.bin", options.folder / "demo.chd"
+    if not image.exists() or not done.exists() or done.read_text() != key:
+        build_disc(options.folder)
+        done.write_text(key)
+    if options.chd and not (chd.exists() and chd.stat().st_mtime > image.stat().st_mtime):
+        subprocess.run(["chdman", "createcd", "-f", "-i", image.with_suffix(".cue"), "-o", chd],
+                       check=True, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
 
 
 if __name__ == "__main__":
-    if len(sys.argv) != 2:
-        sys.exit(__doc__)
-    main(pathlib.Path(sys.argv[1]))
+    main()

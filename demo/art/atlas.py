@@ -12,7 +12,11 @@ MASK_BIT = 0x8000  # such colours blend
 
 def packed(colour):
     """15 bits, and never the 0 that stands for nothing."""
-    red, green, blue = (min(31, max(0, round(part * 31 / 255))) for part in colour)
+    scale = 31 / 255
+    red, green, blue = (int(colour[0] * scale + 0.5), int(colour[1] * scale + 0.5),
+                        int(colour[2] * scale + 0.5))
+    if not 0 <= red <= 31 or not 0 <= green <= 31 or not 0 <= blue <= 31:
+        red, green, blue = (min(31, max(0, part)) for part in (red, green, blue))
     return red | green << 5 | blue << 10 or 1 << 10
 
 
@@ -51,7 +55,7 @@ def palette_of(pixels, count):
         boxes.remove(longest)
         boxes += [longest[:cut], longest[cut:]]
     centres = [_centre(box) for box in boxes]
-    for _ in range(2):
+    for _ in range(2 if count < 32 else 0):
         groups = [[] for _ in centres]
         for point in points:
             groups[_nearest(centres, point[0])].append(point)

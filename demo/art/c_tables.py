@@ -1,6 +1,10 @@
 """Writes what the art modules make as tables of C, with a header that names them."""
 
+import itertools
+
 from .yard import word
+
+SOUND_MEMORY = 0x1010  # behind what the sound processor records
 
 
 class Tables:
@@ -33,6 +37,30 @@ class Tables:
                           for a, b in ((0, 1), (0, 2), (1, 3), (2, 3)))
             rows.append(f"{{{self.numbers[face.texture]}, {round(longest)}, {{{corners}}}}}")
         self.add("Face", name, rows)
+
+    def add_sounds(self, sounds):
+        """They lie one after the other in the sound processor's memory."""
+        names = "".join(f"    SOUND_{name.upper()},\n" for name, _ in sounds)
+        self.declarations.append(f"enum {{\n{names}}};")
+        places = itertools.accumulate((len(data) for _, data in sounds), initial=SOUND_MEMORY)
+        self.add("Sound", "sounds", [f"{{{place // 8}}}" for place, _ in zip(places, sounds)])
+
+    def add_font(self, lettering):
+        letters = list(lettering.GLYPHS)
+        self.add("char", "font_letters", [f"{ord(letter)}" for letter in letters])
+        self.add("uint8_t", "font_widths", [lettering.glyph_width(letter) for letter in letters])
+
+    def add_solids(self, solids):
+        rows, faces, shadows = [], [], []
+        for solid in solids:
+            own = solid.faces()
+            rows.append(f"{{{solid.x}, {solid.z}, {solid.half_x}, {solid.half_z}, {solid.height}, "
+                        f"{solid.SLOPES.index(solid.slope)}, {len(own)}, solid_faces + {len(faces)}}}")
+            faces += own
+            shadows += solid.shadow()
+        self.add_faces("solid_faces", faces)
+        self.add_faces("solid_shadows", shadows)
+        self.add("Solid", "solids", rows)
 
     def add_model(self, name, model):
         """Vertices and normals in threes, as the coprocessor takes them."""

@@ -33,13 +33,17 @@ class Canvas:
                     else:
                         self.pixels[place] = mix(under, paint, share)
 
-    def shape(self, distance, colour, grow=0.0, box=None):
+    def shape(self, distance, colour, grow=0.0):
         """Fills where `distance(x, y)`, in pixels from the edge and negative inside, is below 0."""
-        self.paint(lambda x, y: 0.5 + (grow - distance(x, y)) * self.scale, colour, box)
+        left, top, right, bottom = getattr(distance, "box", (0, 0, self.width, self.height))
+        reach = grow + 1
+        self.paint(lambda x, y: 0.5 + (grow - distance(x, y)) * self.scale, colour,
+                   (left - reach, top - reach, right + reach, bottom + reach))
 
     def shade(self, values, strength):
         """Brightens and darkens by a list of numbers from -1 to 1, one for each pixel."""
-        self.pixels = [pixel and tuple(part + value * strength for part in pixel)
+        self.pixels = [pixel and (pixel[0] + value * strength, pixel[1] + value * strength,
+                                  pixel[2] + value * strength)
                        for pixel, value in zip(self.pixels, values)]
 
     def paste(self, other, left, top):
@@ -65,7 +69,7 @@ class Canvas:
 
 
 def mix(a, b, share):
-    return tuple(p + (q - p) * share for p, q in zip(a, b))
+    return (a[0] + (b[0] - a[0]) * share, a[1] + (b[1] - a[1]) * share, a[2] + (b[2] - a[2]) * share)
 
 
 def noise(width, height, cells, seed, rows=None):
@@ -96,15 +100,23 @@ def grain(width, height, seed):
     return [source.uniform(-1, 1) for _ in range(width * height)]
 
 
-# ---- Distances to shapes ----
+# ---- Distances to shapes, which know the box that they fill ----
+
+
+def boxed(distance, left, top, right, bottom):
+    distance.box = left, top, right, bottom
+    return distance
 
 
 def disc(x0, y0, radius):
-    return lambda x, y: math.hypot(x - x0, y - y0) - radius
+    return boxed(lambda x, y: math.hypot(x - x0, y - y0) - radius,
+                 x0 - radius, y0 - radius, x0 + radius, y0 + radius)
 
 
 def ring(x0, y0, radius, thickness):
-    return lambda x, y: abs(math.hypot(x - x0, y - y0) - radius) - thickness / 2
+    reach = radius + thickness / 2
+    return boxed(lambda x, y: abs(math.hypot(x - x0, y - y0) - radius) - thickness / 2,
+                 x0 - reach, y0 - reach, x0 + reach, y0 + reach)
 
 
 def bar(left, top, right, bottom, round_by=0.0):
@@ -114,20 +126,23 @@ def bar(left, top, right, bottom, round_by=0.0):
 
     def distance(x, y):
         across, down = abs(x - x0) - half_width, abs(y - y0) - half_height
-        return (math.hypot(max(across, 0), max(down, 0)) + min(max(across, down), 0)) - round_by
+        if across <= 0 or down <= 0:
+            return (across if across > down else down) - round_by
+        return math.hypot(across, down) - round_by
 
-    return distance
+    return boxed(distance, left, top, right, bottom)
 
 
 def stroke(x0, y0, x1, y1, thickness):
     dx, dy = x1 - x0, y1 - y0
     length = dx * dx + dy * dy or 1
+    half = thickness / 2
 
     def distance(x, y):
         along = min(1, max(0, ((x - x0) * dx + (y - y0) * dy) / length))
-        return math.hypot(x - x0 - along * dx, y - y0 - along * dy) - thickness / 2
+        return math.hypot(x - x0 - along * dx, y - y0 - along * dy) - half
 
-    return distance
+    return boxed(distance, min(x0, x1) - half, min(y0, y1) - half, max(x0, x1) + half, max(y0, y1) + half)
 
 
 def polygon(*corners):
@@ -136,4 +151,6 @@ def polygon(*corners):
     for (x0, y0), (x1, y1) in zip(corners, corners[1:] + corners[:1]):
         length = math.hypot(x1 - x0, y1 - y0) or 1
         edges.append((x0, y0, (y1 - y0) / length, -(x1 - x0) / length))
-    return lambda x, y: max((x - x0) * nx + (y - y0) * ny for x0, y0, nx, ny in edges)
+    columns, rows = zip(*corners)
+    return boxed(lambda x, y: max((x - x0) * nx + (y - y0) * ny for x0, y0, nx, ny in edges),
+                 min(columns), min(rows), max(columns), max(rows))

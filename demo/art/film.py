@@ -2,10 +2,8 @@
 name of the game behind it. Drawn with cut-out pictures, and packed for the console's movie decoder.
 """
 
-import concurrent.futures
 import functools
 import math
-import os
 import struct
 
 from guest.disc import SUBMODE_AUDIO, SUBMODE_DATA, SUBMODE_FORM2, SUBMODE_REAL_TIME, Subheader
@@ -27,7 +25,7 @@ class Colours:
 
     def __init__(self, canvases):
         pixels = [pixel for canvas in canvases for pixel in canvas.pixels[::3]]
-        self.centres = [tuple(part * 255 / 31 for part in colour) for colour in palette_of(pixels, 240)]
+        self.centres = [tuple(part * 255 / 31 for part in colour) for colour in palette_of(pixels, 200)]
         self.known = {}
 
     def number(self, pixel):
@@ -35,8 +33,9 @@ class Colours:
             return 0
         key = tuple(int(part) >> 2 for part in pixel)
         if key not in self.known:
-            self.known[key] = 1 + min(range(len(self.centres)), key=lambda i: sum(
-                (a - b) ** 2 for a, b in zip(self.centres[i], pixel)))
+            r, g, b = pixel
+            away = [(c[0] - r) ** 2 + (c[1] - g) ** 2 + (c[2] - b) ** 2 for c in self.centres]
+            self.known[key] = 1 + away.index(min(away))
         return self.known[key]
 
     def rows(self, canvas):
@@ -219,7 +218,8 @@ ORDER = sorted(((v, u) for v in range(8) for u in range(8)),
                key=lambda place: (sum(place), place[0] if sum(place) % 2 else place[1]))
 STEPS = [2] + [10 + 4 * (v + u) for v, u in ORDER[1:]]  # how exact each of them is
 COARSENESS = (7, 10, 14, 19, 26, 36)  # of 63; each frame takes the finest that fits
-LARGEST_FRAME = 9 * 2040
+PIECE = 2040  # bytes of a frame in each sector
+LARGEST_FRAME = 9 * PIECE - 128
 END_OF_BLOCK = 0xFE00
 
 
@@ -286,8 +286,10 @@ def packed_frame(numbers, tables):
             blocks += [block(bright, WIDTH, x + left, y + top) for top, left in ((0, 0), (0, 8), (8, 0), (8, 8))]
     for coarse in COARSENESS:
         data = b"".join([packed_block(block, coarse) for block in blocks])
-        if len(data) <= LARGEST_FRAME - 128:
+        if len(data) <= LARGEST_FRAME:
             break
+    else:
+        raise ValueError("a frame of the film is too rich for its time")
     return data + struct.pack("<H", END_OF_BLOCK) * (-len(data) % 128 // 2)  # 32 words at a time
 
 
@@ -360,24 +362,17 @@ SOUND = Subheader(submode=SUBMODE_AUDIO | SUBMODE_FORM2 | SUBMODE_REAL_TIME, cod
 SOUND_EVERY = 32  # sectors
 
 
-def stream():
+def stream(frames, sound):
     """All sectors of the film. A frame's data are cut into pieces of 2040 bytes; before each stand the
     frame's number, the piece's number, how many there are, and the frame's size in words."""
-    stage()  # before the processes divide
-    workers = os.cpu_count() or 1
-    cuts = [FRAMES * part // (2 * workers) for part in range(2 * workers + 1)]
-    with concurrent.futures.ProcessPoolExecutor(workers) as pool:
-        frames = [frame for part in pool.map(frames_between, cuts, cuts[1:]) for frame in part]
     pieces = []
     for number, frame in enumerate(frames):
-        count = -(-len(frame) // 2040)
+        count = -(-len(frame) // PIECE)
         slot = (number + 1) * SECTORS_A_FRAME * (SOUND_EVERY - 1) // SOUND_EVERY - len(pieces)
-        if count > slot:
-            raise ValueError(f"frame {number} of the film has {len(frame)} bytes, too many for its time")
         pieces += [struct.pack("<4H", number, piece, count, len(frame) // 4)
-                   + frame[piece * 2040 : (piece + 1) * 2040] for piece in range(count)]
+                   + frame[piece * PIECE : (piece + 1) * PIECE] for piece in range(count)]
         pieces += [struct.pack("<4H", number, count, count, 0)] * (slot - count)  # to be skipped
-    audio, sectors = iter(sound_sectors()), []
+    audio, sectors = iter(sound), []
     for piece in pieces:
         if len(sectors) % SOUND_EVERY == 0:
             sectors.append((SOUND, next(audio, bytes(18 * 128))))

@@ -1,4 +1,5 @@
-"""The tune for the disc's audio track: a merry march for a clockwork band."""
+"""The tune for the disc's audio track: a merry march for a clockwork band. Its parts are played one by
+one and put together in ORDER."""
 
 import array
 import math
@@ -31,7 +32,7 @@ TUNE = {
           ("C Em", "c6 . g5 . e5 g5 c6 ."), ("F D7", "a5 c6 . a5 f5+ . a5 ."),
           ("C G7", "g5 e5 c5 e5 g5 f5 d5 b4"), ("C C", "c5 . g5 . c6 . . .")],
 }
-ORDER = "AABACA"
+ORDER = "AABACA"  # keys of TUNE
 
 
 def pitch(name, octave=None):
@@ -60,7 +61,7 @@ class Band:
     def bells(frequency, length):
         step = 2 * math.pi * frequency / RATE
         size = length + RATE // 6
-        return [2900 * math.exp(-4.2 * t / RATE) * min(1, (size - t) / 600) * (
+        return [1300 * math.exp(-4.2 * t / RATE) * min(1, (size - t) / 600) * (
             math.sin(step * t) + 0.34 * math.exp(-9 * t / RATE) * math.sin(step * 3.01 * t)) for t in range(size)]
 
     @staticmethod
@@ -72,7 +73,7 @@ class Band:
     @staticmethod
     def banjo(frequency, length):
         step = 2 * math.pi * frequency / RATE
-        return [1500 * math.exp(-11 * t / RATE) * min(1, (length - t) / 200) * (
+        return [680 * math.exp(-11 * t / RATE) * min(1, (length - t) / 200) * (
             math.sin(step * t) + 0.5 * math.sin(2 * step * t) + 0.4 * math.sin(4 * step * t)) for t in range(length)]
 
     def brush(self, _, length):
@@ -83,27 +84,29 @@ class Band:
                 for t in range(min(length, len(self.noise)))]
 
 
-def lay(track, start, note):
-    end = min(start + len(note), len(track))
-    track[start:end] = array.array("f", map(operator.add, track[start:end], note))
+def lay(start, note, *tracks):
+    for track in tracks:
+        end = min(start + len(note), len(track))
+        track[start:end] = array.array("f", map(operator.add, track[start:end], note))
 
 
-def play_part(band, bars):
-    """Left, middle and right of one part; a note may ring into the next part, where it is cut."""
-    tracks = [array.array("f", bytes(4 * BAR * len(bars))) for _ in range(3)]
-    left, middle, right = tracks
+def play_part(name):
+    """A part as 16-bit frames at 44100 Hz. The banjo sits on the left and the bells on the right, both
+    half in the middle. A note that rings into the next part is cut."""
+    band, bars = Band(), TUNE[name]
+    left, middle, right = (array.array("f", bytes(4 * BAR * len(bars))) for _ in range(3))
     for number, (chords, melody) in enumerate(bars):
         start = number * BAR
         for half, chord in enumerate(chords.split()):
             for beat, root in enumerate(ROOTS[chord]):
                 now = start + (2 * half + beat) * BEAT
-                lay(middle, now, band.note("tuba", pitch(root, 2 if SCALE[root] >= 4 else 3) / 1, BEAT * 3 // 4))
+                lay(now, band.note("tuba", pitch(root, 2 if SCALE[root] >= 4 else 3), BEAT * 3 // 4), middle)
                 off = now + int(BEAT * SWING)
                 for tone in CHORDS[chord].split():
-                    lay(left, off, band.note("banjo", pitch(tone, 4), BEAT // 2))
-                lay(middle, off, band.note("brush", 1, BEAT // 3))
+                    lay(off, band.note("banjo", pitch(tone, 4), BEAT // 2), left, middle)
+                lay(off, band.note("brush", 1, BEAT // 3), middle)
                 if beat:
-                    lay(middle, now, band.note("snare", 1, BEAT // 2))
+                    lay(now, band.note("snare", 1, BEAT // 2), middle)
         names = melody.split()
         for place, name in enumerate(names):
             if name != ".":
@@ -111,23 +114,11 @@ def play_part(band, bars):
                 while place + held < 8 and names[place + held] == ".":
                     held += 1
                 now = start + place // 2 * BEAT + (int(BEAT * SWING) if place % 2 else 0)
-                lay(right, now, band.note("bells", pitch(name), held * BEAT // 2))
-    return tracks
+                lay(now, band.note("bells", pitch(name), held * BEAT // 2), middle, right)
 
-
-def stereo(tracks):
-    """16-bit frames at 44100 Hz."""
-    left, middle, right = tracks
-    frames = array.array("h", bytes(8 * len(left)))
-    for channel, (near, far) in enumerate(((left, right), (right, left))):
-        mixed = [int(min(32767, max(-32768, m + n * 0.9 + f * 0.45))) for m, n, f in zip(middle, near, far)]
-        frames[channel::4] = array.array("h", mixed)
-        frames[channel + 2 :: 4] = array.array(
-            "h", [(a + b) >> 1 for a, b in zip(mixed, mixed[1:] + mixed[:1])])
+    frames = array.array("h", bytes(8 * len(middle)))
+    for channel, side in enumerate((left, right)):
+        mixed = array.array("h", map(int, map(operator.add, middle, side)))
+        frames[channel::4] = mixed
+        frames[channel + 2 :: 4] = array.array("h", [(a + b) >> 1 for a, b in zip(mixed, mixed[1:] + mixed[:1])])
     return frames.tobytes()
-
-
-def march():
-    band = Band()
-    parts = {name: stereo(play_part(band, bars)) for name, bars in TUNE.items()}
-    return b"".join(parts[name] for name in ORDER)

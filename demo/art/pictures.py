@@ -25,7 +25,7 @@ def concrete(seed):
     return tile
 
 
-def worn(distance, paint, seed):
+def worn(distance, seed):
     """Old paint: thinner where the noise says so."""
     wear = [a * 0.55 + b * 0.45 for a, b in zip(noise(TILE, TILE, 9, seed), grain(TILE, TILE, seed))]
 
@@ -115,7 +115,7 @@ def ramp_top():
     for top in (18, 58):
         arrow = polygon((64, top), (104, top + 34), (104, top + 52), (64, top + 18))
         mirrored = polygon((64, top), (64, top + 18), (24, top + 52), (24, top + 34))
-        wood.paint(worn(lambda x, y: min(arrow(x, y), mirrored(x, y)), YELLOW_PAINT, top),
+        wood.paint(worn(lambda x, y: min(arrow(x, y), mirrored(x, y)), top),
                    YELLOW_PAINT)
     for edge in (0, TILE - 6):
         wood.paint(lambda *_: 0.8, (196, 64, 48), (edge, 0, edge + 6, TILE))
@@ -181,17 +181,17 @@ def add_pictures(atlas):
     atlas.add("cracked", cracked, 4)
 
     line = concrete(400)
-    line.paint(worn(bar(56, -9, 72, TILE + 9), WHITE_PAINT, 1), WHITE_PAINT)
+    line.paint(worn(bar(56, -9, 72, TILE + 9), 1), WHITE_PAINT)
     atlas.add("line", line, 4)
     bend = concrete(500)
-    bend.paint(worn(ring(TILE, TILE, 64, 16), WHITE_PAINT, 2), WHITE_PAINT)
+    bend.paint(worn(ring(TILE, TILE, 64, 16), 2), WHITE_PAINT)
     atlas.add("bend", bend, 4)
     start = concrete(600)
     for row in range(4):
         for column in range(8):
             colour = (38, 36, 38) if (row + column) % 2 else (232, 228, 216)
             square = bar(column * 16, 32 + row * 16, column * 16 + 16, 48 + row * 16)
-            start.paint(worn(square, colour, 3), colour)
+            start.paint(worn(square, 3), colour, square.box)
     atlas.add("start", start, 4)
 
     atlas.add("grass", grass(700), 4)

@@ -1,0 +1,36 @@
+"""Makes all of the game's art at once, on all cores."""
+
+import concurrent.futures
+import os
+import typing
+
+from . import car, film, lettering, music, pictures, sounds
+from .atlas import Atlas
+
+
+class Collection(typing.NamedTuple):
+    atlas: Atlas
+    sounds: list  # (name, data)
+    music: bytes
+    film: list  # sectors
+
+
+def make_atlas():
+    atlas = Atlas()
+    for module in (pictures, car, lettering):
+        module.add_pictures(atlas)
+    return atlas
+
+
+def make_collection():
+    workers = os.cpu_count() or 1
+    with concurrent.futures.ProcessPoolExecutor(workers) as pool:
+        atlas = pool.submit(make_atlas)
+        parts = {name: pool.submit(music.play_part, name) for name in music.TUNE}
+        film_sound = pool.submit(film.sound_sectors)
+        noises = pool.submit(sounds.all_sounds)
+        cuts = [film.FRAMES * cut // workers for cut in range(workers + 1)]
+        frames = [frame for chunk in pool.map(film.frames_between, cuts, cuts[1:]) for frame in chunk]
+        return Collection(atlas.result(), noises.result(),
+                          b"".join(parts[name].result() for name in music.ORDER),
+                          film.stream(frames, film_sound.result()))
