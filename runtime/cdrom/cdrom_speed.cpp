@@ -70,13 +70,18 @@ int32_t cap(uint64_t& deadline) {
     return left;
 }
 
+// Films and sound keep the console's pace in every mode; data may come sooner.
+bool loads_data() {
+    return drive.reading && !drive.xa_active && !drive.has_mode(kModeRealTime);
+}
+
 void cap_delays(bool reported) {
     const int32_t pending = drive.pending ? cap(drive.pending_deadline) : 0;
     if (pending && reported) {
         std::fprintf(stderr, "cdrom: savestate clamped pending cmd=0x%02X delay %d -> %d\n",
                      drive.pending_command, pending, kBoostedDelay);
     }
-    if (drive.reading && !drive.xa_active && drive.sector_countdown > kBoostedDelay) {
+    if (loads_data() && drive.sector_countdown > kBoostedDelay) {
         if (reported) {
             std::fprintf(stderr, "cdrom: savestate clamped read_delay %d -> %d\n",
                          drive.sector_countdown, kBoostedDelay);
@@ -246,6 +251,5 @@ int cdrom_savestate_boost_vblanks_remaining(void) {
 }
 
 bool cdrom_savestate_cd_wait_active(void) {
-    return boost_vblanks > 0 && ((drive.pending && now() < drive.pending_deadline) ||
-                                 (drive.reading && !drive.xa_active));
+    return boost_vblanks > 0 && ((drive.pending && now() < drive.pending_deadline) || loads_data());
 }
