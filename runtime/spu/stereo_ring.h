@@ -11,8 +11,11 @@ class StereoRing {
     uint32_t count() const { return count_; }
     void clear() { first_ = count_ = 0; }
 
-    // Returns how many frames were lost.
+    // Returns how many frames were lost. `frames` may be null for none, here and below.
     uint32_t push(const int16_t* frames, uint32_t count) {
+        if (count == 0) {
+            return 0;
+        }
         const uint32_t skipped = count - std::min(count, Capacity);
         const int16_t* from = frames + 2 * size_t(skipped);
         count -= skipped;
@@ -29,6 +32,9 @@ class StereoRing {
     // Copies the oldest frames without taking them; returns how many there were.
     uint32_t peek(int16_t* frames, uint32_t max) const {
         const uint32_t taken = std::min(max, count_);
+        if (taken == 0) {
+            return 0;
+        }
         const uint32_t before_wrap = std::min(taken, Capacity - first_);
         std::memcpy(frames, frames_[first_], 4 * size_t(before_wrap));
         std::memcpy(frames + 2 * size_t(before_wrap), frames_[0], 4 * size_t(taken - before_wrap));

@@ -53,9 +53,11 @@ struct Settings {
     bool plays_itself;
 };
 
+using Pads = std::array<PsxNetPad, kPorts>;
+
 // One frame of a window, as it was after the frontend step.
 struct Frame {
-    std::array<PsxNetPad, kPorts> pads = {};
+    Pads pads = {};
     StateDigest digest;
     CPUState cpu;
     uint64_t cycle;
@@ -94,7 +96,8 @@ struct SelfCheck {
 
     StateBytes snapshot;
     uint64_t snapshot_host_frame;
-    std::array<PsxNetPad, kPorts> pads;  // of this frame
+    Pads snapshot_pads;  // states do not tell what players press
+    Pads pads;           // as last sampled
     std::vector<Frame> recording, reference;
     Frame after_load;  // of the first judged replay
     int replay;
@@ -246,7 +249,6 @@ void judge(const Frame& frame) {
 
 void begin_window() {
     s.window++;
-    s.pads = {};
     s.drift = s.cold = s.warm = {};
     s.recording.clear();
     s.reference.assign(s.settings.span, {});
@@ -267,6 +269,7 @@ void take_snapshot(const CPUState& cpu, uint32_t hint) {
         return;
     }
     s.snapshot_host_frame = s_frame_count;
+    s.snapshot_pads = s.pads;
     s.phase = Phase::RECORDING;
     std::fprintf(stderr,
                  "tessarune: selfcheck win#%u snap boundary=%u pc=0x%08x bytes=%zu span=%u csv=%u "
@@ -280,7 +283,6 @@ void take_snapshot(const CPUState& cpu, uint32_t hint) {
 void record_frame() {
     s.recording.push_back(present_frame());
     s.recording.back().pads = s.pads;
-    s.pads = {};
     if (s.recording.size() == s.settings.span) {
         s.replay = -int(s.settings.priming_replays);
         s.phase = Phase::RELOADING;
@@ -302,13 +304,16 @@ void end_replay() {
     s.phase = Phase::RELOADING;
 }
 
-void replay_frame() {
-    const std::array<PsxNetPad, kPorts>& pads = s.recording[s.position].pads;
+void press(const Pads& pads) {
     for (int port = 0; port < kPorts; port++) {
         if (pads[size_t(port)].valid) {
             psx_pad_apply_to_sio(port, &pads[size_t(port)]);
         }
     }
+}
+
+void replay_frame() {
+    press(s.recording[s.position].pads);
     if (s.replay >= RESTORED) {
         judge(present_frame());
     }
@@ -356,6 +361,7 @@ bool reload() {
     psx_cycles_resync_after_restore(s.cpu);
     interrupts_resync_after_restore();
     s_frame_count = s.snapshot_host_frame;
+    press(s.snapshot_pads);
     overlay_loader_clear_lazy_miss();
     psx_frontend_on_rb_snap_loaded();
     s.position = 0;
@@ -427,8 +433,7 @@ bool psx_selfcheck_replay_input() {
 }
 
 void psx_selfcheck_note_pad(int port, uint16_t buttons, const uint8_t axes[4], uint8_t pad_type) {
-    if (port < 0 || port >= kPorts ||
-        (s.phase != Phase::TAKING_SNAPSHOT && s.phase != Phase::RECORDING)) {
+    if (port < 0 || port >= kPorts || s.phase == Phase::OFF) {
         return;
     }
     PsxNetPad& pad = s.pads[size_t(port)];
@@ -467,7 +472,6 @@ void psx_selfcheck_finish_frame(bool hold_off) {
     }
     switch (s.phase) {
         case Phase::TAKING_SNAPSHOT:
-            s.pads = {};
             if (s.frame > s.deadline) {
                 abort_window("no BB-edge save opportunity");
             }
