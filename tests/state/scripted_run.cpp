@@ -6,9 +6,11 @@
 //   measure      print how long it takes to keep the machine in memory, and to put it back
 //   digest       print the machine's fingerprints from here on, once a frame
 //   shake        from here on save every SLOT frames, and go back in the middle between two saves
+//   damage       from here on load damaged copies of the slot's state, one every ten frames
 //   quit         end the program
 #include <cstdio>
 #include <cstdlib>
+#include <random>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -18,6 +20,7 @@
 #include "state/save_slots.h"
 #include "state/state_digest.h"
 #include "state/state_file.h"
+#include "support/bytes.h"
 
 int run_program(int argc, char** argv);  // the program's own main
 
@@ -34,6 +37,7 @@ size_t next_step;
 unsigned frame;
 bool prints_digests;
 unsigned shake_period;  // 0: none
+int damaged_slot = -1;  // none
 
 void print_digest() {
     CPUState cpu = *debug_cpu_ptr;
@@ -65,6 +69,26 @@ void measure() {
                  (loaded - written) / rounds);
 }
 
+// One wrong bit, in small sections as often as in large ones.
+void load_damaged_state() {
+    static std::mt19937 random{1};
+    uint8_t* state;
+    size_t size;
+    if (!savestate_read_slot(damaged_slot, &state, &size)) {
+        return;
+    }
+    std::vector<std::pair<size_t, size_t>> sections = {{0, 36}};  // begin and length
+    for (size_t at = 36; at < size; at += sections.back().second) {
+        sections.emplace_back(at, 16 + load_le<uint64_t>(state + at + 8));
+    }
+    const auto [begin, length] = sections[random() % sections.size()];
+    const size_t at = begin + random() % length;
+    state[at] ^= uint8_t(1 << random() % 8);
+    std::fprintf(stderr, "damaged at %zu\n", at);
+    savestate_request_load_blob_protocol(state, size);
+    std::free(state);
+}
+
 void take(const Step& step) {
     if (step.action == "save") {
         savestate_request_save(step.slot);
@@ -76,6 +100,8 @@ void take(const Step& step) {
         prints_digests = true;
     } else if (step.action == "shake") {
         shake_period = unsigned(step.slot);
+    } else if (step.action == "damage") {
+        damaged_slot = step.slot;
     } else if (step.action == "quit") {
         std::exit(0);
     }
@@ -90,6 +116,9 @@ void at_frame() {
         savestate_request_save(0);
     } else if (shake_period && frame % shake_period == shake_period / 2) {
         savestate_request_load(0);
+    }
+    if (damaged_slot >= 0 && frame % 10 == 0) {
+        load_damaged_state();
     }
     while (next_step < script.size() && script[next_step].frame <= frame) {
         take(script[next_step++]);
