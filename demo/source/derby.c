@@ -234,7 +234,7 @@ int play_round(const char* name) {
     }
     for (int left = ROUND_FRAMES; left > 0; left--) {
         read_pads();
-        drivers[1].plays |= pads[1].pressed & PAD_START;
+        drivers[1].plays |= (pads[1].pressed & PAD_START) != 0;
         move_derby(1, 1);
         draw_frame(left, 0, 0);
     }
