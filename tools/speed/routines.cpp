@@ -1,20 +1,16 @@
 // How fast guest code runs: the same C routines built for the host, translated, and interpreted.
 //
-//   guest_bench GUEST_PROGRAM.exe [--check]
-//
-// With --check it fails unless translated code takes at most 8 times as long as native code and a
-// twelfth of the interpreter's time (geometric means), and a tight loop reaches 40 times the
-// console's speed.
+//   speed_routines GUEST_PROGRAM.exe
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
-#include <chrono>
 #include <cmath>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -37,8 +33,6 @@ extern "C" {
 }
 
 namespace {
-
-constexpr double MAX_OF_NATIVE = 8, MIN_OVER_INTERPRETER = 12, MIN_OVER_CONSOLE = 40;
 
 struct Routine {
     const char* name;
@@ -104,10 +98,16 @@ void run_program(CPUState* cpu) {
     g_psx_dispatch_depth = 0;
 }
 
+double cpu_seconds() {
+    timespec time;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+
 double seconds_of(auto work) {
-    const auto begin = std::chrono::steady_clock::now();
+    const double begin = cpu_seconds();
     work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+    return cpu_seconds() - begin;
 }
 
 struct GuestRun {
@@ -161,13 +161,12 @@ int main(int argc, char** argv) {
     static CPUState cpu;
     GuestRuns interpreted_runs;
     if (argc < 2 || !run_interpreted(argv[1], interpreted_runs) || !start_console(&cpu, argv[1])) {
-        fprintf(stderr, "usage: guest_bench GUEST_PROGRAM.exe [--check]\n");
+        fprintf(stderr, "usage: speed_routines GUEST_PROGRAM.exe\n");
         return 2;
     }
-    const bool check = argc > 2 && strcmp(argv[2], "--check") == 0;
     bool same = true;
     double of_native = 1, over_interpreter = 1, over_console = 0;
-    printf("%-11s %10s %11s %12s %9s %9s %10s\n", "us a round", "native", "translated",
+    printf("| %-11s %10s %11s %12s %9s %9s %10s\n", "us a round", "native", "translated",
            "interpreted", "x native", "x interp", "x console");
     for (size_t i = 0; i < std::size(ROUTINES); i++) {
         const Routine& routine = ROUTINES[i];
@@ -183,7 +182,7 @@ int main(int argc, char** argv) {
         const double interpreter_ratio =
             interpreted_runs[i].seconds_per_round / translated.seconds_per_round;
         const bool right = translated.result == result;
-        printf("%-11s %10.1f %11.1f %12.1f %9.2f %9.1f %10.0f%s\n", routine.name, host * 1e6,
+        printf("| %-11s %10.1f %11.1f %12.1f %9.2f %9.1f %10.0f%s\n", routine.name, host * 1e6,
                translated.seconds_per_round * 1e6, interpreted_runs[i].seconds_per_round * 1e6,
                native_ratio, interpreter_ratio, translated.times_console,
                right ? "" : "  WRONG RESULT");
@@ -195,11 +194,7 @@ int main(int argc, char** argv) {
             over_console = translated.times_console;
         }
     }
-    printf(
-        "translated code takes %.2f times as long as native code and is %.1f times as fast as "
-        "interpreted\n",
-        of_native, over_interpreter);
-    const bool fast = of_native <= MAX_OF_NATIVE && over_interpreter >= MIN_OVER_INTERPRETER &&
-                      over_console >= MIN_OVER_CONSOLE;
-    return !same || (check && !fast) ? 1 : 0;
+    printf("speed: of_native %.3f\nspeed: over_interpreter %.3f\nspeed: over_console %.3f\n",
+           of_native, over_interpreter, over_console);
+    return same ? 0 : 1;
 }

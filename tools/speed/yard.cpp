@@ -1,0 +1,160 @@
+// The game itself under full load: two players drive through the yard, without a window, as fast as
+// the host can. Takes the program's own options, and from the environment
+//
+//   SPEED_FRAMES   how many frames to measure (default 1800)
+//   SPEED_SAMPLES  a file for samples of where the time goes, by host address
+//
+// Prints "NAME VALUE" lines that begin with "speed: ". Times are CPU times of the whole process, so
+// that other work on the machine does not count.
+#include <sys/resource.h>
+#include <sys/time.h>
+#include <ucontext.h>
+
+#include <csignal>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <iterator>
+
+#include "core/cycles.h"
+#include "frontend/host_services.h"
+#include "gpu/gpu_ports.h"
+#include "input/pad_protocol.h"
+
+int run_program(int argc, char** argv);  // the program's own main
+
+extern "C" const char __executable_start, etext;  // the linker's
+
+namespace {
+
+constexpr unsigned FIRST_FRAME = 1100;  // film and title are skipped, and the cars drive
+constexpr int SAMPLE_PERIOD_US = 1000;
+constexpr uint16_t START = 0x0008, RIGHT = 0x0020, CROSS = 0x4000, SQUARE = 0x8000;
+
+unsigned frames_to_measure = 1800;
+unsigned frame;
+bool picture_seen;
+
+struct Moment {
+    double cpu_seconds;
+    uint64_t guest_cycles;
+} begin;
+
+Moment now() {
+    timespec time;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return {double(time.tv_sec) + double(time.tv_nsec) * 1e-9, psx_get_cycle_count()};
+}
+
+// ---- Samples ----
+
+uintptr_t samples[1 << 20];
+size_t samples_taken;
+
+bool is_own_code(uintptr_t address) {
+    return address >= uintptr_t(&__executable_start) && address < uintptr_t(&etext);
+}
+
+// The C library's copying and clearing counts for its caller: such leaf functions keep no frame, so
+// the return address is on top of the stack.
+void take_sample(int, siginfo_t*, void* context) {
+    const auto& registers = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
+    uintptr_t address = uintptr_t(registers[REG_RIP]);
+    if (!is_own_code(address)) {
+        address = *reinterpret_cast<const uintptr_t*>(registers[REG_RSP]);
+    }
+    if (samples_taken < std::size(samples)) {
+        samples[samples_taken++] =
+            is_own_code(address) ? address - uintptr_t(&__executable_start) : 0;
+    }
+}
+
+void sample(bool on) {
+    struct sigaction action = {};
+    action.sa_sigaction = take_sample;
+    action.sa_flags = SA_SIGINFO | SA_RESTART;
+    sigaction(SIGPROF, &action, nullptr);
+    const timeval period = {0, on ? SAMPLE_PERIOD_US : 0};
+    const itimerval timer = {period, period};
+    setitimer(ITIMER_PROF, &timer, nullptr);
+}
+
+void write_samples(const char* path) {
+    std::FILE* file = std::fopen(path, "w");
+    for (size_t i = 0; file && i < samples_taken; i++) {
+        std::fprintf(file, "%#zx\n", samples[i]);
+    }
+    if (!file || std::fclose(file) != 0) {
+        std::perror(path);
+        std::exit(1);
+    }
+}
+
+// ---- The race ----
+
+// START leaves film, title and results; it is pressed for a moment now and then. Both cars drive in
+// circles, and back a little in case that something is in their way.
+void drive() {
+    for (int port = 0; port < 2; port++) {
+        const unsigned time = frame + unsigned(port) * 100;
+        uint16_t pressed = time % 300 < 260 ? CROSS : SQUARE;
+        pressed |= time % 50 < 35 ? RIGHT : 0;
+        pressed |= frame % 64 < 4 ? START : 0;
+        sio_set_pad_connected(port, 1);
+        sio_set_pad_state_slot(port, uint16_t(~pressed));
+    }
+}
+
+bool shows_something() {
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    for (uint32_t y = 0; !display.blanked && y < uint32_t(display.height); y++) {
+        for (uint32_t x = 0; x < display.width; x++) {
+            if (gpu_vram_peek(display.display_x + x, display.display_y + y) & 0x7FFF) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+void report() {
+    const Moment end = now();
+    const double guest_seconds =
+        double(end.guest_cycles - begin.guest_cycles) / PSX_CYCLES_PER_SECOND;
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    std::printf("speed: yard %.3f\n", guest_seconds / (end.cpu_seconds - begin.cpu_seconds));
+    std::printf("speed: peak_mb %.1f\n", double(usage.ru_maxrss) / 1024);
+    if (const char* path = std::getenv("SPEED_SAMPLES")) {
+        write_samples(path);
+    }
+    std::exit(0);
+}
+
+void at_frame() {
+    frame++;
+    drive();
+    if (!picture_seen && shows_something()) {
+        picture_seen = true;
+        std::printf("speed: first_picture %u\n", frame);
+    }
+    if (frame == FIRST_FRAME) {
+        sample(std::getenv("SPEED_SAMPLES") != nullptr);
+        begin = now();
+    } else if (frame == FIRST_FRAME + frames_to_measure) {
+        sample(false);
+        report();
+    }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (const char* frames = std::getenv("SPEED_FRAMES")) {
+        frames_to_measure = unsigned(std::atoi(frames));
+    }
+    mod_register_frame_hook(at_frame);
+    return run_program(argc, argv);
+}
