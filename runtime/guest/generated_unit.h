@@ -70,27 +70,21 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
     return 0;
 }
 
-// The same when nothing at all is due, which is nearly always: only the time is counted. 0: nothing
-// was done.
-static inline int psx_block_turn_quiet(uint32_t cycles) {
-    const uint64_t now = psx_cycle_count + cycles;
-    if (PSX_LIKELY(now < psx_quiet_until)) {
-        psx_cycle_count = now;
-        return 1;
-    }
-    return 0;
-}
-
-// The head of a block, reached at `block_` from the block before. A block inside a loop has its own
-// copies of registers, which the last argument loads: from outside the loop, and when the function
-// is entered here, it is reached at `enter_`.
+// The head of a block, reached at `block_` from the block before. Nearly always nothing at all is
+// due and only the time is counted. (Written out here: a function would be inlined once for each
+// block, which takes a quarter of the compiler's time.) A block inside a loop has its own copies of
+// registers, which the last argument loads: from outside the loop, and when the function is entered
+// here, it is reached at `enter_`.
 #define PSX_BLOCK(address, cycles) PSX_LOOP_BLOCK(address, cycles, )
-#define PSX_LOOP_BLOCK(address, cycles, load_registers)                      \
-    block_##address : if (!psx_block_turn_quiet(cycles)) {                   \
-        enter_##address : if (psx_block_turn(cpu, 0x##address##u, cycles)) { \
-            goto leave;                                                      \
-        }                                                                    \
-        load_registers                                                       \
+#define PSX_LOOP_BLOCK(address, cycles, load_registers)                               \
+    block_##address : if (PSX_LIKELY(psx_cycle_count + (cycles) < psx_quiet_until)) { \
+        psx_cycle_count += (cycles);                                                  \
+    }                                                                                 \
+    else {                                                                            \
+        enter_##address : if (psx_block_turn(cpu, 0x##address##u, cycles)) {          \
+            goto leave;                                                               \
+        }                                                                             \
+        load_registers                                                                \
     }
 
 // ---- Loads and stores ----
