@@ -37,9 +37,12 @@
 #include "frontend/osd.h"
 #include "frontend/pad_shortcuts.h"
 #include "frontend/pause_loops.h"
+#include "frontend/performance_report.h"
+#include "frontend/post_load_probe.h"
 #include "frontend/render_thread_host.h"
 #include "frontend/rumble.h"
 #include "frontend/software_present.h"
+#include "frontend/vr_receipt.h"
 #include "frontend/widescreen_projection.h"
 #include "gpu/vblank.h"
 #include "guest/compiled_code.h"
@@ -81,13 +84,16 @@ bool frames_are_replayed() {
 // ---- Background work that wants a turn ----
 
 void run_background_steps() {
-    uint64_t span = host_span_begin();
+    uint64_t span = host_span_begin(), work = frame_work_begin();
     overlay_autocapture_tick();
     host_span_end(HOST_SPAN_AUTOCAPTURE, span, 0);
+    frame_work_end(WORK_AUTOCAPTURE, work);
     if (const CodeProvider* provider = code_provider_active(); provider && provider->poll) {
         span = host_span_begin();
+        work = frame_work_begin();
         provider->poll();
         host_span_end(HOST_SPAN_PROVIDER_POLL, span, 0);
+        frame_work_end(WORK_PROVIDER, work);
     }
     int allowed = 0;
     const int disc = mod_runtime_disc_request(&allowed);
@@ -150,7 +156,9 @@ void sample_pads_again() {
 
 void wait_for_frame(double period_ms) {
     if (period_ms > 0) {
+        const uint64_t work = frame_work_begin();
         frame_pacer_wait(&g_frame_pacer, period_ms);
+        frame_work_end(WORK_PACER, work);
     }
     latency_ring_mark(LATENCY_PACED);
 }
@@ -209,6 +217,7 @@ void run_frame() {
     psx_overlay_static_get_stats(&overlay_dispatches, nullptr, nullptr, nullptr);
     host_frame_stamp(uint32_t(s_frame_count), uint32_t(g_dirty_ram_insns_run),
                      uint32_t(overlay_dispatches));
+    publish_vr_receipt();
     update_fps_readout();
     stack_profile_sample();
     run_background_steps();
@@ -242,7 +251,10 @@ void run_frame() {
 
 void sdl_vblank_present() {
     sync_guest_cadence_to_video_standard();
+    begin_measured_step();
     run_frame();
+    run_post_load_probe();
+    end_measured_step();
     follow_render_thread();
     psx_selfcheck_flush_load();
     dynres_step();

@@ -62,6 +62,7 @@ struct Osd {
     int bar_level = 100;
     int volume = 100;
     bool needs_clear = false;  // something went away: one more present removes it
+    uint32_t generation = 0;
     Image text, bar;
 
     bool has_diagnostics() const { return !diagnostics[0].empty() || !diagnostics[1].empty(); }
@@ -72,16 +73,26 @@ std::string one_line(const char* text) {
     return drawable_text(text ? text : "").substr(0, LONGEST_LINE);
 }
 
+void text_changed() {
+    osd.text.valid = false;
+    ++osd.generation;
+}
+void bar_changed() {
+    osd.bar.valid = false;
+    ++osd.generation;
+}
+
 void expire() {
     if (osd.message_time.expired()) {
         osd.message_time.active = false;
         osd.message.clear();
-        osd.text.valid = false;
         osd.needs_clear = true;
+        text_changed();
     }
     if (osd.bar_time.expired()) {
         osd.bar_time.active = false;
         osd.needs_clear = true;
+        bar_changed();
     }
 }
 
@@ -214,7 +225,7 @@ void host_osd_push(const char* text, int milliseconds) {
     }
     osd.message = one_line(text);
     osd.message_time.start(milliseconds);
-    osd.text.valid = false;
+    text_changed();
     osd.needs_clear = false;
 }
 
@@ -222,7 +233,7 @@ void host_osd_set_status(const char* text) {
     const std::string line = one_line(text);
     osd.needs_clear = line.empty() && (osd.needs_clear || !osd.status.empty());
     osd.status = line;
-    osd.text.valid = false;
+    text_changed();
 }
 
 int host_osd_set_diagnostics(const char* line1, const char* line2) {
@@ -234,7 +245,7 @@ int host_osd_set_diagnostics(const char* line1, const char* line2) {
     osd.diagnostics[0] = lines[0];
     osd.diagnostics[1] = lines[1];
     osd.needs_clear = osd.needs_clear || (had && !osd.has_diagnostics());
-    osd.text.valid = false;
+    text_changed();
     return 1;
 }
 
@@ -257,7 +268,7 @@ int host_volume_adjust(int change) {
 void host_osd_show_volume(int level, int milliseconds) {
     osd.bar_level = std::clamp(level, 0, 100);
     osd.bar_time.start(milliseconds);
-    osd.bar.valid = false;
+    bar_changed();
     osd.needs_clear = false;
 }
 
@@ -267,6 +278,11 @@ bool host_osd_needs_present() {
     expire();
     return osd.has_text() || osd.bar_time.active || osd.needs_clear || psx_rewind_needs_present() ||
            psx_savestate_menu_needs_present();
+}
+
+uint32_t host_osd_generation() {
+    expire();
+    return osd.generation;
 }
 
 bool host_osd_image(const uint32_t** pixels, int* width, int* height) {

@@ -2,7 +2,7 @@
 
 #include <SDL3/SDL.h>
 
-#include <algorithm>
+#include <utility>
 
 #include "app/host_clock.h"
 #include "app/shutdown.h"
@@ -14,6 +14,7 @@
 #include "frontend/host_events.h"
 #include "frontend/host_services.h"
 #include "frontend/menu_host.h"
+#include "frontend/osd.h"
 #include "frontend/pad_shortcuts.h"
 #include "frontend/savestate_menu.h"
 #include "input/gamepad_ports.h"
@@ -28,9 +29,6 @@
 namespace {
 
 constexpr uint32_t TURN_MS = 8, TURN_MS_HEADLESS = 1;
-// Without a change the picture is shown this often, for messages that end and windows that were
-// covered.
-constexpr uint64_t REFRESH_MS = 100;
 
 void release_mouse() {
     psx_local_mouse_begin(g_host_output.window, false);
@@ -61,6 +59,8 @@ void rewind_event(const SDL_Event& event) {
 }
 
 bool poll_rewind() {
+    static float slide = 0;
+    const float slide_before = std::exchange(slide, psx_rewind_slide());
     const uint16_t pad = held_console_buttons();
     const bool* keys = SDL_GetKeyboardState(nullptr);
     psx_rewind_nav_held(keys[SDL_SCANCODE_LEFT] || pad & HELD_LEFT,
@@ -69,7 +69,7 @@ bool poll_rewind() {
                         keys[SDL_SCANCODE_ESCAPE] || keys[SDL_SCANCODE_BACKSPACE] ||
                             pad & (HELD_SELECT | HELD_R3 | HELD_CIRCLE),
                         SDL_GetTicks());
-    return true;  // its panel slides and scrolls by itself
+    return pad || slide != slide_before;
 }
 
 // ---- Pauses that somebody holds ----
@@ -106,16 +106,19 @@ void run_pause(const PauseScreen& screen) {
     if (screen.stops_sound) {
         psx_sdl_audio_set_paused(0, true);
     }
-    uint64_t shown_at = 0;
+    // The picture is shown again only when something in it has changed: a pause costs nothing.
+    bool changed = true;
+    uint32_t messages = 0;
     while (screen.is_open()) {
         quit_if_signalled();
-        bool changed = !headless && handle_events(screen);
+        changed = (!headless && handle_events(screen)) || changed;
         changed = (screen.poll && screen.poll()) || changed;
-        const uint64_t now = SDL_GetTicks();
-        if (!headless && (changed || now - shown_at >= REFRESH_MS)) {
-            shown_at = now;
+        changed = messages != host_osd_generation() || changed;
+        if (!headless && changed) {
+            messages = host_osd_generation();
             show_paused_picture();
         }
+        changed = false;
         starvation_watchdog_heartbeat(1);
         psx_host_sleep_ms(headless ? TURN_MS_HEADLESS : TURN_MS);
     }

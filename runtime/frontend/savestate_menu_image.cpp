@@ -111,7 +111,7 @@ void draw() {
     text(canvas, 432, 18, SOFT, 1, std::string(*key ? key : "F7") + " MENU");
 
     const int first = std::clamp(picture.slot - 1, 0, SAVE_SLOTS - VISIBLE_SLOTS);
-    text(canvas, 24, 42, 0xFF7F8796, 1,
+    text(canvas, 24, 34, 0xFF7F8796, 1,
          numbers("%02d-%02d / 12", first + 1, first + VISIBLE_SLOTS));
     for (int row = 0; row < VISIBLE_SLOTS; ++row) {
         draw_slot(canvas, first + row, 58 + 114 * row);

@@ -1,0 +1,242 @@
+#include "frontend/performance_report.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <optional>
+
+#include "app/environment.h"
+#include "codegen/overlay_capture.h"
+#include "codegen/overlay_diagnostics.h"
+#include "core/interpreter.h"
+#include "enhance/frame_generation.h"
+#include "enhance/openxr.h"
+#include "enhance/render_passes.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frame_step.h"
+#include "spu/audio_pump.h"
+
+namespace {
+
+// Everything that only ever grows; reports print differences.
+struct Totals {
+    uint64_t time_us = 0, frames = 0;
+    std::array<uint64_t, FRAME_WORK_KINDS> work_us = {};
+    uint64_t interpreted = 0;  // instructions
+    uint64_t underruns = 0, overflows = 0;
+    uint64_t generated = 0, real = 0;
+    PsxOverlayCounters overlays = {};
+    uint64_t shadow_calls = 0, shadow_divergences = 0;
+    uint32_t captures = 0;  // triggers
+    int captured = 0;       // overlays
+};
+
+std::array<uint64_t, FRAME_WORK_KINDS> work_us;
+uint64_t guest_since = 0;
+
+Totals totals_now() {
+    Totals now;
+    now.time_us = frame_work_begin();
+    now.frames = s_frame_count;
+    now.work_us = work_us;
+    now.interpreted = g_dirty_ram_insns_run;
+    AudioOutputStats audio;
+    if (psx_audio_out_stats(&audio)) {
+        now.underruns = audio.underruns;
+        now.overflows = audio.overflow_drops;
+    }
+    gl_renderer_frame_gen_counts(&now.generated, &now.real);
+    overlay_loader_get_counters(&now.overlays);
+    overlay_loader_get_shadow_summary(&now.shadow_calls, &now.shadow_divergences);
+    int enabled;
+    uint64_t pressure;
+    overlay_autocapture_get_status(&enabled, &now.captures, &pressure);
+    now.captured = overlay_capture_count();
+    return now;
+}
+
+// Differences as rates.
+struct Rates {
+    const Totals &from, &to;
+
+    double seconds() const { return std::max(double(to.time_us - from.time_us) / 1e6, 1e-6); }
+    double of(uint64_t Totals::*total) const { return double(to.*total - from.*total) / seconds(); }
+    double work_ms(FrameWork kind) const {  // for each second
+        return double(to.work_us[kind] - from.work_us[kind]) / 1000 / seconds();
+    }
+};
+
+void print_frame_report(const Totals& start, const Totals& last, const Totals& now) {
+    const Rates rates{last, now};
+    std::printf(
+        "tessarune: frames=%llu elapsed_ms=%llu fps=%.1f avg_fps=%.1f emu_busy=%.1f%% gen_fps=%.1f "
+        "real_fps=%.1f\n",
+        (unsigned long long)now.frames, (unsigned long long)(now.time_us - start.time_us) / 1000,
+        rates.of(&Totals::frames), Rates{start, now}.of(&Totals::frames),
+        std::max(100 - rates.work_ms(WORK_PACER) / 10, 0.0), rates.of(&Totals::generated),
+        rates.of(&Totals::real));
+}
+
+void print_cadence(const Totals& last, const Totals& now) {
+    const Rates rates{last, now};
+    AudioOutputStats audio = {};
+    psx_audio_out_stats(&audio);
+    uint32_t hot_address = 0;
+    uint64_t hot_calls = 0;
+    overlay_loader_take_hot_native(&hot_address, &hot_calls);
+    std::printf(
+        "tessarune: runtime cadence: guest=%.2f Hz, audio_fill=%.1f ms, underruns=+%llu, "
+        "overflows=+%llu, corr=%+.5f; work guest=%.1f pacer=%.1f autocapture=%.1f "
+        "provider_poll=%.1f ms/s, dirty=%.0f insn/s; overlay native=+%llu interp=+%llu "
+        "hot_native_owner=0x%08X/activations>=+%llu shadow=+%llu div=+%llu loads=+%u "
+        "revalidations=+%u; capture triggers=+%u overlays=+%d last_dispatch_delta=%llu\n",
+        rates.of(&Totals::frames), audio.fill_ms,
+        (unsigned long long)(now.underruns - last.underruns),
+        (unsigned long long)(now.overflows - last.overflows), audio.correction,
+        rates.work_ms(WORK_GUEST), rates.work_ms(WORK_PACER), rates.work_ms(WORK_AUTOCAPTURE),
+        rates.work_ms(WORK_PROVIDER), rates.of(&Totals::interpreted),
+        (unsigned long long)(now.overlays.native_dispatches - last.overlays.native_dispatches),
+        (unsigned long long)(now.overlays.interpreter_fallbacks -
+                             last.overlays.interpreter_fallbacks),
+        hot_address, (unsigned long long)hot_calls,
+        (unsigned long long)(now.shadow_calls - last.shadow_calls),
+        (unsigned long long)(now.shadow_divergences - last.shadow_divergences),
+        now.overlays.loads - last.overlays.loads,
+        now.overlays.revalidations - last.overlays.revalidations, now.captures - last.captures,
+        now.captured - last.captured, (unsigned long long)overlay_autocapture_last_insns_delta());
+
+    PsxOpenXrStats headset;
+    psx_openxr_stats(&headset);
+    if (headset.stereo_active) {
+        RenderStereoStats stereo;
+        render_stereo_get_stats(&stereo);
+        std::printf(
+            "tessarune: VR pairs=%llu shed=%llu empty=%llu failures=%llu avg_pair_ms=%.3f "
+            "last_pair_ms=%.3f verify=%llu mismatch=%llu\n",
+            (unsigned long long)stereo.pairs, (unsigned long long)stereo.shed,
+            (unsigned long long)stereo.empty, (unsigned long long)stereo.failures,
+            stereo.average_pair_ms, stereo.last_pair_ms, (unsigned long long)stereo.verify,
+            (unsigned long long)stereo.mismatch);
+    }
+}
+
+void print_benchmark(const Totals& from, const Totals& to) {
+    const auto ms = [&](FrameWork kind) {
+        return double(to.work_us[kind] - from.work_us[kind]) / 1000;
+    };
+    std::printf(
+        "[BENCH] window=%llu:%llu frames=%llu wall_ms=%.3f guest_work_ms=%.3f pacer_ms=%.3f "
+        "autocapture_main_ms=%.3f provider_poll_ms=%.3f dirty_insns=+%llu overlay_native=+%llu "
+        "overlay_interp=+%llu overlay_loads=+%u overlay_invalidations=+%u "
+        "overlay_unregistered=+%u overlay_stale=+%llu overlay_revalidations=+%u "
+        "capture_triggers=+%u capture_overlays=+%d\n",
+        (unsigned long long)from.frames, (unsigned long long)to.frames,
+        (unsigned long long)(to.frames - from.frames), double(to.time_us - from.time_us) / 1000,
+        ms(WORK_GUEST), ms(WORK_PACER), ms(WORK_AUTOCAPTURE), ms(WORK_PROVIDER),
+        (unsigned long long)(to.interpreted - from.interpreted),
+        (unsigned long long)(to.overlays.native_dispatches - from.overlays.native_dispatches),
+        (unsigned long long)(to.overlays.interpreter_fallbacks -
+                             from.overlays.interpreter_fallbacks),
+        to.overlays.loads - from.overlays.loads,
+        to.overlays.invalidations - from.overlays.invalidations,
+        to.overlays.unregistered - from.overlays.unregistered,
+        (unsigned long long)(to.overlays.stale_blocked - from.overlays.stale_blocked),
+        to.overlays.revalidations - from.overlays.revalidations, to.captures - from.captures,
+        to.captured - from.captured);
+}
+
+// ---- What was asked for ----
+
+struct Wanted {
+    uint64_t frame_report_us = 0, cadence_us = 0;       // 0: not wanted
+    unsigned long long bench_start = 0, bench_end = 0;  // frames; 0: not wanted
+};
+
+uint64_t cadence_interval_ms() {
+    const int interval = environment_integer("PSX_RUNTIME_PERF_DIAG_MS").value_or(5000);
+    return uint64_t(std::clamp(interval, 250, 600000));
+}
+
+Wanted read_wishes() {
+    Wanted wanted;
+    const int frame_report_ms = environment_integer("PSX_FRAME_REPORT_MS").value_or(0);
+    if (frame_report_ms > 0) {
+        wanted.frame_report_us = uint64_t(frame_report_ms) * 1000;
+        std::printf("tessarune: frame report every %d ms\n", frame_report_ms);
+    }
+    if (!environment_switch("PSX_RUNTIME_PERF_DIAG").value_or(false)) {
+        return wanted;
+    }
+    wanted.cadence_us = cadence_interval_ms() * 1000;
+    const char* window = environment_text("PSX_BENCH_WINDOW");
+    char rest = 0;
+    if (window &&
+        (std::sscanf(window, "%llu:%llu%c", &wanted.bench_start, &wanted.bench_end, &rest) != 2 ||
+         wanted.bench_start < 1 || wanted.bench_end <= wanted.bench_start)) {
+        std::printf(
+            "tessarune: ignoring invalid PSX_BENCH_WINDOW='%s' (expected start:end, start >= 1, "
+            "end > start)\n",
+            window);
+        wanted.bench_start = wanted.bench_end = 0;
+    }
+    std::printf("tessarune: runtime perf diagnostics enabled: interval=%llu ms",
+                (unsigned long long)wanted.cadence_us / 1000);
+    if (wanted.bench_end) {
+        std::printf(", bench=%llu:%llu", wanted.bench_start, wanted.bench_end);
+    }
+    std::puts("");
+    return wanted;
+}
+
+bool is_due(const std::optional<Totals>& last, uint64_t now_us, uint64_t interval_us) {
+    return last && now_us - last->time_us >= interval_us;
+}
+
+void print_due_reports() {
+    static const Wanted wanted = read_wishes();
+    static std::optional<Totals> start, last_frame_report, last_cadence, bench;
+    const uint64_t now_us = frame_work_begin();
+    if (wanted.frame_report_us && !start) {
+        start = last_frame_report = totals_now();
+    } else if (wanted.frame_report_us &&
+               is_due(last_frame_report, now_us, wanted.frame_report_us)) {
+        const Totals now = totals_now();
+        print_frame_report(*start, *last_frame_report, now);
+        last_frame_report = now;
+    }
+    if (wanted.cadence_us && !last_cadence) {
+        last_cadence = totals_now();
+    } else if (wanted.cadence_us && is_due(last_cadence, now_us, wanted.cadence_us)) {
+        const Totals now = totals_now();
+        print_cadence(*last_cadence, now);
+        last_cadence = now;
+    }
+    if (wanted.bench_end && s_frame_count == wanted.bench_start) {
+        bench = totals_now();
+    } else if (bench && s_frame_count == wanted.bench_end) {
+        print_benchmark(*bench, totals_now());
+        std::fflush(stdout);
+        bench.reset();
+    }
+}
+
+}  // namespace
+
+uint64_t frame_work_begin() {
+    return SDL_GetTicksNS() / SDL_NS_PER_US;
+}
+void frame_work_end(FrameWork kind, uint64_t start_us) {
+    work_us[kind] += frame_work_begin() - start_us;
+}
+
+void begin_measured_step() {
+    if (guest_since) {
+        frame_work_end(WORK_GUEST, guest_since);
+    }
+    print_due_reports();
+}
+void end_measured_step() {
+    guest_since = frame_work_begin();
+}

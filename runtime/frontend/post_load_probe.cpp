@@ -1,0 +1,176 @@
+#include "frontend/post_load_probe.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_speed.h"
+#include "cdrom/cdrom_trace.h"
+#include "codegen/overlay_diagnostics.h"
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/guest_threads.h"
+#include "core/idle_skip.h"
+#include "core/interpreter.h"
+#include "core/interrupts.h"
+#include "core/memory_bus.h"
+#include "core/vsync_fast_path.h"
+#include "debug/hooks.h"
+#include "gpu/gpu_history.h"
+#include "gpu/gpu_ports.h"
+#include "guest/dispatch.h"
+#include "support/env_switch.h"
+
+namespace {
+
+constexpr int PROBED_FRAMES = 300, FRAMES_IN_FULL = 32, EVERY = 15;
+constexpr size_t ADDRESSES_KEPT = 8;
+
+// Where the guest was seen while it drew nothing.
+class Addresses {
+  public:
+    void note(uint32_t pc) {
+        for (Seen& seen : list_) {
+            if (seen.pc == pc) {
+                ++seen.count;
+                return;
+            }
+        }
+        if (list_.size() < ADDRESSES_KEPT) {
+            list_.push_back({pc, 1});
+        }
+    }
+
+    void print_and_clear(const char* name, const char* when) {
+        if (!list_.empty()) {
+            std::fprintf(stderr, "post_load_probe %s (%s):", name, when);
+            for (const Seen& seen : list_) {
+                std::fprintf(stderr, " 0x%08X x%u", seen.pc, seen.count);
+            }
+            std::fputc('\n', stderr);
+        }
+        list_.clear();
+    }
+
+  private:
+    struct Seen {
+        uint32_t pc, count;
+    };
+    std::vector<Seen> list_;
+};
+
+// Counters that only grow.
+struct Totals {
+    uint64_t commands = 0;                                 // of the GPU
+    uint64_t raised = 0, delivered = 0, acknowledged = 0;  // VBlanks
+    uint64_t interpreted = 0, cycles = 0;
+    uint64_t checks = 0, deliveries = 0;  // of interrupts
+    uint64_t idle_skips = 0, idle_cycles = 0;
+    uint64_t horizon_hits = 0, horizon_cycles = 0;
+};
+
+struct Probe {
+    int frames_left = 0, number = 0;
+    int stalled_frames = 0;
+    Addresses checks, live;
+    Totals start, last;
+} probe;
+
+Totals totals_now() {
+    Totals now;
+    now.commands = gpu_get_gp0_count();
+    now.raised = g_vblank_raise_count;
+    now.delivered = g_vblank_deliver_count;
+    now.acknowledged = g_vblank_ack_count;
+    now.interpreted = g_dirty_ram_insns_run;
+    now.cycles = psx_get_cycle_count();
+    uint64_t passes, masked, idle, decisions;
+    psx_interrupt_check_path_diag(&passes, &masked, &idle, &now.checks, &decisions,
+                                  &now.deliveries);
+    now.idle_skips = g_idle_skip_count;
+    now.idle_cycles = g_idle_skip_cycles;
+    psx_vsync_query_hle_horizon_totals(&now.horizon_hits, &now.horizon_cycles);
+    return now;
+}
+
+void end_stall(const char* when) {
+    probe.checks.print_and_clear("stall_pcs", when);
+    probe.live.print_and_clear("live_pcs", when);
+    probe.stalled_frames = 0;
+}
+
+void print_frame(const CPUState& cpu, const Totals& now) {
+    const Totals& last = probe.last;
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    CdromDebugState drive;
+    cdrom_debug_snapshot(&drive);
+    const auto grown = [&](uint64_t Totals::*total) {
+        return (unsigned long long)(now.*total - last.*total);
+    };
+    std::fprintf(
+        stderr,
+        "post_load_probe #%d: live=0x%08X ra=0x%08X irq_pc=0x%08X resume=0x%08X func=0x%08X "
+        "store=0x%08X unit=%d disp=%d rect=%ux%d@(%u,%u) dis=%u d24=%u gp0=%llu cd(pend=%d "
+        "cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) istat=0x%X imask=0x%X "
+        "vb(r=%llu d=%llu a=%llu) tcb=0x%08X dins=%llu sr=0x%08X cause=0x%08X cyc=%llu "
+        "chk(n=%llu irq=%llu) idle_skip(n=%llu cyc=%llu) hz(n=%llu cyc=%llu)\n",
+        probe.number, cpu.pc, cpu.gpr[GPR_RA], psx_last_irq_check_pc(),
+        psx_compiled_irq_resume_pc(), g_debug_current_func_addr, g_debug_last_store_pc,
+        overlay_loader_call_unit_depth(), g_psx_dispatch_depth, display.width, display.height,
+        display.display_x, display.display_y, display.blanked, display.depth24,
+        grown(&Totals::commands), drive.pending, drive.pending_command, drive.pending_cycles,
+        drive.reading, drive.sector_countdown, cdrom_xa_stream_active(),
+        cdrom_savestate_cd_wait_active(), cdrom_savestate_boost_vblanks_remaining(), i_stat, i_mask,
+        grown(&Totals::raised), grown(&Totals::delivered), grown(&Totals::acknowledged),
+        psx_sched_current_tcb(&cpu), grown(&Totals::interpreted), cpu.cop0[COP0_SR],
+        cpu.cop0[COP0_CAUSE], grown(&Totals::cycles), grown(&Totals::checks),
+        grown(&Totals::deliveries), grown(&Totals::idle_skips), grown(&Totals::idle_cycles),
+        grown(&Totals::horizon_hits), grown(&Totals::horizon_cycles));
+}
+
+}  // namespace
+
+void arm_post_load_probe() {
+    static EnvSwitch wanted("PSX_POST_LOAD_PROBE", EnvRule::OFF_UNLESS_1);
+    if (!wanted.on()) {
+        return;
+    }
+    probe = {};
+    probe.frames_left = PROBED_FRAMES;
+    probe.start = probe.last = totals_now();
+    std::fprintf(stderr, "savestate: post_load_probe armed (%d vblanks; PSX_POST_LOAD_PROBE=1)\n",
+                 PROBED_FRAMES);
+}
+
+void run_post_load_probe() {
+    const CPUState* cpu = debug_cpu_ptr;
+    if (probe.frames_left <= 0 || !cpu) {
+        return;
+    }
+    --probe.frames_left;
+    ++probe.number;
+    const Totals now = totals_now();
+    const bool stalled = now.commands == probe.last.commands;
+    if (stalled) {
+        ++probe.stalled_frames;
+        const uint32_t check_pc = psx_last_irq_check_pc();
+        probe.checks.note(check_pc ? check_pc : psx_compiled_irq_resume_pc());
+        probe.live.note(cpu->pc);
+    } else if (probe.stalled_frames) {
+        std::fprintf(stderr, "post_load_probe STALL_END at #%d after %d vblanks\n", probe.number,
+                     probe.stalled_frames);
+        end_stall("end");
+    }
+    if (stalled || probe.number <= FRAMES_IN_FULL || probe.number % EVERY == 0 ||
+        probe.frames_left == 0) {
+        print_frame(*cpu, now);
+    }
+    probe.last = now;
+    if (probe.frames_left == 0) {
+        end_stall("done-still-stalled");
+        std::fprintf(stderr, "post_load_probe DONE: n=%d gp0_tot=%llu\n", probe.number,
+                     (unsigned long long)(now.commands - probe.start.commands));
+    }
+}

@@ -1,0 +1,128 @@
+#include "frontend/vr_receipt.h"
+
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "app/environment.h"
+#include "enhance/openxr.h"
+#include "frontend/frame_step.h"
+#include "state/save_slots.h"
+#include "support/json_text.h"
+#include "support/replace_file.h"
+
+namespace {
+
+constexpr uint64_t RETRY_MS = 1000;
+
+struct Receipt {
+    std::string path;       // "": not wanted
+    std::string error;      // known before anything was loaded
+    int awaited_slot = -1;  // a state that the session starts from
+    uint32_t loads_before = 0;
+    uint64_t session = 0, submitted_before = 0;
+    bool published = false;
+    uint64_t retry_at = 0;
+};
+
+Receipt read_wish() {
+    Receipt receipt;
+    const char* path = environment_text("PSX_OPENXR_READY_FILE");
+    if (!path) {
+        return receipt;
+    }
+    // Whoever waits must never take an old receipt for ours.
+    std::error_code error;
+    const auto status = std::filesystem::symlink_status(path, error);
+    if (status.type() != std::filesystem::file_type::not_found) {
+        std::fprintf(stderr, "tessarune: refusing %s OpenXR readiness path '%s'\n",
+                     error ? "unreadable" : "existing", path);
+        return receipt;
+    }
+    receipt.path = path;
+    if (const char* slot = environment_text("PSX_LOAD_SLOT")) {
+        char* end = nullptr;
+        const long number = std::strtol(slot, &end, 10);
+        if (*end || number < 0 || number >= SAVE_SLOTS) {
+            receipt.error = "state_load_request_invalid";
+        } else {
+            receipt.awaited_slot = int(number);
+        }
+    }
+    return receipt;
+}
+
+// What the receipt says: "" is ready. Nothing while it is too early to tell.
+std::optional<std::string> verdict(Receipt& receipt, const PsxOpenXrStats& headset,
+                                   const SavestateStatus& states) {
+    if (!receipt.error.empty()) {
+        return receipt.error;
+    }
+    if (receipt.awaited_slot >= 0) {
+        if (states.generation == receipt.loads_before || states.last_operation != 1 ||
+            states.last_slot != receipt.awaited_slot) {
+            return std::nullopt;
+        }
+        if (!states.last_ok) {
+            return "state_load_failed";
+        }
+        receipt.awaited_slot = -1;
+        receipt.submitted_before = headset.submitted;
+    }
+    const bool shown = headset.submitted_generation == headset.session_generation &&
+                       headset.submitted > receipt.submitted_before;
+    return headset.running && headset.tracking && shown ? std::optional(std::string())
+                                                        : std::nullopt;
+}
+
+std::string compose(const std::string& error, const PsxOpenXrStats& headset) {
+    char states[512], text[2048];
+    savestate_status_json(states, sizeof states);
+    JsonBuffer json(text, sizeof text);
+    json.format("{\"schema\":2,\"ready\":%d,\"error\":", error.empty());
+    json.quoted(error);
+    json.format(
+        ",\"frame\":%llu,\"openxr\":{\"session_generation\":%llu,"
+        "\"submitted_session_generation\":%llu,\"running\":%d,\"tracking\":%d,\"submitted\":%llu,"
+        "\"empty\":%llu,\"failures\":%llu},\"savestate\":{%s}}\n",
+        (unsigned long long)s_frame_count, (unsigned long long)headset.session_generation,
+        (unsigned long long)headset.submitted_generation, headset.running, headset.tracking,
+        (unsigned long long)headset.submitted, (unsigned long long)headset.empty,
+        (unsigned long long)headset.failures, states);
+    return text;
+}
+
+}  // namespace
+
+void publish_vr_receipt() {
+    static Receipt receipt = read_wish();
+    if (receipt.path.empty()) {
+        return;
+    }
+    PsxOpenXrStats headset;
+    psx_openxr_stats(&headset);
+    if (headset.session_generation != receipt.session) {
+        receipt.session = headset.session_generation;
+        receipt.submitted_before = 0;
+        receipt.published = false;
+    }
+    if (receipt.published || SDL_GetTicks() < receipt.retry_at) {
+        return;
+    }
+    SavestateStatus states;
+    savestate_get_status(&states);
+    const std::optional<std::string> error = verdict(receipt, headset, states);
+    if (!error) {
+        return;
+    }
+    std::string reason;
+    receipt.published = replace_file(receipt.path, compose(*error, headset), &reason);
+    if (!receipt.published) {
+        std::fprintf(stderr, "tessarune: cannot publish OpenXR startup receipt '%s': %s\n",
+                     receipt.path.c_str(), reason.c_str());
+        receipt.retry_at = SDL_GetTicks() + RETRY_MS;
+    }
+}
