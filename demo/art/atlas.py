@@ -100,6 +100,7 @@ class Texture:
         self.name, self.flags = name, flags
         self.colours = 0
         self.levels = []
+        self.mean = (0, 0, 0)
 
 
 class Atlas:
@@ -114,6 +115,8 @@ class Atlas:
         `palettes` are functions that recolour the picture; each makes a further texture that shares
         the texels, named NAME_0, NAME_1... `dither` is for soft gradients."""
         centres = palette_of(canvas.pixels, 15)
+        seen = [pixel for pixel in canvas.pixels if pixel is not None]
+        mean = tuple(sum(parts) / len(seen) for parts in zip(*seen))
         nearest = {}
         flags = 0 if blend is None else 1
         places = []
@@ -140,6 +143,7 @@ class Atlas:
         for number, change in enumerate(palettes or [None]):
             texture = Texture(f"{name}_{number}" if palettes else name, flags)
             texture.levels = places
+            texture.mean = mean
             texture.colours = self._add_colours(centres, change, blend is not None)
             self.textures.append(texture)
 

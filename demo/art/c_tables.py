@@ -11,6 +11,7 @@ class Tables:
     def __init__(self, atlas):
         self.declarations, self.definitions = [], []
         self.numbers = {texture.name: number for number, texture in enumerate(atlas.textures)}
+        self.means = {texture.name: texture.mean for texture in atlas.textures}
         names = "".join(f"    TEXTURE_{texture.name.upper()},\n" for texture in atlas.textures)
         self.declarations.append(f"enum {{\n{names}    TEXTURES\n}};")
         rows = []
@@ -35,7 +36,10 @@ class Tables:
                 for corner, uv, colour in zip(face.corners, face.uvs, face.colours))
             longest = max(max(abs(p - q) for p, q in zip(face.corners[a], face.corners[b]))
                           for a, b in ((0, 1), (0, 2), (1, 3), (2, 3)))
-            rows.append(f"{{{self.numbers[face.texture]}, {round(longest)}, {{{corners}}}}}")
+            backing = [mean * sum(light) / len(light) / 128
+                       for mean, light in zip(self.means[face.texture], zip(*face.colours))]
+            rows.append(f"{{{self.numbers[face.texture]}, {round(longest)}, 0x{word(backing):06X}, "
+                        f"{{{corners}}}}}")
         self.add("Face", name, rows)
 
     def add_sounds(self, sounds):
@@ -47,7 +51,8 @@ class Tables:
 
     def add_font(self, lettering):
         letters = list(lettering.GLYPHS)
-        self.add("char", "font_letters", [f"{ord(letter)}" for letter in letters])
+        self.add("int8_t", "font_glyphs", [letters.index(chr(code)) if chr(code) in letters else -1
+                                           for code in range(ord(" "), ord("Z") + 1)])
         self.add("uint8_t", "font_widths", [lettering.glyph_width(letter) for letter in letters])
 
     def add_solids(self, solids):

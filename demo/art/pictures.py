@@ -206,7 +206,7 @@ def add_pictures(atlas):
     for x in range(0, TILE, 32):
         fence.paint(lambda *_: 0.6, (130, 120, 104), (x, 0, x + 1, 7))
     atlas.add("fence", fence, 4)
-    coping = Canvas(64, 16, (204, 194, 172))
+    coping = Canvas(64, 16, (20 * STEP, 19 * STEP, 16 * STEP))
     coping.shade(noise(64, 16, 8, 6, 2), 9)
     coping.paint(lambda *_: 0.5, (120, 110, 96), (0, 0, 1, 16))
     atlas.add("coping", coping)

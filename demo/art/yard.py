@@ -11,7 +11,7 @@ EDGE = TILES * TILE // 2
 FENCE_HEIGHT = 300
 
 SUN = (-0.52, -0.66, -0.54)  # where the light comes from
-SUNLIGHT, SKYLIGHT = (112, 102, 82), (62, 66, 78)  # 128 shows a texture as it is
+SUNLIGHT, SKYLIGHT = (106, 96, 76), (80, 82, 92)  # 128 shows a texture as it is
 
 
 def lit(normal, shade=1.0):
@@ -69,7 +69,7 @@ class Ground:
 class Face:
     """Corners run left and right above, left and right below, as seen from outside."""
 
-    def __init__(self, texture, corners, uvs, colours, blend=False):
+    def __init__(self, texture, corners, uvs, colours):
         self.texture, self.corners, self.uvs, self.colours = texture, corners, uvs, colours
 
 
@@ -89,8 +89,8 @@ def face(texture, corners, size, shade=(1, 1, 1, 1)):
 def fence():
     """Inner faces only: who stands behind the fence sees through it."""
     faces = []
-    for place in range(-EDGE, EDGE, TILE):
-        for side in range(4):
+    for side in range(4):
+        for place in range(-EDGE, EDGE, TILE):
             ends = (place, place + TILE)
             line = {0: [(x, EDGE) for x in ends], 1: [(EDGE, -z) for z in ends],
                     2: [(-x, -EDGE) for x in ends], 3: [(-EDGE, z) for z in ends]}[side]
@@ -129,8 +129,12 @@ class Solid:
             if left[1] and right[1]:
                 sides.append(face(self.sides, [left, right, *low], size, dark))
             elif left[1] or right[1]:  # the side of a ramp is a triangle
-                corners = [left, right, low[0 if left[1] else 1]]
-                sides.append(face(self.sides, [*corners, corners[2]], size, dark))
+                foot = low[0 if left[1] else 1]
+                side = face(self.sides, [left, right, foot, foot], size, dark)
+                (u0, v0), (u1, _), (_, v1), _ = side.uvs
+                side.uvs = [(u0, v0), (u1, v1), (u0, v1), (u0, v1)] if left[1] else \
+                    [(u0, v1), (u1, v0), (u1, v1), (u1, v1)]
+                sides.append(side)
         if self.slope in ("none", "north"):
             top = [nw, ne, sw, se]
         else:  # its picture points up the slope

@@ -143,6 +143,7 @@ void draw_barrels(void) {
         if (barrel->state == STANDING) {
             place.y -= HALF_HEIGHT;
         }
+        use_yard_positions();
         if (!ball_in_sight(place.x, place.y, place.z, 90)) {
             continue;
         }

@@ -38,12 +38,15 @@ int depth_of(int x, int y, int z) {
 int in_sight(int left, int right, int depth);  // sight.S
 
 int ball_in_sight(int x, int y, int z, int radius) {
-    const int depth = seen(2, x, y, z);
+    const Vertex middle = {.x = x, .y = y, .z = z};
+    gte_load_0(&middle);
+    gte_project();
+    const int depth = GTE_GET(27);
     if (depth < 2 * radius) {
         return depth > -radius;
     }
-    const int column = SCREEN_WIDTH / 2 + seen(0, x, y, z) * SCREEN_DISTANCE / depth;
-    const int half_width = radius * (SCREEN_DISTANCE * 5 / 4) / depth + 1;
+    const int column = (int16_t)GTE_GET(14),
+              half_width = radius * (SCREEN_DISTANCE * 5 / 4) / depth + 1;
     return in_sight(column - half_width, column + half_width, depth);
 }
 

@@ -24,6 +24,6 @@ void use_object_positions(int x, int y, int z, const Matrix* turns);
 // Distance ahead of the eye.
 int depth_of(int x, int y, int z);
 
-// Whether a ball at this place can be seen.
+// Whether a ball at this place can be seen. For use_yard_positions.
 int ball_in_sight(int x, int y, int z, int radius);
 void set_sight(int distance);  // how far one sees

@@ -237,6 +237,7 @@ static void draw_key(const Car* car, const Place* body) {
 void draw_car(int number) {
     const Car* car = &cars[number];
     Place body = {.x = car->x >> 8, .y = -(car->height >> 8), .z = car->z >> 8};
+    use_yard_positions();
     if (!ball_in_sight(body.x, body.y, body.z, 300)) {
         return;
     }

@@ -113,25 +113,28 @@ void move_derby(int throttle, int counts) {
     }
 }
 
-// Follows a car from behind; where it looks lags a little.
-static void follow(int number, Camera* camera) {
-    enum { BEHIND = 730, ABOVE = 370, MARGIN = 150 };
-    static int yaws[2], heights[2];
+// Follows a car from behind; where it looks lags a little. A low view sees less of the ground, so
+// the camera comes down and steps back.
+static void follow(int number, int height, Camera* camera) {
+    enum { MARGIN = 150 };
+    static int yaws[CARS], heights[CARS];
     const Car* car = &cars[number];
+    const int whole = height == SCREEN_HEIGHT;
+    const int behind = whole ? 730 : 880, above = whole ? 370 : 250;
     yaws[number] += turn_between(yaws[number] >> 4, car->heading >> 4);
     heights[number] += (car->height - heights[number]) / 8;
     const int yaw = yaws[number] >> 4, edge = YARD_EDGE - MARGIN;
     camera->yaw = yaw;
-    camera->pitch = -130;
-    camera->x = limited((car->x >> 8) - (sine(yaw) * BEHIND >> 12), -edge, edge);
-    camera->z = limited((car->z >> 8) - (cosine(yaw) * BEHIND >> 12), -edge, edge);
-    camera->y = -ABOVE - (heights[number] >> 8);
+    camera->pitch = whole ? -130 : -90;
+    camera->x = limited((car->x >> 8) - (sine(yaw) * behind >> 12), -edge, edge);
+    camera->z = limited((car->z >> 8) - (cosine(yaw) * behind >> 12), -edge, edge);
+    camera->y = -above - (heights[number] >> 8);
 }
 
 void draw_yard(const Camera* camera, int top, int height) {
     begin_view(top, height);
     set_camera(camera, height / 2);
-    surface_rows_shift = height < SCREEN_HEIGHT ? 6 : 5;
+    set_surface_view(height);
     call_on_fast_stack(draw_scenery);
     call_on_fast_stack(draw_solids);
     draw_barrels();
@@ -166,8 +169,8 @@ static void draw_gauges(int number, int height) {
         draw_speedometer(&cars[number], 256, 176);
         draw_number(250, 218, CREAM, kmh);
     } else {
-        draw_number(280, 100, CREAM, kmh);
-        draw_text(282, 100, CREAM, "KM/H");
+        draw_number(272, 100, CREAM, kmh);
+        draw_text(276, 100, CREAM, "KM/H");
     }
 }
 
@@ -199,7 +202,7 @@ static void draw_frame(int frames_left, int countdown, const char* name) {
     const int height = SCREEN_HEIGHT / players;
     begin_frame();
     for (int i = 0; i < players; i++) {
-        follow(i, &camera);
+        follow(i, height, &camera);
         draw_yard(&camera, i * height, height);
         draw_gauges(i, height);
     }

@@ -7,13 +7,13 @@
 typedef struct Vertex {
     int16_t x, y, z;
     int16_t free;  // the coprocessor does not look at it
-} Vertex;
+} __attribute__((aligned(4))) Vertex;
 
 // 4096 is one. The layout is the coprocessor's: nine numbers in a row.
 typedef struct Matrix {
     int16_t m[3][3];
     int16_t padding;
-} Matrix;
+} __attribute__((aligned(4))) Matrix;
 
 #define GTE_SET_CONTROL(number, value) __asm__ volatile("ctc2 %0, $" #number : : "r"(value))
 #define GTE_SET(number, value) __asm__ volatile("mtc2 %0, $" #number : : "r"(value))

@@ -26,13 +26,15 @@ static void draw_around(int texture, int depth, int yaw, int top, int height) {
 }
 
 static void draw_land(int yaw, int horizon) {
-    static const uint32_t above = GPU_RGB(82, 136, 190), far = GPU_RGB(108, 126, 82),
-                          near = GPU_RGB(124, 118, 102);
-    ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | above, GPU_XY(0, 0),
+    enum { MEADOW_ROWS = 24 };  // between the hills and the fence
+    static const uint32_t sky = GPU_RGB(82, 136, 190), meadow = GPU_RGB(108, 130, 82),
+                          ground = GPU_RGB(170, 162, 138);  // shows where tiles do not quite meet
+    ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | sky, GPU_XY(0, 0),
                GPU_XY(SCREEN_WIDTH, maximum(horizon - 96, 0)));
-    ADD_PACKET(DEPTH_SKY, GPU_SMOOTH_QUAD | far, GPU_XY(0, horizon), far,
-               GPU_XY(SCREEN_WIDTH, horizon), near, GPU_XY(0, SCREEN_HEIGHT), near,
-               GPU_XY(SCREEN_WIDTH, SCREEN_HEIGHT));
+    ADD_PACKET(DEPTH_HILLS, GPU_RECTANGLE | meadow, GPU_XY(0, horizon),
+               GPU_XY(SCREEN_WIDTH, MEADOW_ROWS));
+    ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | ground, GPU_XY(0, horizon),
+               GPU_XY(SCREEN_WIDTH, SCREEN_HEIGHT - horizon));
     draw_around(TEXTURE_SKY, DEPTH_SKY, yaw, horizon - 96, 96);
     draw_around(TEXTURE_HILLS, DEPTH_HILLS, yaw, horizon - 56, 64);
 }
@@ -45,19 +47,21 @@ static const uint16_t laid[8][4] = {{NW, NE, SW, SE}, {NW, SW, NE, SE}, {NE, NW,
                                     {SE, SW, NE, NW}, {SE, NE, SW, NW}};
 
 HOT static void draw_block(int column, int row) {
-    Corner corners[BLOCK + 1][BLOCK + 1];
-    for (int z = 0; z <= BLOCK; z++) {
-        for (Corner* corner = corners[z]; corner <= &corners[z][BLOCK]; corner++) {
-            corner->point.x = (column + (corner - corners[z])) * TILE - EDGE;
+    enum { SIDE = BLOCK + 1 };
+    Corner corners[SIDE * SIDE];
+    Corner* corner = corners;
+    for (int z = row * TILE - EDGE; corner < corners + SIDE * SIDE; z += TILE) {
+        for (int x = column * TILE - EDGE, i = 0; i < SIDE; i++, x += TILE, corner++) {
+            corner->point.x = x;
             corner->point.y = 0;
-            corner->point.z = (row + z) * TILE - EDGE;
+            corner->point.z = z;
             corner->point.colour = GPU_NEUTRAL;
-            project_corner(corner);
         }
     }
+    project_corners(corners, SIDE * SIDE);
     for (int z = 0; z < BLOCK; z++) {
         for (int x = 0; x < BLOCK; x++) {
-            Corner *a = &corners[z + 1][x], *b = a + 1, *c = &corners[z][x], *d = c + 1;
+            Corner *c = &corners[z * SIDE + x], *d = c + 1, *a = c + SIDE, *b = a + 1;
             if (a->out & b->out & c->out & d->out) {
                 continue;
             }
@@ -85,11 +89,13 @@ static void draw_ground(void) {
     }
 }
 
+// Runs of faces are looked at together.
 static void draw_fence(void) {
-    for (const Face* face = fence; face < fence + ARRAY_SIZE(fence); face++) {
-        const Point* end = &face->corners[0];
-        if (ball_in_sight(end->x, -FENCE_HEIGHT / 2, end->z, TILE)) {
-            draw_faces(face, 1, DEPTH_FENCE);
+    enum { RUN = 4 };
+    for (const Face* run = fence; run < fence + ARRAY_SIZE(fence); run += RUN) {
+        const Point* middle = &run[RUN / 2].corners[0];
+        if (ball_in_sight(middle->x, -FENCE_HEIGHT / 2, middle->z, RUN * TILE / 2)) {
+            draw_faces(run, RUN, DEPTH_FENCE);
         }
     }
 }

@@ -2,6 +2,7 @@
 
 #include "art.h"
 #include "camera.h"
+#include "gte.h"
 #include "maths.h"
 #include "screen.h"
 
@@ -110,23 +111,44 @@ void draw_solids(void) {
 
 void draw_shadow(int x, int z, int height, int heading, int half_width, int half_length,
                  int depth) {
-    static const uint16_t uvs[] = {0, 31, 31 << 8, 31 << 8 | 31};
     const int sine_h = sine(heading), cosine_h = cosine(heading);
-    Corner corners[4];
-    use_yard_positions();
+    const Texture* texture = &textures[TEXTURE_SHADOW];
+    const uint32_t left = texture->levels[0].u, top = texture->levels[0].v << 8;
+    Vertex corners[4];
     for (int i = 0; i < 4; i++) {
         const int right = i & 1 ? half_width : -half_width,
                   front = i & 2 ? -half_length : half_length;
-        Point* point = &corners[i].point;
-        point->x = x + ((right * cosine_h + front * sine_h) >> 12);
-        point->z = z + ((front * cosine_h - right * sine_h) >> 12);
-        point->y = -ground_height(point->x, point->z, height) - 1;
-        point->uv = uvs[i];
-        point->colour = GPU_NEUTRAL;
-        project_corner(&corners[i]);
+        corners[i].x = x + ((right * cosine_h + front * sine_h) >> 12);
+        corners[i].z = z + ((front * cosine_h - right * sine_h) >> 12);
+        corners[i].y = -ground_height(corners[i].x, corners[i].z, height) - 1;
     }
-    set_surface(&textures[TEXTURE_SHADOW], depth);
-    draw_patch(&corners[0], &corners[1], &corners[2], &corners[3], 0);
+    // The coprocessor writes the positions where the GPU reads them.
+    uint32_t* packet = next_packet;
+    int depths[4];
+    use_yard_positions();
+    gte_load_0(&corners[0]);
+    gte_load_1(&corners[1]);
+    gte_load_2(&corners[2]);
+    gte_project_3();
+    GTE_STORE(12, packet[2]);
+    GTE_STORE(13, packet[4]);
+    GTE_STORE(14, packet[6]);
+    GTE_STORE(17, depths[0]);
+    GTE_STORE(18, depths[1]);
+    GTE_STORE(19, depths[2]);
+    gte_load_0(&corners[3]);
+    gte_project();
+    GTE_STORE(14, packet[8]);
+    GTE_STORE(19, depths[3]);
+    if (minimum(minimum(depths[0], depths[1]), minimum(depths[2], depths[3])) < NEAREST) {
+        return;
+    }
+    packet[1] = GPU_TEXTURED_QUAD | GPU_BLENDED | GPU_NEUTRAL;
+    packet[3] = (uint32_t)texture->colours << 16 | top | left;
+    packet[5] = (uint32_t)texture->levels[0].page << 16 | top | (left + 31);
+    packet[7] = (top + (31 << 8)) | left;
+    packet[9] = (top + (31 << 8)) | (left + 31);
+    add_packet(depth, 9);
 }
 
 // A solid bulges nowhere inwards. So a thing beside it is before it when one of the solid's sides

@@ -1,10 +1,23 @@
 #include "surface.h"
 
 #include "art.h"
+#include "gte.h"
+#include "maths.h"
+#include "screen.h"
 
-enum { FINEST = 128 };  // shorter patches are not divided
+enum {
+    FINEST = 128,      // shorter patches are not divided
+    SIDE_MARGIN = 140  // columns beside the screen that a wide picture may show
+};
 
-int surface_rows_shift = 5;
+// A patch whose corners share one of these is not drawn.
+enum { OUT_LEFT = 1, OUT_RIGHT = 2, OUT_BELOW = 4, OUT_BEHIND = 8 };
+
+static struct {
+    int bottom;      // the view's last row
+    int rows_shift;  // for half its height: 15 / 32 of the distance, or half of that
+    int detail;      // patches nearer than so many of their lengths are divided
+} view;
 
 static struct {
     const Texture* texture;
@@ -12,23 +25,97 @@ static struct {
     uint32_t command;
 } surface;
 
-HOT void set_surface(const Texture* texture, int depth) {
+void set_surface_view(int height) {
+    const int whole = height == SCREEN_HEIGHT;
+    view.bottom = height;
+    view.rows_shift = whole ? 5 : 6;
+    view.detail = whole ? 4 : 2;
+}
+
+void set_surface(const Texture* texture, int depth) {
     surface.texture = texture;
     surface.entry = &depth_table[depth];
     surface.command = GPU_SMOOTH_TEXTURED_QUAD | (texture->blended ? GPU_BLENDED : 0);
+}
+
+// ---- Corners ----
+
+// What is too near to be projected is judged by its position as the eye sees it.
+HOT static void look_behind(Corner* corner) {
+    gte_load_0(corner);
+    gte_project();
+    const int x = GTE_GET(25), y = GTE_GET(26), z = GTE_GET(27);
+    const int half_width = z + (z >> 3) + (z >> 5), half_height = (z * 16 - z) >> view.rows_shift;
+    corner->out = OUT_BEHIND | (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |
+                  (y > half_height ? OUT_BELOW : 0);
+}
+
+static inline void judge(Corner* corner) {
+    const int x = (int16_t)corner->screen, y = (int)corner->screen >> 16;
+    if (corner->depth < NEAREST) {
+        look_behind(corner);
+    } else {
+        corner->out = (x < -SIDE_MARGIN ? OUT_LEFT : 0) |
+                      (x > SCREEN_WIDTH + SIDE_MARGIN ? OUT_RIGHT : 0) |
+                      (y > view.bottom ? OUT_BELOW : 0);
+    }
+}
+
+HOT void project_corners(Corner* corners, int count) {
+    Corner* end = corners + count;
+    for (; corners + 3 <= end; corners += 3) {
+        gte_load_0(&corners[0]);
+        gte_load_1(&corners[1]);
+        gte_load_2(&corners[2]);
+        gte_project_3();
+        GTE_STORE(12, corners[0].screen);
+        GTE_STORE(13, corners[1].screen);
+        GTE_STORE(14, corners[2].screen);
+        GTE_STORE(17, corners[0].depth_word);
+        GTE_STORE(18, corners[1].depth_word);
+        GTE_STORE(19, corners[2].depth_word);
+        judge(&corners[0]);
+        judge(&corners[1]);
+        judge(&corners[2]);
+    }
+    for (; corners < end; corners++) {
+        gte_load_0(corners);
+        gte_project();
+        GTE_STORE(14, corners->screen);
+        GTE_STORE(19, corners->depth_word);
+        judge(corners);
+    }
 }
 
 static inline uint32_t average(uint32_t a, uint32_t b, uint32_t mask) {
     return (a & b) + (((a ^ b) & mask) >> 1);
 }
 
-HOT static void halfway(Corner* middle, const Corner* a, const Corner* b) {
+static inline void halfway(Corner* middle, const Corner* a, const Corner* b) {
     middle->point.x = (a->point.x + b->point.x) >> 1;
     middle->point.y = (a->point.y + b->point.y) >> 1;
     middle->point.z = (a->point.z + b->point.z) >> 1;
     middle->point.uv = average(a->point.uv, b->point.uv, 0xFEFE);
     middle->point.colour = average(a->point.colour, b->point.colour, 0xFEFEFE);
-    project_corner(middle);
+}
+
+// ---- Patches ----
+
+HOT __attribute__((noinline)) static void divide_patch(const Corner* a, const Corner* b,
+                                                       const Corner* c, const Corner* d,
+                                                       int length) {
+    enum { TOP, LEFT, MIDDLE, RIGHT, BOTTOM, COUNT };
+    Corner new[COUNT];
+    halfway(&new[TOP], a, b);
+    halfway(&new[LEFT], a, c);
+    halfway(&new[RIGHT], b, d);
+    halfway(&new[BOTTOM], c, d);
+    halfway(&new[MIDDLE], &new[LEFT], &new[RIGHT]);
+    project_corners(new, COUNT);
+    draw_patch(a, &new[TOP], &new[LEFT], &new[MIDDLE], length);
+    draw_patch(&new[TOP], b, &new[MIDDLE], &new[RIGHT], length);
+    draw_patch(&new[LEFT], &new[MIDDLE], c, &new[BOTTOM], length);
+    draw_patch(&new[MIDDLE], &new[RIGHT], &new[BOTTOM], d, length);
 }
 
 // In a section of its own since the runtime's reports count the calls of this very address.
@@ -39,29 +126,16 @@ __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const C
         return;
     }
     const int nearest = minimum(minimum(a->depth, b->depth), minimum(c->depth, d->depth));
-    if (nearest < length * 3 && length > FINEST) {
-        Corner top, left, middle, right, bottom;
-        halfway(&top, a, b);
-        halfway(&left, a, c);
-        halfway(&right, b, d);
-        halfway(&bottom, c, d);
-        halfway(&middle, &left, &right);
-        length >>= 1;
-        draw_patch(a, &top, &left, &middle, length);
-        draw_patch(&top, b, &middle, &right, length);
-        draw_patch(&left, &middle, c, &bottom, length);
-        draw_patch(&middle, &right, &bottom, d, length);
+    if (length > FINEST && nearest < length * view.detail) {
+        divide_patch(a, b, c, d, length >> 1);
         return;
     }
     if (nearest < NEAREST) {
         return;
     }
     const Texture* texture = surface.texture;
-    const int level = minimum(nearest < 1280   ? 0
-                              : nearest < 2560 ? 1
-                              : nearest < 5120 ? 2
-                                               : 3,
-                              texture->last_level);
+    int level = nearest < 2560 ? nearest >= 1280 : nearest < 5120 ? 2 : 3;
+    level = minimum(level, texture->last_level);
     const uint32_t mask = 0xFF >> level | 0xFF >> level << 8;
     const uint32_t origin = texture->levels[level].u | texture->levels[level].v << 8;
     uint32_t* packet = next_packet;
@@ -83,13 +157,20 @@ __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const C
     next_packet = packet + 13;
 }
 
+// A divided face may miss pixels at its edges, since the corners between are rounded on their own.
+// What shows there is a plain face behind it.
+static void back_up(const Corner corners[4], uint32_t colour, int depth) {
+    ADD_PACKET(depth, GPU_QUAD | colour, corners[0].screen, corners[1].screen, corners[2].screen,
+               corners[3].screen);
+}
+
 HOT void draw_faces(const Face* faces, int count, int depth) {
     for (const Face* face = faces; face < faces + count; face++) {
         Corner corners[4];
         for (int i = 0; i < 4; i++) {
             corners[i].point = face->corners[i];
-            project_corner(&corners[i]);
         }
+        project_corners(corners, 4);
         // Corners that cannot be projected say nothing about the side that one sees.
         if (!((corners[0].out | corners[1].out | corners[2].out) & OUT_BEHIND)) {
             GTE_SET(12, corners[0].screen);
@@ -101,5 +182,10 @@ HOT void draw_faces(const Face* faces, int count, int depth) {
         }
         set_surface(&textures[face->texture], depth);
         draw_patch(&corners[0], &corners[1], &corners[2], &corners[3], face->length);
+        const int out = corners[0].out | corners[1].out | corners[2].out | corners[3].out;
+        if (corners[0].depth < face->length * view.detail && !(out & OUT_BEHIND) &&
+            !textures[face->texture].blended) {
+            back_up(corners, face->backing, depth);
+        }
     }
 }

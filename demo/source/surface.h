@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "gte.h"
-#include "maths.h"
-#include "screen.h"
-
 typedef struct Texture {
     uint16_t colours;
     uint8_t blended;
@@ -28,19 +24,21 @@ typedef struct Point {
 // Corners: left and right above, left and right below, as seen from outside.
 typedef struct Face {
     int16_t texture;
-    int16_t length;  // of its longest edge
+    int16_t length;    // of its longest edge
+    uint32_t backing;  // its colour from afar
     Point corners[4];
 } Face;
-
-// Where a corner lies outside of what one sees. Patches whose corners share one of these are not
-// drawn.
-enum { OUT_LEFT = 1, OUT_RIGHT = 2, OUT_BELOW = 4, OUT_BEHIND = 8 };
 
 typedef struct Corner {
     Point point;
     uint32_t screen;
-    int depth;
-    uint32_t out;
+    union {
+        uint32_t depth_word;  // as the coprocessor writes it
+        struct {
+            uint16_t depth;
+            uint16_t out;  // a bit for each side of what one sees where it lies outside
+        };
+    };
 } Corner;
 
 enum { NEAREST = 150 };  // closer corners cannot be projected
@@ -49,26 +47,11 @@ enum { NEAREST = 150 };  // closer corners cannot be projected
 // 4096 bytes.
 #define HOT __attribute__((section(".hot")))
 
-extern int surface_rows_shift;  // 5 when the picture is 240 lines high, 6 when it is 120
-
-// For a position as the eye sees it. To both sides there is room for a picture that is wider than
-// the console's, by 140 columns.
-static inline uint32_t outside(int x, int y, int z) {
-    const int half_width = z + (z >> 3) + (z >> 5);
-    const int half_height = (z * 16 - z) >> surface_rows_shift;
-    return (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |
-           (y > half_height ? OUT_BELOW : 0) | (z < NEAREST ? OUT_BEHIND : 0);
-}
+// For a view that is so many rows high.
+void set_surface_view(int height);
 
 // Projects with the coprocessor's current rotation and translation.
-static inline void project_corner(Corner* corner) {
-    gte_load_0(corner);
-    gte_project();
-    GTE_STORE(14, corner->screen);
-    const int depth = GTE_GET(27);
-    corner->depth = depth;
-    corner->out = outside(GTE_GET(25), GTE_GET(26), depth);
-}
+void project_corners(Corner* corners, int count);
 
 // What the next patches look like, and where in the list they go.
 void set_surface(const Texture* texture, int depth);

@@ -17,13 +17,9 @@ void draw_picture(int texture, int x, int y, int u, int v, int width, int height
                bottom | left, GPU_XY(x + width, y + height), bottom | right);
 }
 
+// Of characters without a picture there is only the gap.
 static int glyph_of(char letter) {
-    for (int glyph = 0; glyph < ARRAY_SIZE(font_letters); glyph++) {
-        if (font_letters[glyph] == letter) {
-            return glyph;
-        }
-    }
-    return -1;
+    return letter > ' ' && letter <= 'Z' ? font_glyphs[letter - ' '] : -1;
 }
 
 int text_width(const char* text) {
