@@ -83,12 +83,14 @@ void note_stack_domain(const CPUState* cpu, uint32_t pc, uint32_t sp) {
 }
 
 // The BIOS is done with booting: what it left in the executable's pages is the game's own code now.
-void mark_game_started(const CPUState* cpu) {
+void mark_game_started(const CPUState* cpu, uint32_t pc) {
     s.game_started = true;
     dirty_ram_clear_image_baseline();
     memory_clear_low_boot_scratch();
     cdrom_notify_game_started();
-    boot_state_trigger_capture(cpu);
+    CPUState at_entry = *cpu;
+    at_entry.pc = pc;
+    boot_state_trigger_capture(&at_entry);
 }
 
 }  // namespace
@@ -153,7 +155,7 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, uint32_t pc) {
     if ((pc & PHYSICAL) == s.game_start ||
         (dirty_ram_text_image_registered() && psx_game_address_in_text(pc) &&
          psx_game_text_native_ok(pc))) {
-        mark_game_started(cpu);
+        mark_game_started(cpu, pc);
     }
 }
 

@@ -419,9 +419,6 @@ void psx_selfcheck_init(CPUState* cpu, uint32_t bios_word, uint32_t game_entry) 
 bool psx_selfcheck_enabled() {
     return s.phase != Phase::OFF;
 }
-bool psx_selfcheck_defer_present() {
-    return s.phase >= Phase::TAKING_SNAPSHOT;
-}
 bool psx_selfcheck_resim_active() {
     return s.phase >= Phase::RECORDING;
 }

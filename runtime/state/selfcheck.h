@@ -14,7 +14,6 @@ PSX_C_BEGIN
 void psx_selfcheck_init(CPUState* cpu, uint32_t bios_word, uint32_t game_entry);
 
 bool psx_selfcheck_enabled(void);
-bool psx_selfcheck_defer_present(void);  // a window is open
 bool psx_selfcheck_resim_active(void);   // frames are recorded or replayed: no sound goes out
 bool psx_selfcheck_input_locked(void);   // the same frames: live input stays out
 bool psx_selfcheck_replay_input(void);   // the check feeds the pads itself

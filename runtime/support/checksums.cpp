@@ -1,55 +1,20 @@
 #include "support/checksums.h"
 
 #include <openssl/evp.h>
+#include <zlib.h>
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cstring>
 #include <fstream>
 #include <memory>
 #include <vector>
 
-// --- CRC-32, eight bytes a step ---------------------------------------------------------------
+// --- CRC-32 -----------------------------------------------------------------------------------
 
-namespace {
-
-using CrcTables = std::array<std::array<uint32_t, 256>, 8>;
-
-constexpr CrcTables make_crc_tables() {
-    CrcTables tables{};
-    for (uint32_t i = 0; i < 256; i++) {
-        uint32_t value = i;
-        for (int bit = 0; bit < 8; bit++) {
-            value = (value >> 1) ^ ((value & 1) ? 0xEDB88320u : 0);
-        }
-        tables[0][i] = value;
-    }
-    for (size_t k = 1; k < tables.size(); k++) {
-        for (size_t i = 0; i < 256; i++) {
-            const uint32_t previous = tables[k - 1][i];
-            tables[k][i] = (previous >> 8) ^ tables[0][previous & 0xFF];
-        }
-    }
-    return tables;
-}
-
-constexpr CrcTables s_table8 = make_crc_tables();
-
-}  // namespace
-
+// zlib inverts the register on entry and on exit.
 uint32_t crc32_update(uint32_t crc, const void* data, uint64_t size) {
-    const uint8_t* bytes = static_cast<const uint8_t*>(data);
-    for (; size >= 8; size -= 8, bytes += 8) {
-        crc = s_table8[7][(bytes[0] ^ crc) & 0xFF] ^ s_table8[6][(bytes[1] ^ (crc >> 8)) & 0xFF] ^
-              s_table8[5][(bytes[2] ^ (crc >> 16)) & 0xFF] ^
-              s_table8[4][(bytes[3] ^ (crc >> 24)) & 0xFF] ^ s_table8[3][bytes[4]] ^
-              s_table8[2][bytes[5]] ^ s_table8[1][bytes[6]] ^ s_table8[0][bytes[7]];
-    }
-    for (; size != 0; size--, bytes++) {
-        crc = s_table8[0][(crc ^ *bytes) & 0xFF] ^ (crc >> 8);
-    }
-    return crc;
+    return size == 0 ? crc : ~uint32_t(crc32_z(~crc, static_cast<const Bytef*>(data), size));
 }
 
 uint32_t crc32_compute(const void* data, uint64_t size) {

@@ -30,14 +30,21 @@ def digests(lines):
 
 
 def go_on(*game):
+    """In the opening film and at the title. After a load the drive hurries when it loads data, which ends
+    the comparison; nothing else may differ first."""
     frames = 200
-    first = digests(play(*game, f"700:save:0 700:digest {702 + frames}:quit"))
-    second = digests(play(*game, f"1:digest {1 + frames}:quit", PSX_LOAD_SLOT="0"))
-    begin = first.index(second[0])
-    common = min(len(first) - begin, len(second))
-    assert common > frames / 2
-    for frame in range(common):
-        assert first[begin + frame] == second[frame], f"the machines part at frame {frame}"
+    drive = 1 + 7  # its place in a digest
+    for moment in 700, 1600:
+        first = digests(play(*game, f"{moment}:save:0 {moment}:digest {moment + 2 + frames}:quit"))
+        second = digests(play(*game, f"1:digest {1 + frames}:quit", PSX_LOAD_SLOT="0"))
+        equal = 0
+        for before, after in zip(first[first.index(second[0]):], second):
+            if before != after:
+                assert before.split()[drive] != after.split()[drive], f"{moment}: {before} is now {after}"
+                break
+            equal += 1
+        print(f"frame {moment}: the same for {equal} frames")
+        assert equal >= 50
 
 
 def selfcheck(*game):
