@@ -20,7 +20,7 @@ class _Builder:
         self.root = os.path.abspath(options.project_root)
         self.folder = os.path.abspath(options.build_dir)
         self.progress = progress
-        self.environment = dict(os.environ)
+        self.environment = {"CMAKE_BUILD_PARALLEL_LEVEL": str(os.cpu_count()), **os.environ}
 
     def use_portable_toolchain(self):
         """A compiler that the launcher has unpacked comes before the system's."""
@@ -57,8 +57,7 @@ class _Builder:
                 self.progress.phase("build", message, start + (end - start) * done)
 
         self.progress.phase("build", message, start)
-        self._run(["cmake", "--build", self.folder, "--target", self.options.target,
-                   "--parallel", str(os.cpu_count())], show)
+        self._run(["cmake", "--build", self.folder, "--target", self.options.target], show)
 
     def program(self):
         """The built program. The launcher looks for it under its usual name, or under the name in a
