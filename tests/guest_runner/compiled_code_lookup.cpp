@@ -1,0 +1,95 @@
+// The look-ups of compiled code, over the translation of the guest program "overlays".
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "core/code_coherence.h"
+#include "core/console_fixture.h"
+#include "core/memory_bus.h"
+#include "guest/compiled_code.h"
+
+namespace {
+
+constexpr uint32_t START = 0x80010000, OVERLAY = 0x801F2000;
+
+std::vector<uint8_t> read_file(const std::string& name) {
+    std::ifstream file(std::string(GUEST_PROGRAMS) + "/" + name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class CompiledCode : public ConsoleTest {
+  protected:
+    CompiledCode() {
+        text = read_file("overlays.exe");
+        text.erase(text.begin(), text.begin() + 2048);
+        memcpy(g_psx_ram + 0x10000, text.data(), text.size());
+        dirty_ram_register_text_image(0x10000, text.data(), uint32_t(text.size()));
+    }
+
+    void load_overlay(int number) {
+        const auto code = read_file("overlay_" + std::to_string(number) + ".bin");
+        for (uint32_t i = 0; i < code.size(); i++) {
+            psx_host_write_byte(OVERLAY + i, code[i]);
+        }
+    }
+
+    static uint64_t checks() {
+        uint64_t count;
+        psx_overlay_static_get_stats(&count, nullptr, nullptr, nullptr);
+        return count;
+    }
+
+    std::vector<uint8_t> text;
+};
+
+TEST_F(CompiledCode, OfTheExecutableIsFoundOnlyWhereItBegins) {
+    EXPECT_TRUE(psx_game_is_function_entry(START));
+    EXPECT_FALSE(psx_game_is_function_entry(START + 4));  // inside a block
+    EXPECT_FALSE(psx_game_is_function_entry(START + 2));
+    EXPECT_FALSE(psx_game_is_function_entry(START - 4));
+    for (uint32_t segment : {0x00000000u, 0xA0000000u}) {
+        EXPECT_FALSE(psx_game_is_function_entry(segment | 0x10000));
+        EXPECT_TRUE(psx_game_address_in_text(segment | 0x10000));
+    }
+    EXPECT_FALSE(psx_game_address_in_text(START - 4));
+    EXPECT_FALSE(psx_game_address_in_text(START + uint32_t(text.size()) + 2048));
+}
+
+TEST_F(CompiledCode, OfTheExecutableRunsOnlyWhileRamHoldsIt) {
+    const uint32_t word = psx_read_word(START + 4);
+    EXPECT_TRUE(psx_game_text_native_ok(START));
+    psx_write_word(START + 4, ~word);
+    EXPECT_FALSE(psx_game_text_native_ok(START));
+    cpu.pc = 0x1234;
+    EXPECT_EQ(psx_dispatch_game_compiled(&cpu, START), 0);
+    EXPECT_EQ(cpu.pc, 0x1234u);
+    psx_write_word(START + 4, word);
+    EXPECT_TRUE(psx_game_text_native_ok(START));
+}
+
+TEST_F(CompiledCode, OfOverlaysIsTheOneInRam) {
+    uint32_t address, variants;
+    ASSERT_EQ(psx_overlay_static_entry_stats(0, &address, &variants, nullptr), 1);
+    EXPECT_EQ(address, OVERLAY);
+    EXPECT_EQ(variants, 2u);
+    EXPECT_EQ(psx_overlay_static_entry_stats(psx_overlay_static_entry_count(), &address, nullptr,
+                                             nullptr),
+              0);
+
+    EXPECT_FALSE(psx_overlay_static_can_dispatch(OVERLAY));  // nothing is loaded
+    for (int number : {1, 2, 1}) {
+        load_overlay(number);
+        EXPECT_TRUE(psx_overlay_static_can_dispatch(OVERLAY));
+        const uint64_t before = checks();
+        EXPECT_TRUE(psx_overlay_static_can_dispatch(OVERLAY));
+        EXPECT_EQ(checks(), before + 1);  // what matched last is tried first
+    }
+    EXPECT_FALSE(psx_overlay_static_can_dispatch(OVERLAY | 0xA0000000));
+    EXPECT_FALSE(psx_overlay_static_can_dispatch(OVERLAY + 4));
+}
+
+}  // namespace
