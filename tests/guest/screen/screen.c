@@ -1,7 +1,7 @@
 // A picture to look at, for trying the frontend: colour ramps inside a white frame that reaches the
 // very edge of the screen, a square that moves two pixels a frame, a lamp for each button of pad 1,
 // and a tone. The first letter of MODE.TXT on the disc chooses the kind of picture; a capital lets
-// the square stand still.
+// the square stand still. Start stops the square, Select looks at the disc again.
 #include <stdbool.h>
 
 #include "kernel_calls.h"
@@ -119,6 +119,8 @@ static void start_tone(void) {
 
 // ---- The program ----
 
+enum { SELECT = 1, START = 8 };  // on the pad
+
 static volatile uint32_t vblanks;
 
 static void count_vblank(void) {
@@ -157,7 +159,12 @@ int main(void) {
     }
     for (;; frame++) {
         const uint32_t pressed = pads[0][0] ? 0 : (pads[0][2] | pads[0][3] << 8) ^ 0xFFFF;
-        stopped ^= pressed & ~before & 8;  // Start stops the square
+        const uint32_t began = pressed & ~before;
+        stopped ^= (began & START) != 0;
+        if (began & SELECT) {
+            read_mode();
+            set_up_display();
+        }
         before = pressed;
         square += stopped ? 0 : 2;
         square = square > mode->width - 34 ? 2 : square;
