@@ -6,6 +6,7 @@
 
 #include "enhance/widescreen.h"
 #include "frontend/frontend_settings.h"
+#include "frontend/mod_settings.h"
 #include "frontend/software_present.h"
 #include "frontend/widescreen_projection.h"
 #include "render/gl/gl_settings.h"
@@ -38,6 +39,18 @@ void apply_display_aspect() {
     vk_renderer_set_display_aspect(settings.aspect_width, settings.aspect_height);
     set_software_display_aspect();
     refresh_widescreen_projection();
+}
+
+bool psx_debug_display_aspect(uint32_t width, uint32_t height, int adaptive) {
+    if (adaptive) {
+        return psx_mod_set_adaptive_display_aspect(width, height);
+    }
+    if (!psx_mod_set_fixed_display_aspect(width, height)) {
+        return false;
+    }
+    force_widescreen_projection();
+    apply_display_aspect();
+    return true;
 }
 
 void fit_aspect_to_window() {

@@ -17,6 +17,8 @@
 #include "app/environment.h"
 #include "app/host_clock.h"
 #include "debug/hooks.h"
+#include "frontend/fast_forward.h"
+#include "frontend/frame_step.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/mod_settings.h"
 #include "frontend/video_timing.h"
@@ -24,6 +26,8 @@
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/vulkan/vk_context.h"
+#include "spu/smooth_mix.h"
+#include "support/json_text.h"
 
 FramePacer g_frame_pacer;
 int g_present_vsync_disabled = 0;
@@ -236,6 +240,27 @@ void log_present_cadence() {
     }
     std::printf("tessarune: present cadence: wall-clock pacer (%.4f ms/frame)%s\n", period_ms,
                 remark);
+}
+
+int psx_display_timing_json(char* text, size_t size) {
+    SpuSmoothInfo mix;
+    spu_shadow_get_info(&mix);
+    const bool pal = psx_video_timing_is_pal();
+    JsonBuffer json(text, size);
+    json.format(
+        "\"pal\":%d,\"guest_hz\":%.6f,\"pacer_hz\":%.6f,\"host_hz\":%.3f,\"vsync_requested\":%d,"
+        "\"swap_requested\":%d,\"vsync_owns_clock\":%d,\"fast_forward\":%d,",
+        pal, pal ? 50.0 : 59.94, rate_of(cadence.pacing_period_ms), cadence.host_hz,
+        g_frontend_settings.vsync, present_effective_swap_interval(),
+        psx_present_vsync_owns_cadence(), psx_presentation_fast_forward());
+    json.format(
+        "\"spu_hq_enabled\":%d,\"spu_hq_proven\":%d,\"spu_hq_reverts\":%llu,"
+        "\"spu_hq_correlation\":%.6f,\"spu_hq_level_ratio\":%.6f,\"spu_hq_gain\":%.6f,",
+        mix.enabled, mix.proven, (unsigned long long)mix.reverts, double(mix.correlation),
+        double(mix.level_ratio), double(mix.gain));
+    json.format("\"fast_forward_target\":%.1f,\"fast_forward_toggle_mode\":%d,\"swaps\":{}",
+                manual_fast_forward_multiplier(), g_frontend_settings.fast_forward_toggles);
+    return int(json.length());
 }
 
 // --- Waiting ------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 // waits for, and whether the driver's vsync may help. Emulation thread only, but for the wait.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "support/c_linkage.h"
@@ -38,6 +39,8 @@ void log_present_cadence(void);
 
 int psx_present_vsync_owns_cadence(void);
 int host_driver_vsync_unreliable(void);
+
+int psx_display_timing_json(char* text, size_t size);  // members without braces; its length
 
 // ---- Waiting ----
 

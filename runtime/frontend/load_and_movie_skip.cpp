@@ -96,6 +96,22 @@ bool skip_film() {
     return true;
 }
 
+void debug_get_fmv_config(int* skip, uint32_t* total_table, uint32_t* movie_id, int* no_xa_hold,
+                          const char** config_path) {
+    const FrontendSettings& settings = g_frontend_settings;
+    const auto give = [](auto* place, auto value) {
+        if (place) {
+            *place = value;
+        }
+    };
+    const std::string& path = settings.game_config_path;
+    give(skip, int(settings.auto_skip_fmv));
+    give(total_table, settings.fmv_skip_total_table);
+    give(movie_id, settings.fmv_skip_movie_id);
+    give(no_xa_hold, settings.fmv_skip_no_xa_hold);
+    give(config_path, path.empty() ? "(null)" : path.c_str());
+}
+
 void forget_film() {
     film = {mdec_get_decode_count(), 0};
 }

@@ -1,5 +1,7 @@
 #include "frontend/video_settings.h"
 
+#include <SDL3/SDL.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <optional>
@@ -102,6 +104,12 @@ void save(const PsxHostVideoSettings& wanted) {
     }
 }
 
+void give(int* place, int value) {
+    if (place) {
+        *place = value;
+    }
+}
+
 // ---- The look ----
 
 // As the player and the game have it, without what mods ask for.
@@ -185,6 +193,33 @@ int psx_video_resolution_is_live() {
 }
 int psx_video_resolution_waits() {
     return resolution_waits;
+}
+
+void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits) {
+    const PsxHostVideoSettings applied = in_force ? *in_force : current_settings();
+    give(resolution, applied.internal_resolution);
+    give(supersample_milli, applied.supersample_milli);
+    give(live, psx_video_resolution_is_live());
+    give(waits, resolution_waits);
+}
+
+int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale, int* high_density,
+                              int* window_width, int* window_height, int* pixel_width,
+                              int* pixel_height) {
+    SDL_Window* window = g_host_output.window;
+    int size[2] = {}, pixels[2] = {};
+    const bool known = window && SDL_GetWindowSize(window, &size[0], &size[1]) &&
+                       SDL_GetWindowSizeInPixels(window, &pixels[0], &pixels[1]);
+    const int code = requested_internal_resolution();
+    give(resolution, code == RESOLUTION_AUTO ? int(RESOLUTION_DISPLAY) : code);
+    give(reference_lines, g_frontend_settings.reference_lines);
+    give(scale, current_settings().internal_scale);
+    give(high_density, window && SDL_GetWindowFlags(window) & SDL_WINDOW_HIGH_PIXEL_DENSITY);
+    give(window_width, size[0]);
+    give(window_height, size[1]);
+    give(pixel_width, pixels[0]);
+    give(pixel_height, pixels[1]);
+    return known;
 }
 
 void psx_video_set_scanlines(bool on, float strength) {

@@ -39,6 +39,12 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
 int psx_video_resolution_is_live(void);
 int psx_video_resolution_waits(void);
 
+// For the debug server; null pointers are skipped. The second returns 0 without a window.
+void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits);
+int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale, int* high_density,
+                              int* window_width, int* window_height, int* pixel_width,
+                              int* pixel_height);
+
 // `strength` from 0 to 1; other values keep the present one.
 void psx_video_set_scanlines(bool on, float strength);
 bool psx_video_get_scanlines(float* strength);

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "app/environment.h"
+#include "frontend/frontend_settings.h"
 #include "support/image_file.h"
 
 namespace fs = std::filesystem;
@@ -154,6 +155,12 @@ int psx_window_fullscreen_set(SDL_Window* window, int mode) {
         SDL_HideCursor();
     }
     return 0;
+}
+
+bool psx_debug_window_size(int width, int height) {
+    const auto is_size = [](int pixels) { return pixels >= 64 && pixels <= 16384; };
+    return g_host_output.window && is_size(width) && is_size(height) &&
+           SDL_SetWindowSize(g_host_output.window, width, height);
 }
 
 const char* psx_window_icon_path(const char* program) {

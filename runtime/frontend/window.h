@@ -18,6 +18,8 @@ void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_h
 int psx_window_fullscreen_set(SDL_Window* window, int mode);  // 0, or -1 when it stays as it is
 int psx_window_fullscreen_mode(void);
 
+bool psx_debug_window_size(int width, int height);  // 64 to 16384 each; false when refused
+
 // Of the icon file, found from the program's path; "" when there is none. Valid for the whole run.
 const char* psx_window_icon_path(const char* program);
 void psx_apply_window_icon(SDL_Window* window, const char* program);
