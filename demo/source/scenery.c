@@ -13,10 +13,11 @@ enum {
     FENCE_HEIGHT = 300
 };
 
-// Pictures of 256 columns that repeat six times around.
+// Pictures of 256 columns that repeat six times around. There is more of them than the console
+// shows, for wider pictures.
 static void draw_around(int texture, int depth, int yaw, int top, int height) {
     const Texture* picture = &textures[texture];
-    for (int x = -((yaw * 6 >> 4) & 255); x < SCREEN_WIDTH; x += 256) {
+    for (int x = -((yaw * 6 >> 4) & 255) - 256; x < SCREEN_WIDTH + SIDE_MARGIN; x += 256) {
         ADD_PACKET(
             depth, GPU_SPRITE | GPU_NEUTRAL, GPU_XY(x, top),
             (uint32_t)picture->colours << 16 | picture->levels[0].v << 8 | picture->levels[0].u,
@@ -26,15 +27,16 @@ static void draw_around(int texture, int depth, int yaw, int top, int height) {
 }
 
 static void draw_land(int yaw, int horizon) {
+    enum { WIDEST = SCREEN_WIDTH + 2 * SIDE_MARGIN };
     enum { MEADOW_ROWS = 24 };  // between the hills and the fence
     static const uint32_t sky = GPU_RGB(82, 136, 190), meadow = GPU_RGB(108, 130, 82),
                           ground = GPU_RGB(170, 162, 138);  // shows where tiles do not quite meet
-    ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | sky, GPU_XY(0, 0),
-               GPU_XY(SCREEN_WIDTH, maximum(horizon - 96, 0)));
-    ADD_PACKET(DEPTH_HILLS, GPU_RECTANGLE | meadow, GPU_XY(0, horizon),
-               GPU_XY(SCREEN_WIDTH, MEADOW_ROWS));
-    ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | ground, GPU_XY(0, horizon),
-               GPU_XY(SCREEN_WIDTH, SCREEN_HEIGHT - horizon));
+    ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | sky, GPU_XY(-SIDE_MARGIN, 0),
+               GPU_XY(WIDEST, maximum(horizon - 96, 0)));
+    ADD_PACKET(DEPTH_HILLS, GPU_RECTANGLE | meadow, GPU_XY(-SIDE_MARGIN, horizon),
+               GPU_XY(WIDEST, MEADOW_ROWS));
+    ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | ground, GPU_XY(-SIDE_MARGIN, horizon),
+               GPU_XY(WIDEST, SCREEN_HEIGHT - horizon));
     draw_around(TEXTURE_SKY, DEPTH_SKY, yaw, horizon - 96, 96);
     draw_around(TEXTURE_HILLS, DEPTH_HILLS, yaw, horizon - 56, 64);
 }

@@ -5,7 +5,11 @@
 
 #include <stdint.h>
 
-enum { SCREEN_WIDTH = 320, SCREEN_HEIGHT = 240 };
+enum {
+    SCREEN_WIDTH = 320,
+    SCREEN_HEIGHT = 240,
+    SIDE_MARGIN = 140  // columns to both sides that a wide picture may show
+};
 
 // What lies behind and before everything that has a depth. The first entry leads to the next list.
 enum {
