@@ -9,7 +9,7 @@ extern uint32_t work_memory[0x60000 / 4];
 
 // Places barrels: calls `place` with number and position. Returns the arrangement's name.
 typedef const char* Arrangement(void (*place)(int number, int x, int z));
-enum { ARRANGEMENTS = 11 };
+enum { ARRANGEMENTS = 11, ARRANGEMENT_SIZE = 2048 };
 Arrangement* load_arrangement(int number);
 
 // The opening film. Ends early when START is pressed.

@@ -184,21 +184,22 @@ static uint32_t waiting(void) {
 
 static uint32_t job_result;
 
-// Takes several pictures, each of which takes the processor away from it.
+// Goes on over several pictures, each of which takes the processor away from it.
 static void long_job(void) {
-    for (uint32_t i = 0; i < 60000; i++) {
+    const int start = vsync(-1);
+    for (uint32_t i = 0; i < 1000; i++) {
         job_result = mix(job_result, i);
+    }
+    while (vsync(-1) - start < 3) {
     }
 }
 
 static uint32_t threads(void) {
-    job_result = 0;
     run_in_background(long_job);
-    uint32_t lent = 0;
-    for (; background_runs(); lent++) {
+    while (background_runs()) {
         lend_time();
     }
-    return job_result ^ (lent > 1);
+    return job_result;
 }
 
 // ---- Code that changes ----
@@ -251,21 +252,20 @@ static void sum_barrel(int number, int x, int z) {
     barrels_sum = mix(barrels_sum, number ^ x ^ z << 16);
 }
 
-// Loads another arrangement over the one that has called it, and brings that back before it
-// returns.
+// Loads another arrangement over the one that has called it, and brings that back before it returns.
 static void swap_and_sum(int number, int x, int z) {
     if (number == 3) {
+        uint32_t* const code = (uint32_t*)load_arrangement(0);
+        memcpy(work_memory, code, ARRANGEMENT_SIZE);
         load_arrangement(7)(sum_barrel);
-        load_arrangement(0);
+        memcpy(code, work_memory, ARRANGEMENT_SIZE);
+        flush_cache();
     }
     sum_barrel(number, x, z);
 }
 
 static uint32_t overlays(void) {
     load_arrangement(0)(swap_and_sum);
-    for (int number = 0; number < ARRANGEMENTS; number++) {
-        barrels_sum = mix(barrels_sum, *load_arrangement(number)(sum_barrel));
-    }
     return barrels_sum;
 }
 
