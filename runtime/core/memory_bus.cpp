@@ -26,6 +26,7 @@
 uint8_t g_psx_ram[PSX_RAM_CAPACITY + 4];
 uint32_t g_psx_ram_size = PSX_RAM_BYTES_CONSOLE;
 uint32_t g_psx_ram_mask = PSX_RAM_BYTES_CONSOLE - 1;
+uint8_t g_psx_scratchpad[PSX_SCRATCHPAD_BYTES];
 
 PsxLoadGates g_psx_load_gates;
 PsxStoreGates g_psx_store_gates;
@@ -47,7 +48,6 @@ constexpr uint32_t kBiosRom = 0x1FC00000;
 const uint32_t kNoSr = 0;
 
 struct Bus {
-    uint8_t scratchpad[PSX_SCRATCHPAD_BYTES];
     uint8_t bios_rom[PSX_BIOS_ROM_BYTES + 4];  // an access may begin at the last byte
     uint32_t bios_checksum;
     uint32_t cache_control;
@@ -65,17 +65,24 @@ bool store_is_foreign() {
 // The scratchpad repeats within itself, so that a misaligned access at its end stays inside.
 template <typename T>
 T read_scratchpad(uint32_t address) {
+    if (address % sizeof(T) == 0) {
+        return load_le<T>(g_psx_scratchpad + address % PSX_SCRATCHPAD_BYTES);
+    }
     T value = 0;
     for (uint32_t i = 0; i < sizeof(T); i++) {
-        value |= T(T(s.scratchpad[(address + i) & (PSX_SCRATCHPAD_BYTES - 1)]) << (8 * i));
+        value |= T(T(g_psx_scratchpad[(address + i) & (PSX_SCRATCHPAD_BYTES - 1)]) << (8 * i));
     }
     return value;
 }
 
 template <typename T>
 void write_scratchpad(uint32_t address, T value) {
+    if (address % sizeof(T) == 0) {
+        store_le(g_psx_scratchpad + address % PSX_SCRATCHPAD_BYTES, value);
+        return;
+    }
     for (uint32_t i = 0; i < sizeof(T); i++) {
-        s.scratchpad[(address + i) & (PSX_SCRATCHPAD_BYTES - 1)] = uint8_t(value >> (8 * i));
+        g_psx_scratchpad[(address + i) & (PSX_SCRATCHPAD_BYTES - 1)] = uint8_t(value >> (8 * i));
     }
 }
 
@@ -324,7 +331,7 @@ uint8_t* memory_get_ram_ptr() {
 }
 
 uint8_t* memory_get_scratchpad_ptr() {
-    return s.scratchpad;
+    return g_psx_scratchpad;
 }
 
 const uint8_t* memory_get_bios_rom_ptr() {
@@ -342,7 +349,7 @@ uint32_t memory_get_bios_checksum() {
 void memory_init(const char* bios_path) {
     psx_ram_apply_size_request();
     memset(g_psx_ram, 0, g_psx_ram_size);
-    memset(s.scratchpad, 0, sizeof s.scratchpad);
+    memset(g_psx_scratchpad, 0, sizeof g_psx_scratchpad);
     ports_reset();
     dirty_ram_reset_for_boot();
     psx_kernel_bless_reset_for_boot();
@@ -441,7 +448,7 @@ int psx_peek_word(uint32_t address, uint32_t* value) {
     if (is_ram(address)) {
         at = g_psx_ram + (phys & g_psx_ram_mask);
     } else if (phys - kScratchpad < PSX_SCRATCHPAD_BYTES) {
-        at = s.scratchpad + (phys - kScratchpad);
+        at = g_psx_scratchpad + (phys - kScratchpad);
     } else if (phys - kBiosRom < PSX_BIOS_ROM_BYTES) {
         at = s.bios_rom + (phys - kBiosRom);
     } else {

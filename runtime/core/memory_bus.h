@@ -26,6 +26,7 @@ PSX_C_BEGIN
 extern uint8_t g_psx_ram[PSX_RAM_CAPACITY + 4];
 extern uint32_t g_psx_ram_size;  // bytes in use: 2 MiB, or 8 MiB in the large memory mode
 extern uint32_t g_psx_ram_mask;  // size - 1
+extern uint8_t g_psx_scratchpad[PSX_SCRATCHPAD_BYTES];
 
 // Whether a load at this guest address may read `g_psx_ram` itself. RAM outside the usual segments
 // is left to the bus.
@@ -39,6 +40,17 @@ static inline int psx_ram_store_is_direct(uint32_t sr, uint32_t address) {
     return PSX_LIKELY((address & 0x5F800000u) == 0 && (sr & PSX_SR_ISOLATE_CACHE) == 0 &&
                       (g_psx_load_gates.any | g_psx_store_gates.any) == 0 &&
                       g_code_page_interest[(address & g_psx_ram_mask) >> CODE_PAGE_SHIFT] == 0);
+}
+
+// The same for an aligned access of `width` bytes to the scratchpad, where games keep the stack of
+// their busiest functions.
+static inline int psx_scratchpad_load_is_direct(uint32_t address, uint32_t width) {
+    return (address & (0x7FFFFC00u | (width - 1))) == 0x1F800000u && g_psx_load_gates.any == 0;
+}
+
+static inline int psx_scratchpad_store_is_direct(uint32_t sr, uint32_t address, uint32_t width) {
+    return psx_scratchpad_load_is_direct(address, width) && g_psx_store_gates.any == 0 &&
+           (sr & PSX_SR_ISOLATE_CACHE) == 0;
 }
 
 uint8_t* memory_get_ram_ptr(void);

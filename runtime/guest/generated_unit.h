@@ -92,33 +92,50 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
 // Each exists twice: expanded in place for loops (psx_load_word, psx_store_word), and as a call for
 // all other code (psx_native_span_word, psx_span_store_word), which is small rather than fast. `pc`
 // is the address of the store instruction.
-#define PSX_DEFINE_ACCESS(width, type, read, write)                                 \
-    static inline __attribute__((always_inline))                                    \
-    uint32_t psx_load_##width(const CPUState* cpu, uint32_t address) {              \
-        if (psx_ram_load_is_direct(address)) {                                      \
-            type value;                                                             \
-            memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);   \
-            return value;                                                           \
-        }                                                                           \
-        return cpu->read(address);                                                  \
-    }                                                                               \
-    static __attribute__((noinline))                                                \
-    uint32_t psx_native_span_##width(const CPUState* cpu, uint32_t address) {       \
-        return psx_load_##width(cpu, address);                                      \
-    }                                                                               \
-    static inline __attribute__((always_inline)) void psx_store_##width(            \
-        const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {       \
-        g_debug_last_store_pc = pc;                                                 \
-        if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {                 \
-            const type stored = (type)value;                                        \
-            memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored); \
-        } else {                                                                    \
-            cpu->write(address, value);                                             \
-        }                                                                           \
-    }                                                                               \
-    static __attribute__((noinline)) void psx_span_store_##width(                   \
-        const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {       \
-        psx_store_##width(cpu, pc, address, value);                                 \
+#define PSX_DEFINE_ACCESS(width, type, read, write)                                              \
+    static __attribute__((noinline))                                                             \
+    uint32_t psx_native_span_##width(const CPUState* cpu, uint32_t address) {                    \
+        type value;                                                                              \
+        if (psx_ram_load_is_direct(address)) {                                                   \
+            memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);                \
+            return value;                                                                        \
+        }                                                                                        \
+        if (psx_scratchpad_load_is_direct(address, sizeof value)) {                              \
+            memcpy(&value, g_psx_scratchpad + (address & 0x3FF), sizeof value);                  \
+            return value;                                                                        \
+        }                                                                                        \
+        return cpu->read(address);                                                               \
+    }                                                                                            \
+    static inline __attribute__((always_inline))                                                 \
+    uint32_t psx_load_##width(const CPUState* cpu, uint32_t address) {                           \
+        if (psx_ram_load_is_direct(address)) {                                                   \
+            type value;                                                                          \
+            memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);                \
+            return value;                                                                        \
+        }                                                                                        \
+        return psx_native_span_##width(cpu, address);                                            \
+    }                                                                                            \
+    static __attribute__((noinline)) void psx_span_store_##width(                                \
+        const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {                    \
+        const type stored = (type)value;                                                         \
+        g_debug_last_store_pc = pc;                                                              \
+        if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {                              \
+            memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);              \
+        } else if (psx_scratchpad_store_is_direct(cpu->cop0[COP0_SR], address, sizeof stored)) { \
+            memcpy(g_psx_scratchpad + (address & 0x3FF), &stored, sizeof stored);                \
+        } else {                                                                                 \
+            cpu->write(address, value);                                                          \
+        }                                                                                        \
+    }                                                                                            \
+    static inline __attribute__((always_inline)) void psx_store_##width(                         \
+        const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {                    \
+        if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {                              \
+            const type stored = (type)value;                                                     \
+            g_debug_last_store_pc = pc;                                                          \
+            memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);              \
+        } else {                                                                                 \
+            psx_span_store_##width(cpu, pc, address, value);                                     \
+        }                                                                                        \
     }
 
 PSX_DEFINE_ACCESS(word, uint32_t, read32, write32)
