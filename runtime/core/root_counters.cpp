@@ -39,7 +39,7 @@ struct Counter {
 
 Counter s_counters[3];
 
-uint32_t cycles_per_tick(int index) {
+inline uint32_t cycles_per_tick(int index) {
     const uint32_t mode = s_counters[index].mode;
     if (index == 0 && (mode & MODE_PICTURE_CLOCK)) {
         return kCyclesPerDot;
@@ -159,12 +159,20 @@ void timers_advance(uint32_t cycles) {
     for (int index = 0; index < 3; index++) {
         Counter& counter = s_counters[index];
         const uint32_t per_tick = cycles_per_tick(index);
-        if (per_tick == 1) {
-            count_ticks(index, cycles);
-        } else {
+        uint32_t ticks = cycles;
+        if (per_tick > 1) {
             const uint64_t total = uint64_t(counter.prescale) + cycles;
+            if (total < per_tick) {
+                counter.prescale = uint32_t(total);
+                continue;
+            }
             counter.prescale = uint32_t(total % per_tick);
-            count_ticks(index, uint32_t(total / per_tick));
+            ticks = uint32_t(total / per_tick);
+        }
+        if (ticks < std::min(ticks_to_target(counter), kOverflow - counter.count)) {
+            counter.count = uint16_t(counter.count + ticks);  // nearly always
+        } else {
+            count_ticks(index, ticks);
         }
     }
 }

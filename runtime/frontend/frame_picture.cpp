@@ -138,6 +138,9 @@ GpuFmvRequest film_position() {
 }
 
 void present_from_cpu(Frame frame) {
+    if (g_host_output.headless && !g_host_output.opengl_active) {
+        return;  // nobody would see it
+    }
     const bool film = frame.display.depth24;
     const int scale = stage(frame);
     if (scale == 0) {

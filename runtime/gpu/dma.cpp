@@ -226,6 +226,16 @@ void start(uint32_t channel) {
     dma_end_words(outer);
 }
 
+// The usual case whenever guest time moves on.
+bool is_idle() {
+    uint8_t active =
+        g_dma.mdec_in.active | g_dma.mdec_out.active | g_dma.cdrom.active | g_dma.walk.active;
+    for (const DmaPendingEnd& end : g_dma.ends) {
+        active |= end.active;
+    }
+    return !active;
+}
+
 void cancel(uint32_t channel) {
     if (channel == DMA_GPU) {
         dma_cancel_list();
@@ -363,7 +373,7 @@ void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
 }
 
 void dma_advance(uint32_t cycles) {
-    if (cycles == 0) {
+    if (cycles == 0 || is_idle()) {
         return;
     }
     dma_advance_mdec(cycles);

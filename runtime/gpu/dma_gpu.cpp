@@ -46,6 +46,17 @@ const DmaListOps gpu_ll_ops = {
             gpu_set_gp0_source(address);
             gpu_write_gp0(word);
         },
+    .emit_words =
+        [](void*, uint32_t address, uint32_t words) {
+            const uint32_t first = psx_mod_gpu_dma_resolve_address(address);
+            const uint32_t last = first + 4 * (words - 1);
+            if (last >= g_psx_ram_size || g_ram_read_watch_active ||
+                psx_mod_gpu_dma_resolve_address(address + 4 * (words - 1)) != last) {
+                return 0;  // not in RAM, or around its end
+            }
+            gpu_write_gp0_words(first, g_psx_ram + first, words);
+            return 1;
+        },
     .complete =
         [](void*, int aborted) {
             dma_history_walk_end(&g_dma.walk);

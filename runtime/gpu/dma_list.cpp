@@ -59,19 +59,27 @@ void begin_node(DmaListWalk* walk, const DmaListOps* ops, void* context) {
     walk->owed = 1;
 }
 
+void emit_words(uint32_t address, uint32_t words, const DmaListOps* ops, void* context) {
+    if (ops->emit_words && ops->emit_words(context, address, words)) {
+        return;
+    }
+    for (const uint32_t end = address + 4 * words; address != end; address += 4) {
+        const uint32_t resolved = resolve(ops, context, address);
+        const uint32_t word = ops->read_word(context, resolved);
+        if (ops->emit_word) {
+            ops->emit_word(context, resolved, word);
+        }
+    }
+}
+
 // Reads the word that is due and those that the remaining cycles pay for.
 void read_packet(DmaListWalk* walk, uint32_t* cycles, const DmaListOps* ops, void* context) {
     const uint32_t due =
         uint32_t(std::min<uint64_t>(uint64_t(*cycles) + 1, walk->words - walk->word));
-    for (const uint32_t end = walk->word + due; walk->word < end; ++walk->word) {
-        if (walk->emit) {
-            const uint32_t address = resolve(ops, context, walk->node + 4 * walk->word + 4);
-            const uint32_t word = ops->read_word(context, address);
-            if (ops->emit_word) {
-                ops->emit_word(context, address, word);
-            }
-        }
+    if (walk->emit) {
+        emit_words(walk->node + 4 * walk->word + 4, due, ops, context);
     }
+    walk->word += due;
     walk->steps += due;
     *cycles -= due - 1;
     if (walk->word < walk->words) {

@@ -37,6 +37,8 @@ typedef struct DmaListOps {
     void (*observe_header)(void* context, uint32_t node, uint32_t header);
     int (*begin_node)(void* context, uint32_t node, uint32_t words);  // 0: skip its packet
     void (*emit_word)(void* context, uint32_t address, uint32_t word);
+    // Reads and passes on several words at once. 0: they have to go one by one.
+    int (*emit_words)(void* context, uint32_t address, uint32_t words);
     void (*complete)(void* context, int aborted);
 } DmaListOps;
 

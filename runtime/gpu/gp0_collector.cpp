@@ -158,12 +158,7 @@ void continue_command(uint32_t word) {
     }
 }
 
-}  // namespace
-
-void gpu_write_gp0(uint32_t word) {
-    const int phase = g_exec_phase;
-    g_exec_phase = EXEC_PHASE_GPU;
-    ++g_gp0_word_count;
+void take_word(uint32_t word) {
     switch (gpu.gp0_state) {
         case GP0_COMMAND:
             begin_command(word);
@@ -180,6 +175,26 @@ void gpu_write_gp0(uint32_t word) {
         case GP0_SHADED_POLYLINE:
             continue_shaded_polyline(word);
             break;
+    }
+}
+
+}  // namespace
+
+void gpu_write_gp0(uint32_t word) {
+    const int phase = g_exec_phase;
+    g_exec_phase = EXEC_PHASE_GPU;
+    ++g_gp0_word_count;
+    take_word(word);
+    g_exec_phase = phase;
+}
+
+void gpu_write_gp0_words(uint32_t source, const uint8_t* words, uint32_t count) {
+    const int phase = g_exec_phase;
+    g_exec_phase = EXEC_PHASE_GPU;
+    g_gp0_word_count += count;
+    for (const uint8_t* const end = words + 4 * count; words != end; words += 4, source += 4) {
+        gpu.gp0_next_source_addr = source;
+        take_word(load_le<uint32_t>(words));
     }
     g_exec_phase = phase;
 }

@@ -40,6 +40,8 @@ uint32_t gpu_read_gpustat(void);
 uint32_t gpu_read_gpuread(void);
 void gpu_write_gp0(uint32_t word);
 void gpu_write_gp1(uint32_t word);
+// The same for consecutive little-endian words from this guest address.
+void gpu_write_gp0_words(uint32_t source, const uint8_t* words, uint32_t count);
 
 // Guest address of the next GP0 word, or GPU_NO_SOURCE.
 void gpu_set_gp0_source(uint32_t address);
