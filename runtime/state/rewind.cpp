@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
@@ -11,6 +10,7 @@
 #include <optional>
 #include <vector>
 
+#include "app/environment.h"
 #include "cdrom/cdrom_commands.h"
 #include "core/guest_threads.h"
 #include "core/scheduler.h"
@@ -93,31 +93,27 @@ int nearest(const int (&choices)[N], int wanted) {
 }
 
 // A variable that replaces a setting; one below 0 counts as the highest value.
-int from_environment(const char* name, int low, int high, int otherwise) {
-    const char* text = std::getenv(name);
-    if (!text || !*text) {
-        return otherwise;
-    }
-    const long value = std::strtol(text, nullptr, 10);
-    return int(value < 0 ? high : std::clamp<long>(value, low, high));
+std::optional<int> given(const char* name, int low, int high) {
+    const std::optional<int> value = environment_integer(name);
+    return value ? std::optional(*value < 0 ? high : std::clamp(*value, low, high)) : std::nullopt;
 }
 
 bool is_wanted() {
-    static const char* const given = std::getenv("PSX_REWIND");
-    return given && *given ? *given != '0' : s.on;
+    static const std::optional<bool> on = environment_switch("PSX_REWIND");
+    return on.value_or(s.on);
 }
 int interval() {
-    static const int given = from_environment("PSX_REWIND_INTERVAL", 1, 60, 0);
-    return given ? nearest(kIntervals, given) : s.interval;
+    static const std::optional<int> frames = given("PSX_REWIND_INTERVAL", 1, 60);
+    return frames ? nearest(kIntervals, *frames) : s.interval;
 }
 int film_interval() {
-    static const int given =
-        from_environment("PSX_REWIND_FMV_INTERVAL", 1, 16, kDefaultFilmInterval);
-    return given;
+    static const int frames =
+        given("PSX_REWIND_FMV_INTERVAL", 1, 16).value_or(kDefaultFilmInterval);
+    return frames;
 }
 int depth() {
-    const int given = from_environment("PSX_REWIND_DEPTH", 4, 200, 0);
-    return given ? nearest(kDepths, given) : s.depth;
+    const std::optional<int> snapshots = given("PSX_REWIND_DEPTH", 4, 200);
+    return snapshots ? nearest(kDepths, *snapshots) : s.depth;
 }
 
 // ---- Snapshots ----

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 #include <vector>
 
+#include "app/environment.h"
 #include "codegen/overlay_loader.h"
 #include "core/code_coherence.h"
 #include "core/cycles.h"
@@ -110,11 +110,7 @@ struct SelfCheck {
 // ---- Settings ----
 
 uint32_t number(const char* name, uint32_t low, uint32_t high, uint32_t otherwise) {
-    const char* text = std::getenv(name);
-    if (!text || !*text) {
-        return otherwise;
-    }
-    return uint32_t(std::clamp<unsigned long long>(std::strtoull(text, nullptr, 10), low, high));
+    return std::clamp(environment_word(name, otherwise), low, high);
 }
 
 Settings read_settings() {
@@ -389,8 +385,8 @@ bool may_begin_window(bool hold_off) {
 }  // namespace
 
 void psx_selfcheck_init(CPUState* cpu, uint32_t bios_word, uint32_t game_entry) {
-    const char* on = std::getenv("PSX_RB_SELFCHECK");
-    if (!on || !*on || *on == '0') {
+    s = {};
+    if (!environment_switch("PSX_RB_SELFCHECK").value_or(false)) {
         return;
     }
     if (!psx_hle_scheduler_enabled()) {

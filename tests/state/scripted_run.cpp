@@ -18,6 +18,7 @@
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
 #include "state/save_slots.h"
+#include "state/slot_files.h"
 #include "state/state_digest.h"
 #include "state/state_file.h"
 #include "support/bytes.h"
@@ -65,8 +66,14 @@ void measure() {
         boot_state_load(state, identity, cpu);
     }
     const double loaded = boot_state_mono_ms();
-    std::fprintf(stderr, "measure: snapshot %.3f ms, restore %.3f ms\n", (written - start) / rounds,
-                 (loaded - written) / rounds);
+    std::vector<uint32_t> thumbnail(size_t(SAVE_THUMB_WIDTH) * SAVE_THUMB_HEIGHT);
+    for (int i = 0; i < rounds; i++) {
+        draw_thumbnail(thumbnail.data(), 0);
+    }
+    const double drawn = boot_state_mono_ms();
+    std::fprintf(stderr, "measure: snapshot %.3f ms, restore %.3f ms, thumbnail %.3f ms\n",
+                 (written - start) / rounds, (loaded - written) / rounds,
+                 (drawn - loaded) / rounds);
 }
 
 // One wrong bit, in small sections as often as in large ones.

@@ -1,0 +1,34 @@
+#include "state/state_digest.h"
+
+#include "input/pad_protocol.h"
+#include "state/machine_fixture.h"
+
+namespace {
+
+class StateDigestTest : public MachineTest {};
+
+TEST_F(StateDigestTest, NamesThePartThatChanged) {
+    const struct {
+        const char* name;
+        void (*change)(CPUState& cpu);
+    } parts[] = {
+        {"cpu", [](CPUState& cpu) { cpu.gpr[5]++; }},
+        {"clk", [](CPUState&) { i_mask ^= 1; }},
+        {"tim", [](CPUState&) { timers_write(0x1F801108, 7); }},
+        {"ram", [](CPUState&) { memory_get_ram_ptr()[0x12345] ^= 1; }},
+        {"av", [](CPUState&) { gpu_get_vram()[0x12345] ^= 1; }},
+        {"aux", [](CPUState&) { spu_get_ram_ptr()[0x12345] ^= 1; }},
+        {"spad", [](CPUState&) { memory_get_scratchpad_ptr()[5] ^= 1; }},
+        {"dma", [](CPUState&) { dma_write(0x1F801080, 0x1000); }},
+        {"sioP", [](CPUState&) { sio_set_pad_connected(1, 1); }},
+    };
+    for (const auto& part : parts) {
+        const StateDigest before = digest_state(cpu);
+        part.change(cpu);
+        const StateDigest after = digest_state(cpu);
+        EXPECT_EQ(differing_parts(before, after), part.name);
+        EXPECT_EQ(differing_parts(after, digest_state(cpu)), "");
+    }
+}
+
+}  // namespace
