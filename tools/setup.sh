@@ -1,108 +1,168 @@
-# Steps shared by ./play and ./check: each makes one thing, says so, and does nothing when it is
-# there already. Sourced from the project's folder.
+# Steps shared by ./play and ./check: each makes one thing, tells how far it is, and is silent when
+# there is nothing to do. Sourced from the project's folder.
+#
+# A step that was interrupted leaves no mark that it is done, so the next run takes it up again.
+set -o pipefail
+trap 'exit 130' INT # tools that clean up after Ctrl-C hide it from the shell
 
 packages=(cmake ninja-build ccache g++ mold pkg-config python3
     gcc-mipsel-linux-gnu binutils-mipsel-linux-gnu
     libsdl2-dev libgl-dev libgl1-mesa-dri libfmt-dev libtoml11-dev nlohmann-json3-dev libstb-dev
     libxxhash-dev libimgui-dev libwebp-dev libfreetype-dev libharfbuzz-dev libssl-dev zlib1g-dev
-    liblzma-dev libzstd-dev libflac-dev)
-test_packages=(libgtest-dev libgmock-dev xvfb xauth xdotool)
+    liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev)
+test_packages=(xvfb xauth xdotool)
 
 build=build-release
+log=$build/setup.log
 
 say() { printf '%s\n' "$*" >&2; }
 fail() {
-    printf '%s: %s\n' "$(basename "$0")" "$*" >&2
+    say "$(basename "$0"): $*"
     exit 1
+}
+
+# One run at a time works in the project's folder. Everything that it starts holds the lock, too.
+begin_setup() {
+    { mkdir -p $build/made && exec 9>$build/made/lock; } 2>/dev/null || fail "cannot write to $PWD"
+    flock -n 9 || {
+        say "Waiting for another run in this folder"
+        flock 9
+    }
+}
+end_setup() { exec 9>&-; }
+
+# show_progress TITLE: reads what a tool says. Its lines that begin with a percentage ("[ 45%]", or
+# apt's "pmstatus:cmake:45.0:") move a counter: in place on a terminal, in a log every 20 %.
+show_progress() {
+    local line percent shown=-20
+    while IFS= read -r line; do
+        [[ $line =~ ^(\[ *|[dp][lm]status:[^:]*:)([0-9]+)[%.] && $line != *Re-checking* ]] || continue
+        percent=${BASH_REMATCH[2]}
+        if [ -t 2 ]; then
+            printf '\r%s %3d%%' "$1" "$percent" >&2
+            shown=$percent
+        elif [ "$percent" -ge $((shown + 20)) ]; then
+            say "$1 $percent%"
+            shown=$percent
+        fi
+    done
+    ! [ -t 2 ] || [ "$shown" -lt 0 ] || say
+}
+
+# step TITLE COMMAND...: all that the command says stands in the log.
+step() {
+    local title=$1
+    shift
+    "$@" 2>&1 | tee $log | show_progress "$title"
+}
+# For commands that don't count themselves.
+started() {
+    echo '[  0%]'
+    "$@"
+}
+
+# checksum_of FILE_OR_FOLDER...
+checksum_of() {
+    find "$@" -type f -not -name '*.pyc' -exec sha256sum {} + | sort | sha256sum
+}
+
+# make_once FILE INPUTS TITLE COMMAND...: runs the command unless the file is there and was made from
+# the same inputs, a text that changes with them.
+make_once() {
+    local file=$1 inputs=$2 mark=$build/made/${1//\//:}
+    shift 2
+    if [ -e "$file" ] && [ "$(cat "$mark" 2>/dev/null)" = "$inputs" ]; then
+        return
+    fi
+    rm -f "$mark"
+    step "$@" || fail "$(sed -n 's/^error: //p' $log | grep . || tail -n 1 $log)"
+    printf '%s' "$inputs" >"$mark"
 }
 
 # install_missing PACKAGE...
 install_missing() {
-    command -v dpkg-query >/dev/null || return 0 # not Debian: the build names what is missing
-    local missing
-    missing=$(comm -23 <(printf '%s\n' "$@" | sort) <(dpkg-query -W \
-        -f '${db:Status-Status} ${Package}\n' "$@" 2>/dev/null | sed -n 's/^installed //p' | sort -u))
-    [ -n "$missing" ] || return 0
-    say "Installing: $(echo $missing)"
-    local as_root=
-    if [ "$(id -u)" != 0 ]; then
-        command -v sudo >/dev/null || fail "needs root to install: $(echo $missing)"
-        as_root=sudo
+    local missing tool as_root=
+    if command -v dpkg-query >/dev/null; then
+        missing=$(comm -23 <(printf '%s\n' "$@" | sort) <(dpkg-query -W \
+            -f '${db:Status-Status} ${Package}\n' "$@" 2>/dev/null | sed -n 's/^installed //p' |
+            sort -u) | tr '\n' ' ')
     fi
-    {
-        $as_root apt-get update -qq &&
-            DEBIAN_FRONTEND=noninteractive $as_root apt-get install -y -qq \
-                --no-install-recommends $missing
-    } >/dev/null || fail "could not install: $(echo $missing). Is there a network?"
-}
-
-# is_older FILE SOURCE...: whether the file is missing or any source has changed since.
-is_older() {
-    local file=$1
-    shift
-    [ ! -e "$file" ] || [ -n "$(find "$@" -type f -newer "$file" -not -name '*.pyc' -print -quit)" ]
+    if [ -n "${missing:-}" ]; then
+        say "Installing: $missing"
+        if [ "$(id -u)" != 0 ]; then
+            command -v sudo >/dev/null || fail "only root can install these, and there is no sudo"
+            sudo true || fail "only root can install these"
+            as_root=sudo
+        fi
+        local apt="$as_root env DEBIAN_FRONTEND=noninteractive apt-get -qq -y
+            -o APT::Status-Fd=1 -o DPkg::Lock::Timeout=300 --no-install-recommends"
+        {
+            step "Reading the lists of packages" $apt update &&
+                step "Fetching packages" $apt install --download-only $missing
+        } 9>&- || fail "could not fetch the packages. Is there a network? See $log"
+        step "Installing packages" $apt install $missing 9>&- ||
+            fail "could not install the packages; see $log"
+    fi
+    for tool in cmake ninja c++ pkg-config python3 mipsel-linux-gnu-gcc; do
+        command -v $tool >/dev/null || fail "needs $tool, which is not installed"
+    done
 }
 
 make_bios() {
-    local stamp=$build/bios.made
-    is_older $stamp bios/build.py bios/source tools/guest || return 0
-    say "Making the built-in BIOS"
-    mkdir -p $build
-    python3 bios/build.py || fail "the BIOS could not be made"
-    touch $stamp
+    make_once bios/openbios.bin "$(checksum_of bios/build.py bios/openbios.toml bios/source tools/guest)" \
+        "Making the built-in BIOS" started python3 bios/build.py
 }
 
 demo_disc=$build/demo/demo.cue
 
 make_demo_disc() {
-    is_older $demo_disc demo tools/guest || return 0
-    say "Making the demonstration game and its disc"
-    python3 demo/build.py $build/demo || fail "the demonstration disc could not be made"
+    make_once $demo_disc "$(checksum_of demo tools/guest)" \
+        "Making the demonstration game and its disc" started python3 demo/build.py $build/demo
 }
 
-game_code=generated/SCUS_977.31_dispatch.c
+# disc_files DISC: names, sizes and times of an image and of the files that its CUE sheet names.
+disc_files() {
+    local files=("$1") track
+    if [[ ${1,,} = *.cue ]]; then
+        while IFS= read -r track; do
+            files+=("$(dirname "$1")/$track")
+        done < <(sed -nE 's/^\s*FILE\s+"?([^"]*[^" ])"?\s+\S+\s*$/\1/Ip' "$1")
+    fi
+    stat -L -c '%n %s %Y' "${files[@]}" 2>/dev/null
+}
+
+translate() { python3 tessarune/tessarune_cli.py generate --project-root . "$@"; }
+# What translated code depends on beside the disc.
+recompiler_inputs() { checksum_of tessarune/tessarune_cli.py tessarune/recompiler bios/openbios.*; }
 
 # generate_code DISC: the disc's program and the BIOS as C code.
 generate_code() {
-    local stamp=$build/generated.from disc
-    disc=$(realpath "$1") || fail "no such disc: $1"
-    [ -r "$disc" ] || fail "cannot read the disc $disc"
-    local identity="$disc $(stat -L -c '%s %Y' "$disc")"
-    if [ -e $game_code ] && [ "$(cat $stamp 2>/dev/null)" = "$identity" ] &&
-        ! is_older $stamp tessarune game.toml game.functions $build/bios.made; then
-        return 0
-    fi
-    say "Translating the game's code"
-    python3 tessarune/tessarune_cli.py generate --project-root . --config game.toml \
-        --disc "$disc" || fail "this disc's code could not be translated"
-    printf '%s' "$identity" >$stamp
+    make_once generated/SCUS_977.31_dispatch.c \
+        "$(recompiler_inputs) $(checksum_of game.toml game.functions) $(disc_files "$1")" \
+        "Translating the game's code" translate --config game.toml --disc "$1"
 }
 
-# The self-test's disc and its code.
 selftest=generated/selftest
 
+# The self-test's disc and its code.
 make_selftest() {
-    is_older $selftest/made tests/guest/selftest tools/guest tessarune $build/bios.made || return 0
-    say "Making the self-test"
-    python3 tests/guest/selftest/make_disc.py $selftest &&
-        python3 tessarune/tessarune_cli.py generate --project-root . \
-            --config $selftest/game.toml --disc $selftest/selftest.cue >/dev/null ||
-        fail "the self-test could not be made"
-    touch $selftest/made
+    make_once $selftest/selftest.cue "$(checksum_of tests/guest/selftest tools/guest)" \
+        "Making the self-test" started python3 tests/guest/selftest/make_disc.py $selftest
+    make_once $selftest/SCUS_977.31_dispatch.c "$(recompiler_inputs) $(disc_files $selftest/selftest.cue)" \
+        "Translating the self-test" translate --config $selftest/game.toml \
+        --disc $selftest/selftest.cue
 }
 
-# build_targets TARGET...: without one, everything. On a terminal ninja keeps one line of progress.
+# build_targets [TARGET...]: without one, everything.
 build_targets() {
-    command -v cmake >/dev/null && command -v c++ >/dev/null || fail "needs cmake and a C++ compiler"
-    local log=$build/build.log
-    if ! [ -e $build/build.ninja ]; then
-        cmake --preset release >$log 2>&1 || fail "could not configure the build; see $log"
+    # A folder that was moved or copied knows its old place.
+    if ! [ -e $build/build.ninja ] ||
+        ! grep -qFx "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" $build/CMakeCache.txt; then
+        step "Configuring the build" started cmake --fresh --preset release ||
+            fail "could not configure the build; see $log"
     fi
-    if [ -t 1 ]; then
-        NINJA_STATUS="Building %p " cmake --build --preset release ${1:+--target "$@"} ||
-            fail "the build failed"
-    elif ! cmake --build --preset release ${1:+--target "$@"} >$log 2>&1; then
+    NINJA_STATUS='[%p] ' step "Building" cmake --build --preset release ${1:+--target "$@"} || {
         grep -m 20 -A 8 -E 'FAILED|error' $log >&2 || tail -n 20 $log >&2
         fail "the build failed; all of it stands in $log"
-    fi
+    }
 }
