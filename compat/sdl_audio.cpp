@@ -1,4 +1,5 @@
-// Sound out: a stream in front of a device whose thread pulls from it.
+// Sound out: a stream in front of a device whose thread pulls from it. Without a stream every call
+// fails quietly, as in SDL3.
 #include <algorithm>
 #include <mutex>
 #include <vector>
@@ -83,23 +84,38 @@ void SDL_DestroyAudioStream(SDL_AudioStream* stream) {
 }
 
 bool SDL_ResumeAudioStreamDevice(SDL_AudioStream* stream) {
+    if (!stream) {
+        return false;
+    }
     sdl2::SDL_PauseAudioDevice(stream->device, 0);
     return true;
 }
 bool SDL_PauseAudioStreamDevice(SDL_AudioStream* stream) {
+    if (!stream) {
+        return false;
+    }
     sdl2::SDL_PauseAudioDevice(stream->device, 1);
     return true;
 }
 bool SDL_LockAudioStream(SDL_AudioStream* stream) {
+    if (!stream) {
+        return false;
+    }
     stream->mutex.lock();
     return true;
 }
 bool SDL_UnlockAudioStream(SDL_AudioStream* stream) {
+    if (!stream) {
+        return false;
+    }
     stream->mutex.unlock();
     return true;
 }
 
 bool SDL_PutAudioStreamData(SDL_AudioStream* stream, const void* data, int size) {
+    if (!stream) {
+        return false;
+    }
     const std::lock_guard lock(stream->mutex);
     if (stream->taken > stream->queue.size() / 2) {  // a queue that never runs dry must not grow
         stream->queue.erase(stream->queue.begin(),
@@ -111,10 +127,16 @@ bool SDL_PutAudioStreamData(SDL_AudioStream* stream, const void* data, int size)
     return true;
 }
 int SDL_GetAudioStreamQueued(SDL_AudioStream* stream) {
+    if (!stream) {
+        return -1;
+    }
     const std::lock_guard lock(stream->mutex);
     return int(stream->queue.size() - stream->taken);
 }
 bool SDL_ClearAudioStream(SDL_AudioStream* stream) {
+    if (!stream) {
+        return false;
+    }
     const std::lock_guard lock(stream->mutex);
     stream->queue.clear();
     stream->taken = 0;

@@ -1,14 +1,12 @@
 // Events, keyboard and mouse.
 #include <array>
 #include <deque>
-#include <mutex>
 #include <string>
 #include <utility>
 
 #include "sdl2.h"
 
-// --- Keys: the same numbers up to 257; the media keys beyond differ
-// --------------------------------
+// --- Keys: the same numbers up to 257; the media keys beyond differ -----------------------------
 
 namespace {
 
@@ -322,7 +320,7 @@ bool translate(const sdl2::SDL_Event& from, SDL_Event& event) {
 }  // namespace
 
 bool SDL_WaitEventTimeout(SDL_Event* event, Sint32 timeout_ms) {
-    if (!event) {
+    if (!event) {  // only asks
         sdl2::SDL_PumpEvents();
         return !s_waiting.empty() ||
                sdl2::SDL_HasEvents(sdl2::SDL_FIRSTEVENT, sdl2::SDL_LASTEVENT) == sdl2::SDL_TRUE;
@@ -366,16 +364,4 @@ bool SDL_PushEvent(SDL_Event* event) {
 void SDL_PumpEvents() {
     sdl2::SDL_PumpEvents();
     refresh_keys();
-}
-
-void SDL_FlushEvents(Uint32 first, Uint32 last) {
-    // Everything is taken and what lies outside the range put back in its order.
-    std::deque<SDL_Event> kept;
-    SDL_Event event;
-    while (SDL_PollEvent(&event)) {
-        if (event.type < first || event.type > last) {
-            kept.push_back(event);
-        }
-    }
-    s_waiting.insert(s_waiting.end(), kept.begin(), kept.end());
 }

@@ -134,15 +134,12 @@ bool SDL_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const SDL_F
            0;
 }
 
-SDL_Surface* SDL_RenderReadPixels(SDL_Renderer* renderer, const SDL_Rect* rect) {
-    int w = 0, h = 0;
-    if (rect) {
-        w = rect->w, h = rect->h;
-    } else if (!SDL_GetRenderOutputSize(renderer, &w, &h)) {
-        return nullptr;
-    }
-    SDL_Surface* surface = SDL_CreateSurface(w, h, SDL_PIXELFORMAT_ARGB8888);
-    if (surface && sdl2::SDL_RenderReadPixels(inner(renderer), inner(rect), surface->format,
+SDL_Surface* SDL_RenderReadPixels(SDL_Renderer* renderer, const SDL_Rect* wanted) {
+    const SDL_FRect picture = placed_picture(renderer);
+    const SDL_Rect rect =
+        wanted ? *wanted : SDL_Rect{int(picture.x), int(picture.y), int(picture.w), int(picture.h)};
+    SDL_Surface* surface = SDL_CreateSurface(rect.w, rect.h, SDL_PIXELFORMAT_ARGB8888);
+    if (surface && sdl2::SDL_RenderReadPixels(inner(renderer), inner(&rect), surface->format,
                                               surface->pixels, surface->pitch) != 0) {
         SDL_DestroySurface(surface);
         return nullptr;

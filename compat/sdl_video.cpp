@@ -29,6 +29,9 @@ SDL_Surface* SDL_CreateSurface(int w, int h, SDL_PixelFormat format) {
 }
 
 SDL_Surface* SDL_ConvertSurface(SDL_Surface* surface, SDL_PixelFormat format) {
+    if (!surface) {
+        return nullptr;
+    }
     SDL_Surface* converted = SDL_CreateSurface(surface->w, surface->h, format);
     if (converted &&
         sdl2::SDL_ConvertPixels(surface->w, surface->h, surface->format, surface->pixels,
@@ -46,8 +49,7 @@ void SDL_DestroySurface(SDL_Surface* surface) {
     delete surface;
 }
 
-// --- Displays: numbered from 1, so that 0 means none
-// ----------------------------------------------
+// --- Displays: numbered from 1, so that 0 means none --------------------------------------------
 
 namespace {
 
@@ -201,6 +203,9 @@ const char* SDL_GetWindowTitle(SDL_Window* window) {
 }
 
 bool SDL_SetWindowIcon(SDL_Window* window, SDL_Surface* icon) {
+    if (!icon) {
+        return false;
+    }
     sdl2::SDL_Surface* surface = sdl2::SDL_CreateRGBSurfaceWithFormatFrom(
         icon->pixels, icon->w, icon->h, 8 * bytes_per_pixel(icon->format), icon->pitch,
         icon->format);

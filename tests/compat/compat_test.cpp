@@ -59,22 +59,24 @@ TEST_F(Sdl, ALetterboxedPictureLiesInTheMiddle) {
         SDL_SetRenderLogicalPresentation(renderer, 4, 2, SDL_LOGICAL_PRESENTATION_LETTERBOX));
     SDL_Texture* texture =
         SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, 1, 1);
+    SDL_SetTextureScaleMode(texture, SDL_SCALEMODE_NEAREST);
     const Uint32 red = 0xFFFF0000;
     ASSERT_TRUE(SDL_UpdateTexture(texture, nullptr, &red, 4));
     SDL_SetRenderDrawColor(renderer, 0, 0, 0, 255);
     SDL_RenderClear(renderer);
     ASSERT_TRUE(SDL_RenderTexture(renderer, texture, nullptr, nullptr));
+    SDL_FRect place;
+    ASSERT_TRUE(SDL_GetRenderLogicalPresentationRect(renderer, &place));
+    EXPECT_EQ(place.x, 100);
+    EXPECT_EQ(place.w, 200);
+
+    // What is read back is the picture without the bars beside it.
     SDL_Surface* picture = SDL_RenderReadPixels(renderer, nullptr);
     ASSERT_TRUE(picture) << SDL_GetError();
-    const auto pixel = [&](int x, int y) {
-        Uint32 value;
-        std::memcpy(&value, static_cast<char*>(picture->pixels) + y * picture->pitch + x * 4, 4);
-        return value & 0xFFFFFF;
-    };
-    EXPECT_EQ(pixel(99, 50), 0u);
-    EXPECT_EQ(pixel(101, 50), 0xFF0000u);
-    EXPECT_EQ(pixel(298, 99), 0xFF0000u);
-    EXPECT_EQ(pixel(301, 0), 0u);
+    ASSERT_EQ(picture->w, 200);
+    Uint32 pixel;
+    std::memcpy(&pixel, picture->pixels, sizeof pixel);
+    EXPECT_EQ(pixel & 0xFFFFFF, 0xFF0000u);
     SDL_DestroySurface(picture);
     SDL_DestroyRenderer(renderer);
     SDL_DestroyWindow(window);

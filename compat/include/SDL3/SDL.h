@@ -190,6 +190,7 @@ bool SDL_RenderClear(SDL_Renderer* renderer);
 bool SDL_RenderFillRect(SDL_Renderer* renderer, const SDL_FRect* rect);
 bool SDL_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const SDL_FRect* source,
                        const SDL_FRect* target);
+// Without a rectangle the logical picture, without the bars beside it.
 SDL_Surface* SDL_RenderReadPixels(SDL_Renderer* renderer, const SDL_Rect* rect);
 bool SDL_RenderPresent(SDL_Renderer* renderer);
 
@@ -575,4 +576,3 @@ bool SDL_PollEvent(SDL_Event* event);
 bool SDL_WaitEventTimeout(SDL_Event* event, Sint32 timeout_ms);
 bool SDL_PushEvent(SDL_Event* event);
 void SDL_PumpEvents();
-void SDL_FlushEvents(Uint32 first, Uint32 last);
