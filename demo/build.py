@@ -58,7 +58,9 @@ def made_art(folder):
         if known == key:
             return art
     art = make_collection()
-    kept.write_bytes(pickle.dumps((key, art)))
+    unfinished = folder / "art.unfinished"
+    unfinished.write_bytes(pickle.dumps((key, art)))
+    unfinished.replace(kept)
     return art
 
 
