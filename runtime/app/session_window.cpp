@@ -215,7 +215,12 @@ bool create_window(const LaunchState& launch) {
                                   : launch.config.runtime.window_title.value_or(
                                         "Tinplate Derby "
                                         "Port");
-    SDL_Window* window = SDL_CreateWindow(title.c_str(), width, height, window_flags());
+    SDL_WindowFlags flags = window_flags();
+    SDL_Window* window = SDL_CreateWindow(title.c_str(), width, height, flags);
+    if (!window && flags & SDL_WINDOW_OPENGL) {  // no OpenGL on this system: open_opengl says so
+        flags &= ~SDL_WINDOW_OPENGL;
+        window = SDL_CreateWindow(title.c_str(), width, height, flags);
+    }
     if (!window) {
         return false;
     }
