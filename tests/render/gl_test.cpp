@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "frontend/osd.h"
 #include "frontend/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
@@ -63,6 +64,7 @@ class OpenGl : public testing::Test {
         gr_set_backend(RENDERER_OPENGL);
         gpu_init();
         gl_renderer_set_dithering(0);  // the software renderer has none
+        gl_renderer_set_display_aspect(4, 3);
     }
 
     void start(int scale) {
@@ -188,6 +190,22 @@ TEST_F(OpenGl, WhatWasDrawnServesAsATexture) {
     EXPECT_EQ(gr_vram_read(16, 15), 0x7FFF);
 }
 
+// Four times nearer at the right edge: the middle shows the texture's first fifth.
+TEST_F(OpenGl, TexturesFollowPerspective) {
+    start(1);
+    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE1000000});
+    send({0xA0000000, xy(640, 0), xy(64, 1)});
+    for (uint32_t u = 0; u < 64; u += 2) {
+        gpu_write_gp0((u + 1) | (u + 2) << 16);
+    }
+    gr_set_color_modulation(128, 128, 128, 1);
+    gr_set_perspective_triangle(1, 1, 0.25f, 1);
+    gr_draw_textured_triangle(0, 0, 0, 0, 64, 0, 64, 0, 0, 64, 0, 0, 0, 0, 10 | 2 << 7);
+    gr_draw_textured_triangle(0, 100, 0, 0, 64, 100, 64, 0, 0, 164, 0, 0, 0, 0, 10 | 2 << 7);
+    EXPECT_NEAR(gr_vram_read(32, 0), 1 + 64 / 5, 1);
+    EXPECT_EQ(gr_vram_read(32, 100), 1 + 32);  // the next triangle is flat again
+}
+
 // A state may be taken while the guest is still sending pixels.
 TEST_F(OpenGl, ReadingBackKeepsAnUnfinishedUpload) {
     start(1);
@@ -217,27 +235,51 @@ TEST_F(OpenGl, TexturesSentBeforeAFilmSurviveIt) {
 // ---- Presenting
 // ----------------------------------------------------------------------------------
 
+// Presents and takes a screenshot. Answers as 0xRRGGBB, counted from the upper left corner.
+class Shot {
+  public:
+    template <typename Present>
+    explicit Shot(Present&& present) {
+        const std::string path = testing::TempDir() + "opengl_picture.png";
+        EXPECT_TRUE(present_shot_request(path.c_str()));
+        present();
+        image_ = read_image(path, nullptr);
+        std::filesystem::remove(path);
+        EXPECT_TRUE(image_);
+    }
+    int operator()(int x, int y) const {
+        const uint8_t* rgba = image_.rgba.data() + (y * image_.width + x) * 4;
+        return rgba[0] << 16 | rgba[1] << 8 | rgba[2];
+    }
+
+  private:
+    ImageFile image_;
+};
+
 TEST_F(OpenGl, ThePictureStandsUprightInTheWindow) {
     start(2);
     gl_renderer_set_display_aspect(16, 9);  // 640 x 360 in the middle of 640 x 480
     send({0x020000FF, xy(0, 0), xy(320, 120)});
     send({0x02FF0000, xy(0, 120), xy(320, 120)});
-    const std::string path = testing::TempDir() + "opengl_picture.png";
-    ASSERT_TRUE(present_shot_request(path.c_str()));
-    gl_renderer_present_vram(0, 0, 320, 240, 0, 0);
-    const ImageFile shot = read_image(path, nullptr);
-    std::filesystem::remove(path);
-    ASSERT_TRUE(shot);
-    const auto pixel = [&shot](int x, int y) {
-        const uint8_t* rgba = shot.rgba.data() + (y * shot.width + x) * 4;
-        return rgba[0] << 16 | rgba[1] << 8 | rgba[2];
-    };
+    const Shot pixel([] { gl_renderer_present_vram(0, 0, 320, 240, 0, 0); });
     EXPECT_EQ(pixel(320, 59), 0);
     EXPECT_EQ(pixel(0, 60), 0xF80000);
     EXPECT_EQ(pixel(639, 239), 0xF80000);
     EXPECT_EQ(pixel(320, 240), 0x0000F8);
     EXPECT_EQ(pixel(639, 419), 0x0000F8);
     EXPECT_EQ(pixel(320, 420), 0);
+}
+
+TEST_F(OpenGl, MessagesLieOverThePictureAlsoWhileItStands) {
+    start(1);
+    send({0x020000FF, xy(0, 0), xy(320, 240)});
+    gl_renderer_present_vram(0, 0, 320, 240, 0, 0);
+    host_osd_set_status("I");
+    const Shot pixel([] { gl_renderer_present_hold_last(); });
+    host_osd_set_status("");
+    EXPECT_EQ(pixel(7, 7), 0xF80000);
+    EXPECT_EQ(pixel(8, 8), 0x202020);  // the message's own ground
+    EXPECT_EQ(pixel(100, 8), 0xF80000);
 }
 
 TEST_F(OpenGl, AnUnchangedPictureIsNotShownAgain) {
