@@ -72,6 +72,10 @@ bool refuse(Operation operation, int slot, const char* log, const char* message)
     return false;
 }
 
+bool is_slot(int slot) {
+    return slot >= 0 && slot < SAVE_SLOTS;
+}
+
 bool admit(Operation operation, int slot) {
     const char* unavailable = !s.files.has_valid_content()
                                   ? "Save states require a verified content plan"
@@ -84,9 +88,6 @@ bool admit(Operation operation, int slot) {
     }
     if (!s.files.is_configured()) {
         return refuse(operation, slot, "not configured", "Save states are not available yet");
-    }
-    if (slot >= SAVE_SLOTS) {
-        return false;
     }
     if (operation == LOAD && !psx_hle_scheduler_enabled()) {
         return refuse(operation, slot,
@@ -257,7 +258,7 @@ bool savestate_request_load(int slot) {
 }
 
 bool savestate_request_save_protocol(int slot) {
-    if (slot < 0 || !admit(SAVE, slot)) {
+    if (!is_slot(slot) || !admit(SAVE, slot)) {
         return false;
     }
     queue(SAVE, slot);
@@ -265,7 +266,7 @@ bool savestate_request_save_protocol(int slot) {
 }
 
 bool savestate_request_load_protocol(int slot) {
-    if (slot < 0 || !admit(LOAD, slot)) {
+    if (!is_slot(slot) || !admit(LOAD, slot)) {
         return false;
     }
     s.received = {};
@@ -392,6 +393,10 @@ void savestate_poll(CPUState* cpu, uint32_t resume_pc) {
     s.waits_for = "resume_pc";
     if (s.save) {
         const uint32_t pc = find_safe_pc(*cpu, resume_pc);
+        if (pc && !resume_pc) {
+            std::fprintf(stderr, "savestate: slot %d resume_pc was 0 — using fallback pc=0x%08X\n",
+                         *s.save, pc);
+        }
         pc ? save_slot(*cpu, pc) : defer_save(*cpu, resume_pc);
     }
     if (s.load && is_safe_to_load(*cpu, resume_pc) && load_slot(*cpu)) {
