@@ -1,5 +1,6 @@
 #include "core/fibers.h"
 
+#include <sys/mman.h>
 #include <ucontext.h>
 
 #include <algorithm>
@@ -8,7 +9,8 @@
 
 struct PsxFiber {
     ucontext_t context;
-    void* stack;  // null for the thread's own
+    void* stack;  // with its guard; null for the thread's own
+    size_t stack_bytes;
     void (*entry)(void*);
     void* argument;
 };
@@ -16,8 +18,27 @@ struct PsxFiber {
 namespace {
 
 constexpr size_t kMinStackBytes = 131072;
+constexpr size_t kGuardBytes = 65536;  // whole pages everywhere, and more than any function takes
 
 PsxFiber* s_current;
+
+// The memory below a stack cannot be touched: who overflows it crashes there and then, with a
+// report, instead of writing over what belongs to others. Null without memory.
+void* allocate_stack(size_t bytes) {
+    void* stack = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
+                       MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
+    if (stack == MAP_FAILED) {
+        return nullptr;
+    }
+    mprotect(stack, kGuardBytes, PROT_NONE);
+    return stack;
+}
+
+void free_stack(void* stack, size_t bytes) {
+    if (stack) {
+        munmap(stack, bytes);
+    }
+}
 
 // makecontext passes only ints, so the fiber comes in two halves.
 void trampoline(unsigned high, unsigned low) {
@@ -46,15 +67,16 @@ PsxFiber* psx_fiber_current() {
 }
 
 PsxFiber* psx_fiber_create(size_t stack_bytes, void (*entry)(void*), void* argument) {
-    stack_bytes = std::max(stack_bytes, kMinStackBytes);
+    stack_bytes = std::max(stack_bytes, kMinStackBytes) + kGuardBytes;
     auto* fiber = static_cast<PsxFiber*>(calloc(1, sizeof(PsxFiber)));
-    void* stack = malloc(stack_bytes);
+    void* stack = allocate_stack(stack_bytes);
     if (!fiber || !stack || !capture_context(&fiber->context)) {
-        free(stack);
+        free_stack(stack, stack_bytes);
         free(fiber);
         return nullptr;
     }
     fiber->stack = stack;
+    fiber->stack_bytes = stack_bytes;
     fiber->entry = entry;
     fiber->argument = argument;
     fiber->context.uc_stack.ss_sp = stack;
@@ -75,7 +97,7 @@ void psx_fiber_switch(PsxFiber* target) {
 }
 
 void psx_fiber_destroy(PsxFiber* fiber) {
-    free(fiber->stack);
+    free_stack(fiber->stack, fiber->stack_bytes);
     free(fiber);
 }
 

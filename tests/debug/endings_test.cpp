@@ -1,0 +1,140 @@
+// Every way in which the program can end leaves a report that tools can read.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <nlohmann/json.hpp>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "app/shutdown.h"
+#include "core/fibers.h"
+#include "core/memory_bus.h"
+#include "debug/hooks.h"
+#include "guest/cpu_lifecycle.h"
+#include "tests/support/temporary_folder.h"
+
+namespace {
+
+using nlohmann::json;
+using testing::ExitedWithCode;
+using testing::KilledBySignal;
+
+// Each ending happens in a process of its own, in an empty folder.
+class Endings : public testing::Test {
+  protected:
+    Endings() {
+        testing::FLAGS_gtest_death_test_style = "fast";
+        std::filesystem::current_path(folder_ / "");
+    }
+    ~Endings() override { std::filesystem::current_path("/"); }
+
+    json report() const { return json::parse(content(folder_ / "psx_last_run_report.json")); }
+
+    std::vector<json> freeze_dumps() const {
+        std::vector<json> dumps;
+        for (const auto& file : std::filesystem::directory_iterator(folder_ / "")) {
+            if (file.path().filename().string().starts_with("psx_freeze_dump_ver-azuzira_")) {
+                dumps.push_back(json::parse(content(file.path())));
+            }
+        }
+        return dumps;
+    }
+
+    TemporaryFolder folder_;
+};
+
+void begin() {
+    const rlimit no_core = {};
+    setrlimit(RLIMIT_CORE, &no_core);
+    psx_crash_trace_install_handlers();
+}
+
+TEST_F(Endings, FatalHaltTellsWhereTheGuestWas) {
+    const auto halt = [] {
+        begin();
+        static CPUState cpu;
+        memory_init("/dev/zero");
+        psx_cpu_power_on(&cpu);
+        debug_server_set_cpu(&cpu);
+        const uint32_t call = 0x80010100, target = 0x80012340;
+        psx_host_write_word(call, 3u << 26 | (target & 0x0FFFFFFF) >> 2);
+        psx_host_write_word(target, 0x12345678);
+        cpu.gpr[GPR_RA] = call + 8;
+        psx_unknown_dispatch_record(0xA8000000, 0x08000000, 1, 2, 3);
+        psx_fatal_halt("a \"bad\" \\ place\nwith \xFF in it");
+    };
+    EXPECT_EXIT(halt(), ExitedWithCode(EXIT_FAILURE), "FATAL: a \"bad\"");
+
+    const json told = report();
+    EXPECT_EQ(told["reason"], "a \"bad\" \\ placewith \xEF\xBF\xBD in it");
+    EXPECT_EQ(told["cpu"]["gpr"][31], "0x80010108");
+    EXPECT_EQ(told["ram_peeks"]["jal_target"]["addr"], "0x80012340");
+    EXPECT_THAT(std::string(told["ram_peeks"]["jal_target"]["hex"]), testing::StartsWith("78563412"));
+    EXPECT_EQ(told["unknown_dispatch_tail"]["entries"][0]["addr"], "0xA8000000");
+    ASSERT_EQ(freeze_dumps().size(), 1u);
+    EXPECT_EQ(freeze_dumps()[0]["wedge_kind_name"], "fatal");
+    EXPECT_EQ(freeze_dumps()[0]["cpu"]["gpr"], told["cpu"]["gpr"]);
+    EXPECT_EQ(freeze_dumps()[0]["ram_peeks"]["ra"], told["ram_peeks"]["ra"]);
+}
+
+volatile int s_never;
+int overflow(int depth) {
+    volatile char frame[1000];
+    frame[0] = char(depth);
+    return s_never ? depth : overflow(depth + 1) + frame[0];
+}
+
+TEST_F(Endings, CrashesAreReportedEvenWithoutAStack) {
+    const auto crash = [] {
+        begin();
+        psx_fiber_convert_thread();
+        psx_fiber_switch(psx_fiber_create(0, [](void*) { s_never = overflow(0); }, nullptr));
+    };
+    EXPECT_EXIT(crash(), KilledBySignal(SIGSEGV), "");
+    EXPECT_EQ(report()["reason"], "signal_" + std::to_string(SIGSEGV));
+    EXPECT_EQ(report()["cpu"], nullptr);
+    EXPECT_EQ(freeze_dumps().size(), 1u);
+}
+
+TEST_F(Endings, SignalsEndTheProgramInOrder) {
+    const auto end = [] {
+        begin();
+        std::atexit([] { std::fputs("cards written", stderr); });
+        std::raise(SIGTERM);
+        quit_if_signalled();
+    };
+    EXPECT_EXIT(end(), ExitedWithCode(EXIT_SUCCESS), "cards written");
+    EXPECT_EQ(report()["reason"], "atexit");
+    EXPECT_EQ(report()["exit_origin"], "signal_sigterm");
+    EXPECT_EQ(freeze_dumps().size(), 0u);
+}
+
+TEST_F(Endings, SignalsEndAProgramThatHangs) {
+    const auto hang = [] {
+        begin();
+        std::raise(SIGINT);
+        std::this_thread::sleep_for(std::chrono::seconds(10));
+    };
+    EXPECT_EXIT(hang(), ExitedWithCode(EXIT_SUCCESS), "");
+    EXPECT_EQ(report()["exit_origin"], "signal_sigint");
+}
+
+// A fault on the way out must not hide why the program ends.
+TEST_F(Endings, TheFirstReasonCounts) {
+    const auto fail_twice = [] {
+        begin();
+        std::atexit([] { std::raise(SIGSEGV); });
+        psx_fatal_halt(nullptr);
+    };
+    EXPECT_EXIT(fail_twice(), ExitedWithCode(EXIT_FAILURE), "");
+    EXPECT_EQ(report()["reason"], "(fatal)");
+    EXPECT_EQ(freeze_dumps().size(), 1u);
+}
+
+}  // namespace
