@@ -165,10 +165,18 @@ enum {
     GPU_TIMELINE_DRAW_AREA,
     GPU_TIMELINE_LIST_START,  // first value: guest address
     GPU_TIMELINE_LIST_END,
-    GPU_TIMELINE_PRESENT,       // path 1 to 4, x | y << 16
-    GPU_TIMELINE_PRESENT_SKIP,  // reason, x | y << 16
+    GPU_TIMELINE_PRESENT,       // GPU_PRESENT_..., x | y << 16
+    GPU_TIMELINE_PRESENT_SKIP,  // the same
     GPU_TIMELINE_DISPLAY_CAPTURE,
     GPU_TIMELINE_FILL  // position, size
+};
+
+// What a picture was made of.
+enum {
+    GPU_PRESENT_NATIVE_WIDE = 1,
+    GPU_PRESENT_VRAM,
+    GPU_PRESENT_SOFTWARE,  // without a hardware renderer
+    GPU_PRESENT_HELD       // the last one again
 };
 
 void gpu_timeline_note(int kind, uint32_t first, uint32_t second);

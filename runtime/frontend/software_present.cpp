@@ -12,6 +12,7 @@
 #include "frontend/frontend_settings.h"
 #include "frontend/osd.h"
 #include "frontend/present_telemetry.h"
+#include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
 #include "netplay/presentation.h"
 #include "support/png.h"
@@ -191,6 +192,10 @@ void present_software_picture(const StagedPicture& picture) {
     }
     const SDL_Rect area = {0, 0, width, height};
     SDL_UpdateTexture(output.sdl_texture, &area, picture.pixels, width * 4);
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_SOFTWARE,
+                      display.display_x | display.display_y << 16);
     draw_black_edge(width, height);
     set_scale_mode(g_frontend_settings.antialiasing && !picture.depth24);
 

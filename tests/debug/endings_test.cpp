@@ -75,7 +75,8 @@ TEST_F(Endings, FatalHaltTellsWhereTheGuestWas) {
     EXPECT_EQ(told["reason"], "a \"bad\" \\ placewith \xEF\xBF\xBD in it");
     EXPECT_EQ(told["cpu"]["gpr"][31], "0x80010108");
     EXPECT_EQ(told["ram_peeks"]["jal_target"]["addr"], "0x80012340");
-    EXPECT_THAT(std::string(told["ram_peeks"]["jal_target"]["hex"]), testing::StartsWith("78563412"));
+    EXPECT_THAT(std::string(told["ram_peeks"]["jal_target"]["hex"]),
+                testing::StartsWith("78563412"));
     EXPECT_EQ(told["unknown_dispatch_tail"]["entries"][0]["addr"], "0xA8000000");
     ASSERT_EQ(freeze_dumps().size(), 1u);
     EXPECT_EQ(freeze_dumps()[0]["wedge_kind_name"], "fatal");
@@ -94,7 +95,8 @@ TEST_F(Endings, CrashesAreReportedEvenWithoutAStack) {
     const auto crash = [] {
         begin();
         psx_fiber_convert_thread();
-        psx_fiber_switch(psx_fiber_create(0, [](void*) { s_never = overflow(0); }, nullptr));
+        psx_fiber_switch(psx_fiber_create(
+            0, [](void*) { s_never = overflow(0); }, nullptr));
     };
     EXPECT_EXIT(crash(), KilledBySignal(SIGSEGV), "");
     EXPECT_EQ(report()["reason"], "signal_" + std::to_string(SIGSEGV));

@@ -21,8 +21,6 @@ namespace {
 constexpr int CONSOLE_LINES = 240, FEWEST_FULL_LINES = 192;
 constexpr int PRESENTS_AFTER_A_CHANGE = 8;  // drawn in any case
 
-enum TimelinePath { FROM_VRAM = 2 };  // of GPU_TIMELINE_PRESENT
-
 struct Present {
     GlSurface frame;
     bool has_frame = false;
@@ -148,7 +146,7 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
     const PixelRect source = {x, y, x + width - 1, y + height - 1};
     if (present.from_vram && source == present.shown && !gl_state.unshown.touches(source) &&
         !must_present()) {
-        gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, FROM_VRAM, uint32_t(x | y << 16));
+        gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, GPU_PRESENT_VRAM, uint32_t(x | y << 16));
         return;
     }
     gl_state.unshown.remove(source);
@@ -169,7 +167,7 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
                   .target = target,
                   .smooth = linear != 0,
                   .scanlines = float(height)});
-    gpu_timeline_note(GPU_TIMELINE_PRESENT, FROM_VRAM, uint32_t(x | y << 16));
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_VRAM, uint32_t(x | y << 16));
     show_new_frame(width, height, target);
 }
 
