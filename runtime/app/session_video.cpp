@@ -9,6 +9,7 @@
 #include "app/video_words.h"
 #include "core/pgxp.h"
 #include "enhance/widescreen.h"
+#include "frontend/frame_smoothing.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/internal_resolution.h"
 #include "frontend/mod_settings.h"
@@ -195,6 +196,7 @@ void set_renderer_options(const LaunchState& launch) {
                          method);
         }
     }
+    psx_smooth_60fps_set(on("PSX_SMOOTH_60FPS", false));
     frontend.scanlines = on("PSX_SCANLINES", frontend.scanlines);
     if (const auto strength = environment_number("PSX_SCANLINE_STRENGTH");
         strength && *strength >= 0 && *strength <= 1) {

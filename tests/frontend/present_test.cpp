@@ -1,0 +1,136 @@
+// From the console's display registers and VRAM to the pixels of a window, through SDL's renderer
+// on a screen that nobody sees.
+#include <SDL3/SDL.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <vector>
+
+#include "frontend/frame_picture.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/present_telemetry.h"
+#include "frontend/software_present.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
+#include "support/image_file.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+constexpr int WINDOW_WIDTH = 800;  // wider than the picture; screenshots leave the bars out
+constexpr int WIDTH = 640, HEIGHT = 480;
+
+class Present : public testing::Test {
+  protected:
+    void SetUp() override {
+        setenv("SDL_VIDEODRIVER", "dummy", 1);
+        setenv("SDL_RENDER_DRIVER", "software", 1);
+        ASSERT_TRUE(SDL_Init(SDL_INIT_VIDEO)) << SDL_GetError();
+        gr_set_backend(RENDERER_SOFTWARE);
+        gpu_init();
+        g_frontend_settings = {};
+        g_frontend_settings.antialiasing = false;
+        g_frontend_settings.native_wide = true;
+        g_frontend_settings.depth24_trailing_margin = 0;
+        g_host_output.window = SDL_CreateWindow("test", WINDOW_WIDTH, HEIGHT, 0);
+        g_host_output.sdl_renderer = psx_sdl_create_renderer(g_host_output.window, 0, 0);
+        ASSERT_TRUE(g_host_output.sdl_renderer) << SDL_GetError();
+        set_software_display_aspect();
+        ASSERT_EQ(ensure_sdl_present_texture(640, 576), 0);
+    }
+    void TearDown() override {
+        SDL_DestroyTexture(g_host_output.sdl_texture);
+        SDL_DestroyRenderer(g_host_output.sdl_renderer);
+        SDL_DestroyWindow(g_host_output.window);
+        g_host_output = {};
+        SDL_Quit();
+    }
+
+    // Shows the display area from (x, y) of VRAM, `lines` high.
+    void set_display(uint32_t mode, uint32_t x, uint32_t y, uint32_t lines) {
+        constexpr uint32_t first_column = 0x260, first_line = 16;
+        gpu_write_gp1(0x03000000);
+        gpu_write_gp1(0x05000000 | y << 10 | x);
+        gpu_write_gp1(0x06000000 | (first_column + 2560) << 12 | first_column);
+        gpu_write_gp1(0x07000000 | (first_line + lines) << 10 | first_line);
+        gpu_write_gp1(0x08000000 | mode);
+    }
+
+    // The window as it is shown next.
+    ImageFile shown() {
+        const TemporaryFolder folder;
+        const std::filesystem::path path = folder / "shot.png";
+        EXPECT_TRUE(present_shot_request(path.c_str()));
+        show_guest_picture();
+        EXPECT_TRUE(present_shot_ok());
+        return read_image(path, nullptr);
+    }
+    static uint32_t pixel(const ImageFile& image, int x, int y) {
+        const uint8_t* rgba = &image.rgba[(size_t(y) * size_t(image.width) + size_t(x)) * 4];
+        return uint32_t(rgba[0]) << 16 | uint32_t(rgba[1]) << 8 | rgba[2];
+    }
+};
+
+// Every pixel of VRAM has another colour than its neighbours.
+uint16_t pattern(int x, int y) {
+    return uint16_t((x * 7 + y * 13) & 0x7FFF);
+}
+uint32_t widened(uint16_t color) {
+    return (color & 31u) << 19 | (color >> 5 & 31u) << 11 | (color >> 10 & 31u) << 3;
+}
+
+TEST_F(Present, ShowsEveryPixelInItsPlace) {
+    std::vector<uint16_t> row(320);
+    for (int y = 0; y < 224; ++y) {
+        for (int x = 0; x < 320; ++x) {
+            row[size_t(x)] = pattern(x, y);
+        }
+        gr_vram_transfer_in(64, 16 + y, 320, 1, row.data());
+    }
+    set_display(0x01, 64, 16, 224);
+    const ImageFile image = shown();
+    ASSERT_EQ(image.width, WIDTH);
+    ASSERT_EQ(image.height, HEIGHT);
+    // 448 lines in the middle: each of the console's pixels twice as large.
+    for (int y = 0; y < HEIGHT; ++y) {
+        for (int x = 0; x < WIDTH; ++x) {
+            const int line = y - 16;
+            const bool inside = line >= 0 && line < 448;
+            ASSERT_EQ(pixel(image, x, y), inside ? widened(pattern(x / 2, line / 2)) : 0)
+                << x << ", " << y;
+        }
+    }
+}
+
+TEST_F(Present, ShowsFilmsWithAllTheirColours) {
+    std::vector<uint8_t> row(320 * 3);
+    for (int y = 0; y < 240; ++y) {
+        for (int x = 0; x < 320; ++x) {
+            row[size_t(x) * 3] = uint8_t(x);
+            row[size_t(x) * 3 + 1] = uint8_t(y);
+            row[size_t(x) * 3 + 2] = uint8_t(x ^ y);
+        }
+        gr_vram_transfer_in(0, y, 480, 1, reinterpret_cast<uint16_t*>(row.data()));
+    }
+    set_display(0x11, 0, 0, 240);
+    const ImageFile image = shown();
+    EXPECT_EQ(pixel(image, 2 * 77, 2 * 201), 77u << 16 | 201u << 8 | (77u ^ 201u));
+    EXPECT_EQ(pixel(image, 2 * 319, 2 * 239), (319u & 255) << 16 | 239u << 8 | ((319 ^ 239) & 255));
+}
+
+TEST_F(Present, ShowsBlackOnceWhenTheDisplayIsOff) {
+    set_display(0x01, 0, 0, 240);
+    gpu_write_gp1(0x03000001);
+    EXPECT_EQ(pixel(shown(), 320, 240), 0u);
+    VideoTelemetrySnapshot before, after;
+    psx_video_telemetry_snapshot(&before);
+    show_guest_picture();
+    psx_video_telemetry_snapshot(&after);
+    EXPECT_EQ(after.presents_ok, before.presents_ok);
+    expect_loaded_picture();
+    show_guest_picture();
+    psx_video_telemetry_snapshot(&after);
+    EXPECT_EQ(after.presents_ok, before.presents_ok + 1);
+}
+
+}  // namespace

@@ -1,0 +1,75 @@
+// What the frontend offers mods and menus.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "frontend/disc_tray.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/host_services.h"
+#include "frontend/mod_settings.h"
+
+namespace {
+
+TEST(HostPauses, StackUpToEightAndCanBeRefused) {
+    for (int i = 0; i < 8; ++i) {
+        EXPECT_TRUE(psx_host_pause_push(i == 7 ? "last" : nullptr));
+    }
+    EXPECT_FALSE(psx_host_pause_push("one more"));
+    EXPECT_STREQ(psx_host_pause_reason(), "last");
+    while (psx_host_pause_depth() > 0) {
+        psx_host_pause_pop();
+    }
+    psx_host_pause_set_refuse_probe([](const char*) { return 1; });
+    EXPECT_FALSE(psx_host_pause_push("now"));
+    psx_host_pause_set_refuse_probe(nullptr);
+}
+
+TEST(HostDraws, MayRemoveThemselvesWhileTheyRun) {
+    int draws = 0;
+    psx_host_overlay_set_draw_cb(
+        [](int, int, void* user) {
+            ++*static_cast<int*>(user);
+            psx_host_overlay_set_draw_cb(nullptr, nullptr);
+        },
+        &draws);
+    psx_host_overlay_draw(640, 480);
+    psx_host_overlay_draw(640, 480);
+    EXPECT_EQ(draws, 1);
+}
+
+TEST(ModSettings, RefuseWhatMakesNoSense) {
+    psx_mod_overrides_reset();
+    g_frontend_settings = {};
+    EXPECT_TRUE(psx_mod_set_fixed_display_aspect(16, 9));
+    EXPECT_FALSE(psx_mod_set_fixed_display_aspect(3, 4));
+    EXPECT_FALSE(psx_mod_set_fixed_display_aspect(100, 9));
+    EXPECT_EQ(g_frontend_settings.aspect_width, 16);
+    EXPECT_TRUE(psx_mod_set_native_vblank_rate(60));
+    EXPECT_EQ(g_frontend_settings.vsync, 1);
+    EXPECT_TRUE(psx_mod_set_native_vblank_rate(120));
+    EXPECT_EQ(g_frontend_settings.vsync, 0);
+    EXPECT_FALSE(psx_mod_set_native_vblank_rate(59));
+    EXPECT_FALSE(psx_mod_set_disc_speed(0, 0));
+    EXPECT_FALSE(psx_mod_set_disc_speed(0, 257));
+    EXPECT_TRUE(psx_mod_set_disc_speed(2, 0));
+    EXPECT_EQ(g_psx_mod_overrides.instant_rate, -1);
+    psx_mod_overrides_reset();
+    g_frontend_settings = {};
+}
+
+TEST(DiscTray, KeepsARecordOfEveryAttempt) {
+    const PsxDiscTrayLogEntry* log = nullptr;
+    const uint64_t first = psx_disc_tray_log(&log);
+    EXPECT_EQ(psx_disc_tray_cycle(1, DISC_REQUEST_MENU), DISC_NO_ROSTER);
+    EXPECT_EQ(psx_disc_tray_cycle(0, DISC_REQUEST_HOTKEY), DISC_CHANGED);
+    EXPECT_EQ(psx_disc_tray_log(nullptr), first + 2);
+    EXPECT_STREQ(psx_disc_tray_result_name(uint32_t(log[first % DISC_TRAY_LOG_SIZE].result)),
+                 "no_roster");
+    EXPECT_STREQ(psx_disc_tray_origin_name(uint32_t(log[(first + 1) % DISC_TRAY_LOG_SIZE].origin)),
+                 "hotkey_reinsert");
+    // A mod's wish is tried once.
+    EXPECT_EQ(psx_disc_tray_auto_poll(2, 1), DISC_NO_ROSTER);
+    EXPECT_EQ(psx_disc_tray_auto_poll(2, 1), -1);
+}
+
+}  // namespace
