@@ -61,4 +61,5 @@ uint32_t crash_trace_unknown_unique_get() {
     return s.unique;
 }
 
+// Only the debug server sets a watch, and it is not built yet.
 void debug_server_trace_ram_read_watch(uint32_t, uint32_t) {}
