@@ -24,6 +24,7 @@
 #include "input/pad_sampling.h"
 #include "input/psx_keybinds.h"
 #include "netplay/netplay.h"
+#include "render/gl/gl_present.h"
 #include "state/rewind.h"
 #include "state/selfcheck.h"
 
@@ -164,6 +165,9 @@ bool handle_common_event(const SDL_Event& event) {
                     break;
                 }
             }
+            return true;
+        case SDL_EVENT_WINDOW_EXPOSED:  // what lay over the window took its picture away
+            gl_renderer_invalidate_present();
             return true;
         default:
             return false;
