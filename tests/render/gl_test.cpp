@@ -293,6 +293,11 @@ TEST_F(OpenGl, AnUnchangedPictureIsNotShownAgain) {
         EXPECT_EQ(shown(0), 1);  // after a start every picture counts
     }
     EXPECT_EQ(shown(0), 0);
+    host_osd_set_status("I");
+    EXPECT_EQ(shown(0), 1);
+    EXPECT_EQ(shown(0), 0);
+    host_osd_set_status("");
+    EXPECT_EQ(shown(0), 1);
     send({0x02FFFFFF, xy(0, 240), xy(16, 16)});
     EXPECT_EQ(shown(0), 0);
     EXPECT_EQ(shown(240), 1);

@@ -9,12 +9,14 @@
 #include "frontend/host_services.h"
 #include "frontend/osd.h"
 #include "frontend/present_telemetry.h"
+#include "frontend/savestate_menu.h"
 #include "gpu/gpu_ports.h"
 #include "render/gl/gl_batch.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_vram.h"
+#include "state/rewind.h"
 
 namespace {
 
@@ -29,6 +31,7 @@ struct Present {
     // What `frame` shows, when that came from VRAM.
     bool from_vram = false;
     PixelRect shown = {};
+    uint32_t messages = 0;                 // the generation of those that lie over it
     int forced = PRESENTS_AFTER_A_CHANGE;  // presents that are drawn even if nothing changed
 
     GlSurface image;  // the last picture that the CPU made; a texture alone
@@ -115,6 +118,7 @@ void draw_bezel(const PixelRect& picture) {
 
 void show_frame() {
     present.has_frame = true;
+    present.messages = host_osd_generation();
     present.forced -= present.forced > 0;
     gl_show(present.frame, fit_display(false));
 }
@@ -130,8 +134,10 @@ void show_new_frame(int source_width, int source_height, const PixelRect& target
 
 // Something besides the game's picture wants to be seen, or the swap itself sets the pace.
 bool must_present() {
-    return present.forced > 0 || host_osd_needs_present() || psx_host_overlay_has_draw() ||
-           psx_host_ui_capture_active() || psx_present_vsync_owns_cadence();
+    return present.forced > 0 || present.messages != host_osd_generation() ||
+           psx_rewind_needs_present() || psx_savestate_menu_needs_present() ||
+           psx_host_overlay_has_draw() || psx_host_ui_capture_active() ||
+           psx_present_vsync_owns_cadence();
 }
 
 }  // namespace
@@ -239,6 +245,7 @@ int gl_renderer_present_hold_last() {
     if (!follow_window() || !present.has_frame) {
         return 0;
     }
+    present.from_vram = false;  // what lies over it now must go when the game goes on
     show_frame();
     return 1;
 }
