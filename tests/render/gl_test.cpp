@@ -99,8 +99,7 @@ class OpenGl : public testing::Test {
     SDL_Window* window_ = nullptr;
 };
 
-// ---- Drawing
-// -------------------------------------------------------------------------------------
+// ---- Drawing --------------------------------------------------------------------------------
 
 struct Difference {
     int steps;  // of 31, in the channel that differs most
@@ -232,8 +231,7 @@ TEST_F(OpenGl, TexturesSentBeforeAFilmSurviveIt) {
     EXPECT_EQ(film, 0);
 }
 
-// ---- Presenting
-// ----------------------------------------------------------------------------------
+// ---- Presenting -----------------------------------------------------------------------------
 
 // Presents and takes a screenshot. Answers as 0xRRGGBB, counted from the upper left corner.
 class Shot {
@@ -306,8 +304,7 @@ TEST_F(OpenGl, AnUnchangedPictureIsNotShownAgain) {
     EXPECT_EQ(shown(240), 0);
 }
 
-// ---- Starting
-// ------------------------------------------------------------------------------------
+// ---- Starting -------------------------------------------------------------------------------
 
 TEST_F(OpenGl, WithoutAContextTheSoftwareRendererDraws) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 9);

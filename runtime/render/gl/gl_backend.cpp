@@ -46,8 +46,7 @@ struct ReadBack<software> {
     }
 };
 
-// ---- State
-// ---------------------------------------------------------------------------------------
+// ---- State ----------------------------------------------------------------------------------
 
 void init(uint16_t* vram) {
     sw_renderer_init(vram);
@@ -130,8 +129,7 @@ void set_draw_area(int left, int top, int right, int bottom) {
     sw_set_draw_area(left, top, right, bottom);
 }
 
-// ---- What the CPU writes
-// -------------------------------------------------------------------------
+// ---- What the CPU writes --------------------------------------------------------------------
 
 void vram_write(int x, int y, uint16_t pixel) {
     gl_film_follow_display();
@@ -192,8 +190,7 @@ const GpuBackendOps* gl_backend_get() {
     return &GL_BACKEND;
 }
 
-// ---- Triangles that the GPU projects itself, and depth: not drawn by this renderer yet
-// -------------
+// ---- Triangles that the GPU projects itself, and depth: not drawn by this renderer yet ------
 
 int gl_renderer_projective_supported() {
     return 0;

@@ -17,8 +17,7 @@ namespace {
 
 int swap_interval = 1;
 
-// ---- The context
-// ---------------------------------------------------------------------------------
+// ---- The context ----------------------------------------------------------------------------
 
 void apply_swap_interval() {
     if (!SDL_GL_SetSwapInterval(swap_interval) && swap_interval < 0) {
@@ -44,8 +43,7 @@ bool make_context(SDL_Window* window) {
     return true;
 }
 
-// ---- How fine
-// ------------------------------------------------------------------------------------
+// ---- How fine -------------------------------------------------------------------------------
 
 GlScaleLimits read_limits() {
     GLint texture = 0, renderbuffer = 0, viewport[2] = {};
@@ -76,8 +74,7 @@ int choose_scale() {
     return scale;
 }
 
-// ---- VRAM on the card
-// ----------------------------------------------------------------------------
+// ---- VRAM on the card -----------------------------------------------------------------------
 
 bool make_vram() {
     GlSurface& vram = gl_state.vram;

@@ -34,13 +34,12 @@ struct Present {
     uint32_t messages = 0;                 // the generation of those that lie over it
     int forced = PRESENTS_AFTER_A_CHANGE;  // presents that are drawn even if nothing changed
 
-    GlSurface image;  // the last picture that the CPU made; a texture alone
-    GlSurface bezel;  //
+    // Textures alone: the last picture that the CPU made, and the one around the game's.
+    GlSurface image, bezel;
     bool film = false;
 } present;
 
-// ---- Places in the window
-// ------------------------------------------------------------------------
+// ---- Places in the window -------------------------------------------------------------------
 
 // The largest rectangle of this shape in the middle of the window.
 PixelRect fit(int aspect_width, int aspect_height) {
@@ -59,8 +58,7 @@ PixelRect fit_display(bool force_4_3) {
                      : fit(gl_picture_options.aspect_width, gl_picture_options.aspect_height);
 }
 
-// ---- Steps of every present
-// ----------------------------------------------------------------------
+// ---- Steps of every present -----------------------------------------------------------------
 
 void begin_frame() {
     gl_draw_into(present.frame);

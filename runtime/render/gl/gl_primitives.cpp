@@ -28,8 +28,7 @@ Color from_24_bits(uint32_t color) {
     return {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16)};
 }
 
-// ---- From vertices to the batch
-// ------------------------------------------------------------------
+// ---- From vertices to the batch -------------------------------------------------------------
 
 uint32_t shape_flags() {
     const uint32_t blend = gl_draw.blend ? uint32_t(gl_draw.blend_mode + 1) : 0;
@@ -89,8 +88,7 @@ void draw_plain_triangle(GlVertex (&vertices)[3]) {
     forget_announcements();
 }
 
-// ---- Textures
-// ------------------------------------------------------------------------------------
+// ---- Textures -------------------------------------------------------------------------------
 
 struct Texture {
     uint32_t bits;  // of GlVertex::texture
@@ -175,8 +173,7 @@ uint32_t raw_flag() {
     return gl_draw.raw_texture ? VERTEX_RAW : 0;
 }
 
-// ---- Rectangles and lines
-// ------------------------------------------------------------------------
+// ---- Rectangles and lines -------------------------------------------------------------------
 
 // Two triangles; the corners come in reading order.
 struct Quad {

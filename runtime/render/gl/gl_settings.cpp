@@ -9,8 +9,7 @@
 
 GlPictureOptions gl_picture_options;
 
-// ---- Drawing
-// -------------------------------------------------------------------------------------
+// ---- Drawing --------------------------------------------------------------------------------
 
 void gl_renderer_set_accurate_blending(int on) {
     GlDrawOptions options = gl_draw_options();
@@ -34,8 +33,7 @@ void gl_renderer_set_texture_lod(int on, int anisotropy) {
 // Texture windows travel with the vertices and never end a batch.
 void gl_renderer_set_texture_window_batching(int) {}
 
-// ---- The shown picture
-// ---------------------------------------------------------------------------
+// ---- The shown picture ----------------------------------------------------------------------
 
 void gl_renderer_set_display_aspect(int width, int height) {
     const bool valid = width > 0 && height > 0;
@@ -73,8 +71,7 @@ void gl_renderer_set_fmv_chroma_smoothing(int on) {
     gl_picture_options.film_chroma_smoothing = on != 0;
 }
 
-// ---- Not there yet: wide pictures, depth, smoothing of edges, texture banks
-// ----------------------
+// ---- Not there yet: wide pictures, depth, smoothing of edges, texture banks -----------------
 
 void gl_renderer_set_wide_fast(int) {}
 bool gl_renderer_fit_wide_aspect(int, int*, int*) {

@@ -48,8 +48,7 @@ GLuint link(const char* vertex_source, const char* fragment_source, const char* 
     return program;
 }
 
-// ---- Triangles
-// -----------------------------------------------------------------------------------
+// ---- Triangles ------------------------------------------------------------------------------
 
 // A pixel belongs to a triangle when its top-left corner does, not its centre: so the console
 // counts. The shift moves the corners there, less a 64th of a pixel that settles exact hits. At
@@ -269,8 +268,7 @@ void main() {
 }
 )";
 
-// ---- VRAM and its finer picture
-// ------------------------------------------------------------------
+// ---- VRAM and its finer picture -------------------------------------------------------------
 
 // One triangle that covers the viewport.
 constexpr const char* WHOLE_VERTEX = R"(
@@ -321,8 +319,7 @@ void main() {
 }
 )";
 
-// ---- The window
-// ----------------------------------------------------------------------------------
+// ---- The window -----------------------------------------------------------------------------
 
 constexpr const char* PRESENT_VERTEX = R"(
 uniform vec4 u_uv_rect;  // left, top, right, bottom
