@@ -1,8 +1,9 @@
 #!/usr/bin/env python3
 """Builds the test picture and a disc for each of its modes: make_disc.py FOLDER
 
-writes ntsc.cue, pal.cue, interlaced.cue, film.cue and low.cue, and beside them what the recompiler
-wants to know: game.toml and game.functions. The program is the same on all of them.
+writes ntsc.cue, pal.cue, interlaced.cue, film.cue and low.cue. After ./play has built the program,
+build-release/TinplateDerby_Recompiled --no-launcher --game game.toml --disc FOLDER/pal.cue
+shows them; their code is interpreted.
 """
 
 import pathlib
@@ -24,7 +25,6 @@ def main(folder):
         disc.add("SCUS_977.31", program.executable())
         disc.add("MODE.TXT", mode.encode().ljust(2048))
         disc.write(folder / f"{mode}.cue")
-    (folder / "game.functions").write_text(program.function_list())
 
 
 if __name__ == "__main__":
