@@ -242,7 +242,8 @@ void run_frame() {
     fit_aspect_to_window();
     follow_widescreen_projection();
 
-    if (headless || pace_frame()) {
+    // Without a window only OpenGL draws, into a hidden one; nobody would see what the CPU stages.
+    if (headless ? g_host_output.opengl_active : pace_frame()) {
         show_guest_picture();
     }
 }
