@@ -5,6 +5,7 @@ import itertools
 from .yard import word
 
 SOUND_MEMORY = 0x1010  # behind what the sound processor records
+LONGEST_FACE = 1024  # told to surface.c, which then divides a face three times: so deep is its stack
 
 
 class Tables:
@@ -38,7 +39,8 @@ class Tables:
                           for a, b in ((0, 1), (0, 2), (1, 3), (2, 3)))
             backing = [mean * sum(light) / len(light) / 128
                        for mean, light in zip(self.means[face.texture], zip(*face.colours))]
-            rows.append(f"{{{self.numbers[face.texture]}, {round(longest)}, 0x{word(backing):06X}, "
+            longest = min(round(longest), LONGEST_FACE)
+            rows.append(f"{{{self.numbers[face.texture]}, {longest}, 0x{word(backing):06X}, "
                         f"{{{corners}}}}}")
         self.add("Face", name, rows)
 

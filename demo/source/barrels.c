@@ -30,6 +30,8 @@ typedef struct Barrel {
 static Barrel barrels[BARRELS];
 
 void place_barrel(int number, int x, int z) {
+    int push_x, push_z;
+    push_out(&x, &z, 0, REACH, &push_x, &push_z);  // not where no car can get
     barrels[number] = (Barrel){.x = x << 8,
                                .z = z << 8,
                                .home_x = x,

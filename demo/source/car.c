@@ -82,8 +82,9 @@ static void collide_with_yard(Car* car, int sine_h, int cosine_h) {
     for (int end = -1; end <= 1; end += 2) {
         const int reach_x = end * BUMPER * sine_h >> 12, reach_z = end * BUMPER * cosine_h >> 12;
         const int old_x = (car->x >> 8) + reach_x, old_z = (car->z >> 8) + reach_z;
+        const int height = (car->height >> 8) + (end * BUMPER * sine(car->pitch) >> 12);
         int x = old_x, z = old_z, push_x, push_z;
-        if (push_out(&x, &z, car->height >> 8, BUMPER, &push_x, &push_z)) {
+        if (push_out(&x, &z, height, BUMPER, &push_x, &push_z)) {
             car->x += (x - old_x) << 8;
             car->z += (z - old_z) << 8;
             const int against = bounce(car, push_x, push_z);

@@ -14,7 +14,8 @@
 enum {
     BARREL_POINTS = 10,
     ROW_FRAMES = 150,
-    ROW_POINTS = 5,  // more for each barrel of a row
+    ROW_POINTS = 5,  // more for each barrel of a row, up to
+    LONGEST_ROW = 6,
     JUMP_FRAMES = 24,
     GAIN_FRAMES = 70,
     COUNTDOWN_FRAMES = 180,
@@ -33,26 +34,36 @@ void place_cars(void) {
     place_car(&cars[1], -3020, -1000, 0);
 }
 
-// Drives to the nearest barrel, and backwards when something is in the way.
+// Drives to the nearest barrel. Where something is in the way it backs off, then goes around.
 static Controls drive_by_itself(int number) {
-    static int stuck[2];
+    enum { PATIENCE = 25, BACK_OFF = 45, GO_AROUND = 90 };
+    static struct {
+        int stood;   // frames without getting on
+        int detour;  // frames left of it
+        int side;
+    } minds[CARS];
     const Car* car = &cars[number];
     const int x = car->x >> 8, z = car->z >> 8;
     int to_x = 0, to_z = 0;
     find_barrel(x, z, &to_x, &to_z);
     const int turn = turn_between(car->heading >> 4, direction_of(to_x - x, to_z - z));
-    Controls controls = {.steering = limited(turn, -256, 256),
-                         .throttle = magnitude(turn) > 600 ? 110 : 200};
-    if (stuck[number] > 0) {
-        stuck[number]--;
-        controls.throttle = -256;
-        controls.steering = -controls.steering;
-    } else if (magnitude(car->forward) >= 1 << 8) {
-        stuck[number] = 0;
-    } else if (--stuck[number] < -25) {
-        stuck[number] = 45;
+    int* const stood = &minds[number].stood;
+    int* const detour = &minds[number].detour;
+    *stood = magnitude(car->forward) < 1 << 8 ? *stood + 1 : 0;
+    if (*stood > PATIENCE && *detour < GO_AROUND) {
+        *stood = 0;
+        *detour = BACK_OFF + GO_AROUND;
+        minds[number].side = random_number() & 1 ? 200 : -200;
     }
-    return controls;
+    if (*detour > 0) {
+        const int side = minds[number].side;
+        if (--*detour >= GO_AROUND) {
+            return (Controls){.throttle = -256, .steering = -side};
+        }
+        return (Controls){.throttle = 200, .steering = *detour > GO_AROUND * 2 / 3 ? side : 0};
+    }
+    return (Controls){.throttle = magnitude(turn) > 600 ? 110 : 200,
+                      .steering = limited(turn, -256, 256)};
 }
 
 static void win(Driver* driver, int points) {
@@ -64,7 +75,7 @@ static void win(Driver* driver, int points) {
 static void count_points(Driver* driver, int barrels, int jumped_frames) {
     for (; barrels > 0; barrels--) {
         win(driver, BARREL_POINTS + driver->row * ROW_POINTS);
-        driver->row++;
+        driver->row = minimum(driver->row + 1, LONGEST_ROW);
         driver->row_frames = ROW_FRAMES;
     }
     if (jumped_frames >= JUMP_FRAMES) {
@@ -122,12 +133,14 @@ static void follow(int number, int height, Camera* camera) {
     const int whole = height == SCREEN_HEIGHT;
     const int behind = whole ? 730 : 880, above = whole ? 370 : 250;
     yaws[number] += turn_between(yaws[number] >> 4, car->heading >> 4);
-    heights[number] += (car->height - heights[number]) / 8;
     const int yaw = yaws[number] >> 4, edge = YARD_EDGE - MARGIN;
     camera->yaw = yaw;
     camera->pitch = whole ? -130 : -90;
     camera->x = limited((car->x >> 8) - (sine(yaw) * behind >> 12), -edge, edge);
     camera->z = limited((car->z >> 8) - (cosine(yaw) * behind >> 12), -edge, edge);
+    // Over a ramp it rises, to see the car behind it.
+    const int ground = ground_height(camera->x, camera->z, above) << 8;
+    heights[number] += (maximum(car->height, ground) - heights[number]) / 8;
     camera->y = -above - (heights[number] >> 8);
 }
 

@@ -252,7 +252,8 @@ static void sum_barrel(int number, int x, int z) {
     barrels_sum = mix(barrels_sum, number ^ x ^ z << 16);
 }
 
-// Loads another arrangement over the one that has called it, and brings that back before it returns.
+// Loads another arrangement over the one that has called it, and brings that back before it
+// returns.
 static void swap_and_sum(int number, int x, int z) {
     if (number == 3) {
         uint32_t* const code = (uint32_t*)load_arrangement(0);

@@ -98,6 +98,7 @@ static inline void halfway(Corner* middle, const Corner* a, const Corner* b) {
 
 // ---- Patches ----
 
+// Each level takes a quarter of the fast stack.
 HOT __attribute__((noinline)) static void divide_patch(const Corner* a, const Corner* b,
                                                        const Corner* c, const Corner* d,
                                                        int length) {
