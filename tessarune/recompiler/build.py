@@ -83,16 +83,24 @@ class _Builder:
             for second in range(TRAINING_SECONDS):
                 self.progress.phase("train", "Training on the game…",
                                     start + (end - start) * second / TRAINING_SECONDS)
-                try:
-                    process.wait(1)
+                if self._ended(process, 1):
                     return
-                except subprocess.TimeoutExpired:
-                    pass
             process.send_signal(signal.SIGUSR2)
-            process.wait(30)
+            if not self._ended(process, 30):
+                raise BuildError("the game in training did not end when asked to")
         finally:
             process.kill()
             process.wait()
+
+    @staticmethod
+    def _ended(process, seconds):
+        try:
+            status = process.wait(seconds)
+        except subprocess.TimeoutExpired:
+            return False
+        if status != 0:
+            raise BuildError(f"the game in training ended with {status}")
+        return True
 
     def prune(self):
         """Removes the object files of generated code, by far the largest part of the folder."""

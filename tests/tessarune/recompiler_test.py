@@ -179,6 +179,18 @@ class CommandLine(unittest.TestCase):
         disc = open_disc(str(ROOT / "tests/data/test_disc.chd"))
         self.assertIn(b"BOOT", disc.file("SYSTEM.CNF"))
 
+    def test_a_game_that_fails_in_training_fails_the_rebuild(self):
+        with tempfile.TemporaryDirectory() as folder:
+            pathlib.Path(folder, "CMakeLists.txt").write_text(
+                "cmake_minimum_required(VERSION 3.16)\nproject(p C)\nadd_executable(game game.c)\n")
+            pathlib.Path(folder, "game.c").write_text("int main(void) { return 7; }\n")
+            result = self.run_tool(ROOT / "tessarune/tessarune_cli.py", "rebuild", "--project-root",
+                                   folder, "--config", "game.toml", "--build-dir", f"{folder}/build",
+                                   "--target", "game", "--exe-basename", "game", "--disc", "game.cue",
+                                   "--force-pgo", "--json-progress")
+        self.assertEqual(result.returncode, 1, result.stderr)
+        self.assertIn("ended with 7", json.loads(result.stdout.splitlines()[-1])["message"])
+
     def test_a_disc_set_replaces_only_the_list_of_discs(self):
         script = ROOT / "tessarune/tools/new_project_layout/update_disc_set.py"
         with tempfile.TemporaryDirectory() as folder:
