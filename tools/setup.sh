@@ -88,12 +88,12 @@ install_missing() {
             sort -u) | tr '\n' ' ')
     fi
     if [ -n "${missing:-}" ]; then
-        say "Installing: $missing"
         if [ "$(id -u)" != 0 ]; then
-            command -v sudo >/dev/null || fail "only root can install these, and there is no sudo"
-            sudo true || fail "only root can install these"
             as_root=sudo
+            command -v sudo >/dev/null || fail "only root can install what is missing: $missing"
         fi
+        say "Installing: $missing"
+        $as_root true || fail "only root can install these"
         local apt="$as_root env DEBIAN_FRONTEND=noninteractive apt-get -qq -y
             -o APT::Status-Fd=1 -o DPkg::Lock::Timeout=300 --no-install-recommends"
         {
