@@ -1,5 +1,7 @@
 #include "debug/guest_cycles.h"
 
+#include <sys/mman.h>
+
 #include "app/environment.h"
 #include "codegen/overlay_diagnostics.h"
 #include "core/cycles.h"
@@ -15,7 +17,8 @@ namespace {
 
 using ULL = unsigned long long;
 
-RecordRing<GuestCycleSample, GUEST_CYCLE_SAMPLES_KEPT> s_ring;
+constexpr size_t WHOLE_PAGES = 65536;  // whatever the size of a page is
+alignas(WHOLE_PAGES) RecordRing<GuestCycleSample, GUEST_CYCLE_SAMPLES_KEPT> s_ring;
 
 void take_sample(uint64_t cycle, uint32_t periods) {
     s_ring.add({.cycle = cycle,
@@ -35,6 +38,9 @@ void take_sample(uint64_t cycle, uint32_t periods) {
 void guest_cycle_profile_install() {
     psx_cycle_sample_period = environment_word("PSX_GCP_PERIOD", GUEST_CYCLE_PERIOD);
     psx_cycle_sample_hook = take_sample;
+    // In the first minute the ring takes a new page for every frame, which is felt on virtual
+    // machines. Large pages make it free.
+    madvise(&s_ring, sizeof s_ring, MADV_HUGEPAGE);
 }
 
 uint32_t guest_cycle_profile_period() {
