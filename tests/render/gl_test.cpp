@@ -16,6 +16,7 @@
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_scale.h"
 #include "render/gl/gl_settings.h"
+#include "render/gl/gl_shaders.h"
 #include "render/gl/gl_vram_sync.h"
 #include "support/image_file.h"
 
@@ -302,6 +303,18 @@ TEST_F(OpenGl, AnUnchangedPictureIsNotShownAgain) {
     send({0x02FFFFFF, xy(0, 240), xy(16, 16)});
     EXPECT_EQ(shown(240), 1);
     EXPECT_EQ(shown(240), 0);
+}
+
+TEST_F(OpenGl, TheDriverTakesEveryProgram) {
+    start(1);
+    for (const int on : {0, 1}) {
+        for (int filter = FILTER_NEAREST; filter <= FILTER_EDGES; ++filter) {
+            EXPECT_TRUE(gl_make_draw_program(GlTextureFilter(filter), on != 0)) << filter;
+        }
+        for (int sampling = SAMPLE_PLAIN; sampling < SAMPLE_KINDS; ++sampling) {
+            EXPECT_TRUE(gl_make_present_program(GlSampling(sampling), on != 0)) << sampling;
+        }
+    }
 }
 
 // ---- Starting -------------------------------------------------------------------------------

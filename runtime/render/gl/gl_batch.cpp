@@ -121,7 +121,7 @@ void gl_batch_flush() {
 
     // What is drawn under the check has no mask bit yet, so inverting sets it.
     const GLenum unmarked = kind.set ? GL_INVERT : GL_KEEP;
-    if (kind.textured && (kind.subtract || !kind.set)) {
+    if (kind.textured) {
         draw(count, UNMARKED, false, unmarked);
         draw(count, MARKED, kind.subtract, GL_INVERT);
     } else {

@@ -127,9 +127,9 @@ bool make_programs() {
                 .copy = gl_make_copy_program(),
                 .pack = gl_make_pack_program(),
                 .mask_stencil = gl_make_mask_stencil_program(),
-                .present = gl_make_present_program()};
+                .present = {{gl_make_present_program(SAMPLE_PLAIN, false)}}};
     if (!gl_make_draw_program() || !programs.upload || !programs.copy || !programs.pack ||
-        !programs.mask_stencil || !programs.present) {
+        !programs.mask_stencil || !programs.present[SAMPLE_PLAIN][0]) {
         return false;
     }
     for (const GLuint program : {programs.upload, programs.pack}) {

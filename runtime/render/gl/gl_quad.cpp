@@ -4,14 +4,23 @@
 
 namespace {
 
-// The present program's ways to sample.
-enum Sampling { PLAIN, SHARP, BICUBIC, MEAN };
-
 // From here on single samples would miss texels.
 constexpr float MUCH_FINER = 1.25f;
 
-Sampling film_sampling(GlFilmFilter filter) {
-    return filter == FILM_SHARP ? SHARP : filter == FILM_BICUBIC ? BICUBIC : PLAIN;
+GlSampling film_sampling(GlFilmFilter filter) {
+    return filter == FILM_SHARP     ? SAMPLE_SHARP
+           : filter == FILM_BICUBIC ? SAMPLE_BICUBIC
+                                    : SAMPLE_PLAIN;
+}
+
+// The plain one where the driver refuses another.
+GLuint present_program(GlSampling sampling, bool smooth_chroma) {
+    GLuint& program = gl_state.programs.present[sampling][smooth_chroma];
+    if (!program) {
+        program = gl_make_present_program(sampling, smooth_chroma);
+        program = program ? program : gl_state.programs.present[SAMPLE_PLAIN][0];
+    }
+    return program;
 }
 
 }  // namespace
@@ -24,9 +33,9 @@ void gl_draw_quad(const GlQuad& quad) {
     }
     const float scale_x = width / quad.width, scale_y = height / quad.height;
     const bool shrinks = std::min(scale_x, scale_y) * MUCH_FINER < 1;
-    const Sampling sampling = shrinks       ? MEAN
-                              : quad.smooth ? film_sampling(quad.film_filter)
-                                            : PLAIN;
+    const GlSampling sampling = shrinks       ? SAMPLE_MEAN
+                                : quad.smooth ? film_sampling(quad.film_filter)
+                                              : SAMPLE_PLAIN;
 
     gl.Viewport(target.x0, target.y0, int(width), int(height));
     gl_use_texture(0, quad.texture);
@@ -34,7 +43,7 @@ void gl_draw_quad(const GlQuad& quad) {
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
 
-    const GLuint program = gl_state.programs.present;
+    const GLuint program = present_program(sampling, quad.smooth_chroma);
     const auto uniform = [program](const char* name) { return gl_uniform(program, name); };
     gl.UseProgram(program);
     gl.Uniform4f(uniform("u_uv_rect"), quad.x / quad.texture_width, quad.y / quad.texture_height,
@@ -42,8 +51,6 @@ void gl_draw_quad(const GlQuad& quad) {
                  (quad.y + quad.height) / quad.texture_height);
     gl.Uniform2f(uniform("u_tex_size"), quad.texture_width, quad.texture_height);
     gl.Uniform2f(uniform("u_sharp_scale"), scale_x, scale_y);
-    gl.Uniform1i(uniform("u_sharp"), sampling);
-    gl.Uniform1i(uniform("u_chroma"), quad.smooth_chroma);
     gl.Uniform1i(uniform("u_overlay"), quad.overlay);
     gl.Uniform1f(uniform("u_gamma"), quad.overlay ? 1 : gl_picture_options.gamma);
     gl.Uniform1f(uniform("u_scanline_strength"), gl_picture_options.scanlines && quad.scanlines > 0

@@ -336,8 +336,6 @@ uniform sampler2D u_tex;
 uniform vec4 u_uv_rect;
 uniform vec2 u_tex_size;     // texels
 uniform vec2 u_sharp_scale;  // window pixels for a texel
-uniform int u_sharp;         // 0 plain, 1 sharp bilinear, 2 bicubic, 3 the mean of an area
-uniform bool u_chroma;
 uniform bool u_overlay;      // keeps the texture's transparency
 uniform float u_gamma;
 uniform float u_scanline_strength;  // 0: none
@@ -353,16 +351,18 @@ vec3 fetch(vec2 at) {
     return texture(u_tex, clamp(at, u_uv_rect.xy + edge, u_uv_rect.zw - edge)).rgb;
 }
 
+#if SAMPLING == 1
 // Texels stay blocks, with borders one window pixel wide.
-vec3 sharp_bilinear() {
+vec3 sample_picture() {
     vec2 texels = v_texcoord * u_tex_size, whole = floor(texels);
     vec2 band = 0.5 - 0.5 / max(u_sharp_scale, 1.0), part = texels - whole - 0.5;
     part = (part - clamp(part, -band, band)) * max(u_sharp_scale, 1.0) + 0.5;
     return fetch((whole + part) / u_tex_size);
 }
 
+#elif SAMPLING == 2
 // Catmull-Rom: the two inner texels of each axis come from one bilinear sample.
-vec3 bicubic() {
+vec3 sample_picture() {
     vec2 texels = v_texcoord * u_tex_size, center = floor(texels - 0.5) + 0.5;
     vec2 f = texels - center;
     vec2 w0 = f * (-0.5 + f * (1.0 - 0.5 * f)), w1 = 1.0 + f * f * (-2.5 + 1.5 * f);
@@ -377,8 +377,9 @@ vec3 bicubic() {
     return clamp(sum, 0.0, 1.0);
 }
 
-// For a picture finer than the window.
-vec3 area() {
+#elif SAMPLING == 3
+// For a picture finer than the window: the mean of what a pixel covers.
+vec3 sample_picture() {
     vec2 covered = 1.0 / u_sharp_scale;
     ivec2 samples = clamp(ivec2(ceil(covered / 2.0)), 1, 8);
     vec3 sum = vec3(0.0);
@@ -390,6 +391,12 @@ vec3 area() {
     }
     return sum / float(samples.x * samples.y);
 }
+
+#else
+vec3 sample_picture() {
+    return fetch(v_texcoord);
+}
+#endif
 
 // Films keep one colour for four pixels: the brightness stays, the colour comes from around it.
 vec3 smooth_chroma(vec3 color) {
@@ -405,13 +412,10 @@ vec3 smooth_chroma(vec3 color) {
 }
 
 void main() {
-    vec3 color = u_sharp == 1   ? sharp_bilinear()
-                 : u_sharp == 2 ? bicubic()
-                 : u_sharp == 3 ? area()
-                                : fetch(v_texcoord);
-    if (u_chroma) {
-        color = smooth_chroma(color);
-    }
+    vec3 color = sample_picture();
+#if CHROMA
+    color = smooth_chroma(color);
+#endif
     float gate = clamp(u_scanline_scale - 1.0, 0.0, 1.0);  // finer than the window: no lines
     if (u_scanline_strength > 0.0 && gate > 0.0) {
         float line =
@@ -445,6 +449,8 @@ GLuint gl_make_pack_program() {
 GLuint gl_make_mask_stencil_program() {
     return link(WHOLE_VERTEX, MASK_STENCIL_FRAGMENT);
 }
-GLuint gl_make_present_program() {
-    return link(PRESENT_VERTEX, PRESENT_FRAGMENT);
+GLuint gl_make_present_program(GlSampling sampling, bool smooth_chroma) {
+    const std::string options = "#define SAMPLING " + std::to_string(sampling) +
+                                "\n#define CHROMA " + std::to_string(smooth_chroma) + "\n";
+    return link(PRESENT_VERTEX, PRESENT_FRAGMENT, options.c_str());
 }

@@ -14,7 +14,12 @@ GLuint gl_make_upload_program();        // VRAM's pixels into the picture
 GLuint gl_make_copy_program();          // a part of the picture to another place
 GLuint gl_make_pack_program();          // the picture back into VRAM's pixels
 GLuint gl_make_mask_stencil_program();  // marks where the mask bit is set
-GLuint gl_make_present_program();       // a picture into the window
+
+// How a picture is scaled into the window.
+enum GlSampling { SAMPLE_PLAIN, SAMPLE_SHARP, SAMPLE_BICUBIC, SAMPLE_MEAN, SAMPLE_KINDS };
+
+// Again one for each way. `smooth_chroma` is for films.
+GLuint gl_make_present_program(GlSampling sampling, bool smooth_chroma);
 
 // A program's uniform; drivers ignore the -1 of one that it lacks.
 inline GLint gl_uniform(GLuint program, const char* name) {

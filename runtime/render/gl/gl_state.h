@@ -22,7 +22,8 @@ struct GlSurface {
 };
 
 struct GlPrograms {
-    GLuint draw, upload, copy, pack, mask_stencil, present;
+    GLuint draw, upload, copy, pack, mask_stencil;
+    GLuint present[SAMPLE_KINDS][2];  // with and without smooth chroma; made when first needed
 };
 
 struct GlState {
