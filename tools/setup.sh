@@ -39,6 +39,7 @@ show_progress() {
         [[ $line =~ ^(\[ *|[dp][lm]status:[^:]*:)([0-9]+)[%.] && $line != *Re-checking* ]] || continue
         percent=${BASH_REMATCH[2]}
         if [ -t 2 ]; then
+            [ "$percent" != "$shown" ] || continue
             printf '\r%s %3d%%' "$1" "$percent" >&2
             shown=$percent
         elif [ "$percent" -ge $((shown + 20)) ]; then
@@ -53,7 +54,9 @@ show_progress() {
 step() {
     local title=$1
     shift
-    "$@" 2>&1 | tee $log | show_progress "$title"
+    "$@" 2>&1 | tee $log | show_progress "$title" && return
+    ! grep -q 'No space left on device' $log || fail "the disk is full"
+    return 1
 }
 # For commands that don't count themselves.
 started() {
