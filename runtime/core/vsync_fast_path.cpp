@@ -93,11 +93,13 @@ void reload(CPUState* cpu, uint32_t offset, uint32_t reg) {
 }
 
 // The guest function, instruction by instruction, with what each costs. What it reads from the two
-// registers has no effect on this form's result, so only the time of those reads is spent.
+// registers has no effect on this form's result, so only the time of those reads is spent. No state
+// is taken in the middle: translated code would go on from there, which takes another time.
 void run_body(CPUState* cpu) {
     enum { S0 = 16, S1 = 17 };
     const uint32_t entry = g_vsync_query_function;
     uint32_t* const r = cpu->gpr;
+    psx_snapshot_host_call_begin();
 
     psx_icache_fetch(cpu, entry);
     load_variable(cpu, GPR_V0, s.gpustat_pointer);
@@ -140,6 +142,7 @@ void run_body(CPUState* cpu) {
     psx_icache_fetch(cpu, entry + 320);
     psx_cyc_step(cpu, reads(GPR_RA));
     psx_cyc_step(cpu, 0);
+    psx_snapshot_host_call_end();
     psx_check_interrupts_at(cpu, r[GPR_RA]);
 }
 

@@ -34,11 +34,11 @@ def go_on(*game):
     the comparison; nothing else may differ first."""
     frames = 200
     drive = 1 + 7  # its place in a digest
-    for moment in 700, 1600:
+    for moment in 450, 1600:
         first = digests(play(*game, f"{moment}:save:0 {moment}:digest {moment + 2 + frames}:quit"))
         second = digests(play(*game, f"1:digest {1 + frames}:quit", PSX_LOAD_SLOT="0"))
         equal = 0
-        for before, after in zip(first[first.index(second[0]):], second):
+        for before, after in zip(first[1:], second):  # the state is taken after the frame
             if before != after:
                 assert before.split()[drive] != after.split()[drive], f"{moment}: {before} is now {after}"
                 break
