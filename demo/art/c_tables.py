@@ -19,7 +19,7 @@ class Tables:
         for texture in atlas.textures:
             levels = texture.levels + [texture.levels[-1]] * (4 - len(texture.levels))
             last = len(texture.levels) - 1
-            places = ", ".join(f"{{0x{page:X}, {u}, {v}}}" for page, u, v in levels)
+            places = ", ".join(f"0x{page << 16 | v << 8 | u:08X}" for page, u, v in levels)
             rows.append(f"{{{texture.colours}, {texture.flags}, {last}, {{{places}}}}}")
         self.add("Texture", "textures", rows)
 
@@ -81,8 +81,9 @@ class Tables:
         for texture, corners, uvs in model.faces:
             recoloured = texture not in self.numbers
             number = self.numbers[texture + "_0" if recoloured else texture]
-            rows.append(f"{{{{{', '.join(map(str, corners))}}}, "
-                        f"{{{', '.join(str(u | v << 8) for u, v in uvs)}}}, {number}, {recoloured:d}}}")
+            a, b, c, d = (u | v << 8 for u, v in uvs)
+            rows.append(f"{{0x{int.from_bytes(bytes(corners), 'little'):08X}, "
+                        f"{{0x{a | b << 16:08X}, 0x{c | d << 16:08X}}}, {number}, {recoloured:d}}}")
         self.add("ModelFace", f"{name}_faces", rows)
         self.add("Model", f"{name}_model",
                  [f"{{{name}_vertices, {name}_normals, {name}_faces, "

@@ -24,15 +24,14 @@ static void draw_lines(int frame, int score) {
     if (frame & 32) {
         draw_text_centred(150, GPU_NEUTRAL, "PRESS START");
     }
-    const uint32_t yellow = GPU_RGB(144, 112, 40);
     if (score >= 0 && frame < SCORE_FRAMES) {
-        draw_text(104, 176, yellow, score && score == best_score ? "NEW BEST" : "SCORE");
+        draw_text(104, 176, TEXT_YELLOW, score && score == best_score ? "NEW BEST" : "SCORE");
         draw_number(216, 176, GPU_NEUTRAL, score);
     } else {
-        draw_text(104, 176, yellow, "BEST");
+        draw_text(104, 176, TEXT_YELLOW, "BEST");
         draw_number(216, 176, GPU_NEUTRAL, best_score);
     }
-    draw_text_centred(212, GPU_RGB(104, 112, 120), "A SECOND PAD JOINS WITH START");
+    draw_text_centred(212, TEXT_GREY, "A SECOND PAD JOINS WITH START");
 }
 
 // `score` is -1 when no round has been played yet.

@@ -3,6 +3,7 @@
 #include "art.h"
 #include "camera.h"
 #include "car.h"
+#include "gte.h"
 #include "maths.h"
 #include "screen.h"
 
@@ -139,24 +140,55 @@ int find_barrel(int from_x, int from_z, int* x, int* z) {
     return nearest != 1 << 30;
 }
 
+// From afar a barrel is a flat picture.
+static void draw_far_barrel(const Place* place, int depth) {
+    enum { FRONT_TEXELS = 60 };
+    const Texture* texture = &textures[TEXTURE_BARREL];
+    const uint32_t at = texture->levels[0], colour = GPU_RGB(118, 112, 104);
+    const Vertex middle = {.x = place->x, .y = place->y, .z = place->z};
+    gte_load_0(&middle);
+    gte_project();
+    const uint32_t screen = GTE_GET(14);
+    const int half_width = RADIUS * SCREEN_DISTANCE / depth;
+    const int half_height = HALF_HEIGHT * SCREEN_DISTANCE / depth;
+    const int left = (int16_t)screen - half_width, right = left + 2 * half_width + 1;
+    const int top = ((int)screen >> 16) - half_height, bottom = top + 2 * half_height + 1;
+    ADD_PACKET(depth_among_solids(place->x, -place->y, place->z, RADIUS),
+               GPU_TEXTURED_QUAD | colour, GPU_XY(left, top),
+               (uint32_t)texture->colours << 16 | (at & 0xFFFF), GPU_XY(right, top),
+               at + FRONT_TEXELS, GPU_XY(left, bottom), (at & 0xFFFF) + (47 << 8),
+               GPU_XY(right, bottom), (at & 0xFFFF) + (47 << 8) + FRONT_TEXELS);
+}
+
+static void draw_near_barrel(const Barrel* barrel, const Place* place) {
+    Place shadow = {.x = place->x + 16, .z = place->z + 16};
+    set_turns(&shadow.turns, 0, 0, 0);
+    if (barrel->state == TUMBLING) {
+        shadow.y = -ground_height(place->x, place->z, -place->y);
+    }
+    begin_group(depth_among_solids(place->x, -place->y, place->z, RADIUS));
+    draw_shadow(&shadow, RADIUS + 14, RADIUS + 14, 2);
+    draw_model(barrel_model, place, 0, 1, 0);
+    end_group();
+}
+
 void draw_barrels(void) {
+    enum { FAR = 2600 };
     for (const Barrel* barrel = barrels; barrel < barrels + BARRELS; barrel++) {
-        Place place = {.x = barrel->x >> 8, .z = barrel->z >> 8, .y = -(barrel->height >> 8)};
-        if (barrel->state == STANDING) {
-            place.y -= HALF_HEIGHT;
-        }
+        const int standing = barrel->state == STANDING;
+        Place place = {.x = barrel->x >> 8,
+                       .y = -(barrel->height >> 8) - (standing ? HALF_HEIGHT : 0),
+                       .z = barrel->z >> 8};
         use_yard_positions();
         if (!ball_in_sight(place.x, place.y, place.z, 90)) {
             continue;
         }
-        if (barrel->state == STANDING) {
-            set_turns(&place.turns, 0, 0, 0);
-        } else {
-            set_turns(&place.turns, barrel->heading, -barrel->tilt, 0);
+        const int depth = depth_of(place.x, place.y, place.z);
+        if (standing && depth > FAR) {
+            draw_far_barrel(&place, depth);
+            continue;
         }
-        begin_group(depth_among_solids(place.x, -place.y, place.z, RADIUS));
-        draw_shadow(place.x + 16, place.z + 16, -place.y, 0, RADIUS + 14, RADIUS + 14, 2);
-        draw_model(barrel_model, &place, 0, 1, 0);
-        end_group();
+        set_turns(&place.turns, standing ? 0 : barrel->heading, standing ? 0 : -barrel->tilt, 0);
+        draw_near_barrel(barrel, &place);
     }
 }

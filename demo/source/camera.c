@@ -4,8 +4,6 @@
 #include "maths.h"
 #include "screen.h"
 
-enum { SCREEN_DISTANCE = 256 };
-
 Matrix camera_view;
 Camera camera;
 

@@ -3,6 +3,8 @@
 
 #include "gte.h"
 
+enum { SCREEN_DISTANCE = 256 };  // in columns
+
 typedef struct Camera {
     int x, y, z;
     int yaw, pitch;

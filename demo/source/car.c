@@ -207,20 +207,23 @@ enum {
     BEFORE = 1
 };
 
-static void draw_wheel(const Car* car, const Place* body, int right, int front) {
+static void draw_wheel(const Car* car, const Place* body, int right, int front, int near) {
     Place wheel;
     Matrix turns;
     attach(&wheel, body, right * TRACK, -WHEEL_HEIGHT, front * AXLE);
+    // Which wheels one sees beside the body, and which below it.
+    const int outwards_x = camera.x - wheel.x, outwards_z = camera.z - wheel.z;
+    const int beside =
+        (outwards_x * body->turns.m[0][0] + outwards_z * body->turns.m[2][0]) * right > 0;
+    if (!beside && !near) {
+        return;
+    }
     // The model looks to the right; a left wheel is turned around.
     const int steered = front > 0 ? car->steering * 400 >> 8 : 0;
     set_turns(&turns, steered + (right < 0 ? TURN / 2 : 0), right < 0 ? car->wheels : -car->wheels,
               0);
     multiply(&wheel.turns, &body->turns, &turns);
-    // Which wheels one sees beside the body, and which below it.
-    const int outwards_x = camera.x - wheel.x, outwards_z = camera.z - wheel.z;
-    const int seen =
-        (outwards_x * body->turns.m[0][0] + outwards_z * body->turns.m[2][0]) * right > 0;
-    draw_model(wheel_model, &wheel, 0, seen ? BEFORE : BEHIND, 0);
+    draw_model(wheel_model, &wheel, 0, beside ? BEFORE : BEHIND, 0);
 }
 
 static void draw_key(const Car* car, const Place* body) {
@@ -235,7 +238,20 @@ static void draw_key(const Car* car, const Place* body) {
     draw_model(key_model, &key, 0, near ? BEFORE : BEHIND, 0);
 }
 
+// Flat on the ground while the car is in the air.
+static void draw_car_shadow(const Car* car, const Place* body) {
+    Place shadow = *body;
+    shadow.x += 24;
+    shadow.z += 24;
+    if (car->airborne) {
+        shadow.y = -ground_height(body->x, body->z, -body->y);
+        set_turns(&shadow.turns, car->heading >> 4, 0, 0);
+    }
+    draw_shadow(&shadow, 124, 238, SHADOW);
+}
+
 void draw_car(int number) {
+    enum { FAR = 3000 };  // where the key is no more than a dot
     const Car* car = &cars[number];
     Place body = {.x = car->x >> 8, .y = -(car->height >> 8), .z = car->z >> 8};
     use_yard_positions();
@@ -244,12 +260,15 @@ void draw_car(int number) {
     }
     set_turns(&body.turns, car->heading >> 4, car->pitch, car->roll);
     begin_group(depth_among_solids(body.x, -body.y, body.z, 200));
-    draw_shadow(body.x + 24, body.z + 24, 40 - body.y, car->heading >> 4, 124, 238, SHADOW);
+    draw_car_shadow(car, &body);
     draw_model(body_model, &body, number, BODY, BODY_SPREAD);
+    const int near = depth_of(body.x, body.y, body.z) < FAR;
     for (int right = -1; right <= 1; right += 2) {
-        draw_wheel(car, &body, right, 1);
-        draw_wheel(car, &body, right, -1);
+        draw_wheel(car, &body, right, 1, near);
+        draw_wheel(car, &body, right, -1, near);
     }
-    draw_key(car, &body);
+    if (near) {
+        draw_key(car, &body);
+    }
     end_group();
 }

@@ -4,8 +4,10 @@
 #include "barrels.h"
 #include "camera.h"
 #include "car.h"
+#include "gauges.h"
 #include "maths.h"
 #include "pads.h"
+#include "rival.h"
 #include "scenery.h"
 #include "screen.h"
 #include "sound.h"
@@ -14,8 +16,8 @@
 enum {
     BARREL_POINTS = 10,
     ROW_FRAMES = 150,
-    ROW_POINTS = 5,  // more for each barrel of a row, up to
-    LONGEST_ROW = 6,
+    ROW_POINTS = 5,   // more for each barrel of a row
+    LONGEST_ROW = 6,  // that counts
     JUMP_FRAMES = 24,
     GAIN_FRAMES = 70,
     COUNTDOWN_FRAMES = 180,
@@ -23,47 +25,11 @@ enum {
     RESULT_FRAMES = 480
 };
 
-#define CREAM GPU_NEUTRAL
-#define YELLOW GPU_RGB(144, 112, 40)
-#define RED GPU_RGB(144, 56, 44)
-
 Driver drivers[2];
 
 void place_cars(void) {
     place_car(&cars[0], -3330, -700, 0);
     place_car(&cars[1], -3020, -1000, 0);
-}
-
-// Drives to the nearest barrel. Where something is in the way it backs off, then goes around.
-static Controls drive_by_itself(int number) {
-    enum { PATIENCE = 25, BACK_OFF = 45, GO_AROUND = 90 };
-    static struct {
-        int stood;   // frames without getting on
-        int detour;  // frames left of it
-        int side;
-    } minds[CARS];
-    const Car* car = &cars[number];
-    const int x = car->x >> 8, z = car->z >> 8;
-    int to_x = 0, to_z = 0;
-    find_barrel(x, z, &to_x, &to_z);
-    const int turn = turn_between(car->heading >> 4, direction_of(to_x - x, to_z - z));
-    int* const stood = &minds[number].stood;
-    int* const detour = &minds[number].detour;
-    *stood = magnitude(car->forward) < 1 << 8 ? *stood + 1 : 0;
-    if (*stood > PATIENCE && *detour < GO_AROUND) {
-        *stood = 0;
-        *detour = BACK_OFF + GO_AROUND;
-        minds[number].side = random_number() & 1 ? 200 : -200;
-    }
-    if (*detour > 0) {
-        const int side = minds[number].side;
-        if (--*detour >= GO_AROUND) {
-            return (Controls){.throttle = -256, .steering = -side};
-        }
-        return (Controls){.throttle = 200, .steering = *detour > GO_AROUND * 2 / 3 ? side : 0};
-    }
-    return (Controls){.throttle = magnitude(turn) > 600 ? 110 : 200,
-                      .steering = limited(turn, -256, 256)};
 }
 
 static void win(Driver* driver, int points) {
@@ -156,59 +122,6 @@ void draw_yard(const Camera* camera, int top, int height) {
     }
 }
 
-// The needle turns by three quarters of a circle.
-static void draw_speedometer(const Car* car, int x, int y) {
-    enum { LENGTH = 20, MIDDLE = 28, LOW = -1536, HIGH = 1536 };
-    const int speed = minimum(distance(car->speed_x, car->speed_z), TOP_SPEED);
-    const int angle = LOW + speed * ((HIGH - LOW) / 64) / (TOP_SPEED / 64);
-    const int across = sine(angle), up = cosine(angle);
-    x += MIDDLE;
-    y += MIDDLE;
-    const int side_x = (up * 3 + 2048) >> 12, side_y = (across * 3 + 2048) >> 12;
-    ADD_PACKET(DEPTH_FRONT, 0x20000000 | GPU_RGB(200, 40, 32),
-               GPU_XY(x + (across * LENGTH >> 12), y - (up * LENGTH >> 12)),
-               GPU_XY(x + side_x, y + side_y), GPU_XY(x - side_x, y - side_y));
-    draw_picture(TEXTURE_DIAL, x - MIDDLE, y - MIDDLE, 0, 0, 56, 56, GPU_NEUTRAL);
-}
-
-static void draw_gauges(int number, int height) {
-    const Driver* driver = &drivers[number];
-    const int kmh = distance(cars[number].speed_x, cars[number].speed_z) * 120 / TOP_SPEED;
-    draw_number(310, 8, number ? GPU_RGB(80, 116, 150) : YELLOW, driver->score);
-    if (driver->gain_frames) {
-        draw_number(310, 24 + driver->gain_frames / 8, CREAM, driver->gain);
-    }
-    if (height == SCREEN_HEIGHT) {
-        draw_speedometer(&cars[number], 256, 176);
-        draw_number(250, 218, CREAM, kmh);
-    } else {
-        draw_number(272, 100, CREAM, kmh);
-        draw_text(276, 100, CREAM, "KM/H");
-    }
-}
-
-static void draw_time(int frames_left) {
-    const int seconds = (frames_left + 59) / 60;
-    const char text[] = {'0' + seconds / 60, ':', '0' + seconds / 10 % 6, '0' + seconds % 10, 0};
-    draw_text_centred(8, seconds <= 10 && frames_left % 60 > 30 ? RED : CREAM, text);
-}
-
-static void draw_result(void) {
-    const int players = drivers[1].plays;
-    draw_text_centred(70, YELLOW, "TIME'S UP!");
-    for (int i = 0; i < CARS; i++) {
-        draw_text(90, 98 + i * 18, i ? GPU_RGB(80, 116, 150) : RED,
-                  i == 0 ? "RED CAR" : "BLUE CAR");
-        draw_number(230, 98 + i * 18, CREAM, drivers[i].score);
-    }
-    const int lead = drivers[0].score - drivers[1].score;
-    draw_text_centred(144, YELLOW,
-                      lead == 0  ? "A DRAW"
-                      : lead > 0 ? "RED WINS"
-                      : players  ? "BLUE WINS"
-                                 : "BLUE WAS FASTER");
-}
-
 static void draw_frame(int frames_left, int countdown, const char* name) {
     Camera camera;
     const int players = 1 + drivers[1].plays;
@@ -227,10 +140,10 @@ static void draw_frame(int frames_left, int countdown, const char* name) {
     draw_time(frames_left);
     if (countdown) {
         const char text[] = {'1' + (countdown - 1) / 60, 0};
-        draw_text_centred(60, YELLOW, text);
-        draw_text_centred(36, CREAM, name);
+        draw_text_centred(60, TEXT_YELLOW, text);
+        draw_text_centred(36, TEXT_CREAM, name);
     } else if (frames_left > ROUND_FRAMES - 50) {
-        draw_text_centred(60, YELLOW, "GO!");
+        draw_text_centred(60, TEXT_YELLOW, "GO!");
     }
     if (frames_left == 0) {
         draw_result();
@@ -243,11 +156,16 @@ int play_round(const char* name) {
         drivers[i] = (Driver){.plays = drivers[i].plays};
     }
     place_cars();
+    play_sound(SOUND_RATCHET, FULL_VOLUME / 2);
     for (int countdown = COUNTDOWN_FRAMES; countdown > 0; countdown--) {
+        if (countdown % 60 == 0) {
+            play_sound(SOUND_SIGNAL, FULL_VOLUME / 2);
+        }
         read_pads();
         move_derby(0, 0);
         draw_frame(ROUND_FRAMES, countdown, name);
     }
+    play_sound(SOUND_START, FULL_VOLUME / 2);
     for (int left = ROUND_FRAMES; left > 0; left--) {
         read_pads();
         drivers[1].plays |= (pads[1].pressed & PAD_START) != 0;

@@ -1,15 +1,15 @@
 # void call_on_fast_stack(void (*function)(void)): the function's variables lie in the CPU's own
-# kilobyte of fast memory. It and what it calls have 1000 bytes.
+# kilobyte of fast memory. It and what it calls have 950 bytes.
 
     .set noreorder
 
-FAST_MEMORY_END = 0x1F800400
+FAST_STACK_TOP = 0x1F8003D0          # above it lie the variables of fast_memory.h
 
     .section .text.call_on_fast_stack, "ax"
     .globl call_on_fast_stack
     .type call_on_fast_stack, @function
 call_on_fast_stack:
-    li    $t0, FAST_MEMORY_END - 24
+    li    $t0, FAST_STACK_TOP - 24
     sw    $ra, 20($t0)
     sw    $sp, 16($t0)
     jalr  $a0

@@ -9,13 +9,12 @@
 static const Matrix lights = {.m = {{-2130, -2703, -2212}, {600, -4000, 600}, {0, 0, 0}}};
 static const Matrix light_colours = {.m = {{3100, 1100, 0}, {2850, 1250, 0}, {2400, 1500, 0}}};
 
-// The CPU's fast memory.
 typedef struct Projected {
     uint32_t screen[MODEL_VERTICES];
     uint32_t colours[MODEL_VERTICES];
     uint32_t depths[MODEL_VERTICES];
 } Projected;
-#define PROJECTED ((Projected*)0x1F800000)
+#define PROJECTED ((Projected*)FAST_MEMORY)
 
 void start_lights(void) {
     gte_set_light_colours(&light_colours);
@@ -51,6 +50,9 @@ static void project_vertices(const Model* model) {
 }
 
 void draw_model(const Model* model, const Place* place, int variant, int first_depth, int spread) {
+    if (packets_run_out()) {
+        return;
+    }
     Matrix to_lights;
     multiply(&to_lights, &lights, &place->turns);
     gte_set_light_directions(&to_lights);
@@ -61,8 +63,9 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
     const int middle = depth_of(place->x, place->y, place->z);
     const ModelFace* end = model->faces + model->face_count;
     for (const ModelFace* face = model->faces; face < end; face++) {
-        const int a = face->corners[0], b = face->corners[1], c = face->corners[2],
-                  d = face->corners[3];
+        const uint32_t corners = face->corners;
+        const int a = corners & 0xFF, b = corners >> 8 & 0xFF, c = corners >> 16 & 0xFF,
+                  d = corners >> 24;
         GTE_SET(12, projected->screen[a]);
         GTE_SET(13, projected->screen[b]);
         GTE_SET(14, projected->screen[c]);
@@ -70,20 +73,21 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
             continue;
         }
         const Texture* texture = &textures[face->texture + (face->recoloured ? variant : 0)];
-        const uint32_t origin = texture->levels[0].u | texture->levels[0].v << 8;
+        const uint32_t place = texture->levels[0], origin = place & 0xFFFF;
+        const uint32_t above = face->uvs[0], below = face->uvs[1];
         uint32_t* packet = next_packet;
         packet[1] = projected->colours[a];
         packet[2] = projected->screen[a];
-        packet[3] = (uint32_t)texture->colours << 16 | (face->uvs[0] + origin);
+        packet[3] = (uint32_t)texture->colours << 16 | ((above & 0xFFFF) + origin);
         packet[4] = projected->colours[b];
         packet[5] = projected->screen[b];
-        packet[6] = (uint32_t)texture->levels[0].page << 16 | (face->uvs[1] + origin);
+        packet[6] = (place & 0xFFFF0000) | ((above >> 16) + origin);
         packet[7] = projected->colours[c];
         packet[8] = projected->screen[c];
-        packet[9] = face->uvs[2] + origin;
+        packet[9] = (below & 0xFFFF) + origin;
         packet[10] = projected->colours[d];
         packet[11] = projected->screen[d];
-        packet[12] = face->uvs[3] + origin;
+        packet[12] = (below >> 16) + origin;
         const int depth =
             spread ? ((int)(projected->depths[a] + projected->depths[d]) / 2 - middle + 256) *
                              spread >>
@@ -91,4 +95,40 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
                    : 0;
         add_packet(first_depth + limited(depth, 0, maximum(spread - 1, 0)), 12);
     }
+}
+
+void draw_shadow(const Place* place, int half_width, int half_length, int depth) {
+    const Texture* texture = &textures[TEXTURE_SHADOW];
+    const uint32_t at = texture->levels[0], left = at & 0xFF, top = at & 0xFF00;
+    const Vertex corners[] = {{.x = -half_width, .z = half_length},
+                              {.x = half_width, .z = half_length},
+                              {.x = -half_width, .z = -half_length},
+                              {.x = half_width, .z = -half_length}};
+    use_object_positions(place->x, place->y, place->z, &place->turns);
+    // The coprocessor writes the positions where the GPU reads them.
+    uint32_t* packet = next_packet;
+    int depths[4];
+    gte_load_0(&corners[0]);
+    gte_load_1(&corners[1]);
+    gte_load_2(&corners[2]);
+    gte_project_3();
+    GTE_STORE(12, packet[2]);
+    GTE_STORE(13, packet[4]);
+    GTE_STORE(14, packet[6]);
+    GTE_STORE(17, depths[0]);
+    GTE_STORE(18, depths[1]);
+    GTE_STORE(19, depths[2]);
+    gte_load_0(&corners[3]);
+    gte_project();
+    GTE_STORE(14, packet[8]);
+    GTE_STORE(19, depths[3]);
+    if (minimum(minimum(depths[0], depths[1]), minimum(depths[2], depths[3])) < NEAREST) {
+        return;
+    }
+    packet[1] = GPU_TEXTURED_QUAD | GPU_BLENDED | GPU_NEUTRAL;
+    packet[3] = (uint32_t)texture->colours << 16 | top | left;
+    packet[5] = (at & 0xFFFF0000) | top | (left + 31);
+    packet[7] = (top + (31 << 8)) | left;
+    packet[9] = (top + (31 << 8)) | (left + 31);
+    add_packet(depth, 9);
 }

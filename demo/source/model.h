@@ -5,12 +5,13 @@
 
 #include "gte.h"
 
-// Corners: left and right above, left and right below, as seen from outside.
+// In words, since each access to RAM takes time. Corners: left and right above, left and right
+// below, as seen from outside; one byte each, from the lowest.
 typedef struct ModelFace {
-    uint8_t corners[4];
-    uint16_t uvs[4];
-    uint8_t texture;
-    uint8_t recoloured;  // the texture has variants, one after the other
+    uint32_t corners;
+    uint32_t uvs[2];
+    uint16_t texture;
+    uint16_t recoloured;  // the texture has variants, one after the other
 } ModelFace;
 
 typedef struct Model {
@@ -30,6 +31,9 @@ typedef struct Place {
     int x, y, z;
     Matrix turns;
 } Place;
+
+// Darkens the plane in which a thing stands.
+void draw_shadow(const Place* place, int half_width, int half_length, int depth);
 
 // Goes into the current group. Faces are sorted among themselves from `first_depth` on, by `spread`
 // entries.

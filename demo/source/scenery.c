@@ -18,12 +18,11 @@ enum {
 static void draw_around(int texture, int depth, int yaw, int top, int height) {
     const Texture* picture = &textures[texture];
     for (int x = -((yaw * 6 >> 4) & 255) - 256; x < SCREEN_WIDTH + SIDE_MARGIN; x += 256) {
-        ADD_PACKET(
-            depth, GPU_SPRITE | GPU_NEUTRAL, GPU_XY(x, top),
-            (uint32_t)picture->colours << 16 | picture->levels[0].v << 8 | picture->levels[0].u,
-            GPU_XY(256, height));
+        ADD_PACKET(depth, GPU_SPRITE | GPU_NEUTRAL, GPU_XY(x, top),
+                   (uint32_t)picture->colours << 16 | (picture->levels[0] & 0xFFFF),
+                   GPU_XY(256, height));
     }
-    ADD_PACKET(depth, GPU_MODE | 0x200 | picture->levels[0].page);
+    ADD_PACKET(depth, GPU_MODE | 0x200 | picture->levels[0] >> 16);
 }
 
 static void draw_land(int yaw, int horizon) {
@@ -83,8 +82,8 @@ static void draw_ground(void) {
     for (int row = 0; row < TILES; row += BLOCK) {
         for (int column = 0; column < TILES; column += BLOCK) {
             const int half = BLOCK * TILE / 2;
-            if (ball_in_sight(column * TILE - EDGE + half, 0, row * TILE - EDGE + half,
-                              half * 3 / 2)) {
+            if (!packets_run_out() && ball_in_sight(column * TILE - EDGE + half, 0,
+                                                    row * TILE - EDGE + half, half * 3 / 2)) {
                 draw_block(column, row);
             }
         }

@@ -11,8 +11,6 @@ typedef struct Frame {
     uint32_t packets[PACKET_WORDS];
 } Frame;
 
-uint32_t* depth_table;
-uint32_t* next_packet;
 int busy_lines;
 
 static Frame frames[2];

@@ -5,6 +5,8 @@
 
 #include <stdint.h>
 
+#include "fast_memory.h"
+
 enum {
     SCREEN_WIDTH = 320,
     SCREEN_HEIGHT = 240,
@@ -25,9 +27,9 @@ enum {
     DEPTHS
 };
 
-// The list that packets go to now.
-extern uint32_t* depth_table;
-extern uint32_t* next_packet;
+// The list that packets go to now, and where the next one is written.
+#define depth_table (FAST->depth_table)
+#define next_packet (FAST->next_packet)
 
 #define GPU_XY(x, y) (((uint32_t)(x)&0xFFFF) | (uint32_t)(y) << 16)
 #define GPU_RGB(r, g, b) ((uint32_t)(r) | (uint32_t)(g) << 8 | (uint32_t)(b) << 16)
@@ -77,7 +79,8 @@ void begin_frame(void);
 void begin_view(int top, int height);
 void finish_frame(void);  // waits for the next picture and shows the frame before this one
 
-// Whether packets must be saved, since this frame has nearly used up its memory.
+// Whether this frame has nearly used up its memory: what is still to be drawn then stays away.
+// There is room for 2000 more words, as many as one thing can take.
 int packets_run_out(void);
 
 // Pictures shown since power-on for -1, see vsync.S.

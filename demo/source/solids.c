@@ -2,7 +2,6 @@
 
 #include "art.h"
 #include "camera.h"
-#include "gte.h"
 #include "maths.h"
 #include "screen.h"
 
@@ -101,54 +100,12 @@ void draw_solids(void) {
     use_yard_positions();
     for (int i = 0; i < ARRAY_SIZE(solids); i++) {
         const Solid* solid = &solids[i];
-        if (ball_in_sight(solid->x, -solid->height / 2, solid->z,
-                          maximum(solid->half_x, solid->half_z) * 3 / 2)) {
+        if (!packets_run_out() && ball_in_sight(solid->x, -solid->height / 2, solid->z,
+                                                maximum(solid->half_x, solid->half_z) * 3 / 2)) {
             draw_faces(solid->faces, solid->face_count, solid_depth(solid));
             draw_faces(&solid_shadows[i * 2], 2, DEPTH_SHADOWS);
         }
     }
-}
-
-void draw_shadow(int x, int z, int height, int heading, int half_width, int half_length,
-                 int depth) {
-    const int sine_h = sine(heading), cosine_h = cosine(heading);
-    const Texture* texture = &textures[TEXTURE_SHADOW];
-    const uint32_t left = texture->levels[0].u, top = texture->levels[0].v << 8;
-    Vertex corners[4];
-    for (int i = 0; i < 4; i++) {
-        const int right = i & 1 ? half_width : -half_width,
-                  front = i & 2 ? -half_length : half_length;
-        corners[i].x = x + ((right * cosine_h + front * sine_h) >> 12);
-        corners[i].z = z + ((front * cosine_h - right * sine_h) >> 12);
-        corners[i].y = -ground_height(corners[i].x, corners[i].z, height) - 1;
-    }
-    // The coprocessor writes the positions where the GPU reads them.
-    uint32_t* packet = next_packet;
-    int depths[4];
-    use_yard_positions();
-    gte_load_0(&corners[0]);
-    gte_load_1(&corners[1]);
-    gte_load_2(&corners[2]);
-    gte_project_3();
-    GTE_STORE(12, packet[2]);
-    GTE_STORE(13, packet[4]);
-    GTE_STORE(14, packet[6]);
-    GTE_STORE(17, depths[0]);
-    GTE_STORE(18, depths[1]);
-    GTE_STORE(19, depths[2]);
-    gte_load_0(&corners[3]);
-    gte_project();
-    GTE_STORE(14, packet[8]);
-    GTE_STORE(19, depths[3]);
-    if (minimum(minimum(depths[0], depths[1]), minimum(depths[2], depths[3])) < NEAREST) {
-        return;
-    }
-    packet[1] = GPU_TEXTURED_QUAD | GPU_BLENDED | GPU_NEUTRAL;
-    packet[3] = (uint32_t)texture->colours << 16 | top | left;
-    packet[5] = (uint32_t)texture->levels[0].page << 16 | top | (left + 31);
-    packet[7] = (top + (31 << 8)) | left;
-    packet[9] = (top + (31 << 8)) | (left + 31);
-    add_packet(depth, 9);
 }
 
 // A solid bulges nowhere inwards. So a thing beside it is before it when one of the solid's sides

@@ -28,8 +28,5 @@ int push_out(int* x, int* z, int height, int radius, int* push_x, int* push_z);
 
 void draw_solids(void);
 
-// Darkens the ground below a thing, which may stand on a ramp.
-void draw_shadow(int x, int z, int height, int heading, int half_width, int half_length, int depth);
-
 // The entry of the depth table for a thing of this size: before or behind the solids next to it.
 int depth_among_solids(int x, int height, int z, int radius);

@@ -10,29 +10,19 @@ enum { FINEST = 128 };  // shorter patches are not divided
 // A patch whose corners share one of these is not drawn.
 enum { OUT_LEFT = 1, OUT_RIGHT = 2, OUT_BELOW = 4, OUT_BEHIND = 8 };
 
-static struct {
-    int bottom;      // the view's last row
-    int rows_shift;  // for half its height: 15 / 32 of the distance, or half of that
-    int detail;      // patches nearer than so many of their lengths are divided
-} view;
-
-static struct {
-    const Texture* texture;
-    uint32_t* entry;  // of the depth table
-    uint32_t command;
-} surface;
-
 void set_surface_view(int height) {
     const int whole = height == SCREEN_HEIGHT;
-    view.bottom = height;
-    view.rows_shift = whole ? 5 : 6;
-    view.detail = whole ? 4 : 2;
+    FAST->bottom = height;
+    FAST->rows_shift = whole ? 5 : 6;
+    FAST->detail = whole ? 4 : 2;
 }
 
-void set_surface(const Texture* texture, int depth) {
-    surface.texture = texture;
-    surface.entry = &depth_table[depth];
-    surface.command = GPU_SMOOTH_TEXTURED_QUAD | (texture->blended ? GPU_BLENDED : 0);
+HOT void set_surface(const Texture* texture, int depth) {
+    FAST->entry = &depth_table[depth];
+    FAST->command = GPU_SMOOTH_TEXTURED_QUAD | (texture->blended ? GPU_BLENDED : 0);
+    FAST->colours = (uint32_t)texture->colours << 16;
+    FAST->levels = texture->levels;
+    FAST->last_level = texture->last_level;
 }
 
 // ---- Corners ----
@@ -42,7 +32,7 @@ HOT static void look_behind(Corner* corner) {
     gte_load_0(corner);
     gte_project();
     const int x = GTE_GET(25), y = GTE_GET(26), z = GTE_GET(27);
-    const int half_width = z + (z >> 3) + (z >> 5), half_height = (z * 16 - z) >> view.rows_shift;
+    const int half_width = z + (z >> 3) + (z >> 5), half_height = (z * 16 - z) >> FAST->rows_shift;
     corner->out = OUT_BEHIND | (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |
                   (y > half_height ? OUT_BELOW : 0);
 }
@@ -54,7 +44,7 @@ static inline void judge(Corner* corner) {
     } else {
         corner->out = (x < -SIDE_MARGIN ? OUT_LEFT : 0) |
                       (x > SCREEN_WIDTH + SIDE_MARGIN ? OUT_RIGHT : 0) |
-                      (y > view.bottom ? OUT_BELOW : 0);
+                      (y > FAST->bottom ? OUT_BELOW : 0);
     }
 }
 
@@ -124,34 +114,32 @@ __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const C
         return;
     }
     const int nearest = minimum(minimum(a->depth, b->depth), minimum(c->depth, d->depth));
-    if (length > FINEST && nearest < length * view.detail) {
+    if (length > FINEST && nearest < length * FAST->detail) {
         divide_patch(a, b, c, d, length >> 1);
         return;
     }
     if (nearest < NEAREST) {
         return;
     }
-    const Texture* texture = surface.texture;
     int level = nearest < 2560 ? nearest >= 1280 : nearest < 5120 ? 2 : 3;
-    level = minimum(level, texture->last_level);
-    const uint32_t mask = 0xFF >> level | 0xFF >> level << 8;
-    const uint32_t origin = texture->levels[level].u | texture->levels[level].v << 8;
+    level = minimum(level, FAST->last_level);
+    const uint32_t place = FAST->levels[level];
+    const uint32_t origin = place & 0xFFFF, mask = 0xFF >> level | 0xFF >> level << 8;
     uint32_t* packet = next_packet;
-    packet[1] = surface.command | a->point.colour;
+    packet[1] = FAST->command | a->point.colour;
     packet[2] = a->screen;
-    packet[3] = (uint32_t)texture->colours << 16 | ((a->point.uv >> level & mask) + origin);
+    packet[3] = FAST->colours | ((a->point.uv >> level & mask) + origin);
     packet[4] = b->point.colour;
     packet[5] = b->screen;
-    packet[6] =
-        (uint32_t)texture->levels[level].page << 16 | ((b->point.uv >> level & mask) + origin);
+    packet[6] = (place & 0xFFFF0000) | ((b->point.uv >> level & mask) + origin);
     packet[7] = c->point.colour;
     packet[8] = c->screen;
     packet[9] = (c->point.uv >> level & mask) + origin;
     packet[10] = d->point.colour;
     packet[11] = d->screen;
     packet[12] = (d->point.uv >> level & mask) + origin;
-    packet[0] = 12 << 24 | *surface.entry;
-    *surface.entry = (uint32_t)packet & 0xFFFFFF;
+    packet[0] = 12 << 24 | *FAST->entry;
+    *FAST->entry = (uint32_t)packet & 0xFFFFFF;
     next_packet = packet + 13;
 }
 
@@ -181,7 +169,7 @@ HOT void draw_faces(const Face* faces, int count, int depth) {
         set_surface(&textures[face->texture], depth);
         draw_patch(&corners[0], &corners[1], &corners[2], &corners[3], face->length);
         const int out = corners[0].out | corners[1].out | corners[2].out | corners[3].out;
-        if (corners[0].depth < face->length * view.detail && !(out & OUT_BEHIND) &&
+        if (corners[0].depth < face->length * FAST->detail && !(out & OUT_BEHIND) &&
             !textures[face->texture].blended) {
             back_up(corners, face->backing, depth);
         }

@@ -8,10 +8,7 @@ typedef struct Texture {
     uint16_t colours;
     uint8_t blended;
     uint8_t last_level;
-    struct {
-        uint16_t page;
-        uint8_t u, v;
-    } levels[4];  // the picture, and smaller copies for the distance
+    uint32_t levels[4];  // the picture, and smaller copies for the distance: page, v, u
 } Texture;
 
 // A corner as the art tables hold it.
@@ -61,6 +58,3 @@ void draw_patch(const Corner* a, const Corner* b, const Corner* c, const Corner*
 
 // Draws the faces that look at the eye.
 void draw_faces(const Face* faces, int count, int depth);
-
-// Calls a function whose variables lie in the CPU's fast memory; it may use 1000 bytes.
-void call_on_fast_stack(void (*function)(void));

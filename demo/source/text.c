@@ -7,14 +7,15 @@ enum { CELL_WIDTH = 12, CELL_HEIGHT = TEXT_HEIGHT, COLUMNS = 21, SPACE = 6 };
 
 void draw_picture(int texture, int x, int y, int u, int v, int width, int height, uint32_t colour) {
     const Texture* picture = &textures[texture];
-    const uint32_t left = picture->levels[0].u + u, top = (picture->levels[0].v + v) << 8;
+    const uint32_t place = picture->levels[0];
+    const uint32_t left = (place & 0xFF) + u, top = (place & 0xFF00) + (v << 8);
     // The texel at a right or lower edge belongs to the next one; 255 has none.
     const uint32_t right = minimum(left + width, 255),
                    bottom = minimum(top + (height << 8), 0xFF00);
     ADD_PACKET(DEPTH_FRONT, GPU_TEXTURED_QUAD | colour, GPU_XY(x, y),
                (uint32_t)picture->colours << 16 | top | left, GPU_XY(x + width, y),
-               (uint32_t)picture->levels[0].page << 16 | top | right, GPU_XY(x, y + height),
-               bottom | left, GPU_XY(x + width, y + height), bottom | right);
+               (place & 0xFFFF0000) | top | right, GPU_XY(x, y + height), bottom | left,
+               GPU_XY(x + width, y + height), bottom | right);
 }
 
 // Of characters without a picture there is only the gap.

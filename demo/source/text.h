@@ -7,6 +7,13 @@
 
 enum { TEXT_HEIGHT = 14 };
 
+// The font is cream; these tint it.
+#define TEXT_CREAM GPU_NEUTRAL
+#define TEXT_YELLOW GPU_RGB(144, 112, 40)
+#define TEXT_RED GPU_RGB(144, 56, 44)
+#define TEXT_BLUE GPU_RGB(80, 116, 150)
+#define TEXT_GREY GPU_RGB(104, 112, 120)
+
 // Part of a texture at its own size. `colour` is GPU_NEUTRAL for the picture as it is.
 void draw_picture(int texture, int x, int y, int u, int v, int width, int height, uint32_t colour);
 
