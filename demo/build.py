@@ -9,6 +9,7 @@ import argparse
 import concurrent.futures
 import filecmp
 import hashlib
+import math
 import pathlib
 import pickle
 import subprocess
@@ -69,6 +70,8 @@ def write_tables(art, folder):
     tables = Tables(art.atlas)
     tables.add_sounds(art.sounds)
     tables.add_font(lettering)
+    tables.add("int16_t", "quarter_wave",
+               [round(4096 * math.sin(math.pi * angle / 2048)) for angle in range(1025)])
     tables.add("uint8_t", "ground_tiles",
                [tables.numbers[name] << 3 | turns for name, turns in yard.Ground().tiles])
     tables.add_faces("fence", yard.fence())

@@ -72,8 +72,10 @@ class Tables:
     def add_model(self, name, model):
         """Vertices and normals in threes, as the coprocessor takes them."""
         missing = -len(model.vertices) % 3
-        for part, rows in (("vertices", model.vertices),
-                           ("normals", [[4096 * n for n in normal] for normal in model.normals()])):
+        parts = [("vertices", model.vertices)]
+        if model.lit:
+            parts.append(("normals", [[4096 * n for n in normal] for normal in model.normals()]))
+        for part, rows in parts:
             self.add("Vertex", f"{name}_{part}",
                      [f"{{{', '.join(str(round(n)) for n in row)}, 0}}"
                       for row in [*rows, *[(0, 0, 0)] * missing]])
@@ -86,7 +88,7 @@ class Tables:
                         f"{{0x{a | b << 16:08X}, 0x{c | d << 16:08X}}}, {number}, {recoloured:d}}}")
         self.add("ModelFace", f"{name}_faces", rows)
         self.add("Model", f"{name}_model",
-                 [f"{{{name}_vertices, {name}_normals, {name}_faces, "
+                 [f"{{{name}_vertices, {f'{name}_normals' if model.lit else 0}, {name}_faces, "
                   f"{len(model.vertices) + missing}, {len(rows)}}}"])
 
     def header(self):

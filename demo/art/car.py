@@ -172,9 +172,10 @@ class Model:
     """Vertices with their normals; faces of four corners as (corner, u, v), left and right above,
     left and right below, as seen from outside."""
 
-    def __init__(self, lifted=0.0):
+    def __init__(self, lifted=0.0, lit=True):
         self.vertices, self.faces = [], []
         self.lifted = lifted  # how far normals turn up, for thin things that should gleam
+        self.lit = lit  # small things may do without light
 
     def vertex(self, x, y, z):
         self.vertices.append((x, y, z))
@@ -239,7 +240,7 @@ WHEEL_RADIUS, WHEEL_WIDTH = 35, 22
 
 def wheel():
     """Its outer side looks to the right."""
-    model = Model()
+    model = Model(lit=False)
     out, rim = WHEEL_WIDTH / 2, WHEEL_RADIUS
     corners = [model.vertex(out + 1, y, z) for y, z in ((-rim, -rim), (-rim, rim), (rim, -rim), (rim, rim))]
     model.add("wheel", corners, [(0, 0), (31, 0), (0, 31), (31, 31)])

@@ -144,7 +144,7 @@ int find_barrel(int from_x, int from_z, int* x, int* z) {
 static void draw_far_barrel(const Place* place, int depth) {
     enum { FRONT_TEXELS = 60 };
     const Texture* texture = &textures[TEXTURE_BARREL];
-    const uint32_t at = texture->levels[0], colour = GPU_RGB(118, 112, 104);
+    const uint32_t at = texture->levels[0], colour = GPU_RGB(100, 98, 94);
     const Vertex middle = {.x = place->x, .y = place->y, .z = place->z};
     gte_load_0(&middle);
     gte_project();
@@ -173,7 +173,7 @@ static void draw_near_barrel(const Barrel* barrel, const Place* place) {
 }
 
 void draw_barrels(void) {
-    enum { FAR = 2600 };
+    enum { FAR = 2000 };
     for (const Barrel* barrel = barrels; barrel < barrels + BARRELS; barrel++) {
         const int standing = barrel->state == STANDING;
         Place place = {.x = barrel->x >> 8,

@@ -33,8 +33,6 @@ int depth_of(int x, int y, int z) {
     return seen(2, x, y, z);
 }
 
-int in_sight(int left, int right, int depth);  // sight.S
-
 int ball_in_sight(int x, int y, int z, int radius) {
     const Vertex middle = {.x = x, .y = y, .z = z};
     gte_load_0(&middle);

@@ -29,3 +29,6 @@ int depth_of(int x, int y, int z);
 // Whether a ball at this place can be seen. For use_yard_positions.
 int ball_in_sight(int x, int y, int z, int radius);
 void set_sight(int distance);  // how far one sees
+
+// Whether something between these columns is, at this distance: the test itself, in sight.S.
+int in_sight(int left, int right, int depth);

@@ -7,6 +7,7 @@
 
 typedef struct FastVariables {
     uint32_t* next_packet;
+    uint32_t* last_packet;  // nothing large may begin behind it
     uint32_t* depth_table;
     // What the next patches look like.
     uint32_t* entry;  // of the depth table
@@ -17,6 +18,7 @@ typedef struct FastVariables {
     // The view's last row; the shift for half its height; how many of its lengths away a patch must
     // be not to be divided.
     int bottom, rows_shift, detail;
+    int margin;  // columns on both sides of the screen that are seen, too
 } FastVariables;
 
 enum { FAST_VARIABLES_SIZE = 0x30 };

@@ -1,18 +1,11 @@
 #include "maths.h"
 
-// A polynomial through the quarter wave's ends with the right slopes; off by one at most.
+#include "art.h"
+
 int sine(int angle) {
-    int x = angle & (TURN - 1);
-    const int negative = x >= TURN / 2;
-    x &= TURN / 2 - 1;
-    if (x > TURN / 4) {
-        x = TURN / 2 - x;
-    }
-    x *= 4;  // 4096 at the crest
-    const int square = x * x >> 12;
-    const int inner = 2628 - (square * 290 >> 12);
-    const int value = x * (6434 - (square * inner >> 12)) >> 12;
-    return negative ? -value : value;
+    const int place = angle & (TURN / 2 - 1);
+    const int value = quarter_wave[place <= TURN / 4 ? place : TURN / 2 - place];
+    return angle & TURN / 2 ? -value : value;
 }
 
 int direction_of(int x, int z) {

@@ -24,28 +24,46 @@ void start_lights(void) {
 }
 
 static void project_vertices(const Model* model) {
-    Projected* projected = PROJECTED;
-    const Vertex* vertex = model->vertices;
-    const Vertex* normal = model->normals;
-    GTE_SET(6, GPU_SMOOTH_TEXTURED_QUAD | GPU_NEUTRAL);
-    for (int i = 0; i < model->vertex_count; i += 3, vertex += 3, normal += 3) {
+    uint32_t* screen = PROJECTED->screen;
+    uint32_t* depths = PROJECTED->depths;
+    const Vertex* end = model->vertices + model->vertex_count;
+    for (const Vertex* vertex = model->vertices; vertex < end; vertex += 3) {
         gte_load_0(vertex);
         gte_load_1(vertex + 1);
         gte_load_2(vertex + 2);
         gte_project_3();
-        GTE_STORE(12, projected->screen[i]);
-        GTE_STORE(13, projected->screen[i + 1]);
-        GTE_STORE(14, projected->screen[i + 2]);
-        GTE_STORE(17, projected->depths[i]);
-        GTE_STORE(18, projected->depths[i + 1]);
-        GTE_STORE(19, projected->depths[i + 2]);
+        GTE_STORE(12, screen[0]);
+        GTE_STORE(13, screen[1]);
+        GTE_STORE(14, screen[2]);
+        GTE_STORE(17, depths[0]);
+        GTE_STORE(18, depths[1]);
+        GTE_STORE(19, depths[2]);
+        screen += 3;
+        depths += 3;
+    }
+}
+
+static void light_vertices(const Model* model, const Matrix* turns) {
+    uint32_t* colours = PROJECTED->colours;
+    uint32_t* end = colours + model->vertex_count;
+    if (!model->normals) {
+        while (colours < end) {
+            *colours++ = GPU_SMOOTH_TEXTURED_QUAD | GPU_RGB(116, 114, 110);
+        }
+        return;
+    }
+    Matrix to_lights;
+    multiply(&to_lights, &lights, turns);
+    gte_set_light_directions(&to_lights);
+    GTE_SET(6, GPU_SMOOTH_TEXTURED_QUAD | GPU_NEUTRAL);
+    for (const Vertex* normal = model->normals; colours < end; normal += 3, colours += 3) {
         gte_load_0(normal);
         gte_load_1(normal + 1);
         gte_load_2(normal + 2);
         gte_light_3();
-        GTE_STORE(20, projected->colours[i]);
-        GTE_STORE(21, projected->colours[i + 1]);
-        GTE_STORE(22, projected->colours[i + 2]);
+        GTE_STORE(20, colours[0]);
+        GTE_STORE(21, colours[1]);
+        GTE_STORE(22, colours[2]);
     }
 }
 
@@ -53,9 +71,7 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
     if (packets_run_out()) {
         return;
     }
-    Matrix to_lights;
-    multiply(&to_lights, &lights, &place->turns);
-    gte_set_light_directions(&to_lights);
+    light_vertices(model, &place->turns);
     use_object_positions(place->x, place->y, place->z, &place->turns);
     project_vertices(model);
 

@@ -16,7 +16,7 @@ typedef struct ModelFace {
 
 typedef struct Model {
     const Vertex* vertices;
-    const Vertex* normals;  // 4096 long
+    const Vertex* normals;  // 4096 long; null for a model without light
     const ModelFace* faces;
     uint16_t vertex_count;  // a multiple of 3
     uint16_t face_count;

@@ -69,6 +69,7 @@ static void clear_table(uint32_t* table) {
 void begin_frame(void) {
     views = 0;
     next_packet = frames[current].packets;
+    FAST->last_packet = next_packet + PACKET_WORDS - RESERVE_WORDS;
 }
 
 void begin_view(int top, int height) {
@@ -103,10 +104,6 @@ void begin_group(int depth) {
 void end_group(void) {
     outer_table[outer_depth] = (uint32_t)&depth_table[GROUP_DEPTHS - 1] & 0xFFFFFF;
     depth_table = outer_table;
-}
-
-int packets_run_out(void) {
-    return next_packet > frames[current].packets + PACKET_WORDS - RESERVE_WORDS;
 }
 
 // A number for everything that this frame draws, by which two runs can be compared.

@@ -81,7 +81,9 @@ void finish_frame(void);  // waits for the next picture and shows the frame befo
 
 // Whether this frame has nearly used up its memory: what is still to be drawn then stays away.
 // There is room for 2000 more words, as many as one thing can take.
-int packets_run_out(void);
+static inline int packets_run_out(void) {
+    return next_packet > FAST->last_packet;
+}
 
 // Pictures shown since power-on for -1, see vsync.S.
 int vsync(int mode);

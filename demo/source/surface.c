@@ -1,6 +1,7 @@
 #include "surface.h"
 
 #include "art.h"
+#include "camera.h"
 #include "gte.h"
 #include "maths.h"
 #include "screen.h"
@@ -15,6 +16,9 @@ void set_surface_view(int height) {
     FAST->bottom = height;
     FAST->rows_shift = whole ? 5 : 6;
     FAST->detail = whole ? 4 : 2;
+    // Where the picture is wider than the console's, the runtime moves the edge that in_sight
+    // tests.
+    FAST->margin = in_sight(SCREEN_WIDTH + 16, SCREEN_WIDTH + 16, 0) ? SIDE_MARGIN : 0;
 }
 
 HOT void set_surface(const Texture* texture, int depth) {
@@ -32,7 +36,8 @@ HOT static void look_behind(Corner* corner) {
     gte_load_0(corner);
     gte_project();
     const int x = GTE_GET(25), y = GTE_GET(26), z = GTE_GET(27);
-    const int half_width = z + (z >> 3) + (z >> 5), half_height = (z * 16 - z) >> FAST->rows_shift;
+    const int half_width = FAST->margin ? z + (z >> 3) + (z >> 5) : (z >> 1) + (z >> 3);
+    const int half_height = (z * 16 - z) >> FAST->rows_shift;
     corner->out = OUT_BEHIND | (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |
                   (y > half_height ? OUT_BELOW : 0);
 }
@@ -42,8 +47,8 @@ static inline void judge(Corner* corner) {
     if (corner->depth < NEAREST) {
         look_behind(corner);
     } else {
-        corner->out = (x < -SIDE_MARGIN ? OUT_LEFT : 0) |
-                      (x > SCREEN_WIDTH + SIDE_MARGIN ? OUT_RIGHT : 0) |
+        corner->out = (x < -FAST->margin ? OUT_LEFT : 0) |
+                      (x > SCREEN_WIDTH + FAST->margin ? OUT_RIGHT : 0) |
                       (y > FAST->bottom ? OUT_BELOW : 0);
     }
 }
