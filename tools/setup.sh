@@ -117,6 +117,7 @@ make_bios() {
 }
 
 demo_disc=$build/demo/demo.cue
+demo_config=demo/game.toml
 
 make_demo_disc() {
     make_once $demo_disc "$(checksum_of demo tools/guest)" \
@@ -138,11 +139,11 @@ translate() { python3 tessarune/tessarune_cli.py generate --project-root . "$@";
 # What translated code depends on beside the disc.
 recompiler_inputs() { checksum_of tessarune/tessarune_cli.py tessarune/recompiler bios/openbios.*; }
 
-# generate_code DISC: the disc's program and the BIOS as C code.
+# generate_code CONFIG DISC: the disc's program and the BIOS as C code.
 generate_code() {
     make_once generated/SCUS_977.31_dispatch.c \
-        "$(recompiler_inputs) $(checksum_of game.toml game.functions) $(disc_files "$1")" \
-        "Translating the game's code" translate --config game.toml --disc "$1"
+        "$(recompiler_inputs) $(checksum_of "$1" game.functions) $(disc_files "$2")" \
+        "Translating the game's code" translate --config "$1" --disc "$2"
 }
 
 selftest=generated/selftest

@@ -65,7 +65,7 @@ def main(build, disc):
         program = scratch / "yard"  # keeps everything beside itself
         program.symlink_to(build / "speed_yard")
         samples = scratch / "samples"
-        game = [program, "--headless", "--game", ROOT / "game.toml", "--disc", disc, "--memcard-dir", scratch]
+        game = [program, "--headless", "--game", ROOT / "demo/game.toml", "--disc", disc, "--memcard-dir", scratch]
 
         routines = run([build / "speed_routines", build / "guest/bench_job.exe"], scratch)
         compiled = run(game, scratch, SPEED_FRAMES=str(COMPILED_FRAMES), SPEED_SAMPLES=str(samples))
