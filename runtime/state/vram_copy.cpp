@@ -7,6 +7,7 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vram_dirty.h"
+#include "render/gl/gl_vram_sync.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ const uint16_t* vram_copy_refresh() {
         s.follows = false;
         return s.pixels;
     }
+    gl_renderer_sync_cpu();  // rows that the card drew are noted only now
     const uint32_t changed_rows = uint32_t(gpu_vram_dirty_row_count());
     if (s.follows && changed_rows < VRAM_HEIGHT) {
         copy_changed_rows(vram);
@@ -80,9 +82,4 @@ void vram_copy_restore(const uint8_t* pixels) {
 
 VramCopyStats vram_copy_stats() {
     return s.stats;
-}
-
-void vram_copy_reset() {
-    s.follows = false;
-    s.stats = {};
 }

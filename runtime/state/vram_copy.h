@@ -16,4 +16,3 @@ const uint16_t* vram_copy_refresh();
 void vram_copy_restore(const uint8_t* pixels);
 
 VramCopyStats vram_copy_stats();
-void vram_copy_reset();  // the next refresh copies everything

@@ -9,6 +9,7 @@
 #include "frontend/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
+#include "gpu/vram_dirty.h"
 #include "programs/drawing_sheet.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_diagnostics.h"
@@ -18,6 +19,8 @@
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_shaders.h"
 #include "render/gl/gl_vram_sync.h"
+#include "state/state_digest.h"
+#include "state/vram_copy.h"
 #include "support/image_file.h"
 
 void gpu_send(uint32_t word) {
@@ -216,6 +219,20 @@ TEST_F(OpenGl, ReadingBackKeepsAnUnfinishedUpload) {
     gpu_write_gp0(0x44443333);
     EXPECT_EQ(gr_vram_read(2, 0), 0x1111);
     EXPECT_EQ(gr_vram_read(5, 0), 0x4444);
+}
+
+TEST_F(OpenGl, StatesHoldWhatTheCardDrew) {
+    start(1);
+    gpu_vram_dirty_set_tracking(1);
+    vram_copy_refresh();
+    send({0x02FFFFFF, xy(0, 300), xy(16, 1)});
+    EXPECT_EQ(vram_copy_refresh()[300 * VRAM_WIDTH], 0x7FFF);
+    gpu_vram_dirty_set_tracking(0);
+
+    send({0x02FFFFFF, xy(0, 400), xy(16, 1)});
+    const uint32_t digest = digest_state({})[PART_PICTURE];
+    gl_renderer_sync_cpu();
+    EXPECT_EQ(digest_state({})[PART_PICTURE], digest);
 }
 
 TEST_F(OpenGl, TexturesSentBeforeAFilmSurviveIt) {
