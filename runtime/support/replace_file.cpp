@@ -26,6 +26,65 @@ void flush_folder(const std::filesystem::path& folder) {
     }
 }
 
+// The new content until it stands in the target's place. Where the file system allows it, the draft
+// has no name while it is written, so that a kill leaves nothing beside the target.
+class Draft {
+  public:
+    explicit Draft(const std::filesystem::path& target) : target_(target.string()) {
+        const std::string folder = target.has_parent_path() ? target.parent_path().string() : ".";
+        if (access(OPEN_FILES, X_OK) == 0) {
+            fd_ = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+        }
+        if (fd_ < 0) {
+            std::string name = target_ + ".XXXXXX";
+            fd_ = mkostemp(name.data(), O_CLOEXEC);
+            name_ = fd_ < 0 ? "" : name;
+        }
+    }
+    ~Draft() {
+        if (!name_.empty()) {
+            unlink(name_.c_str());
+        }
+        if (fd_ >= 0) {
+            close(fd_);
+        }
+    }
+    Draft(const Draft&) = delete;
+    Draft& operator=(const Draft&) = delete;
+
+    int fd() const { return fd_; }
+
+    bool replace_target() {
+        if ((name_.empty() && !take_a_name()) || rename(name_.c_str(), target_.c_str()) != 0) {
+            return false;
+        }
+        name_.clear();
+        return true;
+    }
+
+  private:
+    static constexpr const char* OPEN_FILES = "/proc/self/fd";
+
+    bool take_a_name() {
+        const std::string self = std::string(OPEN_FILES) + "/" + std::to_string(fd_);
+        const std::string stem = target_ + "." + std::to_string(getpid()) + "-";
+        for (int i = 0;; ++i) {
+            const std::string name = stem + std::to_string(i);
+            if (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0) {
+                name_ = name;
+                return true;
+            }
+            if (errno != EEXIST) {
+                return false;
+            }
+        }
+    }
+
+    std::string target_;
+    std::string name_;  // empty: none yet, or already the target's
+    int fd_ = -1;
+};
+
 }  // namespace
 
 bool write_all(int fd, const void* data, size_t size) {
@@ -53,29 +112,18 @@ bool replace_file_with(const std::filesystem::path& link, const std::function<bo
         target = link;
     }
 
-    std::string temporary = target.string() + ".XXXXXX";
-    const int fd = mkostemp(temporary.data(), O_CLOEXEC);
-    if (fd < 0) {
+    Draft draft(target);
+    if (draft.fd() < 0) {
         return report(error, target, "write beside", errno);
     }
-
     struct stat old;
     const mode_t mode = stat(target.c_str(), &old) == 0 ? old.st_mode & 0777 : 0644;
     errno = 0;
-    bool good = fchmod(fd, mode) == 0 && write(fd) && fsync(fd) == 0;
-    int code = errno;
-    if (close(fd) != 0 && good) {
-        good = false;
-        code = errno;
+    if (fchmod(draft.fd(), mode) != 0 || !write(draft.fd()) || fsync(draft.fd()) != 0) {
+        return report(error, target, "write", errno ? errno : EIO);
     }
-    if (!good) {
-        unlink(temporary.c_str());
-        return report(error, target, "write", code ? code : EIO);
-    }
-    if (rename(temporary.c_str(), target.c_str()) != 0) {
-        code = errno;
-        unlink(temporary.c_str());
-        return report(error, target, "replace", code);
+    if (!draft.replace_target()) {
+        return report(error, target, "replace", errno);
     }
     flush_folder(target.parent_path());
     return true;

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-// False when any step failed; the target is then untouched, the temporary file is gone, and `error`
+// False when any step failed; the target is then untouched, nothing stands beside it, and `error`
 // (may be null) tells the reason in one sentence.
 bool replace_file(const std::filesystem::path& target, const void* data, size_t size,
                   std::string* error = nullptr);

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 #include <nlohmann/json.hpp>
 
@@ -73,6 +76,21 @@ TEST_F(Files, AFailedReplacementLeavesTheOldFileAlone) {
     struct stat status;
     stat(path.c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST_F(Files, AKillWhileWritingLeavesNothingBehind) {
+    const auto path = folder / "card";
+    ASSERT_TRUE(replace_file(path, "old"));
+    const pid_t child = fork();
+    if (child == 0) {
+        replace_file_with(path, [](int fd) { return write_all(fd, "ne", 2) && raise(SIGKILL); });
+        _exit(0);
+    }
+    int status;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFSIGNALED(status));
+    EXPECT_EQ(content(path), "old");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
 }
 
 TEST(SnapshotCursor, OneListOfFieldsCountsWritesAndReads) {
