@@ -260,7 +260,3 @@ void expect_loaded_picture() {
     shown.after_load = true;
     ++shown.load_generation;
 }
-
-uint32_t state_load_generation() {
-    return shown.load_generation;
-}

@@ -2,8 +2,6 @@
 // straight from the graphics card, or as a picture that the CPU stages. Emulation thread only.
 #pragma once
 
-#include <cstdint>
-
 void show_guest_picture();
 
 // The last picture once more, with what lies over it, while the game stands still.
@@ -14,4 +12,3 @@ void reset_guest_picture();
 
 // After a state load: nothing that was shown before counts.
 void expect_loaded_picture();
-uint32_t state_load_generation();  // counts the loads from 1

@@ -191,9 +191,6 @@ int psx_video_resolution_is_live() {
     return g_host_output.opengl_active && g_host_output.scale_may_change &&
            gl_renderer_internal_scale_live_capable();
 }
-int psx_video_resolution_waits() {
-    return resolution_waits;
-}
 
 void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits) {
     const PsxHostVideoSettings applied = in_force ? *in_force : current_settings();

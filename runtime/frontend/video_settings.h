@@ -34,12 +34,11 @@ void psx_video_current(PsxHostVideoSettings* settings);
 // Applies what can change now and saves the rest. Returns RESTART_... for what still waits.
 uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
 
-// Whether the internal resolution can change while the game runs, and whether a change waits for a
-// relaunch because it could not.
+// Whether the internal resolution can change while the game runs.
 int psx_video_resolution_is_live(void);
-int psx_video_resolution_waits(void);
 
-// For the debug server; null pointers are skipped. The second returns 0 without a window.
+// For the debug server; null pointers are skipped. `waits`: a change of the resolution waits for a
+// relaunch. The second returns 0 without a window.
 void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits);
 int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale, int* high_density,
                               int* window_width, int* window_height, int* pixel_width,
