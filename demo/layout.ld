@@ -1,7 +1,6 @@
 /* Where the parts of the game lie. Fixed places are those that game.toml names, and the code at the
    beginning that makes room for the title screen once the game has started. */
 OUTPUT_ARCH(mips)
-STACK = 0x801FFF00;
 
 SECTIONS {
     .text 0x80010000 : {

@@ -119,7 +119,11 @@ __attribute__((section(".text.first"))) void overlay(void) {
     int next_picture = 0;
     for (int frame = 0; frame < FRAMES; frame++) {
         Buffer* buffer = &MEMORY->buffers[frame % BUFFERS];
-        while (!buffer->complete) {
+        const int patience = vsync(-1) + 120;
+        while (!buffer->complete && vsync(-1) < patience) {
+        }
+        if (!buffer->complete) {
+            break;  // the disc does not go on
         }
         const int top = frame % 2 * SCREEN_HEIGHT;
         decode(buffer, top);

@@ -7,11 +7,11 @@
 Matrix camera_view;
 Camera camera;
 
-static int middle;
+static int row_of_middle;
 
 void set_camera(const Camera* to, int middle_row) {
     camera = *to;
-    middle = middle_row;
+    row_of_middle = middle_row;
     set_turns(&camera_view, to->yaw, to->pitch, 0);
     transpose(&camera_view);
     GTE_SET_CONTROL(24, SCREEN_WIDTH / 2 << 16);
@@ -20,7 +20,7 @@ void set_camera(const Camera* to, int middle_row) {
 }
 
 int camera_horizon(void) {
-    return middle + SCREEN_DISTANCE * sine(camera.pitch) / cosine(camera.pitch);
+    return row_of_middle + SCREEN_DISTANCE * sine(camera.pitch) / cosine(camera.pitch);
 }
 
 // What stands at a place in the yard, as the eye sees it.
@@ -41,8 +41,8 @@ int ball_in_sight(int x, int y, int z, int radius) {
     if (depth < 2 * radius) {
         return depth > -radius;
     }
-    const int column = (int16_t)GTE_GET(14),
-              half_width = radius * (SCREEN_DISTANCE * 5 / 4) / depth + 1;
+    const int column = (int16_t)GTE_GET(14);
+    const int half_width = radius * (SCREEN_DISTANCE * 5 / 4) / depth + 1;
     return in_sight(column - half_width, column + half_width, depth);
 }
 

@@ -70,7 +70,7 @@ static void sound_car(int number, int barrels, int landed) {
     }
 }
 
-void move_derby(int throttle, int counts) {
+static void move_by_one_picture(int throttle, int counts) {
     int jumped[2];
     for (int i = 0; i < CARS; i++) {
         Controls controls = drivers[i].plays ? controls_of(&pads[i]) : drive_by_itself(i);
@@ -88,6 +88,15 @@ void move_derby(int throttle, int counts) {
             count_points(&drivers[i], barrels[i], jumped[i]);
         }
     }
+}
+
+int move_derby(int throttle, int counts) {
+    enum { MOST = 3 };  // after a pause for the disc nothing jumps
+    const int pictures = limited(frame_pictures, 1, MOST);
+    for (int i = 0; i < pictures; i++) {
+        move_by_one_picture(throttle, counts);
+    }
+    return pictures;
 }
 
 // Follows a car from behind; where it looks lags a little. A low view sees less of the ground, so
@@ -157,25 +166,25 @@ int play_round(const char* name) {
     }
     place_cars();
     play_sound(SOUND_RATCHET, FULL_VOLUME / 2);
-    for (int countdown = COUNTDOWN_FRAMES; countdown > 0; countdown--) {
-        if (countdown % 60 == 0) {
+    for (int left = COUNTDOWN_FRAMES, signal = left; left > 0; left -= move_derby(0, 0)) {
+        if (left <= signal) {
             play_sound(SOUND_SIGNAL, FULL_VOLUME / 2);
+            signal -= 60;
         }
         read_pads();
-        move_derby(0, 0);
-        draw_frame(ROUND_FRAMES, countdown, name);
+        draw_frame(ROUND_FRAMES, left, name);
     }
     play_sound(SOUND_START, FULL_VOLUME / 2);
-    for (int left = ROUND_FRAMES; left > 0; left--) {
+    for (int left = ROUND_FRAMES; left > 0; left -= move_derby(1, 1)) {
         read_pads();
         drivers[1].plays |= (pads[1].pressed & PAD_START) != 0;
-        move_derby(1, 1);
         draw_frame(left, 0, 0);
     }
-    for (int left = RESULT_FRAMES;
-         left > 0 && !(left < RESULT_FRAMES - 60 && pads[0].pressed & PAD_START); left--) {
+    for (int left = RESULT_FRAMES; left > 0; left -= move_derby(0, 0)) {
         read_pads();
-        move_derby(0, 0);
+        if (left < RESULT_FRAMES - 60 && (pads[0].pressed | pads[1].pressed) & PAD_START) {
+            break;
+        }
         draw_frame(0, 0, 0);
     }
     return maximum(drivers[0].score, drivers[1].plays ? drivers[1].score : 0);

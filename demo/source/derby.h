@@ -16,8 +16,9 @@ extern Driver drivers[2];
 
 void place_cars(void);
 
-// Everything moves by one frame. `throttle` 0 keeps the cars at the start.
-void move_derby(int throttle, int counts);
+// Everything moves on by the pictures that the last frame lasted, so that long frames do not slow
+// the game down. Returns their number. `throttle` 0 keeps the cars at the start.
+int move_derby(int throttle, int counts);
 
 // The yard as one of the views of a frame.
 void draw_yard(const Camera* camera, int top, int height);

@@ -95,7 +95,8 @@ static void draw_fence(void) {
     enum { RUN = 4 };
     for (const Face* run = fence; run < fence + ARRAY_SIZE(fence); run += RUN) {
         const Point* middle = &run[RUN / 2].corners[0];
-        if (ball_in_sight(middle->x, -FENCE_HEIGHT / 2, middle->z, RUN * TILE / 2)) {
+        if (!packets_run_out() &&
+            ball_in_sight(middle->x, -FENCE_HEIGHT / 2, middle->z, RUN * TILE / 2)) {
             draw_faces(run, RUN, DEPTH_FENCE);
         }
     }

@@ -4,19 +4,18 @@
 #include "kernel_calls.h"
 #include "ports.h"
 
-enum { VIEWS = 3, PACKET_WORDS = 0x6000, RESERVE_WORDS = 0x800 };
+enum { VIEWS = 3, PACKET_WORDS = 0x6000, RESERVE_WORDS = 0x1400 };
 
 typedef struct Frame {
     uint32_t tables[VIEWS][DEPTHS];
     uint32_t packets[PACKET_WORDS];
 } Frame;
 
-int busy_lines;
+int frame_pictures = 1;
 
 static Frame frames[2];
 static int current;  // the frame that is made now
 static int views;
-static int last_line;
 static int next_picture;
 static int frames_made;
 
@@ -116,14 +115,14 @@ static uint32_t packet_sum(void) {
 }
 
 __attribute__((section(".finish_frame"))) void finish_frame(void) {
-    busy_lines = (TIMER_COUNT(1) - last_line) & 0xFFFF;
     wait_for_gpu();
     if (background_runs() && vsync(-1) < next_picture) {
         lend_time();
     }
     wait_for_picture(next_picture);
-    next_picture = vsync(-1) + 1;
-    last_line = TIMER_COUNT(1);
+    const int picture = vsync(-1);
+    frame_pictures = picture - next_picture + 1;
+    next_picture = picture + 1;
 
     // The buffer of the frame before this one is complete: this one goes to the other.
     GP1 = 0x05000000 | (1 - current) * SCREEN_HEIGHT << 10;

@@ -79,8 +79,11 @@ void begin_frame(void);
 void begin_view(int top, int height);
 void finish_frame(void);  // waits for the next picture and shows the frame before this one
 
+// How many pictures the last frame lasted: more than 1 when it took long to make.
+extern int frame_pictures;
+
 // Whether this frame has nearly used up its memory: what is still to be drawn then stays away.
-// There is room for 2000 more words, as many as one thing can take.
+// There is room for 5000 more words, as many as one thing can take.
 static inline int packets_run_out(void) {
     return next_packet > FAST->last_packet;
 }
@@ -88,6 +91,3 @@ static inline int packets_run_out(void) {
 // Pictures shown since power-on for -1, see vsync.S.
 int vsync(int mode);
 void wait_for_picture(int count);
-
-// How long the last frame took to make, in lines of the picture; it has 263.
-extern int busy_lines;
