@@ -208,8 +208,13 @@ class Command {
         return int64_t(uint64_t(sum) << 20) >> 20;
     }
 
-    // start + row * v, checked after each term.
+    // start + row * v, checked after each term. Three products of 16-bit numbers stay below 2^32.
     int64_t row_sum(int n, int64_t start, const Vector& row, const Vector& v) {
+        constexpr int64_t safe = int64_t(1) << 42;
+        if (start > -safe && start < safe) [[likely]] {
+            return start + int64_t(row[0]) * v[0] + int64_t(row[1]) * v[1] +
+                   int64_t(row[2]) * v[2];
+        }
         int64_t sum = accumulated(n, start + int64_t(row[0]) * v[0]);
         sum = accumulated(n, sum + int64_t(row[1]) * v[1]);
         return accumulated(n, sum + int64_t(row[2]) * v[2]);

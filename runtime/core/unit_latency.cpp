@@ -46,10 +46,8 @@ void psx_gte_set(CPUState* cpu, uint32_t latency) {
     cpu->gte_busy_until = psx_cycle_count + psx_guest_cycles_scaled(latency);
 }
 
-void psx_gte_stall(CPUState* cpu) {
-    if (const uint32_t wait = cycles_until(cpu->gte_busy_until)) {
-        psx_advance_cycles(wait);
-    }
+void psx_gte_wait(CPUState* cpu) {
+    psx_advance_cycles(cycles_until(cpu->gte_busy_until));
 }
 
 void psx_gte_read(CPUState* cpu, uint32_t dest) {

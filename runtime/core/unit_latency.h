@@ -38,7 +38,14 @@ static inline void psx_muldiv_stall(CPUState* cpu) {
 
 uint32_t psx_gte_cmd_latency(uint32_t command);
 void psx_gte_set(CPUState* cpu, uint32_t latency);  // a command starts, after the running one
-void psx_gte_stall(CPUState* cpu);                  // a register is about to be written or stored
-void psx_gte_read(CPUState* cpu, uint32_t dest);    // ... or moved to this CPU register
+void psx_gte_wait(CPUState* cpu);                   // until the running command is done
+void psx_gte_read(CPUState* cpu, uint32_t dest);    // a register is moved to this CPU register
+
+// A register is about to be written or stored.
+static inline void psx_gte_stall(CPUState* cpu) {
+    if (cpu->gte_busy_until > psx_cycle_count) {
+        psx_gte_wait(cpu);
+    }
+}
 
 PSX_C_END
