@@ -58,7 +58,6 @@ constexpr uint32_t DIVIDE_OVERFLOW = 1u << 17, MAC0_ABOVE = 1u << 16, MAC0_BELOW
 constexpr uint32_t SX_SATURATED = 1u << 14, SY_SATURATED = 1u << 13, IR0_SATURATED = 1u << 12;
 
 using Vector = std::array<int32_t, 3>;
-using Matrix = std::array<Vector, 3>;
 using Sums = std::array<int64_t, 3>;
 
 // First guesses of the reciprocals of 0x8000 to 0x10000, which the division refines.
@@ -77,6 +76,26 @@ int32_t low(uint32_t pair) {
 int32_t high(uint32_t pair) {
     return int16_t(pair >> 16);
 }
+
+// Nine 16-bit numbers in five words, as the registers hold them.
+struct Matrix {
+    std::array<uint32_t, 5> words;
+
+    explicit Matrix(const uint32_t* from) { std::copy_n(from, 5, words.begin()); }
+    Matrix(const Vector& a, const Vector& b, const Vector& c)
+        : words{pair(a[0], a[1]), pair(a[2], b[0]), pair(b[1], b[2]), pair(c[0], c[1]),
+                pair(c[2], 0)} {}
+
+    int64_t at(int row, int column) const {
+        const int index = 3 * row + column;
+        return index % 2 ? high(words[index / 2]) : low(words[index / 2]);
+    }
+
+  private:
+    static uint32_t pair(int32_t first, int32_t second) {
+        return uint16_t(first) | uint32_t(second) << 16;
+    }
+};
 
 // One command at work: the register words, the options of the command word, and FLAG as it grows.
 // Parts of registers are numbered 1 to 3, as in their names.
@@ -188,12 +207,7 @@ class Command {
         const uint32_t* words = control_ + first;
         return {int32_t(words[0]), int32_t(words[1]), int32_t(words[2])};
     }
-    Matrix matrix(int first) const {
-        const uint32_t* words = control_ + first;
-        return {{{low(words[0]), high(words[0]), low(words[1])},
-                 {high(words[1]), low(words[2]), high(words[2])},
-                 {low(words[3]), high(words[3]), low(words[4])}}};
-    }
+    Matrix matrix(int first) const { return Matrix(control_ + first); }
 
     // --- Checks and saturation ------------------------------------------------------------------
 
@@ -208,16 +222,19 @@ class Command {
         return int64_t(uint64_t(sum) << 20) >> 20;
     }
 
-    // start + row * v, checked after each term. Three products of 16-bit numbers stay below 2^32.
-    int64_t row_sum(int n, int64_t start, const Vector& row, const Vector& v) {
+    // start + row n of m * v, checked after each term. Three products of 16-bit numbers stay below
+    // 2^32, so that nearly no sum can overflow.
+    int64_t row_sum(int n, int64_t start, const Matrix& m, const Vector& v) {
         constexpr int64_t safe = int64_t(1) << 42;
+        const int64_t products[] = {m.at(n - 1, 0) * v[0], m.at(n - 1, 1) * v[1],
+                                    m.at(n - 1, 2) * v[2]};
         if (start > -safe && start < safe) [[likely]] {
-            return start + int64_t(row[0]) * v[0] + int64_t(row[1]) * v[1] +
-                   int64_t(row[2]) * v[2];
+            return start + products[0] + products[1] + products[2];
         }
-        int64_t sum = accumulated(n, start + int64_t(row[0]) * v[0]);
-        sum = accumulated(n, sum + int64_t(row[1]) * v[1]);
-        return accumulated(n, sum + int64_t(row[2]) * v[2]);
+        for (const int64_t product : products) {
+            start = accumulated(n, start + product);
+        }
+        return start;
     }
 
     int32_t saturated(int64_t value, int32_t lowest, int32_t highest, uint32_t flag) {
@@ -236,6 +253,7 @@ class Command {
         set_ir(n, mac(n));
     }
     void set_macs(const Sums& sums) {
+#pragma GCC unroll 3
         for (int n = 1; n <= 3; n++) {
             set_mac(n, sums[n - 1]);
         }
@@ -252,42 +270,49 @@ class Command {
     // --- Vertices and depths --------------------------------------------------------------------
 
     void project(int vertex_number, bool last) {
-        const Matrix rotation = matrix(RT);
-        const Vector translation = control_vector(TR), v = vertex(vertex_number);
-        Sums sums;
-        for (int n = 1; n <= 3; n++) {
-            const int64_t start = int64_t(translation[n - 1]) * 0x1000;
-            sums[n - 1] = row_sum(n, start, rotation[n - 1], v);
-            data_[MAC0 + n] = uint32_t(sums[n - 1] >> shift_);
-        }
-        const int64_t depth = sums[2] >> 12;
+        uint32_t* const data = data_;  // each store could change the member
+        const uint32_t* const control = control_;
+        const Matrix rotation(control + RT);
+        const Vector v = vertex(vertex_number);
+        const auto sum = [&](int n) {
+            return row_sum(n, int64_t(int32_t(control[TR + n - 1])) * 0x1000, rotation, v);
+        };
+        const int64_t sum1 = sum(1), sum2 = sum(2), sum3 = sum(3), depth = sum3 >> 12;
+        const int32_t mac1 = int32_t(sum1 >> shift_), mac2 = int32_t(sum2 >> shift_);
+        const int32_t mac3 = int32_t(sum3 >> shift_);
+        data[MAC0 + 1] = uint32_t(mac1);
+        data[MAC0 + 2] = uint32_t(mac2);
+        data[MAC0 + 3] = uint32_t(mac3);
 
         // IR3 is clamped like the others, but its flag looks at the depth, whatever the shift.
-        set_ir(1, mac(1));
-        set_ir(2, mac(2));
-        data_[IR3] = uint32_t(std::clamp(mac(3), lowest_ir_, 0x7FFF));
+        const int32_t ir1 = saturated(mac1, lowest_ir_, 0x7FFF, IR_SATURATED);
+        const int32_t ir2 = saturated(mac2, lowest_ir_, 0x7FFF, IR_SATURATED >> 1);
+        data[IR1] = uint32_t(ir1);
+        data[IR1 + 1] = uint32_t(ir2);
+        data[IR3] = uint32_t(std::clamp(mac3, lowest_ir_, 0x7FFF));
         if (depth != int16_t(depth)) {
             flag_ |= IR_SATURATED >> 2;
         }
 
-        data_[SZ0] = data_[SZ1];
-        data_[SZ1] = data_[SZ2];
-        data_[SZ2] = data_[SZ3];
-        data_[SZ3] = uint32_t(saturated(depth, 0, 0xFFFF, DEPTH_SATURATED));
+        const uint32_t screen_depth = uint32_t(saturated(depth, 0, 0xFFFF, DEPTH_SATURATED));
+        data[SZ0] = data[SZ1];
+        data[SZ1] = data[SZ2];
+        data[SZ2] = data[SZ3];
+        data[SZ3] = screen_depth;
 
-        const int64_t quotient = distance_by_depth(uint16_t(control_[H]), data_[SZ3]);
-        const int64_t x = checked_mac0(ir(1) * quotient + int32_t(control_[OFX]));
-        const int64_t y = checked_mac0(ir(2) * quotient + int32_t(control_[OFY]));
+        const int64_t quotient = distance_by_depth(uint16_t(control[H]), screen_depth);
+        const int64_t x = checked_mac0(ir1 * quotient + int32_t(control[OFX]));
+        const int64_t y = checked_mac0(ir2 * quotient + int32_t(control[OFY]));
         const int32_t screen_x = saturated(x >> 16, -0x400, 0x3FF, SX_SATURATED);
         const int32_t screen_y = saturated(y >> 16, -0x400, 0x3FF, SY_SATURATED);
-        data_[SXY0] = data_[SXY1];
-        data_[SXY1] = data_[SXY2];
-        data_[SXY2] = data_[SXYP] = uint32_t(screen_y) << 16 | uint16_t(screen_x);
+        data[SXY0] = data[SXY1];
+        data[SXY1] = data[SXY2];
+        data[SXY2] = data[SXYP] = uint32_t(screen_y) << 16 | uint16_t(screen_x);
 
         if (last) {
-            const int64_t cue = quotient * low(control_[DQA]) + int32_t(control_[DQB]);
+            const int64_t cue = quotient * low(control[DQA]) + int32_t(control[DQB]);
             set_mac0(cue);
-            data_[IR0] = uint32_t(saturated(cue >> 12, 0, 0x1000, IR0_SATURATED));
+            data[IR0] = uint32_t(saturated(cue >> 12, 0, 0x1000, IR0_SATURATED));
         }
     }
 
@@ -361,13 +386,14 @@ class Command {
             default:  // there is no fourth: the console multiplies by what lies on its buses
                 const int32_t red = colour(1) << 4;
                 const int32_t rt13 = low(control_[RT + 1]), rt22 = low(control_[RT + 2]);
-                return {{{-red, red, ir(0)}, {rt13, rt13, rt13}, {rt22, rt22, rt22}}};
+                return {{-red, red, ir(0)}, {rt13, rt13, rt13}, {rt22, rt22, rt22}};
         }
     }
 
     void transform(const Matrix& m, const Vector& v, const Vector& translation) {
+#pragma GCC unroll 3
         for (int n = 1; n <= 3; n++) {
-            set_mac(n, row_sum(n, int64_t(translation[n - 1]) * 0x1000, m[n - 1], v));
+            set_mac(n, row_sum(n, int64_t(translation[n - 1]) * 0x1000, m, v));
         }
     }
 
@@ -375,11 +401,10 @@ class Command {
     void transform_losing_far_colour(const Matrix& m, const Vector& v) {
         const Vector far = control_vector(FC);
         for (int n = 1; n <= 3; n++) {
-            const Vector& row = m[n - 1];
             const int64_t lost =
-                accumulated(n, int64_t(far[n - 1]) * 0x1000 + int64_t(row[0]) * v[0]);
+                accumulated(n, int64_t(far[n - 1]) * 0x1000 + m.at(n - 1, 0) * v[0]);
             saturated(lost >> shift_, -0x8000, 0x7FFF, IR_SATURATED >> (n - 1));
-            set_mac(n, row_sum(n, 0, {0, row[1], row[2]}, v));
+            set_mac(n, row_sum(n, 0, m, {0, v[1], v[2]}));
         }
     }
 
