@@ -717,8 +717,8 @@ uint32_t psx_rfe_mark_escape(uint32_t value) {
     return value;
 }
 
-void psx_rfe_escape_check(CPUState* cpu) {
-    if (!g_rfe_escape_pending || !s.in_exception || cpu->pc == PSX_EXCEPTION_SENTINEL) {
+void psx_rfe_escape(CPUState* cpu) {
+    if (!s.in_exception || cpu->pc == PSX_EXCEPTION_SENTINEL) {
         return;
     }
     g_rfe_escape_pending = 0;

@@ -87,7 +87,13 @@ static inline void psx_mtc0(CPUState* cpu, uint32_t reg, uint32_t value) {
 // Generated kernel code calls this at an RFE and goes on; the dispatch loop and the interpreter
 // call the check after every target, which then leaves the handler.
 uint32_t psx_rfe_mark_escape(uint32_t value);
-void psx_rfe_escape_check(CPUState* cpu);
+void psx_rfe_escape(CPUState* cpu);
+
+static inline void psx_rfe_escape_check(CPUState* cpu) {
+    if (PSX_UNLIKELY(g_rfe_escape_pending)) {
+        psx_rfe_escape(cpu);
+    }
+}
 
 static inline void psx_rfe(CPUState* cpu) {
     cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);

@@ -32,6 +32,7 @@ namespace {
 
 constexpr int MAX_ARMED = 32;
 constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr uint32_t VECTORS_END = 0x40;
 
 struct FunctionTrace {
     uint32_t game_start;  // physical; 0: none known
@@ -93,13 +94,12 @@ void mark_game_started(const CPUState* cpu, uint32_t pc) {
     boot_state_trigger_capture(&at_entry);
 }
 
-}  // namespace
+bool entries_are_traced() {
+    return s.all_armed || s.armed_count != 0 || s_trace_all.on();
+}
 
-void fntrace_record(CPUState* cpu, uint32_t pc) {
-    const uint32_t sp = cpu->gpr[GPR_SP];
-    mod_runtime_on_dispatch(pc);
-    g_disp_tail[g_disp_tail_seq++ % DISPATCH_TAIL_SIZE] = {psx_get_cycle_count(), pc,
-                                                           cpu->gpr[GPR_RA], sp};
+// What concerns few dispatches, or none while nobody watches.
+__attribute__((noinline)) void record_special(CPUState* cpu, uint32_t pc, uint32_t sp) {
     if ((sp ^ s.last_sp) >> 16) {
         note_stack_domain(cpu, pc, sp);
     }
@@ -115,11 +115,27 @@ void fntrace_record(CPUState* cpu, uint32_t pc) {
         fntrace_maybe_mark_game_started(cpu, pc);
     }
     const bool frozen = g_insn_log_frozen;
-    if ((pc & PHYSICAL) < 0x40) {
+    if ((pc & PHYSICAL) < VECTORS_END) {
         g_insn_log_frozen = 1;
     }
-    if ((s.all_armed || s_trace_all.on() || (s.armed_count != 0 && is_armed(pc))) && !frozen) {
+    if ((s.all_armed || s_trace_all.on() || is_armed(pc)) && !frozen) {
         trace_entry(cpu, pc);
+    }
+}
+
+}  // namespace
+
+void fntrace_record(CPUState* cpu, uint32_t pc) {
+    const uint32_t sp = cpu->gpr[GPR_SP];
+    mod_runtime_on_dispatch(pc);
+    g_disp_tail[g_disp_tail_seq++ % DISPATCH_TAIL_SIZE] = {psx_get_cycle_count(), pc,
+                                                           cpu->gpr[GPR_RA], sp};
+    const bool ordinary = (sp ^ s.last_sp) >> 16 == 0 && s.game_started &&
+                          g_psx_bail_flattened == s.flattened_bails && !g_text_xlate_active &&
+                          !parity_trace_is_armed() && (pc & PHYSICAL) >= VECTORS_END &&
+                          !entries_are_traced();
+    if (!ordinary) {
+        record_special(cpu, pc, sp);
     }
 }
 

@@ -503,6 +503,20 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     return true;
 }
 
+// Code that has no compiled form, or not in this way.
+__attribute__((noinline)) int dispatch_elsewhere(CPUState* cpu, uint32_t target,
+                                                 uint32_t return_pc) {
+    fntrace_maybe_mark_game_started(cpu, target);
+    const int active = g_dirty_interp_active;
+    const int phase = g_exec_phase;
+    g_dirty_interp_active = 1;
+    g_exec_phase = EXEC_PHASE_INTERPRETER;
+    const int ran = dispatch(cpu, target, return_pc);
+    g_dirty_interp_active = active;
+    g_exec_phase = phase;
+    return ran;
+}
+
 }  // namespace
 
 int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
@@ -510,15 +524,7 @@ int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     if (!in_span(target) && enter_compiled(cpu, target)) {
         return 1;  // nearly always
     }
-    fntrace_maybe_mark_game_started(cpu, target);
-    const int active = g_dirty_interp_active;
-    const int phase = g_exec_phase;
-    g_dirty_interp_active = 1;
-    g_exec_phase = EXEC_PHASE_INTERPRETER;
-    int ran = dispatch(cpu, target, return_pc);
-    g_dirty_interp_active = active;
-    g_exec_phase = phase;
-    return ran;
+    return dispatch_elsewhere(cpu, target, return_pc);
 }
 
 int dirty_ram_interp_is_active(void) {

@@ -242,24 +242,32 @@ static bool perform_event_call(CPUState* cpu, uint32_t fn, uint32_t* v0) {
 
 // ---- The hook ----
 
+// Apart from the hook, which sees every dispatch, so that this one stays small.
+static __attribute__((noinline)) int kernel_call(CPUState* cpu, uint32_t vector) {
+    const uint32_t fn = cpu->gpr[GPR_T0 + 1];
+    uint32_t v0 = 0;
+    const bool performed =
+        vector == 0xB0 && s_hle.kernel_calls && perform_event_call(cpu, fn, &v0);
+    if (performed) {
+        cpu->gpr[GPR_V0] = v0;
+    }
+    hle_record(vector, fn, cpu, v0, performed ? HLE_ROUTE_NATIVE : HLE_ROUTE_GUEST_CODE);
+    return performed;
+}
+
+static __attribute__((noinline)) int enter_shell(CPUState* cpu, uint32_t phys) {
+    if (!phys || !s_hle.boot_skip || s_hle.boot_skip_done || fntrace_is_game_started()) {
+        return 0;
+    }
+    s_hle.boot_skip_done = true;
+    cpu->gpr[GPR_V0] = 0;
+    hle_record(phys, 0, cpu, 0, HLE_ROUTE_BOOT_SKIP);
+    return 1;
+}
+
 static int bios_hle_dispatch(CPUState* cpu, uint32_t phys) {
     if (phys == 0xA0 || phys == 0xB0 || phys == 0xC0) {
-        const uint32_t fn = cpu->gpr[GPR_T0 + 1];
-        uint32_t v0 = 0;
-        const bool performed =
-            phys == 0xB0 && s_hle.kernel_calls && perform_event_call(cpu, fn, &v0);
-        if (performed) {
-            cpu->gpr[GPR_V0] = v0;
-        }
-        hle_record(phys, fn, cpu, v0, performed ? HLE_ROUTE_NATIVE : HLE_ROUTE_GUEST_CODE);
-        return performed;
+        return kernel_call(cpu, phys);
     }
-    if (phys == psx_bios_image.shell_entry_phys && phys && s_hle.boot_skip &&
-        !s_hle.boot_skip_done && !fntrace_is_game_started()) {
-        s_hle.boot_skip_done = true;
-        cpu->gpr[GPR_V0] = 0;
-        hle_record(phys, 0, cpu, 0, HLE_ROUTE_BOOT_SKIP);
-        return 1;
-    }
-    return 0;
+    return phys == psx_bios_image.shell_entry_phys && enter_shell(cpu, phys);
 }
