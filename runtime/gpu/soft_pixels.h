@@ -3,6 +3,10 @@
 // has to be taken out. T is uint16_t or Pixels.
 #pragma once
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
 #include <cstdint>
 
 typedef uint16_t Pixels __attribute__((vector_size(16)));  // eight pixels of one row
@@ -49,12 +53,23 @@ inline T blend_colors(T back, T front) {
     }
 }
 
+// min(value, 31) for values up to 63.
+inline uint16_t at_most_31(uint16_t value) {
+    return value < 31 ? value : 31;
+}
+inline Pixels at_most_31(Pixels values) {
+#ifdef __SSE2__
+    return Pixels(_mm_min_epi16(__m128i(values), _mm_set1_epi16(31)));
+#else
+    Pixels overflow = values & 32;
+    return (values | (overflow - (overflow >> 5))) & 31;
+#endif
+}
+
 // One channel of a texel, brightened or darkened: 16 leaves it unchanged.
 template <typename T>
 inline T modulate_channel(T channel, T factor) {
-    T product = T((channel * factor) >> 4);  // at most 60
-    T overflow = T(product & 32);
-    return T((product | (overflow - (overflow >> 5))) & 31);
+    return at_most_31(T((channel * factor) >> 4));
 }
 
 template <typename T>

@@ -45,6 +45,9 @@ const GpuBackendOps SW_BACKEND = {
 
 void sw_renderer_init(uint16_t* vram) {
     sw.vram = vram;
+#ifdef __x86_64__
+    sw.avx2 = __builtin_cpu_supports("avx2");
+#endif
     sw.draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
     sw_set_semi_transparency(0, 0);
     sw_set_mask_bits(0, 0);

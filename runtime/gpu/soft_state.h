@@ -65,6 +65,8 @@ struct SwRasterState {
 
     int scale = 1;
     std::vector<uint16_t> hires;  // 1024 x 512 times the scale; empty at scale 1
+
+    bool avx2 = false;  // the CPU has these instructions
 };
 
 extern SwRasterState sw;
@@ -204,15 +206,15 @@ struct SwMaskRule {
     uint16_t set = sw.mask_set ? MASK_BIT : 0;
     uint16_t check = sw.mask_check ? MASK_BIT : 0;
 
-    // All bits where `back` must not be overwritten.
-    Pixels keeps(Pixels back) const { return Pixels((back & check) != 0); }
+    // All bits where `back` may be overwritten.
+    Pixels frees(Pixels back) const { return Pixels((back & check) == 0); }
 };
 
 template <Blend MODE>
 inline void sw_put_colors(uint16_t* to, Pixels active, Pixels colors, const SwMaskRule& mask) {
     Pixels back = sw_load(to);
     Pixels drawn = blend_colors<MODE>(Pixels(back & COLOR_BITS), colors) | mask.set;
-    Pixels write = active & ~mask.keeps(back);
+    Pixels write = active & mask.frees(back);
     sw_store(to, (drawn & write) | (back & ~write));
 }
 
@@ -227,7 +229,7 @@ inline void sw_put_texels(uint16_t* to, Pixels active, Pixels texels, Pixels col
         colors = (blended & semi) | (colors & ~semi);
     }
     Pixels drawn = colors | (texels & MASK_BIT) | mask.set;
-    Pixels write = active & Pixels(texels != 0) & ~mask.keeps(back);
+    Pixels write = active & mask.frees(back) & ~Pixels(texels == 0);
     sw_store(to, (drawn & write) | (back & ~write));
 }
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <random>
 
-#include "gpu/soft_pixels.h"
+#include "gpu/soft_state.h"
 #include "gpu/vram_dirty.h"
 #include "plain_raster.h"
 
@@ -57,12 +57,15 @@ TEST_F(SoftRenderer, BlendsEveryPairOfChannelValues) {
     check(std::integral_constant<Blend, BLEND_ADD_QUARTER>());
 }
 
-// Thousands of random triangles under random drawing states, compared with the plain rasteriser.
+// Thousands of random triangles under random drawing states, compared with the plain rasteriser. By
+// turns they are drawn with and without the instructions that this CPU may have.
 TEST_F(SoftRenderer, DrawsTrianglesAsThePlainRasteriserDoes) {
+    const bool avx2 = sw.avx2;
     PlainRaster plain;
     plain.vram = vram;
     for (int round = 0; round < 6000; ++round) {
         auto kind = PlainRaster::Kind(round & 3);
+        sw.avx2 = avx2 && round & 4;
         int size = round % 16 == 0 ? 600 : round % 2 ? 40 : 12;
         int x = pick(-50, 1050), y = pick(-50, 530);
         PlainRaster::Corner p[3];

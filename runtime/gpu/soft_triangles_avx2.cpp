@@ -1,0 +1,174 @@
+// Textured triangles for x86 CPUs with AVX2, which nearly all have: the same pixels as in
+// gpu/soft_triangles.cpp, with vectors that hold a value for each of eight pixels. Texels are
+// gathered at once, and 16 colours fit into two registers.
+//
+// Every function here that uses such vectors carries the attribute: the rest of the program, and
+// every inline function from a header, must run on any CPU.
+#include "gpu/soft_triangle_rows.h"
+
+#ifdef __x86_64__
+
+#include <immintrin.h>
+
+#define AVX2 __attribute__((target("avx2")))
+
+namespace {
+
+typedef float EightFloats __attribute__((vector_size(32)));
+typedef int32_t EightInts __attribute__((vector_size(32)));
+
+// The values of a corner: u, v, two that are not used, red, green, blue.
+enum { U = 0, V = 1, RED = 4, GREEN = 5, BLUE = 6 };
+
+// --- Values along the edges ---------------------------------------------------------------------
+
+struct ValueEdge {
+    EightFloats start, difference;
+    int y;
+    float height;
+
+    AVX2 EightFloats at(int row) const { return start + difference * (float(row - y) / height); }
+};
+
+AVX2 inline ValueEdge value_edge(const SwPoint (&p)[3], const SwTexturedTriangle& t, int from,
+                                 int to) {
+    const auto values = [&t](int corner) AVX2 {
+        return EightFloats(
+            _mm256_set_m128(__m128(t.colors[corner]), __m128(t.coordinates[corner])));
+    };
+    const EightFloats start = values(from);
+    return {start, values(to) - start, p[from].y, float(std::max(p[to].y - p[from].y, 1))};
+}
+
+// --- Texels -------------------------------------------------------------------------------------
+
+AVX2 inline Pixels as_pixels(EightInts values) {
+    return Pixels(_mm_packus_epi32(_mm256_castsi256_si128(__m256i(values)),
+                                   _mm256_extracti128_si256(__m256i(values), 1)));
+}
+
+// Eight numbers of 4, 8 or 16 bits from VRAM, taken as rows of such numbers.
+template <TextureDepth DEPTH>
+AVX2 inline EightInts gather(EightInts x, EightInts y) {
+    x &= (VRAM_WIDTH * 4 >> DEPTH) - 1;
+    y &= VRAM_HEIGHT - 1;
+    const EightInts word = y * (VRAM_WIDTH / 2) + (x >> (3 - DEPTH));
+    const EightInts shift = (x << (2 + DEPTH)) & 31;
+    const EightInts words =
+        EightInts(_mm256_i32gather_epi32(reinterpret_cast<const int*>(sw.vram), __m256i(word), 4));
+    return words >> shift & ((1 << (4 << DEPTH)) - 1);
+}
+
+// The 16 colours of a texture with 4 bits a texel: their low and high bytes apart.
+struct Palette {
+    __m128i low, high;
+
+    AVX2 explicit Palette(const uint16_t* colors) {
+        const Pixels first = sw_load(colors), second = sw_load(colors + 8);
+        low = _mm_packus_epi16(__m128i(first & 0xFF), __m128i(second & 0xFF));
+        high = _mm_packus_epi16(__m128i(first >> 8), __m128i(second >> 8));
+    }
+
+    AVX2 Pixels at(Pixels indexes) const {
+        // A byte with its highest bit set takes no colour, but 0.
+        const __m128i low_bytes = _mm_shuffle_epi8(low, __m128i(indexes | 0x8000));
+        const __m128i high_bytes = _mm_shuffle_epi8(high, __m128i(indexes << 8 | 0x80));
+        return Pixels(low_bytes | high_bytes);
+    }
+};
+
+template <TextureDepth DEPTH>
+AVX2 inline Pixels fetch(const SwTexture& texture, const Palette& palette, EightInts u,
+                         EightInts v) {
+    const EightInts texels = gather<DEPTH>(u + texture.page_x * (4 >> DEPTH), v + texture.page_y);
+    if constexpr (DEPTH == TEXTURE_4BIT) {
+        return palette.at(as_pixels(texels));
+    } else if constexpr (DEPTH == TEXTURE_8BIT) {
+        return as_pixels(
+            gather<TEXTURE_15BIT>(texels + texture.clut_x, EightInts{} + texture.clut_y));
+    } else {
+        return as_pixels(texels);
+    }
+}
+
+// --- Rows ---------------------------------------------------------------------------------------
+
+// One value of eight pixels, truncated. `at` tells where they stand between the ends of their row.
+AVX2 inline EightInts across(const EightFloats& left, const EightFloats& span, int value,
+                             const EightFloats& at) {
+    return __builtin_convertvector(left[value] + span[value] * at, EightInts);
+}
+
+// Eight pixels whose texels are on their way. They are drawn while the next ones are fetched, so
+// that nothing waits for memory.
+struct Group {
+    uint16_t* to;
+    Pixels active, texels, red, green, blue;
+};
+
+template <SwShading SHADING, Blend MODE>
+AVX2 inline void put(const Group& group, const SwMaskRule& mask) {
+    Pixels shaded = group.texels & COLOR_BITS;
+    if constexpr (SHADING == SHADING_FLAT) {
+        shaded = modulate_color<Pixels>(shaded, Pixels{} + sw.mod_r, Pixels{} + sw.mod_g,
+                                        Pixels{} + sw.mod_b);
+    } else if constexpr (SHADING == SHADING_SMOOTH) {
+        shaded = modulate_color<Pixels>(shaded, group.red, group.green, group.blue);
+    }
+    sw_put_texels<MODE>(group.to, group.active, group.texels, shaded, mask);
+}
+
+template <TextureDepth DEPTH, SwShading SHADING, Blend MODE>
+AVX2 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3],
+                        const SwTexturedTriangle& t) {
+    const SwMaskRule mask;
+    const SwOrder order(p);
+    const ValueEdge long_edge = value_edge(p, t, order.top, order.bottom);
+    const ValueEdge upper_edge = value_edge(p, t, order.top, order.middle);
+    const ValueEdge lower_edge = value_edge(p, t, order.middle, order.bottom);
+    const SwTexture texture = t.texture;
+    const SwTextureWindow window = sw.window;
+    const Palette palette(texture.clut_row + texture.clut_x);
+    uint16_t scrap[LANES] = {};
+    Group last = {scrap, {}, {}, {}, {}, {}};
+    sw_for_each_row(surface, p, order, [&](const SwRow& row) AVX2 {
+        const EightFloats a = long_edge.at(row.y);
+        const EightFloats b = (row.upper ? upper_edge : lower_edge).at(row.y);
+        const EightFloats left = row.long_is_left ? a : b, span = (row.long_is_left ? b : a) - left;
+        const float width = float(row.right - row.left);
+        uint16_t* pixels = surface.row(row.y);
+        for (int x = row.from; x < row.to; x += LANES) {
+            const SwGroup place(x, row.to, surface.width);
+            constexpr EightFloats lanes = {0, 1, 2, 3, 4, 5, 6, 7};
+            const EightFloats at = (lanes + float(place.x - row.left)) / width;
+            const EightInts u = (across(left, span, U, at) & window.keep_u) | window.add_u;
+            const EightInts v = (across(left, span, V, at) & window.keep_v) | window.add_v;
+            Group group = {
+                pixels + place.x, place.active, fetch<DEPTH>(texture, palette, u, v), {}, {}, {}};
+            if constexpr (SHADING == SHADING_SMOOTH) {
+                group.red = as_pixels(across(left, span, RED, at));
+                group.green = as_pixels(across(left, span, GREEN, at));
+                group.blue = as_pixels(across(left, span, BLUE, at));
+            }
+            put<SHADING, MODE>(last, mask);
+            last = group;
+        }
+    });
+    put<SHADING, MODE>(last, mask);
+}
+
+}  // namespace
+
+void sw_textured_rows_avx2(const SwSurface& surface, const SwPoint (&p)[3],
+                           const SwTexturedTriangle& t) {
+    sw_with_textured_loop(t, [&](auto depth, auto shading, auto mode) {
+        textured_rows<decltype(depth)::value, decltype(shading)::value, decltype(mode)::value>(
+            surface, p, t);
+    });
+}
+
+#else
+
+void sw_textured_rows_avx2(const SwSurface&, const SwPoint (&)[3], const SwTexturedTriangle&) {}
+
+#endif
