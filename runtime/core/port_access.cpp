@@ -72,10 +72,34 @@ struct Lane {
     uint32_t word, shift, mask;
 };
 
-void begin_access(uint32_t phys) {
-    psx_devices_mmio_sync(phys);
+void count_access() {
     g_mmio_access_count++;
     g_shadow_mmio_hits += uint64_t(int64_t(g_shadow_mmio_watch));
+}
+
+// What these ports show changes with events alone, and never while guest time passes between two:
+// serial port, interrupts, DMA. Games and the kernel poll them in tight loops.
+bool shows_events_only(uint32_t phys) {
+    return within(phys, kMemoryControl, kTimers - kMemoryControl);
+}
+
+// Whether the devices may stay where they are. A VBlank that a handler holds back is raised where
+// they stand when the handler ends, so they have to follow meanwhile.
+bool devices_may_wait() {
+    return psx_cycle_count < psx_next_service_cycle && !g_psx_guest_time_frozen &&
+           interrupts_cycles_to_vblank() != PSX_NO_EVENT;
+}
+
+void begin_read(uint32_t phys) {
+    if (!shows_events_only(phys) || !devices_may_wait()) {
+        psx_devices_mmio_sync(phys);
+    }
+    count_access();
+}
+
+void begin_write(uint32_t phys) {
+    psx_devices_mmio_sync(phys);
+    count_access();
 }
 
 // A write may have brought a device's next event closer than the deadline that was computed before
@@ -153,7 +177,7 @@ uint32_t read(uint32_t phys) {
     if (PSX_UNLIKELY(g_psx_render_pass_active) && !render_pass_mmio_read_allowed(phys, sizeof(T))) {
         return 0;
     }
-    begin_access(phys);
+    begin_read(phys);
     const T value = T(decode_read<T>(phys));
     debug_server_trace_mmio_read(phys, value, sizeof(T));
     return value;
@@ -204,7 +228,7 @@ uint32_t gp0_source() {
 template <typename T>
 void write(uint32_t phys, uint32_t value) {
     constexpr uint32_t width = sizeof(T);
-    begin_access(phys);
+    begin_write(phys);
     debug_server_trace_mmio_write(phys, value, width);
     if constexpr (width == 4) {
         if (phys == kGp0) {

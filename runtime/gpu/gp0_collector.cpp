@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "core/modified_ram.h"
 #include "debug/hooks.h"
@@ -192,9 +193,18 @@ void gpu_write_gp0_words(uint32_t source, const uint8_t* words, uint32_t count) 
     const int phase = g_exec_phase;
     g_exec_phase = EXEC_PHASE_GPU;
     g_gp0_word_count += count;
-    for (const uint8_t* const end = words + 4 * count; words != end; words += 4, source += 4) {
-        gpu.gp0_next_source_addr = source;
-        take_word(load_le<uint32_t>(words));
+    while (count > 0) {
+        uint32_t taken = 1;
+        if (gpu.gp0_state == GP0_PARAMETERS) {  // nearly always: several words at once
+            taken = std::min(count, uint32_t(gpu.gp0_words_needed - gpu.gp0_words_collected));
+            std::memcpy(gpu.gp0_command + gpu.gp0_words_collected, words, 4 * (taken - 1));
+            gpu.gp0_words_collected += int32_t(taken - 1);
+        }
+        source += 4 * taken;
+        words += 4 * taken;
+        count -= taken;
+        gpu.gp0_next_source_addr = source - 4;
+        take_word(load_le<uint32_t>(words - 4));
     }
     g_exec_phase = phase;
 }
