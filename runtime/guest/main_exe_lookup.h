@@ -23,41 +23,41 @@ int psx_game_address_in_text(uint32_t address) {
     return (page_start - PSX_GAME_TEXT_START) >> PSX_GAME_PAGE_SHIFT < PSX_GAME_TEXT_PAGES;
 }
 
-// The entry that starts exactly at this address, segment bits included.
-static inline const PsxGameDispatchEntry* find_game_entry(uint32_t address) {
+enum { NO_GAME_ENTRY = -1 };
+
+// The position of the entry that starts exactly at this address, segment bits included.
+static inline int find_game_entry(uint32_t address) {
     const uint32_t offset = (address & 0x1FFFFFFFu) - PSX_GAME_TEXT_START;
     if (address & 3u || offset >= PSX_GAME_TEXT_SIZE) {
-        return 0;
+        return NO_GAME_ENTRY;
     }
-    const uint32_t slot = k_psx_game_dispatch_index[offset / 4];
-    if (slot == 0 || k_psx_game_dispatch[slot - 1].address != address) {
-        return 0;
-    }
-    return &k_psx_game_dispatch[slot - 1];
+    const int position = k_psx_game_dispatch_index[offset / 4] - 1;
+    return position >= 0 && k_psx_game_dispatch[position].address == address ? position
+                                                                             : NO_GAME_ENTRY;
 }
 
 // g_text_code_gen at which an entry's code was last found intact.
 static uint32_t game_entry_intact_at[sizeof k_psx_game_dispatch / sizeof k_psx_game_dispatch[0]];
 
-static inline int game_entry_intact(const PsxGameDispatchEntry* entry) {
-    if (!entry) {
-        return 0;
-    }
-    uint32_t* intact_at = &game_entry_intact_at[entry - k_psx_game_dispatch];
-    if (*intact_at == g_text_code_gen) {
-        return 1;
-    }
+static __attribute__((noinline)) int check_game_entry(int position) {
+    const PsxGameDispatchEntry* entry = &k_psx_game_dispatch[position];
     if (entry->range_count == 0 ||
         !dirty_ram_text_native_ok_ranges(&k_psx_game_code_ranges[entry->first_range],
                                          entry->range_count)) {
         return 0;
     }
-    *intact_at = g_text_code_gen;
+    game_entry_intact_at[position] = g_text_code_gen;
     return 1;
 }
 
+static inline int game_entry_intact(int position) {
+    return position != NO_GAME_ENTRY &&
+           (PSX_LIKELY(game_entry_intact_at[position] == g_text_code_gen) ||
+            check_game_entry(position));
+}
+
 int psx_game_is_function_entry(uint32_t address) {
-    return find_game_entry(address) != 0;
+    return find_game_entry(address) != NO_GAME_ENTRY;
 }
 
 int psx_game_text_native_ok(uint32_t address) {
@@ -69,10 +69,11 @@ int psx_game_text_native_ok_full(uint32_t address) {
 }
 
 int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address) {
-    const PsxGameDispatchEntry* entry = find_game_entry(address);
-    if (!game_entry_intact(entry)) {
+    const int position = find_game_entry(address);
+    if (!game_entry_intact(position)) {
         return 0;
     }
+    const PsxGameDispatchEntry* entry = &k_psx_game_dispatch[position];
     if (psx_cycle_count >= psx_quiet_until) {
         psx_check_interrupts_dispatch_entry(cpu, address);
     }
