@@ -1,6 +1,5 @@
 // Pictures in memory, displays, windows and OpenGL contexts.
 #include <map>
-#include <string>
 #include <vector>
 
 #include "sdl2.h"

@@ -10,6 +10,7 @@
 #include "app/runtime_paths.h"
 #include "app/video_words.h"
 #include "mods/mod_session.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -35,11 +36,6 @@ std::string read_path_argument(const LaunchState& launch, int& index) {
     return path;
 }
 
-void copy_text(char* to, size_t size, const char* text) {
-    std::strncpy(to, text, size - 1);
-    to[size - 1] = 0;
-}
-
 // Options that take the next argument; false for any other.
 bool read_value(LaunchState& launch, std::string_view name, const char* value) {
     PsxNetplayConfig& net = launch.netplay;
@@ -60,9 +56,9 @@ bool read_value(LaunchState& launch, std::string_view name, const char* value) {
         } else if (field == "input-player") {
             net.input_player = std::atoi(value);
         } else if (field == "bind") {
-            copy_text(net.bind, sizeof net.bind, value);
+            copy_text(net.bind, value);
         } else if (field == "peer") {
-            copy_text(net.peer, sizeof net.peer, value);
+            copy_text(net.peer, value);
         } else if (field == "delay") {
             net.input_delay = std::atoi(value);
         } else if (field == "session-id") {

@@ -1,5 +1,4 @@
 #include <fstream>
-#include <sstream>
 #include <vector>
 
 #include "app/runtime_paths.h"

@@ -13,6 +13,7 @@
 #include "core/function_trace.h"
 #include "input/card_files.h"
 #include "netplay/session_control.h"
+#include "support/c_results.h"
 #include "support/checksums.h"
 #include "support/child_process.h"
 #include "support/file_reader.h"
@@ -28,17 +29,6 @@ constexpr char usual_bios_model[] = "SCPH-1001";
 constexpr uint32_t usual_bios_crc32 = 0x37157331;
 constexpr char disc_tool[] = "tools/prepare_disc.py";
 
-template <size_t Size>
-void put(char (&field)[Size], const std::string& text) {
-    std::snprintf(field, Size, "%s", text.c_str());
-}
-
-void put(char* buffer, int size, const std::string& text) {
-    if (buffer && size > 0) {
-        std::snprintf(buffer, size_t(size), "%s", text.c_str());
-    }
-}
-
 std::string module_folder() {
     return exe_dir_from_argv(g_launcher_checks.program.c_str()).string();
 }
@@ -47,14 +37,15 @@ void check_without_image(BrannicLauncherCBiosVerify& out) {
     const bool allowed = g_launcher_checks.built_in_bios_allowed;
     if (allowed && psx_bios_bundled()) {
         out.usable = 1;
-        put(out.message, "Using bundled OpenBIOS.");
+        copy_text(out.message, "Using bundled OpenBIOS.");
     } else if (allowed && psx_bios_registry_seeded_count() == 0) {
         out.usable = 1;
-        put(out.message, fmt::format("OpenBIOS will be emitted on Generate & rebuild (optional: "
-                                     "pick {}). Play uses build-release/ after rebuild.",
-                                     usual_bios_file));
+        copy_text(out.message,
+                  fmt::format("OpenBIOS will be emitted on Generate & rebuild (optional: "
+                              "pick {}). Play uses build-release/ after rebuild.",
+                              usual_bios_file));
     } else {
-        put(out.message, fmt::format("PlayStation BIOS required ({}).", usual_bios_file));
+        copy_text(out.message, fmt::format("PlayStation BIOS required ({}).", usual_bios_file));
     }
 }
 
@@ -64,7 +55,8 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
     const bool can_regenerate =
         g_launcher_checks.can_regenerate || psx_bios_registry_seeded_count() == 0;
     if (!can_regenerate && !modules && !psx_bios_has_selectable()) {
-        put(out.message,
+        copy_text(
+            out.message,
             "This build runs its bundled OpenBIOS only; a retail BIOS cannot be selected. Clear "
             "the BIOS field to play.");
         return;
@@ -73,25 +65,26 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
     const fs::path image = resolve_bios_path(path, g_launcher_checks.program.c_str());
     const FileReader file(image);
     if (!file.is_open()) {
-        put(out.message, "BIOS file not found.");
+        copy_text(out.message, "BIOS file not found.");
         return;
     }
     if (file.size() != BIOS_IMAGE_BYTES) {
-        put(out.message, fmt::format("BIOS must be exactly {} bytes (got {}). Use {}.",
-                                     BIOS_IMAGE_BYTES, file.size(), usual_bios_file));
+        copy_text(out.message, fmt::format("BIOS must be exactly {} bytes (got {}). Use {}.",
+                                           BIOS_IMAGE_BYTES, file.size(), usual_bios_file));
         return;
     }
     std::vector<uint8_t> content(BIOS_IMAGE_BYTES);
     if (!file.read_at(0, content.data(), content.size())) {
-        put(out.message, "Failed to read BIOS file.");
+        copy_text(out.message, "Failed to read BIOS file.");
         return;
     }
     const uint32_t crc32 = crc32_compute(content.data(), content.size());
     const bool usual = crc32 == usual_bios_crc32;
     out.is_retail = !usual;
-    put(out.message, usual ? fmt::format("{} (CRC OK).", usual_bios_file)
-                           : fmt::format("CRC32 {:08X} (this build expects {}, CRC32 {:08X}).",
-                                         crc32, usual_bios_model, usual_bios_crc32));
+    copy_text(out.message, usual
+                               ? fmt::format("{} (CRC OK).", usual_bios_file)
+                               : fmt::format("CRC32 {:08X} (this build expects {}, CRC32 {:08X}).",
+                                             crc32, usual_bios_model, usual_bios_crc32));
     if (psx_bios_registry_seeded_count() == 0 || bios_backend_for_file(image)) {
         out.usable = 1;
         return;
@@ -102,18 +95,20 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
         out.is_retail = 0;
         out.usable = psx_bios_module_is_cached(image.c_str(), folder.c_str());
         out.needs_backend = !out.usable;
-        put(out.message,
+        copy_text(
+            out.message,
             model + std::string(out.usable ? " (CRC OK, ready)."
                                            : " (CRC OK). Prepare it once for this build (about a "
                                              "minute); then it is ready every launch."));
         return;
     }
     out.needs_backend = can_regenerate;
-    put(out.message,
-        can_regenerate ? "This BIOS is not compiled into the current build. Generate & rebuild to "
-                         "switch (or use OpenBIOS)."
-                       : "This BIOS is not compiled into this build and cannot be added to it. Use "
-                         "one this build accepts, or clear the field for OpenBIOS.");
+    copy_text(out.message,
+              can_regenerate
+                  ? "This BIOS is not compiled into the current build. Generate & rebuild to "
+                    "switch (or use OpenBIOS)."
+                  : "This BIOS is not compiled into this build and cannot be added to it. Use "
+                    "one this build accepts, or clear the field for OpenBIOS.");
 }
 
 }  // namespace
@@ -137,8 +132,8 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
     const std::string serial = expected_serial_for_disc(disc, checks.game_id);
     const TessaruneV4::DiscIdentity identity = TessaruneV4::identify_disc(
         disc, serial, checks.disc_crc, checks.has_disc_crc, checks.has_disc_crc);
-    put(out->serial, identity.serial.empty() ? serial : identity.serial);
-    put(out->region, identity.region);
+    copy_text(out->serial, identity.serial.empty() ? serial : identity.serial);
+    copy_text(out->region, identity.region);
     out->recognised = identity.has_iso_volume;
     out->track_count = int32_t(identity.track_count);
     out->fingerprint_ok = 1;
@@ -152,7 +147,7 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
     if (!TessaruneV4::required_original_disc_matches(disc, &message)) {
         out->verdict = LAUNCHER_DISC_REJECTED;
         out->fingerprint_ok = 0;
-        put(out->message, message);
+        copy_text(out->message, message);
     }
     return 1;
 }
@@ -169,7 +164,7 @@ int yx_bios_verify(const char* bios, BrannicLauncherCBiosVerify* out) {
     try {
         check_image(bios, *out);
     } catch (const std::exception& error) {
-        put(out->message, fmt::format("BIOS check failed: {}", error.what()));
+        copy_text(out->message, fmt::format("BIOS check failed: {}", error.what()));
     }
     return 1;
 }
@@ -189,9 +184,9 @@ int yx_memcard_inspect(const char* card, BrannicLauncherCMemcard* out) {
 
 int yx_bios_prepare(const char* bios, char* error, int error_size, BrannicLauncherProgress progress,
                     void* progress_context) {
-    put(error, error_size, "");
+    copy_text(error, error_size, "");
     if (!bios || !*bios) {
-        put(error, error_size, "No BIOS selected.");
+        copy_text(error, error_size, "No BIOS selected.");
         return 0;
     }
     const fs::path image = resolve_bios_path(bios, g_launcher_checks.program.c_str());
@@ -201,7 +196,7 @@ int yx_bios_prepare(const char* bios, char* error, int error_size, BrannicLaunch
         psx_bios_module_acquire(image.c_str(), module_folder().c_str(), 1, message, sizeof message);
     psx_bios_module_set_progress(nullptr, nullptr);
     if (!backend) {
-        put(error, error_size, message);
+        copy_text(error, error_size, message);
         return 0;
     }
     if (progress) {
@@ -215,13 +210,13 @@ std::string disc_tool_folder(const std::string& program) {
 }
 
 int yx_prepare_disc(const char* source, char* out, int out_size, char* error, int error_size) {
-    put(out, out_size, "");
-    put(error, error_size, "");
+    copy_text(out, out_size, "");
+    copy_text(error, error_size, "");
     if (!source || !*source || !out || out_size <= 0) {
         return 0;
     }
     const auto refuse = [&](const std::string& reason) {
-        put(error, error_size, reason);
+        copy_text(error, error_size, reason);
         return 0;
     };
     std::error_code failure;
@@ -243,6 +238,6 @@ int yx_prepare_disc(const char* source, char* out, int out_size, char* error, in
     if (!fs::exists(sheet, failure)) {
         return refuse("prepare_disc finished but no .cue/.bin was written.");
     }
-    put(out, out_size, normalize_disc_path_for_launch(sheet).string());
+    copy_text(out, out_size, normalize_disc_path_for_launch(sheet).string());
     return 1;
 }

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 
 #include "app/bios_choice.h"
 #include "app/host_shortcuts.h"
 #include "app/input_device.h"
-#include "app/runtime_paths.h"
 #include "frontend/osd.h"
 #include "input/pad_protocol.h"
+#include "support/c_results.h"
 
 namespace fs = std::filesystem;
 
@@ -22,11 +21,6 @@ constexpr int speed_units = 10;         // the launcher counts speeds in tenths
 
 // The launcher's numbers for vertical synchronisation.
 enum { VSYNC_ON = 1, VSYNC_OFF, VSYNC_ADAPTIVE };
-
-template <size_t Size>
-void copy_text(char (&to)[Size], const std::string& text) {
-    std::snprintf(to, Size, "%s", text.c_str());
-}
 
 int aspect_choice(int width, int height) {
     return width * 9 == height * 21 ? 2 : width * 9 == height * 16 ? 1 : 0;

@@ -1,7 +1,6 @@
 // The console's devices at power-on, what is plugged into them, and the disc.
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
 #include "app/disc_choice.h"
 #include "app/game_options.h"
@@ -38,6 +37,7 @@
 #include "netplay/session_control.h"
 #include "spu/smooth_mix.h"
 #include "spu/spu_registers.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -50,7 +50,7 @@ void choose_device(const PlayerChoice& choice, PlayerInput& player) {
     player.pad_mode = choice.pad_mode;
     player.deadzone = choice.deadzone;
     player.preferred_instance = choice.gamepad - 1;
-    std::snprintf(player.guid, sizeof player.guid, "%s", device.guid.c_str());
+    copy_text(player.guid, device.guid);
 }
 
 void plug_pads_in(const LaunchState& launch) {

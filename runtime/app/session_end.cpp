@@ -26,7 +26,6 @@
 #include "render/gl/gl_context.h"
 #include "render/vulkan/vk_context.h"
 #include "state/rewind.h"
-#include "support/replace_file.h"
 
 namespace {
 

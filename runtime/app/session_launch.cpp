@@ -10,7 +10,6 @@
 #include "debug/hooks.h"
 #include "debug/launch_timing.h"
 #include "frontend/disc_tray.h"
-#include "frontend/frame_pacing.h"
 #include "frontend/frame_step.h"
 #include "guest/dispatch.h"
 #include "mods/mod_session.h"

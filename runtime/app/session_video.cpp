@@ -1,14 +1,12 @@
 // Chooses the renderer and everything about the picture that does not need the window yet.
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 
 #include "app/environment.h"
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "app/video_words.h"
 #include "core/pgxp.h"
-#include "enhance/widescreen.h"
 #include "frontend/frame_smoothing.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/internal_resolution.h"

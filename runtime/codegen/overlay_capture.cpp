@@ -1,19 +1,6 @@
 #include "codegen/overlay_capture.h"
 
-#include <initializer_list>
-
-namespace {
-
-template <typename T>
-void clear(std::initializer_list<T*> values) {
-    for (T* value : values) {
-        if (value) {
-            *value = 0;
-        }
-    }
-}
-
-}  // namespace
+#include "support/c_results.h"
 
 // Nothing is captured.
 // clang-format off
@@ -26,8 +13,8 @@ void overlay_capture_wait_pending() {}
 void overlay_autocapture_tick() {}
 void overlay_autocapture_shutdown() {}
 const char* overlay_autocapture_gate_name() { return "disabled"; }
-void overlay_autocapture_get_status(int* enabled, uint32_t* triggers, uint64_t* pressure) { clear({enabled}); clear({triggers}); clear({pressure}); }
-void overlay_autocapture_get_futility(uint32_t* backoff, uint32_t* skips) { clear({backoff, skips}); }
-void overlay_autocapture_get_gates(int* a, int* b, int* c, int* d, int* e, int* f) { clear({a, b, c, d, e, f}); }
+void overlay_autocapture_get_status(int* enabled, uint32_t* triggers, uint64_t* pressure) { clear_results(enabled, triggers, pressure); }
+void overlay_autocapture_get_futility(uint32_t* backoff, uint32_t* skips) { clear_results(backoff, skips); }
+void overlay_autocapture_get_gates(int* a, int* b, int* c, int* d, int* e, int* f) { clear_results(a, b, c, d, e, f); }
 uint64_t overlay_autocapture_last_insns_delta() { return 0; }
 uint64_t overlay_autocapture_ms_since_sample() { return 0; }

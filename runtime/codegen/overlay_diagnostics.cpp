@@ -1,18 +1,10 @@
 #include "codegen/overlay_diagnostics.h"
 
 #include <cstdio>
-#include <initializer_list>
+
+#include "support/c_results.h"
 
 namespace {
-
-template <typename T>
-void clear(std::initializer_list<T*> values) {
-    for (T* value : values) {
-        if (value) {
-            *value = 0;
-        }
-    }
-}
 
 int write_json(char* text, int size, const char* json) {
     return std::snprintf(text, size_t(size), "%s", json);
@@ -49,11 +41,11 @@ uint32_t overlay_loader_candidate_overflow() { return 0; }
 uint32_t overlay_loader_pair_aliases() { return 0; }
 uint64_t overlay_loader_segment_alias_interp() { return 0; }
 uint64_t overlay_loader_segment_native() { return 0; }
-void overlay_loader_get_ci_skip_diag(uint64_t* a, uint64_t* b, uint64_t* c, uint64_t* d, uint64_t* e, uint64_t* f) { clear({a, b, c, d, e, f}); }
-void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds) { clear({loads, microseconds}); }
-int overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls) { clear({address}); clear({calls}); return 0; }
-void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences) { clear({calls, divergences}); }
-void overlay_loader_get_reload_debug(uint32_t* a, uint32_t* b, uint32_t* c, uint32_t* d, uint32_t* e, uint32_t* f, uint32_t* g) { clear({a, b, c, d, e, f, g}); }
+void overlay_loader_get_ci_skip_diag(uint64_t* a, uint64_t* b, uint64_t* c, uint64_t* d, uint64_t* e, uint64_t* f) { clear_results(a, b, c, d, e, f); }
+void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds) { clear_results(loads, microseconds); }
+int overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls) { clear_results(address, calls); return 0; }
+void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences) { clear_results(calls, divergences); }
+void overlay_loader_get_reload_debug(uint32_t* a, uint32_t* b, uint32_t* c, uint32_t* d, uint32_t* e, uint32_t* f, uint32_t* g) { clear_results(a, b, c, d, e, f, g); }
 int overlay_loader_dump_candidates(char* text, int size) { return write_json(text, size, "[]"); }
 int overlay_loader_dump_candidates_at(uint32_t, char* text, int size) { return write_json(text, size, "[]"); }
 int overlay_loader_dump_lazy_at(uint32_t, char* text, int size) { return write_json(text, size, "[]"); }
@@ -65,7 +57,7 @@ void overlay_loader_cps_probe_get(PsxOverlayProbe* probe) { *probe = {}; }
 void overlay_loader_set_native_exec(int) {}
 void overlay_loader_set_diff_mode(int) {}
 void overlay_loader_set_irq_suppress(int, int) {}
-void overlay_loader_get_irq_suppress(int* on, int* mode, uint64_t* suppressed) { clear({on, mode}); clear({suppressed}); }
+void overlay_loader_get_irq_suppress(int* on, int* mode, uint64_t* suppressed) { clear_results(on, mode, suppressed); }
 int overlay_loader_native_block_add(uint32_t) { return 0; }
 void overlay_loader_native_block_clear() {}
 uint64_t overlay_loader_native_block_hits() { return 0; }

@@ -1,7 +1,6 @@
 #include "codegen/overlay_match.h"
 
 #include <algorithm>
-#include <cstddef>
 #include <span>
 #include <vector>
 

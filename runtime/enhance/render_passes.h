@@ -5,7 +5,6 @@
 
 #include <stdint.h>
 
-#include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN

@@ -1,7 +1,7 @@
 #include "frontend/disc_tray.h"
 
 #include <array>
-#include <iterator>
+#include <cstddef>
 
 #include "cdrom/disc_roster.h"
 #include "core/cycles.h"

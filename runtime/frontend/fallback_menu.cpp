@@ -8,7 +8,6 @@
 #include <string_view>
 
 #include "frontend/disc_tray.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/menu_draw_software.h"
 #include "frontend/menu_model.h"
 #include "frontend/pad_shortcuts.h"

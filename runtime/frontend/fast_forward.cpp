@@ -1,6 +1,5 @@
 #include "frontend/fast_forward.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>

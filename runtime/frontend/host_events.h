@@ -1,8 +1,6 @@
 // The window's events and the hotkeys, drained once a frame. Emulation thread only.
 #pragma once
 
-#include <cstdint>
-
 #include "support/c_linkage.h"
 
 union SDL_Event;

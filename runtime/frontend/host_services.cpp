@@ -1,6 +1,5 @@
 #include "frontend/host_services.h"
 
-#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <thread>

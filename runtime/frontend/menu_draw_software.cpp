@@ -3,7 +3,6 @@
 #include "frontend/menu_draw_software.h"
 
 #include <algorithm>
-#include <string>
 #include <string_view>
 #include <vector>
 

@@ -1,11 +1,11 @@
 #include "frontend/menu_model.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <string_view>
 
 #include "app/host_clock.h"
+#include "support/c_results.h"
 
 using Item = BrannicRuntimeUiItem;
 
@@ -207,12 +207,6 @@ void begin_editing(BrannicRuntimeUi& ui, const Item& item) {
     ui.editing = true;
 }
 
-void copy_text(char* to, size_t size, std::string_view text) {
-    const size_t length = std::min(text.size(), size - 1);
-    std::memcpy(to, text.data(), length);
-    to[length] = '\0';
-}
-
 }  // namespace
 
 BrannicRuntimeUi* brannic_runtime_ui_create(const BrannicRuntimeUiDesc* desc) {
@@ -379,21 +373,21 @@ int brannic_runtime_ui_view_row(BrannicRuntimeUi* ui, size_t index, BrannicRunti
     *row = {};
     row->enabled = 1;
     if (!ui->in_section) {
-        copy_text(row->label, sizeof row->label, ui->pages[index]);
+        copy_text(row->label, ui->pages[index]);
         return 1;
     }
     const Entry entry = entries_of(*ui)[index];
     if (!entry.item) {
-        copy_text(row->label, sizeof row->label, entry.folder);
+        copy_text(row->label, entry.folder);
         return 1;
     }
     row->item = entry.item;
     row->enabled = brannic_runtime_ui_item_enabled(ui, entry.item);
-    copy_text(row->label, sizeof row->label, entry.item->label ? entry.item->label : "");
+    copy_text(row->label, entry.item->label ? entry.item->label : "");
     if (entry.item->kind == MENU_TEXT) {
         brannic_runtime_ui_current_text(ui, entry.item, row->value, sizeof row->value);
     } else {
-        copy_text(row->value, sizeof row->value, value_text(*ui, *entry.item));
+        copy_text(row->value, value_text(*ui, *entry.item));
     }
     return 1;
 }

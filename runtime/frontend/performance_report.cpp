@@ -14,7 +14,6 @@
 #include "enhance/frame_generation.h"
 #include "enhance/openxr.h"
 #include "enhance/render_passes.h"
-#include "frontend/frame_pacing.h"
 #include "frontend/frame_step.h"
 #include "spu/audio_pump.h"
 

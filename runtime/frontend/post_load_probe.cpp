@@ -1,6 +1,5 @@
 #include "frontend/post_load_probe.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <vector>
 

@@ -13,6 +13,7 @@
 #include "input/wheel_force.h"
 #include "netplay/netplay.h"
 #include "support/ascii.h"
+#include "support/c_results.h"
 
 PlayerInput g_players[2];
 
@@ -73,8 +74,7 @@ void open_gamepad(PlayerInput& player, int number, SDL_JoystickID id) {
         return;
     }
     player.instance = player.preferred_instance = int32_t(id);
-    std::snprintf(player.guid, sizeof player.guid, "%s",
-                  guid_text(SDL_GetGamepadGUIDForID(id)).c_str());
+    copy_text(player.guid, guid_text(SDL_GetGamepadGUIDForID(id)));
     const char* name = SDL_GetGamepadName(player.gamepad);
     player.wheel = psx_controller_name_is_wheel(name);
     std::printf("tessarune runtime: opened controller for slot %d (instance %d): %s\n", number,

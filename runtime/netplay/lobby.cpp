@@ -1,16 +1,10 @@
 #include "netplay/lobby.h"
 
 #include <cstdlib>
-#include <cstring>
+
+#include "support/c_results.h"
 
 namespace {
-
-void write_text(char* to, int size, const char* text) {
-    if (to && size > 0) {
-        std::strncpy(to, text, size_t(size) - 1);
-        to[size - 1] = 0;
-    }
-}
 
 // The record that says nothing.
 template <typename Record>
@@ -30,11 +24,11 @@ int psx_lobby_settle_session_bios(char* token, int token_size, uint32_t* crc, ch
     if (!token || token_size < int(sizeof open_bios)) {
         return -1;
     }
-    write_text(token, token_size, open_bios);
+    copy_text(token, token_size, open_bios);
     if (crc) {
         *crc = 0;
     }
-    write_text(message, message_size, "");
+    copy_text(message, message_size, "");
     return 0;
 }
 
@@ -138,7 +132,7 @@ int psx_lobby_need_mods_can_transfer() { return 0; }
 int psx_lobby_mod_xfer_start() { return -1; }
 int psx_lobby_mod_xfer_progress() { return -1; }
 int psx_lobby_mod_xfer_failed(char* text, int size) {
-    write_text(text, size, "");
+    copy_text(text, size, "");
     return 0;
 }
 
@@ -177,15 +171,15 @@ void psx_lobby_automatch_refuse_local() {}
 // Records and the hand-over to the game --------------------------------------------------------
 
 int psx_lobby_replay_room(const char*, char* error, int error_size) {
-    write_text(error, error_size, "this build has no lobby client");
+    copy_text(error, error_size, "this build has no lobby client");
     return -1;
 }
 int psx_lobby_ingest_record(const char*, char* error, int error_size) {
-    write_text(error, error_size, "this build has no lobby client");
+    copy_text(error, error_size, "this build has no lobby client");
     return -1;
 }
 int psx_lobby_json_str(const char*, const char*, char* text, int size) {
-    write_text(text, size, "");
+    copy_text(text, size, "");
     return 0;
 }
 int psx_lobby_handoff_active() { return 0; }

@@ -1,29 +1,12 @@
 #include "netplay/netplay.h"
 
-#include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <string_view>
 
+#include "app/environment.h"
 #include "input/pad_protocol.h"
 #include "mods/netplay_profile.h"
-
-namespace {
-
-void copy_text(char* to, int size, const char* text) {
-    if (to && size > 0) {
-        std::strncpy(to, text, size_t(size) - 1);
-        to[size - 1] = 0;
-    }
-}
-
-// The variable's text; null when it is unset or empty.
-const char* variable(const char* name) {
-    const char* text = std::getenv(name);
-    return text && *text ? text : nullptr;
-}
-
-}  // namespace
+#include "support/c_results.h"
 
 PsxNetplayConfig* psx_netplay_config_defaults(PsxNetplayConfig* config) {
     if (config) {
@@ -33,7 +16,7 @@ PsxNetplayConfig* psx_netplay_config_defaults(PsxNetplayConfig* config) {
         config->input_delay = 2;
         config->prediction = 4;
         config->session_id = 1;
-        copy_text(config->bind, sizeof config->bind, "0.0.0.0:7777");
+        copy_text(config->bind, "0.0.0.0:7777");
     }
     return config;
 }
@@ -53,35 +36,35 @@ int psx_netplay_apply_env(PsxNetplayConfig* config) {
         {"PSX_NET_PREDICTION", &config->prediction},
     };
     for (const auto& number : numbers) {
-        if (const char* text = variable(number.name)) {
+        if (const char* text = environment_text(number.name)) {
             *number.field = int32_t(std::strtol(text, nullptr, 10));
         }
     }
-    if (const char* text = variable("PSX_NET_SESSION_ID")) {
+    if (const char* text = environment_text("PSX_NET_SESSION_ID")) {
         config->session_id = uint32_t(std::strtoul(text, nullptr, 10));
     }
-    if (const char* text = variable("PSX_NET_BIND")) {
-        copy_text(config->bind, sizeof config->bind, text);
+    if (const char* text = environment_text("PSX_NET_BIND")) {
+        copy_text(config->bind, text);
     }
-    if (const char* text = variable("PSX_NET_PEER")) {
-        copy_text(config->peer, sizeof config->peer, text);
+    if (const char* text = environment_text("PSX_NET_PEER")) {
+        copy_text(config->peer, text);
     }
 
     // Everything but a leading 0 counts as yes; these two can only be switched on.
-    if (const char* text = variable("PSX_NETPLAY"); text && *text != '0') {
+    if (const char* text = environment_text("PSX_NETPLAY"); text && *text != '0') {
         config->enabled = 1;
     }
-    if (const char* text = variable("PSX_NET_FORCE_TURN"); text && *text != '0') {
+    if (const char* text = environment_text("PSX_NET_FORCE_TURN"); text && *text != '0') {
         config->force_turn = 1;
     }
-    if (const char* text = variable("PSX_NET_GUEST_MEMCARD")) {
+    if (const char* text = environment_text("PSX_NET_GUEST_MEMCARD")) {
         config->guest_memcard = *text != '0';
     }
-    if (const char* text = variable("PSX_NET_HOST_SPECTATES")) {
+    if (const char* text = environment_text("PSX_NET_HOST_SPECTATES")) {
         config->host_spectates = *text != '0';
     }
 
-    if (const char* text = variable("PSX_NET_TRANSPORT")) {
+    if (const char* text = environment_text("PSX_NET_TRANSPORT")) {
         const std::string_view transport = text;
         if (transport == "ice" || transport == "ICE") {
             config->transport = PSX_NET_TRANSPORT_ICE;
@@ -89,7 +72,7 @@ int psx_netplay_apply_env(PsxNetplayConfig* config) {
             config->transport = PSX_NET_TRANSPORT_LAN;
         }
     }
-    if (const char* text = variable("PSX_NET_MODE")) {
+    if (const char* text = environment_text("PSX_NET_MODE")) {
         const std::string_view mode = text;
         if (mode == "rollback" || mode == "rb") {
             config->rollback = 1;
@@ -106,12 +89,7 @@ int psx_netplay_apply_env(PsxNetplayConfig* config) {
 
 void psx_netplay_admit_wait_info(char* text, int size, uint32_t* tick, int* remote_lead) {
     copy_text(text, size, "off");
-    if (tick) {
-        *tick = 0;
-    }
-    if (remote_lead) {
-        *remote_lead = 0;
-    }
+    clear_results(tick, remote_lead);
 }
 
 void psx_netplay_link_diag(char* text, int size) {
@@ -120,12 +98,7 @@ void psx_netplay_link_diag(char* text, int size) {
 
 int psx_netplay_diag_snapshot(char* text, int size, int* max_players, int* players) {
     copy_text(text, size, "off");
-    if (max_players) {
-        *max_players = 0;
-    }
-    if (players) {
-        *players = 0;
-    }
+    clear_results(max_players, players);
     return 0;
 }
 

@@ -5,7 +5,6 @@
 
 #include "console_fixture.h"
 #include "core/guest_console.h"
-#include "core/instruction_cache.h"
 
 namespace {
 

@@ -1,8 +1,6 @@
 // What the frontend offers mods and menus.
 #include <gtest/gtest.h>
 
-#include <string>
-
 #include "frontend/disc_tray.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/host_services.h"

@@ -2,7 +2,6 @@
 
 #include <zlib.h>
 
-#include "core/root_counters.h"
 #include "gpu/vram_dirty.h"
 #include "state/machine_fixture.h"
 #include "state/safe_point.h"

@@ -2,8 +2,6 @@
 // beside the table while it prepares a primitive. Emulation thread only.
 #pragma once
 
-#include <cstdint>
-
 #include "gpu/renderer_table.h"
 #include "support/c_linkage.h"
 

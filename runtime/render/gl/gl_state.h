@@ -9,8 +9,6 @@
 
 #include <SDL3/SDL.h>
 
-#include <cstdint>
-
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_shaders.h"
 #include "render/gl/vram_tiles.h"

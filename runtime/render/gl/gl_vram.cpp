@@ -1,7 +1,6 @@
 #include "render/gl/gl_vram.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "gpu/gpu_registers.h"

@@ -1,0 +1,24 @@
+// What C callers hand over to be filled: fields of fixed size for text, and places for numbers.
+// Null means that the caller does not want to know.
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+// Cuts what does not fit. The field then always ends with a 0.
+inline void copy_text(char* to, ptrdiff_t size, std::string_view text) {
+    if (to && size > 0) {
+        const size_t length = text.copy(to, size_t(size) - 1);
+        to[length] = '\0';
+    }
+}
+
+template <size_t Size>
+void copy_text(char (&to)[Size], std::string_view text) {
+    copy_text(to, Size, text);
+}
+
+template <typename... Numbers>
+void clear_results(Numbers*... places) {
+    ((places ? void(*places = 0) : void()), ...);
+}
