@@ -106,8 +106,8 @@ class Examination {
             return;
         }
         take_volume(sector);
-        std::string start(std::min(image.GetSectorCount() * size_t(kSectorBytes), kScannedBytes),
-                          '\0');
+        const size_t bytes = image.GetSectorCount() * size_t(kSectorBytes);
+        std::string start(is_known() ? 0 : std::min(bytes, kScannedBytes), '\0');
         bool readable = true;
         for (size_t at = 0; readable && at < start.size(); at += kSectorBytes) {
             readable = image.ReadSector(uint32_t(at / kSectorBytes),
@@ -144,7 +144,7 @@ class Examination {
             return;
         }
         take_volume(sector);
-        std::string start(std::min<uint64_t>(file.size(), kScannedBytes), '\0');
+        std::string start(is_known() ? 0 : std::min<uint64_t>(file.size(), kScannedBytes), '\0');
         if (file.read_at(0, start.data(), start.size())) {
             scan(start);
         } else {
@@ -167,6 +167,11 @@ class Examination {
     }
 
   private:
+    // The boot file's name tells all: nothing has to be looked for in the first 16 MiB.
+    bool is_known() const {
+        return !disc_.serial.empty() && (!disc_.expected_id_given || disc_.serial == expected_id_);
+    }
+
     void take_volume(const uint8_t* descriptor) {
         disc_.has_iso_volume = true;
         disc_.volume_id.assign(descriptor + 40, descriptor + 72);
