@@ -175,17 +175,21 @@ TEST_F(Exceptions, CodeWithoutAResumeAddressGoesOn) {
 // Two threads hand over to each other. Under either scheduler each goes on after its own call.
 class GuestThreads : public Exceptions {
   protected:
+    // Changes to the other thread, with a register that must be the same afterwards.
+    template <uint32_t entry, int mark, uint32_t other_thread>
+    static void hand_over(CPUState* cpu) {
+        s_trace.push_back(mark);
+        cpu->gpr[GPR_RA] = entry + 4;
+        cpu->gpr[16] = 11 * mark;
+        cpu->gpr[GPR_A0] = 3;
+        cpu->gpr[GPR_A1] = other_thread;
+        if (!psx_syscall(cpu, 0)) {
+            cpu->pc = cpu->gpr[GPR_RA];
+        }
+    }
+
     void alternate() {
-        s_functions[MAIN] = [](CPUState* cpu) {
-            s_trace.push_back(1);
-            cpu->gpr[GPR_RA] = MAIN + 4;
-            cpu->gpr[16] = 11;
-            cpu->gpr[GPR_A0] = 3;
-            cpu->gpr[GPR_A1] = SECOND;
-            if (!psx_syscall(cpu, 0)) {
-                cpu->pc = cpu->gpr[GPR_RA];
-            }
-        };
+        s_functions[MAIN] = hand_over<MAIN, 1, SECOND>;
         s_functions[MAIN + 4] = [](CPUState* cpu) {
             s_trace.push_back(int(cpu->gpr[16]));
             if (s_trace.size() < 9) {
@@ -194,16 +198,7 @@ class GuestThreads : public Exceptions {
                 cpu->pc = DONE;
             }
         };
-        s_functions[OTHER] = [](CPUState* cpu) {
-            s_trace.push_back(2);
-            cpu->gpr[GPR_RA] = OTHER + 4;
-            cpu->gpr[16] = 22;
-            cpu->gpr[GPR_A0] = 3;
-            cpu->gpr[GPR_A1] = FIRST;
-            if (!psx_syscall(cpu, 0)) {
-                cpu->pc = cpu->gpr[GPR_RA];
-            }
-        };
+        s_functions[OTHER] = hand_over<OTHER, 2, FIRST>;
         s_functions[OTHER + 4] = [](CPUState* cpu) {
             s_trace.push_back(int(cpu->gpr[16]));
             cpu->pc = OTHER;
