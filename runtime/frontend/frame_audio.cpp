@@ -33,6 +33,7 @@ struct State {
     int quiet_frames_left = 0;  // after a skipped film; 0: not muted
     bool behind = false;        // the game is late, and more sound would only pile up
     uint64_t underruns = 0;     // in the last frame
+    bool hurried = false;       // the last frame did not keep the pace
 } state;
 
 void fade_in(int reason) {
@@ -91,6 +92,17 @@ bool is_behind(bool sink_wanted) {
     return state.behind && target_ms > 0 && fill_ms >= target_ms;
 }
 
+// A game that hurried has filled the ring. Its sound would stay late for half a minute, until the
+// playing rate has made up for that.
+void follow_pace(bool hurries) {
+    if (state.hurried && !hurries && !audio_legacy_mode() && sdl_audio_buf.ring) {
+        psx_sdl_audio_lock(0);
+        rab_drop_late(&sdl_audio_buf);
+        psx_sdl_audio_unlock(0);
+    }
+    state.hurried = hurries;
+}
+
 void set_sink(bool on) {
     if (on && !g_turbo_audio_sink_active) {
         audio_trace_event(AUDIO_EVENT_MUTE, 0, BECAUSE_OF_SINK);
@@ -116,6 +128,7 @@ void pump_frame_audio(bool film_is_skipped, bool load_is_accelerated, bool fast_
     const bool sink = (psx_audio_sync_enabled() && pace_is_lost) ||
                       (g_turbo_audio_sink_enabled && load_is_accelerated);
     const bool behind = is_behind(sink || film_is_skipped);
+    follow_pace(pace_is_lost || load_is_accelerated);
     audio_trace_note_frame(uint32_t(s_frame_count));
 
     if (film_is_skipped) {

@@ -103,6 +103,21 @@ void read_frame(Resampler* r, uint64_t base) {
     }
 }
 
+// The same where the sound was cut: it goes on from the height where it was.
+template <int CHANNELS>
+void splice(Resampler* r, uint64_t base) {
+    float before[CHANNELS];
+    for (int c = 0; c < CHANNELS; ++c) {
+        before[c] = r->last[c] + r->jump[c] * r->jump_left;
+    }
+    read_frame<CHANNELS>(r, base);
+    for (int c = 0; c < CHANNELS; ++c) {
+        r->jump[c] = before[c] - r->last[c];
+    }
+    r->jump_left = r->gain > 0 ? 1 : 0;  // out of silence there is the ramp
+    r->spliced = false;
+}
+
 template <int CHANNELS>
 void pull(Resampler* r, int16_t* frames, uint32_t count) {
     const float ramp = float(1 / (r->config.output_rate * kRampSeconds));
@@ -111,15 +126,21 @@ void pull(Resampler* r, int16_t* frames, uint32_t count) {
         const uint64_t base = uint64_t(r->position);
         const bool ahead = base + half < r->written;
         if (r->playing && ahead && base + 1 >= half) {
-            read_frame<CHANNELS>(r, base);
+            r->jump_left = std::max(r->jump_left - ramp, 0.0f);
+            if (r->spliced) {
+                splice<CHANNELS>(r, base);
+            } else {
+                read_frame<CHANNELS>(r, base);
+            }
             r->position += r->step;
             r->gain = std::min(r->gain + ramp, 1.0f);
         } else {
             r->stats.underrun_frames += r->playing && !ahead;
             r->gain = std::max(r->gain - ramp, 0.0f);
+            r->spliced = true;
         }
         for (int c = 0; c < CHANNELS; ++c) {
-            const float sample = r->last[c] * r->gain * 32768;
+            const float sample = (r->last[c] + r->jump[c] * r->jump_left) * r->gain * 32768;
             frames[i * CHANNELS + c] = int16_t(std::lrint(std::clamp(sample, -32768.0f, 32767.0f)));
         }
     }
@@ -194,8 +215,7 @@ void rab_push(Resampler* r, const int16_t* frames, uint32_t count) {
     uint32_t place = uint32_t(r->written % r->capacity);
     for (uint32_t i = 0; i < count; ++i) {
         if (double(r->written) - r->position >= most) {
-            r->position += 1;
-            ++r->stats.overflow_frames;
+            rab_drop_late(r);
         }
         for (uint32_t c = 0; c < channels; ++c) {
             const float sample = float(frames[i * channels + c]) / 32768;
@@ -220,6 +240,16 @@ void rab_pull(Resampler* r, int16_t* frames, uint32_t count) {
         pull<1>(r, frames, count);
     }
     r->stats.frames_pulled += count;
+}
+
+void rab_drop_late(Resampler* r) {
+    const double target = r->config.target_fill_ms * r->config.input_rate / 1000;
+    const double late = std::floor(double(r->written) - r->position - target);
+    if (late > 0) {
+        r->position += late;
+        r->stats.overflow_frames += uint64_t(late);
+        r->spliced = true;
+    }
 }
 
 void rab_resume_after_sink(Resampler* r) {

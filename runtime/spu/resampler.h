@@ -40,6 +40,9 @@ struct Resampler {
     bool playing;  // false until the target was reached
     float gain;    // ramps where the sound begins and ends
     float last[2];
+    bool spliced;     // the next frame does not follow the last one
+    float jump[2];    // between those two; fades, so that nobody hears a click
+    float jump_left;  // 1 to 0
     ResamplerStats stats;
 };
 
@@ -52,9 +55,12 @@ void rab_config_defaults(ResamplerConfig* config);
 int rab_init(Resampler* resampler, const ResamplerConfig* config);
 void rab_free(Resampler* resampler);
 
-// Interleaved samples. A full ring loses its oldest frames; an empty one falls silent softly.
+// Interleaved samples. A full ring leaves out what is late; an empty one falls silent softly.
 void rab_push(Resampler* resampler, const int16_t* frames, uint32_t count);
 void rab_pull(Resampler* resampler, int16_t* frames, uint32_t count);
+
+// Leaves out the oldest frames beyond the target, after the game ran faster than its sound.
+void rab_drop_late(Resampler* resampler);
 
 // After a time without sound: waits for the ring to fill, and forgets the drift.
 void rab_resume_after_sink(Resampler* resampler);

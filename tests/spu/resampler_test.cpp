@@ -95,6 +95,38 @@ TEST_F(ResamplerTest, StartsWhenFilledAndFadesOutWhenEmpty) {
     EXPECT_LT(rab_fill_ms(&resampler), 285);
 }
 
+// A game that runs at three times its speed makes more sound than anybody can hear. What is left
+// out must not click, and what comes after it must not be late.
+TEST_F(ResamplerTest, LeavesOutSoundOfAHurriedGameWithoutAClick) {
+    start();
+    constexpr double kAmplitude = 12000, kTurn = 2 * std::numbers::pi * 100 / 44100;
+    constexpr uint32_t kFrame = 735;
+    std::vector<int16_t> in(2 * kFrame), out(2 * kFrame);
+    uint32_t pushed = 0;
+    int steepest = 0, before = 0;
+    for (int frame = 0; frame < 300; ++frame) {
+        for (int copies = frame < 200 ? 3 : 1; copies > 0; --copies) {
+            for (uint32_t i = 0; i < kFrame; ++i, ++pushed) {
+                in[2 * i] = in[2 * i + 1] =
+                    int16_t(std::lrint(kAmplitude * std::sin(kTurn * pushed)));
+            }
+            rab_push(&resampler, in.data(), kFrame);
+        }
+        if (frame == 200) {
+            rab_drop_late(&resampler);
+        }
+        rab_pull(&resampler, out.data(), kFrame);
+        for (uint32_t i = 0; i < kFrame; ++i) {
+            steepest = std::max(steepest, std::abs(out[2 * i] - before));
+            before = out[2 * i];
+        }
+    }
+    EXPECT_GT(resampler.stats.overflow_frames, 44100u);
+    EXPECT_EQ(resampler.stats.underrun_frames, 0u);
+    EXPECT_LT(steepest, kAmplitude / 20);
+    EXPECT_NEAR(rab_fill_ms(&resampler), 80, 20);
+}
+
 TEST_F(ResamplerTest, RefusesWhatItCannotDo) {
     ResamplerConfig good;
     rab_config_defaults(&good);
