@@ -1,33 +1,26 @@
 #include "core/exceptions.h"
 
-#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
 #include "codegen/overlay_loader.h"
-#include "core/code_coherence.h"
-#include "core/frozen_time.h"
+#include "core/exception_state.h"
 #include "core/guest_nesting.h"
 #include "core/guest_threads.h"
-#include "core/idle_skip.h"
 #include "core/interrupts.h"
 #include "core/load_store_shadow.h"
 #include "core/memory_bus.h"
 #include "core/modified_ram.h"
-#include "core/precise_slices.h"
 #include "core/scheduler.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "gpu/dma.h"
-#include "gpu/vblank.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch.h"
 #include "mods/mod_hooks.h"
 #include "netplay/netplay.h"
-#include "state/rewind.h"
-#include "state/save_slots.h"
 #include "state/selfcheck.h"
 
 // A delivery does what the CPU does (Cause, SR, EPC), then runs the guest's handler in a dispatch
@@ -35,9 +28,6 @@
 // its RFE, the kernel's jump to a saved context (both long jumps back into the delivery), or a
 // dispatch that has nothing left to run. The interrupted generated code goes on after the check, so
 // the registers must be the ones that it was interrupted with, whatever the handler left.
-//
-// Most checks find nothing, and nothing can change before the next device event. After such a pass
-// blocks of generated code pass their checks over until then (`psx_quiet_until`).
 
 int g_exc_escape_reason;
 int g_rfe_escape_pending;
@@ -48,72 +38,19 @@ uint64_t g_psx_bail_anomaly;
 uint64_t g_exc_cycles_total, g_exc_exits_total;
 uint64_t g_exc_src_deliveries[EXC_SOURCES];
 uint64_t g_exc_src_cycles[EXC_SOURCES];
-uint64_t g_nestgate_depth, g_nestgate_rfepend, g_nestgate_escreason, g_nestgate_iec;
 IrqContextRecord g_irqctx_ring[IRQCTX_RING_SIZE];
 uint64_t g_irqctx_seq;
 
+using namespace exceptions;
+
+State exceptions::s;
+
 namespace {
 
-enum : uint32_t {
-    SR_IEC = 1u << 0,
-    SR_IM2 = 1u << 10,
-    SR_BEV = 1u << 22,
-    SOFTWARE_INTERRUPTS = 0x300,
-    CAUSE_CODE = 0x7C
-};
+enum : uint32_t { SR_BEV = 1u << 22, CAUSE_CODE = 0x7C };
 
-constexpr uint64_t kMaintenanceCycles = 0x20000;  // guest time between two polls for requests
-constexpr uint64_t kNever = UINT64_MAX;
 constexpr uint64_t kHoldoffUnchanged = 8192;  // cycles, when the handler acknowledged nothing
 constexpr uint64_t kHoldoff = 128;
-
-enum BlockReason : uint16_t {
-    BLOCK_NOTHING = 0,
-    BLOCK_DELIVERED = 0x100,
-    BLOCK_NESTED = 0x201,
-    BLOCK_HOLDOFF = 0x202,
-    BLOCK_IEC = 0x203,
-    BLOCK_MASKED = 0x204,
-    BLOCK_NONE_YET = 0xFFFF
-};
-
-// A switch to another guest thread that waits until the interrupted host frames are gone.
-struct DeferredSwitch {
-    bool pending;
-    uint32_t target, from;
-};
-
-struct Passes {
-    uint64_t all, masked, idle, total, decisions;
-    uint32_t since_vblank;
-};
-
-struct DeliveryTests {
-    uint64_t forced, deliverable, nothing, masked, holdoff, nested;
-};
-
-struct Exceptions {
-    bool in_exception;
-    uint32_t depth;
-    DeferredSwitch deferred;
-
-    uint32_t last_check_pc;
-    uint32_t compiled_resume_pc;
-    uint64_t last_check_cycle = kNever;
-    uint64_t holdoff_until;  // 0: none
-    uint16_t last_block_reason = BLOCK_NONE_YET;
-    uint32_t last_istat;
-    uint64_t next_maintenance;
-
-    jmp_buf handler_exit;  // of the running delivery
-    uint32_t real_epc;
-    uint64_t epoch;
-    uint32_t host_calls;
-
-    uint64_t taken, blocked;
-    Passes passes;
-    DeliveryTests tests;
-} s;
 
 // ---- Switches ----
 
@@ -153,24 +90,6 @@ bool defers_switches() {
     return on;
 }
 
-// ---- Small questions ----
-
-uint32_t pending_lines() {
-    return i_stat & i_mask & IRQ_LINES;
-}
-
-uint32_t pending_software(const CPUState* cpu) {
-    return cpu->cop0[COP0_CAUSE] & cpu->cop0[COP0_SR] & SOFTWARE_INTERRUPTS;
-}
-
-bool takes_lines(const CPUState* cpu) {
-    return (cpu->cop0[COP0_SR] & (SR_IEC | SR_IM2)) == (SR_IEC | SR_IM2);
-}
-
-bool same_address(uint32_t a, uint32_t b) {
-    return ((a ^ b) & 0x1FFFFFFF) == 0;
-}
-
 bool in_rom(uint32_t pc) {
     return (pc & 0x1FF80000) == 0x1FC00000;
 }
@@ -181,42 +100,6 @@ bool can_resume_at(uint32_t pc) {
            ((pc & 0x1FFFFFFF) < g_psx_ram_size || (in_rom(pc) && psx_is_dispatchable(pc)));
 }
 
-uint32_t latched_pc() {
-    return g_dirty_safe_resume_pc ? g_dirty_safe_resume_pc : s.compiled_resume_pc;
-}
-
-void latch_check() {
-    s.last_check_pc = latched_pc();
-    s.last_check_cycle = psx_cycle_count;
-}
-
-// ---- Maintenance ----
-
-// Requests that wait for a safe point. Most of them leave by a long jump when they act.
-void poll_requests(CPUState* cpu, uint32_t pc) {
-    savestate_poll(cpu, pc);
-    psx_netplay_poll_snap(cpu, pc);
-    psx_selfcheck_poll(cpu, pc);
-    psx_rewind_poll(cpu, pc);
-}
-
-void maintain(CPUState* cpu) {
-    if (psx_cycle_count >= s.next_maintenance || g_psx_savestate_pending) {
-        s.next_maintenance = psx_cycle_count + kMaintenanceCycles;
-        poll_requests(cpu, latched_pc());
-        debug_server_poll(0);
-    }
-}
-
-// This pass found nothing, and so will the next ones until a device is due or something else calls
-// for a check.
-void let_blocks_pass() {
-    if (g_psx_charge_gates.any == 0 && !g_psx_precise_slice && !psx_netplay_active() &&
-        !g_psx_savestate_pending) {
-        psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
-    }
-}
-
 // ---- Thread switches at the end of a handler ----
 
 [[noreturn]] void run_current_thread() {
@@ -225,48 +108,7 @@ void let_blocks_pass() {
     psx_scheduler_escape(SCHED_SWITCH, 0);
 }
 
-void perform_deferred_switch(CPUState* cpu) {
-    const DeferredSwitch change = s.deferred;
-    if (!change.target || !change.from || psx_sched_current_tcb(cpu) != change.from) {
-        debug_server_log_thread_event(33, cpu, change.from, change.target, 0);
-        s.deferred = {};
-        return;
-    }
-    const uint32_t pc = s.last_check_pc;
-    if (g_cosim_dirty_pump_site || pc % 4 != 0 || !psx_is_dispatchable(pc) ||
-        overlay_loader_shadow_native_thread_switch_bail()) {
-        return;
-    }
-    s.deferred = {};
-    psx_save_context_to_tcb(cpu, change.from, pc);
-    psx_sched_set_current_tcb(cpu, change.target);
-    debug_server_log_thread_event(32, cpu, change.from, change.target, pc);
-    run_current_thread();
-}
-
 // ---- Delivery ----
-
-void note_block_reason(BlockReason reason) {
-    if (reason != s.last_block_reason) {
-        s.last_block_reason = reason;
-        if (reason > BLOCK_DELIVERED) {
-            event_ring_record(EVENT_IRQ_GATE, reason & 0xFF);
-        }
-    }
-}
-
-bool nested_delivery_blocked(const CPUState* cpu) {
-    uint64_t* reason = s.depth >= 2                     ? &g_nestgate_depth
-                       : g_rfe_escape_pending           ? &g_nestgate_rfepend
-                       : g_exc_escape_reason            ? &g_nestgate_escreason
-                       : !(cpu->cop0[COP0_SR] & SR_IEC) ? &g_nestgate_iec
-                                                        : nullptr;
-    if (reason) {
-        ++*reason;
-        s.blocked++;
-    }
-    return reason != nullptr;
-}
 
 // What the interrupted code must find again.
 struct SavedRegisters {
@@ -364,7 +206,9 @@ uint64_t holdoff_after(uint32_t istat_at_delivery) {
     return active & (1u << IRQ_SIO) ? 0 : psx_cycle_count + kHoldoff;  // pads are in a hurry
 }
 
-void deliver(CPUState* cpu) {
+}  // namespace
+
+void exceptions::deliver(CPUState* cpu) {
     const uint32_t resume = s.last_check_pc;
     const uint32_t lines = pending_lines();
     const uint32_t istat = i_stat;
@@ -502,201 +346,23 @@ void deliver(CPUState* cpu) {
     run_current_thread();
 }
 
-void decide_and_deliver(CPUState* cpu) {
-    s.passes.decisions++;
-    const bool line = pending_lines() != 0;
-    const bool software = pending_software(cpu) != 0;
-    const uint32_t sr = cpu->cop0[COP0_SR];
-    if (!line && !software) {
-        note_block_reason(BLOCK_NOTHING);
+void exceptions::perform_deferred_switch(CPUState* cpu) {
+    const DeferredSwitch change = s.deferred;
+    if (!change.target || !change.from || psx_sched_current_tcb(cpu) != change.from) {
+        debug_server_log_thread_event(33, cpu, change.from, change.target, 0);
+        s.deferred = {};
         return;
     }
-    if (s.in_exception && nested_delivery_blocked(cpu)) {
-        note_block_reason(BLOCK_NESTED);
+    const uint32_t pc = s.last_check_pc;
+    if (g_cosim_dirty_pump_site || pc % 4 != 0 || !psx_is_dispatchable(pc) ||
+        overlay_loader_shadow_native_thread_switch_bail()) {
         return;
     }
-    if (s.holdoff_until) {
-        if (psx_cycle_count < s.holdoff_until) {
-            note_block_reason(BLOCK_HOLDOFF);
-            return;
-        }
-        s.holdoff_until = 0;
-    }
-    if (!(sr & SR_IEC)) {
-        note_block_reason(BLOCK_IEC);
-        return;
-    }
-    if (!(line && (sr & SR_IM2)) && !software) {
-        note_block_reason(BLOCK_MASKED);
-        return;
-    }
-    deliver(cpu);
-}
-
-// Everything that a check may have to do, for the cases that the short ways leave over.
-void check_in_full(CPUState* cpu) {
-    latch_check();
-    s.passes.total++;
-    interrupts_service_scheduled_events();
-    if (!pending_lines()) {
-        psx_idle_note_check(cpu, s.last_check_pc);
-    }
-    if (!s.in_exception) {
-        poll_requests(cpu, s.last_check_pc);
-        if (s.deferred.pending && psx_hle_scheduler_enabled()) {
-            perform_deferred_switch(cpu);
-        }
-    }
-    s.passes.since_vblank++;
-    if (i_stat != s.last_istat) {
-        s.last_istat = i_stat;
-        event_ring_record(EVENT_ISTAT_CHANGE, 0);
-    }
-}
-
-void check(CPUState* cpu) {
-    if (!s.in_exception && g_psx_savestate_pending) {
-        savestate_poll(cpu, latched_pc());
-    }
-    s.passes.all++;
-    const bool undisturbed = !s.in_exception && !s.deferred.pending;
-    if (undisturbed && pending_lines() && !takes_lines(cpu)) {
-        s.passes.masked++;
-        maintain(cpu);
-        let_blocks_pass();
-        return;
-    }
-    if (s.in_exception && !(cpu->cop0[COP0_SR] & SR_IEC)) {
-        let_blocks_pass();
-        return;
-    }
-    if (undisturbed && !pending_lines() && !pending_software(cpu)) {
-        if (psx_idle_skip_is_enabled()) {
-            latch_check();
-            psx_idle_note_check(cpu, s.last_check_pc);
-        }
-        if (!pending_lines()) {
-            s.passes.idle++;
-            maintain(cpu);
-            let_blocks_pass();
-            return;
-        }
-    }
-
-    g_ls_suppress_record++;
-    if (undisturbed && pending_lines()) {
-        latch_check();
-        s.passes.total++;
-        maintain(cpu);
-    } else {
-        check_in_full(cpu);
-    }
-    decide_and_deliver(cpu);
-    g_ls_suppress_record--;
-}
-
-// With a netplay session the frontend step that a VBlank owes is made at a check, around which
-// nothing is delivered. Two of the game's waiting loops are left alone while only a VBlank waits.
-void check_in_netplay(CPUState* cpu) {
-    latch_check();
-    const bool may_present = !s.in_exception && !s.deferred.pending;
-    bool needed = false;
-    if (may_present) {
-        gpu_vblank_flush_present();
-        needed = psx_interrupt_delivery_needed(cpu);
-    }
-    const bool waits_for_vblank = s.last_check_pc == 0x800768C8 || s.last_check_pc == 0x8006CD54;
-    if (s.in_exception || !waits_for_vblank || (i_stat & i_mask) != 1u << IRQ_VBLANK) {
-        check(cpu);
-    }
-    if (needed) {
-        gpu_vblank_flush_present();
-    }
-}
-
-}  // namespace
-
-void psx_check_interrupts(CPUState* cpu) {
-    if (g_psx_guest_time_frozen) {
-        return;
-    }
-    if (psx_cycle_count >= psx_next_service_cycle) {  // a port was written since the last charge
-        psx_devices_service_to_now();
-    }
-    psx_netplay_active() ? check_in_netplay(cpu) : check(cpu);
-}
-
-void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc) {
-    const uint32_t outer = s.compiled_resume_pc;
-    s.compiled_resume_pc = resume_pc;
-    psx_check_interrupts(cpu);
-    s.compiled_resume_pc = outer;
-}
-
-int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
-    cpu->pc = 0;
-    psx_check_interrupts_at(cpu, next_pc);
-    if (same_address(cpu->pc, next_pc)) {
-        cpu->pc = 0;
-    }
-    return cpu->pc != 0;
-}
-
-int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
-    return s.last_check_cycle == psx_cycle_count && same_address(s.last_check_pc, pc);
-}
-
-void psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
-    if (!psx_interrupts_checked_at_current_cycle(pc)) {
-        psx_check_interrupts_at(cpu, pc);
-    }
-}
-
-int psx_interrupt_delivery_needed(const CPUState* cpu) {
-    if (g_psx_guest_time_frozen) {
-        return 0;
-    }
-    if (s.deferred.pending) {
-        s.tests.forced++;
-        return 1;
-    }
-    uint64_t* refusal = nullptr;
-    if (!pending_lines()) {
-        refusal = &s.tests.nothing;
-    } else if (!takes_lines(cpu)) {
-        refusal = &s.tests.masked;
-    } else if (psx_cycle_count < s.holdoff_until) {
-        refusal = &s.tests.holdoff;
-    } else if (s.in_exception && (s.depth > 1 || g_rfe_escape_pending || g_exc_escape_reason)) {
-        refusal = &s.tests.nested;
-    }
-    ++*(refusal ? refusal : &s.tests.deliverable);
-    return refusal == nullptr;
-}
-
-void psx_irq_arm_compiled_resume_pc(uint32_t pc) {
-    if (pc != 0 && pc % 4 == 0) {
-        s.last_check_pc = pc;
-        s.compiled_resume_pc = pc;
-    }
-}
-
-void psx_irq_clear_resume_latches() {
-    s.last_check_pc = 0;
-    s.compiled_resume_pc = 0;
-    s.last_check_cycle = kNever;
-}
-
-uint32_t psx_last_irq_check_pc() {
-    return s.last_check_pc;
-}
-
-uint32_t psx_compiled_irq_resume_pc() {
-    return s.compiled_resume_pc;
-}
-
-uint64_t psx_last_irq_check_cycle() {
-    return s.last_check_cycle;
+    s.deferred = {};
+    psx_save_context_to_tcb(cpu, change.from, pc);
+    psx_sched_set_current_tcb(cpu, change.target);
+    debug_server_log_thread_event(32, cpu, change.from, change.target, pc);
+    run_current_thread();
 }
 
 int psx_get_in_exception() {
@@ -817,10 +483,6 @@ void exceptions_reset() {
     s.last_istat = 0;
 }
 
-void exceptions_note_vblank() {
-    s.passes.since_vblank = 0;
-}
-
 void interrupts_log_last_vblank_irqctx(const char* tag) {
     const uint64_t kept = g_irqctx_seq < IRQCTX_RING_SIZE ? g_irqctx_seq : IRQCTX_RING_SIZE;
     for (uint64_t back = 1; back <= kept; back++) {
@@ -836,44 +498,4 @@ void interrupts_log_last_vblank_irqctx(const char* tag) {
             return;
         }
     }
-}
-
-uint64_t psx_interrupt_total_checks() {
-    return s.passes.total;
-}
-
-void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
-                         uint32_t* in_exception, uint64_t* holdoff_cycles, uint64_t* taken,
-                         uint64_t* blocked) {
-    const auto put = [](auto* out, auto value) {
-        if (out) {
-            *out = value;
-        }
-    };
-    put(total_checks, s.passes.total);
-    put(checks_since_vblank, s.passes.since_vblank);
-    put(in_exception, uint32_t(s.in_exception));
-    put(holdoff_cycles, s.holdoff_until > psx_cycle_count ? s.holdoff_until - psx_cycle_count : 0);
-    put(taken, s.taken);
-    put(blocked, s.blocked);
-}
-
-void psx_interrupt_delivery_diag(uint64_t* forced, uint64_t* deliverable, uint64_t* nothing,
-                                 uint64_t* masked, uint64_t* holdoff, uint64_t* nested) {
-    *forced = s.tests.forced;
-    *deliverable = s.tests.deliverable;
-    *nothing = s.tests.nothing;
-    *masked = s.tests.masked;
-    *holdoff = s.tests.holdoff;
-    *nested = s.tests.nested;
-}
-
-void psx_interrupt_check_path_diag(uint64_t* passes, uint64_t* masked, uint64_t* idle,
-                                   uint64_t* total, uint64_t* decisions, uint64_t* deliveries) {
-    *passes = s.passes.all;
-    *masked = s.passes.masked;
-    *idle = s.passes.idle;
-    *total = s.passes.total;
-    *decisions = s.passes.decisions;
-    *deliveries = s.taken;
 }

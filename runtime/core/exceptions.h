@@ -1,14 +1,11 @@
-// Interrupts reach guest code at check points: generated code checks at the end of every block, the
-// interpreter at control transfers. A due interrupt runs the guest's handler in a nested dispatch,
-// which ends by a long jump back here. The check is also the safe point for save states, rewind and
-// the debug server. Emulation thread only. Generated C code includes this file.
-//
-// Frames between a check and the guest code that it interrupts hold no destructor, lock or memory.
+// Interrupts as the CPU takes them: a due one runs the guest's handler in a nested dispatch, on top
+// of the interrupted code's host frames, and a long jump ends it. core/interrupt_checks.h decides
+// when. Emulation thread only. Generated C code includes this file.
 #pragma once
 
 #include <stdint.h>
 
-#include "core/cycles.h"
+#include "core/interrupt_checks.h"
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
@@ -26,48 +23,12 @@ static inline uint32_t psx_sr_pop(uint32_t sr) {
 
 PSX_C_BEGIN
 
-// ---- Checking ----
-
-void psx_check_interrupts(CPUState* cpu);
-
-// The same with the guest address at which execution goes on.
-void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc);
-
-// Blocks that have nothing to do but to count pass their checks over (`psx_quiet_until`). Whatever
-// can make a check matter ends that at once: a pending line, a change of SR or Cause, a request.
-static inline void psx_interrupts_need_check(void) {
-    psx_quiet_until = 0;
-}
-
-// The end of every block of generated code. 1: the handler returned somewhere else; the function
-// must leave, cpu->pc tells where to.
-int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc);
-
-static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
-    return PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
-           psx_check_interrupts_at_block_end(cpu, next_pc);
-}
-
-// For places that may have been checked in this very cycle.
-void psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
-int psx_interrupts_checked_at_current_cycle(uint32_t pc);
-
-int psx_interrupt_delivery_needed(const CPUState* cpu);
-
-// ---- Resume addresses ----
-
-void psx_irq_arm_compiled_resume_pc(uint32_t pc);
-void psx_irq_clear_resume_latches(void);
-uint32_t psx_last_irq_check_pc(void);
-uint32_t psx_compiled_irq_resume_pc(void);
-uint64_t psx_last_irq_check_cycle(void);
-
-extern uint32_t g_async_rfe_resume_pc;  // where a return to the sentinel outside a handler goes on
-
 // ---- Inside a handler ----
 
 int psx_get_in_exception(void);
 uint64_t psx_exception_setjmp_epoch(void);  // counts deliveries
+
+extern uint32_t g_async_rfe_resume_pc;  // where a return to the sentinel outside a handler goes on
 
 // Why the running handler is being left.
 enum { EXC_ESCAPE_NONE = 0, EXC_ESCAPE_RFE = 1, EXC_ESCAPE_STATE = 2, EXC_ESCAPE_SENTINEL = 3 };
@@ -125,7 +86,6 @@ int psx_irq_resume_context_snapshot_safe(void);
 
 void exceptions_reset(void);
 void exceptions_resync_after_restore(void);
-void exceptions_note_vblank(void);  // restarts the count of checks in this frame
 
 // ---- What reports read ----
 
@@ -137,9 +97,6 @@ extern uint64_t g_exc_cycles_total, g_exc_exits_total;
 #define EXC_SOURCES 12
 extern uint64_t g_exc_src_deliveries[EXC_SOURCES];
 extern uint64_t g_exc_src_cycles[EXC_SOURCES];
-
-// Why interrupts inside a handler had to wait.
-extern uint64_t g_nestgate_depth, g_nestgate_rfepend, g_nestgate_escreason, g_nestgate_iec;
 
 typedef struct IrqContextRecord {
     uint64_t sequence;
@@ -170,17 +127,5 @@ extern uint64_t g_irqctx_seq;
 
 // Prints the newest delivery of a VBlank to standard error. `tag` may be null.
 void interrupts_log_last_vblank_irqctx(const char* tag);
-
-// Checks that were made. Those that quiet blocks passed over count nowhere.
-uint64_t psx_interrupt_total_checks(void);
-
-// Each pointer may be null.
-void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
-                         uint32_t* in_exception, uint64_t* holdoff_cycles, uint64_t* taken,
-                         uint64_t* blocked);
-void psx_interrupt_delivery_diag(uint64_t* forced, uint64_t* deliverable, uint64_t* nothing,
-                                 uint64_t* masked, uint64_t* holdoff, uint64_t* nested);
-void psx_interrupt_check_path_diag(uint64_t* passes, uint64_t* masked, uint64_t* idle,
-                                   uint64_t* total, uint64_t* decisions, uint64_t* deliveries);
 
 PSX_C_END

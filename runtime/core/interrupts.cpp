@@ -128,7 +128,7 @@ void interrupts_service_scheduled_events() {
     while (s.cycles_since_vblank >= g_psx_vblank_cycles && !psx_get_in_exception() &&
            card_hold_cycles() == 0) {
         s.cycles_since_vblank -= g_psx_vblank_cycles;
-        exceptions_note_vblank();
+        interrupt_checks_note_vblank();
         raise_vblank();
     }
 }
