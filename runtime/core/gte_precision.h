@@ -10,8 +10,6 @@
 
 PSX_C_BEGIN
 
-extern int g_gte_geometry_correction;  // the switch; the GTE tests it at each projection
-
 void gte_geometry_correction_set(int on);
 
 // Everything recorded so far is stale: after a state load.

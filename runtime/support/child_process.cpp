@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
 
 extern char** environ;
@@ -103,22 +102,4 @@ int run_child(const ChildProcess& child, const std::function<void(std::string_vi
         }
     }
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-}
-
-bool program_exists(std::string_view name) {
-    const char* path = std::getenv("PATH");
-    std::string_view folders = path ? path : "/usr/bin:/bin";
-    for (;;) {
-        const size_t end = folders.find(':');
-        std::string candidate(folders.substr(0, end));
-        candidate += "/";
-        candidate += name;
-        if (access(candidate.c_str(), X_OK) == 0) {
-            return true;
-        }
-        if (end == std::string_view::npos) {
-            return false;
-        }
-        folders.remove_prefix(end + 1);
-    }
 }

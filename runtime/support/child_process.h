@@ -21,6 +21,3 @@ struct ChildProcess {
 // when it could not be started.
 int run_child(const ChildProcess& child, const std::function<void(std::string_view)>& on_output,
               std::string* error = nullptr);
-
-// Whether PATH holds an executable of this name.
-bool program_exists(std::string_view name);
