@@ -51,11 +51,11 @@ def build_program(sources, folder, address=0x80010000, flags=(), layout=LIBRARY 
     return _build([*sources, *library], folder, address, flags, "--entry=start", layout=layout)
 
 
-def build_overlay(sources, folder, address, program, entry="overlay", flags=()):
-    """Code that the program loads later and that may use all of its functions and variables. It
-    begins with the function in the section .text.first."""
-    return _build(sources, folder, address, flags, f"--entry={entry}",
-                  f"--just-symbols={program.elf}")
+def build_overlay(sources, folder, address, program=None, entry="overlay", flags=()):
+    """Code that is loaded later. It may use all functions and variables of the program that is named,
+    and begins with the function in the section .text.first."""
+    known = [f"--just-symbols={program.elf}"] if program else []
+    return _build(sources, folder, address, flags, f"--entry={entry}", *known)
 
 
 def _build(sources, folder, address, flags, *link_options, layout=LIBRARY / "program.ld"):

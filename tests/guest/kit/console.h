@@ -1,5 +1,5 @@
 // What guest test programs stand on: the console's kernel, its ports, and printing. The same source
-// also compiles for the host (console_host.c), without the ports, so that both can be compared.
+// also compiles for the host, without the ports, so that both can be compared.
 #pragma once
 
 #include <stdint.h>

@@ -3,7 +3,8 @@
 
 static uint32_t mix(uint32_t value, uint32_t count);
 
-uint32_t entry(uint32_t count, uint32_t (*back)(uint32_t), uint32_t argument) {
+__attribute__((section(".text.first"))) uint32_t overlay(uint32_t count, uint32_t (*back)(uint32_t),
+                                                         uint32_t argument) {
     const uint32_t before = mix(1, count);
     const uint32_t answer = back(argument);
     return mix(before + answer, count) ^ FACTOR;

@@ -1,10 +1,11 @@
-# Functions of the console's kernel, see kernel_calls.h. Each jumps to a vector with its number.
+# Functions of the console's kernel, see kernel_calls.h. Each jumps to a vector with its number. A
+# program may bring its own instead.
 
     .set noreorder
 
     .macro kernel_call name, vector, number
     .section .text.\name, "ax"
-    .globl \name
+    .weak \name
     .type \name, @function
 \name:
     li    $t0, \vector

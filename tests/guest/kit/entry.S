@@ -1,53 +1,36 @@
-# Where guest programs begin, how they call the kernel, and what runs first at an exception.
+# Where test programs begin, and what runs first at an exception.
         .set    noreorder
         .set    noat
 
-        .section .text.start, "ax"
-        .globl  _start
-_start: lui     $sp, 0x801F
-        ori     $sp, $sp, 0xFFF0
-        la      $t0, __bss_begin
-        la      $t1, __bss_end
-1:      beq     $t0, $t1, 2f
-        nop
-        sw      $zero, 0($t0)
-        b       1b
-        addiu   $t0, $t0, 4
-2:      jal     main
+# Variables need no clearing: the runner starts with clear RAM.
+        .section .text.first, "ax"
+        .globl  start
+        .type   start, @function
+start:  jal     main
         nop
         jal     exit
         move    $a0, $v0
-3:      b       3b
+1:      b       1b
         nop
+        .size   start, . - start
 
         .text
-        .macro  kernel_call name, table, number
+        .macro  kernel_call name, number
         .globl  \name
-\name:  li      $t2, \table
+        .type   \name, @function
+\name:  li      $t2, 0xA0
         jr      $t2
         li      $t1, \number
+        .size   \name, . - \name
         .endm
 
-        kernel_call exit, 0xA0, 0x06
-        kernel_call putchar, 0xA0, 0x3C
-
-        .globl  enter_critical_section
-enter_critical_section:
-        li      $a0, 1
-        syscall
-        jr      $ra
-        nop
-
-        .globl  leave_critical_section
-leave_critical_section:
-        li      $a0, 2
-        syscall
-        jr      $ra
-        nop
+        kernel_call exit, 0x06
+        kernel_call putchar, 0x3C
 
 # Saves every register, calls the handler that set_exception_handler was given, and goes on where it
 # says. The handler runs on a stack of its own with interrupts off.
         .globl  exception_entry
+        .type   exception_entry, @function
 exception_entry:
         la      $k0, exception_frame
         sw      $at, 0x04($k0)
