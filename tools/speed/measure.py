@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Runs the measuring programs and prints what they found: measure.py BUILD_FOLDER DISC"""
+"""Runs the measuring programs and prints what they found: measure.py BUILD_FOLDER GAME DISC"""
 
 import collections
 import json
@@ -57,7 +57,7 @@ def parts_of_time(program, samples):
     return {part: count / addresses.total() for part, count in shares.most_common()}
 
 
-def main(build, disc):
+def main(build, config, disc):
     with tempfile.TemporaryDirectory() as scratch:
         scratch = pathlib.Path(scratch)
         (scratch / "bios").mkdir()
@@ -65,7 +65,7 @@ def main(build, disc):
         program = scratch / "yard"  # keeps everything beside itself
         program.symlink_to(build / "speed_yard")
         samples = scratch / "samples"
-        game = [program, "--headless", "--game", ROOT / "demo/game.toml", "--disc", disc, "--memcard-dir", scratch]
+        game = [program, "--headless", "--game", config, "--disc", disc, "--memcard-dir", scratch]
 
         routines = run([build / "speed_routines", build / "guest/bench_job.exe"], scratch)
         compiled = run(game, scratch, SPEED_FRAMES=str(COMPILED_FRAMES), SPEED_SAMPLES=str(samples))
@@ -100,6 +100,6 @@ After the program's start, without waiting for the console's clock
 
 
 if __name__ == "__main__":
-    if len(sys.argv) != 3:
+    if len(sys.argv) != 4:
         sys.exit(__doc__)
     main(*(pathlib.Path(argument).resolve() for argument in sys.argv[1:]))
