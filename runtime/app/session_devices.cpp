@@ -9,7 +9,7 @@
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "app/text_guard.h"
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_path.h"

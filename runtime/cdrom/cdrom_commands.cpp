@@ -1,37 +1,15 @@
-#include "cdrom/cdrom_commands.h"
-
-#include <fmt/format.h>
-
 #include <algorithm>
-#include <cstdio>
+#include <array>
 #include <cstdlib>
 #include <string>
 
-#include "cdrom/cdrom_trace.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/drive.h"
 #include "cdrom/sector_codes.h"
-#include "core/cycles.h"
-#include "core/interrupts.h"
-#include "debug/hooks.h"
-#include "netplay/netplay.h"
-#include "spu/spu_mixer.h"
-
-// The guest writes parameters and a command, and gets a response with an interrupt some time later.
-// Many commands answer twice: "understood" at once, "done" when the mechanics have moved. Both wait
-// for the guest: a second response until the first was acknowledged, and a command that comes
-// before that until then. A new command drops a second response that is still due.
 
 namespace cdrom {
 
-Drive drive;
-PsxDisc* disc = nullptr;
-uint64_t stream_generation = 1;
-
 namespace {
-
-constexpr int32_t kResponseCycles = 5000;  // from the response to its interrupt
-constexpr int32_t kDeferredCycles = 500;   // from an acknowledgement to a sector that waited
 
 constexpr int32_t kMotorCycles = 30000;
 constexpr int32_t kShortSeekCycles = 2048;
@@ -74,14 +52,7 @@ void schedule_second_response(uint8_t command, int32_t cycles) {
     drive.pending_deadline = now() + uint64_t(cycles);
 }
 
-// Whatever the drive was doing for the guest ends.
-void stop_everything() {
-    stop_read_stream();
-    stop_cdda();
-    reset_xa();
-}
-
-// ---- The commands, each with its second response behind it ----
+// Each command has its second response behind it.
 
 void getstat(const Bytes16&) {
     drive.status |= has_disc() ? kStatusMotor : kStatusShellOpen;
@@ -299,12 +270,6 @@ void get_tn(const Bytes16&) {
 }
 
 // What GetTD tells of a track: its start, or the lead-out for track 0 and 0xAA.
-uint32_t track_lba(const Bytes16& params) {
-    const uint8_t track = params.count > 0 ? params.bytes[0] : 0;
-    return track == 0 || track == 0xAA ? iso_cdda_sector_count(disc)
-                                       : iso_cdda_track_start_lba(disc, from_bcd(track));
-}
-
 void get_td(const Bytes16& params) {
     if (!has_disc()) {
         respond_fault(kStatusError, kNoDisc);
@@ -407,376 +372,34 @@ constexpr std::array<Action, 256> kActions = [] {
     return actions;
 }();
 
-// ---- The handshake ----
-
-// For comparing the drives of two netplay sides.
-void log_command(const char* step, uint8_t command, const Bytes16& params) {
-    if (!psx_netplay_cd_bisect_active()) {
-        return;
-    }
-    const auto hex = [](const Bytes16& bytes) {
-        std::string text = bytes.count ? "" : "-";
-        for (int i = 0; i < bytes.count; ++i) {
-            text += fmt::format("{}{:02x}", i ? "," : "", bytes.bytes[size_t(i)]);
-        }
-        return text;
-    };
-    fmt::print(stderr,
-               "tessarune: rb cd-cmd {} sim={} cyc={} csv={} cmd={:02x} n={} params={} stat={:02x} "
-               "rn={} resp={} irq_f={:02x} mode={:02x} reading={} pend={}/{} pend_cmd={:02x} "
-               "seek={:02}:{:02}:{:02} lba={} rMSF={:02}:{:02}:{:02} tracks={} td_lba={} "
-               "resim={}\n",
-               step, psx_netplay_sim_tick(), now(), interrupts_get_cycles_since_vblank(), command,
-               params.count, hex(params), drive.status, drive.response.count, hex(drive.response),
-               drive.irq_flag, drive.mode, drive.reading, drive.pending,
-               cycles_until(drive.pending_deadline), drive.pending ? drive.pending_command : 0,
-               drive.setloc_minute, drive.setloc_second, drive.setloc_frame, drive.setloc_lba,
-               drive.read_time / 4500, drive.read_time / 75 % 60, drive.read_time % 75,
-               command == kGetTN ? iso_cdda_track_count(disc) : 0,
-               command == kGetTD ? int64_t(track_lba(params)) : -1, psx_netplay_is_resimulating());
-    std::fflush(stderr);
-}
-
-void run_command(uint8_t command) {
-    trace('C', 0, command);
-    event_ring_record_aux(EVENT_ENQ, 17, command);
-    if (drive.pending) {
-        trace('X', 0, drive.pending_command);
-        drive.pending = 0;
-        drive.pending_deadline = 0;
-    }
-    const Bytes16 params = drive.params;
-    drive.response = {};
-    drive.response_pos = 0;
-    kActions[command].run(params);
-    drive.params.count = 0;
-    present_interrupt();
-    record_command('C', command, params);
-    log_command("ISSUE", command, params);
-}
-
-void write_command(uint8_t command) {
-    if (drive.irq_flag == kNoInterrupt) {
-        run_command(command);
-        return;
-    }
-    drive.queued = 1;
-    drive.queued_command = command;
-    drive.queued_params = drive.params;
-    drive.params.count = 0;
-    trace('Q', 0, command);
-    record_command('Q', command, drive.queued_params);
-    log_command("QUEUE", command, drive.queued_params);
-}
-
-void run_queued_command() {
-    if (drive.queued && drive.irq_flag == kNoInterrupt) {
-        drive.params = drive.queued_params;
-        drive.queued = 0;
-        run_command(drive.queued_command);
-    }
-}
-
-void deliver_second_response() {
-    if (!drive.pending || drive.irq_flag != kNoInterrupt || now() < drive.pending_deadline) {
-        return;
-    }
-    drive.pending = 0;
-    drive.pending_deadline = 0;
-    drive.response = {};
-    drive.response_pos = 0;
-    if (kActions[drive.pending_command].finish) {
-        kActions[drive.pending_command].finish();
-        present_interrupt();
-        log_command("DONE", drive.pending_command, {});
-    }
-}
-
-void present_lid_error() {
-    if (drive.lid_irq_pending && drive.irq_flag == kNoInterrupt) {
-        drive.status = kStatusError | kStatusShellOpen;
-        respond(kFault, {drive.status, 0x08});
-        drive.lid_irq_pending = false;
-        present_interrupt();
-    }
-}
-
-void close_lid_if_due() {
-    if (!drive.lid_open || drive.lid_irq_pending || now() < drive.lid_close_deadline) {
-        return;
-    }
-    drive.lid_open = false;
-    drive.lid_close_deadline = 0;
-    drive.status = (drive.status & 0x1E) | kStatusShellOpen | (disc ? kStatusMotor : 0);
-    trace('w', 0, disc != nullptr);
-}
-
-void write_acknowledge(uint8_t value) {
-    const uint8_t old = drive.irq_flag & 0x1F;
-    drive.irq_flag &= ~(value & 0x1F);
-    if (old != 0 && (drive.irq_flag & 0x1F) == 0) {
-        drive.irq_raised = 0;
-        present_lid_error();
-    }
-    if (value & 0x40) {
-        drive.params.count = 0;
-    }
-    if (drive.dataready_deferred && drive.dataready_deadline == 0) {
-        drive.dataready_deadline = now() + kDeferredCycles;
-    }
-    deliver_second_response();
-    run_queued_command();
-    present_interrupt();
-}
-
-void write_request(uint8_t value) {
-    drive.request = value;
-    if (value & 0x80) {
-        refill_fifo(true);
-    } else {
-        drive.fifo.length = drive.fifo.taken = 0;
-    }
-}
-
-uint8_t read_status_port() {
-    note_empty_read();
-    return uint8_t(
-        drive.index | (drive.params.count == 0 ? 0x08 : 0) | (drive.params.count < 16 ? 0x10 : 0) |
-        (drive.response_pos < drive.response.count ? 0x20 : 0) |
-        (drive.wants_data() && drive.fifo.waits() ? 0x40 : 0) | (drive.queued ? 0x80 : 0));
-}
-
-uint8_t read_port(uint32_t port) {
-    switch (port) {
-        case 0:
-            return read_status_port();
-        case 1:
-            return drive.response_pos < drive.response.count
-                       ? drive.response.bytes[size_t(drive.response_pos++)]
-                       : 0;
-        case 2:
-            note_empty_read();
-            return drive.wants_data() && drive.fifo.waits()
-                       ? drive.fifo.bytes[size_t(drive.fifo.taken++)]
-                       : 0;
-        default:
-            return drive.index % 2 == 0 ? drive.irq_enable : drive.irq_flag | 0xE0;
-    }
-}
-
-void write_port(uint32_t port, uint8_t value) {
-    if (port == 0) {
-        drive.index = value & 3;
-        return;
-    }
-    constexpr auto bank = [](uint32_t index, uint32_t port) { return index * 4 + port; };
-    switch (bank(drive.index, port)) {
-        case bank(0, 1):
-            return write_command(value);
-        case bank(0, 2):
-            if (drive.params.count < 16) {
-                drive.params.bytes[size_t(drive.params.count++)] = value;
-            }
-            return;
-        case bank(0, 3):
-            return write_request(value);
-        case bank(1, 2):
-            drive.irq_enable = value & 0x1F;
-            return;
-        case bank(1, 3):
-            return write_acknowledge(value);
-        case bank(2, 2):
-            drive.staged.ll = value;
-            return;
-        case bank(2, 3):
-            drive.staged.lr = value;
-            return;
-        case bank(3, 1):
-            drive.staged.rr = value;
-            return;
-        case bank(3, 2):
-            drive.staged.rl = value;
-            return;
-        case bank(3, 3):
-            if (value & 0x20) {
-                drive.applied = drive.staged;
-            }
-            return;
-        default:
-            return;
-    }
-}
-
-bool is_port(uint32_t address) {
-    return address >= 0x1F801800 && address <= 0x1F801803;
-}
-
 }  // namespace
 
-uint64_t now() {
-    return psx_cycle_count;
+void learn_console_region() {
+    console_letters = letters_of(disc);
 }
 
-bool has_disc() {
-    return disc && !drive.lid_open;
+void stop_everything() {
+    stop_read_stream();
+    stop_cdda();
+    reset_xa();
 }
 
-int32_t cycles_until(uint64_t deadline) {
-    return deadline <= now() ? 0 : int32_t(std::min<uint64_t>(deadline - now(), INT32_MAX));
+uint32_t track_lba(const Bytes16& params) {
+    const uint8_t track = params.count > 0 ? params.bytes[0] : 0;
+    return track == 0 || track == 0xAA ? iso_cdda_sector_count(disc)
+                                       : iso_cdda_track_start_lba(disc, from_bcd(track));
 }
 
-void respond(Interrupt type, std::initializer_list<uint8_t> bytes) {
-    std::copy(bytes.begin(), bytes.end(), drive.response.bytes.begin());
-    drive.response.count = int32_t(bytes.size());
-    drive.response_pos = 0;
-    drive.irq_flag = type;
-    drive.irq_raised = 0;
-    ++drive.irq_seq;
-    drive.irq_deadline = now() + kResponseCycles;
-    event_ring_record_aux(EVENT_DEQ, 19, type);
-    trace('I', 0, type);
-    if (!(type & drive.irq_enable)) {
-        trace('f', 0, type);
+void start_command(uint8_t command, const Bytes16& params) {
+    kActions[command].run(params);
+}
+
+bool finish_command(uint8_t command) {
+    if (!kActions[command].finish) {
+        return false;
     }
-}
-
-void present_interrupt() {
-    if (!(drive.irq_flag & drive.irq_enable & 7) || drive.irq_raised ||
-        now() < drive.irq_deadline) {
-        return;
-    }
-    drive.irq_raised = 1;
-    drive.irq_seq_raised = drive.irq_seq;
-    psx_irq_raise(IRQ_CDROM, drive.irq_flag);
-    event_ring_record(EVENT_ISTAT_RAISE, IRQ_CDROM);
-    trace('F', 0, drive.irq_flag);
-    if (drive.irq_flag == kDataReady) {
-        time_interrupt_raised();
-    }
-}
-
-void open_lid() {
-    stop_everything();
-    drive.sector_countdown = 0;
-    drive.status = kStatusError | kStatusShellOpen;
-    drive.lid_open = drive.shell_opened = drive.lid_irq_pending = true;
-    drive.lid_close_deadline = now() + kLidCycles;
-    present_lid_error();
-    trace('O', 0, kLidCycles);
-}
-
-void change_disc(const char* path) {
-    iso_close(disc);
-    disc = iso_open(path);
-    empty_buffers();
-    drive.delivered_lba = drive.setloc_lba = -1;
-    drive.last.length = 0;
-    ++stream_generation;
-    disarm_warm_routes();
+    kActions[command].finish();
+    return true;
 }
 
 }  // namespace cdrom
-
-using namespace cdrom;
-
-void cdrom_init(const char* disc_path) {
-    drive = {};
-    speed.divisor = 1;
-    forget_warm_routes();
-    spu_cd_audio_reset();
-    cdrom_debug_clear_sector_history();
-    if (disc_path) {
-        iso_close(disc);
-        disc = iso_open(disc_path);
-        console_letters = letters_of(disc);
-    }
-    drive.status = disc ? kStatusMotor : kStatusShellOpen;
-    trace('N', 0, disc != nullptr);
-    cdrom_debug_clear_trace();
-    cdrom_debug_clear_command_history();
-}
-
-uint8_t cdrom_read(uint32_t address) {
-    if (!is_port(address)) {
-        return 0;
-    }
-    const uint8_t value = read_port(address & 3);
-    trace('R', address, value, 1);
-    return value;
-}
-
-void cdrom_write(uint32_t address, uint8_t value) {
-    if (is_port(address)) {
-        trace('W', address, value, 1);
-        write_port(address & 3, value);
-    }
-}
-
-void cdrom_advance(uint32_t cycles) {
-    present_lid_error();
-    close_lid_if_due();
-    present_interrupt();
-    deliver_second_response();
-    run_queued_command();
-    deliver_deferred_sector();
-    advance_stream(cycles);
-    advance_cdda(cycles);
-    deliver_data_end();
-    present_interrupt();
-    present_lid_error();
-    close_lid_if_due();
-}
-
-void cdrom_tick(void) {
-    cdrom_advance(PSX_CYCLES_PER_SECOND / 1000);
-}
-
-uint32_t cdrom_cycles_to_irq(uint32_t device_mask) {
-    if (!(device_mask & 1 << IRQ_CDROM)) {
-        return PSX_NO_EVENT;
-    }
-    uint32_t cycles = PSX_NO_EVENT;
-    const auto sooner = [&](int32_t candidate) { cycles = std::min(cycles, uint32_t(candidate)); };
-    // An interrupt that was raised waits for the guest, not for time.
-    if (drive.irq_flag & drive.irq_enable & 7 && !drive.irq_raised) {
-        sooner(cycles_until(drive.irq_deadline));
-    }
-    if (drive.pending && (drive.irq_flag == kNoInterrupt || now() < drive.pending_deadline)) {
-        sooner(cycles_until(drive.pending_deadline));
-    }
-    if (drive.dataready_deadline != 0) {
-        sooner(cycles_until(drive.dataready_deadline));
-    }
-    if (drive.reading && drive.sector_countdown > 0 && !(on_warm_route() && guest_is_behind())) {
-        sooner(drive.sector_countdown);
-    }
-    return cycles;
-}
-
-bool cdrom_has_disc(void) {
-    return has_disc();
-}
-
-uint32_t cdrom_mounted_sector_count(void) {
-    return iso_sector_count(disc);
-}
-
-uint32_t cdrom_mounted_track_count(void) {
-    return disc ? iso_track_count(disc) : 0;
-}
-
-uint64_t cdrom_get_stream_generation(void) {
-    return stream_generation;
-}
-
-int32_t cdrom_get_setloc_lba(void) {
-    return drive.setloc_lba;
-}
-
-int32_t cdrom_get_stream_start_lba(void) {
-    return drive.setloc_lba;
-}
-
-int32_t cdrom_get_delivered_lba(void) {
-    return drive.delivered_lba;
-}

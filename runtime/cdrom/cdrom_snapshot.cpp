@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
 #include "core/cycles.h"
 #include "support/bytes.h"

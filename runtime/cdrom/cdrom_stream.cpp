@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
 #include "core/interrupts.h"
 #include "debug/hooks.h"

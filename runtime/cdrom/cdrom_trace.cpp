@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
 #include "core/memory_bus.h"
 #include "frontend/frame_step.h"

@@ -1,5 +1,5 @@
 // The state of the CD-ROM drive and what the drive's source files share. Everybody else uses
-// cdrom_commands.h.
+// cdrom_ports.h.
 #pragma once
 
 #include <array>
@@ -206,12 +206,20 @@ bool has_disc();  // and the lid is closed
 // Cycles from now, 0 when the deadline has passed or there is none; at most INT32_MAX.
 int32_t cycles_until(uint64_t deadline);
 
-// ---- cdrom_commands.cpp: responses and the lid ----
+// ---- cdrom_ports.cpp: responses and the lid ----
 
 void respond(Interrupt type, std::initializer_list<uint8_t> bytes);
 void present_interrupt();
 void open_lid();  // it closes again after kLidCycles
 void change_disc(const char* path);
+
+// ---- cdrom_commands.cpp: what each command does ----
+
+void start_command(uint8_t command, const Bytes16& params);
+bool finish_command(uint8_t command);       // its second response; false: it has none
+uint32_t track_lba(const Bytes16& params);  // where GetTD's track begins
+void stop_everything();                     // whatever the drive was doing for the guest
+void learn_console_region();                // from the mounted disc, for GetID
 
 // ---- cdrom_stream.cpp: the read stream ----
 

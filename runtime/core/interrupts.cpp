@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/cycle_scale.h"
 #include "core/cycles.h"
 #include "core/exceptions.h"

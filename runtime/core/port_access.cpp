@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/cycles.h"
 #include "core/exceptions.h"
 #include "core/frozen_time.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/cycles.h"
 #include "core/exceptions.h"
 #include "core/instruction_cache.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/cycles.h"
 #include "enhance/widescreen.h"
 #include "frontend/depth24_staging.h"

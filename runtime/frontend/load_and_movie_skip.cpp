@@ -1,6 +1,6 @@
 #include "frontend/load_and_movie_skip.h"
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
 #include "core/function_trace.h"
 #include "core/memory_bus.h"

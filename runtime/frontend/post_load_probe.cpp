@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/cdrom_trace.h"
 #include "codegen/overlay_diagnostics.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/cycles.h"
 #include "core/frozen_time.h"
 #include "core/interrupts.h"

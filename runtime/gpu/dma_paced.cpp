@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "codegen/overlay_capture.h"
 #include "core/code_coherence.h"
 #include "core/cycles.h"

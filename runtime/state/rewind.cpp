@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "app/environment.h"
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/guest_threads.h"
 #include "core/scheduler.h"
 #include "frontend/osd.h"

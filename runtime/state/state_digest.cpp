@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/code_coherence.h"
 #include "core/cycles.h"
 #include "core/instruction_cache.h"

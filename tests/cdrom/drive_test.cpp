@@ -4,7 +4,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/cdrom_trace.h"
 #include "cdrom/disc_roster.h"

@@ -15,7 +15,7 @@
 #include <string_view>
 #include <vector>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/code_coherence.h"
 #include "core/cycles.h"
 #include "core/function_trace.h"

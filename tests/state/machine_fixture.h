@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "cdrom/cdrom_commands.h"
+#include "cdrom/cdrom_ports.h"
 #include "core/console_fixture.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
