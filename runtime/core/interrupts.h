@@ -1,5 +1,5 @@
 // The console's interrupt controller, and the events that guest time itself brings: the VBlank of
-// every frame and the SPU's sample events. Devices raise their lines here; core/exceptions.h
+// every frame and the SPU's sample events. Devices raise their lines here; core/interrupt_checks.h
 // decides when the CPU takes them. Emulation thread only.
 #pragma once
 
