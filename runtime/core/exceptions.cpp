@@ -32,6 +32,7 @@
 int g_exc_escape_reason;
 int g_rfe_escape_pending;
 uint32_t g_async_rfe_resume_pc;
+uint64_t g_async_rfe_set_count;
 
 uint64_t g_irq_deliver_count, g_vblank_deliver_count, g_cdrom_deliver_count;
 uint64_t g_psx_bail_anomaly;

@@ -29,6 +29,7 @@ int psx_get_in_exception(void);
 uint64_t psx_exception_setjmp_epoch(void);  // counts deliveries
 
 extern uint32_t g_async_rfe_resume_pc;  // where a return to the sentinel outside a handler goes on
+extern uint64_t g_async_rfe_set_count;  // how often it was set
 
 // Why the running handler is being left.
 enum { EXC_ESCAPE_NONE = 0, EXC_ESCAPE_RFE = 1, EXC_ESCAPE_STATE = 2, EXC_ESCAPE_SENTINEL = 3 };

@@ -27,6 +27,9 @@ uint64_t g_disp_tail_seq;
 StackDomainRecord g_spdom_ring[STACK_DOMAIN_RING_SIZE];
 uint64_t g_spdom_seq;
 uint32_t g_insn_log_frozen;
+uint32_t g_insn_freeze_addr;
+uint32_t g_insn_freeze_nth;
+uint32_t g_insn_freeze_count;
 
 namespace {
 
@@ -104,6 +107,7 @@ __attribute__((noinline)) void record_special(CPUState* cpu, uint32_t pc, uint32
         note_stack_domain(cpu, pc, sp);
     }
     text_xlate_on_dispatch(cpu, pc);
+    debug_server_code_reached(cpu, pc);
     if (parity_trace_is_armed()) {
         parity_trace_record(PARITY_DISPATCH, pc, cpu->gpr[GPR_RA], sp, pc, parity_rw_cb, cpu);
     }

@@ -70,4 +70,9 @@ extern uint64_t g_spdom_seq;
 // the first 64 bytes of memory sets it, so that the way there is kept.
 extern uint32_t g_insn_log_frozen;
 
+// So does the nth call of a native overlay function, while such calls are logged.
+extern uint32_t g_insn_freeze_addr;  // physical; 0: none
+extern uint32_t g_insn_freeze_nth;
+extern uint32_t g_insn_freeze_count;  // calls so far
+
 PSX_C_END

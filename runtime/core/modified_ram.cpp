@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_match.h"
 #include "core/boundary_probe.h"
@@ -54,6 +55,8 @@ uint32_t g_dirty_ram_last_unsupported_insn;
 const char* g_dirty_ram_last_unsupported_reason;
 DirtyRamBlock g_dirty_ram_block_log;
 uint64_t g_dirty_ram_block_log_seq;
+DirtyRamTransfer g_dirty_ram_flow_log;
+uint64_t g_dirty_ram_flow_log_seq;
 uint32_t g_psx_last_block;
 uint64_t g_pczero_count;
 int g_pczero_latched;
@@ -185,6 +188,17 @@ void log_run(const CPUState* cpu, uint32_t target) {
     g_psx_last_block = target;
 }
 
+void log_transfer(const CPUState* cpu, uint32_t pc) {
+    const uint32_t* r = cpu->gpr;
+    g_dirty_ram_flow_log = {.sequence = g_dirty_ram_flow_log_seq++,
+                            .pc = pc,
+                            .target = cpu->pc,
+                            .a = {r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3]},
+                            .ra = r[GPR_RA],
+                            .sp = r[GPR_SP],
+                            .frame = parity_host_frame()};
+}
+
 // --- Interrupts ---
 
 bool interrupt_deliverable(const CPUState* cpu) {
@@ -237,13 +251,25 @@ int enter_compiled(CPUState* cpu, uint32_t target) {
     return run_compiled(psx_dispatch_game_compiled, cpu, target);
 }
 
+void count_frozen_call(uint32_t target) {
+    if (g_insn_freeze_addr != 0 && same_address(target, g_insn_freeze_addr) &&
+        overlay_fp_enabled() && overlay_loader_is_candidate(target & PHYSICAL) &&
+        ++g_insn_freeze_count == g_insn_freeze_nth) {
+        g_insn_log_frozen = 1;
+    }
+}
+
 // Overlay code that matches what RAM holds now.
 bool run_overlay(CPUState* cpu, uint32_t target) {
     if (psx_game_address_in_text(target)) {
         psx_segment_miss_note(target, psx_game_is_function_entry, cpu->gpr[GPR_RA],
                               cpu->gpr[GPR_SP], parity_host_frame());
     }
-    return run_compiled(psx_overlay_dispatch, cpu, target) || overlay_loader_dispatch(cpu, target);
+    if (run_compiled(psx_overlay_dispatch, cpu, target)) {
+        return true;
+    }
+    count_frozen_call(target);
+    return overlay_loader_dispatch(cpu, target);
 }
 
 // Host code that mods put in place of guest code.
@@ -301,6 +327,9 @@ class Run {
             g_dirty_ram_insns_run++;
             instructions_++;
             RunEnd end = RunEnd::DISPATCH;
+            if (moved) {
+                log_transfer(cpu_, pc);
+            }
             if (moved ? !goes_on_after_transfer(end) : !goes_on_at(next, end)) {
                 return end;
             }
@@ -367,6 +396,7 @@ class Run {
         if (target == return_pc_ || from_span_ || from_kernel_ || !interpretable) {
             return false;
         }
+        debug_server_code_reached(cpu_, target);
         if (compiled_form_takes_over(target)) {
             end = RunEnd::HANDED_OVER;
             return false;

@@ -123,6 +123,16 @@ extern DirtyRamBlock g_dirty_ram_block_log;
 extern uint64_t g_dirty_ram_block_log_seq;  // runs ever begun
 extern uint32_t g_psx_last_block;           // the newest one's target
 
+// The branch or jump that interpreted code took last.
+typedef struct DirtyRamTransfer {
+    uint64_t sequence;
+    uint32_t pc, target;
+    uint32_t a[4], ra, sp, frame;
+} DirtyRamTransfer;
+
+extern DirtyRamTransfer g_dirty_ram_flow_log;
+extern uint64_t g_dirty_ram_flow_log_seq;  // ever taken
+
 // Runs that ended without a next address, and the first of them.
 extern uint64_t g_pczero_count;
 extern int g_pczero_latched;

@@ -10,6 +10,7 @@
 #include "core/interpreter.h"
 #include "core/memory_bus.h"
 #include "core/modified_ram.h"
+#include "debug/frame_history.h"
 #include "debug/guest_peeks.h"
 #include "debug/hooks.h"
 #include "debug/report_file.h"
@@ -85,7 +86,10 @@ void write_rings(ReportFile& file) {
         "  \"caps\":{\"wtrace_all\":262144,\"wtrace\":65536,\"frames\":3600,\"sio_pc\":65536,"
         "\"thread\":65536,\"restore\":65536,\"fn_entry\":65536,\"dirty_block\":262144},\n"
         "  \"heartbeat_ring\":[\n  ],\n"
-        "  \"wtrace_all\":[],\n  \"wtrace\":[],\n  \"frame_history\":[],\n  \"sio_pc_trace\":[],\n"
+        "  \"wtrace_all\":[],\n  \"wtrace\":[],\n  \"frame_history\":");
+    write_frame_history(file, 3600);
+    file.text(
+        ",\n  \"sio_pc_trace\":[],\n"
         "  \"thread_trace\":[],\n  \"restore_trace\":[],\n  \"fn_entry\":[],\n"
         "  \"dirty_block\":[");
     write_interpreted_run(file);

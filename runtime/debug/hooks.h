@@ -64,9 +64,45 @@ void debug_server_shutdown(void);
 
 // ---- Reads of watched RAM ----
 
-// `offset` is the RAM offset of the word. The memory bus calls this while g_ram_read_watch_active
-// is set, one of the gates that keep generated code from reading RAM by itself.
+// Who watches: bits of g_ram_read_watch_active, one of the gates that keep generated code from
+// reading RAM by itself.
+enum {
+    READ_WATCH_RANGE = 1,  // debug/read_watch.h
+    READ_WATCH_PARITY = 2  // the parity trace below
+};
+
+// The memory bus calls this while the gate is closed. `offset` is the RAM offset of the word.
 void debug_server_trace_ram_read_watch(uint32_t offset, uint32_t value);
+
+// ---- Addresses that the guest reaches: PC probes, cycle watch, BIOS calls ----
+
+extern int g_code_watches_armed;  // which ones, for debug/code_watches.cpp
+
+void code_watches_reached(const CPUState* cpu, uint32_t pc);
+
+// Every target of the dispatch loop, and of jumps inside interpreted code.
+static inline void debug_server_code_reached(const CPUState* cpu, uint32_t pc) {
+    if (PSX_UNLIKELY(g_code_watches_armed)) {
+        code_watches_reached(cpu, pc);
+    }
+}
+
+// ---- Frame history ----
+
+extern int g_frame_history_armed;
+
+void frame_history_record(void);
+
+// The frame s_frame_count is over.
+static inline void debug_server_record_frame(void) {
+    if (g_frame_history_armed) {
+        frame_history_record();
+    }
+}
+
+// While a film runs, frames may be left out. PSX_DEBUG_FMV_QUIET=0 keeps them.
+void debug_server_set_fmv_quiet(int on);
+int debug_server_fmv_quiet(void);
 
 // ---- Guest code that no host function answers to ----
 
@@ -127,6 +163,9 @@ static inline void parity_trace_note_write(uint32_t physical, uint32_t width, ui
         parity_trace_store_seen(physical, width, pc);
     }
 }
+
+// A load of a RAM word, through READ_WATCH_PARITY.
+void parity_trace_note_read(uint32_t physical, uint32_t value);
 
 // ---- Device trace: interrupt requests by line ----
 

@@ -18,10 +18,21 @@ struct {
     int watch_count;
     uint32_t watch[PARITY_WATCHED_WORDS];  // guest addresses; 0: free
     ParityWrite writes[PARITY_WATCHED_WORDS];
-    uint32_t thread;
+    uint32_t thread, pc;  // at the newest entry or switch
     bool frozen;
     RecordRing<ParityTraceEntry, PARITY_RECORDS_KEPT> ring;
+    RecordRing<ParityRead, PARITY_RECORDS_KEPT> reads;
 } s;
+
+void set_read_watch(bool on) {
+    g_ram_read_watch_active &= ~READ_WATCH_PARITY;
+    g_ram_read_watch_active |= on ? READ_WATCH_PARITY : 0;
+}
+
+bool overlaps(uint32_t watched, uint32_t physical, uint32_t width) {
+    const uint32_t word = watched & PHYSICAL, first = physical & PHYSICAL;
+    return watched && first < word + 4 && word < first + width;
+}
 
 }  // namespace
 
@@ -37,14 +48,18 @@ void parity_trace_config(uint32_t thread, uint32_t trigger, int32_t first_offset
     if (watch) {
         std::copy_n(watch, s.watch_count, s.watch);
     }
+    s.reads.clear();
+    parity_trace_arm(g_parity_trace_armed);
 }
 
 void parity_trace_arm(int on) {
     g_parity_trace_armed = on != 0;
+    set_read_watch(on && s.watch_count > 0);
 }
 
 void parity_trace_reset() {
     s.ring.clear();
+    s.reads.clear();
     s.frozen = false;
     s.thread = 0;
     std::fill(std::begin(s.writes), std::end(s.writes), ParityWrite{});
@@ -55,7 +70,15 @@ void parity_trace_record(uint32_t kind, uint32_t pc, uint32_t ra, uint32_t sp, u
     if (!reader || !g_parity_trace_armed || s.frozen) {
         return;
     }
-    const auto read = [&](uint32_t address) { return address ? reader(context, address) : 0; };
+    // What the record needs is no load of the guest's, so no watch sees it.
+    const auto read = [&](uint32_t address) {
+        const uint8_t watches = g_ram_read_watch_active;
+        g_ram_read_watch_active = 0;
+        const uint32_t value = address ? reader(context, address) : 0;
+        g_ram_read_watch_active = watches;
+        return value;
+    };
+    s.pc = pc;
     s.thread = read(read(THREAD_BLOCKS));
     if (s.only_thread && s.only_thread != s.thread) {
         return;
@@ -83,10 +106,18 @@ void parity_trace_record(uint32_t kind, uint32_t pc, uint32_t ra, uint32_t sp, u
 
 void parity_trace_store_seen(uint32_t physical, uint32_t width, uint32_t pc) {
     for (int i = 0; i < s.watch_count && !s.frozen; i++) {
-        const uint32_t word = s.watch[i] & PHYSICAL;
-        if (s.watch[i] && (physical & PHYSICAL) < word + 4 &&
-            word < (physical & PHYSICAL) + width) {
+        if (overlaps(s.watch[i], physical, width)) {
             s.writes[i] = {parity_host_cycle(), pc, parity_host_frame(), s.thread};
+        }
+    }
+}
+
+void parity_trace_note_read(uint32_t physical, uint32_t value) {
+    for (int i = 0; i < s.watch_count && !s.frozen; i++) {
+        if (overlaps(s.watch[i], physical, 4)) {
+            s.reads.add({s.reads.total(), parity_host_cycle(), parity_host_frame(), s.pc, physical,
+                         value, s.writes[i]});
+            return;
         }
     }
 }
@@ -101,6 +132,14 @@ uint64_t parity_trace_total() {
 
 uint32_t parity_trace_get(ParityTraceEntry* entries, uint32_t max) {
     return uint32_t(s.ring.copy_newest(entries, max));
+}
+
+uint64_t parity_trace_reads_total() {
+    return s.reads.total();
+}
+
+uint32_t parity_trace_reads_get(ParityRead* reads, uint32_t max) {
+    return uint32_t(s.reads.copy_newest(reads, max));
 }
 
 const char* parity_kind_str(uint32_t kind) {

@@ -60,6 +60,3 @@ UnknownDispatch crash_trace_unknown_get(uint64_t sequence) {
 uint32_t crash_trace_unknown_unique_get() {
     return s.unique;
 }
-
-// Only the debug server sets a watch, and it is not built yet.
-void debug_server_trace_ram_read_watch(uint32_t, uint32_t) {}

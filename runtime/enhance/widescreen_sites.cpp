@@ -1,6 +1,8 @@
 #include "enhance/widescreen_sites.h"
 
 // Pictures stay as wide as the console's, so no site is needed.
+int g_psx_ws_sxy_cull_n = 0;
+
 // clang-format off
 
 void gpu_ws_set_cull_screen_x_sites(const uint32_t*, int) {}

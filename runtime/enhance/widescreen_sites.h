@@ -85,6 +85,8 @@ void gpu_ws_set_angle_sites(const WidescreenSite* sites, int count);
 void gpu_ws_set_masked_reject_sites(const WidescreenMaskedRejectSite* sites, int count);
 void gpu_ws_set_cull_keep_sites(const WidescreenCullKeepSite* sites, int count);
 void gpu_ws_set_cull_scale_sites(const WidescreenCullScaleSite* sites, int count);
+// Sites in force. The interpreter asks about an AND only while there are any.
+extern int g_psx_ws_sxy_cull_n;
 void gpu_ws_set_sxy_cull_sites(const WidescreenSxyCullSite* sites, int count);
 void gpu_ws_set_aspect_cone(const WidescreenAspectCone* cone, const WidescreenAspectConeSite* sites,
                             int count);

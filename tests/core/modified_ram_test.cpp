@@ -50,6 +50,8 @@ TEST_F(ModifiedRam, RunsToTheCallersReturnAddress) {
     EXPECT_EQ(cpu.pc, RETURN);
     EXPECT_EQ(cpu.gpr[V0], 5u);
     EXPECT_FALSE(dirty_ram_interp_is_active());
+    EXPECT_EQ(g_dirty_ram_flow_log.pc, CODE + 20);  // the way out
+    EXPECT_EQ(g_dirty_ram_flow_log.target, RETURN);
 }
 
 TEST_F(ModifiedRam, RefusesDataWithoutTouchingTheCpu) {

@@ -1,0 +1,213 @@
+#include "debug/code_watches.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <span>
+
+#include "core/cycles.h"
+#include "core/exceptions.h"
+#include "core/function_trace.h"
+#include "debug/hooks.h"
+#include "support/record_ring.h"
+
+int g_code_watches_armed = 0;
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+
+enum Watch { PROBES = 1, CYCLES = 2, BIOS_CALLS = 4 };  // bits of g_code_watches_armed
+
+struct {
+    uint32_t last_pc;
+    uint64_t last_cycle;
+
+    PcProbe probes[PC_PROBES];
+    int probe_count;
+
+    struct {
+        uint32_t start, end;  // physical; end 0: none
+        bool started;
+        uint64_t start_cycle;
+        uint32_t hits, max_hits;
+        CycleHit kept[CYCLE_HITS_KEPT];
+    } cycles;
+
+    RecordRing<BiosCall, BIOS_CALLS_KEPT> bios_calls;
+    uint64_t bios_call_counts[3][256];
+} s;
+
+void arm(Watch watch, bool on) {
+    g_code_watches_armed = on ? g_code_watches_armed | watch : g_code_watches_armed & ~watch;
+    s.last_cycle = UINT64_MAX;
+}
+
+// ---- PC probes ----
+
+constexpr uint32_t INTRO[] = {0x44580, 0x44C80, 0x44CB0, 0x44CDC, 0x44D10,
+                              0x44D18, 0x44DA4, 0x44E58, 0x44EC8};
+constexpr uint32_t ORDERING_TABLE[] = {0x44580, 0x440A0, 0x44120, 0x44154,
+                                       0x441A8, 0x441C0, 0x44268, 0x44DA4};
+constexpr uint32_t WOOD[] = {0x6A52C, 0x6A564, 0x6A57C, 0x6A590,
+                             0x6A5B4, 0x6A610, 0x6A69C, 0x6A6B8};
+constexpr uint32_t DEPTH[] = {0x6A608, 0x23094, 0x53E10, 0x440A0, 0x44580,
+                              0x441A8, 0x52F98, 0x444EC, 0x44DA4};
+constexpr uint32_t WOOD_LISTS[] = {0x6AAF0, 0x6AB58, 0x6ACE0, 0x6A52C,
+                                   0x6A608, 0x6AE90, 0x6AD20, 0x44580};
+constexpr std::span<const uint32_t> PRESETS[] = {INTRO, ORDERING_TABLE, WOOD, DEPTH, WOOD_LISTS};
+
+PcProbe* find_probe(uint32_t physical) {
+    PcProbe* const end = s.probes + s.probe_count;
+    PcProbe* const probe =
+        std::find_if(s.probes, end, [=](const PcProbe& p) { return p.pc == physical; });
+    return probe == end ? nullptr : probe;
+}
+
+void add_probe(uint32_t pc) {
+    const uint32_t physical = pc & PHYSICAL;
+    if (physical && s.probe_count < PC_PROBES && !find_probe(physical)) {
+        s.probes[s.probe_count++] = {.pc = physical};
+    }
+}
+
+void sample_probe(const CPUState* cpu, uint32_t physical) {
+    if (PcProbe* probe = find_probe(physical)) {
+        const uint32_t t0 = cpu->gpr[GPR_T0];
+        probe->count++;
+        probe->t0 = t0;
+        probe->fp = cpu->gpr[GPR_FP];
+        probe->v0 = cpu->gpr[GPR_V0];
+        probe->frame = parity_host_frame();
+        ++(t0 ? probe->t0_nonzero : probe->t0_zero);
+    }
+}
+
+// ---- Cycle watch ----
+
+void watch_cycles(uint32_t physical, uint64_t cycle) {
+    auto& watch = s.cycles;
+    if (watch.end && !watch.started) {
+        watch.started = physical == watch.start;
+        watch.start_cycle = cycle;
+        return;
+    }
+    if (physical != (watch.end ? watch.end : watch.start)) {
+        return;
+    }
+    watch.kept[watch.hits++] = {physical, cycle - watch.start_cycle};
+    watch.started = false;
+    if (watch.hits == watch.max_hits) {
+        arm(CYCLES, false);
+    }
+}
+
+// ---- BIOS calls ----
+
+// Programs call the kernel by jumping to one of three vectors, with the function's number in t1.
+void list_bios_call(const CPUState* cpu, uint32_t vector) {
+    if (vector != 0xA0 && vector != 0xB0 && vector != 0xC0) {
+        return;
+    }
+    const uint32_t* r = cpu->gpr;
+    const uint32_t function = r[GPR_T0 + 1] & 0xFF;
+    s.bios_call_counts[(vector - 0xA0) >> 4][function]++;
+    s.bios_calls.add({.sequence = s.bios_calls.total(),
+                      .table = vector,
+                      .function = function,
+                      .a = {r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3]},
+                      .ra = r[GPR_RA],
+                      .frame = parity_host_frame(),
+                      .in_exception = psx_get_in_exception()});
+}
+
+}  // namespace
+
+void code_watches_reached(const CPUState* cpu, uint32_t pc) {
+    const uint32_t physical = pc & PHYSICAL;
+    const uint64_t cycle = psx_get_cycle_count();
+    // An interpreted run that hands over shows the same arrival to the dispatch loop.
+    if (physical == s.last_pc && cycle == s.last_cycle) {
+        return;
+    }
+    s.last_pc = physical;
+    s.last_cycle = cycle;
+    const int armed = g_code_watches_armed;
+    if (armed & PROBES) {
+        sample_probe(cpu, physical);
+    }
+    if (armed & CYCLES) {
+        watch_cycles(physical, cycle);
+    }
+    if (armed & BIOS_CALLS) {
+        list_bios_call(cpu, physical);
+    }
+}
+
+void pc_probe_add_preset(int preset) {
+    const bool known = preset >= PC_PROBES_INTRO && preset <= PC_PROBES_WOOD_LISTS;
+    for (uint32_t pc : PRESETS[known ? preset - PC_PROBES_INTRO : 0]) {
+        add_probe(pc);
+    }
+}
+
+void pc_probe_parse_list(const char* list) {
+    constexpr const char* SEPARATORS = ", \t\n";
+    for (const char* item = list + std::strspn(list, SEPARATORS); *item;) {
+        add_probe(uint32_t(std::strtoul(item, nullptr, 0)));
+        item += std::strcspn(item, SEPARATORS);
+        item += std::strspn(item, SEPARATORS);
+    }
+}
+
+int pc_probe_arm() {
+    arm(PROBES, s.probe_count > 0);
+    return s.probe_count;
+}
+
+void pc_probe_clear() {
+    arm(PROBES, false);
+    s.probe_count = 0;
+}
+
+const PcProbe* pc_probe_get(int index) {
+    return index >= 0 && index < s.probe_count ? &s.probes[index] : nullptr;
+}
+
+uint32_t cycle_watch_arm(uint32_t start, uint32_t end, int max_hits) {
+    s.cycles = {.start = start & PHYSICAL,
+                .end = end & PHYSICAL,
+                .max_hits = uint32_t(std::clamp(max_hits, 1, int(CYCLE_HITS_KEPT)))};
+    arm(CYCLES, true);
+    return s.cycles.max_hits;
+}
+
+void cycle_watch_disarm() {
+    arm(CYCLES, false);
+}
+
+int cycle_watch_is_armed() {
+    return (g_code_watches_armed & CYCLES) != 0;
+}
+
+uint32_t cycle_watch_get(const CycleHit** hits) {
+    *hits = s.cycles.kept;
+    return s.cycles.hits;
+}
+
+void bios_calls_arm(int on) {
+    arm(BIOS_CALLS, on != 0);
+}
+
+uint64_t bios_calls_total() {
+    return s.bios_calls.total();
+}
+
+int bios_calls_get(uint64_t sequence, BiosCall* call) {
+    return s.bios_calls.get(sequence, call);
+}
+
+uint64_t bios_calls_count(uint32_t table, uint32_t function) {
+    const uint32_t row = (table - 0xA0) >> 4;
+    return row < 3 && function < 256 ? s.bios_call_counts[row][function] : 0;
+}

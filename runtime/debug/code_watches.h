@@ -1,0 +1,76 @@
+// What the guest does at chosen addresses: probes count arrivals and keep registers, the cycle
+// watch measures the guest time between two places, and the list of BIOS calls tells who asked the
+// kernel for what. They see every target of the dispatch loop and every jump inside interpreted
+// code; calls from one compiled function to another pass them by. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// ---- PC probes ----
+
+enum { PC_PROBES = 16 };
+
+typedef struct PcProbe {
+    uint32_t pc;  // physical
+    uint64_t count;
+    uint32_t t0, fp, v0, frame;  // at the last arrival
+    uint32_t t0_zero, t0_nonzero;
+} PcProbe;
+
+// Sets of addresses in the game's intro, by what they tell about it. Other numbers are the first.
+enum {
+    PC_PROBES_INTRO = 1,
+    PC_PROBES_ORDERING_TABLE,
+    PC_PROBES_WOOD,
+    PC_PROBES_DEPTH,
+    PC_PROBES_WOOD_LISTS
+};
+
+// Both add to the probes that are there, leave out what is probed already, and stop when all are
+// in use. The list holds numbers (0x... or decimal) with commas or blanks between them.
+void pc_probe_add_preset(int preset);
+void pc_probe_parse_list(const char* list);
+
+int pc_probe_arm(void);                  // returns how many there are; without one nothing is armed
+void pc_probe_clear(void);               // also disarms
+const PcProbe* pc_probe_get(int index);  // null past the last one
+
+// ---- Cycle watch ----
+
+enum { CYCLE_HITS_KEPT = 1024 };
+
+typedef struct CycleHit {
+    uint32_t pc;      // physical
+    uint64_t cycles;  // since the start was reached; without an end, since power-on
+} CycleHit;
+
+// Each way from `start` to `end` is a hit; with an end of 0 each arrival at `start`. Forgets older
+// hits, and ends by itself after `max_hits`, clamped to what is kept. Returns after how many.
+uint32_t cycle_watch_arm(uint32_t start, uint32_t end, int max_hits);
+void cycle_watch_disarm(void);
+int cycle_watch_is_armed(void);
+uint32_t cycle_watch_get(const CycleHit** hits);  // returns how many
+
+// ---- BIOS calls ----
+
+enum { BIOS_CALLS_KEPT = 65536 };
+
+typedef struct BiosCall {
+    uint64_t sequence;
+    uint32_t table;     // 0xA0, 0xB0 or 0xC0
+    uint32_t function;  // 0 to 0xFF
+    uint32_t a[4], ra;
+    uint32_t frame;
+    int in_exception;
+} BiosCall;
+
+void bios_calls_arm(int on);
+uint64_t bios_calls_total(void);
+int bios_calls_get(uint64_t sequence, BiosCall* call);  // 0: not recorded or overwritten
+uint64_t bios_calls_count(uint32_t table, uint32_t function);
+
+PSX_C_END

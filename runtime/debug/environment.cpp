@@ -1,0 +1,181 @@
+#include "debug/environment.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+
+#include "app/environment.h"
+#include "core/function_trace.h"
+#include "debug/code_watches.h"
+#include "debug/read_watch.h"
+
+DebugServerSettings g_debug_server_settings;
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+
+// Reads one number after another from a text.
+class Numbers {
+  public:
+    explicit Numbers(const char* text, int base = 0) : rest_(text), base_(base) {}
+
+    bool number(uint32_t* value) {
+        char* end;
+        *value = uint32_t(std::strtoul(rest_, &end, base_));
+        const bool found = end != rest_;
+        rest_ = end;
+        return found;
+    }
+
+    // One of these characters, with blanks around it.
+    bool separator(const char* any_of) {
+        skip_blanks();
+        if (!*rest_ || !std::strchr(any_of, *rest_)) {
+            return false;
+        }
+        ++rest_;
+        skip_blanks();
+        return true;
+    }
+
+    bool at_end() {
+        skip_blanks();
+        return !*rest_;
+    }
+
+  private:
+    void skip_blanks() { rest_ += std::strspn(rest_, " \t"); }
+
+    const char* rest_;
+    int base_;
+};
+
+void set_pad_type(const char* text) {
+    char* end;
+    const long type = std::strtol(text, &end, 0);
+    if (end == text || *end || type < 0 || type > 2) {
+        std::fprintf(stderr,
+                     "tessarune: invalid PSX_DEBUG_INITIAL_PAD_TYPE='%s' (expected 0, 1, or 2)\n",
+                     text);
+        return;
+    }
+    g_debug_server_settings.pad_type = int(type);
+    std::printf("tessarune: debug cold-boot pad type=%ld\n", type);
+}
+
+void record_frame(const char* text) {
+    read_watch_set_frame(std::strtoll(text, nullptr, 0));
+}
+
+void watch_reads(const char* text) {
+    Numbers numbers(text);
+    uint32_t first, end;
+    if (numbers.number(&first) && numbers.separator(",") && numbers.number(&end)) {
+        read_watch_set_range(first, end);
+    }
+}
+
+void watch_cycles(const char* text) {
+    Numbers numbers(text);
+    uint32_t start, end = 0;
+    if (!numbers.number(&start)) {
+        return;
+    }
+    if (numbers.separator("-")) {
+        numbers.number(&end);
+    }
+    const char* hits_text = environment_text("PSX_CYC_WATCH_N");
+    const uint32_t hits =
+        cycle_watch_arm(start, end, hits_text ? int(std::strtol(hits_text, nullptr, 0)) : 16);
+    std::printf("tessarune: cyc_watch armed from boot pc=0x%08X end=0x%08X n=%u\n", start, end,
+                hits);
+}
+
+void filter_functions(const char* text) {
+    auto& filter = g_debug_server_settings.function_filter;
+    Numbers numbers(text);
+    uint32_t first, end;
+    if (numbers.number(&first) && numbers.separator(",-:;") && numbers.number(&end) &&
+        first < end) {
+        filter = {true, first, end};
+    }
+}
+
+// Follows the list as a whole or not at all.
+void add_boot_writes(const char* text) {
+    auto& writes = g_debug_server_settings.boot_writes;
+    writes = {};
+    const auto refuse = [&](const char* format, int number) {
+        std::snprintf(writes.refusal, sizeof writes.refusal, format, number);
+        std::printf(
+            "tessarune: PSX_WTRACE_BOOT_RANGES refused (%s); no extra write-ring ranges armed\n",
+            writes.refusal);
+    };
+    constexpr int MOST = std::size(decltype(writes.ranges){});
+    constexpr const char* MALFORMED = "range %d: expected hex lo-hi";
+    Numbers numbers(text, 16);
+    int count = 0;
+    do {
+        uint32_t first, end;
+        if (count == MOST) {
+            return refuse("more than %d ranges", MOST);
+        }
+        if (!numbers.number(&first) || !numbers.separator("-") || !numbers.number(&end)) {
+            return refuse(MALFORMED, count + 1);
+        }
+        if ((end & PHYSICAL) <= (first & PHYSICAL)) {
+            return refuse("range %d: hi must exceed lo (physical)", count + 1);
+        }
+        writes.ranges[count++] = {first & PHYSICAL, end & PHYSICAL};
+    } while (numbers.separator(","));
+    if (!numbers.at_end()) {
+        return refuse(MALFORMED, count);
+    }
+    writes.count = count;
+}
+
+void arm_probes() {
+    const char* preset = environment_text("PSX_QV_INTRO_PROBE");
+    const char* list = environment_text("PSX_PC_PROBE");
+    if (preset && *preset == '0') {
+        preset = nullptr;
+    }
+    if (!preset && !list) {
+        return;
+    }
+    pc_probe_clear();
+    if (preset) {
+        pc_probe_add_preset(int(std::strtol(preset, nullptr, 0)));
+    }
+    if (list) {
+        pc_probe_parse_list(list);
+    }
+    if (const int count = pc_probe_arm()) {
+        std::printf("tessarune: pc_probe armed (%d pcs)\n", count);
+    }
+}
+
+constexpr struct {
+    const char* name;
+    void (*follow)(const char* text);
+} VARIABLES[] = {{"PSX_DEBUG_INITIAL_PAD_TYPE", set_pad_type},
+                 {"PSX_RECORD_FRAME", record_frame},
+                 {"PSX_READ_WATCH", watch_reads},
+                 {"PSX_CYC_WATCH", watch_cycles},
+                 {"PSX_FN_FILTER", filter_functions},
+                 {"PSX_WTRACE_BOOT_RANGES", add_boot_writes}};
+
+}  // namespace
+
+void debug_server_read_environment() {
+    for (const auto& variable : VARIABLES) {
+        if (const char* text = environment_text(variable.name)) {
+            variable.follow(text);
+        }
+    }
+    arm_probes();
+    fntrace_arm_from_env("PSX_FNTRACE_ARM");
+    std::fflush(stdout);
+}

@@ -1,0 +1,31 @@
+// The state in which each of the last ten minutes' frames ended, for freeze dumps and the debug
+// server. Off until armed, and without memory until then. debug_server_record_frame in
+// debug/hooks.h fills it. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "debug/report_file.h"
+
+inline constexpr uint32_t FRAMES_KEPT = 36000;
+
+struct FrameRecord {
+    uint32_t frame;  // its s_frame_count
+    bool recorded;
+    uint32_t gpr[32], hi, lo;
+    uint32_t sr, cause, epc;
+    uint32_t i_stat, i_mask;
+    uint16_t display_x, display_y, display_width, display_height;
+    bool display_off;
+    uint16_t pad;  // buttons of the first port, active low
+    uint16_t sio_stat, sio_ctrl;
+};
+
+bool frame_history_arm();     // false without memory
+void frame_history_disarm();  // also forgets the records
+
+// Null when the frame was not recorded or is overwritten.
+const FrameRecord* frame_history_get(uint64_t frame);
+
+// The newest `max` frames as a JSON array. Async-signal-safe.
+void write_frame_history(ReportFile& file, uint32_t max);

@@ -1,0 +1,240 @@
+// The recorders that somebody arms: what they see of a running guest, and that they cost the guest
+// nothing but the look.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <nlohmann/json.hpp>
+#include <vector>
+
+#include "core/function_trace.h"
+#include "core/modified_ram.h"
+#include "debug/code_watches.h"
+#include "debug/environment.h"
+#include "debug/frame_history.h"
+#include "debug/hooks.h"
+#include "debug/parity_trace.h"
+#include "debug/read_watch.h"
+#include "frontend/frame_step.h"
+#include "guest/bios_backends.h"
+#include "tests/core/console_fixture.h"
+#include "tests/core/mips_words.h"
+#include "tests/support/no_guest_units/no_bios.h"
+#include "tests/support/temporary_folder.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+constexpr uint32_t CODE = 0x80100000, LOOP = CODE + 4, RETURN = 0x80102000;
+
+// Guest code that goes three times round a loop.
+class Watches : public ConsoleTest {
+  protected:
+    Watches() {
+        psx_bios_activate(&no_bios_backend);
+        cpu.cop0[COP0_SR] = 0;
+        cpu.gpr[GPR_SP] = 0x801FFF00;
+        cpu.gpr[GPR_RA] = RETURN;
+        uint32_t address = CODE;
+        for (uint32_t word : {addiu(GPR_T0, 0, 3), addiu(GPR_T0, GPR_T0, uint32_t(-1)),
+                              bne(GPR_T0, 0, uint32_t(-2)), NOP, jr(GPR_RA), NOP}) {
+            psx_write_word(address, word);
+            address += 4;
+        }
+    }
+    ~Watches() override {
+        pc_probe_clear();
+        cycle_watch_disarm();
+        bios_calls_arm(0);
+        read_watch_set_range(0, 0);
+        read_watch_set_frame(-1);
+        EXPECT_EQ(g_code_watches_armed, 0);
+        EXPECT_EQ(g_ram_read_watch_active, 0);
+    }
+
+    void run() {
+        fntrace_record(&cpu, CODE);
+        ASSERT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
+    }
+};
+
+std::vector<uint32_t> probed() {
+    std::vector<uint32_t> pcs;
+    for (int i = 0; const PcProbe* probe = pc_probe_get(i); i++) {
+        pcs.push_back(probe->pc);
+    }
+    return pcs;
+}
+
+TEST_F(Watches, ProbesSeeEntriesAndJumps) {
+    pc_probe_parse_list("0x80100000, 0x00100000 0\t0x80100004");
+    EXPECT_THAT(probed(), ElementsAre(CODE & 0x1FFFFFFF, LOOP & 0x1FFFFFFF));
+    run();
+    EXPECT_EQ(pc_probe_get(0)->count, 0u);
+    EXPECT_EQ(pc_probe_arm(), 2);
+    run();
+    EXPECT_EQ(pc_probe_get(0)->count, 1u);
+    EXPECT_EQ(pc_probe_get(1)->count, 2u);  // the first time it is no jump that leads there
+    EXPECT_EQ(pc_probe_get(1)->t0, 1u);
+}
+
+TEST_F(Watches, CycleWatchMeasuresFromStartToEnd) {
+    const CycleHit* hits;
+    cycle_watch_arm(LOOP, 0, 2);
+    run();
+    EXPECT_FALSE(cycle_watch_is_armed());
+    ASSERT_EQ(cycle_watch_get(&hits), 2u);
+    const uint64_t round = hits[1].cycles - hits[0].cycles;
+    EXPECT_GE(round, 3u);
+
+    cycle_watch_arm(CODE, LOOP, 5000);
+    run();
+    EXPECT_TRUE(cycle_watch_is_armed());
+    ASSERT_EQ(cycle_watch_get(&hits), 1u);
+    EXPECT_EQ(hits[0].pc, LOOP & 0x1FFFFFFF);
+    EXPECT_GE(hits[0].cycles, round);
+}
+
+TEST_F(Watches, BiosCallsAreListedWithTheirArguments) {
+    cpu.gpr[GPR_T0 + 1] = 0x3D;
+    cpu.gpr[GPR_A0] = 'x';
+    fntrace_record(&cpu, 0xB0);
+    bios_calls_arm(1);
+    fntrace_record(&cpu, 0x800000B0);
+    fntrace_record(&cpu, CODE);
+    ASSERT_EQ(bios_calls_total(), 1u);
+    BiosCall call;
+    ASSERT_TRUE(bios_calls_get(0, &call));
+    EXPECT_EQ(call.table, 0xB0u);
+    EXPECT_EQ(call.a[0], uint32_t('x'));
+    EXPECT_EQ(call.ra, RETURN);
+    EXPECT_EQ(bios_calls_count(0xB0, 0x3D), 1u);
+    EXPECT_EQ(bios_calls_count(0xA0, 0x3D), 0u);
+}
+
+TEST_F(Watches, ReadsAreRecordedInOneFrameOnly) {
+    psx_write_word(0x80010004, 7);
+    read_watch_set_range(0x10004, 0x10008);
+    read_watch_set_frame(int64_t(s_frame_count) + 1);
+    psx_read_word(0x80010004);
+    s_frame_count++;
+    psx_read_word(0x80010000);
+    psx_read_word(0x80010004);
+    psx_read_word(0x80010008);
+    const WatchedRead* reads;
+    ASSERT_EQ(read_watch_get(&reads), 1u);
+    EXPECT_EQ(reads[0].offset, 0x10004u);
+    EXPECT_EQ(reads[0].value, 7u);
+}
+
+TEST_F(Watches, ParityTraceTellsWhoReadWhatWasWritten) {
+    constexpr uint32_t WORD = 0x80010000;
+    parity_trace_config(0, 0, 0, 0, &WORD, 1);
+    parity_trace_reset();
+    parity_trace_arm(1);
+    g_debug_last_store_pc = 0x80011004;
+    psx_write_word(WORD, 7);
+    parity_trace_record(
+        PARITY_DISPATCH, CODE, 0, 0, CODE,
+        [](void*, uint32_t address) { return psx_read_word(address); }, nullptr);
+    psx_read_word(WORD + 4);
+    psx_read_word(WORD);
+    parity_trace_arm(0);
+    psx_read_word(WORD);
+    ParityRead reads[2];
+    ASSERT_EQ(parity_trace_reads_get(reads, 2), 1u);
+    EXPECT_EQ(reads[0].pc, CODE);
+    EXPECT_EQ(reads[0].value, 7u);
+    EXPECT_EQ(reads[0].last_write.pc, 0x80011004u);
+}
+
+TEST_F(Watches, FrameHistoryKeepsTheNewestFramesOutsideFilms) {
+    const uint64_t first = s_frame_count;
+    const auto end_frame = [&] {
+        cpu.cop0[COP0_EPC] = uint32_t(s_frame_count - first);
+        debug_server_record_frame();
+        s_frame_count++;
+    };
+    debug_cpu_ptr = &cpu;
+    end_frame();  // not armed yet
+    ASSERT_TRUE(frame_history_arm());
+    for (uint32_t i = 1; i < FRAMES_KEPT + 3; i++) {
+        debug_server_set_fmv_quiet(i == FRAMES_KEPT);
+        end_frame();
+    }
+    EXPECT_FALSE(frame_history_get(first + 2));  // overwritten
+    EXPECT_TRUE(frame_history_get(first + 3));
+
+    const TemporaryFolder folder;
+    const std::string path = folder / "frames.json";
+    ReportFile file(path.c_str());
+    write_frame_history(file, 4);
+    ASSERT_TRUE(file.save());
+    std::vector<std::string> places;
+    for (const auto& frame : nlohmann::json::parse(content(path))) {
+        places.push_back(frame["epc"]);
+    }
+    EXPECT_THAT(places, ElementsAre("0x00008C9F", "0x00008CA1", "0x00008CA2"));
+    frame_history_disarm();
+    debug_cpu_ptr = nullptr;
+}
+
+// Sets variables for one reading of the environment.
+void read_with(const std::vector<std::pair<const char*, const char*>>& variables) {
+    for (const auto& [name, value] : variables) {
+        setenv(name, value, 1);
+    }
+    debug_server_read_environment();
+    for (const auto& [name, value] : variables) {
+        unsetenv(name);
+    }
+}
+
+TEST_F(Watches, VariablesArmThem) {
+    read_with({{"PSX_QV_INTRO_PROBE", "0"},
+               {"PSX_PC_PROBE", "1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17"},
+               {"PSX_CYC_WATCH", "0x80100000-0x80100004"},
+               {"PSX_CYC_WATCH_N", "0"},
+               {"PSX_READ_WATCH", "0x100,0x100"}});
+    EXPECT_EQ(probed().size(), 16u);
+    EXPECT_EQ(g_ram_read_watch_active, 0);
+    run();
+    EXPECT_FALSE(cycle_watch_is_armed());  // one hit was enough
+
+    read_with({{"PSX_QV_INTRO_PROBE", "4"},
+               {"PSX_PC_PROBE", "0x80044580,0x1234"},
+               {"PSX_READ_WATCH", "0x100,0x104"}});
+    EXPECT_EQ(probed().size(), 10u);
+    EXPECT_EQ(probed().back(), 0x1234u);
+    EXPECT_NE(g_ram_read_watch_active, 0);
+}
+
+TEST_F(Watches, VariablesSetWhatTheServersCommandsUse) {
+    const DebugServerSettings& settings = g_debug_server_settings;
+    read_with({{"PSX_DEBUG_INITIAL_PAD_TYPE", "2x"}, {"PSX_FN_FILTER", "0x20 - 0x10"}});
+    EXPECT_EQ(settings.pad_type, -1);
+    EXPECT_FALSE(settings.function_filter.on);
+    read_with({{"PSX_DEBUG_INITIAL_PAD_TYPE", "2"}, {"PSX_FN_FILTER", "0x10 - 0x20"}});
+    EXPECT_EQ(settings.pad_type, 2);
+    EXPECT_EQ(settings.function_filter.end, 0x20u);
+
+    const struct {
+        const char *list, *refusal;
+        int count;
+    } cases[] = {
+        {"80000010-80000020 , 30 - 40", "", 2},
+        {"10-20,80000020-20", "range 2: hi must exceed lo (physical)", 0},
+        {"10-20,", "range 2: expected hex lo-hi", 0},
+        {"10-20;30-40", "range 1: expected hex lo-hi", 0},
+        {"1-2,1-2,1-2,1-2,1-2,1-2,1-2,1-2,1-2", "more than 8 ranges", 0},
+    };
+    for (const auto& c : cases) {
+        read_with({{"PSX_WTRACE_BOOT_RANGES", c.list}});
+        EXPECT_STREQ(settings.boot_writes.refusal, c.refusal) << c.list;
+        EXPECT_EQ(settings.boot_writes.count, c.count) << c.list;
+    }
+    g_debug_server_settings = {};
+}
+
+}  // namespace
