@@ -365,3 +365,19 @@ void SDL_PumpEvents() {
     sdl2::SDL_PumpEvents();
     refresh_keys();
 }
+
+void SDL_FlushEvent(Uint32 type) {
+    const auto stays = [](void* dropped, sdl2::SDL_Event* event) {
+        const Uint32 type = *static_cast<Uint32*>(dropped);
+        if (event->type != carrier_type()) {
+            return int(event->type != type);
+        }
+        SDL_Event* pushed = static_cast<SDL_Event*>(event->user.data1);
+        if (pushed->type != type) {
+            return 1;
+        }
+        delete pushed;
+        return 0;
+    };
+    sdl2::SDL_FilterEvents(stays, &type);
+}

@@ -7,71 +7,24 @@
 #include "app/runtime_paths.h"
 #include "app/session_parts.h"
 #include "app/stages.h"
-#include "cdrom/disc_identity.h"
 #include "cdrom/disc_roster.h"
 #include "core/guest_threads.h"
 #include "core/memory_bus.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "frontend/frontend_settings.h"
-#include "gpu/renderer_table.h"
 #include "gpu/vblank.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/cpu_lifecycle.h"
 #include "input/host_keymap.h"
 #include "mods/netplay_profile.h"
-#include "netplay/lobby.h"
-#include "netplay/session_control.h"
+#include "netplay/netplay.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
 
 namespace {
-
-// ---- Netplay ----
-
-std::optional<int> refuse_netplay(const char* reason) {
-    std::fprintf(stderr, "tessarune: netplay refused — %s\n", reason);
-    return EXIT_FAILURE;
-}
-
-std::optional<int> start_netplay(LaunchState& launch) {
-    PsxNetplayConfig& netplay = launch.netplay;
-    if (!netplay.enabled) {
-        return std::nullopt;
-    }
-    if (psx_mod_netplay_requires_texture_banks() && !psx_mod_texture_banks_supported()) {
-        std::fputs(
-            "tessarune: this title's netplay profile requires OpenGL retained texture banks; the "
-            "backend is unavailable\n",
-            stderr);
-        return EXIT_FAILURE;
-    }
-    if (launch.session_disc.empty()) {
-        return refuse_netplay("no verified disc TOC fingerprint (mount the supported .cue dump)");
-    }
-    const TessaruneV4::NetplayDiscExpect expect = netplay_expect_for_disc(launch.session_disc);
-    const TessaruneV4::DiscIdentity disc = TessaruneV4::identify_disc(
-        launch.session_disc, expected_serial_for_disc(launch.session_disc, launch.game.id), 0,
-        false, false, &expect);
-    psx_lobby_set_disc_fp(disc.toc_fingerprint.c_str());
-    if (disc.toc_fingerprint.empty() || !disc.netplay_ok) {
-        const std::string reason = disc.netplay_reason.empty()
-                                       ? "TOC fingerprint missing or policy failed"
-                                       : disc.netplay_reason;
-        return refuse_netplay(("disc mount not valid for online (" + reason + ")").c_str());
-    }
-    if (!*netplay.bind) {
-        return refuse_netplay("empty bind");
-    }
-    if (const int code = psx_netplay_start(&netplay)) {
-        netplay_start_failure(code, &netplay);
-        return EXIT_FAILURE;
-    }
-    apply_netplay_local_viewport_aspect(1);
-    return std::nullopt;
-}
 
 // ---- CPU and BIOS ----
 

@@ -126,8 +126,13 @@ void quit_if_signalled() {
 }
 
 std::optional<int> run_guest(LaunchState& launch) {
+    if (psx_netplay_active()) {
+        join_match();
+    }
     running_cpu = launch.cpu;
-    psx_scheduler_run(running_cpu);
+    if (!psx_return_to_lobby_requested()) {  // the match may have ended before it began
+        psx_scheduler_run(running_cpu);
+    }
     const bool to_lobby = psx_return_to_lobby_requested();
     if (!to_lobby) {
         write_exit_trace();
@@ -146,9 +151,11 @@ std::optional<int> run_guest(LaunchState& launch) {
     }
     shutdown_runtime();
     if (to_lobby) {
+        psx_lobby_set_ready(0);
+        psx_lobby_clear_launch_pending();
+        psx_clear_return_to_lobby();
         TessaruneV4::mod_runtime_end_netplay();
         psx_lobby_disconnect();
-        psx_clear_return_to_lobby();
     }
     close_window();
     return EXIT_SUCCESS;

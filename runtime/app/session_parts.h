@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "app/launch_state.h"
@@ -32,3 +33,10 @@ struct StateLoadRequest {
 
 extern StateLoadRequest g_state_load_request;
 void record_state_load_request(int slot, const char* answer);
+
+// Starts the match that the command line or the environment asks for; the exit status when it
+// cannot be played. Without such a wish it does nothing.
+std::optional<int> start_netplay(LaunchState& launch);
+
+// Waits until every player of the match is there, and puts in force what all of them must share.
+void join_match();

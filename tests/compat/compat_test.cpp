@@ -40,6 +40,21 @@ TEST_F(Sdl, PushedEventsComeBackWhole) {
     EXPECT_NE(event.key.timestamp, 0u);
 }
 
+TEST_F(Sdl, FlushingDropsOneTypeOnly) {
+    for (const Uint32 type : {SDL_EVENT_QUIT, SDL_EVENT_KEY_DOWN}) {
+        SDL_Event event{};
+        event.type = type;
+        ASSERT_TRUE(SDL_PushEvent(&event));
+    }
+    SDL_FlushEvent(SDL_EVENT_QUIT);
+    bool key = false;
+    for (SDL_Event event; SDL_PollEvent(&event);) {
+        EXPECT_NE(event.type, Uint32(SDL_EVENT_QUIT));
+        key |= event.type == SDL_EVENT_KEY_DOWN;
+    }
+    EXPECT_TRUE(key);
+}
+
 TEST_F(Sdl, ResizingAWindowTellsPointsAndPixels) {
     SDL_Window* window = SDL_CreateWindow("test", 320, 240, SDL_WINDOW_RESIZABLE);
     ASSERT_TRUE(window) << SDL_GetError();

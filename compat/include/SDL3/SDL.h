@@ -576,3 +576,4 @@ bool SDL_PollEvent(SDL_Event* event);
 bool SDL_WaitEventTimeout(SDL_Event* event, Sint32 timeout_ms);
 bool SDL_PushEvent(SDL_Event* event);
 void SDL_PumpEvents();
+void SDL_FlushEvent(Uint32 type);  // for types that SDL2 numbers alike, as SDL_EVENT_QUIT

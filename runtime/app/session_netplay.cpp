@@ -1,0 +1,144 @@
+// Starting a match with other players: the disc must be the same on all sides, and so must
+// everything that changes how the guest runs.
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "app/session_parts.h"
+#include "cdrom/disc_identity.h"
+#include "core/cycle_scale.h"
+#include "core/idle_skip.h"
+#include "core/scheduler.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
+#include "gpu/renderer_table.h"
+#include "input/gamepad_ports.h"
+#include "mods/mod_session.h"
+#include "mods/netplay_profile.h"
+#include "netplay/lobby.h"
+#include "netplay/session_control.h"
+#include "support/c_results.h"
+
+namespace {
+
+bool verify_disc(const LaunchState& launch) {
+    if (launch.session_disc.empty()) {
+        std::fputs(
+            "tessarune: netplay refused — no verified disc TOC fingerprint (mount the supported "
+            ".cue dump)\n",
+            stderr);
+        return false;
+    }
+    const TessaruneV4::NetplayDiscExpect expect = netplay_expect_for_disc(launch.session_disc);
+    const TessaruneV4::DiscIdentity disc = TessaruneV4::identify_disc(
+        launch.session_disc, expected_serial_for_disc(launch.session_disc, launch.game.id), 0,
+        false, false, &expect);
+    psx_lobby_set_disc_fp(disc.toc_fingerprint.c_str());
+    if (disc.toc_fingerprint.empty() || !disc.netplay_ok) {
+        std::fprintf(stderr, "tessarune: netplay refused — disc mount not valid for online (%s)\n",
+                     disc.netplay_reason.empty() ? "TOC fingerprint missing or policy failed"
+                                                 : disc.netplay_reason.c_str());
+        return false;
+    }
+    return true;
+}
+
+// The port whose devices play the local seat, where the match names none of this console.
+int choose_input_player() {
+    return g_players[0].kind == INPUT_NONE && g_players[1].kind != INPUT_NONE ? 1 : 0;
+}
+
+// Peers compare this text. A lobby that knows the capabilities of a match compares mods itself.
+void write_plan_fingerprint(PsxNetplayConfig& netplay) {
+    const PsxLobbyMatchCaps* lobby = psx_lobby_match_caps();
+    const bool lobby_compares = lobby && lobby->valid && !netplay.ice_hub;
+    copy_text(netplay.plan_fingerprint,
+              lobby_compares ? std::string() : TessaruneV4::mod_runtime_session_plan_fp());
+}
+
+// Guests of different speed drift apart, so the scale changes the first digits of the fingerprint.
+void mark_cycle_scale(PsxNetplayConfig& netplay) {
+    const uint32_t scale = psx_guest_cycle_scale_config();
+    if (scale == 1) {
+        return;
+    }
+    constexpr uint32_t marker = 0x47435300;  // any, but the same on every peer
+    constexpr size_t digits = sizeof netplay.plan_fingerprint - 1;
+    std::string fingerprint = netplay.plan_fingerprint;
+    if (fingerprint.size() != digits) {
+        fingerprint.assign(digits, '0');
+    }
+    const uint32_t first = uint32_t(std::stoul(fingerprint.substr(0, 8), nullptr, 16));
+    char marked[9];
+    std::snprintf(marked, sizeof marked, "%08x", first ^ (marker | scale));
+    copy_text(netplay.plan_fingerprint, fingerprint.replace(0, 8, marked));
+    std::printf("tessarune: netplay requires guest_cycle_scale %u, batch profile 0 on every peer\n",
+                scale);
+}
+
+}  // namespace
+
+std::optional<int> start_netplay(LaunchState& launch) {
+    PsxNetplayConfig& netplay = launch.netplay;
+    if (!netplay.enabled) {
+        return std::nullopt;
+    }
+    if (psx_mod_netplay_requires_texture_banks() && !psx_mod_texture_banks_supported()) {
+        std::fputs(
+            "tessarune: this title's netplay profile requires OpenGL retained texture banks; the "
+            "backend is unavailable\n",
+            stderr);
+        return EXIT_FAILURE;
+    }
+    if (!verify_disc(launch)) {
+        return EXIT_FAILURE;
+    }
+    if (!*netplay.bind) {
+        std::fprintf(stderr,
+                     "tessarune: netplay refused — empty bind (bind='%s' peer='%s' session=%u)\n",
+                     netplay.bind, netplay.peer, netplay.session_id);
+        return EXIT_FAILURE;
+    }
+    if (netplay.input_player >= 2) {
+        netplay.input_player = choose_input_player();
+    }
+    netplay.slots = 2;
+    write_plan_fingerprint(netplay);
+    mark_cycle_scale(netplay);
+
+    if (const int code = psx_netplay_start(&netplay)) {
+        netplay_start_failure(code, &netplay);
+        return EXIT_FAILURE;
+    }
+    apply_netplay_local_viewport_aspect(1);
+    const char* transport = psx_netplay_transport_name();
+    std::printf(
+        "tessarune: netplay transport=%s slot=%d input_player=%d delay=%d force_turn=%d bind=%s "
+        "peer=%s session=%u\n",
+        transport, netplay.slot, netplay.input_player, netplay.input_delay, netplay.force_turn,
+        netplay.bind, std::strcmp(transport, "ice") == 0 ? "(ice)" : netplay.peer,
+        netplay.session_id);
+    return std::nullopt;
+}
+
+void join_match() {
+    SDL_PumpEvents();
+    SDL_FlushEvent(SDL_EVENT_QUIT);  // from the launcher's window
+    std::puts("tessarune: netplay waiting for peer START + tick-0 admit…");
+    std::fflush(stdout);
+    netplay_barrier_admit(-1);
+    if (psx_return_to_lobby_requested()) {
+        return;
+    }
+    apply_present_cadence();  // the match sets the pace now, not the display
+    if (psx_idle_skip_is_enabled()) {
+        g_idle_skip_enabled = 0;
+        std::puts("tessarune: netplay — idle_skip forced off");
+    }
+    g_frontend_settings.auto_skip_fmv = false;
+    std::printf("tessarune: netplay lockstep armed (sim_tick=%u, vsync off)\n",
+                psx_netplay_sim_tick());
+}

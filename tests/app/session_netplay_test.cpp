@@ -1,0 +1,69 @@
+// What is settled before a match starts, and when it must not.
+#include <gmock/gmock.h>
+
+#include "app/session_parts.h"
+#include "cdrom/test_disc.h"
+#include "core/cycle_scale.h"
+#include "input/gamepad_ports.h"
+#include "support/c_results.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class Netplay : public testing::Test {
+  protected:
+    Netplay() {
+        psx_netplay_config_defaults(&launch_.netplay);
+        launch_.netplay.enabled = 1;
+        launch_.session_disc = TestDisc().write_cue(folder_, "derby");
+    }
+    ~Netplay() override {
+        psx_guest_cycle_scale_set(1);
+        g_players[0] = g_players[1] = {};
+    }
+    std::string refusal() {
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(start_netplay(launch_), EXIT_FAILURE);
+        return testing::internal::GetCapturedStderr();
+    }
+
+    TemporaryFolder folder_;
+    LaunchState launch_{0, nullptr};
+};
+
+TEST_F(Netplay, RefusesWithTheFirstReason) {
+    EXPECT_THAT(refusal(), HasSubstr("netplay start failed (-1)"));
+    copy_text(launch_.netplay.bind, "");
+    EXPECT_THAT(refusal(), HasSubstr("refused — empty bind (bind='' peer='' session=1)"));
+    launch_.session_disc = folder_ / "gone.cue";
+    EXPECT_THAT(refusal(), HasSubstr("refused — disc mount not valid for online"));
+    launch_.session_disc.clear();
+    EXPECT_THAT(refusal(), HasSubstr("refused — no verified disc TOC fingerprint"));
+    launch_.netplay.enabled = 0;
+    EXPECT_EQ(start_netplay(launch_), std::nullopt);
+}
+
+TEST_F(Netplay, GuestsOfDifferentSpeedDoNotMatch) {
+    std::vector<std::string> fingerprints;
+    for (const uint32_t scale : {1, 2, 3}) {
+        psx_guest_cycle_scale_set(scale);
+        refusal();
+        fingerprints.push_back(launch_.netplay.plan_fingerprint);
+    }
+    EXPECT_EQ(fingerprints[0], "");
+    EXPECT_EQ(fingerprints[1].size(), 64u);
+    EXPECT_EQ(fingerprints[2].size(), 64u);
+    EXPECT_NE(fingerprints[1], fingerprints[2]);
+}
+
+TEST_F(Netplay, ASeatElsewhereIsPlayedWithTheDeviceThatIsThere) {
+    g_players[1].kind = INPUT_KEYBOARD;
+    launch_.netplay.input_player = 3;
+    launch_.netplay.slots = 3;
+    refusal();
+    EXPECT_EQ(launch_.netplay.input_player, 1);
+    EXPECT_EQ(launch_.netplay.slots, 2);
+}
+
+}  // namespace
