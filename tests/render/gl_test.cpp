@@ -1,6 +1,7 @@
 // The OpenGL renderer against the software renderer, in a hidden window of a virtual display.
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -256,7 +257,9 @@ class Shot {
   public:
     template <typename Present>
     explicit Shot(Present&& present) {
-        const std::string path = testing::TempDir() + "opengl_picture.png";
+        // Tests run side by side: each writes its own file.
+        const std::string path =
+            testing::TempDir() + "opengl_picture." + std::to_string(getpid()) + ".png";
         EXPECT_TRUE(present_shot_request(path.c_str()));
         present();
         image_ = read_image(path, nullptr);
