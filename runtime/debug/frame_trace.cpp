@@ -7,6 +7,7 @@
 
 #include "app/environment.h"
 #include "debug/frame_trace_export.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -44,13 +45,6 @@ bool enabled() {
 
 void add_up(uint32_t& sum, uint32_t value) {
     sum = value > UINT32_MAX - sum ? UINT32_MAX : sum + value;
-}
-
-template <size_t Size>
-void copy_text(char (&target)[Size], const char* text) {
-    const size_t length = std::min(std::strlen(text), Size - 1);
-    std::memcpy(target, text, length);
-    target[length] = '\0';
 }
 
 bool is_eye(int eye) {
