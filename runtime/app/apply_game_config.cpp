@@ -4,7 +4,6 @@
 #include <cstdio>
 
 #include "app/disc_choice.h"
-#include "app/environment.h"
 #include "app/host_shortcuts.h"
 #include "app/stages.h"
 #include "core/code_coherence.h"
@@ -24,6 +23,7 @@
 #include "mods/netplay_profile.h"
 #include "netplay/session_control.h"
 #include "render/gl/gl_settings.h"
+#include "support/environment.h"
 
 namespace {
 

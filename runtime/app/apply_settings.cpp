@@ -4,7 +4,6 @@
 #include <cstdio>
 
 #include "app/disc_choice.h"
-#include "app/environment.h"
 #include "app/game_options.h"
 #include "app/host_shortcuts.h"
 #include "app/notices.h"
@@ -17,6 +16,7 @@
 #include "input/wheel_force.h"
 #include "launcher/launcher.h"
 #include "mods/mod_session.h"
+#include "support/environment.h"
 
 namespace fs = std::filesystem;
 

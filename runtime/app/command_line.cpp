@@ -5,12 +5,12 @@
 #include <cstring>
 #include <string_view>
 
-#include "app/environment.h"
 #include "app/regional_launch.h"
 #include "app/runtime_paths.h"
 #include "app/video_words.h"
 #include "mods/mod_session.h"
 #include "support/c_results.h"
+#include "support/environment.h"
 
 namespace {
 

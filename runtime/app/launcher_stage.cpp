@@ -6,7 +6,6 @@
 
 #include "app/bios_choice.h"
 #include "app/disc_choice.h"
-#include "app/environment.h"
 #include "app/host_shortcuts.h"
 #include "app/launcher_checks.h"
 #include "app/launcher_settings.h"
@@ -20,6 +19,7 @@
 #include "launcher/launcher.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
+#include "support/environment.h"
 
 namespace fs = std::filesystem;
 

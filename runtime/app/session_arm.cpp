@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "app/environment.h"
 #include "app/runtime_paths.h"
 #include "app/session_parts.h"
 #include "app/stages.h"
@@ -23,6 +22,7 @@
 #include "state/rewind.h"
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
+#include "support/environment.h"
 
 namespace {
 

@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "app/environment.h"
 #include "app/session_parts.h"
 #include "app/shutdown.h"
 #include "app/stages.h"
@@ -26,6 +25,7 @@
 #include "render/gl/gl_context.h"
 #include "render/vulkan/vk_context.h"
 #include "state/rewind.h"
+#include "support/environment.h"
 
 namespace {
 

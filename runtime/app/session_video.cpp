@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "app/environment.h"
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "app/video_words.h"
@@ -20,6 +19,7 @@
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_vram_sync.h"
 #include "render/vulkan/vk_context.h"
+#include "support/environment.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <cstring>
 #include <iterator>
 
-#include "app/environment.h"
 #include "core/function_trace.h"
 #include "debug/code_watches.h"
 #include "debug/read_watch.h"
+#include "support/environment.h"
 
 DebugServerSettings g_debug_server_settings;
 

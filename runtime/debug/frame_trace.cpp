@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "app/environment.h"
 #include "debug/frame_trace_export.h"
 #include "support/c_results.h"
+#include "support/environment.h"
 
 namespace {
 

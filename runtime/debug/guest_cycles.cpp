@@ -2,7 +2,6 @@
 
 #include <sys/mman.h>
 
-#include "app/environment.h"
 #include "codegen/overlay_diagnostics.h"
 #include "core/cycles.h"
 #include "core/exceptions.h"
@@ -11,6 +10,7 @@
 #include "debug/report_file.h"
 #include "frontend/frame_step.h"
 #include "guest/dispatch.h"
+#include "support/environment.h"
 #include "support/record_ring.h"
 
 namespace {

@@ -14,7 +14,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "app/environment.h"
 #include "app/host_clock.h"
 #include "debug/hooks.h"
 #include "frontend/fast_forward.h"
@@ -27,6 +26,7 @@
 #include "render/gl/gl_interpolation.h"
 #include "render/vulkan/vk_context.h"
 #include "spu/smooth_mix.h"
+#include "support/environment.h"
 #include "support/json_text.h"
 
 FramePacer g_frame_pacer;

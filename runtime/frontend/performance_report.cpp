@@ -7,7 +7,6 @@
 #include <cstdio>
 #include <optional>
 
-#include "app/environment.h"
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_diagnostics.h"
 #include "core/interpreter.h"
@@ -16,6 +15,7 @@
 #include "enhance/render_passes.h"
 #include "frontend/frame_step.h"
 #include "spu/audio_pump.h"
+#include "support/environment.h"
 
 namespace {
 

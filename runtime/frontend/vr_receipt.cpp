@@ -7,10 +7,10 @@
 #include <optional>
 #include <string>
 
-#include "app/environment.h"
 #include "enhance/openxr.h"
 #include "frontend/frame_step.h"
 #include "state/save_slots.h"
+#include "support/environment.h"
 #include "support/json_text.h"
 #include "support/replace_file.h"
 

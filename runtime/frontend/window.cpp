@@ -8,8 +8,8 @@
 #include <filesystem>
 #include <string>
 
-#include "app/environment.h"
 #include "frontend/frontend_settings.h"
+#include "support/environment.h"
 #include "support/image_file.h"
 
 namespace fs = std::filesystem;

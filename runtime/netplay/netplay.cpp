@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "app/environment.h"
 #include "input/pad_protocol.h"
 #include "mods/netplay_profile.h"
 #include "support/c_results.h"
+#include "support/environment.h"
 
 PsxNetplayConfig* psx_netplay_config_defaults(PsxNetplayConfig* config) {
     if (config) {

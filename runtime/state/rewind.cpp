@@ -10,7 +10,6 @@
 #include <optional>
 #include <vector>
 
-#include "app/environment.h"
 #include "cdrom/cdrom_ports.h"
 #include "core/guest_threads.h"
 #include "core/scheduler.h"
@@ -25,6 +24,7 @@
 #include "state/slot_files.h"
 #include "state/snapshot_ring.h"
 #include "state/state_file.h"
+#include "support/environment.h"
 
 namespace {
 

@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "app/environment.h"
 #include "codegen/overlay_loader.h"
 #include "core/code_coherence.h"
 #include "core/cycles.h"
@@ -26,6 +25,7 @@
 #include "state/save_slots.h"
 #include "state/state_digest.h"
 #include "state/state_file.h"
+#include "support/environment.h"
 
 // A window begins with a snapshot. The next frames are recorded with their input; then the snapshot
 // comes back, again and again, and the same input is played. The first replays are not judged: they

@@ -1,4 +1,4 @@
-#include "app/environment.h"
+#include "support/environment.h"
 
 #include <cstdio>
 #include <cstdlib>
