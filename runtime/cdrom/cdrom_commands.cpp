@@ -106,7 +106,8 @@ void play(const Bytes16& params) {
         return;
     }
     const uint32_t named = params.count > 0 ? from_bcd(params.bytes[0]) : 0;
-    const uint32_t target = uint32_t(std::max(drive.setloc_lba, 0));
+    const bool goes_on = !drive.setloc_pending && drive.cdda_lba > 0;  // after a pause
+    const uint32_t target = uint32_t(std::max(goes_on ? drive.cdda_lba : drive.setloc_lba, 0));
     const uint32_t track = named ? named : cdda_track_at(target);
     const bool playable =
         track != 0 && track <= iso_cdda_track_count(disc) && iso_cdda_track_is_audio(disc, track);
@@ -117,6 +118,9 @@ void play(const Bytes16& params) {
     stop_read_stream();
     if (playable) {
         start_cdda(track, named ? iso_cdda_track_start_lba(disc, track) : target);
+    }
+    if (!named) {
+        drive.setloc_pending = 0;
     }
     drive.status = (drive.status & 0x1F) | kStatusPlaying | kStatusMotor;
     acknowledge();
@@ -150,12 +154,17 @@ void finish_read() {
     }
 }
 
+// Sound that plays from the disc keeps the motor at the console's pace.
+int32_t motor_cycles() {
+    return drive.xa_active ? kMotorCycles : scaled_cycles(kMotorCycles);
+}
+
 void motor_on(const Bytes16&) {
     if (drive.status & kStatusMotor) {
         respond_fault(kStatusError, kMotorWasOn);
         return;
     }
-    const int32_t delay = seek_cycles(kMotorCycles);
+    const int32_t delay = motor_cycles();
     counters.motor.add(delay);
     schedule_second_response(kMotorOn, delay);
     acknowledge();
@@ -167,7 +176,7 @@ void finish_motor_on() {
 }
 
 void stop(const Bytes16&) {
-    const int32_t delay = seek_cycles(kMotorCycles);
+    const int32_t delay = motor_cycles();
     counters.stop.add(delay);
     stop_everything();
     drive.status &= 0x1F;
@@ -193,7 +202,9 @@ int32_t pause_cycles() {
 void pause(const Bytes16&) {
     const int32_t delay = pause_cycles();
     counters.pause.add(delay);
+    const int32_t paused_at = drive.cdda_lba;
     stop_everything();
+    drive.cdda_lba = paused_at;
     drive.status &= 0x5F;
     schedule_second_response(kPause, delay);
     acknowledge();
@@ -245,8 +256,11 @@ void getparam(const Bytes16&) {
             {drive.status, drive.mode, 0x00, drive.filter_file, drive.filter_channel});
 }
 
+// The last sector's place, unless the head has moved away since: a game that has just begun to read
+// elsewhere would take the old place for the end of its new stream.
 void getloc_l(const Bytes16&) {
-    const int32_t lba = drive.delivered_lba >= 0 ? drive.delivered_lba : drive.read_lba();
+    const bool is_behind_last = drive.delivered_lba + 1 == drive.read_lba();
+    const int32_t lba = is_behind_last ? drive.delivered_lba : drive.read_lba();
     const SectorHeader& header = drive.header;
     const auto [minute, second, frame] = disc_time(lba + kLeadInFrames);
     respond(kAcknowledge,
@@ -284,7 +298,7 @@ void seek(Command command) {
         respond(kFault, {uint8_t(drive.status | kStatusError | kStatusSeekError)});
         return;
     }
-    const int32_t delay = seek_cycles(drive.setloc_far ? kLongSeekCycles : kShortSeekCycles);
+    const int32_t delay = scaled_cycles(drive.setloc_far ? kLongSeekCycles : kShortSeekCycles);
     counters.seek.add(delay);
     stop_everything();
     ++stream_generation;

@@ -68,7 +68,7 @@ void first_part(SnapshotCursor& cursor, State& state) {
     int32_t frame = d.read_time % 75;
     all(cursor, d.setloc_minute, d.setloc_second, d.setloc_frame, d.setloc_lba, d.setloc_far);
     all(cursor, d.reading, minute, second, frame);
-    d.read_time = (minute * 60 + second) * 75 + frame;
+    d.read_time = int32_t((uint32_t(minute) * 60 + uint32_t(second)) * 75 + uint32_t(frame));
     all(cursor, d.mode, d.read_command, d.sector_countdown, d.filter_file, d.filter_channel,
         d.muted);
 
@@ -123,7 +123,12 @@ bool within(T value, T low, T high) {
 
 bool is_sound(const State& state) {
     const Drive& d = state.drive;
-    return within(d.params.count, 0, 16) && within(d.queued_params.count, 0, 16) &&
+    constexpr int32_t kFar = 1 << 30;  // places and countdowns beyond it would overflow
+    const int32_t numbers[] = {d.setloc_lba, d.delivered_lba,    d.read_time,
+                               d.cdda_lba,   d.sector_countdown, d.cdda_countdown};
+    return std::all_of(std::begin(numbers), std::end(numbers),
+                       [](int32_t number) { return within(number, -kFar, kFar); }) &&
+           within(d.params.count, 0, 16) && within(d.queued_params.count, 0, 16) &&
            within(d.response.count, 0, 16) && within(d.response_pos, 0, 16) &&
            within(d.last.length, 0, kWholeSector) && within(state.speed.instant_rate, 1, 4096) &&
            state.ring_magic == kRingMagic && state.setloc_magic == kSetlocMagic &&

@@ -54,12 +54,6 @@ WarmRoutes routes;
 
 int boost_vblanks = 0;
 
-int32_t scaled(int32_t console_cycles) {
-    const int32_t cycles = speed.divisor != 0 ? console_cycles / speed.divisor
-                                              : int32_t(kVideoFrameCycles) / speed.instant_rate;
-    return std::max(cycles, kShortestDelay);
-}
-
 // Brings a deadline closer. Returns how far it was, or 0 when it stays.
 int32_t cap(uint64_t& deadline) {
     const int32_t left = cycles_until(deadline);
@@ -94,14 +88,16 @@ void cap_delays(bool reported) {
 
 }  // namespace
 
-int32_t seek_cycles(int32_t console_cycles) {
-    return scaled(console_cycles);
+int32_t scaled_cycles(int32_t console_cycles) {
+    const int32_t cycles = speed.divisor != 0 ? console_cycles / speed.divisor
+                                              : int32_t(kVideoFrameCycles) / speed.instant_rate;
+    return std::max(cycles, kShortestDelay);
 }
 
 int32_t stream_cycles(int32_t console_cycles) {
     return routes.active
                ? std::max(int32_t(kVideoFrameCycles) / routes.active->rate, kShortestDelay)
-               : scaled(console_cycles);
+               : scaled_cycles(console_cycles);
 }
 
 void note_setloc(int32_t lba) {

@@ -180,7 +180,7 @@ struct Drive {
     // CD audio.
     int32_t cdda_playing = 0;
     int32_t cdda_track = 0;
-    int32_t cdda_lba = 0;
+    int32_t cdda_lba = 0;  // also where a paused track goes on; 0: nowhere
     int32_t cdda_countdown = 0;
     int32_t cdda_end_pending = 0;
     uint64_t cdda_sectors = 0;
@@ -252,7 +252,7 @@ struct Speed {
 };
 extern Speed speed;
 
-int32_t seek_cycles(int32_t console_cycles);    // also for the motor
+int32_t scaled_cycles(int32_t console_cycles);  // for seeks and the motor
 int32_t stream_cycles(int32_t console_cycles);  // for the sectors of the read stream
 void note_setloc(int32_t lba);
 void disarm_warm_routes();

@@ -426,6 +426,45 @@ TEST_F(DriveTest, AudioTracksPlayToTheirEnd) {
     EXPECT_EQ(end.bytes, Bytes{0x02});
 }
 
+TEST_F(DriveTest, APausedTrackGoesOnWhereItWas) {
+    seek_to(52);
+    run(0x03);
+    pass(3 * kSectorTime + 1000);
+    EXPECT_EQ(run(0x11).bytes[7], 0x55);
+    run(0x09);
+    wait();
+    acknowledge();
+    run(0x03);
+    EXPECT_EQ(run(0x11).bytes[7], 0x55);
+
+    // A new target counts more, and so does a seek.
+    run(0x09);
+    wait();
+    acknowledge();
+    seek_to(51);
+    run(0x16);
+    wait();
+    acknowledge();
+    run(0x03);
+    EXPECT_EQ(run(0x11).bytes[7], 0x51);
+}
+
+// Games end a song or a speech when GetlocL tells that its last sector was passed.
+TEST_F(DriveTest, ANewStreamDoesNotTellThePlaceOfTheLastOne) {
+    run(0x0E, {0x80});
+    seek_to(30);
+    run(0x06);
+    ASSERT_EQ(wait().type, 1);
+    acknowledge();
+    EXPECT_EQ(run(0x10).bytes[2], 0x30);
+    seek_to(10);
+    run(0x06);
+    EXPECT_EQ(run(0x10).bytes[2], 0x10);
+    ASSERT_EQ(wait().type, 1);
+    acknowledge();
+    EXPECT_EQ(run(0x10).bytes[2], 0x10);
+}
+
 TEST_F(DriveTest, DiscsChangeBehindAnOpenLid) {
     const auto iso = folder.write("second.iso", source.cooked_data());
     const std::string long_path(1500, 'x');
@@ -528,6 +567,7 @@ TEST_F(DriveTest, OlderStatesLoadAndDamagedOnesDoNot) {
         {57, 17},             // response position
         {61, uint32_t(-1)},   // response bytes
         {4761, 2341},         // bytes of the last sector
+        {4836, 0x7FFFFFFF},   // where CD audio plays
         {4891, 0},            // sectors per frame, a divisor
         {4925, 17},           // parameters that wait
         {4935, 0x31464443},   // magic
