@@ -155,8 +155,8 @@ uint32_t decode_read(uint32_t phys) {
     if (width != 1 && within(phys, kTimers, 0x30)) {
         return timers_read(phys);
     }
-    if (width != 1 && within(phys, kSpu, 0x400)) {
-        return spu_read(phys);
+    if (width != 1 && within(phys, kSpu, 0x400)) {  // halfwords: a word takes two
+        return spu_read(phys) | (width == 4 ? uint32_t(spu_read(phys + 2)) << 16 : 0);
     }
     if (within(phys, kSerial, width == 1 ? 0x10 : 0x20)) {
         return sio_read(width == 1 ? phys & ~3u : phys);
@@ -252,7 +252,10 @@ void write(uint32_t phys, uint32_t value) {
         events_moved();
     } else if (width != 1 && within(phys, kSpu, 0x400)) {
         spu_write(phys, uint16_t(value));
-        if (phys == kSpuControl) {
+        if (width == 4) {
+            spu_write(phys + 2, uint16_t(value >> 16));
+        }
+        if (within(kSpuControl, phys, width)) {
             events_moved();
         }
     } else if (within(phys, kSerial, 0x20)) {

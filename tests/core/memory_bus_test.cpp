@@ -111,6 +111,15 @@ TEST_F(MemoryBus, InterruptRegistersMaskAndAcknowledge) {
     EXPECT_FALSE(cpu.cop0[COP0_CAUSE] & 0x400);
 }
 
+// Games start voices 0 to 23 with one store.
+TEST_F(MemoryBus, AWordOfTheSoundProcessorIsTwoOfItsRegisters) {
+    constexpr uint32_t key_on = 0x1F801D88;
+    psx_write_word(key_on, 0x00812345);
+    EXPECT_EQ(psx_read_half(key_on), 0x2345u);
+    EXPECT_EQ(psx_read_half(key_on + 2), 0x81u);
+    EXPECT_EQ(psx_read_word(key_on), 0x00812345u);
+}
+
 TEST_F(MemoryBus, PortsThatNobodyDecodesAreCounted) {
     const uint64_t before = g_io_openbus_reads;
     EXPECT_EQ(psx_read_half(0x1F801814), 0u);  // the GPU answers words only
