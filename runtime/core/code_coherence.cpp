@@ -180,6 +180,14 @@ void forget_text_writes() {
     s_text.diverged_pages = 0;
 }
 
+// --- Watched pages ---
+
+void note_all_pages_written() {
+    for (uint32_t& writes : s_page_writes) {
+        writes++;
+    }
+}
+
 // --- Kernel ---
 
 void decide_kernel_bless() {
@@ -371,7 +379,7 @@ void dirty_ram_reset_for_boot(void) {
     std::memset(g_code_page_interest, 0, sizeof g_code_page_interest);
     std::memset(g_code_page_interest, CODE_PAGE_KERNEL, KERNEL_RAM_END >> CODE_PAGE_SHIFT);
     g_code_page_interest[WATCHED_WORD_PHYS >> CODE_PAGE_SHIFT] = CODE_PAGE_REPORTED;
-    std::memset(s_page_writes, 0, sizeof s_page_writes);
+    note_all_pages_written();
     executed_code_reset();
     g_dirty_ram_code_gen++;
 }
@@ -522,9 +530,7 @@ uint32_t overlay_watch_pagegen_sum(uint32_t address, uint32_t length) {
 }
 
 void overlay_watch_invalidate_after_ram_restore(void) {
-    for (uint32_t& writes : s_page_writes) {
-        writes++;
-    }
+    note_all_pages_written();
     overlay_loader_note_code_write();
     dirty_ram_text_guard_resync_after_restore();
     psx_kernel_bless_resync_after_restore();

@@ -280,8 +280,10 @@ void exceptions::deliver(CPUState* cpu) {
     const bool left_by_jump = reason == EXC_ESCAPE_RFE || reason == EXC_ESCAPE_STATE;
     const bool at_epc =
         reason != EXC_ESCAPE_SENTINEL && s.real_epc != 0 && same_address(cpu->pc, s.real_epc);
+    // Threads in one loop are interrupted at one address: a change to such a thread is no return.
+    const bool changed_thread = tcb_entry != 0 && tcb_after != 0 && !same_thread;
     const int mode = same_thread_restore();
-    bool restore = (mode == RESTORE_AT_EPC && at_epc) ||
+    bool restore = (mode == RESTORE_AT_EPC && at_epc && !changed_thread) ||
                    (mode == RESTORE_AT_EPC_IN_THREAD && at_epc && same_thread) ||
                    (mode == RESTORE_IN_THREAD && left_by_jump && same_thread);
     if (same_thread && s.real_epc == PSX_EXCEPTION_SENTINEL && left_by_jump) {

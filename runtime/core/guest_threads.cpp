@@ -177,8 +177,9 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
         debug_server_log_thread_event(6, cpu, current, target, 0);
     }
 
+    // A handler may have changed from the target to this thread, which then runs on its stack.
     HostThread* to = host_thread(target);
-    if (!to->fiber || to->finished) {
+    if (!to->fiber || to->finished || to->fiber == from->fiber) {
         release_fiber(to);
         *to = {.tcb = target, .cpu = cpu, .in_use = true, .owns_fiber = true};
         to->fiber = psx_fiber_create(fiber_stack_bytes(), run_guest_thread, to);

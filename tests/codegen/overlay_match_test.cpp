@@ -50,6 +50,12 @@ TEST_F(OverlayMatch, AnswersFromMemoryUntilAPageIsWritten) {
     EXPECT_EQ(counters().computations, before.computations + 3);
 }
 
+TEST_F(OverlayMatch, ANewBootLeavesNoCodeBehind) {
+    ASSERT_EQ(psx_overlay_static_code_matches(code, 2, crc), 1);
+    memory_init("/dev/zero");
+    EXPECT_EQ(psx_overlay_static_code_matches(code, 2, crc), 0);
+}
+
 TEST_F(OverlayMatch, TellsWhichCodeIsResident) {
     int known = -1;
     EXPECT_EQ(psx_overlay_resident_crc_at(0x80100800, &known), 0u);

@@ -260,6 +260,42 @@ TEST_F(GuestThreads, AHandlerMaySwitchThreads) {
     EXPECT_EQ(psx_read_word(FIRST + TCB_PC), MAIN + 4);
 }
 
+// Threads that wait in one loop are interrupted at one address. A handler that changes from one to
+// the other leaves both on one host stack, and each can still hand over to the other.
+TEST_F(GuestThreads, OnFibersAHandlerMaySwitchThreads) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        acknowledge(IRQ_CDROM);
+        psx_save_context_to_tcb(cpu, SECOND, cpu->cop0[COP0_EPC]);
+        psx_write_word(PROCESS, FIRST);
+        cpu->cop0[COP0_EPC] = psx_restore_context_from_tcb(cpu, FIRST);
+        cpu->cop0[COP0_SR] = psx_sr_push(cpu->cop0[COP0_SR]);
+        return_from_exception(cpu);
+    };
+    s_functions[MAIN] = hand_over<MAIN, 1, SECOND>;
+    s_functions[OTHER] = [](CPUState* cpu) {
+        cpu->gpr[16] = 22;
+        psx_irq_raise(IRQ_CDROM, 0);
+        EXPECT_EQ(psx_block_end(cpu, MAIN + 4), 0);
+        cpu->pc = MAIN + 4;
+    };
+    s_functions[MAIN + 4] = [](CPUState* cpu) {
+        s_trace.push_back(int(cpu->gpr[16]));
+        cpu->pc = cpu->gpr[16] == 11 ? MAIN : DONE;
+    };
+    s_functions[DONE] = [](CPUState*) { psx_request_return_to_lobby(); };
+    make_ready(FIRST, MAIN);
+    make_ready(SECOND, OTHER);
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(
+        {
+            setenv("PSX_HLE_SCHEDULER", "0", 1);
+            psx_scheduler_run(&cpu);
+            EXPECT_EQ(s_trace, (std::vector<int>{1, 11, 1, 22}));
+            exit(HasFailure() ? 1 : 0);
+        },
+        testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Exceptions, CriticalSections) {
     cpu.gpr[GPR_A0] = 1;
     EXPECT_EQ(psx_syscall(&cpu, 0), 0);
