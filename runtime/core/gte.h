@@ -3,7 +3,7 @@
 // on the emulation thread.
 //
 // The register words are canonical at all times: each holds what MFC2 or CFC2 returns. Generated
-// code may therefore access the registers that fill their word (data 0, 2, 4, 6, 20 to 27, 30;
+// code may therefore access the registers that fill their word (data 0, 2, 4, 6, 20 to 27;
 // control all but 4, 12, 20, 26, 27, 29, 30, 31) directly, and calls the functions below for the
 // others.
 #pragma once

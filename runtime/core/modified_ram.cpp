@@ -161,8 +161,8 @@ DirtyRamPcEntry* find_pc_entry(uint32_t phys) {
 }
 
 DirtyRamPcEntry* note_dispatch(const CPUState* cpu, uint32_t target) {
-    bool fresh = target != s.continuation_pc;
-    DirtyRamPcEntry* entry = find_pc_entry(physical(target));
+    const bool fresh = target != s.continuation_pc;
+    DirtyRamPcEntry* entry = g_debug_server_running ? find_pc_entry(physical(target)) : nullptr;
     if (entry) {
         entry->dispatches++;
         if (fresh) {

@@ -155,6 +155,8 @@ typedef struct DirtyRamPcEntry {
 } DirtyRamPcEntry;
 
 #define DIRTY_RAM_PC_TABLE_SIZE 262144u
-const DirtyRamPcEntry* dirty_ram_pc_table(void);  // null before the first interpreted dispatch
+
+// Filled while the debug server runs; null before the first interpreted dispatch.
+const DirtyRamPcEntry* dirty_ram_pc_table(void);
 
 PSX_C_END

@@ -34,7 +34,7 @@ void psx_cpu_power_on(CPUState* cpu) {
 
 void psx_cpu_section_write(const CPUState* cpu, void* buffer) {
     memcpy(buffer, cpu, CPU_SECTION_BYTES);
-    // Generated code stores LZCS directly; LZCR follows when it is read.
+    // At power-on all words are clear, though LZCR reads 32 then.
     const uint32_t lzcr = gte_read_data(cpu, 31);
     memcpy(static_cast<uint8_t*>(buffer) + kLzcrOffset, &lzcr, sizeof lzcr);
 }

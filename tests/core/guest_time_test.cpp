@@ -181,7 +181,7 @@ TEST_F(GuestTime, TheCpuSectionHoldsTheRegisters) {
     cpu.gpr[31] = 0x80012345;
     cpu.hi = 7;
     cpu.cop0[14] = 0x80000100;
-    cpu.gte_data[30] = 0x00FF0000;  // as generated code stores it
+    cpu.gte_data[30] = 0x00FF0000;
     psx_cpu_section_write(&cpu, section);
     CPUState other;
     psx_cpu_power_on(&other);

@@ -14,6 +14,10 @@ int putchar(int character);
 void print(const char* text);
 void print_value(const char* name, uint32_t value);  // "name = 0000002A" and a line break
 
+// Tells about a value that is not the expected one. `main` returns how many there were.
+void check(const char* name, uint32_t value, uint32_t expected);
+extern int failures;
+
 #ifdef __mips__
 
 uint32_t enter_critical_section(void);  // interrupts off; whether they were on

@@ -14,3 +14,14 @@ void print_value(const char* name, uint32_t value) {
     }
     putchar('\n');
 }
+
+int failures;
+
+void check(const char* name, uint32_t value, uint32_t expected) {
+    if (value != expected) {
+        print("FAILED: ");
+        print_value(name, value);
+        print_value("  expected", expected);
+        failures++;
+    }
+}

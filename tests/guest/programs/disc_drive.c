@@ -6,17 +6,6 @@ enum { SECTOR = 2048, SINGLE_SPEED = 451584 };
 enum { SETLOC = 0x02, PLAY = 0x03, READN = 0x06, PAUSE = 0x09, SETMODE = 0x0E, SEEKL = 0x15 };
 enum { DATA_READY = 1, COMPLETE = 2, ACKNOWLEDGE = 3, DATA_END = 4 };
 
-static int failures;
-
-static void check(const char* name, uint32_t value, uint32_t expected) {
-    if (value != expected) {
-        print("FAILED: ");
-        print_value(name, value);
-        print_value("  expected", expected);
-        failures++;
-    }
-}
-
 // This program takes time itself, and an interrupt can be some thousand cycles late.
 static void check_time(const char* name, uint32_t cycles, uint32_t expected) {
     print_value(name, cycles);

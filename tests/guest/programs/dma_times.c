@@ -6,7 +6,6 @@ enum { FROM_RAM = 1, BACKWARDS = 2, BLOCKS = 0x200, LIST = 0x400, START = 0x0100
 enum { TRIGGER = 0x10000000 };
 
 static uint32_t buffer[2048];
-static int failures;
 
 // What reading the counter, the start itself and the last look at the channel cost.
 enum { OVERHEAD = 60 };
@@ -22,8 +21,7 @@ static void time_channel(const char* name, uint32_t channel, uint32_t* address, 
     const uint32_t cycles = (uint16_t)(TIMER_COUNT(2) - before);
     print_value(name, cycles);
     if (cycles < expected || cycles > expected + OVERHEAD) {
-        print_value("  FAILED, expected", expected);
-        failures++;
+        check(name, cycles, expected);
     }
 }
 
@@ -49,10 +47,8 @@ int main(void) {
     TIMER_MODE(2) = 0;  // every cycle
 
     time_channel("ordering table cleared", DMA_CLEAR, buffer + 2047, 2048, BACKWARDS | TRIGGER, 0);
-    if (buffer[0] != 0xFFFFFF || buffer[2047] != ((uint32_t)&buffer[2046] & 0xFFFFFF)) {
-        print("FAILED: the table\n");
-        failures++;
-    }
+    check("end of the table", buffer[0], 0xFFFFFF);
+    check("start of the table", buffer[2047], (uint32_t)&buffer[2046] & 0xFFFFFF);
     time_channel("empty table to the GPU", DMA_GPU, buffer + 2047, 0, LIST | FROM_RAM, 2048);
     time_channel("list to the GPU", DMA_GPU, buffer, 0, LIST | FROM_RAM, build_list());
     for (int i = 0; i < 2048; i++) {
@@ -63,5 +59,5 @@ int main(void) {
                  64 * 48);
     time_channel("sound back", DMA_SPU, buffer, 4 << 16 | 16, BLOCKS, 64 * 48);
     time_channel("expansion port", DMA_EXPANSION, buffer, 16, TRIGGER, 0);
-    exit(failures);
+    return failures;
 }

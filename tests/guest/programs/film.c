@@ -53,8 +53,8 @@ static int differs(int value, int wanted, int most) {
     return value - wanted > most || wanted - value > most;
 }
 
-// Returns 1 when a sample is further off than the decoder's integers explain.
-static int check(const char* name, int pixel_bits, int most) {
+// Counts the samples that are further off than the decoder's integers explain.
+static void check_picture(const char* name, int pixel_bits, int most) {
     uint32_t wrong = 0;
     for (int pixel = 0; pixel < WIDTH * HEIGHT; pixel++) {
         for (int channel = 0; channel < 3; channel++) {
@@ -64,8 +64,7 @@ static int check(const char* name, int pixel_bits, int most) {
             wrong += differs(value, expected[3 * pixel + channel], most);
         }
     }
-    print_value(name, wrong);
-    return wrong != 0;
+    check(name, wrong, 0);
 }
 
 int main(void) {
@@ -76,10 +75,10 @@ int main(void) {
     send(0x40000001, quantisation, sizeof quantisation);
 
     decode(3, 16);
-    int failures = check("15 bits, wrong samples", 16, 12);
+    check_picture("15 bits, wrong samples", 16, 12);
     show(0, 256, 16);
     decode(2, 24);
-    failures += check("24 bits, wrong samples", 24, 6);
+    check_picture("24 bits, wrong samples", 24, 6);
     show(0, 0, 24);
 
     GP1 = 0x05000000;  // the display begins at the top left corner
@@ -87,5 +86,5 @@ int main(void) {
     GP1 = 0x07040010;  // rows
     GP1 = 0x08000011;  // 320 pixels, 24 bits
     GP1 = 0x03000000;
-    exit(failures);
+    return failures;
 }

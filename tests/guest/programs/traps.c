@@ -2,17 +2,6 @@
 // that failed.
 #include "console.h"
 
-static int failures;
-
-static void check(const char* name, uint32_t value, uint32_t expected) {
-    if (value != expected) {
-        print("FAILED: ");
-        print_value(name, value);
-        print_value("  expected", expected);
-        failures++;
-    }
-}
-
 static volatile uint32_t taken, last_cause, last_epc, last_address;
 
 // Skips the faulting instruction, with its branch when it stands in a delay slot.
