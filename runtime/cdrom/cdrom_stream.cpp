@@ -159,6 +159,24 @@ void hold_back_sector() {
     ++counters.deferred;
 }
 
+// Whether the guest has still to take the sector that it was told of. Many games only take the user
+// data of a whole sector.
+bool announced_sector_waits() {
+    constexpr int32_t kErrorCorrection = kWholeSector - 12 - kUserData;
+    return drive.ring[drive.ring_read_slot].waits() ||
+           drive.fifo.length - drive.fifo.taken > kErrorCorrection;
+}
+
+// A drive faster than the console's must not run away from a guest that takes its time, but it
+// waits no longer than the console's would.
+bool waits_for_guest(bool is_due) {
+    const uint32_t period = drive.has_mode(kModeDoubleSpeed) ? kSectorCycles / 2 : kSectorCycles;
+    return speed.divisor != 1 && !drive.xa_active && !drive.has_mode(kModeRealTime) &&
+           drive.consumer_wait < int32_t(period) &&
+           ((guest_is_behind() && !drive.has_mode(kModeWholeSector)) ||
+            (is_due && announced_sector_waits()));
+}
+
 int32_t next_sector_cycles(uint32_t single_speed_cycles) {
     const int32_t console =
         int32_t(drive.has_mode(kModeDoubleSpeed) ? single_speed_cycles / 2 : single_speed_cycles);
@@ -287,13 +305,10 @@ void advance_stream(uint32_t cycles) {
         note_warm_route_wait(cycles);
         return;
     }
-    // A drive faster than the console's waits for the guest, but no longer than the console's
-    // would.
-    const int32_t period =
-        int32_t(drive.has_mode(kModeDoubleSpeed) ? kSectorCycles / 2 : kSectorCycles);
-    if (speed.divisor != 1 && !drive.xa_active &&
-        !drive.has_mode(kModeRealTime | kModeWholeSector) && guest_is_behind() &&
-        drive.consumer_wait < period) {
+    const bool is_due = drive.sector_countdown <= int32_t(cycles);
+    if (waits_for_guest(is_due)) {
+        constexpr int32_t kLookAgain = 500;
+        drive.sector_countdown = is_due ? kLookAgain : drive.sector_countdown;
         drive.consumer_wait += int32_t(cycles);
         ++counters.consumer_waits;
         counters.consumer_wait_cycles += cycles;

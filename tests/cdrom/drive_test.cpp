@@ -233,6 +233,7 @@ TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
         ASSERT_EQ(wait().type, 1);
         EXPECT_EQ(psx_cycle_count, due + kIrqDelay);
         acknowledge();
+        take_data(2048);
         due += expected.next + expected.held;
         ASSERT_EQ(wait().type, 1);
         EXPECT_EQ(psx_cycle_count, due + kIrqDelay);
@@ -247,9 +248,20 @@ TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
     acknowledge();
     wait();
     acknowledge();
-    const uint64_t last = psx_cycle_count;
+    take_data(2048);
+    uint64_t last = psx_cycle_count;
     wait();
     EXPECT_LE(psx_cycle_count - last, 500 + kIrqDelay) << "sectors are 500 cycles apart";
+
+    // A guest that acknowledges first and takes the data later must not miss a sector.
+    acknowledge();
+    const int32_t announced = cdrom_get_delivered_lba();
+    pass(100000);
+    EXPECT_EQ(cdrom_get_delivered_lba(), announced);
+    take_data(2048);
+    last = psx_cycle_count;
+    wait();
+    EXPECT_LE(psx_cycle_count - last, 1000 + kIrqDelay);
 }
 
 TEST_F(DriveTest, PauseTakesLongerFurtherOut) {
