@@ -244,10 +244,9 @@ int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
     return s.last_check_cycle == psx_cycle_count && same_address(s.last_check_pc, pc);
 }
 
-void psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
-    if (!psx_interrupts_checked_at_current_cycle(pc)) {
-        psx_check_interrupts_at(cpu, pc);
-    }
+int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
+    return !psx_interrupts_checked_at_current_cycle(pc) &&
+           psx_check_interrupts_at_block_end(cpu, pc);
 }
 
 int psx_interrupt_delivery_needed(const CPUState* cpu) {

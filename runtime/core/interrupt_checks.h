@@ -35,8 +35,8 @@ static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
            psx_check_interrupts_at_block_end(cpu, next_pc);
 }
 
-// For places that may have been checked in this very cycle.
-void psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
+// The same before code at `pc` runs, which may have been checked in this very cycle.
+int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
 int psx_interrupts_checked_at_current_cycle(uint32_t pc);
 
 int psx_interrupt_delivery_needed(const CPUState* cpu);

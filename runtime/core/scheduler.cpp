@@ -66,9 +66,11 @@ uint32_t next_address(CPUState* cpu) {
         psx_irq_arm_compiled_resume_pc(pc);
         if (s.check_on_resume) {
             s.check_on_resume = false;
-            psx_check_interrupts_dispatch_entry(cpu, pc);
+            if (psx_check_interrupts_dispatch_entry(cpu, pc)) {
+                return cpu->pc;
+            }
         }
-        return cpu->pc ? cpu->pc : pc;
+        return pc;
     }
     s.escape_code = SCHED_RUN_THREAD;
     const uint32_t tcb = psx_sched_current_tcb(cpu);

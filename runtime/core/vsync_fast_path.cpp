@@ -94,12 +94,12 @@ void reload(CPUState* cpu, uint32_t offset, uint32_t reg) {
 
 // The guest function, instruction by instruction, with what each costs. What it reads from the two
 // registers has no effect on this form's result, so only the time of those reads is spent. No state
-// is taken in the middle: translated code would go on from there, which takes another time.
-void run_body(CPUState* cpu) {
+// is taken in the middle: translated code would go on from there, which takes another time. False
+// when an interrupt handler went elsewhere; the rest is the translated function's.
+bool run_body(CPUState* cpu) {
     enum { S0 = 16, S1 = 17 };
     const uint32_t entry = g_vsync_query_function;
     uint32_t* const r = cpu->gpr;
-    psx_snapshot_host_call_begin();
 
     psx_icache_fetch(cpu, entry);
     load_variable(cpu, GPR_V0, s.gpustat_pointer);
@@ -125,13 +125,17 @@ void run_body(CPUState* cpu) {
     psx_cyc_step(cpu, reads(GPR_A0));
     psx_cyc_step(cpu, reads(GPR_V0));
     r[S1] = r[GPR_V0] & 0xFFFF;
-    psx_check_interrupts_at(cpu, entry + 64);
+    if (psx_check_interrupts_at_block_end(cpu, entry + 64)) {
+        return false;
+    }
 
     psx_icache_fetch(cpu, entry + 64);
     load_variable(cpu, GPR_V0, s.counter);
     psx_cyc_step(cpu, 0);
     psx_cyc_step(cpu, 0);
-    psx_check_interrupts_at(cpu, entry + 304);
+    if (psx_check_interrupts_at_block_end(cpu, entry + 304)) {
+        return false;
+    }
 
     psx_icache_fetch(cpu, entry + 304);
     reload(cpu, 24, GPR_RA);
@@ -142,8 +146,7 @@ void run_body(CPUState* cpu) {
     psx_icache_fetch(cpu, entry + 320);
     psx_cyc_step(cpu, reads(GPR_RA));
     psx_cyc_step(cpu, 0);
-    psx_snapshot_host_call_end();
-    psx_check_interrupts_at(cpu, r[GPR_RA]);
+    return true;
 }
 
 }  // namespace
@@ -162,10 +165,18 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
         s.other_layout++;
         return 0;
     }
+    if (psx_check_interrupts_dispatch_entry(cpu, g_vsync_query_function)) {
+        return 1;
+    }
     s.handled++;
     jump_to_next_event(cpu->gpr[GPR_RA]);
-    run_body(cpu);
-    cpu->pc = cpu->gpr[GPR_RA];
+    psx_snapshot_host_call_begin();
+    const bool finished = run_body(cpu);
+    psx_snapshot_host_call_end();
+    const uint32_t return_pc = cpu->gpr[GPR_RA];
+    if (finished && !psx_check_interrupts_at_block_end(cpu, return_pc)) {
+        cpu->pc = return_pc;
+    }
     return 1;
 }
 

@@ -17,7 +17,7 @@ extern uint32_t g_vsync_query_function;  // guest address of the function; 0 whi
 
 int psx_vsync_query_hle_run(CPUState* cpu);
 
-// 1: done, cpu->pc is the return address. 0: run the compiled function.
+// 1: done, cpu->pc tells where to go on. 0: run the compiled function.
 static inline int psx_vsync_query_hle_try(CPUState* cpu, uint32_t pc) {
     return pc == g_vsync_query_function && pc != 0 && psx_vsync_query_hle_run(cpu);
 }

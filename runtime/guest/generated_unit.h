@@ -59,8 +59,7 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
     const int forced = (cycles & PSX_FORCED_SLICE) != 0;
     cycles &= ~PSX_FORCED_SLICE;
     if (PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
-        !psx_interrupts_checked_at_current_cycle(pc) &&
-        psx_check_interrupts_at_block_end(cpu, pc)) {
+        psx_check_interrupts_dispatch_entry(cpu, pc)) {
         return 1;
     }
     if (PSX_UNIT_SLICES && g_psx_precise_slice && psx_slice_block_impl(cpu, pc, cycles, forced)) {

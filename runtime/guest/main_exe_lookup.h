@@ -74,9 +74,6 @@ int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address) {
         return 0;
     }
     const PsxGameDispatchEntry* entry = &k_psx_game_dispatch[position];
-    if (psx_cycle_count >= psx_quiet_until) {
-        psx_check_interrupts_dispatch_entry(cpu, address);
-    }
     cpu->pc = entry->resume;
     if (!psx_vsync_query_hle_try(cpu, address)) {
         entry->function(cpu);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <initializer_list>
 #include <optional>
 
 #include "core/code_coherence.h"
@@ -50,6 +51,18 @@ class TranslatedCode : public testing::Test {
     }
     ~TranslatedCode() override { g_psx_precise_slice = 0; }
 
+    void handle_vblanks(std::initializer_list<uint32_t> handler) {
+        uint32_t address = HANDLER;
+        for (const uint32_t word : handler) {
+            psx_write_word(address, word);
+            address += 4;
+        }
+        psx_write_word(0x80000080, 0x3C1A0000 | HANDLER >> 16);
+        psx_write_word(0x80000084, 0x275A0000 | (HANDLER & 0xFFFF));
+        psx_write_word(0x1F801074, 1 << IRQ_VBLANK);
+        cpu.cop0[COP0_SR] = 0x401;
+    }
+
     uint32_t run(uint32_t rounds) {
         cpu.gpr[GPR_A0] = rounds;
         cpu.gpr[GPR_SP] = 0x801FFF00;
@@ -84,20 +97,25 @@ TEST_F(TranslatedCode, OverwrittenCodeIsInterpretedUntilItsBytesAreBack) {
     EXPECT_EQ(interpreted, 0u);
 }
 
+TEST_F(TranslatedCode, AHandlerMayKeepAFunctionFromRunning) {
+    handle_vblanks({
+        0x3C1A1F80, 0xAF401070,  // lui k0; sw zero, I_STAT
+        0x3C1A8000, 0x375A0C00,  // k0 = RETURN
+        0x03400008, 0x42000010,  // jr k0; rfe
+    });
+    psx_irq_raise(IRQ_VBLANK, 0);
+    cpu.gpr[GPR_V0] = 77;
+    EXPECT_EQ(run(10), 77u);
+    EXPECT_EQ(run(10), 30u);
+}
+
 TEST_F(TranslatedCode, PreciseSlicesTakeInterruptsAtTheirInstruction) {
     // The handler counts, acknowledges the VBlank and returns.
-    const uint32_t handler[] = {
+    handle_vblanks({
         0x3C1A8000, 0x8F5B0D00, 0x00000000, 0x277B0001, 0xAF5B0D00,  // lui k0; ++*(k0 + 0xD00)
         0x3C1A1F80, 0xAF401070, 0x401A7000, 0x00000000,  // lui k0; sw zero, I_STAT; mfc0 k0, EPC
         0x03400008, 0x42000010,                          // jr k0; rfe
-    };
-    for (uint32_t i = 0; i < std::size(handler); i++) {
-        psx_write_word(HANDLER + 4 * i, handler[i]);
-    }
-    psx_write_word(0x80000080, 0x3C1A0000 | HANDLER >> 16);
-    psx_write_word(0x80000084, 0x275A0000 | (HANDLER & 0xFFFF));
-    psx_write_word(0x1F801074, 1 << IRQ_VBLANK);
-    cpu.cop0[COP0_SR] = 0x401;
+    });
 
     constexpr uint32_t ROUNDS = 1000000;
     for (int precise : {0, 1}) {
