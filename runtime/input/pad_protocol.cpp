@@ -22,9 +22,9 @@ enum Command : uint8_t {
     CONFIG_MODE = 0x43,
     SET_ANALOG = 0x44,
     TELL_STATUS = 0x45,
-    TELL_CONSTANT_1 = 0x46,
-    TELL_CONSTANT_2 = 0x47,
-    TELL_CONSTANT_3 = 0x4C,
+    TELL_MOTOR = 0x46,
+    TELL_COMBINATION = 0x47,
+    TELL_MODE = 0x4C,
     MAP_RUMBLE = 0x4D,
     SET_ANSWER_FORMAT = 0x4F
 };
@@ -120,23 +120,40 @@ Reply negcon(const Pad& pad) {
                                    pad.negcon[0], pad.negcon[1], pad.negcon[2]});
 }
 
-struct Constant {
+// What the pad tells about itself, piece by piece: the first parameter says of which motor,
+// combination of motors or mode. Only the last four bytes of the answer are used.
+using Detail = std::array<uint8_t, 4>;
+struct Description {
     Command command;
-    Data data, jogcon;
+    Detail details[2];
 };
-constexpr Constant CONSTANTS[] = {
-    {TELL_CONSTANT_1, {0x00, 0x00, 0x01, 0x02, 0x00, 0x0A}, {}},
-    {TELL_CONSTANT_2, {0x00, 0x00, 0x02, 0x00, 0x01, 0x00}, {0x00, 0x00, 0x02, 0x00, 0x01, 0x00}},
-    {TELL_CONSTANT_3, {0x00, 0x00, 0x00, 0x04, 0x00, 0x00}, {}},
+constexpr Description DESCRIPTIONS[] = {
+    {TELL_MOTOR, {{0x01, 0x02, 0x00, 0x0A}, {0x01, 0x01, 0x01, 0x14}}},
+    {TELL_COMBINATION, {{0x02, 0x00, 0x01, 0x00}, {}}},
+    {TELL_MODE, {{0x00, 0x04, 0x00, 0x00}, {0x00, 0x07, 0x00, 0x00}}},  // as in the pad's ID
 };
+constexpr Detail JOGCON_MODE = {0x03, 0x00, 0x00, 0x00};
 
-std::optional<Reply> constant(uint8_t command, bool jogcon) {
-    for (const Constant& entry : CONSTANTS) {
+std::optional<Detail> describe(uint8_t command, uint8_t which, bool jogcon) {
+    for (const Description& entry : DESCRIPTIONS) {
         if (entry.command == command) {
-            return reply(ID_CONFIG, jogcon ? entry.jogcon : entry.data);
+            return which > 1                                      ? Detail{}
+                   : jogcon && command == TELL_MODE && which == 1 ? JOGCON_MODE
+                                                                  : entry.details[which];
         }
     }
     return std::nullopt;
+}
+
+// The answer before the parameter is known.
+std::optional<Reply> description(uint8_t command) {
+    const std::optional<Detail> first = describe(command, 0, false);
+    if (!first) {
+        return std::nullopt;
+    }
+    Reply answer = reply(ID_CONFIG, {});
+    std::copy(first->begin(), first->end(), &answer.bytes[4]);
+    return answer;
 }
 
 Reply status(const Pad& pad) {
@@ -153,23 +170,23 @@ std::optional<Reply> fixed_answer(const Pad& pad, uint8_t command) {
         case TELL_STATUS:
             return status(pad);
         default:
-            return constant(command, false);
+            return description(command);
     }
 }
 
 std::optional<Reply> config_answer(const Pad& pad, uint8_t command) {
-    const bool jogcon = pad.type == PAD_JOGCON;
     switch (command) {
         case CONFIG_MODE:
         case SET_ANALOG:
         case SET_ANSWER_FORMAT:
             return reply(ID_CONFIG, {});
         case TELL_STATUS:
-            return jogcon ? reply(ID_CONFIG, {0x01, 0x02, 0x01, 0x01, 0x01, 0x00}) : status(pad);
+            return pad.type == PAD_JOGCON ? reply(ID_CONFIG, {0x01, 0x02, 0x01, 0x01, 0x01, 0x00})
+                                          : status(pad);
         case MAP_RUMBLE:
             return reply(ID_CONFIG, pad.rumble_map);
         default:
-            return constant(command, jogcon);
+            return description(command);
     }
 }
 
@@ -230,22 +247,6 @@ Answer take_command(Pad& pad, uint8_t command) {
     return more(answer->bytes[0]);
 }
 
-// The JogCon chooses some of its constants by the first parameter.
-void choose_jogcon_constant(uint8_t command, uint8_t parameter) {
-    uint8_t* data = &pad_session.answer[4];
-    const auto set = [data](std::array<uint8_t, 4> bytes) {
-        std::copy(bytes.begin(), bytes.end(), data);
-    };
-    if (command == TELL_CONSTANT_1 && parameter <= 1) {
-        set(parameter ? std::array<uint8_t, 4>{0x01, 0x01, 0x01, 0x14}
-                      : std::array<uint8_t, 4>{0x01, 0x02, 0x00, 0x0A});
-    } else if (command == TELL_CONSTANT_2 && parameter != 0) {
-        set({});
-    } else if (command == TELL_CONSTANT_3 && parameter <= 1) {
-        data[parameter ? 0 : 1] = parameter ? 0x03 : 0x04;
-    }
-}
-
 void drive_motor(Pad& pad, uint8_t motor, uint8_t value) {
     if (motor == SMALL_MOTOR && pad.type == PAD_JOGCON) {
         pad.jogcon_command = value >> 4;
@@ -265,14 +266,15 @@ void configure(Pad& pad, uint8_t command, size_t place, uint8_t value) {
         pad.requested_type = NO_REQUEST;
     } else if (command == SET_ANALOG && place == 1 && (value == 2 || value == 3)) {
         pad.mode_locked = value == 3;
+    } else if (place == 0) {
+        if (const auto detail = describe(command, value, pad.type == PAD_JOGCON)) {
+            std::copy(detail->begin(), detail->end(), &pad_session.answer[4]);
+        }
     }
 }
 
 // `place` counts the parameters from 0.
 void take_parameter(Pad& pad, uint8_t command, size_t place, uint8_t value) {
-    if (pad.type == PAD_JOGCON && place == 0) {
-        choose_jogcon_constant(command, value);
-    }
     if (command == POLL && pad.type != PAD_NEGCON) {
         drive_motor(pad, pad.rumble_map[place], value);
     } else if (command == MAP_RUMBLE) {

@@ -96,6 +96,17 @@ TEST_F(PadTest, TheGameConfiguresThePad) {
     EXPECT_THAT(packet(SELECT_PORT_1, {0x01, 0x45, 0, 0, 0, 0, 0, 0, 0}),
                 ElementsAre(0xFF, 0xF3, 0x5A, 3, 2, 1, 2, 1, 0));
 
+    // The pad describes its motors and modes one by one; games look for what they need.
+    static constexpr struct {
+        uint8_t command, which;
+        Bytes::value_type bytes[4];
+    } details[] = {{0x46, 0, {1, 2, 0, 0x0A}}, {0x46, 1, {1, 1, 1, 0x14}}, {0x47, 0, {2, 0, 1, 0}},
+                   {0x4C, 0, {0, 4, 0, 0}},    {0x4C, 1, {0, 7, 0, 0}},    {0x4C, 2, {0, 0, 0, 0}}};
+    for (const auto& [command, which, bytes] : details) {
+        EXPECT_THAT(packet(SELECT_PORT_1, {0x01, command, 0, which, 0, 0, 0, 0, 0}),
+                    ElementsAre(0xFF, 0xF3, 0x5A, 0, 0, bytes[0], bytes[1], bytes[2], bytes[3]));
+    }
+
     sio_request_pad_type(0, PAD_DIGITAL);  // waits for the lock as well
     configure(false);
     EXPECT_EQ(poll()[1], 0x73);
