@@ -36,6 +36,17 @@ void all(SnapshotCursor& cursor, Fields&... fields) {
     (cursor.field(fields), ...);
 }
 
+// As the difference from the volumes after power-on: that is what states have that do not know
+// them.
+void volumes_field(SnapshotCursor& cursor, Volumes& volumes) {
+    constexpr Volumes usual;
+    for (uint8_t Volumes::*side : {&Volumes::ll, &Volumes::lr, &Volumes::rl, &Volumes::rr}) {
+        uint8_t difference = volumes.*side ^ usual.*side;
+        cursor.field(difference);
+        volumes.*side = difference ^ usual.*side;
+    }
+}
+
 // The order of the file. Each part counts, writes or reads, as the cursor does.
 void first_part(SnapshotCursor& cursor, State& state) {
     Drive& d = state.drive;
@@ -52,12 +63,13 @@ void first_part(SnapshotCursor& cursor, State& state) {
     all(cursor, d.fifo.taken, waits, d.fifo.length);
 
     // The video frame of the last sector is left out: it would tell equal states apart.
-    uint32_t reserved[4] = {};
+    uint64_t reserved = 0;
     int32_t last_frame = 0;
     cursor.bytes(d.last.bytes.data(), d.last.bytes.size());
     all(cursor, d.delivered_lba, d.last.length);
-    cursor.bytes(reserved, sizeof reserved);
-    all(cursor, last_frame);
+    volumes_field(cursor, d.staged);
+    volumes_field(cursor, d.applied);
+    all(cursor, reserved, last_frame);
     d.last_frame = last_frame;
     SectorHeader& header = d.header;
     all(cursor, header.drive_mode, header.present, header.sector_mode, header.file, header.channel,
@@ -206,8 +218,7 @@ bool cdrom_snapshot_validate(const void* data, size_t length) {
 }
 
 bool cdrom_snapshot_read(const void* data, size_t length) {
-    State state{drive, speed};  // the volumes are not part of the section
-    state.drive.consumer_wait = 0;
+    State state;
     if (!parse(data, length, state)) {
         return false;
     }

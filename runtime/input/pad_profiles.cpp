@@ -126,6 +126,8 @@ void PadProfiles::load(const std::filesystem::path& path) {
                 own.deadzone = std::clamp(number_in(value), 0, 100);
             } else if (equal_ignoring_case(key, "name_custom")) {
                 own.named_by_player = number_in(value) != 0;
+            } else if (equal_ignoring_case(key, "name")) {
+                own.name = own.name.empty() ? std::string(value) : own.name;
             } else {
                 read_row(own.sources, key, value);
             }

@@ -526,6 +526,8 @@ bool load(const Bytes& state, size_t length) {
 }
 
 TEST_F(DriveTest, AStateGoesOnWhereItWasTaken) {
+    write(2, 2, 0x40);  // the CD's left side at half its volume
+    write(3, 3, 0x20);
     run(0x0E, {0x80});
     seek_to(22);
     run(0x06);
