@@ -133,7 +133,6 @@ void sio_trace_write(bool sends);
 void sio_trace_data_read(void);
 void sio_trace_irq(uint32_t i_stat_before);
 void sio_trace_card_selected(void);
-void sio_trace_card_state(void);
 void sio_trace_card_end(int end);  // SIO_CARD_...; nothing when no transfer runs
 
 // Around the processing of one byte.
