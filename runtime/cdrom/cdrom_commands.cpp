@@ -323,8 +323,13 @@ void finish_seek() {
 }
 
 void test(const Bytes16& params) {
-    if (params.count > 0 && params.bytes[0] == 0x20) {  // the controller's date and version
+    constexpr uint8_t kVersion = 0x20, kLicenceSignals = 0x05;
+    const uint8_t question = params.count > 0 ? params.bytes[0] : 0;
+    if (question == kVersion) {  // the controller's date and version
         respond(kAcknowledge, {0x94, 0x09, 0x19, 0xC0});
+    } else if (question == kLicenceSignals) {
+        // Only the lead-in has them. Games take any other number for a tampered console.
+        respond(kAcknowledge, {0, 0});
     } else {
         acknowledge();
     }

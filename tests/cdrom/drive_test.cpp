@@ -145,6 +145,7 @@ TEST_F(DriveTest, CommandsAnswerOnceOrTwice) {
         {"SeekL", 0x15, {}, 3, {0x42}, 2, {0x22}, 2048},
         {"Test, version", 0x19, {0x20}, 3, {0x94, 0x09, 0x19, 0xC0}, 0, {}, 0},
         {"Test, other", 0x19, {0x04}, 3, {0x22}, 0, {}, 0},
+        {"Test, licence signals", 0x19, {0x05}, 3, {0, 0}, 0, {}, 0},
         {"GetID", 0x1A, {}, 3, {0x22}, 2, {0x22, 0, 0x20, 0, 'S', 'C', 'E', 'A'}, 33868},
         {"ReadTOC", 0x1E, {}, 3, {0x22}, 2, {0x22}, 30000000},
         {"unknown", 0x1C, {}, 5, {0x23}, 0, {}, 0},
