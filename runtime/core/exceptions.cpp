@@ -101,6 +101,17 @@ bool can_resume_at(uint32_t pc) {
            ((pc & 0x1FFFFFFF) < g_psx_ram_size || (in_rom(pc) && psx_is_dispatchable(pc)));
 }
 
+// Whether everything about the running code stands in the guest's registers and at this address.
+// Translated code is always so at its checks. The interpreter has host frames to return to after a
+// call, inside a slice, and when translated code called it.
+bool can_leave_host_frames(uint32_t pc) {
+    const int site = g_cosim_dirty_pump_site;
+    return site == PUMP_NONE ||
+           (site <= PUMP_LONG_RUN && site != PUMP_AFTER_CALL && !s.in_exception &&
+            !g_call_unit_depth && g_psx_dispatch_depth <= 1 && pc != 0 && pc % 4 == 0 &&
+            g_dirty_safe_resume_pc && same_address(pc, g_dirty_safe_resume_pc));
+}
+
 // ---- Thread switches at the end of a handler ----
 
 [[noreturn]] void run_current_thread() {
@@ -357,7 +368,7 @@ void exceptions::perform_deferred_switch(CPUState* cpu) {
         return;
     }
     const uint32_t pc = s.last_check_pc;
-    if (g_cosim_dirty_pump_site || pc % 4 != 0 || !psx_is_dispatchable(pc) ||
+    if (!can_leave_host_frames(pc) || pc % 4 != 0 || !psx_is_dispatchable(pc) ||
         overlay_loader_shadow_native_thread_switch_bail()) {
         return;
     }
@@ -445,16 +456,7 @@ int psx_irq_resume_context_snapshot_safe_at(uint32_t pc) {
     if (s.host_calls || s.deferred.pending || psx_mod_function_entry_active()) {
         return 0;
     }
-    const int site = g_cosim_dirty_pump_site;
-    if (site == PUMP_NONE) {
-        return 1;
-    }
-    if (s.in_exception || g_call_unit_depth || g_psx_dispatch_depth > 1 || pc == 0 || pc % 4 != 0 ||
-        !g_dirty_safe_resume_pc || !same_address(pc, g_dirty_safe_resume_pc)) {
-        return 0;
-    }
-    // After a call and inside a slice the interpreter still has host frames to return to.
-    return site <= PUMP_LONG_RUN && site != PUMP_AFTER_CALL;
+    return can_leave_host_frames(pc);
 }
 
 int psx_irq_resume_context_snapshot_safe() {

@@ -314,6 +314,7 @@ int jump_register_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
 }
 
 int system_call(CPUState* cpu, Instruction in, uint32_t*) {
+    dirty_ram_ld_delay_flush(cpu);
     cpu->pc = in.epc();
     if (!psx_syscall(cpu, in.code())) {
         return 0;

@@ -31,7 +31,7 @@
 // of runs, not between any two instructions.
 //
 // A load whose value has not reached its register yet belongs to the interpreter alone, so it is
-// completed at every end of a run.
+// completed wherever other code may look: at calls, interrupt checks and every end of a run.
 
 int g_dirty_interp_active;
 int g_exec_phase;
@@ -373,7 +373,6 @@ class Run {
         g_dirty_ram_guard_yields++;
         cpu_->pc = s.continuation_pc = pc;
         if (g_dirty_ram_insns_run - s.insns_at_pump >= LONG_RUN) {
-            dirty_ram_ld_delay_flush(cpu_);
             dirty_ram_pump_boundary(cpu_, pc, PUMP_GUARD);
         }
         return RunEnd::DISPATCH;
@@ -571,6 +570,7 @@ int dirty_ram_pump_boundary(CPUState* cpu, uint32_t pc, int site) {
     if (psx_cycle_count >= psx_quiet_until && !psx_interrupts_checked_at_current_cycle(pc)) {
         const uint32_t resume = g_dirty_safe_resume_pc;
         const int outer_site = g_cosim_dirty_pump_site;
+        dirty_ram_ld_delay_flush(cpu);
         g_dirty_safe_resume_pc = pc;
         g_cosim_dirty_pump_site = site;
         psx_check_interrupts(cpu);
@@ -707,6 +707,7 @@ int interp_call(CPUState* cpu, uint32_t call_pc, uint32_t target, int by_registe
         cpu->pc = target;
         return 1;
     }
+    dirty_ram_ld_delay_flush(cpu);
     int slot = by_register && callret_armed() ? callret_begin(cpu, call_pc, target) : -1;
     int path;
     int moved = call(cpu, target, call_pc + 8, by_register, next, &path);

@@ -97,6 +97,29 @@ TEST_F(TranslatedCode, OverwrittenCodeIsInterpretedUntilItsBytesAreBack) {
     EXPECT_EQ(interpreted, 0u);
 }
 
+TEST_F(TranslatedCode, KernelCodePassesArgumentsFromTheDelaySlot) {
+    constexpr uint32_t CALLER = 0x80008000, ROUNDS = 0x80008100;
+    const uint32_t caller[] = {
+        0x27BDFFE8,
+        0xAFBF0010,  // sp -= 24; sw ra
+        0x3C088000,
+        0x35088100,  // t0 = ROUNDS
+        0x0C000000 | (function & 0x0FFFFFFF) >> 2,
+        0x8D040000,  // jal function; lw a0, (t0)
+        0x8FBF0010,
+        0x27BD0018,  // lw ra; sp += 24
+        0x03E00008,
+        0x00000000,  // jr ra
+    };
+    for (uint32_t i = 0; i < std::size(caller); i++) {
+        psx_write_word(CALLER + 4 * i, caller[i]);
+    }
+    psx_write_word(ROUNDS, 5);
+    function = CALLER;
+    EXPECT_EQ(run(10), 15u);
+    EXPECT_EQ(interpreted, std::size(caller));
+}
+
 TEST_F(TranslatedCode, AHandlerMayKeepAFunctionFromRunning) {
     handle_vblanks({
         0x3C1A1F80, 0xAF401070,  // lui k0; sw zero, I_STAT

@@ -17,14 +17,15 @@ static void count_in_thread(void) {
     }
 }
 
-// Both threads make kernel calls while they wait: in the kernel the processor can be taken however
-// the host runs them, in code that it interprets it cannot. The calls differ, because the host
-// tells threads apart by where they are.
-static void count_and_compare(void) {
-    for (;;) {
-        counter++;
-        memcmp(stack, stack, 4);
+// Where both threads wait, each with a count of its own.
+static void count_until(int last_change, volatile uint32_t* count) {
+    while (changes < last_change) {
+        ++*count;
     }
+}
+
+static void count_for_ever(void) {
+    count_until(0x7FFFFFFF, &counter);
 }
 
 static void change_at_vblank(void) {
@@ -33,17 +34,16 @@ static void change_at_vblank(void) {
 
 // Neither thread gives the processor away; the handler takes it from one and then from the other.
 static bool change_from_handler(void) {
-    partner = open_thread(count_and_compare, stack + 1000, 0);
-    counter = 0;
+    partner = open_thread(count_for_ever, stack + 1000, 0);
     const uint32_t event = open_event(CLASS_TIMER(3), SPEC_COUNTED, EVENT_CALLS, change_at_vblank);
     I_MASK |= IRQ_VBLANK;
     enable_event(event);
     for (int turn = 1; turn <= 3; turn++) {
-        while (changes < 2 * turn) {
-            test_event(event);
-        }
-        EXPECT(counter);
+        volatile uint32_t own_count = 0;
         counter = 0;
+        count_until(2 * turn, &own_count);
+        EXPECT(own_count);
+        EXPECT(counter);
     }
     close_event(event);
     close_thread(partner);
