@@ -1,5 +1,5 @@
 // An audio track and a stream of compressed sound, heard where the sound processor writes down what
-// comes from the disc.
+// comes from the disc; and a film, whose sectors come between those of its sound.
 #include "selftest.h"
 
 enum {
@@ -10,9 +10,11 @@ enum {
     SET_MODE = 0x0E,
     READ = 0x1B
 };
-enum { WHERE = 0x11 };
-enum { ACKNOWLEDGE = 3 };
+enum { WHICH_SECTOR = 0x10, WHERE = 0x11 };
+enum { DATA_READY = 1, ACKNOWLEDGE = 3 };
 enum { STREAM_SOUND = 0x40, FILTERED = 0x08, DOUBLE_SPEED = 0x80 };
+
+enum { FILM_SECTORS = 96, SOUND_EVERY = 8, HEADER_WORDS = 8, DATA_WORDS = 504 };
 
 // Gives a command and returns the first byte of its answer.
 static int command(int number, const uint8_t* parameters, int count) {
@@ -65,27 +67,86 @@ static bool play_track(void) {
     return true;
 }
 
-static bool play_stream(int sector) {
+static void start_stream(int sector, uint8_t speed) {
     const int position = sector + 150;
     const uint8_t place[] = {bcd(position / 4500), bcd(position / 75 % 60), bcd(position % 75)};
     command(SET_FILTER, (const uint8_t[]){1, 0}, 2);
-    command(SET_MODE, (const uint8_t[]){STREAM_SOUND | FILTERED}, 1);
+    command(SET_MODE, (const uint8_t[]){STREAM_SOUND | FILTERED | speed}, 1);
     command(SET_POSITION, place, 3);
     command(READ, 0, 0);
-    wait_frames(10);
-    const int heard = loudness();
+}
+
+static void stop_stream(void) {
     command(PAUSE, 0, 0);
     command(SET_MODE, (const uint8_t[]){0}, 1);
+}
+
+static bool play_stream(int sector) {
+    start_stream(sector, 0);
+    wait_frames(10);
+    const int heard = loudness();
+    stop_stream();
     EXPECT_EQUAL(heard, 0x1000);
     return true;
 }
 
+// The answer that waits is acknowledged before anything else happens, as games do it.
+static int next_answer(void) {
+    CD_PORT(0) = 1;
+    int type;
+    do {
+        type = CD_PORT(3) & 7;
+    } while (!type);
+    CD_PORT(3) = 0x1F;
+    return type;
+}
+
+static void take_words(uint32_t* to, int words) {
+    CD_PORT(0) = 0;
+    CD_PORT(3) = 0x80;
+    DMA_ENABLE |= 8 << (4 * DMA_CD);
+    DMA_ADDRESS(DMA_CD) = (uint32_t)to & 0x1FFFFF;
+    DMA_BLOCKS(DMA_CD) = 0x10000 | words;
+    DMA_CONTROL(DMA_CD) = 0x11000000;
+    while (DMA_CONTROL(DMA_CD) & DMA_BUSY) {
+    }
+}
+
+// Each sector is taken in two pieces, and after it the game asks for the place. Every word of a
+// sector is its number.
+static bool watch_film(int first_sector) {
+    static uint32_t header[HEADER_WORDS], data[DATA_WORDS];
+    int places = 0;
+    start_stream(first_sector, DOUBLE_SPEED);
+    for (uint32_t number = 0; number < FILM_SECTORS; number++) {
+        if (number % SOUND_EVERY == SOUND_EVERY - 1) {
+            continue;
+        }
+        int answer;
+        while ((answer = next_answer()) != DATA_READY) {
+            EXPECT_EQUAL(answer, ACKNOWLEDGE);
+            places++;
+        }
+        CD_PORT(0) = 0;
+        CD_PORT(3) = 0;  // forgets what is left of the sector before
+        take_words(header, HEADER_WORDS);
+        take_words(data, DATA_WORDS);
+        EXPECT_EQUAL(header[0], number);
+        EXPECT_EQUAL(data[DATA_WORDS - 1], number);
+        CD_PORT(1) = WHICH_SECTOR;
+    }
+    stop_stream();
+    EXPECT(places >= FILM_SECTORS / 2);
+    return true;
+}
+
 bool test_disc_audio(void) {
-    DirectoryEntry stream;
+    DirectoryEntry stream, film;
     EXPECT(first_file("cdrom:\\SOUND.XA", &stream) == &stream);
+    EXPECT(first_file("cdrom:\\FILM.STR", &film) == &film);
     I_MASK &= ~IRQ_CD;  // the kernel's driver need not look
     start_sound();
-    const bool fine = play_track() && play_stream(stream.start);
+    const bool fine = play_track() && play_stream(stream.start) && watch_film(film.start);
     wait_frames(4);
     CD_PORT(0) = 1;
     CD_PORT(3) = 0x1F;

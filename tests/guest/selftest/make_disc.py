@@ -20,6 +20,7 @@ OVERLAY_ADDRESS = 0x801F2000
 # sectors at single speed, so three of another channel follow each.
 SOUND = Subheader(file=1, channel=0, submode=0x64, coding=0x01)
 OTHER_SOUND = Subheader(file=1, channel=1, submode=0x64, coding=0x01)
+PICTURE = Subheader(file=1, channel=0, submode=0x48)
 SOUND_GROUP = bytes(16) + b"\x11" * 112
 
 
@@ -34,6 +35,10 @@ def main(folder):
         disc.add(f"{source.stem.upper()}.BIN", overlay.data)
     disc.add_stream("SOUND.XA", [
         (SOUND if number % 4 == 0 else OTHER_SOUND, SOUND_GROUP * 18) for number in range(100)
+    ])
+    disc.add_stream("FILM.STR", [
+        (SOUND, SOUND_GROUP * 18) if number % 8 == 7 else (PICTURE, number.to_bytes(4, "little") * 512)
+        for number in range(96)
     ])
     disc.add_audio_track(b"\x00\x20" * 2 * 44100)  # a second of 0x2000
     disc.write(folder / "selftest.cue")
