@@ -300,9 +300,8 @@ void apply(const GameConfig& config, LaunchState& launch) {
 
     apply_disc_rules(config);
     apply_local_viewport(config);
-    const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
-    TessaruneV4::mod_runtime_set_netplay_content_negotiation(config.netplay.content_negotiation ||
-                                                             profile);
+    launch.netplay_mods = config.netplay.content_negotiation || psx_mod_netplay_profile();
+    TessaruneV4::mod_runtime_set_netplay_content_negotiation(launch.netplay_mods);
     text_xlate_init(config.project_root.c_str(), runtime.localization.language.c_str());
     warn_of_retired_keys(runtime);
     if (runtime.runtime.turbo_audio_sink) {

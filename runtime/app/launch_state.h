@@ -49,6 +49,7 @@ struct LaunchState {
         int game_mode = -1;  // 0 off, 1 on, -1: found out
     } options;
     PsxNetplayConfig netplay;
+    bool netplay_mods = false;  // matches of this game are played with mods
 
     // game.toml: the game, and the runtime's settings, which everything that comes later overrides
     // in place. Without a game.toml both hold their defaults.

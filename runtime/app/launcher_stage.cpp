@@ -19,6 +19,7 @@
 #include "launcher/launcher.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
+#include "netplay/match_record.h"
 #include "support/environment.h"
 
 namespace fs = std::filesystem;
@@ -319,6 +320,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
     }
     switch (result) {
         case LAUNCHER_PLAY:
+            netplay_take_match(chosen.session_area, launch.game.players, launch.netplay);
             if (*path) {
                 settings.disc.path = normalize_disc_path_for_launch(path);
             }

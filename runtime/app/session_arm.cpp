@@ -12,6 +12,7 @@
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "frontend/frontend_settings.h"
+#include "frontend/vr_receipt.h"
 #include "gpu/vblank.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
@@ -86,22 +87,23 @@ void load_hotkeys(const LaunchState& launch) {
 void stage_state_load(const char* text) {
     char* end = nullptr;
     const long slot = std::strtol(text, &end, 10);
+    const char* refusal = nullptr;
     if (end == text || *end || slot < 0 || slot >= SAVE_SLOTS) {
-        record_state_load_request(-1, "state_load_request_invalid");
+        refusal = "state_load_request_invalid";
         std::fprintf(stderr, "tessarune: PSX_LOAD_SLOT=%s ignored (expected 0..%d)\n", text,
                      SAVE_SLOTS - 1);
     } else if (psx_netplay_active()) {
-        record_state_load_request(int(slot), "state_load_unavailable_netplay");
+        refusal = "state_load_unavailable_netplay";
         std::printf(
             "tessarune: PSX_LOAD_SLOT=%ld ignored (use the save-state menu after netplay starts)\n",
             slot);
     } else if (savestate_request_load(int(slot))) {
-        record_state_load_request(int(slot), nullptr);
         std::printf("tessarune: PSX_LOAD_SLOT=%ld staged\n", slot);
     } else {
-        record_state_load_request(int(slot), "state_load_request_refused");
+        refusal = "state_load_request_refused";
         std::fprintf(stderr, "tessarune: PSX_LOAD_SLOT=%ld could not be staged\n", slot);
     }
+    vr_receipt_await_load(int(slot), refusal);
 }
 
 void configure_save_states(const LaunchState& launch) {

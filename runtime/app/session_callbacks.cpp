@@ -5,12 +5,6 @@
 #include "frontend/disc_tray.h"
 #include "frontend/osd.h"
 
-StateLoadRequest g_state_load_request;
-
-void record_state_load_request(int slot, const char* answer) {
-    g_state_load_request = {g_state_load_request.sequence + 1, slot, answer};
-}
-
 namespace {
 
 void disc_changed(void* user, int disc, const char* image) {

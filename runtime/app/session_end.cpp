@@ -22,6 +22,7 @@
 #include "mods/mod_session.h"
 #include "netplay/lobby.h"
 #include "netplay/netplay.h"
+#include "netplay/session_control.h"
 #include "render/gl/gl_context.h"
 #include "render/vulkan/vk_context.h"
 #include "state/rewind.h"
@@ -130,11 +131,11 @@ std::optional<int> run_guest(LaunchState& launch) {
         join_match();
     }
     running_cpu = launch.cpu;
-    if (!psx_return_to_lobby_requested()) {  // the match may have ended before it began
+    const auto to_lobby = [] { return g_returns_to_lobby && psx_return_to_lobby_requested(); };
+    if (!to_lobby()) {  // the match may have ended before it began
         psx_scheduler_run(running_cpu);
     }
-    const bool to_lobby = psx_return_to_lobby_requested();
-    if (!to_lobby) {
+    if (!to_lobby()) {
         write_exit_trace();
         if (environment_switch("PSX_EXIT_HALT").value_or(false)) {
             psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
@@ -150,7 +151,7 @@ std::optional<int> run_guest(LaunchState& launch) {
             g_slice_exit_want);
     }
     shutdown_runtime();
-    if (to_lobby) {
+    if (to_lobby()) {
         psx_lobby_set_ready(0);
         psx_lobby_clear_launch_pending();
         psx_clear_return_to_lobby();

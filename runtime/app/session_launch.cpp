@@ -39,9 +39,10 @@ std::optional<int> commit_mods(LaunchState& launch) {
                                ? netplay_commit_mods(launch.session_disc, &error)
                                : TessaruneV4::mod_runtime_commit(launch.session_disc, &error, true);
     if (!committed) {
-        std::fprintf(stderr,
-                     netplay ? "tessarune: cannot apply netplay mods: %s\n"
-                             : "tessarune: cannot launch with selected mods: %s\n",
+        std::fprintf(stderr, "tessarune: cannot %s: %s\n",
+                     !netplay              ? "launch with selected mods"
+                     : launch.netplay_mods ? "apply netplay mods"
+                                           : "clear mods for netplay",
                      error.c_str());
         return EXIT_FAILURE;
     }

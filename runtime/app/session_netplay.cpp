@@ -111,6 +111,10 @@ std::optional<int> start_netplay(LaunchState& launch) {
 
     if (const int code = psx_netplay_start(&netplay)) {
         netplay_start_failure(code, &netplay);
+        if (g_returns_to_lobby) {
+            netplay_soft_exit("netplay_start_failed");
+            return std::nullopt;  // the session is taken down where it would have run
+        }
         return EXIT_FAILURE;
     }
     apply_netplay_local_viewport_aspect(1);

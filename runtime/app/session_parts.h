@@ -23,18 +23,7 @@ void close_host_audio();
 // changes it. The record must live as long as the session.
 void install_disc_change_hook(LaunchState& launch);
 
-// The last request to load a state that came from outside the menus. `answer` is null when the load
-// was staged, else a literal that tells why not.
-struct StateLoadRequest {
-    uint64_t sequence = 0;
-    int slot = -1;
-    const char* answer = nullptr;
-};
-
-extern StateLoadRequest g_state_load_request;
-void record_state_load_request(int slot, const char* answer);
-
-// Starts the match that the command line or the environment asks for; the exit status when it
+// Starts the match that launcher, command line or environment ask for; the exit status when it
 // cannot be played. Without such a wish it does nothing.
 std::optional<int> start_netplay(LaunchState& launch);
 

@@ -18,11 +18,14 @@ namespace {
 
 constexpr uint64_t RETRY_MS = 1000;
 
+struct StartupLoad {
+    int slot = -1;  // none
+    const char* refusal = nullptr;
+} startup_load;
+
 struct Receipt {
     std::string path;       // "": not wanted
-    std::string error;      // known before anything was loaded
     int awaited_slot = -1;  // a state that the session starts from
-    uint32_t loads_before = 0;
     uint64_t session = 0, submitted_before = 0;
     bool published = false;
     uint64_t retry_at = 0;
@@ -43,27 +46,18 @@ Receipt read_wish() {
         return receipt;
     }
     receipt.path = path;
-    if (const char* slot = environment_text("PSX_LOAD_SLOT")) {
-        char* end = nullptr;
-        const long number = std::strtol(slot, &end, 10);
-        if (*end || number < 0 || number >= SAVE_SLOTS) {
-            receipt.error = "state_load_request_invalid";
-        } else {
-            receipt.awaited_slot = int(number);
-        }
-    }
+    receipt.awaited_slot = startup_load.slot;
     return receipt;
 }
 
 // What the receipt says: "" is ready. Nothing while it is too early to tell.
 std::optional<std::string> verdict(Receipt& receipt, const PsxOpenXrStats& headset,
                                    const SavestateStatus& states) {
-    if (!receipt.error.empty()) {
-        return receipt.error;
+    if (startup_load.refusal) {
+        return startup_load.refusal;
     }
     if (receipt.awaited_slot >= 0) {
-        if (states.generation == receipt.loads_before || states.last_operation != 1 ||
-            states.last_slot != receipt.awaited_slot) {
+        if (states.last_operation != 1 || states.last_slot != receipt.awaited_slot) {
             return std::nullopt;
         }
         if (!states.last_ok) {
@@ -96,6 +90,10 @@ std::string compose(const std::string& error, const PsxOpenXrStats& headset) {
 }
 
 }  // namespace
+
+void vr_receipt_await_load(int slot, const char* refusal) {
+    startup_load = {slot, refusal};
+}
 
 void publish_vr_receipt() {
     static Receipt receipt = read_wish();

@@ -1,11 +1,52 @@
 #include "netplay/session_control.h"
 
 #include <cstdio>
+#include <cstdlib>
+#include <string_view>
 
+#include "app/shutdown.h"
+#include "core/scheduler.h"
+#include "debug/hooks.h"
 #include "support/ascii.h"
 
+bool g_returns_to_lobby;
+
+namespace {
+
+struct {
+    std::string_view reason;
+    const char* text;
+} constexpr ENDINGS[] = {
+    {"netplay_boot_mismatch",
+     "The match ended: the players' consoles started differently (different BIOS image or boot "
+     "settings)."},
+    {"netplay_peer_disconnect", "The match ended: the other player left or stopped responding."},
+    {"netplay_load_failed", "The match ended: a player could not load the shared save state."},
+    {"netplay_load_stall", "The match ended: loading the shared save state timed out."},
+    {"netplay_link_stall", "The match ended: could not connect to the other player in time."},
+    {"netplay_admit_stall", "The match ended: the players' games stopped running in step."}};
+
+}  // namespace
+
 void netplay_barrier_admit(int) {}
-void netplay_soft_exit(const char*) {}
+
+void netplay_soft_exit(const char* reason) {
+    psx_crash_trace_set_exit_origin(reason);
+    psx_netplay_shutdown();
+    if (g_returns_to_lobby) {
+        std::printf("tessarune: netplay ended (%s) — returning to lobby\n", reason);
+        std::fflush(stdout);
+        psx_request_return_to_lobby();
+        return;
+    }
+    for (const auto& ending : ENDINGS) {
+        if (ending.reason == reason) {
+            std::fprintf(stderr, "tessarune: %s\n", ending.text);
+        }
+    }
+    end_program(EXIT_SUCCESS);
+}
+
 void netplay_start_failure(int code, const PsxNetplayConfig* config) {
     std::fprintf(stderr,
                  "tessarune: netplay start failed (%d) — This build has no netplay: it was built "

@@ -15,13 +15,18 @@ PSX_C_BEGIN
 // or -1 to sample the local devices.
 void netplay_barrier_admit(int pad_override);
 
-// Ends the match: back to the lobby, or the end of the process with status 0.
+// Ends the match: with the program, status 0, or back to its lobby. Then it returns while the guest
+// doesn't run yet. `reason` is a literal: where the program was left, for the run report.
 void netplay_soft_exit(const char* reason);
 
 void netplay_start_failure(int code, const PsxNetplayConfig* config);  // prints one line
 void apply_netplay_local_viewport_aspect(int requested);
 
 PSX_C_END
+
+// The player came from the launcher's lobby and goes back there when the session ends. Without this
+// a request to return to it is not followed.
+extern bool g_returns_to_lobby;
 
 // Commits the mods of a match for the disc; false with the reason.
 bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error);

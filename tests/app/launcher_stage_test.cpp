@@ -1,0 +1,121 @@
+// What becomes of the launcher's answer. The window is played by this file.
+#include <gmock/gmock.h>
+
+#include <bit>
+
+#include "app/session_parts.h"
+#include "app/stages.h"
+#include "cdrom/test_disc.h"
+#include "core/scheduler.h"
+#include "launcher/launcher.h"
+#include "netplay/match_record.h"
+#include "netplay/session_control.h"
+#include "support/c_results.h"
+
+namespace {
+
+struct {
+    int result;
+    NetplayMatch match;
+} answer;
+
+}  // namespace
+
+extern "C" int __wrap_brannic_launcher_run_window(const char*, BrannicLauncherCSettings* settings,
+                                                  const BrannicLauncherCGameInfo*, const char*,
+                                                  const char*, char*, int) {
+    settings->window_width = 1600;
+    settings->session_area = std::bit_cast<BrannicLauncherCNetplayLaunch>(answer.match);
+    return answer.result;
+}
+
+namespace {
+
+using testing::HasSubstr;
+
+class LauncherStage : public testing::Test {
+  protected:
+    LauncherStage() {
+        setenv("SDL_VIDEODRIVER", "dummy", 1);
+        setenv("SDL_VIDEO_DRIVER", "dummy", 1);
+        answer = {};
+        psx_netplay_config_defaults(&launch_.netplay);
+        launch_.settings_path = folder_ / "settings.toml";
+        launch_.disc = TestDisc().write_cue(folder_, "derby");
+    }
+    ~LauncherStage() override {
+        g_returns_to_lobby = false;
+        psx_clear_return_to_lobby();
+    }
+    std::optional<int> run(int result) {
+        answer.result = result;
+        return run_launcher(launch_);
+    }
+
+    TemporaryFolder folder_;
+    std::string program_ = folder_ / "game";
+    char* arguments_[1] = {program_.data()};
+    LaunchState launch_{1, arguments_};
+};
+
+TEST_F(LauncherStage, KeepsChoicesOnlyWhenThePlayerMadeThem) {
+    EXPECT_EQ(run(LAUNCHER_NO_WINDOW), std::nullopt);
+    EXPECT_EQ(run(LAUNCHER_QUIT), EXIT_FAILURE);
+    EXPECT_FALSE(std::filesystem::exists(launch_.settings_path));
+    EXPECT_NE(launch_.config.video.window_width, 1600);
+
+    EXPECT_EQ(run(LAUNCHER_CLOSED), EXIT_SUCCESS);
+    EXPECT_THAT(content(launch_.settings_path), HasSubstr("1600"));
+    EXPECT_NE(launch_.config.video.window_width, 1600);
+
+    EXPECT_EQ(run(LAUNCHER_PLAY), std::nullopt);
+    EXPECT_EQ(launch_.config.video.window_width, 1600);
+    EXPECT_FALSE(launch_.netplay.enabled);
+}
+
+TEST_F(LauncherStage, AMatchThatCannotStartReturnsToItsLobby) {
+    answer.match = {.settled = 1, .slot = 1, .input_delay = 3, .ice = 1, .session_id = 77};
+    std::fill(std::begin(answer.match.bind), std::end(answer.match.bind), '1');  // without an end
+    copy_text(answer.match.peer, "192.0.2.1:7777");
+    EXPECT_EQ(run(LAUNCHER_PLAY), std::nullopt);
+    const PsxNetplayConfig& netplay = launch_.netplay;
+    EXPECT_TRUE(netplay.enabled);
+    EXPECT_EQ(netplay.slot, 1);
+    EXPECT_EQ(netplay.input_delay, 3);
+    EXPECT_EQ(netplay.session_id, 77u);
+    EXPECT_EQ(netplay.seat_map[7], -1);
+    EXPECT_FALSE(netplay.ice_hub);
+    EXPECT_EQ(netplay.bind, std::string(63, '1'));
+    EXPECT_STREQ(netplay.peer, "192.0.2.1:7777");
+
+    launch_.session_disc = launch_.disc;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(start_netplay(launch_), std::nullopt);
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("returning to lobby"));
+    EXPECT_TRUE(psx_return_to_lobby_requested());
+}
+
+TEST_F(LauncherStage, AMatchHasTwoSeatsOrThree) {
+    struct Case {
+        int slot, wanted, seated, third, players, slots, count;
+    };
+    for (const Case& c : {Case{0, 0, 0, 0, 1, 2, 2},
+                          {0, 4, 0, 0, 1, 2, 4},
+                          {1, 1, 3, 1, 1, 3, 1},
+                          {1, 0, 0, 1, 1, 2, 2},
+                          {2, 2, 0, 1, 1, 3, 2},
+                          {9, 0, 0, 0, 8, 2, 2}}) {
+        const NetplayMatch match = {.settled = 1,
+                                    .slot = c.slot,
+                                    .wanted_seats = c.wanted,
+                                    .seat_count = c.seated,
+                                    .third_seat = c.third};
+        PsxNetplayConfig config;
+        netplay_take_match(std::bit_cast<BrannicLauncherCNetplayLaunch>(match), c.players,
+                           *psx_netplay_config_defaults(&config));
+        EXPECT_EQ(config.slots, c.slots);
+        EXPECT_EQ(config.seat_count, c.count);
+    }
+}
+
+}  // namespace
