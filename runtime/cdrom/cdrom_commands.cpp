@@ -268,11 +268,12 @@ void getloc_l(const Bytes16&) {
              header.file, header.channel, header.submode, header.coding});
 }
 
+// Where the head is: in a track that plays or was paused, else among the data.
 void getloc_p(const Bytes16&) {
-    const bool playing = drive.cdda_playing;
-    const int32_t lba = playing ? drive.cdda_lba : drive.read_lba();
-    const uint32_t track = playing ? uint32_t(drive.cdda_track) : 1;
-    const int32_t start = playing ? int32_t(iso_cdda_track_start_lba(disc, track)) : 0;
+    const bool in_audio = drive.cdda_lba > 0;
+    const int32_t lba = in_audio ? drive.cdda_lba : drive.read_lba();
+    const uint32_t track = in_audio ? cdda_track_at(uint32_t(lba)) : 1;
+    const int32_t start = in_audio ? int32_t(iso_cdda_track_start_lba(disc, track)) : 0;
     const auto relative = disc_time(lba - start);
     const auto absolute = disc_time(lba + kLeadInFrames);
     respond(kAcknowledge, {to_bcd(track), 0x01, relative[0], relative[1], relative[2], absolute[0],

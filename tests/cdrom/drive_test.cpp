@@ -447,6 +447,7 @@ TEST_F(DriveTest, APausedTrackGoesOnWhereItWas) {
     run(0x09);
     wait();
     acknowledge();
+    EXPECT_EQ(run(0x11).bytes, (Bytes{0x02, 1, 0, 0, 0x05, 0, 0x02, 0x55}));
     run(0x03);
     EXPECT_EQ(run(0x11).bytes[7], 0x55);
 
