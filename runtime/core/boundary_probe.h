@@ -31,9 +31,6 @@ enum {
     CALL_NATIVE_LEFT_PC = 8,
     CALL_NATIVE_BROKEN = 9,
     CALL_NATIVE = 10,
-    CALL_DISPATCH_BAIL = 11,
-    CALL_DISPATCH_LEFT_PC = 12,
-    CALL_DISPATCH = 13,
     CALL_FOLLOWED = 14,
     CALL_REDISPATCHED = 0x100  // added when the return needed another dispatch
 };

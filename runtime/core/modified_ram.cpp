@@ -661,43 +661,24 @@ int path_of(Callee callee, Return end) {
                                         : LIBRARY[int(end)];
 }
 
-// Runs a callee that only the dispatch loop can find.
-int dispatch_callee(CPUState* cpu, uint32_t target, uint32_t return_pc, uint32_t* next, int* path) {
-    cpu->pc = 0;
-    run_compiled([=] { return psx_dispatch_call(cpu, target, return_pc), 1; });
-    if (g_psx_call_bail) {
-        *path = CALL_DISPATCH_BAIL;
-        return 1;
-    }
-    if (cpu->pc != 0) {
-        *path = CALL_DISPATCH_LEFT_PC;
-        return 1;
-    }
-    int moved = resume_caller(cpu, return_pc, next);
-    *path = moved ? CALL_DISPATCH | CALL_REDISPATCHED : CALL_DISPATCH;
-    return moved;
-}
-
-int call(CPUState* cpu, uint32_t target, uint32_t return_pc, int by_register, uint32_t* next,
-         int* path) {
+int call(CPUState* cpu, uint32_t target, uint32_t return_pc, uint32_t* next, int* path) {
     const uint32_t sp = cpu->gpr[GPR_SP];
     Callee callee = run_host_callee(cpu, target);
-    if (callee != Callee::NONE) {
-        Return end = check_return(cpu, return_pc, sp);
-        *path = path_of(callee, end);
-        if (end != Return::HERE) {
-            return 1;
-        }
-        int moved = resume_caller(cpu, return_pc, next);
-        *path |= moved ? CALL_REDISPATCHED : 0;
-        return moved;
-    }
-    if (is_local_dirty_target(target) && (by_register || looks_decodable(fetch_word(target)))) {
+    if (callee == Callee::NONE) {
+        // Followed like a jump. A loop of its own would never end when the callee leaves through a
+        // saved context, as exception handlers and longjmp do.
         *path = CALL_FOLLOWED;
         cpu->pc = target;
         return 1;
     }
-    return dispatch_callee(cpu, target, return_pc, next, path);
+    Return end = check_return(cpu, return_pc, sp);
+    *path = path_of(callee, end);
+    if (end != Return::HERE) {
+        return 1;
+    }
+    int moved = resume_caller(cpu, return_pc, next);
+    *path |= moved ? CALL_REDISPATCHED : 0;
+    return moved;
 }
 
 }  // namespace
@@ -710,7 +691,7 @@ int interp_call(CPUState* cpu, uint32_t call_pc, uint32_t target, int by_registe
     dirty_ram_ld_delay_flush(cpu);
     int slot = by_register && callret_armed() ? callret_begin(cpu, call_pc, target) : -1;
     int path;
-    int moved = call(cpu, target, call_pc + 8, by_register, next, &path);
+    int moved = call(cpu, target, call_pc + 8, next, &path);
     if (slot >= 0) {
         callret_end(slot, cpu, path);
     }

@@ -72,8 +72,7 @@ TEST_F(ModifiedRam, ALateLoadArrivesWhenTheRunEnds) {
 TEST_F(ModifiedRam, CallsIntoTheKernelComeBackToTheInterpreter) {
     put(KERNEL, {jr(RA), addiu(V0, 0, 40)});
     put(CODE, {addiu(T0, RA, 0), jump(3, KERNEL), NOP, addiu(V0, V0, 2), jr(T0), NOP});
-    EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
-    EXPECT_EQ(cpu.pc, RETURN);
+    psx_dispatch_call(&cpu, CODE, RETURN);
     EXPECT_EQ(cpu.gpr[V0], 42u);
 }
 
