@@ -50,7 +50,7 @@ void apply_video(const UserSettings& settings, LaunchState& launch) {
     const auto& chosen = settings.video;
     auto& video = launch.config.video;
     prefer(video.renderer, chosen.renderer);
-    if (video.renderer == RENDERER_VULKAN && !launch.offer_vulkan) {
+    if (chosen.renderer == RENDERER_VULKAN && !launch.offer_vulkan) {
         std::puts(
             "tessarune: settings requested Vulkan, but this game does not offer Vulkan in the "
             "launcher; using OpenGL.");

@@ -143,6 +143,10 @@ std::optional<int> read_command_line(LaunchState& launch) {
         options.no_launcher = true;
     }
     g_host_mode.hidden_window |= environment_switch("PSX_HIDDEN_WINDOW").value_or(false);
+
+    if (options.disc.empty()) {  // the edition's disc of the last run
+        options.disc = TessaruneV4::regional::selected_disc().string();
+    }
     return std::nullopt;
 }
 

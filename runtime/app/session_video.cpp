@@ -54,9 +54,6 @@ void choose_netplay_renderer(int& renderer) {
 
 void choose_renderer(bool netplay) {
     int& renderer = g_frontend_settings.renderer;
-    if (g_host_mode.headless_opengl) {
-        renderer = RENDERER_OPENGL;
-    }
     g_host_output.netplay_simulation = false;
     g_host_output.dual_raster = false;
     gl_renderer_set_cpu_auth_dual(0);
@@ -270,6 +267,9 @@ std::string resolution_label(int code) {
 std::optional<int> set_up_video(LaunchState& launch) {
     const bool netplay = launch.netplay.enabled;
     FrontendSettings& frontend = g_frontend_settings;
+    if (g_host_mode.headless_opengl) {
+        frontend.renderer = RENDERER_OPENGL;
+    }
     if (netplay && !psx_mod_netplay_renderer_allowed(frontend.renderer)) {
         std::fputs(
             "tessarune: this title's netplay profile requires OpenGL retained textures; select the "

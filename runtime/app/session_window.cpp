@@ -180,8 +180,10 @@ void open_opengl(const LaunchState& launch) {
     brannic_overlay_setup(launch.program(), "");
     load_bezel(launch);
     remember_scale();
+    const double period_ms = pacing_period_ms();
     gl_renderer_set_interpolation(frontend.frame_interpolation, frontend.frame_interpolation_blend,
-                                  0, frontend.frame_interpolation_fps, ntsc_rate);
+                                  host_refresh_hz(), frontend.frame_interpolation_fps,
+                                  period_ms > 0 ? 1000 / period_ms : ntsc_rate);
     gl_renderer_set_interpolation_source(frontend.frame_interpolation_source);
 }
 

@@ -130,7 +130,7 @@ TEST_F(Launch, SendsADiscToItsEdition) {
     const std::string escaping =
         "[[profile]]\nid = 'SCES-1'\nsha256 = ''\nsize = 9\nbackend = 'bin/../../x'\n";
 
-    constexpr int goes_on = 77;
+    constexpr int goes_on = 77;  // with this disc, also when only the last run named it
     const auto start = [&](const char* program, const std::string& catalogue,
                            std::vector<std::string> options) {
         folder_.write("regional-launch.toml", catalogue);
@@ -139,8 +139,12 @@ TEST_F(Launch, SendsADiscToItsEdition) {
         for (std::string& option : options) {
             words.push_back(option.data());
         }
-        std::exit(
-            TessaruneV4::regional::startup(int(words.size()), words.data()).value_or(goes_on));
+        LaunchState launch(int(words.size()), words.data());
+        if (const auto status = TessaruneV4::regional::startup(launch.argc, launch.argv)) {
+            std::exit(*status);
+        }
+        read_command_line(launch);
+        std::exit(launch.options.disc == cue ? goes_on : EXIT_FAILURE);
     };
     struct Case {
         const char* program;
