@@ -107,7 +107,6 @@ __attribute__((noinline)) void record_special(CPUState* cpu, uint32_t pc, uint32
         note_stack_domain(cpu, pc, sp);
     }
     text_xlate_on_dispatch(cpu, pc);
-    debug_server_code_reached(cpu, pc);
     if (parity_trace_is_armed()) {
         parity_trace_record(PARITY_DISPATCH, pc, cpu->gpr[GPR_RA], sp, pc, parity_rw_cb, cpu);
     }

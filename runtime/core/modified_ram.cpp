@@ -319,6 +319,7 @@ class Run {
         uint32_t pc = entry_;
         enter_page(pc);
         for (;;) {
+            debug_server_code_reached(cpu_, pc);
             uint32_t next;
             bool moved = exec_one_fetched(cpu_, pc, fetch_word(pc), &next);
             if (g_interpreter_abort.active) {
@@ -395,7 +396,6 @@ class Run {
         if (target == return_pc_ || from_span_ || from_kernel_ || !interpretable) {
             return false;
         }
-        debug_server_code_reached(cpu_, target);
         if (compiled_form_takes_over(target)) {
             end = RunEnd::HANDED_OVER;
             return false;

@@ -10,6 +10,7 @@
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "core/modified_ram.h"
+#include "debug/hooks.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch.h"
 #include "support/env_switch.h"
@@ -113,6 +114,7 @@ uint32_t run_slice(CPUState* cpu, uint32_t pc) {
             }
             continue;
         }
+        debug_server_code_reached(cpu, pc);
         uint32_t next;
         bool moved = exec_one_fetched(cpu, pc, fetch_word(pc), &next);
         if (g_interpreter_abort.active) {

@@ -8,7 +8,9 @@
 #include "core/cycles.h"
 #include "core/exceptions.h"
 #include "core/function_trace.h"
+#include "core/interrupt_checks.h"
 #include "debug/hooks.h"
+#include "guest/dispatch.h"
 #include "support/record_ring.h"
 
 int g_code_watches_armed = 0;
@@ -20,11 +22,9 @@ constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 enum Watch { PROBES = 1, CYCLES = 2, BIOS_CALLS = 4 };  // bits of g_code_watches_armed
 
 struct {
-    uint32_t last_pc;
-    uint64_t last_cycle;
-
     PcProbe probes[PC_PROBES];
     int probe_count;
+    uint32_t sample_limit = 32;
 
     struct {
         uint32_t start, end;  // physical; end 0: none
@@ -36,11 +36,18 @@ struct {
 
     RecordRing<BiosCall, BIOS_CALLS_KEPT> bios_calls;
     uint64_t bios_call_counts[3][256];
+
+    // The newest BIOS call on its way to the kernel's function.
+    struct {
+        bool under_way;
+        uint32_t at;  // physical
+        int jumps;    // since the vector
+    } bios_call;
 } s;
 
 void arm(Watch watch, bool on) {
     g_code_watches_armed = on ? g_code_watches_armed | watch : g_code_watches_armed & ~watch;
-    s.last_cycle = UINT64_MAX;
+    psx_interrupts_need_check();
 }
 
 // ---- PC probes ----
@@ -73,13 +80,13 @@ void add_probe(uint32_t pc) {
 
 void sample_probe(const CPUState* cpu, uint32_t physical) {
     if (PcProbe* probe = find_probe(physical)) {
-        const uint32_t t0 = cpu->gpr[GPR_T0];
+        const uint32_t* r = cpu->gpr;
         probe->count++;
-        probe->t0 = t0;
-        probe->fp = cpu->gpr[GPR_FP];
-        probe->v0 = cpu->gpr[GPR_V0];
-        probe->frame = parity_host_frame();
-        ++(t0 ? probe->t0_nonzero : probe->t0_zero);
+        ++(r[GPR_T0] ? probe->t0_nonzero : probe->t0_zero);
+        probe->last = {psx_get_cycle_count(), r[GPR_T0], r[GPR_FP], r[GPR_V0], parity_host_frame()};
+        if (probe->first_count < s.sample_limit) {
+            probe->first[probe->first_count++] = probe->last;
+        }
     }
 }
 
@@ -104,44 +111,56 @@ void watch_cycles(uint32_t physical, uint64_t cycle) {
 
 // ---- BIOS calls ----
 
-// Programs call the kernel by jumping to one of three vectors, with the function's number in t1.
-void list_bios_call(const CPUState* cpu, uint32_t vector) {
-    if (vector != 0xA0 && vector != 0xB0 && vector != 0xC0) {
+// The vector's jump leads to the kernel's dispatcher, and that one's to the function. A call that
+// the host answered is back at its caller instead; an interrupt on the way does not count.
+void follow_bios_call(uint32_t pc) {
+    auto& way = s.bios_call;
+    BiosCall& call = s.bios_calls.newest();
+    if (!way.under_way || psx_get_in_exception() != call.in_exception) {
         return;
     }
-    const uint32_t* r = cpu->gpr;
-    const uint32_t function = r[GPR_T0 + 1] & 0xFF;
-    s.bios_call_counts[(vector - 0xA0) >> 4][function]++;
-    s.bios_calls.add({.sequence = s.bios_calls.total(),
-                      .table = vector,
-                      .function = function,
-                      .a = {r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3]},
-                      .ra = r[GPR_RA],
-                      .frame = parity_host_frame(),
-                      .in_exception = psx_get_in_exception()});
+    const uint32_t physical = pc & PHYSICAL;
+    way.jumps += physical != way.at && physical != way.at + 4;
+    way.at = physical;
+    if (way.jumps == 2) {
+        call.handler = pc;
+    }
+    way.under_way = way.jumps < 2 && physical != (call.ra & PHYSICAL);
 }
 
 }  // namespace
 
 void code_watches_reached(const CPUState* cpu, uint32_t pc) {
-    const uint32_t physical = pc & PHYSICAL;
-    const uint64_t cycle = psx_get_cycle_count();
-    // An interpreted run that hands over shows the same arrival to the dispatch loop.
-    if (physical == s.last_pc && cycle == s.last_cycle) {
-        return;
-    }
-    s.last_pc = physical;
-    s.last_cycle = cycle;
     const int armed = g_code_watches_armed;
     if (armed & PROBES) {
-        sample_probe(cpu, physical);
+        sample_probe(cpu, pc & PHYSICAL);
     }
     if (armed & CYCLES) {
-        watch_cycles(physical, cycle);
+        watch_cycles(pc & PHYSICAL, psx_get_cycle_count());
     }
     if (armed & BIOS_CALLS) {
-        list_bios_call(cpu, physical);
+        follow_bios_call(pc);
     }
+}
+
+// Programs call the kernel by jumping to one of three vectors, with the function's number in t1.
+void code_watches_bios_called(const CPUState* cpu, uint32_t vector) {
+    if (!(g_code_watches_armed & BIOS_CALLS)) {
+        return;
+    }
+    const uint32_t* r = cpu->gpr;
+    const uint32_t number = r[GPR_T0 + 1] & 0xFF;
+    s.bios_call_counts[(vector - 0xA0) >> 4][number]++;
+    s.bios_calls.add({.sequence = s.bios_calls.total(),
+                      .table = vector,
+                      .number = number,
+                      .handler = 0,
+                      .function = g_debug_current_func_addr,
+                      .a = {r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3]},
+                      .ra = r[GPR_RA],
+                      .frame = parity_host_frame(),
+                      .in_exception = psx_get_in_exception()});
+    s.bios_call = {.under_way = true, .at = vector, .jumps = 0};
 }
 
 void pc_probe_add_preset(int preset) {
@@ -168,6 +187,14 @@ int pc_probe_arm() {
 void pc_probe_clear() {
     arm(PROBES, false);
     s.probe_count = 0;
+}
+
+void pc_probe_limit_samples(int limit) {
+    s.sample_limit = uint32_t(std::clamp(limit, 1, int(PC_SAMPLES)));
+}
+
+int pc_probe_sample_limit() {
+    return int(s.sample_limit);
 }
 
 const PcProbe* pc_probe_get(int index) {
@@ -207,7 +234,7 @@ int bios_calls_get(uint64_t sequence, BiosCall* call) {
     return s.bios_calls.get(sequence, call);
 }
 
-uint64_t bios_calls_count(uint32_t table, uint32_t function) {
+uint64_t bios_calls_count(uint32_t table, uint32_t number) {
     const uint32_t row = (table - 0xA0) >> 4;
-    return row < 3 && function < 256 ? s.bios_call_counts[row][function] : 0;
+    return row < 3 && number < 256 ? s.bios_call_counts[row][number] : 0;
 }

@@ -1,7 +1,7 @@
 // What the guest does at chosen addresses: probes count arrivals and keep registers, the cycle
 // watch measures the guest time between two places, and the list of BIOS calls tells who asked the
-// kernel for what. They see every target of the dispatch loop and every jump inside interpreted
-// code; calls from one compiled function to another pass them by. Emulation thread only.
+// kernel for what. Compiled code shows where its blocks begin: functions, the targets of branches,
+// the places behind calls. Interpreted code shows every instruction. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -12,13 +12,20 @@ PSX_C_BEGIN
 
 // ---- PC probes ----
 
-enum { PC_PROBES = 16 };
+enum { PC_PROBES = 16, PC_SAMPLES = 64, PC_SAMPLES_FROM_ENVIRONMENT = 48 };
+
+typedef struct PcSample {
+    uint64_t cycle;
+    uint32_t t0, fp, v0, frame;
+} PcSample;
 
 typedef struct PcProbe {
     uint32_t pc;  // physical
     uint64_t count;
-    uint32_t t0, fp, v0, frame;  // at the last arrival
     uint32_t t0_zero, t0_nonzero;
+    PcSample last;
+    uint32_t first_count;
+    PcSample first[PC_SAMPLES];  // up to the limit
 } PcProbe;
 
 // Sets of addresses in the game's intro, by what they tell about it. Other numbers are the first.
@@ -36,7 +43,9 @@ void pc_probe_add_preset(int preset);
 void pc_probe_parse_list(const char* list);
 
 int pc_probe_arm(void);                  // returns how many there are; without one nothing is armed
-void pc_probe_clear(void);               // also disarms
+void pc_probe_clear(void);               // also disarms; the limit stays
+void pc_probe_limit_samples(int limit);  // of first arrivals for each probe, clamped to 1..64
+int pc_probe_sample_limit(void);         // 32 at first
 const PcProbe* pc_probe_get(int index);  // null past the last one
 
 // ---- Cycle watch ----
@@ -62,7 +71,9 @@ enum { BIOS_CALLS_KEPT = 65536 };
 typedef struct BiosCall {
     uint64_t sequence;
     uint32_t table;     // 0xA0, 0xB0 or 0xC0
-    uint32_t function;  // 0 to 0xFF
+    uint32_t number;    // 0 to 0xFF
+    uint32_t handler;   // guest address; 0: not reached yet, or the host answered
+    uint32_t function;  // the BIOS function that was dispatched last before
     uint32_t a[4], ra;
     uint32_t frame;
     int in_exception;
@@ -71,6 +82,6 @@ typedef struct BiosCall {
 void bios_calls_arm(int on);
 uint64_t bios_calls_total(void);
 int bios_calls_get(uint64_t sequence, BiosCall* call);  // 0: not recorded or overwritten
-uint64_t bios_calls_count(uint32_t table, uint32_t function);
+uint64_t bios_calls_count(uint32_t table, uint32_t number);
 
 PSX_C_END

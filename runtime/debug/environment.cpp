@@ -146,6 +146,7 @@ void arm_probes() {
         return;
     }
     pc_probe_clear();
+    pc_probe_limit_samples(PC_SAMPLES_FROM_ENVIRONMENT);
     if (preset) {
         pc_probe_add_preset(int(std::strtol(preset, nullptr, 0)));
     }

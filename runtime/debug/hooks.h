@@ -76,14 +76,24 @@ void debug_server_trace_ram_read_watch(uint32_t offset, uint32_t value);
 
 // ---- Addresses that the guest reaches: PC probes, cycle watch, BIOS calls ----
 
-extern int g_code_watches_armed;  // which ones, for debug/code_watches.cpp
+// Which ones, for debug/code_watches.cpp. While any is armed no block passes its checks over.
+extern int g_code_watches_armed;
 
 void code_watches_reached(const CPUState* cpu, uint32_t pc);
+void code_watches_bios_called(const CPUState* cpu, uint32_t vector);
 
-// Every target of the dispatch loop, and of jumps inside interpreted code.
+// Guest code is about to run here: each interpreted instruction, and in compiled code the first one
+// of each block.
 static inline void debug_server_code_reached(const CPUState* cpu, uint32_t pc) {
     if (PSX_UNLIKELY(g_code_watches_armed)) {
         code_watches_reached(cpu, pc);
+    }
+}
+
+// The guest jumped to one of the kernel's three call vectors, a physical address.
+static inline void debug_server_bios_called(const CPUState* cpu, uint32_t vector) {
+    if (PSX_UNLIKELY(g_code_watches_armed)) {
+        code_watches_bios_called(cpu, vector);
     }
 }
 

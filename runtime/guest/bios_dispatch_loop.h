@@ -80,6 +80,7 @@ static int follow_vector_stub(CPUState* cpu, uint32_t pc, uint32_t phys) {
     } else {
         return 0;
     }
+    debug_server_code_reached(cpu, pc);
     cpu->gpr[GPR_T0] = target;
     cpu->pc = target;
     // The kernel's two ways to print a character; t1 names the function.
@@ -151,11 +152,15 @@ static void run_target(CPUState* cpu, uint32_t pc, uint32_t ret) {
     if (g_psx_mod_guest_functions && psx_mod_dispatch_guest_function(cpu, pc)) {
         return;
     }
+    const int kernel_call = (phys & ~0x10u) == 0xA0 || phys == 0xC0;
+    if (kernel_call) {
+        debug_server_bios_called(cpu, phys);
+    }
     if (g_psx_bios_hle_hook && g_psx_bios_hle_hook(cpu, phys)) {
         cpu->pc = cpu->gpr[GPR_RA];
         return;
     }
-    if (((pc & 0x1FFFFFEFu) == 0xA0 || phys == 0xC0) && follow_vector_stub(cpu, pc, phys)) {
+    if (kernel_call && follow_vector_stub(cpu, pc, phys)) {
         return;
     }
     if (g_psx_func_override_hook && g_psx_func_override_hook(cpu, phys)) {

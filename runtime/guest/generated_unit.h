@@ -65,6 +65,7 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
     if (PSX_UNIT_SLICES && g_psx_precise_slice && psx_slice_block_impl(cpu, pc, cycles, forced)) {
         return 1;
     }
+    debug_server_code_reached(cpu, pc);
     psx_native_span_charge(cycles);
     return 0;
 }

@@ -67,16 +67,21 @@ std::vector<uint32_t> probed() {
     return pcs;
 }
 
-TEST_F(Watches, ProbesSeeEntriesAndJumps) {
+TEST_F(Watches, ProbesSeeWhereTheGuestArrives) {
     pc_probe_parse_list("0x80100000, 0x00100000 0\t0x80100004");
     EXPECT_THAT(probed(), ElementsAre(CODE & 0x1FFFFFFF, LOOP & 0x1FFFFFFF));
     run();
     EXPECT_EQ(pc_probe_get(0)->count, 0u);
     EXPECT_EQ(pc_probe_arm(), 2);
+    pc_probe_limit_samples(2);
     run();
     EXPECT_EQ(pc_probe_get(0)->count, 1u);
-    EXPECT_EQ(pc_probe_get(1)->count, 2u);  // the first time it is no jump that leads there
-    EXPECT_EQ(pc_probe_get(1)->t0, 1u);
+    const PcProbe* loop = pc_probe_get(1);
+    EXPECT_EQ(loop->count, 3u);
+    EXPECT_EQ(loop->last.t0, 1u);
+    ASSERT_EQ(loop->first_count, 2u);
+    EXPECT_EQ(loop->first[0].t0, 3u);
+    EXPECT_LT(loop->first[0].cycle, loop->first[1].cycle);
 }
 
 TEST_F(Watches, CycleWatchMeasuresFromStartToEnd) {
@@ -93,23 +98,38 @@ TEST_F(Watches, CycleWatchMeasuresFromStartToEnd) {
     EXPECT_TRUE(cycle_watch_is_armed());
     ASSERT_EQ(cycle_watch_get(&hits), 1u);
     EXPECT_EQ(hits[0].pc, LOOP & 0x1FFFFFFF);
-    EXPECT_GE(hits[0].cycles, round);
+    EXPECT_GE(hits[0].cycles, 1u);
+    EXPECT_LT(hits[0].cycles, round);
 }
 
-TEST_F(Watches, BiosCallsAreListedWithTheirArguments) {
+TEST_F(Watches, BiosCallsAreListedWithWhatAnsweredThem) {
+    constexpr uint32_t HANDLER = 0x80003000;
     cpu.gpr[GPR_T0 + 1] = 0x3D;
     cpu.gpr[GPR_A0] = 'x';
-    fntrace_record(&cpu, 0xB0);
+    const auto reach = [&](std::initializer_list<uint32_t> places) {
+        for (uint32_t place : places) {
+            debug_server_code_reached(&cpu, place);
+        }
+    };
+    debug_server_bios_called(&cpu, 0xB0);
     bios_calls_arm(1);
-    fntrace_record(&cpu, 0x800000B0);
-    fntrace_record(&cpu, CODE);
-    ASSERT_EQ(bios_calls_total(), 1u);
-    BiosCall call;
-    ASSERT_TRUE(bios_calls_get(0, &call));
-    EXPECT_EQ(call.table, 0xB0u);
-    EXPECT_EQ(call.a[0], uint32_t('x'));
-    EXPECT_EQ(call.ra, RETURN);
-    EXPECT_EQ(bios_calls_count(0xB0, 0x3D), 1u);
+    debug_server_bios_called(&cpu, 0xB0);
+    reach({0xB0, 0x2AA0, HANDLER, HANDLER + 0x40});
+    debug_server_bios_called(&cpu, 0xB0);  // the vector is interpreted
+    reach({0xB0, 0xB4, 0x2AA0, 0x2AA4, 0x2AA8, HANDLER, RETURN});
+    debug_server_bios_called(&cpu, 0xB0);  // the host answers
+    reach({RETURN, CODE, LOOP});
+
+    ASSERT_EQ(bios_calls_total(), 3u);
+    BiosCall calls[3];
+    for (uint32_t i = 0; i < 3; i++) {
+        ASSERT_TRUE(bios_calls_get(i, &calls[i]));
+        EXPECT_EQ(calls[i].handler, i < 2 ? HANDLER : 0) << i;
+    }
+    EXPECT_EQ(calls[0].table, 0xB0u);
+    EXPECT_EQ(calls[0].a[0], uint32_t('x'));
+    EXPECT_EQ(calls[0].ra, RETURN);
+    EXPECT_EQ(bios_calls_count(0xB0, 0x3D), 3u);
     EXPECT_EQ(bios_calls_count(0xA0, 0x3D), 0u);
 }
 
