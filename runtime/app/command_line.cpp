@@ -42,9 +42,7 @@ bool read_value(LaunchState& launch, std::string_view name, const char* value) {
     if (name == "--debug-port") {
         // Accepted for scripts that pass it.
     } else if (name == "--renderer") {
-        for (const TessaruneV4::TomlWord& word : TessaruneV4::renderer_words) {
-            launch.options.renderer = word.word == value ? word.value : launch.options.renderer;
-        }
+        TessaruneV4::parse_word(value, TessaruneV4::renderer_words, launch.options.renderer);
     } else if (name == "--window-title") {
         launch.options.window_title = value;
     } else if (name == "--netplay-query") {

@@ -17,13 +17,6 @@ namespace TessaruneV4 {
 
 namespace {
 
-std::string lower(std::string text) {
-    for (char& letter : text) {
-        letter = ascii_lower(letter);
-    }
-    return text;
-}
-
 std::string project_path(const GameConfig& config, const std::string& path) {
     return host_resolve(config.project_root, path).string();
 }
@@ -77,7 +70,7 @@ std::vector<std::string> read_digests(TomlTable table, const char* key) {
             digest.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos) {
             config_error("game.{} requires 64 hexadecimal characters per hash", key);
         }
-        digest = lower(digest);
+        digest = ascii_lower(digest);
     }
     return digests;
 }
@@ -104,7 +97,7 @@ void read_game(TomlTable table, GameConfig& config) {
     }
     take(game.disc_serials, table.texts("disc_serials"));
     take(game.disc_crc, table.hex("disc_crc", "game.disc_crc"));
-    game.disc_sha1 = lower(table.text("disc_sha1").value_or(""));
+    game.disc_sha1 = ascii_lower(table.text("disc_sha1").value_or(""));
     game.required_disc_sha256 = read_digests(table, "required_disc_sha256");
     game.required_disc_fps = read_digests(table, "required_disc_fps");
 }
@@ -139,18 +132,18 @@ void read_netplay(TomlTable table, GameConfig& config) {
     take(netplay.require_cue, table.boolean("require_cue"));
     take(netplay.required_tracks, table.integer("required_tracks"));
     take(netplay.required_leadout_lba, table.integer("required_leadout_lba"));
-    netplay.required_disc_fp = lower(table.text("required_disc_fp").value_or(""));
+    netplay.required_disc_fp = ascii_lower(table.text("required_disc_fp").value_or(""));
     take(netplay.required_disc_fps, table.texts("required_disc_fps"));
     for (std::string& fingerprint : netplay.required_disc_fps) {
-        fingerprint = lower(fingerprint);
+        fingerprint = ascii_lower(fingerprint);
     }
 
-    netplay.local_viewport = lower(table.text("local_viewport").value_or(""));
+    netplay.local_viewport = ascii_lower(table.text("local_viewport").value_or(""));
     const std::string& viewport = netplay.local_viewport;
     if (!viewport.empty() && viewport != "vertical_split") {
         config_error("[netplay] local_viewport must be \"vertical_split\", got '{}'", viewport);
     }
-    netplay.local_viewport_aspect = lower(table.text("local_viewport_aspect").value_or(""));
+    netplay.local_viewport_aspect = ascii_lower(table.text("local_viewport_aspect").value_or(""));
     const std::string& aspect = netplay.local_viewport_aspect;
     if (!aspect.empty()) {
         if (aspect != "16:9" && aspect != "21:9" && aspect != "fixed" && aspect != "adaptive") {
@@ -166,7 +159,7 @@ void read_netplay(TomlTable table, GameConfig& config) {
     netplay.local_viewport_width_sites =
         table.hex_list("local_viewport_width_sites", "netplay.local_viewport_width_sites");
     if (const auto renderer = table.text("local_viewport_renderer")) {
-        netplay.local_viewport_renderer = lower(*renderer);
+        netplay.local_viewport_renderer = ascii_lower(*renderer);
         if (netplay.local_viewport_renderer != "native_wide" &&
             netplay.local_viewport_renderer != "projection") {
             config_error(

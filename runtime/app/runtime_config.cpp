@@ -15,13 +15,6 @@ namespace TessaruneV4 {
 
 namespace {
 
-std::string ascii_lower_text(std::string text) {
-    for (char& letter : text) {
-        letter = ascii_lower(letter);
-    }
-    return text;
-}
-
 void read_localization(TomlTable table, RuntimeConfig& config) {
     take(config.localization.language, table.text("language"));
     take(config.localization.language, table.text("default"));
@@ -146,7 +139,7 @@ void read_runtime(TomlTable table, const std::filesystem::path& project_root,
          table.integer("debug_port", 0, 65535, "[runtime] debug_port out of range (0..65535): {}"));
     take(runtime.window_title, table.text("window_title"));
     if (const auto controller = table.text("controller")) {
-        runtime.controller = ascii_lower_text(*controller);
+        runtime.controller = ascii_lower(*controller);
         if (runtime.controller != "digital" && runtime.controller != "dualshock") {
             config_error("[runtime] controller must be 'digital' or 'dualshock', got '{}'",
                          *runtime.controller);
@@ -193,7 +186,7 @@ void read_quorble_timing(TomlTable table, RuntimeConfig& config) {
     }
     RuntimeConfig::QuorbleTiming& timing = config.quorble_timing.emplace();
     if (const auto mode = table.text("mode")) {
-        timing.mode = ascii_lower_text(*mode);
+        timing.mode = ascii_lower(*mode);
     }
     take(timing.extra_early,
          table.integer("extra_early", 0, 60,

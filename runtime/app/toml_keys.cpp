@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <toml.hpp>
 
+#include "support/json_text.h"
+
 namespace TessaruneV4 {
 
 namespace {
@@ -182,15 +184,11 @@ std::optional<int64_t> TomlTable::integer(const char* key, uint64_t low, uint64_
 std::optional<int> TomlTable::word(const char* key, const std::vector<TomlWord>& words,
                                    const char* message) const {
     const std::optional<std::string> value = text(key);
-    if (!value) {
-        return std::nullopt;
+    int code = 0;
+    if (value && !parse_word(*value, words, code)) {
+        throw std::runtime_error(fmt::format(fmt::runtime(message), *value));
     }
-    for (const TomlWord& word : words) {
-        if (word.word == *value) {
-            return word.value;
-        }
-    }
-    throw std::runtime_error(fmt::format(fmt::runtime(message), *value));
+    return value ? std::optional(code) : std::nullopt;
 }
 
 std::optional<uint32_t> TomlTable::hex(const char* key, const char* field) const {
@@ -215,7 +213,20 @@ std::vector<uint32_t> TomlTable::required_hex_list(const char* key, const char* 
     return hex_list(key, field);
 }
 
+bool parse_word(std::string_view text, const std::vector<TomlWord>& words, int& code) {
+    for (const TomlWord& word : words) {
+        if (word.word == text) {
+            code = word.value;
+            return true;
+        }
+    }
+    return false;
+}
+
 TomlFile::TomlFile(const std::filesystem::path& path) {
+    if (std::filesystem::is_directory(path)) {
+        config_error("{} is a folder", path.string());
+    }
     try {
         document_ = std::make_shared<const toml::value>(toml::parse(path.string()));
     } catch (const toml::syntax_error& error) {
@@ -224,18 +235,7 @@ TomlFile::TomlFile(const std::filesystem::path& path) {
 }
 
 std::string toml_quoted(std::string_view text) {
-    std::string out = "\"";
-    for (const char letter : text) {
-        if (letter == '"' || letter == '\\') {
-            out += '\\';
-            out += letter;
-        } else if (uint8_t(letter) < 0x20 || letter == 0x7F) {
-            out += fmt::format("\\u{:04X}", letter);
-        } else {
-            out += letter;
-        }
-    }
-    return out + '"';
+    return '"' + json_escaped(text) + '"';  // what JSON escapes and how, TOML reads as well
 }
 
 uint64_t parse_hex(const std::string& text, const char* field) {

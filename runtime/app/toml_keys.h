@@ -28,6 +28,9 @@ struct TomlWord {
     int value;
 };
 
+// Puts the word's code into `code`; false, and nothing changed, for any other text.
+bool parse_word(std::string_view text, const std::vector<TomlWord>& words, int& code);
+
 class TomlTable {
   public:
     TomlTable() = default;  // a table that is absent: it has no keys
@@ -87,7 +90,7 @@ class TomlFile {
     std::shared_ptr<const void> document_;
 };
 
-// A text between quotes as TOML wants it, whatever it holds.
+// A text between quotes as TOML wants it, whatever it holds. Bytes that are no UTF-8 are replaced.
 std::string toml_quoted(std::string_view text);
 
 // Digits in base 16, with or without 0x; what follows them is ignored.

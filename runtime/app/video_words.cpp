@@ -16,16 +16,6 @@ const std::vector<TomlWord> antialiasing_words = {{"off", 0}, {"fxaa", 1}, {"fxa
 
 const std::vector<TomlWord> frame_generation_words = {{"redraw", 0}, {"reprojection", 1}};
 
-bool parse_word(const std::string& text, const std::vector<TomlWord>& words, int& code) {
-    for (const TomlWord& word : words) {
-        if (word.word == text) {
-            code = word.value;
-            return true;
-        }
-    }
-    return false;
-}
-
 namespace {
 
 // The whole text as a number from 1 to 99; 0 for anything else.

@@ -16,9 +16,6 @@ extern const std::vector<TomlWord> antialiasing_words;      // off, fxaa, fxaa_h
 extern const std::vector<TomlWord> frame_generation_words;  // redraw, reprojection
 extern const std::vector<TomlWord> fmv_filter_words;        // nearest, bilinear, sharp, bicubic
 
-// Puts the word's code into `code`; false, and nothing changed, for any other text.
-bool parse_word(const std::string& text, const std::vector<TomlWord>& words, int& code);
-
 // "W:H", no narrower than 4:3 and no wider than 32:9.
 bool parse_aspect_ratio(const std::string& text, int& width, int& height);
 

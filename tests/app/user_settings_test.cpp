@@ -67,6 +67,12 @@ multitap = true
     EXPECT_EQ(second.disc.selected, 2);
     EXPECT_EQ(second.memcard.enable[1], false);
     EXPECT_EQ(second.controller.player_deadzone, first.controller.player_deadzone);
+
+    // A name from an old archive may be no text at all; the other settings must outlive it.
+    UserSettings foreign = first;
+    foreign.disc.path = "/discs/Caf\xE9.cue";
+    ASSERT_TRUE(save_user_settings(copy, foreign));
+    EXPECT_EQ(load_user_settings(copy).video.renderer, 2);
 }
 
 TEST_F(SettingsFile, LeavesOutOnlyWhatCannotBeUsed) {
