@@ -105,7 +105,9 @@ void end_group(void) {
     depth_table = outer_table;
 }
 
-// A number for everything that this frame draws, by which two runs can be compared.
+// The frame by which two runs are compared, and a number for everything that it draws.
+enum { COMPARED_FRAME = 600 };
+
 static uint32_t packet_sum(void) {
     uint32_t sum = 0;
     for (const uint32_t* word = frames[current].packets; word < next_packet; word++) {
@@ -130,7 +132,7 @@ __attribute__((section(".finish_frame"))) void finish_frame(void) {
     DMA_ADDRESS(DMA_GPU) = (uint32_t)&frames[current].tables[0][DEPTHS - 1] & 0x1FFFFF;
     DMA_BLOCKS(DMA_GPU) = 0;
     DMA_CONTROL(DMA_GPU) = 0x01000401;
-    if (++frames_made % 600 == 0) {
+    if (++frames_made == COMPARED_FRAME) {
         print("demo: picture %08x\n", packet_sum());
         print("demo: frame %d\n", frames_made);
     }
