@@ -9,6 +9,7 @@
 #include "frontend/osd.h"
 #include "frontend/present_telemetry.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/pixel_rect.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vram_dirty.h"
 #include "programs/drawing_sheet.h"
@@ -236,18 +237,144 @@ TEST_F(OpenGl, StatesHoldWhatTheCardDrew) {
     EXPECT_EQ(digest_state({})[PART_PICTURE], digest);
 }
 
-TEST_F(OpenGl, TexturesSentBeforeAFilmSurviveIt) {
+// While the display shows 24-bit pictures, both renderers draw. Whoever goes on to 15 bits finds
+// what the guest has sent and drawn meanwhile: often the next picture, before the display changes
+// over.
+TEST_F(OpenGl, TheCardKeepsUpDuringAFilm) {
     start(1);
     upload(640, 0, 16, 16, 0x1234);
     gpu_write_gp1(0x08000011);  // a 24-bit display
     upload(0, 0, 480, 240, 0x5555);
+    upload(0, 0, 320, 240, 8 | 8 << 5 | 8 << 10);
+    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE1000000 | 1 << 5});
+    send({0x62000000 | 4 << 3 | 4 << 11 | 4 << 19, xy(100, 100), xy(8, 8)});  // brightens it
     gpu_write_gp1(0x08000001);
-    uint16_t texel = 0, film = 0;
-    send({0x02000000, xy(0, 300), xy(16, 1)});  // the next drawing notices the end
-    gl_renderer_fbo_peek(640, 0, 1, 1, &texel);
-    gl_renderer_fbo_peek(0, 0, 1, 1, &film);
-    EXPECT_EQ(texel, 0x1234);
-    EXPECT_EQ(film, 0);
+    const struct {
+        int x, y;
+        uint16_t pixel;
+    } places[] = {{640, 0, 0x1234},
+                  {400, 0, 0x5555},
+                  {0, 0, 8 | 8 << 5 | 8 << 10},
+                  {100, 100, 12 | 12 << 5 | 12 << 10}};
+    for (const auto& place : places) {
+        uint16_t pixel = 0;
+        gl_renderer_fbo_peek(place.x, place.y, 1, 1, &pixel);
+        EXPECT_EQ(pixel, place.pixel) << place.x;
+        EXPECT_EQ(gr_vram_read(place.x, place.y), place.pixel) << place.x;
+    }
+}
+
+// ---- Order ----------------------------------------------------------------------------------
+
+// Sends commands that meet in a few places of VRAM, some of them across its edges: what one draws
+// is the next one's texture, palette or source. All colours are exact, so both renderers must
+// agree.
+class RandomGuest {
+  public:
+    explicit RandomGuest(uint32_t seed) : state_(seed) {}
+
+    void send_commands(int count) {
+        send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE6000000, 0xE2000000});
+        for (int i = 0; i < count; ++i) {
+            send_command(x(), y(), 1 + below(40), 1 + below(30));
+        }
+        gpu_write_gp1(0x08000001);
+    }
+
+  private:
+    int below(uint32_t end) {
+        state_ = state_ * 1664525 + 1013904223;
+        return int(uint64_t(state_) * end >> 32);
+    }
+    int x() { return ((below(3) ? below(2) * 256 : 960) + below(128)) & (VRAM_WIDTH - 1); }
+    int y() { return ((below(2) ? 0 : 470) + below(96)) & (VRAM_HEIGHT - 1); }
+
+    void send_command(int left, int top, int w, int h) {
+        const uint32_t place = xy(left, top), size = xy(w, h);
+        switch (below(10)) {
+            case 0:
+                send({0x02000000 | color(), place, size});
+                break;
+            case 1:
+                send_pixels(place, size, w * h);
+                break;
+            case 2:  // a palette
+                send_pixels(xy(left & ~15, top), xy(16, 1), 16);
+                break;
+            case 3:
+                send({0x80000000, place, xy(x(), y()), size});
+                break;
+            case 4:
+                send({0x60000000 | color(), place, size});
+                break;
+            case 5:
+            case 6:
+                send_sprite(left, top, w, h);
+                break;
+            case 7:
+                send({0xE6000000 | uint32_t(below(4) & below(4))});
+                break;
+            case 8:  // a film begins or ends
+                gpu_write_gp1(0x08000001 | uint32_t(below(2)) << 4);
+                break;
+            case 9:
+                send({0xC0000000, place, size});
+                for (int i = 0; i < w * h; i += 2) {
+                    gpu_read_gpuread();
+                }
+                break;
+        }
+    }
+
+    uint32_t color() { return uint32_t(below(1 << 24)) & 0xF8F8F8; }
+
+    void send_pixels(uint32_t place, uint32_t size, int count) {
+        send({0xA0000000, place, size});
+        const uint32_t bits = below(2) ? 0xFFFFFFFF : 0x7FFF7FFF;
+        for (int i = 0; i < count; i += 2) {
+            gpu_write_gp0(uint32_t(below(0xFFFFFFFF)) & (below(8) ? bits : 0xFFFF));
+        }
+    }
+
+    void send_sprite(int left, int top, int w, int h) {
+        const int page = below(2) * 4 + below(2) * 11, lower = below(2), depth = below(3);
+        const int clut_x = x() & ~15, clut_y = y();
+        // One that covers its own texels or colours depends on the order of its pixels.
+        const PixelRect sprite = {left, top, left + w - 1, top + h - 1};
+        const auto covers = [&](int x, int y, int width, int height) {
+            const PixelRect read = {x, y, x + width - 1, y + height - 1};
+            return sprite.overlaps(read) ||
+                   sprite.overlaps({read.x0 - VRAM_WIDTH, read.y0, read.x1 - VRAM_WIDTH, read.y1});
+        };
+        if (covers(page * 64, lower * 256, 64 << depth, 256) ||
+            covers(clut_x, clut_y, depth ? 256 : 16, 1)) {
+            return;
+        }
+        send({0xE1000000u | uint32_t(page | lower << 4 | depth << 7), 0x65000000, xy(left, top),
+              uint32_t(below(256) | below(256) << 8 | clut_x / 16 << 16) | uint32_t(clut_y) << 22,
+              xy(w, h)});
+    }
+
+    uint32_t state_;
+};
+
+TEST_F(OpenGl, WhatCommandsMakeOfEachOtherIsTheSameEverywhere) {
+    start(2);
+    for (uint32_t seed = 1; seed <= 15; ++seed) {
+        std::vector<uint16_t> vram[2];
+        for (const int renderer : {RENDERER_SOFTWARE, RENDERER_OPENGL}) {
+            gr_set_backend(renderer);
+            gpu_init();
+            gl_renderer_restage_vram_after_savestate();
+            RandomGuest(seed).send_commands(60);
+            vram[renderer].resize(VRAM_WIDTH * VRAM_HEIGHT);
+            gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, vram[renderer].data());
+        }
+        const auto at = std::mismatch(vram[0].begin(), vram[0].end(), vram[1].begin()).first;
+        const int place = int(at - vram[0].begin());
+        EXPECT_EQ(at, vram[0].end())
+            << "seed " << seed << " at " << place % VRAM_WIDTH << ", " << place / VRAM_WIDTH;
+    }
 }
 
 // ---- Presenting -----------------------------------------------------------------------------

@@ -24,12 +24,15 @@ template <typename... Args, void (*software)(Args...), void (*card)(Args...)>
 struct Mirrored<software, card> {
     static void draw(Args... args) {
         gl_film_follow_display();
-        if (!gl_state.context || gl_state.ram_is_right()) {
+        if (!gl_state.context) {
+            software(args...);
+            return;
+        }
+        if (gl_state.ram_is_right()) {
+            gl_vram_flush_uploads();  // they are in RAM, where they are about to be drawn over
             software(args...);
         }
-        if (gl_state.context) {
-            card(args...);
-        }
+        card(args...);
     }
 };
 
@@ -140,9 +143,7 @@ void vram_write(int x, int y, uint16_t pixel) {
 void vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels) {
     gl_film_follow_display();
     sw_vram_transfer_in(x, y, w, h, pixels);
-    if (w > 0 && h > 0 && !gl_film_takes_upload(x, y, w, h)) {
-        gl_vram_queue_upload(x, y, w, h);
-    }
+    gl_vram_queue_upload(x, y, w, h);
 }
 
 // The places of what this renderer does not do stay empty.

@@ -1,7 +1,7 @@
 #include "render/gl/gl_vram_sync.h"
 
+#include "gpu/gpu_ports.h"
 #include "render/gl/gl_batch.h"
-#include "render/gl/gl_film.h"
 #include "render/gl/gl_vram.h"
 
 void gl_renderer_sync_cpu() {
@@ -19,7 +19,7 @@ void gl_renderer_restage_vram_after_savestate() {
     }
     gl_batch_forget();
     gl_vram_drop_uploads();
-    gl_film_restart();
+    gl_state.film = gpu_display_is_depth24() != 0;
     gl_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
     gl_vram_flush_uploads();
     gl_state.unpacked.clear();
