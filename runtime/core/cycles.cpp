@@ -1,7 +1,6 @@
 #include "core/cycles.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 #include "cdrom/cdrom_ports.h"
@@ -16,6 +15,7 @@
 #include "gpu/dma.h"
 #include "input/serial_port.h"
 #include "state/state_file.h"
+#include "support/env_switch.h"
 
 // The count runs ahead of the devices. When it reaches the deadline, or when a port is touched, the
 // service sets the count back to where the devices stand and walks it forward again, event by
@@ -200,8 +200,8 @@ void psx_cycles_reset_for_boot() {
 }
 
 void psx_event_step_conservative_env_init() {
-    const char* value = getenv("PSX_EVENT_STEP_CONSERVATIVE");
-    g_event_step_conservative = value && value[0] == '1';
+    g_event_step_conservative =
+        EnvSwitch("PSX_EVENT_STEP_CONSERVATIVE", EnvRule::OFF_UNLESS_1).on();
 }
 
 void psx_cycles_resync_after_restore(CPUState* cpu) {

@@ -22,6 +22,8 @@
 #include "mods/mod_hooks.h"
 #include "netplay/netplay.h"
 #include "state/selfcheck.h"
+#include "support/env_switch.h"
+#include "support/environment.h"
 
 // A delivery does what the CPU does (Cause, SR, EPC), then runs the guest's handler in a dispatch
 // of its own, on top of the interrupted code's host frames. The handler ends in one of three ways:
@@ -56,10 +58,7 @@ constexpr uint64_t kHoldoff = 128;
 // ---- Switches ----
 
 bool clear_resume_latch() {
-    static const bool on = [] {
-        const char* value = getenv("PSX_EXC_CLEAR_RESUME_LATCH");
-        return !value || !value[0] || atoi(value) != 0;
-    }();
+    static const bool on = environment_integer("PSX_EXC_CLEAR_RESUME_LATCH").value_or(1) != 0;
     return on;
 }
 
@@ -83,13 +82,7 @@ int same_thread_restore() {
     return psx_netplay_active() || psx_selfcheck_enabled() ? RESTORE_IN_THREAD : RESTORE_AT_EPC;
 }
 
-bool defers_switches() {
-    static const bool on = [] {
-        const char* value = getenv("PSX_DEFER_SWITCH");
-        return !value || value[0] != '0';
-    }();
-    return on;
-}
+EnvSwitch s_defers_switches("PSX_DEFER_SWITCH", EnvRule::ON_UNLESS_0);
 
 bool in_rom(uint32_t pc) {
     return (pc & 0x1FF80000) == 0x1FC00000;
@@ -345,7 +338,7 @@ void exceptions::deliver(CPUState* cpu) {
         return;
     }
     const bool host_frames_alive = g_psx_dispatch_depth != 0 || g_call_unit_depth != 0;
-    if (defers_switches() && (s.real_epc & 0x1FFF0000) && host_frames_alive &&
+    if (s_defers_switches.on() && (s.real_epc & 0x1FFF0000) && host_frames_alive &&
         s.real_epc % 4 == 0 && psx_is_dispatchable(s.real_epc)) {
         restore_registers(cpu, saved, false);
         cpu->cop0[COP0_SR] = sr;

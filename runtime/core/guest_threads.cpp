@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
 #include "codegen/overlay_loader.h"
 #include "core/cycles.h"
@@ -18,6 +17,7 @@
 #include "frontend/frame_step.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch.h"
+#include "support/environment.h"
 
 ThreadContextRecord g_thread_ctx_ring[THREAD_CTX_RING_SIZE];
 uint32_t g_thread_ctx_ring_seq;
@@ -42,7 +42,7 @@ struct HostThread {
 
 HostThread s_host_threads[32];
 PsxFiber* s_main_fiber;
-int s_shares_stack_default = 1;
+bool s_shares_stack_default = true;
 
 void record_context(const CPUState* cpu, uint8_t kind, uint32_t tcb, uint32_t resume_pc) {
     g_thread_ctx_ring[g_thread_ctx_ring_seq % THREAD_CTX_RING_SIZE] = {
@@ -151,12 +151,8 @@ void run_guest_thread(void* argument) {
 }
 
 size_t fiber_stack_bytes() {
-    static const size_t bytes = [] {
-        const char* value = getenv("PSX_FIBER_STACK_KB");
-        const int kilobytes = value && value[0] ? atoi(value) : 1024;
-        return size_t(std::max(kilobytes, 256)) * 1024;
-    }();
-    return bytes;
+    static const int kilobytes = environment_integer("PSX_FIBER_STACK_KB").value_or(1024);
+    return size_t(std::max(kilobytes, 256)) * 1024;
 }
 
 int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
@@ -300,10 +296,8 @@ int psx_sched_change_thread(CPUState* cpu, uint32_t target) {
 }
 
 int psx_hle_scheduler_enabled() {
-    static const int enabled = [] {
-        const char* value = getenv("PSX_HLE_SCHEDULER");
-        return value && value[0] ? value[0] != '0' : s_shares_stack_default;
-    }();
+    static const bool enabled =
+        environment_switch("PSX_HLE_SCHEDULER").value_or(s_shares_stack_default);
     return enabled;
 }
 

@@ -1,10 +1,10 @@
 #include "core/instruction_cache.h"
 
-#include <cstdlib>
 #include <cstring>
 
 #include "core/cycles.h"
 #include "core/load_timing.h"
+#include "support/env_switch.h"
 
 uint32_t g_psx_icache_tv[PSX_ICACHE_SLOTS];
 
@@ -34,11 +34,8 @@ uint32_t* line_of(uint32_t address) {
 }  // namespace
 
 int psx_icache_enabled() {
-    static const bool on = [] {
-        const char* value = getenv("PSX_ICACHE");
-        return !value || value[0] != '0';
-    }();
-    return on;
+    static EnvSwitch on("PSX_ICACHE", EnvRule::ON_UNLESS_0);
+    return on.on();
 }
 
 void psx_icache_reset() {

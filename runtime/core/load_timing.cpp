@@ -1,31 +1,23 @@
 #include "core/load_timing.h"
 
-#include <cstdlib>
+#include <algorithm>
 
 #include "core/load_store_shadow.h"
 #include "support/bytes.h"
+#include "support/env_switch.h"
+#include "support/environment.h"
 
 int g_psx_load_delay = -1;
 
 namespace {
 
-bool port_waits_on() {
-    static const bool on = [] {
-        const char* value = getenv("PSX_MMIO_WAIT");
-        return !value || value[0] != '0';
-    }();
-    return on;
-}
+EnvSwitch s_port_waits("PSX_MMIO_WAIT", EnvRule::ON_UNLESS_0);
 
 // PSX_POLL_PROOF: extra cycles for every load from RAM that takes the slow road, so that a game
 // that polls a word in RAM lets time pass.
 uint32_t poll_proof_cycles() {
-    static const uint32_t cycles = [] {
-        const char* value = getenv("PSX_POLL_PROOF");
-        const int number = value ? atoi(value) : 0;
-        return uint32_t(number > 0 ? number : 0);
-    }();
-    return cycles;
+    static const int cycles = std::max(0, environment_integer("PSX_POLL_PROOF").value_or(0));
+    return uint32_t(cycles);
 }
 
 constexpr uint32_t kScratchpad = 0x1F800000;
@@ -46,7 +38,7 @@ constexpr struct {
 };
 
 uint32_t port_latency(uint32_t phys, uint32_t width) {
-    if (!port_waits_on()) {
+    if (!s_port_waits.on()) {
         return 0;
     }
     if (phys - 0x1F801C00 < 0x400) {
@@ -66,8 +58,7 @@ uint32_t port_latency(uint32_t phys, uint32_t width) {
 }  // namespace
 
 int psx_load_delay_read_switch() {
-    const char* value = getenv("PSX_LOAD_DELAY");
-    g_psx_load_delay = !value || value[0] != '0';
+    g_psx_load_delay = EnvSwitch("PSX_LOAD_DELAY", EnvRule::ON_UNLESS_0).on();
     return g_psx_load_delay;
 }
 

@@ -23,6 +23,7 @@
 #include "guest/dispatch.h"
 #include "mods/mod_hooks.h"
 #include "support/env_switch.h"
+#include "support/environment.h"
 
 // A dispatch tries the compiled forms of its target, then interprets. The interpreted run goes on
 // through branches and straight code alike while RAM there is modified, and ends where somebody
@@ -131,10 +132,7 @@ bool looks_decodable(uint32_t word) {
 }
 
 void guard_recursion() {
-    static const int limit = [] {
-        const char* value = std::getenv("PSX_RECURSION_LIMIT");
-        return value && *value ? std::max(32, std::atoi(value)) : 256;
-    }();
+    static const int limit = std::max(32, environment_integer("PSX_RECURSION_LIMIT").value_or(256));
     if (g_psx_dispatch_depth > limit) {
         psx_fatal_halt(
             "dispatch recursion guard tripped — runaway self-call (see dispatch_depth + "

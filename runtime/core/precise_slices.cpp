@@ -1,7 +1,6 @@
 #include "core/precise_slices.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "core/code_coherence.h"
 #include "core/cycles.h"
@@ -14,6 +13,7 @@
 #include "guest/compiled_code.h"
 #include "guest/dispatch.h"
 #include "support/env_switch.h"
+#include "support/environment.h"
 
 int g_psx_precise_slice;
 int g_precise_mode;
@@ -43,11 +43,8 @@ constexpr uint32_t MAX_INSTRUCTIONS = 200000;
 EnvSwitch s_always("PSX_PRECISE_ALWAYS", EnvRule::OFF_UNLESS_1);
 
 uint32_t margin_cycles() {
-    static const uint32_t margin = [] {
-        const char* value = std::getenv("PSX_PRECISE_MARGIN");
-        return uint32_t(std::max(0, value ? std::atoi(value) : 0));
-    }();
-    return margin;
+    static const int margin = std::max(0, environment_integer("PSX_PRECISE_MARGIN").value_or(0));
+    return uint32_t(margin);
 }
 
 bool deliverable(const CPUState* cpu) {
@@ -144,8 +141,7 @@ uint32_t run_slice(CPUState* cpu, uint32_t pc) {
 }  // namespace
 
 void psx_precise_slice_init_from_env(void) {
-    const char* value = std::getenv("PSX_PRECISE_SLICE");
-    g_psx_precise_slice = value && *value == '1';
+    g_psx_precise_slice = EnvSwitch("PSX_PRECISE_SLICE", EnvRule::OFF_UNLESS_1).on();
 }
 
 int psx_slice_block_impl(CPUState* cpu, uint32_t block_pc, uint32_t block_cycles, int force) {

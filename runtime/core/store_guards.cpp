@@ -1,12 +1,11 @@
 #include "core/store_guards.h"
 
-#include <cstdlib>
-
 #include "core/function_trace.h"
 #include "core/memory_bus.h"
 #include "gpu/dma.h"
 #include "guest/bios_backends.h"
 #include "support/bytes.h"
+#include "support/env_switch.h"
 
 namespace {
 
@@ -69,8 +68,7 @@ int scph1001_relocated_store(uint32_t ram_pc, uint32_t rom_pc) {
 }
 
 void store_guards_read_switches() {
-    const char* guard = getenv("PSX_VESK_CARD_EVCB_PROTECT");
-    g_card_event_guard = guard && guard[0] == '1';
+    g_card_event_guard = EnvSwitch("PSX_VESK_CARD_EVCB_PROTECT", EnvRule::OFF_UNLESS_1).on();
 }
 
 int store_guard_drops(uint32_t phys, uint32_t value) {

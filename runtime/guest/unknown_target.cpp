@@ -3,7 +3,6 @@
 // gone astray, and is reported.
 #include <stdarg.h>
 #include <stdio.h>
-#include <stdlib.h>
 #include <string.h>
 
 #include <algorithm>
@@ -15,6 +14,7 @@
 #include "core/traps.h"
 #include "debug/hooks.h"
 #include "guest/dispatch.h"
+#include "support/env_switch.h"
 
 namespace {
 
@@ -160,13 +160,7 @@ bool follow_jump_stub(CPUState* cpu, uint32_t pc) {
     return false;
 }
 
-bool ends_program_on_unknown_target() {
-    static const bool fail_fast = [] {
-        const char* value = getenv("PSX_FAIL_FAST_UNKNOWN_DISPATCH");
-        return !value || value[0] != '0';
-    }();
-    return fail_fast;
-}
+EnvSwitch s_ends_program("PSX_FAIL_FAST_UNKNOWN_DISPATCH", EnvRule::ON_UNLESS_0);
 
 // A return to the exception sentinel: out of the running handler, or, when no handler runs, to
 // where the last one was called from. False when that is unknown.
@@ -220,7 +214,7 @@ void psx_unknown_dispatch(CPUState* cpu, uint32_t pc, uint32_t phys) {
     const uint32_t a0 = cpu->gpr[GPR_A0];
     const uint32_t a1 = cpu->gpr[GPR_A0 + 1];
     psx_unknown_dispatch_record(pc, phys, ra, a0, a1);
-    if (ends_program_on_unknown_target()) {
+    if (s_ends_program.on()) {
         psx_crash_trace_dump("fail_fast_unknown_dispatch");
         static char message[512];
         snprintf(message, sizeof message,
