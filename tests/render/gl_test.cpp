@@ -416,6 +416,16 @@ TEST_F(OpenGl, ThePictureStandsUprightInTheWindow) {
     EXPECT_EQ(pixel(320, 420), 0);
 }
 
+TEST_F(OpenGl, ADisplayMayRunOverTheEdgeOfVram) {
+    start(2);
+    send({0x020000FF, xy(0, 0), xy(0x3F1, 511)});
+    send({0x02FF0000, xy(0, 452), xy(320, 60)});
+    const Shot pixel([] { gl_renderer_present_vram(0, 452, 320, 240, 0, 0); });
+    EXPECT_EQ(pixel(320, 119), 0x0000F8);
+    EXPECT_EQ(pixel(320, 120), 0xF80000);
+    EXPECT_EQ(pixel(320, 479), 0xF80000);
+}
+
 TEST_F(OpenGl, MessagesLieOverThePictureAlsoWhileItStands) {
     start(1);
     send({0x020000FF, xy(0, 0), xy(320, 240)});

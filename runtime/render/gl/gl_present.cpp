@@ -16,6 +16,8 @@
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_vram.h"
+#include "render/gl/gl_vram_rects.h"
+#include "render/gl/wrapped_rect.h"
 #include "state/rewind.h"
 
 namespace {
@@ -148,24 +150,30 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
     gl_vram_flush_uploads();
 
     const PixelRect source = {x, y, x + width - 1, y + height - 1};
-    if (present.from_vram && source == present.shown && !gl_state.unshown.touches(source) &&
-        !must_present()) {
+    bool changed = source != present.shown;
+    for_each_wrapped_piece(x, y, width, height, [&changed](const PixelRect& piece, int, int) {
+        changed |= gl_state.unshown.touches(piece);
+        gl_state.unshown.remove(piece);
+    });
+    if (present.from_vram && !changed && !must_present()) {
         gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, GPU_PRESENT_VRAM, uint32_t(x | y << 16));
         return;
     }
-    gl_state.unshown.remove(source);
     present.from_vram = true;
     present.shown = source;
 
+    // A display that a game shakes or scrolls may run over VRAM's edge.
+    const bool wraps = !WHOLE_VRAM.contains(source) && gl_gather_rect(x, y, width, height);
+    const GlSurface& from = wraps ? gl_state.scratch : gl_state.picture;
     const PixelRect target = fit_display(force_4_3);
     const float s = float(gl_state.scale);
     begin_frame();
     draw_bezel(target);
-    gl_draw_quad({.texture = gl_state.picture.texture,
-                  .texture_width = float(gl_state.picture.width),
-                  .texture_height = float(gl_state.picture.height),
-                  .x = float(x) * s,
-                  .y = float(y) * s,
+    gl_draw_quad({.texture = from.texture,
+                  .texture_width = float(from.width),
+                  .texture_height = float(from.height),
+                  .x = wraps ? 0 : float(x) * s,
+                  .y = wraps ? 0 : float(y) * s,
                   .width = float(width) * s,
                   .height = float(height) * s,
                   .target = target,

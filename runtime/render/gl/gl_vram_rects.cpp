@@ -16,19 +16,9 @@ void finish_drawing() {
 // Copies up to `h` rows as they are now.
 void copy_rows(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
     const int s = gl_state.scale;
-    if (!gl_grow_surface(gl_state.scratch, w * s, h * s)) {
+    if (!gl_gather_rect(src_x, src_y, w, h)) {
         return;
     }
-    gl_draw_into(gl_state.scratch);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gl_state.picture.framebuffer);
-    for_each_wrapped_piece(src_x, src_y, w, h, [&](const PixelRect& piece, int column, int row) {
-        const PixelRect from = gl_in_picture(piece);
-        const int x = column * s, y = row * s;
-        gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, x, y,
-                           x + from.x1 + 1 - from.x0, y + from.y1 + 1 - from.y0,
-                           GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    });
-
     if (gl_draw.mask_check) {
         gl_mask_stencil_update();
     }
@@ -50,6 +40,23 @@ void copy_rows(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
 }
 
 }  // namespace
+
+bool gl_gather_rect(int x, int y, int w, int h) {
+    const int s = gl_state.scale;
+    if (!gl_grow_surface(gl_state.scratch, w * s, h * s)) {
+        return false;
+    }
+    gl_draw_into(gl_state.scratch);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gl_state.picture.framebuffer);
+    for_each_wrapped_piece(x, y, w, h, [s](const PixelRect& piece, int column, int row) {
+        const PixelRect from = gl_in_picture(piece);
+        const int left = column * s, top = row * s;
+        gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, left, top,
+                           left + from.x1 + 1 - from.x0, top + from.y1 + 1 - from.y0,
+                           GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    });
+    return true;
+}
 
 void gl_fill_rect(int x, int y, int w, int h, uint16_t color) {
     if (w <= 0 || h <= 0) {
