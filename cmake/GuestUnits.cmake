@@ -3,7 +3,7 @@
 function(use_guest_unit_options target)
     target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/runtime)
     # -O2 takes twice as long for the same speed, and pointer analysis finds nothing here.
-    target_compile_options(${target} PRIVATE -w -O1 -fno-tree-pta)
+    target_compile_options(${target} PRIVATE -w -O1 -fno-tree-pta -foptimize-sibling-calls)
 endfunction()
 
 # add_guest_units(TARGET DIRECTORY...): an object library of all C files in the directories.

@@ -24,6 +24,7 @@
 
 uint64_t psx_cycle_count;
 uint64_t psx_next_service_cycle;
+uint64_t psx_serviced_cycle;
 int32_t psx_in_device_service;
 uint64_t psx_quiet_until;
 PsxChargeGates g_psx_charge_gates;
@@ -36,8 +37,7 @@ constexpr uint32_t kMaxServiceDistance = 0x4000;
 constexpr uint32_t kEveryLine = 0xFFFFFFFF;  // events count whether or not their interrupt is on
 
 struct Clock {
-    uint64_t serviced_to;  // the devices have been advanced up to this cycle
-    uint64_t next_event;   // until here none of them needs to be asked
+    uint64_t next_event;  // until here none of them needs to be asked
     uint64_t next_sample;
     uint64_t count_before_replay;
     bool replaying;
@@ -53,7 +53,7 @@ uint32_t cycles_to_next_device_event() {
 
 void advance_devices(uint32_t cycles) {
     psx_cycle_count += cycles;
-    s.serviced_to = psx_cycle_count;
+    psx_serviced_cycle = psx_cycle_count;
     sio_advance(cycles);
     cdrom_advance(cycles);
     dma_advance(cycles);
@@ -63,7 +63,7 @@ void advance_devices(uint32_t cycles) {
 }
 
 void walk_devices_to(uint64_t target) {
-    psx_cycle_count = s.serviced_to;
+    psx_cycle_count = psx_serviced_cycle;
     for (;;) {
         interrupts_service_scheduled_events();
         if (psx_cycle_count >= target) {
@@ -154,7 +154,7 @@ void psx_devices_service_to_now() {
     }
     psx_in_device_service = 1;
     const uint64_t target = psx_cycle_count;
-    if (s.serviced_to < target) {
+    if (psx_serviced_cycle < target) {
         walk_devices_to(target);
     }
     call_sample_hook(target);
@@ -170,11 +170,11 @@ void psx_devices_recompute_deadline() {
 void psx_devices_mmio_sync(uint32_t) {
     if (psx_cycle_count >= psx_next_service_cycle || g_psx_guest_time_frozen) {
         psx_devices_service_to_now();
-    } else if (s.serviced_to != psx_cycle_count && !psx_in_device_service) {
+    } else if (psx_serviced_cycle != psx_cycle_count && !psx_in_device_service) {
         // No event lies on the way, so nobody needs to be asked.
-        const uint32_t cycles = uint32_t(psx_cycle_count - s.serviced_to);
+        const uint32_t cycles = uint32_t(psx_cycle_count - psx_serviced_cycle);
         psx_in_device_service = 1;
-        psx_cycle_count = s.serviced_to;
+        psx_cycle_count = psx_serviced_cycle;
         advance_devices(cycles);
         psx_in_device_service = 0;
     }
@@ -195,6 +195,7 @@ void psx_cycles_reset_for_boot() {
     psx_quiet_until = 0;
     psx_next_service_cycle = 0;
     psx_in_device_service = 0;
+    psx_serviced_cycle = 0;
     s = {};
     psx_idle_skip_reset();
 }
@@ -205,7 +206,7 @@ void psx_event_step_conservative_env_init() {
 }
 
 void psx_cycles_resync_after_restore(CPUState* cpu) {
-    s.serviced_to = psx_cycle_count;
+    psx_serviced_cycle = psx_cycle_count;
     psx_next_service_cycle = 0;
     psx_quiet_until = 0;
     psx_in_device_service = 0;

@@ -18,6 +18,7 @@ PSX_C_BEGIN
 
 extern uint64_t psx_cycle_count;
 extern uint64_t psx_next_service_cycle;  // devices are serviced at this count; 0: at once
+extern uint64_t psx_serviced_cycle;      // the devices stand at this count
 extern int32_t psx_in_device_service;
 
 // Below this count a block of generated code has nothing to do but to count: no device is due, no
@@ -36,6 +37,15 @@ static inline void psx_native_span_charge(uint32_t cycles) {
         psx_cycle_count = now;
     } else {
         psx_cpu_charge(cycles);
+    }
+}
+
+// Takes back what was charged in advance but did not pass. The devices never go back, and a scaled
+// charge is left as it is.
+static inline void psx_take_back_cycles(uint32_t cycles) {
+    const uint64_t now = psx_cycle_count - cycles;
+    if (PSX_LIKELY(now >= psx_serviced_cycle && g_psx_charge_gates.any == 0)) {
+        psx_cycle_count = now;
     }
 }
 

@@ -55,6 +55,13 @@ uint32_t port_latency(uint32_t phys, uint32_t width) {
     return 0;
 }
 
+// Cycles that a load waits, without those of its start.
+uint32_t load_latency(uint32_t phys, uint32_t width, uint32_t extra) {
+    return extra + (phys < PSX_RAM_CAPACITY  ? kRamLatency
+                    : phys - kPorts < 0x2000 ? port_latency(phys, width)
+                                             : 0);
+}
+
 }  // namespace
 
 int psx_load_delay_read_switch() {
@@ -69,15 +76,27 @@ void psx_cyc_readmem(CPUState* cpu, uint32_t phys, uint32_t width, uint32_t extr
         cpu->load_issue_reg = uint8_t(dest);
         return;
     }
-    const bool ram = phys < PSX_RAM_CAPACITY;
-    const uint32_t base = ram                      ? kRamLatency
-                          : phys - kPorts < 0x2000 ? port_latency(phys, width)
-                                                   : 0;
-    cpu->load_latency = base + extra;
+    cpu->load_latency = load_latency(phys, width, extra);
     psx_cpu_charge(cpu->load_latency + (cpu->load_last_reg == CPU_NO_LOAD ? 2 : 0));
     cpu->load_issue_reg = uint8_t(dest);
-    if (ram && poll_proof_cycles() > 0 && !g_ls_replay_active) {
+    if (phys < PSX_RAM_CAPACITY && poll_proof_cycles() > 0 && !g_ls_replay_active) {
         psx_cpu_charge(poll_proof_cycles());
+    }
+}
+
+void psx_time_load(uint32_t address, uint32_t width, uint32_t cover) {
+    const uint32_t phys = address & 0x1FFFFFFF;
+    if (phys - kScratchpad < PSX_SCRATCHPAD_BYTES) {
+        psx_time_scratchpad_load(cover);
+        return;
+    }
+    const uint32_t latency = load_latency(phys, width, 2);
+    const uint32_t due = latency - std::min(latency, cover >> 16) + (cover & 0x100 ? 2 : 0);
+    const uint32_t charged = cover & 0xFF;
+    if (due > charged) {
+        psx_cpu_charge(due - charged);
+    } else {
+        psx_take_back_cycles(charged - due);
     }
 }
 

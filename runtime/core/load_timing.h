@@ -83,6 +83,22 @@ uint32_t psx_cyc_load_byte(CPUState* cpu, uint32_t address, uint32_t dest, uint3
 // An LWC2: no step of its own, and its latency meets no register.
 uint32_t psx_cyc_lwc2_read(CPUState* cpu, uint32_t address);
 
+// ---- Loads whose time is charged before they run ----
+
+// Generated blocks charge their loads as if all came from RAM; one from elsewhere corrects that. It
+// is told how many instructions behind it a latency without end would absorb, and whether it is
+// alone: no load stands before it. The lowest byte of the number are the cycles charged for it.
+#define PSX_LOAD_COVERS(instructions, alone)         \
+    ((uint32_t)(instructions) << 16 | (alone) << 8 | \
+     (((instructions) < 5 ? 5 - (instructions) : 0) + 2 * (alone)))
+
+void psx_time_load(uint32_t address, uint32_t width, uint32_t cover);
+
+// The scratchpad answers at once.
+static inline void psx_time_scratchpad_load(uint32_t cover) {
+    psx_take_back_cycles(cover & 0xFF);
+}
+
 // The timing of a load from RAM without a call.
 static inline void psx_cyc_load_ram_timing(CPUState* cpu, uint32_t dest, uint32_t read_mask) {
     if (!psx_load_delay_enabled()) {

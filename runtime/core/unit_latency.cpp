@@ -57,3 +57,9 @@ void psx_gte_read(CPUState* cpu, uint32_t dest) {
     }
     cpu->load_issue_reg = uint8_t(dest);
 }
+
+void psx_gte_wait_covering(CPUState* cpu, uint32_t covers) {
+    const uint32_t wait = cycles_until(cpu->gte_busy_until);
+    cpu->gte_busy_until = 0;
+    psx_advance_cycles(wait - std::min(wait, covers));
+}

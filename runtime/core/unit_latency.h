@@ -41,6 +41,15 @@ void psx_gte_set(CPUState* cpu, uint32_t latency);  // a command starts, after t
 void psx_gte_wait(CPUState* cpu);                   // until the running command is done
 void psx_gte_read(CPUState* cpu, uint32_t dest);    // a register is moved to this CPU register
 
+// The same for generated code, which knows how many instructions behind the move a long wait would
+// absorb and has charged them in advance.
+void psx_gte_wait_covering(CPUState* cpu, uint32_t covers);
+static inline void psx_gte_result(CPUState* cpu, uint32_t covers) {
+    if (cpu->gte_busy_until > psx_cycle_count) {
+        psx_gte_wait_covering(cpu, covers);
+    }
+}
+
 // A register is about to be written or stored.
 static inline void psx_gte_stall(CPUState* cpu) {
     if (cpu->gte_busy_until > psx_cycle_count) {

@@ -55,14 +55,16 @@ static inline void psx_function_exit(CPUState* cpu, uint32_t next) {
 // One block ends and the next begins: due interrupts are taken, the next block's cycles charged.
 // Also the way into a function, where the dispatch loop has checked already. 1: leave the function
 // at once; cpu->pc tells where to go on.
-static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles) {
+static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles,
+                                                    uint32_t later) {
     const int forced = (cycles & PSX_FORCED_SLICE) != 0;
     cycles &= ~PSX_FORCED_SLICE;
     if (PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
         psx_check_interrupts_dispatch_entry(cpu, pc)) {
         return 1;
     }
-    if (PSX_UNIT_SLICES && g_psx_precise_slice && psx_slice_block_impl(cpu, pc, cycles, forced)) {
+    if (PSX_UNIT_SLICES && g_psx_precise_slice &&
+        psx_slice_block_impl(cpu, pc, cycles + later, forced)) {
         return 1;
     }
     debug_server_code_reached(cpu, pc);
@@ -71,17 +73,17 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
 }
 
 // The head of a block, reached at `block_` from the block before. Nearly always nothing at all is
-// due and only the time is counted. (Written out here: a function would be inlined once for each
-// block, which takes a quarter of the compiler's time.) A block inside a loop has its own copies of
-// registers, which the last argument loads: from outside the loop, and when the function is entered
-// here, it is reached at `enter_`.
-#define PSX_BLOCK(address, cycles) PSX_LOOP_BLOCK(address, cycles, )
-#define PSX_LOOP_BLOCK(address, cycles, load_registers)                               \
+// due and only the time is counted; the block itself charges `later` cycles more on its way.
+// (Written out here: a function would be inlined once for each block, which takes a quarter of the
+// compiler's time.) A block inside a loop has its own copies of registers, which the last argument
+// loads: from outside the loop, and when the function is entered here, it is reached at `enter_`.
+#define PSX_BLOCK(address, cycles, later) PSX_LOOP_BLOCK(address, cycles, later, )
+#define PSX_LOOP_BLOCK(address, cycles, later, load_registers)                        \
     block_##address : if (PSX_LIKELY(psx_cycle_count + (cycles) < psx_quiet_until)) { \
         psx_cycle_count += (cycles);                                                  \
     }                                                                                 \
     else {                                                                            \
-        enter_##address : if (psx_block_turn(cpu, 0x##address##u, cycles)) {          \
+        enter_##address : if (psx_block_turn(cpu, 0x##address##u, cycles, later)) {   \
             goto leave;                                                               \
         }                                                                             \
         load_registers                                                                \
@@ -91,29 +93,35 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
 
 // Each exists twice: expanded in place for loops (psx_load_word, psx_store_word), and as a call for
 // all other code (psx_native_span_word, psx_span_store_word), which is small rather than fast. `pc`
-// is the address of the store instruction.
+// is the address of the store instruction; `cover` is a PSX_LOAD_COVERS (core/load_timing.h).
 #define PSX_DEFINE_ACCESS(width, type, read, write)                                              \
     static __attribute__((noinline))                                                             \
-    uint32_t psx_native_span_##width(const CPUState* cpu, uint32_t address) {                    \
+    uint32_t psx_load_elsewhere_##width(const CPUState* cpu, uint32_t address, uint32_t cover) { \
+        psx_time_load(address, sizeof(type), cover);                                             \
+        return cpu->read(address);                                                               \
+    }                                                                                            \
+    static __attribute__((noinline))                                                             \
+    uint32_t psx_native_span_##width(const CPUState* cpu, uint32_t address, uint32_t cover) {    \
         type value;                                                                              \
         if (psx_ram_load_is_direct(address)) {                                                   \
             memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);                \
             return value;                                                                        \
         }                                                                                        \
         if (psx_scratchpad_load_is_direct(address, sizeof value)) {                              \
+            psx_time_scratchpad_load(cover);                                                     \
             memcpy(&value, g_psx_scratchpad + (address & 0x3FF), sizeof value);                  \
             return value;                                                                        \
         }                                                                                        \
-        return cpu->read(address);                                                               \
+        return psx_load_elsewhere_##width(cpu, address, cover);                                  \
     }                                                                                            \
     static inline __attribute__((always_inline))                                                 \
-    uint32_t psx_load_##width(const CPUState* cpu, uint32_t address) {                           \
+    uint32_t psx_load_##width(const CPUState* cpu, uint32_t address, uint32_t cover) {           \
         if (psx_ram_load_is_direct(address)) {                                                   \
             type value;                                                                          \
             memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), sizeof value);                \
             return value;                                                                        \
         }                                                                                        \
-        return psx_native_span_##width(cpu, address);                                            \
+        return psx_native_span_##width(cpu, address, cover);                                     \
     }                                                                                            \
     static __attribute__((noinline)) void psx_span_store_##width(                                \
         const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {                    \
@@ -191,18 +199,20 @@ static inline void psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {
     uint32_t unit##_psx_lwr(CPUState* cpu, uint32_t address, uint32_t old); \
     void unit##_psx_swl(CPUState* cpu, uint32_t address, uint32_t value);   \
     void unit##_psx_swr(CPUState* cpu, uint32_t address, uint32_t value);
-#define PSX_DEFINE_UNALIGNED_ACCESS(unit)                                             \
-    uint32_t unit##_psx_lwl(CPUState* cpu, uint32_t address, uint32_t old) {          \
-        return psx_merge_lwl(address, old, psx_native_span_word(cpu, address & ~3u)); \
-    }                                                                                 \
-    uint32_t unit##_psx_lwr(CPUState* cpu, uint32_t address, uint32_t old) {          \
-        return psx_merge_lwr(address, old, psx_native_span_word(cpu, address & ~3u)); \
-    }                                                                                 \
-    void unit##_psx_swl(CPUState* cpu, uint32_t address, uint32_t value) {            \
-        psx_swl(cpu, address, value);                                                 \
-    }                                                                                 \
-    void unit##_psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {            \
-        psx_swr(cpu, address, value);                                                 \
+#define PSX_DEFINE_UNALIGNED_ACCESS(unit)                                                      \
+    uint32_t unit##_psx_lwl(CPUState* cpu, uint32_t address, uint32_t old) {                   \
+        return psx_merge_lwl(address, old,                                                     \
+                             psx_native_span_word(cpu, address & ~3u, PSX_LOAD_COVERS(5, 0))); \
+    }                                                                                          \
+    uint32_t unit##_psx_lwr(CPUState* cpu, uint32_t address, uint32_t old) {                   \
+        return psx_merge_lwr(address, old,                                                     \
+                             psx_native_span_word(cpu, address & ~3u, PSX_LOAD_COVERS(5, 0))); \
+    }                                                                                          \
+    void unit##_psx_swl(CPUState* cpu, uint32_t address, uint32_t value) {                     \
+        psx_swl(cpu, address, value);                                                          \
+    }                                                                                          \
+    void unit##_psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {                     \
+        psx_swr(cpu, address, value);                                                          \
     }
 
 // ---- Arithmetic with side effects ----

@@ -10,10 +10,12 @@ from its own loop, and after a check that was not quiet.
 
 from .loops import find_loops
 from .mips import RA, Kind
-from .timing import block_cycles
+from .timing import InstructionTime, time_instructions
 
 # Registers that a loop keeps in local variables.
 LOCAL_REGISTERS = 14
+
+_UNTIMED = InstructionTime()  # its guard charges it
 
 # GTE registers that are no more than their word in the CPU record.
 _GTE_PLAIN = {
@@ -94,7 +96,8 @@ class Dialect:
         return f"next = {hexa(address)}; goto exit;"
 
     def unaligned_load(self, name, address, old, instruction):
-        return f"psx_merge_{name}({address}, {old}, psx_native_span_word(cpu, ({address}) & ~3u))"
+        word = f"psx_native_span_word(cpu, ({address}) & ~3u, PSX_LOAD_COVERS(5, 0))"
+        return f"psx_merge_{name}({address}, {old}, {word})"
 
     def unaligned_store(self, name):
         return f"psx_{name}"
@@ -223,19 +226,10 @@ class _FunctionEmitter:
             ("psx_native_span", "psx_span_store") if loop is None else ("psx_load", "psx_store")
         )
         self.known = {0: 0}
-        instructions = [
-            instruction for address, instruction in block.items if not dialect.guard(address)
-        ]
-        if block.slot:
-            instructions.append(block.slot)
-        timed_elsewhere = dialect.timed_elsewhere
-        if dialect.times_loads(self.function):
-            timed_elsewhere += ("lw",)
-        cycles = dialect.block_cycles(block.start, block_cycles(instructions, timed_elsewhere))
-        if loop is None:
-            self.lines.append(f"    PSX_BLOCK({block.start:08X}, {cycles})\n")
-        else:
-            self.lines.append(f"    PSX_LOOP_BLOCK({block.start:08X}, {cycles}, LOAD_{loop})\n")
+        cycles = dialect.block_cycles(block.start, self._plan_time(block))
+        head = f"BLOCK({block.start:08X}, {cycles}, {sum(self.charges)}"
+        self.lines.append(f"    PSX_{head})\n" if loop is None
+                          else f"    PSX_LOOP_{head}, LOAD_{loop})\n")
         self._line(dialect.block_code(self.function, block.start))
         if block.last.kind >= Kind.BRANCH:
             late = self._emit_plain(block.items[:-1], block.last)
@@ -246,6 +240,23 @@ class _FunctionEmitter:
             self._go_on(block.next, loop, following)
         else:
             self._line(dialect.run_into(block.next))
+
+    def _plan_time(self, block):
+        """Times the block's instructions. Returns the cycles to charge at its head: those until an
+        instruction looks at the clock. `self.charges` are the others, one behind each such look."""
+        dialect = self.dialect
+        items = [item for item in block.items if not dialect.guard(item[0])]
+        if block.slot:
+            items.append((block.items[-1][0] + 4, block.slot))
+        timed_elsewhere = dialect.timed_elsewhere
+        if dialect.times_loads(self.function):
+            timed_elsewhere += ("lw",)
+        times = time_instructions([instruction for _, instruction in items], timed_elsewhere)
+        self.times = {address: time for (address, _), time in zip(items, times)}
+        stops = [time.done for time in times if time.reads_clock]
+        stops.append(times[-1].done if times else 0)
+        self.charges = [after - before for before, after in zip(stops, stops[1:])]
+        return stops[0]
 
     def _line(self, text):
         if text:
@@ -407,6 +418,18 @@ class _FunctionEmitter:
         return late
 
     def _emit_instruction(self, address, instruction, following=None, late=None):
+        self.time = self.times.get(address, _UNTIMED)
+        self._emit_operation(address, instruction, following, late)
+        if self.time.reads_clock:
+            cycles = self.charges.pop(0)
+            self._line(f"psx_native_span_charge({cycles});" if cycles else "")
+
+    def _wait(self, call):
+        """Waits for a unit beside the CPU, unless this block has done so already."""
+        if self.time.reads_clock:
+            self._line(call)
+
+    def _emit_operation(self, address, instruction, following, late):
         name = instruction.name
         if name in _EXPRESSIONS:
             self._emit_arithmetic(address, instruction, following)
@@ -417,7 +440,7 @@ class _FunctionEmitter:
         elif name in _MULTIPLY:
             self._line(f"psx_{name}(cpu, {self._read(instruction.rs)}, {self._read(instruction.rt)});")
         elif name in ("mfhi", "mflo"):
-            self._line("psx_muldiv_stall(cpu);")
+            self._wait("psx_muldiv_stall(cpu);")
             self._set(instruction.rd, f"cpu->{name[2:]}")
         elif name in ("mthi", "mtlo"):
             self._line(f"cpu->{name[2:]} = {self._read(instruction.rs)};")
@@ -429,7 +452,7 @@ class _FunctionEmitter:
             self._line(f"gte_execute(cpu, {hexa(instruction.word)});")
         elif name in ("mfc2", "cfc2"):
             bank = "data" if name == "mfc2" else "ctrl"
-            self._line(f"psx_gte_read(cpu, {instruction.rt});")
+            self._wait(f"psx_gte_result(cpu, {self.time.covers});")
             if instruction.rd in _GTE_PLAIN[bank]:
                 self._set(instruction.rt, f"cpu->gte_{bank}[{instruction.rd}]")
             else:
@@ -439,7 +462,7 @@ class _FunctionEmitter:
                             self._read(instruction.rt))
 
     def _write_gte(self, bank, register, value):
-        self._line("psx_gte_stall(cpu);")
+        self._wait("psx_gte_stall(cpu);")
         if register in _GTE_PLAIN[bank]:
             self._line(f"cpu->gte_{bank}[{register}] = {value};")
         else:
@@ -485,7 +508,8 @@ class _FunctionEmitter:
         where, value = self._address(instruction)
         self._check_alignment(address, instruction, where, value)
         if name == "lwc2":
-            self._write_gte("data", instruction.rt, f"{self._load}_word(cpu, {where})")
+            word = f"{self._load}_word(cpu, {where}, {self._cover()})"
+            self._write_gte("data", instruction.rt, word)
             return
         if name in ("lwl", "lwr"):
             loaded = self.dialect.unaligned_load(name, where, self._read(instruction.rt), instruction)
@@ -494,13 +518,17 @@ class _FunctionEmitter:
                       f"0x{instruction.reads & 0xFFFFFFFF:08X}u)")
         else:
             width, form = _LOADS[name]
-            loaded = form.format(f"{self._load}_{width}(cpu, {where})")
+            loaded = form.format(f"{self._load}_{width}(cpu, {where}, {self._cover()})")
         if late:
             self._line(f"const uint32_t {late[1]} = {loaded};")
         elif instruction.rt == 0:
             self._line(f"(void){loaded};")
         else:
             self._set(instruction.rt, loaded)
+
+    def _cover(self):
+        """What a load needs to know to correct the time when it does not come from RAM."""
+        return f"PSX_LOAD_COVERS({self.time.covers}, {int(self.time.alone)})"
 
     def _emit_store(self, address, instruction):
         name = instruction.name

@@ -1,46 +1,92 @@
 """The guest cycles of a block, known before it runs.
 
-Generated code charges a block's cost at once. The cost follows the same model of overlapping loads
-that the runtime steps for each interpreted instruction (core/load_timing.h), with every load taken
-to come from RAM and nothing in flight where the block begins. The waits for products, quotients and
-GTE results depend on the time between two instructions and are charged while the code runs.
+The cost of instructions follows the same model of overlapping loads that the runtime steps for each
+interpreted instruction (core/load_timing.h), with nothing in flight where the block begins and every
+load taken to come from RAM. A load from elsewhere corrects the time while it runs.
+
+Products, quotients and GTE commands are ready some time after they began. Instructions that begin
+them or wait for them look at the clock, which has to be right there; everywhere else a block's time
+can be charged early.
 """
 
 from .mips import Kind
 
-LOAD_CYCLES = 5  # latency of a word from RAM that the following instructions can absorb
 LOAD_START_CYCLES = 2  # more, when the instruction before was no load
 
+_UNKNOWN = 64
+_MULTIPLY = frozenset(["mult", "multu", "div", "divu"])
+_GTE_MOVES = frozenset(["mtc2", "ctc2", "mfc2", "cfc2", "lwc2", "swc2"])
 
-def block_cycles(instructions, timed_elsewhere=()):
-    """Cycles of the instructions in order. Names in `timed_elsewhere` charge their own time."""
+
+class InstructionTime:
+    """What one instruction costs in its place."""
+
+    __slots__ = ("done", "reads_clock", "register", "latency", "alone", "covers")
+
+    def __init__(self):
+        self.done = 0  # cycles from the block's begin until it has run
+        self.reads_clock = False
+        # For loads and moves from coprocessors:
+        self.register = None
+        self.latency = 0  # cycles of it that the instructions behind can absorb
+        self.alone = False  # no such instruction stands before it
+        self.covers = 0  # instructions behind it that a latency without end would absorb
+
+
+def time_instructions(instructions, timed_elsewhere=()):
+    """An InstructionTime for each of them. Names in `timed_elsewhere` charge their own time."""
+    times = []
     cycles = 0
-    absorbs = [0] * 34  # by register: cycles that its load still covers
-    covering = 0  # the register whose load covers the next instruction
+    loads = {}  # by register: the load that still covers instructions
+    # The register whose load covers the next instruction. A move from a coprocessor adds its own to
+    # it, which nearly always makes a number without any; so does what an earlier block left.
+    covering = _UNKNOWN
     in_flight = None
-    previous_load = None
+    product_awaited = gte_awaited = True  # by an earlier block, perhaps
+    product_begun = False
     for instruction in instructions:
-        if instruction.name in timed_elsewhere:
+        name = instruction.name
+        time = InstructionTime()
+        times.append(time)
+        if name in timed_elsewhere:
+            time.done = cycles
             continue
-        if absorbs[covering]:
-            absorbs[covering] -= 1
-        else:
+
+        cover = loads.get(covering)
+        if cover:
+            cover.covers += 1
+        if not cover or cover.covers > cover.latency:
             cycles += 1
-        reads = instruction.reads
-        register = 1
-        while reads >> register:
-            if reads >> register & 1:
-                absorbs[register] = 0
-            register += 1
-        previous_load = in_flight
-        if in_flight is not None:
-            absorbs[in_flight] = LOAD_CYCLES
-            covering |= in_flight
+        is_load = instruction.kind == Kind.LOAD and name != "lwc2"
+        used = instruction.reads if is_load else instruction.reads | instruction.writes
+        if used >> covering & 1:
+            loads.pop(covering, None)
+        time.alone = in_flight is None
+        if in_flight:
+            covering |= in_flight.register
+            loads[in_flight.register] = in_flight
             in_flight = None
         if instruction.kind == Kind.LOAD:
-            absorbs[covering] = 0
+            loads.pop(covering, None)
             covering = 0
-            cycles += LOAD_CYCLES + (LOAD_START_CYCLES if previous_load is None else 0)
-            if instruction.name != "lwc2":
-                in_flight = instruction.rt
-    return cycles
+            time.latency = 5 if is_load else 4
+            cycles += time.latency + (LOAD_START_CYCLES if time.alone else 0)
+        if is_load or name in ("mfc0", "mfc2", "cfc2"):
+            time.register = instruction.rt
+            in_flight = time
+
+        if name in _MULTIPLY:
+            time.reads_clock = product_awaited = product_begun = True
+        elif name in ("mfhi", "mflo"):
+            time.reads_clock = product_awaited
+            product_awaited = False
+            if product_begun:
+                loads.pop(covering, None)  # the wait takes the time that the load would cover
+                product_begun = False
+        elif name == "cop2":
+            time.reads_clock = gte_awaited = True
+        elif name in _GTE_MOVES:
+            time.reads_clock = gte_awaited
+            gte_awaited = False
+        time.done = cycles
+    return times

@@ -20,7 +20,7 @@ from recompiler.game_unit import GameDialect, dispatch_unit, entry_texts  # noqa
 from recompiler.guesses import follow_stored_addresses  # noqa: E402
 from recompiler.overlay_unit import OverlayUnit, home_slot, tables_unit  # noqa: E402
 from recompiler.mips import decode  # noqa: E402
-from recompiler.timing import block_cycles  # noqa: E402
+from recompiler.timing import time_instructions  # noqa: E402
 from recompiler.translate import translate_bios  # noqa: E402
 
 BASE = 0x80010000
@@ -100,8 +100,12 @@ class Units(unittest.TestCase):
     def test_a_load_covers_the_instructions_behind_it(self):
         load, use, other = 0x8C820000, 0x24430001, 0x24A50001  # lw v0; addiu v1, v0; addiu a1, a1
         # 1 and 7 for the load, 1 for the next instruction, five more for nothing, then 1 each again.
-        self.assertEqual(block_cycles([decode(load)] + [decode(other)] * 7), 10)
-        self.assertEqual(block_cycles([decode(w) for w in (load, other, use, other)]), 10)
+        times = time_instructions([decode(load)] + [decode(other)] * 7)
+        self.assertEqual([time.done for time in times], [8, 9, 9, 9, 9, 9, 9, 10])
+        self.assertEqual(times[0].covers, 6)
+        times = time_instructions([decode(word) for word in (load, other, use, other)])
+        self.assertEqual([time.done for time in times], [8, 9, 9, 10])
+        self.assertEqual(times[0].covers, 1)
 
 
 class Bios(unittest.TestCase):
