@@ -10,11 +10,13 @@
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_diagnostics.h"
 #include "core/interpreter.h"
+#include "core/modified_ram.h"
 #include "enhance/frame_generation.h"
 #include "enhance/openxr.h"
 #include "enhance/render_passes.h"
 #include "frontend/frame_step.h"
 #include "spu/audio_pump.h"
+#include "spu/audio_trace.h"
 #include "support/environment.h"
 
 namespace {
@@ -24,6 +26,8 @@ struct Totals {
     uint64_t time_us = 0, frames = 0;
     std::array<uint64_t, FRAME_WORK_KINDS> work_us = {};
     uint64_t interpreted = 0;  // instructions
+    uint64_t interpreted_runs = 0;
+    uint64_t sound = 0;  // frames mixed
     uint64_t underruns = 0, overflows = 0;
     uint64_t generated = 0, real = 0;
     PsxOverlayCounters overlays = {};
@@ -41,6 +45,8 @@ Totals totals_now() {
     now.frames = s_frame_count;
     now.work_us = work_us;
     now.interpreted = g_dirty_ram_insns_run;
+    now.interpreted_runs = g_dirty_ram_blocks_run;
+    now.sound = audio_trace_tap_total(AUDIO_TAP_SPU_OUT);
     AudioOutputStats audio;
     if (psx_audio_out_stats(&audio)) {
         now.underruns = audio.underruns;
@@ -86,16 +92,18 @@ void print_cadence(const Totals& last, const Totals& now) {
     uint64_t hot_calls = 0;
     overlay_loader_take_hot_native(&hot_address, &hot_calls);
     std::printf(
-        "tessarune: runtime cadence: guest=%.2f Hz, audio_fill=%.1f ms, underruns=+%llu, "
-        "overflows=+%llu, corr=%+.5f; work guest=%.1f pacer=%.1f autocapture=%.1f "
-        "provider_poll=%.1f ms/s, dirty=%.0f insn/s; overlay native=+%llu interp=+%llu "
+        "tessarune: runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, "
+        "underruns=+%llu, overflows=+%llu, corr=%+.5f; work guest=%.1f pacer=%.1f "
+        "autocapture=%.1f provider_poll=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
+        "native=+%llu interp=+%llu "
         "hot_native_owner=0x%08X/activations>=+%llu shadow=+%llu div=+%llu loads=+%u "
         "revalidations=+%u; capture triggers=+%u overlays=+%d last_dispatch_delta=%llu\n",
-        rates.of(&Totals::frames), audio.fill_ms,
+        rates.of(&Totals::frames), rates.of(&Totals::sound), audio.fill_ms,
         (unsigned long long)(now.underruns - last.underruns),
         (unsigned long long)(now.overflows - last.overflows), audio.correction,
         rates.work_ms(WORK_GUEST), rates.work_ms(WORK_PACER), rates.work_ms(WORK_AUTOCAPTURE),
         rates.work_ms(WORK_PROVIDER), rates.of(&Totals::interpreted),
+        rates.of(&Totals::interpreted_runs),
         (unsigned long long)(now.overlays.native_dispatches - last.overlays.native_dispatches),
         (unsigned long long)(now.overlays.interpreter_fallbacks -
                              last.overlays.interpreter_fallbacks),
@@ -127,14 +135,16 @@ void print_benchmark(const Totals& from, const Totals& to) {
     };
     std::printf(
         "[BENCH] window=%llu:%llu frames=%llu wall_ms=%.3f guest_work_ms=%.3f pacer_ms=%.3f "
-        "autocapture_main_ms=%.3f provider_poll_ms=%.3f dirty_insns=+%llu overlay_native=+%llu "
+        "autocapture_main_ms=%.3f provider_poll_ms=%.3f dirty_insns=+%llu dirty_dispatches=+%llu "
+        "overlay_native=+%llu "
         "overlay_interp=+%llu overlay_loads=+%u overlay_invalidations=+%u "
         "overlay_unregistered=+%u overlay_stale=+%llu overlay_revalidations=+%u "
-        "capture_triggers=+%u capture_overlays=+%d\n",
+        "capture_triggers=+%u capture_overlays=+%d capture_last_dispatch_delta=%llu\n",
         (unsigned long long)from.frames, (unsigned long long)to.frames,
         (unsigned long long)(to.frames - from.frames), double(to.time_us - from.time_us) / 1000,
         ms(WORK_GUEST), ms(WORK_PACER), ms(WORK_AUTOCAPTURE), ms(WORK_PROVIDER),
         (unsigned long long)(to.interpreted - from.interpreted),
+        (unsigned long long)(to.interpreted_runs - from.interpreted_runs),
         (unsigned long long)(to.overlays.native_dispatches - from.overlays.native_dispatches),
         (unsigned long long)(to.overlays.interpreter_fallbacks -
                              from.overlays.interpreter_fallbacks),
@@ -143,7 +153,7 @@ void print_benchmark(const Totals& from, const Totals& to) {
         to.overlays.unregistered - from.overlays.unregistered,
         (unsigned long long)(to.overlays.stale_blocked - from.overlays.stale_blocked),
         to.overlays.revalidations - from.overlays.revalidations, to.captures - from.captures,
-        to.captured - from.captured);
+        to.captured - from.captured, (unsigned long long)overlay_autocapture_last_insns_delta());
 }
 
 // ---- What was asked for ----

@@ -70,19 +70,28 @@ void drive_motors(int number, Port& port, const Motors& motors) {
     }
 }
 
-// The wheel's command names a direction, or a spring that pulls to the middle.
-Force wanted_force(int port) {
+// What the game tells the wheel's motor.
+struct WheelOrder {
+    uint8_t direction = 0, strength = 0;
+};
+
+WheelOrder wheel_order(int port) {
     uint8_t command = 0, strength = 0;
     sio_get_pad_jogcon_motor(port, &command, &strength);
-    command &= 15;
-    const int force = (strength & 15) * FULL_FORCE / STRONGEST;
-    if (command == 0 || force == 0) {
+    return {uint8_t(command & 15), uint8_t(strength & 15)};
+}
+
+// Beside both directions there is a spring that pulls to the middle.
+Force force_of(const WheelOrder& order) {
+    const int force = order.strength * FULL_FORCE / STRONGEST;
+    if (order.direction == 0 || force == 0) {
         return {};
     }
-    if (command > 2) {
+    if (order.direction > 2) {
         return {0, force};
     }
-    return {(command == 1) != g_frontend_settings.wheel_force_inverted ? force : -force, 0};
+    const bool inverted = g_frontend_settings.wheel_force_inverted;
+    return {(order.direction == 1) != inverted ? force : -force, 0};
 }
 
 void drive_wheel(int number, Port& port) {
@@ -98,10 +107,13 @@ void drive_wheel(int number, Port& port) {
             number + 1, player.haptic.constant_effect >= 0 ? "yes" : "no",
             player.haptic.spring_effect >= 0 ? "yes" : "no");
     }
-    const Force force = wanted_force(number);
+    const WheelOrder order = wheel_order(number);
+    const Force force = force_of(order);
     if (force != port.force && trace.on()) {
-        std::printf("tessarune ffb: slot=%d jogcon constant=%d spring=%d host=%s\n", number + 1,
-                    force.constant, force.spring, player.wheel ? "wheel" : "none");
+        std::printf(
+            "tessarune ffb: slot=%d jogcon cmd=%u strength=%u constant=%d spring=%d host=%s\n",
+            number + 1, order.direction, order.strength, force.constant, force.spring,
+            player.wheel ? "wheel" : "none");
     }
     if (force != Force{}) {
         psx_jogcon_haptic_play(&player.haptic, int16_t(force.constant), int16_t(force.spring),
