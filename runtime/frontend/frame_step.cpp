@@ -4,8 +4,10 @@
 //   pads       after the menus, which must not leak into the game;
 //   sound      before the pacer, so that the sound card has it while the game waits;
 //   pacing     sleeps until the frame is due. Fast frames are mostly not shown: the step ends
-//   there; pads again as late as possible, because the guest reads them right after this step;
-//   picture    last: it is seen as soon as it is shown.
+//   there;
+//   picture    after the pads were looked at again, with menus that open now;
+//   pads       once more: the guest reads them right after this step, and a picture can take as
+//   long as a whole frame to be shown.
 #include "frontend/frame_step.h"
 
 #include <SDL3/SDL.h>
@@ -131,9 +133,14 @@ void sample_pads() {
     psx_selfcheck_finish_frame(g_frontend_settings.players > most_without_multitap);
 }
 
-// The guest reads its pads right after this step; what was pressed while it waited still counts.
-void sample_pads_again() {
-    if (!g_frontend_settings.low_latency_input || psx_selfcheck_input_locked()) {
+bool late_input_counts() {
+    return g_frontend_settings.low_latency_input && !psx_selfcheck_input_locked() &&
+           !frames_are_replayed();
+}
+
+// What was pressed while the game waited for the frame.
+void sample_pads_after_waiting() {
+    if (!late_input_counts()) {
         return;
     }
     if (psx_local_mouse_installed()) {
@@ -149,6 +156,15 @@ void sample_pads_again() {
     sample_pad_into_sio();
     env_pad_hold_apply();
     latency_ring_restamp_input();
+}
+
+// What was pressed while the picture was shown.
+void sample_pads_after_showing() {
+    if (late_input_counts() && !psx_local_mouse_installed()) {  // its movement was taken already
+        SDL_PumpEvents();
+        sample_pad_into_sio();
+        env_pad_hold_apply();
+    }
 }
 
 // ---- Pacing ----
@@ -202,9 +218,7 @@ bool pace_frame() {
     if (!haste.by_hand && !haste.load && !haste.film && !presents_wait_themselves()) {
         wait_for_frame(pacing_period_ms());
     }
-    if (!frames_are_replayed()) {
-        sample_pads_again();
-    }
+    sample_pads_after_waiting();
     return true;
 }
 
@@ -245,6 +259,9 @@ void run_frame() {
     // Without a window only OpenGL draws, into a hidden one; nobody would see what the CPU stages.
     if (headless ? g_host_output.opengl_active : pace_frame()) {
         show_guest_picture();
+        if (!headless) {
+            sample_pads_after_showing();
+        }
     }
 }
 
