@@ -39,13 +39,12 @@ void show_title(int score) {
     Camera camera;
     drivers[0].plays = drivers[1].plays = 0;
     for (int frame = 0;; frame++) {
-        read_pads();
+        move_derby(1, 0);
         if ((pads[0].pressed | pads[1].pressed) & PAD_START) {
             drivers[0].plays = 1;
             drivers[1].plays = (pads[1].held & PAD_START) != 0;
             return;
         }
-        move_derby(1, 0);
         circle_yard(&camera, frame);
         begin_frame();
         draw_yard(&camera, 0, SCREEN_HEIGHT);

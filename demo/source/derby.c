@@ -92,6 +92,7 @@ static void move_by_one_picture(int throttle, int counts) {
 
 int move_derby(int throttle, int counts) {
     enum { MOST = 3 };  // after a pause for the disc nothing jumps
+    read_pads();
     const int pictures = limited(frame_pictures, 1, MOST);
     for (int i = 0; i < pictures; i++) {
         move_by_one_picture(throttle, counts);
@@ -171,17 +172,14 @@ int play_round(const char* name) {
             play_sound(SOUND_SIGNAL, FULL_VOLUME / 2);
             signal -= 60;
         }
-        read_pads();
         draw_frame(ROUND_FRAMES, left, name);
     }
     play_sound(SOUND_START, FULL_VOLUME / 2);
     for (int left = ROUND_FRAMES; left > 0; left -= move_derby(1, 1)) {
-        read_pads();
         drivers[1].plays |= (pads[1].pressed & PAD_START) != 0;
         draw_frame(left, 0, 0);
     }
     for (int left = RESULT_FRAMES; left > 0; left -= move_derby(0, 0)) {
-        read_pads();
         if (left < RESULT_FRAMES - 60 && (pads[0].pressed | pads[1].pressed) & PAD_START) {
             break;
         }

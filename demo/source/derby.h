@@ -16,8 +16,8 @@ extern Driver drivers[2];
 
 void place_cars(void);
 
-// Everything moves on by the pictures that the last frame lasted, so that long frames do not slow
-// the game down. Returns their number. `throttle` 0 keeps the cars at the start.
+// Reads the pads and moves everything on by the pictures that the last frame lasted, so that long
+// frames do not slow the game down. Returns their number. `throttle` 0 keeps the cars at the start.
 int move_derby(int throttle, int counts);
 
 // The yard as one of the views of a frame.

@@ -13,8 +13,8 @@ typedef struct Frame {
 
 int frame_pictures = 1;
 
-static Frame frames[2];
-static int current;  // the frame that is made now
+static Frame frame;
+static int buffer;  // that it is drawn into; the other one is shown meanwhile
 static int views;
 static int next_picture;
 static int frames_made;
@@ -67,19 +67,18 @@ static void clear_table(uint32_t* table) {
 
 void begin_frame(void) {
     views = 0;
-    next_packet = frames[current].packets;
+    next_packet = frame.packets;
     FAST->last_packet = next_packet + PACKET_WORDS - RESERVE_WORDS;
 }
 
 void begin_view(int top, int height) {
-    Frame* frame = &frames[current];
-    depth_table = frame->tables[views];
+    depth_table = frame.tables[views];
     clear_table(depth_table);
     if (views > 0) {
-        frame->tables[views - 1][0] = (uint32_t)&depth_table[DEPTHS - 1] & 0xFFFFFF;
+        frame.tables[views - 1][0] = (uint32_t)&depth_table[DEPTHS - 1] & 0xFFFFFF;
     }
     views++;
-    top += current * SCREEN_HEIGHT;
+    top += buffer * SCREEN_HEIGHT;
     ADD_PACKET(DEPTH_AREA, 0xE3000000 | top << 10,
                0xE4000000 | (top + height - 1) << 10 | (SCREEN_WIDTH - 1), 0xE5000000 | top << 11,
                GPU_MODE | 0x200);  // with dithering
@@ -110,31 +109,30 @@ enum { COMPARED_FRAME = 600 };
 
 static uint32_t packet_sum(void) {
     uint32_t sum = 0;
-    for (const uint32_t* word = frames[current].packets; word < next_packet; word++) {
+    for (const uint32_t* word = frame.packets; word < next_packet; word++) {
         sum = (sum << 1 | sum >> 31) + *word;
     }
     return sum;
 }
 
 __attribute__((section(".finish_frame"))) void finish_frame(void) {
-    wait_for_gpu();
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)&frame.tables[0][DEPTHS - 1] & 0x1FFFFF;
+    DMA_BLOCKS(DMA_GPU) = 0;
+    DMA_CONTROL(DMA_GPU) = 0x01000401;
     if (background_runs() && vsync(-1) < next_picture) {
         lend_time();
     }
+    wait_for_gpu();
     wait_for_picture(next_picture);
     const int picture = vsync(-1);
     frame_pictures = picture - next_picture + 1;
     next_picture = picture + 1;
 
-    // The buffer of the frame before this one is complete: this one goes to the other.
-    GP1 = 0x05000000 | (1 - current) * SCREEN_HEIGHT << 10;
+    GP1 = 0x05000000 | buffer * SCREEN_HEIGHT << 10;
     GP1 = 0x03000000;
-    DMA_ADDRESS(DMA_GPU) = (uint32_t)&frames[current].tables[0][DEPTHS - 1] & 0x1FFFFF;
-    DMA_BLOCKS(DMA_GPU) = 0;
-    DMA_CONTROL(DMA_GPU) = 0x01000401;
+    buffer = 1 - buffer;
     if (++frames_made == COMPARED_FRAME) {
         print("demo: picture %08x\n", packet_sum());
         print("demo: frame %d\n", frames_made);
     }
-    current = 1 - current;
 }

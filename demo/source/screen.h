@@ -1,6 +1,6 @@
-// The picture: two frame buffers, and for each the lists of packets that the GPU works through
-// while the next frame is made. A list is sorted by depth: packets at a greater depth are drawn
-// first.
+// The picture: the lists of packets that the GPU works through as soon as a frame is made, and two
+// buffers that it draws into in turn. A list is sorted by depth: packets at a greater depth are
+// drawn first.
 #pragma once
 
 #include <stdint.h>
@@ -77,7 +77,7 @@ void upload(int x, int y, int width, int height, const void* pixels);  // to the
 // finish_frame.
 void begin_frame(void);
 void begin_view(int top, int height);
-void finish_frame(void);  // waits for the next picture and shows the frame before this one
+void finish_frame(void);  // draws it, and shows it with the next picture
 
 // How many pictures the last frame lasted: more than 1 when it took long to make.
 extern int frame_pictures;
