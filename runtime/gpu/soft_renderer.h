@@ -11,7 +11,7 @@
 
 PSX_C_BEGIN
 
-// Binds VRAM and resets the drawing state; scale and extra surfaces stay.
+// Binds VRAM and resets the guest's drawing state. What the player chose stays: scale and filter.
 void sw_renderer_init(uint16_t* vram);
 // Binds another copy of VRAM and changes nothing else.
 void sw_renderer_rebind_vram(uint16_t* vram);

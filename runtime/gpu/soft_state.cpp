@@ -53,7 +53,6 @@ void sw_renderer_init(uint16_t* vram) {
     sw_set_mask_bits(0, 0);
     sw_set_color_modulation(0x80, 0x80, 0x80, 0);
     sw_set_texture_window(0);
-    sw_set_texture_filter(0);
 }
 
 void sw_renderer_rebind_vram(uint16_t* vram) {

@@ -222,7 +222,8 @@ TEST_F(SoftRenderer, FiltersTexturesAndDrawsThemInPerspective) {
     sw_set_perspective_triangle(1, 1.0f, 0.25f, 1.0f);
     EXPECT_EQ(middle(), 100 / 8) << "the exact picture knows no perspective";
     sw_set_faithful_authority(0);
-    EXPECT_TRUE(sw_texture_filter());
+    sw_renderer_init(vram.data());
+    EXPECT_TRUE(sw_texture_filter()) << "a guest that resets the GPU took the player's filter away";
     sw_set_texture_filter(0);
 }
 

@@ -183,6 +183,15 @@ TEST_F(OpenGl, TheGuestReadsWhatWasDrawn) {
     }
 }
 
+TEST_F(OpenGl, AResetComesAfterWhatWasDrawn) {
+    start(1);
+    send({0x02000000, xy(0, 0), xy(64, 8)});
+    send({0xE3000000, 0xE4000000 | 7 | 7 << 10, 0x60FFFFFF, xy(0, 0), xy(64, 8)});
+    gpu_write_gp1(0);
+    EXPECT_EQ(gr_vram_read(7, 7), 0x7FFF);
+    EXPECT_EQ(gr_vram_read(8, 7), 0);
+}
+
 TEST_F(OpenGl, WhatWasDrawnServesAsATexture) {
     start(3);
     send({0xE3000000, 0xE4000000 | 1023 | 511 << 10});

@@ -52,6 +52,7 @@ struct ReadBack<software> {
 // ---- State ----------------------------------------------------------------------------------
 
 void init(uint16_t* vram) {
+    gl_batch_flush();  // under the state that it was drawn with
     sw_renderer_init(vram);
     gl_draw = {};
 }

@@ -173,8 +173,12 @@ int gl_renderer_init_context(SDL_Window* window) {
         return 0;
     }
     gl_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
-    std::printf("tessarune: GL GPU pipeline ready (%sinternal scale %dx)\n",
-                gl_state.dual ? "dual-raster, " : "", gl_state.scale);
+    std::printf(gl_state.dual
+                    ? "tessarune: GL GPU pipeline ready (dual-raster, internal scale %dx, SW@1x "
+                      "authority, no FBO readback)\n"
+                    : "tessarune: GL GPU pipeline ready (internal scale %dx, mask-bit stencil, "
+                      "texture window, GPU copy/upload)\n",
+                gl_state.scale);
     return 1;
 }
 
