@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 #include "cdrom/cdrom_ports.h"
@@ -9,6 +8,7 @@
 #include "debug/hooks.h"
 #include "gpu/dma.h"
 #include "support/bytes.h"
+#include "support/env_switch.h"
 
 // While a read stream runs, one sector comes due every sector period, whether the guest is ready or
 // not. Sectors go into a ring of eight slots, and the guest copies them out of the data FIFO, which
@@ -183,14 +183,11 @@ int32_t next_sector_cycles(uint32_t single_speed_cycles) {
     return drive.xa_active || drive.has_mode(kModeRealTime) ? console : stream_cycles(console);
 }
 
-bool env_switch(const char* name) {
-    const char* value = std::getenv(name);
-    return value && value[0] != '0';
-}
+EnvSwitch stream_starts_logged("PSX_RB_CD_BISECT", EnvRule::OFF_UNLESS_SET);
+EnvSwitch dma_words_traced("PSX_CD_DMA_TRACE", EnvRule::OFF_UNLESS_SET);
 
 void log_stream_start(int32_t delay) {
-    static const bool enabled = env_switch("PSX_RB_CD_BISECT");
-    if (enabled) {
+    if (stream_starts_logged.on()) {
         std::fprintf(stderr,
                      "tessarune: rb cd-bisect ReadN-arm cyc=%llu csv=%u rd0=%d mode=%02x div=%d "
                      "cmd=%02x lba=%d seek=%02d:%02d:%02d irq_f=%02x present_d=%d\n",
@@ -357,8 +354,7 @@ uint32_t cdrom_dma_read(void) {
     }
     const uint32_t word = load_le<uint32_t>(&drive.fifo.bytes[size_t(drive.fifo.taken)]);
     drive.fifo.taken += 4;
-    static const bool traced = env_switch("PSX_CD_DMA_TRACE");
-    if (traced) {
+    if (dma_words_traced.on()) {
         trace('D', 0, word, 4);
     }
     return word;
