@@ -157,12 +157,12 @@ static uint32_t timers(void) {
         while (timer_calls[timer] < TIMER_ROUNDS * (timer == 2 ? UNACKNOWLEDGED : 1)) {
         }
         I_MASK &= ~(IRQ_TIMER0 << timer);
+        TIMER_MODE(timer) = sources[timer];  // counts on in silence
         close_event(events[timer]);
         sum = mix(sum, timer_calls[timer]);
     }
     change_clear_timer(2, 1);
     I_STAT = ~(IRQ_TIMER0 | IRQ_TIMER1 | IRQ_TIMER2);
-    TIMER_MODE(1) = 0x100;  // counts lines again
     return sum;
 }
 
