@@ -229,7 +229,7 @@ void show_guest_picture() {
         netplay_note_present();
         return;
     }
-    if (opengl && !display.depth24) {
+    if (opengl) {
         gl_renderer_sync_cpu();
     }
     present_from_cpu(frame);

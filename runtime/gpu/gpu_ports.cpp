@@ -30,8 +30,10 @@ struct DisplayBuffers {
     int x[4];
     int count = 0;
 
+    bool holds(int start) const { return std::find(x, x + count, start) != x + count; }
+
     void note(int start) {
-        if (std::find(x, x + count, start) != x + count) {
+        if (holds(start)) {
             return;
         }
         if (count == 4) {
@@ -324,8 +326,7 @@ int gpu_display_is_depth24() {
 }
 
 bool gpu_is_display_buffer(int x) {
-    const int* end = display_buffers.x + display_buffers.count;
-    return std::find(display_buffers.x, const_cast<int*>(end), x) != end;
+    return display_buffers.holds(x);
 }
 
 void gpu_get_crtc_debug(int* h_x1, int* h_x2, int* v_y1, int* v_y2, int* hres1, int* hres2) {

@@ -1,8 +1,8 @@
 // The software renderer: draws each primitive at once into the console's own VRAM, the reference
 // that save states, GPUREAD and every other renderer compare with; on demand also into a surface of
-// raised resolution and into a canvas wider than the picture. The hardware renderers call these
-// operations too, to keep their 1x copy of VRAM in step. Runs on the thread that owns the bound
-// VRAM. Arguments are those of the table slots of the same names (gpu/renderer_table.h).
+// raised resolution. The hardware renderers call these operations too, to keep their 1x copy of
+// VRAM in step. Runs on the thread that owns the bound VRAM. Arguments are those of the table slots
+// of the same names (gpu/renderer_table.h).
 #pragma once
 
 #include <stdint.h>

@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "frontend/frame_picture.h"
+#include "frontend/frontend_settings.h"
 #include "frontend/osd.h"
 #include "frontend/present_telemetry.h"
 #include "gpu/gpu_ports.h"
@@ -433,6 +435,20 @@ TEST_F(OpenGl, ADisplayMayRunOverTheEdgeOfVram) {
     EXPECT_EQ(pixel(320, 119), 0x0000F8);
     EXPECT_EQ(pixel(320, 120), 0xF80000);
     EXPECT_EQ(pixel(320, 479), 0xF80000);
+}
+
+// Nothing is drawn any more once the display has changed over.
+TEST_F(OpenGl, AStillOf24BitsMayBeCopiedIntoPlaceBefore) {
+    start(2);
+    upload(0, 256, 480, 240, 0x4040);
+    send({0x80000000, xy(0, 256), xy(0, 0), xy(480, 240)});
+    for (const uint32_t word : {0x03000000u, 0x05000000u, 0x08000011u}) {
+        gpu_write_gp1(word);
+    }
+    g_host_output.opengl_active = true;
+    const Shot pixel([] { show_guest_picture(); });
+    g_host_output = {};
+    EXPECT_EQ(pixel(320, 240), 0x404040);
 }
 
 TEST_F(OpenGl, MessagesLieOverThePictureAlsoWhileItStands) {
