@@ -3,6 +3,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <tuple>
 
 #include "app/bios_choice.h"
 #include "app/disc_choice.h"
@@ -297,6 +298,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
     launcher_boot_timing_mark("host:after_sdl_init");
     brannic_launcher_set_preserve_sdl(1);
 
+    const std::pair as_set_up(launch.bios, launch.disc);
     GameInfo game(launch);
     launch.bios = find_players_bios(launch, game.record().bios_selectable);
     if (!launch.options.disc.empty()) {
@@ -338,7 +340,8 @@ std::optional<int> run_launcher(LaunchState& launch) {
         case LAUNCHER_QUIT:
             SDL_Quit();
             return EXIT_FAILURE;
-        default:  // no window: the game starts as it is set up
+        default:  // no window: the game starts as it was set up, doubts or not
+            std::tie(launch.bios, launch.disc) = as_set_up;
             return std::nullopt;
     }
 }

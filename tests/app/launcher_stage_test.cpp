@@ -59,7 +59,9 @@ class LauncherStage : public testing::Test {
 };
 
 TEST_F(LauncherStage, KeepsChoicesOnlyWhenThePlayerMadeThem) {
+    launch_.disc = folder_.write("other.iso", "another game's");
     EXPECT_EQ(run(LAUNCHER_NO_WINDOW), std::nullopt);
+    EXPECT_EQ(launch_.disc, folder_ / "other.iso");
     EXPECT_EQ(run(LAUNCHER_QUIT), EXIT_FAILURE);
     EXPECT_FALSE(std::filesystem::exists(launch_.settings_path));
     EXPECT_NE(launch_.config.video.window_width, 1600);
