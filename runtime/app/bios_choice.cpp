@@ -18,8 +18,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr char built_in_image[] = "bios/openbios.bin";
-constexpr char usual_file_name[] = "SCPH1001.BIN";
-constexpr uint32_t usual_crc32 = 0x37157331;
 
 // The folder in which BIOS modules are built; empty until the session's BIOS is looked for.
 std::string module_folder;
@@ -94,7 +92,7 @@ void ask_for_bios(const std::string& game) {
                     "image it was compiled from: {}. Usually named {} and exactly 512 KB. Dump "
                     "from your own console or otherwise legally obtain it.\n\n(This is NOT the "
                     "game disc — that is asked for next.)",
-                    game, images, usual_file_name));
+                    game, images, usual_bios_file));
     print_missing_file_help(
         fmt::format("{} — Step 1 of 2: select PlayStation BIOS ({})", game, images), "--bios");
 }
@@ -179,7 +177,7 @@ fs::path discover_retail_bios_near(const char* program) {
         uint64_t size = 0;
         const PsxBiosBackend* backend = bios_backend_for_file(image, &crc32, &size);
         if (psx_bios_registry_seeded_count() == 0) {
-            return size == BIOS_IMAGE_BYTES && crc32 == usual_crc32;
+            return size == BIOS_IMAGE_BYTES && crc32 == usual_bios_image.crc32;
         }
         return backend ? !backend->image->bundled
                        : modules_supported() && psx_bios_module_known_id(crc32, uint32_t(size));
@@ -190,7 +188,7 @@ fs::path discover_retail_bios_near(const char* program) {
         for (const char* below :
              {"bios", ".", "system", "firmware", "tessarune/bios", "tessarune-v4/bios"}) {
             for (const char* name :
-                 {"SCPH1001.BIN", "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
+                 {usual_bios_file, "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
                 const fs::path image = (folder / below / name).lexically_normal();
                 if (fs::is_regular_file(image, error) && usable(image)) {
                     return image;

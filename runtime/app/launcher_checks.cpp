@@ -24,9 +24,6 @@ LauncherChecks g_launcher_checks;
 
 namespace {
 
-constexpr char usual_bios_file[] = "SCPH1001.BIN";
-constexpr char usual_bios_model[] = "SCPH-1001";
-constexpr uint32_t usual_bios_crc32 = 0x37157331;
 constexpr char disc_tool[] = "tools/prepare_disc.py";
 
 std::string module_folder() {
@@ -79,12 +76,12 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
         return;
     }
     const uint32_t crc32 = crc32_compute(content.data(), content.size());
-    const bool usual = crc32 == usual_bios_crc32;
+    const bool usual = crc32 == usual_bios_image.crc32;
     out.is_retail = !usual;
-    copy_text(out.message, usual
-                               ? fmt::format("{} (CRC OK).", usual_bios_file)
-                               : fmt::format("CRC32 {:08X} (this build expects {}, CRC32 {:08X}).",
-                                             crc32, usual_bios_model, usual_bios_crc32));
+    copy_text(out.message,
+              usual ? fmt::format("{} (CRC OK).", usual_bios_file)
+                    : fmt::format("CRC32 {:08X} (this build expects {}, CRC32 {:08X}).", crc32,
+                                  usual_bios_image.model_id, usual_bios_image.crc32));
     if (psx_bios_registry_seeded_count() == 0 || bios_backend_for_file(image)) {
         out.usable = 1;
         return;

@@ -1,4 +1,6 @@
 // The console's devices at power-on, what is plugged into them, and the disc.
+#include <fmt/format.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -6,9 +8,9 @@
 #include "app/game_options.h"
 #include "app/input_device.h"
 #include "app/notices.h"
-#include "app/session_parts.h"
 #include "app/stages.h"
 #include "app/text_guard.h"
+#include "app/user_settings.h"
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/disc_identity.h"
@@ -19,10 +21,12 @@
 #include "core/interrupts.h"
 #include "core/root_counters.h"
 #include "debug/hooks.h"
+#include "frontend/disc_tray.h"
 #include "frontend/fallback_menu.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/mod_settings.h"
+#include "frontend/osd.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
@@ -115,6 +119,21 @@ void fill_disc_roster(LaunchState& launch) {
         [] { return cdrom_disc_roster_path(cdrom_disc_selected()); }, cdrom_disc_selected);
 }
 
+// Keeps the choice of a player who changes the disc while he plays.
+void disc_changed(void* user, int disc, const char* image) {
+    LaunchState& launch = *static_cast<LaunchState*>(user);
+    launch.selected_disc = disc;
+    launch.session_disc = image;
+    launch.disc = image;
+    TessaruneV4::UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
+    if (!settings.parse_error) {
+        settings.disc.selected = disc;
+        settings.disc.path = image;
+        TessaruneV4::save_user_settings(launch.settings_path, settings);
+    }
+    host_osd_push(fmt::format("Disc {} inserted", disc).c_str(), 2500);
+}
+
 // The console of the disc's region: its video standard decides the length of every frame.
 void choose_video_standard(const LaunchState& launch) {
     bool pal = false;
@@ -190,7 +209,7 @@ std::optional<int> connect_devices(LaunchState& launch) {
         return EXIT_FAILURE;
     }
     fill_disc_roster(launch);
-    install_disc_change_hook(launch);
+    psx_disc_tray_set_host_hook(disc_changed, &launch);
     psx_runtime_menu_init();
     choose_video_standard(launch);
     if (!launch.game_config_path.empty()) {

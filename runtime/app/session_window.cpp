@@ -36,9 +36,12 @@
 #include "spu/spu_mixer.h"
 #include "support/image_file.h"
 
-OpenedOutput g_opened_output;
-
 namespace {
+
+struct {
+    uint32_t device = 0;  // 0: none
+    bool resampler = false;
+} open_sound;
 
 constexpr double ntsc_rate = 59.94;
 
@@ -61,8 +64,8 @@ void open_audio(const LaunchState& launch) {
                                   .pull = legacy ? nullptr : sdl_drc_callback,
                                   .user = nullptr};
     AudioRequest obtained = {};
-    g_opened_output.audio_device = psx_sdl_audio_open(&request, &obtained);
-    if (!g_opened_output.audio_device) {
+    open_sound.device = psx_sdl_audio_open(&request, &obtained);
+    if (!open_sound.device) {
         return;
     }
     if (!legacy) {
@@ -72,7 +75,7 @@ void open_audio(const LaunchState& launch) {
         config.input_rate = request.rate;  // the console's
         config.output_rate = obtained.rate;
         config.target_fill_ms = psx_audio_sync_target(int(launch.config.audio.buffer_ms));
-        g_opened_output.resampler = rab_init(&sdl_audio_buf, &config) == 0;
+        open_sound.resampler = rab_init(&sdl_audio_buf, &config) == 0;
     }
     audio_trace_set_tap_rate(AUDIO_TAP_HOST, uint32_t(obtained.rate));
     psx_sdl_audio_resume();
@@ -315,15 +318,15 @@ std::optional<int> open_headless(const LaunchState& launch) {
 }  // namespace
 
 void close_host_audio() {
-    OpenedOutput& opened = g_opened_output;
-    if (opened.audio_device) {
+    if (open_sound.device) {
         psx_sdl_audio_clear();
-        psx_sdl_audio_close(opened.audio_device);
-        opened.audio_device = 0;
+        psx_sdl_audio_close(open_sound.device);
+        open_sound.device = 0;
     }
-    if (opened.resampler) {  // only now: the device's thread reads from it until the device is gone
+    if (open_sound
+            .resampler) {  // only now: the device's thread reads from it until the device is gone
         rab_free(&sdl_audio_buf);
-        opened.resampler = false;
+        open_sound.resampler = false;
     }
 }
 
