@@ -159,19 +159,19 @@ void hold_back_sector() {
     ++counters.deferred;
 }
 
-// Whether the guest has still to take the sector that it was told of. Many games only take the user
-// data of a whole sector.
+// Whether the guest has still to take the sector that it was told of. Most games leave the end of a
+// whole sector where it is.
 bool announced_sector_waits() {
-    constexpr int32_t kErrorCorrection = kWholeSector - 12 - kUserData;
-    return drive.ring[drive.ring_read_slot].waits() ||
-           drive.fifo.length - drive.fifo.taken > kErrorCorrection;
+    constexpr int32_t kEnd = kWholeSector - kUserData;
+    return drive.ring[drive.ring_read_slot].waits() || drive.fifo.length - drive.fifo.taken > kEnd;
 }
 
 // A drive faster than the console's must not run away from a guest that takes its time, but it
 // waits no longer than the console's would.
 bool waits_for_guest(bool is_due) {
     const uint32_t period = drive.has_mode(kModeDoubleSpeed) ? kSectorCycles / 2 : kSectorCycles;
-    return speed.divisor != 1 && !drive.xa_active && !drive.has_mode(kModeRealTime) &&
+    const bool is_faster = speed.divisor != 1 || on_warm_route();
+    return is_faster && !drive.xa_active && !drive.has_mode(kModeRealTime) &&
            drive.consumer_wait < int32_t(period) &&
            ((guest_is_behind() && !drive.has_mode(kModeWholeSector)) ||
             (is_due && announced_sector_waits()));
