@@ -1,7 +1,10 @@
 #include "core/vsync_fast_path.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdio>
+#include <cstring>
+#include <iterator>
 
 #include "cdrom/cdrom_ports.h"
 #include "core/cycles.h"
@@ -11,6 +14,7 @@
 #include "core/load_timing.h"
 #include "core/memory_bus.h"
 #include "core/precise_slices.h"
+#include "support/bytes.h"
 
 uint32_t g_vsync_query_function;
 
@@ -49,6 +53,28 @@ struct VsyncQuery {
     Sites sites, extra_sites;
     uint64_t calls, handled, other_mode, diagnostic, other_layout;
 } s;
+
+// What a call costs that finds the time model as the one before it left it. Waiting loops make
+// thousands of them.
+struct RepeatedCall {
+    uint32_t cycles = PSX_NO_EVENT;  // until it is known
+    uint32_t sp;
+    uint8_t
+        loads[offsetof(CPUState, load_latency) + sizeof(uint32_t) - offsetof(CPUState, load_delay)];
+
+    bool finds(const CPUState* cpu) const {
+        return cpu->gpr[GPR_SP] == sp && memcmp(loads, cpu->load_delay, sizeof loads) == 0;
+    }
+} s_repeated;
+
+constexpr uint32_t kLines[] = {0, 16, 32, 48, 64, 304, 320};  // of code that a call runs
+
+bool lines_are_cached() {
+    return std::all_of(std::begin(kLines), std::end(kLines), [](uint32_t line) {
+        const uint32_t pc = g_vsync_query_function + line;
+        return g_psx_icache_tv[(pc >> 2) & (PSX_ICACHE_SLOTS - 1)] == pc;
+    });
+}
 
 // While the disc is read nothing else happens that the loop could see, so time may go on to the
 // next event at once.
@@ -149,6 +175,40 @@ bool run_body(CPUState* cpu) {
     return true;
 }
 
+// The same when nothing can happen meanwhile and the stack holds already what the function saves.
+bool repeat_body(CPUState* cpu) {
+    enum { S0 = 16, S1 = 17 };
+    uint32_t* const r = cpu->gpr;
+    const uint32_t frame = r[GPR_SP] - 32;
+    if (psx_cycle_count + s_repeated.cycles >= psx_quiet_until || !s_repeated.finds(cpu) ||
+        !psx_ram_store_is_direct(cpu->cop0[COP0_SR], frame) || !lines_are_cached()) {
+        return false;
+    }
+    const uint8_t* saved = g_psx_ram + (frame & g_psx_ram_mask);
+    if (load_le<uint32_t>(saved + 16) != r[S0] || load_le<uint32_t>(saved + 20) != r[S1] ||
+        load_le<uint32_t>(saved + 24) != r[GPR_RA]) {
+        return false;
+    }
+    psx_cycle_count += s_repeated.cycles;
+    r[GPR_V0] = cpu->read32(s.counter);
+    r[GPR_V1] = cpu->read32(s.timer1_cache);
+    return true;
+}
+
+bool run_and_remember(CPUState* cpu) {
+    const uint64_t begin = psx_cycle_count, quiet_until = psx_quiet_until;
+    const bool cached = lines_are_cached();
+    memcpy(s_repeated.loads, cpu->load_delay, sizeof s_repeated.loads);
+    s_repeated.sp = cpu->gpr[GPR_SP];
+    psx_snapshot_host_call_begin();
+    const bool finished = run_body(cpu);
+    psx_snapshot_host_call_end();
+    const bool undisturbed = finished && cached && psx_cycle_count < quiet_until;
+    s_repeated.cycles =
+        undisturbed && s_repeated.finds(cpu) ? uint32_t(psx_cycle_count - begin) : PSX_NO_EVENT;
+    return finished;
+}
+
 }  // namespace
 
 int psx_vsync_query_hle_run(CPUState* cpu) {
@@ -170,9 +230,7 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
     }
     s.handled++;
     jump_to_next_event(cpu->gpr[GPR_RA]);
-    psx_snapshot_host_call_begin();
-    const bool finished = run_body(cpu);
-    psx_snapshot_host_call_end();
+    const bool finished = repeat_body(cpu) || run_and_remember(cpu);
     const uint32_t return_pc = cpu->gpr[GPR_RA];
     if (finished && !psx_check_interrupts_at_block_end(cpu, return_pc)) {
         cpu->pc = return_pc;

@@ -95,6 +95,24 @@ TEST_F(IdleSkip, TheFrameCountIsAskedNatively) {
     EXPECT_EQ(cpu.gpr[GPR_SP], 0x801FFF00u);
     EXPECT_EQ(cpu.gpr[16], 16u);
     EXPECT_EQ(psx_read_word(0x801FFF00 - 8), LOOP);  // its frame is there too
+
+    // Asking again and again takes the same time, whether or not the call is carried out in full.
+    const auto ask = [&] {
+        const uint64_t before = psx_cycle_count;
+        EXPECT_TRUE(psx_vsync_query_hle_try(&cpu, FUNCTION));
+        return psx_cycle_count - before;
+    };
+    ask();
+    const uint64_t in_full = ask();
+    psx_quiet_until = psx_next_service_cycle = psx_cycle_count + 10000;
+    EXPECT_EQ(ask(), in_full);
+    psx_write_word(VARIABLES, 1235);
+    psx_write_word(VARIABLES + 12, 7);
+    EXPECT_EQ(ask(), in_full);
+    EXPECT_EQ(cpu.gpr[GPR_V0], 1235u);
+    EXPECT_EQ(cpu.gpr[GPR_V1], 7u);
+    EXPECT_EQ(cpu.pc, LOOP);
+
     cpu.gpr[GPR_A0] = 0;
     EXPECT_FALSE(psx_vsync_query_hle_try(&cpu, FUNCTION));
     psx_vsync_query_hle_configure(0, 0, 0, 0, 0);
