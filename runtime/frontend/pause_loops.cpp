@@ -23,7 +23,7 @@
 #include "input/pad_buttons.h"
 #include "input/psx_keybinds.h"
 #include "input/wheel_force.h"
-#include "spu/audio_device.h"
+#include "spu/audio_pump.h"
 #include "state/rewind.h"
 
 namespace {
@@ -104,7 +104,7 @@ void run_pause(const PauseScreen& screen) {
         psx_jogcon_haptic_stop(&player.haptic);
     }
     if (screen.stops_sound) {
-        psx_sdl_audio_set_paused(0, true);
+        sdl_audio_set_paused(true);
     }
     // The picture is shown again only when something in it has changed: a pause costs nothing.
     bool changed = true;
@@ -123,7 +123,7 @@ void run_pause(const PauseScreen& screen) {
         psx_host_sleep_ms(headless ? TURN_MS_HEADLESS : TURN_MS);
     }
     if (screen.stops_sound) {
-        psx_sdl_audio_set_paused(0, false);
+        sdl_audio_set_paused(false);
     }
     freeze_heartbeat_set_paused(0);
     release_mouse();

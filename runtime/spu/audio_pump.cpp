@@ -19,9 +19,14 @@ constexpr uint32_t kMaxFrames = 2048;                 // moved at a time; what i
 constexpr uint32_t kBytesPerSecond = 44100 * 4;       //
 constexpr uint32_t kMaxQueued = kBytesPerSecond / 5;  // in legacy mode
 constexpr int kSyncTargetMs = 80;
+constexpr int kJoinFrames = 132;  // 3 ms
 
 struct {
     int16_t frames[kMaxFrames][2];
+    bool cut;                      // they do not follow what was handed over last
+    int16_t last[2];               // of that
+    int jump[2];                   // from there to the first of them; fades away
+    int jump_left;                 // frames
     bool queued;                   // legacy mode: something was, so an empty queue is an underrun
     uint64_t legacy_underruns;     //
     uint64_t resampler_underruns;  // reported so far
@@ -59,6 +64,7 @@ void check_resampler(uint32_t& level) {
 
 void flush() {
     spu_output_flush();
+    s.cut = true;
     g_frame_audio.flush_requested = false;
     if (audio_legacy_mode() && psx_sdl_audio_is_open()) {
         psx_sdl_audio_clear();
@@ -83,6 +89,22 @@ void apply_volume(uint32_t count) {
         s.frames[i][0] = int16_t(s.frames[i][0] * volume / 100);
         s.frames[i][1] = int16_t(s.frames[i][1] * volume / 100);
     }
+}
+
+// After a cut the sound goes on from the height where it was, so that nobody hears a click.
+void join(uint32_t count) {
+    for (int side = 0; s.cut && side < 2; ++side) {
+        s.jump[side] = s.last[side] - s.frames[0][side];
+        s.jump_left = kJoinFrames;
+    }
+    s.cut = false;
+    for (uint32_t i = 0; i < count && s.jump_left > 0; ++i, --s.jump_left) {
+        for (int side = 0; side < 2; ++side) {
+            const int joined = s.frames[i][side] + s.jump[side] * s.jump_left / kJoinFrames;
+            s.frames[i][side] = int16_t(std::clamp(joined, INT16_MIN, INT16_MAX));
+        }
+    }
+    std::copy_n(s.frames[count - 1], 2, s.last);
 }
 
 void hand_over(uint32_t count) {
@@ -119,6 +141,7 @@ int sdl_audio_pump(int sink) {
     }
     if (count > kMaxFrames) {
         spu_output_drop(count - kMaxFrames);
+        s.cut = true;
         g_turbo_audio_sink_frames += sink ? count - kMaxFrames : 0;
         count = kMaxFrames;
     }
@@ -130,6 +153,7 @@ int sdl_audio_pump(int sink) {
     } else if (may_queue) {
         fade_in(count);
         apply_volume(count);
+        join(count);
         hand_over(count);
     }
     return int(count);
@@ -139,6 +163,16 @@ void sdl_audio_pump_midframe() {
     if (g_frame_audio.mode != FRAME_AUDIO_SUPPRESSED) {
         sdl_audio_pump(g_frame_audio.mode == FRAME_AUDIO_SINK);
     }
+}
+
+void sdl_audio_set_paused(bool paused) {
+    if (audio_legacy_mode()) {
+        psx_sdl_audio_set_paused(0, paused);
+        return;
+    }
+    psx_sdl_audio_lock(0);
+    rab_pause(&sdl_audio_buf, paused);
+    psx_sdl_audio_unlock(0);
 }
 
 int spu_output_suppressed() {

@@ -19,6 +19,9 @@ PSX_C_BEGIN
 int sdl_audio_pump(int sink);  // sinking throws the sound away; returns the frames moved
 void sdl_audio_pump_midframe(void);
 
+// While the game stands still. A device that is simply stopped clicks.
+void sdl_audio_set_paused(bool paused);
+
 // The gate for spu_set_output_gate: no sound while frames are replayed or a film is skipped.
 int spu_output_suppressed(void);
 

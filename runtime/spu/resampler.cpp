@@ -125,7 +125,7 @@ void pull(Resampler* r, int16_t* frames, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) {
         const uint64_t base = uint64_t(r->position);
         const bool ahead = base + half < r->written;
-        if (r->playing && ahead && base + 1 >= half) {
+        if (r->playing && !r->paused && ahead && base + 1 >= half) {
             r->jump_left = std::max(r->jump_left - ramp, 0.0f);
             if (r->spliced) {
                 splice<CHANNELS>(r, base);
@@ -135,7 +135,7 @@ void pull(Resampler* r, int16_t* frames, uint32_t count) {
             r->position += r->step;
             r->gain = std::min(r->gain + ramp, 1.0f);
         } else {
-            r->stats.underrun_frames += r->playing && !ahead;
+            r->stats.underrun_frames += r->playing && !r->paused && !ahead;
             r->gain = std::max(r->gain - ramp, 0.0f);
             r->spliced = true;
         }
@@ -250,6 +250,10 @@ void rab_drop_late(Resampler* r) {
         r->stats.overflow_frames += uint64_t(late);
         r->spliced = true;
     }
+}
+
+void rab_pause(Resampler* r, bool paused) {
+    r->paused = paused;
 }
 
 void rab_resume_after_sink(Resampler* r) {

@@ -38,6 +38,7 @@ struct Resampler {
     double filtered_error;  // of the fill, as a part of the target
     double integrator;
     bool playing;  // false until the target was reached
+    bool paused;
     float gain;    // ramps where the sound begins and ends
     float last[2];
     bool spliced;     // the next frame does not follow the last one
@@ -61,6 +62,9 @@ void rab_pull(Resampler* resampler, int16_t* frames, uint32_t count);
 
 // Leaves out the oldest frames beyond the target, after the game ran faster than its sound.
 void rab_drop_late(Resampler* resampler);
+
+// Falls silent softly and keeps what is in the ring, or goes on with it.
+void rab_pause(Resampler* resampler, bool paused);
 
 // After a time without sound: waits for the ring to fill, and forgets the drift.
 void rab_resume_after_sink(Resampler* resampler);

@@ -77,6 +77,29 @@ TEST_F(AudioPump, ComesBackSoftly) {
     EXPECT_NEAR(heard(500), 14000, 400);
 }
 
+TEST_F(AudioPump, SoundThatWasCutDoesNotClick) {
+    const auto steepest_step = [](bool cuts) {
+        std::vector<int16_t> sound(2 * 441);
+        int steepest = 0, before = 0;
+        for (int turn = 0; turn < 200; ++turn) {
+            psx_advance_cycles(441 * PSX_SPU_SAMPLE_CYCLES);
+            g_frame_audio.flush_requested = cuts && turn % 5 == 4;  // after a pause or a load
+            if (sdl_audio_pump(0) == 0) {
+                continue;
+            }
+            rab_pull(&sdl_audio_buf, sound.data(), 441);
+            for (size_t i = 0; i < sound.size(); i += 2) {
+                steepest = std::max(steepest, std::abs(sound[i] - before));
+                before = sound[i];
+            }
+        }
+        return steepest;
+    };
+    const int of_the_tone = steepest_step(false);
+    EXPECT_GT(of_the_tone, 2000);
+    EXPECT_LT(steepest_step(true), of_the_tone * 1.4);
+}
+
 TEST_F(AudioPump, DropsWhatIsLateAndWhatNobodyShallHear) {
     psx_advance_cycles(3000 * PSX_SPU_SAMPLE_CYCLES);
     EXPECT_EQ(sdl_audio_pump(0), 2048);

@@ -127,6 +127,28 @@ TEST_F(ResamplerTest, LeavesOutSoundOfAHurriedGameWithoutAClick) {
     EXPECT_NEAR(rab_fill_ms(&resampler), 80, 20);
 }
 
+TEST_F(ResamplerTest, APauseNeitherClicksNorLosesSound) {
+    start();
+    constexpr uint32_t kBuffer = 1024;
+    const std::vector<int16_t> loud(2 * 4410, 10000);
+    std::vector<int16_t> out(2 * kBuffer);
+    rab_push(&resampler, loud.data(), 4410);
+    int steepest = 0, before = 0;
+    for (int turn = 0; turn < 6; ++turn) {
+        const bool paused = turn >= 1 && turn < 4;
+        rab_pause(&resampler, paused);
+        rab_pull(&resampler, out.data(), kBuffer);
+        for (uint32_t i = 0; i < kBuffer; ++i) {
+            steepest = std::max(steepest, std::abs(out[2 * i] - before));
+            before = out[2 * i];
+        }
+        EXPECT_EQ(before == 0, paused) << turn;
+    }
+    EXPECT_LT(steepest, 10000 / 100);
+    EXPECT_NEAR(rab_fill_ms(&resampler), 100 - 3 * kBuffer / 44.1, 1);
+    EXPECT_EQ(resampler.stats.underrun_frames, 0u);
+}
+
 TEST_F(ResamplerTest, RefusesWhatItCannotDo) {
     ResamplerConfig good;
     rab_config_defaults(&good);
