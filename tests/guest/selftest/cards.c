@@ -1,11 +1,12 @@
-// A file on the first memory card: made, written, read back, renamed and erased. An empty slot
-// passes when it says that it is empty.
+// A file on the first memory card: made, written, read back, copied to the second card, renamed and
+// erased. An empty slot passes when it says that it is empty.
 #include "selftest.h"
 
 enum { FRAME = 128, FRAMES = 4 };
 
 #define FILE_NAME "bu00:SCUS-97731SELFTEST"
 #define NEW_NAME "bu00:SCUS-97731RENAMED"
+#define COPY_NAME "bu10:SCUS-97731SELFTEST"
 
 static const uint32_t specs[] = {SPEC_DONE, SPEC_ERROR, SPEC_TIMEOUT, SPEC_NEW_CARD};
 static uint32_t events[4];
@@ -32,16 +33,39 @@ static uint32_t answer(void) {
     return spec;
 }
 
-static uint32_t ask(int (*question)(int port)) {
+static uint32_t ask(int (*question)(int port), int port) {
     expect_answer(CLASS_CARD_FILES);
-    question(0x00);
+    question(port);
     return answer();
+}
+
+// Frame by frame, so that both cards take turns.
+static bool copy_file(const uint8_t* data) {
+    static uint8_t frame[FRAME], copy[FRAMES * FRAME];
+    erase_file(COPY_NAME);
+    int to = open_file(COPY_NAME, OPEN_CREATE | OPEN_BLOCKS(1));
+    EXPECT(to >= 0);
+    close_file(to);
+    const int from = open_file(NEW_NAME, OPEN_READ);
+    to = open_file(COPY_NAME, OPEN_WRITE);
+    for (int i = 0; i < FRAMES; i++) {
+        EXPECT_EQUAL(read_file(from, frame, FRAME), FRAME);
+        EXPECT_EQUAL(write_file(to, frame, FRAME), FRAME);
+    }
+    close_file(from);
+    close_file(to);
+    to = open_file(COPY_NAME, OPEN_READ);
+    EXPECT_EQUAL(read_file(to, copy, sizeof copy), sizeof copy);
+    close_file(to);
+    EXPECT_EQUAL(memcmp(data, copy, sizeof copy), 0);
+    EXPECT(erase_file(COPY_NAME));
+    return true;
 }
 
 bool test_cards(void) {
     init_cards(1);
     start_cards();
-    const uint32_t state = ask(card_info);
+    const uint32_t state = ask(card_info, 0x00);
     if (state == SPEC_TIMEOUT) {
         stop_cards();
         return true;
@@ -70,6 +94,10 @@ bool test_cards(void) {
     EXPECT_EQUAL(memcmp(read, written, sizeof read), 0);
     close_file(file);
 
+    if (ask(card_info, 0x10) != SPEC_TIMEOUT && !copy_file(written)) {
+        return false;
+    }
+
     memset(read, 0, sizeof read);
     expect_answer(CLASS_CARD_FILES);
     file = open_file(NEW_NAME, OPEN_READ | OPEN_ASYNC);
@@ -88,8 +116,8 @@ bool test_cards(void) {
     EXPECT_EQUAL(entry.size, 8192);
     EXPECT(erase_file(NEW_NAME));
     EXPECT(!first_file("bu00:SCUS-97731REN*", &entry));
-    EXPECT_EQUAL(ask(load_card_directory), SPEC_DONE);
-    EXPECT_EQUAL(ask(card_info), SPEC_DONE);  // written to, the card is new no more
+    EXPECT_EQUAL(ask(load_card_directory, 0x00), SPEC_DONE);
+    EXPECT_EQUAL(ask(card_info, 0x00), SPEC_DONE);  // written to, the card is new no more
     stop_cards();
     return true;
 }
