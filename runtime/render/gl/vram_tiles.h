@@ -13,12 +13,13 @@ constexpr PixelRect WHOLE_VRAM = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
 class VramTiles {
   public:
     void add(const PixelRect& area) {
+        any_ = true;
         for_each_row(area, [this](int row, uint64_t columns) { rows_[row] |= columns; });
     }
     void remove(const PixelRect& area) {
         for_each_row(area, [this](int row, uint64_t columns) { rows_[row] &= ~columns; });
     }
-    void clear() { remove(WHOLE_VRAM); }
+    void clear() { *this = {}; }
 
     bool touches(const PixelRect& area) const {
         uint64_t common = 0;
@@ -30,7 +31,7 @@ class VramTiles {
     PixelRect bounds() const {
         uint64_t columns = 0;
         int first = ROWS, last = -1;
-        for (int row = 0; row < ROWS; ++row) {
+        for (int row = 0; any_ && row < ROWS; ++row) {
             if (rows_[row]) {
                 columns |= rows_[row];
                 first = first < row ? first : row;
@@ -62,4 +63,5 @@ class VramTiles {
     }
 
     uint64_t rows_[ROWS] = {};
+    bool any_ = false;  // false: surely empty. Guests that read VRAM ask for every pixel
 };
