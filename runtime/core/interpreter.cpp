@@ -724,15 +724,12 @@ __attribute__((noinline)) int execute_in_load_delay(CPUState* cpu, Instruction i
         (operation == Operation::LWL || operation == Operation::LWR) && in.rt() == reg;
     if (s_load_delay.stepped || merges) {
         dirty_ram_ld_delay_flush(cpu);
-        return execute_fully(cpu, in, next);
+    } else if (written_register(in) == reg) {
+        dirty_ram_ld_delay_discard();  // what is written after the load stays
+    } else {
+        s_load_delay.stepped = 1;
     }
-    s_load_delay.stepped = 1;
-    const uint32_t before = cpu->gpr[reg];
-    int moved = execute_fully(cpu, in, next);
-    if (s_load_delay.stepped && cpu->gpr[reg] != before) {
-        dirty_ram_ld_delay_discard();  // written after the load: that value stays
-    }
-    return moved;
+    return execute_fully(cpu, in, next);
 }
 
 // Most instructions ran before, are in the cache, and nothing is due or watching.

@@ -128,6 +128,27 @@ inline uint32_t roles_by_form(const Instruction& in) {
     return in.rs() & COMMAND ? 0 : ROLE_RT;
 }
 
+// The register that gets the result of anything but a load; 0: none.
+inline uint32_t written_register(const Instruction& in) {
+    const Operation operation = in.operation();
+    switch (operation) {
+        case Operation::REGIMM:
+            return in.rt() & 16 ? 31 : 0;
+        case Operation::JAL:
+            return 31;
+        case Operation::COP0:
+        case Operation::COP2:
+            return in.rs() < 4 ? in.rt() : 0;  // moves from the coprocessor
+        case Operation::SYSCALL:
+        case Operation::BREAK:
+            return 0;
+        default:
+            return operation < Operation::REGIMM                                 ? in.rd()
+                   : operation >= Operation::ADDI && operation <= Operation::LUI ? in.rt()
+                                                                                 : 0;
+    }
+}
+
 // `roles` without ROLE_BY_FORM.
 inline bool uses_register(const Instruction& in, uint32_t roles, uint32_t reg) {
     return ((roles & ROLE_RS) && in.rs() == reg) || ((roles & ROLE_RT) && in.rt() == reg) ||

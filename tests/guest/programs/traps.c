@@ -76,8 +76,9 @@ __asm__(
     "lw $8, 0($4)\n\t"     // 0x100
     "addu $2, $2, $8\n\t"  // sees 5
     "addu $2, $2, $8\n\t"  // sees 0x100
+    "li $8, 7\n\t"
     "lw $8, 0($4)\n\t"
-    "li $8, 7\n\t"  // written after the load: this value stays
+    "li $8, 7\n\t"  // written after the load: this value stays, though it is the old one
     "addu $2, $2, $8\n\t"
     "jr $31\n\t"
     "nop\n"
