@@ -12,7 +12,7 @@ int g_gl_pending_uploads;
 
 namespace {
 
-// Pixels that only RAM has yet. Rows that are written one after the other become one rectangle.
+// Pixels that only RAM has yet. What is written piece by piece becomes one rectangle.
 constexpr int MOST_UPLOADS = 16;
 PixelRect uploads[MOST_UPLOADS];
 
@@ -27,10 +27,13 @@ bool join(PixelRect& a, const PixelRect& b) {
     return true;
 }
 
-void queue(const PixelRect& area) {
-    for (int i = 0; i < g_gl_pending_uploads; ++i) {
-        if (join(uploads[i], area)) {
-            return;
+void queue(PixelRect area) {
+    for (int i = 0; i < g_gl_pending_uploads;) {
+        if (join(area, uploads[i])) {  // and what it has become may meet others
+            uploads[i] = uploads[--g_gl_pending_uploads];
+            i = 0;
+        } else {
+            ++i;
         }
     }
     if (g_gl_pending_uploads == MOST_UPLOADS) {
