@@ -201,7 +201,9 @@ void recover_lost_gamepads() {
             refresh_player_devices();
         } else if (!player.gamepad && SDL_GetTicks() - scanned_at >= RESCAN_MS) {
             scanned_at = SDL_GetTicks();
-            refresh_player_devices();
+            if (gamepad_waits_for_port(port)) {
+                refresh_player_devices();
+            }
             return;
         }
     }

@@ -119,6 +119,12 @@ void refresh_player_devices() {
     }
 }
 
+bool gamepad_waits_for_port(int port) {
+    const PlayerInput& player = g_players[port];
+    return player.kind == INPUT_GAMEPAD && !player.gamepad &&
+           choose_gamepad(player, g_players[1 - port]) != 0;
+}
+
 void close_player(PlayerInput& player) {
     psx_jogcon_haptic_close(&player.haptic);
     if (player.gamepad) {

@@ -34,8 +34,12 @@ extern PlayerInput g_players[2];
 
 PSX_C_BEGIN
 
-// Opens what was plugged in, gives up what is gone, and tells the serial port.
+// Opens what was plugged in, gives up what is gone, and plugs the console's pads in anew: they
+// forget what the game has set up.
 void refresh_player_devices(void);
+
+// A port is without the gamepad that it wants, and there is one for it.
+bool gamepad_waits_for_port(int port);
 
 bool psx_controller_name_is_wheel(const char* name);
 

@@ -121,7 +121,9 @@ TEST_F(GamepadTest, EachPortFollowsItsPad) {
     sample();
     EXPECT_EQ(g_players[0].gamepad, nullptr);
     EXPECT_EQ(pressed(0), 0);
+    EXPECT_FALSE(gamepad_waits_for_port(0));  // what is there plays on the other one
     VirtualPad again("Pad two", 2);
+    EXPECT_TRUE(gamepad_waits_for_port(0));
     refresh_player_devices();
     again.press(SDL_GAMEPAD_BUTTON_START);
     sample();
