@@ -1,10 +1,10 @@
 #include "debug/frame_trace_export.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <string>
 
+#include "support/c_results.h"
 #include "support/json_text.h"
 
 namespace {
@@ -98,11 +98,7 @@ void for_newest(uint32_t max, Write write) {
 }
 
 int put(char* text, int size, const std::string& whole) {
-    if (text && size > 0) {
-        const size_t length = std::min(whole.size(), size_t(size) - 1);
-        std::memcpy(text, whole.data(), length);
-        text[length] = '\0';
-    }
+    copy_text(text, size, whole);
     return int(whole.size());
 }
 

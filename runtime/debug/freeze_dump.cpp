@@ -1,8 +1,6 @@
 #include "debug/freeze_dump.h"
 
-#include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <ctime>
 
 #include "core/cycles.h"
@@ -21,6 +19,7 @@
 #include "guest/dispatch.h"
 #include "input/serial_port.h"
 #include "input/serial_trace.h"
+#include "support/c_results.h"
 
 // Tools compare dumps as text, so members, their order and their layout stay as they are.
 
@@ -118,9 +117,7 @@ void write_cpu(ReportFile& file) {
 
 void freeze_heartbeat_start(const char* backend) {
     if (backend && *backend) {
-        const size_t length = std::min(std::strlen(backend), sizeof s_backend - 1);
-        std::memcpy(s_backend, backend, length);
-        s_backend[length] = '\0';
+        copy_text(s_backend, backend);
     }
 }
 

@@ -3,9 +3,9 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "debug/hooks.h"
+#include "support/c_results.h"
 #include "support/json_text.h"
 #include "support/record_ring.h"
 
@@ -86,9 +86,7 @@ void latency_ring_mark(int phase) {
 
 void latency_ring_set_backend(const char* name) {
     if (name) {
-        const size_t length = std::min(std::strlen(name), sizeof s_backend - 1);
-        std::memcpy(s_backend, name, length);
-        s_backend[length] = '\0';
+        copy_text(s_backend, name);
     }
 }
 

@@ -1,11 +1,11 @@
 #include "debug/launch_timing.h"
 
-#include <algorithm>
 #include <chrono>
-#include <cstring>
 #include <iterator>
 #include <mutex>
+#include <string_view>
 
+#include "support/c_results.h"
 #include "support/record_ring.h"
 
 namespace TessaruneV4 {
@@ -28,9 +28,9 @@ uint64_t now_us() {
 // Returns whether something was cut off.
 template <size_t Size>
 bool copy_label(char (&label)[Size], const char* text) {
-    const size_t length = text ? std::strlen(text) : 0;
-    std::memcpy(label, text ? text : "", std::min(length, Size - 1));
-    return length >= Size;
+    const std::string_view whole = text ? text : "";
+    copy_text(label, whole);
+    return whole.size() >= Size;
 }
 
 }  // namespace
