@@ -15,6 +15,7 @@
 #include "enhance/openxr.h"
 #include "enhance/render_passes.h"
 #include "frontend/frame_step.h"
+#include "render/gl/gl_diagnostics.h"
 #include "spu/audio_pump.h"
 #include "spu/audio_trace.h"
 #include "support/environment.h"
@@ -29,6 +30,8 @@ struct Totals {
     uint64_t interpreted_runs = 0;
     uint64_t sound = 0;  // frames mixed
     uint64_t underruns = 0, overflows = 0;
+    uint64_t uploads = 0, upload_rectangles = 0, upload_pixels = 0;  // to the graphics card
+    uint64_t upload_transfer_us = 0, upload_draw_us = 0;
     uint64_t generated = 0, real = 0;
     PsxOverlayCounters overlays = {};
     uint64_t shadow_calls = 0, shadow_divergences = 0;
@@ -52,6 +55,13 @@ Totals totals_now() {
         now.underruns = audio.underruns;
         now.overflows = audio.overflow_drops;
     }
+    GlUploadCounts uploads;
+    gl_renderer_runtime_diag(&uploads);
+    now.uploads = uploads.flushes;
+    now.upload_rectangles = uploads.rectangles;
+    now.upload_pixels = uploads.pixels;
+    now.upload_transfer_us = uploads.transfer_us;
+    now.upload_draw_us = uploads.draw_us;
     gl_renderer_frame_gen_counts(&now.generated, &now.real);
     overlay_loader_get_counters(&now.overlays);
     overlay_loader_get_shadow_summary(&now.shadow_calls, &now.shadow_divergences);
@@ -93,7 +103,8 @@ void print_cadence(const Totals& last, const Totals& now) {
     overlay_loader_take_hot_native(&hot_address, &hot_calls);
     std::printf(
         "tessarune: runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, "
-        "underruns=+%llu, overflows=+%llu, corr=%+.5f; work guest=%.1f pacer=%.1f "
+        "underruns=+%llu, overflows=+%llu, corr=%+.5f; GL upload=%.1f calls/s %.1f "
+        "rect/s %.2f Mpix/s, tex=%.1f draw=%.1f ms/s; work guest=%.1f pacer=%.1f "
         "autocapture=%.1f provider_poll=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
         "native=+%llu interp=+%llu "
         "hot_native_owner=0x%08X/activations>=+%llu shadow=+%llu div=+%llu loads=+%u "
@@ -101,9 +112,11 @@ void print_cadence(const Totals& last, const Totals& now) {
         rates.of(&Totals::frames), rates.of(&Totals::sound), audio.fill_ms,
         (unsigned long long)(now.underruns - last.underruns),
         (unsigned long long)(now.overflows - last.overflows), audio.correction,
-        rates.work_ms(WORK_GUEST), rates.work_ms(WORK_PACER), rates.work_ms(WORK_AUTOCAPTURE),
-        rates.work_ms(WORK_PROVIDER), rates.of(&Totals::interpreted),
-        rates.of(&Totals::interpreted_runs),
+        rates.of(&Totals::uploads), rates.of(&Totals::upload_rectangles),
+        rates.of(&Totals::upload_pixels) / 1e6, rates.of(&Totals::upload_transfer_us) / 1000,
+        rates.of(&Totals::upload_draw_us) / 1000, rates.work_ms(WORK_GUEST),
+        rates.work_ms(WORK_PACER), rates.work_ms(WORK_AUTOCAPTURE), rates.work_ms(WORK_PROVIDER),
+        rates.of(&Totals::interpreted), rates.of(&Totals::interpreted_runs),
         (unsigned long long)(now.overlays.native_dispatches - last.overlays.native_dispatches),
         (unsigned long long)(now.overlays.interpreter_fallbacks -
                              last.overlays.interpreter_fallbacks),

@@ -19,6 +19,7 @@
 #include "gpu/gpu_history.h"
 #include "gpu/gpu_ports.h"
 #include "guest/dispatch.h"
+#include "render/gl/gl_present.h"
 #include "support/env_switch.h"
 
 namespace {
@@ -67,6 +68,7 @@ struct Totals {
     uint64_t checks = 0, deliveries = 0;  // of interrupts
     uint64_t idle_skips = 0, idle_cycles = 0;
     uint64_t horizon_hits = 0, horizon_cycles = 0;
+    uint64_t presented = 0, skipped = 0, changes = 0;  // pictures of OpenGL, changes of its VRAM
 };
 
 struct Probe {
@@ -74,6 +76,7 @@ struct Probe {
     int stalled_frames = 0;
     Addresses checks, live;
     Totals start, last;
+    int forced = 0;  // pictures that OpenGL shows even if nothing has changed
 } probe;
 
 Totals totals_now() {
@@ -90,6 +93,10 @@ Totals totals_now() {
     now.idle_skips = g_idle_skip_count;
     now.idle_cycles = g_idle_skip_cycles;
     psx_vsync_query_hle_horizon_totals(&now.horizon_hits, &now.horizon_cycles);
+    gl_renderer_present_probe_take(&now.skipped, &now.presented, &now.changes, &probe.forced);
+    now.skipped += probe.last.skipped;
+    now.presented += probe.last.presented;
+    now.changes += probe.last.changes;
     return now;
 }
 
@@ -111,16 +118,20 @@ void print_frame(const CPUState& cpu, const Totals& now) {
     std::fprintf(
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X irq_pc=0x%08X resume=0x%08X func=0x%08X "
-        "store=0x%08X unit=%d disp=%d rect=%ux%d@(%u,%u) dis=%u d24=%u gp0=%llu cd(pend=%d "
+        "store=0x%08X unit=%d disp=%d swap=%llu skip=%llu dirty_marks=%llu force=%d rect_dirty=%d "
+        "fb=%ux%d@(%u,%u) dis=%u d24=%u gp0=%llu cd(pend=%d "
         "cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) istat=0x%X imask=0x%X "
         "vb(r=%llu d=%llu a=%llu) tcb=0x%08X dins=%llu sr=0x%08X cause=0x%08X cyc=%llu "
         "chk(n=%llu irq=%llu) idle_skip(n=%llu cyc=%llu) hz(n=%llu cyc=%llu)\n",
         probe.number, cpu.pc, cpu.gpr[GPR_RA], psx_last_irq_check_pc(),
         psx_compiled_irq_resume_pc(), g_debug_current_func_addr, g_debug_last_store_pc,
-        overlay_loader_call_unit_depth(), g_psx_dispatch_depth, display.width, display.height,
-        display.display_x, display.display_y, display.blanked, display.depth24,
-        grown(&Totals::commands), drive.pending, drive.pending_command, drive.pending_cycles,
-        drive.reading, drive.sector_countdown, cdrom_xa_stream_active(),
+        overlay_loader_call_unit_depth(), g_psx_dispatch_depth, grown(&Totals::presented),
+        grown(&Totals::skipped), grown(&Totals::changes), probe.forced,
+        gl_renderer_present_rect_dirty(int(display.display_x), int(display.display_y),
+                                       int(display.width), display.height),
+        display.width, display.height, display.display_x, display.display_y, display.blanked,
+        display.depth24, grown(&Totals::commands), drive.pending, drive.pending_command,
+        drive.pending_cycles, drive.reading, drive.sector_countdown, cdrom_xa_stream_active(),
         cdrom_savestate_cd_wait_active(), cdrom_savestate_boost_vblanks_remaining(), i_stat, i_mask,
         grown(&Totals::raised), grown(&Totals::delivered), grown(&Totals::acknowledged),
         psx_sched_current_tcb(&cpu), grown(&Totals::interpreted), cpu.cop0[COP0_SR],
@@ -169,7 +180,13 @@ void run_post_load_probe() {
     probe.last = now;
     if (probe.frames_left == 0) {
         end_stall("done-still-stalled");
-        std::fprintf(stderr, "post_load_probe DONE: n=%d gp0_tot=%llu\n", probe.number,
-                     (unsigned long long)(now.commands - probe.start.commands));
+        const auto total = [&](uint64_t Totals::*count) {
+            return (unsigned long long)(now.*count - probe.start.*count);
+        };
+        std::fprintf(stderr,
+                     "post_load_probe DONE: n=%d swap_tot=%llu skip_tot=%llu dirty_tot=%llu "
+                     "gp0_tot=%llu\n",
+                     probe.number, total(&Totals::presented), total(&Totals::skipped),
+                     total(&Totals::changes), total(&Totals::commands));
     }
 }

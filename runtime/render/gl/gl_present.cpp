@@ -3,6 +3,7 @@
 #include "render/gl/gl_present.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "debug/hooks.h"
 #include "frontend/frame_pacing.h"
@@ -35,6 +36,9 @@ struct Present {
     PixelRect shown = {};
     uint32_t messages = 0;                 // the generation of those that lie over it
     int forced = PRESENTS_AFTER_A_CHANGE;  // presents that are drawn even if nothing changed
+
+    // For the probe: since its last question, and where it stood then.
+    uint64_t skipped = 0, presented = 0, changes_before = 0;
 
     // Textures alone: the last picture that the CPU made, and the one around the game's.
     GlSurface image, bezel;
@@ -120,6 +124,7 @@ void show_frame() {
     present.has_frame = true;
     present.messages = host_osd_generation();
     present.forced -= present.forced > 0;
+    ++present.presented;
     gl_show(present.frame, fit_display(false));
 }
 
@@ -156,6 +161,7 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
         gl_state.unshown.remove(piece);
     });
     if (present.from_vram && !changed && !must_present()) {
+        ++present.skipped;
         gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, GPU_PRESENT_VRAM, uint32_t(x | y << 16));
         return;
     }
@@ -259,6 +265,18 @@ int gl_renderer_present_hold_last() {
 void gl_renderer_invalidate_present() {
     present.from_vram = false;
     present.forced = PRESENTS_AFTER_A_CHANGE;
+}
+
+void gl_renderer_present_probe_take(uint64_t* skipped, uint64_t* presented, uint64_t* changes,
+                                    int* forced) {
+    *skipped = std::exchange(present.skipped, 0);
+    *presented = std::exchange(present.presented, 0);
+    *changes = gl_state.changes - std::exchange(present.changes_before, gl_state.changes);
+    *forced = present.forced;
+}
+
+int gl_renderer_present_rect_dirty(int x, int y, int width, int height) {
+    return gl_state.unshown.touches({x, y, x + width - 1, y + height - 1});
 }
 
 int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {

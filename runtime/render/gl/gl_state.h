@@ -49,6 +49,7 @@ struct GlState {
     VramTiles unread;       // newer in `picture` than in RAM
     VramTiles unstenciled;  // where the stencil may differ from the mask bits
     VramTiles unshown;      // changed since it was last presented
+    uint64_t changes = 0;   // how often something was added to them
 };
 
 extern GlState gl_state;

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <vector>
 
+#include "debug/hooks.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/vram_dirty.h"
 #include "render/gl/gl_batch.h"
+#include "render/gl/gl_diagnostics.h"
 #include "render/gl/wrapped_rect.h"
 
 int g_gl_pending_uploads;
@@ -15,6 +17,12 @@ namespace {
 // Pixels that only RAM has yet. What is written piece by piece becomes one rectangle.
 constexpr int MOST_UPLOADS = 16;
 PixelRect uploads[MOST_UPLOADS];
+GlUploadCounts counts;
+
+void note_changed(const PixelRect& area) {
+    gl_state.unshown.add(area);
+    ++gl_state.changes;
+}
 
 // Joins two rectangles when nothing else lies in what they cover together.
 bool join(PixelRect& a, const PixelRect& b) {
@@ -93,6 +101,7 @@ void gl_vram_flush_uploads_now() {
     const int count = g_gl_pending_uploads;
     g_gl_pending_uploads = 0;
 
+    const uint64_t start = host_span_begin();
     gl_use_texture(0, gl_state.vram.texture);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 2);
     gl.PixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_WIDTH);
@@ -103,21 +112,32 @@ void gl_vram_flush_uploads_now() {
     }
     gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 4);
+    const uint64_t sent = host_span_begin();
 
     gl_draw_into(gl_state.picture);
     for (int i = 0; i < count; ++i) {
         gl_clip(gl_in_picture(uploads[i]));
         gl_draw_whole(gl_state.programs.upload);
         gl_state.unstenciled.add(uploads[i]);
-        gl_state.unshown.add(uploads[i]);
+        note_changed(uploads[i]);
+        counts.pixels += uint64_t(uploads[i].x1 + 1 - uploads[i].x0) *
+                         uint64_t(uploads[i].y1 + 1 - uploads[i].y0);
     }
+    ++counts.flushes;
+    counts.rectangles += uint64_t(count);
+    counts.transfer_us += sent - start;
+    counts.draw_us += host_span_begin() - sent;
+}
+
+void gl_renderer_runtime_diag(GlUploadCounts* out) {
+    *out = counts;
 }
 
 // --- Down from the picture ----------------------------------------------------------------------
 
 void gl_vram_note_drawn(const PixelRect& area, bool mask_unknown) {
     gl_state.unpacked.add(area);
-    gl_state.unshown.add(area);
+    note_changed(area);
     if (!gl_state.ram_is_right()) {
         gl_state.unread.add(area);
     }
