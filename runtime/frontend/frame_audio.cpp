@@ -25,6 +25,7 @@ uint64_t g_turbo_audio_sink_frames = 0;
 namespace {
 
 constexpr int QUIET_FRAMES_AFTER_FILM = 8;
+constexpr double LATE_MS = 20;  // of sound; less comes and goes with every frame
 
 // What the third value of a mute or unmute event tells.
 enum { BECAUSE_OF_FILM = 0, BECAUSE_OF_SINK = 2 };
@@ -64,6 +65,16 @@ void fade_out() {
     }
 }
 
+// How long ago the frame was due, in frames; 0 when it is on time.
+double frames_late() {
+    const double period_ms = pacing_period_ms();
+    const uint64_t now = SDL_GetPerformanceCounter(), deadline = g_frame_pacer.deadline;
+    if (period_ms <= 0 || deadline == 0 || now < deadline) {
+        return 0;
+    }
+    return double(now - deadline) * 1000 / double(SDL_GetPerformanceFrequency()) / period_ms;
+}
+
 // Only where the sound leads the pace: when the game comes late and the ring has run dry in
 // between, it is filled again before anything more is added.
 bool is_behind(bool sink_wanted) {
@@ -77,14 +88,11 @@ bool is_behind(bool sink_wanted) {
     const double fill_ms = rab_fill_ms(&sdl_audio_buf);
     psx_sdl_audio_unlock(0);
 
-    const double period_ms = pacing_period_ms();
-    const uint64_t now = SDL_GetPerformanceCounter(), deadline = g_frame_pacer.deadline;
-    const uint64_t period = uint64_t(period_ms / 1000 * double(SDL_GetPerformanceFrequency()));
-    const bool on_time = deadline == 0 || now < deadline || period_ms <= 0;
-    if (on_time || sink_wanted || gl_renderer_interpolation_owns_cadence() ||
+    const double late = frames_late();
+    if (late == 0 || sink_wanted || gl_renderer_interpolation_owns_cadence() ||
         (g_turbo_audio_sink_active && !state.behind) || underruns < state.underruns) {
         state.behind = false;
-    } else if (underruns > state.underruns && now >= deadline + period) {
+    } else if (underruns > state.underruns && late >= 1) {
         state.behind = true;
     }
     state.underruns = underruns;
@@ -92,12 +100,15 @@ bool is_behind(bool sink_wanted) {
     return state.behind && target_ms > 0 && fill_ms >= target_ms;
 }
 
-// A game that hurried has filled the ring. Its sound would stay late for half a minute, until the
-// playing rate has made up for that.
+// A game that hurried has filled the ring, also one that made up for a moment in which the host
+// stood still. Its sound would stay late for half a minute, until the playing rate has made up for
+// that.
 void follow_pace(bool hurries) {
     if (state.hurried && !hurries && !audio_legacy_mode() && sdl_audio_buf.ring) {
         psx_sdl_audio_lock(0);
-        rab_drop_late(&sdl_audio_buf);
+        if (rab_fill_ms(&sdl_audio_buf) > sdl_audio_buf.config.target_fill_ms + LATE_MS) {
+            rab_drop_late(&sdl_audio_buf);
+        }
         psx_sdl_audio_unlock(0);
     }
     state.hurried = hurries;
@@ -128,7 +139,9 @@ void pump_frame_audio(bool film_is_skipped, bool load_is_accelerated, bool fast_
     const bool sink = (psx_audio_sync_enabled() && pace_is_lost) ||
                       (g_turbo_audio_sink_enabled && load_is_accelerated);
     const bool behind = is_behind(sink || film_is_skipped);
-    follow_pace(pace_is_lost || load_is_accelerated);
+    const double late = frames_late();
+    const bool catches_up = late >= 2 || (state.hurried && late > 0);
+    follow_pace(pace_is_lost || load_is_accelerated || catches_up);
     audio_trace_note_frame(uint32_t(s_frame_count));
 
     if (film_is_skipped) {
