@@ -97,6 +97,7 @@ TEST_F(IdleSkip, TheFrameCountIsAskedNatively) {
     EXPECT_EQ(psx_read_word(0x801FFF00 - 8), LOOP);  // its frame is there too
 
     // Asking again and again takes the same time, whether or not the call is carried out in full.
+    g_idle_skip_enabled = g_psx_stores_counted = 0;  // nobody looks at the stores of each call
     const auto ask = [&] {
         const uint64_t before = psx_cycle_count;
         EXPECT_TRUE(psx_vsync_query_hle_try(&cpu, FUNCTION));
