@@ -96,13 +96,14 @@ __attribute__((always_inline)) inline void sw_for_each_row(const SwSurface& surf
 
 // --- With texture -------------------------------------------------------------------------------
 
+// What happens to texels: nothing, the same everywhere, or as the corners' colours say.
 enum SwShading { SHADING_RAW, SHADING_FLAT, SHADING_SMOOTH };
 
 // Everything about a textured triangle that is the same in every pass.
 struct SwTexturedTriangle {
     SwTexture texture;
     SwFloats coordinates[3];  // u, v
-    SwFloats colors[3];       // 5-bit red, green, blue of each corner; SHADING_SMOOTH only
+    SwFloats colors[3];       // red, green, blue of each corner in 5 bits; 16 is neutral
     SwShading shading;
     PixelRect texels;  // u and v of the corners
     SwTexelLimits limits;

@@ -169,8 +169,10 @@ void textured_rows(const SwSurface& surface, const SwPoint (&p)[3], const SwText
             const Pixels texels = sw_load(fetched);
             Pixels shaded = texels & COLOR_BITS;
             if constexpr (SHADING == SHADING_FLAT) {
-                shaded = modulate_color<Pixels>(shaded, Pixels{} + sw.mod_r, Pixels{} + sw.mod_g,
-                                                Pixels{} + sw.mod_b);
+                const SwFloats& color = t.colors[0];
+                shaded = modulate_color<Pixels>(shaded, Pixels{} + uint16_t(color[0]),
+                                                Pixels{} + uint16_t(color[1]),
+                                                Pixels{} + uint16_t(color[2]));
             } else if constexpr (SHADING == SHADING_SMOOTH) {
                 shaded =
                     modulate_color<Pixels>(shaded, Eight(rgb.left[0], rgb.span[0], at).pixels(),
@@ -210,12 +212,9 @@ void textured_pixels(const SwSurface& surface, const SwPoint (&p)[3], const SwTe
                 sw.filter_active
                     ? sw_fetch_filtered(t.texture, t.limits, place[0] + offset, place[1] + offset)
                     : t.texture.fetch(int(place[0]), int(place[1]));
-            if (t.shading == SHADING_SMOOTH) {
-                SwFloats color = rgb.left + rgb.span * at;
-                sw_put_texel(pixels[x], texel, int(color[0]), int(color[1]), int(color[2]), false);
-            } else {
-                sw_put_texel(pixels[x], texel, sw.mod_r, sw.mod_g, sw.mod_b, sw.raw_texture);
-            }
+            const SwFloats color = rgb.left + rgb.span * at;
+            sw_put_texel(pixels[x], texel, int(color[0]), int(color[1]), int(color[2]),
+                         t.shading == SHADING_RAW);
         }
     });
 }
@@ -276,6 +275,17 @@ int64_t doubled_area(const SwPoint (&p)[3]) {
            int64_t(p[2].x - p[0].x) * (p[1].y - p[0].y);
 }
 
+// Most triangles have one colour at all corners, and most of these the neutral one: that saves half
+// of the work for each pixel.
+SwShading shading_of(const SwFloats (&colors)[3]) {
+    const auto equal = [](const SwFloats& a, const SwFloats& b) {
+        return a[0] == b[0] && a[1] == b[1] && a[2] == b[2];
+    };
+    return !equal(colors[0], colors[1]) || !equal(colors[0], colors[2]) ? SHADING_SMOOTH
+           : equal(colors[0], SwFloats{16, 16, 16, 0})                  ? SHADING_RAW
+                                                                        : SHADING_FLAT;
+}
+
 void draw_textured(const SwPoint (&p)[3], const int (&u)[3], const int (&v)[3],
                    SwTexturedTriangle& t) {
     if (doubled_area(p) == 0) {
@@ -321,13 +331,12 @@ void sw_draw_gouraud_triangle(int x0, int y0, uint16_t c0, int x1, int y1, uint1
 void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
                                int x2, int y2, int u2, int v2, uint16_t clut_x, uint16_t clut_y,
                                uint16_t texpage) {
-    const bool neutral = sw.mod_r == 16 && sw.mod_g == 16 && sw.mod_b == 16;
-    SwTexturedTriangle t = {SwTexture(clut_x, clut_y, texpage),
-                            {},
-                            {},
-                            sw.raw_texture || neutral ? SHADING_RAW : SHADING_FLAT,
-                            {},
-                            {}};
+    const SwFloats color = {float(sw.mod_r), float(sw.mod_g), float(sw.mod_b), 0};
+    SwTexturedTriangle t = {
+        SwTexture(clut_x, clut_y, texpage), {}, {color, color, color}, SHADING_RAW, {}, {}};
+    if (!sw.raw_texture) {
+        t.shading = shading_of(t.colors);
+    }
     draw_textured({{x0, y0}, {x1, y1}, {x2, y2}}, {u0, u1, u2}, {v0, v1, v2}, t);
 }
 
@@ -344,5 +353,6 @@ void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, uint32_t c
                             SHADING_SMOOTH,
                             {},
                             {}};
+    t.shading = shading_of(t.colors);
     draw_textured({{x0, y0}, {x1, y1}, {x2, y2}}, {u0, u1, u2}, {v0, v1, v2}, t);
 }

@@ -109,10 +109,7 @@ struct Group {
 template <SwShading SHADING, Blend MODE>
 AVX2 inline void put(const Group& group, const SwMaskRule& mask) {
     Pixels shaded = group.texels & COLOR_BITS;
-    if constexpr (SHADING == SHADING_FLAT) {
-        shaded = modulate_color<Pixels>(shaded, Pixels{} + sw.mod_r, Pixels{} + sw.mod_g,
-                                        Pixels{} + sw.mod_b);
-    } else if constexpr (SHADING == SHADING_SMOOTH) {
+    if constexpr (SHADING != SHADING_RAW) {
         shaded = modulate_color<Pixels>(shaded, group.red, group.green, group.blue);
     }
     sw_put_texels<MODE>(group.to, group.active, group.texels, shaded, mask);
@@ -129,6 +126,9 @@ AVX2 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3],
     const SwTexture texture = t.texture;
     const SwTextureWindow window = sw.window;
     const Palette palette(texture.clut_row + texture.clut_x);
+    const SwFloats& color = t.colors[0];
+    const Pixels red = Pixels{} + uint16_t(color[0]), green = Pixels{} + uint16_t(color[1]),
+                 blue = Pixels{} + uint16_t(color[2]);
     uint16_t scrap[LANES] = {};
     Group last = {scrap, {}, {}, {}, {}, {}};
     sw_for_each_row(surface, p, order, [&](const SwRow& row) AVX2 {
@@ -143,8 +143,12 @@ AVX2 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3],
             const EightFloats at = (lanes + float(place.x - row.left)) / width;
             const EightInts u = (across(left, span, U, at) & window.keep_u) | window.add_u;
             const EightInts v = (across(left, span, V, at) & window.keep_v) | window.add_v;
-            Group group = {
-                pixels + place.x, place.active, fetch<DEPTH>(texture, palette, u, v), {}, {}, {}};
+            Group group = {pixels + place.x,
+                           place.active,
+                           fetch<DEPTH>(texture, palette, u, v),
+                           red,
+                           green,
+                           blue};
             if constexpr (SHADING == SHADING_SMOOTH) {
                 group.red = as_pixels(across(left, span, RED, at));
                 group.green = as_pixels(across(left, span, GREEN, at));
