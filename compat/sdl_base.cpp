@@ -27,6 +27,12 @@ bool SDL_InitSubSystem(SDL_InitFlags flags) {
         return false;
     }
     if (flags & SDL_INIT_VIDEO) {
+        // Without a display SDL2 draws where nobody sees it; SDL3 does so only when it is told to.
+        if (strcmp(sdl2::SDL_GetCurrentVideoDriver(), "offscreen") == 0 &&
+            !sdl2::SDL_GetHint(SDL_HINT_VIDEO_DRIVER)) {
+            sdl2::SDL_QuitSubSystem(flags & KNOWN_SUBSYSTEMS);
+            return SDL_SetError("No available video device");
+        }
         sdl2::SDL_StopTextInput();  // on by default in SDL2
     }
     return true;

@@ -222,8 +222,9 @@ bool create_window(const LaunchState& launch) {
                                         "Port");
     SDL_WindowFlags flags = window_flags();
     SDL_Window* window = SDL_CreateWindow(title.c_str(), width, height, flags);
-    if (!window && flags & SDL_WINDOW_OPENGL) {  // no OpenGL on this system: open_opengl says so
-        flags &= ~SDL_WINDOW_OPENGL;
+    constexpr SDL_WindowFlags by_gpu = SDL_WINDOW_OPENGL | SDL_WINDOW_VULKAN;
+    if (!window && flags & by_gpu) {  // not on this system: the renderer says so
+        flags &= ~by_gpu;
         window = SDL_CreateWindow(title.c_str(), width, height, flags);
     }
     if (!window) {
@@ -272,8 +273,11 @@ std::optional<int> open_software_present() {
 // OpenGL draws into a window that nobody sees. There is no simpler replacement: whoever asked for
 // this wants to know whether OpenGL works.
 std::optional<int> open_hidden_opengl(const LaunchState& launch) {
-    if (!SDL_Init(SDL_INIT_VIDEO)) {
-        return fail("tessarune: hidden OpenGL SDL init failed");
+    if (!SDL_Init(SDL_INIT_VIDEO)) {  // no display: OpenGL may still draw into memory
+        SDL_SetHint(SDL_HINT_VIDEO_DRIVER, "offscreen");
+        if (!SDL_Init(SDL_INIT_VIDEO)) {
+            return fail("tessarune: hidden OpenGL SDL init failed");
+        }
     }
     configure_core_gl_context_attributes();
     HostOutput& output = g_host_output;

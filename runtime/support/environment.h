@@ -1,4 +1,5 @@
-// Switches and numbers from PSX_ variables. Any thread, while nobody changes the environment.
+// Switches and numbers from PSX_ variables. Any thread, while nobody changes the environment. What a
+// hot path asks again and again is an EnvSwitch (support/env_switch.h).
 #pragma once
 
 #include <cstdint>
