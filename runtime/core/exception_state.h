@@ -11,8 +11,6 @@
 
 namespace exceptions {
 
-enum : uint32_t { SR_IEC = 1u << 0, SR_IM2 = 1u << 10 };
-
 constexpr uint64_t NEVER_CHECKED = UINT64_MAX;
 
 // What the last check decided, as the event ring tells it.

@@ -50,7 +50,7 @@ State exceptions::s;
 
 namespace {
 
-enum : uint32_t { SR_BEV = 1u << 22, CAUSE_CODE = 0x7C };
+constexpr uint32_t kVector = 0x80000080, kVectorInRom = 0xBFC00180;
 
 constexpr uint64_t kHoldoffUnchanged = 8192;  // cycles, when the handler acknowledged nothing
 constexpr uint64_t kHoldoff = 128;
@@ -131,13 +131,13 @@ void restore_registers(CPUState* cpu, const SavedRegisters& saved, bool keep_k0)
     }
 }
 
-// The guest's exception vector. In RAM it holds a jump through a register, which is followed here.
-uint32_t handler_address(CPUState* cpu, uint32_t sr) {
-    if (sr & SR_BEV) {
-        return 0xBFC00180;
+// The vector in RAM holds a jump through a register, which is followed here.
+uint32_t handler_behind(CPUState* cpu, uint32_t vector) {
+    if (vector != kVector) {
+        return vector;
     }
-    const uint32_t lui = cpu->read32(0x80000080);
-    const uint32_t addiu = cpu->read32(0x80000084);
+    const uint32_t lui = cpu->read32(vector);
+    const uint32_t addiu = cpu->read32(vector + 4);
     const uint32_t handler = (lui << 16) + uint32_t(int32_t(int16_t(addiu)));
     if (const uint32_t reg = (addiu >> 16) & 31) {
         cpu->gpr[reg] = handler;
@@ -245,9 +245,6 @@ void exceptions::deliver(CPUState* cpu) {
     s.depth++;
     s.taken++;
 
-    cpu->cop0[COP0_CAUSE] &= ~uint32_t(CAUSE_CODE);  // code 0: interrupt
-    psx_irq_refresh_cause_ip2();
-    cpu->cop0[COP0_SR] = psx_sr_push(sr);
     g_rfe_escape_pending = 0;
 
     uint32_t epc = resume;
@@ -263,7 +260,7 @@ void exceptions::deliver(CPUState* cpu) {
         g_exc_escape_reason = EXC_ESCAPE_SENTINEL;
         epc = PSX_EXCEPTION_SENTINEL;
     }
-    cpu->cop0[COP0_EPC] = epc;
+    psx_enter_exception(cpu, EXCEPTION_INTERRUPT, epc, 0);
     s.real_epc = epc;
     record->resume_pc = resume;
     record->epc = epc;
@@ -276,7 +273,7 @@ void exceptions::deliver(CPUState* cpu) {
     saved.lo = cpu->lo;
     const uint32_t tcb_entry = psx_sched_current_tcb(cpu);
 
-    run_handler(cpu, handler_address(cpu, sr), record);
+    run_handler(cpu, handler_behind(cpu, cpu->pc), record);
 
     const uint32_t tcb_after = psx_sched_current_tcb(cpu);
     const int reason = g_exc_escape_reason;
@@ -370,6 +367,16 @@ void exceptions::perform_deferred_switch(CPUState* cpu) {
     psx_sched_set_current_tcb(cpu, change.target);
     debug_server_log_thread_event(32, cpu, change.from, change.target, pc);
     run_current_thread();
+}
+
+void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_delay_slot) {
+    constexpr uint32_t kCode = 0x7C, kInDelaySlot = 1u << 31;
+    const uint32_t sr = cpu->cop0[COP0_SR];
+    cpu->cop0[COP0_CAUSE] = (cpu->cop0[COP0_CAUSE] & ~(kCode | kInDelaySlot)) | code << 2 |
+                            (in_delay_slot ? kInDelaySlot : 0);
+    cpu->cop0[COP0_EPC] = epc;
+    cpu->cop0[COP0_SR] = psx_sr_push(sr);
+    cpu->pc = sr & SR_BEV ? kVectorInRom : kVector;
 }
 
 int psx_get_in_exception() {

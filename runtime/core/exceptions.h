@@ -23,6 +23,16 @@ static inline uint32_t psx_sr_pop(uint32_t sr) {
 
 PSX_C_BEGIN
 
+// What the CPU does at every exception: sets Cause, EPC and SR, and goes on at the vector. `epc` is
+// where the guest returns to; with `in_delay_slot` that is the branch before the instruction.
+enum {
+    EXCEPTION_INTERRUPT = 0,
+    EXCEPTION_LOAD_ADDRESS = 4,
+    EXCEPTION_STORE_ADDRESS = 5,
+    EXCEPTION_SYSCALL = 8
+};
+void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_delay_slot);
+
 // ---- Inside a handler ----
 
 int psx_get_in_exception(void);
@@ -40,7 +50,8 @@ extern int g_rfe_escape_pending;
 // written.
 static inline void psx_mtc0(CPUState* cpu, uint32_t reg, uint32_t value) {
     if (reg == COP0_CAUSE) {
-        value = (cpu->cop0[COP0_CAUSE] & ~0x300u) | (value & 0x300u);
+        value = (cpu->cop0[COP0_CAUSE] & ~(uint32_t)SOFTWARE_INTERRUPTS) |
+                (value & SOFTWARE_INTERRUPTS);
     }
     cpu->cop0[reg] = value;
     psx_interrupts_need_check();

@@ -36,9 +36,6 @@ namespace {
 
 DirtyRamLoadDelay s_load_delay;
 
-enum : uint32_t { COP0_BADVADDR = 8 };
-constexpr uint32_t CAUSE_SOFTWARE_BITS = 0x300;
-constexpr uint32_t CAUSE_CODE_MASK = 0x7C;
 constexpr uint32_t CAUSE_IN_DELAY_SLOT = 0x80000000;
 
 int execute(CPUState* cpu, Instruction in, uint32_t* next);
@@ -51,7 +48,7 @@ int refuse(Instruction in, const char* reason) {
 
 int address_error(CPUState* cpu, Instruction in, uint32_t code, uint32_t address) {
     cpu->cop0[COP0_BADVADDR] = address;
-    interpreter_enter_exception(cpu, code, in.epc(), in.in_delay_slot());
+    psx_enter_exception(cpu, code, in.epc(), in.in_delay_slot());
     return 1;
 }
 
@@ -343,8 +340,8 @@ int unknown_opcode(CPUState*, Instruction in, uint32_t*) {
 // caller looks after every instruction, the next check takes it.
 int take_software_interrupt(CPUState* cpu, Instruction in) {
     const uint32_t sr = cpu->cop0[COP0_SR];
-    if (!(sr & cpu->cop0[COP0_CAUSE] & CAUSE_SOFTWARE_BITS) || !(sr & 1) || in.in_delay_slot() ||
-        g_precise_mode) {
+    if (!(sr & cpu->cop0[COP0_CAUSE] & SOFTWARE_INTERRUPTS) || !(sr & SR_IEC) ||
+        in.in_delay_slot() || g_precise_mode) {
         return 0;
     }
     const uint32_t resume = in.pc() + 4;
@@ -763,16 +760,6 @@ uint32_t fetch_word_slow(uint32_t address) {
     uint32_t word = 0;
     psx_peek_word(address & ~3u, &word);
     return word;
-}
-
-void interpreter_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_delay_slot) {
-    uint32_t sr = cpu->cop0[COP0_SR];
-    uint32_t cause = cpu->cop0[COP0_CAUSE] & ~(CAUSE_CODE_MASK | CAUSE_IN_DELAY_SLOT);
-    cpu->cop0[COP0_CAUSE] = cause | code << 2 | (in_delay_slot ? CAUSE_IN_DELAY_SLOT : 0);
-    cpu->cop0[COP0_EPC] = epc;
-    cpu->cop0[COP0_SR] = psx_sr_push(sr);
-    constexpr uint32_t VECTORS_IN_ROM = 0x00400000;
-    cpu->pc = sr & VECTORS_IN_ROM ? 0xBFC00180u : 0x80000080u;
 }
 
 void dirty_ram_ld_delay_flush(CPUState* cpu) {

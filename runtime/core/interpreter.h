@@ -42,11 +42,6 @@ extern InterpreterAbort g_interpreter_abort;
 extern uint64_t g_dirty_ram_aborts;
 extern uint64_t g_dirty_ram_insns_run;  // delay slots, and whatever callers add for their own runs
 
-// Enters the guest's exception handler: sets Cause, EPC, SR and pc. `epc` is the instruction to
-// return to; with `in_delay_slot` that is the branch before the one concerned.
-enum { EXCEPTION_INTERRUPT = 0, EXCEPTION_LOAD_ADDRESS = 4, EXCEPTION_STORE_ADDRESS = 5 };
-void interpreter_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_delay_slot);
-
 // --- Loads that reach their register one instruction late ---
 // Only kernel and ROM code sees this; elsewhere the loaded value is there at once.
 

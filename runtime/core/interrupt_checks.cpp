@@ -28,8 +28,6 @@ using namespace exceptions;
 
 namespace {
 
-enum : uint32_t { SOFTWARE_INTERRUPTS = 0x300 };  // of Cause and SR
-
 constexpr uint64_t kMaintenanceCycles = 0x20000;  // guest time between two polls for requests
 
 uint32_t pending_software(const CPUState* cpu) {
@@ -247,6 +245,11 @@ int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
     return !psx_interrupts_checked_at_current_cycle(pc) &&
            psx_check_interrupts_at_block_end(cpu, pc);
+}
+
+int psx_interrupt_is_due(const CPUState* cpu) {
+    return !s.in_exception && (cpu->cop0[COP0_SR] & SR_IEC) &&
+           (pending_software(cpu) || (pending_lines() && takes_lines(cpu)));
 }
 
 int psx_interrupt_delivery_needed(const CPUState* cpu) {

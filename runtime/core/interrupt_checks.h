@@ -39,6 +39,10 @@ static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
 int psx_interrupts_checked_at_current_cycle(uint32_t pc);
 
+// Whether the CPU would take an interrupt now, as the console's does: outside of handlers, and
+// without the pause that follows one which acknowledged nothing.
+int psx_interrupt_is_due(const CPUState* cpu);
+
 int psx_interrupt_delivery_needed(const CPUState* cpu);
 
 // ---- Resume addresses ----

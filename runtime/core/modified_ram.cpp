@@ -199,16 +199,10 @@ void log_transfer(const CPUState* cpu, uint32_t pc) {
 
 // --- Interrupts ---
 
-bool interrupt_deliverable(const CPUState* cpu) {
-    constexpr uint32_t ENABLED = 0x401;  // IEc and IM2
-    return (i_stat & i_mask) != 0 && (cpu->cop0[COP0_SR] & ENABLED) == ENABLED &&
-           !psx_get_in_exception();
-}
-
 // At the beginning of a dispatch. True when an exception was entered: cpu->pc is elsewhere.
 bool poll_at_entry(CPUState* cpu, uint32_t target) {
     if (!s_entry_poll.on() ||
-        (!interrupt_deliverable(cpu) && ++s.entry_polls % ENTRY_POLL_PERIOD != 0)) {
+        (!psx_interrupt_is_due(cpu) && ++s.entry_polls % ENTRY_POLL_PERIOD != 0)) {
         return false;
     }
     cpu->pc = target;

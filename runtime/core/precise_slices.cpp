@@ -47,14 +47,6 @@ uint32_t margin_cycles() {
     return uint32_t(margin);
 }
 
-bool deliverable(const CPUState* cpu) {
-    enum : uint32_t { IEC = 0x1, IM2 = 0x400, SOFTWARE = 0x300 };
-    uint32_t sr = cpu->cop0[COP0_SR];
-    bool software = (sr & cpu->cop0[COP0_CAUSE] & SOFTWARE) != 0;
-    bool line = (i_stat & i_mask) != 0 && (sr & IM2);
-    return (software || line) && (sr & IEC) && !psx_get_in_exception();
-}
-
 // Devices know their next event from the cycle to which they were last brought, so that has to be
 // this one. Far from the service deadline nothing can happen anyway.
 bool reaches_next_event(uint32_t cycles) {
@@ -99,7 +91,7 @@ uint32_t take_interrupt(CPUState* cpu, uint32_t pc) {
 uint32_t run_slice(CPUState* cpu, uint32_t pc) {
     bool interrupted = false;
     for (g_slice_exit_iter = 0; g_slice_exit_iter < MAX_INSTRUCTIONS; g_slice_exit_iter++) {
-        if (!interrupted && deliverable(cpu)) {
+        if (!interrupted && psx_interrupt_is_due(cpu)) {
             const uint32_t before = pc;
             pc = take_interrupt(cpu, pc);
             interrupted = true;
@@ -125,7 +117,7 @@ uint32_t run_slice(CPUState* cpu, uint32_t pc) {
             g_slice_exit_reason = SLICE_EXIT_CALL_BAIL;
             return pc;
         }
-        if (!interrupted && deliverable(cpu)) {
+        if (!interrupted && psx_interrupt_is_due(cpu)) {
             pc = take_interrupt(cpu, pc);
             interrupted = true;
         }
@@ -148,7 +140,7 @@ int psx_slice_block_impl(CPUState* cpu, uint32_t block_pc, uint32_t block_cycles
     if (!g_psx_precise_slice || g_precise_mode || psx_get_in_exception()) {
         return 0;
     }
-    const bool due = deliverable(cpu);
+    const bool due = psx_interrupt_is_due(cpu);
     if (!due && !force && !s_always.on() && !reaches_next_event(block_cycles)) {
         return 0;
     }

@@ -20,12 +20,6 @@ enum : uint32_t {
     SYSCALL_CHANGE_THREAD = 3
 };
 
-constexpr uint32_t kExceptionVector = 0x80000080;
-constexpr uint32_t kExceptionVectorRom = 0xBFC00180;
-constexpr uint32_t kSrIec = 1u << 0;
-constexpr uint32_t kSrIm2 = 1u << 10;
-constexpr uint32_t kSrBev = 1u << 22;
-
 struct BailEntry {
     uint32_t site_ra, wild_pc, site_sp, guest_sp;
     uint64_t count;  // 0: free
@@ -72,18 +66,13 @@ int change_thread(CPUState* cpu, uint32_t target) {
 }
 
 int raise_syscall_exception(CPUState* cpu) {
-    constexpr uint32_t kCodeMask = 0x7C, kCodeSyscall = 8 << 2;
-    if (cpu->read32(kExceptionVector) == 0) {
+    if (cpu->read32(0x80000080) == 0) {
         char text[128];
         snprintf(text, sizeof text, "SYSCALL %u with no handler @ PC=0x%08X", cpu->gpr[GPR_A0],
                  cpu->pc);
         trap_crash(text);
     }
-    const uint32_t sr = cpu->cop0[COP0_SR];
-    cpu->cop0[COP0_CAUSE] = (cpu->cop0[COP0_CAUSE] & ~kCodeMask) | kCodeSyscall;
-    cpu->cop0[COP0_EPC] = cpu->pc;
-    cpu->cop0[COP0_SR] = psx_sr_push(sr);
-    cpu->pc = sr & kSrBev ? kExceptionVectorRom : kExceptionVector;
+    psx_enter_exception(cpu, EXCEPTION_SYSCALL, cpu->pc, 0);
     return 1;
 }
 
@@ -93,11 +82,11 @@ int psx_syscall(CPUState* cpu, uint32_t) {
     uint32_t& sr = cpu->cop0[COP0_SR];
     switch (cpu->gpr[GPR_A0]) {
         case SYSCALL_ENTER_CRITICAL:
-            cpu->gpr[GPR_V0] = sr & kSrIec;
-            sr &= ~kSrIec;
+            cpu->gpr[GPR_V0] = sr & SR_IEC;
+            sr &= ~SR_IEC;
             break;
         case SYSCALL_LEAVE_CRITICAL:
-            sr |= kSrIec | kSrIm2;
+            sr |= SR_IEC | SR_IM2;
             break;
         case SYSCALL_CHANGE_THREAD:
             return change_thread(cpu, cpu->gpr[GPR_A1]);

@@ -24,11 +24,18 @@ enum {
     GPR_RA = 31
 };
 
-enum { COP0_SR = 12, COP0_CAUSE = 13, COP0_EPC = 14 };
+enum { COP0_BADVADDR = 8, COP0_SR = 12, COP0_CAUSE = 13, COP0_EPC = 14 };
+
+enum {
+    SR_IEC = 1 << 0,             // interrupts on
+    SR_IM2 = 1 << 10,            // the interrupt controller's line enabled
+    SR_BEV = 1 << 22,            // exception vectors in ROM
+    SOFTWARE_INTERRUPTS = 0x300  // pending in Cause, enabled in SR
+};
 
 #define CPU_RESET_PC 0xBFC00000u
-#define CPU_RESET_SR 0x00400000u  // interrupts off, exception vectors in ROM
-#define CPU_NO_LOAD 32            // scoreboard slot of "no register"
+#define CPU_RESET_SR SR_BEV
+#define CPU_NO_LOAD 32  // scoreboard slot of "no register"
 
 typedef struct CPUState {
     uint32_t gpr[32];  // gpr[0] is 0 at all times: nothing ever stores into it

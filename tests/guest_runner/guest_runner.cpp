@@ -18,6 +18,7 @@
 #include "cdrom/cdrom_ports.h"
 #include "core/code_coherence.h"
 #include "core/cycles.h"
+#include "core/exceptions.h"
 #include "core/function_trace.h"
 #include "core/guest_console.h"
 #include "core/interpreter.h"
@@ -330,7 +331,7 @@ void take_interrupt() {
         instructions_enabled = 0;
     } else if (++instructions_enabled > 1 && (sr & s_cpu.cop0[COP0_CAUSE] & INTERRUPT_BITS)) {
         dirty_ram_ld_delay_flush(&s_cpu);
-        interpreter_enter_exception(&s_cpu, EXCEPTION_INTERRUPT, s_cpu.pc, 0);
+        psx_enter_exception(&s_cpu, EXCEPTION_INTERRUPT, s_cpu.pc, 0);
     }
 }
 

@@ -45,6 +45,7 @@ static void exceptions(void) {
                      "7: b 8f\n\tlw $8, 1(%2)\n\tb 9f\n\tnop\n\t8: li %1, 1\n\t9:");
     EXPECT_EXCEPTION("system call in a delay slot", 8, 1,
                      "li $4, 9\n\t7: b 8f\n\tsyscall\n\tb 9f\n\tnop\n\t8: li %1, 1\n\t9:");
+    EXPECT_EXCEPTION("system call after one", 8, 0, "li $4, 9\n\t7: syscall");
 }
 
 static void delay_slots(void) {
