@@ -4,6 +4,7 @@
 #include <cstring>
 #include <initializer_list>
 #include <optional>
+#include <string>
 
 #include "core/code_coherence.h"
 #include "core/cycles.h"
@@ -14,6 +15,7 @@
 #include "core/memory_bus.h"
 #include "core/precise_slices.h"
 #include "core/root_counters.h"
+#include "debug/code_watches.h"
 #include "guest/bios_backends.h"
 #include "guest/cpu_lifecycle.h"
 #include "guest/exe_parser.h"
@@ -63,6 +65,15 @@ class TranslatedCode : public testing::Test {
         cpu.cop0[COP0_SR] = 0x401;
     }
 
+    // The instruction that adds 3.
+    uint32_t addition() const {
+        uint32_t place = function;
+        while ((fetch_word(place) & 0xFC00FFFF) != 0x24000003) {
+            place += 4;
+        }
+        return place;
+    }
+
     uint32_t run(uint32_t rounds) {
         cpu.gpr[GPR_A0] = rounds;
         cpu.gpr[GPR_SP] = 0x801FFF00;
@@ -83,10 +94,7 @@ TEST_F(TranslatedCode, OverwrittenCodeIsInterpretedUntilItsBytesAreBack) {
     EXPECT_EQ(run(10), 30u);
     EXPECT_EQ(interpreted, 0u);
 
-    uint32_t place = function;  // of: addiu r, r, 3
-    while ((fetch_word(place) & 0xFC00FFFF) != 0x24000003) {
-        place += 4;
-    }
+    const uint32_t place = addition();
     const uint32_t original = fetch_word(place);
     psx_write_word(place, original + 2);
     EXPECT_EQ(run(10), 50u);
@@ -95,6 +103,29 @@ TEST_F(TranslatedCode, OverwrittenCodeIsInterpretedUntilItsBytesAreBack) {
     psx_write_word(place, original);
     EXPECT_EQ(run(10), 30u);
     EXPECT_EQ(interpreted, 0u);
+}
+
+TEST_F(TranslatedCode, ProbesCountAsInInterpretedCode) {
+    uint32_t branch = function;  // back to the loop's beginning
+    while (fetch_word(branch) >> 28 != 1 || int16_t(fetch_word(branch)) >= 0) {
+        branch += 4;
+    }
+    const uint32_t loop = branch + 4 + 4 * int16_t(fetch_word(branch));
+    const uint32_t add = addition();
+    run(10);  // from now on nothing is due, and blocks pass their checks over
+    for (const bool translated : {true, false}) {
+        if (!translated) {
+            psx_write_word(add, fetch_word(add) + 2);
+        }
+        pc_probe_clear();
+        pc_probe_parse_list((std::to_string(function) + ' ' + std::to_string(loop)).c_str());
+        pc_probe_arm();
+        run(10);
+        EXPECT_EQ(interpreted == 0, translated);
+        EXPECT_EQ(pc_probe_get(0)->count, 1u);
+        EXPECT_EQ(pc_probe_get(1)->count, 10u);
+    }
+    pc_probe_clear();
 }
 
 TEST_F(TranslatedCode, KernelCodePassesArgumentsFromTheDelaySlot) {
