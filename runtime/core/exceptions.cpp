@@ -131,18 +131,21 @@ void restore_registers(CPUState* cpu, const SavedRegisters& saved, bool keep_k0)
     }
 }
 
-// The vector in RAM holds a jump through a register, which is followed here.
+// What every BIOS puts at the vector in RAM: lui, addiu and jr with one register. It is followed
+// here; other code runs as it is.
 uint32_t handler_behind(CPUState* cpu, uint32_t vector) {
     if (vector != kVector) {
         return vector;
     }
     const uint32_t lui = cpu->read32(vector);
     const uint32_t addiu = cpu->read32(vector + 4);
-    const uint32_t handler = (lui << 16) + uint32_t(int32_t(int16_t(addiu)));
-    if (const uint32_t reg = (addiu >> 16) & 31) {
-        cpu->gpr[reg] = handler;
+    const uint32_t jr = cpu->read32(vector + 8);
+    const uint32_t reg = lui >> 16 & 31;
+    if (reg == 0 || lui >> 21 != 0x1E0 || addiu >> 16 != (0x2400 | reg << 5 | reg) ||
+        jr != (reg << 21 | 8)) {
+        return vector;
     }
-    return handler;
+    return cpu->gpr[reg] = (lui << 16) + uint32_t(int32_t(int16_t(addiu)));
 }
 
 // Runs the handler until it is left. Nothing that changes after the jump point stands in a local.

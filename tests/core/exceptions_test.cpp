@@ -15,6 +15,7 @@ namespace {
 using GuestFunction = void (*)(CPUState*);
 
 constexpr uint32_t MAIN = 0x80010000, HANDLER = 0x80000C80, OTHER = 0x80020000, DONE = 0x80030000;
+constexpr uint32_t VECTOR = 0x80000080;
 constexpr uint32_t PROCESS = 0x80000200, TCBS = 0x80000400;
 constexpr uint32_t FIRST = TCBS, SECOND = TCBS + TCB_BYTES;
 
@@ -57,9 +58,10 @@ class Exceptions : public ConsoleTest {
         s_functions.clear();
         s_trace.clear();
 
-        // The vector's two instructions: lui k0, addiu k0, k0.
-        psx_write_word(0x80000080, 0x3C1A0000 | HANDLER >> 16);
-        psx_write_word(0x80000084, 0x275A0000 | (HANDLER & 0xFFFF));
+        // lui k0; addiu k0, k0; jr k0
+        psx_write_word(VECTOR, 0x3C1A0000 | HANDLER >> 16);
+        psx_write_word(VECTOR + 4, 0x275A0000 | (HANDLER & 0xFFFF));
+        psx_write_word(VECTOR + 8, 0x03400008);
         psx_write_word(0x108, PROCESS);
         psx_write_word(PROCESS, FIRST);
         psx_write_word(0x110, TCBS);
@@ -104,6 +106,17 @@ TEST_F(Exceptions, AHandlerMayReturnElsewhere) {
     psx_irq_raise(IRQ_CDROM, 0);
     EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 1);
     EXPECT_EQ(cpu.pc, OTHER);
+}
+
+TEST_F(Exceptions, AGameMayBringItsOwnVector) {
+    psx_write_word(VECTOR, 0x08000320);  // j
+    s_functions[VECTOR] = [](CPUState* cpu) {
+        acknowledge(IRQ_CDROM);
+        return_from_exception(cpu);
+    };
+    psx_irq_raise(IRQ_CDROM, 0);
+    EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 0);
+    EXPECT_EQ(i_stat, 0u);
 }
 
 TEST_F(Exceptions, AVBlankInsideAHandlerWaitsForItsEnd) {
