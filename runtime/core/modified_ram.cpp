@@ -347,7 +347,7 @@ class Run {
         }
         g_dirty_ram_unsupported_midblock++;
         record_stop(g_interpreter_abort.pc, g_interpreter_abort.word, g_interpreter_abort.reason);
-        cpu_->pc = 0;
+        cpu_->pc = g_interpreter_abort.pc;  // refused there as the first, it is reported
         return RunEnd::DISPATCH;
     }
 

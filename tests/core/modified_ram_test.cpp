@@ -62,6 +62,12 @@ TEST_F(ModifiedRam, RefusesDataWithoutTouchingTheCpu) {
     EXPECT_EQ(psx_exec_phase(), EXEC_PHASE_HOST);
 }
 
+TEST_F(ModifiedRam, CodeThatRunsIntoDataIsReported) {
+    put(CODE, {addiu(V0, 0, 1), 0xFFFFFFFF});
+    EXPECT_EXIT(psx_dispatch_call(&cpu, CODE, RETURN), testing::ExitedWithCode(1),
+                "unknown dispatch: addr=0x80100004");
+}
+
 TEST_F(ModifiedRam, ALateLoadArrivesWhenTheRunEnds) {
     put(0x80103000, {77});
     put(KERNEL, {lui(T0, 0x8010), jr(RA), lw(V0, 0x3000, T0)});
