@@ -130,7 +130,9 @@ __attribute__((noinline)) void record_special(CPUState* cpu, uint32_t pc, uint32
 
 void fntrace_record(CPUState* cpu, uint32_t pc) {
     const uint32_t sp = cpu->gpr[GPR_SP];
-    mod_runtime_on_dispatch(pc);
+    if (g_psx_mod_dispatch_hooks) {
+        mod_runtime_on_dispatch(pc);
+    }
     g_disp_tail[g_disp_tail_seq++ % DISPATCH_TAIL_SIZE] = {psx_get_cycle_count(), pc,
                                                            cpu->gpr[GPR_RA], sp};
     const bool ordinary = (sp ^ s.last_sp) >> 16 == 0 && s.game_started &&

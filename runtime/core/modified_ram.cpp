@@ -243,6 +243,15 @@ int enter_compiled(CPUState* cpu, uint32_t target) {
     return run_compiled(psx_dispatch_game_compiled, cpu, target);
 }
 
+// Game code is nearly always followed by more of it. Then the dispatch loop need not be asked,
+// which would look for hooks, the kernel's code and the end of a call.
+bool stays_in_ram(const CPUState* cpu, uint32_t return_pc) {
+    const uint32_t phys = cpu->pc & PHYSICAL;
+    return phys >= KERNEL_RAM_END && phys < g_psx_ram_size && cpu->pc != return_pc &&
+           !g_psx_call_bail && !g_rfe_escape_pending && !g_psx_mod_guest_functions &&
+           !g_psx_func_override_hook;
+}
+
 void count_frozen_call(uint32_t target) {
     if (g_insn_freeze_addr != 0 && same_address(target, g_insn_freeze_addr) &&
         overlay_fp_enabled() && overlay_loader_is_candidate(target & PHYSICAL) &&
@@ -542,10 +551,22 @@ __attribute__((noinline)) int dispatch_elsewhere(CPUState* cpu, uint32_t target,
 
 int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     guard_recursion();
-    if (!in_span(target) && enter_compiled(cpu, target)) {
-        return 1;  // nearly always
+    const uint32_t first = target;
+    while (!in_span(target) && enter_compiled(cpu, target)) {
+        if (!stays_in_ram(cpu, return_pc)) {
+            return 1;
+        }
+        target = cpu->pc;
+        fntrace_record(cpu, target);
+        cpu->pc = 0;
     }
-    return dispatch_elsewhere(cpu, target, return_pc);
+    if (dispatch_elsewhere(cpu, target, return_pc)) {
+        return 1;
+    }
+    if (target != first) {
+        psx_unknown_dispatch(cpu, target, target & PHYSICAL);
+    }
+    return target != first;
 }
 
 int dirty_ram_interp_is_active(void) {

@@ -1,5 +1,6 @@
 #include "mods/mod_hooks.h"
 
+uint32_t g_psx_mod_dispatch_hooks;
 uint32_t g_psx_mod_function_entry_hooks;
 uint32_t g_psx_mod_guest_functions;
 uint32_t g_psx_mod_instruction_hooks;

@@ -11,6 +11,7 @@
 PSX_C_BEGIN
 
 // How many hooks of each kind are armed; hot paths test these before they call anything below.
+extern uint32_t g_psx_mod_dispatch_hooks;
 extern uint32_t g_psx_mod_function_entry_hooks;
 extern uint32_t g_psx_mod_guest_functions;
 extern uint32_t g_psx_mod_instruction_hooks;
