@@ -1,8 +1,10 @@
 #include "app/toml_keys.h"
 
 #include <algorithm>
+#include <sstream>
 #include <toml.hpp>
 
+#include "support/file_reader.h"
 #include "support/json_text.h"
 
 namespace TessaruneV4 {
@@ -57,6 +59,19 @@ const toml::value& require(const void* node, const char* key) {
         refuse(as_value(node)->location(), key, "is missing");
     }
     return *value;
+}
+
+// The library calls itself for every open bracket: a damaged file could exhaust the stack.
+bool nests_too_deeply(std::string_view text) {
+    constexpr int most = 1000;
+    int depth = 0;
+    for (const char letter : text) {
+        depth += (letter == '[' || letter == '{') - (letter == ']' || letter == '}');
+        if (depth > most) {
+            return true;
+        }
+    }
+    return false;
 }
 
 void expect_table(const toml::value& value, const char* key) {
@@ -224,11 +239,17 @@ bool parse_word(std::string_view text, const std::vector<TomlWord>& words, int& 
 }
 
 TomlFile::TomlFile(const std::filesystem::path& path) {
-    if (std::filesystem::is_directory(path)) {
-        config_error("{} is a folder", path.string());
+    const FileReader file(path);
+    std::string text(file.size(), '\0');
+    if (!file.is_open() || !file.read_at(0, text.data(), text.size())) {
+        config_error("{} cannot be read", path.string());
+    }
+    if (nests_too_deeply(text)) {
+        config_error("TOML syntax error in {}: too many open brackets", path.string());
     }
     try {
-        document_ = std::make_shared<const toml::value>(toml::parse(path.string()));
+        std::istringstream stream(text);
+        document_ = std::make_shared<const toml::value>(toml::parse(stream, path.string()));
     } catch (const toml::syntax_error& error) {
         config_error("TOML syntax error in {}: {}", path.string(), error.what());
     }

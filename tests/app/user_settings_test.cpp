@@ -100,6 +100,7 @@ enable1 = "no"
     EXPECT_FALSE(settings.memcard.enable[0]);
 
     EXPECT_TRUE(read("[video").parse_error);
+    EXPECT_TRUE(read("a = " + std::string(100000, '[')).parse_error);
     EXPECT_FALSE(load_user_settings(folder_ / "none.toml").parse_error);
 }
 
