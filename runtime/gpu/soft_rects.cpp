@@ -92,30 +92,34 @@ void textured_rows(const SwSurface& surface, const PixelRect& rect, const Textur
     const SwMaskRule mask;
     const SwTexture texture = t.texture;
     const SwTextureWindow window = sw.window;
-    // The same columns serve every row. A group near VRAM's right edge starts before the first one;
-    // what it fetches there is not written.
-    constexpr int MARGIN = LANES;
-    uint8_t us[VRAM_WIDTH * 4 + 2 * MARGIN];
-    uint16_t columns[VRAM_WIDTH * 4 + 2 * MARGIN];
     const int width = rect.x1 + 1 - rect.x0;
     const bool unscaled = t.u.end - t.u.start == t.u.size;
-    for (int i = -MARGIN; i < width + MARGIN; ++i) {
-        const int pixel = rect.x0 - t.x + i;
-        const int u = window.u(unscaled ? t.u.start + pixel : t.u.at(pixel));
-        us[MARGIN + i] = uint8_t(u);
-        columns[MARGIN + i] = uint16_t(texture.column<DEPTH>(u));
+    const int first_u = t.u.start + rect.x0 - t.x;
+    const bool straight = DEPTH == TEXTURE_4BIT && sw.avx2 && unscaled && !window.active();
+    uint8_t us[VRAM_WIDTH * 4];
+    uint16_t columns[VRAM_WIDTH * 4];  // the same for every row
+    for (int i = 0; i < width && !straight; ++i) {
+        const int u = window.u(unscaled ? first_u + i : t.u.at(rect.x0 - t.x + i));
+        us[i] = uint8_t(u);
+        columns[i] = uint16_t(texture.column<DEPTH>(u));
     }
+    // A group near VRAM's right edge starts before the first texel.
+    uint16_t line[VRAM_WIDTH * 4 + 2 * SW_TEXEL_MARGIN];
+    uint16_t* const texels_of_row = line + SW_TEXEL_MARGIN;
+    std::fill_n(line, SW_TEXEL_MARGIN, 0);
     for (int y = rect.y0; y <= rect.y1; ++y) {
         uint16_t* pixels = surface.row(y);
         const int row = texture.row(window.v(t.v.at(y - t.y)));
+        if (straight) {
+            sw_fetch_row_avx2(texture, row, first_u, width, texels_of_row);
+        } else {
+            for (int i = 0; i < width; ++i) {
+                texels_of_row[i] = texture.read<DEPTH>(row + columns[i], us[i]);
+            }
+        }
         for (int x = rect.x0; x <= rect.x1; x += LANES) {
             SwGroup group(x, rect.x1 + 1, surface.width);
-            const int first = MARGIN + group.x - rect.x0;
-            uint16_t fetched[LANES];
-            sw_for_each_lane([&](int i) {
-                fetched[i] = texture.read<DEPTH>(row + columns[first + i], us[first + i]);
-            });
-            const Pixels texels = sw_load(fetched);
+            const Pixels texels = sw_load(texels_of_row + (group.x - rect.x0));
             Pixels shaded = texels & COLOR_BITS;
             if constexpr (MODULATE) {
                 shaded = modulate_color<Pixels>(shaded, Pixels{} + sw.mod_r, Pixels{} + sw.mod_g,

@@ -130,6 +130,12 @@ struct SwTexture {
     bool lies_in(const PixelRect& area, const PixelRect& texels) const;
 };
 
+// Texels side by side in a row of a texture with 4 bits a texel, as colours. Writes up to
+// SW_TEXEL_MARGIN more before and behind them. `row` is SwTexture::row. Only while `sw.avx2` is
+// set.
+constexpr int SW_TEXEL_MARGIN = 16;
+void sw_fetch_row_avx2(const SwTexture& texture, int row, int u, int count, uint16_t* to);
+
 // Texels that the bilinear filter may touch, so that it never averages in a neighbour of the
 // picture: the range that the primitive covers.
 struct SwTexelLimits {

@@ -1,6 +1,6 @@
-// Textured triangles for x86 CPUs with AVX2, which nearly all have: the same pixels as in
-// gpu/soft_triangles.cpp, with vectors that hold a value for each of eight pixels. Texels are
-// gathered at once, and 16 colours fit into two registers.
+// Textures for x86 CPUs with AVX2, which nearly all have: the same pixels as in
+// gpu/soft_triangles.cpp and gpu/soft_rects.cpp. Triangles are drawn with vectors that hold a value
+// for each of eight pixels; their texels are gathered at once. 16 colours fit into two registers.
 //
 // Every function here that uses such vectors carries the attribute: the rest of the program, and
 // every inline function from a header, must run on any CPU.
@@ -171,8 +171,25 @@ void sw_textured_rows_avx2(const SwSurface& surface, const SwPoint (&p)[3],
     });
 }
 
+AVX2 void sw_fetch_row_avx2(const SwTexture& texture, int row, int u, int count, uint16_t* to) {
+    const Palette palette(texture.clut_row + texture.clut_x);
+    const uint8_t* page = reinterpret_cast<const uint8_t*>(sw.vram) + row + texture.page_x * 2;
+    const int skipped = u & 15;  // whole groups never reach over the page's edge
+    for (int i = -skipped; i < count; i += 16) {
+        const __m128i pairs = _mm_loadu_si64(page + ((u + i) & 255) / 2);
+        const __m128i first = pairs & _mm_set1_epi8(15);
+        const __m128i second = _mm_srli_epi16(pairs, 4) & _mm_set1_epi8(15);
+        const __m128i indexes = _mm_unpacklo_epi8(first, second);
+        const __m128i low = _mm_shuffle_epi8(palette.low, indexes);
+        const __m128i high = _mm_shuffle_epi8(palette.high, indexes);
+        sw_store(to + i, Pixels(_mm_unpacklo_epi8(low, high)));
+        sw_store(to + i + LANES, Pixels(_mm_unpackhi_epi8(low, high)));
+    }
+}
+
 #else
 
+void sw_fetch_row_avx2(const SwTexture&, int, int, int, uint16_t*) {}
 void sw_textured_rows_avx2(const SwSurface&, const SwPoint (&)[3], const SwTexturedTriangle&) {}
 
 #endif
