@@ -77,7 +77,10 @@ TEST_F(SoftRenderer, DrawsTrianglesAsThePlainRasteriserDoes) {
                 channel = pick(0, 31);
             }
         }
-        if (kind == PlainRaster::FLAT) {
+        if (round % 24 == 3) {
+            std::fill_n(p[0].c, 3, 16);  // the neutral colour
+        }
+        if (kind == PlainRaster::FLAT || round % 12 == 3) {
             std::copy_n(p[0].c, 3, p[1].c);
             std::copy_n(p[0].c, 3, p[2].c);
         }
