@@ -15,7 +15,7 @@ from .canvas import Canvas, bar
 WIDTH, HEIGHT = 320, 192
 FRAMES, RATE = 96, 15
 SECTORS_A_FRAME = 10  # at double speed
-WIND_UP, GO, HIT, NAME = 6, 30, 56, 62  # frames
+WIND_UP, GO, HIT, NAME, BRAKE = 4, 26, 52, 58, 72  # frames
 
 # ---- The pictures ----
 
@@ -180,8 +180,9 @@ class Stage:
     def draw(self, number):
         """The frame as colour numbers, and how bright it is."""
         frame = bytearray(WIDTH * HEIGHT)
-        driven = max(0, number - GO)
+        driven, braked = max(0, number - GO), max(0, number - BRAKE)
         way = driven * driven * 0.28 if driven < 40 else 448 + (driven - 40) * 22
+        way -= braked * braked * 11 / (FRAMES - BRAKE)
         for strip in self.strips:
             strip.draw(frame, way)
 
@@ -204,7 +205,7 @@ class Stage:
             since = number - NAME
             fall = -100 + since * 18 if since < 6 else 4 - 9 * abs(math.sin((since - 6) * 0.7)) * math.exp((6 - since) * 0.3)
             self.name.draw(frame, 32, fall)
-        light = min(1, number / 8, (FRAMES - 1 - number) / 8)
+        light = min(1, (number + 1) / 6)  # the last frame stays while the game is loaded
         return bytes(frame), light
 
 
@@ -331,9 +332,10 @@ def soundtrack():
     motor, position = sounds.engine(), 0.0
     for t in range(GO * SOUND_RATE // RATE, length):
         driven = t / SOUND_RATE - GO / RATE
-        position = (position + (0.7 + min(driven, 2.4) * 0.45) * sounds.RATE / SOUND_RATE) % len(motor)
+        slowed = max(0, t / length * FRAMES - BRAKE) / (FRAMES - BRAKE)
+        position += (0.7 + min(driven, 2.4) * 0.45 * (1 - slowed)) * sounds.RATE / SOUND_RATE
         fade = min(1, driven * 6, (length - t) / SOUND_RATE * 2)
-        track[t] += motor[int(position)] * 0.4 * fade
+        track[t] += motor[int(position) % len(motor)] * 0.4 * fade
     add(HIT, dict(sounds.STRUCK)["barrel"](), 0.8)
     for step, pitch in enumerate((523, 659, 784, 1047)):
         add(NAME + 4 + step * 2, sounds.beep(pitch, 0.7 if step == 3 else 0.3), 0.8)

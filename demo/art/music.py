@@ -61,8 +61,9 @@ class Band:
     def bells(frequency, length):
         step = 2 * math.pi * frequency / RATE
         size = length + RATE // 6
-        return [1300 * math.exp(-4.2 * t / RATE) * min(1, (size - t) / 600) * (
-            math.sin(step * t) + 0.34 * math.exp(-9 * t / RATE) * math.sin(step * 3.01 * t)) for t in range(size)]
+        return [1700 * math.exp(-4.2 * t / RATE) * min(1, t / 12, (size - t) / 600) * (
+            math.sin(step * t) + 0.5 * math.exp(-3 * t / RATE) * math.sin(step * 2.76 * t)
+            + 0.45 * math.exp(-9 * t / RATE) * math.sin(step * 5.4 * t)) for t in range(size)]
 
     @staticmethod
     def tuba(frequency, length):
@@ -73,14 +74,16 @@ class Band:
     @staticmethod
     def banjo(frequency, length):
         step = 2 * math.pi * frequency / RATE
-        return [680 * math.exp(-11 * t / RATE) * min(1, (length - t) / 200) * (
-            math.sin(step * t) + 0.5 * math.sin(2 * step * t) + 0.4 * math.sin(4 * step * t)) for t in range(length)]
+        return [750 * math.exp(-11 * t / RATE) * min(1, (length - t) / 200) * sum(
+            share * math.exp(-4 * part * t / RATE) * math.sin(part * step * t)
+            for part, share in ((1, 1), (2, 0.8), (3, 0.7), (4, 0.6), (6, 0.5), (9, 0.4))) for t in range(length)]
 
     def brush(self, _, length):
-        return [900 * math.exp(-38 * t / RATE) * self.noise[t] for t in range(min(length, len(self.noise)))]
+        return [1600 * math.exp(-30 * t / RATE) * (self.noise[t] - self.noise[t - 1])
+                for t in range(min(length, len(self.noise)))]
 
     def snare(self, _, length):
-        return [math.exp(-20 * t / RATE) * (1500 * self.noise[t] + 1400 * math.sin(1150 * t / RATE))
+        return [math.exp(-20 * t / RATE) * (2200 * self.noise[t] + 1400 * math.sin(1150 * t / RATE))
                 for t in range(min(length, len(self.noise)))]
 
 

@@ -78,8 +78,9 @@ def engine():
             samples[(stroke * length // 4 + t) % length] += value
     for t in range(length):
         samples[t] += 0.10 * math.sin(2 * math.pi * t * 18 / length) + 0.05 * math.sin(2 * math.pi * t * 53 / length)
-    peak = max(map(abs, samples))
-    return [sample / peak * 0.8 for sample in samples]
+    mean = sum(samples) / length
+    peak = max(abs(sample - mean) for sample in samples)
+    return [(sample - mean) / peak * 0.8 for sample in samples]
 
 
 def struck(seconds, partials, noise_share, noise_decay, seed, hit=0.0):

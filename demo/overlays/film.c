@@ -1,6 +1,6 @@
 // Plays the opening film. Sectors arrive at the drive's pace and are gathered into frames; each
 // frame goes through the movie decoder column by column, and every fourth picture shows the next
-// one.
+// one. The last one stays on the screen.
 #include "disc.h"
 #include "kernel_calls.h"
 #include "overlays.h"
@@ -116,7 +116,7 @@ __attribute__((section(".text.first"))) void overlay(void) {
     start_decoder();
     show_film_frames();
     start_stream(entry.start, receive);
-    int next_picture = 0;
+    int next_picture = 0, skipped = 0;
     for (int frame = 0; frame < FRAMES; frame++) {
         Buffer* buffer = &MEMORY->buffers[frame % BUFFERS];
         const int patience = vsync(-1) + 120;
@@ -134,11 +134,11 @@ __attribute__((section(".text.first"))) void overlay(void) {
         next_picture = vsync(-1) + PICTURES_A_FRAME;
         GP1 = 0x05000000 | top << 10;
         read_pads();
-        if ((pads[0].pressed | pads[1].pressed) & PAD_START) {
-            break;
+        skipped |= (pads[0].pressed | pads[1].pressed) & PAD_START;
+        if (skipped && top) {
+            break;  // the game's first frame goes to the upper buffer, unseen
         }
     }
     stop_disc();
     MDEC_CONTROL = 0x80000000;
-    start_screen();
 }

@@ -7,7 +7,13 @@
 #include "screen.h"
 #include "text.h"
 
-enum { SCORE_FRAMES = 600 };
+enum { SCORE_FRAMES = 600, HINT_FRAMES = 240 };
+
+static const char* const hints[] = {
+    "KNOCK OVER THE BARRELS",     "A ROW OF BARRELS COUNTS MORE",
+    "SO DOES A LONG JUMP",        "CROSS DRIVES - SQUARE REVERSES",
+    "CIRCLE PULLS THE HANDBRAKE", "A SECOND PAD JOINS WITH START",
+};
 
 static void circle_yard(Camera* camera, int frame) {
     const int around = frame * 2;
@@ -31,7 +37,7 @@ static void draw_lines(int frame, int score) {
         draw_text(104, 176, TEXT_YELLOW, "BEST");
         draw_number(216, 176, GPU_NEUTRAL, best_score);
     }
-    draw_text_centred(212, TEXT_GREY, "A SECOND PAD JOINS WITH START");
+    draw_text_centred(212, TEXT_GREY, hints[frame / HINT_FRAMES % ARRAY_SIZE(hints)]);
 }
 
 // `score` is -1 when no round has been played yet.

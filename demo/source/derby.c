@@ -73,8 +73,13 @@ static void sound_car(int number, int barrels, int landed) {
 static void move_by_one_picture(int throttle, int counts) {
     int jumped[2];
     for (int i = 0; i < CARS; i++) {
-        Controls controls = drivers[i].plays ? controls_of(&pads[i]) : drive_by_itself(i);
-        controls.throttle = throttle ? controls.throttle : 0;
+        Controls controls = {0};
+        if (drivers[i].plays) {
+            controls = controls_of(&pads[i]);
+            controls.throttle = throttle ? controls.throttle : 0;
+        } else if (throttle) {
+            controls = drive_by_itself(i);
+        }
         const int airborne = cars[i].airborne;
         drive_car(&cars[i], &controls);
         jumped[i] = cars[i].airborne ? 0 : airborne;
@@ -132,7 +137,8 @@ void draw_yard(const Camera* camera, int top, int height) {
     }
 }
 
-static void draw_frame(int frames_left, int countdown, const char* name) {
+// `name` stands above the notice while a round is announced; both may be null.
+static void draw_frame(int frames_left, const char* name, const char* notice) {
     Camera camera;
     const int players = 1 + drivers[1].plays;
     const int height = SCREEN_HEIGHT / players;
@@ -148,17 +154,34 @@ static void draw_frame(int frames_left, int countdown, const char* name) {
                    GPU_XY(SCREEN_WIDTH, 2));
     }
     draw_time(frames_left);
-    if (countdown) {
-        const char text[] = {'1' + (countdown - 1) / 60, 0};
-        draw_text_centred(60, TEXT_YELLOW, text);
+    if (name) {
         draw_text_centred(36, TEXT_CREAM, name);
-    } else if (frames_left > ROUND_FRAMES - 50) {
-        draw_text_centred(60, TEXT_YELLOW, "GO!");
+        draw_text_centred(84, TEXT_CREAM, "KNOCK OVER THE BARRELS");
+    }
+    if (notice) {
+        draw_text_centred(60, TEXT_YELLOW, notice);
     }
     if (frames_left == 0) {
         draw_result();
     }
     finish_frame();
+}
+
+// START lets a second driver in at any time, and stops the game for those who drive.
+static int start_pressed(void) {
+    const int drove[] = {drivers[0].plays, drivers[1].plays};
+    drivers[1].plays |= (pads[1].pressed & PAD_START) != 0;
+    return (drove[0] && pads[0].pressed & PAD_START) || (drove[1] && pads[1].pressed & PAD_START);
+}
+
+static void pause(int frames_left) {
+    for (int i = 0; i < CARS; i++) {
+        set_engine(i, 0, 0);
+    }
+    do {
+        draw_frame(frames_left, 0, "PAUSE");
+        read_pads();
+    } while (!start_pressed());
 }
 
 int play_round(const char* name) {
@@ -172,12 +195,15 @@ int play_round(const char* name) {
             play_sound(SOUND_SIGNAL, FULL_VOLUME / 2);
             signal -= 60;
         }
-        draw_frame(ROUND_FRAMES, left, name);
+        start_pressed();
+        draw_frame(ROUND_FRAMES, name, (const char[]){'1' + (left - 1) / 60, 0});
     }
     play_sound(SOUND_START, FULL_VOLUME / 2);
     for (int left = ROUND_FRAMES; left > 0; left -= move_derby(1, 1)) {
-        drivers[1].plays |= (pads[1].pressed & PAD_START) != 0;
-        draw_frame(left, 0, 0);
+        if (start_pressed()) {
+            pause(left);
+        }
+        draw_frame(left, 0, left > ROUND_FRAMES - 50 ? "GO!" : 0);
     }
     for (int left = RESULT_FRAMES; left > 0; left -= move_derby(0, 0)) {
         if (left < RESULT_FRAMES - 60 && (pads[0].pressed | pads[1].pressed) & PAD_START) {

@@ -7,7 +7,9 @@ enum {
     PATIENCE = 25,  // frames
     BACK_OFF = 45,
     GO_AROUND = 90,
-    SHARP_TURN = 600
+    LOOK_AHEAD = 900,  // rather a barrel before the car than one behind it
+    SHARP_TURN = 600,
+    TURNING_CIRCLE = 1100  // across; what lies beside the car and nearer can't be steered at
 };
 
 typedef struct Mind {
@@ -19,12 +21,12 @@ typedef struct Mind {
 static Mind minds[CARS];
 
 // Away from what is in the way, to one side, and past it.
-static Controls drive_around(Mind* mind) {
-    if (--mind->detour >= GO_AROUND) {
-        return (Controls){.throttle = -256, .steering = -mind->side};
-    }
-    return (Controls){.throttle = 200,
-                      .steering = mind->detour > GO_AROUND * 2 / 3 ? mind->side : 0};
+static Controls drive_around(Mind* mind, const Car* car) {
+    mind->detour--;
+    return (Controls){.throttle = mind->detour >= GO_AROUND ? -256 : 256,
+                      .steering = mind->detour < GO_AROUND / 2 ? 0
+                                  : car->forward < 0           ? -mind->side
+                                                               : mind->side};
 }
 
 Controls drive_by_itself(int number) {
@@ -32,15 +34,20 @@ Controls drive_by_itself(int number) {
     Mind* mind = &minds[number];
     mind->stood = magnitude(car->forward) < 1 << 8 ? mind->stood + 1 : 0;
     if (mind->stood > PATIENCE && mind->detour < GO_AROUND) {
-        *mind = (Mind){.detour = BACK_OFF + GO_AROUND, .side = random_number() & 1 ? 200 : -200};
+        *mind = (Mind){.detour = BACK_OFF + GO_AROUND, .side = random_number() & 1 ? 256 : -256};
     }
     if (mind->detour > 0) {
-        return drive_around(mind);
+        return drive_around(mind, car);
     }
     const int x = car->x >> 8, z = car->z >> 8;
+    const int heading = car->heading >> 4;
     int to_x = 0, to_z = 0;
-    find_barrel(x, z, &to_x, &to_z);
-    const int turn = turn_between(car->heading >> 4, direction_of(to_x - x, to_z - z));
-    return (Controls){.throttle = magnitude(turn) > SHARP_TURN ? 110 : 200,
-                      .steering = limited(turn, -256, 256)};
+    find_barrel(x + (LOOK_AHEAD * sine(heading) >> 12), z + (LOOK_AHEAD * cosine(heading) >> 12),
+                &to_x, &to_z);
+    const int turn = turn_between(heading, direction_of(to_x - x, to_z - z));
+    const int sharp = magnitude(turn) > SHARP_TURN;
+    if (sharp && distance(to_x - x, to_z - z) < TURNING_CIRCLE) {
+        return (Controls){.throttle = 200};  // first away from it
+    }
+    return (Controls){.throttle = sharp ? 110 : 200, .steering = limited(turn, -256, 256)};
 }

@@ -26,9 +26,11 @@ static void wait_for_gpu(void) {
     }
 }
 
+enum { SHOW_GAME = 0x08000001, SHOW_FILM = 0x08000011 };  // 320 x 240, 60 pictures a second
+
 void start_screen(void) {
     GP1 = 0x00000000;
-    GP1 = 0x08000001;  // 320 x 240, 60 pictures a second
+    GP1 = SHOW_GAME;
     GP1 = 0x06000000 | (0x260 + SCREEN_WIDTH * 8) << 12 | 0x260;
     GP1 = 0x07000000 | (0x10 + SCREEN_HEIGHT) << 10 | 0x10;
     GP1 = 0x04000002;
@@ -41,7 +43,7 @@ void show_film_frames(void) {
     GP0 = 0x02000000;
     GP0 = 0;
     GP0 = GPU_XY(SCREEN_WIDTH * 3 / 2, 2 * SCREEN_HEIGHT);
-    GP1 = 0x08000011;
+    GP1 = SHOW_FILM;
     GP1 = 0x03000000;
 }
 
@@ -128,6 +130,9 @@ __attribute__((section(".finish_frame"))) void finish_frame(void) {
     frame_pictures = picture - next_picture + 1;
     next_picture = picture + 1;
 
+    if (frames_made == 0) {
+        GP1 = SHOW_GAME;  // until now the film's last picture stayed
+    }
     GP1 = 0x05000000 | buffer * SCREEN_HEIGHT << 10;
     GP1 = 0x03000000;
     buffer = 1 - buffer;

@@ -42,11 +42,16 @@ static void start_voice(int voice, int sound, int step, int volume) {
 }
 
 void start_sound(void) {
+    SPU(CONTROL) = RUNNING;
+    SPU(MAIN_VOLUME) = SPU(MAIN_VOLUME + 2) = FULL_VOLUME;
+    SPU(CD_VOLUME) = SPU(CD_VOLUME + 2) = 0x5000;
+}
+
+void load_sounds(void) {
     const int file = open_file("cdrom:\\DATA\\SOUNDS.BIN;1", OPEN_READ);
     const int size = read_file(file, work_memory, sizeof work_memory);
     close_file(file);
 
-    SPU(CONTROL) = RUNNING;
     SPU(TRANSFER_MODE) = 4;
     SPU(TRANSFER_ADDRESS) = SOUND_MEMORY / 8;
     SPU(CONTROL) = RUNNING_DMA_WRITE;
@@ -58,8 +63,6 @@ void start_sound(void) {
     }
     SPU(CONTROL) = RUNNING;
 
-    SPU(MAIN_VOLUME) = SPU(MAIN_VOLUME + 2) = FULL_VOLUME;
-    SPU(CD_VOLUME) = SPU(CD_VOLUME + 2) = 0x5000;
     for (int car = 0; car < CARS; car++) {
         start_voice(car, SOUND_ENGINE, PITCH / 2, 0);
     }

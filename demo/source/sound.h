@@ -7,7 +7,8 @@ typedef struct Sound {
 
 enum { FULL_VOLUME = 0x3FFF };
 
-void start_sound(void);
+void start_sound(void);  // lets the disc be heard
+void load_sounds(void);
 
 void play_sound(int sound, int volume);
 

@@ -31,12 +31,13 @@ int main(void) {
     start_screen();
     start_interrupts();
     start_reading_pads();
+    start_sound();
+    load_film()();  // its last picture stays while the rest is loaded
     run_checks();
     load_pictures();
-    start_sound();
+    load_sounds();
     start_lights();
     set_sight(18000);
     load_best_score();
-    load_film()();
     play_rounds();
 }
