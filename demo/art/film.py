@@ -205,7 +205,7 @@ class Stage:
             since = number - NAME
             fall = -100 + since * 18 if since < 6 else 4 - 9 * abs(math.sin((since - 6) * 0.7)) * math.exp((6 - since) * 0.3)
             self.name.draw(frame, 32, fall)
-        light = min(1, (number + 1) / 6)  # the last frame stays while the game is loaded
+        light = min(1, (number + 1) / 6)
         return bytes(frame), light
 
 
@@ -218,9 +218,10 @@ COSINES = [[(math.sqrt(0.125) if u == 0 else 0.5) * math.cos((2 * x + 1) * u * m
 ORDER = sorted(((v, u) for v in range(8) for u in range(8)),
                key=lambda place: (sum(place), place[0] if sum(place) % 2 else place[1]))
 STEPS = [2] + [10 + 4 * (v + u) for v, u in ORDER[1:]]  # how exact each of them is
-COARSENESS = (7, 10, 14, 19, 26, 36)  # of 63; each frame takes the finest that fits
+COARSENESS = (3, 5, 7, 10, 14, 19, 26, 36)  # of 63; each frame takes the finest that fits
 PIECE = 2040  # bytes of a frame in each sector
 LARGEST_FRAME = 9 * PIECE - 128
+LARGEST_LAST_FRAME = 20 * PIECE - 128  # it stays while the game is loaded
 END_OF_BLOCK = 0xFE00
 
 
@@ -269,7 +270,7 @@ def packed_block(block, coarse):
     return struct.pack(f"<{len(words)}H", *words)
 
 
-def packed_frame(numbers, tables):
+def packed_frame(numbers, tables, largest):
     """Macroblocks of 16 x 16 pixels, column after column, so that a column can be shown as soon as it is
     decoded."""
     bright, blue, red = (numbers.translate(table) for table in tables)
@@ -285,9 +286,9 @@ def packed_frame(numbers, tables):
         for y in range(0, HEIGHT, 16):
             blocks += [block(red, WIDTH // 2, x // 2, y // 2), block(blue, WIDTH // 2, x // 2, y // 2)]
             blocks += [block(bright, WIDTH, x + left, y + top) for top, left in ((0, 0), (0, 8), (8, 0), (8, 8))]
-    for coarse in COARSENESS:
+    for coarse in COARSENESS if largest > LARGEST_FRAME else COARSENESS[2:]:
         data = b"".join([packed_block(block, coarse) for block in blocks])
-        if len(data) <= LARGEST_FRAME:
+        if len(data) <= largest:
             break
     else:
         raise ValueError("a frame of the film is too rich for its time")
@@ -303,7 +304,8 @@ def frames_between(first, last):
     result = []
     for number in range(first, last):
         numbers, light = stage().draw(number)
-        result.append(packed_frame(numbers, stage().colours.tables(light)))
+        result.append(packed_frame(numbers, stage().colours.tables(light),
+                                   LARGEST_FRAME if number < FRAMES - 1 else LARGEST_LAST_FRAME))
     return result
 
 

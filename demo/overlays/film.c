@@ -14,7 +14,7 @@ enum {
     TOP = (SCREEN_HEIGHT - HEIGHT) / 2,
     PICTURES_A_FRAME = 4,
     PIECE_WORDS = 510,
-    FRAME_WORDS = 10 * PIECE_WORDS,
+    FRAME_WORDS = 20 * PIECE_WORDS,
     BUFFERS = 4,
     COLUMN_PIXELS = 16 * 3 / 2,  // in units of 16 bits: each pixel has three bytes
     COLUMN_WORDS = COLUMN_PIXELS * HEIGHT / 2,
@@ -39,6 +39,7 @@ typedef struct Memory {
     uint32_t column[COLUMN_WORDS];
 } Memory;
 #define MEMORY ((Memory*)work_memory)
+_Static_assert(sizeof(Memory) <= sizeof work_memory, "the film needs more memory");
 
 static void receive(void) {
     Piece piece;
