@@ -25,7 +25,7 @@ uint64_t g_turbo_audio_sink_frames = 0;
 namespace {
 
 constexpr int QUIET_FRAMES_AFTER_FILM = 8;
-constexpr double LATE_MS = 20;  // of sound; less comes and goes with every frame
+constexpr double LATE_MS = 50;  // of sound; the playing rate makes up for less
 
 // What the third value of a mute or unmute event tells.
 enum { BECAUSE_OF_FILM = 0, BECAUSE_OF_SINK = 2 };

@@ -104,7 +104,7 @@ void run_pause(const PauseScreen& screen) {
         psx_jogcon_haptic_stop(&player.haptic);
     }
     if (screen.stops_sound) {
-        sdl_audio_set_paused(true);
+        sdl_audio_hold(true);
     }
     // The picture is shown again only when something in it has changed: a pause costs nothing.
     bool changed = true;
@@ -123,7 +123,7 @@ void run_pause(const PauseScreen& screen) {
         psx_host_sleep_ms(headless ? TURN_MS_HEADLESS : TURN_MS);
     }
     if (screen.stops_sound) {
-        sdl_audio_set_paused(false);
+        sdl_audio_hold(false);
     }
     freeze_heartbeat_set_paused(0);
     release_mouse();

@@ -165,13 +165,13 @@ void sdl_audio_pump_midframe() {
     }
 }
 
-void sdl_audio_set_paused(bool paused) {
+void sdl_audio_hold(bool hold) {
     if (audio_legacy_mode()) {
-        psx_sdl_audio_set_paused(0, paused);
+        psx_sdl_audio_set_paused(0, hold);
         return;
     }
     psx_sdl_audio_lock(0);
-    rab_pause(&sdl_audio_buf, paused);
+    rab_pause(&sdl_audio_buf, hold);
     psx_sdl_audio_unlock(0);
 }
 

@@ -20,7 +20,7 @@ int sdl_audio_pump(int sink);  // sinking throws the sound away; returns the fra
 void sdl_audio_pump_midframe(void);
 
 // While the game stands still. A device that is simply stopped clicks.
-void sdl_audio_set_paused(bool paused);
+void sdl_audio_hold(bool hold);
 
 // The gate for spu_set_output_gate: no sound while frames are replayed or a film is skipped.
 int spu_output_suppressed(void);
