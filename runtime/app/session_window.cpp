@@ -52,8 +52,13 @@ std::optional<int> fail(const char* what) {
 
 // ---- Sound ----
 
+void go_without_sound() {
+    std::fprintf(stderr, "tessarune: no sound: %s\n", SDL_GetError());
+}
+
 void open_audio(const LaunchState& launch) {
     if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) {
+        go_without_sound();
         return;
     }
     const bool legacy = audio_legacy_mode();
@@ -66,6 +71,7 @@ void open_audio(const LaunchState& launch) {
     AudioRequest obtained = {};
     open_sound.device = psx_sdl_audio_open(&request, &obtained);
     if (!open_sound.device) {
+        go_without_sound();
         return;
     }
     if (!legacy) {
