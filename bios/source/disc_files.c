@@ -1,4 +1,5 @@
-// Files on the disc: an ISO 9660 volume whose directories are looked up anew for each name.
+// Files on the disc: an ISO 9660 volume. Its description is read anew for each name, and
+// directories are kept as long as it stays the same.
 #include "kernel.h"
 
 enum { SECTOR = 2048, VOLUME_SECTOR = 16, IS_DIRECTORY = 2 };
@@ -11,19 +12,37 @@ typedef struct Extent {
 // A directory record; both numbers stand there twice, in either byte order.
 enum { RECORD_SECTOR = 2, RECORD_SIZE = 10, RECORD_FLAGS = 25, RECORD_NAME_SIZE = 32, RECORD_NAME };
 
-static uint8_t sector_data[SECTOR];
-static uint32_t sector_in_data;  // 0: none; a disc may have changed since
+typedef struct Sector {
+    uint32_t number;  // 0: none
+    uint8_t data[SECTOR];
+} Sector;
+
+static Sector volume, file_part;
+static Sector directory_parts[3];
+static int oldest_part;
 static Extent current_directory;
 static uint32_t events[3];  // 0: not open
 static char search_pattern[32];
 static uint32_t search_at;
 static Extent search_directory;
 
-static bool load_sector(uint32_t sector) {
-    if (sector_in_data != sector) {
-        sector_in_data = read_sectors(1, sector, sector_data) == 1 ? sector : 0;
+static bool load_sector(Sector* sector, uint32_t number) {
+    if (sector->number != number) {
+        sector->number = read_sectors(1, number, sector->data) == 1 ? number : 0;
     }
-    return sector_in_data != 0;
+    return sector->number != 0;
+}
+
+static const uint8_t* directory_data(uint32_t number) {
+    enum { PARTS = sizeof directory_parts / sizeof *directory_parts };
+    for (int i = 0; i < PARTS; i++) {
+        if (directory_parts[i].number == number) {
+            return directory_parts[i].data;
+        }
+    }
+    Sector* part = &directory_parts[oldest_part];
+    oldest_part = (oldest_part + 1) % PARTS;
+    return load_sector(part, number) ? part->data : 0;
 }
 
 static uint32_t number_at(const uint8_t* at) {
@@ -34,22 +53,37 @@ static Extent extent_of(const uint8_t* record) {
     return (Extent){number_at(record + RECORD_SECTOR), number_at(record + RECORD_SIZE)};
 }
 
+static uint32_t sum_of(const Sector* sector) {
+    uint32_t sum = 0;
+    for (int i = 0; i < SECTOR; i += 4) {
+        sum = (sum << 5 | sum >> 27) ^ number_at(sector->data + i);
+    }
+    return sum;
+}
+
 static bool find_root(Extent* root) {
-    sector_in_data = 0;
-    if (!load_sector(VOLUME_SECTOR) || compare_start((char*)sector_data + 1, "CD001", 5) != 0) {
+    const uint32_t known = sum_of(&volume);
+    volume.number = 0;
+    if (!load_sector(&volume, VOLUME_SECTOR) ||
+        compare_start((char*)volume.data + 1, "CD001", 5) != 0) {
         return false;
     }
-    *root = extent_of(sector_data + 156);
+    if (sum_of(&volume) != known) {  // another disc
+        clear_bytes(directory_parts, sizeof directory_parts);
+        file_part.number = 0;
+    }
+    *root = extent_of(volume.data + 156);
     return true;
 }
 
 // The record at or behind `at`, which then stands behind it; null at the end of the directory.
 static const uint8_t* next_record(const Extent* directory, uint32_t* at) {
     while (*at < directory->size) {
-        if (!load_sector(directory->sector + *at / SECTOR)) {
+        const uint8_t* data = directory_data(directory->sector + *at / SECTOR);
+        if (!data) {
             return 0;
         }
-        const uint8_t* record = sector_data + *at % SECTOR;
+        const uint8_t* record = data + *at % SECTOR;
         if (record[0] && *at % SECTOR + record[0] <= SECTOR) {
             *at += record[0];
             return record;
@@ -152,11 +186,11 @@ static int disc_read(File* file, void* to, int size) {
             }
         } else {
             step = SECTOR - offset < left ? SECTOR - offset : left;
-            if (!load_sector(sector)) {
+            if (!load_sector(&file_part, sector)) {
                 file->error = ERROR_IO;
                 return -1;
             }
-            memcpy(target, sector_data + offset, step);
+            memcpy(target, file_part.data + offset, step);
         }
         target += step;
         file->position += step;
@@ -273,7 +307,8 @@ int cd_init(void) {
     cd_complete_event = events[0];
     cd_error_event = events[1];
     cd_end_event = events[2];
-    current_directory.sector = sector_in_data = 0;
+    current_directory.sector = 0;
+    clear_bytes(&volume, sizeof volume);  // so that everything is read anew
     cd_enqueue_handler();
     I_MASK |= IRQ_CD;
     cd_reset();
