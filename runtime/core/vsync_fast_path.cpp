@@ -14,6 +14,7 @@
 #include "core/load_timing.h"
 #include "core/memory_bus.h"
 #include "core/precise_slices.h"
+#include "debug/hooks.h"
 #include "support/bytes.h"
 
 uint32_t g_vsync_query_function;
@@ -229,6 +230,7 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
         return 1;
     }
     s.handled++;
+    debug_server_code_reached(cpu, g_vsync_query_function);
     jump_to_next_event(cpu->gpr[GPR_RA]);
     const bool finished = repeat_body(cpu) || run_and_remember(cpu);
     const uint32_t return_pc = cpu->gpr[GPR_RA];

@@ -1,7 +1,8 @@
 // What the guest does at chosen addresses: probes count arrivals and keep registers, the cycle
 // watch measures the guest time between two places, and the list of BIOS calls tells who asked the
 // kernel for what. Compiled code shows where its blocks begin: functions, the targets of branches,
-// the places behind calls. Interpreted code shows every instruction. Emulation thread only.
+// the places behind calls. Interpreted code shows every instruction. What a mod runs in place of
+// guest code they do not see. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
