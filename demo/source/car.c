@@ -14,6 +14,7 @@ enum {
     ACCELERATION = 130,
     BRAKES = 260,
     TOP_REVERSE = 15 << 8,
+    ALONG_WALLS = 12,  // how readily a wall turns a car that is driven against it
     GRASS = YARD_EDGE - 2 * 512 - 160
 };
 
@@ -89,7 +90,7 @@ static void collide_with_yard(Car* car, int sine_h, int cosine_h) {
             car->z += (z - old_z) << 8;
             const int against = bounce(car, push_x, push_z);
             const int lever = (push_x * cosine_h - push_z * sine_h) >> 12;  // from the left
-            car->heading += end * lever * ((against >> 8) + 2) >> 9;
+            car->heading += end * lever * ((against >> 8) + ALONG_WALLS) >> 9;
         }
     }
 }

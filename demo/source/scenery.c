@@ -25,15 +25,31 @@ static void draw_around(int texture, int depth, int yaw, int top, int height) {
     ADD_PACKET(depth, GPU_MODE | 0x200 | picture->levels[0] >> 16);
 }
 
+// Between the hills and the fence. Over a fence that is near one looks down on more of it.
+static int meadow_rows(void) {
+    const int ahead_x = sine(camera.yaw), ahead_z = cosine(camera.yaw);
+    const int fences[4][2] = {{ahead_x, EDGE - camera.x},
+                              {-ahead_x, EDGE + camera.x},
+                              {ahead_z, EDGE - camera.z},
+                              {-ahead_z, EDGE + camera.z}};
+    const int over_fence = maximum(-camera.y - FENCE_HEIGHT, 0) * SCREEN_DISTANCE;
+    int rows = 24;
+    for (int i = 0; i < 4; i++) {
+        if (fences[i][0] > -ONE / 2) {  // not behind
+            rows = maximum(rows, over_fence / fences[i][1] + 1);
+        }
+    }
+    return rows;
+}
+
 static void draw_land(int yaw, int horizon) {
     enum { WIDEST = SCREEN_WIDTH + 2 * SIDE_MARGIN };
-    enum { MEADOW_ROWS = 24 };  // between the hills and the fence
     static const uint32_t sky = GPU_RGB(82, 136, 190), meadow = GPU_RGB(108, 130, 82),
                           ground = GPU_RGB(170, 162, 138);  // shows where tiles do not quite meet
     ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | sky, GPU_XY(-SIDE_MARGIN, 0),
                GPU_XY(WIDEST, maximum(horizon - 96, 0)));
     ADD_PACKET(DEPTH_HILLS, GPU_RECTANGLE | meadow, GPU_XY(-SIDE_MARGIN, horizon),
-               GPU_XY(WIDEST, MEADOW_ROWS));
+               GPU_XY(WIDEST, meadow_rows()));
     ADD_PACKET(DEPTH_SKY, GPU_RECTANGLE | ground, GPU_XY(-SIDE_MARGIN, horizon),
                GPU_XY(WIDEST, SCREEN_HEIGHT - horizon));
     draw_around(TEXTURE_SKY, DEPTH_SKY, yaw, horizon - 96, 96);
