@@ -94,7 +94,18 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
 // Each exists twice: expanded in place for loops (psx_load_word, psx_store_word), and as a call for
 // all other code (psx_native_span_word, psx_span_store_word), which is small rather than fast. `pc`
 // is the address of the store instruction; `cover` is a PSX_LOAD_COVERS (core/load_timing.h).
+// Code that works on its stack frame, or on a record, looks once where that is (psx_record), and
+// then gets and puts there.
 #define PSX_DEFINE_ACCESS(width, type, read, write)                                              \
+    static inline uint32_t psx_get_##width(const uint8_t* from) {                                \
+        type value;                                                                              \
+        memcpy(&value, from, sizeof value);                                                      \
+        return value;                                                                            \
+    }                                                                                            \
+    static inline void psx_put_##width(uint8_t* to, uint32_t value) {                            \
+        const type stored = (type)value;                                                         \
+        memcpy(to, &stored, sizeof stored);                                                      \
+    }                                                                                            \
     static __attribute__((noinline))                                                             \
     uint32_t psx_load_elsewhere_##width(const CPUState* cpu, uint32_t address, uint32_t cover) { \
         psx_time_load(address, sizeof(type), cover);                                             \
@@ -149,6 +160,23 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
 PSX_DEFINE_ACCESS(word, uint32_t, read32, write32)
 PSX_DEFINE_ACCESS(half, uint16_t, read16, write16)
 PSX_DEFINE_ACCESS(byte, uint8_t, read8, write8)
+
+// Host memory of a piece of the guest's, if loads and stores may go there directly; otherwise null.
+// `early_cycles` were charged for the loads as if it lay in RAM.
+static __attribute__((noinline)) uint8_t* psx_record(const CPUState* cpu, uint32_t address,
+                                                     uint32_t size, uint32_t early_cycles) {
+    const uint32_t sr = cpu->cop0[COP0_SR], last = address + size - 1;
+    if (psx_scratchpad_store_is_direct(sr, address, 4) &&
+        (address & 0x3FF) + size <= PSX_SCRATCHPAD_BYTES) {
+        psx_take_back_cycles(early_cycles);
+        return g_psx_scratchpad + (address & 0x3FF);
+    }
+    if ((address & 3) == 0 && (last & g_psx_ram_mask) > (address & g_psx_ram_mask) &&
+        psx_ram_store_is_direct(sr, address) && psx_ram_store_is_direct(sr, last)) {
+        return g_psx_ram + (address & g_psx_ram_mask);
+    }
+    return 0;
+}
 
 // SWC2.
 static inline void psx_store_gte_word(CPUState* cpu, uint32_t pc, uint32_t address, uint32_t reg) {

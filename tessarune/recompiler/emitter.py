@@ -10,6 +10,7 @@ from its own loop, and after a check that was not quiet.
 
 from .loops import find_loops
 from .mips import RA, Kind
+from .records import find_records
 from .timing import InstructionTime, time_instructions
 
 # Registers that a loop keeps in local variables.
@@ -256,6 +257,7 @@ class _FunctionEmitter:
         stops = [time.done for time in times if time.reads_clock]
         stops.append(times[-1].done if times else 0)
         self.charges = [after - before for before, after in zip(stops, stops[1:])]
+        self.records = {} if dialect.times_loads(self.function) else find_records(items, self.times)
         return stops[0]
 
     def _line(self, text):
@@ -518,13 +520,27 @@ class _FunctionEmitter:
                       f"0x{instruction.reads & 0xFFFFFFFF:08X}u)")
         else:
             width, form = _LOADS[name]
-            loaded = form.format(f"{self._load}_{width}(cpu, {where}, {self._cover()})")
+            loaded = f"{self._load}_{width}(cpu, {where}, {self._cover()})"
+            record = self._open_record(address)
+            if record:
+                place = f"{record.name} + {instruction.offset - record.start}"
+                loaded = f"({record.name} ? psx_get_{width}({place}) : {loaded})"
+            loaded = form.format(loaded)
         if late:
             self._line(f"const uint32_t {late[1]} = {loaded};")
         elif instruction.rt == 0:
             self._line(f"(void){loaded};")
         else:
             self._set(instruction.rt, loaded)
+
+    def _open_record(self, address):
+        """The record in which a load or store lies, if any. The first one finds out where it is."""
+        record = self.records.get(address)
+        if record and record.accesses[0][0] == address:
+            start = f"{self._read(record.base)} + {hexa(record.start)}"
+            self._line(f"uint8_t* const {record.name} = psx_record(cpu, {start}, {record.size}, "
+                       f"{record.early_cycles});")
+        return record
 
     def _cover(self):
         """What a load needs to know to correct the time when it does not come from RAM."""
@@ -537,8 +553,13 @@ class _FunctionEmitter:
         if name == "swc2":
             self._line(f"psx_store_gte_word(cpu, {hexa(address)}, {where}, {instruction.rt});")
         elif name in _STORES:
-            self._line(f"{self._store}_{_STORES[name]}(cpu, {hexa(address)}, {where}, "
-                       f"{self._read(instruction.rt)});")
+            width, value = _STORES[name], self._read(instruction.rt)
+            store = f"{self._store}_{width}(cpu, {hexa(address)}, {where}, {value});"
+            record = self._open_record(address)
+            if record:
+                place = f"{record.name} + {instruction.offset - record.start}"
+                store = f"if ({record.name}) psx_put_{width}({place}, {value}); else {store}"
+            self._line(store)
         else:
             self._line(f"g_debug_last_store_pc = {hexa(address)}; "
                        f"{self.dialect.unaligned_store(name)}(cpu, {where}, "

@@ -32,6 +32,11 @@ class InstructionTime:
         self.alone = False  # no such instruction stands before it
         self.covers = 0  # instructions behind it that a latency without end would absorb
 
+    @property
+    def only_in_ram(self):
+        """Cycles of a load that the scratchpad does not take."""
+        return max(self.latency - self.covers, 0) + (LOAD_START_CYCLES if self.alone else 0)
+
 
 def time_instructions(instructions, timed_elsewhere=()):
     """An InstructionTime for each of them. Names in `timed_elsewhere` charge their own time."""
