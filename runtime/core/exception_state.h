@@ -53,7 +53,6 @@ struct State {
     uint64_t next_maintenance;
 
     jmp_buf handler_exit;  // of the running delivery
-    uint32_t real_epc;
     uint64_t epoch;
     uint32_t host_calls;
 

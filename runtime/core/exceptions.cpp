@@ -214,83 +214,62 @@ uint64_t holdoff_after(uint32_t istat_at_delivery) {
     return active & (1u << IRQ_SIO) ? 0 : psx_cycle_count + kHoldoff;  // pads are in a hurry
 }
 
-}  // namespace
-
-void exceptions::deliver(CPUState* cpu) {
-    const uint32_t resume = s.last_check_pc;
-    const uint32_t lines = pending_lines();
-    const uint32_t istat = i_stat;
-    const uint32_t sr = cpu->cop0[COP0_SR];
-    const uint64_t start_cycle = psx_cycle_count;
-
-    s.last_block_reason = BLOCK_DELIVERED;
-    event_ring_record_aux(EVENT_IRQ_DELIVER, 0, resume);
-    g_irq_deliver_count++;
-    g_vblank_deliver_count += lines >> IRQ_VBLANK & 1;
-    g_cdrom_deliver_count += lines >> IRQ_CDROM & 1;
-
+IrqContextRecord* start_record(const CPUState* cpu, uint32_t lines) {
     IrqContextRecord* const record = &g_irqctx_ring[g_irqctx_seq % IRQCTX_RING_SIZE];
     *record = {};
     record->sequence = g_irqctx_seq++;
-    record->cycle = start_cycle;
+    record->cycle = psx_cycle_count;
     record->frame = uint32_t(s_frame_count);
-    record->istat = istat;
+    record->istat = i_stat;
     record->imask = i_mask;
-    record->sr = sr;
+    record->sr = cpu->cop0[COP0_SR];
     psx_peek_word(0x80079D44, &record->word_79d44);
     record->cdrom_dma = uint32_t(dma_cdrom_transfer_active());
     record->vblank_pending = lines & 1;
     record->dma_depth = uint32_t(g_dma_exec_depth);
-    ls_note_exception_entry();
+    record->resume_pc = s.last_check_pc;
+    record->sp_entry = cpu->gpr[GPR_SP];
+    record->pump_site = uint32_t(g_cosim_dirty_pump_site);
+    return record;
+}
 
-    const bool nested = s.in_exception;
-    s.in_exception = true;
-    s.depth++;
-    s.taken++;
-
-    g_rfe_escape_pending = 0;
-
-    uint32_t epc = resume;
-    if (epc == 0 && psx_scheduler_top_level_resume_active() && can_resume_at(cpu->pc)) {
+// Where the guest is told to return to.
+uint32_t choose_epc(const CPUState* cpu) {
+    uint32_t epc = s.last_check_pc;
+    if (epc == 0 && psx_scheduler_top_level_resume_active()) {
         epc = cpu->pc;
     }
     if (can_resume_at(epc)) {
         g_exc_escape_reason = EXC_ESCAPE_NONE;
-    } else {
-        // Only the host knows where the interrupted code goes on. The kernel gets an address that
-        // the dispatch recognises when it returns there.
-        psx_host_write_word(PSX_EXCEPTION_SENTINEL, 0);
-        g_exc_escape_reason = EXC_ESCAPE_SENTINEL;
-        epc = PSX_EXCEPTION_SENTINEL;
+        return epc;
     }
-    psx_enter_exception(cpu, EXCEPTION_INTERRUPT, epc, 0);
-    s.real_epc = epc;
-    record->resume_pc = resume;
-    record->epc = epc;
-    record->sp_entry = cpu->gpr[GPR_SP];
-    record->pump_site = uint32_t(g_cosim_dirty_pump_site);
+    // Only the host knows where the interrupted code goes on. The kernel gets an address that the
+    // dispatch recognises when it returns there.
+    psx_host_write_word(PSX_EXCEPTION_SENTINEL, 0);
+    g_exc_escape_reason = EXC_ESCAPE_SENTINEL;
+    return PSX_EXCEPTION_SENTINEL;
+}
 
-    SavedRegisters saved;
-    memcpy(saved.gpr, cpu->gpr, sizeof saved.gpr);
-    saved.hi = cpu->hi;
-    saved.lo = cpu->lo;
-    const uint32_t tcb_entry = psx_sched_current_tcb(cpu);
+struct Interrupted {
+    SavedRegisters registers;
+    uint32_t sr, epc, tcb;
+    bool nested;  // in another handler
+};
 
-    run_handler(cpu, handler_behind(cpu, cpu->pc), record);
-
-    const uint32_t tcb_after = psx_sched_current_tcb(cpu);
+// Gives the interrupted code its registers back where the handler has returned to it.
+void settle_registers(CPUState* cpu, const Interrupted& before, uint32_t tcb,
+                      IrqContextRecord* record) {
     const int reason = g_exc_escape_reason;
-    const bool same_thread = tcb_entry != 0 && tcb_entry == tcb_after;
+    const bool same_thread = before.tcb != 0 && before.tcb == tcb;
     const bool left_by_jump = reason == EXC_ESCAPE_RFE || reason == EXC_ESCAPE_STATE;
-    const bool at_epc =
-        reason != EXC_ESCAPE_SENTINEL && s.real_epc != 0 && same_address(cpu->pc, s.real_epc);
+    const bool at_epc = reason != EXC_ESCAPE_SENTINEL && same_address(cpu->pc, before.epc);
     // Threads in one loop are interrupted at one address: a change to such a thread is no return.
-    const bool changed_thread = tcb_entry != 0 && tcb_after != 0 && !same_thread;
+    const bool changed_thread = before.tcb != 0 && tcb != 0 && !same_thread;
     const int mode = same_thread_restore();
     bool restore = (mode == RESTORE_AT_EPC && at_epc && !changed_thread) ||
                    (mode == RESTORE_AT_EPC_IN_THREAD && at_epc && same_thread) ||
                    (mode == RESTORE_IN_THREAD && left_by_jump && same_thread);
-    if (same_thread && s.real_epc == PSX_EXCEPTION_SENTINEL && left_by_jump) {
+    if (same_thread && before.epc == PSX_EXCEPTION_SENTINEL && left_by_jump) {
         if (!psx_scheduler_top_level_resume_active()) {
             cpu->pc = 0;
         } else if (s.compiled_resume_pc || s.last_check_pc) {
@@ -298,28 +277,82 @@ void exceptions::deliver(CPUState* cpu) {
         }
         restore = true;
     }
-    const bool restore_all = reason == EXC_ESCAPE_SENTINEL || restore;
 
+    const uint32_t* const saved = before.registers.gpr;
     record->exit_pc = cpu->pc;
     record->exit_reason = uint32_t(reason);
     record->same_thread = restore;
-    record->restored = restore_all;
+    record->restored = restore || reason == EXC_ESCAPE_SENTINEL;
     record->v0_exit = cpu->gpr[GPR_V0];
-    record->v0_saved = saved.gpr[GPR_V0];
+    record->v0_saved = saved[GPR_V0];
     record->v1_exit = cpu->gpr[GPR_V1];
-    record->v1_saved = saved.gpr[GPR_V1];
+    record->v1_saved = saved[GPR_V1];
     record->ra_exit = cpu->gpr[GPR_RA];
-    record->ra_saved = saved.gpr[GPR_RA];
+    record->ra_saved = saved[GPR_RA];
     record->exit_cycle = psx_cycle_count;
-    count_exception_time(lines, psx_cycle_count - start_cycle);
 
-    if (restore_all) {
+    if (record->restored) {
         // The kernel returns through k0, and code at the return address may see it there.
         const bool keep_k0 = mode == RESTORE_AT_EPC && restore && reason == EXC_ESCAPE_RFE &&
-                             !nested && same_thread && s.real_epc != PSX_EXCEPTION_SENTINEL &&
-                             at_epc;
-        restore_registers(cpu, saved, keep_k0);
+                             !before.nested && same_thread &&
+                             before.epc != PSX_EXCEPTION_SENTINEL && at_epc;
+        restore_registers(cpu, before.registers, keep_k0);
     }
+}
+
+// The handler has made another thread the current one.
+void change_thread(CPUState* cpu, const Interrupted& before, uint32_t tcb) {
+    const bool host_frames_alive = g_psx_dispatch_depth != 0 || g_call_unit_depth != 0;
+    if (s_defers_switches.on() && (before.epc & 0x1FFF0000) && host_frames_alive &&
+        before.epc % 4 == 0 && psx_is_dispatchable(before.epc)) {
+        restore_registers(cpu, before.registers, false);
+        cpu->cop0[COP0_SR] = before.sr;
+        cpu->pc = before.epc;
+        psx_sched_set_current_tcb(cpu, before.tcb);
+        s.deferred = {true, tcb, before.tcb};
+        s.compiled_resume_pc = 0;
+        debug_server_log_thread_event(31, cpu, before.tcb, tcb, before.epc);
+        return;
+    }
+    debug_server_log_thread_event(30, cpu, before.tcb, tcb, before.epc);
+    run_current_thread();
+}
+
+}  // namespace
+
+void exceptions::deliver(CPUState* cpu) {
+    const uint32_t lines = pending_lines();
+    const uint32_t istat = i_stat;
+    const uint64_t start_cycle = psx_cycle_count;
+
+    s.last_block_reason = BLOCK_DELIVERED;
+    event_ring_record_aux(EVENT_IRQ_DELIVER, 0, s.last_check_pc);
+    g_irq_deliver_count++;
+    g_vblank_deliver_count += lines >> IRQ_VBLANK & 1;
+    g_cdrom_deliver_count += lines >> IRQ_CDROM & 1;
+    IrqContextRecord* const record = start_record(cpu, lines);
+    ls_note_exception_entry();
+
+    Interrupted before;
+    before.nested = s.in_exception;
+    s.in_exception = true;
+    s.depth++;
+    s.taken++;
+    g_rfe_escape_pending = 0;
+
+    before.epc = record->epc = choose_epc(cpu);
+    before.sr = cpu->cop0[COP0_SR];
+    psx_enter_exception(cpu, EXCEPTION_INTERRUPT, before.epc, 0);
+    memcpy(before.registers.gpr, cpu->gpr, sizeof before.registers.gpr);
+    before.registers.hi = cpu->hi;
+    before.registers.lo = cpu->lo;
+    before.tcb = psx_sched_current_tcb(cpu);
+
+    run_handler(cpu, handler_behind(cpu, cpu->pc), record);
+
+    const uint32_t tcb = psx_sched_current_tcb(cpu);
+    settle_registers(cpu, before, tcb, record);
+    count_exception_time(lines, psx_cycle_count - start_cycle);
 
     g_rfe_escape_pending = 0;
     g_exc_escape_reason = EXC_ESCAPE_NONE;
@@ -327,30 +360,16 @@ void exceptions::deliver(CPUState* cpu) {
         cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
     }
     s.depth -= s.depth > 0;
-    s.in_exception = nested;
+    s.in_exception = before.nested;
     s.holdoff_until = holdoff_after(istat);
     psx_next_service_cycle = 0;  // a VBlank may have waited for this
     psx_interrupts_need_check();
 
-    if (nested || !psx_hle_scheduler_enabled() || !tcb_entry || !tcb_after || same_thread ||
-        psx_tcb_state(cpu, tcb_after) != TCB_STATUS_USED ||
-        overlay_loader_shadow_native_thread_switch_bail()) {
-        return;
+    if (!before.nested && psx_hle_scheduler_enabled() && before.tcb && tcb && before.tcb != tcb &&
+        psx_tcb_state(cpu, tcb) == TCB_STATUS_USED &&
+        !overlay_loader_shadow_native_thread_switch_bail()) {
+        change_thread(cpu, before, tcb);
     }
-    const bool host_frames_alive = g_psx_dispatch_depth != 0 || g_call_unit_depth != 0;
-    if (s_defers_switches.on() && (s.real_epc & 0x1FFF0000) && host_frames_alive &&
-        s.real_epc % 4 == 0 && psx_is_dispatchable(s.real_epc)) {
-        restore_registers(cpu, saved, false);
-        cpu->cop0[COP0_SR] = sr;
-        cpu->pc = s.real_epc;
-        psx_sched_set_current_tcb(cpu, tcb_entry);
-        s.deferred = {true, tcb_after, tcb_entry};
-        s.compiled_resume_pc = 0;
-        debug_server_log_thread_event(31, cpu, tcb_entry, tcb_after, s.real_epc);
-        return;
-    }
-    debug_server_log_thread_event(30, cpu, tcb_entry, tcb_after, s.real_epc);
-    run_current_thread();
 }
 
 void exceptions::perform_deferred_switch(CPUState* cpu) {
@@ -472,7 +491,6 @@ void exceptions_resync_after_restore() {
     s.depth = 0;
     s.deferred = {};
     s.holdoff_until = 0;
-    s.real_epc = 0;
     g_exc_escape_reason = EXC_ESCAPE_NONE;
     g_rfe_escape_pending = 0;
     psx_irq_clear_resume_latches();

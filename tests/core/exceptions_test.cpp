@@ -108,6 +108,29 @@ TEST_F(Exceptions, AHandlerMayReturnElsewhere) {
     EXPECT_EQ(cpu.pc, OTHER);
 }
 
+TEST_F(Exceptions, AHandlerMayBeInterruptedItself) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        const uint32_t epc = cpu->cop0[COP0_EPC];
+        if (epc == MAIN + 8) {
+            acknowledge(IRQ_CDROM);
+            psx_mtc0(cpu, COP0_SR, cpu->cop0[COP0_SR] | SR_IEC);
+            psx_irq_raise(IRQ_DMA, 0);
+            cpu->gpr[GPR_V0] = 98;
+            EXPECT_EQ(psx_block_end(cpu, HANDLER + 4), 0);
+            EXPECT_EQ(cpu->gpr[GPR_V0], 98u);
+        }
+        acknowledge(IRQ_DMA);
+        cpu->gpr[GPR_V0] = 99;
+        cpu->cop0[COP0_EPC] = epc;
+        return_from_exception(cpu);
+    };
+    cpu.gpr[GPR_V0] = 1;
+    psx_irq_raise(IRQ_CDROM, 0);
+    EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 0);
+    EXPECT_EQ(cpu.gpr[GPR_V0], 1u);
+    EXPECT_EQ(g_irqctx_ring[(g_irqctx_seq - 1) % IRQCTX_RING_SIZE].epc, HANDLER + 4);
+}
+
 TEST_F(Exceptions, AGameMayBringItsOwnVector) {
     psx_write_word(VECTOR, 0x08000320);  // j
     s_functions[VECTOR] = [](CPUState* cpu) {
