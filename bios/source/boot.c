@@ -11,6 +11,13 @@ enum { DEFAULT_EVENTS = 16, DEFAULT_THREADS = 4, MAX_EVENTS = 100, MAX_THREADS =
 
 const SavedState default_exit;  // only its address counts: exceptions end in the current thread
 
+// Games tell from the date which faults of older kernels they have to mend, and from the letter at
+// the end of the second text where the console was sold.
+__attribute__((section(".version")))
+const KernelVersion kernel_version = {.date = 0x20260101, .console = 3, .name = "Built-in BIOS"};
+__attribute__((section(".version_text"))) const char system_version[] =
+    "System ROM Version 5.0 01/01/26 A";
+
 static struct {
     int events;
     int threads;
@@ -122,13 +129,20 @@ static void run_shell(void) {
     ((int (*)(void))to)();
 }
 
+static bool same_letters(const char* a, const char* b, int size) {
+    while (size > 0 && to_upper(a[size - 1]) == to_upper(b[size - 1])) {
+        size--;
+    }
+    return size == 0;
+}
+
 // The value of "NAME = value" in SYSTEM.CNF, or null.
 static const char* setting(const char* text, const char* name) {
     while (*text) {
         text += span_of(text, " \t\r\n");
         const int size = span_of(text, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz");
         const char* value = text + size + span_of(text + size, " \t");
-        if (size == length(name) && compare_start(text, name, size) == 0 && *value == '=') {
+        if (size == length(name) && same_letters(text, name, size) && *value == '=') {
             return value + 1 + span_of(value + 1, " \t");
         }
         text += span_without(text, "\r\n");
@@ -138,7 +152,7 @@ static const char* setting(const char* text, const char* name) {
 
 static uint32_t number_setting(const char* text, const char* name, uint32_t otherwise) {
     const char* value = setting(text, name);
-    return value ? parse_unsigned(value, 0, 16) : otherwise;
+    return value && to_digit(*value) < 16 ? parse_unsigned(value, 0, 16) : otherwise;
 }
 
 // Returns when the disc holds no program that can be started.
@@ -148,6 +162,7 @@ static void boot_disc(void) {
     static Executable program;
     copy(name, "cdrom:PSX.EXE;1");
     clear_bytes(text, sizeof text);
+    clear_bytes(boot_arguments, sizeof boot_arguments);
     const int file = open_file("cdrom:SYSTEM.CNF;1", OPEN_READ);
     if (file >= 0) {
         read_file(file, text, sizeof text - 1);
@@ -157,6 +172,9 @@ static void boot_disc(void) {
             const int size = span_without(value, " \t\r\n");
             clear_bytes(name, sizeof name);
             copy_start(name, value, limited(size, 0, sizeof name - 1));
+            value += size + span_of(value + size, " \t");
+            copy_start(boot_arguments, value,
+                       limited(span_without(value, "\r\n"), 0, sizeof boot_arguments - 1));
         }
     }
     set_configuration(number_setting(text, "EVENT", DEFAULT_EVENTS),
@@ -166,7 +184,7 @@ static void boot_disc(void) {
         return;
     }
     print("bios: starts %s\n", name);
-    if (!program.stack_address) {
+    if (!program.stack_address || setting(text, "STACK")) {
         program.stack_address = configuration.stack_top;
         program.stack_size = 0;
     }
@@ -222,6 +240,17 @@ int set_memory_size(int megabytes) {
     return 0;
 }
 
-int system_information(int index) {
-    return index == 2 ? (int)"Built-in BIOS" : 0;
+uint32_t system_information(int index) {
+    switch (index) {
+        case 0:
+            return kernel_version.date;
+        case 1:
+            return kernel_version.console;
+        case 2:
+            return (uint32_t)kernel_version.name;
+        case 5:
+            return RAM_MEGABYTES * 1024;  // in KiB
+        default:
+            return 0;
+    }
 }

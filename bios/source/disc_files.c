@@ -26,9 +26,18 @@ static char search_pattern[32];
 static uint32_t search_at;
 static Extent search_directory;
 
+// Interrupt libraries take the kernel's disc driver away when they start, and many games still open
+// files with it.
+static int read_disc(int count, uint32_t sector, void* to) {
+    if (!events[0]) {
+        cd_init();
+    }
+    return read_sectors(count, sector, to);
+}
+
 static bool load_sector(Sector* sector, uint32_t number) {
     if (sector->number != number) {
-        sector->number = read_sectors(1, number, sector->data) == 1 ? number : 0;
+        sector->number = read_disc(1, number, sector->data) == 1 ? number : 0;
     }
     return sector->number != 0;
 }
@@ -180,7 +189,7 @@ static int disc_read(File* file, void* to, int size) {
         uint32_t step;
         if (offset == 0 && left >= SECTOR) {
             step = left / SECTOR * SECTOR;
-            if (read_sectors(step / SECTOR, sector, target) < 0) {
+            if (read_disc(step / SECTOR, sector, target) < 0) {
                 file->error = ERROR_IO;
                 return -1;
             }
@@ -311,6 +320,7 @@ int cd_init(void) {
     clear_bytes(&volume, sizeof volume);  // so that everything is read anew
     cd_enqueue_handler();
     I_MASK |= IRQ_CD;
+    interrupts_on();
     cd_reset();
     while (!test_event(cd_complete_event) && !test_event(cd_error_event)) {
     }

@@ -7,6 +7,7 @@ ENTRY(reset)
 
 /* Kernel variables at known places. */
 kernel_tables = 0x100;
+boot_arguments = 0x180;
 a0_table = 0x200;
 cd_error_event = 0x4BD4;
 cd_end_event = 0x4BD8;
@@ -23,6 +24,7 @@ shell_image = 0xBFC0A520;
 
 SECTIONS {
     .reset 0xBFC00000 : { KEEP(*(.reset)) }
+    .version 0xBFC00100 : { KEEP(*(.version)) }
     .rom_exception 0xBFC00180 : { KEEP(*(.rom_exception)) }
     .copy_kernel 0xBFC001AC : { KEEP(*(.copy_kernel)) }
     .read_sectors 0xBFC03A78 : { KEEP(*(.read_sectors)) }
@@ -47,14 +49,16 @@ SECTIONS {
         *threads.o(.text .text.*)
         *interrupts.o(.text .text.*)
         *cdrom.o(.text .text.*)
+        *pads.o(.text .text.*)
         . = 0x279C - 0x500;
         KEEP(*(.kernel.exceptions))
         . = 0x2BB4 - 0x500;
         KEEP(*serial.o(.text.change_clear_pad))
         *serial.o(.text .text.*)
-        *pads.o(.text .text.*)
-        /* Pad libraries clear words some way behind change_clear_pad; none of them may be ours. */
-        ASSERT(. <= 0x3400, "the pad driver reaches to where games write");
+        /* Pad libraries clear words from 0x594 behind change_clear_pad on; none may be ours. */
+        ASSERT(. <= 0x3148, "the serial driver reaches to where games write");
+        . = 0x3438 - 0x500;
+        KEEP(*(.kernel.pad_switches))
         . = 0x3554 - 0x500;
         KEEP(*(.kernel.card_interrupt))
         *cards.o(.text .text.*)
@@ -69,8 +73,9 @@ SECTIONS {
     .rom 0xBFC22BA0 : AT(0xBFC22BA0) {
         *(.text .text.*)
         *(.rodata .rodata.*)
-        ASSERT(. <= 0xBFC7FFF0, "the ROM is full");
+        ASSERT(. <= 0xBFC7FF32, "the ROM is full");
     }
+    .version_text 0xBFC7FF32 : SUBALIGN(1) { KEEP(*(.version_text)) }
 
     /* Nothing copies initial values: writable data starts as zeros. */
     .bss 0x4C00 (NOLOAD) : {

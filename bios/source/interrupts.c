@@ -79,10 +79,16 @@ static int anything_pending(void) {
     return pending_interrupts;
 }
 
+// The last three are not in the order of their lines.
+static const uint32_t line_classes[IRQ_LINES] = {
+    0xF0000001, 0xF0000002, CLASS_CD,   0xF0000004, 0xF0000005, 0xF0000006,
+    0xF0000007, 0xF0000008, 0xF000000B, 0xF0000009, 0xF000000A,
+};
+
 static void deliver_lines(int pending) {
     for (int line = 0; line < IRQ_LINES; line++) {
         if (pending & (1 << line)) {
-            deliver_event(CLASS_INTERRUPT(line), SPEC_INTERRUPT);
+            deliver_event(line_classes[line], SPEC_INTERRUPT);
         }
     }
     I_STAT = ~(pending & acknowledged);
@@ -100,8 +106,8 @@ int set_automatic_acknowledge(int line, int on) {
     return before;
 }
 
-void reset_exit(void) {
-    exit_buffer = (SavedState*)&default_exit;
+const SavedState* reset_exit(void) {
+    return exit_buffer = (SavedState*)&default_exit;
 }
 
 void set_exit(SavedState* state) {

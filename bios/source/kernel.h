@@ -40,7 +40,6 @@ _Static_assert(sizeof(Event) == 28, "the runtime steps over event records");
 enum { EVENT_FREE = 0, EVENT_DISABLED = 0x1000, EVENT_ENABLED = 0x2000, EVENT_READY = 0x4000 };
 enum { EVENT_MODE_CALL = 0x1000, EVENT_MODE_MARK = 0x2000 };
 
-#define CLASS_INTERRUPT(line) (0xF0000001 + (line))
 #define CLASS_CD 0xF0000003
 #define CLASS_EXCEPTION 0xF0000010
 #define CLASS_CARD_DRIVER 0xF0000011
@@ -172,6 +171,16 @@ typedef struct KernelTables {
 } KernelTables;
 
 extern KernelTables kernel_tables;
+extern char boot_arguments[0x80];  // what follows the program's name in SYSTEM.CNF
+
+// At the fixed places in ROM where programs look for them.
+typedef struct KernelVersion {
+    uint32_t date;  // as decimal digits: 0xYYYYMMDD
+    uint32_t console;
+    char name[0x70];
+} KernelVersion;
+
+extern const KernelVersion kernel_version;
 
 // From image.ld.
 extern const uint32_t shell_image[], shell_size_in_words[];
@@ -206,6 +215,11 @@ static inline uint32_t interrupts_off(void) {
 
 static inline void interrupts_restore(uint32_t sr) {
     __asm__ volatile("mtc0 %0, $12" : : "r"(sr) : "memory");
+}
+
+// Games call what waits for the disc with interrupts off, and get them back on.
+static inline void interrupts_on(void) {
+    interrupts_restore(interrupts_off() | 0x401);
 }
 
 // Functions with an `a0_`, `b0_` or `c0_` table entry are named after what they do; tables.c says
@@ -305,7 +319,7 @@ InterruptHandler* dequeue_handler(int priority, InterruptHandler* handler);
 int enqueue_syscall_handler(int priority);
 int enqueue_default_handler(int priority);
 int set_automatic_acknowledge(int line, int on);
-void reset_exit(void);
+const SavedState* reset_exit(void);
 void set_exit(SavedState* state);
 void unresolved_exception(void);
 
@@ -439,7 +453,7 @@ void exit_program(void);
 void report_disc_failure(int type, int code);
 void report_unknown_call(uint32_t vector, uint32_t number, uint32_t from);
 int set_memory_size(int megabytes);
-int system_information(int index);
+uint32_t system_information(int index);
 
 // tables.c
 typedef void (*KernelCall)(void);

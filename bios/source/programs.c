@@ -42,6 +42,7 @@ int load_program(const char* name, Executable* program) {
 
 int load_and_execute(const char* name, uint32_t stack_address, uint32_t stack_size) {
     static Executable program;  // the caller's stack may lie where the program goes
+    interrupts_on();
     if (!load_program(name, &program)) {
         return 0;
     }

@@ -16,12 +16,26 @@ static const struct {
     const char* name;
     bool (*run)(void);
 } tests[] = {
-    {"cpu", test_cpu},         {"calls", test_calls},   {"traps", test_traps},
-    {"timers", test_timers},   {"events", test_events}, {"interrupts", test_interrupts},
-    {"threads", test_threads}, {"kernel", test_kernel}, {"code", test_changed_code},
-    {"gte", test_gte},         {"dma", test_dma},       {"gpu", test_gpu},
-    {"spu", test_spu},         {"disc", test_disc},     {"disc audio", test_disc_audio},
-    {"pads", test_pads},       {"cards", test_cards},
+    {"boot", test_boot},
+    {"cpu", test_cpu},
+    {"calls", test_calls},
+    {"traps", test_traps},
+    {"timers", test_timers},
+    {"events", test_events},
+    {"interrupts", test_interrupts},
+    {"threads", test_threads},
+    {"kernel", test_kernel},
+    {"code", test_changed_code},
+    {"gte", test_gte},
+    {"dma", test_dma},
+    {"gpu", test_gpu},
+    {"spu", test_spu},
+    {"disc", test_disc},
+    {"disc audio", test_disc_audio},
+    {"pads", test_pads},
+    {"cards", test_cards},
+    {"libraries", test_libraries},
+    {"programs", test_programs},
 };
 
 enum { TESTS = sizeof tests / sizeof *tests };

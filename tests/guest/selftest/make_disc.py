@@ -24,11 +24,17 @@ PICTURE = Subheader(file=1, channel=0, submode=0x48)
 SOUND_GROUP = bytes(16) + b"\x11" * 112
 
 
+# As oddly written as on some discs.
+SYSTEM_CNF = b"\tBoot=cdrom:SCUS_977.31;1  two words\nTCB= 5\n\nEVENT\t= 1F \r\nSTACK = 801FFE00"
+
+
 def main(folder):
     program = build_program(sorted(HERE.glob("*.[cS]")), folder / "selftest")
     disc = Disc("SELFTEST")
-    disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n")
+    disc.add("SYSTEM.CNF", SYSTEM_CNF)
     disc.add("SCUS_977.31", program.executable())
+    child = build_program([HERE / "programs/child.c"], folder / "child", address=0x80180000)
+    disc.add("CHILD.EXE", child.executable())
     disc.add("DATA/PATTERN.BIN", bytes((i * 7 + (i >> 8)) & 0xFF for i in range(5 * 2048 + 100)))
     for source in sorted((HERE / "overlays").glob("*.c")):
         overlay = build_overlay([source], folder / source.stem, OVERLAY_ADDRESS, program)

@@ -17,7 +17,11 @@
     kernel_call save_state, 0xA0, 0x13
     kernel_call restore_state, 0xA0, 0x14
     kernel_call print, 0xA0, 0x3F
+    kernel_call load_program, 0xA0, 0x42
+    kernel_call execute, 0xA0, 0x43
     kernel_call flush_cache, 0xA0, 0x44
+    kernel_call load_and_execute, 0xA0, 0x51
+    kernel_call remove_disc_driver, 0xA0, 0x72
     kernel_call load_card_directory, 0xA0, 0xAC
     kernel_call card_info, 0xA0, 0xAB
 
@@ -34,6 +38,8 @@
     kernel_call init_pads, 0xB0, 0x12
     kernel_call start_pads, 0xB0, 0x13
     kernel_call stop_pads, 0xB0, 0x14
+    kernel_call start_pads_as_buttons, 0xB0, 0x15
+    kernel_call get_buttons, 0xB0, 0x16
     kernel_call return_from_exception, 0xB0, 0x17
     kernel_call reset_exit, 0xB0, 0x18
     kernel_call set_exit, 0xB0, 0x19

@@ -84,6 +84,10 @@ int init_pads(uint8_t* buffer1, uint32_t size1, uint8_t* buffer2, uint32_t size2
 int start_pads(void);
 int stop_pads(void);
 
+// The older way: one word for both pads, 16 bits each, 0 for every button that is down.
+int start_pads_as_buttons(int type, uint32_t* buttons);
+uint32_t get_buttons(void);
+
 // ---- Memory cards: port 0x00 or 0x10 ----
 
 int init_cards(int with_pads);
@@ -97,7 +101,8 @@ void allow_new_card(void);
 
 // ---- Files: "cdrom:\\DATA\\CAR.BIN;1", "bu00:SCUS-97731BEST" ----
 
-// With OPEN_ASYNC, transfers of card files return 0 at once and end with an event of CLASS_CARD_FILES.
+// With OPEN_ASYNC, transfers of card files return 0 at once and end with an event of
+// CLASS_CARD_FILES.
 enum { OPEN_READ = 1, OPEN_WRITE = 2, OPEN_CREATE = 0x200, OPEN_ASYNC = 0x8000 };
 #define OPEN_BLOCKS(blocks) ((blocks) << 16)  // size of a new file on a card
 
@@ -121,3 +126,19 @@ int format_device(const char* name);
 int rename_file(const char* old_name, const char* new_name);
 int erase_file(const char* name);
 int undelete_file(const char* name);
+void remove_disc_driver(void);  // for programs that serve the drive themselves
+
+// ---- Programs ----
+
+typedef struct Executable {
+    uint32_t pc, gp;
+    uint32_t text_address, text_size;
+    uint32_t data_address, data_size;
+    uint32_t bss_address, bss_size;
+    uint32_t stack_address, stack_size;
+    uint32_t saved[5];
+} Executable;
+
+int load_program(const char* name, Executable* program);  // 1, or 0 when there is none
+int execute(Executable* program, int argc, char** argv);  // 1 when it comes back
+int load_and_execute(const char* name, uint32_t stack_address, uint32_t stack_size);

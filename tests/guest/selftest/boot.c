@@ -1,0 +1,15 @@
+// What a program finds when it begins: its stack and the kernel's tables as SYSTEM.CNF wants them.
+#include "selftest.h"
+
+enum { TABLE_THREADS = 0x110, TABLE_EVENTS = 0x120, THREAD_SIZE = 192, EVENT_SIZE = 28 };
+
+bool test_boot(void) {
+    uint32_t sp;
+    __asm__("move %0, $29" : "=r"(sp));
+    EXPECT(sp < 0x801FFE00 && sp > 0x801FFE00 - 512);
+    EXPECT_EQUAL(memcmp((const char*)0x80000180, "two words", 10), 0);
+    EXPECT_EQUAL(PORT32(0x80000000 + TABLE_THREADS + 4), 5 * THREAD_SIZE);
+    EXPECT_EQUAL(PORT32(0x80000000 + TABLE_EVENTS + 4), 0x1F * EVENT_SIZE);
+    EXPECT_EQUAL(PORT8(0xBFC7FF52), 'A');  // sold in America
+    return true;
+}

@@ -1,0 +1,108 @@
+// The kernel as the usual libraries use it: they take over every interrupt, send the kernel's disc
+// driver away, and still call it for pads, cards and files.
+#include "selftest.h"
+
+#define IS_MINE (IRQ_VBLANK | IRQ_CD | IRQ_DMA)
+
+static SavedState exit_state;
+static uint32_t exit_stack[1024];
+static volatile int frames;
+
+static void serve_interrupts(void) {
+    for (uint32_t pending; (pending = I_STAT & I_MASK & IS_MINE);) {
+        frames += pending & IRQ_VBLANK;
+        I_STAT = ~pending;
+    }
+    return_from_exception();
+}
+
+static void take_interrupts(void) {
+    enter_critical_section();
+    I_MASK = 0;
+    I_STAT = 0;
+    if (save_state(&exit_state)) {
+        serve_interrupts();
+    }
+    exit_state.sp = (uint32_t)(exit_stack + 1000);
+    set_exit(&exit_state);
+    change_clear_timer(3, 0);
+    change_clear_pad(0);
+    remove_disc_driver();
+    I_MASK = IRQ_VBLANK;
+    leave_critical_section();
+}
+
+static void give_interrupts_back(void) {
+    enter_critical_section();
+    reset_exit();
+    change_clear_timer(3, 1);
+    change_clear_pad(1);
+    leave_critical_section();
+}
+
+static void wait_frames(int count) {
+    const int end = frames + count;
+    while (frames < end) {
+    }
+}
+
+static bool read_pads_and_card(void) {
+    uint32_t buttons = 0;
+    start_pads_as_buttons(0x20000001, &buttons);
+    wait_frames(2);
+    EXPECT_EQUAL(get_buttons(), buttons);
+    EXPECT(buttons);
+
+    init_cards(1);
+    start_cards();
+    const uint32_t done = open_event(CLASS_CARD_FILES, SPEC_DONE, EVENT_MARKS, 0);
+    const uint32_t absent = open_event(CLASS_CARD_FILES, SPEC_TIMEOUT, EVENT_MARKS, 0);
+    enable_event(done);
+    enable_event(absent);
+    card_info(0x00);
+    const int start = frames;
+    while (!test_event(done) && !test_event(absent)) {
+        EXPECT(frames < start + 10);
+    }
+    close_event(done);
+    close_event(absent);
+    stop_cards();
+    stop_pads();
+    return true;
+}
+
+static bool read_disc(void) {
+    static uint8_t text[2048];
+    const int file = open_file("cdrom:\\SYSTEM.CNF;1", OPEN_READ);
+    EXPECT(file >= 0);
+    EXPECT_EQUAL(read_file(file, text, sizeof text), sizeof text);
+    close_file(file);
+    EXPECT_EQUAL(text[1], 'B');
+    return true;
+}
+
+static int answer_seven(void) {
+    return 7;
+}
+
+// Games put functions of their own into the kernel's tables.
+static bool replace_calls(void) {
+    volatile uint32_t* const entries[] = {(uint32_t*)0x80000200 + 0x2C,   // memmove
+                                          (uint32_t*)0x800049CC + 0x0D};  // disable_event
+    for (int i = 0; i < 2; i++) {
+        const uint32_t before = *entries[i];
+        *entries[i] = (uint32_t)answer_seven;
+        const uint32_t answer = i == 0 ? (uint32_t)memmove(0, 0, 0) : (uint32_t)disable_event(0);
+        *entries[i] = before;
+        EXPECT_EQUAL(answer, 7);
+    }
+    return true;
+}
+
+bool test_libraries(void) {
+    take_interrupts();
+    const bool passed = read_pads_and_card() && read_disc() && replace_calls();
+    wait_frames(2);  // still served
+    give_interrupts_back();
+    return passed;
+}

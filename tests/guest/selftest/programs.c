@@ -1,0 +1,26 @@
+// Programs that start others and go on when these come back.
+#include "child.h"
+#include "selftest.h"
+
+bool test_programs(void) {
+    static Executable program;
+    CHILD_REPORT->runs = 0;
+    EXPECT(!load_program("cdrom:\\MISSING.EXE;1", &program));
+    EXPECT(load_program("cdrom:\\CHILD.EXE;1", &program));
+    program.stack_address = 0x801B0000;
+    program.stack_size = 0x100;
+    EXPECT_EQUAL(execute(&program, 3, (char**)0x1234), 1);
+    EXPECT_EQUAL(CHILD_REPORT->runs, 1);
+    EXPECT_EQUAL(CHILD_REPORT->argc, 3);
+    EXPECT_EQUAL(CHILD_REPORT->argv, 0x1234);
+    EXPECT(CHILD_REPORT->sp < 0x801B0100 && CHILD_REPORT->sp > 0x801B0000);
+
+    // Interrupts are often off by then, and the disc needs them.
+    enter_critical_section();
+    EXPECT_EQUAL(load_and_execute("cdrom:\\CHILD.EXE;1", 0x801B8000, 0), 1);
+    EXPECT_EQUAL(CHILD_REPORT->runs, 2);
+    EXPECT(CHILD_REPORT->sp < 0x801B8000 && CHILD_REPORT->sp > 0x801B7F00);
+    EXPECT_EQUAL(enter_critical_section(), 1);
+    leave_critical_section();
+    return true;
+}
