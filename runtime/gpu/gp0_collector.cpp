@@ -120,6 +120,24 @@ void upload_word(uint32_t word) {
     }
 }
 
+// Words of an upload that stand in the middle of one row, all at once. Returns how many there were.
+uint32_t upload_words(const uint8_t* words, uint32_t count) {
+    GpuStream& upload = gpu.vram_write;
+    const int x = upload.pixel_x(), y = upload.pixel_y();
+    const int pixels = std::min(upload.w - 1 - upload.column, VRAM_WIDTH - x);
+    if (gpu.check_mask_bit || gpu.set_mask_bit || pixels < 2) {
+        return 0;
+    }
+    count = std::min(count, uint32_t(pixels) / 2);
+    std::memcpy(gpu_get_vram() + y * VRAM_WIDTH + x, words, count * 4);
+    if (g_psx_vram_dirty_tracking) {
+        gpu_vram_dirty_mark_row_impl(y);
+    }
+    upload.column += int(2 * count);
+    gpu.vram_write_remaining -= count;
+    return count;
+}
+
 void execute() {
     const uint32_t opcode = gpu.gp0_command[0] >> 24;
     gpu_history_count_command(opcode);
@@ -195,7 +213,14 @@ void gpu_write_gp0_words(uint32_t source, const uint8_t* words, uint32_t count) 
     g_gp0_word_count += count;
     while (count > 0) {
         uint32_t taken = 1;
-        if (gpu.gp0_state == GP0_PARAMETERS) {  // nearly always: several words at once
+        if (gpu.gp0_state == GP0_UPLOAD) {
+            if (const uint32_t uploaded = upload_words(words, count)) {
+                source += 4 * uploaded;
+                words += 4 * uploaded;
+                count -= uploaded;
+                continue;
+            }
+        } else if (gpu.gp0_state == GP0_PARAMETERS) {  // nearly always: several words at once
             taken = std::min(count, uint32_t(gpu.gp0_words_needed - gpu.gp0_words_collected));
             std::memcpy(gpu.gp0_command + gpu.gp0_words_collected, words, 4 * (taken - 1));
             gpu.gp0_words_collected += int32_t(taken - 1);

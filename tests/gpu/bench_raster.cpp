@@ -151,13 +151,12 @@ int main() {
         }
     });
     std::printf("  textured, from GP0 words: %.3f ms\n", frame * 1e3);
+    const std::vector<uint8_t> upload(256 * 256 * 2);
     frame = seconds([&] {
         gpu_write_gp0(0xA0000000);
         gpu_write_gp0(0);
         gpu_write_gp0(256 | 256 << 16);
-        for (uint32_t i = 0; i < 256 * 128; ++i) {
-            gpu_write_gp0(i);
-        }
+        gpu_write_gp0_words(0, upload.data(), uint32_t(upload.size() / 4));
     });
     std::printf("upload of 256 x 256 pixels: %.3f ms\n", frame * 1e3);
 }

@@ -73,8 +73,15 @@ TEST_F(Gpu, DrawsRandomCommandsAsThePlainGpuDoes) {
     std::vector<uint32_t> sent;
     auto send = [&](uint32_t word) {
         sent.push_back(word);
-        gpu_write_gp0(word);
         plain.write(word);
+    };
+    auto deliver = [&](bool as_block) {  // as DMA does
+        if (as_block) {
+            gpu_write_gp0_words(0, reinterpret_cast<const uint8_t*>(sent.data()),
+                                uint32_t(sent.size()));
+        } else {
+            std::for_each(sent.begin(), sent.end(), gpu_write_gp0);
+        }
     };
     auto any = [&] { return uint32_t(random()); };
     send(0xA0000000);  // noise everywhere, with some transparent texels
@@ -83,6 +90,7 @@ TEST_F(Gpu, DrawsRandomCommandsAsThePlainGpuDoes) {
     for (int i = 0; i < VRAM_WIDTH * VRAM_HEIGHT / 2; ++i) {
         send(any() & (pick(0, 7) ? 0xFFFFFFFF : 0xFFFF0000));
     }
+    deliver(true);
     int center_x = 0, center_y = 0, size = 0;
     auto vertex = [&] {
         return xy(center_x + pick(-size, size), center_y + pick(-size, size) / 2);
@@ -188,6 +196,7 @@ TEST_F(Gpu, DrawsRandomCommandsAsThePlainGpuDoes) {
                 }
             }
         }
+        deliver(round % 2);
         if (round % 16 == 15 || round > 19900) {
             const uint16_t* vram = gpu_get_vram();
             const uint16_t* end = vram + VRAM_WIDTH * VRAM_HEIGHT;
