@@ -38,6 +38,7 @@ void install_vectors(void) {
         }
     }
     memcpy(a0_table, a0_calls, sizeof a0_calls);
+    prepare_patch_ground();
     flush_cache();
 }
 

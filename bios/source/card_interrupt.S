@@ -67,21 +67,3 @@ card_stream_interrupt:              # 0x3554
 9:  j     save_thread
     nop
     .size card_stream_interrupt, . - card_stream_interrupt
-
-# Pad libraries also find the two functions that switch an older driver's pads off and on around
-# transfers of their own. This one needs no telling.
-    .section .kernel.pad_switches, "ax"
-    .globl pads_off
-    .type pads_off, @function
-pads_off:                           # 0x3438
-    jr    $ra
-    nop
-    .size pads_off, . - pads_off
-
-    .org 0x10
-    .globl pads_on
-    .type pads_on, @function
-pads_on:
-    jr    $ra
-    nop
-    .size pads_on, . - pads_on

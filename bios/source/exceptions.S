@@ -5,8 +5,8 @@
 # current thread, through the state that a game has set with set_exit, or, for the bytes of a card
 # transfer, through the short exit of card_interrupt.S, which touches four registers only.
 #
-# Card and pad libraries rewrite the words marked "patched": they find them at fixed distances from
-# exception_entry and change_clear_pad. So the code between the fixed addresses must not move.
+# Programs that know this kernel may rewrite the words marked "patched", so the code between the
+# fixed addresses must not move. Libraries made for others are led elsewhere, see patches.c.
 
     .set noreorder
     .set noat

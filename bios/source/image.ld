@@ -49,16 +49,10 @@ SECTIONS {
         *threads.o(.text .text.*)
         *interrupts.o(.text .text.*)
         *cdrom.o(.text .text.*)
-        *pads.o(.text .text.*)
         . = 0x279C - 0x500;
         KEEP(*(.kernel.exceptions))
-        . = 0x2BB4 - 0x500;
-        KEEP(*serial.o(.text.change_clear_pad))
         *serial.o(.text .text.*)
-        /* Pad libraries clear words from 0x594 behind change_clear_pad on; none may be ours. */
-        ASSERT(. <= 0x3148, "the serial driver reaches to where games write");
-        . = 0x3438 - 0x500;
-        KEEP(*(.kernel.pad_switches))
+        *pads.o(.text .text.*)
         . = 0x3554 - 0x500;
         KEEP(*(.kernel.card_interrupt))
         *cards.o(.text .text.*)

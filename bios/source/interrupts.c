@@ -59,7 +59,7 @@ static void serve_trap(int verdict) {
     (void)verdict;
     if (exception_code() != 8) {
         deliver_event(CLASS_EXCEPTION, SPEC_INTERRUPT);
-        unresolved_exception();
+        a0_table[0x40]();  // unresolved_exception, unless the program has put its own there
     }
     Thread* thread = interrupted();
     thread->pc += 4;

@@ -430,6 +430,15 @@ int load_header(const char* name, Executable* program);
 int load_program(const char* name, Executable* program);
 int load_and_execute(const char* name, uint32_t stack_address, uint32_t stack_size);
 
+// patches.c
+typedef struct PatchGround {
+    uint32_t exception_entry[0x40];
+    uint32_t change_clear_pad[0x280];
+} PatchGround;
+
+extern PatchGround patch_ground;
+void prepare_patch_ground(void);
+
 // gpu.c
 int gpu_copy_to_vram(int x, int y, int width, int height, const uint32_t* from);
 int gpu_copy_to_vram_by_dma(int x, int y, int width, int height, const uint32_t* from);

@@ -189,7 +189,7 @@ __attribute__((section(".kernel.b0_table"))) KernelCall b0_table[B0_CALLS] = {
     [0x57] = CALL(b0_table_address),
     [0x58] = CALL(card_event_port),
     [0x59] = CALL(test_device),
-    [0x5B] = CALL(change_clear_pad),
+    [0x5B] = CALL(patch_ground.change_clear_pad),
     [0x5C] = CALL(card_status),
     [0x5D] = CALL(wait_card_status),
 };
@@ -202,7 +202,7 @@ __attribute__((section(".kernel.c0_table"))) KernelCall c0_table[C0_CALLS] = {
     [0x03] = CALL(dequeue_handler),
     [0x04] = CALL(free_event_index),
     [0x05] = CALL(free_thread_index),
-    [0x06] = CALL(exception_entry),
+    [0x06] = CALL(patch_ground.exception_entry),
     [0x07] = CALL(install_vectors),
     [0x08] = CALL(kernel_heap_init),
     [0x0A] = CALL(change_clear_timer),

@@ -16,6 +16,22 @@ static void serve_interrupts(void) {
     return_from_exception();
 }
 
+// Faults of older kernels are mended at fixed distances from two of their functions. Whatever these
+// instructions mean, here they must do no harm.
+static void patch_kernel(void) {
+    static const struct {
+        uint32_t from, words;
+    } handler_patches[] = {{0x08, 12}, {0x70, 4}}, pad_patches[] = {{0x594, 11}, {0x9C8, 4}};
+    uint32_t* handler = (uint32_t*)get_c0_table()[0x06];
+    uint32_t* pad = (uint32_t*)get_b0_table()[0x5B];
+    for (int i = 0; i < 2; i++) {
+        memset(handler + handler_patches[i].from / 4, 0xFF, handler_patches[i].words * 4);
+        memset(pad + pad_patches[i].from / 4, 0xFF, pad_patches[i].words * 4);
+    }
+    flush_cache();
+    ((void (*)(void))(pad + 0x884 / 4))();
+}
+
 static void take_interrupts(void) {
     enter_critical_section();
     I_MASK = 0;
@@ -28,6 +44,7 @@ static void take_interrupts(void) {
     change_clear_timer(3, 0);
     change_clear_pad(0);
     remove_disc_driver();
+    patch_kernel();
     I_MASK = IRQ_VBLANK;
     leave_critical_section();
 }

@@ -7,6 +7,8 @@
 
 int print(const char* format, ...);  // as printf; the host prints it line by line
 void flush_cache(void);              // after code was written to RAM
+uint32_t* get_b0_table(void);        // the addresses of the kernel's functions, by their numbers
+uint32_t* get_c0_table(void);
 
 void* memcpy(void* to, const void* from, size_t size);
 void* memset(void* to, int value, size_t size);
