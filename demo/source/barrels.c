@@ -13,7 +13,7 @@ enum {
     REACH = RADIUS + 95,  // from a car's end to a barrel that it touches
     GRAVITY = 150,
     DROP_HEIGHT = 900,
-    LIE_FRAMES = 240
+    LIE_FRAMES = 420
 };
 
 typedef enum State { STANDING, TUMBLING } State;

@@ -17,7 +17,7 @@ enum {
     BARREL_POINTS = 10,
     ROW_FRAMES = 150,
     ROW_POINTS = 5,   // more for each barrel of a row
-    LONGEST_ROW = 6,  // that counts
+    LONGEST_ROW = 4,  // that counts
     JUMP_FRAMES = 24,
     GAIN_FRAMES = 70,
     COUNTDOWN_FRAMES = 180,

@@ -34,7 +34,7 @@ def go_on(*game):
     the comparison; nothing else may differ first."""
     frames = 200
     drive = 1 + 7  # its place in a digest
-    for moment in 450, 1600:
+    for moment in 150, 1600:
         first = digests(play(*game, f"{moment}:save:0 {moment}:digest {moment + 2 + frames}:quit"))
         second = digests(play(*game, f"1:digest {1 + frames}:quit", PSX_LOAD_SLOT="0"))
         equal = 0
