@@ -29,6 +29,7 @@ extern "C" const char __executable_start, etext;  // the linker's
 namespace {
 
 constexpr unsigned FIRST_FRAME = 1100;  // film and title are skipped, and the cars drive
+constexpr unsigned LAST_START = 450;    // the countdown lasts until about then
 constexpr int SAMPLE_PERIOD_US = 1000;
 constexpr uint16_t START = 0x0008, RIGHT = 0x0020, CROSS = 0x4000, SQUARE = 0x8000;
 
@@ -93,14 +94,14 @@ void write_samples(const char* path) {
 
 // ---- The race ----
 
-// START leaves film, title and results; it is pressed for a moment now and then. Both cars drive in
-// circles, and back a little in case that something is in their way.
+// START leaves film and title, and would stop the game once the cars drive. Both drive in circles,
+// and back a little in case that something is in their way.
 void drive() {
     for (int port = 0; port < 2; port++) {
         const unsigned time = frame + unsigned(port) * 100;
         uint16_t pressed = time % 300 < 260 ? CROSS : SQUARE;
         pressed |= time % 50 < 35 ? RIGHT : 0;
-        pressed |= frame % 64 < 4 ? START : 0;
+        pressed |= frame < LAST_START && frame % 64 < 4 ? START : 0;
         sio_set_pad_connected(port, 1);
         sio_set_pad_state_slot(port, uint16_t(~pressed));
     }
