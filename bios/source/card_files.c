@@ -25,14 +25,15 @@ static uint8_t chains[FILES][BLOCKS];  // the blocks of each open file, from 1
 static char search_pattern[24];
 static int search_at;
 
-static CardJob directory_job(int port) {
-    return (CardJob){
-        .port = port, .count = 1 + BLOCKS, .data = (uint8_t*)frames, .needs_format = true};
-}
-
+// Tells by its event whether there is a card, and whether it is formatted. What it reads goes
+// beside the directory: another call may be at work with that one.
 int load_card_directory(int port) {
-    CardJob job = directory_job(port);
-    job.class = CLASS_CARD_FILES;
+    static uint8_t first_frames[2][FRAME];
+    const CardJob job = {.port = port,
+                         .count = 1,
+                         .data = first_frames[(port >> 4) & 1],
+                         .needs_format = true,
+                         .class = CLASS_CARD_FILES};
     return card_start(&job);
 }
 
@@ -43,7 +44,7 @@ static bool run(File* file, const CardJob* job) {
         file->error = ERROR_BUSY;
         return false;
     }
-    if (card_wait() != SPEC_DONE) {
+    if (card_wait(job->port) != SPEC_DONE) {
         file->error = ERROR_IO;
         return false;
     }
@@ -51,7 +52,8 @@ static bool run(File* file, const CardJob* job) {
 }
 
 static bool load_directory(File* file) {
-    const CardJob job = directory_job(file->number);
+    const CardJob job = {
+        .port = file->number, .count = 1 + BLOCKS, .data = (uint8_t*)frames, .needs_format = true};
     return run(file, &job);
 }
 

@@ -14,36 +14,39 @@ uint32_t card_stream_checksum;
 // What card_status tells.
 enum { READY = 0x01, READING = 0x02, WRITING = 0x04, TIMED_OUT = 0x11, BROKEN = 0x21 };
 
-static struct {
+// Each slot has a job of its own; when both have one, their frames take turns.
+typedef struct Slot {
     CardJob job;
     int frames_done;
-    bool busy;     // a job waits or runs
-    bool running;  // one of its frames is under way
+    bool busy;  // the job waits or runs
+    bool new_card_allowed;
+    uint32_t result;
+    uint8_t status;
+} Slot;
+
+static struct {
+    Slot slots[2];
+    int now;       // the slot whose frame is under way, or was the last
+    bool running;  // a frame is under way
     int step;      // the byte whose acknowledgement comes next
     int step_at_vblank;
     int transfers_since_vblank;
-    uint32_t result;
     bool started;
-    bool new_cards_allowed;
-    uint8_t status[2];
+    bool new_card_allowed;  // to the next job
     int last_port;
 } card;
 
 static InterruptHandler handler;
 
-static int slot(void) {
-    return (card.job.port >> 4) & 1;
+static Slot* slot_of(int port) {
+    return &card.slots[(port >> 4) & 1];
 }
 
-static int frame_number(void) {
-    const int index = card.job.first + card.frames_done;
-    return card.job.blocks ? card.job.blocks[index / FRAMES_PER_BLOCK] * FRAMES_PER_BLOCK +
-                                 index % FRAMES_PER_BLOCK
-                           : index;
-}
-
-static uint8_t* frame_data(void) {
-    return card.job.data + card.frames_done * FRAME_BYTES;
+static int frame_number(const Slot* slot) {
+    const uint8_t* blocks = slot->job.blocks;
+    const int index = slot->job.first + slot->frames_done;
+    return blocks ? blocks[index / FRAMES_PER_BLOCK] * FRAMES_PER_BLOCK + index % FRAMES_PER_BLOCK
+                  : index;
 }
 
 static void end_transfer(void) {
@@ -54,32 +57,35 @@ static void end_transfer(void) {
 }
 
 static void end_job(uint32_t spec) {
-    card.busy = false;
-    card.new_cards_allowed = false;
-    card.result = spec;
-    card.last_port = card.job.port;
-    card.status[slot()] = spec == SPEC_DONE || spec == SPEC_NEW_CARD ? READY
-                          : spec == SPEC_TIMEOUT                     ? TIMED_OUT
-                                                                     : BROKEN;
-    if (card.job.class) {
-        deliver_event(card.job.class, spec);
+    Slot* slot = &card.slots[card.now];
+    slot->busy = false;
+    slot->result = spec;
+    slot->status = spec == SPEC_DONE || spec == SPEC_NEW_CARD ? READY
+                   : spec == SPEC_TIMEOUT                     ? TIMED_OUT
+                                                              : BROKEN;
+    card.last_port = slot->job.port;
+    if (slot->job.class) {
+        deliver_event(slot->job.class, spec);
     }
 }
 
 static void begin_frame(void) {
+    if (card.slots[!card.now].busy) {
+        card.now = !card.now;
+    } else if (!card.slots[card.now].busy) {
+        return;
+    }
     card.running = true;
     card.step = card.step_at_vblank = 0;
     card.transfers_since_vblank++;
-    serial_select(slot());
+    serial_select(card.now);
     I_MASK |= IRQ_SERIAL;
     SIO_DATA = 0x81;
 }
 
 void card_begin_transfer(void) {
     card.transfers_since_vblank = 0;
-    if (card.busy) {
-        begin_frame();
-    }
+    begin_frame();
 }
 
 // At VBlank. A card that has not answered since the last one is taken for absent.
@@ -93,23 +99,24 @@ bool card_transfer_runs(void) {
 }
 
 static void finish_frame(int status) {
+    Slot* slot = &card.slots[card.now];
     end_transfer();
     if (status != 'G') {
         end_job(SPEC_ERROR);
-    } else if (card.job.needs_format && card.frames_done == 0 &&
-               (card.job.data[0] != 'M' || card.job.data[1] != 'C')) {
+    } else if (slot->job.needs_format && slot->frames_done == 0 &&
+               (slot->job.data[0] != 'M' || slot->job.data[1] != 'C')) {
         end_job(SPEC_NEW_CARD);
-    } else if (++card.frames_done == card.job.count) {
+    } else if (++slot->frames_done == slot->job.count) {
         end_job(SPEC_DONE);
     } else if (card.transfers_since_vblank < TRANSFERS_PER_VBLANK) {
         begin_frame();
     }
 }
 
-static void start_stream(int bytes) {
-    const int frame = frame_number();
-    card_stream = frame_data();
-    card_stream_writes = card.job.writes;
+static void start_stream(const Slot* slot, int bytes) {
+    const int frame = frame_number(slot);
+    card_stream = slot->job.data + slot->frames_done * FRAME_BYTES;
+    card_stream_writes = slot->job.writes;
     card_stream_checksum = (frame >> 8) ^ (frame & 0xFF);
     card_stream_left = bytes;
 }
@@ -120,9 +127,10 @@ static void serve(int verdict) {
     (void)verdict;
     serial_acknowledge();
     const int answer = SIO_DATA;
-    const int frame = frame_number();
+    const Slot* slot = &card.slots[card.now];
+    const int frame = frame_number(slot);
     const int step = card.step++;
-    if (step == 1 && (answer & 8) && !card.new_cards_allowed) {
+    if (step == 1 && (answer & 8) && !slot->new_card_allowed) {
         end_transfer();
         end_job(SPEC_NEW_CARD);
         return;
@@ -134,10 +142,10 @@ static void serve(int verdict) {
     }
     switch (step) {
         case 0:
-            SIO_DATA = card.job.writes ? 'W' : 'R';
+            SIO_DATA = slot->job.writes ? 'W' : 'R';
             return;
         case 3:
-            if (card.job.count == 0) {  // only the flag byte was wanted
+            if (slot->job.count == 0) {  // only the flag byte was wanted
                 end_transfer();
                 end_job(SPEC_DONE);
                 return;
@@ -148,8 +156,8 @@ static void serve(int verdict) {
             SIO_DATA = frame & 0xFF;
             return;
         case 5:
-            if (card.job.writes) {
-                start_stream(FRAME_BYTES - 1);
+            if (slot->job.writes) {
+                start_stream(slot, FRAME_BYTES - 1);
                 const uint8_t first = *card_stream++;
                 card_stream_checksum ^= first;
                 SIO_DATA = first;
@@ -157,17 +165,17 @@ static void serve(int verdict) {
             }
             break;
         case 6:
-            if (card.job.writes) {
+            if (slot->job.writes) {
                 SIO_DATA = card_stream_checksum;
                 return;
             }
             break;
         case 9:
-            if (card.job.writes) {
+            if (slot->job.writes) {
                 finish_frame(serial_exchange(0));
                 return;
             }
-            start_stream(FRAME_BYTES);
+            start_stream(slot, FRAME_BYTES);
             break;
         case 10:
             finish_frame(answer == (int)(card_stream_checksum & 0xFF) ? serial_exchange(0) : 0);
@@ -180,31 +188,38 @@ static int is_mine(void) {
     return (pending_interrupts & IRQ_SERIAL) && card.running;
 }
 
-// True when the job was taken; one is served at a time, and none before start_cards.
+// True when the job was taken: each slot has one at a time, and none before start_cards.
 bool card_start(const CardJob* job) {
     const uint32_t sr = interrupts_off();
-    const bool free = card.started && !card.busy;
+    Slot* slot = slot_of(job->port);
+    const bool free = card.started && !slot->busy;
     if (free) {
-        card.job = *job;
-        card.frames_done = 0;
-        card.busy = true;
-        card.status[slot()] = job->writes ? WRITING : READING;
+        slot->job = *job;
+        slot->frames_done = 0;
+        slot->busy = true;
+        slot->new_card_allowed = card.new_card_allowed;
+        slot->status = job->writes ? WRITING : READING;
+        card.new_card_allowed = false;
     }
     interrupts_restore(sr);
     return free;
 }
 
 // The event spec with which the job ended.
-uint32_t card_wait(void) {
-    while (*(volatile bool*)&card.busy) {
+uint32_t card_wait(int port) {
+    const Slot* slot = slot_of(port);
+    while (*(const volatile bool*)&slot->busy) {
     }
-    return card.result;
+    return slot->result;
 }
 
 int init_cards(int with_pads) {
     (void)with_pads;
-    card.busy = card.running = false;
-    card.status[0] = card.status[1] = READY;
+    card.running = false;
+    for (int i = 0; i < 2; i++) {
+        card.slots[i].busy = false;
+        card.slots[i].status = READY;
+    }
     return 1;
 }
 
@@ -258,15 +273,15 @@ int card_driver_info(int port) {
 }
 
 void allow_new_card(void) {
-    card.new_cards_allowed = true;
+    card.new_card_allowed = true;
 }
 
 int card_status(int port) {
-    return card.status[(port >> 4) & 1];
+    return slot_of(port)->status;
 }
 
 int wait_card_status(int port) {
-    card_wait();
+    card_wait(port);
     return card_status(port);
 }
 

@@ -381,7 +381,7 @@ typedef struct CardJob {
 } CardJob;
 
 bool card_start(const CardJob* job);
-uint32_t card_wait(void);
+uint32_t card_wait(int port);
 bool card_transfer_runs(void);
 void card_begin_transfer(void);
 int init_cards(int with_pads);

@@ -46,7 +46,13 @@ int enqueue_timer_handlers(int priority) {
     return 0;
 }
 
+// Programs name a timer by its number or by its event class.
+static int number_of(int timer) {
+    return timer & 0xFFFF;
+}
+
 int init_timer(int timer, int target, uint32_t flags) {
+    timer = number_of(timer);
     if (timer >= VBLANK) {
         return 0;
     }
@@ -67,20 +73,23 @@ int init_timer(int timer, int target, uint32_t flags) {
 }
 
 int get_timer(int timer) {
+    timer = number_of(timer);
     return timer < VBLANK ? TIMER_COUNT(timer) & 0xFFFF : 0;
 }
 
 int enable_timer(int timer) {
+    timer = number_of(timer);
     I_MASK |= line_of(timer);
     return timer < VBLANK;
 }
 
 int disable_timer(int timer) {
-    I_MASK &= ~line_of(timer);
+    I_MASK &= ~line_of(number_of(timer));
     return 1;
 }
 
 int restart_timer(int timer) {
+    timer = number_of(timer);
     if (timer >= VBLANK) {
         return 0;
     }
@@ -89,7 +98,7 @@ int restart_timer(int timer) {
 }
 
 int change_clear_timer(int timer, int on) {
-    const uint32_t bit = 1u << timer;
+    const uint32_t bit = 1u << number_of(timer);
     const int before = !(keep_pending & bit);
     keep_pending = on ? keep_pending & ~bit : keep_pending | bit;
     return before;

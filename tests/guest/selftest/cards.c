@@ -62,6 +62,24 @@ static bool copy_file(const uint8_t* data) {
     return true;
 }
 
+// Both slots at once: two events, one from each.
+static bool ask_both(void) {
+    expect_answer(CLASS_CARD_FILES);
+    EXPECT(card_info(0x00));
+    EXPECT(card_info(0x10));
+    EXPECT(!card_info(0x10));  // still busy
+    int answers = 0;
+    while (answers < 2) {
+        for (int i = 0; i < 4; i++) {
+            answers += test_event(events[i]);
+        }
+    }
+    for (int i = 0; i < 4; i++) {
+        close_event(events[i]);
+    }
+    return true;
+}
+
 bool test_cards(void) {
     init_cards(1);
     start_cards();
@@ -71,6 +89,9 @@ bool test_cards(void) {
         return true;
     }
     EXPECT(state == SPEC_DONE || state == SPEC_NEW_CARD);
+    if (!ask_both()) {
+        return false;
+    }
 
     static uint8_t written[FRAMES * FRAME];
     static uint8_t read[FRAMES * FRAME];
