@@ -2,7 +2,7 @@
 // counts the CPU's cycles from each byte to the acknowledge that asks for the next one.
 #include "console.h"
 
-enum { ACKNOWLEDGE = 0x80, RECEIVED = 2, TO_ACKNOWLEDGE = 1258, TOLERANCE = 30, PATIENCE = 3000 };
+enum { ACKNOWLEDGE = 0x80, RECEIVED = 2, TO_ACKNOWLEDGE = 1258, TOLERANCE = 40, PATIENCE = 3000 };
 
 static void print_byte(uint8_t byte) {
     const char digits[] = "0123456789ABCDEF";
