@@ -130,13 +130,6 @@ static void run_shell(void) {
     ((int (*)(void))to)();
 }
 
-static bool same_letters(const char* a, const char* b, int size) {
-    while (size > 0 && to_upper(a[size - 1]) == to_upper(b[size - 1])) {
-        size--;
-    }
-    return size == 0;
-}
-
 // The value of "NAME = value" in SYSTEM.CNF, or null.
 static const char* setting(const char* text, const char* name) {
     while (*text) {

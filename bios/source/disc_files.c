@@ -116,15 +116,7 @@ static bool same_name(const uint8_t* record, const char* name, int size) {
             size = i;
         }
     }
-    if (stored_size != size) {
-        return false;
-    }
-    for (int i = 0; i < size; i++) {
-        if (to_upper(stored[i]) != to_upper(name[i])) {
-            return false;
-        }
-    }
-    return true;
+    return stored_size == size && same_letters(stored, name, size);
 }
 
 static bool find(const char* path, Extent* found, bool* is_directory) {

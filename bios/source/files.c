@@ -58,7 +58,7 @@ static const Device* find_device(const char* name, int size) {
     for (int i = 0; i < MAX_DEVICES; i++) {
         const Device* device = &kernel_tables.devices[i];
         if (device->name && length(device->name) == size &&
-            compare_start(device->name, name, size) == 0) {
+            same_letters(device->name, name, size)) {
             return device;
         }
     }

@@ -257,6 +257,7 @@ char* find_text(const char* text, const char* part);
 int to_upper(int character);
 int to_lower(int character);
 int to_digit(int character);
+bool same_letters(const char* a, const char* b, int size);  // small or capital
 long parse_signed(const char* text, char** end, int base);
 unsigned long parse_unsigned(const char* text, char** end, int base);
 int parse_decimal(const char* text);

@@ -8,6 +8,15 @@ void* memset(void* to, int value, size_t size) {
     }
     uint8_t* at = to;
     uint8_t* end = at + size;
+    while (at != end && (uint32_t)at % 4) {
+        *at++ = value;
+    }
+    // Programs clear whole pictures and tables, and ROM code is slow.
+    const uint32_t word = (value & 0xFF) * 0x01010101u;
+    for (; end - at >= 16; at += 16) {
+        uint32_t* words = (uint32_t*)at;
+        words[0] = words[1] = words[2] = words[3] = word;
+    }
     while (at != end) {
         *at++ = value;
     }

@@ -138,6 +138,13 @@ int to_lower(int character) {
     return character >= 'A' && character <= 'Z' ? character + 32 : character;
 }
 
+bool same_letters(const char* a, const char* b, int size) {
+    while (size > 0 && to_upper(a[size - 1]) == to_upper(b[size - 1])) {
+        size--;
+    }
+    return size == 0;
+}
+
 int to_digit(int character) {
     if (character >= '0' && character <= '9') {
         return character - '0';

@@ -2,6 +2,7 @@
 #include "selftest.h"
 
 enum {
+    READ_NUMBER = 0x0D,
     FIND_NUMBER = 0x10,
     APPEND = 0x15,
     COMPARE = 0x17,
@@ -39,6 +40,41 @@ static int descending(const void* a, const void* b) {
     return *(const int*)b - *(const int*)a;
 }
 
+// Exactly the bytes that were named, wherever they begin and end.
+static bool fill_memory(void) {
+    static uint8_t bytes[64];
+    for (uint32_t start = 4; start < 8; start++) {
+        for (uint32_t size = 1; size < 50; size += 3) {
+            memset(bytes, 0, sizeof bytes);
+            EXPECT_EQUAL(memset(bytes + start, 0x1A5, size), bytes + start);
+            for (uint32_t i = 0; i < sizeof bytes; i++) {
+                EXPECT_EQUAL(bytes[i], i >= start && i < start + size ? 0xA5 : 0);
+            }
+        }
+    }
+    return true;
+}
+
+static bool read_numbers(void) {
+    static const struct {
+        const char* text;
+        int base;
+        int value;
+        char next;
+    } cases[] = {
+        {" -12x", 10, -12, 'x'}, {"0x1Fg", 0, 31, 'g'}, {"0x1F", 16, 31, 0},
+        {"017 ", 0, 15, ' '},    {"1012", 2, 5, '2'},   {"+7", 0, 7, 0},
+        {"FFFFFFFF", 16, -1, 0},
+    };
+    for (uint32_t i = 0; i < sizeof cases / sizeof *cases; i++) {
+        const char* end;
+        EXPECT_EQUAL(call(READ_NUMBER, (uint32_t)cases[i].text, (uint32_t)&end, cases[i].base, 0),
+                     cases[i].value);
+        EXPECT_EQUAL(*end, cases[i].next);
+    }
+    return true;
+}
+
 bool test_kernel(void) {
     static char text[32];
     CALL_2(COPY, text, "tin ");
@@ -68,5 +104,5 @@ bool test_kernel(void) {
     CALL_1(RELEASE, first);
     CALL_1(RELEASE, second);
     EXPECT_EQUAL(CALL_1(ALLOCATE, 900), first);  // freed neighbours are one again
-    return true;
+    return fill_memory() && read_numbers();
 }
