@@ -77,6 +77,12 @@ bool lines_are_cached() {
     });
 }
 
+uint32_t variable(const CPUState* cpu, uint32_t address) {
+    return psx_ram_load_is_direct(address)
+               ? load_le<uint32_t>(g_psx_ram + (address & g_psx_ram_mask))
+               : cpu->read32(address);
+}
+
 // While the disc is read nothing else happens that the loop could see, so time may go on to the
 // next event at once.
 void jump_to_next_event(uint32_t return_address) {
@@ -191,8 +197,8 @@ bool repeat_body(CPUState* cpu) {
         return false;
     }
     psx_cycle_count += s_repeated.cycles;
-    r[GPR_V0] = cpu->read32(s.counter);
-    r[GPR_V1] = cpu->read32(s.timer1_cache);
+    r[GPR_V0] = variable(cpu, s.counter);
+    r[GPR_V1] = variable(cpu, s.timer1_cache);
     return true;
 }
 
@@ -222,7 +228,8 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
         s.diagnostic++;
         return 0;
     }
-    if (cpu->read32(s.gpustat_pointer) != kGpuStatus || cpu->read32(s.timer1_pointer) != kTimer1) {
+    if (variable(cpu, s.gpustat_pointer) != kGpuStatus ||
+        variable(cpu, s.timer1_pointer) != kTimer1) {
         s.other_layout++;
         return 0;
     }
