@@ -48,6 +48,10 @@ static void send_command(void) {
 }
 
 static int start(const uint8_t* row) {
+    // Answers to the game's own commands may still be there.
+    CD_PORT(0) = 1;
+    CD_PORT(3) = 0x1F;
+    I_STAT = ~IRQ_CD;
     drive.command = row;
     send_command();
     return 1;
@@ -55,6 +59,7 @@ static int start(const uint8_t* row) {
 
 static void end_with(uint32_t spec) {
     drive.command = 0;
+    drive.sectors_left = 0;
     deliver_event(CLASS_CD, spec);
 }
 
@@ -173,7 +178,5 @@ int cd_set_mode(int mode) {
 int cd_reset(void) {
     CD_PORT(0) = 1;
     CD_PORT(2) = 0x1F;  // all interrupts of the drive
-    CD_PORT(3) = 0x1F;
-    I_STAT = ~IRQ_CD;
     return start(reset_row);
 }

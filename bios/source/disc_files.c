@@ -26,18 +26,32 @@ static char search_pattern[32];
 static uint32_t search_at;
 static Extent search_directory;
 
+// Disc libraries deliver the same events when commands of their own end.
+static void forget_events(void) {
+    for (int i = 0; i < 3; i++) {
+        test_event(events[i]);
+    }
+}
+
 // Interrupt libraries take the kernel's disc driver away when they start, and many games still open
 // files with it.
-static int read_disc(int count, uint32_t sector, void* to) {
+int cd_read_sectors(int count, int sector, void* to) {
     if (!events[0]) {
         cd_init();
     }
-    return read_sectors(count, sector, to);
+    forget_events();
+    const bool was_masked = !(I_MASK & IRQ_CD);
+    I_MASK |= IRQ_CD;
+    const int done = read_sectors(count, sector, to);
+    if (was_masked) {
+        I_MASK &= ~IRQ_CD;
+    }
+    return done;
 }
 
 static bool load_sector(Sector* sector, uint32_t number) {
     if (sector->number != number) {
-        sector->number = read_disc(1, number, sector->data) == 1 ? number : 0;
+        sector->number = cd_read_sectors(1, number, sector->data) == 1 ? number : 0;
     }
     return sector->number != 0;
 }
@@ -181,7 +195,7 @@ static int disc_read(File* file, void* to, int size) {
         uint32_t step;
         if (offset == 0 && left >= SECTOR) {
             step = left / SECTOR * SECTOR;
-            if (read_disc(step / SECTOR, sector, target) < 0) {
+            if (cd_read_sectors(step / SECTOR, sector, target) < 0) {
                 file->error = ERROR_IO;
                 return -1;
             }
@@ -287,6 +301,7 @@ int cd_find_sector(const char* path) {
 
 int cd_status(void) {
     uint8_t status;
+    forget_events();
     if (!cd_get_status(&status)) {
         return -1;
     }

@@ -347,6 +347,7 @@ extern uint32_t cd_complete_event, cd_error_event, cd_end_event;  // handles, fo
 int cd_init(void);
 int cd_remove(void);
 int cd_find_sector(const char* path);
+int cd_read_sectors(int count, int sector, void* to);  // -1 when that fails
 int cd_status(void);
 extern const Device disc_device;
 

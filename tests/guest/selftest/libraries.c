@@ -92,6 +92,16 @@ static bool read_disc(void) {
     static uint8_t text[2048];
     const int file = open_file("cdrom:\\SYSTEM.CNF;1", OPEN_READ);
     EXPECT(file >= 0);
+
+    // What commands of a disc library leave behind: an event, an answer that nobody took, and a
+    // masked interrupt.
+    deliver_event(CLASS_CD, SPEC_COMPLETE);
+    I_MASK &= ~IRQ_CD;
+    CD_PORT(0) = 0;
+    CD_PORT(1) = 0x01;
+    CD_PORT(0) = 1;
+    while (!(CD_PORT(3) & 7)) {
+    }
     EXPECT_EQUAL(read_file(file, text, sizeof text), sizeof text);
     close_file(file);
     EXPECT_EQUAL(text[1], 'B');
