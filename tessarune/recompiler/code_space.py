@@ -46,6 +46,12 @@ class CodeSpace:
                 return segment.words[(address - segment.start) >> 2]
         return None
 
+    def words_before(self, address, count):
+        """Up to `count` words in front of a run address."""
+        segment = self.segment(address)
+        position = (address - segment.start) >> 2
+        return segment.words[max(0, position - count) : position]
+
     def is_padding(self, address):
         """Whether nothing but zeros begins here, where compilers would put at most two."""
         return not any(self.word(address + offset) for offset in range(0, 16, 4))

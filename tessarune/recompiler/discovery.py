@@ -1,8 +1,10 @@
 """Follows guest code from where it is known to begin, and finds every place at which it can go on.
 
-Code that is reached for certain must be translatable: a word that is no instruction there is an
-error with its address. Guesses (words that look like function pointers, stretches that nothing was
-seen to jump to) are followed on trial and dropped whole when they turn out to be data.
+A branch that is always taken, or a table whose end nobody marked, leads from code into data. A game
+runs all the same: what is no instruction is left to the interpreter, should it ever be reached, and
+told in `gaps`. BIOS code in ROM has no interpreter, so there it is an error with its address. Guesses
+(words that look like function pointers, stretches that nothing was seen to jump to) are followed on
+trial and dropped whole when they turn out to be data.
 """
 
 from .jump_tables import find_jump_table
@@ -26,6 +28,7 @@ class _Trace:
         self.edges = []  # (address of the transfer, target) inside functions
         self.tables = {}  # address of a JR -> its jump table's targets
         self.loose_ends = []  # (address, why): reached only when a call returns
+        self.gaps = []  # (address, why): reached otherwise
         self.outside = set()  # called, but not part of this code
 
 
@@ -39,14 +42,16 @@ class _Trace:
 
 
 class Discovery:
-    def __init__(self, space):
+    def __init__(self, space, is_interpreted=True):
         self.space = space
+        self.is_interpreted = is_interpreted  # what is left out here runs in the interpreter
         self.entries = set()  # function starts
         self.code = {}
         self.leaders = set()
         self.edges = []
         self.tables = {}
         self.loose_ends = {}  # address -> why nothing can run there
+        self.gaps = {}  # the same, where code seems to go on there
         self.outside = set()  # called functions of other images
 
     def slot(self, address):
@@ -67,14 +72,15 @@ class Discovery:
                 self.leaders.add(root)
                 continue
             trace = _Trace()
-            problem = self._trace(trace, root)
-            if guess and (trace.runs_into_data() or trace.is_mostly_padding()):
+            self._trace(trace, root, guess)
+            if guess and (trace.gaps or trace.runs_into_data() or trace.is_mostly_padding()):
                 continue
-            if problem:
-                if guess:
-                    continue
-                address, why = problem
-                raise TranslationError(f"0x{address:08X}: {why} (reached from 0x{root:08X})")
+            for address, why in trace.gaps:
+                self.gaps[address] = f"{why} (reached from 0x{root:08X})"
+                if not self.is_interpreted:
+                    raise TranslationError(f"0x{address:08X}: {self.gaps[address]}")
+            if root not in trace.code:
+                continue
             accepted += 1
             self.entries.add(root)
             self.code.update(trace.code)
@@ -86,12 +92,11 @@ class Discovery:
             pending.extend(sorted(trace.calls - self.entries, reverse=True))
         return accepted
 
-    def _trace(self, trace, root):
-        """Follows the code from `root` to all its ends. Returns (address, why) when it runs into
-        something that is no code."""
+    def _trace(self, trace, root, guess):
+        """Follows the code from `root` to all its ends; a guess only as far as it may be one."""
         pending = [(root, False)]
         trace.leaders.add(root)
-        while pending:
+        while pending and not (guess and trace.gaps):
             address, after_call = pending.pop()
             while address not in trace.code and address not in self.code:
                 if after_call and self.space.is_padding(address):
@@ -99,15 +104,13 @@ class Discovery:
                 else:
                     problem = self._step(trace, pending, address)
                 if isinstance(problem, str):
-                    if not after_call:
-                        return address, problem
-                    # The function called before never returns, so nothing goes on here.
-                    trace.loose_ends.append((address, problem))
+                    # Behind a call: the function called never returns, so nothing goes on here.
+                    ends = trace.loose_ends if after_call else trace.gaps
+                    ends.append((address, problem))
                     break
                 if problem is None:
                     break
                 address = problem
-        return None
 
     def _step(self, trace, pending, address):
         """Takes one instruction: the address of the next one, None at a transfer of control, or a

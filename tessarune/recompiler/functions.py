@@ -95,7 +95,7 @@ def _settle_entries(discovery, entries):
         joined = set()
         distant = set()
         for address, target in discovery.edges:
-            if target in known:
+            if target in known or target not in discovery.code:
                 continue  # the dispatch loop takes it there
             first, last = sorted(
                 (bisect_right(entries, address) - 1, bisect_right(entries, target) - 1)
@@ -125,6 +125,7 @@ def _build_block(discovery, start):
         address += 4
         if instruction.kind == Kind.BREAK:
             return block
-        if instruction.kind == Kind.SYSCALL or address in discovery.leaders:
+        if (instruction.kind == Kind.SYSCALL or address in discovery.leaders
+                or address not in discovery.code):
             block.next = address
             return block

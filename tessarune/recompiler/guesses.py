@@ -1,7 +1,7 @@
 """Finds functions that no visible call leads to: those whose address is only stored somewhere, and
 those that seem to be used by nobody."""
 
-from .mips import Kind, decode
+from .mips import Kind, built_addresses, decode
 
 JR_RA = 0x03E00008
 MAKES_STACK_FRAME = 0x27BD8000  # addiu sp, sp, with a negative number
@@ -13,7 +13,7 @@ def follow_stored_addresses(discovery):
     candidates = set()
     for segment in space.segments:
         candidates.update(word for word in segment.words if not word & 3)
-        candidates |= _built_addresses(segment.words)
+        candidates |= built_addresses(segment.words)
     located = {space.locate(candidate) for candidate in candidates if candidate >> 29 in (0, 4, 5)}
     located.discard(None)
     return discovery.follow(
@@ -21,24 +21,6 @@ def follow_stored_addresses(discovery):
          if address & 3 == 0 and address not in discovery.code and _begins_function(space, address)),
         guess=True,
     )
-
-
-def _built_addresses(words):
-    """What pairs of instructions build: the upper half in one, the lower half in a later one."""
-    found = set()
-    halves = {}  # register -> upper half
-    for word in words:
-        instruction = decode(word)
-        if instruction is None:
-            halves.clear()
-        elif instruction.name == "lui":
-            halves[instruction.rt] = instruction.immediate << 16
-        elif instruction.name in ("addiu", "ori") and instruction.rs in halves:
-            addend = instruction.offset if instruction.name == "addiu" else instruction.immediate
-            found.add((halves[instruction.rs] + addend) & 0xFFFFFFFF)
-        elif instruction.kind == Kind.JUMP_REGISTER:
-            halves.clear()  # the end of a function
-    return found
 
 
 def _begins_function(space, address):

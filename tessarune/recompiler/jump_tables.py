@@ -4,14 +4,20 @@ Such a table is an array of code addresses, and the way there is always the same
 compared with the number of cases, multiplied by four, added to the table's address; the word there
 is loaded and jumped to. The registers differ, and so does the order of the instructions, so the
 code before the jump is run with these few kinds of values instead of being compared with patterns.
+
+Where the `switch` stands in a loop, compilers build the table's address before the loop and may even
+keep it on the stack. Every address built earlier then counts that leads to a fitting table.
 """
 
-from .mips import Kind, decode
+from .mips import Kind, built_addresses, decode
 
 WINDOW = 24  # instructions before the jump that are looked at
+FUNCTION_WINDOW = 4096  # ... for a table whose address was built long before
 MAX_CASES = 1024
 
-_CONSTANT, _INDEX, _ENTRY, _CASE = range(4)  # the last: a word loaded from the table
+# A number; a case times four; a place in the table; a word loaded from there. The number of the last
+# two is the table's address, or None when it was built elsewhere.
+_CONSTANT, _INDEX, _ENTRY, _CASE = range(4)
 
 
 def find_jump_table(space, address, register):
@@ -39,7 +45,13 @@ def find_jump_table(space, address, register):
     kind, table = values.get(register) or (None, 0)
     if kind != _CASE:
         return []
-    return _read_targets(space, address, table, cases)
+    if table is not None:
+        return _read_targets(space, address, table, cases)
+    if not cases:
+        return []
+    before = space.words_before(address, FUNCTION_WINDOW)
+    return sorted({target for table in built_addresses(before)
+                   for target in _read_targets(space, address, table, cases)})
 
 
 def _evaluate(instruction, values):
@@ -52,7 +64,7 @@ def _evaluate(instruction, values):
         if rs is None or rs[0] not in (_CONSTANT, _ENTRY):
             return instruction.rt, None
         addend = instruction.immediate if name == "ori" else instruction.offset
-        return instruction.rt, (rs[0], (rs[1] + addend) & 0xFFFFFFFF)
+        return instruction.rt, (rs[0], _add(rs[1], addend))
     if name == "sll":
         return instruction.rd, (_INDEX, 0) if instruction.shift == 2 else None
     if name in ("addu", "add", "or"):
@@ -60,15 +72,20 @@ def _evaluate(instruction, values):
             return instruction.rd, rt
         if rs and rt and rt[0] == _CONSTANT and rt[1] == 0:
             return instruction.rd, rs
-        if rs and rt and {rs[0], rt[0]} == {_CONSTANT, _INDEX}:
-            return instruction.rd, (_ENTRY, max(rs[1], rt[1]))
+        for index, table in ((rs, rt), (rt, rs)):
+            if index and index[0] == _INDEX and (table is None or table[0] == _CONSTANT):
+                return instruction.rd, (_ENTRY, table and table[1])
         return instruction.rd, None
     if name == "lw":
         if rs and rs[0] == _ENTRY:
-            return instruction.rt, (_CASE, (rs[1] + instruction.offset) & 0xFFFFFFFF)
+            return instruction.rt, (_CASE, _add(rs[1], instruction.offset))
         return instruction.rt, None
     written = instruction.writes
     return written.bit_length() - 1 if written else 0, None
+
+
+def _add(number, addend):
+    return None if number is None else (number + addend) & 0xFFFFFFFF
 
 
 def _read_targets(space, address, table, cases):

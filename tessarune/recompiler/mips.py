@@ -135,3 +135,21 @@ def _mask(fields, letters):
     for letter in letters:
         mask |= 1 << fields[letter]
     return mask & ~1
+
+
+def built_addresses(words):
+    """What pairs of instructions build: the upper half in one, the lower half in a later one."""
+    found = set()
+    halves = {}  # register -> upper half
+    for word in words:
+        instruction = decode(word)
+        if instruction is None:
+            halves.clear()
+        elif instruction.name == "lui":
+            halves[instruction.rt] = instruction.immediate << 16
+        elif instruction.name in ("addiu", "ori") and instruction.rs in halves:
+            addend = instruction.offset if instruction.name == "addiu" else instruction.immediate
+            found.add((halves[instruction.rs] + addend) & 0xFFFFFFFF)
+        elif instruction.kind == Kind.JUMP_REGISTER:
+            halves.clear()  # the end of a function
+    return found

@@ -17,7 +17,7 @@ from .trial import TrialDialect
 def translate_bios(config_path, project_root, rom_path, folder):
     """Writes the units of one BIOS image. Returns its stem and the number of functions."""
     image = BiosImage(config_path, project_root, rom_path)
-    discovery = Discovery(image.space)
+    discovery = Discovery(image.space, is_interpreted=False)
     discovery.follow(image.roots)
     for patch in image.patch_ranges:
         if patch.end in discovery.code:

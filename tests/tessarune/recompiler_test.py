@@ -34,9 +34,9 @@ def jal(address):
     return 0x0C000000 | (address >> 2 & 0x03FFFFFF)
 
 
-def discover(words, roots=(BASE,)):
+def discover(words, roots=(BASE,), **options):
     space = CodeSpace([Segment(BASE, struct.pack(f"<{len(words)}I", *words))])
-    discovery = Discovery(space)
+    discovery = Discovery(space, **options)
     discovery.follow(roots)
     return discovery
 
@@ -44,21 +44,39 @@ def discover(words, roots=(BASE,)):
 class Following(unittest.TestCase):
     def test_code_that_is_none_is_an_error_with_its_address(self):
         with self.assertRaisesRegex(TranslationError, "0x80010004.*FC000000"):
-            discover([NOP, NO_INSTRUCTION])
+            discover([NOP, NO_INSTRUCTION], is_interpreted=False)
+
+    def test_a_game_whose_code_seems_to_run_into_data_is_translated_up_to_there(self):
+        # A branch that is always taken, though it does not look like it; then a call of data.
+        words = [0x24020001, 0x14400002, NOP, NO_INSTRUCTION, jal(BASE + 12), NOP, JR_RA, NOP]
+        discovery = discover(words)
+        self.assertEqual(list(discovery.gaps), [BASE + 12])
+        functions = divide(discovery, discovery.space)
+        dialect = GameDialect(discovery.space, discovery.entries)
+        text = "".join(entry_texts(function, dialect) for function in functions)
+        self.assertNotIn("enter_8001000C", text)
 
     def test_data_behind_a_call_that_never_returns_is_no_error(self):
         discovery = discover([jal(BASE + 16), NOP, NO_INSTRUCTION, NOP, JR_RA, NOP])
         self.assertEqual(sorted(discovery.loose_ends), [BASE + 8])
 
     def test_every_case_of_a_switch_is_found(self):
-        # As compiled from `switch (a0)` with three cases; the table stands behind the code.
-        table, cases = BASE + 0x3C, [BASE + 0x24, BASE + 0x2C, BASE + 0x34]
-        words = [0x2C820003, 0x10400007, 0x3C038001, 0x00042080, 0x24630000 | (table & 0xFFFF),
-                 0x00641821, 0x8C620000, 0x00400008, NOP,
-                 JR_RA, 0x24020001, JR_RA, 0x24020002, JR_RA, 0x24020003, *cases]
-        discovery = discover(words)
-        self.assertEqual(discovery.tables[BASE + 0x1C], cases)
-        self.assertTrue(discovery.leaders.issuperset(cases))
+        # As compiled from `switch (a0)` with three cases; the table stands behind the code. Its
+        # address is built in v1 on the spot, or before (in a1) and kept on the stack.
+        lui, addiu, load = 0x3C030000, 0x24630000, 0x8FA30010
+        for before, build in (([], [lui, addiu]), ([0x3C050000, 0x24A50000, 0xAFA50010], [NOP, load])):
+            start = BASE + 4 * len(before)
+            table, cases = start + 0x3C, [start + 0x24, start + 0x2C, start + 0x34]
+            words = [*before, 0x2C820003, 0x10400007, build[0], 0x00042080, build[1],
+                     0x00641821, 0x8C620000, 0x00400008, NOP,
+                     JR_RA, 0x24020001, JR_RA, 0x24020002, JR_RA, 0x24020003, *cases]
+            halves = {0x3C: table >> 16, 0x24: table & 0xFFFF}
+            words = [word | halves[word >> 24] if word in (lui, addiu, *before[:2]) else word
+                     for word in words]
+            with self.subTest(before=len(before)):
+                discovery = discover(words)
+                self.assertEqual(discovery.tables[start + 0x1C], cases)
+                self.assertTrue(discovery.leaders.issuperset(cases))
 
     def test_stored_addresses_are_followed_only_into_code(self):
         function, data = BASE + 0x08, BASE + 0x10
