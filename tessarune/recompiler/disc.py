@@ -126,14 +126,12 @@ class Disc:
 
     def boot_file(self):
         """(name, contents) of the program that the console starts."""
-        settings = self.file("SYSTEM.CNF")
-        if settings is None:
-            raise DiscError("the disc has no SYSTEM.CNF, so it starts no game")
+        settings = self.file("SYSTEM.CNF") or b""
         match = re.search(rb"^\s*BOOT\s*=\s*cdrom:\\?([^\s;]+)", settings, re.MULTILINE | re.IGNORECASE)
-        if not match:
-            raise DiscError("the disc's SYSTEM.CNF names no program to start")
-        name = match.group(1).decode("latin-1")
+        name = match.group(1).decode("latin-1") if match else "PSX.EXE"  # as early games leave it
         contents = self.file(name)
         if contents is None:
-            raise DiscError(f"the program {name} that the disc starts is missing")
+            raise DiscError(f"the program {name} that the disc starts is missing" if match else
+                            "the disc starts no game: it has neither PSX.EXE nor a SYSTEM.CNF that "
+                            "names another program")
         return re.split(r"[/\\]", name)[-1], contents

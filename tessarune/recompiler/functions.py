@@ -32,6 +32,10 @@ class Block:
     def last(self):
         return self.items[-1][1]
 
+    @property
+    def end(self):
+        return self.items[-1][0] + (8 if self.slot else 4)
+
     def instructions(self):
         """In the order of execution."""
         result = [instruction for _, instruction in self.items]
@@ -49,11 +53,25 @@ class Function:
     def __init__(self, entries):
         self.entries = entries  # ascending; the first is the function's own
         self.blocks = []  # ascending
-        self.end = entries[0]
 
     @property
     def start(self):
         return self.entries[0]
+
+    @property
+    def end(self):
+        return max(block.end for block in self.blocks)
+
+    def code_ranges(self):
+        """(start, length) of its stretches of code. What lies between them, such as a variable, may
+        change while the translation still holds."""
+        ranges = []
+        for block in self.blocks:
+            if ranges and block.start <= ranges[-1][1]:
+                ranges[-1][1] = max(ranges[-1][1], block.end)
+            else:
+                ranges.append([block.start, block.end])
+        return [(start, end - start) for start, end in ranges]
 
 
 def divide(discovery, space):
@@ -70,9 +88,7 @@ def divide(discovery, space):
     for leader in sorted(discovery.leaders):
         if leader in discovery.code:
             function = functions[bisect_right(starts, leader) - 1]
-            block = _build_block(discovery, leader)
-            function.blocks.append(block)
-            function.end = max(function.end, block.items[-1][0] + (8 if block.slot else 4))
+            function.blocks.append(_build_block(discovery, leader))
     return functions
 
 

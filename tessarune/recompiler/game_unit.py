@@ -46,29 +46,31 @@ def entry_texts(function, dialect):
 
 def dispatch_unit(functions, text_start, dialect):
     """The tables of the main executable and the look-ups that read them."""
-    rows = []  # (address, resume, range, function)
-    for position, function in enumerate(functions):
+    rows = []  # (address, resume, first range, number of ranges, function)
+    ranges = []
+    for function in functions:
+        code = function.code_ranges()
         for block in function.blocks:
-            if block.start in function.entries:
-                rows.append((block.start, 0, position, block.start))
-            else:
-                rows.append((block.start, block.start, position, function.start))
+            is_entry = block.start in function.entries
+            rows.append((block.start, 0 if is_entry else block.start, len(ranges), len(code),
+                         block.start if is_entry else function.start))
+        ranges += code
     rows.sort()
     text_size = max(function.end for function in functions) - text_start
     index = [0] * (text_size // 4)
     for position, row in enumerate(rows):
         index[(row[0] - text_start) // 4] = position + 1
 
-    names = sorted({dialect.function_name(row[3]) for row in rows})
+    names = sorted({dialect.function_name(row[-1]) for row in rows})
     width = 16 if len(rows) < 0x10000 else 32
     out = [UNIT_HEAD]
     out += [f"void {name}(CPUState* cpu);\n" for name in names]
     out.append("\nstatic const PsxGameDispatchEntry k_psx_game_dispatch[] = {\n")
-    out += [f"    {{{hexa(address)}, {hexa(resume) if resume else 0}, {code}, 1, "
-            f"{dialect.function_name(function)}}},\n" for address, resume, code, function in rows]
+    out += [f"    {{{hexa(address)}, {hexa(resume) if resume else 0}, {first}, {count}, "
+            f"{dialect.function_name(function)}}},\n"
+            for address, resume, first, count, function in rows]
     out.append("};\n\nstatic const PsxCodeRange k_psx_game_code_ranges[] = {\n")
-    out += [f"    {{{hexa(function.start)}, 0x{function.end - function.start:X}u}},\n"
-            for function in functions]
+    out += [f"    {{{hexa(start)}, 0x{length:X}u}},\n" for start, length in ranges]
     out.append(f"}};\n\nstatic const uint{width}_t k_psx_game_dispatch_index[] = {{\n")
     out += ["    " + ",".join(map(str, index[i : i + 24])) + ",\n" for i in range(0, len(index), 24)]
     out.append(

@@ -81,14 +81,16 @@ class OverlayUnit:
                 f"{self.dialect.function_name(function.start)}(cpu); }}\n")
 
     def variants(self):
-        """(address, CRC-32, physical start, length, function name) for every address that can be
-        dispatched."""
+        """(address, CRC-32, code ranges, function name) for every address that can be dispatched."""
         for function in self.functions:
-            code = self.data[function.start - self.load_address : function.end - self.load_address]
-            crc = zlib.crc32(code)
+            crc = 0
+            ranges = []
+            for start, length in function.code_ranges():
+                offset = start - self.load_address
+                crc = zlib.crc32(self.data[offset : offset + length], crc)
+                ranges.append((start & PHYSICAL, length))
             for block in function.blocks:
-                yield (block.start, crc, function.start & PHYSICAL, len(code),
-                       self.dialect.function_name(block.start))
+                yield block.start, crc, tuple(ranges), self.dialect.function_name(block.start)
 
 
 def home_slot(address):
@@ -102,8 +104,8 @@ def tables_unit(units):
     address, the first one's function stands for both."""
     by_address = {}
     for unit in units:
-        for address, crc, start, length, name in unit.variants():
-            by_address.setdefault(address, {}).setdefault((crc, start, length), name)
+        for address, crc, code, name in unit.variants():
+            by_address.setdefault(address, {}).setdefault((crc, code), name)
 
     entries, ranges, variants, slots = [], [], [], {}
     for index, address in enumerate(sorted(by_address)):
@@ -113,11 +115,11 @@ def tables_unit(units):
         while slot in slots:
             slot = (slot + 1) % HASH_SIZE
         slots[slot] = (address, index)
-        for (crc, start, length), name in found:
+        for (crc, code), name in found:
             label = f"psx_ov_static_ranges_{len(variants):05}"
-            ranges.append(f"static const PsxCodeRange {label}[] = "
-                          f"{{{{{hexa(start)}, 0x{length:X}u}}}};\n")
-            variants.append((f"    {{{label}, 1, {hexa(crc)}, {name}}},\n", name))
+            rows = ", ".join(f"{{{hexa(start)}, 0x{length:X}u}}" for start, length in code)
+            ranges.append(f"static const PsxCodeRange {label}[] = {{{rows}}};\n")
+            variants.append((f"    {{{label}, {len(code)}, {hexa(crc)}, {name}}},\n", name))
 
     out = [GENERATED_NOTE, '#include "guest/unit_tables.h"\n\n']
     out += [f"void {name}(CPUState* cpu);\n" for name in sorted({name for _, name in variants})]

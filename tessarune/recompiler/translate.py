@@ -53,6 +53,9 @@ class GameTranslation:
         folder = OutputFolder(self.config.out_dir)
         self.progress("discover", "Following the game's code…", 0.0)
         game = discover_game(self.executable, self.config)
+        if not game.code:
+            raise DiscError(f"the program {self.boot_file[0]} holds no code where it starts, at "
+                            f"0x{self.executable.entry:08X}")
         functions = divide(game, game.space)
         units = self._overlay_units(game.outside | game.entries)
 

@@ -10,7 +10,9 @@ import tomllib
 import unittest
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
-sys.path.insert(0, str(ROOT / "tessarune"))
+sys.path[:0] = [str(ROOT / "tessarune"), str(ROOT / "tools")]
+from game_config import config_text  # noqa: E402
+from guest.disc import Disc  # noqa: E402
 from recompiler.c_files import OutputFolder  # noqa: E402
 from recompiler.code_space import CodeSpace, Segment  # noqa: E402
 from recompiler.discovery import Discovery, TranslationError  # noqa: E402
@@ -179,6 +181,26 @@ class Bios(unittest.TestCase):
     def test_a_custom_exit_leaves_the_exception(self):
         function = self.code.split("void Test_func_00000520(")[1]
         self.assertIn("psx_restore_state_escape();", function)
+
+
+class OtherGames(unittest.TestCase):
+    def test_the_program_is_found_as_the_console_finds_it(self):
+        for settings, path in ((None, "PSX.EXE"), (b"TCB = 4\r\nBOOT=cdrom:GAME\\A.EXE;1", "GAME/A.EXE")):
+            disc = Disc("GAME")
+            disc.add(path, b"program")
+            if settings:
+                disc.add("SYSTEM.CNF", settings)
+            with tempfile.TemporaryDirectory() as folder:
+                disc.write(f"{folder}/disc.cue")
+                self.assertEqual(open_disc(f"{folder}/disc.cue").boot_file(),
+                                 (path.split("/")[-1], b"program"))
+
+    def test_a_game_gets_a_configuration_of_its_own(self):
+        text = (ROOT / "game.toml").read_text()
+        config, usual = tomllib.loads(config_text(text, "SLES_012.34")), tomllib.loads(text)
+        self.assertEqual((config["game"]["id"], config["game"]["exe"], config["recompiler"]["out_stem"]),
+                         ("SLES-01234", "generated/SLES_012.34", "SCUS_977.31"))
+        self.assertEqual(config["controller"], usual["controller"])
 
 
 class CommandLine(unittest.TestCase):
