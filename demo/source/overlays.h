@@ -12,7 +12,7 @@ typedef const char* Arrangement(void (*place)(int number, int x, int z));
 enum { ARRANGEMENTS = 11, ARRANGEMENT_SIZE = 2048 };
 Arrangement* load_arrangement(int number);
 
-// The opening film. Ends early when START is pressed.
+// The opening film. Ends early when START is pressed; its last picture stays on the screen.
 typedef void Film(void);
 Film* load_film(void);
 
