@@ -81,6 +81,7 @@ static void start_kernel(void) {
     tables->threads[0].status = THREAD_USED;
     tables->process->thread = &tables->threads[0];
     reset_exit();
+    change_clear_pad(1);
     enqueue_syscall_handler(0);
     enqueue_timer_handlers(1);
     enqueue_default_handler(3);

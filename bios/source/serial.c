@@ -78,5 +78,7 @@ void serial_start(void) {
     vblank_handler.handle = serve_vblank;
     vblank_handler.is_mine = vblank_pending;
     enqueue_handler(2, &vblank_handler);
+    // Only change_clear_pad now tells who acknowledges VBlank: many games call nothing else.
+    change_clear_timer(3, 0);
     I_MASK |= IRQ_VBLANK;
 }

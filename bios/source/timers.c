@@ -35,6 +35,7 @@ static void serve(int verdict) {
 }
 
 int enqueue_timer_handlers(int priority) {
+    keep_pending = 0;
     handlers[0].is_mine = timer0_pending;
     handlers[1].is_mine = timer1_pending;
     handlers[2].is_mine = timer2_pending;

@@ -41,7 +41,7 @@ static void take_interrupts(void) {
     }
     exit_state.sp = (uint32_t)(exit_stack + 1000);
     set_exit(&exit_state);
-    change_clear_timer(3, 0);
+    start_pads();  // from now on one call is enough to get VBlank
     change_clear_pad(0);
     remove_disc_driver();
     patch_kernel();

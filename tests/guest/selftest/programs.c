@@ -22,5 +22,12 @@ bool test_programs(void) {
     EXPECT(CHILD_REPORT->sp < 0x801B8000 && CHILD_REPORT->sp > 0x801B7F00);
     EXPECT_EQUAL(enter_critical_section(), 1);
     leave_critical_section();
+
+    // Many make room for the next program first.
+    set_configuration(8, 2, 0x801FFE00);
+    EXPECT_EQUAL(load_and_execute("cdrom:\\CHILD.EXE;1", 0x801B8000, 0), 1);
+    EXPECT_EQUAL(CHILD_REPORT->runs, 3);
+    EXPECT_EQUAL(open_thread(0, 0, 0), BOOT_THREAD + 1);
+    EXPECT_EQUAL(open_thread(0, 0, 0), -1);
     return true;
 }

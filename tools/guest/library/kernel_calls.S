@@ -22,6 +22,7 @@
     kernel_call flush_cache, 0xA0, 0x44
     kernel_call load_and_execute, 0xA0, 0x51
     kernel_call remove_disc_driver, 0xA0, 0x72
+    kernel_call set_configuration, 0xA0, 0x9C
     kernel_call load_card_directory, 0xA0, 0xAC
     kernel_call card_info, 0xA0, 0xAB
 

@@ -144,3 +144,6 @@ typedef struct Executable {
 int load_program(const char* name, Executable* program);  // 1, or 0 when there is none
 int execute(Executable* program, int argc, char** argv);  // 1 when it comes back
 int load_and_execute(const char* name, uint32_t stack_address, uint32_t stack_size);
+
+// The kernel anew, with tables of these sizes: all events, threads, handlers and files are gone.
+int set_configuration(int events, int threads, uint32_t stack_top);
