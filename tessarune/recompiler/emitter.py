@@ -428,7 +428,7 @@ class _FunctionEmitter:
 
     def _wait(self, call):
         """Waits for a unit beside the CPU, unless this block has done so already."""
-        if self.time.reads_clock:
+        if self.time.waits:
             self._line(call)
 
     def _emit_operation(self, address, instruction, following, late):
@@ -441,6 +441,8 @@ class _FunctionEmitter:
             self._emit_store(address, instruction)
         elif name in _MULTIPLY:
             self._line(f"psx_{name}(cpu, {self._read(instruction.rs)}, {self._read(instruction.rt)});")
+            if self.time.awaited_after:
+                self._line(f"cpu->muldiv_busy_until -= {self.time.awaited_after};")
         elif name in ("mfhi", "mflo"):
             self._wait("psx_muldiv_stall(cpu);")
             self._set(instruction.rd, f"cpu->{name[2:]}")

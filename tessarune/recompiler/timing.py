@@ -6,7 +6,8 @@ load taken to come from RAM. A load from elsewhere corrects the time while it ru
 
 Products, quotients and GTE commands are ready some time after they began. Instructions that begin
 them or wait for them look at the clock, which has to be right there; everywhere else a block's time
-can be charged early.
+can be charged early. Where a product begins and is awaited in one block, the cycles between are
+known, and the clock need not be right.
 """
 
 from .mips import Kind
@@ -21,11 +22,14 @@ _GTE_MOVES = frozenset(["mtc2", "ctc2", "mfc2", "cfc2", "lwc2", "swc2"])
 class InstructionTime:
     """What one instruction costs in its place."""
 
-    __slots__ = ("done", "reads_clock", "register", "latency", "alone", "covers")
+    __slots__ = ("done", "reads_clock", "waits", "awaited_after", "register", "latency", "alone",
+                 "covers")
 
     def __init__(self):
         self.done = 0  # cycles from the block's begin until it has run
         self.reads_clock = False
+        self.waits = False  # for a unit beside the CPU
+        self.awaited_after = 0  # cycles from a product's begin until it is awaited, if known
         # For loads and moves from coprocessors:
         self.register = None
         self.latency = 0  # cycles of it that the instructions behind can absorb
@@ -48,7 +52,7 @@ def time_instructions(instructions, timed_elsewhere=()):
     covering = _UNKNOWN
     in_flight = None
     product_awaited = gte_awaited = True  # by an earlier block, perhaps
-    product_begun = False
+    product = None  # begun in this one
     for instruction in instructions:
         name = instruction.name
         time = InstructionTime()
@@ -80,18 +84,24 @@ def time_instructions(instructions, timed_elsewhere=()):
             time.register = instruction.rt
             in_flight = time
 
+        time.done = cycles
         if name in _MULTIPLY:
-            time.reads_clock = product_awaited = product_begun = True
+            time.reads_clock = product_awaited = True
+            product = time
         elif name in ("mfhi", "mflo"):
-            time.reads_clock = product_awaited
+            time.waits = product_awaited
+            time.reads_clock = product_awaited and product is None
             product_awaited = False
-            if product_begun:
+            if product:
+                product.awaited_after = cycles - product.done
+                product.reads_clock = False
+                product = None
                 loads.pop(covering, None)  # the wait takes the time that the load would cover
-                product_begun = False
         elif name == "cop2":
             time.reads_clock = gte_awaited = True
         elif name in _GTE_MOVES:
-            time.reads_clock = gte_awaited
+            time.reads_clock = time.waits = gte_awaited
             gte_awaited = False
-        time.done = cycles
+        if time.reads_clock and name not in _MULTIPLY:
+            product = None  # time is charged between its begin and its end
     return times
