@@ -114,9 +114,7 @@ bool is_local_dirty_target(uint32_t address) {
 // Whether a word can begin a function. Data that is taken for code mostly fails here.
 bool looks_decodable(uint32_t word) {
     constexpr uint64_t bit = 1;
-    constexpr auto range = [](int from, int to) {
-        return (to == 63 ? 0 : bit << (to + 1)) - (bit << from);
-    };
+    constexpr auto range = [](int from, int to) { return (bit << (to + 1)) - (bit << from); };
     constexpr uint64_t PRIMARY = range(2, 16) | bit << 18 | range(32, 38) | range(40, 43) |
                                  bit << 46 | bit << 48 | bit << 50 | bit << 56 | bit << 58;
     constexpr uint64_t SPECIAL = bit << 0 | range(2, 4) | range(6, 9) | range(12, 13) |
