@@ -48,7 +48,7 @@ void show_title(int score) {
         move_derby(1, 0);
         if ((pads[0].pressed | pads[1].pressed) & PAD_START) {
             drivers[0].plays = 1;
-            drivers[1].plays = (pads[1].held & PAD_START) != 0;
+            drivers[1].plays = ((pads[1].pressed | pads[1].held) & PAD_START) != 0;
             return;
         }
         circle_yard(&camera, frame);

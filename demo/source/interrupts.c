@@ -3,6 +3,7 @@
 #include "background.h"
 #include "disc.h"
 #include "kernel_calls.h"
+#include "pads.h"
 #include "ports.h"
 
 extern volatile int vsync_count;
@@ -16,6 +17,7 @@ void start_interrupts(void) {
             I_STAT = ~IRQ_VBLANK;
             vsync_count++;
             take_time_back();
+            note_presses();
         }
         if (I_STAT & I_MASK & IRQ_CD) {
             serve_disc();

@@ -8,11 +8,26 @@ enum { WITH_STICKS = 0x70, DEAD_ZONE = 20 };
 Pad pads[2];
 
 static volatile uint8_t buffers[2][34];
+static volatile uint16_t presses[2];  // that nobody has asked for yet
 
 void start_reading_pads(void) {
     init_pads((uint8_t*)buffers[0], sizeof buffers[0], (uint8_t*)buffers[1], sizeof buffers[1]);
     start_pads();
     change_clear_pad(0);  // the game acknowledges VBlank itself
+}
+
+static uint16_t held_buttons(int port) {
+    const volatile uint8_t* buffer = buffers[port];
+    return buffer[0] == 0 ? ~(buffer[2] | buffer[3] << 8) : 0;
+}
+
+void note_presses(void) {
+    static uint16_t held[2];
+    for (int i = 0; i < 2; i++) {
+        const uint16_t now = held_buttons(i);
+        presses[i] |= now & ~held[i];
+        held[i] = now;
+    }
 }
 
 static int stick_steering(int position) {
@@ -26,8 +41,9 @@ void read_pads(void) {
     for (int i = 0; i < 2; i++) {
         const volatile uint8_t* buffer = buffers[i];
         Pad* pad = &pads[i];
-        const uint16_t held = buffer[0] == 0 ? ~(buffer[2] | buffer[3] << 8) : 0;
-        pad->pressed = held & ~pad->held;
+        const uint16_t held = held_buttons(i);
+        pad->pressed = presses[i];
+        presses[i] = 0;
         pad->held = held;
         pad->steering = (held & PAD_RIGHT ? 256 : 0) - (held & PAD_LEFT ? 256 : 0);
         if (pad->steering == 0 && buffer[0] == 0 && (buffer[1] & 0xF0) == WITH_STICKS) {

@@ -20,12 +20,13 @@ enum {
 
 typedef struct Pad {
     uint16_t held;
-    uint16_t pressed;  // since the last frame
+    uint16_t pressed;  // since the pads were read last, however long ago
     int steering;      // -256 to 256, by the stick or the cross of buttons
 } Pad;
 
 extern Pad pads[2];
 
 void start_reading_pads(void);
-void read_pads(void);  // once a frame
+void read_pads(void);     // once a frame
+void note_presses(void);  // for the interrupt handler, once a picture
 Controls controls_of(const Pad* pad);

@@ -29,7 +29,7 @@ extern "C" const char __executable_start, etext;  // the linker's
 namespace {
 
 constexpr unsigned FIRST_FRAME = 1100;  // film and title are skipped, and the cars drive
-constexpr unsigned LAST_START = 450;    // the countdown lasts until about then
+constexpr unsigned LAST_START = 300;    // the countdown has begun, or begins with the last one
 constexpr int SAMPLE_PERIOD_US = 1000;
 constexpr uint16_t START = 0x0008, RIGHT = 0x0020, CROSS = 0x4000, SQUARE = 0x8000;
 
