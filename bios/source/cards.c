@@ -80,7 +80,7 @@ static void begin_frame(void) {
     card.transfers_since_vblank++;
     serial_select(card.now);
     I_MASK |= IRQ_SERIAL;
-    SIO_DATA = 0x81;
+    SIO_DATA = 0x81 + (card.slots[card.now].job.port & 0x0F);  // more with an adapter
 }
 
 void card_begin_transfer(void) {
@@ -213,13 +213,22 @@ uint32_t card_wait(int port) {
     return slot->result;
 }
 
-int init_cards(int with_pads) {
-    (void)with_pads;
-    card.running = false;
+// Without an event: whoever stops the cards no longer waits for one.
+static void drop_jobs(void) {
+    const uint32_t sr = interrupts_off();
+    if (card.running) {
+        end_transfer();
+    }
     for (int i = 0; i < 2; i++) {
         card.slots[i].busy = false;
         card.slots[i].status = READY;
     }
+    interrupts_restore(sr);
+}
+
+int init_cards(int with_pads) {
+    (void)with_pads;
+    drop_jobs();
     return 1;
 }
 
@@ -234,6 +243,7 @@ int start_cards(void) {
 
 int stop_cards(void) {
     card.started = false;
+    drop_jobs();
     dequeue_handler(2, &handler);
     return 1;
 }

@@ -372,7 +372,7 @@ void read_pads(void);
 
 // A run of frames to or from one card.
 typedef struct CardJob {
-    int port;               // 0x00 or 0x10, as games name them
+    int port;               // 0x00 or 0x10, as games name them; 0x01 to 0x03 with an adapter
     const uint8_t* blocks;  // of a file, whose frames `first` then counts; null for the whole card
     int first;
     int count;  // 0 asks only whether there is a card, and whether it is new

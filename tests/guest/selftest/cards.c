@@ -89,6 +89,7 @@ bool test_cards(void) {
         return true;
     }
     EXPECT(state == SPEC_DONE || state == SPEC_NEW_CARD);
+    EXPECT_EQUAL(ask(card_info, 0x01), SPEC_TIMEOUT);  // there is no adapter for more
     if (!ask_both()) {
         return false;
     }
@@ -139,6 +140,15 @@ bool test_cards(void) {
     EXPECT(!first_file("bu00:SCUS-97731REN*", &entry));
     EXPECT_EQUAL(ask(load_card_directory, 0x00), SPEC_DONE);
     EXPECT_EQUAL(ask(card_info, 0x00), SPEC_DONE);  // written to, the card is new no more
+
+    // Stopped in the middle of a frame, they begin anew.
+    read_card_sector(0x00, 0, read);
+    wait_for_vblank();
+    for (volatile int i = 0; i < 2000; i++) {
+    }
+    stop_cards();
+    start_cards();
+    EXPECT_EQUAL(ask(card_info, 0x00), SPEC_DONE);
     stop_cards();
     return true;
 }
