@@ -28,6 +28,7 @@ sys.path.insert(0, str(HERE.parent / "tools"))
 from guest.toolchain import (  # noqa: E402
     BuildError, compile_sources, function_list, read_symbols, run)
 
+FONT = HERE.parent / "runtime/support/font_8x8.inc"
 IMAGE_SIZE = 0x80000
 ROM_BASE = 0xBFC00000
 PT_LOAD = 1
@@ -35,6 +36,19 @@ SCPH1001_CRC = 0x37157331
 FLAGS = """
     -Os -fno-builtin -mlong-calls -fno-jump-tables -Wno-override-init -Wno-cast-function-type
 """.split()
+
+
+def wide_characters():
+    """C source of the wide characters: those of 8 by 8 pixels in double size, without the last row."""
+    art = re.findall(r'"([.# ]+)"', FONT.read_text())
+    glyphs = []
+    for index in range(95):
+        left = index % 8 * 9
+        lines = [line[left : left + 8] for line in art[index // 8 * 8 :][:8]]
+        rows = [sum((line[x // 2] == "#") << (15 - x) for x in range(16)) for line in lines]
+        glyphs.append(b"".join(row.to_bytes(2, "big") * 2 for row in rows)[:30])
+    table = ",\n".join(f"{{{', '.join(map(str, glyph))}}}" for glyph in glyphs)
+    return f'#include "kernel.h"\nconst uint8_t wide_characters[95][30] = {{\n{table}}};\n'
 
 
 def rom_image(elf):
@@ -94,8 +108,10 @@ def build(output):
     with tempfile.TemporaryDirectory() as temporary:
         folder = pathlib.Path(temporary)
         elf = folder / "openbios.elf"
+        font = folder / "wide_characters.c"
+        font.write_text(wide_characters())
         # image.ld places the objects by their names.
-        objects = compile_sources(sources, folder, FLAGS)
+        objects = compile_sources([*sources, font], folder, [*FLAGS, f"-I{HERE / 'source'}"])
         run("ld", "-EL", "-n", "-T", HERE / "source/image.ld", "-o", elf, *objects)
         image = rom_image(elf)
         symbols = read_symbols(elf)

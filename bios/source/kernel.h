@@ -432,6 +432,12 @@ int load_header(const char* name, Executable* program);
 int load_program(const char* name, Executable* program);
 int load_and_execute(const char* name, uint32_t stack_address, uint32_t stack_size);
 
+// characters.c
+
+// From the space to "~": 15 rows of 16 pixels, the leftmost in bit 7 of the first byte.
+extern const uint8_t wide_characters[95][30];
+const uint8_t* find_wide_character(uint32_t code);  // -1 for one without a picture
+
 // patches.c
 typedef struct PatchGround {
     uint32_t exception_entry[0x40];

@@ -6,11 +6,6 @@ static int return_zero(void) {
     return 0;
 }
 
-// There is no font for the characters of other scripts.
-static int no_character(void) {
-    return -1;
-}
-
 #define CALL(function) ((KernelCall)(function))
 #define NOTHING CALL(return_zero)
 #define UNKNOWN unknown_call
@@ -188,8 +183,7 @@ __attribute__((section(".kernel.b0_table"))) KernelCall b0_table[B0_CALLS] = {
     [0x4E] = CALL(write_card_sector),
     [0x4F] = CALL(read_card_sector),
     [0x50] = CALL(allow_new_card),
-    [0x51] = CALL(no_character),
-    [0x53] = CALL(no_character),
+    [0x51] = CALL(find_wide_character),
     [0x54] = CALL(last_error),
     [0x55] = CALL(last_file_error),
     [0x56] = CALL(c0_table_address),

@@ -61,6 +61,7 @@
     kernel_call write_card_sector, 0xB0, 0x4E
     kernel_call read_card_sector, 0xB0, 0x4F
     kernel_call allow_new_card, 0xB0, 0x50
+    kernel_call find_wide_character, 0xB0, 0x51
     kernel_call get_c0_table, 0xB0, 0x56
     kernel_call get_b0_table, 0xB0, 0x57
     kernel_call change_clear_pad, 0xB0, 0x5B

@@ -5,9 +5,10 @@
 #include <stddef.h>
 #include <stdint.h>
 
-int print(const char* format, ...);  // as printf; the host prints it line by line
-void flush_cache(void);              // after code was written to RAM
-uint32_t* get_b0_table(void);        // the addresses of the kernel's functions, by their numbers
+int print(const char* format, ...);                 // as printf; the host prints it line by line
+void flush_cache(void);                             // after code was written to RAM
+const uint8_t* find_wide_character(uint32_t code);  // 15 rows of 16 pixels, or -1
+uint32_t* get_b0_table(void);  // the addresses of the kernel's functions, by their numbers
 uint32_t* get_c0_table(void);
 
 void* memcpy(void* to, const void* from, size_t size);
