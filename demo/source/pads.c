@@ -18,7 +18,8 @@ void start_reading_pads(void) {
 
 static uint16_t held_buttons(int port) {
     const volatile uint8_t* buffer = buffers[port];
-    return buffer[0] == 0 ? ~(buffer[2] | buffer[3] << 8) : 0;
+    const int answered = buffer[0] == 0 && buffer[1] != 0;  // at first all is 0
+    return answered ? ~(buffer[2] | buffer[3] << 8) : 0;
 }
 
 void note_presses(void) {
