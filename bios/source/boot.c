@@ -111,6 +111,14 @@ void get_configuration(int* events, int* threads, uint32_t* stack_top) {
 }
 
 static void start_hardware(void) {
+    // When a program has ended, its transfers and sounds would go on.
+    for (int channel = DMA_MDEC_IN; channel <= DMA_CLEAR; channel++) {
+        DMA_CONTROL(channel) = 0;
+    }
+    SPU(0x1AA) = 0;
+    SPU(0x180) = 0;
+    SPU(0x182) = 0;
+
     // Bus timing of the expansion ports, ROM, sound and disc; then RAM and the cache.
     static const uint32_t bus[] = {0x1F000000, 0x1F802000, 0x0013243F, 0x00003022, 0x0013243F,
                                    0x200931E1, 0x00020843, 0x00070777, 0x00031125};
