@@ -78,6 +78,8 @@ def run_generate(options, progress):
     if disc:
         written, functions, instructions = game.run()
         progress.log(f"{functions} functions of the game, {instructions} instructions")
+        for address, why in sorted(game.gaps.items()):
+            progress.log(f"0x{address:08X} is left to the interpreter: {why}")
         if options.gen_marker and options.gen_marker not in written:
             raise TranslationError(f"{options.gen_marker} was expected, but this game's files are "
                                    f"named {config.stem}")

@@ -42,6 +42,7 @@ class GameTranslation:
             raise DiscError(f"this disc starts {name}, but the game is {config.boot_name}")
         self.boot_file = name, contents
         self.executable = Executable(contents)
+        self.gaps = {}  # address -> why what seems to be code there is left to the interpreter
         self.overlays = []
         for overlay in config.overlays:
             data = disc.file(overlay.file)
@@ -56,6 +57,7 @@ class GameTranslation:
         if not game.code:
             raise DiscError(f"the program {self.boot_file[0]} holds no code where it starts, at "
                             f"0x{self.executable.entry:08X}")
+        self.gaps.update(game.gaps)
         functions = divide(game, game.space)
         units = self._overlay_units(game.outside | game.entries)
 
@@ -99,6 +101,7 @@ class GameTranslation:
             digest = hashlib.sha256(data).hexdigest()[:8].upper()
             found = discover_overlay(data, overlay, self.config, called)
             names = [(f"ov_{base}_{image_id}_{digest}", found)]
+            self.gaps.update(found.gaps)
             for start in overlay.fragments:
                 names.append((f"ov_frag_{base}_{image_id}_{start:08X}",
                               discover_fragment(data, overlay, self.config, start)))
