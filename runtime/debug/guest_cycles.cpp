@@ -31,11 +31,6 @@ void take_sample(uint64_t cycle, uint32_t periods) {
                 .weight = periods,
                 .phase = uint8_t(psx_exec_phase()),
                 .in_exception = uint8_t(psx_get_in_exception() != 0)});
-    // Until the next one the caches forget where it goes, and waiting for memory is what costs
-    // most.
-    const GuestCycleSample* next = &s_ring[s_ring.total()];
-    __builtin_prefetch(next, 1);
-    __builtin_prefetch(&next->in_exception, 1);  // it may lie in two lines
 }
 
 }  // namespace
