@@ -6,8 +6,10 @@
 
 #include "cdrom/disc_image.h"
 #include "core/code_coherence.h"
+#include "guest/dispatch.h"
 #include "guest/exe_parser.h"
 #include "support/ascii.h"
+#include "support/checksums.h"
 #include "support/file_reader.h"
 
 namespace {
@@ -73,6 +75,14 @@ void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load
         return;
     }
     image.erase(image.begin(), image.begin() + Tessarune::EXE_HEADER_BYTES);
+    if (g_psx_game_text_crc32 &&
+        crc32_compute(image.data(), image.size()) != g_psx_game_text_crc32) {
+        std::puts(
+            "tessarune: WARNING: this program was made from the code of another game, so this one "
+            "is interpreted, which is slow; ./play --disc FILE makes the right program");
+        g_overlay_region_floor = 0x10000;  // all RAM behind the kernel may hold its code
+        return;
+    }
     dirty_ram_register_text_image(load_address & 0x1FFFFFFF, image.data(), uint32_t(image.size()));
     std::printf("tessarune: text image guard armed (0x%08X..0x%08X, %s)\n", load_address,
                 load_address + uint32_t(image.size()), source.c_str());

@@ -11,6 +11,7 @@ uint64_t g_dispatch_static_hits;
 uint32_t g_debug_current_func_addr;
 
 int g_psx_cps_mode;
+uint32_t g_psx_game_text_crc32;
 int g_pc0_reason;
 
 uint64_t g_sentinel_reach_traps;

@@ -24,6 +24,9 @@ extern uint32_t g_debug_current_func_addr;  // canonical address of the last of 
 // 1: every return address inside a generated function is a dispatch target of its own.
 extern int g_psx_cps_mode;
 
+// CRC-32 of the executable text that the game's units were made from, as they tell it; 0: unknown.
+extern uint32_t g_psx_game_text_crc32;
+
 enum {
     PC0_REASON_SAME_THREAD = 1,
     PC0_REASON_FIBER_RETURNED = 2,

@@ -44,8 +44,9 @@ def entry_texts(function, dialect):
     return text
 
 
-def dispatch_unit(functions, text_start, dialect):
-    """The tables of the main executable and the look-ups that read them."""
+def dispatch_unit(functions, text_start, text_crc, dialect):
+    """The tables of the main executable and the look-ups that read them. `text_crc` is the CRC-32 of
+    all that it loads, by which the runtime knows the game again."""
     rows = []  # (address, resume, first range, number of ranges, function)
     ranges = []
     for function in functions:
@@ -79,6 +80,6 @@ def dispatch_unit(functions, text_start, dialect):
         f"#define PSX_GAME_TEXT_SIZE 0x{text_size:X}u\n"
         '#include "guest/main_exe_lookup.h"\n\n'
         "__attribute__((constructor)) static void psx_cps_mark_game_ctor(void) "
-        "{ g_psx_cps_mode = 1; }\n"
+        f"{{ g_psx_cps_mode = 1; g_psx_game_text_crc32 = {hexa(text_crc)}; }}\n"
     )
     return "".join(out)

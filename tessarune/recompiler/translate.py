@@ -8,7 +8,7 @@ from .bios_image import BiosImage
 from .c_files import OutputFolder
 from .disc import DiscError
 from .discovery import Discovery, TranslationError
-from .executable import Executable
+from .executable import HEADER_SIZE, Executable
 from .functions import divide
 from .game_image import discover_fragment, discover_game, discover_overlay
 from .trial import TrialDialect
@@ -83,8 +83,9 @@ class GameTranslation:
             folder.write_parts(unit.name, unit.head(), counted(unit.texts()))
         self.progress("write", "Writing tables…", 0.9)
         folder.write(f"{stem}_overlays.c", overlay_unit.tables_unit(units))
+        text_crc = zlib.crc32(self.boot_file[1][HEADER_SIZE:])
         folder.write(f"{stem}_dispatch.c",
-                     game_unit.dispatch_unit(functions, self.executable.load_address, dialect))
+                     game_unit.dispatch_unit(functions, self.executable.load_address, text_crc, dialect))
         folder.write(*self.boot_file)  # the program takes the game's place in RAM from its header
         folder.finish()
         unused = self.config.unused_patches()

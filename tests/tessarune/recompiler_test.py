@@ -99,7 +99,7 @@ class Units(unittest.TestCase):
         dialect = GameDialect(discovery.space, discovery.entries)
         text = entry_texts(functions[0], dialect)
         self.assertIn("psx_alias_body_80010008(cpu, 0x80010008u)", text)
-        table = dispatch_unit(functions, BASE, dialect)
+        table = dispatch_unit(functions, BASE, 0, dialect)
         self.assertIn("{0x80010008u, 0, 0, 1, func_80010008}", table)
         self.assertIn("{0x80010004u, 0x80010004u, 0, 1, func_80010000}", table)
         self.assertIn("#define PSX_GAME_TEXT_SIZE 0x28u", table)
