@@ -8,7 +8,7 @@
 #include "debug/hooks.h"
 #include "gpu/dma.h"
 #include "support/bytes.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 // While a read stream runs, one sector comes due every sector period, whether the guest is ready or
 // not. Sectors go into a ring of eight slots, and the guest copies them out of the data FIFO, which

@@ -11,7 +11,7 @@
 #include "core/memory_bus.h"
 #include "core/store_guards.h"
 #include "guest/bios_backends.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 // Three questions are answered here, each from its own records.
 //

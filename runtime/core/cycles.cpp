@@ -15,7 +15,7 @@
 #include "gpu/dma.h"
 #include "input/serial_port.h"
 #include "state/state_file.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 // The count runs ahead of the devices. When it reaches the deadline, or when a port is touched, the
 // service sets the count back to where the devices stand and walks it forward again, event by

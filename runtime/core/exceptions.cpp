@@ -22,7 +22,6 @@
 #include "mods/mod_hooks.h"
 #include "netplay/netplay.h"
 #include "state/selfcheck.h"
-#include "support/env_switch.h"
 #include "support/environment.h"
 
 // A delivery does what the CPU does (Cause, SR, EPC), then runs the guest's handler in a dispatch

@@ -19,7 +19,7 @@
 #include "guest/dispatch.h"
 #include "mods/mod_hooks.h"
 #include "state/state_file.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 uint64_t g_fntrace_seq;
 DispatchRecord g_disp_tail[DISPATCH_TAIL_SIZE];

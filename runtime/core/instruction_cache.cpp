@@ -4,7 +4,7 @@
 
 #include "core/cycles.h"
 #include "core/load_timing.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 uint32_t g_psx_icache_tv[PSX_ICACHE_SLOTS];
 

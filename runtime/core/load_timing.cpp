@@ -4,7 +4,6 @@
 
 #include "core/load_store_shadow.h"
 #include "support/bytes.h"
-#include "support/env_switch.h"
 #include "support/environment.h"
 
 int g_psx_load_delay = -1;

@@ -22,7 +22,6 @@
 #include "guest/compiled_code.h"
 #include "guest/dispatch.h"
 #include "mods/mod_hooks.h"
-#include "support/env_switch.h"
 #include "support/environment.h"
 
 // A dispatch tries the compiled forms of its target, then interprets. The interpreted run goes on

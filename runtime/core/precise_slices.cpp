@@ -12,7 +12,6 @@
 #include "debug/hooks.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch.h"
-#include "support/env_switch.h"
 #include "support/environment.h"
 
 int g_psx_precise_slice;

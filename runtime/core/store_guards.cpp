@@ -5,7 +5,7 @@
 #include "gpu/dma.h"
 #include "guest/bios_backends.h"
 #include "support/bytes.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "gpu/gpu_ports.h"
 #include "input/pad_protocol.h"
 #include "input/serial_port.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 int g_frame_history_armed = 0;
 

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <span>
 
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "frontend/osd.h"
 #include "frontend/present_telemetry.h"
 #include "frontend/video_timing.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 namespace {
 

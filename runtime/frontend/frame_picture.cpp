@@ -26,7 +26,7 @@
 #include "render/gl/gl_vram_sync.h"
 #include "render/vulkan/vk_present.h"
 #include "state/rewind.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 #include "textures/movie_frames.h"
 
 namespace {

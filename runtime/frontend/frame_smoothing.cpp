@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 namespace {
 

@@ -20,7 +20,7 @@
 #include "gpu/gpu_ports.h"
 #include "guest/dispatch.h"
 #include "render/gl/gl_present.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 namespace {
 

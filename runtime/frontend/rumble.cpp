@@ -10,7 +10,7 @@
 #include "input/gamepad_ports.h"
 #include "input/pad_protocol.h"
 #include "input/wheel_force.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "core/traps.h"
 #include "debug/hooks.h"
 #include "guest/dispatch.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "debug/hooks.h"
 #include "input/serial_state.h"
 #include "input/serial_trace.h"
-#include "support/env_switch.h"
+#include "support/environment.h"
 
 // A byte takes a fixed time, whatever the baud register says; then the device on the line answers
 // it. When the device wants another byte it pulls the acknowledge line a little later, and that

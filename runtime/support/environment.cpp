@@ -50,3 +50,13 @@ uint32_t environment_word(const char* name, uint32_t fallback) {
                [](const char* text, char** end) { return std::strtoul(text, end, 0); })
         .value_or(fallback);
 }
+
+bool EnvSwitch::read() {
+    const char* text = environment_text(name_);
+    const char first = text ? *text : '\0';
+    const bool on = rule_ == EnvRule::OFF_UNLESS_1 ? first == '1'
+                    : first == '\0'                ? rule_ == EnvRule::ON_UNLESS_0
+                                                   : first != '0';
+    state_ = on;
+    return on;
+}
