@@ -1,5 +1,6 @@
 #include "app/text_guard.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -37,18 +38,35 @@ std::string file_name(const std::string& path) {
     return path.substr(path.find_last_of("/\\") + 1);
 }
 
-// The executable that the console boots: "BOOT = cdrom:\SCUS_123.45;1" in SYSTEM.CNF.
+// The executable that the console boots: "BOOT = cdrom:\SCUS_123.45;1" in SYSTEM.CNF, else PSX.EXE.
 std::string boot_file(PS1::ISOReader& disc) {
     std::string text(2047, '\0');
     text.resize(disc.ReadFile("SYSTEM.CNF", text.data(), uint32_t(text.size())));
     const size_t found = ascii_upper(text).find("CDROM:");
     if (found == std::string::npos) {
-        return {};
+        return "PSX.EXE";
     }
     const size_t begin = std::min(text.find_first_not_of("/\\", found + 6), text.size());
     const std::string ends("\0\t\n\r ;", 6);
     const size_t end = std::min(text.find_first_of(ends, begin), text.size());
     return file_name(text.substr(begin, std::min<size_t>(end - begin, 65)));
+}
+
+// Whether the disc starts another program than `executable`. Their headers tell.
+bool starts_other_program(const std::filesystem::path& disc_path, const Bytes& executable) {
+    PS1::ISOReader disc;
+    if (disc_path.empty() || !disc.Open(disc_path)) {
+        return false;
+    }
+    Bytes header(Tessarune::EXE_HEADER_BYTES);
+    return disc.ReadFile(boot_file(disc), header.data(), uint32_t(header.size())) ==
+               header.size() &&
+           !std::equal(header.begin(), header.end(), executable.begin());
+}
+
+// Code that no configuration told of: all RAM behind the kernel may hold some.
+void expect_code_everywhere() {
+    g_overlay_region_floor = 0x10000;
 }
 
 }  // namespace
@@ -74,13 +92,16 @@ void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load
             "native text dispatch will be conservative");
         return;
     }
+    if (starts_other_program(disc_path, image)) {
+        expect_code_everywhere();
+    }
     image.erase(image.begin(), image.begin() + Tessarune::EXE_HEADER_BYTES);
     if (g_psx_game_text_crc32 &&
         crc32_compute(image.data(), image.size()) != g_psx_game_text_crc32) {
         std::puts(
             "tessarune: WARNING: this program was made from the code of another game, so this one "
             "is interpreted, which is slow; ./play --disc FILE makes the right program");
-        g_overlay_region_floor = 0x10000;  // all RAM behind the kernel may hold its code
+        expect_code_everywhere();
         return;
     }
     dirty_ram_register_text_image(load_address & 0x1FFFFFFF, image.data(), uint32_t(image.size()));
