@@ -36,11 +36,11 @@ static void forget_events(void) {
 // Interrupt libraries take the kernel's disc driver away when they start, and many games still open
 // files with it.
 int cd_read_sectors(int count, int sector, void* to) {
+    const bool was_masked = !(I_MASK & IRQ_CD);
     if (!events[0]) {
         cd_init();
     }
     forget_events();
-    const bool was_masked = !(I_MASK & IRQ_CD);
     I_MASK |= IRQ_CD;
     const int done = read_sectors(count, sector, to);
     if (was_masked) {

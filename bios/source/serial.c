@@ -11,7 +11,6 @@ enum { CTRL_SELECT = 0x1003, CTRL_ACKNOWLEDGE = 0x0010 };  // with the interrupt
 static InterruptHandler vblank_handler;
 static uint32_t vblank_is_games;  // the game acknowledges VBlank itself
 
-// Card libraries reckon from this function's address, see image.ld.
 int change_clear_pad(int on) {
     const int before = !vblank_is_games;
     vblank_is_games = !on;

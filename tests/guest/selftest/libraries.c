@@ -92,6 +92,7 @@ static bool read_disc(void) {
     static uint8_t text[2048];
     const int file = open_file("cdrom:\\SYSTEM.CNF;1", OPEN_READ);
     EXPECT(file >= 0);
+    EXPECT_EQUAL(I_MASK, IRQ_VBLANK);  // the kernel leaves the drive's interrupt as it was
 
     // What commands of a disc library leave behind: an event, an answer that nobody took, and a
     // masked interrupt.
