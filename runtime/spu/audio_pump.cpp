@@ -92,9 +92,9 @@ void apply_volume(uint32_t count) {
 }
 
 // After a cut the sound goes on from the height where it was, so that nobody hears a click.
-void join(uint32_t count) {
+void join(uint32_t count, bool fell_silent) {
     for (int side = 0; s.cut && side < 2; ++side) {
-        s.jump[side] = s.last[side] - s.frames[0][side];
+        s.jump[side] = (fell_silent ? 0 : s.last[side]) - s.frames[0][side];
         s.jump_left = kJoinFrames;
     }
     s.cut = false;
@@ -147,14 +147,17 @@ int sdl_audio_pump(int sink) {
     }
     audio_trace_event(AUDIO_EVENT_PUMP, count, level);
     spu_output_pop(s.frames[0], count);
+    if (may_queue) {
+        fade_in(count);
+        apply_volume(count);
+        join(count, level == 0);
+        hand_over(count);
+        return int(count);
+    }
+    s.cut = true;
     if (sink) {
         g_turbo_audio_sink_frames += count;
         audio_trace_event(AUDIO_EVENT_SINK, count, 0);
-    } else if (may_queue) {
-        fade_in(count);
-        apply_volume(count);
-        join(count);
-        hand_over(count);
     }
     return int(count);
 }

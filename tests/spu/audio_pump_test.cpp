@@ -78,13 +78,17 @@ TEST_F(AudioPump, ComesBackSoftly) {
 }
 
 TEST_F(AudioPump, SoundThatWasCutDoesNotClick) {
-    const auto steepest_step = [](bool cuts) {
+    enum Cut { NONE, AFTER_A_LOAD, IN_A_HURRY };
+    int before = 0;
+    const auto steepest_step = [&before](Cut cut) {
         std::vector<int16_t> sound(2 * 441);
-        int steepest = 0, before = 0;
+        int steepest = 0;
         for (int turn = 0; turn < 200; ++turn) {
             psx_advance_cycles(441 * PSX_SPU_SAMPLE_CYCLES);
-            g_frame_audio.flush_requested = cuts && turn % 5 == 4;  // after a pause or a load
-            if (sdl_audio_pump(0) == 0) {
+            const bool cuts = turn % 5 == 4;
+            g_frame_audio.flush_requested = cuts && cut == AFTER_A_LOAD;
+            sdl_audio_pump(cuts && cut == IN_A_HURRY);
+            if (cuts && cut != NONE) {
                 continue;
             }
             rab_pull(&sdl_audio_buf, sound.data(), 441);
@@ -95,9 +99,10 @@ TEST_F(AudioPump, SoundThatWasCutDoesNotClick) {
         }
         return steepest;
     };
-    const int of_the_tone = steepest_step(false);
+    const int of_the_tone = steepest_step(NONE);
     EXPECT_GT(of_the_tone, 2000);
-    EXPECT_LT(steepest_step(true), of_the_tone * 1.4);
+    EXPECT_LT(steepest_step(AFTER_A_LOAD), of_the_tone * 1.4);
+    EXPECT_LT(steepest_step(IN_A_HURRY), of_the_tone * 1.4);
 }
 
 TEST_F(AudioPump, DropsWhatIsLateAndWhatNobodyShallHear) {
