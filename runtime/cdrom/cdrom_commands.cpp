@@ -259,7 +259,8 @@ void getparam(const Bytes16&) {
 // The last sector's place, unless the head has moved away since: a game that has just begun to read
 // elsewhere would take the old place for the end of its new stream.
 void getloc_l(const Bytes16&) {
-    const bool is_behind_last = drive.delivered_lba + 1 == drive.read_lba();
+    const bool is_behind_last =
+        drive.delivered_lba >= 0 && drive.delivered_lba + 1 == drive.read_lba();
     const int32_t lba = is_behind_last ? drive.delivered_lba : drive.read_lba();
     const SectorHeader& header = drive.header;
     const auto [minute, second, frame] = disc_time(lba + kLeadInFrames);

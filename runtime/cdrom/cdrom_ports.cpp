@@ -301,8 +301,7 @@ using namespace cdrom;
 
 void cdrom_init(const char* disc_path) {
     drive = {};
-    speed.divisor = 1;
-    forget_warm_routes();
+    reset_speed();
     spu_cd_audio_reset();
     cdrom_debug_clear_sector_history();
     if (disc_path) {

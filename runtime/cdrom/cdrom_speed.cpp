@@ -100,6 +100,10 @@ int32_t stream_cycles(int32_t console_cycles) {
                : scaled_cycles(console_cycles);
 }
 
+bool is_hurried() {
+    return speed.divisor != 1 || on_warm_route() || boost_vblanks > 0;
+}
+
 void note_setloc(int32_t lba) {
     if (!routes.enabled) {
         return;
@@ -139,8 +143,10 @@ void disarm_warm_routes() {
     routes.disarm();
 }
 
-void forget_warm_routes() {
+void reset_speed() {
+    speed.divisor = 1;
     routes = {};
+    boost_vblanks = 0;
 }
 
 bool on_warm_route() {

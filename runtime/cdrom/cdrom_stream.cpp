@@ -170,8 +170,7 @@ bool announced_sector_waits() {
 // waits no longer than the console's would.
 bool waits_for_guest(bool is_due) {
     const uint32_t period = drive.has_mode(kModeDoubleSpeed) ? kSectorCycles / 2 : kSectorCycles;
-    const bool is_faster = speed.divisor != 1 || on_warm_route();
-    return is_faster && !drive.xa_active && !drive.has_mode(kModeRealTime) &&
+    return is_hurried() && !drive.xa_active && !drive.has_mode(kModeRealTime) &&
            drive.consumer_wait < int32_t(period) &&
            ((guest_is_behind() && !drive.has_mode(kModeWholeSector)) ||
             (is_due && announced_sector_waits()));

@@ -254,9 +254,10 @@ extern Speed speed;
 
 int32_t scaled_cycles(int32_t console_cycles);  // for seeks and the motor
 int32_t stream_cycles(int32_t console_cycles);  // for the sectors of the read stream
+bool is_hurried();                              // sectors may come sooner than the console's
 void note_setloc(int32_t lba);
 void disarm_warm_routes();
-void forget_warm_routes();
+void reset_speed();  // the console's, until the game has started
 bool on_warm_route();
 void note_warm_route_wait(uint32_t cycles);
 void note_warm_route_sector();

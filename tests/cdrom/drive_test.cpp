@@ -466,6 +466,9 @@ TEST_F(DriveTest, APausedTrackGoesOnWhereItWas) {
 // Games end a song or a speech when GetlocL tells that its last sector was passed.
 TEST_F(DriveTest, ANewStreamDoesNotTellThePlaceOfTheLastOne) {
     run(0x0E, {0x80});
+    seek_to(0);
+    run(0x06);
+    EXPECT_EQ(run(0x10).bytes, (Bytes{0, 0x02, 0, 2, 0, 0, 0, 0})) << "there was none";
     seek_to(30);
     run(0x06);
     ASSERT_EQ(wait().type, 1);
@@ -615,6 +618,20 @@ TEST_F(DriveTest, AfterALoadTheGuestDoesNotWaitLong) {
         cdrom_savestate_boost_vblank();
     }
     EXPECT_FALSE(cdrom_savestate_cd_wait_active());
+}
+
+TEST_F(DriveTest, AfterALoadTheGuestMissesNoSector) {
+    run(0x0E, {0x80});
+    seek_to(22);
+    run(0x06);
+    cdrom_accelerate_after_savestate();
+    for (const size_t lba : {22, 23, 24}) {
+        ASSERT_EQ(wait().type, 1);
+        acknowledge();
+        cdrom_savestate_boost_vblank();  // the next sector comes at once
+        pass(10000);
+        EXPECT_EQ(take_data(2048), source.data[lba]);
+    }
 }
 
 // ---- Faster loading ----
