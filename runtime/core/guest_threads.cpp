@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
 
 #include "codegen/overlay_loader.h"
 #include "core/cycles.h"
@@ -121,6 +122,14 @@ void release_fiber(HostThread* thread) {
     thread->fiber = nullptr;
 }
 
+// Whether some thread runs on this fiber or goes back to it.
+bool is_needed(const PsxFiber* fiber) {
+    return std::any_of(
+        std::begin(s_host_threads), std::end(s_host_threads), [=](const HostThread& thread) {
+            return thread.in_use && (thread.fiber == fiber || thread.return_fiber == fiber);
+        });
+}
+
 void resume_thread(CPUState* cpu, uint32_t tcb) {
     if (psx_tcb_is_valid(cpu, tcb)) {
         psx_sched_set_current_tcb(cpu, tcb);
@@ -162,6 +171,7 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     const uint32_t status = psx_tcb_state(cpu, current);
     const bool comes_back = status == TCB_STATUS_USED;
     HostThread* from = host_thread(current);
+    PsxFiber* const left_behind = from->owns_fiber ? from->fiber : nullptr;
     from->fiber = psx_fiber_current();
     from->cpu = cpu;
     from->owns_fiber = from->fiber != s_main_fiber;
@@ -185,6 +195,9 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     }
     to->return_fiber = from->fiber;
     to->return_tcb = current;
+    if (left_behind && !is_needed(left_behind)) {
+        psx_fiber_destroy(left_behind);
+    }
     psx_sched_set_current_tcb(cpu, target);
     psx_restore_context_from_tcb(cpu, target);
     debug_server_log_thread_event(8, cpu, current, target, 0);
