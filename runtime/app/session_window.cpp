@@ -333,8 +333,8 @@ void close_host_audio() {
         psx_sdl_audio_close(open_sound.device);
         open_sound.device = 0;
     }
-    if (open_sound
-            .resampler) {  // only now: the device's thread reads from it until the device is gone
+    // Only now: the device's thread reads from it until the device is gone.
+    if (open_sound.resampler) {
         rab_free(&sdl_audio_buf);
         open_sound.resampler = false;
     }

@@ -201,7 +201,7 @@ void recover_lost_gamepads() {
             refresh_player_devices();
         } else if (!player.gamepad && SDL_GetTicks() - scanned_at >= RESCAN_MS) {
             scanned_at = SDL_GetTicks();
-            if (gamepad_waits_for_port(port)) {
+            if (gamepad_waits_for_port(0) || gamepad_waits_for_port(1)) {
                 refresh_player_devices();
             }
             return;
