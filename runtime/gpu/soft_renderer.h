@@ -67,15 +67,4 @@ void sw_vram_transfer_out(int x, int y, int w, int h, uint16_t* pixels);
 void sw_render_display(uint32_t* out, int stride, int x, int y, int w, int h);
 void sw_render_display_hires(uint32_t* out, int stride, int x, int y, int w, int h);
 
-void sw_wide_configure(int width, int margin);
-void sw_wide_set_view(int enabled, int x_offset, int clip_left, int clip_right);
-void sw_wide_set_target(int key);
-void sw_wide_disable_target(void);
-void sw_wide_clear(int key, int y, int h, uint16_t color);
-void sw_wide_clear_margins(int key, int y, int h, uint16_t color, int sides);
-int sw_render_wide_display(uint32_t* out, int stride, int key, int y, int h);
-int sw_wide_dump_full(uint32_t* out, int capacity_pixels, int* width, int* height, int key);
-void sw_wide_feedback_rect(int src_key, int src_x, int src_y, int dst_x, int dst_y, int w, int h,
-                           int r, int g, int b, int raw, int mode);
-
 PSX_C_END
