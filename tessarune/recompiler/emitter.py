@@ -254,7 +254,7 @@ class _FunctionEmitter:
             timed_elsewhere += ("lw",)
         times = time_instructions([instruction for _, instruction in items], timed_elsewhere)
         self.times = {address: time for (address, _), time in zip(items, times)}
-        stops = [time.done for time in times if time.reads_clock]
+        stops = [time.begun for time in times if time.reads_clock]
         stops.append(times[-1].done if times else 0)
         self.charges = [after - before for before, after in zip(stops, stops[1:])]
         self.records = {} if dialect.times_loads(self.function) else find_records(items, self.times)
@@ -422,6 +422,11 @@ class _FunctionEmitter:
     def _emit_instruction(self, address, instruction, following=None, late=None):
         self.time = self.times.get(address, _UNTIMED)
         self._emit_operation(address, instruction, following, late)
+        if instruction.name != "lwc2":
+            self._charge_after_look()
+
+    def _charge_after_look(self):
+        """Charges the time from this instruction's look at the clock until the next one."""
         if self.time.reads_clock:
             cycles = self.charges.pop(0)
             self._line(f"psx_native_span_charge({cycles});" if cycles else "")
@@ -462,11 +467,11 @@ class _FunctionEmitter:
             else:
                 self._set(instruction.rt, f"gte_read_{bank}(cpu, {instruction.rd})")
         else:
+            self._wait("psx_gte_stall(cpu);")
             self._write_gte("data" if name == "mtc2" else "ctrl", instruction.rd,
                             self._read(instruction.rt))
 
     def _write_gte(self, bank, register, value):
-        self._wait("psx_gte_stall(cpu);")
         if register in _GTE_PLAIN[bank]:
             self._line(f"cpu->gte_{bank}[{register}] = {value};")
         else:
@@ -513,6 +518,8 @@ class _FunctionEmitter:
         self._check_alignment(address, instruction, where, value)
         if name == "lwc2":
             word = f"{self._load}_word(cpu, {where}, {self._cover()})"
+            self._wait("psx_gte_stall(cpu);")
+            self._charge_after_look()  # the load itself comes after the wait
             self._write_gte("data", instruction.rt, word)
             return
         if name in ("lwl", "lwr"):

@@ -22,11 +22,12 @@ _GTE_MOVES = frozenset(["mtc2", "ctc2", "mfc2", "cfc2", "lwc2", "swc2"])
 class InstructionTime:
     """What one instruction costs in its place."""
 
-    __slots__ = ("done", "reads_clock", "waits", "awaited_after", "register", "latency", "alone",
-                 "covers")
+    __slots__ = ("begun", "done", "reads_clock", "waits", "awaited_after", "register", "latency",
+                 "alone", "covers")
 
     def __init__(self):
-        self.done = 0  # cycles from the block's begin until it has run
+        self.begun = 0  # cycles from the block's begin until it looks at the clock, if it does
+        self.done = 0  # ... until it has run
         self.reads_clock = False
         self.waits = False  # for a unit beside the CPU
         self.awaited_after = 0  # cycles from a product's begin until it is awaited, if known
@@ -66,6 +67,7 @@ def time_instructions(instructions, timed_elsewhere=()):
             cover.covers += 1
         if not cover or cover.covers > cover.latency:
             cycles += 1
+        time.begun = cycles
         is_load = instruction.kind == Kind.LOAD and name != "lwc2"
         used = instruction.reads if is_load else instruction.reads | instruction.writes
         if used >> covering & 1:
@@ -78,8 +80,9 @@ def time_instructions(instructions, timed_elsewhere=()):
         if instruction.kind == Kind.LOAD:
             loads.pop(covering, None)
             covering = 0
-            time.latency = 5 if is_load else 4
-            cycles += time.latency + (LOAD_START_CYCLES if time.alone else 0)
+            time.latency = 5
+            time.covers = 0 if is_load else 1  # LWC2 takes a cycle less, wherever it loads from
+            cycles += time.only_in_ram
         if is_load or name in ("mfc0", "mfc2", "cfc2"):
             time.register = instruction.rt
             in_flight = time

@@ -37,6 +37,9 @@ PIECE(gte_in_turn,
       "lwc2 $0, ($4); lwc2 $1, 4($4); nop; cop2 0x280030; addu $2, $2, $2;"
       "mtc2 $2, $0; cop2 0x180001; cop2 0x1400006; swc2 $14, ($4); cfc2 $3, $31;"
       "lw $2, ($4); nop; nop");
+PIECE(gte_scratchpad,
+      "lui $8, 0x1F80; lwc2 $0, ($8); lwc2 $1, 4($8); lw $2, ($4); lwc2 $0, ($8);"
+      "addu $2, $2, $2; nop; nop; nop; nop; lwc2 $1, 4($8); cop2 0x180001; lwc2 $9, ($8); nop");
 
 static const struct {
     const char* name;
@@ -53,6 +56,7 @@ static const struct {
     {"quotient", quotient},
     {"GTE result", gte_result},
     {"GTE commands in turn", gte_in_turn},
+    {"GTE registers from the scratchpad", gte_scratchpad},
 };
 
 static uint32_t cycles_of(Piece* run) {
