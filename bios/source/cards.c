@@ -221,6 +221,7 @@ static void drop_jobs(void) {
     }
     for (int i = 0; i < 2; i++) {
         card.slots[i].busy = false;
+        card.slots[i].result = SPEC_ERROR;
         card.slots[i].status = READY;
     }
     interrupts_restore(sr);

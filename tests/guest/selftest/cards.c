@@ -80,6 +80,23 @@ static bool ask_both(void) {
     return true;
 }
 
+static void stop_at_vblank(void) {
+    stop_cards();
+}
+
+// A file that is being written when the cards stop is not written.
+static bool stop_while_writing(const uint8_t* data) {
+    const int file = open_file(NEW_NAME, OPEN_WRITE);
+    const uint32_t vblank = open_event(CLASS_TIMER(3), SPEC_COUNTED, EVENT_CALLS, stop_at_vblank);
+    wait_for_vblank();
+    enable_event(vblank);
+    EXPECT_EQUAL(write_file(file, data, FRAMES * FRAME), -1);
+    close_event(vblank);
+    close_file(file);
+    start_cards();
+    return true;
+}
+
 bool test_cards(void) {
     init_cards(1);
     start_cards();
@@ -120,6 +137,9 @@ bool test_cards(void) {
         return false;
     }
 
+    if (!stop_while_writing(written)) {
+        return false;
+    }
     memset(read, 0, sizeof read);
     expect_answer(CLASS_CARD_FILES);
     file = open_file(NEW_NAME, OPEN_READ | OPEN_ASYNC);
