@@ -369,6 +369,9 @@ uint32_t cdrom_cycles_to_irq(uint32_t device_mask) {
     if (drive.reading && drive.sector_countdown > 0 && !(on_warm_route() && guest_is_behind())) {
         sooner(drive.sector_countdown);
     }
+    if (drive.cdda_playing) {  // a sector that comes late leaves a gap in the sound
+        sooner(std::max(drive.cdda_countdown, 0));
+    }
     return cycles;
 }
 

@@ -11,6 +11,7 @@
 #include "cdrom/xa_audio.h"
 #include "core/console_fixture.h"
 #include "frontend/frame_step.h"
+#include "spu/spu_mixer.h"
 #include "support/checksums.h"
 #include "test_disc.h"
 
@@ -437,6 +438,16 @@ TEST_F(DriveTest, AudioTracksPlayToTheirEnd) {
     Answer end = wait();
     EXPECT_EQ(end.type, 4);
     EXPECT_EQ(end.bytes, Bytes{0x02});
+}
+
+TEST_F(DriveTest, TracksPlayWithoutGaps) {
+    psx_write_half(0x1F801DAA, 0xC001);  // the SPU is on, with sound from the disc
+    run(0x03, {0x02});
+    for (int i = 0; i < 16; ++i) {
+        psx_advance_cycles(200000);  // the guest looks at nothing for so long
+    }
+    EXPECT_GT(spu_mixer_stats().cd_pushed, 0u);
+    EXPECT_EQ(spu_mixer_stats().cd_missed, 0u);
 }
 
 TEST_F(DriveTest, APausedTrackGoesOnWhereItWas) {
