@@ -8,17 +8,13 @@
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
 
-namespace {
-
 // The record begins with exactly the section's words, in the section's order.
-constexpr size_t kLzcrOffset = offsetof(CPUState, gte_data) + 31 * 4;
 static_assert(offsetof(CPUState, gte_ctrl) + sizeof CPUState::gte_ctrl == CPU_SECTION_BYTES);
-
-}  // namespace
 
 void psx_cpu_power_on(CPUState* cpu) {
     *cpu = {};
     cpu->load_issue_reg = CPU_NO_LOAD;
+    cpu->gte_data[31] = 32;  // leading zeros of register 30
     psx_icache_reset();
     cpu->read32 = psx_read_word;
     cpu->write32 = psx_write_word;
@@ -34,9 +30,6 @@ void psx_cpu_power_on(CPUState* cpu) {
 
 void psx_cpu_section_write(const CPUState* cpu, void* buffer) {
     memcpy(buffer, cpu, CPU_SECTION_BYTES);
-    // At power-on all words are clear, though LZCR reads 32 then.
-    const uint32_t lzcr = gte_read_data(cpu, 31);
-    memcpy(static_cast<uint8_t*>(buffer) + kLzcrOffset, &lzcr, sizeof lzcr);
 }
 
 void psx_cpu_section_read(CPUState* cpu, const void* data) {

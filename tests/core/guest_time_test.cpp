@@ -2,6 +2,7 @@
 #include "console_fixture.h"
 #include "core/cycle_scale.h"
 #include "core/frozen_time.h"
+#include "core/gte.h"
 #include "core/instruction_cache.h"
 #include "core/load_timing.h"
 #include "core/unit_latency.h"
@@ -185,6 +186,7 @@ TEST_F(GuestTime, TheCpuSectionHoldsTheRegisters) {
     psx_cpu_section_write(&cpu, section);
     CPUState other;
     psx_cpu_power_on(&other);
+    EXPECT_EQ(other.gte_data[31], gte_read_data(&other, 31));
     psx_cpu_section_read(&other, section);
     EXPECT_EQ(other.gpr[31], 0x80012345u);
     EXPECT_EQ(other.hi, 7u);

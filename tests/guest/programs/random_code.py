@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
 """Writes guest code that nobody would write by hand: random_code.py OUTPUT.S
 
-Functions full of random arithmetic, memory accesses, branches with useful delay slots, nested loops
-and calls. Whoever runs them rightly gets the same digests, so they compare the recompiler with the
-interpreter. The same seed always writes the same code.
+Functions full of random arithmetic, memory accesses, geometry, branches with useful delay slots,
+nested loops and calls. Whoever runs them rightly gets the same digests, so they compare the
+recompiler with the interpreter. The same seed always writes the same code.
 """
 
 import random
@@ -12,6 +12,8 @@ import sys
 FUNCTIONS = 15
 WORK = list(range(2, 16)) + [24, 25]  # $gp points to 256 bytes of data, $16 to $19 count loops
 MEMORY = 256
+GTE_COMMANDS = [0x01, 0x06, 0x0C, 0x10, 0x11, 0x12, 0x13, 0x14, 0x16, 0x1B, 0x1C, 0x1E, 0x20, 0x28,
+                0x29, 0x2A, 0x2D, 0x2E, 0x30, 0x3D, 0x3E, 0x3F]
 
 
 class Function:
@@ -47,11 +49,24 @@ class Function:
             return f"{pick('sll srl sra'.split())} {r()}, {r()}, {self.random.randrange(32)}"
         if kind < 0.72:
             return f"lui {r()}, {self.random.getrandbits(16)}"
+        if kind < 0.82:
+            return self.geometry()
         operation, size = pick([
             ("lw", 4), ("lh", 2), ("lhu", 2), ("lb", 1), ("lbu", 1), ("lwl", 1), ("lwr", 1),
             ("sw", 4), ("sh", 2), ("sb", 1), ("swl", 1), ("swr", 1),
         ])
         return f"{operation} {r()}, {self.random.randrange(4, MEMORY - 4) & -size}($28)"
+
+    def geometry(self):
+        """A command of the GTE, or a move to or from one of its registers."""
+        operation = self.random.choice("cop2 mtc2 ctc2 mfc2 cfc2 lwc2 swc2".split())
+        if operation == "cop2":
+            flags = self.random.getrandbits(14) << 6
+            return f"cop2 {flags | self.random.choice(GTE_COMMANDS)}"
+        number = self.random.randrange(32)
+        if operation in ("lwc2", "swc2"):
+            return f"{operation} ${number}, {self.random.randrange(4, MEMORY - 4) & -4}($28)"
+        return f"{operation} {self.register()}, ${number}"
 
     def multiply(self):
         self.emit(f"{self.random.choice('mult multu div divu'.split())} $0, {self.register()}, "
