@@ -177,8 +177,8 @@ static int disc_open(File* file, const char* path, uint32_t mode) {
     return 0;
 }
 
-// Whole sectors go straight to the reader; parts of one go through the buffer. Programs rely on
-// getting the rest of the last sector when they ask for whole ones.
+// Whole sectors go straight to the reader, which needs the address of a word; the others go through
+// the buffer. Programs rely on getting the rest of the last sector when they ask for whole ones.
 static int disc_read(File* file, void* to, int size) {
     uint8_t* target = to;
     const uint32_t end = (file->size + SECTOR - 1) / SECTOR * SECTOR;
@@ -193,7 +193,7 @@ static int disc_read(File* file, void* to, int size) {
         const uint32_t sector = file->start + file->position / SECTOR;
         const uint32_t offset = file->position % SECTOR;
         uint32_t step;
-        if (offset == 0 && left >= SECTOR) {
+        if (offset == 0 && left >= SECTOR && (uint32_t)target % 4 == 0) {
             step = left / SECTOR * SECTOR;
             if (cd_read_sectors(step / SECTOR, sector, target) < 0) {
                 file->error = ERROR_IO;

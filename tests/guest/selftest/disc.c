@@ -24,8 +24,8 @@ bool test_disc(void) {
     EXPECT(holds_pattern(data, 0, FILE_SIZE));
     EXPECT_EQUAL(data[FILE_SIZE], 0);
     EXPECT_EQUAL(seek_file(file, SECTOR - 10, 0), SECTOR - 10);
-    EXPECT_EQUAL(read_file(file, data, 30), 30);
-    EXPECT(holds_pattern(data, SECTOR - 10, 30));
+    EXPECT_EQUAL(read_file(file, data, 2 * SECTOR), 2 * SECTOR);
+    EXPECT(holds_pattern(data, SECTOR - 10, 2 * SECTOR));
     close_file(file);
     EXPECT_EQUAL(open_file("cdrom:\\DATA\\MISSING.BIN;1", OPEN_READ), -1);
 
