@@ -95,7 +95,7 @@ static void make_heap(Heap* heap, void* memory, uint32_t size) {
 }
 
 static void* allocate(Heap* heap, uint32_t size) {
-    size = (size + 3) & ~3;
+    size = size ? (size + 3) & ~3 : 4;  // only the last block is empty
     for (Block* block = heap->first; block && block->size != USED; block = after(block)) {
         if (block->size & USED) {
             continue;

@@ -104,6 +104,8 @@ bool test_kernel(void) {
     CALL_1(RELEASE, first);
     CALL_1(RELEASE, second);
     EXPECT_EQUAL(CALL_1(ALLOCATE, 900), first);  // freed neighbours are one again
+    EXPECT(CALL_1(ALLOCATE, 0));
+    EXPECT(CALL_1(ALLOCATE, 4));  // a block without bytes is no end of the heap
     const uint8_t* minus = find_wide_character(0x817C);
     EXPECT(!minus[0] && minus[2 * 6] && !minus[2 * 12]);
     EXPECT_EQUAL(find_wide_character(0x889F), -1);
