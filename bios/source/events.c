@@ -2,12 +2,15 @@
 // stand in assembler files.
 #include "kernel.h"
 
-static Event* event_at(uint32_t handle) {
-    return &kernel_tables.events[handle & 0xFFFF];
-}
-
 static int event_count(void) {
     return kernel_tables.events_size / sizeof(Event);
+}
+
+// Programs go on with -1 when no event is left. Such a handle names one that is never in use.
+static Event* event_at(uint32_t handle) {
+    static Event none;
+    const int index = handle & 0xFFFF;
+    return index < event_count() ? &kernel_tables.events[index] : &none;
 }
 
 int free_event_index(void) {

@@ -33,5 +33,13 @@ bool test_events(void) {
     close_event(called);
     EXPECT_EQUAL(open_event(CLASS_OWN, 1, EVENT_MARKS, 0), marked);  // the place is free again
     close_event(marked);
+
+    // The handle of a program that found no event left. It would lie far behind the table.
+    enum { TABLE_EVENTS = 0x80000120, EVENT_SIZE = 28 };
+    volatile uint32_t* status = &PORT32(PORT32(TABLE_EVENTS) + 0xFFFF * EVENT_SIZE + 4);
+    *status = 5;
+    enable_event(-1);
+    close_event(-1);
+    EXPECT_EQUAL(*status, 5);
     return true;
 }
