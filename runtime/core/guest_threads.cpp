@@ -36,8 +36,8 @@ struct HostThread {
     CPUState* cpu;
     uint32_t return_tcb;  // whoever switched here first goes on when this thread's code returns
     PsxFiber* return_fiber;
+    uint32_t pc, sp;  // where the guest thread was when its fiber was left
     bool in_use;
-    bool owns_fiber;  // made for this thread, not the program's own stack
     bool finished;
 };
 
@@ -115,19 +115,23 @@ HostThread* host_thread(uint32_t tcb) {
     trap_crash("BIOS thread fiber table full");
 }
 
-void release_fiber(HostThread* thread) {
-    if (thread->owns_fiber && thread->fiber && thread->fiber != psx_fiber_current()) {
-        psx_fiber_destroy(thread->fiber);
+// Frees a fiber that no thread runs on or goes back to.
+void discard_fiber(PsxFiber* fiber) {
+    const bool needed = std::any_of(
+        std::begin(s_host_threads), std::end(s_host_threads), [=](const HostThread& thread) {
+            return thread.fiber == fiber || thread.return_fiber == fiber;
+        });
+    if (fiber && fiber != s_main_fiber && fiber != psx_fiber_current() && !needed) {
+        psx_fiber_destroy(fiber);
     }
-    thread->fiber = nullptr;
 }
 
-// Whether some thread runs on this fiber or goes back to it.
-bool is_needed(const PsxFiber* fiber) {
-    return std::any_of(
-        std::begin(s_host_threads), std::end(s_host_threads), [=](const HostThread& thread) {
-            return thread.in_use && (thread.fiber == fiber || thread.return_fiber == fiber);
-        });
+// Whether the guest thread still is where its fiber was left. The kernel may have opened another
+// thread in its place, and a handler may have let it run on another one's fiber.
+bool waits_on_fiber(const CPUState* cpu, const HostThread& thread) {
+    return thread.fiber && !thread.finished && thread.fiber != psx_fiber_current() &&
+           cpu->read32(thread.tcb + TCB_PC) == thread.pc &&
+           cpu->read32(thread.tcb + TCB_GPR + 4 * GPR_SP) == thread.sp;
 }
 
 void resume_thread(CPUState* cpu, uint32_t tcb) {
@@ -171,10 +175,13 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     const uint32_t status = psx_tcb_state(cpu, current);
     const bool comes_back = status == TCB_STATUS_USED;
     HostThread* from = host_thread(current);
-    PsxFiber* const left_behind = from->owns_fiber ? from->fiber : nullptr;
+    HostThread* to = host_thread(target);
+    PsxFiber* const old_from = from->fiber;
+    PsxFiber* const old_to = to->fiber;
     from->fiber = psx_fiber_current();
     from->cpu = cpu;
-    from->owns_fiber = from->fiber != s_main_fiber;
+    from->pc = cpu->gpr[GPR_RA];
+    from->sp = cpu->gpr[GPR_SP];
     from->finished = status == TCB_STATUS_FREE;
     if (saves_context(status)) {
         psx_save_context_to_tcb(cpu, current, cpu->gpr[GPR_RA]);
@@ -183,11 +190,8 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
         debug_server_log_thread_event(6, cpu, current, target, 0);
     }
 
-    // A handler may have changed from the target to this thread, which then runs on its stack.
-    HostThread* to = host_thread(target);
-    if (!to->fiber || to->finished || to->fiber == from->fiber) {
-        release_fiber(to);
-        *to = {.tcb = target, .cpu = cpu, .in_use = true, .owns_fiber = true};
+    if (!waits_on_fiber(cpu, *to)) {
+        *to = {.tcb = target, .cpu = cpu, .in_use = true};
         to->fiber = psx_fiber_create(fiber_stack_bytes(), run_guest_thread, to);
         if (!to->fiber) {
             trap_crash("psx_fiber_create failed for BIOS thread");
@@ -195,8 +199,9 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     }
     to->return_fiber = from->fiber;
     to->return_tcb = current;
-    if (left_behind && !is_needed(left_behind)) {
-        psx_fiber_destroy(left_behind);
+    discard_fiber(old_from);
+    if (old_to != old_from) {
+        discard_fiber(old_to);
     }
     psx_sched_set_current_tcb(cpu, target);
     psx_restore_context_from_tcb(cpu, target);
@@ -324,9 +329,11 @@ void guest_threads_abandon_fibers() {
     }
     psx_fiber_landed_on(s_main_fiber);
     for (HostThread& thread : s_host_threads) {
-        if (thread.in_use) {
-            release_fiber(&thread);
-            thread = {};
-        }
+        thread.return_fiber = nullptr;
+    }
+    for (HostThread& thread : s_host_threads) {
+        PsxFiber* const fiber = thread.fiber;
+        thread = {};
+        discard_fiber(fiber);
     }
 }

@@ -50,15 +50,20 @@ static bool change_from_handler(void) {
     return true;
 }
 
-bool test_threads(void) {
+static bool take_turns(void) {
     partner = open_thread(count_in_thread, stack + 1000, 0);
     EXPECT_EQUAL(partner >> 16, 0xFF00);
-    uint32_t expected = 0;
+    uint32_t expected = counter = 0;
     for (uint32_t turn = 1; turn <= TURNS; turn++) {
         EXPECT_EQUAL(change_thread(partner), 1);
         expected += turn;
         EXPECT_EQUAL(counter, expected);
     }
     close_thread(partner);
-    return change_from_handler();
+    return true;
+}
+
+bool test_threads(void) {
+    // The second time a new thread has the old one's place.
+    return take_turns() && take_turns() && change_from_handler() && take_turns();
 }
