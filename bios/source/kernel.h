@@ -10,6 +10,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#include "kernel_records.h"
 #include "ports.h"
 
 // Kernel records
@@ -138,15 +139,6 @@ enum {
     ERROR_NO_SPACE = 28
 };
 
-typedef struct DirectoryEntry {
-    char name[20];
-    uint32_t attributes;
-    uint32_t size;
-    struct DirectoryEntry* next;
-    uint32_t start;
-    char system[4];
-} DirectoryEntry;
-
 typedef struct Process {
     Thread* thread;  // the one that runs
 } Process;
@@ -194,15 +186,6 @@ typedef struct SavedState {
 
 // Where an exception goes on when its handlers are done.
 extern SavedState* exit_buffer;
-
-typedef struct Executable {
-    uint32_t pc, gp;
-    uint32_t text_address, text_size;
-    uint32_t data_address, data_size;
-    uint32_t bss_address, bss_size;
-    uint32_t stack_address, stack_size;
-    uint32_t saved_sp, saved_fp, saved_gp, saved_ra, saved_s0;
-} Executable;
 
 // Interrupts off for a few lines, from threads and handlers alike.
 

@@ -5,6 +5,8 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#include "kernel_records.h"
+
 int print(const char* format, ...);                 // as printf; the host prints it line by line
 void flush_cache(void);                             // after code was written to RAM
 const uint8_t* find_wide_character(uint32_t code);  // 15 rows of 16 pixels, or -1
@@ -109,15 +111,6 @@ void allow_new_card(void);
 enum { OPEN_READ = 1, OPEN_WRITE = 2, OPEN_CREATE = 0x200, OPEN_ASYNC = 0x8000 };
 #define OPEN_BLOCKS(blocks) ((blocks) << 16)  // size of a new file on a card
 
-typedef struct DirectoryEntry {
-    char name[20];
-    uint32_t attributes;
-    uint32_t size;
-    struct DirectoryEntry* next;
-    uint32_t start;
-    char system[4];
-} DirectoryEntry;
-
 int open_file(const char* name, uint32_t mode);  // a handle, or -1
 int seek_file(int file, int offset, int origin);
 int read_file(int file, void* to, int size);
@@ -132,15 +125,6 @@ int undelete_file(const char* name);
 void remove_disc_driver(void);  // for programs that serve the drive themselves
 
 // ---- Programs ----
-
-typedef struct Executable {
-    uint32_t pc, gp;
-    uint32_t text_address, text_size;
-    uint32_t data_address, data_size;
-    uint32_t bss_address, bss_size;
-    uint32_t stack_address, stack_size;
-    uint32_t saved[5];
-} Executable;
 
 int load_program(const char* name, Executable* program);  // 1, or 0 when there is none
 int execute(Executable* program, int argc, char** argv);  // 1 when it comes back

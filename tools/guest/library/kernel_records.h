@@ -1,0 +1,24 @@
+// What programs and the kernel hand to each other.
+#pragma once
+
+#include <stdint.h>
+
+// A file on the disc or on a memory card.
+typedef struct DirectoryEntry {
+    char name[20];
+    uint32_t attributes;
+    uint32_t size;
+    struct DirectoryEntry* next;
+    uint32_t start;
+    char system[4];
+} DirectoryEntry;
+
+// A program in memory: what its file's header says, and the registers of whoever started it.
+typedef struct Executable {
+    uint32_t pc, gp;
+    uint32_t text_address, text_size;
+    uint32_t data_address, data_size;
+    uint32_t bss_address, bss_size;
+    uint32_t stack_address, stack_size;
+    uint32_t saved_sp, saved_fp, saved_gp, saved_ra, saved_s0;
+} Executable;
