@@ -81,6 +81,8 @@ static void start_kernel(void) {
     tables->threads[0].status = THREAD_USED;
     tables->process->thread = &tables->threads[0];
     reset_exit();
+    stop_pads();
+    stop_cards();
     change_clear_pad(1);
     enqueue_syscall_handler(0);
     enqueue_timer_handlers(1);

@@ -29,5 +29,18 @@ bool test_programs(void) {
     EXPECT_EQUAL(CHILD_REPORT->runs, 3);
     EXPECT_EQUAL(open_thread(0, 0, 0), BOOT_THREAD + 1);
     EXPECT_EQUAL(open_thread(0, 0, 0), -1);
+
+    // Pads and cards are off: where the last program had its buffers, the next one has other things.
+    static uint8_t pad[34];
+    init_pads(pad, sizeof pad, 0, 0);
+    start_pads();
+    start_cards();
+    set_configuration(8, 2, 0x801FFE00);
+    EXPECT(!card_info(0x00));
+    pad[0] = 0x77;
+    start_cards();
+    wait_for_vblank();
+    wait_for_vblank();
+    EXPECT_EQUAL(pad[0], 0x77);
     return true;
 }
