@@ -1,6 +1,6 @@
 // The console's 4 KiB instruction cache, for timing only: which guest words are cached, and what a
-// miss costs. The interpreter asks for every fetch; generated code runs as if all of it were cached.
-// Stores made while the cache is isolated end here. Emulation thread only.
+// miss costs. The interpreter asks for every fetch; generated code runs as if all of it were
+// cached. Stores made while the cache is isolated end here. Emulation thread only.
 #pragma once
 
 #include <stdint.h>

@@ -30,7 +30,7 @@ bool test_programs(void) {
     EXPECT_EQUAL(open_thread(0, 0, 0), BOOT_THREAD + 1);
     EXPECT_EQUAL(open_thread(0, 0, 0), -1);
 
-    // Pads and cards are off: where the last program had its buffers, the next one has other things.
+    // Pads and cards are off: the last program's buffers are the next one's memory.
     static uint8_t pad[34];
     init_pads(pad, sizeof pad, 0, 0);
     start_pads();
