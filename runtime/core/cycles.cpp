@@ -120,8 +120,12 @@ void service_if_due() {
                              psx_next_service_cycle == s.next_sample &&
                              psx_cycle_count < s.next_event;
     if (only_sample) {
+        const bool blocks_pass = psx_quiet_until == psx_next_service_cycle;
         call_sample_hook(psx_cycle_count);
         plan_service();
+        if (blocks_pass) {  // as nothing has happened, they go on without another check
+            psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
+        }
     } else {
         psx_devices_service_to_now();
     }
