@@ -148,6 +148,11 @@ void psx_advance_cycles(uint32_t cycles) {
     }
 }
 
+int psx_only_samples_until(uint64_t cycle) {
+    return psx_quiet_until == psx_next_service_cycle && psx_quiet_until == s.next_sample &&
+           cycle < s.next_event && !g_psx_guest_time_frozen;
+}
+
 void psx_devices_service_to_now() {
     if (g_psx_guest_time_frozen) {
         psx_frozen_time_at_deadline();

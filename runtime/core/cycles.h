@@ -40,6 +40,9 @@ static inline void psx_native_span_charge(uint32_t cycles) {
     }
 }
 
+// Whether until then at most samples of the cycle profile are due, which change nothing.
+int psx_only_samples_until(uint64_t cycle);
+
 // Takes back what was charged in advance but did not pass. The devices never go back, and a scaled
 // charge is left as it is.
 static inline void psx_take_back_cycles(uint32_t cycles) {

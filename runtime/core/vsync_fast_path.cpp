@@ -187,7 +187,8 @@ bool repeat_body(CPUState* cpu) {
     enum { S0 = 16, S1 = 17 };
     uint32_t* const r = cpu->gpr;
     const uint32_t frame = r[GPR_SP] - 32;
-    if (psx_cycle_count + s_repeated.cycles >= psx_quiet_until || !s_repeated.finds(cpu) ||
+    const uint64_t end = psx_cycle_count + s_repeated.cycles;
+    if ((end >= psx_quiet_until && !psx_only_samples_until(end)) || !s_repeated.finds(cpu) ||
         !psx_ram_store_is_direct(cpu->cop0[COP0_SR], frame) || !lines_are_cached()) {
         return false;
     }
@@ -196,7 +197,7 @@ bool repeat_body(CPUState* cpu) {
         load_le<uint32_t>(saved + 24) != r[GPR_RA]) {
         return false;
     }
-    psx_cycle_count += s_repeated.cycles;
+    psx_native_span_charge(s_repeated.cycles);
     r[GPR_V0] = variable(cpu, s.counter);
     r[GPR_V1] = variable(cpu, s.timer1_cache);
     return true;
