@@ -285,7 +285,6 @@ void get_tn(const Bytes16&) {
     respond(kAcknowledge, {drive.status, 0x01, to_bcd(std::max(iso_cdda_track_count(disc), 1u))});
 }
 
-// What GetTD tells of a track: its start, or the lead-out for track 0 and 0xAA.
 void get_td(const Bytes16& params) {
     if (!has_disc()) {
         respond_fault(kStatusError, kNoDisc);

@@ -217,7 +217,7 @@ void change_disc(const char* path);
 
 void start_command(uint8_t command, const Bytes16& params);
 bool finish_command(uint8_t command);       // its second response; false: it has none
-uint32_t track_lba(const Bytes16& params);  // where GetTD's track begins
+uint32_t track_lba(const Bytes16& params);  // GetTD's: 0 and 0xAA are the lead-out
 void stop_everything();                     // whatever the drive was doing for the guest
 void learn_console_region();                // from the mounted disc, for GetID
 

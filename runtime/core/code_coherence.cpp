@@ -11,6 +11,7 @@
 #include "core/memory_bus.h"
 #include "core/store_guards.h"
 #include "guest/bios_backends.h"
+#include "support/c_results.h"
 #include "support/environment.h"
 
 // Three questions are answered here, each from its own records.
@@ -479,12 +480,8 @@ int dirty_ram_text_bless(uint32_t address, const void* bytes, uint32_t length) {
 }
 
 void dirty_ram_text_exact_mismatch_stats(uint64_t* count, TextMismatch* last) {
-    if (count) {
-        *count = s_text.mismatches;
-    }
-    if (last) {
-        *last = s_text.last_mismatch;
-    }
+    set_result(count, s_text.mismatches);
+    set_result(last, s_text.last_mismatch);
 }
 
 uint64_t dirty_ram_text_native_blocked(void) {

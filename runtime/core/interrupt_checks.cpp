@@ -18,6 +18,7 @@
 #include "state/rewind.h"
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
+#include "support/c_results.h"
 
 // Most checks find nothing, and nothing can change before the next device event. After such a pass
 // blocks of generated code pass their checks over until then (`psx_quiet_until`).
@@ -310,17 +311,13 @@ uint64_t psx_interrupt_total_checks() {
 void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
                          uint32_t* in_exception, uint64_t* holdoff_cycles, uint64_t* taken,
                          uint64_t* blocked) {
-    const auto put = [](auto* out, auto value) {
-        if (out) {
-            *out = value;
-        }
-    };
-    put(total_checks, s.passes.total);
-    put(checks_since_vblank, s.passes.since_vblank);
-    put(in_exception, uint32_t(s.in_exception));
-    put(holdoff_cycles, s.holdoff_until > psx_cycle_count ? s.holdoff_until - psx_cycle_count : 0);
-    put(taken, s.taken);
-    put(blocked, s.blocked);
+    set_result(total_checks, s.passes.total);
+    set_result(checks_since_vblank, s.passes.since_vblank);
+    set_result(in_exception, uint32_t(s.in_exception));
+    set_result(holdoff_cycles,
+               s.holdoff_until > psx_cycle_count ? s.holdoff_until - psx_cycle_count : 0);
+    set_result(taken, s.taken);
+    set_result(blocked, s.blocked);
 }
 
 void psx_interrupt_delivery_diag(uint64_t* forced, uint64_t* deliverable, uint64_t* nothing,

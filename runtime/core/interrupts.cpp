@@ -16,6 +16,7 @@
 #include "input/serial_port.h"
 #include "spu/irq_forecast.h"
 #include "spu/spu_registers.h"
+#include "support/c_results.h"
 
 uint32_t g_psx_vblank_cycles = PSX_VBLANK_CYCLES_NTSC;
 uint64_t g_vblank_raise_count;
@@ -215,10 +216,6 @@ uint64_t interrupts_cosim_hash(uint64_t hash) {
 }
 
 void interrupts_cosim_dump(uint32_t* cycles_since_vblank, uint32_t* in_exception) {
-    if (cycles_since_vblank) {
-        *cycles_since_vblank = s.cycles_since_vblank;
-    }
-    if (in_exception) {
-        *in_exception = uint32_t(psx_get_in_exception());
-    }
+    set_result(cycles_since_vblank, s.cycles_since_vblank);
+    set_result(in_exception, uint32_t(psx_get_in_exception()));
 }

@@ -22,6 +22,7 @@
 #include "guest/compiled_code.h"
 #include "guest/dispatch.h"
 #include "mods/mod_hooks.h"
+#include "support/c_results.h"
 #include "support/environment.h"
 
 // A dispatch tries the compiled forms of its target, then interprets. The interpreted run goes on
@@ -786,12 +787,8 @@ void dirty_ram_span_last_failure(DirtyRamSpanFailure* out) {
 }
 
 void dirty_ram_span_get(uint32_t* lo, uint32_t* hi) {
-    if (lo) {
-        *lo = s.span.lo;
-    }
-    if (hi) {
-        *hi = s.span.hi;
-    }
+    set_result(lo, s.span.lo);
+    set_result(hi, s.span.hi);
 }
 
 void dirty_ram_span_set(uint32_t lo, uint32_t hi) {

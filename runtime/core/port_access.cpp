@@ -19,6 +19,7 @@
 #include "guest/dispatch.h"
 #include "input/serial_port.h"
 #include "spu/spu_registers.h"
+#include "support/c_results.h"
 
 // Three kinds of device. Some have word registers, of which a shorter access sees its bytes; the
 // root counters and the SPU answer only words and halfwords, the GPU only words; the CD-ROM drive
@@ -327,12 +328,8 @@ void interrupt_write_mask_masked(uint32_t value, uint32_t mask, uint32_t width) 
 }
 
 const ImaskTraceEntry* memory_get_imask_trace(uint32_t* next_index, uint64_t* total) {
-    if (next_index) {
-        *next_index = s.imask_trace_next;
-    }
-    if (total) {
-        *total = s.imask_trace_total;
-    }
+    set_result(next_index, s.imask_trace_next);
+    set_result(total, s.imask_trace_total);
     return s.imask_trace;
 }
 

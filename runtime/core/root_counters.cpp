@@ -5,6 +5,7 @@
 #include "core/cycles.h"
 #include "core/interrupts.h"
 #include "debug/hooks.h"
+#include "support/c_results.h"
 
 uint32_t g_psx_hblank_cycles = 2146;
 uint64_t g_timer_irq_fired[3];
@@ -225,16 +226,8 @@ void timers_get_debug(uint32_t index, uint32_t* count, uint32_t* target, uint32_
         return;
     }
     const Counter& counter = s_counters[index];
-    if (count) {
-        *count = counter.count;
-    }
-    if (target) {
-        *target = counter.target;
-    }
-    if (mode) {
-        *mode = counter.mode;
-    }
-    if (irq_count) {
-        *irq_count = g_timer_irq_fired[index];
-    }
+    set_result(count, counter.count);
+    set_result(target, counter.target);
+    set_result(mode, counter.mode);
+    set_result(irq_count, g_timer_irq_fired[index]);
 }

@@ -8,6 +8,7 @@
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "guest/dispatch.h"
+#include "support/c_results.h"
 
 BailFirst g_bail_first;
 RaTripwire g_ra_tripwire;
@@ -172,17 +173,12 @@ void psx_bail_ledger_top(uint32_t* site_ra, uint32_t* wild_pc, uint32_t* site_sp
             top = entry;
         }
     }
-    const auto put = [](auto* out, auto value) {
-        if (out) {
-            *out = value;
-        }
-    };
-    put(site_ra, top.site_ra);
-    put(wild_pc, top.wild_pc);
-    put(site_sp, top.site_sp);
-    put(guest_sp, top.guest_sp);
-    put(count, top.count);
-    put(distinct, s_ledger_distinct);
+    set_result(site_ra, top.site_ra);
+    set_result(wild_pc, top.wild_pc);
+    set_result(site_sp, top.site_sp);
+    set_result(guest_sp, top.guest_sp);
+    set_result(count, top.count);
+    set_result(distinct, s_ledger_distinct);
 }
 
 void psx_ra_tripwire(const CPUState* cpu, uint32_t previous_ra, uint32_t pc, uint32_t site) {

@@ -16,6 +16,7 @@
 #include "core/precise_slices.h"
 #include "debug/hooks.h"
 #include "support/bytes.h"
+#include "support/c_results.h"
 
 uint32_t g_vsync_query_function;
 
@@ -297,10 +298,6 @@ int psx_vsync_query_hle_stats_json(char* buffer, int size) {
 }
 
 void psx_vsync_query_hle_horizon_totals(uint64_t* hits, uint64_t* cycles) {
-    if (hits) {
-        *hits = s.sites.hits + s.extra_sites.hits;
-    }
-    if (cycles) {
-        *cycles = s.sites.cycles + s.extra_sites.cycles;
-    }
+    set_result(hits, s.sites.hits + s.extra_sites.hits);
+    set_result(cycles, s.sites.cycles + s.extra_sites.cycles);
 }

@@ -10,6 +10,7 @@
 #include "debug/report_file.h"
 #include "frontend/frame_step.h"
 #include "guest/dispatch.h"
+#include "support/c_results.h"
 #include "support/environment.h"
 #include "support/record_ring.h"
 
@@ -75,11 +76,7 @@ int guest_cycle_profile_write_csv(const char* path, uint32_t first_frame, uint32
         row_count++;
         weight_sum += sample.weight;
     }
-    if (rows) {
-        *rows = row_count;
-    }
-    if (weight) {
-        *weight = weight_sum;
-    }
+    set_result(rows, row_count);
+    set_result(weight, weight_sum);
     return file.save();
 }

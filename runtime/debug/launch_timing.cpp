@@ -71,12 +71,8 @@ HostLaunchTimingScope::~HostLaunchTimingScope() {
 size_t host_launch_timing_snapshot(HostLaunchTimingRecord* records, size_t max, uint64_t* total,
                                    uint64_t* overwritten) {
     const std::lock_guard lock(s.mutex);
-    if (total) {
-        *total = s.ring.total();
-    }
-    if (overwritten) {
-        *overwritten = s.ring.oldest();
-    }
+    set_result(total, s.ring.total());
+    set_result(overwritten, s.ring.oldest());
     return s.ring.copy_newest(records, max);
 }
 

@@ -77,7 +77,7 @@ double frames_late() {
 
 // Only where the sound leads the pace: when the game comes late and the ring has run dry in
 // between, it is filled again before anything more is added.
-bool is_behind(bool sink_wanted) {
+bool is_behind(bool sink_wanted, double late) {
     if (!psx_audio_sync_enabled() || psx_netplay_active() || audio_legacy_mode() ||
         !sdl_audio_buf.ring) {
         state.behind = false;
@@ -88,7 +88,6 @@ bool is_behind(bool sink_wanted) {
     const double fill_ms = rab_fill_ms(&sdl_audio_buf);
     psx_sdl_audio_unlock(0);
 
-    const double late = frames_late();
     if (late == 0 || sink_wanted || gl_renderer_interpolation_owns_cadence() ||
         (g_turbo_audio_sink_active && !state.behind) || underruns < state.underruns) {
         state.behind = false;
@@ -138,8 +137,8 @@ void pump_frame_audio(bool film_is_skipped, bool load_is_accelerated, bool fast_
         psx_bios_hle_boot_turbo_active() || (fast_forward && manual_fast_forward_multiplier() != 1);
     const bool sink = (psx_audio_sync_enabled() && pace_is_lost) ||
                       (g_turbo_audio_sink_enabled && load_is_accelerated);
-    const bool behind = is_behind(sink || film_is_skipped);
     const double late = frames_late();
+    const bool behind = is_behind(sink || film_is_skipped, late);
     const bool catches_up = late >= 2 || (state.hurried && late > 0);
     follow_pace(pace_is_lost || load_is_accelerated || catches_up);
     audio_trace_note_frame(uint32_t(s_frame_count));

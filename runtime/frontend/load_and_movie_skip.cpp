@@ -11,6 +11,7 @@
 #include "input/pad_protocol.h"
 #include "netplay/netplay.h"
 #include "state/selfcheck.h"
+#include "support/c_results.h"
 
 int g_turbo_loads_enabled = 0;
 uint64_t g_turbo_loads_frames = 0;
@@ -99,17 +100,12 @@ bool skip_film() {
 void debug_get_fmv_config(int* skip, uint32_t* total_table, uint32_t* movie_id, int* no_xa_hold,
                           const char** config_path) {
     const FrontendSettings& settings = g_frontend_settings;
-    const auto give = [](auto* place, auto value) {
-        if (place) {
-            *place = value;
-        }
-    };
     const std::string& path = settings.game_config_path;
-    give(skip, int(settings.auto_skip_fmv));
-    give(total_table, settings.fmv_skip_total_table);
-    give(movie_id, settings.fmv_skip_movie_id);
-    give(no_xa_hold, settings.fmv_skip_no_xa_hold);
-    give(config_path, path.empty() ? "(null)" : path.c_str());
+    set_result(skip, int(settings.auto_skip_fmv));
+    set_result(total_table, settings.fmv_skip_total_table);
+    set_result(movie_id, settings.fmv_skip_movie_id);
+    set_result(no_xa_hold, settings.fmv_skip_no_xa_hold);
+    set_result(config_path, path.empty() ? "(null)" : path.c_str());
 }
 
 void forget_film() {

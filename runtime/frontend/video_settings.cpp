@@ -20,6 +20,7 @@
 #include "netplay/netplay.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -101,12 +102,6 @@ void save(const PsxHostVideoSettings& wanted) {
     if (!TessaruneV4::save_user_settings(path, user)) {
         std::fprintf(stderr, "tessarune: %s cannot be written; the change was not kept\n",
                      path.c_str());
-    }
-}
-
-void give(int* place, int value) {
-    if (place) {
-        *place = value;
     }
 }
 
@@ -194,10 +189,10 @@ int psx_video_resolution_is_live() {
 
 void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits) {
     const PsxHostVideoSettings applied = in_force ? *in_force : current_settings();
-    give(resolution, applied.internal_resolution);
-    give(supersample_milli, applied.supersample_milli);
-    give(live, psx_video_resolution_is_live());
-    give(waits, resolution_waits);
+    set_result(resolution, applied.internal_resolution);
+    set_result(supersample_milli, applied.supersample_milli);
+    set_result(live, psx_video_resolution_is_live());
+    set_result(waits, resolution_waits);
 }
 
 int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale, int* high_density,
@@ -208,14 +203,14 @@ int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale,
     const bool known = window && SDL_GetWindowSize(window, &size[0], &size[1]) &&
                        SDL_GetWindowSizeInPixels(window, &pixels[0], &pixels[1]);
     const int code = requested_internal_resolution();
-    give(resolution, code == RESOLUTION_AUTO ? int(RESOLUTION_DISPLAY) : code);
-    give(reference_lines, g_frontend_settings.reference_lines);
-    give(scale, current_settings().internal_scale);
-    give(high_density, window && SDL_GetWindowFlags(window) & SDL_WINDOW_HIGH_PIXEL_DENSITY);
-    give(window_width, size[0]);
-    give(window_height, size[1]);
-    give(pixel_width, pixels[0]);
-    give(pixel_height, pixels[1]);
+    set_result(resolution, code == RESOLUTION_AUTO ? int(RESOLUTION_DISPLAY) : code);
+    set_result(reference_lines, g_frontend_settings.reference_lines);
+    set_result(scale, current_settings().internal_scale);
+    set_result(high_density, window && SDL_GetWindowFlags(window) & SDL_WINDOW_HIGH_PIXEL_DENSITY);
+    set_result(window_width, size[0]);
+    set_result(window_height, size[1]);
+    set_result(pixel_width, pixels[0]);
+    set_result(pixel_height, pixels[1]);
     return known;
 }
 

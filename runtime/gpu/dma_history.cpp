@@ -8,6 +8,7 @@
 #include "frontend/frame_step.h"
 #include "gpu/dma.h"
 #include "guest/dispatch.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -80,12 +81,8 @@ void dma_debug_clear_cdrom_history() {
 }
 
 void dma_debug_get_gpu_hold(DmaHoldTotals* totals, const DmaHoldEntry** ring) {
-    if (totals) {
-        *totals = s.hold_totals;
-    }
-    if (ring) {
-        *ring = s.holds.entries;
-    }
+    set_result(totals, s.hold_totals);
+    set_result(ring, s.holds.entries);
 }
 
 void dma_debug_get_gpu_ot_stats(DmaWalkStats* stats) {

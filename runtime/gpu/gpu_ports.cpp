@@ -14,6 +14,7 @@
 #include "gpu/scanout.h"
 #include "gpu/split_screen.h"
 #include "gpu/vram_dirty.h"
+#include "support/c_results.h"
 
 GpuRegisters gpu;
 uint32_t g_gpustat_poll_count;
@@ -330,17 +331,12 @@ bool gpu_is_display_buffer(int x) {
 }
 
 void gpu_get_crtc_debug(int* h_x1, int* h_x2, int* v_y1, int* v_y2, int* hres1, int* hres2) {
-    auto store = [](int* out, uint32_t value) {
-        if (out) {
-            *out = int(value);
-        }
-    };
-    store(h_x1, gpu.h_display_x1);
-    store(h_x2, gpu.h_display_x2);
-    store(v_y1, gpu.v_display_y1);
-    store(v_y2, gpu.v_display_y2);
-    store(hres1, gpu.hres1);
-    store(hres2, gpu.hres2);
+    set_result(h_x1, gpu.h_display_x1);
+    set_result(h_x2, gpu.h_display_x2);
+    set_result(v_y1, gpu.v_display_y1);
+    set_result(v_y2, gpu.v_display_y2);
+    set_result(hres1, gpu.hres1);
+    set_result(hres2, gpu.hres2);
 }
 
 void gpu_get_draw_area(int out[6]) {

@@ -50,19 +50,13 @@ int psx_netplay_apply_env(PsxNetplayConfig* config) {
         copy_text(config->peer, text);
     }
 
-    // Everything but a leading 0 counts as yes; these two can only be switched on.
-    if (const char* text = environment_text("PSX_NETPLAY"); text && *text != '0') {
-        config->enabled = 1;
-    }
-    if (const char* text = environment_text("PSX_NET_FORCE_TURN"); text && *text != '0') {
-        config->force_turn = 1;
-    }
-    if (const char* text = environment_text("PSX_NET_GUEST_MEMCARD")) {
-        config->guest_memcard = *text != '0';
-    }
-    if (const char* text = environment_text("PSX_NET_HOST_SPECTATES")) {
-        config->host_spectates = *text != '0';
-    }
+    // These two can only be switched on.
+    config->enabled |= environment_switch("PSX_NETPLAY").value_or(false);
+    config->force_turn |= environment_switch("PSX_NET_FORCE_TURN").value_or(false);
+    config->guest_memcard =
+        environment_switch("PSX_NET_GUEST_MEMCARD").value_or(config->guest_memcard);
+    config->host_spectates =
+        environment_switch("PSX_NET_HOST_SPECTATES").value_or(config->host_spectates);
 
     if (const char* text = environment_text("PSX_NET_TRANSPORT")) {
         const std::string_view transport = text;

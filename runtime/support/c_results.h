@@ -18,6 +18,13 @@ void copy_text(char (&to)[Size], std::string_view text) {
     copy_text(to, Size, text);
 }
 
+template <typename Result, typename Value>
+void set_result(Result* place, Value value) {
+    if (place) {
+        *place = Result(value);
+    }
+}
+
 template <typename... Numbers>
 void clear_results(Numbers*... places) {
     ((places ? void(*places = 0) : void()), ...);
