@@ -235,7 +235,8 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
         s.other_layout++;
         return 0;
     }
-    if (psx_check_interrupts_dispatch_entry(cpu, g_vsync_query_function)) {
+    if (PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
+        psx_check_interrupts_dispatch_entry(cpu, g_vsync_query_function)) {
         return 1;
     }
     s.handled++;
@@ -243,7 +244,7 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
     jump_to_next_event(cpu->gpr[GPR_RA]);
     const bool finished = repeat_body(cpu) || run_and_remember(cpu);
     const uint32_t return_pc = cpu->gpr[GPR_RA];
-    if (finished && !psx_check_interrupts_at_block_end(cpu, return_pc)) {
+    if (finished && !psx_block_end(cpu, return_pc)) {
         cpu->pc = return_pc;
     }
     return 1;
