@@ -21,6 +21,8 @@
 #include "state/state_file.h"
 #include "support/environment.h"
 
+int g_fntrace_listens = 1;
+uint32_t g_fntrace_last_sp;
 uint64_t g_fntrace_seq;
 DispatchRecord g_disp_tail[DISPATCH_TAIL_SIZE];
 uint64_t g_disp_tail_seq;
@@ -40,7 +42,6 @@ constexpr uint32_t VECTORS_END = 0x40;
 struct FunctionTrace {
     uint32_t game_start;  // physical; 0: none known
     bool game_started;
-    uint32_t last_sp;
     uint64_t flattened_bails;
     uint32_t armed[MAX_ARMED];
     int armed_count;
@@ -77,18 +78,27 @@ uint32_t current_thread() {
 }
 
 void note_stack_domain(const CPUState* cpu, uint32_t pc, uint32_t sp) {
-    if (s.last_sp) {
+    if (g_fntrace_last_sp) {
         g_spdom_ring[g_spdom_seq % STACK_DOMAIN_RING_SIZE] = {
-            g_spdom_seq, psx_get_cycle_count(), s.last_sp,        sp,
-            pc,          cpu->gpr[GPR_RA],      current_thread(), parity_host_frame()};
+            g_spdom_seq, psx_get_cycle_count(), g_fntrace_last_sp, sp,
+            pc,          cpu->gpr[GPR_RA],      current_thread(),  parity_host_frame()};
         g_spdom_seq++;
     }
-    s.last_sp = sp;
+    g_fntrace_last_sp = sp;
+}
+
+void update_listening() {
+    g_fntrace_listens = !s.game_started || s.all_armed || s.armed_count != 0 || s_trace_all.on();
+}
+
+void set_game_started(bool started) {
+    s.game_started = started;
+    update_listening();
 }
 
 // The BIOS is done with booting: what it left in the executable's pages is the game's own code now.
 void mark_game_started(const CPUState* cpu, uint32_t pc) {
-    s.game_started = true;
+    set_game_started(true);
     dirty_ram_clear_image_baseline();
     memory_clear_low_boot_scratch();
     cdrom_notify_game_started();
@@ -97,22 +107,24 @@ void mark_game_started(const CPUState* cpu, uint32_t pc) {
     boot_state_trigger_capture(&at_entry);
 }
 
-bool entries_are_traced() {
-    return s.all_armed || s.armed_count != 0 || s_trace_all.on();
-}
+}  // namespace
 
-// What concerns few dispatches, or none while nobody watches.
-__attribute__((noinline)) void record_special(CPUState* cpu, uint32_t pc, uint32_t sp) {
-    if ((sp ^ s.last_sp) >> 16) {
+void fntrace_record(CPUState* cpu, uint32_t pc) {
+    const uint32_t sp = cpu->gpr[GPR_SP], ra = cpu->gpr[GPR_RA];
+    if (g_psx_mod_dispatch_hooks) {
+        mod_runtime_on_dispatch(pc);
+    }
+    fntrace_keep_tail(cpu, pc);
+    if ((sp ^ g_fntrace_last_sp) >> 16) {
         note_stack_domain(cpu, pc, sp);
     }
     text_xlate_on_dispatch(cpu, pc);
     if (parity_trace_is_armed()) {
-        parity_trace_record(PARITY_DISPATCH, pc, cpu->gpr[GPR_RA], sp, pc, parity_rw_cb, cpu);
+        parity_trace_record(PARITY_DISPATCH, pc, ra, sp, pc, parity_rw_cb, cpu);
     }
     if (g_psx_bail_flattened != s.flattened_bails) {
         s.flattened_bails = g_psx_bail_flattened;
-        psx_bail_record(g_debug_current_func_addr, sp, pc, cpu->gpr[GPR_RA]);
+        psx_bail_record(g_debug_current_func_addr, sp, pc, ra);
     }
     if (!s.game_started) {
         fntrace_maybe_mark_game_started(cpu, pc);
@@ -121,26 +133,8 @@ __attribute__((noinline)) void record_special(CPUState* cpu, uint32_t pc, uint32
     if ((pc & PHYSICAL) < VECTORS_END) {
         g_insn_log_frozen = 1;
     }
-    if ((s.all_armed || s_trace_all.on() || is_armed(pc)) && !frozen) {
+    if (g_fntrace_listens && !frozen && (s.all_armed || s_trace_all.on() || is_armed(pc))) {
         trace_entry(cpu, pc);
-    }
-}
-
-}  // namespace
-
-void fntrace_record(CPUState* cpu, uint32_t pc) {
-    const uint32_t sp = cpu->gpr[GPR_SP];
-    if (g_psx_mod_dispatch_hooks) {
-        mod_runtime_on_dispatch(pc);
-    }
-    g_disp_tail[g_disp_tail_seq++ % DISPATCH_TAIL_SIZE] = {psx_get_cycle_count(), pc,
-                                                           cpu->gpr[GPR_RA], sp};
-    const bool ordinary = (sp ^ s.last_sp) >> 16 == 0 && s.game_started &&
-                          g_psx_bail_flattened == s.flattened_bails && !g_text_xlate_active &&
-                          !parity_trace_is_armed() && (pc & PHYSICAL) >= VECTORS_END &&
-                          !entries_are_traced();
-    if (!ordinary) {
-        record_special(cpu, pc, sp);
     }
 }
 
@@ -158,7 +152,7 @@ uint32_t parity_rw_cb(void* context, uint32_t address) {
 
 void fntrace_set_game_range(uint32_t start_address) {
     s.game_start = start_address & PHYSICAL;
-    s.game_started = false;
+    set_game_started(false);
 }
 
 int fntrace_is_game_started(void) {
@@ -166,7 +160,7 @@ int fntrace_is_game_started(void) {
 }
 
 void fntrace_restore_game_started(int started) {
-    s.game_started = started != 0;
+    set_game_started(started != 0);
 }
 
 void fntrace_maybe_mark_game_started(CPUState* cpu, uint32_t pc) {
@@ -192,6 +186,7 @@ void fntrace_arm(uint32_t address) {
     } else if (s.armed_count < MAX_ARMED && !is_armed(address)) {
         s.armed[s.armed_count++] = address;
     }
+    update_listening();
 }
 
 void fntrace_arm_from_env(const char* variable) {
@@ -220,6 +215,7 @@ void fntrace_arm_from_env(const char* variable) {
 void fntrace_arm_clear(void) {
     s.armed_count = 0;
     s.all_armed = false;
+    update_listening();
 }
 
 int fntrace_arm_count(void) {

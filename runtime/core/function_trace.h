@@ -5,7 +5,10 @@
 
 #include <stdint.h>
 
+#include "core/cycles.h"
+#include "frontend/text_xlate.h"
 #include "guest/cpu_state.h"
+#include "mods/mod_hooks.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -63,6 +66,7 @@ typedef struct StackDomainRecord {
 
 extern DispatchRecord g_disp_tail[DISPATCH_TAIL_SIZE];
 extern uint64_t g_disp_tail_seq;
+
 extern StackDomainRecord g_spdom_ring[STACK_DOMAIN_RING_SIZE];
 extern uint64_t g_spdom_seq;
 
@@ -74,5 +78,31 @@ extern uint32_t g_insn_log_frozen;
 extern uint32_t g_insn_freeze_addr;  // physical; 0: none
 extern uint32_t g_insn_freeze_nth;
 extern uint32_t g_insn_freeze_count;  // calls so far
+
+// --- Dispatches from game code to game code ---
+
+extern uint32_t g_fntrace_last_sp;  // as the newest stack domain record has it
+extern int g_fntrace_listens;       // for the game's start or for traced entries
+
+static inline void fntrace_keep_tail(const CPUState* cpu, uint32_t pc) {
+    const uint32_t ra = cpu->gpr[GPR_RA], sp = cpu->gpr[GPR_SP];
+    DispatchRecord* record = &g_disp_tail[g_disp_tail_seq % DISPATCH_TAIL_SIZE];
+    record->cycle = psx_cycle_count;
+    record->pc = pc;
+    record->ra = ra;
+    record->sp = sp;
+    g_disp_tail_seq++;
+}
+
+// The same as fntrace_record, for the thousands in each frame that concern nobody.
+static inline void fntrace_record_in_game(CPUState* cpu, uint32_t pc) {
+    const uint32_t other_stack = (cpu->gpr[GPR_SP] ^ g_fntrace_last_sp) >> 16;
+    if (PSX_UNLIKELY(other_stack | (uint32_t)g_fntrace_listens | (uint32_t)g_text_xlate_active |
+                     g_psx_mod_dispatch_hooks | g_parity_trace_armed)) {
+        fntrace_record(cpu, pc);
+    } else {
+        fntrace_keep_tail(cpu, pc);
+    }
+}
 
 PSX_C_END

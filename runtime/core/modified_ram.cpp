@@ -555,7 +555,7 @@ int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
             return 1;
         }
         target = cpu->pc;
-        fntrace_record(cpu, target);
+        fntrace_record_in_game(cpu, target);
         cpu->pc = 0;
     }
     if (dispatch_elsewhere(cpu, target, return_pc)) {

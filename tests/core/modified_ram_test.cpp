@@ -147,11 +147,15 @@ TEST_F(ModifiedRam, EntriesAreTracedOnlyWhenArmedAndNotAfterAWildJump) {
     fntrace_record(&cpu, RETURN);
     EXPECT_EQ(g_fntrace_seq, 1u);
     EXPECT_EQ(fntrace_ring()[0].pc, CALLEE);
+    fntrace_restore_game_started(1);
+    fntrace_record_in_game(&cpu, CALLEE);
+    EXPECT_EQ(g_fntrace_seq, 2u);
     fntrace_record(&cpu, 0);
     fntrace_record(&cpu, CALLEE);
-    EXPECT_EQ(g_fntrace_seq, 1u);
+    EXPECT_EQ(g_fntrace_seq, 2u);
     g_insn_log_frozen = 0;
     fntrace_arm_clear();
+    fntrace_set_game_range(0);
 }
 
 TEST(SegmentMisses, FindTheSegmentThatHasTheEntry) {
