@@ -39,6 +39,7 @@ constexpr uint32_t kEveryLine = 0xFFFFFFFF;  // events count whether or not thei
 struct Clock {
     uint64_t next_event;  // until here none of them needs to be asked
     uint64_t next_sample;
+    uint64_t blocks_may_pass_until;  // if it were not for events and samples
     uint64_t count_before_replay;
     bool replaying;
 } s;
@@ -111,21 +112,30 @@ void plan_service() {
     psx_quiet_until = std::min(psx_quiet_until, psx_next_service_cycle);
 }
 
-void service_if_due() {
-    if (psx_in_device_service || psx_cycle_count < psx_next_service_cycle) {
+// Most deadlines are nothing but the next sample, and no device needs to be asked. Short, because
+// what costs time here is that the caches have forgotten it since the last one.
+inline bool only_sample_is_due() {
+    return s.next_sample == psx_next_service_cycle && s.next_sample != 0 &&
+           psx_cycle_count < s.next_event &&
+           psx_cycle_count - s.next_sample < psx_cycle_sample_period && psx_cycle_sample_hook &&
+           !g_psx_guest_time_frozen;
+}
+
+void take_only_sample() {
+    const bool blocks_pass = psx_quiet_until == psx_next_service_cycle;
+    s.next_sample += psx_cycle_sample_period;
+    psx_next_service_cycle = std::min(s.next_event, s.next_sample);
+    psx_quiet_until = blocks_pass ? std::min(psx_next_service_cycle, s.blocks_may_pass_until)
+                                  : std::min(psx_next_service_cycle, psx_quiet_until);
+    psx_cycle_sample_hook(psx_cycle_count, 1);
+}
+
+inline void reach_deadline() {
+    if (psx_in_device_service) {
         return;
     }
-    const bool by_request = psx_next_service_cycle == 0;
-    const bool only_sample = !by_request && !g_psx_guest_time_frozen &&
-                             psx_next_service_cycle == s.next_sample &&
-                             psx_cycle_count < s.next_event;
-    if (only_sample) {
-        const bool blocks_pass = psx_quiet_until == psx_next_service_cycle;
-        call_sample_hook(psx_cycle_count);
-        plan_service();
-        if (blocks_pass) {  // as nothing has happened, they go on without another check
-            psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
-        }
+    if (only_sample_is_due()) {
+        take_only_sample();
     } else {
         psx_devices_service_to_now();
     }
@@ -133,8 +143,13 @@ void service_if_due() {
 
 }  // namespace
 
+void psx_let_blocks_pass_until(uint64_t cycle) {
+    s.blocks_may_pass_until = cycle;
+    psx_quiet_until = std::min(psx_next_service_cycle, cycle);
+}
+
 void psx_cpu_charge(uint32_t cycles) {
-    psx_advance_cycles(psx_guest_cycles_scaled(cycles));
+    psx_advance_cycles(g_psx_charge_gates.any ? psx_guest_cycles_scaled(cycles) : cycles);
 }
 
 void psx_advance_cycles(uint32_t cycles) {
@@ -144,7 +159,9 @@ void psx_advance_cycles(uint32_t cycles) {
         step_devices(cycles);
     } else {
         psx_cycle_count += cycles;
-        service_if_due();
+        if (psx_cycle_count >= psx_next_service_cycle) {
+            reach_deadline();
+        }
     }
 }
 

@@ -8,6 +8,7 @@
 #include "debug/report_file.h"
 #include "guest/dispatch.h"
 #include "support/json_text.h"
+#include "support/large_pages.h"
 #include "support/record_ring.h"
 
 namespace {
@@ -24,7 +25,7 @@ struct Event {
     uint8_t mode, detail;
 };
 
-RecordRing<Event, 65536> s_ring;
+alignas(LARGE_PAGE) RecordRing<Event, 65536> s_ring;
 
 const char* kind_name(uint32_t kind) {
     static constexpr const char* names[] = {
@@ -66,6 +67,10 @@ void event_ring_record_aux(int kind, int detail, uint32_t value) {
                         : g_dirty_interp_active ? MODE_INTERPRETER
                                                 : MODE_STATIC,
                 .detail = uint8_t(detail)});
+}
+
+void event_ring_install() {
+    keep_in_large_pages(s_ring);
 }
 
 uint64_t event_ring_total() {

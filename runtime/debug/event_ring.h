@@ -8,6 +8,7 @@
 
 PSX_C_BEGIN
 
+void event_ring_install(void);  // before the first event
 uint64_t event_ring_total(void);
 void event_ring_clear(void);
 

@@ -1,7 +1,5 @@
 #include "debug/guest_cycles.h"
 
-#include <sys/mman.h>
-
 #include "codegen/overlay_diagnostics.h"
 #include "core/cycles.h"
 #include "core/exceptions.h"
@@ -12,14 +10,14 @@
 #include "guest/dispatch.h"
 #include "support/c_results.h"
 #include "support/environment.h"
+#include "support/large_pages.h"
 #include "support/record_ring.h"
 
 namespace {
 
 using ULL = unsigned long long;
 
-constexpr size_t WHOLE_PAGES = 65536;  // whatever the size of a page is
-alignas(WHOLE_PAGES) RecordRing<GuestCycleSample, GUEST_CYCLE_SAMPLES_KEPT> s_ring;
+alignas(LARGE_PAGE) RecordRing<GuestCycleSample, GUEST_CYCLE_SAMPLES_KEPT> s_ring;
 
 void take_sample(uint64_t cycle, uint32_t periods) {
     s_ring.add({.cycle = cycle,
@@ -30,7 +28,7 @@ void take_sample(uint64_t cycle, uint32_t periods) {
                 .native = overlay_loader_native_inprogress(),
                 .dispatched = g_debug_current_func_addr,
                 .weight = periods,
-                .phase = uint8_t(psx_exec_phase()),
+                .phase = uint8_t(g_exec_phase),
                 .in_exception = uint8_t(psx_get_in_exception() != 0)});
 }
 
@@ -39,9 +37,7 @@ void take_sample(uint64_t cycle, uint32_t periods) {
 void guest_cycle_profile_install() {
     psx_cycle_sample_period = environment_word("PSX_GCP_PERIOD", GUEST_CYCLE_PERIOD);
     psx_cycle_sample_hook = take_sample;
-    // In the first minute the ring takes a new page for every frame, which is felt on virtual
-    // machines. Large pages make it free.
-    madvise(&s_ring, sizeof s_ring, MADV_HUGEPAGE);
+    keep_in_large_pages(s_ring);
 }
 
 uint32_t guest_cycle_profile_period() {

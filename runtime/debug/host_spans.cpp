@@ -12,6 +12,7 @@
 namespace {
 
 constexpr uint64_t SHORTEST_SPAN_US = 50;
+constexpr uint64_t USAGE_HOLDS_US = 10000;
 
 // Any thread adds and reads. Nobody waits: a record whose slot is in use at that moment is dropped,
 // and its number stays a gap. Plain integers, used atomically, keep a static ring free of memory
@@ -71,6 +72,26 @@ std::atomic<uint32_t> s_frame;
 std::atomic<const char*> s_main_thread;
 thread_local const char t_identity = 0;  // its address tells threads apart
 
+// Asking the system takes longer than everything else that is recorded of a frame. Frames that
+// follow each other faster than any console shows them share an answer.
+struct ProcessUsage {
+    uint64_t asked_us;
+    uint32_t page_faults, blocks_read_half;
+
+    void update(uint64_t now) {
+        if (asked_us != 0 && now - asked_us < USAGE_HOLDS_US) {
+            return;
+        }
+        asked_us = now;
+        rusage usage;
+        if (getrusage(RUSAGE_SELF, &usage) == 0) {
+            page_faults = uint32_t(usage.ru_minflt) + uint32_t(usage.ru_majflt);
+            blocks_read_half = uint32_t(usage.ru_inblock / 2);
+        }
+    }
+};
+thread_local ProcessUsage t_usage;  // only the thread that presents has one
+
 uint64_t monotonic_us() {
     using namespace std::chrono;
     return uint64_t(duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count());
@@ -80,8 +101,8 @@ uint64_t monotonic_us() {
 
 uint64_t host_clock_us() {
     const uint64_t now = monotonic_us();
-    uint64_t epoch = 0;
-    if (s_epoch_us.compare_exchange_strong(epoch, std::max<uint64_t>(now, 1))) {
+    uint64_t epoch = s_epoch_us.load(std::memory_order_relaxed);
+    if (epoch == 0 && s_epoch_us.compare_exchange_strong(epoch, std::max<uint64_t>(now, 1))) {
         return 0;
     }
     return now - std::min(now, epoch);
@@ -111,16 +132,15 @@ void host_frame_stamp(uint32_t frame, uint32_t interpreted_instructions,
                       uint32_t overlay_dispatches) {
     s_frame.store(frame, std::memory_order_relaxed);
     s_main_thread.store(&t_identity, std::memory_order_relaxed);
+    const uint64_t now = host_clock_us();
+    t_usage.update(now);
     s_frames.add([&](HostFrameStamp& stamp) {
-        stamp = {.time_us = host_clock_us(),
+        stamp = {.time_us = now,
                  .frame = frame,
                  .interpreted_instructions = interpreted_instructions,
-                 .overlay_dispatches = overlay_dispatches};
-        rusage usage;
-        if (getrusage(RUSAGE_SELF, &usage) == 0) {
-            stamp.page_faults = uint32_t(usage.ru_minflt) + uint32_t(usage.ru_majflt);
-            stamp.blocks_read_half = uint32_t(usage.ru_inblock / 2);
-        }
+                 .overlay_dispatches = overlay_dispatches,
+                 .page_faults = t_usage.page_faults,
+                 .blocks_read_half = t_usage.blocks_read_half};
     });
 }
 

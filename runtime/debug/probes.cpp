@@ -1,5 +1,6 @@
 #include "debug/probes.h"
 
+#include "debug/event_ring.h"
 #include "debug/guest_cycles.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
@@ -41,6 +42,7 @@ void count_target(uint32_t physical) {
 void debug_server_set_cpu(CPUState* cpu) {
     debug_cpu_ptr = cpu;
     guest_cycle_profile_install();
+    event_ring_install();
 }
 
 void psx_unknown_dispatch_record(uint32_t address, uint32_t physical, uint32_t ra, uint32_t a0,

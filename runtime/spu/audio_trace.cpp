@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
+
+#include "support/large_pages.h"
 
 // Each tap has one thread that writes and others that only look, so plain stores with the right
 // order are enough: no counter needs an atomic addition.
@@ -10,6 +13,7 @@ namespace {
 
 constexpr uint32_t kEvents = 1u << 19;
 constexpr uint32_t kConsoleRate = 44100;
+constexpr int16_t kInaudible = 256;  // and all below
 constexpr uint32_t kNothingQueued = UINT32_MAX;
 
 struct Tap {
@@ -19,7 +23,7 @@ struct Tap {
     uint32_t rate;
 };
 
-AudioEvent
+alignas(LARGE_PAGE) AudioEvent
     ring[kEvents];  // apart from what has initial values, or the program's file would hold it
 
 struct {
@@ -35,6 +39,7 @@ struct {
 }  // namespace
 
 void audio_trace_init() {
+    keep_in_large_pages(ring);
     for (Tap& tap : s.taps) {
         tap.nonzero = tap.audible = 0;
         tap.peak = 0;
@@ -60,13 +65,37 @@ void audio_trace_note_frame(uint32_t frame) {
 }
 
 AudioLevels audio_levels(const int16_t* frames, int count) {
-    AudioLevels levels = {0, 0, 0};
-    for (int i = 0; i < count; ++i) {
-        const int32_t left = frames[2 * i], right = frames[2 * i + 1];
-        const int32_t level = std::max(std::max(left, -left), std::max(right, -right));
-        levels.nonzero += level > 0;
-        levels.audible += level > 256;
-        levels.peak = std::max(levels.peak, level);
+    constexpr int AT_ONCE = 4;
+    typedef int16_t Samples __attribute__((vector_size(2 * AT_ONCE * sizeof(int16_t))));
+    typedef int32_t Frames __attribute__((vector_size(AT_ONCE * sizeof(int32_t))));
+    Samples highest = {}, lowest = {};
+    Frames silent = {}, quiet = {};
+    const auto look_at = [&](Samples samples) {
+        highest = samples > highest ? samples : highest;
+        lowest = samples < lowest ? samples : lowest;
+        const Samples loud = (samples > kInaudible) | (samples < -kInaudible);
+        silent -= Frames(samples) == 0;
+        quiet -= Frames(loud) == 0;
+    };
+    int seen = 0;
+    for (; seen + AT_ONCE <= count; seen += AT_ONCE) {
+        Samples samples;
+        memcpy(&samples, frames + 2 * seen, sizeof samples);
+        look_at(samples);
+    }
+    if (seen < count) {  // the rest, filled up with silence
+        Samples samples = {};
+        memcpy(&samples, frames + 2 * seen, size_t(count - seen) * 2 * sizeof(int16_t));
+        look_at(samples);
+        seen += AT_ONCE;
+    }
+    AudioLevels levels = {uint32_t(seen), uint32_t(seen), 0};
+    for (int i = 0; i < AT_ONCE; ++i) {
+        levels.nonzero -= uint32_t(silent[i]);
+        levels.audible -= uint32_t(quiet[i]);
+    }
+    for (int i = 0; i < 2 * AT_ONCE; ++i) {
+        levels.peak = std::max({levels.peak, int32_t(highest[i]), -int32_t(lowest[i])});
     }
     return levels;
 }
