@@ -39,7 +39,6 @@ constexpr uint32_t kEveryLine = 0xFFFFFFFF;  // events count whether or not thei
 struct Clock {
     uint64_t next_event;  // until here none of them needs to be asked
     uint64_t next_sample;
-    uint64_t blocks_may_pass_until;  // if it were not for events and samples
     uint64_t count_before_replay;
     bool replaying;
 } s;
@@ -112,30 +111,34 @@ void plan_service() {
     psx_quiet_until = std::min(psx_quiet_until, psx_next_service_cycle);
 }
 
-// Most deadlines are nothing but the next sample, and no device needs to be asked. Short, because
-// what costs time here is that the caches have forgotten it since the last one.
-inline bool only_sample_is_due() {
-    return s.next_sample == psx_next_service_cycle && s.next_sample != 0 &&
-           psx_cycle_count < s.next_event &&
-           psx_cycle_count - s.next_sample < psx_cycle_sample_period && psx_cycle_sample_hook &&
+// Whether the deadline is a sample of the cycle profile, with no device event until `cycle`.
+bool only_samples_until(uint64_t cycle) {
+    return s.next_sample == psx_next_service_cycle && s.next_sample != 0 && cycle < s.next_event &&
            !g_psx_guest_time_frozen;
 }
 
-void take_only_sample() {
+// Most deadlines are nothing else, and then no device needs to be asked.
+bool only_one_sample_is_due() {
+    return only_samples_until(psx_cycle_count) && psx_cycle_sample_hook &&
+           psx_cycle_count - s.next_sample < psx_cycle_sample_period;
+}
+
+void take_one_sample() {
     const bool blocks_pass = psx_quiet_until == psx_next_service_cycle;
     s.next_sample += psx_cycle_sample_period;
-    psx_next_service_cycle = std::min(s.next_event, s.next_sample);
-    psx_quiet_until = blocks_pass ? std::min(psx_next_service_cycle, s.blocks_may_pass_until)
-                                  : std::min(psx_next_service_cycle, psx_quiet_until);
+    plan_service();
+    if (blocks_pass) {  // as nothing has happened, they go on without another check
+        psx_let_blocks_pass();
+    }
     psx_cycle_sample_hook(psx_cycle_count, 1);
 }
 
-inline void reach_deadline() {
+void reach_deadline() {
     if (psx_in_device_service) {
         return;
     }
-    if (only_sample_is_due()) {
-        take_only_sample();
+    if (only_one_sample_is_due()) {
+        take_one_sample();
     } else {
         psx_devices_service_to_now();
     }
@@ -143,13 +146,12 @@ inline void reach_deadline() {
 
 }  // namespace
 
-void psx_let_blocks_pass_until(uint64_t cycle) {
-    s.blocks_may_pass_until = cycle;
-    psx_quiet_until = std::min(psx_next_service_cycle, cycle);
+void psx_let_blocks_pass() {
+    psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
 }
 
 void psx_cpu_charge(uint32_t cycles) {
-    psx_advance_cycles(g_psx_charge_gates.any ? psx_guest_cycles_scaled(cycles) : cycles);
+    psx_advance_cycles(psx_guest_cycles_scaled(cycles));
 }
 
 void psx_advance_cycles(uint32_t cycles) {
@@ -166,8 +168,7 @@ void psx_advance_cycles(uint32_t cycles) {
 }
 
 int psx_only_samples_until(uint64_t cycle) {
-    return psx_quiet_until == psx_next_service_cycle && psx_quiet_until == s.next_sample &&
-           cycle < s.next_event && !g_psx_guest_time_frozen;
+    return psx_quiet_until == psx_next_service_cycle && only_samples_until(cycle);
 }
 
 void psx_devices_service_to_now() {

@@ -133,7 +133,7 @@ void fntrace_record(CPUState* cpu, uint32_t pc) {
     if ((pc & PHYSICAL) < VECTORS_END) {
         g_insn_log_frozen = 1;
     }
-    if (g_fntrace_listens && !frozen && (s.all_armed || s_trace_all.on() || is_armed(pc))) {
+    if (!frozen && (s.all_armed || s_trace_all.on() || is_armed(pc))) {
         trace_entry(cpu, pc);
     }
 }

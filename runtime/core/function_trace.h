@@ -66,7 +66,6 @@ typedef struct StackDomainRecord {
 
 extern DispatchRecord g_disp_tail[DISPATCH_TAIL_SIZE];
 extern uint64_t g_disp_tail_seq;
-
 extern StackDomainRecord g_spdom_ring[STACK_DOMAIN_RING_SIZE];
 extern uint64_t g_spdom_seq;
 

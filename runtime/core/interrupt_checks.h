@@ -37,6 +37,12 @@ static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
 
 // The same before code at `pc` runs, which may have been checked in this very cycle.
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
+
+static inline int psx_block_begin(CPUState* cpu, uint32_t pc) {
+    return PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
+           psx_check_interrupts_dispatch_entry(cpu, pc);
+}
+
 int psx_interrupts_checked_at_current_cycle(uint32_t pc);
 
 // Whether the CPU would take an interrupt now, as the console's does: outside of handlers, and

@@ -235,8 +235,7 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
         s.other_layout++;
         return 0;
     }
-    if (PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
-        psx_check_interrupts_dispatch_entry(cpu, g_vsync_query_function)) {
+    if (psx_block_begin(cpu, g_vsync_query_function)) {
         return 1;
     }
     s.handled++;

@@ -28,7 +28,7 @@ void take_sample(uint64_t cycle, uint32_t periods) {
                 .native = overlay_loader_native_inprogress(),
                 .dispatched = g_debug_current_func_addr,
                 .weight = periods,
-                .phase = uint8_t(g_exec_phase),
+                .phase = uint8_t(psx_exec_phase()),
                 .in_exception = uint8_t(psx_get_in_exception() != 0)});
 }
 

@@ -59,8 +59,7 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
                                                     uint32_t later) {
     const int forced = (cycles & PSX_FORCED_SLICE) != 0;
     cycles &= ~PSX_FORCED_SLICE;
-    if (PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
-        psx_check_interrupts_dispatch_entry(cpu, pc)) {
+    if (psx_block_begin(cpu, pc)) {
         return 1;
     }
     if (PSX_UNIT_SLICES && g_psx_precise_slice &&

@@ -12,14 +12,7 @@ class RecordRing {
   public:
     static constexpr size_t CAPACITY = Capacity;
 
-    void add(const Record& record) {
-        records_[total_++ % Capacity] = record;
-        // Until the next one the caches forget where it goes, and waiting for memory is what a
-        // record costs most.
-        const Record* next = &records_[total_ % Capacity];
-        __builtin_prefetch(next, 1);
-        __builtin_prefetch(reinterpret_cast<const char*>(next + 1) - 1, 1);  // perhaps two lines
-    }
+    void add(const Record& record) { records_[total_++ % Capacity] = record; }
     Record& newest() { return records_[(total_ - 1) % Capacity]; }
     void clear() { total_ = 0; }
 
