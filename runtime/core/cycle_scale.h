@@ -5,6 +5,7 @@
 
 #include <stdint.h>
 
+#include "core/fast_path_gates.h"
 #include "support/c_linkage.h"
 
 #define PSX_CYCLE_SCALE_MAX 64u
@@ -17,7 +18,7 @@ extern uint32_t g_psx_gcs_frac;       // what the last charge left over, in 1/65
 
 // `cycles` of guest work in device time; the remainder is carried to the next charge.
 static inline uint32_t psx_guest_cycles_scaled(uint32_t cycles) {
-    if (g_psx_gcs_recip_q16 == 0x10000u) {
+    if (!g_psx_charge_gates.gate.scaled) {
         return cycles;
     }
     const uint64_t scaled = (uint64_t)g_psx_gcs_recip_q16 * cycles + g_psx_gcs_frac;

@@ -124,11 +124,11 @@ bool only_one_sample_is_due() {
 }
 
 void take_one_sample() {
-    const bool blocks_pass = psx_quiet_until == psx_next_service_cycle;
+    const bool blocks_pass = psx_quiet_until == psx_next_service_cycle && g_idle_skip_enabled <= 0;
     s.next_sample += psx_cycle_sample_period;
     plan_service();
     if (blocks_pass) {  // as nothing has happened, they go on without another check
-        psx_let_blocks_pass();
+        psx_quiet_until = psx_next_service_cycle;
     }
     psx_cycle_sample_hook(psx_cycle_count, 1);
 }
@@ -145,10 +145,6 @@ void reach_deadline() {
 }
 
 }  // namespace
-
-void psx_let_blocks_pass() {
-    psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
-}
 
 void psx_cpu_charge(uint32_t cycles) {
     psx_advance_cycles(psx_guest_cycles_scaled(cycles));

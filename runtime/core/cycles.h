@@ -24,7 +24,6 @@ extern int32_t psx_in_device_service;
 // Below this count a block of generated code has nothing to do but to count: no device is due, no
 // interrupt can be taken, nobody watches. 0 as soon as that may have changed.
 extern uint64_t psx_quiet_until;
-void psx_let_blocks_pass(void);  // until the next event
 
 // ---- Charging ----
 

@@ -71,7 +71,7 @@ void maintain(CPUState* cpu) {
 void let_blocks_pass() {
     if (g_psx_charge_gates.any == 0 && !g_psx_precise_slice && !psx_netplay_active() &&
         !g_psx_savestate_pending && !g_code_watches_armed) {
-        psx_let_blocks_pass();
+        psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
     }
 }
 
