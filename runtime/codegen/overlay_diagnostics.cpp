@@ -28,8 +28,6 @@ void overlay_fp_log(uint32_t, const PsxRegisterSnapshot*, const CPUState*, int) 
 int overlay_loader_write_fp_file(const char*) { return -1; }
 void overlay_loader_get_counters(PsxOverlayCounters* counters) { *counters = {}; }
 void overlay_loader_get_status(PsxOverlayStatus* status) { *status = {}; }
-uint32_t overlay_loader_get_inprogress() { return 0; }
-uint32_t overlay_loader_native_inprogress() { return 0; }
 int overlay_loader_call_unit_depth() { return 0; }
 const char* overlay_loader_last_msg() { return ""; }
 uint64_t overlay_loader_gen_fastpath() { return 0; }

@@ -50,9 +50,14 @@ typedef struct PsxOverlayStatus {
 
 void overlay_loader_get_status(PsxOverlayStatus* status);
 
-// Guest address of the native function that runs now; 0: none.
-uint32_t overlay_loader_get_inprogress(void);
-uint32_t overlay_loader_native_inprogress(void);
+// Guest address of the native function that runs now; 0: none. Recorders ask for every record, so
+// there is no call.
+static inline uint32_t overlay_loader_get_inprogress(void) {
+    return 0;
+}
+static inline uint32_t overlay_loader_native_inprogress(void) {
+    return 0;
+}
 int overlay_loader_call_unit_depth(void);
 const char* overlay_loader_last_msg(void);
 

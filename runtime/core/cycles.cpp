@@ -81,7 +81,7 @@ void walk_devices_to(uint64_t target) {
 }
 
 // For finding a fault that depends on when devices are serviced: every cycle is a step of its own.
-void step_devices(uint32_t cycles) {
+__attribute__((cold)) void step_devices(uint32_t cycles) {
     interrupts_service_scheduled_events();
     for (; cycles > 0; cycles--) {
         advance_devices(1);

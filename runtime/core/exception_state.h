@@ -40,7 +40,6 @@ struct DeliveryTests {
 };
 
 struct State {
-    bool in_exception;
     uint32_t depth;
     DeferredSwitch deferred;
 

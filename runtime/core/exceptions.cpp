@@ -46,6 +46,7 @@ uint64_t g_irqctx_seq;
 using namespace exceptions;
 
 State exceptions::s;
+int g_psx_in_exception;
 
 namespace {
 
@@ -99,7 +100,7 @@ bool can_resume_at(uint32_t pc) {
 bool can_leave_host_frames(uint32_t pc) {
     const int site = g_cosim_dirty_pump_site;
     return site == PUMP_NONE ||
-           (site <= PUMP_LONG_RUN && site != PUMP_AFTER_CALL && !s.in_exception &&
+           (site <= PUMP_LONG_RUN && site != PUMP_AFTER_CALL && !g_psx_in_exception &&
             !g_call_unit_depth && g_psx_dispatch_depth <= 1 && pc != 0 && pc % 4 == 0 &&
             g_dirty_safe_resume_pc && same_address(pc, g_dirty_safe_resume_pc));
 }
@@ -333,8 +334,8 @@ void exceptions::deliver(CPUState* cpu) {
     ls_note_exception_entry();
 
     Interrupted before;
-    before.nested = s.in_exception;
-    s.in_exception = true;
+    before.nested = g_psx_in_exception;
+    g_psx_in_exception = true;
     s.depth++;
     s.taken++;
     g_rfe_escape_pending = 0;
@@ -359,7 +360,7 @@ void exceptions::deliver(CPUState* cpu) {
         cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
     }
     s.depth -= s.depth > 0;
-    s.in_exception = before.nested;
+    g_psx_in_exception = before.nested;
     s.holdoff_until = holdoff_after(istat);
     psx_next_service_cycle = 0;  // a VBlank may have waited for this
     psx_interrupts_need_check();
@@ -400,16 +401,12 @@ void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_dela
     cpu->pc = sr & SR_BEV ? kVectorInRom : kVector;
 }
 
-int psx_get_in_exception() {
-    return s.in_exception;
-}
-
 uint64_t psx_exception_setjmp_epoch() {
     return s.epoch;
 }
 
 uint32_t psx_rfe_mark_escape(uint32_t value) {
-    if (s.in_exception) {
+    if (g_psx_in_exception) {
         g_rfe_escape_pending = 1;
         if (g_exc_escape_reason != EXC_ESCAPE_SENTINEL) {
             g_exc_escape_reason = EXC_ESCAPE_RFE;
@@ -419,7 +416,7 @@ uint32_t psx_rfe_mark_escape(uint32_t value) {
 }
 
 void psx_rfe_escape(CPUState* cpu) {
-    if (!s.in_exception || cpu->pc == PSX_EXCEPTION_SENTINEL) {
+    if (!g_psx_in_exception || cpu->pc == PSX_EXCEPTION_SENTINEL) {
         return;
     }
     g_rfe_escape_pending = 0;
@@ -431,7 +428,7 @@ void psx_rfe_escape(CPUState* cpu) {
 }
 
 void psx_restore_state_escape() {
-    if (!s.in_exception) {
+    if (!g_psx_in_exception) {
         return;
     }
     debug_server_log_restore_event(1, debug_cpu_ptr ? debug_cpu_ptr->pc : 0, 2);
@@ -486,7 +483,7 @@ int psx_irq_resume_context_snapshot_safe() {
 
 void exceptions_resync_after_restore() {
     psx_interrupts_need_check();
-    s.in_exception = false;
+    g_psx_in_exception = false;
     s.depth = 0;
     s.deferred = {};
     s.holdoff_until = 0;

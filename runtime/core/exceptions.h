@@ -35,7 +35,11 @@ void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_dela
 
 // ---- Inside a handler ----
 
-int psx_get_in_exception(void);
+extern int g_psx_in_exception;
+static inline int psx_get_in_exception(void) {
+    return g_psx_in_exception;
+}
+
 uint64_t psx_exception_setjmp_epoch(void);  // counts deliveries
 
 extern uint32_t g_async_rfe_resume_pc;  // where a return to the sentinel outside a handler goes on

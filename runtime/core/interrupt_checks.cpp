@@ -108,7 +108,7 @@ void decide_and_deliver(CPUState* cpu) {
         note_block_reason(BLOCK_NOTHING);
         return;
     }
-    if (s.in_exception && nested_delivery_blocked(cpu)) {
+    if (g_psx_in_exception && nested_delivery_blocked(cpu)) {
         note_block_reason(BLOCK_NESTED);
         return;
     }
@@ -138,7 +138,7 @@ void check_in_full(CPUState* cpu) {
     if (!pending_lines()) {
         psx_idle_note_check(cpu, s.last_check_pc);
     }
-    if (!s.in_exception) {
+    if (!g_psx_in_exception) {
         poll_requests(cpu, s.last_check_pc);
         if (s.deferred.pending && psx_hle_scheduler_enabled()) {
             perform_deferred_switch(cpu);
@@ -152,18 +152,18 @@ void check_in_full(CPUState* cpu) {
 }
 
 void check(CPUState* cpu) {
-    if (!s.in_exception && g_psx_savestate_pending) {
+    if (!g_psx_in_exception && g_psx_savestate_pending) {
         savestate_poll(cpu, latched_pc());
     }
     s.passes.all++;
-    const bool undisturbed = !s.in_exception && !s.deferred.pending;
+    const bool undisturbed = !g_psx_in_exception && !s.deferred.pending;
     if (undisturbed && pending_lines() && !takes_lines(cpu)) {
         s.passes.masked++;
         maintain(cpu);
         let_blocks_pass();
         return;
     }
-    if (s.in_exception && !(cpu->cop0[COP0_SR] & SR_IEC)) {
+    if (g_psx_in_exception && !(cpu->cop0[COP0_SR] & SR_IEC)) {
         let_blocks_pass();
         return;
     }
@@ -196,14 +196,14 @@ void check(CPUState* cpu) {
 // nothing is delivered. Two of the game's waiting loops are left alone while only a VBlank waits.
 void check_in_netplay(CPUState* cpu) {
     latch_check();
-    const bool may_present = !s.in_exception && !s.deferred.pending;
+    const bool may_present = !g_psx_in_exception && !s.deferred.pending;
     bool needed = false;
     if (may_present) {
         gpu_vblank_flush_present();
         needed = psx_interrupt_delivery_needed(cpu);
     }
     const bool waits_for_vblank = s.last_check_pc == 0x800768C8 || s.last_check_pc == 0x8006CD54;
-    if (s.in_exception || !waits_for_vblank || (i_stat & i_mask) != 1u << IRQ_VBLANK) {
+    if (g_psx_in_exception || !waits_for_vblank || (i_stat & i_mask) != 1u << IRQ_VBLANK) {
         check(cpu);
     }
     if (needed) {
@@ -249,7 +249,7 @@ int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
 }
 
 int psx_interrupt_is_due(const CPUState* cpu) {
-    return !s.in_exception && (cpu->cop0[COP0_SR] & SR_IEC) &&
+    return !g_psx_in_exception && (cpu->cop0[COP0_SR] & SR_IEC) &&
            (pending_software(cpu) || (pending_lines() && takes_lines(cpu)));
 }
 
@@ -268,7 +268,7 @@ int psx_interrupt_delivery_needed(const CPUState* cpu) {
         refusal = &s.tests.masked;
     } else if (psx_cycle_count < s.holdoff_until) {
         refusal = &s.tests.holdoff;
-    } else if (s.in_exception && (s.depth > 1 || g_rfe_escape_pending || g_exc_escape_reason)) {
+    } else if (g_psx_in_exception && (s.depth > 1 || g_rfe_escape_pending || g_exc_escape_reason)) {
         refusal = &s.tests.nested;
     }
     ++*(refusal ? refusal : &s.tests.deliverable);
@@ -313,7 +313,7 @@ void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
                          uint64_t* blocked) {
     set_result(total_checks, s.passes.total);
     set_result(checks_since_vblank, s.passes.since_vblank);
-    set_result(in_exception, uint32_t(s.in_exception));
+    set_result(in_exception, uint32_t(g_psx_in_exception));
     set_result(holdoff_cycles,
                s.holdoff_until > psx_cycle_count ? s.holdoff_until - psx_cycle_count : 0);
     set_result(taken, s.taken);

@@ -571,10 +571,6 @@ int dirty_ram_interp_is_active(void) {
     return g_dirty_interp_active;
 }
 
-int psx_exec_phase(void) {
-    return g_exec_phase;
-}
-
 int dirty_ram_pump_boundary(CPUState* cpu, uint32_t pc, int site) {
     s.insns_at_pump = g_dirty_ram_insns_run;
     cpu->pc = pc;

@@ -30,7 +30,9 @@ extern int g_exec_phase;
 extern int g_mixed_depth;  // nesting of compiled code that interpreted code entered
 
 int dirty_ram_interp_is_active(void);
-int psx_exec_phase(void);
+static inline int psx_exec_phase(void) {
+    return g_exec_phase;
+}
 
 // --- Interrupts while interpreting ---
 
