@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "app/runtime_config.h"
-#include "core/mod_code_sites.h"
+#include "core/code/mod_code_sites.h"
 #include "enhance/widescreen_primitives.h"
 #include "enhance/widescreen_sites.h"
 

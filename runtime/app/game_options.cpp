@@ -8,8 +8,8 @@
 
 #include "app/runtime_paths.h"
 #include "app/toml_keys.h"
-#include "core/function_trace.h"
-#include "core/memory_bus.h"
+#include "core/code/function_trace.h"
+#include "core/memory/memory_bus.h"
 #include "support/json_text.h"
 #include "support/replace_file.h"
 

@@ -10,7 +10,7 @@
 #include "app/runtime_paths.h"
 #include "cdrom/disc_identity.h"
 #include "codegen/bios_modules.h"
-#include "core/function_trace.h"
+#include "core/code/function_trace.h"
 #include "input/card_files.h"
 #include "netplay/session_control.h"
 #include "support/c_results.h"

@@ -6,7 +6,7 @@
 #include "app/bios_choice.h"
 #include "app/host_shortcuts.h"
 #include "app/input_device.h"
-#include "frontend/osd.h"
+#include "frontend/menus/osd.h"
 #include "input/pad_protocol.h"
 #include "support/c_results.h"
 

@@ -5,7 +5,7 @@
 #include "app/runtime_config_read.h"
 #include "app/runtime_paths.h"
 #include "app/video_words.h"
-#include "frontend/internal_resolution.h"
+#include "frontend/picture/internal_resolution.h"
 #include "support/ascii.h"
 
 // One function for each table, one line for each key. The order of the lines is the order in which
@@ -243,7 +243,7 @@ void read_timing(TomlTable table, RuntimeConfig& config) {
 
 // ---- [video] ----
 
-// A name or a number of lines, as frontend/internal_resolution.h codes them.
+// A name or a number of lines, as frontend/picture/internal_resolution.h codes them.
 std::optional<int> read_resolution(TomlTable table, const char* key, bool auto_allowed,
                                    const char* message) {
     if (!table.has(key)) {

@@ -83,7 +83,8 @@ struct RuntimeConfig {
         std::vector<GuestCycleScaleGatePred> guest_cycle_scale_gate;
     } timing;
 
-    // Codes of the words: app/video_words.h. Codes of resolutions: frontend/internal_resolution.h.
+    // Codes of the words: app/video_words.h. Codes of resolutions:
+    // frontend/picture/internal_resolution.h.
     struct {
         uint32_t supersampling = 1;
         uint32_t depth24_trailing_margin = 8;

@@ -9,9 +9,9 @@
 
 #include "app/session_parts.h"
 #include "cdrom/disc_identity.h"
-#include "core/cycle_scale.h"
-#include "core/idle_skip.h"
-#include "core/scheduler.h"
+#include "core/cpu/scheduler.h"
+#include "core/time/cycle_scale.h"
+#include "core/time/idle_skip.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frontend_settings.h"
 #include "gpu/renderer_table.h"

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "cdrom/disc_image.h"
-#include "core/code_coherence.h"
-#include "guest/dispatch.h"
+#include "core/code/code_coherence.h"
+#include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
 #include "support/ascii.h"
 #include "support/checksums.h"

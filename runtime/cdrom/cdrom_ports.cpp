@@ -8,8 +8,8 @@
 
 #include "cdrom/cdrom_trace.h"
 #include "cdrom/drive.h"
-#include "core/cycles.h"
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "netplay/netplay.h"
 #include "spu/spu_mixer.h"

@@ -2,7 +2,7 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
-#include "core/cycles.h"
+#include "core/time/cycles.h"
 #include "support/bytes.h"
 
 // Section 11 of a save state. The first version ended before the sector ring, the second before the

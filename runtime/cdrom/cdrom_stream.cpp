@@ -4,7 +4,7 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
 #include "debug/hooks.h"
 #include "gpu/dma.h"
 #include "support/bytes.h"

@@ -7,9 +7,9 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
 #include "frontend/frame_step.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "support/json_text.h"
 
 namespace cdrom {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "codegen/overlay_loader.h"
-#include "core/code_coherence.h"
-#include "core/memory_bus.h"
+#include "core/code/code_coherence.h"
+#include "core/memory/memory_bus.h"
 #include "support/checksums.h"
 
 // The question is asked at every guest call into overlay RAM, so the answer is kept until one of

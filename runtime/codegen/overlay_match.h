@@ -6,7 +6,7 @@
 
 #include "support/c_linkage.h"
 
-struct PsxCodeRange;  // core/code_coherence.h
+struct PsxCodeRange;  // core/code/code_coherence.h
 
 PSX_C_BEGIN
 

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "core/cycles.h"
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "support/record_ring.h"
 
 namespace {

@@ -5,12 +5,12 @@
 #include <cstring>
 #include <span>
 
-#include "core/cycles.h"
-#include "core/exceptions.h"
-#include "core/function_trace.h"
-#include "core/interrupt_checks.h"
+#include "core/code/function_trace.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interrupt_checks.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "support/record_ring.h"
 
 int g_code_watches_armed = 0;

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "core/function_trace.h"
+#include "core/code/function_trace.h"
 #include "debug/hooks.h"
 #include "support/record_ring.h"
 

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "core/function_trace.h"
+#include "core/code/function_trace.h"
 #include "debug/code_watches.h"
 #include "debug/read_watch.h"
 #include "support/environment.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "gpu/gpu_ports.h"

@@ -3,11 +3,11 @@
 #include <atomic>
 #include <ctime>
 
-#include "core/cycles.h"
-#include "core/exceptions.h"
-#include "core/interpreter.h"
-#include "core/memory_bus.h"
-#include "core/modified_ram.h"
+#include "core/code/ram_dispatch.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interpreter.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "debug/frame_history.h"
 #include "debug/guest_peeks.h"
 #include "debug/hooks.h"
@@ -15,8 +15,8 @@
 #include "debug/server.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_step.h"
-#include "frontend/software_present.h"
-#include "guest/dispatch.h"
+#include "frontend/picture/software_present.h"
+#include "guest/dispatch_state.h"
 #include "input/serial_port.h"
 #include "input/serial_trace.h"
 #include "support/c_results.h"

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "core/cycles.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "support/record_ring.h"

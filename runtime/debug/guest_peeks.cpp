@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include <stdint.h>
 
-#include "core/fast_path_gates.h"  // which recorders are armed
+#include "core/time/fast_path_gates.h"  // which recorders are armed
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 

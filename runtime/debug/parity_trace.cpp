@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "core/function_trace.h"
+#include "core/code/function_trace.h"
 #include "debug/hooks.h"
 #include "support/record_ring.h"
 

@@ -1,6 +1,6 @@
 #include "debug/read_watch.h"
 
-#include "core/cycles.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 

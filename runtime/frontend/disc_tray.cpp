@@ -4,8 +4,8 @@
 #include <cstddef>
 
 #include "cdrom/disc_roster.h"
-#include "core/cycles.h"
-#include "frontend/savestate_menu.h"
+#include "core/time/cycles.h"
+#include "frontend/menus/savestate_menu.h"
 #include "netplay/netplay.h"
 #include "state/rewind.h"
 

@@ -7,7 +7,7 @@
 
 #include "app/user_settings.h"
 #include "frontend/frontend_settings.h"
-#include "frontend/osd.h"
+#include "frontend/menus/osd.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_step.h"
-#include "frontend/osd.h"
+#include "frontend/menus/osd.h"
 #include "guest/bios_hle.h"
 #include "netplay/netplay.h"
 #include "render/gl/gl_interpolation.h"

@@ -20,7 +20,7 @@
 #include "frontend/frame_step.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/mod_settings.h"
-#include "frontend/video_timing.h"
+#include "frontend/picture/video_timing.h"
 #include "netplay/netplay.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_interpolation.h"

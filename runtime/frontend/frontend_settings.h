@@ -26,7 +26,7 @@ struct HostOutput {
 };
 
 struct FrontendSettings {
-    // Picture. Codes of internal resolution: frontend/internal_resolution.h.
+    // Picture. Codes of internal resolution: frontend/picture/internal_resolution.h.
     int renderer = 0;         // RENDERER_...
     int fullscreen_mode = 0;  // what the hotkey enters; frontend/window.h
     int internal_scale = 1;   // 1 to 32

@@ -2,8 +2,8 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
-#include "core/function_trace.h"
-#include "core/memory_bus.h"
+#include "core/code/function_trace.h"
+#include "core/memory/memory_bus.h"
 #include "frontend/frame_records.h"
 #include "frontend/frontend_settings.h"
 #include "gpu/mdec.h"

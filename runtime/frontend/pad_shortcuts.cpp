@@ -4,11 +4,11 @@
 
 #include <bit>
 
-#include "frontend/fallback_menu.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frontend_settings.h"
+#include "frontend/menus/fallback_menu.h"
+#include "frontend/menus/savestate_menu.h"
 #include "frontend/mod_settings.h"
-#include "frontend/savestate_menu.h"
 #include "input/gamepad_ports.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"

@@ -9,8 +9,8 @@
 
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_diagnostics.h"
-#include "core/interpreter.h"
-#include "core/modified_ram.h"
+#include "core/code/ram_dispatch.h"
+#include "core/cpu/interpreter.h"
 #include "enhance/frame_generation.h"
 #include "enhance/openxr.h"
 #include "enhance/render_passes.h"

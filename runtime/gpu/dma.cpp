@@ -4,9 +4,9 @@
 #include <cstdio>
 
 #include "cdrom/cdrom_ports.h"
-#include "core/cycles.h"
-#include "core/frozen_time.h"
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
+#include "core/time/cycles.h"
+#include "core/time/frozen_time.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen_primitives.h"
 #include "gpu/dma_channels.h"

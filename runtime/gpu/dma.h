@@ -50,8 +50,8 @@ uint32_t dma_cycles_to_deliverable_irq(uint32_t irq_mask);
 int dma_cdrom_transfer_active(void);
 int dma_gpu_linked_list_active(void);
 
-// The transfer that moves words now, for traces. `g_dma_exec_depth` (core/fast_path_gates.h) is
-// above 0 meanwhile.
+// The transfer that moves words now, for traces. `g_dma_exec_depth` (core/time/fast_path_gates.h)
+// is above 0 meanwhile.
 extern int32_t g_dma_cur_ch;  // -1 outside a transfer
 extern uint32_t g_dma_cur_madr, g_dma_cur_bcr;
 extern uint32_t g_dma_initiator_pc;  // guest code that started it

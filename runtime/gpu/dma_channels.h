@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
 #include "gpu/dma.h"
 #include "gpu/dma_list.h"
 #include "support/bytes.h"

@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "core/cycles.h"
-#include "core/exceptions.h"
-#include "core/frozen_time.h"
-#include "core/interrupts.h"
-#include "core/mod_memory.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/mod_memory.h"
+#include "core/time/cycles.h"
+#include "core/time/frozen_time.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen_primitives.h"
 #include "gpu/dma_channels.h"

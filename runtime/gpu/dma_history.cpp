@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "cdrom/cdrom_trace.h"
-#include "core/cycles.h"
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "frontend/frame_step.h"
 #include "gpu/dma.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "support/c_results.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "codegen/overlay_capture.h"
-#include "core/code_coherence.h"
-#include "core/cycles.h"
+#include "core/code/code_coherence.h"
+#include "core/time/cycles.h"
 #include "gpu/dma_channels.h"
 #include "gpu/dma_history.h"
 #include "gpu/mdec.h"

@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "core/modified_ram.h"
+#include "core/code/ram_dispatch.h"
 #include "debug/hooks.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/gpu_history.h"

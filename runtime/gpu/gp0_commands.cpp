@@ -10,7 +10,7 @@
 
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
-#include "frontend/text_xlate.h"
+#include "frontend/menus/text_xlate.h"
 #include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"
 #include "gpu/vblank.h"

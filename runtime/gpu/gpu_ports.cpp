@@ -6,9 +6,9 @@
 #include <cstring>
 #include <type_traits>
 
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
 #include "debug/hooks.h"
-#include "frontend/video_timing.h"
+#include "frontend/picture/video_timing.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"

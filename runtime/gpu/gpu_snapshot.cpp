@@ -5,7 +5,7 @@
 #include <type_traits>
 
 #include "enhance/widescreen.h"
-#include "frontend/video_timing.h"
+#include "frontend/picture/video_timing.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"

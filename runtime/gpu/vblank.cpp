@@ -2,8 +2,8 @@
 
 #include <climits>
 
-#include "core/exceptions.h"
-#include "core/interrupts.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interrupts.h"
 #include "debug/hooks.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/split_screen.h"

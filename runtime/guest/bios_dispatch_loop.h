@@ -14,19 +14,19 @@
 // next address outward, and the outermost one simply goes on with it.
 #pragma once
 
-#include "core/code_coherence.h"
-#include "core/exceptions.h"
-#include "core/function_trace.h"
-#include "core/guest_console.h"
-#include "core/instruction_cache.h"
-#include "core/load_timing.h"
-#include "core/modified_ram.h"
-#include "core/segment_misses.h"
+#include "core/code/code_coherence.h"
+#include "core/code/function_trace.h"
+#include "core/code/ram_dispatch.h"
+#include "core/code/segment_misses.h"
+#include "core/cpu/exceptions.h"
+#include "core/time/instruction_cache.h"
+#include "core/time/load_timing.h"
 #include "debug/hooks.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/compiled_code.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
+#include "guest/guest_console.h"
 #include "guest/unit_tables.h"
 #include "mods/mod_hooks.h"
 

@@ -1,10 +1,10 @@
 #include "guest/bios_hle.h"
 
-#include "core/cycles.h"
-#include "core/exceptions.h"
-#include "core/function_trace.h"
-#include "core/memory_bus.h"
-#include "core/modified_ram.h"
+#include "core/code/function_trace.h"
+#include "core/code/ram_dispatch.h"
+#include "core/cpu/exceptions.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "guest/bios_backends.h"
 
 PsxBiosHleHook g_psx_bios_hle_hook;
@@ -246,8 +246,7 @@ static bool perform_event_call(CPUState* cpu, uint32_t fn, uint32_t* v0) {
 static __attribute__((noinline)) int kernel_call(CPUState* cpu, uint32_t vector) {
     const uint32_t fn = cpu->gpr[GPR_T0 + 1];
     uint32_t v0 = 0;
-    const bool performed =
-        vector == 0xB0 && s_hle.kernel_calls && perform_event_call(cpu, fn, &v0);
+    const bool performed = vector == 0xB0 && s_hle.kernel_calls && perform_event_call(cpu, fn, &v0);
     if (performed) {
         cpu->gpr[GPR_V0] = v0;
     }

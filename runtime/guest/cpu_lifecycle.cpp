@@ -3,10 +3,10 @@
 #include <cstddef>
 #include <cstring>
 
-#include "core/gte.h"
-#include "core/instruction_cache.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
+#include "core/cpu/gte.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/instruction_cache.h"
 
 // The record begins with exactly the section's words, in the section's order.
 static_assert(offsetof(CPUState, gte_ctrl) + sizeof CPUState::gte_ctrl == CPU_SECTION_BYTES);

@@ -8,8 +8,8 @@
 
 #include "guest/disc_read_fast_path.h"
 
-#include "core/cycles.h"
-#include "core/exceptions.h"
+#include "core/cpu/exceptions.h"
+#include "core/time/cycles.h"
 
 OpenBiosReadJobs g_psx_openbios_read_jobs;
 

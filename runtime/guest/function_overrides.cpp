@@ -4,10 +4,10 @@
 #include <string>
 #include <vector>
 
-#include "core/cycles.h"
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "guest/bios_backends.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 
 FuncOverrideNesting g_func_override_nesting;
 

@@ -15,21 +15,21 @@
 #include <string.h>
 
 #include "codegen/overlay_loader.h"
-#include "core/cycles.h"
-#include "core/data_shards.h"
-#include "core/exceptions.h"
-#include "core/gte.h"
-#include "core/gte_precision.h"
-#include "core/load_store_shadow.h"
-#include "core/load_timing.h"
-#include "core/memory_bus.h"
-#include "core/precise_slices.h"
-#include "core/traps.h"
-#include "core/unit_latency.h"
+#include "core/code/data_shards.h"
+#include "core/code/load_store_shadow.h"
+#include "core/code/precise_slices.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/gte.h"
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/traps.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/load_timing.h"
+#include "core/time/unit_latency.h"
 #include "debug/hooks.h"
 #include "guest/compiled_code.h"
 #include "guest/cpu_state.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "guest/unit_tables.h"
 
 // ---- Functions ----
@@ -92,7 +92,7 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
 
 // Each exists twice: expanded in place for loops (psx_load_word, psx_store_word), and as a call for
 // all other code (psx_native_span_word, psx_span_store_word), which is small rather than fast. `pc`
-// is the address of the store instruction; `cover` is a PSX_LOAD_COVERS (core/load_timing.h).
+// is the address of the store instruction; `cover` is a PSX_LOAD_COVERS (core/time/load_timing.h).
 // Code that works on its stack frame, or on a record, looks once where that is (psx_record), and
 // then gets and puts there.
 #define PSX_DEFINE_ACCESS(width, type, read, write)                                              \

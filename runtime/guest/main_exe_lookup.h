@@ -8,9 +8,9 @@
 //   PSX_GAME_TEXT_SIZE         its length in bytes
 #pragma once
 
-#include "core/code_coherence.h"
-#include "core/exceptions.h"
-#include "core/vsync_fast_path.h"
+#include "core/code/code_coherence.h"
+#include "core/cpu/exceptions.h"
+#include "core/time/vsync_fast_path.h"
 #include "guest/compiled_code.h"
 #include "guest/unit_tables.h"
 

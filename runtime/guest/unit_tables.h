@@ -4,7 +4,7 @@
 
 #include <stdint.h>
 
-#include "core/code_coherence.h"
+#include "core/code/code_coherence.h"
 #include "guest/compiled_code.h"
 
 typedef struct PsxBiosDispatchEntry {

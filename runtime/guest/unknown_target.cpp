@@ -8,12 +8,12 @@
 #include <algorithm>
 #include <string>
 
-#include "core/exceptions.h"
-#include "core/function_trace.h"
-#include "core/memory_bus.h"
-#include "core/traps.h"
+#include "core/code/function_trace.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/traps.h"
+#include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "support/environment.h"
 
 namespace {

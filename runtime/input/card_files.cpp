@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "frontend/osd.h"
+#include "frontend/menus/osd.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
 

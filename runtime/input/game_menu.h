@@ -3,7 +3,7 @@
 
 #include "support/c_linkage.h"
 
-struct PsxMenuProvider;  // frontend/menu_host.h
+struct PsxMenuProvider;  // frontend/menus/menu_host.h
 
 PSX_C_BEGIN
 

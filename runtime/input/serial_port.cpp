@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/cycles.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "input/serial_state.h"
 #include "input/serial_trace.h"

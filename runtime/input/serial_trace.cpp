@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/cycles.h"
-#include "core/exceptions.h"
-#include "core/memory_bus.h"
+#include "core/cpu/exceptions.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "input/serial_port.h"
 #include "input/serial_state.h"
 

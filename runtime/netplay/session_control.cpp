@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "app/shutdown.h"
-#include "core/scheduler.h"
+#include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
 #include "support/ascii.h"
 

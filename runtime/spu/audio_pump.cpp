@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "frontend/frame_audio.h"
-#include "frontend/osd.h"
+#include "frontend/menus/osd.h"
 #include "netplay/netplay.h"
 #include "spu/audio_device.h"
 #include "spu/audio_trace.h"

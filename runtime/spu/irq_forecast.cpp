@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_voices.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/cycles.h"
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
+#include "core/time/cycles.h"
 #include "spu/audio_trace.h"
 #include "spu/smooth_mix.h"
 #include "spu/spu_reverb.h"

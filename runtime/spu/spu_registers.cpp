@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
 #include "spu/audio_trace.h"
 #include "spu/irq_forecast.h"
 #include "spu/mod_voices.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/cycles.h"
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
+#include "core/time/cycles.h"
 #include "spu/irq_forecast.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_reverb.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/fast_path_gates.h"
+#include "core/time/fast_path_gates.h"
 #include "spu/smooth_mix.h"
 #include "spu/sound_vectors.h"
 #include "spu/spu_debug.h"

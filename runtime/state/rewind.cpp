@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "cdrom/cdrom_ports.h"
-#include "core/guest_threads.h"
-#include "core/scheduler.h"
-#include "frontend/osd.h"
+#include "core/cpu/guest_threads.h"
+#include "core/cpu/scheduler.h"
+#include "frontend/menus/osd.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
 #include "mods/mod_snapshot.h"

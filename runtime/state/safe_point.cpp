@@ -3,14 +3,14 @@
 #include <algorithm>
 
 #include "cdrom/cdrom_speed.h"
-#include "core/cycles.h"
-#include "core/exceptions.h"
-#include "core/guest_threads.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
-#include "core/mod_memory.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/guest_threads.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/memory/mod_memory.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
-#include "frontend/savestate_notices.h"
+#include "frontend/menus/savestate_notices.h"
 
 namespace {
 

@@ -7,10 +7,10 @@
 #include <optional>
 #include <utility>
 
-#include "core/exceptions.h"
-#include "core/guest_threads.h"
-#include "core/scheduler.h"
-#include "frontend/savestate_notices.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/guest_threads.h"
+#include "core/cpu/scheduler.h"
+#include "frontend/menus/savestate_notices.h"
 #include "mods/mod_hooks.h"
 #include "mods/mod_snapshot.h"
 #include "mods/netplay_profile.h"

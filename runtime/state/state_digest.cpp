@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "cdrom/cdrom_ports.h"
-#include "core/code_coherence.h"
-#include "core/cycles.h"
-#include "core/instruction_cache.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
-#include "core/root_counters.h"
+#include "core/code/code_coherence.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/instruction_cache.h"
+#include "core/time/root_counters.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"

@@ -10,10 +10,10 @@
 #include <memory>
 #include <new>
 
-#include "core/code_coherence.h"
-#include "core/cycles.h"
-#include "core/memory_bus.h"
-#include "core/mod_memory.h"
+#include "core/code/code_coherence.h"
+#include "core/memory/memory_bus.h"
+#include "core/memory/mod_memory.h"
+#include "core/time/cycles.h"
 #include "mods/mod_snapshot.h"
 #include "spu/spu_mixer.h"
 #include "state/state_sections.h"

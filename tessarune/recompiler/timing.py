@@ -1,7 +1,7 @@
 """The guest cycles of a block, known before it runs.
 
 The cost of instructions follows the same model of overlapping loads that the runtime steps for each
-interpreted instruction (core/load_timing.h), with nothing in flight where the block begins and every
+interpreted instruction (core/time/load_timing.h), with nothing in flight where the block begins and every
 load taken to come from RAM. A load from elsewhere corrects the time while it runs.
 
 Products, quotients and GTE commands are ready some time after they began. Instructions that begin

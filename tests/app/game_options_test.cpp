@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "core/code/function_trace.h"
 #include "core/console_fixture.h"
-#include "core/function_trace.h"
 #include "support/temporary_folder.h"
 
 using testing::HasSubstr;

@@ -6,7 +6,7 @@
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "cdrom/test_disc.h"
-#include "core/scheduler.h"
+#include "core/cpu/scheduler.h"
 #include "launcher/launcher.h"
 #include "netplay/match_record.h"
 #include "netplay/session_control.h"

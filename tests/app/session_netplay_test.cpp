@@ -3,7 +3,7 @@
 
 #include "app/session_parts.h"
 #include "cdrom/test_disc.h"
-#include "core/cycle_scale.h"
+#include "core/time/cycle_scale.h"
 #include "input/gamepad_ports.h"
 #include "support/c_results.h"
 

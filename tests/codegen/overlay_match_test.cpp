@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "core/code_coherence.h"
-#include "core/memory_bus.h"
+#include "core/code/code_coherence.h"
+#include "core/memory/memory_bus.h"
 #include "support/checksums.h"
 
 namespace {

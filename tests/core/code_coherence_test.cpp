@@ -1,4 +1,4 @@
-#include "core/code_coherence.h"
+#include "core/code/code_coherence.h"
 
 #include <cstring>
 #include <vector>

@@ -3,10 +3,10 @@
 
 #include <gtest/gtest.h>
 
-#include "core/cycles.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
-#include "core/root_counters.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/root_counters.h"
 #include "guest/cpu_lifecycle.h"
 
 class ConsoleTest : public testing::Test {

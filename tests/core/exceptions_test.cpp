@@ -1,14 +1,14 @@
-#include "core/exceptions.h"
+#include "core/cpu/exceptions.h"
 
 #include <map>
 #include <vector>
 
 #include "console_fixture.h"
-#include "core/guest_threads.h"
-#include "core/scheduler.h"
-#include "core/traps.h"
+#include "core/cpu/guest_threads.h"
+#include "core/cpu/scheduler.h"
+#include "core/cpu/traps.h"
 #include "guest/bios_backends.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 
 #include "console_fixture.h"
-#include "core/cycle_scale.h"
-#include "core/frozen_time.h"
-#include "core/gte.h"
-#include "core/instruction_cache.h"
-#include "core/load_timing.h"
-#include "core/unit_latency.h"
+#include "core/cpu/gte.h"
+#include "core/time/cycle_scale.h"
+#include "core/time/frozen_time.h"
+#include "core/time/instruction_cache.h"
+#include "core/time/load_timing.h"
+#include "core/time/unit_latency.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "core/interpreter.h"
+#include "core/cpu/interpreter.h"
 
 #include <vector>
 
 #include "console_fixture.h"
-#include "core/precise_slices.h"
+#include "core/code/precise_slices.h"
 #include "mips_words.h"
 
 namespace {

@@ -1,10 +1,10 @@
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
 
 #include <cstdio>
 #include <string>
 
 #include "console_fixture.h"
-#include "core/guest_console.h"
+#include "guest/guest_console.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "core/mod_code_sites.h"
+#include "core/code/mod_code_sites.h"
 
 #include <vector>
 
 #include "console_fixture.h"
-#include "core/interpreter.h"
+#include "core/cpu/interpreter.h"
 #include "mips_words.h"
 
 namespace {

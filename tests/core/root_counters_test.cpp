@@ -1,4 +1,4 @@
-#include "core/root_counters.h"
+#include "core/time/root_counters.h"
 
 #include "console_fixture.h"
 

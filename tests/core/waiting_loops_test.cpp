@@ -1,7 +1,7 @@
 #include "console_fixture.h"
-#include "core/exceptions.h"
-#include "core/idle_skip.h"
-#include "core/vsync_fast_path.h"
+#include "core/cpu/exceptions.h"
+#include "core/time/idle_skip.h"
+#include "core/time/vsync_fast_path.h"
 
 namespace {
 

@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "app/shutdown.h"
-#include "core/fibers.h"
-#include "core/memory_bus.h"
+#include "core/cpu/fibers.h"
+#include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
 #include "guest/cpu_lifecycle.h"
 #include "tests/support/temporary_folder.h"

@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-#include "core/cycles.h"
-#include "core/interrupts.h"
+#include "core/cpu/interrupts.h"
+#include "core/time/cycles.h"
 #include "debug/card_trace.h"
 #include "debug/event_ring.h"
 #include "debug/frame_trace_export.h"

@@ -7,8 +7,8 @@
 #include <nlohmann/json.hpp>
 #include <vector>
 
-#include "core/function_trace.h"
-#include "core/modified_ram.h"
+#include "core/code/function_trace.h"
+#include "core/code/ram_dispatch.h"
 #include "debug/code_watches.h"
 #include "debug/environment.h"
 #include "debug/frame_history.h"

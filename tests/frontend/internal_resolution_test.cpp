@@ -1,4 +1,4 @@
-#include "frontend/internal_resolution.h"
+#include "frontend/picture/internal_resolution.h"
 
 #include <gtest/gtest.h>
 

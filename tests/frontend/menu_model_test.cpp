@@ -1,4 +1,4 @@
-#include "frontend/menu_model.h"
+#include "frontend/menus/menu_model.h"
 
 #include <gtest/gtest.h>
 

@@ -6,7 +6,7 @@
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frontend_settings.h"
-#include "frontend/interpolation_schedule.h"
+#include "frontend/picture/interpolation_schedule.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "frontend/frame_smoothing.h"
-#include "frontend/osd.h"
-#include "frontend/present_telemetry.h"
+#include "frontend/menus/osd.h"
+#include "frontend/picture/frame_smoothing.h"
+#include "frontend/picture/present_telemetry.h"
 #include "support/canvas.h"
 
 namespace {

@@ -6,10 +6,10 @@
 #include <cstdlib>
 #include <vector>
 
-#include "frontend/frame_picture.h"
 #include "frontend/frontend_settings.h"
-#include "frontend/present_telemetry.h"
-#include "frontend/software_present.h"
+#include "frontend/picture/frame_picture.h"
+#include "frontend/picture/present_telemetry.h"
+#include "frontend/picture/software_present.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
 #include "support/image_file.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/console_fixture.h"
-#include "core/port_access.h"
+#include "core/memory/port_access.h"
 #include "gpu/dma.h"
 #include "gpu/dma_history.h"
 #include "gpu/dma_list.h"

@@ -8,8 +8,8 @@
 #include <random>
 #include <vector>
 
-#include "core/memory_bus.h"
-#include "frontend/video_timing.h"
+#include "core/memory/memory_bus.h"
+#include "frontend/picture/video_timing.h"
 #include "gpu/colour_model.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"

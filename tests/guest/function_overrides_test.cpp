@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "core/cycles.h"
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "guest/bios_backends.h"
 #include "guest/cpu_lifecycle.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "support/no_guest_units/no_bios.h"
 
 namespace {

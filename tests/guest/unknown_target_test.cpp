@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/console_fixture.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 
 namespace {
 

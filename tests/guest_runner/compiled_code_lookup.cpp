@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "core/code_coherence.h"
+#include "core/code/code_coherence.h"
 #include "core/console_fixture.h"
-#include "core/memory_bus.h"
+#include "core/memory/memory_bus.h"
 #include "guest/compiled_code.h"
 
 namespace {

@@ -3,9 +3,9 @@
 
 #include <gmock/gmock.h>
 
-#include "core/cycles.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "input/card_files.h"
 #include "input/pad_protocol.h"
 #include "input/serial_port.h"

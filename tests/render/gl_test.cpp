@@ -6,10 +6,10 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "frontend/frame_picture.h"
 #include "frontend/frontend_settings.h"
-#include "frontend/osd.h"
-#include "frontend/present_telemetry.h"
+#include "frontend/menus/osd.h"
+#include "frontend/picture/frame_picture.h"
+#include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
 #include "gpu/renderer_table.h"

@@ -2,7 +2,7 @@
 #include <SDL3/SDL.h>
 
 #include "frontend/frame_audio.h"
-#include "frontend/osd.h"
+#include "frontend/menus/osd.h"
 #include "sound_fixture.h"
 #include "spu/audio_device.h"
 #include "spu/audio_pump.h"

@@ -1,6 +1,6 @@
 #include "state/save_slots.h"
 
-#include "core/exceptions.h"
+#include "core/cpu/exceptions.h"
 #include "state/machine_fixture.h"
 #include "support/bytes.h"
 #include "support/temporary_folder.h"

@@ -15,16 +15,16 @@
 #include <vector>
 
 #include "bench_job.h"
-#include "core/code_coherence.h"
-#include "core/cycles.h"
-#include "core/function_trace.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
-#include "core/root_counters.h"
+#include "core/code/code_coherence.h"
+#include "core/code/function_trace.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/root_counters.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/cpu_lifecycle.h"
-#include "guest/dispatch.h"
+#include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
 #include "support/no_guest_units/no_bios.h"
 

@@ -17,7 +17,7 @@
 #include <ctime>
 #include <iterator>
 
-#include "core/cycles.h"
+#include "core/time/cycles.h"
 #include "frontend/host_services.h"
 #include "gpu/gpu_ports.h"
 #include "input/pad_protocol.h"

@@ -6,8 +6,8 @@
 
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
-#include "frontend/osd.h"
-#include "frontend/present_telemetry.h"
+#include "frontend/menus/osd.h"
+#include "frontend/picture/present_telemetry.h"
 #include "render/gl/gl_quad.h"
 #include "support/png.h"
 

@@ -1,0 +1,598 @@
+#include "core/code/code_coherence.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+
+#include "codegen/overlay_loader.h"
+#include "core/code/executed_code.h"
+#include "core/memory/memory_bus.h"
+#include "core/memory/store_guards.h"
+#include "guest/bios_backends.h"
+#include "support/c_results.h"
+#include "support/environment.h"
+
+// Three questions are answered here, each from its own records.
+//
+// May compiled main-executable code run? Most of the executable's pages hold data beside code, so a
+// written page proves nothing. One bit for each word tells whether RAM differs from the image
+// there, and a function may run while no bit in its range is set. A page's bits are made when
+// somebody first asks for code in it; from then on every store into it keeps them right. Pages that
+// hold only data are never asked for and cost nothing. Writers that bypass the bus mark the range
+// as executable; such pages are compared again.
+//
+// Did watched code change? Each watched page counts its writes, and overlays remember the sum.
+//
+// May the generated kernel run? Each kernel function is compared with the ROM's copy once, and
+// again after a store into it.
+
+uint8_t g_code_page_interest[CODE_PAGE_COUNT];
+uint32_t g_dirty_ram_code_gen = 1;
+uint32_t g_text_code_gen = 1;
+uint32_t g_text_image_lo = 0x10000;
+uint32_t g_overlay_region_floor = 0x98000;
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr uint32_t BITMAP_WORDS = CODE_PAGE_COUNT / 32;
+constexpr uint32_t KERNEL_RAM_END = 0x10000;  // below it lives the BIOS
+
+struct PageBitmap {
+    uint32_t words[BITMAP_WORDS];
+
+    bool has(uint32_t page) const { return words[page / 32] >> (page % 32) & 1; }
+    void set(uint32_t page) { words[page / 32] |= 1u << (page % 32); }
+    void reset(uint32_t page) { words[page / 32] &= ~(1u << (page % 32)); }
+    void clear() { std::fill(std::begin(words), std::end(words), 0); }
+    uint32_t word(uint32_t index) const { return index < BITMAP_WORDS ? words[index] : 0; }
+};
+
+PageBitmap s_dirty;
+uint32_t s_page_writes[CODE_PAGE_COUNT];  // of watched pages
+
+struct TextGuard {
+    uint8_t* image;     // the caller's copy; null: none registered
+    uint32_t lo, size;  // physical
+    PageBitmap modified;
+    PageBitmap diverged;
+    PageBitmap unsynced;                      // `differs` does not know these pages' words
+    uint32_t differs[RAM_WORD_BITMAP_WORDS];  // one bit for each RAM word
+    uint64_t refusals;
+    uint64_t mismatches;
+    uint32_t diverged_pages;
+    TextMismatch last_mismatch;
+};
+TextGuard s_text;
+
+enum BodyState : uint8_t { UNDECIDED, BLESSED, REJECTED };
+constexpr uint32_t MAX_KERNEL_BODIES = 4096;
+
+struct KernelBless {
+    bool decided;
+    bool enabled;
+    uint32_t ram_start, ram_size, rom_offset;
+    const PsxBiosKernelPatchRange* patches;
+    uint32_t patch_count;
+    uint8_t states[MAX_KERNEL_BODIES];
+    uint32_t code[KERNEL_RAM_END / 128];  // one bit for each word that a body covers
+    uint64_t dispatches, comparisons, invalidations, patches_passed;
+};
+KernelBless s_kernel;
+
+EnvSwitch s_force_interpreter("PSX_FORCE_INTERP", EnvRule::OFF_UNLESS_SET);
+EnvSwitch s_interpret_shell("PSX_SHELLWIN_INTERP", EnvRule::OFF_UNLESS_SET);
+EnvSwitch s_bless_kernel("PSX_KERNEL_BLESS", EnvRule::ON_UNLESS_0);
+EnvSwitch s_kernel_patches("PSX_KERNEL_PATCH_RANGES", EnvRule::ON_UNLESS_0);
+
+// Calls `visit` for every page that the range touches inside RAM.
+template <typename Visit>
+void for_pages(uint32_t first, uint32_t length, Visit visit) {
+    if (length == 0 || first >= g_psx_ram_size) {
+        return;
+    }
+    uint32_t last = uint32_t(std::min<uint64_t>(uint64_t(first) + length, g_psx_ram_size) - 1);
+    for (uint32_t page = first >> CODE_PAGE_SHIFT; page <= last >> CODE_PAGE_SHIFT; page++) {
+        visit(page);
+    }
+}
+
+// --- Text ---
+
+bool in_text(uint32_t phys) {
+    return phys - s_text.lo < s_text.size;
+}
+
+void forget_text_answers() {
+    g_text_code_gen += g_text_code_gen == UINT32_MAX ? 2 : 1;
+}
+
+// RAM holds or will hold `value` at this word. Bytes behind the image's end don't count.
+void note_word(uint32_t phys, const void* value) {
+    const uint32_t inside = std::min(4u, s_text.lo + s_text.size - phys);
+    const bool differs = std::memcmp(value, s_text.image + (phys - s_text.lo), inside) != 0;
+    const uint32_t bit = 1u << ((phys >> 2) & 31);
+    uint32_t& word = s_text.differs[phys >> 7];
+    if (differs != ((word & bit) != 0)) {
+        word ^= bit;
+        forget_text_answers();
+    }
+}
+
+// RAM or the image changed in a way that no store told of.
+void compare_text_page_again(uint32_t page) {
+    s_text.unsynced.set(page);
+    if (g_code_page_interest[page] & CODE_PAGE_TEXT) {
+        forget_text_answers();
+    }
+}
+
+// Compares the words of a page anew. From now on stores keep them right.
+void sync_text_page(uint32_t page) {
+    uint32_t lo = std::max(page << CODE_PAGE_SHIFT, s_text.lo);
+    uint32_t hi = std::min((page + 1) << CODE_PAGE_SHIFT, s_text.lo + s_text.size);
+    for (uint32_t phys = lo; phys < hi; phys += 4) {
+        note_word(phys, g_psx_ram + phys);
+    }
+    if (std::memcmp(g_psx_ram + lo, s_text.image + (lo - s_text.lo), hi - lo) != 0) {
+        s_text.modified.set(page);
+    }
+    s_text.unsynced.reset(page);
+    g_code_page_interest[page] |= CODE_PAGE_TEXT;
+}
+
+// Whether no store and no other writer has touched the page since it was compared.
+bool is_untouched(uint32_t page) {
+    return !s_text.unsynced.has(page) && !s_text.modified.has(page) &&
+           !dirty_ram_is_dirty(page << CODE_PAGE_SHIFT);
+}
+
+// The first byte of the range that differs from the image, or the range's end.
+uint32_t first_difference(uint32_t phys, uint32_t length) {
+    uint32_t end = phys + length;
+    for_pages(phys, length, [](uint32_t page) {
+        if (s_text.unsynced.has(page)) {
+            sync_text_page(page);
+        }
+    });
+    for (uint32_t word = phys & ~3u; word < end;) {
+        uint32_t bits = s_text.differs[word >> 7] >> ((word >> 2) & 31);
+        if (!bits) {
+            word = (word & ~127u) + 128;
+            continue;
+        }
+        word += 4 * uint32_t(__builtin_ctz(bits));
+        for (uint32_t at = std::max(word, phys); at < std::min(word + 4, end); at++) {
+            if (g_psx_ram[at] != s_text.image[at - s_text.lo]) {
+                return at;
+            }
+        }
+        word += 4;
+    }
+    return end;
+}
+
+void forget_text_writes() {
+    forget_text_answers();
+    s_text.modified.clear();
+    s_text.diverged.clear();
+    s_text.diverged_pages = 0;
+}
+
+// --- Watched pages ---
+
+void note_all_pages_written() {
+    for (uint32_t& writes : s_page_writes) {
+        writes++;
+    }
+}
+
+// --- Kernel ---
+
+void decide_kernel_bless() {
+    s_kernel.decided = true;
+    s_kernel.enabled = s_bless_kernel.on() && psx_bios_kernel_body_count <= MAX_KERNEL_BODIES;
+    s_kernel.ram_start = psx_bios_image.kbless_ram_lo;
+    s_kernel.ram_size = psx_bios_image.kbless_ram_hi - psx_bios_image.kbless_ram_lo;
+    s_kernel.rom_offset = psx_bios_image.kbless_rom_off;
+    s_kernel.patches = psx_bios_kernel_patch_ranges;
+    s_kernel.patch_count = s_kernel_patches.on() ? psx_bios_kernel_patch_range_count : 0;
+    if (s_kernel.ram_size == 0) {
+        s_kernel.enabled = false;
+    }
+    if (uint64_t(s_kernel.rom_offset) + s_kernel.ram_size > PSX_BIOS_ROM_BYTES) {
+        fprintf(stderr,
+                "FATAL: psx_bios_image kbless window [0x%X,+0x%X) exceeds the %u-byte ROM\n",
+                s_kernel.rom_offset, s_kernel.ram_size, PSX_BIOS_ROM_BYTES);
+        exit(1);
+    }
+    std::memset(s_kernel.code, 0, sizeof s_kernel.code);
+    for (uint32_t i = 0; s_kernel.enabled && i < psx_bios_kernel_body_count; i++) {
+        const PsxBiosKernelBody& body = psx_bios_kernel_bodies[i];
+        for (uint32_t phys = body.body_start; phys < std::min(body.body_end, KERNEL_RAM_END);
+             phys += 4) {
+            s_kernel.code[phys >> 7] |= 1u << ((phys >> 2) & 31);
+        }
+    }
+}
+
+bool is_kernel_code(uint32_t phys) {
+    return s_kernel.code[phys >> 7] >> ((phys >> 2) & 31) & 1;
+}
+
+void forget_kernel_body(uint32_t index) {
+    if (s_kernel.states[index] != UNDECIDED) {
+        s_kernel.states[index] = UNDECIDED;
+        s_kernel.invalidations++;
+    }
+}
+
+void forget_kernel_bodies() {
+    for (uint32_t i = 0; i < MAX_KERNEL_BODIES; i++) {
+        forget_kernel_body(i);
+    }
+}
+
+// Whether RAM differs from the ROM's copy in [from, to), patched places aside.
+bool kernel_differs(uint32_t from, uint32_t to) {
+    const uint8_t* rom = memory_get_bios_rom_ptr() + s_kernel.rom_offset - s_kernel.ram_start;
+    auto equal = [rom](uint32_t begin, uint32_t end) {
+        return begin >= end || std::memcmp(g_psx_ram + begin, rom + begin, end - begin) == 0;
+    };
+    for (uint32_t i = 0; i < s_kernel.patch_count && from < to; i++) {
+        const PsxBiosKernelPatchRange& patch = s_kernel.patches[i];
+        if (patch.end <= from) {
+            continue;
+        }
+        if (patch.start >= to) {
+            break;
+        }
+        if (!equal(from, patch.start)) {
+            return true;
+        }
+        from = std::min(patch.end, to);
+        s_kernel.patches_passed++;
+    }
+    return !equal(from, to);
+}
+
+}  // namespace
+
+// --- The store path ---
+
+static void note_kernel_store(uint32_t phys) {
+    uint32_t page = phys >> CODE_PAGE_SHIFT;
+    if (!s_dirty.has(page)) {
+        s_dirty.set(page);
+        g_dirty_ram_code_gen++;
+    }
+    if (is_kernel_code(phys)) {
+        for (uint32_t i = 0; i < psx_bios_kernel_body_count; i++) {
+            const PsxBiosKernelBody& body = psx_bios_kernel_bodies[i];
+            if (body.body_start <= phys && phys < body.body_end) {
+                forget_kernel_body(i);
+            }
+        }
+    }
+}
+
+static void note_text_store(uint32_t phys, uint32_t value, uint32_t width) {
+    if (!in_text(phys) || !in_text(phys + width - 1)) {
+        return;
+    }
+    uint32_t page = phys >> CODE_PAGE_SHIFT;
+    if (std::memcmp(&value, s_text.image + (phys - s_text.lo), width) != 0) {
+        s_text.modified.set(page);
+    }
+    if (((phys & 3) + width) > 4) {  // across two words: only odd host stores do this
+        compare_text_page_again(page);
+        compare_text_page_again((phys + width - 1) >> CODE_PAGE_SHIFT);
+        return;
+    }
+    uint32_t word;
+    std::memcpy(&word, g_psx_ram + (phys & ~3u), sizeof word);
+    std::memcpy(reinterpret_cast<uint8_t*>(&word) + (phys & 3), &value, width);
+    note_word(phys & ~3u, &word);
+}
+
+void code_coherence_store_seen(uint32_t phys, uint32_t value, uint32_t width) {
+    uint32_t page = phys >> CODE_PAGE_SHIFT;
+    const uint8_t interest = g_code_page_interest[page];
+    if (interest & CODE_PAGE_KERNEL) {
+        note_kernel_store(phys);
+    }
+    if (interest & CODE_PAGE_TEXT) {
+        note_text_store(phys, value, width);
+    }
+    if (interest & CODE_PAGE_EXECUTED) {
+        executed_code_note_store(phys);
+    }
+    if (interest & CODE_PAGE_WATCHED) {
+        s_page_writes[page]++;
+        overlay_loader_note_code_write();
+        overlay_loader_active_write_check(phys, width);
+    }
+}
+
+// --- Pages that may hold foreign code ---
+
+void dirty_ram_mark_executable_range(uint32_t first, uint32_t length) {
+    psx_kernel_bless_note_range(first, length);
+    for_pages(first, length, [](uint32_t page) {
+        s_dirty.set(page);
+        compare_text_page_again(page);
+    });
+    g_dirty_ram_code_gen++;
+}
+
+int dirty_ram_is_dirty(uint32_t address) {
+    uint32_t phys = address & PHYSICAL;
+    if ((address & 0x1F800000u) == 0) {
+        phys &= g_psx_ram_mask;
+    }
+    if (phys >= g_psx_ram_size) {
+        return 0;
+    }
+    if (s_force_interpreter.on() && phys >= KERNEL_RAM_END) {
+        return 1;
+    }
+    if (s_interpret_shell.on() && phys - 0x30000u < 0x2B000u) {
+        return 1;
+    }
+    if (phys >= g_overlay_region_floor || (phys >= KERNEL_RAM_END && phys < g_text_image_lo)) {
+        return 1;
+    }
+    return s_dirty.has(phys >> CODE_PAGE_SHIFT);
+}
+
+void dirty_ram_clear_image_baseline(void) {
+    uint32_t lo = std::max(KERNEL_RAM_END, g_text_image_lo) >> CODE_PAGE_SHIFT;
+    uint32_t hi = std::min(g_overlay_region_floor, g_psx_ram_size) >> CODE_PAGE_SHIFT;
+    for (uint32_t page = lo; page < hi; page++) {
+        s_dirty.reset(page);
+    }
+}
+
+const uint32_t* dirty_ram_get_bitmap(void) {
+    return s_dirty.words;
+}
+
+uint32_t dirty_ram_get_bitmap_word(uint32_t index) {
+    return s_dirty.word(index);
+}
+
+uint32_t dirty_ram_get_bitmap_word_count(void) {
+    return ((g_psx_ram_size >> CODE_PAGE_SHIFT) + 31) / 32;
+}
+
+void dirty_ram_set_bitmap_words(const uint32_t* words, uint32_t count) {
+    s_dirty.clear();
+    std::copy_n(words, std::min(count, dirty_ram_get_bitmap_word_count()), s_dirty.words);
+    g_dirty_ram_code_gen++;
+}
+
+void dirty_ram_reset_for_boot(void) {
+    s_dirty.clear();
+    forget_text_writes();
+    std::fill(std::begin(s_text.unsynced.words), std::end(s_text.unsynced.words), 0xFFFFFFFFu);
+    std::memset(g_code_page_interest, 0, sizeof g_code_page_interest);
+    std::memset(g_code_page_interest, CODE_PAGE_KERNEL, KERNEL_RAM_END >> CODE_PAGE_SHIFT);
+    g_code_page_interest[WATCHED_WORD_PHYS >> CODE_PAGE_SHIFT] = CODE_PAGE_REPORTED;
+    note_all_pages_written();
+    executed_code_reset();
+    g_dirty_ram_code_gen++;
+}
+
+// --- The main executable's text ---
+
+void dirty_ram_register_text_image(uint32_t address, uint8_t* image, uint32_t size) {
+    if (!image || size == 0 || address >= g_psx_ram_size || address % 4 != 0) {
+        return;
+    }
+    forget_text_answers();
+    s_text = {};
+    s_text.image = image;
+    s_text.lo = address;
+    s_text.size = std::min(size, g_psx_ram_size - address);
+    for_pages(address, s_text.size, [](uint32_t page) { s_text.unsynced.set(page); });
+}
+
+int dirty_ram_text_image_registered(void) {
+    return s_text.image != nullptr;
+}
+
+int dirty_ram_text_native_ok(uint32_t pc) {
+    if (s_force_interpreter.on() && pc >= KERNEL_RAM_END) {
+        return 0;
+    }
+    if (!in_text(pc)) {
+        return !dirty_ram_is_dirty(pc);
+    }
+    uint32_t page = pc >> CODE_PAGE_SHIFT;
+    if (s_text.diverged.has(page)) {
+        s_text.refusals++;
+        return 0;
+    }
+    if (is_untouched(page)) {
+        return 1;
+    }
+    uint32_t length = std::min(s_text.lo + s_text.size - pc, 256u);
+    if (first_difference(pc, length) == pc + length) {
+        return 1;
+    }
+    s_text.diverged.set(page);
+    s_text.diverged_pages++;
+    s_text.refusals++;
+    return 0;
+}
+
+int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count) {
+    if (!ranges || count == 0 || !s_text.image || s_force_interpreter.on()) {
+        return 0;
+    }
+    for (uint32_t i = 0; i < count; i++) {
+        uint32_t phys = ranges[i].address & PHYSICAL;
+        uint32_t length = ranges[i].length;
+        uint32_t offset = phys - s_text.lo;
+        if (length == 0 || offset >= s_text.size || length > s_text.size - offset) {
+            s_text.refusals++;
+            return 0;
+        }
+        bool untouched = true;
+        for_pages(phys, length,
+                  [&untouched](uint32_t page) { untouched = untouched && is_untouched(page); });
+        if (untouched) {
+            continue;
+        }
+        uint32_t at = first_difference(phys, length);
+        if (at == phys + length) {
+            continue;
+        }
+        s_text.last_mismatch = {ranges[i].address, length, at, g_psx_ram[at],
+                                s_text.image[at - s_text.lo]};
+        s_text.mismatches++;
+        s_text.refusals++;
+        return 0;
+    }
+    return 1;
+}
+
+int dirty_ram_text_bless(uint32_t address, const void* bytes, uint32_t length) {
+    uint32_t lo = std::max(address, s_text.lo);
+    uint32_t hi =
+        uint32_t(std::min<uint64_t>(uint64_t(address) + length, uint64_t(s_text.lo) + s_text.size));
+    if (lo >= hi) {
+        return 0;
+    }
+    const uint8_t* from = static_cast<const uint8_t*>(bytes) + (lo - address);
+    uint8_t* image = s_text.image + (lo - s_text.lo);
+    if (std::memcmp(image, from, hi - lo) == 0) {
+        return 0;
+    }
+    std::memcpy(image, from, hi - lo);
+    for_pages(lo, hi - lo, [](uint32_t page) {
+        s_text.diverged.reset(page);
+        compare_text_page_again(page);
+    });
+    return 1;
+}
+
+void dirty_ram_text_exact_mismatch_stats(uint64_t* count, TextMismatch* last) {
+    set_result(count, s_text.mismatches);
+    set_result(last, s_text.last_mismatch);
+}
+
+uint64_t dirty_ram_text_native_blocked(void) {
+    return s_text.refusals;
+}
+
+uint32_t dirty_ram_text_diverged_pages(void) {
+    return s_text.diverged_pages;
+}
+
+uint32_t dirty_ram_text_modified_bitmap_word(uint32_t index) {
+    return s_text.modified.word(index);
+}
+
+uint32_t dirty_ram_text_diverged_bitmap_word(uint32_t index) {
+    return s_text.diverged.word(index);
+}
+
+void dirty_ram_text_guard_resync_after_restore(void) {
+    forget_text_writes();
+    for_pages(s_text.lo, s_text.size, [](uint32_t page) {
+        s_text.unsynced.set(page);
+        g_code_page_interest[page] &= uint8_t(~CODE_PAGE_TEXT);
+    });
+}
+
+// --- Watched pages of overlays ---
+
+void overlay_watch_set_range(uint32_t first, uint32_t length) {
+    for_pages(first, length,
+              [](uint32_t page) { g_code_page_interest[page] |= CODE_PAGE_WATCHED; });
+}
+
+void overlay_watch_clear_range(uint32_t first, uint32_t length) {
+    for_pages(first, length,
+              [](uint32_t page) { g_code_page_interest[page] &= uint8_t(~CODE_PAGE_WATCHED); });
+}
+
+uint32_t overlay_watch_pagegen_sum(uint32_t address, uint32_t length) {
+    uint32_t sum = 0;
+    for_pages(address, length, [&sum](uint32_t page) { sum += s_page_writes[page]; });
+    return sum;
+}
+
+void overlay_watch_invalidate_after_ram_restore(void) {
+    note_all_pages_written();
+    overlay_loader_note_code_write();
+    dirty_ram_text_guard_resync_after_restore();
+    psx_kernel_bless_resync_after_restore();
+    overlay_loader_resync_validation_after_restore();
+}
+
+// --- The BIOS kernel in low RAM ---
+
+int psx_kernel_bless_dispatchable(uint32_t address) {
+    if (!s_kernel.decided) {
+        decide_kernel_bless();
+    }
+    if (!s_kernel.enabled || address - s_kernel.ram_start >= s_kernel.ram_size) {
+        return 0;
+    }
+    const PsxBiosKernelBody* begin = psx_bios_kernel_bodies;
+    const PsxBiosKernelBody* end = begin + psx_bios_kernel_body_count;
+    const PsxBiosKernelBody* body = std::lower_bound(
+        begin, end, address,
+        [](const PsxBiosKernelBody& row, uint32_t entry) { return row.entry < entry; });
+    if (body == end || body->entry != address) {
+        return 0;
+    }
+    uint8_t& state = s_kernel.states[body - begin];
+    if (state == UNDECIDED) {
+        s_kernel.comparisons++;
+        state = kernel_differs(body->body_start, body->body_end) ? REJECTED : BLESSED;
+    }
+    if (state == REJECTED) {
+        return 0;
+    }
+    s_kernel.dispatches++;
+    return 1;
+}
+
+void psx_kernel_bless_note_range(uint32_t address, uint32_t length) {
+    uint64_t end = uint64_t(address) + length;
+    if (length != 0 && s_kernel.enabled && end > s_kernel.ram_start &&
+        address < s_kernel.ram_start + s_kernel.ram_size) {
+        forget_kernel_bodies();
+    }
+}
+
+int psx_kernel_patch_range_ends_at(uint32_t address) {
+    for (uint32_t i = 0; i < s_kernel.patch_count; i++) {
+        if (s_kernel.patches[i].end == address) {
+            return 1;
+        }
+    }
+    return 0;
+}
+
+void psx_kernel_bless_resync_after_restore(void) {
+    forget_kernel_bodies();
+}
+
+void psx_kernel_bless_reset_for_boot(void) {
+    s_kernel = {};
+}
+
+void psx_kernel_bless_stats(KernelBlessStats* out) {
+    auto count = [](uint8_t state) {
+        return uint64_t(std::count(std::begin(s_kernel.states), std::end(s_kernel.states), state));
+    };
+    *out = {psx_bios_kernel_body_count, count(BLESSED),         count(REJECTED),
+            s_kernel.dispatches,        s_kernel.comparisons,   s_kernel.invalidations,
+            s_kernel.patch_count,       s_kernel.patches_passed};
+}

@@ -1,0 +1,57 @@
+#include "core/code/executed_code.h"
+
+#include <cstring>
+
+uint32_t g_dirty_ram_exec_pc_bitmap[RAM_WORD_BITMAP_WORDS];
+uint32_t g_dirty_ram_dispatch_pc_bitmap[RAM_WORD_BITMAP_WORDS];
+uint32_t g_dirty_ram_dispatch_seg_bitmap[3][RAM_WORD_BITMAP_WORDS];
+
+void executed_code_note_dispatch(uint32_t pc) {
+    if ((pc & 0x1F800003u) != 0) {
+        return;
+    }
+    uint32_t offset = pc & g_psx_ram_mask;
+    uint32_t index = offset >> 7;
+    uint32_t bit = 1u << ((offset >> 2) & 31);
+    g_dirty_ram_dispatch_pc_bitmap[index] |= bit;
+    switch (pc >> 29) {
+        case 0:
+            g_dirty_ram_dispatch_seg_bitmap[0][index] |= bit;
+            break;
+        case 4:
+            g_dirty_ram_dispatch_seg_bitmap[1][index] |= bit;
+            break;
+        case 5:
+            g_dirty_ram_dispatch_seg_bitmap[2][index] |= bit;
+            break;
+    }
+    g_code_page_interest[offset >> CODE_PAGE_SHIFT] |= CODE_PAGE_EXECUTED;
+}
+
+void executed_code_note_store(uint32_t phys) {
+    uint32_t bit = 1u << ((phys >> 2) & 31);
+    if (!((g_dirty_ram_exec_pc_bitmap[phys >> 7] | g_dirty_ram_dispatch_pc_bitmap[phys >> 7]) &
+          bit)) {
+        return;  // data beside the code
+    }
+    constexpr uint32_t WORDS_PER_PAGE = (1u << CODE_PAGE_SHIFT) / 128;
+    uint32_t page = phys >> CODE_PAGE_SHIFT;
+    auto clear = [first = page * WORDS_PER_PAGE](uint32_t* bitmap) {
+        std::memset(bitmap + first, 0, WORDS_PER_PAGE * sizeof *bitmap);
+    };
+    clear(g_dirty_ram_exec_pc_bitmap);
+    clear(g_dirty_ram_dispatch_pc_bitmap);
+    for (uint32_t* plane : g_dirty_ram_dispatch_seg_bitmap) {
+        clear(plane);
+    }
+    g_code_page_interest[page] &= uint8_t(~CODE_PAGE_EXECUTED);
+}
+
+void executed_code_reset(void) {
+    std::memset(g_dirty_ram_exec_pc_bitmap, 0, sizeof g_dirty_ram_exec_pc_bitmap);
+    std::memset(g_dirty_ram_dispatch_pc_bitmap, 0, sizeof g_dirty_ram_dispatch_pc_bitmap);
+    std::memset(g_dirty_ram_dispatch_seg_bitmap, 0, sizeof g_dirty_ram_dispatch_seg_bitmap);
+    for (uint8_t& interest : g_code_page_interest) {
+        interest &= uint8_t(~CODE_PAGE_EXECUTED);
+    }
+}

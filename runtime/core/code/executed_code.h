@@ -1,0 +1,50 @@
+// Which words of RAM were executed by the interpreter, and at which ones execution was entered
+// through the dispatch. Captures of overlay code are made from this; a store into such a word makes
+// its page's record void. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "core/code/code_coherence.h"
+#include "core/memory/memory_bus.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// One bit for each word of the 8 MiB RAM space: bit (address >> 2) & 31 of word address >> 7.
+#define RAM_WORD_BITMAP_WORDS 65536u
+
+extern uint32_t g_dirty_ram_exec_pc_bitmap[RAM_WORD_BITMAP_WORDS];
+extern uint32_t g_dirty_ram_dispatch_pc_bitmap[RAM_WORD_BITMAP_WORDS];
+
+// The dispatched addresses by segment: kuseg, kseg0, kseg1.
+extern uint32_t g_dirty_ram_dispatch_seg_bitmap[3][RAM_WORD_BITMAP_WORDS];
+
+// Every interpreted instruction.
+static inline void executed_code_note_instruction(uint32_t pc) {
+    if ((pc & 0x1F800003u) != 0) {
+        return;  // not a word of RAM
+    }
+    uint32_t offset = pc & g_psx_ram_mask;
+    uint32_t* word = &g_dirty_ram_exec_pc_bitmap[offset >> 7];
+    uint32_t bit = 1u << ((offset >> 2) & 31);
+    if ((*word & bit) == 0) {
+        *word |= bit;
+        g_code_page_interest[offset >> CODE_PAGE_SHIFT] |= CODE_PAGE_EXECUTED;
+    }
+}
+
+// Whether noting this instruction, somewhere in RAM, would change nothing.
+static inline int executed_code_knows(uint32_t pc) {
+    const uint32_t offset = pc & g_psx_ram_mask;
+    return g_dirty_ram_exec_pc_bitmap[offset >> 7] >> ((offset >> 2) & 31) & 1;
+}
+
+void executed_code_note_dispatch(uint32_t pc);
+
+// A store into a page that holds executed code; `phys` is folded into RAM.
+void executed_code_note_store(uint32_t phys);
+
+void executed_code_reset(void);
+
+PSX_C_END

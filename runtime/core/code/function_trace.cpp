@@ -1,0 +1,231 @@
+#include "core/code/function_trace.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <string_view>
+
+#include "cdrom/cdrom_speed.h"
+#include "core/code/code_coherence.h"
+#include "core/cpu/traps.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "frontend/menus/text_xlate.h"
+#include "guest/compiled_code.h"
+#include "guest/dispatch_state.h"
+#include "mods/mod_hooks.h"
+#include "state/state_file.h"
+#include "support/environment.h"
+
+int g_fntrace_listens = 1;
+uint32_t g_fntrace_last_sp;
+uint64_t g_fntrace_seq;
+DispatchRecord g_disp_tail[DISPATCH_TAIL_SIZE];
+uint64_t g_disp_tail_seq;
+StackDomainRecord g_spdom_ring[STACK_DOMAIN_RING_SIZE];
+uint64_t g_spdom_seq;
+uint32_t g_insn_log_frozen;
+uint32_t g_insn_freeze_addr;
+uint32_t g_insn_freeze_nth;
+uint32_t g_insn_freeze_count;
+
+namespace {
+
+constexpr int MAX_ARMED = 32;
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr uint32_t VECTORS_END = 0x40;
+
+struct FunctionTrace {
+    uint32_t game_start;  // physical; 0: none known
+    bool game_started;
+    uint64_t flattened_bails;
+    uint32_t armed[MAX_ARMED];
+    int armed_count;
+    bool all_armed;
+    FunctionEntryRecord* ring;  // 151 MB; made when the first entry is traced
+};
+FunctionTrace s;
+
+EnvSwitch s_trace_all("PSX_FNTRACE_ALL", EnvRule::OFF_UNLESS_SET);
+
+bool is_armed(uint32_t pc) {
+    const uint32_t* end = s.armed + s.armed_count;
+    return std::find(static_cast<const uint32_t*>(s.armed), end, pc) != end;
+}
+
+void trace_entry(const CPUState* cpu, uint32_t pc) {
+    if (!s.ring) {
+        s.ring = static_cast<FunctionEntryRecord*>(
+            std::calloc(FNTRACE_RING_SIZE, sizeof(FunctionEntryRecord)));
+        if (!s.ring) {
+            return;
+        }
+    }
+    const uint32_t* r = cpu->gpr;
+    s.ring[g_fntrace_seq++ % FNTRACE_RING_SIZE] = {parity_host_frame(), pc,        r[GPR_RA],
+                                                   r[GPR_A0],           r[GPR_A1], r[GPR_A2],
+                                                   r[GPR_A3],           r[19],     r[GPR_SP]};
+}
+
+uint32_t current_thread() {
+    uint32_t block = 0;
+    uint32_t thread = 0;
+    return psx_peek_word(0x108, &block) && block && psx_peek_word(block, &thread) ? thread : 0;
+}
+
+void note_stack_domain(const CPUState* cpu, uint32_t pc, uint32_t sp) {
+    if (g_fntrace_last_sp) {
+        g_spdom_ring[g_spdom_seq % STACK_DOMAIN_RING_SIZE] = {
+            g_spdom_seq, psx_get_cycle_count(), g_fntrace_last_sp, sp,
+            pc,          cpu->gpr[GPR_RA],      current_thread(),  parity_host_frame()};
+        g_spdom_seq++;
+    }
+    g_fntrace_last_sp = sp;
+}
+
+void update_listening() {
+    g_fntrace_listens = !s.game_started || s.all_armed || s.armed_count != 0 || s_trace_all.on();
+}
+
+void set_game_started(bool started) {
+    s.game_started = started;
+    update_listening();
+}
+
+// The BIOS is done with booting: what it left in the executable's pages is the game's own code now.
+void mark_game_started(const CPUState* cpu, uint32_t pc) {
+    set_game_started(true);
+    dirty_ram_clear_image_baseline();
+    memory_clear_low_boot_scratch();
+    cdrom_notify_game_started();
+    CPUState at_entry = *cpu;
+    at_entry.pc = pc;
+    boot_state_trigger_capture(&at_entry);
+}
+
+}  // namespace
+
+void fntrace_record(CPUState* cpu, uint32_t pc) {
+    const uint32_t sp = cpu->gpr[GPR_SP], ra = cpu->gpr[GPR_RA];
+    if (g_psx_mod_dispatch_hooks) {
+        mod_runtime_on_dispatch(pc);
+    }
+    fntrace_keep_tail(cpu, pc);
+    if ((sp ^ g_fntrace_last_sp) >> 16) {
+        note_stack_domain(cpu, pc, sp);
+    }
+    text_xlate_on_dispatch(cpu, pc);
+    if (parity_trace_is_armed()) {
+        parity_trace_record(PARITY_DISPATCH, pc, ra, sp, pc, parity_rw_cb, cpu);
+    }
+    if (g_psx_bail_flattened != s.flattened_bails) {
+        s.flattened_bails = g_psx_bail_flattened;
+        psx_bail_record(g_debug_current_func_addr, sp, pc, ra);
+    }
+    if (!s.game_started) {
+        fntrace_maybe_mark_game_started(cpu, pc);
+    }
+    const bool frozen = g_insn_log_frozen;
+    if ((pc & PHYSICAL) < VECTORS_END) {
+        g_insn_log_frozen = 1;
+    }
+    if (!frozen && (s.all_armed || s_trace_all.on() || is_armed(pc))) {
+        trace_entry(cpu, pc);
+    }
+}
+
+uint32_t parity_host_frame(void) {
+    return uint32_t(s_frame_count);
+}
+
+uint64_t parity_host_cycle(void) {
+    return psx_get_cycle_count();
+}
+
+uint32_t parity_rw_cb(void* context, uint32_t address) {
+    return static_cast<CPUState*>(context)->read32(address);
+}
+
+void fntrace_set_game_range(uint32_t start_address) {
+    s.game_start = start_address & PHYSICAL;
+    set_game_started(false);
+}
+
+int fntrace_is_game_started(void) {
+    return s.game_started;
+}
+
+void fntrace_restore_game_started(int started) {
+    set_game_started(started != 0);
+}
+
+void fntrace_maybe_mark_game_started(CPUState* cpu, uint32_t pc) {
+    if (s.game_started || s.game_start == 0) {
+        return;
+    }
+    if ((pc & PHYSICAL) == s.game_start ||
+        (dirty_ram_text_image_registered() && psx_game_address_in_text(pc) &&
+         psx_game_text_native_ok(pc))) {
+        mark_game_started(cpu, pc);
+    }
+}
+
+const FunctionEntryRecord* fntrace_ring(void) {
+    return s.ring;
+}
+
+void fntrace_arm(uint32_t address) {
+    if (address == 0) {
+        fntrace_arm_clear();
+    } else if (address == FNTRACE_ALL) {
+        s.all_armed = true;
+    } else if (s.armed_count < MAX_ARMED && !is_armed(address)) {
+        s.armed[s.armed_count++] = address;
+    }
+    update_listening();
+}
+
+void fntrace_arm_from_env(const char* variable) {
+    constexpr std::string_view SEPARATORS = " \t\r\n,;";
+    const char* value = std::getenv(variable);
+    std::string_view rest = value ? value : "";
+    while (true) {
+        rest.remove_prefix(std::min(rest.find_first_not_of(SEPARATORS), rest.size()));
+        if (rest.empty()) {
+            return;
+        }
+        std::string token(rest.substr(0, rest.find_first_of(SEPARATORS)));
+        rest.remove_prefix(token.size());
+        if (strcasecmp(token.c_str(), "all") == 0) {
+            fntrace_arm(FNTRACE_ALL);
+            continue;
+        }
+        char* end;
+        unsigned long address = std::strtoul(token.c_str(), &end, 0);
+        if (*end == '\0') {
+            fntrace_arm(uint32_t(address));
+        }
+    }
+}
+
+void fntrace_arm_clear(void) {
+    s.armed_count = 0;
+    s.all_armed = false;
+    update_listening();
+}
+
+int fntrace_arm_count(void) {
+    return s.armed_count;
+}
+
+uint32_t fntrace_arm_get(int index) {
+    return index >= 0 && index < s.armed_count ? s.armed[index] : 0;
+}
+
+void fntrace_clear(void) {
+    g_fntrace_seq = 0;
+}

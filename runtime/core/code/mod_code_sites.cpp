@@ -1,0 +1,158 @@
+#include "core/code/mod_code_sites.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+int g_psx_draw_distance_clamp_live;
+int g_psx_mod_immediate_live;
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+
+struct ModCodeSites {
+    std::vector<DrawDistanceSite> clamps;  // by address
+    bool clamps_on;
+    std::vector<ModImmediateSite> immediates;  // by address and expected word
+    uint8_t selectors[MOD_IMMEDIATE_GROUPS];
+    bool activating, online, selected_online;
+};
+ModCodeSites s;
+
+// Takes over at most `most` sites, with physical addresses.
+template <typename Site>
+void take_sites(std::vector<Site>& into, const Site* sites, int count, int most,
+                const char* table) {
+    into.clear();
+    if (!sites || count <= 0) {
+        return;
+    }
+    if (count > most) {
+        fprintf(stderr, "tessarune: [[%s]] lists %d sites; keeping the first %d\n", table, count,
+                most);
+        count = most;
+    }
+    into.assign(sites, sites + count);
+    for (Site& site : into) {
+        site.address &= PHYSICAL;
+    }
+}
+
+template <typename Site>
+auto first_at(const std::vector<Site>& sites, uint32_t pc) {
+    return std::lower_bound(
+        sites.begin(), sites.end(), pc & PHYSICAL,
+        [](const Site& site, uint32_t address) { return site.address < address; });
+}
+
+void update_live_flags() {
+    g_psx_draw_distance_clamp_live = s.clamps_on && !s.clamps.empty();
+    g_psx_mod_immediate_live =
+        !s.immediates.empty() && std::any_of(std::begin(s.selectors), std::end(s.selectors),
+                                             [](uint8_t selector) { return selector != 0; });
+}
+
+}  // namespace
+
+// --- Draw distance ---
+
+int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, int count) {
+    take_sites(s.clamps, sites, count, DRAW_DISTANCE_SITES, "draw_distance.clamp");
+    std::stable_sort(s.clamps.begin(), s.clamps.end(),
+                     [](const auto& a, const auto& b) { return a.address < b.address; });
+    update_live_flags();
+    return int(s.clamps.size());
+}
+
+int psx_draw_distance_clamp_site_count(void) {
+    return int(s.clamps.size());
+}
+
+int psx_mod_set_draw_distance_clamp(int on) {
+    s.clamps_on = on != 0;
+    update_live_flags();
+    return !s.clamps.empty();
+}
+
+int psx_mod_draw_distance_clamp_enabled(void) {
+    return s.clamps_on;
+}
+
+const DrawDistanceSite* psx_draw_distance_clamp_find(uint32_t pc, uint32_t word) {
+    auto site = first_at(s.clamps, pc);
+    bool found = site != s.clamps.end() && site->address == (pc & PHYSICAL) && site->word == word;
+    return found ? &*site : nullptr;
+}
+
+// --- Immediates ---
+
+int psx_mod_immediate_set_sites(const ModImmediateSite* sites, int count) {
+    take_sites(s.immediates, sites, count, MOD_IMMEDIATE_SITES, "mod_immediate.sites");
+    std::erase_if(s.immediates, [](const ModImmediateSite& site) {
+        return site.group >= MOD_IMMEDIATE_GROUPS || site.value_count < 1 ||
+               site.value_count > MOD_IMMEDIATE_VALUES;
+    });
+    std::stable_sort(s.immediates.begin(), s.immediates.end(), [](const auto& a, const auto& b) {
+        return a.address != b.address ? a.address < b.address : a.word < b.word;
+    });
+    update_live_flags();
+    return int(s.immediates.size());
+}
+
+int psx_mod_immediate_site_count(void) {
+    return int(s.immediates.size());
+}
+
+void psx_mod_immediate_reset(void) {
+    std::fill(std::begin(s.selectors), std::end(s.selectors), 0);
+    s.activating = s.online = s.selected_online = false;
+    update_live_flags();
+}
+
+void psx_mod_immediate_begin_session(int online) {
+    psx_mod_immediate_reset();
+    s.online = online != 0;
+}
+
+void psx_mod_immediate_begin_activation(void) {
+    s.activating = true;
+}
+
+void psx_mod_immediate_end_activation(void) {
+    s.activating = false;
+}
+
+int psx_mod_immediate_session_valid(void) {
+    return !s.selected_online;
+}
+
+int psx_mod_set_immediate_selector(uint32_t group, uint32_t value) {
+    if (group >= MOD_IMMEDIATE_GROUPS || value > MOD_IMMEDIATE_VALUES || !s.activating) {
+        return 0;
+    }
+    if (s.online && value != 0) {
+        s.selected_online = true;
+        return 0;
+    }
+    s.selectors[group] = uint8_t(value);
+    update_live_flags();
+    return !s.immediates.empty();
+}
+
+uint32_t psx_mod_immediate_selector(uint32_t group) {
+    return group < MOD_IMMEDIATE_GROUPS ? s.selectors[group] : 0;
+}
+
+uint32_t psx_mod_immediate_patch(uint32_t pc, uint32_t word) {
+    for (auto site = first_at(s.immediates, pc);
+         site != s.immediates.end() && site->address == (pc & PHYSICAL); ++site) {
+        if (site->word == word) {
+            const uint32_t selector = s.selectors[site->group];
+            return selector == 0 || selector > site->value_count
+                       ? word
+                       : (word & 0xFFFF0000u) | site->values[selector - 1];
+        }
+    }
+    return word;
+}

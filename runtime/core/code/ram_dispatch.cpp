@@ -1,0 +1,797 @@
+#include "core/code/ram_dispatch.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "codegen/overlay_diagnostics.h"
+#include "codegen/overlay_loader.h"
+#include "codegen/overlay_match.h"
+#include "core/code/boundary_probe.h"
+#include "core/code/code_coherence.h"
+#include "core/code/executed_code.h"
+#include "core/code/function_trace.h"
+#include "core/code/precise_slices.h"
+#include "core/code/segment_misses.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interpreter.h"
+#include "core/cpu/traps.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "debug/hooks.h"
+#include "guest/bios_backends.h"
+#include "guest/compiled_code.h"
+#include "guest/dispatch_state.h"
+#include "mods/mod_hooks.h"
+#include "support/c_results.h"
+#include "support/environment.h"
+
+// A dispatch tries the compiled forms of its target, then interprets. The interpreted run goes on
+// through branches and straight code alike while RAM there is modified, and ends where somebody
+// else can do better: at compiled code, at clean code (the dispatch loop knows what that is), at
+// the address that the caller waits for. Interrupts are taken at control transfers and at the edges
+// of runs, not between any two instructions.
+//
+// A load whose value has not reached its register yet belongs to the interpreter alone, so it is
+// completed wherever other code may look: at calls, interrupt checks and every end of a run.
+
+int g_dirty_interp_active;
+int g_exec_phase;
+int g_mixed_depth;
+uint32_t g_dirty_safe_resume_pc;
+int g_cosim_dirty_pump_site;
+
+uint64_t g_dirty_ram_blocks_run;
+uint64_t g_dirty_ram_native_handoffs;
+uint64_t g_dirty_pump_max_gap_insns;
+uint64_t g_dirty_pump_count;
+uint64_t g_dirty_window_dispatches;
+uint64_t g_dirty_ram_guard_yields;
+uint64_t g_dirty_ram_unsupported_midblock;
+uint32_t g_dirty_ram_last_unsupported_entry;
+uint32_t g_dirty_ram_last_unsupported_entry_ra;
+uint32_t g_dirty_ram_last_unsupported_entry_sp;
+uint32_t g_dirty_ram_last_unsupported_insns;
+uint32_t g_dirty_ram_last_unsupported_pc;
+uint32_t g_dirty_ram_last_unsupported_insn;
+const char* g_dirty_ram_last_unsupported_reason;
+DirtyRamBlock g_dirty_ram_block_log;
+uint64_t g_dirty_ram_block_log_seq;
+DirtyRamTransfer g_dirty_ram_flow_log;
+uint64_t g_dirty_ram_flow_log_seq;
+uint32_t g_psx_last_block;
+uint64_t g_pczero_count;
+int g_pczero_latched;
+uint32_t g_pczero_addr;
+uint32_t g_pczero_ra;
+uint32_t g_pczero_in_exc;
+uint32_t g_pczero_async_rfe;
+uint32_t g_pczero_dirty_safe;
+uint64_t g_sentinel_reach_dirty;
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr uint32_t KERNEL_RAM_END = 0x10000;
+constexpr uint32_t GUARD_INSTRUCTIONS = 1000000;  // a run yields to the dispatch loop after these
+constexpr uint32_t LONG_RUN = 4096;               // instructions without an interrupt check
+constexpr uint32_t ENTRY_POLL_PERIOD = 64;        // dispatches
+
+struct Span {
+    uint32_t lo, hi;  // physical; both 0 when none runs
+    DirtyRamSpanFailure failure;
+};
+
+struct RunState {
+    Span span;
+    uint64_t insns_at_pump;
+    uint32_t entry_polls;
+    uint32_t continuation_pc;  // where the last run handed over
+    DirtyRamPcEntry* pc_table;
+};
+RunState s;
+
+EnvSwitch s_entry_poll("PSX_DIRTY_ENTRY_POLL", EnvRule::ON_UNLESS_0);
+
+// Guest address to physical address, RAM mirrors folded.
+uint32_t physical(uint32_t address) {
+    uint32_t phys = address & PHYSICAL;
+    return phys < PSX_RAM_CAPACITY ? phys & g_psx_ram_mask : phys;
+}
+
+bool same_address(uint32_t a, uint32_t b) {
+    return ((a ^ b) & PHYSICAL) == 0;
+}
+
+bool in_span(uint32_t address) {
+    return (address & PHYSICAL) - s.span.lo < s.span.hi - s.span.lo;
+}
+
+bool is_local_dirty_target(uint32_t address) {
+    uint32_t phys = physical(address);
+    return phys >= KERNEL_RAM_END && dirty_ram_is_dirty(phys);
+}
+
+// Whether a word can begin a function. Data that is taken for code mostly fails here.
+bool looks_decodable(uint32_t word) {
+    constexpr uint64_t bit = 1;
+    constexpr auto range = [](int from, int to) { return (bit << (to + 1)) - (bit << from); };
+    constexpr uint64_t PRIMARY = range(2, 16) | bit << 18 | range(32, 38) | range(40, 43) |
+                                 bit << 46 | bit << 48 | bit << 50 | bit << 56 | bit << 58;
+    constexpr uint64_t SPECIAL = bit << 0 | range(2, 4) | range(6, 9) | range(12, 13) |
+                                 range(16, 19) | range(24, 27) | range(32, 39) | range(42, 43);
+    uint32_t opcode = word >> 26;
+    if (opcode == 0) {
+        return SPECIAL >> (word & 0x3F) & 1;
+    }
+    if (opcode == 1) {
+        return (word >> 16 & 0x0E) == 0;  // BLTZ, BGEZ, BLTZAL, BGEZAL
+    }
+    return PRIMARY >> opcode & 1;
+}
+
+void guard_recursion() {
+    static const int limit = std::max(32, environment_integer("PSX_RECURSION_LIMIT").value_or(256));
+    if (g_psx_dispatch_depth > limit) {
+        psx_fatal_halt(
+            "dispatch recursion guard tripped — runaway self-call (see dispatch_depth + "
+            "dirty_block cycle for the recursing PC)");
+    }
+}
+
+// --- Statistics ---
+
+DirtyRamPcEntry* find_pc_entry(uint32_t phys) {
+    constexpr uint32_t MAX_PROBES = 128;
+    if (!s.pc_table) {
+        s.pc_table = static_cast<DirtyRamPcEntry*>(
+            std::calloc(DIRTY_RAM_PC_TABLE_SIZE, sizeof(DirtyRamPcEntry)));
+    }
+    for (uint32_t i = 0; s.pc_table && i < MAX_PROBES; i++) {
+        DirtyRamPcEntry& entry = s.pc_table[(phys * 227761u + i) % DIRTY_RAM_PC_TABLE_SIZE];
+        if (entry.pc == phys || entry.pc == 0) {
+            entry.pc = phys;
+            return &entry;
+        }
+    }
+    return nullptr;
+}
+
+DirtyRamPcEntry* note_dispatch(const CPUState* cpu, uint32_t target) {
+    const bool fresh = target != s.continuation_pc;
+    DirtyRamPcEntry* entry = g_debug_server_running ? find_pc_entry(physical(target)) : nullptr;
+    if (entry) {
+        entry->dispatches++;
+        if (fresh) {
+            entry->fresh_runs++;
+            entry->overlay_crc = psx_overlay_resident_crc_at(target, &entry->overlay_known);
+            entry->caller = cpu->gpr[GPR_RA];
+        }
+    }
+    s.continuation_pc = 0;
+    executed_code_note_dispatch(target);
+    return entry;
+}
+
+void log_run(const CPUState* cpu, uint32_t target) {
+    const uint32_t* r = cpu->gpr;
+    g_dirty_ram_block_log = {.sequence = g_dirty_ram_block_log_seq++,
+                             .target = target,
+                             .ra = r[GPR_RA],
+                             .a = {r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3]},
+                             .t = {r[GPR_T0], r[GPR_T0 + 1], r[GPR_T0 + 2]},
+                             .sp = r[GPR_SP],
+                             .frame = parity_host_frame()};
+    g_psx_last_block = target;
+}
+
+void log_transfer(const CPUState* cpu, uint32_t pc) {
+    const uint32_t* r = cpu->gpr;
+    g_dirty_ram_flow_log = {.sequence = g_dirty_ram_flow_log_seq++,
+                            .pc = pc,
+                            .target = cpu->pc,
+                            .a = {r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3]},
+                            .ra = r[GPR_RA],
+                            .sp = r[GPR_SP],
+                            .frame = parity_host_frame()};
+}
+
+// --- Interrupts ---
+
+// At the beginning of a dispatch. True when an exception was entered: cpu->pc is elsewhere.
+bool poll_at_entry(CPUState* cpu, uint32_t target) {
+    if (!s_entry_poll.on() ||
+        (!psx_interrupt_is_due(cpu) && ++s.entry_polls % ENTRY_POLL_PERIOD != 0)) {
+        return false;
+    }
+    cpu->pc = target;
+    psx_check_interrupts_at(cpu, target);
+    bool moved = cpu->pc != 0 && !same_address(cpu->pc, target);
+    if (!moved) {
+        cpu->pc = 0;
+    }
+    return moved;
+}
+
+// A run without control transfers into modified code may have gone long without a check.
+void pump_after_long_run(CPUState* cpu) {
+    uint64_t gap = g_dirty_ram_insns_run - s.insns_at_pump;
+    g_dirty_pump_max_gap_insns = std::max(g_dirty_pump_max_gap_insns, gap);
+    if (gap >= LONG_RUN && cpu->pc != 0) {
+        g_dirty_pump_count++;
+        dirty_ram_pump_boundary(cpu, cpu->pc, PUMP_LONG_RUN);
+    }
+}
+
+// --- Compiled forms ---
+
+// Runs host code that was made from guest code.
+template <typename Function, typename... Args>
+int run_compiled(Function function, Args... args) {
+    const int phase = g_exec_phase;
+    g_exec_phase = EXEC_PHASE_COMPILED;
+    g_mixed_depth++;
+    int ran = function(args...);
+    g_mixed_depth--;
+    g_exec_phase = phase;
+    return ran;
+}
+
+// Main-executable code that starts exactly here.
+int enter_compiled(CPUState* cpu, uint32_t target) {
+    return run_compiled(psx_dispatch_game_compiled, cpu, target);
+}
+
+// Game code is nearly always followed by more of it. Then the dispatch loop need not be asked,
+// which would look for hooks, the kernel's code and the end of a call.
+bool stays_in_ram(const CPUState* cpu, uint32_t return_pc) {
+    const uint32_t phys = cpu->pc & PHYSICAL;
+    return phys >= KERNEL_RAM_END && phys < g_psx_ram_size && cpu->pc != return_pc &&
+           !g_psx_call_bail && !g_rfe_escape_pending && !g_psx_mod_guest_functions &&
+           !g_psx_func_override_hook;
+}
+
+void count_frozen_call(uint32_t target) {
+    if (g_insn_freeze_addr != 0 && same_address(target, g_insn_freeze_addr) &&
+        overlay_fp_enabled() && overlay_loader_is_candidate(target & PHYSICAL) &&
+        ++g_insn_freeze_count == g_insn_freeze_nth) {
+        g_insn_log_frozen = 1;
+    }
+}
+
+// Overlay code that matches what RAM holds now.
+bool run_overlay(CPUState* cpu, uint32_t target) {
+    if (psx_game_address_in_text(target)) {
+        psx_segment_miss_note(target, psx_game_is_function_entry, cpu->gpr[GPR_RA],
+                              cpu->gpr[GPR_SP], parity_host_frame());
+    }
+    if (run_compiled(psx_overlay_dispatch, cpu, target)) {
+        return true;
+    }
+    count_frozen_call(target);
+    return overlay_loader_dispatch(cpu, target);
+}
+
+// Host code that mods put in place of guest code.
+bool run_mod_entry(CPUState* cpu, uint32_t target) {
+    return (g_psx_mod_function_entry_hooks && psx_mod_function_entry(cpu, target)) ||
+           psx_mod_try_function_replacement(cpu, target);
+}
+
+// Whether RAM at the target is code that may be interpreted.
+bool admit(uint32_t target) {
+    if (psx_game_address_in_text(target) || dirty_ram_is_dirty(target) || in_span(target)) {
+        return true;
+    }
+    uint32_t phys = physical(target);
+    bool outside_image = phys >= KERNEL_RAM_END && phys < g_text_image_lo;
+    if (phys >= g_psx_ram_size || !(phys >= g_overlay_region_floor || outside_image) ||
+        !looks_decodable(fetch_word(target))) {
+        return false;
+    }
+    dirty_ram_mark_executable_range(phys, 4);
+    return true;
+}
+
+// --- Interpreted runs ---
+
+enum class RunEnd {
+    REFUSED,     // the first instruction cannot run; nothing happened
+    DISPATCH,    // the dispatch loop goes on at cpu->pc
+    HANDED_OVER  // compiled or replacement code runs from here, or ran already
+};
+
+class Run {
+  public:
+    Run(CPUState* cpu, uint32_t entry, uint32_t return_pc)
+        : cpu_(cpu),
+          entry_(entry),
+          return_pc_(return_pc),
+          entry_ra_(cpu->gpr[GPR_RA]),
+          entry_sp_(cpu->gpr[GPR_SP]),
+          from_span_(in_span(entry)),
+          from_kernel_(physical(entry) < KERNEL_RAM_END),
+          from_text_(!from_span_ && psx_game_address_in_text(entry)) {}
+
+    uint32_t instructions() const { return instructions_; }
+
+    RunEnd interpret() {
+        uint32_t pc = entry_;
+        enter_page(pc);
+        for (;;) {
+            debug_server_code_reached(cpu_, pc);
+            uint32_t next;
+            bool moved = exec_one_fetched(cpu_, pc, fetch_word(pc), &next);
+            if (g_interpreter_abort.active) {
+                return refused();
+            }
+            g_dirty_ram_insns_run++;
+            instructions_++;
+            RunEnd end = RunEnd::DISPATCH;
+            if (moved) {
+                log_transfer(cpu_, pc);
+            }
+            if (moved ? !goes_on_after_transfer(end) : !goes_on_at(next, end)) {
+                return end;
+            }
+            pc = moved ? cpu_->pc : next;
+            if (instructions_ >= GUARD_INSTRUCTIONS) {
+                return yield(pc);
+            }
+        }
+    }
+
+  private:
+    void enter_page(uint32_t pc) {
+        page_ = pc >> CODE_PAGE_SHIFT;
+        page_is_dirty_ = dirty_ram_is_dirty(pc);
+        page_is_ours_ = page_is_dirty_ && !from_text_ && !from_kernel_;
+    }
+
+    RunEnd refused() {
+        g_interpreter_abort.active = 0;
+        if (instructions_ == 0) {
+            return RunEnd::REFUSED;
+        }
+        g_dirty_ram_unsupported_midblock++;
+        record_stop(g_interpreter_abort.pc, g_interpreter_abort.word, g_interpreter_abort.reason);
+        cpu_->pc = g_interpreter_abort.pc;  // refused there as the first, it is reported
+        return RunEnd::DISPATCH;
+    }
+
+    void record_stop(uint32_t pc, uint32_t word, const char* reason) {
+        g_dirty_ram_last_unsupported_entry = entry_;
+        g_dirty_ram_last_unsupported_entry_ra = entry_ra_;
+        g_dirty_ram_last_unsupported_entry_sp = entry_sp_;
+        g_dirty_ram_last_unsupported_insns = instructions_;
+        g_dirty_ram_last_unsupported_pc = pc;
+        g_dirty_ram_last_unsupported_insn = word;
+        g_dirty_ram_last_unsupported_reason = reason;
+    }
+
+    RunEnd yield(uint32_t pc) {
+        record_stop(pc, fetch_word(pc), "instruction guard");
+        g_dirty_ram_guard_yields++;
+        cpu_->pc = s.continuation_pc = pc;
+        if (g_dirty_ram_insns_run - s.insns_at_pump >= LONG_RUN) {
+            dirty_ram_pump_boundary(cpu_, pc, PUMP_GUARD);
+        }
+        return RunEnd::DISPATCH;
+    }
+
+    // After a branch, jump, trap or returned call that left its target in cpu->pc.
+    bool goes_on_after_transfer(RunEnd& end) {
+        if (g_psx_call_bail) {
+            return false;
+        }
+        if (g_rfe_escape_pending) {
+            psx_rfe_escape_check(cpu_);
+        }
+        uint32_t target = cpu_->pc;
+        if (target == 0 || dirty_ram_pump_boundary(cpu_, target, PUMP_TRANSFER)) {
+            return false;
+        }
+        const bool interpretable =
+            is_local_dirty_target(target) || (from_text_ && psx_game_address_in_text(target));
+        if (target == return_pc_ || from_span_ || from_kernel_ || !interpretable) {
+            return false;
+        }
+        if (compiled_form_takes_over(target)) {
+            end = RunEnd::HANDED_OVER;
+            return false;
+        }
+        enter_page(target);
+        if (instructions_ % LONG_RUN == 0) {
+            debug_server_poll(0);
+        }
+        return true;
+    }
+
+    bool compiled_form_takes_over(uint32_t target) {
+        return psx_overlay_static_can_dispatch(target) || overlay_loader_dispatch(cpu_, target) ||
+               (from_text_ && enter_compiled(cpu_, target)) || run_mod_entry(cpu_, target);
+    }
+
+    // After an instruction that leads on to `next`.
+    bool goes_on_at(uint32_t next, RunEnd& end) {
+        if (page_is_ours_ && next >> CODE_PAGE_SHIFT == page_ && next != return_pc_) {
+            return true;
+        }
+        if (from_text_ && psx_game_is_function_entry(next) && enter_compiled(cpu_, next)) {
+            end = RunEnd::HANDED_OVER;
+            return false;
+        }
+        if (next == return_pc_) {  // 0 when nobody waits, which no sequential step reaches
+            s.continuation_pc = next;
+            dirty_ram_pump_boundary(cpu_, next, PUMP_RETURN);
+            return false;
+        }
+        if (from_kernel_ && kernel_patch_ends_at(next)) {
+            cpu_->pc = next;
+            end = RunEnd::HANDED_OVER;
+            return false;
+        }
+        if (next >> CODE_PAGE_SHIFT != page_) {
+            enter_page(next);
+        }
+        if (page_is_dirty_ || (psx_game_address_in_text(next) && !psx_game_text_native_ok(next))) {
+            return true;
+        }
+        dirty_ram_pump_boundary(cpu_, next, PUMP_CLEAN_CODE);
+        return false;
+    }
+
+    // The kernel's own code begins again behind a place that the game patched.
+    bool kernel_patch_ends_at(uint32_t pc) const {
+        DirtyRamLoadDelay delay;
+        dirty_ram_ld_delay_save(&delay);
+        uint32_t phys = physical(pc);
+        return !delay.active && phys < KERNEL_RAM_END && psx_kernel_patch_range_ends_at(phys) &&
+               psx_kernel_bless_dispatchable(phys);
+    }
+
+    CPUState* const cpu_;
+    const uint32_t entry_, return_pc_, entry_ra_, entry_sp_;
+    const bool from_span_, from_kernel_, from_text_;
+    uint32_t instructions_ = 0;
+    uint32_t page_ = 0;
+    bool page_is_dirty_ = false;
+    bool page_is_ours_ = false;  // nothing but the return address can end the run in this page
+};
+
+// The exception-return sentinel was reached: inside a delivery it ends the handler, else the
+// interrupted code goes on where the interrupt code noted.
+void return_through_sentinel(CPUState* cpu) {
+    g_sentinel_reach_dirty++;
+    cpu->pc = 0;
+    if (psx_get_in_exception()) {
+        psx_exception_longjmp();
+    }
+    g_sentinel_reach_traps++;
+    cpu->pc = g_sentinel_reach_async = g_async_rfe_resume_pc;
+    g_async_rfe_fire_count++;
+}
+
+void note_missing_pc(const CPUState* cpu, uint32_t target) {
+    g_pczero_count++;
+    if (!g_pczero_latched) {
+        g_pczero_latched = 1;
+        g_pczero_addr = target;
+        g_pczero_ra = cpu->gpr[GPR_RA];
+        g_pczero_in_exc = uint32_t(psx_get_in_exception());
+        g_pczero_async_rfe = g_async_rfe_resume_pc;
+        g_pczero_dirty_safe = g_dirty_safe_resume_pc;
+    }
+}
+
+// Everything between saving and restoring the flags that tell who runs.
+bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
+    if (target == PSX_EXCEPTION_SENTINEL) {
+        return_through_sentinel(cpu);
+    } else {
+        const bool spanned = in_span(target);
+        if (!spanned && run_overlay(cpu, target)) {
+            return true;
+        }
+        if (!admit(target)) {
+            return false;
+        }
+        DirtyRamPcEntry* statistics = nullptr;
+        if (!spanned) {
+            uint32_t phys = physical(target);
+            g_dirty_window_dispatches += phys < KERNEL_RAM_END || phys >= g_overlay_region_floor ||
+                                         dirty_ram_is_dirty(target);
+            if (run_mod_entry(cpu, target)) {
+                return true;
+            }
+            statistics = note_dispatch(cpu, target);
+        }
+        if (poll_at_entry(cpu, target)) {
+            g_dirty_ram_blocks_run++;
+            s.continuation_pc = cpu->pc;
+            dirty_ram_ld_delay_flush(cpu);
+            return true;
+        }
+        log_run(cpu, target);
+        Run run(cpu, target, return_pc);
+        RunEnd end = run.interpret();
+        if (end == RunEnd::REFUSED) {
+            return false;
+        }
+        g_dirty_ram_blocks_run++;
+        g_dirty_ram_native_handoffs += end == RunEnd::HANDED_OVER;
+        if (statistics) {
+            statistics->instructions += run.instructions();
+        }
+        dirty_ram_ld_delay_flush(cpu);
+    }
+    if (cpu->pc == 0) {
+        note_missing_pc(cpu, target);
+    }
+    pump_after_long_run(cpu);
+    return true;
+}
+
+// Code that has no compiled form, or not in this way.
+__attribute__((noinline)) int dispatch_elsewhere(CPUState* cpu, uint32_t target,
+                                                 uint32_t return_pc) {
+    fntrace_maybe_mark_game_started(cpu, target);
+    const int active = g_dirty_interp_active;
+    const int phase = g_exec_phase;
+    g_dirty_interp_active = 1;
+    g_exec_phase = EXEC_PHASE_INTERPRETER;
+    const int ran = dispatch(cpu, target, return_pc);
+    g_dirty_interp_active = active;
+    g_exec_phase = phase;
+    return ran;
+}
+
+}  // namespace
+
+int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
+    guard_recursion();
+    const uint32_t first = target;
+    while (!in_span(target) && enter_compiled(cpu, target)) {
+        if (!stays_in_ram(cpu, return_pc)) {
+            return 1;
+        }
+        target = cpu->pc;
+        fntrace_record_in_game(cpu, target);
+        cpu->pc = 0;
+    }
+    if (dispatch_elsewhere(cpu, target, return_pc)) {
+        return 1;
+    }
+    if (target != first) {
+        psx_unknown_dispatch(cpu, target, target & PHYSICAL);
+    }
+    return target != first;
+}
+
+int dirty_ram_interp_is_active(void) {
+    return g_dirty_interp_active;
+}
+
+int dirty_ram_pump_boundary(CPUState* cpu, uint32_t pc, int site) {
+    s.insns_at_pump = g_dirty_ram_insns_run;
+    cpu->pc = pc;
+    if (psx_cycle_count >= psx_quiet_until && !psx_interrupts_checked_at_current_cycle(pc)) {
+        const uint32_t resume = g_dirty_safe_resume_pc;
+        const int outer_site = g_cosim_dirty_pump_site;
+        dirty_ram_ld_delay_flush(cpu);
+        g_dirty_safe_resume_pc = pc;
+        g_cosim_dirty_pump_site = site;
+        psx_check_interrupts(cpu);
+        g_dirty_safe_resume_pc = resume;
+        g_cosim_dirty_pump_site = outer_site;
+    }
+    if (g_psx_call_bail) {
+        return 1;
+    }
+    if (cpu->pc == 0) {
+        g_async_rfe_fire_count++;
+    } else if (!same_address(cpu->pc, pc)) {
+        return 1;
+    }
+    cpu->pc = pc;
+    return 0;
+}
+
+void dirty_ram_irq_ambient_resync_after_restore(void) {
+    s.insns_at_pump = g_dirty_ram_insns_run;
+    s.entry_polls = 0;
+}
+
+// --- Calls from interpreted code ---
+
+namespace {
+
+enum class Callee { NONE, OVERRIDE, COMPILED, LIBRARY };
+
+// Runs a callee that exists as host code, or a part of it.
+Callee run_host_callee(CPUState* cpu, uint32_t target) {
+    cpu->pc = 0;
+    if (g_psx_func_override_hook && g_psx_func_override_hook(cpu, target & 0x1FFFFFFCu)) {
+        return Callee::OVERRIDE;
+    }
+    cpu->pc = 0;
+    if (enter_compiled(cpu, target)) {
+        return Callee::COMPILED;
+    }
+    cpu->pc = 0;
+    return overlay_loader_call_native(cpu, target) ? Callee::LIBRARY : Callee::NONE;
+}
+
+enum class Return { BAIL, LEFT_PC, BROKEN, HERE };
+
+// How a callee ended that was started for a return to `return_pc` on stack pointer `sp`. BROKEN: it
+// came out elsewhere; the dispatch loop has to find the way on from r31.
+Return check_return(CPUState* cpu, uint32_t return_pc, uint32_t sp) {
+    if (g_psx_call_bail) {
+        if (cpu->pc != return_pc || cpu->gpr[GPR_SP] != sp) {
+            return Return::BAIL;
+        }
+        g_psx_call_bail = 0;
+        g_psx_bail_resolved++;
+        cpu->pc = 0;
+        return Return::HERE;
+    }
+    if (cpu->pc != 0) {
+        return Return::LEFT_PC;
+    }
+    if (cpu->gpr[GPR_SP] == sp && cpu->gpr[GPR_RA] == return_pc) {
+        return Return::HERE;
+    }
+    g_psx_call_bail = 1;
+    g_psx_bail_first++;
+    psx_bail_record(return_pc, sp, cpu->gpr[GPR_RA], cpu->gpr[GPR_SP]);
+    cpu->pc = cpu->gpr[GPR_RA];
+    return Return::BROKEN;
+}
+
+// The callee is back: an interrupt that became due meanwhile is taken before the caller goes on.
+int resume_caller(CPUState* cpu, uint32_t return_pc, uint32_t* next) {
+    if (dirty_ram_pump_boundary(cpu, return_pc, PUMP_AFTER_CALL)) {
+        return 1;
+    }
+    cpu->pc = 0;
+    *next = return_pc;
+    return 0;
+}
+
+int path_of(Callee callee, Return end) {
+    static constexpr int COMPILED[] = {CALL_COMPILED_BAIL, CALL_COMPILED_LEFT_PC,
+                                       CALL_COMPILED_BROKEN, CALL_COMPILED};
+    static constexpr int LIBRARY[] = {CALL_NATIVE_BAIL, CALL_NATIVE_LEFT_PC, CALL_NATIVE_BROKEN,
+                                      CALL_NATIVE};
+    return callee == Callee::OVERRIDE   ? int(CALL_OVERRIDE)
+           : callee == Callee::COMPILED ? COMPILED[int(end)]
+                                        : LIBRARY[int(end)];
+}
+
+int call(CPUState* cpu, uint32_t target, uint32_t return_pc, uint32_t* next, int* path) {
+    const uint32_t sp = cpu->gpr[GPR_SP];
+    Callee callee = run_host_callee(cpu, target);
+    if (callee == Callee::NONE) {
+        // Followed like a jump. A loop of its own would never end when the callee leaves through a
+        // saved context, as exception handlers and longjmp do.
+        *path = CALL_FOLLOWED;
+        cpu->pc = target;
+        return 1;
+    }
+    Return end = check_return(cpu, return_pc, sp);
+    *path = path_of(callee, end);
+    if (end != Return::HERE) {
+        return 1;
+    }
+    int moved = resume_caller(cpu, return_pc, next);
+    *path |= moved ? CALL_REDISPATCHED : 0;
+    return moved;
+}
+
+}  // namespace
+
+int interp_call(CPUState* cpu, uint32_t call_pc, uint32_t target, int by_register, uint32_t* next) {
+    if (g_precise_mode || g_ls_replay_active || in_span(call_pc)) {
+        cpu->pc = target;
+        return 1;
+    }
+    dirty_ram_ld_delay_flush(cpu);
+    int slot = by_register && callret_armed() ? callret_begin(cpu, call_pc, target) : -1;
+    int path;
+    int moved = call(cpu, target, call_pc + 8, next, &path);
+    if (slot >= 0) {
+        callret_end(slot, cpu, path);
+    }
+    return moved;
+}
+
+// --- Spans ---
+
+namespace {
+
+int fail_span(const CPUState* cpu, uint32_t reason, uint32_t start, uint32_t end,
+              uint64_t instructions, uint32_t returned_pc = 0) {
+    s.span.failure = {reason, cpu->pc, start, end, cpu->gpr[GPR_RA], returned_pc, instructions};
+    return 0;
+}
+
+// Whether control left the span by a call that will come back into it.
+bool called_from_span(const CPUState* cpu, uint32_t end) {
+    uint32_t ra = cpu->gpr[GPR_RA];
+    uint32_t call = fetch_word(ra - 8);
+    bool is_call = call >> 26 == 3 || (call & 0xFC00003Fu) == 9;  // JAL, JALR
+    return is_call && in_span(ra - 8) && (ra == end || in_span(ra));
+}
+
+int run_span(CPUState* cpu, uint32_t start, uint32_t end, uint64_t max_instructions) {
+    const uint64_t begin = g_dirty_ram_insns_run;
+    auto fail = [&](uint32_t reason, uint32_t returned_pc = 0) {
+        return fail_span(cpu, reason, start, end, g_dirty_ram_insns_run - begin, returned_pc);
+    };
+    cpu->pc = start;
+    while (cpu->pc != end) {
+        if (cpu->pc == 0) {
+            return fail(SPAN_NO_PC);
+        }
+        if (g_psx_call_bail) {
+            return fail(SPAN_CALL_BAIL);
+        }
+        if (in_span(cpu->pc)) {
+            if (g_dirty_ram_insns_run - begin > max_instructions) {
+                return fail(SPAN_BUDGET);
+            }
+            if (!dirty_ram_dispatch(cpu, cpu->pc, end)) {
+                return fail(SPAN_REFUSED);
+            }
+            continue;
+        }
+        if (!called_from_span(cpu, end)) {
+            return fail(SPAN_LEFT);
+        }
+        const uint32_t callee = cpu->pc;
+        const uint32_t return_pc = cpu->gpr[GPR_RA];
+        cpu->pc = 0;
+        psx_dispatch_call(cpu, callee, return_pc);
+        if (g_psx_call_bail) {
+            return fail(SPAN_CALL_BAIL);
+        }
+        if (cpu->pc != 0 && cpu->pc != return_pc) {
+            return fail(SPAN_WRONG_RETURN, cpu->pc);
+        }
+        cpu->pc = return_pc;
+    }
+    return 1;
+}
+
+}  // namespace
+
+int dirty_ram_run_span(CPUState* cpu, uint32_t start, uint32_t end, uint64_t max_instructions) {
+    if (start % 4 != 0 || end % 4 != 0 || (start ^ end) >> 29 != 0 || start >= end ||
+        s.span.hi != 0) {
+        return fail_span(cpu, SPAN_BAD_ARGUMENTS, start, end, 0);
+    }
+    s.span.lo = start & PHYSICAL;
+    s.span.hi = end & PHYSICAL;
+    int reached = run_span(cpu, start, end, max_instructions);
+    s.span.lo = s.span.hi = 0;
+    dirty_ram_ld_delay_flush(cpu);
+    return reached;
+}
+
+void dirty_ram_span_last_failure(DirtyRamSpanFailure* out) {
+    *out = s.span.failure;
+}
+
+void dirty_ram_span_get(uint32_t* lo, uint32_t* hi) {
+    set_result(lo, s.span.lo);
+    set_result(hi, s.span.hi);
+}
+
+void dirty_ram_span_set(uint32_t lo, uint32_t hi) {
+    s.span.lo = lo;
+    s.span.hi = hi;
+}
+
+const DirtyRamPcEntry* dirty_ram_pc_table(void) {
+    return s.pc_table;
+}

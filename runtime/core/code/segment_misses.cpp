@@ -1,0 +1,116 @@
+#include "core/code/segment_misses.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+constexpr uint32_t UNIQUE_SLOTS = 1024;
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr uint32_t KSEG0 = 0x80000000;
+constexpr uint32_t KSEG1 = 0xA0000000;
+
+struct UniqueTarget {
+    uint32_t target;  // 0: free
+    uint32_t home, kind;
+    uint64_t count;
+};
+
+struct SegmentMisses {
+    SegmentMissRecord ring[SEGMENT_MISS_RING_SIZE];
+    uint64_t total;
+    UniqueTarget unique[UNIQUE_SLOTS];
+    uint32_t unique_count;
+};
+SegmentMisses s;
+
+// The same physical address under another segment, where an entry stands; 0 when there is none.
+uint32_t find_home(uint32_t target, SegmentEntryTest is_entry) {
+    uint32_t physical = target & PHYSICAL;
+    uint32_t segment = target & ~PHYSICAL;
+    for (uint32_t other : {0u, KSEG0, KSEG1}) {
+        if (other != segment && is_entry(physical | other)) {
+            return physical | other;
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
+uint32_t psx_segment_miss_note(uint32_t target, SegmentEntryTest is_entry, uint32_t ra, uint32_t sp,
+                               uint32_t frame) {
+    if (!is_entry || is_entry(target)) {
+        return 0;
+    }
+    uint32_t home = find_home(target, is_entry);
+    if (home) {
+        psx_segment_miss_record_kind(target, home, ra, sp, frame, SEGMENT_MISS_GAME);
+    }
+    return home;
+}
+
+void psx_segment_miss_record_kind(uint32_t target, uint32_t home, uint32_t ra, uint32_t sp,
+                                  uint32_t frame, uint32_t kind) {
+    s.ring[s.total % SEGMENT_MISS_RING_SIZE] = {s.total, target, home, ra, sp, frame, kind};
+    s.total++;
+    if (!target) {
+        return;
+    }
+    for (uint32_t i = 0; i < UNIQUE_SLOTS; i++) {
+        UniqueTarget& slot = s.unique[((target >> 2) + i) % UNIQUE_SLOTS];
+        if (slot.target == target) {
+            slot.count++;
+            return;
+        }
+        if (!slot.target) {
+            slot = {target, home, kind, 1};
+            s.unique_count++;
+            return;
+        }
+    }
+}
+
+uint64_t psx_segment_miss_total(void) {
+    return s.total;
+}
+
+uint32_t psx_segment_miss_unique(void) {
+    return s.unique_count;
+}
+
+const SegmentMissRecord* psx_segment_miss_get(uint64_t sequence) {
+    return &s.ring[sequence % SEGMENT_MISS_RING_SIZE];
+}
+
+const char* psx_segment_miss_kind_name(uint32_t kind) {
+    return kind == SEGMENT_MISS_BIOS ? "bios" : "game";
+}
+
+uint32_t psx_segment_miss_summary(uint32_t* targets, uint32_t* homes, uint64_t* counts,
+                                  uint32_t* kinds, uint32_t max) {
+    // Crash reports ask for it when memory may be short or broken.
+    static UniqueTarget sorted[UNIQUE_SLOTS];
+    UniqueTarget* const end =
+        std::copy_if(std::begin(s.unique), std::end(s.unique), sorted,
+                     [](const UniqueTarget& slot) { return slot.target != 0; });
+    std::sort(sorted, end, [](const UniqueTarget& a, const UniqueTarget& b) {
+        return a.count != b.count ? a.count > b.count : a.target < b.target;
+    });
+    uint32_t written = std::min(max, uint32_t(end - sorted));
+    for (uint32_t i = 0; i < written; i++) {
+        if (targets) {
+            targets[i] = sorted[i].target;
+        }
+        if (homes) {
+            homes[i] = sorted[i].home;
+        }
+        if (counts) {
+            counts[i] = sorted[i].count;
+        }
+        if (kinds) {
+            kinds[i] = sorted[i].kind;
+        }
+    }
+    return written;
+}

@@ -1,0 +1,79 @@
+// What the interrupt checks and the delivery of interrupts share: one state, because each asks how
+// far the other is. Private to core/cpu/interrupt_checks.cpp and core/cpu/exceptions.cpp.
+#pragma once
+
+#include <csetjmp>
+#include <cstdint>
+
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "guest/cpu_state.h"
+
+namespace exceptions {
+
+constexpr uint64_t NEVER_CHECKED = UINT64_MAX;
+
+// What the last check decided, as the event ring tells it.
+enum BlockReason : uint16_t {
+    BLOCK_NOTHING = 0,
+    BLOCK_DELIVERED = 0x100,
+    BLOCK_NESTED = 0x201,
+    BLOCK_HOLDOFF = 0x202,
+    BLOCK_IEC = 0x203,
+    BLOCK_MASKED = 0x204,
+    BLOCK_NONE_YET = 0xFFFF
+};
+
+// A switch to another guest thread that waits until the interrupted host frames are gone.
+struct DeferredSwitch {
+    bool pending;
+    uint32_t target, from;
+};
+
+struct Passes {
+    uint64_t all, masked, idle, total, decisions;
+    uint32_t since_vblank;
+};
+
+struct DeliveryTests {
+    uint64_t forced, deliverable, nothing, masked, holdoff, nested;
+};
+
+struct State {
+    uint32_t depth;
+    DeferredSwitch deferred;
+
+    uint32_t last_check_pc;
+    uint32_t compiled_resume_pc;
+    uint64_t last_check_cycle = NEVER_CHECKED;
+    uint64_t holdoff_until;  // 0: none
+    uint16_t last_block_reason = BLOCK_NONE_YET;
+    uint32_t last_istat;
+    uint64_t next_maintenance;
+
+    jmp_buf handler_exit;  // of the running delivery
+    uint64_t epoch;
+    uint32_t host_calls;
+
+    uint64_t taken, blocked;
+    Passes passes;
+    DeliveryTests tests;
+};
+
+extern State s;
+
+inline uint32_t pending_lines() {
+    return i_stat & i_mask & IRQ_LINES;
+}
+
+inline bool same_address(uint32_t a, uint32_t b) {
+    return ((a ^ b) & 0x1FFFFFFF) == 0;
+}
+
+// Runs the guest's handler for what is pending, and returns when the interrupted code may go on.
+void deliver(CPUState* cpu);
+
+// Changes to the thread that a handler chose, if the check stands where the old one can be left.
+void perform_deferred_switch(CPUState* cpu);
+
+}  // namespace exceptions

@@ -1,0 +1,500 @@
+#include "core/cpu/gte_commands.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+// Fixed-point arithmetic to the bit. Sums run through a 44-bit accumulator that is checked and cut
+// after each term; results saturate into 16-bit registers, and everything that went wrong on the
+// way leaves its bit in FLAG. All of it is integer arithmetic: games rely on the exact errors.
+
+namespace {
+
+// Register numbers.
+enum Data {
+    VXY0 = 0,
+    VZ0 = 1,
+    RGBC = 6,
+    OTZ = 7,
+    IR0 = 8,
+    IR1 = 9,
+    IR3 = 11,
+    SXY0 = 12,
+    SXY1,
+    SXY2,
+    SXYP,
+    SZ0 = 16,
+    SZ1,
+    SZ2,
+    SZ3,
+    RGB0 = 20,
+    RGB1,
+    RGB2,
+    MAC0 = 24,
+    IRGB = 28,
+    ORGB
+};
+enum Control {
+    RT = 0,
+    TR = 5,
+    LLM = 8,
+    BK = 13,
+    LCM = 16,
+    FC = 21,
+    OFX = 24,
+    OFY,
+    H,
+    DQA,
+    DQB,
+    ZSF3,
+    ZSF4,
+    FLAG
+};
+
+// FLAG bits. Where a register has three parts, this is the bit of part 1; 2 and 3 follow below it.
+constexpr uint32_t MAC_ABOVE = 1u << 30, MAC_BELOW = 1u << 27, IR_SATURATED = 1u << 24;
+constexpr uint32_t COLOUR_SATURATED = 1u << 21, DEPTH_SATURATED = 1u << 18;
+constexpr uint32_t DIVIDE_OVERFLOW = 1u << 17, MAC0_ABOVE = 1u << 16, MAC0_BELOW = 1u << 15;
+constexpr uint32_t SX_SATURATED = 1u << 14, SY_SATURATED = 1u << 13, IR0_SATURATED = 1u << 12;
+
+using Vector = std::array<int32_t, 3>;
+using Sums = std::array<int64_t, 3>;
+
+// First guesses of the reciprocals of 0x8000 to 0x10000, which the division refines.
+constexpr auto reciprocals = [] {
+    std::array<uint8_t, 257> table{};
+    for (int i = 0; i < 257; i++) {
+        table[i] = uint8_t(std::max(0, (0x40000 / (i + 0x100) + 1) / 2 - 0x101));
+    }
+    return table;
+}();
+
+// The two halves of a word that holds two 16-bit values.
+int32_t low(uint32_t pair) {
+    return int16_t(pair);
+}
+int32_t high(uint32_t pair) {
+    return int16_t(pair >> 16);
+}
+
+// Nine 16-bit numbers in five words, as the registers hold them.
+struct Matrix {
+    std::array<uint32_t, 5> words;
+
+    explicit Matrix(const uint32_t* from) { std::copy_n(from, 5, words.begin()); }
+    Matrix(const Vector& a, const Vector& b, const Vector& c)
+        : words{pair(a[0], a[1]), pair(a[2], b[0]), pair(b[1], b[2]), pair(c[0], c[1]),
+                pair(c[2], 0)} {}
+
+    int64_t at(int row, int column) const {
+        const int index = 3 * row + column;
+        return index % 2 ? high(words[index / 2]) : low(words[index / 2]);
+    }
+
+  private:
+    static uint32_t pair(int32_t first, int32_t second) {
+        return uint16_t(first) | uint32_t(second) << 16;
+    }
+};
+
+// One command at work: the register words, the options of the command word, and FLAG as it grows.
+// Parts of registers are numbered 1 to 3, as in their names.
+class Command {
+  public:
+    Command(CPUState* cpu, uint32_t word)
+        : data_(cpu->gte_data),
+          control_(cpu->gte_ctrl),
+          word_(word),
+          shift_(word & (1 << 19) ? 12 : 0),
+          lowest_ir_(word & (1 << 10) ? 0 : -0x8000) {}
+
+    bool run() {
+        switch (word_ & 0x3F) {
+            case 0x01:  // RTPS
+                project(0, true);
+                break;
+            case 0x06:  // NCLIP
+                clip();
+                break;
+            case 0x0C:  // OP
+                cross_product();
+                break;
+            case 0x10:  // DPCS
+                cue_colour(data_[RGBC]);
+                break;
+            case 0x11:  // INTPL
+                cue_and_push({ir(1) * 0x1000, ir(2) * 0x1000, ir(3) * 0x1000});
+                break;
+            case 0x12:  // MVMVA
+                multiply();
+                break;
+            case 0x13:  // NCDS
+                light<&Command::cue_lit_colour>(1);
+                break;
+            case 0x14:  // CDP
+                light_colour();
+                cue_lit_colour();
+                break;
+            case 0x16:  // NCDT
+                light<&Command::cue_lit_colour>(3);
+                break;
+            case 0x1B:  // NCCS
+                light<&Command::push_lit_colour>(1);
+                break;
+            case 0x1C:  // CC
+                light_colour();
+                push_lit_colour();
+                break;
+            case 0x1E:  // NCS
+                light<&Command::push_colour>(1);
+                break;
+            case 0x20:  // NCT
+                light<&Command::push_colour>(3);
+                break;
+            case 0x28:  // SQR
+                set_macs({ir(1) * ir(1), ir(2) * ir(2), ir(3) * ir(3)});
+                break;
+            case 0x29:  // DPCL
+                cue_lit_colour();
+                break;
+            case 0x2A:  // DPCT
+                for (int i = 0; i < 3; i++) {
+                    cue_colour(data_[RGB0]);
+                }
+                break;
+            case 0x2D:  // AVSZ3
+                average_depth(ZSF3, SZ1);
+                break;
+            case 0x2E:  // AVSZ4
+                average_depth(ZSF4, SZ0);
+                break;
+            case 0x30:  // RTPT
+                project(0, false);
+                project(1, false);
+                project(2, true);
+                break;
+            case 0x3D:  // GPF
+                interpolate({0, 0, 0});
+                break;
+            case 0x3E:  // GPL
+                interpolate({int64_t(mac(1)) << shift_, int64_t(mac(2)) << shift_,
+                             int64_t(mac(3)) << shift_});
+                break;
+            case 0x3F:  // NCCT
+                light<&Command::push_lit_colour>(3);
+                break;
+            default:
+                return false;
+        }
+        control_[FLAG] = gte_summarised_flag(flag_);
+        data_[IRGB] = data_[ORGB] = gte_packed_colour(data_);
+        return true;
+    }
+
+  private:
+    // --- Registers ------------------------------------------------------------------------------
+
+    int32_t ir(int n) const { return int16_t(data_[IR0 + n]); }
+    int32_t mac(int n) const { return int32_t(data_[MAC0 + n]); }
+    int32_t colour(int n) const { return data_[RGBC] >> (8 * (n - 1)) & 0xFF; }
+
+    Vector irs() const { return {ir(1), ir(2), ir(3)}; }
+    Vector vertex(int number) const {
+        const uint32_t xy = data_[VXY0 + 2 * number];
+        return {low(xy), high(xy), low(data_[VZ0 + 2 * number])};
+    }
+    Vector control_vector(int first) const {
+        const uint32_t* words = control_ + first;
+        return {int32_t(words[0]), int32_t(words[1]), int32_t(words[2])};
+    }
+    Matrix matrix(int first) const { return Matrix(control_ + first); }
+
+    // --- Checks and saturation ------------------------------------------------------------------
+
+    // The sum as the accumulator of MACn holds it, an overflow noted.
+    int64_t accumulated(int n, int64_t sum) {
+        constexpr int64_t limit = int64_t(1) << 43;
+        if (sum >= limit) [[unlikely]] {
+            flag_ |= MAC_ABOVE >> (n - 1);
+        } else if (sum < -limit) [[unlikely]] {
+            flag_ |= MAC_BELOW >> (n - 1);
+        }
+        return int64_t(uint64_t(sum) << 20) >> 20;
+    }
+
+    // start + row n of m * v, checked after each term. Three products of 16-bit numbers stay below
+    // 2^32, so that nearly no sum can overflow.
+    int64_t row_sum(int n, int64_t start, const Matrix& m, const Vector& v) {
+        constexpr int64_t safe = int64_t(1) << 42;
+        const int64_t products[] = {m.at(n - 1, 0) * v[0], m.at(n - 1, 1) * v[1],
+                                    m.at(n - 1, 2) * v[2]};
+        if (start > -safe && start < safe) [[likely]] {
+            return start + products[0] + products[1] + products[2];
+        }
+        for (const int64_t product : products) {
+            start = accumulated(n, start + product);
+        }
+        return start;
+    }
+
+    int32_t saturated(int64_t value, int32_t lowest, int32_t highest, uint32_t flag) {
+        if (value < lowest || value > highest) {
+            flag_ |= flag;
+            return value < lowest ? lowest : highest;
+        }
+        return int32_t(value);
+    }
+
+    void set_ir(int n, int32_t value) {
+        data_[IR0 + n] = uint32_t(saturated(value, lowest_ir_, 0x7FFF, IR_SATURATED >> (n - 1)));
+    }
+    void set_mac(int n, int64_t sum) {
+        data_[MAC0 + n] = uint32_t(sum >> shift_);
+        set_ir(n, mac(n));
+    }
+    void set_macs(const Sums& sums) {
+#pragma GCC unroll 3
+        for (int n = 1; n <= 3; n++) {
+            set_mac(n, sums[n - 1]);
+        }
+    }
+
+    int64_t checked_mac0(int64_t value) {
+        if (value != int32_t(value)) {
+            flag_ |= value > 0 ? MAC0_ABOVE : MAC0_BELOW;
+        }
+        return value;
+    }
+    void set_mac0(int64_t value) {
+        data_[MAC0] = uint32_t(checked_mac0(value));
+    }
+
+    // --- Vertices and depths --------------------------------------------------------------------
+
+    void project(int vertex_number, bool last) {
+        uint32_t* const data = data_;  // each store could change the member
+        const uint32_t* const control = control_;
+        const Matrix rotation(control + RT);
+        const Vector v = vertex(vertex_number);
+        const auto sum = [&](int n) {
+            return row_sum(n, int64_t(int32_t(control[TR + n - 1])) * 0x1000, rotation, v);
+        };
+        const int64_t sum1 = sum(1), sum2 = sum(2), sum3 = sum(3), depth = sum3 >> 12;
+        const int32_t mac1 = int32_t(sum1 >> shift_), mac2 = int32_t(sum2 >> shift_);
+        const int32_t mac3 = int32_t(sum3 >> shift_);
+        data[MAC0 + 1] = uint32_t(mac1);
+        data[MAC0 + 2] = uint32_t(mac2);
+        data[MAC0 + 3] = uint32_t(mac3);
+
+        // IR3 is clamped like the others, but its flag looks at the depth, whatever the shift.
+        const int32_t ir1 = saturated(mac1, lowest_ir_, 0x7FFF, IR_SATURATED);
+        const int32_t ir2 = saturated(mac2, lowest_ir_, 0x7FFF, IR_SATURATED >> 1);
+        data[IR1] = uint32_t(ir1);
+        data[IR1 + 1] = uint32_t(ir2);
+        data[IR3] = uint32_t(std::clamp(mac3, lowest_ir_, 0x7FFF));
+        if (depth != int16_t(depth)) {
+            flag_ |= IR_SATURATED >> 2;
+        }
+
+        const uint32_t screen_depth = uint32_t(saturated(depth, 0, 0xFFFF, DEPTH_SATURATED));
+        data[SZ0] = data[SZ1];
+        data[SZ1] = data[SZ2];
+        data[SZ2] = data[SZ3];
+        data[SZ3] = screen_depth;
+
+        const int64_t quotient = distance_by_depth(uint16_t(control[H]), screen_depth);
+        const int64_t x = checked_mac0(ir1 * quotient + int32_t(control[OFX]));
+        const int64_t y = checked_mac0(ir2 * quotient + int32_t(control[OFY]));
+        const int32_t screen_x = saturated(x >> 16, -0x400, 0x3FF, SX_SATURATED);
+        const int32_t screen_y = saturated(y >> 16, -0x400, 0x3FF, SY_SATURATED);
+        data[SXY0] = data[SXY1];
+        data[SXY1] = data[SXY2];
+        data[SXY2] = data[SXYP] = uint32_t(screen_y) << 16 | uint16_t(screen_x);
+
+        if (last) {
+            const int64_t cue = quotient * low(control[DQA]) + int32_t(control[DQB]);
+            set_mac0(cue);
+            data[IR0] = uint32_t(saturated(cue >> 12, 0, 0x1000, IR0_SATURATED));
+        }
+    }
+
+    // distance / depth in 1.16 fixed point: a guess from the table and two refining steps.
+    int64_t distance_by_depth(uint32_t distance, uint32_t depth) {
+        if (distance >= depth * 2) {
+            flag_ |= DIVIDE_OVERFLOW;
+            return 0x1FFFF;
+        }
+        const int zeros = std::countl_zero(uint16_t(depth));
+        const uint32_t divisor = depth << zeros;
+        const uint32_t guess = reciprocals[((divisor & 0x7FC0) + 0x40) >> 7] + 0x101;
+        const uint32_t step = (0x2000080 - divisor * guess) >> 8;
+        const uint32_t reciprocal = (0x80 + step * guess) >> 8;
+        const uint64_t quotient = ((uint64_t(distance) << zeros) * reciprocal + 0x8000) >> 16;
+        return int64_t(std::min<uint64_t>(quotient, 0x1FFFF));
+    }
+
+    void clip() {
+        const uint32_t a = data_[SXY0], b = data_[SXY1], c = data_[SXY2];
+        set_mac0(int64_t(low(a)) * (high(b) - high(c)) + int64_t(low(b)) * (high(c) - high(a)) +
+                 int64_t(low(c)) * (high(a) - high(b)));
+    }
+
+    void average_depth(int factor, int first) {
+        int64_t sum = 0;
+        for (int i = first; i <= SZ3; i++) {
+            sum += uint16_t(data_[i]);
+        }
+        const int64_t average = sum * low(control_[factor]);
+        set_mac0(average);
+        data_[OTZ] = uint32_t(saturated(average >> 12, 0, 0xFFFF, DEPTH_SATURATED));
+    }
+
+    // --- Matrices -------------------------------------------------------------------------------
+
+    void cross_product() {
+        const int64_t d1 = low(control_[RT]), d2 = low(control_[RT + 2]),
+                      d3 = low(control_[RT + 4]);
+        const int64_t i1 = ir(1), i2 = ir(2), i3 = ir(3);
+        set_macs({i3 * d2 - i2 * d3, i1 * d3 - i3 * d1, i2 * d1 - i1 * d2});
+    }
+
+    void multiply() {
+        const uint32_t source = word_ >> 15 & 3;
+        const Vector v = source == 3 ? irs() : vertex(int(source));
+        const Matrix m = chosen_matrix();
+        switch (word_ >> 13 & 3) {
+            case 0:
+                transform(m, v, control_vector(TR));
+                break;
+            case 1:
+                transform(m, v, control_vector(BK));
+                break;
+            case 2:
+                transform_losing_far_colour(m, v);
+                break;
+            default:
+                transform(m, v, {0, 0, 0});
+        }
+    }
+
+    Matrix chosen_matrix() const {
+        switch (word_ >> 17 & 3) {
+            case 0:
+                return matrix(RT);
+            case 1:
+                return matrix(LLM);
+            case 2:
+                return matrix(LCM);
+            default:  // there is no fourth: the console multiplies by what lies on its buses
+                const int32_t red = colour(1) << 4;
+                const int32_t rt13 = low(control_[RT + 1]), rt22 = low(control_[RT + 2]);
+                return {{-red, red, ir(0)}, {rt13, rt13, rt13}, {rt22, rt22, rt22}};
+        }
+    }
+
+    void transform(const Matrix& m, const Vector& v, const Vector& translation) {
+#pragma GCC unroll 3
+        for (int n = 1; n <= 3; n++) {
+            set_mac(n, row_sum(n, int64_t(translation[n - 1]) * 0x1000, m, v));
+        }
+    }
+
+    // The console drops the far colour and the first product from the sum; only their flags remain.
+    void transform_losing_far_colour(const Matrix& m, const Vector& v) {
+        const Vector far = control_vector(FC);
+        for (int n = 1; n <= 3; n++) {
+            const int64_t lost =
+                accumulated(n, int64_t(far[n - 1]) * 0x1000 + m.at(n - 1, 0) * v[0]);
+            saturated(lost >> shift_, -0x8000, 0x7FFF, IR_SATURATED >> (n - 1));
+            set_mac(n, row_sum(n, 0, m, {0, v[1], v[2]}));
+        }
+    }
+
+    // --- Colours --------------------------------------------------------------------------------
+
+    // Lights the first `count` vertices; `finish` turns each light into a pushed colour.
+    template <void (Command::*finish)()>
+    void light(int count) {
+        for (int i = 0; i < count; i++) {
+            transform(matrix(LLM), vertex(i), {0, 0, 0});
+            light_colour();
+            (this->*finish)();
+        }
+    }
+
+    void light_colour() {
+        transform(matrix(LCM), irs(), control_vector(BK));
+    }
+
+    Sums lit_colour() const {
+        return {int64_t(colour(1)) * ir(1) * 16, int64_t(colour(2)) * ir(2) * 16,
+                int64_t(colour(3)) * ir(3) * 16};
+    }
+
+    void push_lit_colour() {
+        set_macs(lit_colour());
+        push_colour();
+    }
+
+    void cue_lit_colour() {
+        cue_and_push(lit_colour());
+    }
+
+    void cue_colour(uint32_t rgb) {
+        cue_and_push({int64_t(rgb & 0xFF) << 16, int64_t(rgb >> 8 & 0xFF) << 16,
+                      int64_t(rgb >> 16 & 0xFF) << 16});
+    }
+
+    // Moves a colour towards the far colour, by IR0 of the way.
+    void cue_and_push(const Sums& from) {
+        const Vector far = control_vector(FC);
+        const int64_t amount = ir(0);
+        for (int n = 1; n <= 3; n++) {
+            const int64_t start = from[n - 1];
+            const int64_t way = accumulated(n, int64_t(far[n - 1]) * 0x1000 - start) >> shift_;
+            const int64_t step = saturated(int32_t(way), -0x8000, 0x7FFF, IR_SATURATED >> (n - 1));
+            set_mac(n, accumulated(n, start + amount * step));
+        }
+        push_colour();
+    }
+
+    void interpolate(const Sums& base) {
+        const int64_t amount = ir(0);
+        for (int n = 1; n <= 3; n++) {
+            set_mac(n, base[n - 1] + amount * ir(n));
+        }
+        push_colour();
+    }
+
+    void push_colour() {
+        uint32_t rgb = data_[RGBC] & 0xFF000000;
+        for (int n = 1; n <= 3; n++) {
+            const int32_t part = saturated(mac(n) >> 4, 0, 0xFF, COLOUR_SATURATED >> (n - 1));
+            rgb |= uint32_t(part) << (8 * (n - 1));
+        }
+        data_[RGB0] = data_[RGB1];
+        data_[RGB1] = data_[RGB2];
+        data_[RGB2] = rgb;
+    }
+
+    uint32_t* data_;
+    uint32_t* control_;
+    uint32_t word_;
+    int shift_;
+    int32_t lowest_ir_;
+    uint32_t flag_ = 0;
+};
+
+}  // namespace
+
+uint32_t gte_packed_colour(const uint32_t* data) {
+    uint32_t packed = 0;
+    for (int n = 0; n < 3; n++) {
+        packed |= uint32_t(std::clamp(int16_t(data[IR1 + n]) >> 7, 0, 31)) << (5 * n);
+    }
+    return packed;
+}
+
+bool gte_run_command(CPUState* cpu, uint32_t command) {
+    return Command(cpu, command).run();
+}

@@ -1,0 +1,339 @@
+#include "core/cpu/guest_threads.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <iterator>
+
+#include "codegen/overlay_loader.h"
+#include "core/code/data_shards.h"
+#include "core/code/function_trace.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/fibers.h"
+#include "core/cpu/guest_nesting.h"
+#include "core/cpu/interrupts.h"
+#include "core/cpu/scheduler.h"
+#include "core/cpu/traps.h"
+#include "core/time/cycles.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "guest/bios_backends.h"
+#include "guest/dispatch_state.h"
+#include "support/environment.h"
+
+ThreadContextRecord g_thread_ctx_ring[THREAD_CTX_RING_SIZE];
+uint32_t g_thread_ctx_ring_seq;
+
+namespace {
+
+constexpr uint32_t kProcessPointer = 0x108;  // its first word is the current thread
+constexpr uint32_t kTcbTable = 0x110;
+constexpr uint32_t kTcbTableBytes = 0x114;
+
+// A guest thread's host stack, with the fiber scheduler.
+struct HostThread {
+    uint32_t tcb;
+    PsxFiber* fiber;
+    CPUState* cpu;
+    uint32_t return_tcb;  // whoever switched here first goes on when this thread's code returns
+    PsxFiber* return_fiber;
+    uint32_t pc, sp;  // where the guest thread was when its fiber was left
+    bool in_use;
+    bool finished;
+};
+
+HostThread s_host_threads[32];
+PsxFiber* s_main_fiber;
+bool s_shares_stack_default = true;
+
+void record_context(const CPUState* cpu, uint8_t kind, uint32_t tcb, uint32_t resume_pc) {
+    g_thread_ctx_ring[g_thread_ctx_ring_seq % THREAD_CTX_RING_SIZE] = {
+        .sequence = g_thread_ctx_ring_seq,
+        .frame = uint32_t(s_frame_count),
+        .kind = kind,
+        .tcb = tcb,
+        .resume_pc = resume_pc,
+        .sp = cpu->gpr[GPR_SP],
+        .ra = cpu->gpr[GPR_RA],
+        .sr = cpu->cop0[COP0_SR],
+        .epc = cpu->cop0[COP0_EPC]};
+    g_thread_ctx_ring_seq++;
+}
+
+// An address that only an interrupt delivery may hold has got into a thread's context.
+void refuse_sentinel(uint32_t resume_pc, uint32_t tcb, const char* where) {
+    if (resume_pc == PSX_EXCEPTION_SENTINEL) {
+        char text[160];
+        snprintf(text, sizeof text,
+                 "fatal: exception sentinel 0x%08X persisted in TCB 0x%08X resume PC (%s)",
+                 resume_pc, tcb, where);
+        trap_crash(text);
+    }
+}
+
+bool saves_context(uint32_t status) {
+    return status == TCB_STATUS_USED || status == TCB_STATUS_FREE;
+}
+
+// ---- Threads on one host stack ----
+
+[[noreturn]] void switch_by_escape(CPUState* cpu, uint32_t current, uint32_t target) {
+    if (saves_context(psx_tcb_state(cpu, current))) {
+        psx_save_context_to_tcb(cpu, current, cpu->gpr[GPR_RA]);
+    }
+    psx_sched_set_current_tcb(cpu, target);
+    debug_server_log_thread_event(8, cpu, current, target, 0);
+    if (parity_trace_is_armed()) {
+        parity_trace_record(PARITY_YIELD, cpu->pc, cpu->gpr[GPR_RA], cpu->gpr[GPR_SP], target,
+                            parity_rw_cb, cpu);
+    }
+    psx_scheduler_switch_thread(cpu, current, target);
+}
+
+// ---- Threads on fibers ----
+
+HostThread* find_host_thread(uint32_t tcb) {
+    for (HostThread& thread : s_host_threads) {
+        if (thread.in_use && thread.tcb == tcb) {
+            return &thread;
+        }
+    }
+    return nullptr;
+}
+
+HostThread* host_thread(uint32_t tcb) {
+    if (HostThread* thread = find_host_thread(tcb)) {
+        return thread;
+    }
+    for (HostThread& thread : s_host_threads) {
+        if (!thread.in_use) {
+            thread = {};
+            thread.tcb = tcb;
+            thread.in_use = true;
+            return &thread;
+        }
+    }
+    trap_crash("BIOS thread fiber table full");
+}
+
+// Frees a fiber that no thread runs on or goes back to.
+void discard_fiber(PsxFiber* fiber) {
+    const bool needed = std::any_of(
+        std::begin(s_host_threads), std::end(s_host_threads), [=](const HostThread& thread) {
+            return thread.fiber == fiber || thread.return_fiber == fiber;
+        });
+    if (fiber && fiber != s_main_fiber && fiber != psx_fiber_current() && !needed) {
+        psx_fiber_destroy(fiber);
+    }
+}
+
+// Whether the guest thread still is where its fiber was left. The kernel may have opened another
+// thread in its place, and a handler may have let it run on another one's fiber.
+bool waits_on_fiber(const CPUState* cpu, const HostThread& thread) {
+    return thread.fiber && !thread.finished && thread.fiber != psx_fiber_current() &&
+           cpu->read32(thread.tcb + TCB_PC) == thread.pc &&
+           cpu->read32(thread.tcb + TCB_GPR + 4 * GPR_SP) == thread.sp;
+}
+
+void resume_thread(CPUState* cpu, uint32_t tcb) {
+    if (psx_tcb_is_valid(cpu, tcb)) {
+        psx_sched_set_current_tcb(cpu, tcb);
+        psx_restore_context_from_tcb(cpu, tcb);
+    }
+}
+
+void run_guest_thread(void* argument) {
+    auto* thread = static_cast<HostThread*>(argument);
+    CPUState* const cpu = thread->cpu;
+    debug_server_log_thread_event(10, cpu, thread->tcb, 0, 0);
+    psx_sched_set_current_tcb(cpu, thread->tcb);
+    const uint32_t pc = psx_restore_context_from_tcb(cpu, thread->tcb);
+    refuse_sentinel(pc, thread->tcb, "thread_fiber_entry dispatch");
+    g_pc0_reason = 0;
+    if (pc) {
+        psx_dispatch(cpu, pc);
+    }
+    debug_server_log_thread_event(13, cpu, thread->tcb, uint32_t(g_pc0_reason), 0);
+    debug_server_log_thread_event(11, cpu, thread->tcb, 0, 0);
+    thread->finished = true;
+    if (thread->return_fiber) {
+        resume_thread(cpu, thread->return_tcb);
+        debug_server_log_thread_event(12, cpu, thread->tcb, thread->return_tcb, 0);
+        psx_fiber_switch(thread->return_fiber);
+    }
+    trap_crash("BIOS thread fiber returned with no scheduler target");
+}
+
+size_t fiber_stack_bytes() {
+    static const int kilobytes = environment_integer("PSX_FIBER_STACK_KB").value_or(1024);
+    return size_t(std::max(kilobytes, 256)) * 1024;
+}
+
+int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
+    if (!s_main_fiber && !(s_main_fiber = psx_fiber_convert_thread())) {
+        trap_crash("psx_fiber_convert_thread failed");
+    }
+    const uint32_t status = psx_tcb_state(cpu, current);
+    const bool comes_back = status == TCB_STATUS_USED;
+    HostThread* from = host_thread(current);
+    HostThread* to = host_thread(target);
+    PsxFiber* const old_from = from->fiber;
+    PsxFiber* const old_to = to->fiber;
+    from->fiber = psx_fiber_current();
+    from->cpu = cpu;
+    from->pc = cpu->gpr[GPR_RA];
+    from->sp = cpu->gpr[GPR_SP];
+    from->finished = status == TCB_STATUS_FREE;
+    if (saves_context(status)) {
+        psx_save_context_to_tcb(cpu, current, cpu->gpr[GPR_RA]);
+    }
+    if (!comes_back) {
+        debug_server_log_thread_event(6, cpu, current, target, 0);
+    }
+
+    if (!waits_on_fiber(cpu, *to)) {
+        *to = {.tcb = target, .cpu = cpu, .in_use = true};
+        to->fiber = psx_fiber_create(fiber_stack_bytes(), run_guest_thread, to);
+        if (!to->fiber) {
+            trap_crash("psx_fiber_create failed for BIOS thread");
+        }
+    }
+    to->return_fiber = from->fiber;
+    to->return_tcb = current;
+    discard_fiber(old_from);
+    if (old_to != old_from) {
+        discard_fiber(old_to);
+    }
+    psx_sched_set_current_tcb(cpu, target);
+    psx_restore_context_from_tcb(cpu, target);
+    debug_server_log_thread_event(8, cpu, current, target, 0);
+
+    const GuestNesting nesting = guest_nesting_take();
+    psx_fiber_switch(to->fiber);
+    guest_nesting_put(nesting);
+
+    if (comes_back) {
+        resume_thread(cpu, current);
+    }
+    debug_server_log_thread_event(9, cpu, current, target, 0);
+    g_pc0_reason = PC0_REASON_FIBER_RETURNED;
+    cpu->pc = 0;
+    return THREAD_SWITCH_INLINE;
+}
+
+}  // namespace
+
+uint32_t psx_sched_current_tcb(const CPUState* cpu) {
+    const uint32_t process = cpu->read32(kProcessPointer);
+    return process ? cpu->read32(process) : 0;
+}
+
+void psx_sched_set_current_tcb(CPUState* cpu, uint32_t tcb) {
+    if (const uint32_t process = cpu->read32(kProcessPointer)) {
+        cpu->write32(process, tcb);
+    }
+}
+
+int psx_tcb_is_valid(const CPUState* cpu, uint32_t tcb) {
+    const uint32_t table = cpu->read32(kTcbTable);
+    const uint32_t bytes = cpu->read32(kTcbTableBytes);
+    return table != 0 && bytes != 0 && tcb - table < bytes && (tcb - table) % TCB_BYTES == 0;
+}
+
+uint32_t psx_tcb_state(const CPUState* cpu, uint32_t tcb) {
+    return psx_tcb_is_valid(cpu, tcb) ? cpu->read32(tcb + TCB_STATUS) : 0;
+}
+
+void psx_save_context_to_tcb(CPUState* cpu, uint32_t tcb, uint32_t resume_pc) {
+    refuse_sentinel(resume_pc, tcb, "save_context_to_tcb");
+    for (uint32_t reg = 1; reg < 32; reg++) {
+        if (reg != GPR_K0) {
+            cpu->write32(tcb + TCB_GPR + 4 * reg, cpu->gpr[reg]);
+        }
+    }
+    cpu->write32(tcb + TCB_PC, resume_pc);
+    cpu->write32(tcb + TCB_HI, cpu->hi);
+    cpu->write32(tcb + TCB_LO, cpu->lo);
+    cpu->write32(tcb + TCB_SR, psx_sr_push(cpu->cop0[COP0_SR]));
+    cpu->write32(tcb + TCB_CAUSE, cpu->cop0[COP0_CAUSE]);
+    record_context(cpu, 0, tcb, resume_pc);
+    debug_server_log_thread_event(1, cpu, tcb, tcb, resume_pc);
+}
+
+uint32_t psx_restore_context_from_tcb(CPUState* cpu, uint32_t tcb) {
+    for (uint32_t reg = 1; reg < 32; reg++) {
+        if (reg != GPR_K0) {
+            cpu->gpr[reg] = cpu->read32(tcb + TCB_GPR + 4 * reg);
+        }
+    }
+    cpu->hi = cpu->read32(tcb + TCB_HI);
+    cpu->lo = cpu->read32(tcb + TCB_LO);
+    cpu->cop0[COP0_SR] = psx_sr_pop(cpu->read32(tcb + TCB_SR));
+    cpu->cop0[COP0_CAUSE] = cpu->read32(tcb + TCB_CAUSE);
+    psx_irq_refresh_cause_ip2();
+    psx_interrupts_need_check();
+    const uint32_t resume_pc = cpu->read32(tcb + TCB_PC);
+    cpu->gpr[GPR_K0] = resume_pc;  // the kernel's own return jumps through it
+    refuse_sentinel(resume_pc, tcb, "restore_context_from_tcb");
+    record_context(cpu, 1, tcb, resume_pc);
+    debug_server_log_thread_event(2, cpu, psx_sched_current_tcb(cpu), tcb, resume_pc);
+    return resume_pc;
+}
+
+int psx_is_dispatchable(uint32_t pc) {
+    return pc != 0 && pc != PSX_EXCEPTION_SENTINEL;
+}
+
+int psx_sched_change_thread(CPUState* cpu, uint32_t target) {
+    const bool shares_stack = psx_hle_scheduler_enabled();
+    if (!shares_stack) {
+        ds_note_thread_switch();
+    }
+    const uint32_t current = psx_sched_current_tcb(cpu);
+    debug_server_log_thread_event(3, cpu, current, target, 0);
+    if (!psx_tcb_is_valid(cpu, current) || !psx_tcb_is_valid(cpu, target)) {
+        debug_server_log_thread_event(4, cpu, current, target, 0);
+        return THREAD_SWITCH_REFUSED;
+    }
+    if (target == current) {
+        debug_server_log_thread_event(5, cpu, current, target, 0);
+        g_pc0_reason = PC0_REASON_SAME_THREAD;
+        cpu->pc = 0;
+        return THREAD_SWITCH_INLINE;
+    }
+    if (psx_tcb_state(cpu, target) != TCB_STATUS_USED) {
+        debug_server_log_thread_event(7, cpu, current, target, 0);
+        return THREAD_SWITCH_REFUSED;
+    }
+    if (overlay_loader_shadow_native_thread_switch_bail()) {
+        return THREAD_SWITCH_LEAVE;
+    }
+    if (shares_stack) {
+        switch_by_escape(cpu, current, target);
+    }
+    return switch_by_fiber(cpu, current, target);
+}
+
+int psx_hle_scheduler_enabled() {
+    static const bool enabled =
+        environment_switch("PSX_HLE_SCHEDULER").value_or(s_shares_stack_default);
+    return enabled;
+}
+
+void psx_hle_scheduler_set_default(int on) {
+    s_shares_stack_default = on != 0;
+}
+
+void guest_threads_abandon_fibers() {
+    if (!s_main_fiber) {
+        return;
+    }
+    psx_fiber_landed_on(s_main_fiber);
+    for (HostThread& thread : s_host_threads) {
+        thread.return_fiber = nullptr;
+    }
+    for (HostThread& thread : s_host_threads) {
+        PsxFiber* const fiber = thread.fiber;
+        thread = {};
+        discard_fiber(fiber);
+    }
+}

@@ -1,0 +1,787 @@
+#include "core/cpu/interpreter.h"
+
+#include <iterator>
+
+#include "core/code/boundary_probe.h"
+#include "core/code/executed_code.h"
+#include "core/code/interpreter_sites.h"
+#include "core/code/mod_code_sites.h"
+#include "core/code/precise_slices.h"
+#include "core/code/ram_dispatch.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/gte.h"
+#include "core/cpu/mips_instruction.h"
+#include "core/cpu/pgxp.h"
+#include "core/cpu/traps.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/instruction_cache.h"
+#include "core/time/load_timing.h"
+#include "core/time/unit_latency.h"
+#include "guest/compiled_code.h"
+#include "mods/mod_hooks.h"
+
+// One table leads from an operation to the function that carries it out. It exists twice: plain,
+// and for instructions that hooks or precision tracking watch. What every instruction costs is
+// counted on the way there (`execute`), with a short path for the many that are nothing special.
+//
+// An instruction in a delay slot runs inside its branch. When it raises an exception, the exception
+// wins: the guest returns to the branch, and the branch takes no effect.
+
+InterpreterAbort g_interpreter_abort;
+uint64_t g_dirty_ram_aborts;
+uint64_t g_dirty_ram_insns_run;
+
+namespace {
+
+DirtyRamLoadDelay s_load_delay;
+
+constexpr uint32_t CAUSE_IN_DELAY_SLOT = 0x80000000;
+
+int execute(CPUState* cpu, Instruction in, uint32_t* next);
+
+int refuse(Instruction in, const char* reason) {
+    g_interpreter_abort = {1, in.pc(), in.word, reason};
+    g_dirty_ram_aborts++;
+    return 1;
+}
+
+int address_error(CPUState* cpu, Instruction in, uint32_t code, uint32_t address) {
+    cpu->cop0[COP0_BADVADDR] = address;
+    psx_enter_exception(cpu, code, in.epc(), in.in_delay_slot());
+    return 1;
+}
+
+// Runs the instruction after a branch. False when control is elsewhere now: the instruction raised
+// an exception or was refused, and the branch must leave cpu->pc alone.
+bool delay_slot(CPUState* cpu, uint32_t branch_pc) {
+    const uint32_t pc = branch_pc + 4;
+    const Instruction in(fetch_word(pc), pc, true);
+    if (in.transfers_control()) {
+        refuse(in, "control-transfer in delay slot");
+        return false;
+    }
+    g_dirty_ram_insns_run++;
+    uint32_t next;
+    return !execute(cpu, in, &next);
+}
+
+// --- Results ---
+
+// Each operation is a function of this form; 0: go on at *next, 1: control is at cpu->pc.
+using Handler = int (*)(CPUState* cpu, Instruction in, uint32_t* next);
+
+// `a` and `b` are the operands as precision tracking wants them.
+template <bool hooked>
+int put(CPUState* cpu, Instruction in, uint32_t reg, uint32_t value, uint32_t a, uint32_t b) {
+    if constexpr (hooked) {
+        if (g_interpreter_sites_live) {
+            value = interpreter_site_result(cpu, in.pc(), in.word, value);
+        }
+        if (g_pgxp_active) {
+            psx_pgxp_alu(cpu, in.word, value, a, b);
+        }
+    }
+    cpu->gpr[reg] = value;
+    cpu->gpr[0] = 0;
+    return 0;
+}
+
+template <bool hooked>
+int moved_to_gte(CPUState* cpu, Instruction in, uint32_t value, uint32_t address) {
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            psx_pgxp_cop2(cpu, in.word, value, address);
+        }
+    }
+    return 0;
+}
+
+// --- Arithmetic; `compute` is the operation itself ---
+
+template <bool hooked, auto compute>
+int shift_by_constant(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t value = cpu->gpr[in.rt()];
+    return put<hooked>(cpu, in, in.rd(), compute(value, in.shift()), value, in.shift());
+}
+
+template <bool hooked, auto compute>
+int shift_by_register(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t value = cpu->gpr[in.rt()];
+    const uint32_t count = cpu->gpr[in.rs()];
+    return put<hooked>(cpu, in, in.rd(), compute(value, count & 31), value, count);
+}
+
+template <bool hooked, auto compute>
+int of_registers(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t a = cpu->gpr[in.rs()];
+    const uint32_t b = cpu->gpr[in.rt()];
+    return put<hooked>(cpu, in, in.rd(), compute(a, b), a, b);
+}
+
+template <bool hooked, auto compute>
+int of_signed_immediate(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t a = cpu->gpr[in.rs()];
+    const uint32_t b = in.signed_immediate();
+    return put<hooked>(cpu, in, in.rt(), compute(a, b), a, b);
+}
+
+template <bool hooked, auto compute>
+int of_immediate(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t a = cpu->gpr[in.rs()];
+    return put<hooked>(cpu, in, in.rt(), compute(a, in.immediate()), a, in.immediate());
+}
+
+template <bool hooked, auto compute>
+int compare_registers(CPUState* cpu, Instruction in, uint32_t*) {
+    return put<hooked>(cpu, in, in.rd(), compute(cpu->gpr[in.rs()], cpu->gpr[in.rt()]), 0, 0);
+}
+
+template <bool hooked, auto compute>
+int compare_immediate(CPUState* cpu, Instruction in, uint32_t*) {
+    return put<hooked>(cpu, in, in.rt(), compute(cpu->gpr[in.rs()], in.signed_immediate()), 0, 0);
+}
+
+template <bool hooked>
+int load_upper(CPUState* cpu, Instruction in, uint32_t*) {
+    return put<hooked>(cpu, in, in.rt(), in.immediate() << 16, 0, 0);
+}
+
+constexpr auto add = [](uint32_t a, uint32_t b) { return a + b; };  // overflow does not trap here
+constexpr auto subtract = [](uint32_t a, uint32_t b) { return a - b; };
+constexpr auto both = [](uint32_t a, uint32_t b) { return a & b; };
+constexpr auto either = [](uint32_t a, uint32_t b) { return a | b; };
+constexpr auto one_of = [](uint32_t a, uint32_t b) { return a ^ b; };
+constexpr auto neither = [](uint32_t a, uint32_t b) { return ~(a | b); };
+constexpr auto less = [](uint32_t a, uint32_t b) { return uint32_t(int32_t(a) < int32_t(b)); };
+constexpr auto below = [](uint32_t a, uint32_t b) { return uint32_t(a < b); };
+constexpr auto left = [](uint32_t value, uint32_t count) { return value << count; };
+constexpr auto right = [](uint32_t value, uint32_t count) { return value >> count; };
+constexpr auto right_signed = [](uint32_t value, uint32_t count) {
+    return uint32_t(int32_t(value) >> count);
+};
+
+// --- Multiplication and division ---
+
+template <bool hooked>
+int move_from_hi(CPUState* cpu, Instruction in, uint32_t*) {
+    psx_muldiv_stall(cpu);
+    return put<hooked>(cpu, in, in.rd(), cpu->hi, cpu->hi, 0);
+}
+
+template <bool hooked>
+int move_from_lo(CPUState* cpu, Instruction in, uint32_t*) {
+    psx_muldiv_stall(cpu);
+    return put<hooked>(cpu, in, in.rd(), cpu->lo, cpu->lo, 0);
+}
+
+template <bool hooked, auto target>
+int move_to(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t value = cpu->gpr[in.rs()];
+    cpu->*target = value;
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            psx_pgxp_alu(cpu, in.word, value, value, 0);
+        }
+    }
+    return 0;
+}
+
+struct HiLo {
+    uint32_t hi, lo;
+};
+
+constexpr auto multiply_signed = [](uint32_t a, uint32_t b) {
+    const uint64_t product = uint64_t(int64_t(int32_t(a)) * int32_t(b));
+    return HiLo{uint32_t(product >> 32), uint32_t(product)};
+};
+constexpr auto multiply_unsigned = [](uint32_t a, uint32_t b) {
+    const uint64_t product = uint64_t(a) * b;
+    return HiLo{uint32_t(product >> 32), uint32_t(product)};
+};
+constexpr auto divide_signed = [](uint32_t a, uint32_t b) {
+    if (b == 0) {
+        return HiLo{a, int32_t(a) < 0 ? 1 : 0xFFFFFFFFu};
+    }
+    if (a == 0x80000000u && b == 0xFFFFFFFFu) {
+        return HiLo{0, a};
+    }
+    return HiLo{uint32_t(int32_t(a) % int32_t(b)), uint32_t(int32_t(a) / int32_t(b))};
+};
+constexpr auto divide_unsigned = [](uint32_t a, uint32_t b) {
+    return b ? HiLo{a % b, a / b} : HiLo{a, 0xFFFFFFFFu};
+};
+uint32_t division_latency(uint32_t) {
+    return PSX_DIV_LATENCY;
+}
+
+template <bool hooked, auto compute, auto latency>
+int multiply_or_divide(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t a = cpu->gpr[in.rs()];
+    const uint32_t b = cpu->gpr[in.rt()];
+    const HiLo result = compute(a, b);
+    cpu->hi = result.hi;
+    cpu->lo = result.lo;
+    psx_muldiv_set(cpu, latency(a));
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            psx_pgxp_muldiv(cpu, in.word, result.hi, result.lo, a, b);
+        }
+    }
+    return 0;
+}
+
+// --- Branches, jumps and traps ---
+
+template <bool hooked>
+int branch_if(CPUState* cpu, Instruction in, bool taken) {
+    if constexpr (hooked) {
+        if (g_interpreter_sites_live) {
+            taken = interpreter_site_branch(cpu, in.pc(), in.word, taken);
+        }
+    }
+    if (delay_slot(cpu, in.pc())) {
+        cpu->pc = taken ? in.branch_target() : in.pc() + 8;
+    }
+    return 1;
+}
+
+template <bool hooked, auto compare>
+int branch(CPUState* cpu, Instruction in, uint32_t*) {
+    const bool taken = compare(int32_t(cpu->gpr[in.rs()]), int32_t(cpu->gpr[in.rt()]));
+    return branch_if<hooked>(cpu, in, taken);
+}
+
+constexpr auto equal = [](int32_t a, int32_t b) { return a == b; };
+constexpr auto unequal = [](int32_t a, int32_t b) { return a != b; };
+constexpr auto positive = [](int32_t a, int32_t) { return a > 0; };
+constexpr auto not_positive = [](int32_t a, int32_t) { return a <= 0; };
+
+template <bool hooked>
+int branch_on_sign(CPUState* cpu, Instruction in, uint32_t*) {
+    enum : uint32_t { NOT_NEGATIVE = 1, LINKS = 16 };
+    if (in.rt() & ~(NOT_NEGATIVE | LINKS)) {
+        return refuse(in, "REGIMM rt");
+    }
+    const bool negative = int32_t(cpu->gpr[in.rs()]) < 0;
+    if (in.rt() & LINKS) {
+        cpu->gpr[GPR_RA] = in.pc() + 8;
+    }
+    return branch_if<hooked>(cpu, in, in.rt() & NOT_NEGATIVE ? !negative : negative);
+}
+
+int jump(CPUState* cpu, Instruction in, uint32_t*) {
+    if (delay_slot(cpu, in.pc())) {
+        cpu->pc = in.jump_target();
+    }
+    return 1;
+}
+
+int jump_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
+    cpu->gpr[GPR_RA] = in.pc() + 8;
+    return delay_slot(cpu, in.pc()) ? interp_call(cpu, in.pc(), in.jump_target(), 0, next) : 1;
+}
+
+int jump_register(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t target = cpu->gpr[in.rs()];
+    if (target & 3) {
+        return address_error(cpu, in, EXCEPTION_LOAD_ADDRESS, target);
+    }
+    if (delay_slot(cpu, in.pc())) {
+        cpu->pc = target;
+    }
+    return 1;
+}
+
+int jump_register_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t target = cpu->gpr[in.rs()];
+    if (target & 3) {
+        return address_error(cpu, in, EXCEPTION_LOAD_ADDRESS, target);
+    }
+    cpu->gpr[in.rd()] = in.pc() + 8;
+    cpu->gpr[0] = 0;
+    if (!delay_slot(cpu, in.pc())) {
+        return 1;
+    }
+    if (in.rd() == GPR_RA) {
+        return interp_call(cpu, in.pc(), target, 1, next);
+    }
+    cpu->pc = target;
+    return 1;
+}
+
+int system_call(CPUState* cpu, Instruction in, uint32_t*) {
+    dirty_ram_ld_delay_flush(cpu);
+    cpu->pc = in.epc();
+    if (!psx_syscall(cpu, in.code())) {
+        return 0;
+    }
+    if (in.in_delay_slot()) {
+        cpu->cop0[COP0_CAUSE] |= CAUSE_IN_DELAY_SLOT;
+    }
+    return 1;
+}
+
+int breakpoint(CPUState* cpu, Instruction in, uint32_t*) {
+    psx_break(cpu, in.code(), in.pc());
+}
+
+int nothing(CPUState*, Instruction, uint32_t*) {  // the CPU passes over unknown SPECIAL functions
+    return 0;
+}
+
+int unknown_opcode(CPUState*, Instruction in, uint32_t*) {
+    return refuse(in, "primary opcode");
+}
+
+// --- Coprocessors ---
+
+// A write to SR or Cause can make a software interrupt due at once. In a delay slot, and where the
+// caller looks after every instruction, the next check takes it.
+int take_software_interrupt(CPUState* cpu, Instruction in) {
+    const uint32_t sr = cpu->cop0[COP0_SR];
+    if (!(sr & cpu->cop0[COP0_CAUSE] & SOFTWARE_INTERRUPTS) || !(sr & SR_IEC) ||
+        in.in_delay_slot() || g_precise_mode) {
+        return 0;
+    }
+    const uint32_t resume = in.pc() + 4;
+    dirty_ram_ld_delay_flush(cpu);
+    cpu->pc = g_dirty_safe_resume_pc = resume;
+    psx_check_interrupts(cpu);
+    g_dirty_safe_resume_pc = 0;
+    return cpu->pc != 0 && cpu->pc != resume;
+}
+
+enum CoprocessorForm : uint32_t {
+    MOVE_FROM = 0,
+    CONTROL_FROM = 2,
+    MOVE_TO = 4,
+    CONTROL_TO = 6,
+    COMMAND = 16
+};
+
+template <bool hooked>
+int system_coprocessor(CPUState* cpu, Instruction in, uint32_t*) {
+    constexpr uint32_t RFE = 16;
+    switch (in.rs()) {
+        case MOVE_FROM:
+        case CONTROL_FROM:
+            cpu->load_latency = 0;
+            cpu->load_issue_reg = uint8_t(in.rt());
+            return put<hooked>(cpu, in, in.rt(), cpu->cop0[in.rd()], 0, 0);
+        case MOVE_TO:
+        case CONTROL_TO:
+            psx_mtc0(cpu, in.rd(), cpu->gpr[in.rt()]);
+            return in.rd() == COP0_SR || in.rd() == COP0_CAUSE ? take_software_interrupt(cpu, in)
+                                                               : 0;
+        case COMMAND:
+            if ((in.word & 0x3F) == RFE) {
+                psx_rfe(cpu);
+                return 0;
+            }
+            break;
+    }
+    return refuse(in, "COP0 op");
+}
+
+template <bool hooked>
+int gte(CPUState* cpu, Instruction in, uint32_t*) {
+    if (in.rs() >= COMMAND) {
+        gte_execute(cpu, in.word & 0x1FFFFFF);
+        return 0;
+    }
+    uint32_t value = cpu->gpr[in.rt()];
+    switch (in.rs()) {
+        case MOVE_FROM:
+        case CONTROL_FROM:
+            psx_gte_read(cpu, in.rt());
+            value =
+                in.rs() == MOVE_FROM ? gte_read_data(cpu, in.rd()) : gte_read_ctrl(cpu, in.rd());
+            cpu->gpr[in.rt()] = value;
+            cpu->gpr[0] = 0;
+            break;
+        case MOVE_TO:
+            psx_gte_stall(cpu);
+            gte_write_data(cpu, in.rd(), value);
+            break;
+        case CONTROL_TO:
+            psx_gte_stall(cpu);
+            gte_write_ctrl(cpu, in.rd(), value);
+            break;
+        default:
+            return refuse(in, "COP2 op");
+    }
+    return moved_to_gte<hooked>(cpu, in, value, 0);
+}
+
+// --- Loads and stores ---
+
+template <bool hooked>
+uint32_t data_address(const CPUState* cpu, Instruction in) {
+    const uint32_t address = cpu->gpr[in.rs()] + in.signed_immediate();
+    if constexpr (hooked) {
+        if (g_psx_mod_instruction_hooks) {
+            return psx_mod_memory_address(cpu, in.pc(), fetch_word(in.pc()), address);
+        }
+    }
+    return address;
+}
+
+bool is_kernel_or_rom(uint32_t pc) {
+    const uint32_t phys = pc & 0x1FFFFFFFu;
+    return phys < 0x10000u || phys - 0x1FC00000u < PSX_BIOS_ROM_BYTES;
+}
+
+// The register keeps its old value for one more instruction.
+int delay_loaded_value(CPUState* cpu, uint32_t reg, uint32_t value) {
+    if (s_load_delay.active && s_load_delay.reg != reg) {
+        dirty_ram_ld_delay_flush(cpu);
+    }
+    if (reg != 0) {
+        s_load_delay = {reg, value, 0, 1};
+    }
+    return 0;
+}
+
+template <bool hooked>
+int loaded(CPUState* cpu, Instruction in, uint32_t address, uint32_t value) {
+    if constexpr (hooked) {
+        if (g_interpreter_sites_live) {
+            value = interpreter_site_load(in.pc(), value);
+        }
+        if (g_pgxp_active) {
+            psx_pgxp_load(cpu, in.word, address, value);
+        }
+    }
+    if (is_kernel_or_rom(in.pc())) {
+        return delay_loaded_value(cpu, in.rt(), value);
+    }
+    cpu->gpr[in.rt()] = value;
+    cpu->gpr[0] = 0;
+    return 0;
+}
+
+// `read` steps the load-delay scoreboard itself; `extend` makes a word of what it read.
+template <bool hooked, auto read, uint32_t alignment, auto extend>
+int load(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    if (address & (alignment - 1)) {
+        return address_error(cpu, in, EXCEPTION_LOAD_ADDRESS, address);
+    }
+    const uint32_t value = read(cpu, address, in.rt(), 1u << in.rs());
+    return loaded<hooked>(cpu, in, address, extend(value));
+}
+
+constexpr auto as_it_is = [](uint32_t value) { return value; };
+constexpr auto signed_byte = [](uint32_t value) { return uint32_t(int32_t(int8_t(value))); };
+constexpr auto signed_half = [](uint32_t value) { return uint32_t(int32_t(int16_t(value))); };
+
+// LWL and LWR, SWL and SWR: one word at any address is a left and a right part in two aligned
+// words. `merge` takes the word in memory, the register and the byte in the word.
+constexpr auto load_left = [](uint32_t word, uint32_t old, uint32_t byte) {
+    const uint32_t shift = 24 - 8 * byte;
+    return (word << shift) | (old & ~(0xFFFFFFFFu << shift));
+};
+constexpr auto load_right = [](uint32_t word, uint32_t old, uint32_t byte) {
+    const uint32_t shift = 8 * byte;
+    return (word >> shift) | (old & ~(0xFFFFFFFFu >> shift));
+};
+constexpr auto store_left = [](uint32_t word, uint32_t value, uint32_t byte) {
+    const uint32_t shift = 24 - 8 * byte;
+    return (value >> shift) | (word & ~(0xFFFFFFFFu >> shift));
+};
+constexpr auto store_right = [](uint32_t word, uint32_t value, uint32_t byte) {
+    const uint32_t shift = 8 * byte;
+    return (value << shift) | (word & ~(0xFFFFFFFFu << shift));
+};
+
+template <bool hooked, auto merge>
+int load_part(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    const uint32_t word = psx_cyc_load_word(cpu, address & ~3u, in.rt(), 1u << in.rs());
+    return loaded<hooked>(cpu, in, address, merge(word, cpu->gpr[in.rt()], address & 3));
+}
+
+template <bool hooked>
+int stored(CPUState* cpu, Instruction in, uint32_t address, uint32_t value) {
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            psx_pgxp_store(cpu, in.word, address, value);
+        }
+    }
+    return 0;
+}
+
+template <bool hooked, auto write, uint32_t width>
+int store(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    if (address & (width - 1)) {
+        return address_error(cpu, in, EXCEPTION_STORE_ADDRESS, address);
+    }
+    uint32_t value = cpu->gpr[in.rt()] & (0xFFFFFFFFu >> (32 - 8 * width));
+    if constexpr (hooked && width == 2) {
+        if (g_interpreter_sites_live) {
+            value = interpreter_site_store(in.pc(), value);
+        }
+    }
+    g_debug_last_store_pc = in.pc();
+    (cpu->*write)(address, value);
+    return stored<hooked>(cpu, in, address, value);
+}
+
+template <bool hooked, auto merge>
+int store_part(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    const uint32_t old = cpu->read32(address & ~3u);
+    const uint32_t word = merge(old, cpu->gpr[in.rt()], address & 3);
+    g_debug_last_store_pc = in.pc();
+    cpu->write32(address & ~3u, word);
+    return stored<hooked>(cpu, in, address, word);
+}
+
+template <bool hooked>
+int load_to_gte(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    psx_gte_stall(cpu);
+    const uint32_t value = psx_cyc_lwc2_read(cpu, address);
+    gte_write_data(cpu, in.rt(), value);
+    return moved_to_gte<hooked>(cpu, in, value, address);
+}
+
+template <bool hooked>
+int store_from_gte(CPUState* cpu, Instruction in, uint32_t*) {
+    const uint32_t address = data_address<hooked>(cpu, in);
+    psx_gte_stall(cpu);
+    const uint32_t value = gte_read_data(cpu, in.rt());
+    g_debug_last_store_pc = in.pc();
+    cpu->write32(address, value);
+    if constexpr (hooked) {
+        if (g_pgxp_active) {
+            pgxp_store_gte_reg(address, in.rt());
+        }
+    }
+    return moved_to_gte<hooked>(cpu, in, value, address);
+}
+
+// --- The table ---
+
+constexpr uint8_t TIMED_LOAD = 128;  // steps the load-delay scoreboard itself
+
+template <bool hooked>
+struct OperationTable {
+    Handler handlers[uint32_t(Operation::COUNT)];
+    uint8_t roles[uint32_t(Operation::COUNT)] = {};
+
+    constexpr OperationTable() {
+        for (uint32_t i = 0; i < std::size(handlers); i++) {
+            handlers[i] = i < 64 ? nothing : unknown_opcode;
+        }
+        using enum Operation;
+        enum : uint8_t { S = ROLE_RS, T = ROLE_RT, D = ROLE_RD, RA = ROLE_RA, FORM = ROLE_BY_FORM };
+
+        set(SLL, T | D, shift_by_constant<hooked, left>);
+        set(SRL, T | D, shift_by_constant<hooked, right>);
+        set(SRA, T | D, shift_by_constant<hooked, right_signed>);
+        set(SLLV, S | T | D, shift_by_register<hooked, left>);
+        set(SRLV, S | T | D, shift_by_register<hooked, right>);
+        set(SRAV, S | T | D, shift_by_register<hooked, right_signed>);
+        set(ADD, S | T | D, of_registers<hooked, add>);
+        set(ADDU, S | T | D, of_registers<hooked, add>);
+        set(SUB, S | T | D, of_registers<hooked, subtract>);
+        set(SUBU, S | T | D, of_registers<hooked, subtract>);
+        set(AND, S | T | D, of_registers<hooked, both>);
+        set(OR, S | T | D, of_registers<hooked, either>);
+        set(XOR, S | T | D, of_registers<hooked, one_of>);
+        set(NOR, S | T | D, of_registers<hooked, neither>);
+        set(SLT, S | T | D, compare_registers<hooked, less>);
+        set(SLTU, S | T | D, compare_registers<hooked, below>);
+        set(ADDI, S | T, of_signed_immediate<hooked, add>);
+        set(ADDIU, S | T, of_signed_immediate<hooked, add>);
+        set(SLTI, S | T, compare_immediate<hooked, less>);
+        set(SLTIU, S | T, compare_immediate<hooked, below>);
+        set(ANDI, S | T, of_immediate<hooked, both>);
+        set(ORI, S | T, of_immediate<hooked, either>);
+        set(XORI, S | T, of_immediate<hooked, one_of>);
+        set(LUI, T, load_upper<hooked>);
+
+        set(MFHI, D, move_from_hi<hooked>);
+        set(MFLO, D, move_from_lo<hooked>);
+        set(MTHI, S, move_to<hooked, &CPUState::hi>);
+        set(MTLO, S, move_to<hooked, &CPUState::lo>);
+        set(MULT, S | T, multiply_or_divide<hooked, multiply_signed, psx_mult_latency_s>);
+        set(MULTU, S | T, multiply_or_divide<hooked, multiply_unsigned, psx_mult_latency_u>);
+        set(DIV, S | T, multiply_or_divide<hooked, divide_signed, division_latency>);
+        set(DIVU, S | T, multiply_or_divide<hooked, divide_unsigned, division_latency>);
+
+        set(J, 0, jump);
+        set(JAL, RA, jump_and_link);
+        set(JR, S, jump_register);
+        set(JALR, S | D, jump_register_and_link);
+        set(BEQ, S | T, branch<hooked, equal>);
+        set(BNE, S | T, branch<hooked, unequal>);
+        set(BLEZ, S, branch<hooked, not_positive>);
+        set(BGTZ, S, branch<hooked, positive>);
+        set(REGIMM, FORM, branch_on_sign<hooked>);
+        set(SYSCALL, 0, system_call);
+        set(BREAK, 0, breakpoint);
+        set(COP0, FORM, system_coprocessor<hooked>);
+        set(COP2, FORM, gte<hooked>);
+
+        set(LB, TIMED_LOAD, load<hooked, psx_cyc_load_byte, 1, signed_byte>);
+        set(LBU, TIMED_LOAD, load<hooked, psx_cyc_load_byte, 1, as_it_is>);
+        set(LH, TIMED_LOAD, load<hooked, psx_cyc_load_half, 2, signed_half>);
+        set(LHU, TIMED_LOAD, load<hooked, psx_cyc_load_half, 2, as_it_is>);
+        set(LW, TIMED_LOAD, load<hooked, psx_cyc_load_word, 4, as_it_is>);
+        set(LWL, TIMED_LOAD, load_part<hooked, load_left>);
+        set(LWR, TIMED_LOAD, load_part<hooked, load_right>);
+        set(SB, S | T, store<hooked, &CPUState::write8, 1>);
+        set(SH, S | T, store<hooked, &CPUState::write16, 2>);
+        set(SW, S | T, store<hooked, &CPUState::write32, 4>);
+        set(SWL, S | T, store_part<hooked, store_left>);
+        set(SWR, S | T, store_part<hooked, store_right>);
+        set(LWC2, S, load_to_gte<hooked>);
+        set(SWC2, S, store_from_gte<hooked>);
+    }
+
+  private:
+    constexpr void set(Operation operation, int used, Handler handler) {
+        handlers[uint32_t(operation)] = handler;
+        roles[uint32_t(operation)] = uint8_t(used);
+    }
+};
+
+constexpr OperationTable<false> PLAIN;
+constexpr OperationTable<true> HOOKED;
+
+// --- What every instruction costs ---
+
+// psx_cyc_step for a decoded instruction; returns its own cycle, 0 when an earlier load covers it.
+// Only the pending load can do that, so no other register's slot needs a look.
+inline uint32_t step_scoreboard(CPUState* cpu, Instruction in, uint32_t roles) {
+    const uint32_t pending = cpu->load_pending_reg;
+    uint8_t& overlap = cpu->load_delay[pending];
+    const uint32_t own_cycle = overlap == 0;
+    if (!own_cycle) {
+        overlap = pending != 0 && uses_register(in, roles, pending) ? 0 : overlap - 1;
+    }
+    if (cpu->load_issue_reg == CPU_NO_LOAD) {
+        cpu->load_last_reg = CPU_NO_LOAD;
+    } else {
+        psx_cyc_retire(cpu, cpu->load_issue_reg);
+    }
+    return own_cycle;
+}
+
+bool hooks_live() {
+    return (g_psx_mod_instruction_hooks | uint32_t(g_psx_mod_immediate_live) |
+            uint32_t(g_psx_draw_distance_clamp_live) | uint32_t(g_interpreter_sites_live) |
+            uint32_t(g_pgxp_active)) != 0;
+}
+
+void clamp_draw_distance(CPUState* cpu, Instruction in) {
+    const DrawDistanceSite* site = psx_draw_distance_clamp_find(in.pc(), in.word);
+    if (site && psx_game_address_in_text(in.pc()) && int32_t(cpu->gpr[site->reg]) > site->maximum) {
+        cpu->gpr[site->reg] = uint32_t(site->maximum);
+    }
+}
+
+int execute_hooked(CPUState* cpu, Instruction in, uint32_t* next) {
+    if (g_psx_mod_instruction_hooks) {
+        psx_mod_instruction(cpu, in.pc(), in.word);
+    }
+    if (g_psx_mod_immediate_live) {
+        in.word = psx_mod_immediate_patch(in.pc(), in.word);
+    }
+    if (g_psx_draw_distance_clamp_live) {
+        clamp_draw_distance(cpu, in);
+    }
+    return HOOKED.handlers[uint32_t(in.operation())](cpu, in, next);
+}
+
+// Leaves nothing out.
+__attribute__((noinline)) int execute_fully(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t operation = uint32_t(in.operation());
+    executed_code_note_instruction(in.pc());
+    psx_icache_fetch(cpu, in.pc());
+    uint32_t roles = PLAIN.roles[operation];
+    if (roles & ROLE_BY_FORM) {
+        roles = roles_by_form(in);
+    }
+    if (!(roles & TIMED_LOAD) && step_scoreboard(cpu, in, roles)) {
+        psx_native_span_charge(1);
+    }
+    return hooks_live() ? execute_hooked(cpu, in, next) : PLAIN.handlers[operation](cpu, in, next);
+}
+
+// While a loaded value waits for its register.
+__attribute__((noinline)) int execute_in_load_delay(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t reg = s_load_delay.reg;
+    const Operation operation = in.operation();
+    const bool merges =
+        (operation == Operation::LWL || operation == Operation::LWR) && in.rt() == reg;
+    if (s_load_delay.stepped || merges) {
+        dirty_ram_ld_delay_flush(cpu);
+    } else if (written_register(in) == reg) {
+        dirty_ram_ld_delay_discard();  // what is written after the load stays
+    } else {
+        s_load_delay.stepped = 1;
+    }
+    return execute_fully(cpu, in, next);
+}
+
+// Most instructions ran before, are in the cache, and nothing is due or watching.
+bool is_nothing_special(uint32_t pc) {
+    return g_psx_icache_tv[(pc >> 2) & (PSX_ICACHE_SLOTS - 1)] == pc && executed_code_knows(pc) &&
+           psx_cycle_count + 1 < psx_next_service_cycle && g_psx_charge_gates.any == 0 &&
+           !s_load_delay.active && !hooks_live();
+}
+
+int execute(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t operation = uint32_t(in.operation());
+    const uint32_t roles = PLAIN.roles[operation];
+    *next = in.pc() + 4;
+    if (PSX_LIKELY(is_nothing_special(in.pc()) && !(roles & ROLE_BY_FORM))) {
+        if (!(roles & TIMED_LOAD)) {
+            psx_cycle_count += step_scoreboard(cpu, in, roles);
+        }
+        return PLAIN.handlers[operation](cpu, in, next);
+    }
+    return s_load_delay.active ? execute_in_load_delay(cpu, in, next)
+                               : execute_fully(cpu, in, next);
+}
+
+}  // namespace
+
+int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next) {
+    return execute(cpu, {word, pc}, next);
+}
+
+uint32_t fetch_word_slow(uint32_t address) {
+    uint32_t word = 0;
+    psx_peek_word(address & ~3u, &word);
+    return word;
+}
+
+void dirty_ram_ld_delay_flush(CPUState* cpu) {
+    if (s_load_delay.active) {
+        cpu->gpr[s_load_delay.reg & 31] = s_load_delay.value;
+        cpu->gpr[0] = 0;
+        s_load_delay.active = s_load_delay.stepped = 0;
+    }
+}
+
+void dirty_ram_ld_delay_discard(void) {
+    s_load_delay = {};
+}
+
+void dirty_ram_ld_delay_save(DirtyRamLoadDelay* out) {
+    if (out) {
+        *out = s_load_delay;
+    }
+}
+
+void dirty_ram_ld_delay_restore(const DirtyRamLoadDelay* in) {
+    if (in) {
+        s_load_delay = *in;
+    }
+}

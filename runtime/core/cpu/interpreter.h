@@ -1,0 +1,60 @@
+// Executes single guest instructions with everything that compiled code does around them: guest
+// time, load delays, the instruction cache, traps, the GTE. Hooks that change single instructions
+// act here and nowhere else. Runs of instructions are the business of core/code/ram_dispatch.h and
+// core/code/precise_slices.h. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+#include <string.h>
+
+#include "core/memory/memory_bus.h"
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// Runs the word fetched from `pc`, a branch together with its delay slot.
+// 0: go on at *next. 1: control moved to cpu->pc, or the instruction was refused.
+int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next);
+
+// The instruction word at a guest address in RAM or ROM; 0 elsewhere.
+uint32_t fetch_word_slow(uint32_t address);
+
+static inline uint32_t fetch_word(uint32_t address) {
+    if ((address & 0x1F800003u) != 0) {
+        return fetch_word_slow(address);
+    }
+    uint32_t word;
+    memcpy(&word, g_psx_ram + (address & g_psx_ram_mask), sizeof word);
+    return word;
+}
+
+// The last refused instruction. A refusal sets `active`; whoever runs instructions reads it after
+// each and clears it.
+typedef struct InterpreterAbort {
+    uint8_t active;
+    uint32_t pc;
+    uint32_t word;
+    const char* reason;  // constant text
+} InterpreterAbort;
+
+extern InterpreterAbort g_interpreter_abort;
+extern uint64_t g_dirty_ram_aborts;
+extern uint64_t g_dirty_ram_insns_run;  // delay slots, and whatever callers add for their own runs
+
+// --- Loads that reach their register one instruction late ---
+// Only kernel and ROM code sees this; elsewhere the loaded value is there at once.
+
+typedef struct DirtyRamLoadDelay {
+    uint32_t reg;
+    uint32_t value;
+    uint32_t stepped;  // the instruction after the load has run
+    uint32_t active;
+} DirtyRamLoadDelay;
+
+void dirty_ram_ld_delay_flush(CPUState* cpu);  // the value reaches its register now
+void dirty_ram_ld_delay_discard(void);
+void dirty_ram_ld_delay_save(DirtyRamLoadDelay* out);
+void dirty_ram_ld_delay_restore(const DirtyRamLoadDelay* in);
+
+PSX_C_END

@@ -1,0 +1,341 @@
+#include "core/cpu/interrupt_checks.h"
+
+#include <algorithm>
+
+#include "core/code/load_store_shadow.h"
+#include "core/code/precise_slices.h"
+#include "core/code/ram_dispatch.h"
+#include "core/cpu/exception_state.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/guest_threads.h"
+#include "core/cpu/interrupts.h"
+#include "core/time/fast_path_gates.h"
+#include "core/time/frozen_time.h"
+#include "core/time/idle_skip.h"
+#include "debug/hooks.h"
+#include "gpu/vblank.h"
+#include "netplay/netplay.h"
+#include "state/rewind.h"
+#include "state/save_slots.h"
+#include "state/selfcheck.h"
+#include "support/c_results.h"
+
+// Most checks find nothing, and nothing can change before the next device event. After such a pass
+// blocks of generated code pass their checks over until then (`psx_quiet_until`).
+
+uint64_t g_nestgate_depth, g_nestgate_rfepend, g_nestgate_escreason, g_nestgate_iec;
+
+using namespace exceptions;
+
+namespace {
+
+constexpr uint64_t kMaintenanceCycles = 0x20000;  // guest time between two polls for requests
+
+uint32_t pending_software(const CPUState* cpu) {
+    return cpu->cop0[COP0_CAUSE] & cpu->cop0[COP0_SR] & SOFTWARE_INTERRUPTS;
+}
+
+bool takes_lines(const CPUState* cpu) {
+    return (cpu->cop0[COP0_SR] & (SR_IEC | SR_IM2)) == (SR_IEC | SR_IM2);
+}
+
+uint32_t latched_pc() {
+    return g_dirty_safe_resume_pc ? g_dirty_safe_resume_pc : s.compiled_resume_pc;
+}
+
+void latch_check() {
+    s.last_check_pc = latched_pc();
+    s.last_check_cycle = psx_cycle_count;
+}
+
+// ---- Maintenance ----
+
+// Requests that wait for a safe point. Most of them leave by a long jump when they act.
+void poll_requests(CPUState* cpu, uint32_t pc) {
+    savestate_poll(cpu, pc);
+    psx_netplay_poll_snap(cpu, pc);
+    psx_selfcheck_poll(cpu, pc);
+    psx_rewind_poll(cpu, pc);
+}
+
+void maintain(CPUState* cpu) {
+    if (psx_cycle_count >= s.next_maintenance || g_psx_savestate_pending) {
+        s.next_maintenance = psx_cycle_count + kMaintenanceCycles;
+        poll_requests(cpu, latched_pc());
+        debug_server_poll(0);
+    }
+}
+
+// This pass found nothing, and so will the next ones until a device is due or something else calls
+// for a check.
+void let_blocks_pass() {
+    if (g_psx_charge_gates.any == 0 && !g_psx_precise_slice && !psx_netplay_active() &&
+        !g_psx_savestate_pending && !g_code_watches_armed) {
+        psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
+    }
+}
+
+// ---- Decisions ----
+
+void note_block_reason(BlockReason reason) {
+    if (reason != s.last_block_reason) {
+        s.last_block_reason = reason;
+        if (reason > BLOCK_DELIVERED) {
+            event_ring_record(EVENT_IRQ_GATE, reason & 0xFF);
+        }
+    }
+}
+
+bool nested_delivery_blocked(const CPUState* cpu) {
+    uint64_t* reason = s.depth >= 2                     ? &g_nestgate_depth
+                       : g_rfe_escape_pending           ? &g_nestgate_rfepend
+                       : g_exc_escape_reason            ? &g_nestgate_escreason
+                       : !(cpu->cop0[COP0_SR] & SR_IEC) ? &g_nestgate_iec
+                                                        : nullptr;
+    if (reason) {
+        ++*reason;
+        s.blocked++;
+    }
+    return reason != nullptr;
+}
+
+void decide_and_deliver(CPUState* cpu) {
+    s.passes.decisions++;
+    const bool line = pending_lines() != 0;
+    const bool software = pending_software(cpu) != 0;
+    const uint32_t sr = cpu->cop0[COP0_SR];
+    if (!line && !software) {
+        note_block_reason(BLOCK_NOTHING);
+        return;
+    }
+    if (g_psx_in_exception && nested_delivery_blocked(cpu)) {
+        note_block_reason(BLOCK_NESTED);
+        return;
+    }
+    if (s.holdoff_until) {
+        if (psx_cycle_count < s.holdoff_until) {
+            note_block_reason(BLOCK_HOLDOFF);
+            return;
+        }
+        s.holdoff_until = 0;
+    }
+    if (!(sr & SR_IEC)) {
+        note_block_reason(BLOCK_IEC);
+        return;
+    }
+    if (!(line && (sr & SR_IM2)) && !software) {
+        note_block_reason(BLOCK_MASKED);
+        return;
+    }
+    deliver(cpu);
+}
+
+// Everything that a check may have to do, for the cases that the short ways leave over.
+void check_in_full(CPUState* cpu) {
+    latch_check();
+    s.passes.total++;
+    interrupts_service_scheduled_events();
+    if (!pending_lines()) {
+        psx_idle_note_check(cpu, s.last_check_pc);
+    }
+    if (!g_psx_in_exception) {
+        poll_requests(cpu, s.last_check_pc);
+        if (s.deferred.pending && psx_hle_scheduler_enabled()) {
+            perform_deferred_switch(cpu);
+        }
+    }
+    s.passes.since_vblank++;
+    if (i_stat != s.last_istat) {
+        s.last_istat = i_stat;
+        event_ring_record(EVENT_ISTAT_CHANGE, 0);
+    }
+}
+
+void check(CPUState* cpu) {
+    if (!g_psx_in_exception && g_psx_savestate_pending) {
+        savestate_poll(cpu, latched_pc());
+    }
+    s.passes.all++;
+    const bool undisturbed = !g_psx_in_exception && !s.deferred.pending;
+    if (undisturbed && pending_lines() && !takes_lines(cpu)) {
+        s.passes.masked++;
+        maintain(cpu);
+        let_blocks_pass();
+        return;
+    }
+    if (g_psx_in_exception && !(cpu->cop0[COP0_SR] & SR_IEC)) {
+        let_blocks_pass();
+        return;
+    }
+    if (undisturbed && !pending_lines() && !pending_software(cpu)) {
+        if (psx_idle_skip_is_enabled()) {
+            latch_check();
+            psx_idle_note_check(cpu, s.last_check_pc);
+        }
+        if (!pending_lines()) {
+            s.passes.idle++;
+            maintain(cpu);
+            let_blocks_pass();
+            return;
+        }
+    }
+
+    g_ls_suppress_record++;
+    if (undisturbed && pending_lines()) {
+        latch_check();
+        s.passes.total++;
+        maintain(cpu);
+    } else {
+        check_in_full(cpu);
+    }
+    decide_and_deliver(cpu);
+    g_ls_suppress_record--;
+}
+
+// With a netplay session the frontend step that a VBlank owes is made at a check, around which
+// nothing is delivered. Two of the game's waiting loops are left alone while only a VBlank waits.
+void check_in_netplay(CPUState* cpu) {
+    latch_check();
+    const bool may_present = !g_psx_in_exception && !s.deferred.pending;
+    bool needed = false;
+    if (may_present) {
+        gpu_vblank_flush_present();
+        needed = psx_interrupt_delivery_needed(cpu);
+    }
+    const bool waits_for_vblank = s.last_check_pc == 0x800768C8 || s.last_check_pc == 0x8006CD54;
+    if (g_psx_in_exception || !waits_for_vblank || (i_stat & i_mask) != 1u << IRQ_VBLANK) {
+        check(cpu);
+    }
+    if (needed) {
+        gpu_vblank_flush_present();
+    }
+}
+
+}  // namespace
+
+void psx_check_interrupts(CPUState* cpu) {
+    if (g_psx_guest_time_frozen) {
+        return;
+    }
+    if (psx_cycle_count >= psx_next_service_cycle) {  // a port was written since the last charge
+        psx_devices_service_to_now();
+    }
+    psx_netplay_active() ? check_in_netplay(cpu) : check(cpu);
+}
+
+void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc) {
+    const uint32_t outer = s.compiled_resume_pc;
+    s.compiled_resume_pc = resume_pc;
+    psx_check_interrupts(cpu);
+    s.compiled_resume_pc = outer;
+}
+
+int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
+    cpu->pc = 0;
+    psx_check_interrupts_at(cpu, next_pc);
+    if (same_address(cpu->pc, next_pc)) {
+        cpu->pc = 0;
+    }
+    return cpu->pc != 0;
+}
+
+int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
+    return s.last_check_cycle == psx_cycle_count && same_address(s.last_check_pc, pc);
+}
+
+int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
+    return !psx_interrupts_checked_at_current_cycle(pc) &&
+           psx_check_interrupts_at_block_end(cpu, pc);
+}
+
+int psx_interrupt_is_due(const CPUState* cpu) {
+    return !g_psx_in_exception && (cpu->cop0[COP0_SR] & SR_IEC) &&
+           (pending_software(cpu) || (pending_lines() && takes_lines(cpu)));
+}
+
+int psx_interrupt_delivery_needed(const CPUState* cpu) {
+    if (g_psx_guest_time_frozen) {
+        return 0;
+    }
+    if (s.deferred.pending) {
+        s.tests.forced++;
+        return 1;
+    }
+    uint64_t* refusal = nullptr;
+    if (!pending_lines()) {
+        refusal = &s.tests.nothing;
+    } else if (!takes_lines(cpu)) {
+        refusal = &s.tests.masked;
+    } else if (psx_cycle_count < s.holdoff_until) {
+        refusal = &s.tests.holdoff;
+    } else if (g_psx_in_exception && (s.depth > 1 || g_rfe_escape_pending || g_exc_escape_reason)) {
+        refusal = &s.tests.nested;
+    }
+    ++*(refusal ? refusal : &s.tests.deliverable);
+    return refusal == nullptr;
+}
+
+void psx_irq_arm_compiled_resume_pc(uint32_t pc) {
+    if (pc != 0 && pc % 4 == 0) {
+        s.last_check_pc = pc;
+        s.compiled_resume_pc = pc;
+    }
+}
+
+void psx_irq_clear_resume_latches() {
+    s.last_check_pc = 0;
+    s.compiled_resume_pc = 0;
+    s.last_check_cycle = NEVER_CHECKED;
+}
+
+uint32_t psx_last_irq_check_pc() {
+    return s.last_check_pc;
+}
+
+uint32_t psx_compiled_irq_resume_pc() {
+    return s.compiled_resume_pc;
+}
+
+uint64_t psx_last_irq_check_cycle() {
+    return s.last_check_cycle;
+}
+
+void interrupt_checks_note_vblank() {
+    s.passes.since_vblank = 0;
+}
+
+uint64_t psx_interrupt_total_checks() {
+    return s.passes.total;
+}
+
+void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
+                         uint32_t* in_exception, uint64_t* holdoff_cycles, uint64_t* taken,
+                         uint64_t* blocked) {
+    set_result(total_checks, s.passes.total);
+    set_result(checks_since_vblank, s.passes.since_vblank);
+    set_result(in_exception, uint32_t(g_psx_in_exception));
+    set_result(holdoff_cycles,
+               s.holdoff_until > psx_cycle_count ? s.holdoff_until - psx_cycle_count : 0);
+    set_result(taken, s.taken);
+    set_result(blocked, s.blocked);
+}
+
+void psx_interrupt_delivery_diag(uint64_t* forced, uint64_t* deliverable, uint64_t* nothing,
+                                 uint64_t* masked, uint64_t* holdoff, uint64_t* nested) {
+    *forced = s.tests.forced;
+    *deliverable = s.tests.deliverable;
+    *nothing = s.tests.nothing;
+    *masked = s.tests.masked;
+    *holdoff = s.tests.holdoff;
+    *nested = s.tests.nested;
+}
+
+void psx_interrupt_check_path_diag(uint64_t* passes, uint64_t* masked, uint64_t* idle,
+                                   uint64_t* total, uint64_t* decisions, uint64_t* deliveries) {
+    *passes = s.passes.all;
+    *masked = s.passes.masked;
+    *idle = s.passes.idle;
+    *total = s.passes.total;
+    *decisions = s.passes.decisions;
+    *deliveries = s.taken;
+}

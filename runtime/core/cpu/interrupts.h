@@ -1,0 +1,82 @@
+// The console's interrupt controller, and the events that guest time itself brings: the VBlank of
+// every frame and the SPU's sample events. Devices raise their lines here;
+// core/cpu/interrupt_checks.h decides when the CPU takes them. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+enum {
+    IRQ_VBLANK = 0,
+    IRQ_GPU = 1,
+    IRQ_CDROM = 2,
+    IRQ_DMA = 3,
+    IRQ_TIMER0 = 4,
+    IRQ_TIMER1 = 5,
+    IRQ_TIMER2 = 6,
+    IRQ_SIO = 7,  // pads and memory cards
+    IRQ_SIO1 = 8,
+    IRQ_SPU = 9,
+    IRQ_LIGHTPEN = 10
+};
+
+#define IRQ_LINES 0x7FFu
+#define PSX_VBLANK_CYCLES_NTSC 564480u
+#define PSX_VBLANK_CYCLES_PAL 677376u
+#define PSX_SPU_SAMPLE_CYCLES 768u
+
+PSX_C_BEGIN
+
+extern uint32_t g_psx_vblank_cycles;  // cycles of a frame; set with the video timing
+extern uint64_t g_vblank_raise_count;
+
+// `source` tells the device trace who asked.
+void psx_irq_raise(uint32_t line, uint32_t source);
+
+// After every change of I_STAT or I_MASK: Cause shows the CPU whether an enabled line is pending.
+void psx_irq_refresh_cause_ip2(void);
+void psx_irq_set_cause_ptr(uint32_t* cause);
+
+// A guest write to I_MASK; `mask` holds the bits that the access reaches, `width` its bits.
+void interrupt_write_mask_masked(uint32_t value, uint32_t mask, uint32_t width);
+
+void interrupts_init(void);
+void interrupts_resync_after_restore(void);
+
+// ---- VBlank ----
+
+void interrupts_advance_cycles(uint32_t cycles);
+void interrupts_service_scheduled_events(void);  // raises every VBlank that is due
+
+// Cycles until the next VBlank can be raised. One that falls due in an interrupt handler or during
+// a memory-card transfer is held back: 0xFFFFFFFF, or the end of the card's patience.
+uint32_t interrupts_cycles_to_vblank(void);
+
+uint32_t interrupts_get_cycles_since_vblank(void);
+void interrupts_set_cycles_since_vblank(uint32_t cycles);
+
+// Cycles until any enabled interrupt can be raised.
+uint32_t cycles_to_next_event(void);
+
+// ---- SPU sample events: the sound is kept up to date while the guest waits for an SPU interrupt
+
+void psx_set_midframe_audio_pump(void (*pump)(void));
+uint32_t psx_spu_sample_event_cycles_to_next(void);
+void psx_spu_sample_event_service(void);
+
+typedef struct SpuSampleEventStats {
+    uint64_t queries, enabled_queries;
+    uint64_t rejected_off, rejected_no_pump, rejected_spu_irq_off;
+    uint64_t service_checks, enabled_services;
+    uint64_t pumps;
+} SpuSampleEventStats;
+
+extern SpuSampleEventStats g_spu_sample_events;
+
+// ---- Comparing two runs ----
+
+uint64_t interrupts_cosim_hash(uint64_t hash);
+void interrupts_cosim_dump(uint32_t* cycles_since_vblank, uint32_t* in_exception);
+
+PSX_C_END

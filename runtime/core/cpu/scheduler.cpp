@@ -1,0 +1,174 @@
+#include "core/cpu/scheduler.h"
+
+#include <csetjmp>
+#include <cstdio>
+
+#include "codegen/overlay_loader.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/guest_nesting.h"
+#include "core/cpu/guest_threads.h"
+#include "core/cpu/interrupts.h"
+#include "core/cpu/traps.h"
+#include "core/time/cycles.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "guest/bios_backends.h"
+#include "mods/mod_hooks.h"
+#include "state/rollback_hooks.h"
+
+SchedEscapeRecord g_sched_escape_ring[SCHED_RING_SIZE];
+uint32_t g_sched_escape_seq;
+
+namespace {
+
+struct Scheduler {
+    jmp_buf loop;
+    bool running;
+    bool lobby_requested;
+    bool top_level_resume;  // the guest goes on where a state load left it
+    bool check_on_resume;
+
+    uint32_t escape_code;
+    uint32_t escape_pc;
+    uint32_t return_tcb;  // the thread that switched last, to go back to when the other one returns
+} s;
+
+void record_switch(const CPUState* cpu, uint32_t current, uint32_t target) {
+    g_sched_escape_ring[g_sched_escape_seq % SCHED_RING_SIZE] = {.sequence = g_sched_escape_seq,
+                                                                 .frame = uint32_t(s_frame_count),
+                                                                 .kind = 1,
+                                                                 .current_tcb = current,
+                                                                 .target_tcb = target,
+                                                                 .escape_pc = s.escape_pc,
+                                                                 .pc = cpu->pc,
+                                                                 .ra = cpu->gpr[GPR_RA],
+                                                                 .sp = cpu->gpr[GPR_SP]};
+    g_sched_escape_seq++;
+}
+
+// A long jump has arrived: everything that guest code had raised on the abandoned host stack ends.
+void land() {
+    guest_nesting_take();
+    psx_snapshot_host_call_reset();
+    const PsxModEntryContext no_hook = {};
+    mod_runtime_function_entry_context_restore(&no_hook);
+    overlay_loader_shadow_scheduler_escape_fixup();
+    psx_in_device_service = 0;
+    guest_threads_abandon_fibers();
+}
+
+// Where the guest goes on: at a recorded address, or in the thread that is current.
+uint32_t next_address(CPUState* cpu) {
+    if (s.escape_code == SCHED_RESUME_AT && s.escape_pc) {
+        const uint32_t pc = s.escape_pc;
+        cpu->pc = pc;
+        s.escape_code = SCHED_RUN_THREAD;
+        psx_irq_arm_compiled_resume_pc(pc);
+        if (s.check_on_resume) {
+            s.check_on_resume = false;
+            if (psx_check_interrupts_dispatch_entry(cpu, pc)) {
+                return cpu->pc;
+            }
+        }
+        return pc;
+    }
+    s.escape_code = SCHED_RUN_THREAD;
+    const uint32_t tcb = psx_sched_current_tcb(cpu);
+    if (psx_tcb_is_valid(cpu, tcb)) {
+        cpu->pc = psx_restore_context_from_tcb(cpu, tcb);
+        if (!psx_is_dispatchable(cpu->pc)) {
+            char text[112];
+            snprintf(text, sizeof text,
+                     "scheduler: TCB 0x%08X has non-dispatchable resume PC 0x%08X", tcb, cpu->pc);
+            trap_crash(text);
+        }
+    }
+    return cpu->pc;
+}
+
+// The running thread's code returned. False when nothing is left to run.
+bool has_more_to_run(CPUState* cpu) {
+    const uint32_t tcb = s.return_tcb;
+    const uint32_t current = psx_sched_current_tcb(cpu);
+    if (tcb != current && psx_tcb_is_valid(cpu, tcb)) {
+        s.return_tcb = 0;
+        psx_sched_set_current_tcb(cpu, tcb);
+        s.escape_code = SCHED_SWITCH;
+        record_switch(cpu, current, tcb);
+        return true;
+    }
+    uint32_t pc = 0;
+    if (psx_netplay_rb_recover_null_pc(cpu, &pc) && pc) {
+        s.escape_code = SCHED_RESUME_AT;
+        s.escape_pc = pc;
+        return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+void psx_scheduler_run(CPUState* cpu) {
+    s.running = true;
+    s.escape_code = SCHED_RUN_THREAD;
+    s.return_tcb = 0;
+    if (setjmp(s.loop)) {
+        land();
+    }
+    while (s.escape_code < SCHED_END) {
+        psx_dispatch(cpu, next_address(cpu));
+        if (!has_more_to_run(cpu)) {
+            s.escape_code = SCHED_END;
+        }
+    }
+    s.running = false;
+    if (s.escape_code == SCHED_FATAL) {
+        trap_crash("scheduler: structured FATAL escape");
+    }
+}
+
+void psx_scheduler_escape(uint32_t code, uint32_t resume_pc) {
+    s.escape_code = code;
+    s.escape_pc = resume_pc;
+    longjmp(s.loop, 1);
+}
+
+void psx_scheduler_switch_thread(const CPUState* cpu, uint32_t from, uint32_t to) {
+    s.return_tcb = from;
+    record_switch(cpu, from, to);
+    psx_scheduler_escape(SCHED_SWITCH, 0);
+}
+
+void psx_scheduler_resume_at(uint32_t pc) {
+    if (!psx_is_dispatchable(pc)) {
+        char text[112];
+        snprintf(text, sizeof text, "savestate restore: non-dispatchable resume PC 0x%08X", pc);
+        trap_crash(text);
+    }
+    s.top_level_resume = true;
+    s.check_on_resume = true;
+    psx_scheduler_escape(SCHED_RESUME_AT, pc);
+}
+
+int psx_scheduler_top_level_resume_active() {
+    return s.top_level_resume;
+}
+
+void psx_scheduler_top_level_resume_clear() {
+    s.top_level_resume = false;
+}
+
+void psx_request_return_to_lobby() {
+    s.lobby_requested = true;
+    if (s.running) {
+        psx_scheduler_escape(SCHED_LOBBY, 0);
+    }
+}
+
+int psx_return_to_lobby_requested() {
+    return s.lobby_requested;
+}
+
+void psx_clear_return_to_lobby() {
+    s.lobby_requested = false;
+}

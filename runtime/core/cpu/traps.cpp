@@ -1,0 +1,194 @@
+#include "core/cpu/traps.h"
+
+#include <cstdio>
+
+#include "core/cpu/exceptions.h"
+#include "core/cpu/guest_threads.h"
+#include "core/cpu/interrupts.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "guest/dispatch_state.h"
+#include "support/c_results.h"
+
+BailFirst g_bail_first;
+RaTripwire g_ra_tripwire;
+
+namespace {
+
+enum : uint32_t {
+    SYSCALL_ENTER_CRITICAL = 1,
+    SYSCALL_LEAVE_CRITICAL = 2,
+    SYSCALL_CHANGE_THREAD = 3
+};
+
+struct BailEntry {
+    uint32_t site_ra, wild_pc, site_sp, guest_sp;
+    uint64_t count;  // 0: free
+    uint32_t frame;
+};
+
+constexpr uint32_t kLedgerSize = 1024;
+constexpr uint32_t kLedgerProbes = 16;
+BailEntry s_ledger[kLedgerSize];
+uint32_t s_ledger_distinct;
+
+// The kernel's own way back to a thread: every register, k0 too.
+void load_whole_context(CPUState* cpu, uint32_t tcb) {
+    cpu->pc = psx_restore_context_from_tcb(cpu, tcb);
+    cpu->gpr[GPR_K0] = cpu->read32(tcb + TCB_GPR + 4 * GPR_K0);
+}
+
+// The kernel has no thread to change to, or the handler changed it itself: go on with the current
+// thread's context, without one return from the exception.
+int return_to_current_thread(CPUState* cpu) {
+    if (const uint32_t tcb = psx_sched_current_tcb(cpu)) {
+        load_whole_context(cpu, tcb);
+        if (psx_get_in_exception()) {
+            g_exc_escape_reason = EXC_ESCAPE_STATE;
+            g_rfe_escape_pending = 0;
+            psx_exception_longjmp();
+        }
+    } else {
+        cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
+        cpu->pc = cpu->cop0[COP0_EPC];
+    }
+    return 1;
+}
+
+int change_thread(CPUState* cpu, uint32_t target) {
+    const bool in_handler = psx_get_in_exception();
+    debug_server_log_thread_event(in_handler ? 24 : 20, cpu, psx_sched_current_tcb(cpu), target,
+                                  cpu->pc);
+    if (in_handler) {
+        return return_to_current_thread(cpu);
+    }
+    const int outcome = psx_sched_change_thread(cpu, target);
+    return outcome == THREAD_SWITCH_REFUSED ? return_to_current_thread(cpu) : outcome;
+}
+
+int raise_syscall_exception(CPUState* cpu) {
+    if (cpu->read32(0x80000080) == 0) {
+        char text[128];
+        snprintf(text, sizeof text, "SYSCALL %u with no handler @ PC=0x%08X", cpu->gpr[GPR_A0],
+                 cpu->pc);
+        trap_crash(text);
+    }
+    psx_enter_exception(cpu, EXCEPTION_SYSCALL, cpu->pc, 0);
+    return 1;
+}
+
+}  // namespace
+
+int psx_syscall(CPUState* cpu, uint32_t) {
+    uint32_t& sr = cpu->cop0[COP0_SR];
+    switch (cpu->gpr[GPR_A0]) {
+        case SYSCALL_ENTER_CRITICAL:
+            cpu->gpr[GPR_V0] = sr & SR_IEC;
+            sr &= ~SR_IEC;
+            break;
+        case SYSCALL_LEAVE_CRITICAL:
+            sr |= SR_IEC | SR_IM2;
+            break;
+        case SYSCALL_CHANGE_THREAD:
+            return change_thread(cpu, cpu->gpr[GPR_A1]);
+        default:
+            return raise_syscall_exception(cpu);
+    }
+    psx_interrupts_need_check();
+    g_pc0_reason = PC0_REASON_CRITICAL_SECTION;
+    cpu->pc = 0;
+    return 0;
+}
+
+void psx_break(CPUState*, uint32_t code, uint32_t pc) {
+    char text[128];
+    snprintf(text, sizeof text, "BREAK @ PC=0x%08X, code=0x%05X", pc, code);
+    trap_crash(text);
+}
+
+void psx_arith_overflow(CPUState* cpu) {
+    char text[128];
+    snprintf(text, sizeof text, "OVERFLOW @ PC=0x%08X", cpu->pc);
+    trap_crash(text);
+}
+
+void psx_unaligned_access(CPUState* cpu, uint32_t address, uint32_t pc) {
+    constexpr uint32_t kCallbackTable = 0x800DFEE0;
+    char text[1024];
+    int length =
+        snprintf(text, sizeof text,
+                 "ADEL: addr=0x%08X PC=0x%08X ra=0x%08X v0=0x%08X a0=0x%08X t9=0x%08X (hit #%d)\n"
+                 "  Callback table at 0x%08X:",
+                 address, pc, cpu->gpr[GPR_RA], cpu->gpr[GPR_V0], cpu->gpr[GPR_A0],
+                 cpu->gpr[GPR_T9], 1, kCallbackTable);
+    for (uint32_t i = 0; i < 11; i++) {
+        length += snprintf(text + length, sizeof text - size_t(length), " [%u]=0x%08X", i,
+                           cpu->read32(kCallbackTable + 4 * i));
+    }
+    snprintf(text + length, sizeof text - size_t(length),
+             "\n  Mask=0x%08X s0=0x%08X s1=0x%08X s2=0x%08X", cpu->read32(0x800DFF0C), cpu->gpr[16],
+             cpu->gpr[17], cpu->gpr[18]);
+    trap_crash(text);
+}
+
+void trap_crash(const char* message) {
+    if (FILE* file = fopen("psx_crash.txt", "w")) {
+        fprintf(file, "%s\n", message);
+        fclose(file);
+    }
+    psx_fatal_halt(message);
+}
+
+void psx_bail_record(uint32_t site_ra, uint32_t site_sp, uint32_t wild_pc, uint32_t guest_sp) {
+    if (!g_bail_first.latched) {
+        g_bail_first = {.latched = 1,
+                        .site_ra = site_ra,
+                        .wild_pc = wild_pc,
+                        .site_sp = site_sp,
+                        .guest_sp = guest_sp,
+                        .frame = uint32_t(s_frame_count),
+                        .in_exception = uint32_t(psx_get_in_exception())};
+    }
+    const uint32_t hash = (site_ra * 433) ^ (wild_pc * 567);
+    for (uint32_t probe = 0; probe < kLedgerProbes; probe++) {
+        BailEntry& entry = s_ledger[(hash + probe) % kLedgerSize];
+        if (entry.count == 0) {
+            entry = {site_ra, wild_pc, site_sp, guest_sp, 1, uint32_t(s_frame_count)};
+            s_ledger_distinct++;
+            return;
+        }
+        if (entry.site_ra == site_ra && entry.wild_pc == wild_pc) {
+            entry.count++;
+            return;
+        }
+    }
+    s_ledger[hash % kLedgerSize].count++;  // no room: the first one stands for it
+}
+
+void psx_bail_ledger_top(uint32_t* site_ra, uint32_t* wild_pc, uint32_t* site_sp,
+                         uint32_t* guest_sp, uint64_t* count, uint32_t* distinct) {
+    BailEntry top = {};
+    for (const BailEntry& entry : s_ledger) {
+        if (entry.count > top.count) {
+            top = entry;
+        }
+    }
+    set_result(site_ra, top.site_ra);
+    set_result(wild_pc, top.wild_pc);
+    set_result(site_sp, top.site_sp);
+    set_result(guest_sp, top.guest_sp);
+    set_result(count, top.count);
+    set_result(distinct, s_ledger_distinct);
+}
+
+void psx_ra_tripwire(const CPUState* cpu, uint32_t previous_ra, uint32_t pc, uint32_t site) {
+    if (!g_ra_tripwire.latched && cpu->gpr[GPR_RA] == 1 && previous_ra != 1) {
+        g_ra_tripwire = {.latched = 1,
+                         .site = site,
+                         .pc = pc,
+                         .previous_ra = previous_ra,
+                         .frame = uint32_t(s_frame_count),
+                         .in_exception = uint32_t(psx_get_in_exception()),
+                         .sp = cpu->gpr[GPR_SP]};
+    }
+}

@@ -1,0 +1,141 @@
+// The guest's address map: RAM, scratchpad, BIOS ROM, the mod arenas and the device ports. Guest
+// code reaches it through the six callbacks of CPUState; DMA, mods and debug tools call the same
+// functions. Devices are at the current guest cycle whenever a port is touched. No access fails:
+// what nobody decodes reads 0 and swallows stores. Emulation thread only.
+// Generated C code includes this file.
+#pragma once
+
+#include <stdint.h>
+
+#include "core/code/code_coherence.h"
+#include "core/time/fast_path_gates.h"
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+#define PSX_RAM_CAPACITY 0x800000u
+#define PSX_RAM_BYTES_CONSOLE 0x200000u
+#define PSX_SCRATCHPAD_BYTES 1024u
+#define PSX_BIOS_ROM_BYTES 0x80000u
+#define PSX_SR_ISOLATE_CACHE (1u << 16)
+
+PSX_C_BEGIN
+
+// ---- Storage ----
+
+// An access may begin at the last byte: a few spare bytes follow.
+extern uint8_t g_psx_ram[PSX_RAM_CAPACITY + 4];
+extern uint32_t g_psx_ram_size;  // bytes in use: 2 MiB, or 8 MiB in the large memory mode
+extern uint32_t g_psx_ram_mask;  // size - 1
+extern uint8_t g_psx_scratchpad[PSX_SCRATCHPAD_BYTES];
+
+// Whether a load at this guest address may read `g_psx_ram` itself. RAM outside the usual segments
+// is left to the bus.
+static inline int psx_ram_load_is_direct(uint32_t address) {
+    return PSX_LIKELY((address & 0x5F800000u) == 0 && g_psx_load_gates.any == 0);
+}
+
+// Whether a store at this guest address may write `g_psx_ram` itself: nobody looks at stores now,
+// the cache is not isolated, and the page holds nothing but data.
+static inline int psx_ram_store_is_direct(uint32_t sr, uint32_t address) {
+    return PSX_LIKELY((address & 0x5F800000u) == 0 && (sr & PSX_SR_ISOLATE_CACHE) == 0 &&
+                      (g_psx_load_gates.any | g_psx_store_gates.any) == 0 &&
+                      g_code_page_interest[(address & g_psx_ram_mask) >> CODE_PAGE_SHIFT] == 0);
+}
+
+// The same for an aligned access of `width` bytes to the scratchpad, where games keep the stack of
+// their busiest functions.
+static inline int psx_scratchpad_load_is_direct(uint32_t address, uint32_t width) {
+    return (address & (0x7FFFFC00u | (width - 1))) == 0x1F800000u && g_psx_load_gates.any == 0;
+}
+
+static inline int psx_scratchpad_store_is_direct(uint32_t sr, uint32_t address, uint32_t width) {
+    return psx_scratchpad_load_is_direct(address, width) && g_psx_store_gates.any == 0 &&
+           (sr & PSX_SR_ISOLATE_CACHE) == 0;
+}
+
+uint8_t* memory_get_ram_ptr(void);
+uint8_t* memory_get_scratchpad_ptr(void);
+const uint8_t* memory_get_bios_rom_ptr(void);
+uint32_t memory_get_ram_bytes(void);
+uint32_t memory_get_bios_checksum(void);  // wrapping sum of the loaded ROM's little-endian words
+
+// ---- Lifecycle ----
+
+// Empties RAM, scratchpad and the bus's own registers, forgets what was known about code in RAM and
+// loads the BIOS image. A file that is missing or short ends the program.
+void memory_init(const char* bios_path);
+
+// The SR register of the one CPU: its bit 16 turns stores away from memory.
+void memory_set_sr_ptr(const uint32_t* sr);
+uint32_t memory_get_sr(void);
+
+// The large memory mode begins with the next `memory_init`.
+int psx_mod_set_main_ram_8mb(int on);
+void psx_ram_reset_size_request(void);
+void psx_ram_apply_size_request(void);
+int psx_ram_8mb_active(void);
+
+void memory_clear_low_boot_scratch(void);  // the first 16 bytes of RAM
+
+// ---- The callbacks of CPUState. Reads are zero-extended ----
+
+uint32_t psx_read_word(uint32_t address);
+uint32_t psx_read_half(uint32_t address);
+uint32_t psx_read_byte(uint32_t address);
+void psx_write_word(uint32_t address, uint32_t value);
+void psx_write_half(uint32_t address, uint32_t value);
+void psx_write_byte(uint32_t address, uint32_t value);
+
+// ---- Host code ----
+
+// Stores that no guest instruction makes. They pass every hook, and no isolated cache stops them.
+void psx_host_write_word(uint32_t address, uint32_t value);
+void psx_host_write_half(uint32_t address, uint32_t value);
+void psx_host_write_byte(uint32_t address, uint32_t value);
+
+uint32_t psx_guest_read_word(uint32_t address);
+uint32_t psx_guest_read_half(uint32_t address);
+uint32_t psx_guest_read_byte(uint32_t address);
+
+// As a guest load, without the recorders. Port reads have their side effects.
+uint32_t psx_peek_word_untraced(uint32_t address);
+
+// Reads an aligned word of RAM, scratchpad or ROM without any side effect. 0 for anything else.
+// `value` may be null.
+int psx_peek_word(uint32_t address, uint32_t* value);
+
+// ---- Registers and counters that others read ----
+
+extern uint32_t i_stat;  // pending interrupt lines; raise them with psx_irq_raise
+extern uint32_t i_mask;  // enabled interrupt lines
+
+extern uint32_t g_debug_last_store_pc;  // guest code writes it just before each store
+
+extern uint64_t g_guest_store_count;  // while g_psx_stores_counted
+extern uint64_t g_mmio_access_count;
+extern uint64_t g_vblank_ack_count;
+extern uint64_t g_kseg2_ignored_reads, g_kseg2_ignored_writes;
+extern uint64_t g_io_openbus_reads, g_io_openbus_writes;
+extern int32_t g_shadow_mmio_watch;  // added to the next counter on every port access
+extern uint64_t g_shadow_mmio_hits;
+
+// While tracking is on: the last word store; address 0xFFFFFFFF after a shorter one.
+extern int32_t g_psx_track_last_store;
+extern uint32_t g_guest_last_store_addr, g_guest_last_store_val;
+
+// A change of I_MASK, for finding out who switched the card interrupt (bit 7).
+typedef struct ImaskTraceEntry {
+    uint32_t old_mask, new_mask;
+    uint32_t function;  // guest function that ran
+    uint32_t store_pc;
+    uint8_t width;  // bits of the access
+    uint8_t bit7_set, bit7_cleared;
+    uint8_t in_exception;
+} ImaskTraceEntry;
+
+#define IMASK_TRACE_SIZE 4096u
+const ImaskTraceEntry* memory_get_imask_trace(uint32_t* next_index, uint64_t* total);
+uint64_t memory_get_imask_bit7_set_count(void);
+uint64_t memory_get_imask_bit7_clear_count(void);
+
+PSX_C_END

@@ -1,0 +1,342 @@
+#include "core/memory/port_access.h"
+
+#include <cstring>
+
+#include "cdrom/cdrom_ports.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/memory/mod_memory.h"
+#include "core/memory/store_guards.h"
+#include "core/time/cycles.h"
+#include "core/time/frozen_time.h"
+#include "core/time/root_counters.h"
+#include "debug/hooks.h"
+#include "enhance/render_passes.h"
+#include "gpu/dma.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
+#include "guest/dispatch_state.h"
+#include "input/serial_port.h"
+#include "spu/spu_registers.h"
+#include "support/c_results.h"
+
+// Three kinds of device. Some have word registers, of which a shorter access sees its bytes; the
+// root counters and the SPU answer only words and halfwords, the GPU only words; the CD-ROM drive
+// and the serial port have byte registers in effect. An access that no device takes reads 0.
+
+uint32_t i_stat, i_mask;
+uint64_t g_mmio_access_count;
+uint64_t g_vblank_ack_count;
+uint64_t g_io_openbus_reads, g_io_openbus_writes;
+int32_t g_shadow_mmio_watch;
+uint64_t g_shadow_mmio_hits;
+
+namespace {
+
+constexpr uint32_t kMemoryControl = 0x1F801000;
+constexpr uint32_t kSerial = 0x1F801040;
+constexpr uint32_t kRamSize = 0x1F801060;
+constexpr uint32_t kIrqStatus = 0x1F801070;
+constexpr uint32_t kIrqMask = 0x1F801074;
+constexpr uint32_t kDma = 0x1F801080;
+constexpr uint32_t kTimers = 0x1F801100;
+constexpr uint32_t kCdrom = 0x1F801800;
+constexpr uint32_t kGp0 = 0x1F801810;
+constexpr uint32_t kGp1 = 0x1F801814;
+constexpr uint32_t kMdec = 0x1F801820;
+constexpr uint32_t kSpu = 0x1F801C00;
+constexpr uint32_t kSpuControl = 0x1F801DAA;
+constexpr uint32_t kExpansion2 = 0x1F802000;
+
+struct Ports {
+    uint32_t memory_control[16];
+    uint32_t ram_size;
+    ImaskTraceEntry imask_trace[IMASK_TRACE_SIZE];
+    uint32_t imask_trace_next;
+    uint64_t imask_trace_total;
+    uint64_t imask_bit7_sets, imask_bit7_clears;
+} s;
+
+constexpr bool within(uint32_t phys, uint32_t first, uint32_t bytes) {
+    return phys - first < bytes;
+}
+
+// Where a shorter access lies in the word register at this address.
+template <typename T>
+struct Lane {
+    explicit Lane(uint32_t phys)
+        : word(phys & ~3u), shift(8 * (phys & 3)), mask(uint32_t(T(~T(0))) << shift) {}
+    uint32_t merge(uint32_t old, uint32_t value) const {
+        return (old & ~mask) | ((value << shift) & mask);
+    }
+    uint32_t word, shift, mask;
+};
+
+void count_access() {
+    g_mmio_access_count++;
+    g_shadow_mmio_hits += uint64_t(int64_t(g_shadow_mmio_watch));
+}
+
+// What these ports show changes with events alone, and never while guest time passes between two:
+// serial port, interrupts, DMA. Games and the kernel poll them in tight loops.
+bool shows_events_only(uint32_t phys) {
+    return within(phys, kMemoryControl, kTimers - kMemoryControl);
+}
+
+// Whether the devices may stay where they are. A VBlank that a handler holds back is raised where
+// they stand when the handler ends, so they have to follow meanwhile.
+bool devices_may_wait() {
+    return psx_cycle_count < psx_next_service_cycle && !g_psx_guest_time_frozen &&
+           interrupts_cycles_to_vblank() != PSX_NO_EVENT;
+}
+
+void begin_read(uint32_t phys) {
+    if (!shows_events_only(phys) || !devices_may_wait()) {
+        psx_devices_mmio_sync(phys);
+    }
+    count_access();
+}
+
+void begin_write(uint32_t phys) {
+    psx_devices_mmio_sync(phys);
+    count_access();
+}
+
+// A write may have brought a device's next event closer than the deadline that was computed before
+// it. The next charge or check looks again.
+void events_moved() {
+    psx_next_service_cycle = 0;
+    psx_quiet_until = 0;
+}
+
+// The registers that this module keeps itself.
+uint32_t* own_register(uint32_t phys) {
+    if (within(phys, kMemoryControl, sizeof s.memory_control)) {
+        return &s.memory_control[(phys - kMemoryControl) / 4];
+    }
+    return within(phys, kRamSize, 4) ? &s.ram_size : nullptr;
+}
+
+// Word registers. False when no such register is here.
+bool read_word_register(uint32_t word, uint32_t* value) {
+    if (word == kIrqStatus) {
+        if (!g_psx_render_pass_active) {
+            sio_tick(0);
+        }
+        *value = i_stat;
+    } else if (word == kIrqMask) {
+        *value = i_mask;
+    } else if (within(word, kDma, 0x80)) {
+        *value = dma_read(word);
+    } else if (within(word, kMdec, 8)) {
+        *value = mdec_read(word);
+    } else if (const uint32_t* own = own_register(word)) {
+        *value = *own;
+    } else {
+        return false;
+    }
+    return true;
+}
+
+template <typename T>
+uint32_t decode_read(uint32_t phys) {
+    constexpr uint32_t width = sizeof(T);
+    if constexpr (width == 4) {
+        if (phys == kGp1) {
+            return gpu_read_gpustat();
+        }
+        if (phys == kGp0) {
+            return gpu_read_gpuread();
+        }
+    }
+    if (width != 2 && within(phys, kCdrom, 4)) {
+        return cdrom_read(phys);
+    }
+    if (width != 1 && within(phys, kTimers, 0x30)) {
+        return timers_read(phys);
+    }
+    if (width != 1 && within(phys, kSpu, 0x400)) {  // halfwords: a word takes two
+        return spu_read(phys) | (width == 4 ? uint32_t(spu_read(phys + 2)) << 16 : 0);
+    }
+    if (within(phys, kSerial, width == 1 ? 0x10 : 0x20)) {
+        return sio_read(width == 1 ? phys & ~3u : phys);
+    }
+    uint32_t word;
+    const Lane<T> lane(phys);
+    if ((width < 4 || lane.shift == 0) && read_word_register(lane.word, &word)) {
+        return word >> lane.shift;
+    }
+    if (width == 2 || !within(phys, kExpansion2, 0x1000)) {
+        g_io_openbus_reads++;
+    }
+    return 0;
+}
+
+template <typename T>
+uint32_t read(uint32_t phys) {
+    if (PSX_UNLIKELY(g_psx_render_pass_active) && !render_pass_mmio_read_allowed(phys, sizeof(T))) {
+        return 0;
+    }
+    begin_read(phys);
+    const T value = T(decode_read<T>(phys));
+    debug_server_trace_mmio_read(phys, value, sizeof(T));
+    return value;
+}
+
+void acknowledge_interrupts(uint32_t keep) {
+    const uint32_t before = i_stat;
+    i_stat &= keep | ~IRQ_LINES;
+    if (before & ~i_stat & (1u << IRQ_VBLANK)) {
+        g_vblank_ack_count++;
+    }
+    psx_irq_refresh_cause_ip2();
+}
+
+// Word registers; `mask` holds the bits that the store reaches. False when no register is here.
+template <typename T>
+bool write_word_register(const Lane<T>& lane, uint32_t value) {
+    const uint32_t bits = value << lane.shift;
+    if (lane.word == kIrqStatus) {
+        acknowledge_interrupts(bits | ~lane.mask);
+    } else if (lane.word == kIrqMask) {
+        interrupt_write_mask_masked(bits, lane.mask, 8 * sizeof(T));
+    } else if (within(lane.word, kDma, 0x80)) {
+        dma_write_masked(lane.word, bits, lane.mask);
+        events_moved();
+    } else if (within(lane.word, kMdec, 8)) {
+        mdec_write(lane.word, sizeof(T) == 4 ? value : lane.merge(mdec_read(lane.word), value));
+        events_moved();
+    } else if (uint32_t* own = own_register(lane.word)) {
+        *own = lane.merge(*own, value);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// A GP0 word is known by where it came from: the port itself, except for the retail BIOS's writer,
+// which has just read it from the list that a0 points behind.
+uint32_t gp0_source() {
+    constexpr uint32_t kShellWriter = 0x80050B1C;
+    if (PSX_UNLIKELY(g_debug_last_store_pc == kShellWriter) && debug_cpu_ptr &&
+        scph1001_relocated_store(kShellWriter, 0xBFC38B1C)) {
+        return psx_gpu_packet_key(debug_cpu_ptr->gpr[GPR_A0] - 4);
+    }
+    return kGp0;
+}
+
+template <typename T>
+void write(uint32_t phys, uint32_t value) {
+    constexpr uint32_t width = sizeof(T);
+    begin_write(phys);
+    debug_server_trace_mmio_write(phys, value, width);
+    if constexpr (width == 4) {
+        if (phys == kGp0) {
+            gpu_set_gp0_source(gp0_source());
+            gpu_write_gp0(value);
+            return;
+        }
+        if (phys == kGp1) {
+            gpu_write_gp1(value);
+            events_moved();
+            return;
+        }
+    }
+    const Lane<T> lane(phys);
+    if (width != 2 && within(phys, kCdrom, 4)) {
+        cdrom_write(phys, uint8_t(value));
+        events_moved();
+    } else if (within(phys, kTimers, 0x30)) {
+        timers_write(width == 1 ? lane.word : phys,
+                     width == 1 ? lane.merge(timers_read(lane.word), value) : value);
+        events_moved();
+    } else if (width != 1 && within(phys, kSpu, 0x400)) {
+        spu_write(phys, uint16_t(value));
+        if (width == 4) {
+            spu_write(phys + 2, uint16_t(value >> 16));
+        }
+        if (within(kSpuControl, phys, width)) {
+            events_moved();
+        }
+    } else if (within(phys, kSerial, 0x20)) {
+        sio_write(width == 1 ? phys & ~3u : phys, value);
+        events_moved();
+    } else if ((width < 4 || lane.shift == 0) && write_word_register(lane, value)) {
+    } else if (width == 2 || !within(phys, kExpansion2, 0x1000)) {
+        g_io_openbus_writes++;
+    }
+}
+
+}  // namespace
+
+uint32_t mmio_read32(uint32_t phys) {
+    return read<uint32_t>(phys);
+}
+
+uint32_t mmio_read16(uint32_t phys) {
+    return read<uint16_t>(phys);
+}
+
+uint32_t mmio_read8(uint32_t phys) {
+    return read<uint8_t>(phys);
+}
+
+void mmio_write32(uint32_t phys, uint32_t value) {
+    write<uint32_t>(phys, value);
+}
+
+void mmio_write16(uint32_t phys, uint32_t value) {
+    write<uint16_t>(phys, uint16_t(value));
+}
+
+void mmio_write8(uint32_t phys, uint32_t value) {
+    write<uint8_t>(phys, uint8_t(value));
+}
+
+void render_pass_mmio_write(uint32_t phys, uint32_t value, uint32_t width) {
+    width == 4   ? mmio_write32(phys, value)
+    : width == 2 ? mmio_write16(phys, value)
+                 : mmio_write8(phys, value);
+}
+
+void ports_reset() {
+    memset(s.memory_control, 0, sizeof s.memory_control);
+    s.ram_size = 0;
+    i_stat = 0;
+    i_mask = 0;
+}
+
+void interrupt_write_mask_masked(uint32_t value, uint32_t mask, uint32_t width) {
+    constexpr uint32_t kCardBit = 1u << IRQ_SIO;
+    const uint32_t old_mask = i_mask;
+    const uint32_t new_mask = (old_mask & ~mask) | (value & mask);
+    i_mask = new_mask & IRQ_LINES;
+
+    const bool card_on = new_mask & ~old_mask & kCardBit;
+    const bool card_off = old_mask & ~new_mask & kCardBit;
+    s.imask_trace[s.imask_trace_next] = {
+        old_mask, new_mask, g_debug_current_func_addr,      g_debug_last_store_pc, uint8_t(width),
+        card_on,  card_off, uint8_t(psx_get_in_exception())};
+    s.imask_trace_next = (s.imask_trace_next + 1) % IMASK_TRACE_SIZE;
+    s.imask_trace_total++;
+    s.imask_bit7_sets += card_on;
+    s.imask_bit7_clears += card_off;
+
+    sio_card_handoff_on_imask(old_mask, i_mask);
+    psx_irq_refresh_cause_ip2();
+}
+
+const ImaskTraceEntry* memory_get_imask_trace(uint32_t* next_index, uint64_t* total) {
+    set_result(next_index, s.imask_trace_next);
+    set_result(total, s.imask_trace_total);
+    return s.imask_trace;
+}
+
+uint64_t memory_get_imask_bit7_set_count() {
+    return s.imask_bit7_sets;
+}
+
+uint64_t memory_get_imask_bit7_clear_count() {
+    return s.imask_bit7_clears;
+}

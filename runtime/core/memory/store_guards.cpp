@@ -1,0 +1,97 @@
+#include "core/memory/store_guards.h"
+
+#include "core/code/function_trace.h"
+#include "core/memory/memory_bus.h"
+#include "gpu/dma.h"
+#include "guest/bios_backends.h"
+#include "support/bytes.h"
+#include "support/environment.h"
+
+namespace {
+
+constexpr uint32_t kScph1001Crc32 = 0x37157331;
+
+// Instructions that store through a null pointer.
+constexpr uint32_t kNullStorePcs[] = {0xBFC04E90, 0xBFC04EF0, 0xBFC05164,
+                                      0xBFC0D634, 0x80012434, 0x800125AC};
+
+// The same in BIOS code that runs from RAM: its address there, and in the ROM.
+constexpr struct {
+    uint32_t ram_pc, rom_pc;
+} kNullStoreCopies[] = {{0x80056EB4, 0xBFC3EEB4},
+                        {0x800585E4, 0xBFC405E4},
+                        {0x80058788, 0xBFC40788},
+                        {0x80059C50, 0xBFC41C50}};
+
+uint32_t ram_word(uint32_t phys) {
+    return load_le<uint32_t>(g_psx_ram + (phys & g_psx_ram_mask));
+}
+
+bool is_null_store() {
+    for (uint32_t pc : kNullStorePcs) {
+        if (g_debug_last_store_pc == pc) {
+            return true;
+        }
+    }
+    for (const auto& copy : kNullStoreCopies) {
+        if (scph1001_relocated_store(copy.ram_pc, copy.rom_pc)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// An event control block holds class, status, specification and mode; `phys` is its status.
+bool is_delivered_card_event(uint32_t phys, uint32_t value) {
+    constexpr uint32_t kEnabled = 0x2000, kDelivered = 0x4000, kCardClass = 0xF0000011;
+    if (value != kEnabled || phys < 4 || phys > 0x7FFFF7 || ram_word(phys) != kDelivered ||
+        ram_word(phys - 4) != kCardClass || ram_word(phys + 8) != 0x2000) {
+        return false;
+    }
+    const uint32_t specification = ram_word(phys + 4);
+    return (specification == 0x4 || specification == 0x100 || specification == 0x200 ||
+            specification == 0x2000 || specification == 0x8000) &&
+           scph1001_relocated_store(0x1CE4, 0xBFC117E4);
+}
+
+}  // namespace
+
+int g_card_event_guard;
+D44Record g_d44_ring[D44_RING_SIZE];
+uint64_t g_d44_seq;
+
+int scph1001_relocated_store(uint32_t ram_pc, uint32_t rom_pc) {
+    const uint32_t phys = ram_pc & 0x1FFFFFFF;
+    return g_debug_last_store_pc == ram_pc && psx_bios_image.crc32 == kScph1001Crc32 &&
+           phys <= 0x7FFFFC &&
+           ram_word(phys) == load_le<uint32_t>(memory_get_bios_rom_ptr() + (rom_pc & 0x7FFFC));
+}
+
+void store_guards_read_switches() {
+    g_card_event_guard = EnvSwitch("PSX_VESK_CARD_EVCB_PROTECT", EnvRule::OFF_UNLESS_1).on();
+}
+
+int store_guard_drops(uint32_t phys, uint32_t value) {
+    if (!fntrace_is_game_started()) {
+        return 0;
+    }
+    // The kernel's instruction at 0xF00 clears memory from address 0 on.
+    if (phys <= 15 && scph1001_relocated_store(0xF00, 0x10A00)) {
+        return 1;
+    }
+    return (phys == 0 && is_null_store()) ||
+           (g_card_event_guard && is_delivered_card_event(phys, value));
+}
+
+void watched_word_note_store(uint32_t previous, uint32_t value) {
+    D44Record& record = g_d44_ring[g_d44_seq % D44_RING_SIZE];
+    record.sequence = g_d44_seq++;
+    record.value = value;
+    record.previous = previous;
+    record.store_pc = g_debug_last_store_pc;
+    record.dma_depth = g_dma_exec_depth;
+    record.dma_channel = g_dma_cur_ch;
+    record.dma_madr = g_dma_cur_madr;
+    record.dma_bcr = g_dma_cur_bcr;
+    record.frame = parity_host_frame();
+}

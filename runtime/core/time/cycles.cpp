@@ -1,0 +1,268 @@
+#include "core/time/cycles.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "cdrom/cdrom_ports.h"
+#include "core/code/ram_dispatch.h"
+#include "core/cpu/interpreter.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycle_scale.h"
+#include "core/time/frozen_time.h"
+#include "core/time/idle_skip.h"
+#include "core/time/root_counters.h"
+#include "gpu/dma.h"
+#include "input/serial_port.h"
+#include "state/state_file.h"
+#include "support/environment.h"
+
+// The count runs ahead of the devices. When it reaches the deadline, or when a port is touched, the
+// service sets the count back to where the devices stand and walks it forward again, event by
+// event, so that every device sees its interrupt at the exact cycle. Devices that charge cycles
+// meanwhile only add to the count.
+
+uint64_t psx_cycle_count;
+uint64_t psx_next_service_cycle;
+uint64_t psx_serviced_cycle;
+int32_t psx_in_device_service;
+uint64_t psx_quiet_until;
+PsxChargeGates g_psx_charge_gates;
+uint32_t psx_cycle_sample_period;
+void (*psx_cycle_sample_hook)(uint64_t now, uint32_t periods);
+
+namespace {
+
+constexpr uint32_t kMaxServiceDistance = 0x4000;
+constexpr uint32_t kEveryLine = 0xFFFFFFFF;  // events count whether or not their interrupt is on
+
+struct Clock {
+    uint64_t next_event;  // until here none of them needs to be asked
+    uint64_t next_sample;
+    uint64_t count_before_replay;
+    bool replaying;
+} s;
+
+uint32_t cycles_to_next_device_event() {
+    const uint32_t nearest =
+        std::min({interrupts_cycles_to_vblank(), timers_cycles_to_irq(kEveryLine),
+                  cdrom_cycles_to_irq(kEveryLine), dma_cycles_to_internal_event(),
+                  sio_cycles_to_irq(kEveryLine), psx_spu_sample_event_cycles_to_next()});
+    return std::max(nearest, 1u);
+}
+
+void advance_devices(uint32_t cycles) {
+    psx_cycle_count += cycles;
+    psx_serviced_cycle = psx_cycle_count;
+    sio_advance(cycles);
+    cdrom_advance(cycles);
+    dma_advance(cycles);
+    timers_advance(cycles);
+    interrupts_advance_cycles(cycles);
+    psx_spu_sample_event_service();
+}
+
+void walk_devices_to(uint64_t target) {
+    psx_cycle_count = psx_serviced_cycle;
+    for (;;) {
+        interrupts_service_scheduled_events();
+        if (psx_cycle_count >= target) {
+            return;
+        }
+        const uint32_t distance = cycles_to_next_device_event();
+        const uint64_t rest = target - psx_cycle_count;
+        if (distance <= rest && distance > 1) {
+            advance_devices(distance - 1);  // the event's own cycle is always a step of its own
+            advance_devices(1);
+        } else {
+            advance_devices(uint32_t(std::min<uint64_t>(distance, rest)));
+        }
+    }
+}
+
+// For finding a fault that depends on when devices are serviced: every cycle is a step of its own.
+__attribute__((cold)) void step_devices(uint32_t cycles) {
+    interrupts_service_scheduled_events();
+    for (; cycles > 0; cycles--) {
+        advance_devices(1);
+    }
+    psx_next_service_cycle = 0;
+}
+
+void call_sample_hook(uint64_t now) {
+    const uint32_t period = psx_cycle_sample_period;
+    if (period == 0 || !psx_cycle_sample_hook) {
+        return;
+    }
+    if (s.next_sample - 1 >= now + period) {  // none planned yet, or out of reach after a restore
+        s.next_sample = now + period;
+    } else if (now >= s.next_sample) {
+        const uint64_t periods = (now - s.next_sample) / period + 1;
+        s.next_sample += periods * period;
+        psx_cycle_sample_hook(now, uint32_t(std::min<uint64_t>(periods, UINT32_MAX)));
+    }
+}
+
+void plan_service() {
+    psx_next_service_cycle = s.next_event;
+    if (psx_cycle_sample_period && psx_cycle_count < s.next_sample) {
+        psx_next_service_cycle = std::min(s.next_event, s.next_sample);
+    }
+    psx_quiet_until = std::min(psx_quiet_until, psx_next_service_cycle);
+}
+
+// Whether the deadline is a sample of the cycle profile, with no device event until `cycle`.
+bool only_samples_until(uint64_t cycle) {
+    return s.next_sample == psx_next_service_cycle && s.next_sample != 0 && cycle < s.next_event &&
+           !g_psx_guest_time_frozen;
+}
+
+// Most deadlines are nothing else, and then no device needs to be asked.
+bool only_one_sample_is_due() {
+    return only_samples_until(psx_cycle_count) && psx_cycle_sample_hook &&
+           psx_cycle_count - s.next_sample < psx_cycle_sample_period;
+}
+
+void take_one_sample() {
+    const bool blocks_pass = psx_quiet_until == psx_next_service_cycle && g_idle_skip_enabled <= 0;
+    s.next_sample += psx_cycle_sample_period;
+    plan_service();
+    if (blocks_pass) {  // as nothing has happened, they go on without another check
+        psx_quiet_until = psx_next_service_cycle;
+    }
+    psx_cycle_sample_hook(psx_cycle_count, 1);
+}
+
+void reach_deadline() {
+    if (psx_in_device_service) {
+        return;
+    }
+    if (only_one_sample_is_due()) {
+        take_one_sample();
+    } else {
+        psx_devices_service_to_now();
+    }
+}
+
+}  // namespace
+
+void psx_cpu_charge(uint32_t cycles) {
+    psx_advance_cycles(psx_guest_cycles_scaled(cycles));
+}
+
+void psx_advance_cycles(uint32_t cycles) {
+    if (PSX_UNLIKELY(g_ls_replay_active)) {
+        psx_cycle_count += s.replaying ? cycles : 0;
+    } else if (PSX_UNLIKELY(g_event_step_conservative) && !g_psx_guest_time_frozen) {
+        step_devices(cycles);
+    } else {
+        psx_cycle_count += cycles;
+        if (psx_cycle_count >= psx_next_service_cycle) {
+            reach_deadline();
+        }
+    }
+}
+
+int psx_only_samples_until(uint64_t cycle) {
+    return psx_quiet_until == psx_next_service_cycle && only_samples_until(cycle);
+}
+
+void psx_devices_service_to_now() {
+    if (g_psx_guest_time_frozen) {
+        psx_frozen_time_at_deadline();
+        return;
+    }
+    if (psx_in_device_service) {
+        return;
+    }
+    psx_in_device_service = 1;
+    const uint64_t target = psx_cycle_count;
+    if (psx_serviced_cycle < target) {
+        walk_devices_to(target);
+    }
+    call_sample_hook(target);
+    psx_devices_recompute_deadline();
+    psx_in_device_service = 0;
+}
+
+void psx_devices_recompute_deadline() {
+    s.next_event = psx_cycle_count + std::min(cycles_to_next_device_event(), kMaxServiceDistance);
+    plan_service();
+}
+
+void psx_devices_mmio_sync(uint32_t) {
+    if (psx_cycle_count >= psx_next_service_cycle || g_psx_guest_time_frozen) {
+        psx_devices_service_to_now();
+    } else if (psx_serviced_cycle != psx_cycle_count && !psx_in_device_service) {
+        // No event lies on the way, so nobody needs to be asked.
+        const uint32_t cycles = uint32_t(psx_cycle_count - psx_serviced_cycle);
+        psx_in_device_service = 1;
+        psx_cycle_count = psx_serviced_cycle;
+        advance_devices(cycles);
+        psx_in_device_service = 0;
+    }
+}
+
+uint32_t psx_idle_cycles_to_next_observable_event() {
+    uint32_t nearest = std::min({interrupts_cycles_to_vblank(), timers_cycles_to_irq(i_mask),
+                                 cdrom_cycles_to_irq(i_mask), dma_cycles_to_deliverable_irq(i_mask),
+                                 sio_cycles_to_irq(i_mask)});
+    if (i_mask & (1u << IRQ_SPU)) {
+        nearest = std::min(nearest, psx_spu_sample_event_cycles_to_next());
+    }
+    return std::max(nearest, 1u);
+}
+
+void psx_cycles_reset_for_boot() {
+    psx_cycle_count = 0;
+    psx_quiet_until = 0;
+    psx_next_service_cycle = 0;
+    psx_in_device_service = 0;
+    psx_serviced_cycle = 0;
+    s = {};
+    psx_idle_skip_reset();
+}
+
+void psx_event_step_conservative_env_init() {
+    g_event_step_conservative =
+        EnvSwitch("PSX_EVENT_STEP_CONSERVATIVE", EnvRule::OFF_UNLESS_1).on();
+}
+
+void psx_cycles_resync_after_restore(CPUState* cpu) {
+    psx_serviced_cycle = psx_cycle_count;
+    psx_next_service_cycle = 0;
+    psx_quiet_until = 0;
+    psx_in_device_service = 0;
+    psx_idle_skip_reset();
+    if (cpu && !g_boot_state_cpu_timing_restored) {
+        cpu->muldiv_busy_until = psx_cycle_count;
+        cpu->gte_busy_until = psx_cycle_count;
+        memset(cpu->load_delay, 0, sizeof cpu->load_delay);
+        cpu->load_pending_reg = 0;
+        cpu->load_last_reg = CPU_NO_LOAD;
+        cpu->load_issue_reg = CPU_NO_LOAD;
+        cpu->load_latency = 0;
+    }
+    g_boot_state_cpu_timing_restored = 0;
+    dirty_ram_ld_delay_discard();
+    dirty_ram_irq_ambient_resync_after_restore();
+}
+
+int psx_cycle_replay_begin(uint64_t cycle) {
+    if (!g_ls_replay_active || s.replaying) {
+        return 0;
+    }
+    s.count_before_replay = psx_cycle_count;
+    psx_cycle_count = cycle;
+    s.replaying = true;
+    return 1;
+}
+
+uint64_t psx_cycle_replay_end() {
+    const uint64_t reached = psx_cycle_count;
+    if (s.replaying) {
+        psx_cycle_count = s.count_before_replay;
+        s.replaying = false;
+    }
+    return reached;
+}

@@ -1,0 +1,67 @@
+// Generated code charges time and loads from RAM with a few inline instructions. Whoever must see
+// every load, store or cycle (recorders, replays, DMA) closes these gates for as long as it works,
+// by writing the names below. Each group is tested with a single comparison.
+// Emulation thread only. Generated C code includes this file.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+#define PSX_LIKELY(condition) __builtin_expect(!!(condition), 1)
+#define PSX_UNLIKELY(condition) __builtin_expect(!!(condition), 0)
+
+// Recording and replaying of guest loads and stores (core/code/load_store_shadow.h).
+enum { LS_OFF = 0, LS_RECORDING = 1, LS_REPLAYING = 2 };
+
+// Loads from RAM go through the memory bus while any of these is set.
+typedef union PsxLoadGates {
+    uint32_t any;
+    struct {
+        uint8_t shadow_mode;      // LS_...
+        uint8_t shard_recording;  // the inputs and outputs of a guest function are recorded
+        uint8_t read_watch;       // reads of watched RAM words are recorded
+        int8_t dma_depth;         // a DMA transfer moves words
+    } gate;
+} PsxLoadGates;
+
+// Stores to RAM go through the memory bus while any of these, or of the gates above, is set.
+typedef union PsxStoreGates {
+    uint32_t any;
+    struct {
+        uint8_t render_pass;   // an extra render pass keeps them to itself
+        uint8_t counted;       // idle skip looks at g_guest_store_count and the last store
+        uint8_t parity_trace;  // recorders of debug/hooks.h
+        uint8_t card_trace;
+    } gate;
+} PsxStoreGates;
+
+// Cycles are charged by function call while any of these is set.
+typedef union PsxChargeGates {
+    uint32_t any;
+    struct {
+        uint8_t shadow_replay;  // replayed code takes no time; implies shadow mode 2
+        uint8_t event_step;     // devices advance cycle by cycle
+        uint8_t scaled;         // guest code runs faster than the console's
+        uint8_t unused;
+    } gate;
+} PsxChargeGates;
+
+PSX_C_BEGIN
+
+extern PsxLoadGates g_psx_load_gates;
+extern PsxStoreGates g_psx_store_gates;
+extern PsxChargeGates g_psx_charge_gates;
+
+PSX_C_END
+
+#define g_ls_mode (g_psx_load_gates.gate.shadow_mode)
+#define g_ds_recording (g_psx_load_gates.gate.shard_recording)
+#define g_ram_read_watch_active (g_psx_load_gates.gate.read_watch)
+#define g_dma_exec_depth (g_psx_load_gates.gate.dma_depth)
+#define g_psx_render_pass_active (g_psx_store_gates.gate.render_pass)
+#define g_psx_stores_counted (g_psx_store_gates.gate.counted)
+#define g_parity_trace_armed (g_psx_store_gates.gate.parity_trace)
+#define g_card_data_writes_armed (g_psx_store_gates.gate.card_trace)
+#define g_ls_replay_active (g_psx_charge_gates.gate.shadow_replay)
+#define g_event_step_conservative (g_psx_charge_gates.gate.event_step)

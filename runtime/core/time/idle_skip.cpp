@@ -1,0 +1,328 @@
+#include "core/time/idle_skip.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "core/code/precise_slices.h"
+#include "core/cpu/exceptions.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "guest/dispatch_state.h"
+#include "netplay/netplay.h"
+#include "state/selfcheck.h"
+
+// A loop shows itself by its check point: the guest comes back there with the same registers, or
+// with one of them smaller by one, after the same number of cycles, having stored nothing and
+// touched no port. After four equal rounds the rest of the waiting is skipped. At check points that
+// the game's configuration names, the counter may stand in memory instead, and the loop may contain
+// other check points.
+//
+// Following the guest from check to check slows it down. When many checks in a row show no loop,
+// the next ones are let pass: a loop that waits is still there a little later.
+
+int g_idle_skip_enabled = -1;
+int g_idle_skip_ext = -1;
+int g_idle_note_suppress;
+uint64_t g_idle_skip_count, g_idle_skip_cycles;
+uint32_t g_idle_skip_last_pc, g_idle_skip_last_quantum;
+
+namespace {
+
+constexpr uint32_t kMaxRoundCycles = 0x8000;
+constexpr uint64_t kMaxSkipCycles = 1200000;
+constexpr uint32_t kRoundsBeforeSkip = 3;
+constexpr int kMaxCheckPointsInLoop = 8;
+constexpr int kChecksWithoutLoop = 64;
+constexpr uint64_t kLookAwayCycles = 4096;
+
+// What a round changes: nothing, one register, or too much to be a waiting loop.
+constexpr int kNoCounter = -1;
+constexpr int kNoLoop = -2;
+
+// What is known of the guest each time it comes to the candidate.
+struct Visit {
+    uint64_t cycle, stores, ports;
+    uint32_t gpr[32], hi, lo;
+    bool stored;  // one word, during the round before
+    uint32_t store_address, store_value;
+};
+
+struct Round {
+    uint32_t cycles;
+    int counter;  // register number, kNoCounter or kNoLoop
+    bool memory_counter;
+    int check_points;  // others that were passed on the way
+
+    bool operator==(const Round&) const = default;
+};
+
+constexpr Round kUnknownRound = {0, kNoLoop, false, 0};
+
+struct IdleSkip {
+    uint32_t candidate;  // 0: none
+    bool armed;          // `visit` is complete
+    int check_points;
+    Visit visit;
+    Round round = kUnknownRound;
+    uint32_t equal_rounds;
+    int checks_without_loop;
+    uint64_t looks_away_until;
+
+    bool audited_only;
+    int site_count;
+    uint32_t sites[PSX_IDLE_COUNTER_SITES];
+    void (*write)(uint32_t address, uint32_t value);
+    int32_t* tracking;
+    const uint32_t* stored_address;
+    const uint32_t* stored_value;
+} s;
+
+bool switched_on(int* enabled, const char* variable) {
+    if (*enabled < 0) {
+        const char* value = getenv(variable);
+        *enabled = value && value[0] == '1';
+    }
+    return *enabled != 0;
+}
+
+bool must_not_skip() {
+    return psx_netplay_active() || psx_selfcheck_enabled();
+}
+
+bool is_site(uint32_t pc) {
+    return std::find(s.sites, s.sites + s.site_count, pc) != s.sites + s.site_count;
+}
+
+void track_stores(bool on) {
+    if (s.tracking) {
+        *s.tracking = on;
+    }
+}
+
+void forget_candidate() {
+    s.candidate = 0;
+    s.armed = false;
+    s.check_points = 0;
+    s.equal_rounds = 0;
+}
+
+void note_counters() {
+    s.visit.cycle = psx_cycle_count;
+    s.visit.stores = g_guest_store_count;
+    s.visit.ports = g_mmio_access_count;
+}
+
+void start_candidate(uint32_t pc) {
+    forget_candidate();
+    if (++s.checks_without_loop > kChecksWithoutLoop) {
+        s.checks_without_loop = 0;
+        s.looks_away_until = psx_cycle_count + kLookAwayCycles;
+        g_psx_stores_counted = 0;
+        return;
+    }
+    s.candidate = pc;
+    s.round = kUnknownRound;
+    note_counters();
+}
+
+void note_visit(const CPUState* cpu, bool stored) {
+    memcpy(s.visit.gpr, cpu->gpr, sizeof s.visit.gpr);
+    s.visit.hi = cpu->hi;
+    s.visit.lo = cpu->lo;
+    s.visit.stored = stored;
+    if (stored) {
+        s.visit.store_address = *s.stored_address;
+        s.visit.store_value = *s.stored_value;
+    }
+    s.check_points = 0;
+    note_counters();
+}
+
+// Which register counts down by one.
+int find_counter(const CPUState* cpu) {
+    if (cpu->hi != s.visit.hi || cpu->lo != s.visit.lo) {
+        return kNoLoop;
+    }
+    int counter = kNoCounter;
+    for (int reg = 1; reg < 32; reg++) {
+        if (cpu->gpr[reg] != s.visit.gpr[reg]) {
+            if (counter != kNoCounter || cpu->gpr[reg] != s.visit.gpr[reg] - 1) {
+                return kNoLoop;
+            }
+            counter = reg;
+        }
+    }
+    return counter;
+}
+
+// The round that has just ended; kUnknownRound when it is none of a waiting loop.
+Round measure(const CPUState* cpu, bool stored) {
+    const uint32_t cycles = uint32_t(psx_cycle_count - s.visit.cycle);
+    const int counter = find_counter(cpu);
+    if (counter == kNoLoop || stored != s.visit.stored || cycles == 0 || cycles > kMaxRoundCycles) {
+        return kUnknownRound;
+    }
+    if (stored) {
+        const uint32_t value = *s.stored_value;
+        if (*s.stored_address != s.visit.store_address || value <= 1 ||
+            s.visit.store_value != value + 1 ||
+            (counter != kNoCounter && cpu->gpr[counter] != value)) {
+            return kUnknownRound;
+        }
+    }
+    return {cycles, counter, stored, s.check_points};
+}
+
+// Whole rounds up to the next event that could end the waiting.
+uint32_t rounds_to_skip(const CPUState* cpu) {
+    psx_devices_service_to_now();
+    if (i_stat & i_mask) {
+        return 0;
+    }
+    const uint32_t cycles = s.round.cycles;
+    const uint32_t distance = psx_idle_cycles_to_next_observable_event();
+    if (cycles >= distance) {
+        return 0;
+    }
+    uint32_t rounds =
+        s.round.check_points ? (distance - 1) / cycles : (distance + cycles - 1) / cycles;
+    if (s.round.counter > 0) {
+        const uint32_t left = cpu->gpr[s.round.counter];
+        rounds = std::min(rounds, left ? left - 1 : 0);
+    }
+    if (s.round.memory_counter) {
+        rounds = std::min(rounds, s.visit.store_value - 1);
+    }
+    return uint64_t(rounds) * cycles <= kMaxSkipCycles ? rounds : 0;
+}
+
+void skip(CPUState* cpu, uint32_t rounds) {
+    if (s.round.counter > 0) {
+        cpu->gpr[s.round.counter] -= rounds;
+        s.visit.gpr[s.round.counter] -= rounds;
+    }
+    if (s.round.memory_counter) {
+        s.visit.store_value -= rounds;
+        s.write(s.visit.store_address, s.visit.store_value);
+    }
+    const uint32_t cycles = rounds * s.round.cycles;
+    g_idle_skip_count++;
+    g_idle_skip_cycles += cycles;
+    g_idle_skip_last_pc = s.candidate;
+    g_idle_skip_last_quantum = s.round.cycles;
+    psx_advance_cycles(cycles);
+    s.equal_rounds = 0;
+    note_counters();
+}
+
+bool is_ram_or_scratchpad_word(uint32_t address) {
+    return address % 4 == 0 && address < 0xC0000000 &&
+           ((address & 0x1F800000) == 0 || (address & 0x1FFFFC00) == 0x1F800000);
+}
+
+}  // namespace
+
+int psx_idle_skip_is_enabled() {
+    return !must_not_skip() && switched_on(&g_idle_skip_enabled, "PSX_IDLE_SKIP");
+}
+
+void psx_idle_note_check(CPUState* cpu, uint32_t pc) {
+    if (g_ls_replay_active || g_idle_note_suppress > 0) {
+        return;
+    }
+    if (psx_cycle_count < s.looks_away_until) {
+        return;
+    }
+    g_psx_stores_counted = psx_idle_skip_is_enabled() != 0;
+    if (!g_psx_stores_counted) {
+        if (s.audited_only) {
+            track_stores(false);
+        }
+        if (!must_not_skip()) {
+            forget_candidate();
+        }
+        return;
+    }
+    if (s.audited_only && !is_site(pc)) {
+        forget_candidate();
+        track_stores(false);
+        return;
+    }
+    if (pc == 0 || psx_get_in_exception() || g_psx_call_bail || g_precise_mode || g_ls_mode) {
+        forget_candidate();
+        return;
+    }
+
+    const bool memory_counters =
+        s.write && s.tracking && switched_on(&g_idle_skip_ext, "PSX_IDLE_SKIP_EXT");
+    track_stores(memory_counters);
+    const bool at_site = memory_counters && is_site(s.candidate ? s.candidate : pc);
+    const bool ports_quiet = g_mmio_access_count == s.visit.ports;
+    if (at_site && s.candidate && pc != s.candidate && ports_quiet &&
+        s.check_points < kMaxCheckPointsInLoop) {
+        s.check_points++;
+        return;
+    }
+
+    const uint64_t stores = g_guest_store_count - s.visit.stores;
+    const bool stored = stores == 1 && at_site && is_ram_or_scratchpad_word(*s.stored_address);
+    if (pc != s.candidate || !ports_quiet || (stores > 0 && !stored)) {
+        start_candidate(pc);
+        return;
+    }
+    if (!s.armed) {
+        s.armed = true;
+        note_visit(cpu, stored);
+        return;
+    }
+
+    const Round round = measure(cpu, stored);
+    const bool stable = round == s.round && s.equal_rounds >= kRoundsBeforeSkip;
+    s.equal_rounds = round == kUnknownRound ? 0 : round == s.round ? s.equal_rounds + 1 : 1;
+    s.checks_without_loop = round == kUnknownRound ? s.checks_without_loop + 1 : 0;
+    s.round = round;
+    note_visit(cpu, stored);
+    if (stable && round != kUnknownRound && (!round.check_points || round.memory_counter)) {
+        if (const uint32_t rounds = rounds_to_skip(cpu)) {
+            skip(cpu, rounds);
+        }
+    }
+}
+
+uint64_t psx_idle_skip_looks_away_until() {
+    return psx_idle_skip_is_enabled() ? s.looks_away_until : UINT64_MAX;
+}
+
+void psx_idle_skip_set_store_counter_sites(const uint32_t* sites, int count) {
+    s.site_count = sites ? std::clamp(count, 0, PSX_IDLE_COUNTER_SITES) : 0;
+    std::copy_n(sites, s.site_count, s.sites);
+}
+
+void psx_idle_skip_set_audited_only(int on) {
+    s.audited_only = on != 0;
+    psx_idle_skip_reset();
+    if (on) {
+        track_stores(false);
+    }
+}
+
+void psx_idle_skip_set_host_writer(void (*write)(uint32_t address, uint32_t value)) {
+    s.write = write;
+}
+
+void psx_idle_skip_set_store_tracker(int32_t* tracking, const uint32_t* address,
+                                     const uint32_t* value) {
+    const bool complete = tracking && address && value;
+    s.tracking = complete ? tracking : nullptr;
+    s.stored_address = complete ? address : nullptr;
+    s.stored_value = complete ? value : nullptr;
+}
+
+void psx_idle_skip_reset() {
+    forget_candidate();
+    s.checks_without_loop = 0;
+    s.looks_away_until = 0;
+    s.round = kUnknownRound;
+    note_counters();
+}

@@ -1,0 +1,107 @@
+#include "core/time/instruction_cache.h"
+
+#include <cstring>
+
+#include "core/time/cycles.h"
+#include "core/time/load_timing.h"
+#include "support/environment.h"
+
+uint32_t g_psx_icache_tv[PSX_ICACHE_SLOTS];
+
+namespace {
+
+// A tag that no aligned address equals.
+constexpr uint32_t kNothingCached = 1;
+constexpr uint32_t kInvalid = 2;
+constexpr uint32_t kKseg1 = 0xA0000000;
+
+enum ShadowState { SHADOW_IDLE, SHADOW_RECORDED, SHADOW_REPLAYING };
+
+struct Cache {
+    ShadowState shadow;
+    uint32_t recorded_tags[PSX_ICACHE_SLOTS];
+    uint32_t live_tags[PSX_ICACHE_SLOTS];
+} s;
+
+bool acts() {
+    return psx_icache_enabled() && (!g_ls_replay_active || s.shadow == SHADOW_REPLAYING);
+}
+
+uint32_t* line_of(uint32_t address) {
+    return &g_psx_icache_tv[(address >> 2) & (PSX_ICACHE_SLOTS - 1) & ~3u];
+}
+
+}  // namespace
+
+int psx_icache_enabled() {
+    static EnvSwitch on("PSX_ICACHE", EnvRule::ON_UNLESS_0);
+    return on.on();
+}
+
+void psx_icache_reset() {
+    for (uint32_t& tag : g_psx_icache_tv) {
+        tag = kNothingCached;
+    }
+}
+
+void psx_icache_fetch_miss(CPUState* cpu, uint32_t pc) {
+    if (!acts()) {
+        return;
+    }
+    psx_cyc_end_overlap(cpu);
+    if (pc >= kKseg1) {
+        psx_cpu_charge(4);
+        return;
+    }
+    // The line is filled from the fetched word to its end.
+    uint32_t* line = line_of(pc);
+    const uint32_t first = (pc >> 2) & 3;
+    for (uint32_t word = 0; word < 4; word++) {
+        line[word] = (pc & ~15u) | word << 2 | (word < first ? kInvalid : 0);
+    }
+    psx_cpu_charge(7 - first);
+}
+
+void psx_icache_isc_store(uint32_t cache_control, uint32_t address, uint32_t value) {
+    constexpr uint32_t kCodeCacheOn = 1u << 11, kTagTest = 1u << 2;
+    if (!acts() || !(cache_control & 7) || !(cache_control & kCodeCacheOn)) {
+        return;
+    }
+    const uint32_t valid = cache_control & kTagTest ? value << (8 * (address & 3)) : 0;
+    uint32_t* line = line_of(address);
+    for (uint32_t word = 0; word < 4; word++) {
+        line[word] = (address & ~15u) | word << 2 | (valid >> word & 1 ? 0 : kInvalid);
+    }
+}
+
+int psx_icache_shadow_record_begin() {
+    if (s.shadow != SHADOW_IDLE) {
+        return 0;
+    }
+    memcpy(s.recorded_tags, g_psx_icache_tv, sizeof g_psx_icache_tv);
+    s.shadow = SHADOW_RECORDED;
+    return 1;
+}
+
+int psx_icache_shadow_replay_begin() {
+    if (s.shadow != SHADOW_RECORDED) {
+        return 0;
+    }
+    memcpy(s.live_tags, g_psx_icache_tv, sizeof g_psx_icache_tv);
+    memcpy(g_psx_icache_tv, s.recorded_tags, sizeof g_psx_icache_tv);
+    s.shadow = SHADOW_REPLAYING;
+    return 1;
+}
+
+void psx_icache_shadow_replay_end() {
+    if (s.shadow == SHADOW_REPLAYING) {
+        psx_icache_shadow_abort();
+    }
+}
+
+void psx_icache_shadow_abort() {
+    if (s.shadow == SHADOW_REPLAYING) {
+        memcpy(g_psx_icache_tv, s.live_tags, sizeof g_psx_icache_tv);
+    }
+    s.shadow = SHADOW_IDLE;
+}

@@ -1,0 +1,138 @@
+#include "core/time/load_timing.h"
+
+#include <algorithm>
+
+#include "core/code/load_store_shadow.h"
+#include "support/bytes.h"
+#include "support/environment.h"
+
+int g_psx_load_delay = -1;
+
+namespace {
+
+EnvSwitch s_port_waits("PSX_MMIO_WAIT", EnvRule::ON_UNLESS_0);
+
+// PSX_POLL_PROOF: extra cycles for every load from RAM that takes the slow road, so that a game
+// that polls a word in RAM lets time pass.
+uint32_t poll_proof_cycles() {
+    static const int cycles = std::max(0, environment_integer("PSX_POLL_PROOF").value_or(0));
+    return uint32_t(cycles);
+}
+
+constexpr uint32_t kScratchpad = 0x1F800000;
+constexpr uint32_t kPorts = 0x1F801000;
+constexpr uint32_t kRamLatency = 3;
+
+// Ports with a latency: first address, bytes, cycles.
+constexpr struct {
+    uint32_t first, bytes, cycles;
+} kPortLatencies[] = {
+    {0x1F801810, 0x08, 1},  // GPU
+    {0x1F801820, 0x08, 1},  // MDEC
+    {0x1F801040, 0x20, 1},  // serial port
+    {0x1F801070, 0x08, 1},  // interrupt controller
+    {0x1F801080, 0x80, 1},  // DMA
+    {0x1F801000, 0x24, 1},  // memory control
+    {0x1F801100, 0x40, 1},  // root counters
+};
+
+uint32_t port_latency(uint32_t phys, uint32_t width) {
+    if (!s_port_waits.on()) {
+        return 0;
+    }
+    if (phys - 0x1F801C00 < 0x400) {
+        return width == 4 ? 36 : 16;  // SPU
+    }
+    if (phys - 0x1F801800 < 0x10) {
+        return 6 * width;  // CD-ROM
+    }
+    for (const auto& port : kPortLatencies) {
+        if (phys - port.first < port.bytes) {
+            return port.cycles;
+        }
+    }
+    return 0;
+}
+
+// Cycles that a load waits, without those of its start.
+uint32_t load_latency(uint32_t phys, uint32_t width, uint32_t extra) {
+    return extra + (phys < PSX_RAM_CAPACITY  ? kRamLatency
+                    : phys - kPorts < 0x2000 ? port_latency(phys, width)
+                                             : 0);
+}
+
+}  // namespace
+
+int psx_load_delay_read_switch() {
+    g_psx_load_delay = EnvSwitch("PSX_LOAD_DELAY", EnvRule::ON_UNLESS_0).on();
+    return g_psx_load_delay;
+}
+
+void psx_cyc_readmem(CPUState* cpu, uint32_t phys, uint32_t width, uint32_t extra, uint32_t dest) {
+    psx_cyc_end_overlap(cpu);
+    if (phys - kScratchpad < PSX_SCRATCHPAD_BYTES) {
+        cpu->load_latency = 0;
+        cpu->load_issue_reg = uint8_t(dest);
+        return;
+    }
+    cpu->load_latency = load_latency(phys, width, extra);
+    psx_cpu_charge(cpu->load_latency + (cpu->load_last_reg == CPU_NO_LOAD ? 2 : 0));
+    cpu->load_issue_reg = uint8_t(dest);
+    if (phys < PSX_RAM_CAPACITY && poll_proof_cycles() > 0 && !g_ls_replay_active) {
+        psx_cpu_charge(poll_proof_cycles());
+    }
+}
+
+void psx_time_load(uint32_t address, uint32_t width, uint32_t cover) {
+    const uint32_t phys = address & 0x1FFFFFFF;
+    if (phys - kScratchpad < PSX_SCRATCHPAD_BYTES) {
+        psx_time_scratchpad_load(cover);
+        return;
+    }
+    const uint32_t latency = load_latency(phys, width, 2);
+    const uint32_t due = latency - std::min(latency, cover >> 16) + (cover & 0x100 ? 2 : 0);
+    const uint32_t charged = cover & 0xFF;
+    if (due > charged) {
+        psx_cpu_charge(due - charged);
+    } else {
+        psx_take_back_cycles(charged - due);
+    }
+}
+
+void psx_cyc_load_timing(CPUState* cpu, uint32_t address, uint32_t width, uint32_t dest,
+                         uint32_t read_mask) {
+    if (psx_load_delay_enabled()) {
+        psx_cyc_step_load(cpu, dest, read_mask);
+        psx_cyc_readmem(cpu, address & 0x1FFFFFFF, width, 2, dest);
+    }
+}
+
+void psx_cyc_load_word_timing_only(CPUState* cpu, uint32_t address, uint32_t dest,
+                                   uint32_t read_mask) {
+    psx_cyc_load_timing(cpu, address, 4, dest, read_mask);
+}
+
+uint32_t psx_cyc_load_word_slow(CPUState* cpu, uint32_t address, uint32_t dest,
+                                uint32_t read_mask) {
+    psx_cyc_load_timing(cpu, address, 4, dest, read_mask);
+    return psx_read_word(address);
+}
+
+uint32_t psx_cyc_load_half_slow(CPUState* cpu, uint32_t address, uint32_t dest,
+                                uint32_t read_mask) {
+    psx_cyc_load_timing(cpu, address, 2, dest, read_mask);
+    return psx_read_half(address);
+}
+
+uint32_t psx_cyc_load_byte(CPUState* cpu, uint32_t address, uint32_t dest, uint32_t read_mask) {
+    psx_cyc_load_timing(cpu, address, 1, dest, read_mask);
+    return psx_ram_load_is_direct(address) ? g_psx_ram[address & g_psx_ram_mask]
+                                           : psx_read_byte(address);
+}
+
+uint32_t psx_cyc_lwc2_read(CPUState* cpu, uint32_t address) {
+    psx_cyc_readmem(cpu, address & 0x1FFFFFFF, 4, 1, CPU_NO_LOAD);
+    return psx_ram_load_is_direct(address)
+               ? load_le<uint32_t>(g_psx_ram + (address & g_psx_ram_mask))
+               : psx_read_word(address);
+}

@@ -1,0 +1,60 @@
+// The multiply/divide unit and the GTE work beside the CPU. Their results are readable after a
+// latency; whoever needs one earlier waits. Generated code and the interpreter call this around the
+// instructions concerned. Emulation thread only. Generated C code includes this file.
+#pragma once
+
+#include <stdint.h>
+
+#include "core/time/cycle_scale.h"
+#include "core/time/cycles.h"
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+#define PSX_DIV_LATENCY 37u
+
+PSX_C_BEGIN
+
+// The multiplier takes longer the more bits its first operand has.
+static inline uint32_t psx_mult_latency_u(uint32_t rs) {
+    return rs >= 0x100000u ? 14 : rs >= 0x800u ? 10 : 7;
+}
+static inline uint32_t psx_mult_latency_s(uint32_t rs) {
+    return psx_mult_latency_u(rs ^ (uint32_t)((int32_t)rs >> 31));
+}
+
+// A multiplication or division starts.
+static inline void psx_muldiv_set(CPUState* cpu, uint32_t latency) {
+    cpu->muldiv_busy_until = psx_cycle_count + psx_guest_cycles_scaled(latency);
+}
+
+void psx_muldiv_wait(CPUState* cpu);
+
+// HI or LO is about to be read.
+static inline void psx_muldiv_stall(CPUState* cpu) {
+    if (cpu->muldiv_busy_until > psx_cycle_count) {
+        psx_muldiv_wait(cpu);
+    }
+}
+
+uint32_t psx_gte_cmd_latency(uint32_t command);
+void psx_gte_set(CPUState* cpu, uint32_t latency);  // a command starts, after the running one
+void psx_gte_wait(CPUState* cpu);                   // until the running command is done
+void psx_gte_read(CPUState* cpu, uint32_t dest);    // a register is moved to this CPU register
+
+// The same for generated code, which knows how many instructions behind the move a long wait would
+// absorb and has charged them in advance.
+void psx_gte_wait_covering(CPUState* cpu, uint32_t covers);
+static inline void psx_gte_result(CPUState* cpu, uint32_t covers) {
+    if (cpu->gte_busy_until > psx_cycle_count) {
+        psx_gte_wait_covering(cpu, covers);
+    }
+}
+
+// A register is about to be written or stored.
+static inline void psx_gte_stall(CPUState* cpu) {
+    if (cpu->gte_busy_until > psx_cycle_count) {
+        psx_gte_wait(cpu);
+    }
+}
+
+PSX_C_END

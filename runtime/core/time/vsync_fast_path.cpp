@@ -1,0 +1,303 @@
+#include "core/time/vsync_fast_path.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+
+#include "cdrom/cdrom_ports.h"
+#include "core/code/precise_slices.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interrupts.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/instruction_cache.h"
+#include "core/time/load_timing.h"
+#include "debug/hooks.h"
+#include "support/bytes.h"
+#include "support/c_results.h"
+
+uint32_t g_vsync_query_function;
+
+namespace {
+
+constexpr uint32_t kAskForCount = 0xFFFFFFFF;  // a0 of the form that only returns the frame count
+constexpr uint32_t kGpuStatus = 0x1F801814;
+constexpr uint32_t kTimer1 = 0x1F801110;
+constexpr uint32_t kMinHorizon = 65;
+constexpr uint32_t kMaxHorizon = 1200000;
+
+// Waiting loops, by the return address of their call.
+struct Sites {
+    uint32_t count;
+    uint32_t return_addresses[VSYNC_HORIZON_SITES];
+    uint64_t hits, cycles;
+
+    bool contains(uint32_t address) const {
+        return std::find(return_addresses, return_addresses + count, address) !=
+               return_addresses + count;
+    }
+    void add(uint32_t address) {
+        if (address && count < VSYNC_HORIZON_SITES && !contains(address)) {
+            return_addresses[count++] = address;
+        }
+    }
+};
+
+struct VsyncQuery {
+    // Guest variables: the frame count, pointers to the two registers, the last timer value.
+    uint32_t counter, gpustat_pointer, timer1_pointer, timer1_cache;
+    bool enabled = true;
+    bool horizon = true;
+    bool extra_horizon = true;
+    bool horizon_any;
+    Sites sites, extra_sites;
+    uint64_t calls, handled, other_mode, diagnostic, other_layout;
+} s;
+
+// What a call costs that finds the time model as the one before it left it. Waiting loops make
+// thousands of them.
+struct RepeatedCall {
+    uint32_t cycles = PSX_NO_EVENT;  // until it is known
+    uint32_t sp;
+    uint8_t
+        loads[offsetof(CPUState, load_latency) + sizeof(uint32_t) - offsetof(CPUState, load_delay)];
+
+    bool finds(const CPUState* cpu) const {
+        return cpu->gpr[GPR_SP] == sp && memcmp(loads, cpu->load_delay, sizeof loads) == 0;
+    }
+} s_repeated;
+
+constexpr uint32_t kLines[] = {0, 16, 32, 48, 64, 304, 320};  // of code that a call runs
+
+bool lines_are_cached() {
+    return std::all_of(std::begin(kLines), std::end(kLines), [](uint32_t line) {
+        const uint32_t pc = g_vsync_query_function + line;
+        return g_psx_icache_tv[(pc >> 2) & (PSX_ICACHE_SLOTS - 1)] == pc;
+    });
+}
+
+uint32_t variable(const CPUState* cpu, uint32_t address) {
+    return psx_ram_load_is_direct(address)
+               ? load_le<uint32_t>(g_psx_ram + (address & g_psx_ram_mask))
+               : cpu->read32(address);
+}
+
+// While the disc is read nothing else happens that the loop could see, so time may go on to the
+// next event at once.
+void jump_to_next_event(uint32_t return_address) {
+    const bool known = s.sites.contains(return_address);
+    const bool extra = !known && s.extra_horizon && s.extra_sites.contains(return_address);
+    if (!s.horizon || !(s.horizon_any || known || extra) || !cdrom_load_in_progress()) {
+        return;
+    }
+    uint32_t distance = cycles_to_next_event();
+    if (distance < kMinHorizon) {
+        const uint32_t disc = cdrom_cycles_to_irq(0xFFFFFFFF);
+        distance = disc >= kMinHorizon && disc != PSX_NO_EVENT ? disc : distance;
+    }
+    if (distance >= kMinHorizon && distance <= kMaxHorizon) {
+        psx_advance_cycles(distance);
+        Sites& sites = extra ? s.extra_sites : s.sites;
+        sites.hits++;
+        sites.cycles += distance;
+    }
+}
+
+// One guest register as a bit of a read mask.
+constexpr uint32_t reads(uint32_t reg) {
+    return 1u << reg;
+}
+
+void store(CPUState* cpu, uint32_t pc, uint32_t offset, uint32_t reg) {
+    psx_cyc_step(cpu, reads(GPR_SP) | reads(reg));
+    g_debug_last_store_pc = pc;
+    cpu->write32(cpu->gpr[GPR_SP] + offset, cpu->gpr[reg]);
+}
+
+// lui reg; lw reg: a global variable.
+void load_variable(CPUState* cpu, uint32_t reg, uint32_t address) {
+    psx_cyc_step(cpu, 0);
+    cpu->gpr[reg] = psx_cyc_load_word(cpu, address, reg, reads(reg));
+}
+
+void reload(CPUState* cpu, uint32_t offset, uint32_t reg) {
+    cpu->gpr[reg] = psx_cyc_load_word(cpu, cpu->gpr[GPR_SP] + offset, reg, reads(GPR_SP));
+}
+
+// The guest function, instruction by instruction, with what each costs. What it reads from the two
+// registers has no effect on this form's result, so only the time of those reads is spent. No state
+// is taken in the middle: translated code would go on from there, which takes another time. False
+// when an interrupt handler went elsewhere; the rest is the translated function's.
+bool run_body(CPUState* cpu) {
+    enum { S0 = 16, S1 = 17 };
+    const uint32_t entry = g_vsync_query_function;
+    uint32_t* const r = cpu->gpr;
+
+    psx_icache_fetch(cpu, entry);
+    load_variable(cpu, GPR_V0, s.gpustat_pointer);
+    load_variable(cpu, GPR_V1, s.timer1_pointer);
+
+    psx_icache_fetch(cpu, entry + 16);
+    psx_cyc_step(cpu, reads(GPR_SP));
+    r[GPR_SP] -= 32;
+    store(cpu, entry + 20, 24, GPR_RA);
+    store(cpu, entry + 24, 20, S1);
+    store(cpu, entry + 28, 16, S0);
+
+    psx_icache_fetch(cpu, entry + 32);
+    psx_cyc_load_word_timing_only(cpu, kGpuStatus, S0, reads(GPR_V0));
+    psx_cyc_load_word_timing_only(cpu, kTimer1, GPR_V0, reads(GPR_V1));
+    r[S0] = r[GPR_V0] = 0;
+    load_variable(cpu, GPR_V1, s.timer1_cache);
+
+    psx_icache_fetch(cpu, entry + 48);
+    psx_cyc_step(cpu, 0);
+    psx_cyc_step(cpu, reads(GPR_V0) | reads(GPR_V1));
+    r[GPR_V0] -= r[GPR_V1];
+    psx_cyc_step(cpu, reads(GPR_A0));
+    psx_cyc_step(cpu, reads(GPR_V0));
+    r[S1] = r[GPR_V0] & 0xFFFF;
+    if (psx_check_interrupts_at_block_end(cpu, entry + 64)) {
+        return false;
+    }
+
+    psx_icache_fetch(cpu, entry + 64);
+    load_variable(cpu, GPR_V0, s.counter);
+    psx_cyc_step(cpu, 0);
+    psx_cyc_step(cpu, 0);
+    if (psx_check_interrupts_at_block_end(cpu, entry + 304)) {
+        return false;
+    }
+
+    psx_icache_fetch(cpu, entry + 304);
+    reload(cpu, 24, GPR_RA);
+    reload(cpu, 20, S1);
+    reload(cpu, 16, S0);
+    psx_cyc_step(cpu, reads(GPR_SP));
+    r[GPR_SP] += 32;
+    psx_icache_fetch(cpu, entry + 320);
+    psx_cyc_step(cpu, reads(GPR_RA));
+    psx_cyc_step(cpu, 0);
+    return true;
+}
+
+// The same when nothing can happen meanwhile and the stack holds already what the function saves.
+bool repeat_body(CPUState* cpu) {
+    enum { S0 = 16, S1 = 17 };
+    uint32_t* const r = cpu->gpr;
+    const uint32_t frame = r[GPR_SP] - 32;
+    const uint64_t end = psx_cycle_count + s_repeated.cycles;
+    if ((end >= psx_quiet_until && !psx_only_samples_until(end)) || !s_repeated.finds(cpu) ||
+        !psx_ram_store_is_direct(cpu->cop0[COP0_SR], frame) || !lines_are_cached()) {
+        return false;
+    }
+    const uint8_t* saved = g_psx_ram + (frame & g_psx_ram_mask);
+    if (load_le<uint32_t>(saved + 16) != r[S0] || load_le<uint32_t>(saved + 20) != r[S1] ||
+        load_le<uint32_t>(saved + 24) != r[GPR_RA]) {
+        return false;
+    }
+    psx_native_span_charge(s_repeated.cycles);
+    r[GPR_V0] = variable(cpu, s.counter);
+    r[GPR_V1] = variable(cpu, s.timer1_cache);
+    return true;
+}
+
+bool run_and_remember(CPUState* cpu) {
+    const uint64_t begin = psx_cycle_count, quiet_until = psx_quiet_until;
+    const bool cached = lines_are_cached();
+    memcpy(s_repeated.loads, cpu->load_delay, sizeof s_repeated.loads);
+    s_repeated.sp = cpu->gpr[GPR_SP];
+    psx_snapshot_host_call_begin();
+    const bool finished = run_body(cpu);
+    psx_snapshot_host_call_end();
+    const bool undisturbed = finished && cached && psx_cycle_count < quiet_until;
+    s_repeated.cycles =
+        undisturbed && s_repeated.finds(cpu) ? uint32_t(psx_cycle_count - begin) : PSX_NO_EVENT;
+    return finished;
+}
+
+}  // namespace
+
+int psx_vsync_query_hle_run(CPUState* cpu) {
+    s.calls++;
+    if (!s.enabled || cpu->gpr[GPR_A0] != kAskForCount) {
+        s.other_mode++;
+        return 0;
+    }
+    if (g_precise_mode) {
+        s.diagnostic++;
+        return 0;
+    }
+    if (variable(cpu, s.gpustat_pointer) != kGpuStatus ||
+        variable(cpu, s.timer1_pointer) != kTimer1) {
+        s.other_layout++;
+        return 0;
+    }
+    if (psx_block_begin(cpu, g_vsync_query_function)) {
+        return 1;
+    }
+    s.handled++;
+    debug_server_code_reached(cpu, g_vsync_query_function);
+    jump_to_next_event(cpu->gpr[GPR_RA]);
+    const bool finished = repeat_body(cpu) || run_and_remember(cpu);
+    const uint32_t return_pc = cpu->gpr[GPR_RA];
+    if (finished && !psx_block_end(cpu, return_pc)) {
+        cpu->pc = return_pc;
+    }
+    return 1;
+}
+
+void psx_vsync_query_hle_configure(uint32_t function, uint32_t counter, uint32_t gpustat_pointer,
+                                   uint32_t timer1_pointer, uint32_t timer1_cache) {
+    g_vsync_query_function = function;
+    s.counter = counter;
+    s.gpustat_pointer = gpustat_pointer;
+    s.timer1_pointer = timer1_pointer;
+    s.timer1_cache = timer1_cache;
+}
+
+void psx_vsync_query_hle_set_enabled(int on) {
+    s.enabled = on != 0;
+}
+
+void psx_vsync_query_hle_set_horizon_enabled(int on) {
+    s.horizon = on != 0;
+}
+
+void psx_vsync_query_hle_set_extra_horizon_enabled(int on) {
+    s.extra_horizon = on != 0;
+}
+
+void psx_vsync_query_hle_set_horizon_any(int on) {
+    s.horizon_any = on != 0;
+}
+
+void psx_vsync_query_hle_add_event_horizon_site(uint32_t return_address) {
+    s.sites.add(return_address);
+}
+
+void psx_vsync_query_hle_add_extra_event_horizon_site(uint32_t return_address) {
+    s.extra_sites.add(return_address);
+}
+
+int psx_vsync_query_hle_stats_json(char* buffer, int size) {
+    using Count = unsigned long long;
+    return snprintf(buffer, size_t(size),
+                    "\"enabled\":%d,\"horizon_enabled\":%d,\"extra_horizon_enabled\":%d,"
+                    "\"horizon_any\":%d,\"calls\":%llu,\"handled\":%llu,\"fallback_mode\":%llu,"
+                    "\"fallback_diagnostic\":%llu,\"fallback_layout\":%llu,\"horizon_sites\":%u,"
+                    "\"horizon_hits\":%llu,\"horizon_cycles\":%llu,\"extra_horizon_sites\":%u,"
+                    "\"extra_horizon_hits\":%llu,\"extra_horizon_cycles\":%llu",
+                    s.enabled, s.horizon, s.extra_horizon, s.horizon_any, Count(s.calls),
+                    Count(s.handled), Count(s.other_mode), Count(s.diagnostic),
+                    Count(s.other_layout), s.sites.count, Count(s.sites.hits),
+                    Count(s.sites.cycles), s.extra_sites.count, Count(s.extra_sites.hits),
+                    Count(s.extra_sites.cycles));
+}
+
+void psx_vsync_query_hle_horizon_totals(uint64_t* hits, uint64_t* cycles) {
+    set_result(hits, s.sites.hits + s.extra_sites.hits);
+    set_result(cycles, s.sites.cycles + s.extra_sites.cycles);
+}

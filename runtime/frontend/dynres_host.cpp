@@ -1,5 +1,0 @@
-#include "frontend/dynres_host.h"
-
-void dynres_setup() {}
-void dynres_step() {}
-void dynres_settle() {}

@@ -1,0 +1,249 @@
+#include "frontend/menus/fallback_menu.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <string_view>
+
+#include "frontend/disc_tray.h"
+#include "frontend/menus/menu_draw_software.h"
+#include "frontend/menus/menu_model.h"
+#include "frontend/menus/savestate_menu.h"
+#include "frontend/pad_shortcuts.h"
+#include "frontend/pause_loops.h"
+#include "input/gamepad_ports.h"
+#include "input/host_keymap.h"
+#include "netplay/netplay.h"
+
+using Item = BrannicRuntimeUiItem;
+
+namespace {
+
+constexpr int WIDTH = 640, HEIGHT = 480;
+
+Item items[] = {
+    {.key = "media.disc",
+     .section = "Disc",
+     .label = "Selected disc",
+     .help = "Choose a disc, then select Insert disc and resume.",
+     .kind = MENU_RANGE,
+     .min = 1,
+     .step = 1},
+    {.key = "media.insert",
+     .section = "Disc",
+     .label = "Insert disc and resume",
+     .help = "Change the disc while keeping your game running.",
+     .kind = MENU_ACTION},
+    {.key = "system.resume",
+     .section = "Game",
+     .label = "Resume",
+     .help = "Return to your game without changing discs.",
+     .kind = MENU_ACTION},
+};
+
+struct Menu {
+    BrannicRuntimeUi* model = nullptr;
+    bool enabled = true;
+    int disc = 0;  // chosen
+    char mounted[64] = "";
+    std::array<uint32_t, WIDTH * HEIGHT> pixels;
+    uint32_t held = 0;  // gamepad buttons in the last turn
+} menu;
+
+void name_mounted_disc() {
+    if (const int disc = psx_disc_tray_mounted_disc()) {
+        std::snprintf(menu.mounted, sizeof menu.mounted, "Mounted: Disc %d", disc);
+    } else {
+        std::snprintf(menu.mounted, sizeof menu.mounted, "No disc inserted");
+    }
+}
+
+int get_value(void*, const Item*, int* value) {
+    *value = menu.disc;
+    return 1;
+}
+int set_value(void*, const Item*, int value) {
+    return psx_runtime_menu_select_disc(value);
+}
+int is_enabled(void*, const Item* item) {
+    return !std::string_view(item->key).starts_with("media.") ||
+           (psx_disc_tray_disc_count() && !psx_netplay_active());
+}
+int act(void*, const Item* item) {
+    if (std::string_view(item->key) == "media.insert") {
+        psx_runtime_menu_insert();
+    } else {
+        psx_runtime_menu_close();
+    }
+    return 0;  // whatever there is to say is said already
+}
+
+// ---- Input ----
+
+void handle_key(const SDL_KeyboardEvent& key) {
+    static constexpr struct {
+        SDL_Scancode key;
+        int input;
+    } inputs[] = {
+        {SDL_SCANCODE_BACKSPACE, MENU_INPUT_BACK}, {SDL_SCANCODE_ESCAPE, MENU_INPUT_BACK},
+        {SDL_SCANCODE_RETURN, MENU_INPUT_CONFIRM}, {SDL_SCANCODE_SPACE, MENU_INPUT_CONFIRM},
+        {SDL_SCANCODE_UP, MENU_INPUT_UP},          {SDL_SCANCODE_DOWN, MENU_INPUT_DOWN},
+        {SDL_SCANCODE_LEFT, MENU_INPUT_LEFT},      {SDL_SCANCODE_RIGHT, MENU_INPUT_RIGHT}};
+    if (!key.repeat &&
+        host_keymap_match_event(HOTKEY_OPEN_LAUNCHER, key.key, key.scancode, key.mod)) {
+        psx_runtime_menu_close();
+        return;
+    }
+    for (const auto& input : inputs) {
+        if (key.scancode == input.key) {
+            psx_runtime_menu_input(input.input, key.repeat);
+        }
+    }
+}
+
+constexpr uint32_t bit(SDL_GamepadButton button) {
+    return 1u << button;
+}
+
+bool poll_gamepad() {
+    static constexpr struct {
+        SDL_GamepadButton button;
+        int input;
+    } inputs[] = {{SDL_GAMEPAD_BUTTON_EAST, MENU_INPUT_BACK},
+                  {SDL_GAMEPAD_BUTTON_DPAD_UP, MENU_INPUT_UP},
+                  {SDL_GAMEPAD_BUTTON_DPAD_DOWN, MENU_INPUT_DOWN},
+                  {SDL_GAMEPAD_BUTTON_DPAD_LEFT, MENU_INPUT_LEFT},
+                  {SDL_GAMEPAD_BUTTON_DPAD_RIGHT, MENU_INPUT_RIGHT},
+                  {SDL_GAMEPAD_BUTTON_SOUTH, MENU_INPUT_CONFIRM}};
+    const uint32_t held = held_gamepad_buttons();
+    const uint32_t pressed = held & ~menu.held;
+    menu.held = held;
+    if (held & bit(SDL_GAMEPAD_BUTTON_BACK) && pressed & bit(SDL_GAMEPAD_BUTTON_LEFT_STICK)) {
+        psx_runtime_menu_close();
+    }
+    for (const auto& input : inputs) {
+        if (pressed & bit(input.button)) {
+            psx_runtime_menu_input(input.input, 0);
+        }
+    }
+    return pressed != 0;
+}
+
+}  // namespace
+
+void psx_runtime_menu_init() {
+    brannic_runtime_ui_destroy(menu.model);
+    menu.model = nullptr;
+    menu.enabled = true;
+    menu.disc = 0;
+    const int discs = psx_disc_tray_disc_count();
+    if (discs == 0) {
+        return;
+    }
+    items[0].max = discs;
+    const BrannicRuntimeUiDesc desc = {.title = "Game menu",
+                                       .subtitle = menu.mounted,
+                                       .items = items,
+                                       .item_count = std::size(items),
+                                       .get_value = get_value,
+                                       .set_value = set_value,
+                                       .action = act,
+                                       .enabled = is_enabled,
+                                       .system_id = "psx",
+                                       .confirm_label = "Enter / Cross",
+                                       .back_label = "Esc / Circle"};
+    menu.model = brannic_runtime_ui_create(&desc);
+}
+
+void psx_runtime_menu_set_fallback_enabled(int on) {
+    menu.enabled = on != 0;
+    if (!on) {
+        psx_runtime_menu_close();
+    }
+}
+
+int psx_runtime_menu_open() {
+    if (!menu.model || !menu.enabled || psx_netplay_active()) {
+        return 0;
+    }
+    menu.disc = std::max(psx_disc_tray_mounted_disc(), 1);
+    name_mounted_disc();
+    brannic_runtime_ui_open(menu.model);
+    brannic_runtime_ui_set_status(menu.model, "");
+    return 1;
+}
+
+void psx_runtime_menu_close() {
+    brannic_runtime_ui_close(menu.model);
+}
+int psx_runtime_menu_is_open() {
+    return brannic_runtime_ui_is_open(menu.model);
+}
+
+int psx_runtime_menu_input(int input, int repeat) {
+    if (input >= MENU_INPUT_TOGGLE && input <= MENU_INPUT_CONFIRM) {
+        brannic_runtime_ui_handle_input(menu.model, input, 1, repeat);
+    }
+    return input;
+}
+
+int psx_runtime_menu_selected_disc() {
+    return menu.disc;
+}
+
+int psx_runtime_menu_select_disc(int disc) {
+    if (!psx_runtime_menu_is_open() || disc < 1 || disc > psx_disc_tray_disc_count() ||
+        psx_netplay_active()) {
+        return 0;
+    }
+    menu.disc = disc;
+    return 1;
+}
+
+int psx_runtime_menu_insert() {
+    if (!psx_runtime_menu_is_open()) {
+        return 0;
+    }
+    const int result = psx_disc_tray_cycle(menu.disc, DISC_REQUEST_MENU);
+    if (result == DISC_CHANGED) {
+        psx_runtime_menu_close();
+        return 1;
+    }
+    name_mounted_disc();
+    brannic_runtime_ui_set_status(menu.model, result == DISC_OPEN_FAILED
+                                                  ? "Could not open that disc."
+                                                  : "Disc changes are unavailable now.");
+    return 0;
+}
+
+BrannicRuntimeUi* psx_runtime_menu_model() {
+    return menu.model;
+}
+
+bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* height) {
+    if (!psx_runtime_menu_is_open()) {
+        return psx_savestate_menu_overlay_image(pixels, width, height);
+    }
+    menu.pixels.fill(0xFF10151C);
+    brannic_runtime_ui_render_argb8888(menu.model, menu.pixels.data(), WIDTH, HEIGHT, WIDTH * 4);
+    *pixels = menu.pixels.data();
+    *width = WIDTH;
+    *height = HEIGHT;
+    return true;
+}
+
+void run_fallback_menu() {
+    menu.held = held_gamepad_buttons();  // what is down already has opened the menu
+    run_pause({.is_open = [] { return psx_runtime_menu_is_open() != 0; },
+               .stops_sound = true,
+               .handle_event =
+                   [](const SDL_Event& event) {
+                       if (event.type == SDL_EVENT_KEY_DOWN) {
+                           handle_key(event.key);
+                       }
+                   },
+               .poll = poll_gamepad});
+    forget_held_menu_chord();
+}

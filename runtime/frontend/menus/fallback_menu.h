@@ -1,0 +1,36 @@
+// A small menu for changing discs, for games on several discs where no other in-game menu is there.
+// Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+struct BrannicRuntimeUi;
+
+PSX_C_BEGIN
+
+void psx_runtime_menu_init(void);  // once the disc set is known
+void psx_runtime_menu_set_fallback_enabled(int on);
+
+int psx_runtime_menu_open(void);  // 0 when there is no such menu now
+void psx_runtime_menu_close(void);
+int psx_runtime_menu_is_open(void);
+
+// MENU_INPUT_... of frontend/menus/menu_model.h. Returns the input.
+int psx_runtime_menu_input(int input, int repeat);
+
+// The disc that is chosen in the menu, and putting it in. 0 when that is refused.
+int psx_runtime_menu_selected_disc(void);
+int psx_runtime_menu_select_disc(int disc);
+int psx_runtime_menu_insert(void);
+
+BrannicRuntimeUi* psx_runtime_menu_model(void);  // null for games on one disc
+
+// The picture of the menu that is open, this one or that of the save slots: 0xAARRGGBB, valid until
+// the next call. False, and no picture, when neither is.
+bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* height);
+
+PSX_C_END
+
+void run_fallback_menu();  // returns when it is closed

@@ -1,0 +1,110 @@
+#include "frontend/menus/menu_themes.h"
+
+#include <strings.h>
+
+#include <cstring>
+
+namespace {
+
+// The part that differs between themes.
+struct Palette {
+    ThemeColor bg, panel, surface, hover, button, highlight, border;
+    ThemeColor accent, accent_active;
+    ThemeColor text, text_dim;
+};
+
+constexpr LauncherTheme theme(const Palette& colors, bool uppercase_titles) {
+    return {.bg = colors.bg,
+            .panel = colors.panel,
+            .surface = colors.surface,
+            .hover = colors.hover,
+            .button = colors.button,
+            .highlight = colors.highlight,
+            .border = colors.border,
+            .accent = colors.accent,
+            .accent_active = colors.accent_active,
+            .white = {1, 1, 1},
+            .heading = colors.accent,
+            .text = colors.text,
+            .text_dim = colors.text_dim,
+            .ok = {0.275f, 0.890f, 0.608f},
+            .warning = {0.961f, 0.698f, 0.235f},
+            .info = {0.220f, 0.882f, 0.902f},
+            .shadow = {0, 0, 0, 0.18f},
+            .space_xs = 4,
+            .space_s = 8,
+            .space_m = 16,
+            .space_l = 24,
+            .radius_s = 6,
+            .radius_l = 14,
+            .row_height = 44,
+            .body_size = 18,
+            .title_size = 34,
+            .small_size = 13,
+            .focus_width = 2.5f,
+            .uppercase_titles = uppercase_titles};
+}
+
+constexpr Palette psx = {.bg = {0.039f, 0.047f, 0.078f},
+                         .panel = {0.063f, 0.078f, 0.122f},
+                         .surface = {0.071f, 0.094f, 0.149f},
+                         .hover = {0.110f, 0.153f, 0.251f},
+                         .button = {0.086f, 0.114f, 0.180f},
+                         .highlight = {0.129f, 0.176f, 0.271f},
+                         .border = {0.157f, 0.196f, 0.282f},
+                         .accent = {0.180f, 0.490f, 1.000f},
+                         .accent_active = {0.102f, 0.353f, 0.839f},
+                         .text = {0.910f, 0.925f, 0.961f},
+                         .text_dim = {0.494f, 0.541f, 0.639f}};
+
+constexpr Palette usual = {.bg = {0.039f, 0.051f, 0.086f},
+                           .panel = {0.071f, 0.090f, 0.145f},
+                           .surface = {0.078f, 0.102f, 0.157f},
+                           .hover = {0.125f, 0.165f, 0.243f},
+                           .button = {0.106f, 0.137f, 0.208f},
+                           .highlight = {0.145f, 0.188f, 0.278f},
+                           .border = {0.169f, 0.208f, 0.314f},
+                           .accent = {0.604f, 0.361f, 1.000f},
+                           .accent_active = {0.431f, 0.247f, 0.812f},
+                           .text = {0.925f, 0.933f, 0.965f},
+                           .text_dim = {0.529f, 0.565f, 0.659f}};
+
+constexpr Palette with_accent(ThemeColor accent) {
+    Palette palette = usual;
+    palette.accent = accent;
+    palette.accent_active = {accent.r * 0.7f, accent.g * 0.7f, accent.b * 0.7f};
+    return palette;
+}
+
+// Longer names come before those that they begin with.
+constexpr struct {
+    const char* begins_with;
+    LauncherTheme theme;
+} themes[] = {
+    {"ps", theme(psx, false)},
+    {"gba", theme(with_accent({0.435f, 0.451f, 1.000f}), true)},
+    {"gbc", theme(with_accent({0.200f, 0.780f, 0.650f}), true)},
+    {"gb", theme(with_accent({0.560f, 0.740f, 0.200f}), true)},
+    {"ge", theme(with_accent({0.300f, 0.580f, 0.900f}), true)},
+    {"nds", theme(with_accent({0.550f, 0.680f, 0.820f}), true)},
+    {"n64", theme(with_accent({0.980f, 0.720f, 0.180f}), true)},
+    {"nes", theme(with_accent({0.900f, 0.250f, 0.270f}), true)},
+};
+constexpr LauncherTheme default_theme = theme(usual, true);
+
+}  // namespace
+
+const LauncherTheme* launcher_theme_by_name(const char* system) {
+    for (const auto& entry : themes) {
+        if (system && strncasecmp(system, entry.begins_with, strlen(entry.begins_with)) == 0) {
+            return &entry.theme;
+        }
+    }
+    return &default_theme;
+}
+
+uint32_t theme_argb(const ThemeColor& color, int opacity) {
+    const auto byte = [](float share) { return uint32_t(share * 255 + 0.5f); };
+    const uint32_t alpha = byte(color.a * float(opacity) / 255);
+    return alpha << 24 | byte(color.r) << 16 | byte(color.g) << 8 | byte(color.b);
+}

@@ -1,0 +1,69 @@
+#include "frontend/menus/savestate_notices.h"
+
+#include <cstdio>
+
+#include "enhance/projection.h"
+#include "frontend/frame_step.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/host_events.h"
+#include "frontend/menus/osd.h"
+#include "frontend/menus/savestate_menu.h"
+#include "frontend/picture/frame_picture.h"
+#include "frontend/post_load_probe.h"
+#include "gpu/scanout.h"
+#include "input/mouse_policy.h"
+#include "mods/mod_snapshot.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_present.h"
+#include "render/gl/gl_vram_sync.h"
+#include "render/vulkan/vk_present.h"
+
+namespace {
+
+// The renderers' copies of VRAM are those of another moment.
+void show_new_vram() {
+    if (g_host_output.opengl_active) {
+        gl_renderer_restage_vram_after_savestate();
+        gl_renderer_invalidate_present();
+    } else if (g_host_output.vulkan_active) {
+        vk_renderer_restage_vram_after_savestate();
+    }
+    expect_loaded_picture();
+}
+
+}  // namespace
+
+void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
+    static constexpr const char* messages[2][2] = {{"Save failed slot %d", "Saved slot %d"},
+                                                   {"Load failed slot %d", "Loaded slot %d"}};
+    const bool load = operation != 0;
+    if (ok && !load) {
+        psx_savestate_menu_note_slots_changed();
+    } else if (ok) {
+        psx_local_mouse_reset();
+        arm_input_guard();
+    }
+    char text[64];
+    std::snprintf(text, sizeof text, messages[load][ok != 0], slot + 1);
+    host_osd_push(text, 2000);
+}
+
+void psx_frontend_on_savestate_refused(int, int, const char* reason) {
+    host_osd_push(reason, 3000);
+}
+
+void psx_frontend_on_savestate_loaded() {
+    psx_projection_reset_session();
+    psx_local_mouse_reset();
+    mod_runtime_on_savestate_loaded();
+    gpu_depth24_on_savestate_loaded();
+    frontend_was_interrupted();
+    show_new_vram();
+    arm_post_load_probe();
+}
+
+void psx_frontend_on_rb_snap_loaded() {
+    frontend_was_interrupted();
+    show_new_vram();
+    psx_netplay_on_rb_snap_loaded();
+}

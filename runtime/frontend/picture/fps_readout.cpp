@@ -1,0 +1,109 @@
+#include "frontend/picture/fps_readout.h"
+
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+#include <string>
+
+#include "frontend/frame_pacing.h"
+#include "frontend/frame_step.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/menus/osd.h"
+#include "frontend/picture/present_telemetry.h"
+#include "frontend/picture/video_timing.h"
+#include "support/environment.h"
+
+namespace {
+
+struct Readout {
+    uint64_t start = 0;  // of the second that is counted, in ticks; 0: the next frame begins one
+    uint64_t start_frame = 0;
+    std::string title;  // of the window, without the numbers; "": not touched
+} readout;
+
+bool is_on(bool toggle = false) {
+    static EnvSwitch from_start("PSX_FPS_TELEMETRY", EnvRule::OFF_UNLESS_SET);
+    static bool on = from_start.on();
+    on ^= toggle;
+    return on;
+}
+
+// What the player sees change: blends between frames count too.
+double displayed_rate() {
+    const FrontendSettings& settings = g_frontend_settings;
+    if (!settings.frame_interpolation || !g_host_output.opengl_active) {
+        return 0;
+    }
+    return settings.frame_interpolation_fps >= 1 ? settings.frame_interpolation_fps
+                                                 : host_refresh_hz();
+}
+
+std::string rates(double fps, const char* unit, const char* gap) {
+    const double speed = fps / (psx_video_timing_is_pal() ? 50 : 59.94);
+    char text[64];
+    int length = std::snprintf(text, sizeof text, "Game %.0f %s%s%.2fx", fps, unit, gap, speed);
+    if (const double displayed = displayed_rate(); displayed > 0) {
+        std::snprintf(text + length, sizeof text - size_t(length), " | Display %.0f %s", displayed,
+                      unit);
+    }
+    return text;
+}
+
+void show(double fps) {
+    host_osd_set_status(rates(fps, "FPS", "  ").c_str());
+    if (SDL_Window* window = g_host_output.window) {
+        VideoTelemetryCadence presents;
+        psx_video_telemetry_cadence(1000, 0, &presents);
+        char remark[80];
+        std::snprintf(remark, sizeof remark, " [Present %.1f fps, %u hitch, max %u ms]",
+                      presents.fps, presents.hitches, presents.max_us / 1000);
+        const std::string title = readout.title + "  [" + rates(fps, "fps", " ") + "]" + remark;
+        SDL_SetWindowTitle(window, title.c_str());
+    }
+}
+
+}  // namespace
+
+void restart_fps_readout() {
+    readout.start = 0;
+}
+
+void toggle_fps_readout() {
+    const bool on = is_on(true);
+    readout.start = 0;
+    if (!on) {
+        host_osd_set_status(nullptr);
+        if (g_host_output.window && !readout.title.empty()) {
+            SDL_SetWindowTitle(g_host_output.window, readout.title.c_str());
+        }
+        readout.title.clear();
+    }
+    host_osd_push(on ? "FPS readout on" : "FPS readout off", 1500);
+}
+
+void update_fps_readout() {
+    if (!is_on()) {
+        return;
+    }
+    const uint64_t now = SDL_GetPerformanceCounter();
+    if (readout.start == 0) {
+        readout.start = now;
+        readout.start_frame = s_frame_count;
+        if (readout.title.empty() && g_host_output.window) {
+            readout.title = SDL_GetWindowTitle(g_host_output.window);
+        }
+        return;
+    }
+    const double seconds = double(now - readout.start) / double(SDL_GetPerformanceFrequency());
+    if (seconds < 1) {
+        return;
+    }
+    const double fps = double(s_frame_count - readout.start_frame) / seconds;
+    readout.start = now;
+    readout.start_frame = s_frame_count;
+    std::fprintf(stderr, "[FPS] game: %.1f fps (%.2fx) | frames: %llu\n", fps,
+                 fps / (psx_video_timing_is_pal() ? 50 : 59.94), (unsigned long long)s_frame_count);
+    if (!g_host_output.headless) {
+        show(fps);
+    }
+}

@@ -1,0 +1,262 @@
+#include "frontend/picture/frame_picture.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+
+#include "cdrom/cdrom_ports.h"
+#include "core/time/cycles.h"
+#include "enhance/widescreen.h"
+#include "frontend/frame_records.h"
+#include "frontend/frame_step.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/menus/osd.h"
+#include "frontend/picture/depth24_staging.h"
+#include "frontend/picture/frame_smoothing.h"
+#include "frontend/picture/software_present.h"
+#include "frontend/picture/widescreen_projection.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
+#include "gpu/renderer_table.h"
+#include "gpu/scanout.h"
+#include "netplay/presentation.h"
+#include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_present.h"
+#include "render/gl/gl_settings.h"
+#include "render/gl/gl_vram_sync.h"
+#include "render/vulkan/vk_present.h"
+#include "state/rewind.h"
+#include "support/environment.h"
+#include "textures/movie_frames.h"
+
+namespace {
+
+constexpr uint32_t FILM_IS_RUNNING = 2;  // hundredths of a second since the last decoded picture
+constexpr int FINEST_STAGED = 4;         // times the console's resolution
+
+struct Shown {
+    bool blank = false;       // the display is off, and black was shown
+    bool after_load = false;  // the next frame is the first one of a loaded state
+    uint32_t load_generation = 1;
+} shown;
+
+// What a frame shows and how.
+struct Frame {
+    GpuDisplayInfo display;
+    int lines;       // rows that are shown, with the borders of a film
+    int width;       // columns, with the margins of a native-wide picture
+    bool wide;       // from the native-wide surface
+    bool native_43;  // this scene has no wider picture
+    bool framed_43;  // shown at 4:3, whatever the display's aspect
+};
+
+Frame describe(const GpuDisplayInfo& display) {
+    Frame frame = {};
+    frame.display = display;
+    const bool film = display.depth24;
+    const bool waits = widescreen_waits_for_game();
+    frame.lines = film && display.frame_height ? int(display.frame_height) : display.height;
+    frame.native_43 = film || waits || gpu_ws_present_native_43();
+    frame.wide = !frame.native_43 && ws_native_wide_active() && gr_wide_supported();
+    frame.width = int(display.width + (frame.wide ? ws_nw_extra() : 0));
+    frame.framed_43 = frame.native_43 || (!waits && g_frontend_settings.native_wide);
+    return frame;
+}
+
+// ---- By the graphics card ----
+
+bool present_from_card(const Frame& frame) {
+    const GpuDisplayInfo& display = frame.display;
+    const int x = int(display.display_x), y = int(display.display_y);
+    const int smooth = g_frontend_settings.antialiasing;
+    if (g_host_output.vulkan_active) {
+        return (frame.wide && vk_renderer_present_wide(x, y, frame.lines, smooth)) ||
+               vk_renderer_present_vram(x, y, frame.width, frame.lines, smooth, frame.framed_43);
+    }
+    if (frame.wide) {
+        return gl_renderer_present_wide_fbo(x, y, frame.lines, smooth);
+    }
+    gl_renderer_present_vram(x, y, frame.width, frame.lines, smooth, frame.framed_43);
+    return true;
+}
+
+// ---- By the CPU ----
+
+// Fills the staging buffer. `frame` loses its margins when the renderer has no wide picture.
+int stage_wide(Frame& frame) {
+    const int scale = gr_scale();
+    const GpuDisplayInfo& display = frame.display;
+    const size_t pixels = size_t(frame.width * scale) * size_t(frame.lines * scale);
+    if (ensure_sdl_pixel_buf_capacity(pixels) &&
+        gr_render_wide_display(staging_buffer(), frame.width * scale * 4, int(display.display_x),
+                               int(display.display_y), frame.lines) > 0) {
+        return scale;
+    }
+    present_ring_note_wide_fallback(display.width);
+    frame.wide = false;
+    frame.width = int(display.width);
+    return 0;
+}
+
+// Returns how many times finer than the console's picture the staged one is; 0: there is no memory.
+int stage(Frame& frame) {
+    const GpuDisplayInfo& display = frame.display;
+    if (frame.wide) {
+        if (const int scale = stage_wide(frame)) {
+            return scale;
+        }
+    }
+    const bool coarse =
+        display.depth24 || g_host_output.opengl_active || software_output_scale() < 2;
+    const int scale = coarse ? 1 : std::min(software_output_scale(), FINEST_STAGED);
+    const size_t rows = size_t(std::max(frame.lines, display.height));
+    if (!ensure_sdl_pixel_buf_capacity(rows * size_t(frame.width * scale * scale))) {
+        return 0;
+    }
+    uint32_t* pixels = staging_buffer();
+    if (display.depth24) {
+        depth24_stage_scanout(display, pixels, frame.width);
+    } else if (scale == 1) {
+        for (int row = 0; row < frame.lines; ++row) {
+            gpu_display_row_argb(&display, row, pixels + row * frame.width, frame.width);
+        }
+    } else {
+        gr_render_display_hires(pixels, frame.width * scale * 4, int(display.display_x),
+                                int(display.display_y), frame.width, frame.lines);
+    }
+    return scale;
+}
+
+GpuFmvRequest film_position() {
+    return {.guest_cycles = psx_get_cycle_count(),
+            .frame_count = s_frame_count,
+            .load_epoch = shown.load_generation,
+            .stream_generation = uint32_t(cdrom_get_stream_generation()),
+            .stream_lba = uint32_t(cdrom_get_stream_start_lba()),
+            .delivered_lba = uint32_t(cdrom_get_delivered_lba()),
+            .decode_count = mdec_get_decode_count()};
+}
+
+void present_from_cpu(Frame frame) {
+    if (g_host_output.headless && !g_host_output.opengl_active) {
+        return;  // nobody would see it
+    }
+    const bool film = frame.display.depth24;
+    const int scale = stage(frame);
+    if (scale == 0) {
+        return;
+    }
+    uint32_t* pixels = staging_buffer();
+    int width = frame.width * scale;
+    const int height = frame.lines * scale;
+    crop_present_to_netplay_local_viewport(pixels, &width, height);
+
+    const HostOutput& output = g_host_output;
+    if (output.vulkan_active) {
+        vk_renderer_present_cpu(pixels, width, height, 0, frame.native_43);
+        return;
+    }
+    if (output.opengl_active) {
+        const GpuFmvRequest position = film_position();
+        gl_renderer_set_fmv_filter(g_frontend_settings.fmv_filter);
+        gl_renderer_note_present_depth24(film);
+        gl_renderer_present(pixels, width, height, g_frontend_settings.antialiasing,
+                            frame.framed_43, 0, &position);
+        return;
+    }
+    smooth_60_present(pixels, unsigned(width), unsigned(height), !frame.native_43);
+    if (!film && !frame.wide && scale == 1) {
+        blend_with_last_frame(pixels, size_t(width) * size_t(height));
+    }
+    present_software_picture({.pixels = pixels,
+                              .width = width,
+                              .height = height,
+                              .lines = frame.lines,
+                              .framed_43 = frame.framed_43 && !frame.wide,
+                              .depth24 = film});
+}
+
+// ---- Nothing to show ----
+
+void present_blank() {
+    if (g_host_output.opengl_active) {
+        gl_renderer_present_blank();
+    } else if (g_host_output.vulkan_active) {
+        vk_renderer_present_blank();
+    } else {
+        present_software_blank();
+    }
+}
+
+}  // namespace
+
+void show_guest_picture() {
+    if (gpu_depth24_present_hold_tick()) {
+        return;
+    }
+    const bool opengl = g_host_output.opengl_active;
+    if (shown.after_load && opengl) {
+        gl_renderer_flush_cpu_uploads();
+    }
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    depth24_cutover_tick(display.depth24);
+
+    if (display.blanked || display.width == 0 || display.height <= 0) {
+        forget_smoothed_frame();
+        present_ring_commit(PRESENT_BLANK, display.width, display.height, 0);
+        if (!shown.blank || shown.after_load || host_osd_needs_present()) {
+            shown.blank = true;
+            shown.after_load = false;
+            present_blank();
+        }
+        return;
+    }
+    shown.blank = shown.after_load = false;
+
+    const Frame frame = describe(display);
+    present_ring_commit(frame.native_43 ? PRESENT_NATIVE_43
+                        : frame.wide    ? PRESENT_WIDE
+                                        : PRESENT_CANONICAL,
+                        display.width, frame.lines, frame.width);
+    if (opengl) {
+        gl_renderer_set_interpolation_suspended(frame.native_43 ||
+                                                mdec_recently_active(FILM_IS_RUNNING));
+    }
+    static EnvSwitch staged_by_cpu("PSX_GL_FORCE_CPU_PRESENT", EnvRule::OFF_UNLESS_SET);
+    const bool card = g_host_output.vulkan_active || (opengl && !staged_by_cpu.on());
+    if (card && !display.depth24 && present_from_card(frame)) {
+        netplay_note_present();
+        return;
+    }
+    if (opengl) {
+        gl_renderer_sync_cpu();
+    }
+    present_from_cpu(frame);
+}
+
+void show_paused_picture() {
+    psx_rewind_present_tick(SDL_GetTicks());
+    if (g_host_output.opengl_active) {
+        gl_renderer_set_interpolation_suspended(1);
+        if (!gl_renderer_present_hold_last()) {
+            gl_renderer_present_blank();
+        }
+    } else if (g_host_output.vulkan_active) {
+        vk_renderer_present_blank();
+    } else {
+        present_software_again();
+    }
+}
+
+void reset_guest_picture() {
+    shown.blank = shown.after_load = false;
+    forget_smoothed_frame();
+    depth24_cutover_reset();
+}
+
+void expect_loaded_picture() {
+    shown.blank = false;
+    shown.after_load = true;
+    ++shown.load_generation;
+}

@@ -1,0 +1,188 @@
+#include "frontend/picture/internal_resolution.h"
+
+#include <SDL3/SDL.h>
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "frontend/frontend_settings.h"
+#include "gpu/renderer_table.h"
+#include "mods/host_requests.h"
+
+// clang-format off
+#define TIMES(n) {#n "x", #n "x", -100 - n}
+const ResolutionPreset k_psx_ir_presets[RESOLUTION_PRESETS] = {
+    {"1x", "1x (Native)", -101}, TIMES(2), TIMES(3), TIMES(4), TIMES(5), TIMES(6), TIMES(7),
+    TIMES(8), TIMES(9), TIMES(10), TIMES(11), TIMES(12), TIMES(13), TIMES(14), TIMES(15),
+    TIMES(16), TIMES(17), TIMES(18), TIMES(19), TIMES(20), TIMES(21), TIMES(22), TIMES(23),
+    TIMES(24), TIMES(25), TIMES(26), TIMES(27), TIMES(28), TIMES(29), TIMES(30), TIMES(31),
+    TIMES(32),
+    {"native", "Native", RESOLUTION_NATIVE},
+    {"720p", "720p", 720},
+    {"1080p", "1080p", 1080},
+    {"1440p", "1440p", 1440},
+    {"4k", "4K", 2160},
+    {"5k", "5K", 2880},
+    {"8k", "8K", 4320},
+    {"display", "Match display", RESOLUTION_DISPLAY},
+    {"auto", "Auto", RESOLUTION_AUTO},
+};
+#undef TIMES
+// clang-format on
+
+bool psx_ir_parse(const char* text, int* code) {
+    for (const ResolutionPreset& preset : k_psx_ir_presets) {
+        if (strcasecmp(text, preset.name) == 0) {
+            *code = preset.code;
+            return true;
+        }
+    }
+    int lines = 0;
+    for (; *text >= '0' && *text <= '9' && lines <= 8640; ++text) {
+        lines = lines * 10 + (*text - '0');
+    }
+    if (*text || lines < 2 || lines > 8640) {
+        return false;
+    }
+    *code = lines;
+    return true;
+}
+
+const char* psx_ir_label_for(int code) {
+    for (const ResolutionPreset& preset : k_psx_ir_presets) {
+        if (preset.code == code) {
+            return preset.label;
+        }
+    }
+    return nullptr;
+}
+
+int psx_ss_parse_milli(const char* text) {
+    auto digit = [&] { return *text >= '0' && *text <= '9'; };
+    if (!digit()) {
+        return 0;
+    }
+    int milli = 0;
+    for (; digit(); ++text) {
+        milli = milli * 10 + (*text - '0') * 1000;
+        if (milli > 100000) {
+            return 0;
+        }
+    }
+    if (*text == '.') {
+        ++text;
+        for (int weight = 100; digit(); ++text, weight /= 10) {
+            milli += (*text - '0') * weight;
+        }
+    }
+    if (*text == 'x' || *text == 'X') {
+        ++text;
+    }
+    return *text || milli < 1000 || milli > 4000 ? 0 : milli;
+}
+
+// --- The factor for this display ----------------------------------------------------------------
+
+namespace {
+
+constexpr int LARGEST_SCALE = 32, LARGEST_SCALE_WITHOUT_OPENGL = 4;
+constexpr int USUAL_REFERENCE_LINES = 240;
+
+// As the game's configuration gives them; the session starts from these.
+struct Configured {
+    int code = RESOLUTION_NOT_GIVEN, scale = 1, supersample_milli = 1000;
+} configured;
+
+int reference_lines() {
+    const int lines = g_frontend_settings.reference_lines;
+    return lines > 0 ? lines : USUAL_REFERENCE_LINES;
+}
+
+int display_lines(SDL_Window* window) {
+    SDL_DisplayID display = window ? SDL_GetDisplayForWindow(window) : 0;
+    display = display ? display : SDL_GetPrimaryDisplay();
+    const SDL_DisplayMode* mode = display ? SDL_GetCurrentDisplayMode(display) : nullptr;
+    if (!mode || mode->h <= 0) {
+        return 0;
+    }
+    const float density = mode->pixel_density > 0 ? mode->pixel_density : 1;
+    return int(float(mode->h) * density + 0.5f);
+}
+
+// From thousandths, rounded up.
+int supersampled(int lines, int milli) {
+    return int((int64_t(lines) * std::clamp(milli, 1000, 4000) + 999) / 1000);
+}
+
+}  // namespace
+
+int psx_resolve_internal_scale_ss_cap(int code, int reference_lines, int display_lines,
+                                      int max_scale, int supersample_milli, int max_lines) {
+    const auto scale_for = [&](int lines) {
+        return std::clamp((lines + reference_lines - 1) / reference_lines, 1, max_scale);
+    };
+    if (code <= RESOLUTION_TIMES_1 && code >= RESOLUTION_TIMES_1 - (LARGEST_SCALE - 1)) {
+        return std::min(RESOLUTION_TIMES_1 + 1 - code, max_scale);
+    }
+    if (code == RESOLUTION_DISPLAY || code == RESOLUTION_AUTO) {
+        const int scale = scale_for(supersampled(display_lines, supersample_milli));
+        return max_lines > 0 ? std::min(scale, scale_for(max_lines)) : scale;
+    }
+    return code > RESOLUTION_NATIVE ? scale_for(supersampled(code, supersample_milli)) : 1;
+}
+
+int match_display_px_h(SDL_Window* window) {
+    const int most = g_frontend_settings.match_display_max_lines;
+    const int lines = display_lines(window);
+    return most > 0 ? std::min(lines, most) : lines;
+}
+
+int display_supersample(SDL_Window* window) {
+    const int off_at = g_frontend_settings.supersample_disable_at_lines;
+    return off_at > 0 && display_lines(window) >= off_at ? 1000
+                                                         : g_frontend_settings.supersample_milli;
+}
+
+// --- The session's resolution -------------------------------------------------------------------
+
+int requested_internal_resolution() {
+    const FrontendSettings& settings = g_frontend_settings;
+    int code = settings.forced_internal_resolution;
+    code = code ? code : psx_mod_internal_resolution_request();
+    return code ? code : settings.internal_resolution;
+}
+
+int configured_internal_resolution() {
+    return configured.code;
+}
+
+void session_internal_resolution() {
+    FrontendSettings& settings = g_frontend_settings;
+    configured = {settings.internal_resolution, settings.internal_scale,
+                  settings.supersample_milli};
+    PsxHostEnhRequests mods;
+    psx_host_enh_requests(&mods);
+    // A finer picture is something that players choose as a mod.
+    settings.internal_resolution = !mods.resolution_requested ? int(RESOLUTION_NATIVE)
+                                   : mods.resolution          ? mods.resolution
+                                                              : configured.code;
+    if (mods.resolution_requested && mods.resolution) {
+        const char* label = psx_ir_label_for(mods.resolution);
+        std::printf("tessarune: host enhancements: Internal Resolution %s\n", label ? label : "?");
+    }
+}
+
+void apply_internal_resolution(int lines) {
+    FrontendSettings& settings = g_frontend_settings;
+    const int code = requested_internal_resolution();
+    if (code == RESOLUTION_NOT_GIVEN) {
+        settings.internal_scale = configured.scale;
+        return;
+    }
+    const int most =
+        settings.renderer == RENDERER_OPENGL ? LARGEST_SCALE : LARGEST_SCALE_WITHOUT_OPENGL;
+    settings.internal_scale = psx_resolve_internal_scale_ss_cap(code, reference_lines(), lines,
+                                                                most, display_supersample(nullptr),
+                                                                settings.match_display_max_lines);
+}

@@ -1,0 +1,254 @@
+#include "frontend/picture/software_present.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <vector>
+
+#include "debug/hooks.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/menus/osd.h"
+#include "frontend/picture/present_telemetry.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
+#include "netplay/presentation.h"
+#include "support/png.h"
+
+uint32_t g_present_slow_count = 0;
+
+namespace {
+
+constexpr uint32_t BLACK = 0xFF000000;
+constexpr int LINES = 480;                // of the logical picture at 1x
+constexpr int CONSOLE_LINES = LINES / 2;  // that fill it
+constexpr uint64_t SLOW_PRESENT_MS = 251;
+constexpr uint32_t SLOW_PRESENTS_TOLERATED = 2;
+
+struct Present {
+    uint32_t* buffer = nullptr;
+    size_t capacity = 0;  // pixels
+    int texture_width = 0, texture_height = 0;
+    int scale_mode = -1;                          // of the texture; -1: not set yet
+    int bordered_width = 0, bordered_height = 0;  // the picture that has a black edge around it
+
+    bool shown = false;  // the two rectangles are those of a picture in the texture
+    SDL_FRect source = {}, target = {};
+} present;
+
+// The logical picture's size: by the display's aspect, and finer with the output scale.
+int logical_height() {
+    return LINES * software_output_scale();
+}
+int logical_width() {
+    const FrontendSettings& settings = g_frontend_settings;
+    return logical_height() * settings.aspect_width / std::max(settings.aspect_height, 1);
+}
+
+// Smooth scaling mixes in what lies beside the picture in the texture: black, and no older picture.
+void draw_black_edge(int width, int height) {
+    if (width == present.bordered_width && height == present.bordered_height) {
+        return;
+    }
+    const std::vector<uint32_t> black(size_t(std::max(width, height)) + 1, BLACK);
+    if (width < present.texture_width) {
+        const SDL_Rect right = {width, 0, 1, height};
+        SDL_UpdateTexture(g_host_output.sdl_texture, &right, black.data(), 4);
+    }
+    if (height < present.texture_height) {
+        const SDL_Rect below = {0, height, std::min(width + 1, present.texture_width), 1};
+        SDL_UpdateTexture(g_host_output.sdl_texture, &below, black.data(), below.w * 4);
+    }
+    present.bordered_width = width;
+    present.bordered_height = height;
+}
+
+SDL_FRect place_in_frame(const StagedPicture& picture) {
+    const int scale = software_output_scale();
+    const int width = picture.framed_43 ? 640 * scale : logical_width();
+    int height = logical_height();
+    if (picture.framed_43 && picture.lines > 0 && picture.lines < CONSOLE_LINES) {
+        height = std::max(1, height * picture.lines / CONSOLE_LINES);
+    }
+    return {float((logical_width() - width) / 2), float((logical_height() - height) / 2),
+            float(width), float(height)};
+}
+
+void set_scale_mode(bool smooth) {
+    const int mode = smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST;
+    if (mode != present.scale_mode) {
+        SDL_SetTextureScaleMode(g_host_output.sdl_texture, SDL_ScaleMode(mode));
+        present.scale_mode = mode;
+    }
+}
+
+void clear(SDL_Renderer* renderer) {
+    SDL_SetRenderDrawColor(renderer, 0, 0, 0, 255);
+    SDL_RenderClear(renderer);
+}
+
+// Some drivers take their time with vsync. The pacer is enough then.
+void give_up_vsync_when_slow(uint64_t ticks) {
+    const uint64_t milliseconds = ticks * 1000 / SDL_GetPerformanceFrequency();
+    if (g_present_vsync_disabled || milliseconds < SLOW_PRESENT_MS) {
+        return;
+    }
+    if (++g_present_slow_count > SLOW_PRESENTS_TOLERATED &&
+        SDL_SetRenderVSync(g_host_output.sdl_renderer, 0)) {
+        g_present_vsync_disabled = 1;
+    }
+}
+
+bool write_screenshot(SDL_Renderer* renderer, const char* path) {
+    SDL_Surface* frame = SDL_RenderReadPixels(renderer, nullptr);
+    SDL_Surface* rgb = frame ? SDL_ConvertSurface(frame, SDL_PIXELFORMAT_RGB24) : nullptr;
+    SDL_DestroySurface(frame);
+    if (!rgb) {
+        return false;
+    }
+    std::vector<uint8_t> rows;
+    rows.reserve(size_t(rgb->w) * size_t(rgb->h) * 3);
+    for (int y = 0; y < rgb->h; ++y) {
+        const uint8_t* row = static_cast<const uint8_t*>(rgb->pixels) + size_t(y) * rgb->pitch;
+        rows.insert(rows.end(), row, row + size_t(rgb->w) * 3);
+    }
+    const bool written = write_png(path, rows.data(), uint32_t(rgb->w), uint32_t(rgb->h), 3);
+    SDL_DestroySurface(rgb);
+    return written;
+}
+
+}  // namespace
+
+SDL_Renderer* psx_sdl_create_renderer(SDL_Window* window, int flags, unsigned) {
+    SDL_Renderer* renderer = SDL_CreateRenderer(window, nullptr);
+    if (renderer && flags & 2) {
+        SDL_SetRenderVSync(renderer, 1);
+    }
+    return renderer;
+}
+
+// --- Buffer and texture -------------------------------------------------------------------------
+
+bool ensure_sdl_pixel_buf_capacity(size_t pixels) {
+    if (pixels <= present.capacity) {
+        return true;
+    }
+    void* grown = std::realloc(present.buffer, pixels * sizeof(uint32_t));
+    if (!grown) {
+        std::fprintf(stderr, "tessarune: failed to allocate %zu present pixels\n", pixels);
+        return false;
+    }
+    present.buffer = static_cast<uint32_t*>(grown);
+    present.capacity = pixels;
+    return true;
+}
+
+uint32_t* staging_buffer() {
+    return present.buffer;
+}
+
+int ensure_sdl_present_texture(int width, int height) {
+    HostOutput& output = g_host_output;
+    if (output.sdl_texture && width <= present.texture_width && height <= present.texture_height) {
+        return 0;
+    }
+    SDL_Texture* texture = SDL_CreateTexture(
+        output.sdl_renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING,
+        std::max(width, present.texture_width), std::max(height, present.texture_height));
+    if (!texture) {
+        std::fprintf(stderr, "tessarune: SDL_CreateTexture %dx%d failed: %s\n", width, height,
+                     SDL_GetError());
+        return -1;
+    }
+    SDL_DestroyTexture(output.sdl_texture);
+    output.sdl_texture = texture;
+    present.texture_width = std::max(width, present.texture_width);
+    present.texture_height = std::max(height, present.texture_height);
+    present.scale_mode = -1;
+    present.bordered_width = present.bordered_height = 0;
+    present.shown = false;
+    return 0;
+}
+
+void set_software_display_aspect() {
+    if (g_host_output.sdl_renderer) {
+        SDL_SetRenderLogicalPresentation(g_host_output.sdl_renderer, logical_width(),
+                                         logical_height(), SDL_LOGICAL_PRESENTATION_LETTERBOX);
+    }
+}
+
+// --- Presents -----------------------------------------------------------------------------------
+
+void present_software_picture(const StagedPicture& picture) {
+    HostOutput& output = g_host_output;
+    if ((!output.sdl_renderer || !output.sdl_texture) && ensure_sw_sdl_present() != 0) {
+        return;
+    }
+    const int width = std::max(picture.width, 1), height = std::max(picture.height, 1);
+    if (ensure_sdl_present_texture(width, height) != 0) {
+        return;
+    }
+    const SDL_Rect area = {0, 0, width, height};
+    SDL_UpdateTexture(output.sdl_texture, &area, picture.pixels, width * 4);
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_SOFTWARE,
+                      display.display_x | display.display_y << 16);
+    draw_black_edge(width, height);
+    set_scale_mode(g_frontend_settings.antialiasing && !picture.depth24);
+
+    present.source = {0, 0, float(width), float(height)};
+    present.target = place_in_frame(picture);
+    present.shown = true;
+    clear(output.sdl_renderer);
+    SDL_RenderTexture(output.sdl_renderer, output.sdl_texture, &present.source, &present.target);
+    host_osd_draw_sdl(output.sdl_renderer);
+
+    latency_ring_mark(LATENCY_SWAP_BEGIN);
+    const uint64_t start = SDL_GetPerformanceCounter();
+    software_present_with_telemetry(output.sdl_renderer);
+    const uint64_t end = SDL_GetPerformanceCounter();
+    latency_ring_mark(LATENCY_SWAP_END);
+    netplay_note_present();
+    give_up_vsync_when_slow(end - start);
+}
+
+void present_software_blank() {
+    if (!g_host_output.sdl_renderer && ensure_sw_sdl_present() != 0) {
+        return;
+    }
+    clear(g_host_output.sdl_renderer);
+    host_osd_draw_sdl(g_host_output.sdl_renderer);
+    software_present_with_telemetry(g_host_output.sdl_renderer);
+}
+
+void present_software_again() {
+    SDL_Renderer* renderer = g_host_output.sdl_renderer;
+    if (!renderer) {
+        return;
+    }
+    clear(renderer);
+    if (present.shown) {
+        SDL_RenderTexture(renderer, g_host_output.sdl_texture, &present.source, &present.target);
+    }
+    host_osd_draw_sdl(renderer);
+    software_present_with_telemetry(renderer);
+}
+
+void forget_software_picture() {
+    present.shown = false;
+}
+
+void software_present_with_telemetry(SDL_Renderer* renderer) {
+    char path[SCREENSHOT_PATH_BYTES];
+    if (present_shot_take(path, sizeof path)) {
+        present_shot_done(write_screenshot(renderer, path));
+    }
+    int width = 0, height = 0;
+    SDL_GetRenderOutputSize(renderer, &width, &height);
+    psx_video_telemetry_compose(PRESENTER_SOFTWARE, uint32_t(gr_scale()), 0, 0, uint32_t(width),
+                                uint32_t(height), 0, 0);
+    psx_video_telemetry_present(SDL_RenderPresent(renderer));
+}

@@ -1,0 +1,281 @@
+#include "frontend/picture/video_settings.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+
+#include "app/user_settings.h"
+#include "enhance/frame_generation.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
+#include "frontend/mod_settings.h"
+#include "frontend/picture/dynres_host.h"
+#include "frontend/picture/internal_resolution.h"
+#include "frontend/window.h"
+#include "gpu/renderer_table.h"
+#include "gpu/scanout.h"
+#include "mods/host_requests.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_scale_change.h"
+#include "render/gl/gl_settings.h"
+#include "support/c_results.h"
+
+namespace {
+
+// What a relaunch is measured against. The resolution follows every change that was made live.
+std::optional<PsxHostVideoSettings> in_force;
+bool resolution_waits = false;
+
+PsxHostVideoSettings current_settings() {
+    const FrontendSettings& settings = g_frontend_settings;
+    return {.fullscreen_mode = psx_window_fullscreen_mode(),
+            .frame_generation = settings.frame_generation,
+            .renderer = settings.renderer,
+            .internal_resolution = settings.internal_resolution,
+            .internal_scale = in_force ? in_force->internal_scale : settings.internal_scale,
+            .render_thread = settings.render_thread,
+            .present_thread = settings.present_thread,
+            .supersample_milli = settings.supersample_milli};
+}
+
+uint32_t restart_bits(const PsxHostVideoSettings& now, const PsxHostVideoSettings& wanted) {
+    uint32_t bits = now.renderer != wanted.renderer ? RESTART_FOR_RENDERER : 0;
+    if (now.internal_scale != wanted.internal_scale ||
+        now.internal_resolution != wanted.internal_resolution ||
+        now.supersample_milli != wanted.supersample_milli) {
+        bits |= RESTART_FOR_RESOLUTION;
+    }
+    if (now.render_thread != wanted.render_thread || now.present_thread != wanted.present_thread) {
+        bits |= RESTART_FOR_THREADS;
+    }
+    return bits;
+}
+
+bool change_resolution(int code, int supersample_milli) {
+    FrontendSettings& settings = g_frontend_settings;
+    const int scale_before = settings.internal_scale;
+    settings.internal_resolution = code;
+    if (supersample_milli >= 1000 && supersample_milli <= 4000) {
+        settings.supersample_milli = supersample_milli;
+    }
+    int scale = 0;
+    if (psx_video_resolution_is_live()) {
+        apply_internal_resolution(match_display_px_h(g_host_output.window));
+        scale = gl_renderer_set_internal_scale_live(settings.internal_scale);
+    }
+    if (scale == 0) {
+        settings.internal_scale = scale_before;
+        resolution_waits = true;
+        std::puts(
+            "tessarune: internal resolution change needs a relaunch (live change unavailable)");
+        return false;
+    }
+    std::printf("tessarune: internal scale %dx (live)\n", scale);
+    settings.internal_scale = scale;
+    resolution_waits = false;
+    if (in_force) {
+        in_force->internal_resolution = code;
+        in_force->supersample_milli = settings.supersample_milli;
+    }
+    dynres_setup();
+    return true;
+}
+
+void save(const PsxHostVideoSettings& wanted) {
+    const std::string& path = g_frontend_settings.settings_path;
+    if (path.empty()) {
+        return;
+    }
+    TessaruneV4::UserSettings user = TessaruneV4::load_user_settings(path);
+    if (user.parse_error) {  // saving would leave nothing of what the player wrote there
+        std::fprintf(stderr, "tessarune: %s cannot be read; the change was not kept\n",
+                     path.c_str());
+        return;
+    }
+    user.video.fullscreen = wanted.fullscreen_mode;
+    user.video.frame_generation = wanted.frame_generation;
+    user.video.renderer = wanted.renderer;
+    user.video.render_thread = wanted.render_thread;
+    user.video.present_thread = wanted.present_thread;
+    if (!TessaruneV4::save_user_settings(path, user)) {
+        std::fprintf(stderr, "tessarune: %s cannot be written; the change was not kept\n",
+                     path.c_str());
+    }
+}
+
+// ---- The look ----
+
+// As the player and the game have it, without what mods ask for.
+struct Look {
+    int screen_kind;
+    bool scanlines;
+    float scanline_strength;
+    bool smoothing;
+    int texture_filter, fmv_filter;
+} own_look;
+
+int preferred(int wanted, int own) {
+    return wanted == -1 ? own : wanted;
+}
+
+void apply_look(const PsxHostEnhRequests& mods) {
+    FrontendSettings& settings = g_frontend_settings;
+    Look look = own_look;
+    if (mods.crt_requested) {
+        look.screen_kind = preferred(mods.screen_kind, look.screen_kind);
+        look.scanlines = preferred(mods.scanlines, look.scanlines) != 0;
+        if (mods.scanlines > 0) {
+            look.scanline_strength = std::clamp(float(mods.strength) / 100, 0.0f, 1.0f);
+        }
+    }
+    if (mods.image_requested) {
+        look.smoothing = preferred(mods.smoothing, look.smoothing) != 0;
+        look.texture_filter = preferred(mods.texture_filter, look.texture_filter);
+        look.fmv_filter = preferred(mods.fmv_filter, look.fmv_filter);
+    }
+    settings.screen_kind = look.screen_kind;
+    settings.scanlines = look.scanlines;
+    settings.scanline_strength = look.scanline_strength;
+    settings.antialiasing = look.smoothing;
+    settings.texture_filter = look.texture_filter;
+    settings.fmv_filter = look.fmv_filter;
+}
+
+}  // namespace
+
+void psx_video_current(PsxHostVideoSettings* settings) {
+    *settings = current_settings();
+    if (!in_force) {
+        in_force = *settings;
+    }
+}
+
+uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
+    if (!wanted) {
+        return 0;
+    }
+    PsxHostVideoSettings now;
+    psx_video_current(&now);
+    const bool resolution_changes = now.internal_resolution != wanted->internal_resolution ||
+                                    now.supersample_milli != wanted->supersample_milli;
+    const bool generation_changes = now.frame_generation != wanted->frame_generation;
+    const bool match = psx_netplay_active();
+
+    if (now.fullscreen_mode != wanted->fullscreen_mode &&
+        psx_window_fullscreen_set(g_host_output.window, wanted->fullscreen_mode) == 0) {
+        apply_present_cadence();
+        log_present_cadence();
+    }
+    if (resolution_changes && !match) {
+        const int code =
+            wanted->internal_resolution ? wanted->internal_resolution : now.internal_resolution;
+        change_resolution(code, wanted->supersample_milli);
+    }
+    if (generation_changes && !match && g_host_output.opengl_active) {
+        g_frontend_settings.frame_generation = wanted->frame_generation != 0;
+        gl_renderer_set_frame_generation(g_frontend_settings.frame_generation);
+    }
+    save(*wanted);
+    const bool held_back = match && (resolution_changes || generation_changes);
+    return restart_bits(*in_force, *wanted) | (held_back ? RESTART_AFTER_MATCH : 0);
+}
+
+int psx_video_resolution_is_live() {
+    return g_host_output.opengl_active && g_host_output.scale_may_change &&
+           gl_renderer_internal_scale_live_capable();
+}
+
+void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits) {
+    const PsxHostVideoSettings applied = in_force ? *in_force : current_settings();
+    set_result(resolution, applied.internal_resolution);
+    set_result(supersample_milli, applied.supersample_milli);
+    set_result(live, psx_video_resolution_is_live());
+    set_result(waits, resolution_waits);
+}
+
+int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale, int* high_density,
+                              int* window_width, int* window_height, int* pixel_width,
+                              int* pixel_height) {
+    SDL_Window* window = g_host_output.window;
+    int size[2] = {}, pixels[2] = {};
+    const bool known = window && SDL_GetWindowSize(window, &size[0], &size[1]) &&
+                       SDL_GetWindowSizeInPixels(window, &pixels[0], &pixels[1]);
+    const int code = requested_internal_resolution();
+    set_result(resolution, code == RESOLUTION_AUTO ? int(RESOLUTION_DISPLAY) : code);
+    set_result(reference_lines, g_frontend_settings.reference_lines);
+    set_result(scale, current_settings().internal_scale);
+    set_result(high_density, window && SDL_GetWindowFlags(window) & SDL_WINDOW_HIGH_PIXEL_DENSITY);
+    set_result(window_width, size[0]);
+    set_result(window_height, size[1]);
+    set_result(pixel_width, pixels[0]);
+    set_result(pixel_height, pixels[1]);
+    return known;
+}
+
+void psx_video_set_scanlines(bool on, float strength) {
+    FrontendSettings& settings = g_frontend_settings;
+    settings.scanlines = on;
+    if (strength >= 0 && strength <= 1) {
+        settings.scanline_strength = strength;
+    }
+    gl_renderer_set_scanlines(on, settings.scanline_strength);
+}
+bool psx_video_get_scanlines(float* strength) {
+    *strength = g_frontend_settings.scanline_strength;
+    return g_frontend_settings.scanlines;
+}
+
+// --- What plugins ask for -----------------------------------------------------------------------
+
+void session_host_look() {
+    FrontendSettings& settings = g_frontend_settings;
+    own_look = {.screen_kind = settings.screen_kind,
+                .scanlines = settings.scanlines,
+                .scanline_strength = settings.scanline_strength,
+                .smoothing = settings.antialiasing,
+                .texture_filter = settings.texture_filter,
+                .fmv_filter = settings.fmv_filter};
+    PsxHostEnhRequests mods;
+    psx_host_enh_requests(&mods);
+    apply_look(mods);
+    settings.enhanced_audio = settings.enhanced_audio || mods.audio_requested;
+    settings.rewind = mods.rewind_requested;
+    settings.rewind_depth = mods.rewind_requested ? mods.rewind_depth : 50;
+    settings.rewind_interval = mods.rewind_requested ? mods.rewind_interval : 15;
+    if (mods.crt_requested || mods.image_requested || mods.audio_requested ||
+        mods.rewind_requested) {
+        std::printf(
+            "tessarune: host enhancements:%s%s%s%s\n", mods.crt_requested ? " CRT Filter" : "",
+            mods.image_requested ? " Image Filtering" : "",
+            mods.audio_requested ? " Enhanced Audio" : "", mods.rewind_requested ? " Rewind" : "");
+    }
+}
+
+void host_look_apply_live() {
+    PsxHostEnhRequests mods;
+    psx_host_enh_requests(&mods);
+    apply_look(mods);
+    const FrontendSettings& settings = g_frontend_settings;
+    gl_renderer_set_scanlines(settings.scanlines, settings.scanline_strength);
+    gpu_set_screen_kind(settings.screen_kind);
+    if (g_psx_mod_overrides.texture_filter < 0) {
+        gr_set_texture_filter(settings.texture_filter);
+    }
+    if (g_host_output.opengl_active) {
+        gl_renderer_set_fmv_filter(settings.fmv_filter);
+    }
+}
+
+int host_resolution_apply_live() {
+    if (psx_netplay_active() || !psx_video_resolution_is_live()) {
+        return 0;
+    }
+    PsxHostEnhRequests mods;
+    psx_host_enh_requests(&mods);
+    const int code = !mods.resolution_requested ? int(RESOLUTION_NATIVE)
+                     : mods.resolution          ? mods.resolution
+                                                : configured_internal_resolution();
+    return change_resolution(code, 0);
+}

@@ -1,0 +1,56 @@
+// The video settings as menus read and change them while the game runs, and the look that plugins
+// ask for. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/c_linkage.h"
+
+// Passed to menu providers by pointer: the layout is fixed.
+struct PsxHostVideoSettings {
+    int32_t fullscreen_mode;  // 0 windowed, 1 desktop, 2 exclusive
+    int32_t frame_generation;
+    int32_t renderer;             // needs a relaunch
+    int32_t internal_resolution;  // code of frontend/picture/internal_resolution.h
+    int32_t internal_scale;       // the factor in effect at start
+    int32_t render_thread;        // needs a relaunch
+    int32_t present_thread;       // needs a relaunch
+    int32_t supersample_milli;
+};
+static_assert(sizeof(PsxHostVideoSettings) == 32);
+
+// What only a relaunch can change, as bits.
+enum {
+    RESTART_FOR_RENDERER = 1,
+    RESTART_FOR_RESOLUTION = 2,
+    RESTART_FOR_THREADS = 4,
+    RESTART_AFTER_MATCH = 8  // not now: a match with others is played
+};
+
+PSX_C_BEGIN
+
+void psx_video_current(PsxHostVideoSettings* settings);
+
+// Applies what can change now and saves the rest. Returns RESTART_... for what still waits.
+uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
+
+// Whether the internal resolution can change while the game runs.
+int psx_video_resolution_is_live(void);
+
+// For the debug server; null pointers are skipped. `waits`: a change of the resolution waits for a
+// relaunch. The second returns 0 without a window.
+void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits);
+int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale, int* high_density,
+                              int* window_width, int* window_height, int* pixel_width,
+                              int* pixel_height);
+
+// `strength` from 0 to 1; other values keep the present one.
+void psx_video_set_scanlines(bool on, float strength);
+bool psx_video_get_scanlines(float* strength);
+
+// The look of the session, and the appliers for plugins that change their requests later.
+void session_host_look(void);
+void host_look_apply_live(void);
+int host_resolution_apply_live(void);  // 0 when it failed
+
+PSX_C_END

@@ -1,0 +1,94 @@
+#include "frontend/picture/widescreen_projection.h"
+
+#include <algorithm>
+
+#include "core/code/function_trace.h"
+#include "core/cpu/gte_projection.h"
+#include "enhance/widescreen.h"
+#include "frontend/frontend_settings.h"
+
+namespace {
+
+struct Projection {
+    int mode = -1;  // WIDESCREEN_...; -1: not handed over yet
+    int width = 4, height = 3;
+    bool operator==(const Projection&) const = default;
+} applied;
+
+bool waits_for_game = false;
+
+void hand_over(const Projection& wanted) {
+    const FrontendSettings& settings = g_frontend_settings;
+    const bool squash = wanted.mode == WIDESCREEN_SQUASH;
+    gte_set_display_aspect(squash ? wanted.width : 4, squash ? wanted.height : 3);
+    gpu_ws_configure(wanted.width, wanted.height, settings.sprite_anchor_address,
+                     settings.hud_sprite_squash, wanted.mode);
+}
+
+void hand_over_field_of_view() {
+    const double scale = g_frontend_settings.projection_scale;
+    if (scale > 0 && scale != 1) {
+        gte_set_fov_scale(1000, std::max(1, int(scale * 1000 + 0.5)));
+    } else {
+        gte_set_fov_scale(1, 1);
+    }
+}
+
+Projection wanted_projection() {
+    const FrontendSettings& settings = g_frontend_settings;
+    const int width = settings.aspect_width, height = settings.aspect_height;
+    if (width * 3 == height * 4) {
+        return {WIDESCREEN_OFF, 4, 3};
+    }
+    if (settings.native_wide) {
+        return {WIDESCREEN_NATIVE_WIDE, width, height};
+    }
+    return gpu_ws_local_view_only() ? Projection{WIDESCREEN_OFF, 4, 3}
+                                    : Projection{WIDESCREEN_SQUASH, width, height};
+}
+
+}  // namespace
+
+void refresh_widescreen_projection() {
+    if (!waits_for_game && !fntrace_is_game_started()) {
+        waits_for_game = true;
+        force_widescreen_projection();
+        hand_over({WIDESCREEN_OFF, 4, 3});
+    }
+    hand_over_field_of_view();
+    if (waits_for_game) {
+        return;
+    }
+    const Projection wanted = wanted_projection();
+    if (wanted != applied) {
+        applied = wanted;
+        hand_over(wanted);
+    }
+}
+
+void force_widescreen_projection() {
+    applied.mode = -1;
+}
+
+void follow_widescreen_projection() {
+    if (waits_for_game && fntrace_is_game_started()) {
+        waits_for_game = false;
+        force_widescreen_projection();
+    }
+    if (!waits_for_game) {
+        refresh_widescreen_projection();
+    }
+}
+
+bool widescreen_waits_for_game() {
+    return waits_for_game;
+}
+
+void psx_ws_set_native_wide(int on) {
+    g_frontend_settings.native_wide = on != 0;
+    force_widescreen_projection();
+    refresh_widescreen_projection();
+}
+int psx_ws_get_native_wide() {
+    return g_frontend_settings.native_wide;
+}

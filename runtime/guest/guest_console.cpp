@@ -1,0 +1,51 @@
+#include "guest/guest_console.h"
+
+#include <atomic>
+#include <cstdio>
+
+namespace {
+
+constexpr uint32_t kRingSize = 65536;
+constexpr uint32_t kLineSize = 256;
+
+struct Console {
+    char ring[kRingSize];
+    std::atomic<uint64_t> total;  // a reader on another thread sees whole characters
+    char line[kLineSize];
+    uint32_t line_length;
+} s;
+
+}  // namespace
+
+void psx_guest_tty_putchar(int character) {
+    const char c = char(character);
+    const uint64_t total = s.total.load(std::memory_order_relaxed);
+    s.ring[total % kRingSize] = c;
+    s.total.store(total + 1, std::memory_order_release);
+
+    if (c == '\n' || s.line_length == kLineSize) {
+        fprintf(stderr, "tty: %.*s\n", int(s.line_length), s.line);
+        s.line_length = 0;
+    }
+    if (c != '\n' && c != '\r') {
+        s.line[s.line_length++] = c;
+    }
+}
+
+void psx_guest_tty_reset() {
+    s.total.store(0, std::memory_order_release);
+    s.line_length = 0;
+}
+
+uint32_t psx_guest_tty_snapshot(char* buffer, uint32_t size, uint64_t* total) {
+    const uint64_t end = s.total.load(std::memory_order_acquire);
+    if (total) {
+        *total = end;
+    }
+    uint64_t count = end < kRingSize ? end : kRingSize;
+    count = !buffer ? 0 : count < size ? count : size;
+    for (uint64_t i = 0; i < count; i++) {
+        buffer[i] = s.ring[(end - count + i) % kRingSize];
+    }
+    return uint32_t(count);
+}

@@ -1,0 +1,182 @@
+#include "core/code/ram_dispatch.h"
+
+#include <vector>
+
+#include "console_fixture.h"
+#include "core/code/executed_code.h"
+#include "core/code/function_trace.h"
+#include "core/code/segment_misses.h"
+#include "core/cpu/interpreter.h"
+#include "guest/bios_backends.h"
+#include "mips_words.h"
+#include "support/no_guest_units/no_bios.h"
+
+namespace {
+
+enum : uint32_t { V0 = 2, T0 = 8, RA = 31 };
+constexpr uint32_t CODE = 0x80100000, CALLEE = 0x80101000, KERNEL = 0x80000600;
+constexpr uint32_t RETURN = 0x80102000;
+
+class ModifiedRam : public ConsoleTest {
+  protected:
+    ModifiedRam() {
+        psx_bios_activate(&no_bios_backend);
+        cpu.cop0[COP0_SR] = 0;
+        cpu.pc = 0;
+        cpu.gpr[GPR_SP] = 0x801FFF00;
+        cpu.gpr[GPR_RA] = RETURN;
+    }
+
+    static void put(uint32_t address, const std::vector<uint32_t>& words) {
+        for (uint32_t word : words) {
+            psx_write_word(address, word);
+            address += 4;
+        }
+    }
+
+    int run_span(uint32_t start, uint32_t end, uint64_t budget = 1000) {
+        int reached = dirty_ram_run_span(&cpu, start, end, budget);
+        dirty_ram_span_last_failure(&failure);
+        return reached;
+    }
+
+    DirtyRamSpanFailure failure;
+};
+
+TEST_F(ModifiedRam, RunsToTheCallersReturnAddress) {
+    put(CODE, {addiu(V0, 0, 0), addiu(V0, V0, 1), addiu(T0, 0, 5), bne(V0, T0, uint32_t(-3)), NOP,
+               jr(RA), NOP});
+    EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
+    EXPECT_EQ(cpu.pc, RETURN);
+    EXPECT_EQ(cpu.gpr[V0], 5u);
+    EXPECT_FALSE(dirty_ram_interp_is_active());
+    EXPECT_EQ(g_dirty_ram_flow_log.pc, CODE + 20);  // the way out
+    EXPECT_EQ(g_dirty_ram_flow_log.target, RETURN);
+}
+
+TEST_F(ModifiedRam, RefusesDataWithoutTouchingTheCpu) {
+    put(CODE, {0xFFFFFFFF});
+    EXPECT_FALSE(dirty_ram_dispatch(&cpu, CODE, 0));
+    EXPECT_FALSE(dirty_ram_dispatch(&cpu, KERNEL, 0));  // never written, so not the guest's
+    EXPECT_EQ(cpu.pc, 0u);
+    EXPECT_EQ(psx_exec_phase(), EXEC_PHASE_HOST);
+}
+
+TEST_F(ModifiedRam, CodeThatRunsIntoDataIsReported) {
+    put(CODE, {addiu(V0, 0, 1), 0xFFFFFFFF});
+    EXPECT_EXIT(psx_dispatch_call(&cpu, CODE, RETURN), testing::ExitedWithCode(1),
+                "unknown dispatch: addr=0x80100004");
+}
+
+TEST_F(ModifiedRam, ALateLoadArrivesWhenTheRunEnds) {
+    put(0x80103000, {77});
+    put(KERNEL, {lui(T0, 0x8010), jr(RA), lw(V0, 0x3000, T0)});
+    EXPECT_TRUE(dirty_ram_dispatch(&cpu, KERNEL, RETURN));
+    EXPECT_EQ(cpu.gpr[V0], 77u);
+}
+
+TEST_F(ModifiedRam, CallsIntoTheKernelComeBackToTheInterpreter) {
+    put(KERNEL, {jr(RA), addiu(V0, 0, 40)});
+    put(CODE, {addiu(T0, RA, 0), jump(3, KERNEL), NOP, addiu(V0, V0, 2), jr(T0), NOP});
+    psx_dispatch_call(&cpu, CODE, RETURN);
+    EXPECT_EQ(cpu.gpr[V0], 42u);
+}
+
+TEST_F(ModifiedRam, SpansEndAtTheirEndOrTellWhyNot) {
+    put(CODE, {jump(3, CALLEE), NOP, addiu(V0, V0, 2), NOP});
+    put(CALLEE, {jr(RA), addiu(V0, 0, 40)});
+    EXPECT_TRUE(run_span(CODE, CODE + 12));
+    EXPECT_EQ(cpu.gpr[V0], 42u);
+
+    struct Case {
+        uint32_t start, end, reason;
+        std::vector<uint32_t> words;
+    };
+    const Case cases[] = {
+        {CODE, CODE, SPAN_BAD_ARGUMENTS, {}},
+        {CODE, 0xA0100010, SPAN_BAD_ARGUMENTS, {}},
+        {CODE, CODE + 12, SPAN_BUDGET, {beq(0, 0, uint32_t(-1)), NOP}},
+        {CODE, CODE + 12, SPAN_REFUSED, {0xFFFFFFFF}},
+        {CODE, CODE + 12, SPAN_LEFT, {jump(2, CALLEE), NOP}},
+    };
+    for (const Case& c : cases) {
+        put(CODE, c.words);
+        EXPECT_FALSE(run_span(c.start, c.end, 100));
+        EXPECT_EQ(failure.reason, c.reason);
+        uint32_t lo, hi;
+        dirty_ram_span_get(&lo, &hi);
+        EXPECT_EQ(lo | hi, 0u);
+    }
+}
+
+TEST_F(ModifiedRam, ExecutedCodeIsForgottenWhenItChangesNotWhenDataBesideItDoes) {
+    auto executed = [](uint32_t address) {
+        return g_dirty_ram_exec_pc_bitmap[(address & 0x1FFFFF) >> 7] >> (address >> 2 & 31) & 1;
+    };
+    put(CODE, {jr(RA), NOP, 0});
+    dirty_ram_dispatch(&cpu, CODE, RETURN);
+    EXPECT_TRUE(executed(CODE) && executed(CODE + 4));
+    psx_write_word(CODE + 8, 1);
+    EXPECT_TRUE(executed(CODE));
+    psx_write_word(CODE + 4, addiu(V0, 0, 1));
+    EXPECT_FALSE(executed(CODE));
+}
+
+TEST_F(ModifiedRam, TheGameStartsWithTheFirstDispatchOfItsEntry) {
+    put(CODE, {jr(RA), NOP});
+    put(0x80000000, {1, 2, 3, 4, 5});
+    fntrace_set_game_range(CODE);
+    fntrace_record(&cpu, CALLEE);
+    EXPECT_FALSE(fntrace_is_game_started());
+    fntrace_record(&cpu, CODE & 0x1FFFFFFF);
+    EXPECT_TRUE(fntrace_is_game_started());
+    EXPECT_EQ(psx_read_word(0x8000000C), 0u);  // what the boot left there
+    EXPECT_EQ(psx_read_word(0x80000010), 5u);
+    fntrace_set_game_range(0);
+}
+
+TEST_F(ModifiedRam, EntriesAreTracedOnlyWhenArmedAndNotAfterAWildJump) {
+    fntrace_arm_clear();
+    fntrace_clear();
+    fntrace_record(&cpu, CODE);
+    EXPECT_EQ(g_fntrace_seq, 0u);
+    setenv("FNTRACE_TEST", "0x80100000, zebra;0x80101000", 1);
+    fntrace_arm_from_env("FNTRACE_TEST");
+    EXPECT_EQ(fntrace_arm_count(), 2);
+    fntrace_record(&cpu, CALLEE);
+    fntrace_record(&cpu, RETURN);
+    EXPECT_EQ(g_fntrace_seq, 1u);
+    EXPECT_EQ(fntrace_ring()[0].pc, CALLEE);
+    fntrace_restore_game_started(1);
+    fntrace_record_in_game(&cpu, CALLEE);
+    EXPECT_EQ(g_fntrace_seq, 2u);
+    fntrace_record(&cpu, 0);
+    fntrace_record(&cpu, CALLEE);
+    EXPECT_EQ(g_fntrace_seq, 2u);
+    g_insn_log_frozen = 0;
+    fntrace_arm_clear();
+    fntrace_set_game_range(0);
+}
+
+TEST(SegmentMisses, FindTheSegmentThatHasTheEntry) {
+    auto is_entry = [](uint32_t address) -> int {
+        return address == 0x80010000 || address == 0x80020000 || address == 0x00030000;
+    };
+    const uint64_t total = psx_segment_miss_total();
+    auto note = [&](uint32_t target) { return psx_segment_miss_note(target, is_entry, 0, 0, 0); };
+    EXPECT_EQ(note(0x80010000), 0u);
+    EXPECT_EQ(note(0x80040000), 0u);
+    EXPECT_EQ(psx_segment_miss_total(), total);
+    EXPECT_EQ(note(0xA0020000), 0x80020000u);
+    EXPECT_EQ(note(0x00010000), 0x80010000u);
+    EXPECT_EQ(note(0x80030000), 0x00030000u);
+    EXPECT_EQ(note(0x80030000), 0x00030000u);
+    uint32_t targets[3];
+    uint64_t counts[3];
+    ASSERT_EQ(psx_segment_miss_summary(targets, nullptr, counts, nullptr, 3), 3u);
+    EXPECT_EQ(targets[0], 0x80030000u);
+    EXPECT_EQ(counts[0], 2u);
+    EXPECT_EQ(targets[1], 0x00010000u);  // equal counts by address
+}
+
+}  // namespace
