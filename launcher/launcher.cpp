@@ -12,3 +12,14 @@ int brannic_launcher_run_window(const char*, BrannicLauncherCSettings*,
 }
 
 void launcher_boot_timing_mark(const char*) {}
+
+int brannic_launcher_relaunch_exe(char*, int) {
+    return 0;
+}
+
+const char* launcher_i18n_text(const char* text) {
+    return text ? text : "";
+}
+const char* launcher_i18n_language(void) {
+    return "en";
+}

@@ -22,8 +22,16 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
                                 const BrannicLauncherCGameInfo* game, const char* folder,
                                 const char* disc, char* disc_out, int disc_out_size);
 
-// Prints the time since the last mark and since the first one, when PSX_LAUNCHER_TIMING asks for
-// it.
+// The executable that LAUNCHER_RELAUNCH speaks of. 0 when there is none.
+int brannic_launcher_relaunch_exe(char* path, int size);
+
+// Prints the time since the last mark and since the first one, when PSX_LAUNCHER_BOOT_TIMING or
+// XJV_BOOT_TIMING asks for it.
 void launcher_boot_timing_mark(const char* what);
+
+// Every fixed text of the screens passes through here on its way to the player. There is one
+// language so far.
+const char* launcher_i18n_text(const char* text);
+const char* launcher_i18n_language(void);
 
 PSX_C_END

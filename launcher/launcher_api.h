@@ -198,6 +198,14 @@ typedef struct BrannicLauncherCMemcard {
     uint8_t block_used[15];
 } BrannicLauncherCMemcard;
 
+// The cartridge in a controller's pak, and the save on it.
+typedef struct BrannicLauncherCPak {
+    int32_t color;  // of its case, 1 to 4 red, blue, yellow, green; 0: grey
+    char title[64];
+    char save_name[64];
+    char save_id[16];
+} BrannicLauncherCPak;
+
 typedef struct BrannicLauncherCDisc {
     int32_t number;  // 0 or less: its position in the set, from 1
     const char* label;
@@ -384,7 +392,8 @@ typedef struct BrannicLauncherCGameInfo {
     const char* const* renderer_ids;
     const char* renderer_note;
     int32_t pak_port_count;
-    int (*pak_inspect)(const char* rom, const char* save, void* out);
+    // save: null for the usual one
+    int (*pak_inspect)(const char* rom, const char* save, BrannicLauncherCPak* out);
     int32_t bindings_hidden;
     int32_t mouse_offered;
     int32_t integer_scale_offered;

@@ -67,11 +67,11 @@ bool has_gamepad(const LauncherControls& controls, int player) {
     return is_player(player) && *choice_of(controls, player).guid;
 }
 
-void choose(LauncherControls& controls, int player, std::string_view guid, int32_t instance,
+void choose(LauncherControls& controls, int player, std::string_view guid, uint32_t instance,
             std::string_view name) {
     const Choice choice = choice_of(controls, player);
     std::snprintf(choice.guid, sizeof choice.guid, "%.*s", int(guid.size()), guid.data());
-    choice.id = guid.empty() || instance <= 0 ? 0 : instance + 1;
+    choice.id = guid.empty() || !instance ? 0 : int32_t(instance) + 1;
     controls.players[size_t(player - 1)].pad_name = name;
 }
 
@@ -87,16 +87,16 @@ bool is_claimed(const LauncherControls& controls, std::string_view guid, int pla
 }
 
 // The first one that nobody has, else the first one.
-const ConnectedPad* free_pad(const LauncherControls& controls, std::span<const ConnectedPad> pads,
-                             int player, int end) {
-    const auto found = std::find_if(pads.begin(), pads.end(), [&](const ConnectedPad& pad) {
+const LauncherPadInfo* free_pad(const LauncherControls& controls,
+                                std::span<const LauncherPadInfo> pads, int player, int end) {
+    const auto found = std::find_if(pads.begin(), pads.end(), [&](const LauncherPadInfo& pad) {
         return !pad.guid.empty() && !is_claimed(controls, pad.guid, player, end);
     });
     return found != pads.end() ? &*found : pads.empty() ? nullptr : &pads.front();
 }
 
-const ConnectedPad* pad_with(std::span<const ConnectedPad> pads, std::string_view guid) {
-    const auto found = std::find_if(pads.begin(), pads.end(), [guid](const ConnectedPad& pad) {
+const LauncherPadInfo* pad_with(std::span<const LauncherPadInfo> pads, std::string_view guid) {
+    const auto found = std::find_if(pads.begin(), pads.end(), [guid](const LauncherPadInfo& pad) {
         return equal_ignoring_case(pad.guid, guid);
     });
     return found == pads.end() ? nullptr : &*found;
@@ -278,7 +278,7 @@ void launcher_binds_delete_psx_gamepad(LauncherControls& controls, int player) {
 }
 
 void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
-                                         std::span<const ConnectedPad> pads) {
+                                         std::span<const LauncherPadInfo> pads) {
     for (int player = 1; player <= controls.visible_players; ++player) {
         if (!wants_gamepad(controls, player)) {
             continue;
@@ -286,8 +286,9 @@ void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
         std::string& name = controls.players[size_t(player - 1)].pad_name;
         const Choice choice = choice_of(controls, player);
         if (!*choice.guid) {
-            if (const ConnectedPad* pad = free_pad(controls, pads, player, LAUNCHER_PLAYERS + 1)) {
-                choose(controls, player, pad->guid, pad->instance, pad->name);
+            if (const LauncherPadInfo* pad =
+                    free_pad(controls, pads, player, LAUNCHER_PLAYERS + 1)) {
+                choose(controls, player, pad->guid, pad->instance_id, pad->name);
             } else {
                 for (const PadProfile& known : s.pads.all()) {
                     if (!is_claimed(controls, known.guid, player, LAUNCHER_PLAYERS + 1)) {
@@ -298,8 +299,8 @@ void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
             }
             continue;
         }
-        const ConnectedPad* pad = pad_with(pads, choice.guid);
-        choice.id = pad ? pad->instance + 1 : 0;
+        const LauncherPadInfo* pad = pad_with(pads, choice.guid);
+        choice.id = pad ? int32_t(pad->instance_id) + 1 : 0;
         const std::string stored = stored_name(choice.guid);
         if (!pad) {
             name = pad_name_tells(stored) ? stored : name_or(name, choice.guid);
@@ -313,14 +314,14 @@ void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
 }
 
 void launcher_binds_prepare_psx_launch(LauncherControls& controls,
-                                       std::span<const ConnectedPad> pads) {
+                                       std::span<const LauncherPadInfo> pads) {
     for (int player = 1; player <= LAUNCHER_PLAYERS; ++player) {
         if (!wants_gamepad(controls, player)) {
             continue;
         }
         if (!has_gamepad(controls, player)) {
-            if (const ConnectedPad* pad = free_pad(controls, pads, player, player)) {
-                choose(controls, player, pad->guid, pad->instance, pad->name);
+            if (const LauncherPadInfo* pad = free_pad(controls, pads, player, player)) {
+                choose(controls, player, pad->guid, pad->instance_id, pad->name);
             }
         }
         if (!has_gamepad(controls, player)) {
@@ -329,9 +330,9 @@ void launcher_binds_prepare_psx_launch(LauncherControls& controls,
         const Choice choice = choice_of(controls, player);
         std::string& name = controls.players[size_t(player - 1)].pad_name;
         const bool own_name = launcher_binds_psx_name_is_custom(choice.guid);
-        const ConnectedPad* pad = pad_with(pads, choice.guid);
+        const LauncherPadInfo* pad = pad_with(pads, choice.guid);
         if (pad) {
-            choice.id = pad->instance + 1;
+            choice.id = int32_t(pad->instance_id) + 1;
         }
         name = own_name                           ? name_or(stored_name(choice.guid), choice.guid)
                : pad && pad_name_tells(pad->name) ? pad->name
@@ -360,10 +361,6 @@ bool launcher_binds_psx_name_is_custom(std::string_view guid) {
 }
 
 // ---- Hotkeys ----
-
-const char* launcher_hotkey_name(int hotkey) {
-    return hotkey >= 0 && hotkey < LAUNCHER_HOTKEYS ? HOTKEYS[hotkey].name : "";
-}
 
 void launcher_binds_set_hotkey(LauncherControls& controls, int hotkey, uint32_t key,
                                uint16_t modifiers) {

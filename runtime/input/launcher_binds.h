@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -30,10 +31,11 @@ struct LauncherControls {
 };
 
 // A gamepad that is plugged in.
-struct ConnectedPad {
-    int32_t instance;  // SDL's number of the joystick
+struct LauncherPadInfo {
+    uint32_t instance_id;  // SDL's number of the joystick
     std::string name;
     std::string guid;
+    std::optional<float> gyro_rate;  // about the third axis; only where it was asked for
 };
 
 // ---- The page opens. Null or "" for a file is the one in the current folder ----
@@ -65,11 +67,11 @@ void launcher_binds_delete_psx_gamepad(LauncherControls& controls, int player);
 
 // Gives players who want a gamepad one that nobody has, and follows plugging and unplugging.
 void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
-                                         std::span<const ConnectedPad> pads);
+                                         std::span<const LauncherPadInfo> pads);
 
 // The last look before the game: every player's gamepad is chosen and kept in the file.
 void launcher_binds_prepare_psx_launch(LauncherControls& controls,
-                                       std::span<const ConnectedPad> pads);
+                                       std::span<const LauncherPadInfo> pads);
 
 // The gamepads that were ever used, by their place in the list.
 int launcher_binds_psx_known_count();
@@ -77,8 +79,6 @@ bool launcher_binds_psx_known_at(int index, std::string& guid, std::string& name
 bool launcher_binds_psx_name_is_custom(std::string_view guid);
 
 // ---- Hotkeys ----
-
-const char* launcher_hotkey_name(int hotkey);  // as in config.ini
 
 // SDL's key and modifiers; 0 is none.
 void launcher_binds_set_hotkey(LauncherControls& controls, int hotkey, uint32_t key,

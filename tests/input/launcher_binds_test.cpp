@@ -72,7 +72,8 @@ TEST_F(LauncherBindsTest, GamepadsAreRememberedRenamedAndForgotten) {
         settings.player_source[number - 1] = LAUNCHER_SOURCE_GAMEPAD;
     }
     controls.visible_players = 3;
-    const ConnectedPad pads[] = {{7, "Evil\n[mapping]\ncross = none", "aa"}, {8, "Gamepad", "bb"}};
+    const LauncherPadInfo pads[] = {{7, "Evil\n[mapping]\ncross = none", "aa", {}},
+                                    {8, "Gamepad", "bb", {}}};
     launcher_binds_prepare_psx_launch(controls, pads);
     EXPECT_STREQ(settings.pad_guid[0], "aa");
     EXPECT_STREQ(settings.pad_guid[1], "bb");
@@ -82,7 +83,8 @@ TEST_F(LauncherBindsTest, GamepadsAreRememberedRenamedAndForgotten) {
                 HasSubstr("aa = Evil [mapping] cross = none\nbb = Controller bb\n"));
 
     launcher_binds_rename_psx_gamepad(controls, 2, "Mine");
-    launcher_binds_sync_psx_pad_sources(controls, std::array{ConnectedPad{8, "Other", "bb"}});
+    launcher_binds_sync_psx_pad_sources(controls,
+                                        std::array{LauncherPadInfo{8, "Other", "bb", {}}});
     EXPECT_EQ(player(2).pad_name, "Mine");
     EXPECT_EQ(settings.pad_id[0], 0);  // unplugged
 

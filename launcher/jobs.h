@@ -1,0 +1,30 @@
+// Work that takes minutes: the host does it in callbacks, and one thread at a time runs them while
+// the window goes on drawing. Screens show the model's job_... fields. A start does nothing while a
+// job runs; what cannot start says why in job_error. Window thread.
+#pragma once
+
+#include "launcher/model.h"
+
+// Once a frame: shows the progress, and puts the result in force when a job has ended.
+void launcher_model_poll_prepare_disc(LauncherModel& m);
+
+// Before the window closes or the model ends: the job's result is waited for and dropped.
+void launcher_jobs_finish();
+
+// Makes the game's sources from the disc, or a usable disc from a dump.
+void launcher_model_start_prepare_disc(LauncherModel& m, std::string_view path);
+void launcher_model_start_rebuild(LauncherModel& m);
+void launcher_model_begin_bios_prepare(LauncherModel& m);
+
+// Two rebuilds that ask first.
+void launcher_model_request_pgo_optimize(LauncherModel& m);
+void launcher_model_pgo_confirm_accept(LauncherModel& m);
+void launcher_model_pgo_confirm_cancel(LauncherModel& m);
+void launcher_model_request_fmv_timing_optimize(LauncherModel& m);
+void launcher_model_fmv_timing_confirm_accept(LauncherModel& m);
+void launcher_model_fmv_timing_confirm_cancel(LauncherModel& m);
+
+// The build tools' step of the first-run setup.
+void launcher_model_start_ensure_toolchain(LauncherModel& m);
+bool launcher_model_can_advance_toolchain(const LauncherModel& m);
+void launcher_model_skip_toolchain_update(LauncherModel& m);

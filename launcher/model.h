@@ -1,0 +1,462 @@
+// Everything that the launcher's window knows and edits. Screens read the fields and change them
+// through the functions below, which clamp what they get and leave alone what the host does not
+// offer. One model lives for one run of the window; window thread only.
+//
+// Texts that come back as std::string are made anew; screens may keep them.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "input/launcher_binds.h"
+#include "launcher/launcher_api.h"
+#include "launcher/system_profiles.h"
+
+enum LauncherView {
+    LAUNCHER_VIEW_DASHBOARD = 0,
+    LAUNCHER_VIEW_SETTINGS,
+    LAUNCHER_VIEW_CONTROLLER,
+    LAUNCHER_VIEW_NETPLAY,
+    LAUNCHER_VIEW_MODS,
+    LAUNCHER_VIEW_ASSIST_TOOLS,
+    LAUNCHER_VIEW_CREDITS,
+    LAUNCHER_VIEW_LOBBY,
+    LAUNCHER_VIEW_NETPLAY_MODE,
+    LAUNCHER_VIEW_NETPLAY_SIGN_IN,
+    LAUNCHER_VIEWS
+};
+
+// What the window shall do next. Anything but NONE ends it after the current frame.
+enum LauncherOutcome {
+    LAUNCHER_OUTCOME_NONE = 0,
+    LAUNCHER_OUTCOME_PLAY,
+    LAUNCHER_OUTCOME_QUIT,
+    LAUNCHER_OUTCOME_RELAUNCH  // the program was built anew
+};
+
+// How well a cartridge image is known. Discs have the verdict of the host: LAUNCHER_DISC_...
+enum LauncherRomVerdict {
+    LAUNCHER_ROM_UNDECIDED = 0,
+    LAUNCHER_ROM_VERIFIED,
+    LAUNCHER_ROM_NO_REFERENCE,
+    LAUNCHER_ROM_OTHER_DUMP,
+    LAUNCHER_ROM_UNKNOWN,
+    LAUNCHER_ROM_ARCHIVE,
+    LAUNCHER_ROM_UNREADABLE
+};
+
+constexpr int LAUNCHER_MAX_DISCS = 8, LAUNCHER_CARD_SLOTS = 2, LAUNCHER_ASSISTS = 8,
+              LAUNCHER_PAK_PORTS = 4;
+
+// Shown as the size of a file that cannot be played.
+constexpr char LAUNCHER_NO_SIZE[] = "--";
+
+struct LauncherModel {
+    // What the host told. Counts fit their lists (0 for a missing one), offers that lack what they
+    // need are withdrawn, texts that are never null: title, region, medium_word.
+    BrannicLauncherCGameInfo game = {};
+    int assist_designated = -1;  // its place among the assist controls, from 0
+    const LauncherSystemProfile* profile = &kSystemProfileSnes;
+
+    BrannicLauncherCSettings settings = {};
+    BrannicLauncherCSettings defaults = {};
+    bool defaults_present = false;
+    bool settings_persisted = false;  // the launcher itself writes them to config.ini
+    std::array<int32_t, LAUNCHER_ASSISTS> assist_default_keys = {}, assist_default_pads = {};
+
+    // ---- The game's file. Empty path: nothing selected ----
+    bool rom_present = false;
+    std::string rom_path;
+    std::string rom_name;       // without folders; "(none)"
+    std::string rom_size_text;  // LAUNCHER_NO_SIZE: nothing that can be played
+    LauncherRomVerdict rom_verdict = LAUNCHER_ROM_UNDECIDED;
+    std::string rom_message;  // what is wrong, and what to do
+    std::string rom_sha256, rom_sha1, rom_crc32, identified_as;
+    bool crc_match = false, sha256_match = false, sha1_match = false;
+    std::string patched_rom_path, patched_rom_sha1, patch_message;
+    bool msu1_prompt = false, msu1_declined = false;
+
+    // ---- The set that a game with several discs has ----
+    int disc_selected = -1;                                  // -1: no set
+    std::array<std::string, LAUNCHER_MAX_DISCS> disc_paths;  // the player's; empty: the host's
+
+    // ---- What the host's check says about the selected disc ----
+    std::string disc_serial, disc_region, disc_fingerprint, disc_message;
+    bool disc_recognised = false;
+    int disc_verdict = LAUNCHER_DISC_NONE;
+    int disc_track_count = 0;
+    bool disc_fingerprint_ok = false;
+    bool selection_locked = false;  // the disc was fixed before the launcher began
+    bool regional_locked = false;   // another build of the game takes over
+
+    // ---- BIOS. The chosen image stands in the settings ----
+    bool bios_usable = false, bios_is_retail = false;
+    bool bios_needs_backend = false;  // a retail image whose code this program lacks
+    bool bios_openbios = false;       // the built-in one serves in its place
+    std::string bios_status_text;
+    bool bios_rejected = false;
+    bool bios_confirm_pending = false;  // asks whether to build for bios_pending_path
+    std::string bios_pending_path;
+    bool bios_uncommitted = false;  // chosen, until the job that prepares it ends
+    std::string bios_previous_path;
+    bool bios_play_prompt = false;  // asks what to do about a BIOS that cannot play
+
+    // ---- Memory cards ----
+    struct Card {
+        uint16_t used_mask = 0;  // bit 0: the first of 15 blocks
+        bool formatted = false, inspected = false, created = false;
+    };
+    std::array<Card, LAUNCHER_CARD_SLOTS> cards;
+
+    // ---- The background job ----
+    bool job_busy = false;
+    float job_spinner = 0;    // 0 to 1, turns while the job runs
+    float job_progress = -1;  // 0 to 1; -1: unknown
+    std::string job_title, job_status, job_error;
+    std::string relaunch_exe;  // the program that a job has built
+    bool build_done = false;
+
+    // ---- The window ----
+    int view = LAUNCHER_VIEW_DASHBOARD;
+    int player = 0;  // who is being configured, from 0
+    int outcome = LAUNCHER_OUTCOME_NONE;
+    bool resume = false;      // opened over a running game
+    std::string status_line;  // a warning below the game's file
+    bool restore_confirm = false, skip_confirm = false;
+    bool pgo_confirm = false, fmv_timing_confirm = false;
+
+    // ---- First-run setup ----
+    bool setup_open = false;
+    bool setup_step_done = false;  // the build tools' step
+    bool setup_after_job = false;  // it opens again when the job ends
+    bool toolchain_download = false, toolchain_ready_now = false;
+    bool toolchain_update = false, toolchain_update_skipped = false;
+    std::string toolchain_current, toolchain_latest, toolchain_zip;
+
+    // ---- Capture of the next key or button ----
+    bool capturing = false;          // for a button or an assist control
+    int capture_index = 0;           // which of them
+    bool capture_secondary = false;  // for the second key
+    bool capture_pad = false;        // waits for a gamepad
+    bool capture_player = false, capture_assist = false;
+    bool map_all = false;      // all buttons one after the other
+    bool map_all_pad = false;  // waits until the gamepad is let go
+    int map_all_step = 0;
+    bool capture_camera = false;
+    int camera_index = 0;
+    bool capture_hotkey = false;
+    int hotkey_index = 0;
+
+    // The texts of all bindings and the names of the players' gamepads, for input/launcher_binds.h.
+    LauncherControls controls;
+    std::array<std::string, 12> camera_keys;
+
+    // ---- Mods ----
+    std::string mod_status;  // how the last operation went
+    std::string mod_search;
+    bool mods_tab = false;  // installed packages; else features
+    int mod_package_selected = 0, mod_feature_selected = 0;
+
+    // ---- Netplay ----
+    bool netplay_entered = false;
+    bool netplay_list_requested = false;
+    std::string netplay_room_name, netplay_address = "127.0.0.1", netplay_port = "7777";
+    int netplay_room_size = 2;
+
+    // ---- Other consoles ----
+    struct Pak {
+        BrannicLauncherCPak info = {};
+        bool valid = false;
+    };
+    std::array<Pak, LAUNCHER_PAK_PORTS> paks;
+    std::string password;
+    bool zapper_mouse = true, zapper_crosshair = true;
+
+    LauncherModel() = default;
+    LauncherModel(const LauncherModel&) = delete;  // `controls` points into it
+};
+
+// ---- The run ----
+
+// Both records may be null. `disc` is what the host would play.
+void launcher_model_init(LauncherModel& m, const BrannicLauncherCSettings* settings,
+                         const BrannicLauncherCGameInfo* game, const char* disc);
+// Hands the settings back, and remembers a cartridge image for the next run.
+void launcher_model_commit(LauncherModel& m, BrannicLauncherCSettings* out);
+
+void launcher_model_set_view(LauncherModel& m, int view);
+void launcher_model_open_config(LauncherModel& m, int player);
+
+bool launcher_model_can_restore_defaults(const LauncherModel& m);
+void launcher_model_request_restore_defaults(LauncherModel& m);
+void launcher_model_cancel_restore_defaults(LauncherModel& m);
+void launcher_model_restore_defaults(LauncherModel& m);
+
+void launcher_model_request_skip_toggle(LauncherModel& m);
+void launcher_model_skip_confirm(LauncherModel& m);
+void launcher_model_skip_cancel(LauncherModel& m);
+
+int launcher_model_visible_player_count(const LauncherModel& m);
+int launcher_model_netplay_room_max_players(const LauncherModel& m, int flag);
+int launcher_model_pak_ports(const LauncherModel& m);
+
+// ---- The game's file and the disc set. Discs count from 0 ----
+
+void launcher_model_set_rom(LauncherModel& m, std::string_view path);
+const std::string& launcher_model_rom_path(const LauncherModel& m);
+const std::string& launcher_model_effective_rom_path(const LauncherModel& m);  // patched, if it is
+bool launcher_model_rom_verified(const LauncherModel& m);
+bool launcher_model_media_selected(const LauncherModel& m);  // a file that could be played
+bool launcher_model_disc_accepted(const LauncherModel& m);   // true where there is no disc check
+
+int launcher_model_disc_count(const LauncherModel& m);
+int launcher_model_disc_selected(const LauncherModel& m);  // -1: no set
+int launcher_model_disc_number(const LauncherModel& m, int disc);
+std::string launcher_model_disc_label(const LauncherModel& m, int disc);
+std::string launcher_model_disc_path(const LauncherModel& m, int disc);
+std::string launcher_model_disc_suggested_name(const LauncherModel& m, int disc);
+bool launcher_model_disc_ready(const LauncherModel& m, int disc);
+int launcher_model_discs_ready_count(const LauncherModel& m);
+void launcher_model_select_disc(LauncherModel& m, int disc);
+void launcher_model_set_disc_path(LauncherModel& m, int disc, std::string_view path);
+int launcher_model_autofill_sibling_discs(LauncherModel& m);  // how many it found
+
+std::string launcher_model_rom_headline(const LauncherModel& m);
+std::string launcher_model_rom_report(const LauncherModel& m);  // for the clipboard
+bool launcher_model_rom_has_fingerprint(const LauncherModel& m);
+
+// ---- Settings: every change, and how the current value reads ----
+
+// Every label that a cycle button can show, in its order, from the current one on. The settings are
+// afterwards as before.
+using LauncherCycle = void (*)(LauncherModel& m);
+using LauncherLabel = std::string (*)(const LauncherModel& m);
+std::vector<std::string> launcher_model_each_cycle_label(LauncherModel& m, LauncherCycle cycle,
+                                                         LauncherLabel label);
+
+void launcher_model_cycle_scale(LauncherModel& m);
+void launcher_model_set_scale(LauncherModel& m, int scale);
+std::string launcher_model_scale_label(const LauncherModel& m);
+void launcher_model_cycle_window_size(LauncherModel& m);
+std::string launcher_model_window_size_label(const LauncherModel& m);
+void launcher_model_cycle_fullscreen(LauncherModel& m);
+void launcher_model_set_fullscreen(LauncherModel& m, int mode);
+void launcher_model_toggle_fullscreen(LauncherModel& m);
+std::string launcher_model_fullscreen_label(const LauncherModel& m);
+void launcher_model_toggle_filter(LauncherModel& m);
+void launcher_model_cycle_scaling_filter(LauncherModel& m);
+std::string launcher_model_scaling_filter_label(const LauncherModel& m);
+void launcher_model_toggle_affine_filter(LauncherModel& m);
+void launcher_model_toggle_frame_blend(LauncherModel& m);
+void launcher_model_set_run_ahead(LauncherModel& m, int frames);
+void launcher_model_toggle_widescreen(LauncherModel& m);
+void launcher_model_toggle_adaptive_view(LauncherModel& m);
+void launcher_model_toggle_integer_scale(LauncherModel& m);
+void launcher_model_toggle_hdpack(LauncherModel& m);
+void launcher_model_set_hdpack_dir(LauncherModel& m, std::string_view path);
+void launcher_model_ws_cells_delta(LauncherModel& m, int delta);
+std::string launcher_model_ws_cells_label(const LauncherModel& m);
+
+bool launcher_model_aspect_offered(const LauncherModel& m, int type);  // 0 4:3, 1 16:9, 2 21:9
+void launcher_model_cycle_aspect(LauncherModel& m);
+std::string launcher_model_aspect_label(const LauncherModel& m);
+void launcher_model_cycle_view_mode(LauncherModel& m);
+std::string launcher_model_view_mode_label(const LauncherModel& m);
+void launcher_model_cycle_display_layout(LauncherModel& m);
+std::string launcher_model_display_layout_label(const LauncherModel& m);
+
+bool launcher_model_renderer_offered(const LauncherModel& m);
+int launcher_model_renderer_count(const LauncherModel& m);
+void launcher_model_toggle_renderer(LauncherModel& m);
+void launcher_model_set_renderer(LauncherModel& m, int index);
+void launcher_model_set_renderer_id(LauncherModel& m, std::string_view id);
+std::string launcher_model_renderer_id(const LauncherModel& m);
+std::string launcher_model_renderer_label_at(const LauncherModel& m, int index);
+std::string launcher_model_renderer_label(const LauncherModel& m);
+std::string launcher_model_renderer_note(const LauncherModel& m);
+bool launcher_model_render_pipeline_offered(const LauncherModel& m);
+bool launcher_model_render_pipeline_children_enabled(const LauncherModel& m);
+
+bool launcher_model_internal_resolution_offered(const LauncherModel& m);
+int launcher_model_internal_resolution_count(const LauncherModel& m);
+int launcher_model_internal_resolution_index(const LauncherModel& m);  // -1: not in the list
+std::string launcher_model_internal_resolution_label_at(const LauncherModel& m, int index);
+std::string launcher_model_internal_resolution_label(const LauncherModel& m);
+std::string launcher_model_internal_resolution_note(const LauncherModel& m);
+void launcher_model_set_internal_resolution(LauncherModel& m, int index);
+void launcher_model_cycle_supersampling(LauncherModel& m);
+std::string launcher_model_supersampling_label(const LauncherModel& m);
+void launcher_model_cycle_aa(LauncherModel& m);
+std::string launcher_model_aa_label(const LauncherModel& m);
+
+void launcher_model_toggle_texture_filter(LauncherModel& m);
+std::string launcher_model_texture_filter_label(const LauncherModel& m);
+void launcher_model_cycle_fmv_filter(LauncherModel& m);
+std::string launcher_model_fmv_filter_label(const LauncherModel& m);
+void launcher_model_set_shader_path(LauncherModel& m, std::string_view path);
+void launcher_model_clear_shader_path(LauncherModel& m);
+void launcher_model_cycle_screen_kind(LauncherModel& m);
+int launcher_model_screen_kind_count(const LauncherModel& m);
+std::string launcher_model_screen_kind_name(const LauncherModel& m, int index);
+std::string launcher_model_screen_kind_label(const LauncherModel& m);
+void launcher_model_set_screen_kind(LauncherModel& m, int index);
+void launcher_model_toggle_scanlines(LauncherModel& m);
+void launcher_model_set_scanline_strength_pct(LauncherModel& m, int percent);
+int launcher_model_scanline_strength_pct(const LauncherModel& m);
+
+void launcher_model_toggle_frame_interp(LauncherModel& m);
+void launcher_model_cycle_interp_fps(LauncherModel& m);
+std::string launcher_model_interp_fps_label(const LauncherModel& m);
+void launcher_model_set_vsync(LauncherModel& m, int mode);  // 1 on, 2 off, 3 adaptive
+void launcher_model_cycle_vsync(LauncherModel& m);
+void launcher_model_toggle_vsync(LauncherModel& m);
+std::string launcher_model_vsync_label(const LauncherModel& m);
+std::string launcher_model_vsync_forced_off_by(const LauncherModel& m);  // a mod; "": nothing
+void launcher_model_toggle_skip_fmv(LauncherModel& m);
+void launcher_model_toggle_turbo_loads(LauncherModel& m);
+void launcher_model_toggle_spu_hq(LauncherModel& m);
+void launcher_model_cycle_language(LauncherModel& m);
+std::string launcher_model_language_label(const LauncherModel& m);
+
+void launcher_model_cycle_freq(LauncherModel& m);
+std::string launcher_model_freq_label(const LauncherModel& m);
+void launcher_model_volume_delta(LauncherModel& m, int delta);
+void launcher_model_set_audio_device(LauncherModel& m, std::string_view name);
+std::string launcher_model_audio_device_label(const LauncherModel& m);
+void launcher_model_toggle_rewind_enabled(LauncherModel& m);
+void launcher_model_cycle_rewind_depth(LauncherModel& m);
+std::string launcher_model_rewind_depth_label(const LauncherModel& m);
+void launcher_model_cycle_rewind_interval(LauncherModel& m);
+std::string launcher_model_rewind_interval_label(const LauncherModel& m);
+void launcher_model_cycle_deadzone_pct(LauncherModel& m);
+std::string launcher_model_deadzone_pct_label(const LauncherModel& m);
+
+// ---- BIOS and what may happen now ----
+
+void launcher_model_refresh_bios_status(LauncherModel& m);
+void launcher_model_set_bios_path(LauncherModel& m, std::string_view path);      // "": OpenBIOS
+void launcher_model_request_bios_path(LauncherModel& m, std::string_view path);  // checks first
+void launcher_model_bios_confirm_accept(LauncherModel& m);
+void launcher_model_bios_confirm_cancel(LauncherModel& m);
+bool launcher_model_bios_applies(const LauncherModel& m);
+bool launcher_model_bios_missing(const LauncherModel& m);
+bool launcher_model_bios_blocks_play(const LauncherModel& m);
+void launcher_model_bios_play_prompt(LauncherModel& m);
+void launcher_model_bios_play_use_openbios(LauncherModel& m);
+void launcher_model_bios_play_generate(LauncherModel& m);
+void launcher_model_bios_play_cancel(LauncherModel& m);
+
+bool launcher_model_can_launch(const LauncherModel& m);
+bool launcher_model_can_open_mods(const LauncherModel& m);
+bool launcher_model_netplay_disc_ok(const LauncherModel& m);
+
+bool launcher_model_setup_media_confirm_only(const LauncherModel& m);
+bool launcher_model_setup_needs_bios_regen(const LauncherModel& m);
+const char* launcher_model_setup_bios_regen_blocker(const LauncherModel& m);  // null: nothing
+bool launcher_model_can_start_bios_regen(const LauncherModel& m);
+void launcher_model_setup_start_bios_regen(LauncherModel& m);
+bool launcher_model_bios_prepare_available(const LauncherModel& m);
+const char* launcher_model_bios_prepare_title(const LauncherModel& m);
+const char* launcher_model_bios_prepare_note(const LauncherModel& m);
+const char* launcher_model_bios_prepare_button(const LauncherModel& m);
+bool launcher_model_can_finish_setup(const LauncherModel& m);
+bool launcher_model_finish_setup(LauncherModel& m);
+
+// ---- Controllers. Players count from 0 ----
+
+void launcher_model_cycle_player_src(LauncherModel& m, int player);
+void launcher_model_set_source(LauncherModel& m, int player, int source, int pad_instance = 0,
+                               std::string_view name = {}, std::string_view guid = {});
+std::string launcher_model_player_src_label(const LauncherModel& m, int player);
+int launcher_model_pad_instance(const LauncherModel& m, int player);  // 0: not connected
+void launcher_model_set_pad_mode(LauncherModel& m, int port, int mode);
+int launcher_model_active_button_count(const LauncherModel& m, int player);
+void launcher_model_deadzone_delta(LauncherModel& m, int player, int delta);
+void launcher_model_set_deadzone(LauncherModel& m, int player, int percent);
+void launcher_model_set_mouse_source(LauncherModel& m, bool on);
+void launcher_model_set_mouse_sensitivity(LauncherModel& m, float sensitivity);
+void launcher_model_toggle_mouse_invert_x(LauncherModel& m);
+void launcher_model_toggle_mouse_invert_y(LauncherModel& m);
+void launcher_model_set_mouse_bind(LauncherModel& m, int button, int value);
+void launcher_model_set_gyro_sensitivity(LauncherModel& m, float sensitivity);
+
+bool launcher_model_multitap_available(const LauncherModel& m);
+bool launcher_model_multitap_enabled(const LauncherModel& m);
+void launcher_model_toggle_multitap(LauncherModel& m);
+bool launcher_model_multitap_analog_available(const LauncherModel& m);
+bool launcher_model_multitap_analog_enabled(const LauncherModel& m);
+void launcher_model_toggle_multitap_analog(LauncherModel& m);
+bool launcher_model_virtual_stylus_available(const LauncherModel& m);
+bool launcher_model_virtual_stylus_enabled(const LauncherModel& m);
+void launcher_model_toggle_virtual_stylus(LauncherModel& m);
+
+void launcher_model_begin_capture(LauncherModel& m, int button);
+void launcher_model_begin_capture_slot(LauncherModel& m, int button, int slot);
+void launcher_model_begin_pad_capture(LauncherModel& m, int button);
+void launcher_model_begin_assist_capture(LauncherModel& m, int control, bool pad);
+void launcher_model_set_captured_key(LauncherModel& m, int key);
+void launcher_model_set_captured_pad(LauncherModel& m, int value);
+int launcher_model_assist_pad_button_capture_binding(const LauncherModel& m, int control,
+                                                     int button);
+void launcher_model_cancel_capture(LauncherModel& m);
+void launcher_model_begin_hk_capture(LauncherModel& m, int hotkey);
+void launcher_model_cancel_hk_capture(LauncherModel& m);
+void launcher_model_begin_camera_capture(LauncherModel& m, int action);
+void launcher_model_cancel_camera_capture(LauncherModel& m);
+void launcher_model_begin_map_all(LauncherModel& m);
+void launcher_model_map_all_advance(LauncherModel& m);
+void launcher_model_reset_player_bindings(LauncherModel& m, int player);
+void launcher_model_reset_assist_bindings(LauncherModel& m);
+
+// ---- Memory cards. Slots count from 0 ----
+
+void launcher_model_set_memcard_path(LauncherModel& m, int slot, std::string_view path);
+bool launcher_model_new_memcard(LauncherModel& m, int slot, std::string_view path);
+void launcher_model_toggle_memcard(LauncherModel& m, int slot);
+uint16_t launcher_model_memcard_blocks_used(const LauncherModel& m, int slot);
+
+// ---- Other consoles ----
+
+void launcher_model_set_tpak_rom(LauncherModel& m, int port, std::string_view path);
+void launcher_model_set_tpak_save(LauncherModel& m, int port, std::string_view path);
+void launcher_model_clear_tpak(LauncherModel& m, int port);
+bool launcher_model_tpak_enabled(const LauncherModel& m, int port);
+void launcher_model_toggle_tpak(LauncherModel& m, int port);
+
+void launcher_model_import_sram(LauncherModel& m, const std::filesystem::path& path);
+void launcher_model_clear_sram(LauncherModel& m);
+
+void launcher_model_toggle_msu1(LauncherModel& m);
+void launcher_model_set_msu1_dir(LauncherModel& m, std::string_view path);
+void launcher_model_apply_msu1_patch(LauncherModel& m);
+void launcher_model_skip_msu1_patch(LauncherModel& m);
+
+void launcher_model_set_solar_zip(LauncherModel& m, std::string_view text);
+void launcher_model_set_solar_country(LauncherModel& m, std::string_view text);
+void launcher_model_set_solar_source(LauncherModel& m, int source);
+void launcher_model_set_solar_manual_step(LauncherModel& m, int step);
+void launcher_model_set_solar_full_sun(LauncherModel& m, int watts);
+
+void launcher_model_toggle_zapper_mouse(LauncherModel& m);
+void launcher_model_toggle_zapper_crosshair(LauncherModel& m);
+
+void launcher_model_password_reload(LauncherModel& m);
+void launcher_model_password_commit(LauncherModel& m, std::string_view text);
+
+void launcher_model_set_rom_patch(LauncherModel& m, std::string_view path);
+void launcher_model_clear_rom_patch(LauncherModel& m);
+void launcher_model_toggle_rom_patch(LauncherModel& m);
+bool launcher_model_prepare_rom_patch(LauncherModel& m);  // before Play; the reason: patch_message
+
+// ---- Names ----
+
+const char* launcher_button_name(int button);
+const char* launcher_hotkey_name(int hotkey);
+const char* launcher_view_name(int view);
+
+// Why a match could not start; null for an unknown code.
+const char* launcher_model_relay_error_text(std::string_view code, bool guests_unreachable);

@@ -1,0 +1,5 @@
+#include "launcher/screens/window_loop.h"
+
+int launcher_backend_run(LauncherPlatformWindow&, LauncherModel& m, const LauncherTheme&) {
+    return m.outcome;
+}
