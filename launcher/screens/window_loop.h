@@ -1,7 +1,7 @@
 // The launcher's frames, from the first one until the player has decided.
 #pragma once
 
-#include "frontend/menu_themes.h"
+#include "frontend/menus/menu_themes.h"
 #include "launcher/model.h"
 #include "launcher/window.h"
 
