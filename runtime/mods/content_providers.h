@@ -1,0 +1,60 @@
+// Code compiled into the program that packages may name in their manifests: media preparers make a
+// feature's files from the player's own media, and resolvers compute writes that no manifest could
+// list. Registered by static initialisers or on the main thread; read while a selection is
+// resolved.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "mods/package.h"
+#include "mods/plan.h"
+#include "mods/selection.h"
+
+namespace TessaruneV4 {
+
+// Fraction 0 to 1, or -1 when nobody knows; false cancels.
+using ModPrepareProgress = std::function<bool(float fraction, const std::string& text)>;
+
+struct ModPrepareContext {
+    ModPackageRef package;
+    std::string feature_id;
+    std::filesystem::path disc_path;
+    std::filesystem::path cache_dir;
+    std::filesystem::path data_dir;                       // holds the mods folder
+    std::map<std::string, std::filesystem::path> inputs;  // by resource id
+    ModPrepareProgress progress;                          // may be empty
+};
+
+using ModPrepareStep =
+    std::function<bool(const ModPrepareContext& context,
+                       std::map<std::string, std::filesystem::path>& outputs, std::string& error)>;
+
+struct ModMediaPreparer {
+    ModPrepareStep primary;
+    ModPrepareStep secondary;  // may be empty
+};
+
+struct ModBuiltinResolverContext {
+    const std::map<std::string, ModPackageRef>* active_packages = nullptr;
+    const ModSelections* selections = nullptr;
+};
+
+using ModBuiltinResolver = std::function<bool(
+    const ModPackage& package, const ModSelection& selection,
+    const ModBuiltinResolverContext& context, std::vector<ModResolution::Write>& writes,
+    std::vector<std::string>& errors)>;
+
+// False: the id is malformed or taken, or there is nothing to call.
+bool mod_register_media_preparer(const std::string& id, ModPrepareStep primary,
+                                 ModPrepareStep secondary = {});
+bool mod_register_builtin_resolver(const std::string& id, ModBuiltinResolver resolver);
+
+// Null when nobody registered the id.
+const ModMediaPreparer* mod_media_preparer(const std::string& id);
+const ModBuiltinResolver* mod_builtin_resolver(const std::string& id);
+
+}  // namespace TessaruneV4

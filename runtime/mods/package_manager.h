@@ -1,0 +1,145 @@
+// The mod packages in one folder and the player's selection of them. The launcher and plugins
+// change the selection here; the mod runtime asks for the plan that follows from it.
+//
+//   bundled/ID/VERSION/    packages that ship with the program
+//   installed/ID/VERSION/  packages that the player installed
+//   .staging/              archives while they are unpacked
+//   state.toml             the selection
+//
+// A plain value: copies are cheap, since they share the package records. Whoever holds one
+// serialises the calls on it. Operations that can fail return false and write the reason into
+// `error`, which may be null.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "mods/content_providers.h"
+#include "mods/package.h"
+#include "mods/plan.h"
+#include "mods/selection.h"
+
+namespace TessaruneV4 {
+
+class ModPackageManager {
+  public:
+    using Catalog = std::map<std::string, std::map<std::string, ModPackageRef>>;
+
+    explicit ModPackageManager(std::filesystem::path mods_root = {}) : root(std::move(mods_root)) {}
+
+    // By package id, then by version text: 1.10.0 stands before 1.9.0.
+    Catalog catalog;
+
+    // May name packages, versions and features that are not installed; they are kept.
+    ModSelections selections;
+
+    // The player's own choice of what the quick list shows, by "PACKAGE/FEATURE".
+    std::map<std::string, bool> quick_mods;
+
+    // One file or folder for every resource that names this shared source.
+    std::map<std::string, std::filesystem::path> sources;
+
+    // Folders that the runtime offers for (package, feature, resource); never saved.
+    std::map<std::tuple<std::string, std::string, std::string>, std::filesystem::path>
+        generated_resource_defaults;
+
+    std::filesystem::path root;
+    bool developer_mode = false;             // keep features of the developer channel
+    std::vector<std::string> scan_warnings;  // one line for each package that was left out
+    std::vector<std::string> excluded_package_ids;
+
+    // ---- The folder ----
+
+    // Forgets the catalog and the selection of the old folder.
+    void set_root(std::filesystem::path mods_root);
+    std::filesystem::path installed_root() const { return root / "installed"; }
+
+    // Reads all manifests again. Bad packages cost a warning, not the scan.
+    bool scan(std::string* error);
+
+    // Unpacks an archive as a new version of its package; an installed version is never replaced.
+    bool install_archive(const std::filesystem::path& archive, std::string* id,
+                         std::string* version, std::string* error);
+    bool remove_version(const std::string& package, const std::string& version, std::string* error);
+
+    bool save_state(std::string* error) const;
+    bool load_state(std::string* error);  // true also without a file
+
+    // `package` is complete only on success.
+    static bool read_manifest(const std::filesystem::path& manifest, ModPackage& package,
+                              std::string* error);
+
+    // ---- The selection ----
+
+    // Null when the selected version is not installed.
+    ModPackageRef selected_package(const std::string& package) const;
+    const ModFeature* selected_feature(const std::string& package,
+                                       const std::string& feature) const;
+    const ModSelection& selection_of(const std::string& package) const;  // or an empty one
+
+    bool feature_enabled(const std::string& package, const std::string& feature) const;
+    bool feature_implicitly_enabled(const std::string& package, const std::string& feature) const;
+    std::string feature_option_value(const std::string& package, const std::string& feature,
+                                     const std::string& option) const;
+    std::string feature_option_value(const ModResolution& plan, const std::string& package,
+                                     const std::string& feature, const std::string& option) const;
+    std::vector<std::string> dormant_selections() const;  // packages that are not installed
+
+    // Changes in memory: `save_state` keeps them. A change that breaks a rule of the package
+    // changes nothing.
+    bool set_enabled(const std::string& package, bool enabled, std::string* error);
+    bool select_version(const std::string& package, const std::string& version, std::string* error);
+    bool set_option(const std::string& package, const std::string& option, const std::string& value,
+                    std::string* error);
+    bool set_feature_enabled(const std::string& package, const std::string& feature, bool enabled,
+                             std::string* error);
+    bool set_feature_option(const std::string& package, const std::string& feature,
+                            const std::string& option, const std::string& value,
+                            std::string* error);
+    bool set_feature_resource_path(const std::string& package, const std::string& feature,
+                                   const std::string& resource, const std::filesystem::path& path,
+                                   std::string* error);
+
+    bool quick_visible(const std::string& package, const std::string& feature) const;
+    bool set_quick_visible(const std::string& package, const std::string& feature, bool visible,
+                           std::string* error);  // saves at once
+
+    // ---- Files and folders that features need ----
+
+    std::filesystem::path feature_resource_path(const std::string& package,
+                                                const std::string& feature,
+                                                const std::string& resource) const;
+    bool feature_resource_active(const std::string& package, const std::string& feature,
+                                 const std::string& resource) const;
+    bool set_generated_feature_resource_default(const std::string& package,
+                                                const std::string& feature,
+                                                const std::string& resource,
+                                                const std::filesystem::path& relative,
+                                                std::string* error);
+    std::filesystem::path generated_resource_default(const std::string& package,
+                                                     const std::string& feature,
+                                                     const std::string& resource) const;
+
+    // Runs the media preparers of all enabled features and binds what they made. `secondary`: the
+    // preparers' second step instead of the first.
+    bool prepare_resources(const std::string& game_id, const std::filesystem::path& disc,
+                           const std::filesystem::path& cache_dir, std::string* error,
+                           bool secondary, const ModPrepareProgress& progress);
+
+    // ---- The plan ----
+
+    // The selection with every feature that another package's feature requires. Fills the lists
+    // that are given.
+    ModSelections effective_selections(std::vector<ModResolution::ImplicitFeature>* implicit,
+                                       std::vector<ModResolution::Diagnostic>* diagnostics,
+                                       std::vector<std::string>* errors) const;
+
+    // `skip_prepared_media`: leave out what a media preparer has yet to make.
+    ModResolution resolve(const std::string& game_id, const std::string& exe_sha256,
+                          const std::string& disc_sha256, bool skip_prepared_media) const;
+};
+
+}  // namespace TessaruneV4

@@ -1,0 +1,107 @@
+// What a selection of mods comes to for one game, one executable and one disc: every change as
+// data, checked against the others. The package manager makes plans; the mod runtime commits one
+// at the start of a session and applies it. Copies share payloads, media and package records.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "mods/package.h"
+#include "mods/selection.h"
+#include "mods/shared_bytes.h"
+
+namespace TessaruneV4 {
+
+struct ModResolution {
+    // A guarded write. Dense: `replacement` is as long as `expected`. Sparse: only `fields` are
+    // written, in order of their offsets; the other bytes of `expected` are just looked at.
+    struct Write {
+        struct Field {
+            uint64_t offset = 0;  // from `address`
+            std::vector<uint8_t> bytes;
+            bool operator==(const Field&) const = default;
+        };
+        ModPatchTarget target = ModPatchTarget::MAIN_EXE;
+        uint64_t address = 0;
+        std::vector<uint8_t> expected;
+        std::vector<uint8_t> replacement;
+        std::vector<Field> fields;
+        std::string package;
+        std::string feature;
+    };
+
+    struct Overlay {
+        ModPatchTarget target = ModPatchTarget::DISC_RAW;
+        uint64_t offset = 0;
+        SharedBytes data;
+        std::string sha256;
+        std::string expected_sha256;  // of the disc's own bytes there; empty: not checked
+        std::string package;
+        std::string feature;
+    };
+
+    struct DerivedDisc {
+        std::string kind;
+        std::filesystem::path patch;
+        std::string patch_sha256;
+        uint64_t output_size = 0;
+        std::string output_sha256;
+        std::string package;
+    };
+
+    struct Plugin {
+        std::string plugin_id;
+        std::string package;
+        std::string feature;
+        bool local_view = false;
+        bool input = false;
+        bool host_output = false;
+        bool host_only = false;
+    };
+
+    struct Resource {
+        std::string package;
+        std::string feature;
+        std::string resource_id;
+        std::filesystem::path path;
+        std::string format;
+        std::string sha256;
+        SharedBytes bytes;  // only of verified media
+    };
+
+    // `code` is what the sides disagree about: "requirement:PACKAGE/FEATURE", "plugin:ID", or a
+    // byte such as "disc_user:0x9c40-0x9c41".
+    struct Diagnostic {
+        std::string message;
+        std::string code;
+        std::string package;
+        std::string feature;
+        std::string related_package;
+        std::string related_feature;
+    };
+
+    // On only because another package's feature needs it.
+    struct ImplicitFeature {
+        std::string package;
+        std::string feature;
+        std::string required_by_package;
+        std::string required_by_feature;
+    };
+
+    bool ok = false;                      // false: nothing but the last four lists is filled
+    std::string fingerprint;              // 64 hexadecimal digits: equal plans for equal discs
+    std::vector<ModPackageRef> packages;  // each after those that it depends on
+    std::vector<Write> writes;            // in the order in which they are applied, like the next
+    std::vector<Overlay> overlays;
+    std::vector<DerivedDisc> derived_discs;  // at most one
+    std::vector<Plugin> plugins;             // each id once
+    std::vector<Resource> resources;
+    ModSelections selections;  // with everything that packages require of each other
+    std::vector<Diagnostic> diagnostics;
+    std::vector<ImplicitFeature> implicit_features;
+    std::vector<std::string> errors;
+};
+
+}  // namespace TessaruneV4

@@ -1,0 +1,47 @@
+// Read-only bytes that everybody who holds them shares: payloads and media of mods are large, and
+// plans are copied freely. Freed with the last holder. Any thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <utility>
+#include <vector>
+
+namespace TessaruneV4 {
+
+class SharedBytes {
+  public:
+    SharedBytes() = default;  // holds nothing, which is not the same as holding no bytes
+
+    explicit SharedBytes(std::vector<uint8_t> bytes) {
+        auto owned = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
+        data_ = owned->data();
+        size_ = owned->size();
+        owner_ = std::move(owned);
+    }
+
+    // `owner` keeps the bytes alive.
+    SharedBytes(std::shared_ptr<const void> owner, const uint8_t* data, size_t size)
+        : owner_(std::move(owner)), data_(data), size_(size) {}
+
+    explicit operator bool() const { return owner_ != nullptr; }
+    const uint8_t* data() const { return data_; }
+    size_t size() const { return size_; }
+    bool empty() const { return size_ == 0; }
+    const uint8_t* begin() const { return data_; }
+    const uint8_t* end() const { return data_ + size_; }
+    uint8_t operator[](size_t index) const { return data_[index]; }
+
+    // A part that lies inside; the caller has checked the bounds.
+    SharedBytes slice(size_t offset, size_t size) const {
+        return SharedBytes(owner_, data_ + offset, size);
+    }
+
+  private:
+    std::shared_ptr<const void> owner_;
+    const uint8_t* data_ = nullptr;
+    size_t size_ = 0;
+};
+
+}  // namespace TessaruneV4
