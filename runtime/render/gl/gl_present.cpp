@@ -12,13 +12,13 @@
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/wrapped_rect.h"
 #include "render/gl/gl_batch.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_vram.h"
 #include "render/gl/gl_vram_rects.h"
-#include "render/gl/wrapped_rect.h"
 #include "state/rewind.h"
 
 namespace {

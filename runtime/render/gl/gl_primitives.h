@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "gpu/pixel_rect.h"
-#include "render/gl/vram_tiles.h"
+#include "gpu/vram_tiles.h"
 
 struct GlDrawState {
     PixelRect area = WHOLE_VRAM;

@@ -9,9 +9,9 @@
 
 #include <SDL3/SDL.h>
 
+#include "gpu/vram_tiles.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_shaders.h"
-#include "render/gl/vram_tiles.h"
 
 // A texture that can be drawn into.
 struct GlSurface {

@@ -6,9 +6,9 @@
 #include "debug/hooks.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/vram_dirty.h"
+#include "gpu/wrapped_rect.h"
 #include "render/gl/gl_batch.h"
 #include "render/gl/gl_diagnostics.h"
-#include "render/gl/wrapped_rect.h"
 
 int g_gl_pending_uploads;
 

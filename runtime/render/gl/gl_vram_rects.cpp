@@ -1,10 +1,10 @@
 #include "render/gl/gl_vram_rects.h"
 
+#include "gpu/wrapped_rect.h"
 #include "render/gl/gl_batch.h"
 #include "render/gl/gl_mask_stencil.h"
 #include "render/gl/gl_primitives.h"
 #include "render/gl/gl_vram.h"
-#include "render/gl/wrapped_rect.h"
 
 namespace {
 
