@@ -23,6 +23,7 @@ void serve_debugger() {
                  "FATAL: %s — emulation halted; TCP debug server stays live on port %d for "
                  "post-mortem ring queries.\n",
                  g_psx_fatal_reason.load(), port);
+    debug_server_abandon_request(g_psx_fatal_reason);
     while (!psx_end_requested()) {
         debug_server_poll(0);
         psx_host_sleep_ms(1);

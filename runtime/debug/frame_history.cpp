@@ -12,11 +12,22 @@
 #include "support/environment.h"
 
 int g_frame_history_armed = 0;
+uint32_t g_frame_snapshot_addresses[FRAME_SNAPSHOTS];
 
 namespace {
 
 FrameRecord* s_frames;
 bool s_film_is_quiet;
+
+void take_snapshots(FrameSnapshot* snapshots) {
+    for (uint32_t address : g_frame_snapshot_addresses) {
+        FrameSnapshot& snapshot = *snapshots++;
+        snapshot.address = address;
+        for (uint32_t i = 0; address && i < FRAME_SNAPSHOT_BYTES; i++) {
+            snapshot.bytes[i] = uint8_t(psx_read_byte(address + i));
+        }
+    }
+}
 
 }  // namespace
 
@@ -59,6 +70,7 @@ void frame_history_record() {
     record.display_width = uint16_t(display.width);
     record.display_height = uint16_t(display.height);
     record.display_off = display.blanked;
+    take_snapshots(record.snapshots);
     int irq_pending, countdown;
     uint32_t card_active;
     sio_get_freeze_diag(&irq_pending, &countdown, &record.sio_stat, &record.sio_ctrl, &card_active);

@@ -8,6 +8,16 @@
 #include "debug/report_file.h"
 
 inline constexpr uint32_t FRAMES_KEPT = 36000;
+inline constexpr int FRAME_SNAPSHOTS = 4, FRAME_SNAPSHOT_BYTES = 128;
+
+// A piece of guest memory as the frame left it.
+struct FrameSnapshot {
+    uint32_t address;  // 0: none
+    uint8_t bytes[FRAME_SNAPSHOT_BYTES];
+};
+
+// Which pieces every frame from now on keeps; 0: none.
+extern uint32_t g_frame_snapshot_addresses[FRAME_SNAPSHOTS];
 
 struct FrameRecord {
     uint32_t frame;  // its s_frame_count
@@ -19,6 +29,7 @@ struct FrameRecord {
     bool display_off;
     uint16_t pad;  // buttons of the first port, active low
     uint16_t sio_stat, sio_ctrl;
+    FrameSnapshot snapshots[FRAME_SNAPSHOTS];
 };
 
 bool frame_history_arm();     // false without memory

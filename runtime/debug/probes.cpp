@@ -3,6 +3,7 @@
 #include "debug/event_ring.h"
 #include "debug/guest_cycles.h"
 #include "debug/hooks.h"
+#include "debug/server.h"
 #include "frontend/frame_step.h"
 #include "support/record_ring.h"
 
@@ -43,6 +44,7 @@ void debug_server_set_cpu(CPUState* cpu) {
     debug_cpu_ptr = cpu;
     guest_cycle_profile_install();
     event_ring_install();
+    debug_server_cpu_is_ready();
 }
 
 void psx_unknown_dispatch_record(uint32_t address, uint32_t physical, uint32_t ra, uint32_t a0,

@@ -111,6 +111,7 @@ void run_pause(const PauseScreen& screen) {
     uint32_t messages = 0;
     while (screen.is_open()) {
         quit_if_signalled();
+        debug_server_poll(0);
         changed = (!headless && handle_events(screen)) || changed;
         changed = (screen.poll && screen.poll()) || changed;
         changed = messages != host_osd_generation() || changed;

@@ -1,6 +1,7 @@
 // Diagnostics of the seam between interpreted and compiled guest code: a ring of the calls that
-// interpreted code makes from a chosen window of call sites. Off in this program. Emulation thread
-// only.
+// interpreted code makes from a chosen window of call sites, and a probe of the calls that native
+// overlay libraries would make to watched addresses. Both are off until a tool arms them. Emulation
+// thread only.
 #pragma once
 
 #include <stddef.h>
@@ -37,6 +38,34 @@ enum {
 
 int callret_begin(CPUState* cpu, uint32_t call_pc, uint32_t target);  // slot; -1: not recorded
 void callret_end(int slot, CPUState* cpu, int path);
+
+typedef struct CallReturn {
+    uint64_t cycle;
+    uint32_t frame;
+    uint32_t call_pc, target;
+    struct CallReturnRegisters {
+        uint32_t pc, ra, sp, s0, s3, v0;
+    } before, after;
+    int path;  // CALL_...; 0: not back yet
+    int bailed, leaves_handler, escape_reason, in_exception;
+
+    // What happened between the two.
+    uint32_t compiled_dispatches, interpreted_runs, exceptions;
+    uint32_t last_function;
+} CallReturn;
+
+enum { CALL_RETURNS_KEPT = 64 };
+
+// Record n stands in slot n modulo the number kept.
+extern CallReturn g_callret_ring[CALL_RETURNS_KEPT];
+extern uint64_t g_callret_seq;
+
+// ---- Calls of watched addresses ----
+
+void dirty_ram_xprobe_arm(int crossings_per_frame, int stack_kb, int first_frame);
+void dirty_ram_xprobe_watch_set(const char* addresses);  // numbers, at most 32
+int dirty_ram_xprobe_watch_count(void);
+int dirty_ram_xprobe_watch_get(int index, uint32_t* physical);  // 0: past the last one
 
 // Parts of the run report: JSON members with a comma after each, and one JSON object. They return
 // the length; 0: nothing was recorded.

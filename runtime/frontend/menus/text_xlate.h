@@ -18,6 +18,9 @@ void text_xlate_set_language(const char* language);
 void text_xlate_function_entry(CPUState* cpu, uint32_t pc);
 void text_xlate_picture_upload(int x, int y, int width, int height);
 
+// What the debug server asks for ("stats", ...), as a JSON value; returns its length.
+int text_xlate_debug_json(const char* what, char* text, int size);
+
 // Every dispatched guest address.
 static inline void text_xlate_on_dispatch(CPUState* cpu, uint32_t pc) {
     if (g_text_xlate_active) {

@@ -19,4 +19,7 @@ void vk_renderer_present_blank(void);
 void vk_renderer_sync_cpu(void);  // the copy of VRAM in RAM is whole after this
 void vk_renderer_restage_vram_after_savestate(void);
 
+// How long the newest `max` presents took, as a JSON list; returns its length.
+int vk_perf_json(char* text, int size, int max);
+
 PSX_C_END

@@ -1,0 +1,167 @@
+// The frame counter, and what is kept of past frames.
+#include <algorithm>
+#include <cstring>
+
+#include "debug/commands/command.h"
+#include "debug/frame_history.h"
+#include "frontend/frame_step.h"
+
+namespace {
+
+constexpr int MOST_FRAMES_AT_ONCE = 200;
+
+void handle_frame(const char*, Reply& reply) {
+    reply.add({{"frame", s_frame_count}});
+}
+
+void handle_history(const char*, Reply& reply) {
+    const uint64_t count = s_frame_count;
+    reply.add({{"count", count},
+               {"oldest", count - std::min<uint64_t>(count, FRAMES_KEPT)},
+               {"newest", count ? count - 1 : 0}});
+}
+
+void handle_get_frame(const char* request, Reply& reply) {
+    const int frame = json_get_int(request, "frame", -1);
+    if (frame < 0) {
+        return reply.fail("missing frame");
+    }
+    const FrameRecord* f = frame_history_get(uint64_t(frame));
+    if (!f) {
+        return reply.fail("frame not in buffer");
+    }
+    reply.add({{"frame", f->frame},
+               {"verify_pass", -1},
+               {"diff_count", 0},
+               {"cop0_sr", hex(f->sr)},
+               {"cop0_cause", hex(f->cause)},
+               {"cop0_epc", hex(f->epc)},
+               {"i_stat", hex(f->i_stat)},
+               {"i_mask", hex(f->i_mask)},
+               {"display", object({{"x", f->display_x},
+                                   {"y", f->display_y},
+                                   {"w", f->display_width},
+                                   {"h", f->display_height},
+                                   {"disabled", int(f->display_off)}})},
+               {"pad_buttons", hex(f->pad, 4)},
+               {"sio_stat", hex(f->sio_stat, 4)},
+               {"sio_ctrl", hex(f->sio_ctrl, 4)},
+               {"dispatch_count", 0},
+               {"total_dispatches", f->frame},
+               {"last_func", "(no tracking)"},
+               {"gpr", words(f->gpr, 32)}});
+}
+
+// Calls `show` for each frame from "start" to "end", with null for those that are not kept.
+template <typename Show>
+void list_frames(const char* request, Reply& reply, const char* name, const Show& show) {
+    const int start = json_get_int(request, "start", -1), end = json_get_int(request, "end", -1);
+    if (start < 0 || end < 0) {
+        return reply.fail("missing start/end");
+    }
+    if (end - start >= MOST_FRAMES_AT_ONCE) {
+        return reply.fail("max 200 frames per request");
+    }
+    ReplyList frames(reply, name);
+    for (int frame = start; frame <= end; frame++) {
+        show(frames, frame, frame_history_get(uint64_t(frame)));
+    }
+}
+
+void handle_frame_range(const char* request, Reply& reply) {
+    list_frames(request, reply, "frames", [](ReplyList& list, int frame, const FrameRecord* f) {
+        if (!f) {
+            list.add({{"frame", frame}, {"available", false}});
+            return;
+        }
+        list.add({{"frame", frame},
+                  {"verify", -1},
+                  {"sr", hex(f->sr)},
+                  {"i_stat", hex(f->i_stat)},
+                  {"pad", hex(f->pad, 4)}});
+    });
+}
+
+void handle_frame_timeseries(const char* request, Reply& reply) {
+    list_frames(request, reply, "ts", [](ReplyList& list, int frame, const FrameRecord* f) {
+        if (!f) {
+            list.add(json("null"));
+            return;
+        }
+        list.add({{"f", frame},
+                  {"v", -1},
+                  {"sr", hex(f->sr)},
+                  {"ist", hex(f->i_stat)},
+                  {"imk", hex(f->i_mask)},
+                  {"pad", hex(f->pad, 4)},
+                  {"dc", 0}});
+    });
+}
+
+// No frame is verified against another machine, so none has failed.
+void handle_first_failure(const char*, Reply& reply) {
+    reply.add({{"frame", -1}, {"message", "no failures found"}});
+}
+
+void handle_read_frame_ram(const char* request, Reply& reply) {
+    const int frame = json_get_int(request, "frame", -1);
+    if (frame < 0) {
+        return reply.fail("missing frame");
+    }
+    const auto address = json_get_hex(request, "addr");
+    if (!address) {
+        return reply.fail("missing addr");
+    }
+    const uint32_t length = uint32_t(json_get_count(request, "len", 1, 1, FRAME_SNAPSHOT_BYTES));
+    const FrameRecord* f = frame_history_get(uint64_t(frame));
+    if (!f) {
+        return reply.fail("frame not in buffer");
+    }
+    for (const FrameSnapshot& snapshot : f->snapshots) {
+        const uint32_t offset = *address - snapshot.address;
+        if (snapshot.address && offset <= FRAME_SNAPSHOT_BYTES - length) {
+            return reply.add({{"frame", frame},
+                              {"addr", hex(*address)},
+                              {"len", length},
+                              {"hex", hex_text(snapshot.bytes + offset, length)}});
+        }
+    }
+    reply.fail("address not in any snapshot region for this frame");
+}
+
+void handle_set_snapshot(const char* request, Reply& reply) {
+    const int slot = json_get_int(request, "slot", -1);
+    if (slot < 0 || slot >= FRAME_SNAPSHOTS) {
+        return reply.fail("invalid slot (0-3)");
+    }
+    const auto address = json_get_hex(request, "addr");
+    if (!address) {
+        return reply.fail("missing addr");
+    }
+    g_frame_snapshot_addresses[slot] = *address;
+    reply.add({{"slot", slot}, {"addr", hex(*address)}});
+}
+
+void handle_get_snapshots(const char*, Reply& reply) {
+    ReplyList snapshots(reply, "snapshots");
+    for (int slot = 0; slot < FRAME_SNAPSHOTS; slot++) {
+        const uint32_t address = g_frame_snapshot_addresses[slot];
+        snapshots.add({{"slot", slot}, {"addr", hex(address)}, {"active", int(address != 0)}});
+    }
+}
+
+constexpr Command ROWS[] = {
+    {"frame", "", handle_frame},
+    {"history", "", handle_history},
+    {"get_frame", "frame", handle_get_frame},
+    {"frame_range", "start end", handle_frame_range},
+    {"frame_timeseries", "start end", handle_frame_timeseries},
+    {"first_failure", "", handle_first_failure},
+    {"read_frame_ram", "frame addr len", handle_read_frame_ram},
+    {"set_snapshot", "slot addr", handle_set_snapshot},
+    {"get_snapshots", "", handle_get_snapshots},
+};
+
+}  // namespace
+
+const CommandFamily frame_commands = ROWS;

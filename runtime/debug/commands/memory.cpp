@@ -1,0 +1,124 @@
+// Guest registers and guest memory. Memory is read over the console's bus, so reading a port does
+// what it does to the guest.
+#include "core/memory/memory_bus.h"
+
+#include <vector>
+
+#include "debug/commands/command.h"
+#include "debug/hooks.h"
+#include "debug/read_watch.h"
+#include "frontend/frame_step.h"
+#include "gpu/gpu_ports.h"
+
+namespace {
+
+void handle_get_registers(const char*, Reply& reply) {
+    if (!debug_cpu_ptr) {
+        return reply.fail("no cpu");
+    }
+    const CPUState& cpu = *debug_cpu_ptr;
+    reply.add({{"frame", s_frame_count},
+               {"gpr", words(cpu.gpr, 32)},
+               {"hi", hex(cpu.hi)},
+               {"lo", hex(cpu.lo)},
+               {"cop0_sr", hex(cpu.cop0[COP0_SR])},
+               {"cop0_cause", hex(cpu.cop0[COP0_CAUSE])},
+               {"cop0_epc", hex(cpu.cop0[COP0_EPC])},
+               {"i_stat", hex(i_stat)},
+               {"i_mask", hex(i_mask)},
+               {"pc", hex(cpu.pc)}});
+}
+
+void handle_read_ram(const char* request, Reply& reply) {
+    const auto address = json_get_hex(request, "addr");
+    if (!address) {
+        return reply.fail("missing addr");
+    }
+    std::vector<uint8_t> bytes(size_t(json_get_count(request, "len", 1, 1, int(g_psx_ram_size))));
+    for (uint32_t i = 0; i < bytes.size(); i++) {
+        bytes[i] = uint8_t(psx_read_byte(*address + i));
+    }
+    reply.add({{"addr", hex(*address)},
+               {"len", bytes.size()},
+               {"hex", hex_text(bytes.data(), bytes.size())}});
+}
+
+void handle_write_ram(const char* request, Reply& reply) {
+    const auto address = json_get_hex(request, "addr"), value = json_get_hex(request, "val");
+    if (!address || !value) {
+        return reply.fail(address ? "missing val" : "missing addr");
+    }
+    psx_host_write_byte(*address, *value & 0xFF);
+}
+
+void handle_mem_words(const char* request, Reply& reply) {
+    const auto address = json_get_hex(request, "addr");
+    if (!address) {
+        return reply.fail("missing addr");
+    }
+    uint32_t read[256];
+    const int count = json_get_count(request, "count", 16, 1, 256);
+    for (int i = 0; i < count; i++) {
+        read[i] = psx_read_word(*address + 4 * uint32_t(i));
+    }
+    reply.add({{"addr", hex(*address)}, {"words", words(read, size_t(count))}});
+}
+
+// ---- Reads of watched RAM during one frame ----
+
+int64_t s_record_frame = -1;
+
+void handle_record_frame(const char* request, Reply& reply) {
+    s_record_frame = std::max(json_get_int(request, "frame", -1), -1);
+    read_watch_set_frame(s_record_frame);
+    reply.add({{"armed_frame", s_record_frame}, {"cur_frame", s_frame_count}});
+}
+
+void handle_record_frame_dump(const char* request, Reply& reply) {
+    constexpr int RAM_READ = 4;
+    const WatchedRead* reads;
+    const uint32_t total = read_watch_get(&reads);
+    const int offset = std::max(json_get_int(request, "offset", 0), 0);
+    const uint32_t most = uint32_t(json_get_count(request, "count", 1500, 1, 4000));
+    const int kind = json_get_int(request, "kind", -1);
+    reply.add({{"frame", s_record_frame},
+               {"total", total},
+               {"overflow", read_watch_missed()},
+               {"offset", offset}});
+    ReplyList entries(reply, "entries");
+    for (uint32_t i = uint32_t(offset); i < total && entries.count() < most; i++) {
+        if (kind == -1 || kind == RAM_READ) {
+            entries.add({{"i", i},
+                         {"kind", "ramr"},
+                         {"addr", hex(reads[i].offset)},
+                         {"val", hex(reads[i].value)},
+                         {"pc", hex(0)},
+                         {"ra", hex(0)},
+                         {"cyc", reads[i].cycle}});
+        }
+    }
+}
+
+// Reads of ports are not recorded.
+void handle_record_reads_dump(const char* request, Reply& reply) {
+    const WatchedRead* reads;
+    reply.add({{"frame", s_record_frame},
+               {"total", read_watch_get(&reads)},
+               {"offset", std::max(json_get_int(request, "offset", 0), 0)},
+               {"entries", list({})}});
+}
+
+constexpr Command ROWS[] = {
+    {"get_registers", "", handle_get_registers},
+    {"read_ram", "addr len", handle_read_ram},
+    {"dump_ram", "addr len", handle_read_ram},
+    {"write_ram", "addr val", handle_write_ram},
+    {"mem_words", "addr count", handle_mem_words},
+    {"record_frame", "frame", handle_record_frame},
+    {"record_frame_dump", "offset count kind", handle_record_frame_dump},
+    {"record_reads_dump", "offset count", handle_record_reads_dump},
+};
+
+}  // namespace
+
+const CommandFamily memory_commands = ROWS;

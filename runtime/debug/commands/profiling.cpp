@@ -1,0 +1,429 @@
+// Where guest time and host time go, the CPU's shortcuts, and the traces that compare two runs.
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include "app/game_options.h"
+#include "cdrom/cdrom_speed.h"
+#include "core/code/boundary_probe.h"
+#include "core/code/data_shards.h"
+#include "core/code/segment_misses.h"
+#include "core/time/idle_skip.h"
+#include "core/time/vsync_fast_path.h"
+#include "debug/commands/command.h"
+#include "debug/device_trace.h"
+#include "debug/guest_cycles.h"
+#include "debug/hooks.h"
+#include "debug/latency.h"
+#include "debug/parity_trace.h"
+#include "debug/phase_sampler.h"
+#include "debug/probes.h"
+#include "frontend/frame_records.h"
+#include "frontend/frame_step.h"
+#include "frontend/menus/text_xlate.h"
+#include "render/vulkan/vk_present.h"
+
+namespace {
+
+void handle_ping(const char*, Reply& reply) {
+    reply.add({{"frame", s_frame_count},
+               {"dispatch_miss_total", crash_trace_unknown_seq_get()},
+               {"dispatch_miss_unique", crash_trace_unknown_unique_get()},
+               {"segment_miss_total", psx_segment_miss_total()}});
+}
+
+// ---- Who runs the guest ----
+
+double share(uint64_t part, uint64_t whole) {
+    return whole ? double(part) / double(whole) : 0;
+}
+
+void handle_phase_profile(const char* request, Reply& reply) {
+    const int seconds = json_get_count(request, "window", 10, 1, 62);
+    const PhaseSamples s = phase_samples(seconds), total = phase_samples_total();
+    reply.add({{"window_s", seconds}, {"samples", s.all}});
+    const uint32_t other = s.all - s.interpreter - s.library - s.compiled - s.gpu;
+    const auto add = [&](const char* samples, const char* part, uint32_t count) {
+        reply.add({{samples, count}, {part, fixed(share(count, s.all), 4)}});
+    };
+    add("interp_samples", "interp_share", s.interpreter);
+    add("native_samples", "native_share", s.library);
+    add("static_samples", "static_share", s.compiled);
+    add("gpu_samples", "gpu_share", s.gpu);
+    add("other_samples", "other_share", other);
+    add("exc_samples", "exc_share", s.in_exception);
+    reply.add({{"samples_total", total.all}, {"interp_total", total.interpreter}});
+}
+
+void handle_phase_hot(const char* request, Reply& reply) {
+    const bool compiled = json_get_str(request, "set", 15).value_or("").starts_with('s');
+    const size_t top = size_t(json_get_count(request, "top", 20, 1, 64));
+    uint64_t missed;
+    const HotAddress* all =
+        phase_hot_addresses(compiled ? PhaseCode::COMPILED : PhaseCode::LIBRARY, &missed);
+    std::vector<HotAddress> hot;
+    std::copy_if(all, all + HOT_ADDRESSES, std::back_inserter(hot),
+                 [](const HotAddress& one) { return one.address != 0; });
+    std::stable_sort(hot.begin(), hot.end(),
+                     [](const auto& a, const auto& b) { return a.samples > b.samples; });
+    hot.resize(std::min(hot.size(), top));
+    const PhaseSamples samples = phase_samples_total();
+    const uint32_t total = compiled ? samples.compiled : samples.library;
+    reply.add({{"set", compiled ? "static" : "native"},
+               {"phase_samples_total", total},
+               {"hash_drops", missed}});
+    ReplyList list(reply, "top");
+    for (const HotAddress& one : hot) {
+        list.add({{"addr", hex(one.address)},
+                  {"samples", one.samples},
+                  {"share", fixed(share(one.samples, total), 4)}});
+    }
+}
+
+// ---- Samples of guest time ----
+
+uint32_t sampled_address(const GuestCycleSample& sample, char key) {
+    return key == 'r'   ? sample.ra
+           : key == 'n' ? sample.native
+           : key == 'b' ? sample.block
+           : key == 'd' ? sample.dispatched
+                        : sample.function;
+}
+
+void add_heaviest(const char* request, const std::string& key, int first, int64_t last,
+                  Reply& reply) {
+    std::map<uint32_t, uint64_t> weights;
+    uint64_t rows = 0, weight = 0;
+    GuestCycleSample sample;
+    for (uint64_t i = guest_cycle_profile_oldest(); i < guest_cycle_profile_total(); i++) {
+        if (guest_cycle_profile_get(i, &sample) && sample.frame >= uint32_t(first) &&
+            sample.frame <= last) {
+            weights[sampled_address(sample, key[0])] += sample.weight;
+            weight += sample.weight;
+            rows++;
+        }
+    }
+    std::vector<std::pair<uint32_t, uint64_t>> heaviest(weights.begin(), weights.end());
+    std::stable_sort(heaviest.begin(), heaviest.end(),
+                     [](const auto& a, const auto& b) { return a.second > b.second; });
+    const size_t top = size_t(json_get_count(request, "top", 32, 1, 256));
+    heaviest.resize(std::min(heaviest.size(), top));
+    reply.add({{"key", key}, {"rows", rows}, {"weight", weight}, {"drops", 0}});
+    ReplyList list(reply, "top");
+    for (const auto& [address, one] : heaviest) {
+        list.add(
+            {{"addr", hex(address)}, {"weight", one}, {"share", fixed(share(one, weight), 4)}});
+    }
+}
+
+void handle_gcp_ring(const char* request, Reply& reply) {
+    const uint64_t total = guest_cycle_profile_total(), oldest = guest_cycle_profile_oldest();
+    GuestCycleSample first = {}, last = {};
+    if (oldest < total) {
+        guest_cycle_profile_get(oldest, &first);
+        guest_cycle_profile_get(total - 1, &last);
+    }
+    reply.add({{"period", guest_cycle_profile_period()},
+               {"total", total},
+               {"capacity", GUEST_CYCLE_SAMPLES_KEPT},
+               {"oldest_frame", first.frame},
+               {"newest_frame", last.frame},
+               {"oldest_cycle", first.cycle},
+               {"newest_cycle", last.cycle}});
+    const int from = std::max(json_get_int(request, "frame_lo", 0), 0);
+    const int end = json_get_int(request, "frame_hi", -1);
+    const uint32_t to = end < 0 ? UINT32_MAX : uint32_t(end);
+    const std::string path = json_get_str(request, "path", 511).value_or("");
+    const std::string key = json_get_str(request, "key", 15).value_or("");
+    if (!path.empty()) {
+        uint64_t rows, weight;
+        if (!guest_cycle_profile_write_csv(path.c_str(), uint32_t(from), to, &rows, &weight)) {
+            return reply.fail("cannot open path");
+        }
+        reply.add({{"rows", rows}, {"weight", weight}});
+    } else if (!key.empty()) {
+        add_heaviest(request, key, from, to, reply);
+    }
+}
+
+// ---- Reports that other subsystems write ----
+
+void handle_latency(const char* request, Reply& reply) {
+    const int window = json_get_int(request, "window", 240);
+    reply.add({{"summary", json(text_from(2048, [window](char* text, int size) {
+                    latency_ring_summary_json(text, size, window);
+                }))}});
+    if (json_get_int(request, "raw", 0) != 0) {
+        const int count = json_get_int(request, "count", 120);
+        reply.add({{"frames", json(text_from(1 << 20, [count](char* text, int size) {
+                        latency_ring_dump_json(text, size, count);
+                    }))}});
+    }
+}
+
+void handle_xlate(const char* request, Reply& reply) {
+    const std::string what = json_get_str(request, "sub", 31).value_or("stats");
+    reply.add({{"xlate", json(text_from(1 << 20, [&what](char* text, int size) {
+                    text_xlate_debug_json(what.c_str(), text, size);
+                }))}});
+}
+
+void handle_vk_perf(const char* request, Reply& reply) {
+    const int count = json_get_int(request, "count", 60);
+    reply.add({{"vk_perf", json(text_from(49152, [count](char* text, int size) {
+                    vk_perf_json(text, size, count);
+                }))}});
+}
+
+void handle_game_options(const char*, Reply& reply) {
+    reply.add({{"go", json(text_from(16384, game_options_debug_json))}});
+}
+
+void handle_stack_profile(const char*, Reply& reply) {
+    reply.add({{"sp", json(text_from(24576, stack_profile_json))}});
+}
+
+// ---- The CPU's shortcuts ----
+
+void handle_data_shards(const char* request, Reply& reply) {
+    if (const auto on = json_get_flag(request, "enable")) {
+        ds_set_enabled(*on);
+    }
+    reply.splice(text_from(1024, ds_stats_json));
+}
+
+void handle_vsync_query_hle(const char* request, Reply& reply) {
+    if (const auto on = json_get_flag(request, "enable")) {
+        psx_vsync_query_hle_set_enabled(*on);
+    }
+    if (const auto on = json_get_flag(request, "horizon")) {
+        psx_vsync_query_hle_set_horizon_enabled(*on);
+    }
+    if (const auto on = json_get_flag(request, "extra")) {
+        psx_vsync_query_hle_set_extra_horizon_enabled(*on);
+    }
+    reply.splice(text_from(512, psx_vsync_query_hle_stats_json));
+}
+
+void handle_warm_cd_route(const char* request, Reply& reply) {
+    if (const auto on = json_get_flag(request, "enable")) {
+        cdrom_warm_route_set_enabled(*on);
+    }
+    reply.splice(text_from(512, cdrom_warm_route_stats_json));
+}
+
+void handle_idle_skip(const char* request, Reply& reply) {
+    if (const auto on = json_get_flag(request, "enable")) {
+        g_idle_skip_enabled = *on;
+    }
+    reply.add({{"enabled", g_idle_skip_enabled},
+               {"skips", g_idle_skip_count},
+               {"cycles_skipped", g_idle_skip_cycles},
+               {"last_pc", hex(g_idle_skip_last_pc)},
+               {"last_quantum", g_idle_skip_last_quantum}});
+}
+
+// ---- Compiled code against the interpreter. This program does not compare them as it runs ----
+
+void handle_lockstep(const char*, Reply& reply) {
+    reply.add({{"lockstep", json("{\"active\":0}")}});
+}
+
+void handle_lockstep_func(const char*, Reply& reply) {
+    reply.add({{"lockstep_func", json("{\"active\":0}")}});
+}
+
+void handle_ce_profile(const char*, Reply& reply) {
+    reply.add(
+        {{"ce",
+          object(
+              {{"cur_frame", UINT32_MAX},
+               {"cur_entries", 0},
+               {"cur_max_kb", 0},
+               {"trip",
+                object(
+                    {{"frame", 0}, {"kb", 0}, {"base", "0x0"}, {"dealloc", "0x0"}, {"sp", "0x0"}})},
+               {"frames", list({})}})}});
+}
+
+// The host's threads are not starved: nothing watches for it.
+void handle_starv_ring(const char*, Reply& reply) {
+    reply.add({{"total", 0}, {"returned", 0}, {"entries", list({})}});
+}
+
+// ---- Calls between interpreted and compiled code ----
+
+void handle_xprobe(const char*, Reply& reply) {
+    reply.add({{"xprobe", json(text_from<size_t>(56000, dirty_ram_xprobe_json))}});
+}
+
+void handle_xprobe_arm(const char* request, Reply& reply) {
+    const int trip = json_get_int(request, "frame_trip", 0);
+    const int stack = json_get_int(request, "stk_kb", 0);
+    const int warmup = json_get_int(request, "warmup", 0);
+    dirty_ram_xprobe_arm(trip, stack, warmup);
+    reply.add({{"frame_trip", trip}, {"stk_kb", stack}, {"warmup", warmup}});
+}
+
+void handle_xprobe_watch(const char* request, Reply& reply) {
+    if (const auto targets = json_get_str(request, "targets", 511)) {
+        dirty_ram_xprobe_watch_set(targets->c_str());
+    }
+    const int count = dirty_ram_xprobe_watch_count();
+    reply.add({{"count", count}});
+    {
+        ReplyList watching(reply, "watching");
+        uint32_t address;
+        for (int i = 0; dirty_ram_xprobe_watch_get(i, &address); i++) {
+            watching.add(hex(address));
+        }
+    }
+    if (count == 0) {
+        reply.add({{"note",
+                    "no targets watched - the xprobe watched dump will be empty regardless of "
+                    "what the game calls; pass targets=0x... to watch"}});
+    }
+}
+
+// ---- Parity and device traces ----
+
+void handle_parity_ctl(const char* request, Reply& reply) {
+    if (json_get_int(request, "reset", 0) != 0) {
+        parity_trace_reset();
+    }
+    if (const auto on = json_get_flag(request, "arm")) {
+        parity_trace_arm(*on);
+    }
+    reply.add({{"armed", parity_trace_is_armed()},
+               {"frozen", parity_trace_is_frozen()},
+               {"total", parity_trace_total()}});
+}
+
+void handle_devtrace_ctl(const char* request, Reply& reply) {
+    if (json_get_int(request, "reset", 0) != 0) {
+        device_trace_reset();
+    }
+    if (const auto on = json_get_flag(request, "arm")) {
+        device_trace_arm(*on);
+    }
+    reply.add({{"armed", device_trace_is_armed()}, {"total", device_trace_total()}});
+}
+
+bool same_place(const ParityTraceEntry& a, const ParityTraceEntry& b) {
+    return a.kind == PARITY_DISPATCH && b.kind == PARITY_DISPATCH &&
+           std::equal(std::begin(a.thread_words), std::end(a.thread_words), b.thread_words) &&
+           std::equal(std::begin(a.watched), std::end(a.watched), b.watched);
+}
+
+void add_parity_entry(ReplyList& entries, const ParityTraceEntry& e, uint32_t repeats) {
+    uint32_t pcs[PARITY_WATCHED_WORDS], frames[PARITY_WATCHED_WORDS], threads[PARITY_WATCHED_WORDS];
+    uint64_t cycles[PARITY_WATCHED_WORDS];
+    for (int i = 0; i < PARITY_WATCHED_WORDS; i++) {
+        const ParityWrite& write = e.writes[i];
+        pcs[i] = write.pc;
+        cycles[i] = write.cycle;
+        frames[i] = write.frame;
+        threads[i] = write.thread;
+    }
+    entries.add({{"seq", e.sequence},
+                 {"frame", e.frame},
+                 {"cycle", e.cycle},
+                 {"reps", repeats},
+                 {"kind", parity_kind_str(e.kind)},
+                 {"cur_tcb", hex(e.thread)},
+                 {"pc", hex(e.pc)},
+                 {"ra", hex(e.ra)},
+                 {"sp", hex(e.sp)},
+                 {"epc", hex(e.thread_words[0])},
+                 {"state", hex(e.thread_words[1])},
+                 {"target", hex(e.target)},
+                 {"w", words(e.watched, PARITY_WATCHED_WORDS)},
+                 {"wwpc", words(pcs, PARITY_WATCHED_WORDS)},
+                 {"wwcy", numbers(cycles)},
+                 {"wwf", numbers(frames)},
+                 {"wwt", words(threads, PARITY_WATCHED_WORDS)}});
+}
+
+void handle_parity_dump(const char* request, Reply& reply) {
+    std::vector<ParityTraceEntry> trace(
+        size_t(json_get_count(request, "count", PARITY_RECORDS_KEPT, 1, PARITY_RECORDS_KEPT)));
+    trace.resize(parity_trace_get(trace.data(), uint32_t(trace.size())));
+    const bool collapse = json_get_int(request, "transitions", 0) != 0;
+    reply.add({{"total", parity_trace_total()},
+               {"armed", parity_trace_is_armed()},
+               {"frozen", parity_trace_is_frozen()},
+               {"count", trace.size()}});
+    uint32_t emitted = 0, repeats = 1;
+    {
+        ReplyList entries(reply, "entries");
+        for (size_t i = 0; i < trace.size(); i++) {
+            if (collapse && i + 1 < trace.size() && same_place(trace[i], trace[i + 1])) {
+                repeats++;
+                continue;
+            }
+            add_parity_entry(entries, trace[i], repeats);
+            repeats = 1;
+        }
+        emitted = entries.count();
+    }
+    reply.add({{"emitted", emitted}});
+}
+
+void handle_devtrace_dump(const char* request, Reply& reply) {
+    std::vector<DeviceTraceEntry> trace(
+        size_t(json_get_count(request, "count", 65536, 1, DEVICE_RECORDS_KEPT)));
+    trace.resize(device_trace_get(trace.data(), uint32_t(trace.size())));
+    const uint64_t from = json_get_u64(request, "cyc_lo").value_or(0);
+    const uint64_t to = json_get_u64(request, "cyc_hi").value_or(UINT64_MAX);
+    const int line = json_get_int(request, "src", -1);
+    reply.add({{"total", device_trace_total()},
+               {"armed", device_trace_is_armed()},
+               {"count", trace.size()}});
+    uint32_t emitted = 0;
+    {
+        ReplyList events(reply, "events");
+        for (const DeviceTraceEntry& e : trace) {
+            if (e.cycle >= from && e.cycle < to && (line < 0 || e.line == uint32_t(line))) {
+                events.add({{"seq", e.sequence},
+                            {"cycle", e.cycle},
+                            {"frame", e.frame},
+                            {"srcn", e.line},
+                            {"src", device_source_str(e.line)},
+                            {"detail", e.value}});
+            }
+        }
+        emitted = events.count();
+    }
+    reply.add({{"emitted", emitted}});
+}
+
+constexpr Command ROWS[] = {
+    {"ping", "", handle_ping},
+    {"phase_profile", "window", handle_phase_profile},
+    {"phase_hot", "top set", handle_phase_hot},
+    {"gcp_ring", "frame_lo frame_hi path key top", handle_gcp_ring},
+    {"latency", "window raw count", handle_latency},
+    {"xlate", "sub", handle_xlate},
+    {"vk_perf", "count", handle_vk_perf},
+    {"game_options", "", handle_game_options},
+    {"stack_profile", "", handle_stack_profile},
+    {"data_shards", "enable", handle_data_shards},
+    {"vsync_query_hle", "enable horizon extra", handle_vsync_query_hle},
+    {"warm_cd_route", "enable", handle_warm_cd_route},
+    {"idle_skip", "enable", handle_idle_skip},
+    {"lockstep", "lo hi record_only", handle_lockstep},
+    {"lockstep_func", "lo hi record_only", handle_lockstep_func},
+    {"ce_profile", "", handle_ce_profile},
+    {"starv_ring", "count kind", handle_starv_ring},
+    {"xprobe", "", handle_xprobe},
+    {"xprobe_arm", "frame_trip stk_kb warmup", handle_xprobe_arm},
+    {"xprobe_watch", "targets", handle_xprobe_watch},
+    {"parity_ctl", "reset arm", handle_parity_ctl},
+    {"parity_dump", "count transitions", handle_parity_dump},
+    {"devtrace_ctl", "reset arm", handle_devtrace_ctl},
+    {"devtrace_dump", "count cyc_lo cyc_hi src", handle_devtrace_dump},
+};
+
+}  // namespace
+
+const CommandFamily profiling_commands = ROWS;
