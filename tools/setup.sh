@@ -7,9 +7,9 @@ trap 'exit 130' INT # tools that clean up after Ctrl-C hide it from the shell
 
 packages=(cmake ninja-build ccache g++ mold pkg-config python3
     gcc-mipsel-linux-gnu binutils-mipsel-linux-gnu
-    libsdl2-dev libgl-dev libgl1-mesa-dri libfmt-dev libtoml11-dev nlohmann-json3-dev libstb-dev
-    libxxhash-dev libimgui-dev libwebp-dev libfreetype-dev libharfbuzz-dev libssl-dev zlib1g-dev
-    liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev)
+    'libsdl3-dev|libsdl2-dev' libgl-dev libgl1-mesa-dri libfmt-dev libtoml11-dev nlohmann-json3-dev
+    libstb-dev libxxhash-dev libimgui-dev libwebp-dev libfreetype-dev libharfbuzz-dev libssl-dev
+    zlib1g-dev liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev)
 test_packages=(xvfb xauth xdotool)
 
 build=build-release
@@ -82,25 +82,24 @@ make_once() {
     printf '%s' "$inputs" >"$mark"
 }
 
-# install_missing PACKAGE...
+# install_missing PACKAGE...: of "FIRST|SECOND", either will do; FIRST is installed where it exists.
 install_missing() {
     local missing tool as_root=
     if command -v dpkg-query >/dev/null; then
-        missing=$(comm -23 <(printf '%s\n' "$@" | sort) <(dpkg-query -W \
-            -f '${db:Status-Status} ${Package}\n' "$@" 2>/dev/null | sed -n 's/^installed //p' |
-            sort -u) | tr '\n' ' ')
+        missing=$(missing_of "$@")
     fi
     if [ -n "${missing:-}" ]; then
         if [ "$(id -u)" != 0 ]; then
             as_root=sudo
             command -v sudo >/dev/null || fail "only root can install what is missing: $missing"
         fi
-        say "Installing: $missing"
+        say "Installing: ${missing//|/ or }"
         $as_root true || fail "only root can install these"
         local apt="$as_root env DEBIAN_FRONTEND=noninteractive apt-get -qq -y
             -o APT::Status-Fd=1 -o DPkg::Lock::Timeout=300 --no-install-recommends"
         {
             step "Reading the lists of packages" $apt update &&
+                missing=$(available_of $missing) &&
                 step "Fetching packages" $apt install --download-only $missing
         } 9>&- || fail "could not fetch the packages. Is there a network? See $log"
         step "Installing packages" $apt install $missing 9>&- ||
@@ -108,6 +107,23 @@ install_missing() {
     fi
     for tool in cmake ninja c++ pkg-config python3 mipsel-linux-gnu-gcc; do
         command -v $tool >/dev/null || fail "needs $tool, which is not installed"
+    done
+}
+missing_of() {
+    local installed package missing=()
+    installed="|$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' ${@//|/ } 2>/dev/null |
+        sed -n 's/^installed //p' | tr '\n' '|')"
+    for package in "$@"; do
+        [[ $installed = *"|${package%|*}|"* || $installed = *"|${package#*|}|"* ]] ||
+            missing+=("$package")
+    done
+    echo "${missing[*]}"
+}
+available_of() {
+    local package
+    for package in "$@"; do
+        apt-cache show "${package%|*}" >/dev/null 2>&1 && echo "${package%|*}" ||
+            echo "${package#*|}"
     done
 }
 

@@ -178,7 +178,7 @@ bool TomlTable::is_array_of_tables(const char* key) const {
     if (!is_array(key)) {
         return false;
     }
-    const toml::array& entries = find_value(node_, key)->as_array();
+    const auto& entries = find_value(node_, key)->as_array();
     return std::all_of(entries.begin(), entries.end(),
                        [](const toml::value& entry) { return entry.is_table(); });
 }

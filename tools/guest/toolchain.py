@@ -9,10 +9,10 @@ import typing
 
 TOOLS = "mipsel-linux-gnu-"
 LIBRARY = pathlib.Path(__file__).resolve().parent / "library"
-FLAGS = f"""
+FLAGS = """
     -std=gnu11 -march=r3000 -mabi=32 -mfp32 -msoft-float -mno-abicalls -fno-pic -G0 -ffreestanding
-    -nostdlib -mno-check-zero-division -ffunction-sections -Wall -Wextra -Werror -I{LIBRARY}
-""".split()
+    -nostdlib -mno-check-zero-division -ffunction-sections -Wall -Wextra -Werror
+""".split() + [f"-I{LIBRARY}"]
 
 
 class BuildError(Exception):
