@@ -9,7 +9,8 @@
 
 PSX_C_BEGIN
 
-// Null while nothing is captured or replayed. Returns 1 when it wrote another rotation and
+// Null while nothing is captured or replayed; set together with GTE_WATCH_REPLAY
+// (core/cpu/gte_watch.h). Returns 1 when it wrote another rotation and
 // translation into control registers 0 to 7.
 extern int (*g_psx_projection_command)(CPUState* cpu, uint32_t command);
 

@@ -4,7 +4,6 @@
 
 #include "gpu/gpu_ports.h"
 
-int g_ws_watches_gte;
 
 uint32_t gpu_ws_display_width() {
     GpuDisplayInfo info;

@@ -98,8 +98,7 @@ int gpu_vertical_split_debug(int* active, int* left_age, int* right_age);
 
 // ---- The GTE reports ----
 
-// 1 while anything below wants to hear of projected vertices; the GTE tests it before each call.
-extern int g_ws_watches_gte;
+// Only while GTE_WATCH_WIDESCREEN is set (core/cpu/gte_watch.h).
 void psx_ws_note_gte_project(int vertices);
 void gpu_ws_note_gte_sxy(int x, int y);
 

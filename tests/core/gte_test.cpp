@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <fstream>
 #include <sstream>
+
+#include "core/cpu/gte_watch.h"
+#include "enhance/projection.h"
 
 namespace {
 
@@ -38,7 +42,12 @@ TEST(Gte, AnswersLikeTheConsole) {
         }
         CPUState cpu = with_registers(words + 1);
         if (words[0] != 0xFFFFFFFF) {
+            CPUState watched = cpu;
             psx_hle_gte_execute(&cpu, words[0]);
+            gte_watch(GTE_WATCH_VIEW, 1);
+            psx_hle_gte_execute(&watched, words[0]);
+            gte_watch(GTE_WATCH_VIEW, 0);
+            EXPECT_EQ(std::memcmp(&cpu, &watched, sizeof cpu), 0) << "watched, line " << number;
         }
         for (uint32_t i = 0; i < 64; i++) {
             EXPECT_EQ(read(cpu, i), words[65 + i])
@@ -65,6 +74,26 @@ TEST(Gte, WordsFromAStateFileBecomeCanonical) {
     EXPECT_EQ(cpu.gte_data[29], 31u << 5);
     EXPECT_EQ(cpu.gte_data[31], 1u);
     EXPECT_EQ(cpu.gte_ctrl[26], 0xFFFFFFFFu);
+}
+
+TEST(Gte, AReplayedProjectionLendsItsMatrixForOneCommand) {
+    CPUState cpu{};
+    cpu.gte_ctrl[0] = cpu.gte_ctrl[2] = 0x1000;  // no rotation
+    cpu.gte_ctrl[7] = 1000;                      // TRZ
+    cpu.gte_ctrl[26] = 500;                      // H
+    cpu.gte_data[0] = 100;
+    g_psx_projection_command = [](CPUState* c, uint32_t) {
+        c->gte_ctrl[5] = 100;  // TRX
+        return 1;
+    };
+    gte_watch(GTE_WATCH_REPLAY, 1);
+    psx_hle_gte_execute(&cpu, 0x4A180001);
+    gte_watch(GTE_WATCH_REPLAY, 0);
+    g_psx_projection_command = nullptr;
+    EXPECT_EQ(cpu.gte_data[14], 100u);
+    EXPECT_EQ(cpu.gte_ctrl[5], 0u);
+    psx_hle_gte_execute(&cpu, 0x4A180001);
+    EXPECT_EQ(cpu.gte_data[14], 50u);
 }
 
 }  // namespace

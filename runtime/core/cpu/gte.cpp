@@ -5,6 +5,7 @@
 
 #include "core/cpu/gte_commands.h"
 #include "core/cpu/gte_precision.h"
+#include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp.h"
 #include "core/cpu/traps.h"
 #include "core/time/unit_latency.h"
@@ -70,6 +71,9 @@ uint32_t gte_read_ctrl(const CPUState* cpu, uint32_t index) {
 
 void gte_write_data(CPUState* cpu, uint32_t index, uint32_t value) {
     uint32_t* data = cpu->gte_data;
+    if (g_gte_watches && index >= SXY0 && index <= SXYP && !g_gte_replaying) {
+        pgxp_gte_reg_written(index, value);
+    }
     switch (index) {
         case SXYP:  // pushes the screen FIFO
             data[SXY0] = data[SXY1];
@@ -110,6 +114,10 @@ void gte_write_ctrl(CPUState* cpu, uint32_t index, uint32_t value) {
     } else if (index < 32) {
         cpu->gte_ctrl[index] = control_word(index, value);
     }
+}
+
+uint64_t gte_get_exec_count(void) {
+    return 0;
 }
 
 void gte_canonicalize_cpu_state(CPUState* cpu) {

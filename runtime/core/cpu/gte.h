@@ -30,6 +30,9 @@ uint32_t gte_read_ctrl(const CPUState* cpu, uint32_t index);
 void gte_write_data(CPUState* cpu, uint32_t index, uint32_t value);
 void gte_write_ctrl(CPUState* cpu, uint32_t index, uint32_t value);
 
+// For reports: how many commands ran. Nobody counts them, it is 0.
+uint64_t gte_get_exec_count(void);
+
 // Makes all words canonical after they came from outside, from a state file for example.
 void gte_canonicalize_cpu_state(CPUState* cpu);
 

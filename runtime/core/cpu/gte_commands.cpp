@@ -4,6 +4,9 @@
 #include <array>
 #include <bit>
 
+#include "core/cpu/gte_watch.h"
+#include "enhance/projection.h"
+
 // Fixed-point arithmetic to the bit. Sums run through a 44-bit accumulator that is checked and cut
 // after each term; results saturate into 16-bit registers, and everything that went wrong on the
 // way leaves its bit in FLAG. All of it is integer arithmetic: games rely on the exact errors.
@@ -98,11 +101,13 @@ struct Matrix {
 };
 
 // One command at work: the register words, the options of the command word, and FLAG as it grows.
-// Parts of registers are numbered 1 to 3, as in their names.
+// Parts of registers are numbered 1 to 3, as in their names. Only the watched form calls hooks.
+template <bool WATCHED>
 class Command {
   public:
     Command(CPUState* cpu, uint32_t word)
-        : data_(cpu->gte_data),
+        : cpu_(cpu),
+          data_(cpu->gte_data),
           control_(cpu->gte_ctrl),
           word_(word),
           shift_(word & (1 << 19) ? 12 : 0),
@@ -279,7 +284,13 @@ class Command {
         const auto sum = [&](int n) {
             return row_sum(n, int64_t(int32_t(control[TR + n - 1])) * 0x1000, rotation, v);
         };
-        const int64_t sum1 = sum(1), sum2 = sum(2), sum3 = sum(3), depth = sum3 >> 12;
+        GteProjection watched;
+        if constexpr (WATCHED) {
+            watched = watched_sums(vertex_number, rotation, v);
+        }
+        const int64_t sum1 = WATCHED ? watched.sums[0] : sum(1);
+        const int64_t sum2 = WATCHED ? watched.sums[1] : sum(2);
+        const int64_t sum3 = WATCHED ? watched.sums[2] : sum(3), depth = sum3 >> 12;
         const int32_t mac1 = int32_t(sum1 >> shift_), mac2 = int32_t(sum2 >> shift_);
         const int32_t mac3 = int32_t(sum3 >> shift_);
         data[MAC0 + 1] = uint32_t(mac1);
@@ -302,20 +313,62 @@ class Command {
         data[SZ2] = data[SZ3];
         data[SZ3] = screen_depth;
 
-        const int64_t quotient = distance_by_depth(uint16_t(control[H]), screen_depth);
-        const int64_t x = checked_mac0(ir1 * quotient + int32_t(control[OFX]));
-        const int64_t y = checked_mac0(ir2 * quotient + int32_t(control[OFY]));
+        const uint32_t distance = WATCHED ? watched.distance : uint16_t(control[H]);
+        const int64_t quotient = distance_by_depth(distance, screen_depth);
+        int64_t x = ir1 * quotient + int32_t(control[OFX]);
+        int64_t y = ir2 * quotient + int32_t(control[OFY]);
+        if constexpr (WATCHED) {
+            watched.ir1 = ir1;
+            watched.ir2 = ir2;
+            watched.depth = screen_depth;
+            watched.quotient = quotient;
+            watched.x = x;
+            watched.y = y;
+            gte_projection_place(&watched);
+            x = watched.x;
+            y = watched.y;
+        }
+        checked_mac0(x);
+        checked_mac0(y);
         const int32_t screen_x = saturated(x >> 16, -0x400, 0x3FF, SX_SATURATED);
         const int32_t screen_y = saturated(y >> 16, -0x400, 0x3FF, SY_SATURATED);
         data[SXY0] = data[SXY1];
         data[SXY1] = data[SXY2];
         data[SXY2] = data[SXYP] = uint32_t(screen_y) << 16 | uint16_t(screen_x);
+        if constexpr (WATCHED) {
+            watched.point = data[SXY2];
+            gte_projection_end(&watched);
+        }
 
         if (last) {
             const int64_t cue = quotient * low(control[DQA]) + int32_t(control[DQB]);
             set_mac0(cue);
             data[IR0] = uint32_t(saturated(cue >> 12, 0, 0x1000, IR0_SATURATED));
         }
+    }
+
+    // The sums that project() begins with, after the hooks: the last term is checked behind them.
+    GteProjection watched_sums(int vertex_number, const Matrix& rotation, const Vector& v) {
+        GteProjection p{};
+        p.cpu = cpu_;
+        p.command = word_;
+        p.vertex = vertex_number;
+        p.shift = shift_;
+        p.distance = uint16_t(control_[H]);
+        p.spread[0] = p.spread[1] = 1;
+        std::ranges::copy(control_vector(TR), p.translation);
+        gte_projection_begin(&p);
+        for (int n = 1; n <= 3; n++) {
+            int64_t sum =
+                accumulated(n, p.translation[n - 1] * 0x1000 + rotation.at(n - 1, 0) * v[0]);
+            sum = accumulated(n, sum + rotation.at(n - 1, 1) * v[1]);
+            p.sums[n - 1] = sum + rotation.at(n - 1, 2) * v[2];
+        }
+        gte_projection_turn(&p);
+        for (int n = 1; n <= 3; n++) {
+            p.sums[n - 1] = accumulated(n, p.sums[n - 1]);
+        }
+        return p;
     }
 
     // distance / depth in 1.16 fixed point: a guess from the table and two refining steps.
@@ -337,6 +390,9 @@ class Command {
         const uint32_t a = data_[SXY0], b = data_[SXY1], c = data_[SXY2];
         set_mac0(int64_t(low(a)) * (high(b) - high(c)) + int64_t(low(b)) * (high(c) - high(a)) +
                  int64_t(low(c)) * (high(a) - high(b)));
+        if constexpr (WATCHED) {
+            data_[MAC0] = uint32_t(gte_watched_clip(cpu_, mac(0)));
+        }
     }
 
     void average_depth(int factor, int first) {
@@ -375,6 +431,30 @@ class Command {
             default:
                 transform(m, v, {0, 0, 0});
         }
+        if constexpr (WATCHED) {
+            tell_product(m, v);
+        }
+    }
+
+    void tell_product(const Matrix& m, const Vector& v) const {
+        const uint32_t translation = word_ >> 13 & 3;
+        const Vector terms =
+            translation == 3 ? Vector{} : control_vector(std::array{TR, BK, FC}[translation]);
+        PgxpMvmva product{.matrix = word_ >> 17 & 3,
+                          .vector = word_ >> 15 & 3,
+                          .translation = translation,
+                          .shift = uint32_t(shift_),
+                          .flag = flag_};
+        for (int i = 0; i < 3; i++) {
+            for (int column = 0; column < 3; column++) {
+                product.elements[3 * i + column] = int16_t(m.at(i, column));
+            }
+            product.components[i] = int16_t(v[i]);
+            product.translation_terms[i] = int64_t(terms[i]) * 0x1000;
+            product.mac[i] = mac(i + 1);
+            product.ir[i] = ir(i + 1);
+        }
+        gte_watched_product(&product);
     }
 
     Matrix chosen_matrix() const {
@@ -477,6 +557,7 @@ class Command {
         data_[RGB2] = rgb;
     }
 
+    CPUState* cpu_;
     uint32_t* data_;
     uint32_t* control_;
     uint32_t word_;
@@ -495,6 +576,25 @@ uint32_t gte_packed_colour(const uint32_t* data) {
     return packed;
 }
 
+// A replayed projection lends the command another rotation and translation.
+[[gnu::noinline]] static bool run_watched(CPUState* cpu, uint32_t command) {
+    const uint32_t code = command & 0x3F;
+    uint32_t own[8];
+    std::copy_n(cpu->gte_ctrl, 8, own);
+    const bool lent = (code == 0x01 || code == 0x30) && g_psx_projection_command &&
+                      g_psx_projection_command(cpu, command);
+    gte_watched_command_begin(cpu, command);
+    const bool known = Command<true>(cpu, command).run();
+    gte_watched_command_end(cpu, command);
+    if (lent) {
+        std::copy_n(own, 8, cpu->gte_ctrl);
+    }
+    return known;
+}
+
 bool gte_run_command(CPUState* cpu, uint32_t command) {
-    return Command(cpu, command).run();
+    if (g_gte_watches) [[unlikely]] {
+        return run_watched(cpu, command);
+    }
+    return Command<false>(cpu, command).run();
 }

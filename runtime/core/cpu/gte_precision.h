@@ -11,6 +11,13 @@
 PSX_C_BEGIN
 
 void gte_geometry_correction_set(int on);
+void gte_precision_tracking_set(int on);
+
+// Around guest code that runs a second time for comparison: its commands compute, but leave no
+// trace here. Begin returns 0 when that is so already; the caller then ends nothing.
+extern int g_gte_replaying;
+int gte_replay_side_effects_begin(void);
+void gte_replay_side_effects_end(void);
 
 // Everything recorded so far is stale: after a state load.
 void gte_precision_timeline_invalidate(void);
@@ -21,5 +28,9 @@ static inline void gte_precision_store_word(uint32_t address, uint32_t reg) {
         pgxp_store_gte_reg(address, reg);
     }
 }
+
+// The exact position and depth behind a word that the GPU reads from memory; 0: none is known.
+int gte_precision_load_word(uint32_t address, uint32_t word, int32_t* x_q16, int32_t* y_q16,
+                            uint16_t* z);
 
 PSX_C_END

@@ -60,6 +60,10 @@ int pgxp_get_precise_vertex(uint32_t, uint32_t, int32_t x, int32_t y, int32_t* x
     return 0;
 }
 
+int pgxp_load_precise_word(uint32_t, uint32_t, int32_t*, int32_t*, uint16_t*) {
+    return 0;
+}
+
 float pgxp_get_unclamped_depth(uint32_t, uint32_t) {
     return 0;
 }

@@ -1,6 +1,7 @@
 // Precision geometry: sub-pixel coordinates that travel beside guest words from the GTE through
 // registers and memory to the GPU. Off in this program yet: `g_pgxp_active` stays 0, and whoever
-// feeds it tests that flag first. Emulation thread only.
+// feeds it tests that flag first; the GTE tests GTE_WATCH_PRECISION (core/cpu/gte_watch.h), which
+// follows it. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -84,6 +85,8 @@ void pgxp_store_gte_reg(uint32_t address, uint32_t reg);
 // 1 the geometry-correction table, 0 the integer coordinates that were passed in.
 int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
                             int32_t* y_q16, uint16_t* z);
+int pgxp_load_precise_word(uint32_t address, uint32_t word, int32_t* x_q16, int32_t* y_q16,
+                           uint16_t* z);  // 0: no exact position with a depth
 float pgxp_get_unclamped_depth(uint32_t address, uint32_t word);  // 0: none
 int pgxp_load_projection(uint32_t address, uint32_t word, PgxpProjection* out);
 

@@ -1,0 +1,72 @@
+// The GTE's commands have two forms. The plain one computes what the console does and nothing else.
+// The watched one calls the hooks below, where enhancements change a projection or take notes of
+// it. It runs while anybody asks for it: one test for each command. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "core/cpu/pgxp.h"
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// Who asks. Each sets its bit when it is switched on and clears it when it is switched off.
+enum {
+    GTE_WATCH_PRECISION = 1 << 0,     // exact values beside registers (core/cpu/pgxp.h)
+    GTE_WATCH_CORRECTION = 1 << 1,    // exact positions by screen point (core/cpu/gte_precision.h)
+    GTE_WATCH_CAPTURE = 1 << 2,       // where projected vertices come from
+    GTE_WATCH_CULLING = 1 << 3,       // exact signs of culling tests
+    GTE_WATCH_VIEW = 1 << 4,          // another view or shape (core/cpu/gte_projection.h)
+    GTE_WATCH_POST_EFFECTS = 1 << 5,  // they follow the projection
+    GTE_WATCH_WIDESCREEN = 1 << 6,    // enhance/widescreen.h counts what is projected
+    GTE_WATCH_REPLAY = 1 << 7         // enhance/projection.h captures or replays projections
+};
+extern uint32_t g_gte_watches;
+void gte_watch(uint32_t watch, int on);
+
+PSX_C_END
+
+#ifdef __cplusplus
+
+// One vertex on its way through RTPS or RTPT. The command fills it from top to bottom; the hooks
+// may change what stands in it by then, and the command goes on with that.
+struct GteProjection {
+    CPUState* cpu;
+    uint32_t command;
+    int vertex;  // 0 to 2
+    int shift;   // of the results: 0 or 12
+
+    int64_t translation[3];  // TRX to TRZ
+    uint32_t distance;       // of the projection plane: H
+
+    int64_t sums[3];  // what goes to MAC1 to MAC3 before the shift
+
+    int32_t ir1, ir2;
+    uint32_t depth;     // SZ3
+    int64_t quotient;   // distance / depth in 16.16, saturated
+    int64_t x, y;       // on the screen, in 16.16 pixels, with OFX and OFY
+    int32_t spread[2];  // what widened x, numerator and denominator: 1, 1
+    bool projective;    // x and y came from exact sums
+
+    uint32_t point;  // SXY2, saturated
+};
+
+// The instruction that called the game's function that runs the command, as a physical address.
+inline uint32_t gte_call_site(const CPUState* cpu) {
+    return (cpu->gpr[GPR_RA] - 8) & 0x1FFFFFFF;
+}
+
+// In the order of their calls, in core/cpu/gte_projection.cpp:
+void gte_projection_begin(GteProjection* p);  // translation and distance are known
+void gte_projection_turn(GteProjection* p);   // the sums are
+void gte_projection_place(GteProjection* p);  // the position is
+void gte_projection_end(const GteProjection* p);
+
+// And in core/cpu/gte_precision.cpp:
+void gte_watched_command_begin(CPUState* cpu, uint32_t command);
+int32_t gte_watched_clip(CPUState* cpu, int32_t mac0);  // MAC0 after NCLIP; the points are in SXY
+void gte_watched_product(const PgxpMvmva* product);     // after MVMVA
+void gte_watched_command_end(CPUState* cpu, uint32_t command);
+
+#endif
