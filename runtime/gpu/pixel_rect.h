@@ -18,4 +18,21 @@ struct PixelRect {
         return {std::max(x0, other.x0), std::max(y0, other.y0), std::min(x1, other.x1),
                 std::min(y1, other.y1)};
     }
+    PixelRect moved(int x, int y) const { return {x0 + x, y0 + y, x1 + x, y1 + y}; }
+    int width() const { return x1 - x0 + 1; }
+    int height() const { return y1 - y0 + 1; }
+
+    // What lies outside of an overlapping rectangle: above and below it, then left and right.
+    template <typename Visit>
+    void for_each_part_outside(const PixelRect& other, Visit&& visit) const {
+        const PixelRect common = within(other);
+        for (const PixelRect& part :
+             {PixelRect{x0, y0, x1, common.y0 - 1}, PixelRect{x0, common.y1 + 1, x1, y1},
+              PixelRect{x0, common.y0, common.x0 - 1, common.y1},
+              PixelRect{common.x1 + 1, common.y0, x1, common.y1}}) {
+            if (!part.empty()) {
+                visit(part);
+            }
+        }
+    }
 };

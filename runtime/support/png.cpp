@@ -26,7 +26,7 @@ void put_chunk(std::vector<uint8_t>& out, const char* type, const std::vector<ui
 }  // namespace
 
 std::vector<uint8_t> encode_png(const uint8_t* pixels, uint32_t width, uint32_t height,
-                                uint32_t channels) {
+                                uint32_t channels, PngPacking packing) {
     const size_t row_bytes = size_t(width) * channels;
     std::vector<uint8_t> rows((row_bytes + 1) * height);  // each begins with its filter: 0, none
     for (uint32_t y = 0; y < height; y++) {
@@ -34,7 +34,7 @@ std::vector<uint8_t> encode_png(const uint8_t* pixels, uint32_t width, uint32_t 
     }
     uLongf packed_size = compressBound(uLong(rows.size()));
     std::vector<uint8_t> packed(packed_size);
-    compress2(packed.data(), &packed_size, rows.data(), uLong(rows.size()), Z_BEST_SPEED);
+    compress2(packed.data(), &packed_size, rows.data(), uLong(rows.size()), int(packing));
     packed.resize(packed_size);
 
     enum : uint8_t { BITS = 8, RGB = 2, RGBA = 6 };

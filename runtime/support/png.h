@@ -6,9 +6,11 @@
 #include <string>
 #include <vector>
 
+enum class PngPacking { STORED = 0, FAST = 1 };
+
 // `pixels` holds height rows of width pixels without gaps; 3 channels are RGB, 4 are RGBA.
 std::vector<uint8_t> encode_png(const uint8_t* pixels, uint32_t width, uint32_t height,
-                                uint32_t channels);
+                                uint32_t channels, PngPacking packing = PngPacking::FAST);
 
 // False with `error` (may be null) set when the file could not be replaced.
 bool write_png(const std::filesystem::path& path, const uint8_t* pixels, uint32_t width,

@@ -1,11 +1,384 @@
 #include "textures/movie_frames.h"
 
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <array>
+#include <cinttypes>
+#include <condition_variable>
 #include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <thread>
 
-// No folder of frames is configured.
-// clang-format off
+#include "support/c_results.h"
+#include "textures/image_decode.h"
+#include "textures/movie_index.h"
 
-int gpu_fmv_hd_lookup(const uint32_t*, int, int, int, const GpuFmvRequest*, GpuFmvFrame*) { return 0; }
-void gpu_fmv_hd_reset_tracking() {}
-void gpu_fmv_hd_shutdown() {}
-int gpu_fmv_hd_debug_json(char* text, int size) { return std::snprintf(text, size_t(size), "\"enabled\":0"); }
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t MOST_MOVIES = 16, MOST_INDEX_BYTES = 64 << 20;
+constexpr uint64_t MOST_PICTURE_BYTES = 256 << 20;
+constexpr int PICTURES_AHEAD = 28;
+constexpr size_t SLOTS = 32, THREADS = 6;
+constexpr double CYCLES_A_SECOND = 33868800;
+
+struct Movie {
+    fs::path folder;
+    MovieIndex index;
+    int offset = 0;  // lines by which the game shifts it
+};
+
+// Pictures decoded ahead by several threads. The oldest ones make room.
+class Pictures {
+  public:
+    using Picture = std::shared_ptr<const DecodedTextureImage>;
+
+    explicit Pictures(const std::vector<Movie>& movies) : movies_(movies) {
+        for (std::thread& thread : threads_) {
+            thread = std::thread([this] { work(); });
+        }
+    }
+    ~Pictures() {
+        {
+            const std::lock_guard lock(mutex_);
+            stop_ = true;
+        }
+        wanted_.notify_all();
+        for (std::thread& thread : threads_) {
+            if (thread.joinable()) {
+                thread.join();
+            }
+        }
+    }
+
+    // The newest decoded picture among the `back` ones that end with `number`. Asks for those that
+    // come next. Null: none is ready.
+    Picture get(int movie, int64_t number, int64_t back, int64_t end, int64_t* found) {
+        const std::lock_guard lock(mutex_);
+        for (int64_t next = number; next < std::min(number + PICTURES_AHEAD, end); ++next) {
+            request(movie, next);
+        }
+        for (*found = number; *found >= std::max<int64_t>(number - back, 0); --*found) {
+            const Slot* slot = find(movie, *found);
+            if (slot && slot->state == State::READY) {
+                return slot->picture;
+            }
+        }
+        return nullptr;
+    }
+
+  private:
+    enum class State { FREE, QUEUED, DECODING, READY, FAILED };
+    struct Slot {
+        int movie = -1;
+        int64_t number = -1;
+        State state = State::FREE;
+        uint64_t last_use = 0;
+        Picture picture;
+    };
+
+    Slot* find(int movie, int64_t number) {
+        const auto slot = std::find_if(slots_.begin(), slots_.end(), [&](const Slot& one) {
+            return one.movie == movie && one.number == number;
+        });
+        return slot == slots_.end() ? nullptr : &*slot;
+    }
+
+    static bool is_busy(const Slot& slot) {
+        return slot.state == State::QUEUED || slot.state == State::DECODING;
+    }
+
+    void request(int movie, int64_t number) {
+        if (Slot* known = find(movie, number)) {
+            known->last_use = ++clock_;
+            return;
+        }
+        const auto oldest =
+            std::min_element(slots_.begin(), slots_.end(), [](const Slot& a, const Slot& b) {
+                return std::pair(is_busy(a), a.last_use) < std::pair(is_busy(b), b.last_use);
+            });
+        if (!is_busy(*oldest)) {
+            release(*oldest);
+            *oldest = {movie, number, State::QUEUED, ++clock_, nullptr};
+            wanted_.notify_one();
+        }
+    }
+
+    void release(Slot& slot) {
+        if (slot.picture) {
+            bytes_ -= slot.picture->rgba.size();
+            slot.picture = nullptr;
+        }
+    }
+
+    Picture decode(int movie, int64_t number) {
+        char name[32];
+        std::snprintf(name, sizeof name, "%06" PRId64, number);
+        const fs::path file = movies_[size_t(movie)].folder / "frames" / name;
+        std::vector<uint8_t> bytes = read_encoded_image(file.string() + ".jpg");
+        if (bytes.empty()) {
+            bytes = read_encoded_image(file.string() + ".png");
+        }
+        auto picture = std::make_shared<DecodedTextureImage>();
+        std::string message;
+        return texture_image_decode(bytes.data(), bytes.size(), LARGEST_DECODED_IMAGE,
+                                    picture.get(), &message)
+                   ? picture
+                   : nullptr;
+    }
+
+    void work() {
+        std::unique_lock lock(mutex_);
+        while (!stop_) {
+            const auto slot = std::find_if(slots_.begin(), slots_.end(), [](const Slot& one) {
+                return one.state == State::QUEUED;
+            });
+            if (slot == slots_.end()) {
+                wanted_.wait(lock);
+                continue;
+            }
+            slot->state = State::DECODING;
+            const int movie = slot->movie;
+            const int64_t number = slot->number;
+            lock.unlock();
+            Picture picture;
+            try {
+                picture = decode(movie, number);
+            } catch (const std::bad_alloc&) {
+            }
+            lock.lock();
+            if (picture && bytes_ + picture->rgba.size() > MOST_PICTURE_BYTES) {
+                picture = nullptr;
+            }
+            slot->state = picture ? State::READY : State::FAILED;
+            bytes_ += picture ? picture->rgba.size() : 0;
+            slot->picture = std::move(picture);
+        }
+    }
+
+    const std::vector<Movie>& movies_;
+    std::mutex mutex_;
+    std::condition_variable wanted_;
+    std::array<Slot, SLOTS> slots_;
+    uint64_t clock_ = 0, bytes_ = 0;
+    bool stop_ = false;
+    std::array<std::thread, THREADS> threads_;
+};
+
+struct State {
+    bool initialised = false;
+    std::vector<Movie> movies;
+    std::unique_ptr<Pictures> pictures;  // null: off
+
+    // What is on screen.
+    int movie = -1, frame = -1;
+    uint64_t since = 0;  // guest cycle at which the frame appeared
+    int64_t shown_number = -1;
+    Pictures::Picture shown;
+    uint64_t serial = 0;
+
+    GpuFmvRequest last_query = {};
+    bool asked = false;
+    uint64_t hd_frames = 0, queries = 0, misses = 0;
+    int last_width = 0, last_height = 0;
+    MovieMatch last_match;
+};
+State s;
+
+// --- Films that have pictures ---
+
+fs::path root_folder() {
+    const char* folder = std::getenv("PSX_FMV_HD_DIR");
+    if (folder && *folder) {
+        return std::string_view(folder) == "0" ? "" : folder;
+    }
+    const char* base = SDL_GetBasePath();
+    return fs::path(base ? base : "") / "fmv_hd";
+}
+
+bool is_folder_name(const std::string& line) {
+    return !line.empty() && line[0] != '#' && line.find_first_of("/\\:") == line.npos &&
+           line != "." && line != "..";
+}
+
+std::vector<Movie> find_movies() {
+    std::vector<Movie> movies;
+    const fs::path root = root_folder();
+    std::ifstream list(root / "liste.txt");
+    size_t bytes = 0;
+    for (std::string line; !root.empty() && std::getline(list, line);) {
+        line.erase(std::remove(line.begin(), line.end(), '\r'), line.end());
+        if (!is_folder_name(line) || movies.size() >= MOST_MOVIES) {
+            continue;
+        }
+        auto index = read_movie_index(root / line / "index.bin");
+        if (index && bytes + index->bytes() <= MOST_INDEX_BYTES) {
+            bytes += index->bytes();
+            movies.push_back({root / line, std::move(*index)});
+        }
+    }
+    return movies;
+}
+
+void initialise() {
+    s.initialised = true;
+    s.movies = find_movies();
+    if (!s.movies.empty()) {
+        try {
+            s.pictures = std::make_unique<Pictures>(s.movies);
+        } catch (const std::system_error&) {
+            s.movies.clear();
+        }
+    }
+}
+
+// --- Which frame is on screen ---
+
+void forget_match() {
+    s.movie = s.frame = -1;
+    s.since = 0;
+    s.shown_number = -1;
+}
+
+bool is_elsewhere(const GpuFmvRequest& query) {
+    const GpuFmvRequest& last = s.last_query;
+    return s.asked &&
+           (query.load_epoch != last.load_epoch ||
+            query.stream_generation != last.stream_generation ||
+            query.guest_cycles < last.guest_cycles || query.frame_count < last.frame_count);
+}
+
+// Films go on; only a jump makes it necessary to look everywhere.
+MovieMatch search(const MovieFrame& frame, const GpuFmvRequest& query, int* movie) {
+    constexpr uint32_t NEAR_ENOUGH = 14, SURE = 9;
+    if (s.movie >= 0) {
+        const Movie& current = s.movies[size_t(s.movie)];
+        const MovieMatch match =
+            match_movie_frame(current.index, frame, std::max(s.frame - 3, 0),
+                              std::min(s.frame + 16, int(current.index.frames) - 1),
+                              query.delivered_lba, current.offset, 1);
+        if (match.distance <= NEAR_ENOUGH) {
+            *movie = s.movie;
+            return match;
+        }
+    }
+    MovieMatch best;
+    *movie = -1;
+    for (size_t i = 0; i < s.movies.size(); ++i) {
+        const MovieIndex& index = s.movies[i].index;
+        if (index.has_places() && (int32_t(query.stream_lba) < index.first_lba ||
+                                   int32_t(query.stream_lba) > index.last_lba)) {
+            continue;
+        }
+        const MovieMatch match = match_movie_frame(index, frame, 0, int(index.frames) - 1,
+                                                   query.delivered_lba, s.movies[i].offset, 7);
+        if (match.distance < best.distance) {
+            best = match;
+            *movie = match.distance <= SURE ? int(i) : *movie;
+        }
+    }
+    return best;
+}
+
+// A frame may have several pictures, shown one after the other while it lasts.
+int64_t picture_number(const MovieIndex& index, uint64_t now) {
+    const int64_t count = index.pictures_per_frame;
+    int64_t part = 0;
+    if (count > 1 && index.rate_numerator) {
+        const double passed = double(now - s.since) / CYCLES_A_SECOND * index.rate_numerator /
+                              std::max(index.rate_denominator, 1u) * double(count);
+        part = int64_t(std::min(passed, double(count - 1)));
+    }
+    return s.frame * count + part;
+}
+
+}  // namespace
+
+int gpu_fmv_hd_lookup(const uint32_t* pixels, int width, int height, int shown_width,
+                      const GpuFmvRequest* query, GpuFmvFrame* frame) {
+    if (!s.initialised) {
+        initialise();
+    }
+    if (!s.pictures || !pixels || width < 1 || height < 1 || width > 16384 || height > 16384) {
+        return 0;
+    }
+    if (is_elsewhere(*query)) {
+        forget_match();
+    }
+    const bool is_new = !s.asked || query->decode_count != s.last_query.decode_count;
+    s.asked = true;
+    s.last_query = *query;
+    s.queries++;
+    s.last_width = width;
+    s.last_height = height;
+
+    int movie;
+    s.last_match = search(
+        {pixels, width, height, shown_width >= 1 && shown_width <= width ? shown_width : width},
+        *query, &movie);
+    if (movie < 0) {
+        s.misses++;
+        forget_match();
+        return 0;
+    }
+    s.movies[size_t(movie)].offset = s.last_match.offset;
+    if (movie != s.movie || s.last_match.frame != s.frame || is_new) {
+        s.movie = movie;
+        s.frame = s.last_match.frame;
+        s.since = query->guest_cycles;
+        s.shown_number = -1;
+    }
+    const MovieIndex& index = s.movies[size_t(movie)].index;
+    int64_t found;
+    const Pictures::Picture picture =
+        s.pictures->get(movie, picture_number(index, query->guest_cycles),
+                        int64_t(index.pictures_per_frame) * 2, int64_t(index.pictures()), &found);
+    if (!picture) {
+        return 0;
+    }
+    if (found != s.shown_number || picture != s.shown) {
+        s.serial += picture != s.shown;
+        s.shown_number = found;
+        s.shown = picture;
+    }
+    s.hd_frames++;
+    *frame = {picture->rgba.data(), int32_t(picture->width), int32_t(picture->height), s.serial};
+    return 1;
+}
+
+void gpu_fmv_hd_reset_tracking() {
+    forget_match();
+}
+
+void gpu_fmv_hd_shutdown() {
+    s.pictures = nullptr;  // its threads read the films
+    s = {};
+}
+
+void gpu_fmv_hd_stats(uint64_t* hd_frames, uint64_t* queries, uint64_t* misses) {
+    set_result(hd_frames, s.hd_frames);
+    set_result(queries, s.queries);
+    set_result(misses, s.misses);
+}
+
+int gpu_fmv_hd_debug_json(char* text, int size) {
+    const GpuFmvRequest& q = s.last_query;
+    return std::snprintf(
+        text, size_t(std::max(size, 0)),
+        "\"init\":%d,\"enabled\":%d,\"movies\":%d,\"queries\":%" PRIu64 ",\"hd_frames\":%" PRIu64
+        ",\"misses\":%" PRIu64
+        ",\"last_src\":[%d,%d],\"last_best_dist\":%u,\"last_best_frame\":%d,\"cur_src\":%d,"
+        "\"dy\":%d,\"guest_cycle\":%" PRIu64
+        ",\"epoch\":%u,\"stream_generation\":%u,\"stream_lba\":%d,\"delivered_lba\":%d,\"decode_"
+        "serial\":%u",
+        s.initialised, s.pictures != nullptr, int(s.movies.size()), s.queries, s.hd_frames,
+        s.misses, s.last_width, s.last_height, s.last_match.distance, s.last_match.frame, s.frame,
+        s.movie >= 0 ? s.movies[size_t(s.movie)].offset : 0, q.guest_cycles, q.load_epoch,
+        q.stream_generation, q.stream_lba, q.delivered_lba, q.decode_count);
+}

@@ -1,33 +1,39 @@
-// Replaces the frames of the game's movies by pictures from a folder. Emulation thread only.
+// Shows better pictures in place of the game's films. A film is recognised by what its frames look
+// like and by where on the disc it lies; its pictures are decoded ahead on threads of their own.
+// The presenter's thread calls everything here.
 #pragma once
 
+#include <stddef.h>
 #include <stdint.h>
 
 #include "support/c_linkage.h"
 
-// Where the movie is, so that a frame is found again after jumps.
+// Where the film is.
 typedef struct GpuFmvRequest {
     uint64_t guest_cycles;
     uint64_t frame_count;
     uint32_t load_epoch;  // advances with every loaded state
     uint32_t stream_generation;
-    uint32_t stream_lba, delivered_lba;
-    uint64_t decode_count;
+    uint32_t stream_lba, delivered_lba;  // first sector of the stream, and the newest one
+    uint32_t decode_count;               // pictures that the movie decoder has made
 } GpuFmvRequest;
 
 typedef struct GpuFmvFrame {
-    const uint8_t* rgba;
+    const uint8_t* pixels;  // RGBA; valid until the next question
     int32_t width, height;
-    uint64_t generation;  // changes with the picture
+    uint64_t serial;  // advances when the pixels change
 } GpuFmvFrame;
 
 PSX_C_BEGIN
 
-// 1 when there is a picture for this decoded frame.
-int gpu_fmv_hd_lookup(const uint32_t* pixels, int width, int height, int active_width,
-                      const GpuFmvRequest* request, GpuFmvFrame* frame);
+// 1 when there is a picture for this frame of the game (0xAARRGGBB); `shown_width` is what the
+// display shows of it.
+int gpu_fmv_hd_lookup(const uint32_t* pixels, int width, int height, int shown_width,
+                      const GpuFmvRequest* query, GpuFmvFrame* frame);
 void gpu_fmv_hd_reset_tracking(void);
 void gpu_fmv_hd_shutdown(void);
-int gpu_fmv_hd_debug_json(char* text, int size);  // length written
+void gpu_fmv_hd_stats(uint64_t* hd_frames, uint64_t* queries,
+                      uint64_t* misses);          // each may be null
+int gpu_fmv_hd_debug_json(char* text, int size);  // members without braces; length written
 
 PSX_C_END

@@ -18,8 +18,22 @@ int gpu_hd_textures_configure(const char* folder, int replacements, int dump, ch
 int gpu_hd_textures_reload(char* error, int error_size);
 void gpu_hd_textures_shutdown(void);
 void gpu_hd_textures_set_dump_enabled(int on);
-int gpu_hd_textures_active(void);  // replaces or dumps
+void gpu_hd_textures_suppress_dumps(int on);  // while drawing is replayed
+int gpu_hd_textures_active(void);             // replaces or dumps
+int gpu_hd_textures_replacements_enabled(void);
 int gpu_hd_textures_dump_enabled(void);
+
+// The renderer that shows replacements keeps them on the graphics card. It says here how to reach
+// it; null while there is none.
+typedef struct GpuHdTextureCard {
+    void (*set_mode)(int on);  // replacements or dumps are wanted
+    void (*clear_cache)(void);
+    // 1, with its size, when exactly this image is on the card.
+    int (*cached)(uint64_t key, uint64_t generation, int* width, int* height);
+    void (*take_gpu_back)(const char* why);  // from the render thread
+} GpuHdTextureCard;
+
+void gpu_hd_textures_set_card(const GpuHdTextureCard* card);
 
 // Whether the folder is a complete pack for the game; `pack` takes its absolute path.
 int gpu_hd_textures_validate_install(const char* folder, const char* game_id, char* pack,
@@ -27,6 +41,7 @@ int gpu_hd_textures_validate_install(const char* folder, const char* game_id, ch
 
 // ---- What happens to VRAM ----
 
+void gpu_hd_textures_reset_tracking(void);
 void gpu_hd_textures_set_vram(const uint16_t* vram);  // forgets everything that was tracked
 void gpu_hd_textures_bind_vram(const uint16_t* vram);
 void gpu_hd_textures_begin_upload(int x, int y, int width, int height);
@@ -47,20 +62,34 @@ void gpu_hd_textures_observe_draw(uint32_t texpage, int clut_x, int clut_y, cons
 
 // ---- Pictures for draws ----
 
+typedef enum GpuHdTextureKind {
+    HD_IMAGE_HASHED = 1,
+    HD_IMAGE_NAMED = 2,
+    HD_IMAGE_NAMED_BLENDED = 3,  // drawn for draws that blend
+    HD_IMAGE_COMPOSED = 4,
+    HD_IMAGE_HASHED_ANY_PALETTE = 5
+} GpuHdTextureKind;
+
 typedef struct GpuHdTextureImage {
-    const uint8_t* rgba;
-    int32_t width, height;
-    int32_t stride;                             // bytes
-    uint64_t key[2];                            // the same for the same picture
-    int32_t x, y, source_width, source_height;  // the VRAM rectangle that it stands for
-    int32_t mode;
-    void* owner;
+    const uint8_t* pixels;  // RGBA; null when the card has the image already
+    uint32_t width, height;
+    uint32_t stride;                     // bytes
+    uint64_t key;                        // the same for the same image within a generation
+    uint64_t generation;                 // advances when other packs are in use
+    int32_t origin_u, origin_v;          // texel of the page at the image's corner
+    uint32_t texel_width, texel_height;  // texels that the image stands for
+    uint32_t kind;                       // GpuHdTextureKind
+    void* lease;                         // keeps the pixels
 } GpuHdTextureImage;
 
 // 1 when a picture takes the texture's place; it stays valid until it is released.
 int gpu_hd_textures_acquire_gl_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4],
                                     uint32_t texture_window, int semi_transparent,
                                     GpuHdTextureImage* image);
+// The same, but always with pixels.
+int gpu_hd_textures_acquire_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4],
+                                 uint32_t texture_window, int semi_transparent,
+                                 GpuHdTextureImage* image);
 void gpu_hd_textures_release_image(GpuHdTextureImage* image);
 void gpu_hd_textures_note_applied(void);
 void gpu_hd_textures_note_gl_cache(int evicted);
@@ -68,11 +97,16 @@ void gpu_hd_textures_note_gl_cache(int evicted);
 // ---- Reports ----
 
 typedef struct GpuHdTexturesDiag {
-    const char* root;  // null: no pack
+    const char* root;  // empty: no pack
     int32_t active, replacements, dump;
-    int32_t format;  // 1 hash list, 2 picture folders
-    uint64_t draws, applied, gl_uploads, gl_evictions, decoded;
-    const char* text;
+    int32_t format;  // 1 hash list, 2 named files
+    uint64_t draw_queries, matched_draws, ready_draws, applied_draws;
+    uint64_t dumped_textures, replacement_count;
+    const char* diagnostic;
+    uint64_t pending_dump_sources;
+    uint64_t composition_hits, composition_builds, composition_pixels;
+    uint64_t gl_uploads, gl_evictions;
+    uint64_t decoded_images, decode_evictions, decoded_bytes;
 } GpuHdTexturesDiag;
 
 void gpu_hd_textures_get_diag(GpuHdTexturesDiag* diag);

@@ -1,0 +1,226 @@
+#include "textures/compositions.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr size_t MOST_COMPOSITIONS = 256;
+constexpr uint64_t MOST_BYTES = 64 << 20;
+constexpr uint32_t LARGEST_SIDE = 8192;
+
+struct Size {
+    double x, y;
+};
+
+// How many pixels the finest part has for a texel.
+Size finest_scale(const std::vector<DuckTextureMatch>& matches,
+                  const std::vector<TextureImage>& parts) {
+    Size scale = {1, 1};
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (parts[i]) {
+            scale.x = std::max(scale.x, double(parts[i]->width) / matches[i].key->width);
+            scale.y = std::max(scale.y, double(parts[i]->height) / matches[i].key->height);
+        }
+    }
+    return scale;
+}
+
+class Painter {
+  public:
+    Painter(const HdTextureDrawQuery& query, DecodedTextureImage* image)
+        : query_(query),
+          image_(*image),
+          texels_{query.u_max - query.u_min + 1, query.v_max - query.v_min + 1} {}
+
+    void paint_game(const uint16_t* palette) {
+        const int texels = texels_per_word(query_.depth), bits = 16 / texels;
+        const int width = int(image_.width), height = int(image_.height);
+        uint8_t* pixel = image_.rgba.data();
+        for (int y = 0; y < height; ++y) {
+            const int v = query_.v_min + texels_.v * (2 * y + 1) / (2 * height);
+            const uint16_t* row = query_.vram + size_t(query_.page_y + v) * VRAM_WIDTH;
+            for (int x = 0; x < width; ++x, pixel += 4) {
+                const int u = query_.u_min + texels_.u * (2 * x + 1) / (2 * width);
+                uint16_t colour = row[query_.page_x + u / texels];
+                if (texels > 1) {
+                    colour = palette[colour >> (u % texels * bits) & ((1 << bits) - 1)];
+                }
+                for (int channel = 0; channel < 3; ++channel) {
+                    pixel[channel] = uint8_t(((colour >> (5 * channel) & 31) * 255 + 15) / 31);
+                }
+                pixel[3] = colour == 0 ? 0 : colour & 0x8000 ? 128 : 255;
+            }
+        }
+    }
+
+    void paint_part(const DuckTextureMatch& match, const DecodedTextureImage& part, bool linear) {
+        const double width = image_.width, height = image_.height;
+        const PixelRect& seen = match.visible;
+        const auto begin = [](double size, int from, int of) { return int(size * from / of); };
+        const auto end = [](double size, int to, int of) {
+            return int(std::min(size, std::ceil(size * to / of)));
+        };
+        for (int y = begin(height, seen.y0 - query_.v_min, texels_.v);
+             y < end(height, seen.y1 + 1 - query_.v_min, texels_.v); ++y) {
+            const double v = (y + 0.5) * texels_.v / height + query_.v_min;
+            for (int x = begin(width, seen.x0 - query_.u_min, texels_.u);
+                 x < end(width, seen.x1 + 1 - query_.u_min, texels_.u); ++x) {
+                const double u = (x + 0.5) * texels_.u / width + query_.u_min;
+                if (u < seen.x0 || u >= seen.x1 + 1 || v < seen.y0 || v >= seen.y1 + 1) {
+                    continue;
+                }
+                sample(part, match.key->semi_transparent,
+                       (u - match.origin_u) * part.width / match.key->width,
+                       (v - match.origin_v) * part.height / match.key->height, linear,
+                       &image_.rgba[(size_t(y) * image_.width + size_t(x)) * 4]);
+            }
+        }
+    }
+
+  private:
+    static const uint8_t* texel(const DecodedTextureImage& part, double x, double y) {
+        const auto column = size_t(std::clamp(std::floor(x), 0.0, part.width - 1.0));
+        const auto row = size_t(std::clamp(std::floor(y), 0.0, part.height - 1.0));
+        return &part.rgba[(row * part.width + column) * 4];
+    }
+
+    // The console knows three kinds of texel: see-through (0), solid, and half (128) in draws that
+    // blend.
+    static int alpha_of(const uint8_t* texel, bool semi_transparent) {
+        const bool black = !texel[0] && !texel[1] && !texel[2];
+        if (semi_transparent) {
+            return texel[3] >= 243 ? (black ? 0 : 255) : black && !texel[3] ? 0 : 128;
+        }
+        return texel[3] < 128 ? 0 : 255;
+    }
+
+    static void sample(const DecodedTextureImage& part, bool semi_transparent, double x, double y,
+                       bool linear, uint8_t* pixel) {
+        const uint8_t* nearest = texel(part, x, y);
+        const int alpha = alpha_of(nearest, semi_transparent);
+        if (alpha == 0) {
+            std::fill_n(pixel, 4, uint8_t(0));
+            return;
+        }
+        std::copy_n(nearest, 3, pixel);
+        pixel[3] = uint8_t(alpha);
+        if (!linear) {
+            return;
+        }
+        // Only texels of the same kind mix, so that edges stay clean.
+        const double left = std::floor(x - 0.5), top = std::floor(y - 0.5);
+        double sum[3] = {}, weights = 0;
+        for (int i = 0; i < 4; ++i) {
+            const int dx = i & 1, dy = i >> 1;
+            const uint8_t* one = texel(part, left + dx, top + dy);
+            if (alpha_of(one, semi_transparent) != alpha) {
+                continue;
+            }
+            const double fx = x - 0.5 - left, fy = y - 0.5 - top;
+            const double weight = (dx ? fx : 1 - fx) * (dy ? fy : 1 - fy);
+            weights += weight;
+            for (int channel = 0; channel < 3; ++channel) {
+                sum[channel] += weight * one[channel];
+            }
+        }
+        for (int channel = 0; weights > 0 && channel < 3; ++channel) {
+            pixel[channel] = uint8_t(std::clamp(sum[channel] / weights + 0.5, 0.0, 255.0));
+        }
+    }
+
+    const HdTextureDrawQuery& query_;
+    DecodedTextureImage& image_;
+    const struct { int u, v; } texels_;  // of the draw
+};
+
+}  // namespace
+
+void Compositions::clear() {
+    entries_.clear();
+    bytes_ = 0;
+}
+
+// Everything that the finished image depends on.
+void Compositions::describe(const HdTextureDrawQuery& query,
+                            const std::vector<DuckTextureMatch>& matches, bool linear) {
+    const int entries = clut_entries(query.depth);
+    const uint16_t* clut = query.vram + size_t(query.clut_y) * VRAM_WIDTH;
+    for (int i = 0; i < entries; ++i) {
+        palette_[size_t(i)] = clut[(query.clut_x + i) & (VRAM_WIDTH - 1)];
+    }
+    const PixelRect window = duck_texture_query_rect(query);
+    signature_ = {uint64_t(query.depth) << 32 | uint64_t(query.page_y) << 16 | query.page_x,
+                  uint64_t(query.u_min) | uint64_t(query.v_min) << 8 | uint64_t(query.u_max) << 16 |
+                      uint64_t(query.v_max) << 24,
+                  duck_texture_hash_rect(query.vram, window),
+                  duck_texture_hash_words_le(palette_.data(), size_t(entries)), uint64_t(linear)};
+    for (const DuckTextureMatch& match : matches) {
+        const PixelRect& visible = match.visible;
+        signature_.insert(signature_.end(),
+                          {match.entry_id, uint64_t(match.origin_u), uint64_t(match.origin_v),
+                           uint64_t(visible.x0), uint64_t(visible.y0), uint64_t(visible.x1),
+                           uint64_t(visible.y1)});
+    }
+}
+
+const Composition* Compositions::find(uint64_t parts) {
+    for (Entry& entry : entries_) {
+        if (entry.parts == parts && entry.signature == signature_) {
+            entry.last_use = ++clock_;
+            counters_.hits++;
+            return &entry.composition;
+        }
+    }
+    return nullptr;
+}
+
+void Compositions::make_room(uint64_t bytes) {
+    while (!entries_.empty() &&
+           (entries_.size() >= MOST_COMPOSITIONS || bytes_ + bytes > MOST_BYTES)) {
+        const auto oldest = std::min_element(
+            entries_.begin(), entries_.end(),
+            [](const Entry& a, const Entry& b) { return a.last_use < b.last_use; });
+        bytes_ -= oldest->composition.image->rgba.size();
+        entries_.erase(oldest);
+    }
+}
+
+const Composition* Compositions::make(const HdTextureDrawQuery& query,
+                                      const std::vector<DuckTextureMatch>& matches, bool linear,
+                                      const std::vector<Part>& parts) {
+    uint64_t present = 0;
+    for (size_t i = 0; i < parts.size(); ++i) {
+        present |= uint64_t(parts[i] != nullptr) << i;
+    }
+    if (!present) {
+        return nullptr;
+    }
+    if (const Composition* known = find(present)) {
+        return known;
+    }
+    const Size scale = finest_scale(matches, parts);
+    const double width = std::ceil(scale.x * (query.u_max - query.u_min + 1));
+    const double height = std::ceil(scale.y * (query.v_max - query.v_min + 1));
+    if (width > LARGEST_SIDE || height > LARGEST_SIDE || width * height * 4 > double(MOST_BYTES)) {
+        return nullptr;
+    }
+    auto image = std::make_shared<DecodedTextureImage>();
+    image->width = uint32_t(width);
+    image->height = uint32_t(height);
+    image->rgba.resize(size_t(width) * size_t(height) * 4);
+    Painter painter(query, image.get());
+    painter.paint_game(palette_.data());
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (parts[i]) {
+            painter.paint_part(matches[i], *parts[i], linear);
+        }
+    }
+    make_room(image->rgba.size());
+    bytes_ += image->rgba.size();
+    counters_.builds++;
+    counters_.pixels += uint64_t(image->width) * image->height;
+    static uint64_t sequence;
+    entries_.push_back({signature_, present, ++clock_, {image, ++sequence | uint64_t(1) << 63}});
+    return &entries_.back().composition;
+}

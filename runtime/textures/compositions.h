@@ -1,0 +1,65 @@
+// Draws whose texels are covered by several replacements, or by one only in part, get one image
+// made of them all, with the game's own texels where nothing covers. The newest such images are
+// kept. The thread that owns the GPU.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "textures/draw_query.h"
+#include "textures/duckstation_texture_pack.h"
+
+struct Composition {
+    TextureImage image;
+    uint64_t key;
+};
+
+class Compositions {
+  public:
+    struct Counters {
+        uint64_t hits, builds, pixels;
+    };
+
+    // The decoded image of a match; null while it is not ready.
+    using Part = TextureImage;
+
+    // `parts` are asked for only when there is no finished image yet. Null: nothing to show now.
+    template <typename Parts>
+    const Composition* find_or_make(const HdTextureDrawQuery& query,
+                                    const std::vector<DuckTextureMatch>& matches, bool linear,
+                                    Parts&& parts) {
+        describe(query, matches, linear);
+        if (const Composition* whole = find(all_parts(matches.size()))) {
+            return whole;
+        }
+        return make(query, matches, linear, parts());
+    }
+
+    void clear();
+    const Counters& counters() const { return counters_; }
+
+  private:
+    struct Entry {
+        std::vector<uint64_t> signature;
+        uint64_t parts;  // bit by bit, which matches had their image
+        uint64_t last_use;
+        Composition composition;
+    };
+
+    static uint64_t all_parts(size_t count) { return ~uint64_t(0) >> (64 - count); }
+
+    void describe(const HdTextureDrawQuery& query, const std::vector<DuckTextureMatch>& matches,
+                  bool linear);
+    const Composition* find(uint64_t parts);
+    const Composition* make(const HdTextureDrawQuery& query,
+                            const std::vector<DuckTextureMatch>& matches, bool linear,
+                            const std::vector<Part>& parts);
+    void make_room(uint64_t bytes);
+
+    std::vector<Entry> entries_;
+    std::vector<uint64_t> signature_;  // of the draw in question
+    std::array<uint16_t, 256> palette_;
+    uint64_t bytes_ = 0, clock_ = 0;
+    Counters counters_ = {};
+};

@@ -1,0 +1,26 @@
+// What a textured draw samples, as both kinds of texture pack are asked about it.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/gpu_ports.h"
+#include "gpu/pixel_rect.h"
+
+// Colour depths as the texture page word counts them.
+enum : uint8_t { TEXELS_4BIT = 0, TEXELS_8BIT = 1, TEXELS_15BIT = 2 };
+
+struct HdTextureDrawQuery {
+    uint16_t page_x, page_y;  // VRAM words
+    uint8_t depth;
+    uint8_t u_min, u_max, v_min, v_max;  // inclusive texels of the page
+    uint16_t clut_x, clut_y;
+    const uint16_t* vram;  // all of it
+};
+
+constexpr int texels_per_word(int depth) {
+    return 4 >> depth;
+}
+
+constexpr int clut_entries(int depth) {
+    return depth == TEXELS_4BIT ? 16 : depth == TEXELS_8BIT ? 256 : 0;
+}

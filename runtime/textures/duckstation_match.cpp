@@ -1,0 +1,283 @@
+// Which replacements show in a draw: those of uploads that VRAM still holds, and those of texture
+// pages whose pixels hash to a name right now.
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+#include "textures/duckstation_texture_pack.h"
+
+namespace {
+
+constexpr size_t MOST_CANDIDATES = 256, MOST_EXAMINED = 4096, MOST_REGIONS = 4096;
+constexpr size_t MOST_HASHED_BYTES = 4 << 20, MOST_ANSWERS = 256;
+
+using Pack = DuckTexturePack;
+
+// Everything that decides an answer fits one number, so looking for an old one is quick.
+uint64_t question_of(const HdTextureDrawQuery& query, bool semi_transparent) {
+    uint64_t question = 0;
+    const auto add = [&question](uint64_t value, int bits) { question = question << bits | value; };
+    add(query.page_x / 64, 4);
+    add(query.page_y / 256, 1);
+    add(query.depth, 2);
+    add(query.u_min, 8);
+    add(query.u_max, 8);
+    add(query.v_min, 8);
+    add(query.v_max, 8);
+    add(query.clut_x, 10);
+    add(query.clut_y, 9);
+    add(semi_transparent, 1);
+    return question;
+}
+
+// One search. `full` says that a limit was reached.
+class Search {
+  public:
+    Search(Pack& pack, const HdTextureDrawQuery& query, const PixelRect& window)
+        : pack_(pack),
+          query_(query),
+          window_(window),
+          texels_(texels_per_word(query.depth)),
+          clut_is_valid_(query.clut_x % 16 == 0 && query.clut_x < VRAM_WIDTH &&
+                         query.clut_y < VRAM_HEIGHT) {}
+
+    std::vector<DuckTextureMatch> found;
+    bool full = false;
+
+    void uploads() {
+        const auto& index = pack_.uploads_index[query_.depth];
+        for (const Pack::Upload& upload : pack_.uploads) {
+            if (full || !upload.area.overlaps(window_)) {
+                continue;
+            }
+            upload.source->used = true;
+            const PixelRect& source = upload.source->area;
+            const auto entries = index.find(upload.source->hash);
+            if (entries == index.end()) {
+                continue;
+            }
+            for (const uint32_t entry : entries->second) {
+                const DuckTextureKey& key = pack_.entries[entry].key;
+                if (!examine() || key.vram_width != source.width() ||
+                    key.vram_height != source.height() ||
+                    !vram_rect(key, source.x0, source.y0).overlaps(window_)) {
+                    continue;
+                }
+                add(entry, key.offset_x + texels_ * (source.x0 - query_.page_x),
+                    source.y0 + key.offset_y - query_.page_y, upload.area);
+            }
+        }
+    }
+
+    void pages() {
+        size_t regions = 0;
+        for (const auto& [name, group] : pack_.pages_index[query_.depth]) {
+            const PixelRect area = {
+                query_.page_x + group.region.x0 / texels_, query_.page_y + group.region.y0,
+                query_.page_x + group.region.x1 / texels_, query_.page_y + group.region.y1};
+            if (full || !area.overlaps(window_)) {
+                continue;
+            }
+            uint64_t hash;
+            if (++regions > MOST_REGIONS || !hash_of(area, &hash)) {
+                full = true;
+                return;
+            }
+            const auto entries = group.entries.find(hash);
+            if (entries != group.entries.end()) {
+                for (const uint32_t entry : entries->second) {
+                    if (examine()) {
+                        add(entry, group.region.x0, group.region.y0, area);
+                    }
+                }
+            }
+        }
+    }
+
+  private:
+    bool examine() {
+        full |= ++examined_ > MOST_EXAMINED;
+        return !full;
+    }
+
+    PixelRect vram_rect(const DuckTextureKey& key, int x, int y) const {
+        x += key.offset_x / texels_;
+        y += key.offset_y;
+        return {x, y, x + key.width / texels_ - 1, y + key.height - 1};
+    }
+
+    bool hash_of(const PixelRect& area, uint64_t* hash) {
+        for (const Pack::HashedArea& known : pack_.hashed_areas) {
+            if (known.area == area) {
+                *hash = known.hash;
+                return true;
+            }
+        }
+        hashed_bytes_ += size_t(area.width()) * size_t(area.height()) * 2;
+        if (hashed_bytes_ > MOST_HASHED_BYTES) {
+            return false;
+        }
+        *hash = duck_texture_hash_rect(query_.vram, area);
+        if (pack_.hash_cache_capacity) {
+            if (pack_.hashed_areas.size() >= pack_.hash_cache_capacity) {
+                pack_.hashed_areas.pop_front();
+            }
+            pack_.hashed_areas.push_back({area, *hash});
+            pack_.watched.add(area);
+        }
+        return true;
+    }
+
+    // Names that use a part of the palette carry the hash of as many entries, taken from its
+    // beginning. Packs rely on that.
+    bool palette_fits(const DuckTextureKey& key) const {
+        const int all = clut_entries(query_.depth);
+        if (all == 0) {
+            return key.palette_hash == 0;
+        }
+        if (!clut_is_valid_) {
+            return false;
+        }
+        int count = std::min(all, VRAM_WIDTH - query_.clut_x);
+        if (key.palette_min > 0 || key.palette_max < all - 1) {
+            if (query_.clut_x + key.palette_max >= VRAM_WIDTH) {
+                return false;
+            }
+            count = key.palette_max - key.palette_min + 1;
+        }
+        const uint16_t* clut = query_.vram + size_t(query_.clut_y) * VRAM_WIDTH + query_.clut_x;
+        return duck_texture_hash_words_le(clut, size_t(count)) == key.palette_hash;
+    }
+
+    // `held` is the part of VRAM that is known to show the texture.
+    void add(uint32_t entry, int u, int v, const PixelRect& held) {
+        const DuckTextureKey& key = pack_.entries[entry].key;
+        if (found.size() >= MOST_CANDIDATES) {
+            full = true;
+            return;
+        }
+        const PixelRect drawn = {query_.u_min, query_.v_min, query_.u_max, query_.v_max};
+        const PixelRect visible =
+            PixelRect{(held.x0 - query_.page_x) * texels_, held.y0 - query_.page_y,
+                      (held.x1 + 1 - query_.page_x) * texels_ - 1, held.y1 - query_.page_y}
+                .within({u, v, u + key.width - 1, v + key.height - 1})
+                .within(drawn);
+        if (!visible.empty() && palette_fits(key)) {
+            found.push_back({&key, entry + 1, &pack_.entries[entry].path, u, v, visible});
+        }
+    }
+
+    Pack& pack_;
+    const HdTextureDrawQuery& query_;
+    const PixelRect window_;
+    const int texels_;
+    const bool clut_is_valid_;
+    size_t examined_ = 0, hashed_bytes_ = 0;
+};
+
+// Two files may replace the same texture, one for draws that blend: the better one stays.
+std::vector<DuckTextureMatch> without_doubles(const std::vector<DuckTextureMatch>& found,
+                                              bool semi_transparent) {
+    std::vector<DuckTextureMatch> kept;
+    for (const DuckTextureMatch& match : found) {
+        const auto same =
+            std::find_if(kept.begin(), kept.end(), [&](const DuckTextureMatch& other) {
+                DuckTextureKey key = *other.key;
+                key.semi_transparent = match.key->semi_transparent;
+                return std::tie(other.origin_u, other.origin_v, other.visible) ==
+                           std::tie(match.origin_u, match.origin_v, match.visible) &&
+                       key.kind == match.key->kind && key.texture_hash == match.key->texture_hash &&
+                       key.palette_hash == match.key->palette_hash &&
+                       key.palette_min == match.key->palette_min &&
+                       key.palette_max == match.key->palette_max && key.width == match.key->width &&
+                       key.height == match.key->height;
+            });
+        if (same == kept.end()) {
+            kept.push_back(match);
+        } else if (same->key->semi_transparent != semi_transparent &&
+                   match.key->semi_transparent == semi_transparent) {
+            *same = match;
+        }
+    }
+    return kept;
+}
+
+bool is_drawn_earlier(const DuckTextureMatch& a, const DuckTextureMatch& b) {
+    const auto order = [](const DuckTextureMatch& match) {
+        return std::tuple(match.key->kind != DuckTextureKey::PAGE,
+                          -int64_t(match.key->width) * match.key->height, match.entry_id,
+                          match.visible.y0, match.visible.x0);
+    };
+    return order(a) < order(b);
+}
+
+int search(Pack& pack, const HdTextureDrawQuery& query, const PixelRect& window,
+           bool semi_transparent, std::vector<DuckTextureMatch>* matches) {
+    Search search(pack, query, window);
+    search.uploads();
+    search.pages();
+    if (search.full) {
+        if (!std::exchange(pack.budget_noted, true)) {
+            pack.note("page candidate geometry/hash budget exceeded");
+        }
+        return -1;
+    }
+    std::vector<DuckTextureMatch> kept = without_doubles(search.found, semi_transparent);
+    if (kept.size() > MOST_TEXTURE_MATCHES) {
+        return -1;
+    }
+    if (std::any_of(kept.begin(), kept.end(), [&](const DuckTextureMatch& match) {
+            return pack.entries[match.entry_id - 1].ambiguous;
+        })) {
+        return 2;
+    }
+    std::sort(kept.begin(), kept.end(), is_drawn_earlier);
+    *matches = std::move(kept);
+    return !matches->empty();
+}
+
+}  // namespace
+
+PixelRect duck_texture_query_rect(const HdTextureDrawQuery& query) {
+    constexpr PixelRect nothing = {0, 0, -1, -1};
+    if (query.depth > TEXELS_15BIT) {
+        return nothing;
+    }
+    const int texels = texels_per_word(query.depth);
+    const PixelRect window = {query.page_x + query.u_min / texels, query.page_y + query.v_min,
+                              query.page_x + query.u_max / texels, query.page_y + query.v_max};
+    const bool fits = query.page_x % 64 == 0 && query.page_y % 256 == 0 &&
+                      query.page_x + 256 / texels <= VRAM_WIDTH && query.page_y < VRAM_HEIGHT;
+    return fits ? window : nothing;
+}
+
+int duck_texture_pack_match_parts(Pack& pack, const HdTextureDrawQuery& query,
+                                  bool semi_transparent,
+                                  const std::vector<DuckTextureMatch>** matches) {
+    static const std::vector<DuckTextureMatch> none;
+    *matches = &none;
+    const PixelRect window = duck_texture_query_rect(query);
+    if (pack.entries.empty() || window.empty()) {
+        return 0;
+    }
+    const uint64_t question = question_of(query, semi_transparent);
+    for (const Pack::Answer& answer : pack.answers) {
+        if (answer.question == question) {
+            *matches = &answer.matches;
+            return answer.result;
+        }
+    }
+    if (pack.answers.size() >= MOST_ANSWERS) {
+        pack.answers.pop_front();
+    }
+    Pack::Answer answer = {question, query, 0, {}};
+    answer.result = search(pack, query, window, semi_transparent, &answer.matches);
+    pack.watched.add({query.page_x, query.page_y,
+                      query.page_x + 256 / texels_per_word(query.depth) - 1, query.page_y + 255});
+    if (const int entries = clut_entries(query.depth)) {
+        pack.watched.add({query.clut_x, query.clut_y, query.clut_x + entries - 1, query.clut_y});
+    }
+    pack.answers.push_back(std::move(answer));
+    *matches = &pack.answers.back().matches;
+    return pack.answers.back().result;
+}

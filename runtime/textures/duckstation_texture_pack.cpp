@@ -1,0 +1,334 @@
+#include "textures/duckstation_texture_pack.h"
+
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <stdexcept>
+
+#include "support/ascii.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t MOST_SCANNED = 1048576, MOST_FILES = 262144;
+constexpr int DEEPEST_FOLDER = 16;
+constexpr uint64_t LARGEST_CACHE = 64 << 20;
+
+// --- Files ---
+
+void add_entry(DuckTexturePack& pack, const DuckTextureKey& key, const std::string& path) {
+    const auto [name, fresh] =
+        pack.names.try_emplace(duck_texture_format_name(key), uint32_t(pack.entries.size()));
+    if (!fresh) {
+        bool& ambiguous = pack.entries[name->second].ambiguous;
+        pack.ambiguous_count += !ambiguous;
+        ambiguous = true;
+        return;
+    }
+    if (pack.entries.size() >= MOST_FILES) {
+        throw std::runtime_error("texture replacement entry limit (262144) exceeded");
+    }
+    if (key.kind == DuckTextureKey::PAGE) {
+        const uint64_t region = uint64_t(key.offset_x) << 48 | uint64_t(key.offset_y) << 32 |
+                                uint64_t(key.width) << 16 | key.height;
+        DuckTexturePack::PageGroup& group = pack.pages_index[key.depth][region];
+        group.region = {key.offset_x, key.offset_y, key.offset_x + key.width - 1,
+                        key.offset_y + key.height - 1};
+        group.entries[key.texture_hash].push_back(name->second);
+    } else {
+        pack.uploads_index[key.depth][key.texture_hash].push_back(name->second);
+    }
+    pack.entries.push_back({key, path});
+}
+
+bool is_meant_as_replacement(const std::string& name) {
+    return name.starts_with("texupload-") || name.starts_with("texpage-") ||
+           name.starts_with("vram-write-");
+}
+
+std::vector<fs::path> find_images(DuckTexturePack& pack) {
+    std::vector<fs::path> images;
+    std::error_code error;
+    const fs::file_status status = fs::status(pack.replacements, error);
+    if (!fs::is_directory(status)) {
+        if (error && status.type() != fs::file_type::not_found) {
+            throw std::runtime_error("cannot inspect replacement directory: " + error.message());
+        }
+        return images;
+    }
+    size_t scanned = 0;
+    fs::recursive_directory_iterator entry(pack.replacements,
+                                           fs::directory_options::skip_permission_denied, error);
+    for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+        if (scanned++ >= MOST_SCANNED) {
+            throw std::runtime_error("texture replacement directory scan limit exceeded");
+        }
+        std::error_code unreadable;
+        if (entry.depth() >= DEEPEST_FOLDER) {
+            pack.note("replacement nesting exceeds 16 levels");
+            if (entry->is_directory(unreadable)) {
+                entry.disable_recursion_pending();
+            }
+        }
+        if (!is_meant_as_replacement(entry->path().filename().string()) ||
+            !entry->is_regular_file(unreadable)) {
+            continue;
+        }
+        if (!is_replacement_image(entry->path())) {
+            pack.note("unsupported replacement image format");
+            continue;
+        }
+        if (images.size() >= MOST_FILES) {
+            throw std::runtime_error("texture replacement file limit (262144) exceeded");
+        }
+        images.push_back(entry->path());
+    }
+    if (error) {
+        throw std::runtime_error("cannot scan replacement directory: " + error.message());
+    }
+    std::sort(images.begin(), images.end());
+    return images;
+}
+
+// --- config.yaml ---
+
+std::string_view trim(std::string_view text) {
+    constexpr std::string_view blanks = " \t\r\n";
+    const size_t first = text.find_first_not_of(blanks);
+    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(blanks) - first + 1);
+}
+
+std::string_view unquote(std::string_view text) {
+    text = trim(text);
+    if (text.size() >= 2 && text.front() == text.back() &&
+        (text.front() == '"' || text.front() == '\'')) {
+        return text.substr(1, text.size() - 2);
+    }
+    return trim(text.substr(0, text.find(" #")));
+}
+
+template <typename Number>
+std::optional<Number> parse_number(std::string_view text) {
+    Number number;
+    const char* end = text.data() + text.size();
+    const auto result = std::from_chars(text.data(), end, number);
+    return !text.empty() && result.ec == std::errc() && result.ptr == end ? std::optional(number)
+                                                                          : std::nullopt;
+}
+
+std::optional<bool> parse_switch(std::string_view text) {
+    const std::string word = ascii_lower(text);
+    if (word == "1" || word == "on" || word == "yes" || word == "true") {
+        return true;
+    }
+    if (word == "0" || word == "off" || word == "no" || word == "false") {
+        return false;
+    }
+    return std::nullopt;
+}
+
+template <typename Value>
+struct Option {
+    std::string_view name;
+    Value DuckTextureConfig::*member;
+};
+
+using Config = DuckTextureConfig;
+constexpr Option<uint16_t> NUMBERS[] = {
+    {"MaxVRAMWriteSplits", &Config::max_vram_write_splits},
+    {"MaxVRAMWriteCoalesceWidth", &Config::max_vram_write_coalesce_width},
+    {"MaxVRAMWriteCoalesceHeight", &Config::max_vram_write_coalesce_height},
+    {"DumpTextureWidthThreshold", &Config::dump_texture_width_threshold},
+    {"DumpTextureHeightThreshold", &Config::dump_texture_height_threshold},
+    {"DumpVRAMWriteWidthThreshold", &Config::dump_vram_write_width_threshold},
+    {"DumpVRAMWriteHeightThreshold", &Config::dump_vram_write_height_threshold},
+};
+constexpr Option<bool> SWITCHES[] = {
+    {"DumpTexturePages", &Config::dump_texture_pages},
+    {"DumpFullTexturePages", &Config::dump_full_texture_pages},
+    {"DumpTextureForceAlphaChannel", &Config::dump_texture_force_alpha_channel},
+    {"DumpVRAMWriteForceAlphaChannel", &Config::dump_vram_write_force_alpha_channel},
+    {"DumpC16Textures", &Config::dump_c16_textures},
+    {"ReducePaletteRange", &Config::reduce_palette_range},
+    {"ConvertCopiesToWrites", &Config::convert_copies_to_writes},
+    {"ReplacementScaleLinearFilter", &Config::replacement_scale_linear_filter},
+};
+
+class ConfigReader {
+  public:
+    explicit ConfigReader(DuckTexturePack& pack) : pack_(pack) {}
+
+    void read(const fs::path& path) {
+        std::error_code error;
+        if (!fs::exists(path, error)) {
+            return;
+        }
+        if (const uintmax_t size = fs::file_size(path, error); error || size > (1 << 20)) {
+            pack_.note("config.yaml exceeds 1 MiB");
+            return;
+        }
+        file_.open(path);
+        for (std::string line; std::getline(file_, line);) {
+            read_line(line);
+        }
+    }
+
+  private:
+    void read_line(const std::string& line) {
+        const std::string_view text = trim(line);
+        if (text.empty() || text[0] == '#') {
+            return;
+        }
+        if (line.size() > 4096) {
+            return pack_.note("oversized config.yaml line");
+        }
+        const size_t colon = text.find(':');
+        if (colon == text.npos) {
+            return pack_.note("unsupported config.yaml syntax");
+        }
+        const std::string key(unquote(text.substr(0, colon)));
+        const std::string value(unquote(text.substr(colon + 1)));
+        if (line[0] != ' ' && line[0] != '\t') {
+            in_aliases_ = key == "Aliases";
+            return in_aliases_ ? void() : read_option(key, value);
+        }
+        return in_aliases_ ? read_alias(key, value)
+                           : pack_.note("unsupported nested config.yaml option: " + key);
+    }
+
+    void read_option(const std::string& key, const std::string& value) {
+        const auto named = [&key](const auto& option) { return option.name == key; };
+        if (const auto* number = std::find_if(std::begin(NUMBERS), std::end(NUMBERS), named);
+            number != std::end(NUMBERS)) {
+            const auto parsed = parse_number<uint16_t>(value);
+            return parsed ? void(pack_.config.*number->member = *parsed)
+                          : pack_.note("invalid config.yaml integer: " + key);
+        }
+        if (const auto* one = std::find_if(std::begin(SWITCHES), std::end(SWITCHES), named);
+            one != std::end(SWITCHES)) {
+            const auto parsed = parse_switch(value);
+            return parsed ? void(pack_.config.*one->member = *parsed)
+                          : pack_.note("invalid config.yaml boolean: " + key);
+        }
+        const bool entries = key == "MaxHashCacheEntries";
+        const bool snapshots = key == "MaxHashCacheVRAMUsageMB";
+        if (!entries && !snapshots && key != "MaxReplacementCacheVRAMUsage") {
+            return pack_.note("unsupported config.yaml option: " + key);
+        }
+        const auto limit = parse_number<uint32_t>(value);
+        if (!limit) {
+            return pack_.note("invalid config.yaml cache limit: " + key);
+        }
+        const uint64_t bytes = std::min(uint64_t(*limit) << 20, LARGEST_CACHE);
+        if (entries) {
+            pack_.hash_cache_capacity = std::min(*limit, 4096u);
+        } else if (snapshots) {
+            pack_.snapshot_budget = bytes;
+        } else {
+            pack_.images.set_budget(bytes);
+        }
+    }
+
+    // "name: path", or the path in a line of its own after "|" or ">".
+    void read_alias(const std::string& name, std::string value) {
+        DuckTextureKey key;
+        const bool known = duck_texture_parse_name(name, &key);
+        if (known && (value == "|" || value == "|-" || value == ">" || value == ">-")) {
+            std::string line;
+            if (!std::getline(file_, line) ||
+                std::min(line.find_first_not_of(" \t"), line.size()) < 4) {
+                return pack_.note("unsupported alias block");
+            }
+            value = trim(line);
+        }
+        const fs::path target = value, file = pack_.replacements / target;
+        if (!known) {
+            pack_.note("invalid alias key");
+        } else if (target.has_root_path() || !is_replacement_image(target) ||
+                   std::find(target.begin(), target.end(), "..") != target.end()) {
+            pack_.note("unsupported alias path");
+        } else if (std::error_code error; !fs::is_regular_file(file, error)) {
+            pack_.note("alias target missing");
+        } else if (!pack_.names.count(duck_texture_format_name(key))) {
+            add_entry(pack_, key, file.string());
+        }
+    }
+
+    DuckTexturePack& pack_;
+    std::ifstream file_;
+    bool in_aliases_ = false;
+};
+
+}  // namespace
+
+void DuckTexturePack::note(const std::string& text) {
+    constexpr size_t longest = 2047;
+    notes_count++;
+    if (notes.size() <= longest) {
+        notes += (notes.empty() ? "" : "; ") + text;
+    }
+}
+
+std::unique_ptr<DuckTexturePack> duck_texture_pack_create(const char* folder, std::string* error) {
+    if (!folder || !*folder) {
+        *error = "texture pack root is unset";
+        return nullptr;
+    }
+    try {
+        std::error_code unreadable;
+        const fs::path path = fs::absolute(folder, unreadable).lexically_normal();
+        if (unreadable || (fs::exists(path, unreadable) && !fs::is_directory(path, unreadable))) {
+            throw std::runtime_error("texture pack root is not a directory");
+        }
+        const bool is_inner = equal_ignoring_case(path.filename().string(), "replacements");
+        const fs::path root = is_inner ? path.parent_path() : path;
+        auto pack = std::make_unique<DuckTexturePack>();
+        pack->root = root.string();
+        pack->replacements = is_inner ? path : root / "replacements";
+        pack->dumps = root / "dumps";
+        for (const fs::path& image : find_images(*pack)) {
+            DuckTextureKey key;
+            if (duck_texture_parse_name(image.filename().string(), &key)) {
+                add_entry(*pack, key, image.string());
+            } else {
+                pack->note("invalid or unsupported replacement filename");
+            }
+        }
+        ConfigReader(*pack).read(root / "config.yaml");
+        return pack;
+    } catch (const std::bad_alloc&) {
+        *error = "texture pack allocation failed";
+    } catch (const std::exception& failure) {
+        *error = failure.what();
+    }
+    return nullptr;
+}
+
+DuckTexturePackInfo duck_texture_pack_get_info(DuckTexturePack& pack) {
+    DuckTexturePackInfo info = {pack.notes, 0, 0, pack.images.counters()};
+    for (const std::string& error : {pack.last_error, pack.images.write_error()}) {
+        if (!error.empty()) {
+            info.diagnostic += "; " + error;
+        }
+    }
+    for (const DuckTexturePack::SharedSource& source : pack.sources) {
+        if (source->dirty && !source->usage.empty()) {
+            info.pending_dump_sources++;
+            info.pending_usage_records += source->usage.size();
+        }
+    }
+    return info;
+}
+
+std::vector<TextureImages::File> duck_texture_pack_files(const DuckTexturePack& pack) {
+    std::vector<TextureImages::File> files;
+    for (size_t i = 0; i < pack.entries.size(); ++i) {
+        if (!pack.entries[i].ambiguous) {
+            files.push_back({i + 1, pack.entries[i].path});
+        }
+    }
+    return files;
+}

@@ -1,0 +1,277 @@
+#include "textures/hashlist_pack.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <stdexcept>
+
+#include "gpu/wrapped_rect.h"
+#include "support/ascii.h"
+#include "support/checksums.h"
+#include "support/json_text.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// --- Names ---
+
+std::optional<uint32_t> parse_hash(std::string_view text) {
+    uint32_t value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, 16);
+    return text.size() <= 8 && !text.empty() && text[0] != '-' && error == std::errc() &&
+                   end == text.data() + text.size()
+               ? std::optional(value)
+               : std::nullopt;
+}
+
+std::optional<uint64_t> parse_key_text(std::string_view text) {
+    const size_t dash = text.find('-');
+    if (dash == text.npos || text.find('-', dash + 1) != text.npos) {
+        return std::nullopt;
+    }
+    const auto texture = parse_hash(text.substr(0, dash));
+    const std::string_view palette = text.substr(dash + 1);
+    const auto clut =
+        equal_ignoring_case(palette, "index") ? std::optional(HD_ANY_CLUT) : parse_hash(palette);
+    return texture && clut ? std::optional(hd_texture_key(*texture, *clut)) : std::nullopt;
+}
+
+std::optional<uint64_t> parse_png_filename(const fs::path& path) {
+    return equal_ignoring_case(path.extension().string(), ".png")
+               ? parse_key_text(path.stem().string())
+               : std::nullopt;
+}
+
+std::string_view trimmed(std::string_view text) {
+    constexpr std::string_view blanks = " \t\r\n\v\f";
+    const size_t first = text.find_first_not_of(blanks);
+    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(blanks) - first + 1);
+}
+
+std::unordered_map<uint64_t, std::string> read_names(const fs::path& path) {
+    std::unordered_map<uint64_t, std::string> names;
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);) {
+        const std::string_view text = trimmed(line);
+        const size_t equals = text.find('=');
+        if (text.empty() || text[0] == '#' || text[0] == '[' || equals == text.npos) {
+            continue;
+        }
+        const auto key = parse_key_text(trimmed(text.substr(0, equals)));
+        const std::string_view value = trimmed(text.substr(equals + 1));
+        if (key && !value.empty()) {
+            names[*key] = value;
+        }
+    }
+    return names;
+}
+
+// --- Folders ---
+
+std::vector<fs::path> numeric_files(const fs::path& folder) {
+    std::vector<fs::path> files;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+        std::error_code unreadable;
+        if (entry.is_regular_file(unreadable) && parse_png_filename(entry.path())) {
+            files.push_back(entry.path());
+        }
+    }
+    std::sort(files.begin(), files.end());
+    return files;
+}
+
+struct Layout {
+    fs::path images, names;
+};
+
+Layout find_layout(const fs::path& root) {
+    const fs::path names = root / "Hashes.ini";
+    if (!numeric_files(root).empty()) {
+        return {root, fs::is_regular_file(names) ? names : root.parent_path() / "Hashes.ini"};
+    }
+    if (!fs::is_regular_file(names)) {
+        throw std::runtime_error("no numeric PNGs or Hashes.ini + replacement directory found");
+    }
+    std::vector<fs::path> folders;
+    for (const fs::directory_entry& entry : fs::directory_iterator(root)) {
+        if (entry.is_directory() &&
+            ascii_lower(entry.path().filename().string()).ends_with("-texture-replacements")) {
+            folders.push_back(entry.path());
+        }
+    }
+    if (folders.size() != 1) {
+        throw std::runtime_error(
+            "pack root must contain exactly one *-texture-replacements directory");
+    }
+    return {folders.front(), names};
+}
+
+// FNV-1a over the sorted keys.
+uint32_t identity_of(const HdTexturePack& pack) {
+    std::vector<uint64_t> keys;
+    for (const auto& [key, entry] : pack.table) {
+        keys.push_back(key);
+    }
+    std::sort(keys.begin(), keys.end());
+    uint32_t hash = 0x811C9DC5;
+    for (const uint64_t key : keys) {
+        for (int shift = 0; shift < 64; shift += 8) {
+            hash = (hash ^ uint8_t(key >> shift)) * 0x01000193;
+        }
+    }
+    return std::max(hash, 1u);
+}
+
+void fill(HdTexturePack& pack, const Layout& layout) {
+    const auto names = read_names(layout.names);
+    pack.named_count = names.size();
+    std::vector<fs::path> files;
+    try {
+        files = numeric_files(layout.images);
+    } catch (const fs::filesystem_error&) {
+        throw std::runtime_error("failed to scan replacement directory");
+    }
+    if (files.empty()) {
+        throw std::runtime_error("replacement directory has no numeric PNGs");
+    }
+    for (const fs::path& file : files) {
+        const uint64_t key = *parse_png_filename(file);
+        const auto name = names.find(key);
+        const auto [known, fresh] = pack.table.try_emplace(
+            key, HdTexturePack::Entry{uint32_t(key >> 32), uint32_t(key),
+                                      file.lexically_normal().string(),
+                                      name == names.end() ? "" : name->second, false});
+        pack.png_count++;
+        if (!fresh && !known->second.ambiguous) {
+            known->second.ambiguous = true;
+            pack.ambiguous_count++;
+        }
+        pack.texture_hashes.insert(uint32_t(key >> 32));
+    }
+    pack.identity = identity_of(pack);
+}
+
+}  // namespace
+
+std::unique_ptr<HdTexturePack> hd_texture_pack_create(const char* folder, std::string* error) {
+    const char* root = folder && *folder ? folder : std::getenv("TESSARUNE_HD_TEXTURE_ROOT");
+    if (!root || !*root) {
+        *error = "HD asset root is unset (TESSARUNE_HD_TEXTURE_ROOT)";
+        return nullptr;
+    }
+    try {
+        std::error_code unreadable;
+        const fs::path path = fs::absolute(root, unreadable).lexically_normal();
+        if (unreadable || !fs::is_directory(path, unreadable)) {
+            throw std::runtime_error("HD asset root is not a directory");
+        }
+        const Layout layout = find_layout(path);
+        auto pack = std::make_unique<HdTexturePack>();
+        pack->root = path.string();
+        pack->folder = layout.images.string();
+        fill(*pack, layout);
+        return pack;
+    } catch (const std::exception& failure) {
+        *error = failure.what();
+        return nullptr;
+    }
+}
+
+std::vector<TextureImages::File> HdTexturePack::files() const {
+    std::vector<TextureImages::File> files;
+    for (const auto& [key, entry] : table) {
+        if (!entry.ambiguous) {
+            files.push_back({key, entry.path});
+        }
+    }
+    return files;
+}
+
+// --- Draws ---
+
+uint32_t hd_texture_hash_clut(const uint16_t* vram, int clut_x, int clut_y, int depth) {
+    const int count = clut_entries(depth);
+    const uint16_t* row = vram + size_t(clut_y & (VRAM_HEIGHT - 1)) * VRAM_WIDTH;
+    uint16_t entries[256];
+    for (int i = 0; i < count; ++i) {
+        entries[i] = row[(clut_x + i) & (VRAM_WIDTH - 1)];
+    }
+    return crc32_compute(entries, uint64_t(count) * 2);
+}
+
+int hd_texture_pack_match(HdTexturePack* pack, const HdTextureDrawQuery& query,
+                          HdTextureMatch* match) {
+    *match = {};
+    if (pack->uploads.size() == 0) {
+        return 0;
+    }
+    const int texels = texels_per_word(query.depth);
+    const int x = query.page_x + query.u_min / texels, y = query.page_y + query.v_min;
+    std::vector<PixelRect> sampled;
+    for_each_wrapped_piece(x, y, query.u_max / texels - query.u_min / texels + 1,
+                           query.v_max - query.v_min + 1,
+                           [&](const PixelRect& piece, int, int) { sampled.push_back(piece); });
+    const std::vector<uint64_t>& candidates = pack->uploads.near(sampled);
+    if (candidates.empty()) {
+        return 0;
+    }
+    const uint32_t clut_hash =
+        hd_texture_hash_clut(query.vram, query.clut_x, query.clut_y, query.depth);
+    for (const uint64_t serial : candidates) {
+        const UploadTracker::Upload& upload = pack->uploads.upload(serial);
+        auto found = pack->table.find(hd_texture_key(upload.hash, clut_hash));
+        if (found == pack->table.end() && query.depth != TEXELS_15BIT) {
+            found = pack->table.find(hd_texture_key(upload.hash, HD_ANY_CLUT));
+        }
+        if (found == pack->table.end() ||
+            !std::all_of(sampled.begin(), sampled.end(),
+                         [&](const PixelRect& area) { return upload.covers(area); })) {
+            continue;
+        }
+        if (found->second.ambiguous || match->entry) {
+            *match = {};
+            return 2;
+        }
+        *match = {&found->second, upload.width, upload.height, 0, 0};
+        const PixelRect& first = sampled.front();
+        for (const UploadTracker::Fragment& fragment : upload.fragments) {
+            if (fragment.area.contains({first.x0, first.y0, first.x0, first.y0})) {
+                match->source_x = uint16_t(fragment.source_x + first.x0 - fragment.area.x0);
+                match->source_y = uint16_t(fragment.source_y + first.y0 - fragment.area.y0);
+                break;
+            }
+        }
+    }
+    return match->entry != nullptr;
+}
+
+int hd_texture_pack_debug_uploads_at(const HdTexturePack& pack, int x, int y, char* text,
+                                     int size) {
+    JsonBuffer json(text, size_t(std::max(size, 0)));
+    const auto& uploads = pack.uploads.all();
+    int count = 0;
+    for (auto it = uploads.rbegin(); it != uploads.rend(); ++it) {
+        const auto& [serial, upload] = *it;
+        const auto fragment =
+            std::find_if(upload.fragments.begin(), upload.fragments.end(), [&](const auto& piece) {
+                return piece.area.contains({x, y, x, y});
+            });
+        if (fragment == upload.fragments.end()) {
+            continue;
+        }
+        if (!json.format("%s{\"serial\":%llu,\"hash\":\"%08x\",\"w\":%u,\"h\":%u,"
+                         "\"rect\":[%u,%u,%u,%u],\"src\":[%u,%u],\"in_pack\":%d}",
+                         count ? "," : "", static_cast<unsigned long long>(serial), upload.hash,
+                         upload.width, upload.height, fragment->area.x0, fragment->area.y0,
+                         fragment->area.width(), fragment->area.height(), fragment->source_x,
+                         fragment->source_y, int(pack.texture_hashes.count(upload.hash)))) {
+            break;
+        }
+        count++;
+    }
+    return count;
+}

@@ -1,0 +1,135 @@
+#include "textures/image_decode.h"
+
+#include <stb/stb_image.h>
+#include <webp/decode.h>
+
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "support/file_reader.h"
+
+namespace {
+
+constexpr uint32_t LARGEST_SIDE = 8192;
+
+bool begins_with(const uint8_t* bytes, size_t size, const char* text, size_t length,
+                 size_t offset = 0) {
+    return size >= offset + length && std::memcmp(bytes + offset, text, length) == 0;
+}
+
+// Null on success, else what is wrong.
+const char* read_header(const uint8_t* bytes, size_t size, TextureImageProbe* probe) {
+    const bool png = begins_with(bytes, size, "\x89PNG\r\n\x1A\n", 8);
+    if (png || begins_with(bytes, size, "\xFF\xD8", 2)) {
+        int width, height;
+        if (!stbi_info_from_memory(bytes, int(size), &width, &height, nullptr)) {
+            return png ? "malformed PNG texture image header"
+                       : "malformed JPEG texture image header";
+        }
+        *probe = {uint32_t(width), uint32_t(height),
+                  png ? TextureImageProbe::PNG : TextureImageProbe::JPEG};
+        return nullptr;
+    }
+    if (begins_with(bytes, size, "RIFF", 4) && begins_with(bytes, size, "WEBP", 4, 8)) {
+        WebPBitstreamFeatures features;
+        if (WebPGetFeatures(bytes, size, &features) != VP8_STATUS_OK) {
+            return "malformed WebP texture image header";
+        }
+        if (features.has_animation) {
+            return "animated WebP texture images are unsupported";
+        }
+        *probe = {uint32_t(features.width), uint32_t(features.height), TextureImageProbe::WEBP};
+        return nullptr;
+    }
+    return "texture image must be PNG, JPEG, or WebP";
+}
+
+const char* check(const uint8_t* bytes, size_t size, uint64_t budget, TextureImageProbe* probe) {
+    if (!bytes || size == 0) {
+        return "texture image is empty";
+    }
+    if (size > LARGEST_ENCODED_IMAGE) {
+        return "texture image exceeds 64 MiB encoded limit";
+    }
+    if (const char* wrong = read_header(bytes, size, probe)) {
+        return wrong;
+    }
+    if (probe->width - 1 >= LARGEST_SIDE || probe->height - 1 >= LARGEST_SIDE) {
+        return "texture image dimensions exceed 8192 pixels per side";
+    }
+    const uint64_t decoded = uint64_t(probe->width) * probe->height * 4;
+    if (decoded > LARGEST_DECODED_IMAGE || decoded > budget) {
+        return "texture image exceeds decoded RGBA budget (maximum 64 MiB)";
+    }
+    return nullptr;
+}
+
+const char* decode(const uint8_t* bytes, size_t size, const TextureImageProbe& probe,
+                   std::vector<uint8_t>* rgba) {
+    const size_t decoded = size_t(probe.width) * probe.height * 4;
+    if (probe.format == TextureImageProbe::WEBP) {
+        rgba->resize(decoded);
+        return WebPDecodeRGBAInto(bytes, size, rgba->data(), decoded, int(probe.width * 4))
+                   ? nullptr
+                   : "malformed WebP texture image payload";
+    }
+    int width, height;
+    const std::unique_ptr<stbi_uc, decltype(&stbi_image_free)> pixels(
+        stbi_load_from_memory(bytes, int(size), &width, &height, nullptr, STBI_rgb_alpha),
+        stbi_image_free);
+    if (!pixels) {
+        return "malformed PNG/JPEG texture image payload";
+    }
+    if (uint32_t(width) != probe.width || uint32_t(height) != probe.height) {
+        return "texture dimensions changed during decode";
+    }
+    rgba->assign(pixels.get(), pixels.get() + decoded);
+    return nullptr;
+}
+
+}  // namespace
+
+bool texture_image_probe(const uint8_t* bytes, size_t size, uint64_t budget,
+                         TextureImageProbe* probe, std::string* message) {
+    TextureImageProbe found = {};
+    const char* wrong = check(bytes, size, budget, &found);
+    *probe = wrong ? TextureImageProbe{} : found;
+    *message = wrong ? wrong : "";
+    return !wrong;
+}
+
+bool texture_image_decode(const uint8_t* bytes, size_t size, uint64_t budget,
+                          DecodedTextureImage* image, std::string* message) {
+    *image = {};
+    TextureImageProbe probe;
+    if (!texture_image_probe(bytes, size, budget, &probe, message)) {
+        return false;
+    }
+    const char* wrong;
+    try {
+        wrong = decode(bytes, size, probe, &image->rgba);
+    } catch (const std::bad_alloc&) {
+        wrong = "texture image allocation failed";
+    }
+    if (wrong) {
+        *image = {};
+        *message = wrong;
+        return false;
+    }
+    image->width = probe.width;
+    image->height = probe.height;
+    return true;
+}
+
+std::vector<uint8_t> read_encoded_image(const std::filesystem::path& path) {
+    const FileReader file(path);
+    if (file.size() == 0 || file.size() > LARGEST_ENCODED_IMAGE) {
+        return {};
+    }
+    std::vector<uint8_t> bytes(file.size());
+    if (!file.read_at(0, bytes.data(), bytes.size())) {
+        bytes.clear();
+    }
+    return bytes;
+}

@@ -1,0 +1,172 @@
+// Tells a player whether a folder is a complete texture pack for his game, before it is used.
+#include <algorithm>
+#include <stdexcept>
+#include <toml.hpp>
+
+#include "support/ascii.h"
+#include "support/c_results.h"
+#include "textures/duckstation_texture_pack.h"
+#include "textures/texture_packs.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int MOST_SCANNED = 4096, DEEPEST_PACK = 3;
+constexpr uint64_t MOST_BYTES = uint64_t(4) << 30;
+constexpr size_t MOST_IMAGES = 65536;
+
+// Game IDs are written in many ways: "SCUS-97731", "scus_977.31".
+std::string plain_id(std::string_view id) {
+    std::string plain;
+    for (const char letter : id) {
+        if (ascii_is_letter(letter) || ascii_is_digit(letter)) {
+            plain += ascii_upper(letter);
+        }
+    }
+    return plain;
+}
+
+bool is_pack_for(const fs::path& folder, const std::string& game) {
+    if (!fs::is_directory(folder / "replacements")) {
+        return false;
+    }
+    const fs::path manifest = folder / "texture-pack.toml";
+    if (!fs::is_regular_file(manifest)) {
+        return plain_id(folder.filename().string()) == game;
+    }
+    const auto ids =
+        toml::find<std::vector<std::string>>(toml::parse(manifest.string()), "game_ids");
+    return std::any_of(ids.begin(), ids.end(),
+                       [&](const std::string& id) { return plain_id(id) == game; });
+}
+
+fs::path find_pack(const fs::path& folder, const std::string& game_id) {
+    const std::string game = plain_id(game_id);
+    if (is_pack_for(folder, game)) {
+        return folder;
+    }
+    std::vector<fs::path> packs;
+    int scanned = 0;
+    for (fs::recursive_directory_iterator entry(folder), end; entry != end; ++entry) {
+        if (++scanned > MOST_SCANNED) {
+            throw std::runtime_error("Folder scan limit reached; select the pack folder itself.");
+        }
+        if (entry->is_symlink() || !entry->is_directory()) {
+            continue;
+        }
+        const std::string name = entry->path().filename().string();
+        if (entry.depth() > DEEPEST_PACK || name == "replacements" || name == "dumps") {
+            entry.disable_recursion_pending();
+        } else if (is_pack_for(entry->path(), game)) {
+            packs.push_back(entry->path());
+        }
+    }
+    if (packs.empty()) {
+        throw std::runtime_error(
+            "Incompatible or unidentified pack: no target for " + game_id +
+            ". Select a matching game-ID folder or a pack declaring game_ids in "
+            "texture-pack.toml.");
+    }
+    if (packs.size() > 1) {
+        throw std::runtime_error("Several compatible packs found; select the desired pack folder.");
+    }
+    return packs.front();
+}
+
+void check_image(const fs::path& path) {
+    const std::string name = path.filename().string();
+    DuckTextureKey key;
+    if (!duck_texture_parse_name(name, &key)) {
+        throw std::runtime_error("Invalid replacement filename: " + name);
+    }
+    const std::vector<uint8_t> bytes = read_encoded_image(path);
+    DecodedTextureImage image;
+    std::string message;
+    if (bytes.empty() || !texture_image_decode(bytes.data(), bytes.size(), LARGEST_DECODED_IMAGE,
+                                               &image, &message)) {
+        throw std::runtime_error("Invalid image " + name + ": " + message);
+    }
+    if (image.width % key.width != 0 || image.height % key.height != 0 ||
+        image.width / key.width != image.height / key.height) {
+        throw std::runtime_error("Replacement image has an incompatible scale: " + name);
+    }
+}
+
+size_t check_images(const fs::path& replacements) {
+    size_t count = 0;
+    uint64_t bytes = 0;
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(replacements)) {
+        if (entry.is_symlink()) {
+            throw std::runtime_error("Linked replacement files are not supported.");
+        }
+        if (!entry.is_regular_file() || !is_replacement_image(entry.path())) {
+            continue;
+        }
+        const uint64_t size = entry.file_size();
+        if (size == 0 || size > LARGEST_ENCODED_IMAGE || (bytes += size) > MOST_BYTES ||
+            ++count > MOST_IMAGES) {
+            throw std::runtime_error("Replacement image exceeds installer limits.");
+        }
+        check_image(entry.path());
+    }
+    return count;
+}
+
+// How many images the pack has; 0: it is empty.
+size_t check_pack(const fs::path& folder) {
+    std::string error;
+    const auto pack = duck_texture_pack_create(folder.c_str(), &error);
+    if (!pack) {
+        throw std::runtime_error(error);
+    }
+    if (!pack->notes.empty() || pack->ambiguous_count) {
+        throw std::runtime_error(pack->notes.empty() ? "Ambiguous replacement names."
+                                                     : pack->notes);
+    }
+    const size_t count = check_images(folder / "replacements");
+    if (count && count != pack->entries.size()) {
+        throw std::runtime_error("Incomplete or aliased pack: replacement/image counts differ.");
+    }
+    return count;
+}
+
+}  // namespace
+
+int gpu_hd_textures_validate_install(const char* folder, const char* game_id, char* pack,
+                                     int pack_size, char* message, int message_size) {
+    copy_text(pack, pack_size, "");
+    const auto answer = [&](const std::string& text, int result) {
+        copy_text(message, message_size, text);
+        return result;
+    };
+    if (!folder || !*folder) {
+        return answer("No texture pack installed", 0);
+    }
+    const std::string game = game_id ? game_id : "";
+    try {
+        fs::path selected = folder;
+        std::error_code unreadable;
+        if (!fs::is_directory(selected, unreadable)) {
+            return answer("No texture pack installed - selected folder is missing.", 0);
+        }
+        if (selected.filename() == "replacements") {
+            selected = selected.parent_path();
+        }
+        const fs::path found = find_pack(selected, game);
+        const size_t images = check_pack(found);
+        if (images == 0) {
+            return answer("No texture pack installed", 0);
+        }
+        const std::string path = fs::absolute(found).string();
+        if (!pack || path.size() >= size_t(std::max(pack_size, 0))) {
+            throw std::runtime_error("Selected path is too long.");
+        }
+        copy_text(pack, pack_size, path);
+        return answer("Installed - " + std::to_string(images) + " validated images; target " +
+                          game + ". Asset coverage depends on the pack.",
+                      1);
+    } catch (const std::exception& failure) {
+        return answer(std::string("Not installed - ") + failure.what(), 0);
+    }
+}

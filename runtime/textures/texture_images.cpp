@@ -1,0 +1,375 @@
+#include "textures/texture_images.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <stdexcept>
+#include <system_error>
+
+#include "support/png.h"
+#include "support/replace_file.h"
+#include "textures/parallel_jobs.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t MOST_WANTED = 32;  // files that wait to be decoded
+constexpr size_t MOST_DUMPS = 8;
+constexpr uint64_t MOST_DUMP_BYTES = 32 << 20;
+
+uint64_t size_of(const DecodedTextureImage& image) {
+    return image.rgba.size();
+}
+
+TextureImage decode_file(const std::string& path, uint64_t budget) {
+    const std::vector<uint8_t> bytes = read_encoded_image(path);
+    auto image = std::make_shared<DecodedTextureImage>();
+    std::string message;
+    return texture_image_decode(bytes.data(), bytes.size(), budget, image.get(), &message)
+               ? TextureImage(std::move(image))
+               : nullptr;
+}
+
+// Gives the finished file its name unless there is one of that name already.
+bool publish(const fs::path& partial, const fs::path& path) {
+    if (link(partial.c_str(), path.c_str()) == 0 || errno == EEXIST) {
+        unlink(partial.c_str());
+        return true;
+    }
+    // Some file systems know no second names.
+    return renameat2(AT_FDCWD, partial.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) == 0 ||
+           (errno == EEXIST && unlink(partial.c_str()) == 0);
+}
+
+void write_dump(const fs::path& path, const DecodedTextureImage& image) {
+    std::error_code error;
+    fs::create_directories(path.parent_path(), error);
+    if (error) {
+        throw std::runtime_error("cannot create texture dump directory: " + error.message());
+    }
+    if (fs::exists(path, error)) {
+        return;
+    }
+    static std::atomic<unsigned> sequence = 0;
+    fs::path partial = path;
+    partial += ".partial-" + std::to_string(++sequence);
+    const int fd = open(partial.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (fd < 0) {
+        throw std::runtime_error("cannot create temporary texture dump PNG");
+    }
+    const std::vector<uint8_t> png =
+        encode_png(image.rgba.data(), image.width, image.height, 4, PngPacking::STORED);
+    const bool written = write_all(fd, png.data(), png.size());
+    const bool closed = close(fd) == 0;
+    const char* wrong = !written || !closed       ? "cannot write texture dump PNG"
+                        : !publish(partial, path) ? "cannot publish texture dump PNG"
+                                                  : nullptr;
+    if (wrong) {
+        unlink(partial.c_str());
+        throw std::runtime_error(wrong);
+    }
+}
+
+}  // namespace
+
+TextureImages::~TextureImages() {
+    {
+        const std::lock_guard lock(mutex_);
+        stop_ = true;
+    }
+    changed_.notify_all();
+    if (worker_.joinable()) {
+        worker_.join();
+    }
+}
+
+// --- Images that draws ask for ---
+
+TextureImages::Answer TextureImages::request(const File& file) {
+    const std::lock_guard lock(mutex_);
+    if (const auto known = entries_.find(file.key); known != entries_.end()) {
+        known->second.last_use = ++clock_;
+        return known->second.state == State::READY    ? READY
+               : known->second.state == State::FAILED ? NEVER
+                                                      : LATER;
+    }
+    if (budget_ == 0) {
+        return NEVER;
+    }
+    if (wanted_.size() >= MOST_WANTED ||
+        (entries_.size() - pinned_ >= most_images_ && !evict_oldest(true))) {
+        return LATER;
+    }
+    if (!start_worker()) {
+        return NEVER;
+    }
+    entries_[file.key].path = file.path;
+    wanted_.push_back(file.key);
+    changed_.notify_all();
+    return LATER;
+}
+
+TextureImages::Answer TextureImages::acquire(uint64_t key, TextureImage* image) {
+    const std::lock_guard lock(mutex_);
+    const auto known = entries_.find(key);
+    if (known == entries_.end() || known->second.state != State::READY) {
+        return known != entries_.end() && known->second.state == State::FAILED ? NEVER : LATER;
+    }
+    known->second.last_use = ++clock_;
+    *image = known->second.image;
+    return READY;
+}
+
+void TextureImages::set_budget(uint64_t bytes) {
+    const std::lock_guard lock(mutex_);
+    budget_ = bytes;
+    make_room(0);
+}
+
+TextureImages::Counters TextureImages::counters() {
+    const std::lock_guard lock(mutex_);
+    return {decoded_, evictions_, bytes_};
+}
+
+void TextureImages::drop(Entries::iterator entry) {
+    if (entry->second.image && !entry->second.pinned) {
+        bytes_ -= size_of(*entry->second.image);
+    }
+    entries_.erase(entry);
+}
+
+bool TextureImages::evict_oldest(bool failed_too) {
+    auto oldest = entries_.end();
+    for (auto entry = entries_.begin(); entry != entries_.end(); ++entry) {
+        const Entry& e = entry->second;
+        const bool may_go =
+            !e.pinned && (e.state == State::READY || (failed_too && e.state == State::FAILED));
+        if (may_go && (oldest == entries_.end() || e.last_use < oldest->second.last_use)) {
+            oldest = entry;
+        }
+    }
+    if (oldest == entries_.end()) {
+        return false;
+    }
+    drop(oldest);
+    return true;
+}
+
+bool TextureImages::make_room(uint64_t incoming) {
+    while (bytes_ + incoming > budget_) {
+        if (!evict_oldest(false)) {
+            return false;
+        }
+        evictions_++;
+    }
+    return true;
+}
+
+// --- All images at once ---
+
+int TextureImages::preload(const std::vector<File>& files, uint64_t budget, unsigned threads,
+                           HdPreloadStats* stats) {
+    struct Job {
+        const File* file;
+        TextureImage image;
+        bool over_budget = false;
+    };
+    std::vector<Job> jobs;
+    *stats = {.total = uint32_t(files.size())};
+    {
+        const std::lock_guard lock(mutex_);
+        for (const File& file : files) {
+            const auto known = entries_.find(file.key);
+            if (known != entries_.end() && known->second.pinned) {
+                stats->resident++;
+                stats->resident_bytes += size_of(*known->second.image);
+            } else {
+                jobs.push_back({&file, {}});
+            }
+        }
+    }
+    if (stats->resident_bytes > budget) {
+        stats->failed = stats->total - stats->resident;
+        return -1;
+    }
+
+    // Memory is reserved by what the header says, so no thread decodes what cannot be kept.
+    std::atomic<uint64_t> left = budget - stats->resident_bytes;
+    const auto reserve = [&left](uint64_t bytes) {
+        uint64_t now = left;
+        while (now >= bytes && !left.compare_exchange_weak(now, now - bytes)) {
+        }
+        return now >= bytes;
+    };
+    stats->worker_errors = uint32_t(psx_texpreload::run(jobs.size(), threads, [&](size_t index) {
+        Job& job = jobs[index];
+        const std::vector<uint8_t> bytes = read_encoded_image(job.file->path);
+        TextureImageProbe probe;
+        std::string message;
+        if (!texture_image_probe(bytes.data(), bytes.size(), LARGEST_DECODED_IMAGE, &probe,
+                                 &message)) {
+            return;
+        }
+        const uint64_t decoded = uint64_t(probe.width) * probe.height * 4;
+        if (!reserve(decoded)) {
+            job.over_budget = true;
+            return;
+        }
+        DecodedTextureImage image;
+        if (texture_image_decode(bytes.data(), bytes.size(), decoded, &image, &message)) {
+            job.image = std::make_shared<DecodedTextureImage>(std::move(image));
+        } else {
+            left += decoded;
+        }
+    }));
+
+    const std::lock_guard lock(mutex_);
+    for (Job& job : jobs) {
+        stats->over_budget += job.over_budget;
+        if (!job.image) {
+            continue;
+        }
+        const auto [known, fresh] = entries_.try_emplace(job.file->key);
+        Entry& entry = known->second;
+        if (!fresh && (entry.state == State::QUEUED || entry.state == State::DECODING)) {
+            continue;  // a draw was faster; its image comes soon
+        }
+        if (entry.image) {
+            bytes_ -= size_of(*entry.image);
+        }
+        entry = {State::READY, job.file->path, std::move(job.image), ++clock_, true};
+        stats->resident++;
+        stats->resident_bytes += size_of(*entry.image);
+        pinned_++;
+        decoded_++;
+    }
+    stats->failed = stats->total - stats->resident - stats->over_budget;
+    return stats->resident == stats->total;
+}
+
+// --- Dumped textures ---
+
+bool TextureImages::write(const fs::path& path, TextureImage image, std::string* error) {
+    const uint64_t bytes = size_of(*image);
+    std::unique_lock lock(mutex_);
+    if (!start_worker()) {
+        error_ = "cannot write texture dump PNG";
+    }
+    changed_.wait(lock, [&] {
+        return !error_.empty() ||
+               (dumps_.size() < MOST_DUMPS && dump_bytes_ + bytes <= MOST_DUMP_BYTES);
+    });
+    if (!error_.empty()) {
+        *error = error_;
+        return false;
+    }
+    dump_bytes_ += bytes;
+    dumps_.push_back({path, std::move(image)});
+    changed_.notify_all();
+    return true;
+}
+
+bool TextureImages::finish_writing(std::string* error) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return dumps_.empty() && !writing_; });
+    if (!error_.empty()) {
+        *error = error_;
+    }
+    return error_.empty();
+}
+
+std::string TextureImages::write_error() {
+    const std::lock_guard lock(mutex_);
+    return error_;
+}
+
+void TextureImages::forget_write_error() {
+    const std::lock_guard lock(mutex_);
+    error_.clear();
+}
+
+// --- The thread ---
+
+bool TextureImages::start_worker() {
+    if (!worker_.joinable()) {
+        try {
+            worker_ = std::thread([this] { work(); });
+        } catch (const std::system_error&) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void TextureImages::work() {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        changed_.wait(lock, [this] { return stop_ || !dumps_.empty() || !wanted_.empty(); });
+        if (!dumps_.empty()) {
+            write_next(lock);
+        } else if (stop_) {
+            return;
+        } else {
+            decode_next(lock);
+        }
+    }
+}
+
+void TextureImages::decode_next(std::unique_lock<std::mutex>& lock) {
+    const uint64_t key = wanted_.front();
+    wanted_.pop_front();
+    auto entry = entries_.find(key);
+    if (entry == entries_.end() || entry->second.state != State::QUEUED) {
+        return;
+    }
+    entry->second.state = State::DECODING;
+    const std::string path = entry->second.path;
+    const uint64_t budget = budget_;
+    lock.unlock();
+    TextureImage image;
+    try {
+        image = decode_file(path, budget);
+    } catch (const std::bad_alloc&) {
+    }
+    lock.lock();
+    entry = entries_.find(key);
+    if (entry == entries_.end() || entry->second.state != State::DECODING) {
+        return;
+    }
+    if (!image || !make_room(size_of(*image))) {
+        entry->second.state = State::FAILED;
+        return;
+    }
+    bytes_ += size_of(*image);
+    entry->second.image = std::move(image);
+    entry->second.state = State::READY;
+    entry->second.last_use = ++clock_;
+    decoded_++;
+}
+
+void TextureImages::write_next(std::unique_lock<std::mutex>& lock) {
+    const Dump dump = std::move(dumps_.front());
+    dumps_.pop_front();
+    writing_ = true;
+    lock.unlock();
+    std::string wrong;
+    try {
+        write_dump(dump.path, *dump.image);
+    } catch (const std::runtime_error& error) {
+        wrong = error.what();
+    } catch (...) {
+        wrong = "texture dump allocation failed";
+    }
+    lock.lock();
+    if (error_.empty()) {
+        error_ = wrong;
+    }
+    dump_bytes_ -= size_of(*dump.image);
+    writing_ = false;
+    changed_.notify_all();
+}

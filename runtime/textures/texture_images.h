@@ -1,0 +1,106 @@
+// The images of one texture pack as pixels. One thread of its own decodes what draws ask for and
+// writes dumped textures to disk, so the game never waits for a file; images beyond the budget make
+// room for newer ones. The thread that owns the GPU calls everything here.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+#include "textures/image_decode.h"
+
+// Who holds one keeps the pixels, whatever happens to the pack.
+using TextureImage = std::shared_ptr<const DecodedTextureImage>;
+
+struct HdPreloadStats {
+    uint32_t total;          // images of the pack
+    uint32_t resident;       // of these, in memory for good
+    uint32_t over_budget;    // did not fit
+    uint32_t failed;         // cannot be read
+    uint32_t worker_errors;  // jobs that ended with an exception
+    uint64_t resident_bytes;
+};
+
+class TextureImages {
+  public:
+    struct File {
+        uint64_t key;
+        std::string path;
+    };
+    enum Answer { NEVER = -1, LATER = 0, READY = 1 };
+
+    // Decoded images that are kept at most, whatever their size.
+    explicit TextureImages(size_t most_images = SIZE_MAX) : most_images_(most_images) {}
+    ~TextureImages();  // writes what waits to be written
+    TextureImages(const TextureImages&) = delete;
+
+    // Has the image decoded. LATER: ask again with the next draw.
+    Answer request(const File& file);
+    Answer acquire(uint64_t key, TextureImage* image);
+
+    // Bytes of decoded images that may be kept; 0 decodes nothing more.
+    void set_budget(uint64_t bytes);
+
+    // Decodes all of them now, on several threads, and keeps them for good. 1: every one; 0: some
+    // are left to request(); -1: those in memory already exceed the budget.
+    int preload(const std::vector<File>& files, uint64_t budget, unsigned threads,
+                HdPreloadStats* stats);
+
+    struct Counters {
+        uint64_t decoded, evictions, bytes;
+    };
+    Counters counters();
+
+    // Writes a PNG in the background; waits while too much is under way. An existing file stays.
+    // False once a file could not be written; `error` tells why.
+    bool write(const std::filesystem::path& path, TextureImage image, std::string* error);
+    bool finish_writing(std::string* error);  // waits for all of them
+    std::string write_error();                // empty: none so far
+    void forget_write_error();
+
+  private:
+    enum class State { QUEUED, DECODING, READY, FAILED };
+    struct Entry {
+        State state = State::QUEUED;
+        std::string path;
+        TextureImage image;
+        uint64_t last_use = 0;
+        bool pinned = false;  // preloaded: stays, and does not count against the budget
+    };
+    struct Dump {
+        std::filesystem::path path;
+        TextureImage image;
+    };
+    using Entries = std::unordered_map<uint64_t, Entry>;
+
+    bool start_worker();
+    void work();
+    void decode_next(std::unique_lock<std::mutex>& lock);
+    void write_next(std::unique_lock<std::mutex>& lock);
+    void drop(Entries::iterator entry);
+    bool evict_oldest(bool failed_too);
+    bool make_room(uint64_t incoming);
+
+    std::mutex mutex_;  // guards everything below
+    std::condition_variable changed_;
+    Entries entries_;
+    std::deque<uint64_t> wanted_;
+    std::deque<Dump> dumps_;
+    std::thread worker_;
+    const size_t most_images_;
+    uint64_t budget_ = LARGEST_DECODED_IMAGE;
+    uint64_t bytes_ = 0;  // of entries that are ready and not pinned
+    size_t pinned_ = 0;
+    uint64_t dump_bytes_ = 0;
+    uint64_t clock_ = 0;
+    uint64_t decoded_ = 0, evictions_ = 0;
+    bool stop_ = false, writing_ = false;
+    std::string error_;
+};

@@ -1,0 +1,86 @@
+#include "textures/movie_frames.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+#include "support/png.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+constexpr int FRAMES = 40, WIDTH = 32, HEIGHT = 24, PICTURES = 2;
+
+uint32_t grey_of(int frame, int cell) {
+    return uint32_t(frame * 37 + cell * 61) % 256;
+}
+
+// A film of 4 x 4 grey fields with two pictures for each frame, whose red tells their number.
+TemporaryFolder& make_film(TemporaryFolder& folder) {
+    std::filesystem::create_directories(folder / "intro/frames");
+    folder.write("liste.txt", "# films\n../evil\r\nintro\r\n");
+    std::string index = "FMVHD003";
+    const auto put = [&index](uint32_t value) {
+        index.append(reinterpret_cast<const char*>(&value), 4);
+    };
+    for (const uint32_t value : {uint32_t(FRAMES), 4u, 4u, uint32_t(PICTURES), 15u, 1u, 0u, 0u, 0u,
+                                 0u, 0u, 0u, 1000u, 2000u}) {
+        put(value);
+    }
+    for (int frame = 0; frame < FRAMES; ++frame) {
+        for (int cell = 0; cell < 16; ++cell) {
+            index += char(grey_of(frame, cell));
+        }
+    }
+    for (int frame = 0; frame < FRAMES; ++frame) {
+        put(uint32_t(1000 + frame * 10));
+    }
+    folder.write("intro/index.bin", index);
+    for (int number = 0; number < FRAMES * PICTURES; ++number) {
+        const uint8_t pixel[4] = {uint8_t(number), 0, 0, 255};
+        char name[64];
+        std::snprintf(name, sizeof name, "intro/frames/%06d.png", number);
+        folder.write(name, encode_png(pixel, 1, 1, 4));
+    }
+    return folder;
+}
+
+std::vector<uint32_t> game_picture(int frame) {
+    std::vector<uint32_t> pixels;
+    for (int y = 0; y < HEIGHT; ++y) {
+        for (int x = 0; x < WIDTH; ++x) {
+            pixels.push_back(0xFF000000 | grey_of(frame, y / 6 * 4 + x / 8) * 0x010101);
+        }
+    }
+    return pixels;
+}
+
+// The number of the picture shown; -1: none within a second.
+int shown(int frame, uint64_t cycles, uint32_t decodes, int lba) {
+    const GpuFmvRequest query = {cycles, uint64_t(frame), 0, 0, 1000, uint32_t(lba), decodes};
+    for (int tries = 0; tries < 200; ++tries) {
+        GpuFmvFrame picture;
+        if (gpu_fmv_hd_lookup(game_picture(frame).data(), WIDTH, HEIGHT, WIDTH, &query, &picture)) {
+            return picture.pixels[0];
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return -1;
+}
+
+}  // namespace
+
+TEST(MovieFrames, AreFoundByTheirLookAndPlace) {
+    TemporaryFolder folder;
+    setenv("PSX_FMV_HD_DIR", make_film(folder).operator/("").c_str(), 1);
+    constexpr uint64_t FRAME_CYCLES = 33868800 / 15;
+    EXPECT_EQ(shown(5, 0, 1, 1055), 10);
+    EXPECT_EQ(shown(5, FRAME_CYCLES * 3 / 4, 1, 1055), 11);  // the second half of its time
+    EXPECT_EQ(shown(6, FRAME_CYCLES, 2, 1060), 12);
+    EXPECT_EQ(shown(30, FRAME_CYCLES * 2, 3, 1300), 60);  // a jump
+    EXPECT_EQ(shown(30, FRAME_CYCLES * 3, 4, 1100), -1);  // the disc is elsewhere
+    gpu_fmv_hd_shutdown();
+    unsetenv("PSX_FMV_HD_DIR");
+}

@@ -1,0 +1,323 @@
+#include "textures/texture_packs.h"
+
+#include <gtest/gtest.h>
+#include <webp/encode.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <thread>
+
+#include "gpu/gpu_ports.h"
+#include "support/checksums.h"
+#include "support/image_file.h"
+#include "support/png.h"
+#include "support/temporary_folder.h"
+#include "textures/duckstation_names.h"
+#include "textures/image_decode.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int CLUT_X = 320, CLUT_Y = 480;
+constexpr uint32_t PAGE_640 = 10;  // 4-bit texels at x 640, y 0
+
+// A game that uploads a texture of 64 x 64 texels and its palette, and draws with them.
+class TexturePacks : public testing::Test {
+  protected:
+    TexturePacks() : vram_(size_t(VRAM_WIDTH) * VRAM_HEIGHT) {
+        gpu_hd_textures_set_vram(vram_.data());
+    }
+    ~TexturePacks() override {
+        gpu_hd_textures_shutdown();
+        gpu_hd_textures_set_vram(nullptr);
+    }
+
+    template <typename Word>
+    void upload(int x, int y, int w, int h, Word&& word) {
+        gpu_hd_textures_begin_upload(x, y, w, h);
+        for (int row = 0; row < h; ++row) {
+            for (int column = 0; column < w; ++column) {
+                vram_[size_t(y + row) * VRAM_WIDTH + size_t(x + column)] =
+                    uint16_t(word(column, row));
+            }
+        }
+        gpu_hd_textures_track_upload(x, y, w, h, nullptr);
+    }
+    void upload_texture() {
+        upload(640, 0, 16, 64, [](int x, int y) { return 0x1234 + 77 * x + 1313 * y; });
+        upload(CLUT_X, CLUT_Y, 16, 1, [](int x, int) { return x * 0x421; });
+    }
+
+    bool use(const fs::path& folder, bool replacements, bool dump) {
+        char error[256];
+        const bool done =
+            gpu_hd_textures_configure(folder.c_str(), replacements, dump, error, sizeof error);
+        EXPECT_TRUE(done) << error;
+        return done;
+    }
+
+    // The image of a draw with these texels; waits for the decoder.
+    bool draw(int u0, int v0, int u1, int v1, GpuHdTextureImage* image) {
+        const int uv[4] = {u0, v0, u1, v1};
+        for (int tries = 0; tries < 200; ++tries) {
+            if (gpu_hd_textures_acquire_draw(PAGE_640, CLUT_X, CLUT_Y, uv, 0, 0, image)) {
+                return true;
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    }
+    uint32_t drawn_colour(int u0, int v0, int u1, int v1) {
+        GpuHdTextureImage image;
+        if (!draw(u0, v0, u1, v1, &image)) {
+            return 0;
+        }
+        const uint32_t colour =
+            uint32_t(image.pixels[0]) << 16 | image.pixels[1] << 8 | image.pixels[2];
+        gpu_hd_textures_release_image(&image);
+        return colour;
+    }
+
+    std::string hashed_name() const {
+        char name[64];
+        std::vector<uint16_t> words;
+        for (int y = 0; y < 64; ++y) {
+            words.insert(words.end(), &vram_[size_t(y) * VRAM_WIDTH + 640],
+                         &vram_[size_t(y) * VRAM_WIDTH + 656]);
+        }
+        std::snprintf(name, sizeof name, "%x-%X.png", crc32_compute(words.data(), words.size() * 2),
+                      crc32_compute(&vram_[size_t(CLUT_Y) * VRAM_WIDTH + CLUT_X], 32));
+        return name;
+    }
+
+    TemporaryFolder folder_;
+    std::vector<uint16_t> vram_;
+};
+
+std::vector<uint8_t> plain(uint32_t width, uint32_t height, uint32_t rgb) {
+    std::vector<uint8_t> rgba;
+    for (uint32_t i = 0; i < width * height; ++i) {
+        rgba.insert(rgba.end(), {uint8_t(rgb >> 16), uint8_t(rgb >> 8), uint8_t(rgb), 255});
+    }
+    return rgba;
+}
+
+Bytes png(uint32_t width, uint32_t height, uint32_t rgb) {
+    return encode_png(plain(width, height, rgb).data(), width, height, 4);
+}
+
+fs::path only_file(const fs::path& folder) {
+    std::vector<fs::path> files(fs::directory_iterator(folder), {});
+    EXPECT_EQ(files.size(), 1u);
+    return files.empty() ? fs::path() : files[0];
+}
+
+}  // namespace
+
+// What an artist does: dump, repaint, put back, reload.
+TEST_F(TexturePacks, DumpedTextureCanBeRepainted) {
+    ASSERT_TRUE(use(folder_ / "pack", true, true));
+    upload_texture();
+    const int all[4] = {0, 0, 63, 63};
+    gpu_hd_textures_observe_draw(PAGE_640, CLUT_X, CLUT_Y, all, 0, 0);
+    gpu_hd_textures_set_dump_enabled(0);
+
+    const fs::path dump = only_file(folder_ / "pack/dumps");
+    const ImageFile game = read_image(dump, nullptr);
+    ASSERT_EQ(game.width, 64);
+    const int entry = vram_[640] & 15;  // colour N of the palette is N of 31 in each channel
+    EXPECT_EQ(game.rgba[0], (entry * 255 + 15) / 31);
+
+    const fs::path painted = folder_ / "pack/replacements" / dump.filename();
+    std::ofstream(painted, std::ios::binary)
+        .write(reinterpret_cast<const char*>(png(128, 128, 0x123456).data()),
+               std::streamsize(png(128, 128, 0x123456).size()));
+    char error[256];
+    ASSERT_TRUE(gpu_hd_textures_reload(error, sizeof error)) << error;
+    EXPECT_EQ(drawn_colour(8, 8, 40, 40), 0x123456u);
+
+    // Something else is drawn there now.
+    upload(640, 0, 4, 4, [](int, int) { return 0; });
+    GpuHdTextureImage image;
+    EXPECT_FALSE(draw(8, 8, 40, 40, &image));
+}
+
+TEST_F(TexturePacks, ImagesThatCoverADrawInPartsAreComposed) {
+    upload_texture();
+    ASSERT_TRUE(use(folder_ / "pack", true, true));
+    upload_texture();
+    for (const int left : {0, 32}) {
+        const int half[4] = {left, 0, left + 31, 31};
+        gpu_hd_textures_observe_draw(PAGE_640, CLUT_X, CLUT_Y, half, 0, 0);
+        gpu_hd_textures_set_dump_enabled(0);
+        gpu_hd_textures_set_dump_enabled(1);
+    }
+    uint32_t colour = 0xFF0000;
+    for (const auto& dump : fs::directory_iterator(folder_ / "pack/dumps")) {
+        const bool right = dump.path().string().find("-32-0-32x32") != std::string::npos;
+        colour = right ? 0x0000FF : 0xFF0000;
+        const Bytes image = png(64, 64, colour);
+        std::ofstream(folder_ / "pack/replacements" / dump.path().filename(), std::ios::binary)
+            .write(reinterpret_cast<const char*>(image.data()), std::streamsize(image.size()));
+    }
+    char error[256];
+    ASSERT_TRUE(gpu_hd_textures_reload(error, sizeof error)) << error;
+    GpuHdTextureImage image;
+    ASSERT_TRUE(draw(16, 16, 47, 47, &image));
+    EXPECT_EQ(image.kind, uint32_t(HD_IMAGE_COMPOSED));
+    ASSERT_EQ(image.width, 64u);
+    const auto pixel = [&](int x, int y) { return &image.pixels[y * image.stride + x * 4]; };
+    EXPECT_EQ(pixel(0, 0)[0], 255);
+    EXPECT_EQ(pixel(63, 0)[2], 255);
+    // Below row 32 nothing covers: the game's own texel, twice as large.
+    const int texel = vram_[40 * VRAM_WIDTH + 640 + 4] & 15;
+    EXPECT_EQ(pixel(0, 48)[0], (texel * 255 + 15) / 31);
+    gpu_hd_textures_release_image(&image);
+}
+
+TEST_F(TexturePacks, HashedImagesOutliveAStateLoad) {
+    upload_texture();
+    folder_.write(hashed_name(), png(64, 64, 0xABCDEF));
+    ASSERT_TRUE(use(folder_ / "", true, false));
+    upload_texture();
+    EXPECT_EQ(drawn_colour(0, 0, 63, 63), 0xABCDEFu);
+
+    uint8_t* block;
+    size_t size;
+    ASSERT_TRUE(gpu_hd_textures_residency_save(&block, &size));
+    const Bytes saved(block, block + size);
+    std::free(block);
+    GpuHdTextureImage image;
+    gpu_hd_textures_reset_tracking();
+    EXPECT_FALSE(draw(0, 0, 63, 63, &image));
+    ASSERT_TRUE(gpu_hd_textures_residency_load(saved.data(), saved.size()));
+    EXPECT_EQ(drawn_colour(0, 0, 63, 63), 0xABCDEFu);
+
+    // Damaged in any byte it is refused or read, and never for other pixels.
+    for (size_t i = 0; i < saved.size(); ++i) {
+        Bytes damaged = saved;
+        damaged[i] ^= 0xFF;
+        gpu_hd_textures_residency_load(damaged.data(), damaged.size());
+        gpu_hd_textures_residency_load(damaged.data(), i);
+    }
+    vram_[0] ^= 1;
+    EXPECT_FALSE(gpu_hd_textures_residency_load(saved.data(), saved.size()));
+
+    gpu_hd_textures_restage();
+    EXPECT_EQ(drawn_colour(0, 0, 63, 63), 0xABCDEFu);
+}
+
+TEST_F(TexturePacks, FailedDumpIsToldOnceAndGivenUp) {
+    ASSERT_TRUE(use(folder_ / "pack", false, true));
+    fs::remove_all(folder_ / "pack/dumps");
+    folder_.write("pack/dumps", "a file in its place");
+    upload_texture();
+    const int all[4] = {0, 0, 63, 63};
+    gpu_hd_textures_observe_draw(PAGE_640, CLUT_X, CLUT_Y, all, 0, 0);
+    gpu_hd_textures_set_dump_enabled(0);
+    GpuHdTexturesDiag diag;
+    gpu_hd_textures_get_diag(&diag);
+    EXPECT_NE(std::string(diag.diagnostic).find("cannot create texture dump directory"),
+              std::string::npos);
+    gpu_hd_textures_set_dump_enabled(0);
+    EXPECT_FALSE(gpu_hd_textures_dump_enabled());
+    EXPECT_TRUE(use(folder_ / "other", true, false));
+}
+
+TEST(TexturePackNames, TellWhatTheyReplace) {
+    const std::string hashes = "-0123456789ABCDEF-FEDCBA9876543210";
+    const struct {
+        std::string name;
+        bool valid;
+    } cases[] = {
+        {"texupload-P4" + hashes + "-64x256-0-0-64x64-P0-15.png", true},
+        {"texupload-P4" + hashes + "-64x256-0-0-64x64-P0-16.png", false},
+        {"texupload-P8" + hashes + "-64x256-2-0-64x64-P0-255.jpeg", true},
+        {"texupload-P8" + hashes + "-64x256-1-0-64x64-P0-255.jpeg", false},
+        {"texpage-STC16-0123456789abcdef-256x256-0-0-256x256.WEBP", true},
+        {"texpage-ST-0123456789abcdef-256x256-0-0-256x256.png", false},
+        {"texpage-P4" + hashes + "-64x255-0-0-64x64-P0-15", false},
+        {"texpage-P4" + hashes + "-64x256-0-0-64x64-P0-15", true},
+        {"texupload-C16-0123456789ABCDE-64x64-0-0-64x64.png", false},
+        {"texupload-C16-0123456789ABCDEF-64x64-+1-0-63x64.png", false},
+        {"texupload-C16-0123456789ABCDEF-64x64-0-0-64x64.gif", false},
+        {"../texupload-C16-0123456789ABCDEF-64x64-0-0-64x64.png", false},
+    };
+    for (const auto& [name, valid] : cases) {
+        DuckTextureKey key;
+        EXPECT_EQ(duck_texture_parse_name(name, &key), valid) << name;
+        if (valid) {
+            DuckTextureKey again;
+            EXPECT_TRUE(duck_texture_parse_name(duck_texture_format_name(key), &again)) << name;
+            EXPECT_EQ(again, key) << name;
+        }
+    }
+}
+
+TEST(TextureImageFiles, AreCheckedBeforeTheyAreDecoded) {
+    uint8_t* packed;
+    const size_t size = WebPEncodeLosslessRGBA(plain(8, 4, 0x102030).data(), 8, 4, 8 * 4, &packed);
+    const Bytes webp(packed, packed + size);
+    WebPFree(packed);
+    Bytes giant = png(8, 4, 0);
+    giant[18] = 0x1F;  // 8,192 columns announced, in a file of a few bytes
+    giant[22] = 0x1F;
+    const Bytes good = png(8, 4, 0x102030);
+    const struct {
+        const char* message;
+        Bytes file;
+        uint64_t budget;
+    } cases[] = {
+        {"", good, 128},
+        {"", webp, 128},
+        {"texture image exceeds decoded RGBA budget (maximum 64 MiB)", good, 127},
+        {"texture image exceeds decoded RGBA budget (maximum 64 MiB)", giant, UINT64_MAX},
+        {"texture image is empty", {}, 128},
+        {"texture image must be PNG, JPEG, or WebP", {'G', 'I', 'F', '8'}, 128},
+        {"malformed PNG/JPEG texture image payload", {good.begin(), good.begin() + 40}, 128},
+        {"malformed WebP texture image payload", {webp.begin(), webp.end() - 4}, 128},
+    };
+    for (const auto& [expected, file, budget] : cases) {
+        DecodedTextureImage image;
+        std::string message;
+        EXPECT_EQ(texture_image_decode(file.data(), file.size(), budget, &image, &message),
+                  !*expected);
+        EXPECT_EQ(message, expected);
+        EXPECT_EQ(image.rgba.size(), *expected ? 0u : 128u);
+    }
+}
+
+TEST(TexturePackCheck, SaysWhetherAFolderFitsTheGame) {
+    const TemporaryFolder folder;
+    const std::string name = "texupload-C16-0123456789ABCDEF-32x32-0-0-32x32.png";
+    const auto add = [&](const std::string& pack, const std::string& file, const Bytes& image) {
+        fs::create_directories(folder / pack / "replacements");
+        folder.write(pack + "/replacements/" + file, image);
+    };
+    add("good/SCUS-97731", name, png(64, 64, 1));
+    add("scale/SCUS-97731", name, png(64, 32, 1));
+    add("names/SCUS-97731", "picture.png", png(64, 64, 1));
+    add("two/SCUS-97731", name, png(32, 32, 1));
+    add("two/other", name, png(32, 32, 1));
+    folder.write("two/other/texture-pack.toml", "game_ids = [\"SCUS_977.31\"]\n");
+    add("foreign/SCUS-97731", name, png(32, 32, 1));
+    folder.write("foreign/SCUS-97731/texture-pack.toml", "game_ids = [\"SLES-00001\"]\n");
+    const std::pair<std::string, std::string> cases[] = {
+        {"good", "Installed - 1 validated images; target scus97731"},
+        {"good/SCUS-97731/replacements", "Installed - 1 validated images"},
+        {"scale", "Not installed - Replacement image has an incompatible scale: " + name},
+        {"names", "Not installed - Invalid replacement filename: picture.png"},
+        {"two", "Not installed - Several compatible packs found"},
+        {"foreign", "Not installed - Incompatible or unidentified pack"},
+        {"missing", "No texture pack installed - selected folder is missing."},
+    };
+    for (const auto& [path, expected] : cases) {
+        char pack[4096], message[512];
+        const int installed = gpu_hd_textures_validate_install(
+            (folder / path).c_str(), "scus97731", pack, sizeof pack, message, sizeof message);
+        EXPECT_TRUE(std::string(message).starts_with(expected)) << message;
+        EXPECT_EQ(installed, expected.starts_with("Installed"));
+        EXPECT_EQ(std::string(pack), installed ? folder / "good/SCUS-97731" : "");
+    }
+}
