@@ -19,8 +19,17 @@ const toml::value* find_value(const void* node, const char* key) {
     return node && as_value(node)->contains(key) ? &as_value(node)->at(key) : nullptr;
 }
 
+// Version 4 of the library has another name for it.
+auto line_of(const auto& at) {
+    if constexpr (requires { at.line(); }) {
+        return at.line();
+    } else {
+        return at.first_line_number();
+    }
+}
+
 [[noreturn]] void refuse(const toml::source_location& at, const char* key, const char* reason) {
-    config_error("{}, line {}: '{}' {}", at.file_name(), at.line(), key, reason);
+    config_error("{}, line {}: '{}' {}", at.file_name(), line_of(at), key, reason);
 }
 
 template <typename T>

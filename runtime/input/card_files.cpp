@@ -1,11 +1,10 @@
 #include "input/card_files.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -13,6 +12,7 @@
 #include <vector>
 
 #include "frontend/menus/osd.h"
+#include "input/card_storage.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
 
@@ -20,21 +20,28 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr uint64_t EXTENSION_LIMIT = CARD_BYTES;
 constexpr size_t PATH_LIMIT = 511;
 
-using Image = std::array<uint8_t, CARD_BYTES>;
-
 struct Card {
-    Image image{};
-    std::string path;  // "": no file
+    CardContent file;   // what the file holds
+    CardImage image{};  // what the game sees
+    std::string path;   // "": no file
+    CardStorage storage;
     bool present = false;
     bool dirty = false;
-    std::vector<uint8_t> extension;  // what follows the image in the file
-    bool extension_lost = false;     // it could not be read, so the file must stay
     bool extension_refused = false;  // by the codec
+    bool exchanged = false;          // for another, while the game runs
     int flush_result = MEMCARD_SAVED;
     std::string problem;
+
+    void remove() {
+        storage.close();
+        file = {};
+        path.clear();
+        problem.clear();
+        present = dirty = extension_refused = exchanged = false;
+        flush_result = MEMCARD_SAVED;
+    }
 };
 
 struct Cards {
@@ -65,7 +72,7 @@ void end_with_checksum(uint8_t* frame) {
 }
 
 // One block for the directory, then 15 for the games' files.
-void format(Image& image) {
+void format(CardImage& image) {
     constexpr int DIRECTORY = 1, BROKEN_FRAMES = 16, UNUSED = 36, COPY = 63, FILES = 64;
     const auto frame = [&image](int number) { return &image[size_t(number) * CARD_SECTOR_BYTES]; };
     image.fill(0);
@@ -88,36 +95,53 @@ void format(Image& image) {
 // ---- Loading ----
 
 void decode_extension(Card& card) {
-    card.extension_refused =
-        s.decode && s.decode(slot_of(card), card.image.data(), card.extension.data(),
-                             uint32_t(card.extension.size())) < 0;
+    const std::vector<uint8_t>& extension = card.file.extension;
+    card.extension_refused = s.decode && s.decode(slot_of(card), card.image.data(),
+                                                  extension.data(), uint32_t(extension.size())) < 0;
 }
 
-void read_extension(Card& card, const FileReader& file) {
-    const uint64_t bytes = file.size() - CARD_BYTES;
-    card.extension_lost = bytes > EXTENSION_LIMIT;
-    if (!card.extension_lost) {
-        card.extension.resize(size_t(bytes));
-        card.extension_lost = !file.read_at(CARD_BYTES, card.extension.data(), size_t(bytes));
+// Why the game cannot save now.
+std::string obstacle(const Card& card, CardStorage::State state) {
+    switch (state) {
+        case CardStorage::State::IN_USE:
+            return "another program is using " + card.path;
+        case CardStorage::State::PROTECTED:
+            return card.path + " is write-protected";
+        case CardStorage::State::CHANGED:
+            return "another program has changed " + card.path + ", which was read again";
+        default:
+            return "cannot reach " + card.path;
     }
-    if (card.extension_lost) {
-        card.extension.clear();
+}
+
+// Says early what the first save would otherwise find out.
+void check_storage(Card& card) {
+    const CardStorage::State state = card.storage.check(card.file.image);
+    if (card.file.extension_lost) {
         set_problem(card, "can be read but not saved: " + card.path +
                               " holds more than a card, which would be lost.");
+    } else if (state != CardStorage::State::OURS) {
+        set_problem(card, "can be read but not saved: " + obstacle(card, state) + ".");
     }
 }
 
-void load(Card& card, const FileReader& file) {
-    card.extension.clear();
+// False when there is no such file.
+bool load(Card& card) {
+    if (!card.storage.open(card.path)) {
+        return false;
+    }
     card.dirty = false;
-    card.present = file.read_at(0, card.image.data(), CARD_BYTES);
-    if (!card.present) {
+    card.present = card.storage.read(card.file);
+    if (card.present) {
+        card.image = card.file.image;
+        check_storage(card);
+        decode_extension(card);
+    } else {
+        card.storage.close();
         set_problem(
             card, "is missing: " + card.path + " is shorter than a card. The file stays as it is.");
-        return;
     }
-    read_extension(card, file);
-    decode_extension(card);
+    return true;
 }
 
 // Whether nothing at all has this name. A link that leads nowhere has one: its card may lie on a
@@ -127,21 +151,26 @@ bool is_free(const std::string& path) {
     return fs::symlink_status(path, error).type() == fs::file_type::not_found;
 }
 
-// Says early what the first save would otherwise find out.
-void check_folder(Card& card) {
-    const fs::path folder = fs::absolute(card.path).parent_path();
-    if (access(folder.c_str(), W_OK) != 0) {
-        set_problem(
-            card, "can be read but not saved: no file can be written in " + folder.string() + ".");
+// Writes the whole file, which then is this card's.
+bool create(Card& card, std::string& reason) {
+    const auto write = [&card](int fd) {
+        const CardContent& file = card.file;
+        return write_all(fd, file.header.data(), file.header.size()) &&
+               write_all(fd, card.image.data(), CARD_BYTES) &&
+               write_all(fd, file.extension.data(), file.extension.size());
+    };
+    if (!replace_file_with(card.path, write, &reason)) {
+        return false;
     }
+    if (!card.storage.open(card.path) || !card.storage.read(card.file)) {
+        reason = "cannot read " + card.path + " again";
+        return false;
+    }
+    return true;
 }
 
 void load_or_create(Card& card) {
-    if (const FileReader file(card.path); file.is_open()) {
-        load(card, file);
-        if (card.present && card.problem.empty()) {
-            check_folder(card);
-        }
+    if (load(card)) {
         return;
     }
     if (!is_free(card.path)) {
@@ -151,8 +180,9 @@ void load_or_create(Card& card) {
     }
     std::string error;
     format(card.image);
-    card.present = replace_file(card.path, card.image.data(), CARD_BYTES, &error);
+    card.present = create(card, error);
     if (card.present) {
+        check_storage(card);
         decode_extension(card);
     } else {
         set_problem(card, "is missing: " + error + ".");
@@ -197,41 +227,84 @@ void make_folder(const fs::path& folder) {
 
 // ---- Saving ----
 
-int write_back(Card& card, std::string& reason) {
-    if (card.extension_lost || card.extension_refused) {
-        reason = "its file holds more than a card, which would be lost";
-        return MEMCARD_WRITE_REFUSED;
+int write_changed_frames(Card& card, std::string& reason) {
+    CardImage& stored = card.file.image;
+    for (uint32_t frame = 0; frame < CARD_SECTORS; ++frame) {
+        uint8_t* old = &stored[frame * CARD_SECTOR_BYTES];
+        const uint8_t* data = &card.image[frame * CARD_SECTOR_BYTES];
+        if (std::memcmp(old, data, CARD_SECTOR_BYTES) == 0) {
+            continue;
+        }
+        if (!card.storage.write_frame(frame, data, old)) {
+            reason = "cannot write to " + card.path + ": " + std::strerror(errno);
+            return MEMCARD_WRITE_FAILED;
+        }
+        std::memcpy(old, data, CARD_SECTOR_BYTES);
     }
-    std::vector<uint8_t> encoded;
+    card.storage.carry_to_disk();
+    return MEMCARD_SAVED;
+}
+
+int write_whole(Card& card, std::string& reason) {
+    std::vector<uint8_t> old = card.file.extension;
     if (s.encode) {
-        encoded.resize(EXTENSION_LIMIT);
+        std::vector<uint8_t> encoded(CARD_BYTES);
         const int bytes =
-            s.encode(slot_of(card), card.image.data(), encoded.data(), uint32_t(EXTENSION_LIMIT));
-        if (bytes < 0 || uint64_t(bytes) > EXTENSION_LIMIT) {
+            s.encode(slot_of(card), card.image.data(), encoded.data(), uint32_t(encoded.size()));
+        if (bytes < 0 || size_t(bytes) > encoded.size()) {
             reason = "what a mod adds to it does not fit";
             return MEMCARD_WRITE_REFUSED;
         }
         encoded.resize(size_t(bytes));
+        card.file.extension = std::move(encoded);
     }
-    const std::vector<uint8_t>& extension = s.encode ? encoded : card.extension;
-    const auto write = [&](int fd) {
-        return write_all(fd, card.image.data(), CARD_BYTES) &&
-               write_all(fd, extension.data(), extension.size());
-    };
-    if (!replace_file_with(card.path, write, &reason)) {
+    if (!create(card, reason)) {
+        card.file.extension = std::move(old);
         return MEMCARD_WRITE_FAILED;
     }
-    if (s.encode) {
-        card.extension = std::move(encoded);
-    }
     return MEMCARD_SAVED;
+}
+
+// To the game it looks as if the player had taken the card out and put another in.
+void exchange(Card& card) {
+    card.exchanged = true;
+    card.present = false;
+    load(card);
+}
+
+int write_back(Card& card, std::string& reason) {
+    if (card.file.extension_lost || card.extension_refused) {
+        reason = "its file holds more than a card, which would be lost";
+        return MEMCARD_WRITE_REFUSED;
+    }
+    const CardStorage::State state = card.storage.check(card.file.image);
+    if (state == CardStorage::State::OURS && !s.encode) {
+        return write_changed_frames(card, reason);
+    }
+    if (state == CardStorage::State::OURS || state == CardStorage::State::GONE) {
+        return write_whole(card, reason);
+    }
+    if (state == CardStorage::State::CHANGED) {
+        exchange(card);
+    }
+    reason = obstacle(card, state);
+    return MEMCARD_WRITE_FAILED;
+}
+
+void tell_unsaved(Card& card, const std::string& reason) {
+    set_problem(card, "was not saved: " + reason + ".");
+    std::fprintf(stderr, "tessarune: %s\n", card.problem.c_str());
+    const std::string number = std::to_string(slot_of(card) + 1);
+    host_osd_push(("Memory card " + number + " was not saved").c_str(), 5000);
 }
 
 }  // namespace
 
 void memcard_init_slots(const char* folder, const MemcardOptions* options) {
     const std::string base = folder ? folder : "";
-    s.slots = {};
+    for (Card& card : s.slots) {
+        card.remove();
+    }
     if (!base.empty()) {
         make_folder(base);
     }
@@ -284,18 +357,29 @@ int memcard_flush(int slot) {
     std::string reason;
     const int before = card->flush_result;
     card->flush_result = write_back(*card, reason);
-    card->dirty = card->flush_result != MEMCARD_SAVED;
-    if (card->dirty && before == MEMCARD_SAVED) {  // games try again and again
-        set_problem(*card, "was not saved: " + reason + ".");
-        std::fprintf(stderr, "tessarune: %s\n", card->problem.c_str());
-        host_osd_push(("Memory card " + std::to_string(slot + 1) + " was not saved").c_str(), 5000);
+    card->dirty = false;
+    if (card->flush_result != MEMCARD_SAVED) {
+        // The game hears that this is not on the card, so it must not get there later.
+        card->image = card->file.image;
+        if (before == MEMCARD_SAVED || card->exchanged) {  // games try again and again
+            tell_unsaved(*card, reason);
+        }
     }
     return card->flush_result;
 }
 
 void memcard_flush_all() {
-    memcard_flush(0);
-    memcard_flush(1);
+    for (Card& card : s.slots) {
+        memcard_flush(slot_of(card));
+        if (const int error = card.storage.wait_for_disk()) {
+            tell_unsaved(card, "the disk with " + card.path + " reports: " + std::strerror(error));
+        }
+    }
+}
+
+int memcard_take_exchanged(int slot) {
+    Card* card = card_at(slot);
+    return card && std::exchange(card->exchanged, false);
 }
 
 int memcard_last_flush_result(int slot) {
@@ -309,7 +393,7 @@ int memcard_format_file(const char* path) {
     if (!path || !*path || !is_free(path)) {
         return -1;
     }
-    Image image;
+    CardImage image;
     format(image);
     return replace_file(path, image.data(), image.size()) ? 0 : -1;
 }
@@ -329,9 +413,12 @@ int memcard_summary_path(const char* path, MemcardSummary* summary) {
     if (stat(path, &info) == 0) {
         summary->modified = uint64_t(info.st_mtime);
     }
+    const uint64_t offset = card_image_offset(
+        file.size(),
+        [&file](uint64_t at, void* buffer, size_t size) { return file.read_at(at, buffer, size); });
     std::array<uint8_t, (1 + CARD_BLOCKS) * CARD_SECTOR_BYTES> directory;
     summary->formatted = file.size() >= CARD_BYTES &&
-                         file.read_at(0, directory.data(), directory.size()) &&
+                         file.read_at(offset, directory.data(), directory.size()) &&
                          std::memcmp(directory.data(), "MC", 2) == 0;
     for (size_t block = 0; summary->formatted && block < CARD_BLOCKS; ++block) {
         summary->block_used[block] = directory[(block + 1) * CARD_SECTOR_BYTES] >> 4 == 5;
@@ -355,11 +442,18 @@ int memcard_import_raw(int slot, const uint8_t* image) {
     if (!card || !image || card->path.empty()) {
         return -1;
     }
+    card->storage.open(card->path);
+    if (card->storage.check(card->file.image) == CardStorage::State::IN_USE) {
+        return card->flush_result = MEMCARD_WRITE_FAILED;
+    }
     std::memcpy(card->image.data(), image, CARD_BYTES);
-    card->extension.clear();
+    card->file = {};
     decode_extension(*card);
-    card->present = card->dirty = true;
-    return memcard_flush(slot);
+    card->dirty = false;
+    std::string reason;
+    card->flush_result = write_whole(*card, reason);
+    card->present = true;
+    return card->flush_result;
 }
 
 int memcard_rebind_dir(const char* folder) {
@@ -380,8 +474,9 @@ int memcard_rebind_dir(const char* folder) {
             continue;
         }
         const std::string old_path = card.path;
-        card.dirty = true;
-        if (!bind(card, path) || memcard_flush(slot_of(card)) != MEMCARD_SAVED) {
+        std::string reason;
+        if (card.file.extension_lost || card.extension_refused || !bind(card, path) ||
+            write_whole(card, reason) != MEMCARD_SAVED) {
             card.path = old_path;
             result = -1;
         }
@@ -395,20 +490,21 @@ int memcard_rebind_path(int slot, const char* path) {
         return -1;
     }
     if (!path || !*path) {
-        *card = {};
+        card->remove();
         return 0;
     }
     make_folder(fs::path(path).parent_path());
+    card->storage.close();
     return bind(*card, path) ? 0 : -1;
 }
 
 void memcard_reload_bound() {
     for (Card& card : s.slots) {
         const std::string path = card.path;
-        card = {};
+        card.remove();
         card.path = path;
-        if (const FileReader file(path); file.is_open()) {
-            load(card, file);
+        if (!path.empty()) {
+            load(card);
         }
     }
 }

@@ -1,7 +1,7 @@
-// The two memory cards as files of 128 KiB, held in memory while the game runs and written back
-// after every completed write of the game. A file that is not a whole card, or that cannot be read
-// or replaced, is never touched: its slot stays empty or its card unsaved, and the player is told.
-// Slots are 0 and 1. Emulation thread only.
+// The two memory cards as files of 128 KiB, held in memory while the game runs. What the game
+// writes is in the file before the game hears that it is stored. A file that is not a whole card,
+// that another program uses, or that cannot be written, is never touched: its slot stays empty or
+// its card unsaved, and the player is told. Slots are 0 and 1. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -47,12 +47,16 @@ int memcard_is_present(int slot);
 int memcard_read_sector(int slot, uint32_t sector, uint8_t* data);
 int memcard_write_sector(int slot, uint32_t sector, const uint8_t* data);
 
-// Writes a changed card to its file. What is on the disk afterwards is either the old card or the
-// new one, whatever happens meanwhile. MEMCARD_...; the flush of an unchanged card repeats the last
-// result.
+// Writes changed frames to the file, where they outlive this program; the disk follows within a
+// second. MEMCARD_...; what could not be saved is taken back. The flush of an unchanged card
+// repeats the last result.
 int memcard_flush(int slot);
-void memcard_flush_all(void);  // also at exit
+void memcard_flush_all(void);  // and waits for the disk; also at exit
 int memcard_last_flush_result(int slot);
+
+// Whether the slot holds another card than before, since somebody else changed the file. Asking
+// answers for good.
+int memcard_take_exchanged(int slot);
 
 // ---- Card files outside a session ----
 

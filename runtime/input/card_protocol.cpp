@@ -172,7 +172,7 @@ Answer mc_process_byte(uint8_t byte) {
         case WRITE_ACKNOWLEDGE_2:
             return go_on(card, WRITE_END, 0x5D);
         case WRITE_END:
-            card.flag = 0x00;
+            card.flag = memcard_take_exchanged(port.card_slot) ? CardSession::FLAG_NEW : 0x00;
             return end(card, card.status);
 
         case IDENTIFY_1:

@@ -1,6 +1,7 @@
 #include "support/replace_file.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,22 +28,22 @@ void flush_folder(const std::filesystem::path& folder) {
 }
 
 // The new content until it stands in the target's place. Where the file system allows it, the draft
-// has no name while it is written, so that a kill leaves nothing beside the target.
+// has no name while it is written. Its later name is always the same, so that what a kill leaves
+// behind is gone with the next draft.
 class Draft {
   public:
-    explicit Draft(const std::filesystem::path& target) : target_(target.string()) {
+    explicit Draft(const std::filesystem::path& target)
+        : target_(target.string()), name_(target_ + ".new") {
         const std::string folder = target.has_parent_path() ? target.parent_path().string() : ".";
         if (access(OPEN_FILES, X_OK) == 0) {
             fd_ = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
         }
         if (fd_ < 0) {
-            std::string name = target_ + ".XXXXXX";
-            fd_ = mkostemp(name.data(), O_CLOEXEC);
-            name_ = fd_ < 0 ? "" : name;
+            open_named();
         }
     }
     ~Draft() {
-        if (!name_.empty()) {
+        if (named_) {
             unlink(name_.c_str());
         }
         if (fd_ >= 0) {
@@ -55,33 +56,59 @@ class Draft {
     int fd() const { return fd_; }
 
     bool replace_target() {
-        if ((name_.empty() && !take_a_name()) || rename(name_.c_str(), target_.c_str()) != 0) {
-            return false;
+        // Another program may take the name away between the two steps.
+        for (int tries = 0; tries < 100; ++tries) {
+            if (!named_ && !take_name()) {
+                return false;
+            }
+            if (rename(name_.c_str(), target_.c_str()) == 0) {
+                named_ = false;
+                return true;
+            }
+            if (errno != ENOENT || !unnamed_at_first_) {
+                return false;
+            }
+            named_ = false;
         }
-        name_.clear();
-        return true;
+        return false;
     }
 
   private:
     static constexpr const char* OPEN_FILES = "/proc/self/fd";
 
-    bool take_a_name() {
-        const std::string self = std::string(OPEN_FILES) + "/" + std::to_string(fd_);
-        const std::string stem = target_ + "." + std::to_string(getpid()) + "-";
-        for (int i = 0;; ++i) {
-            const std::string name = stem + std::to_string(i);
-            if (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0) {
-                name_ = name;
-                return true;
+    // The lock tells a draft that is being written from one that a kill left behind.
+    void open_named() {
+        unnamed_at_first_ = false;
+        const std::string stem = name_;
+        for (int i = 2; i < 100; name_ = stem + std::to_string(i++)) {
+            fd_ = open(name_.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW, 0600);
+            if (fd_ < 0) {
+                return;
             }
-            if (errno != EEXIST) {
-                return false;
+            if ((flock(fd_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) &&
+                ftruncate(fd_, 0) == 0) {
+                named_ = true;
+                return;
             }
+            close(fd_);
+            fd_ = -1;
         }
     }
 
-    std::string target_;
-    std::string name_;  // empty: none yet, or already the target's
+    bool take_name() {
+        const std::string self = std::string(OPEN_FILES) + "/" + std::to_string(fd_);
+        while (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, name_.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+            if (errno != EEXIST || (unlink(name_.c_str()) != 0 && errno != ENOENT)) {
+                return false;
+            }
+        }
+        named_ = true;
+        return true;
+    }
+
+    std::string target_, name_;
+    bool named_ = false;  // the draft has its name now
+    bool unnamed_at_first_ = true;
     int fd_ = -1;
 };
 

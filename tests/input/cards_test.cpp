@@ -1,4 +1,11 @@
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstring>
 
 #include "input/serial_fixture.h"
 #include "input/serial_snapshot.h"
@@ -178,16 +185,105 @@ TEST_F(CardTest, BytesBehindTheCardOutliveASave) {
     EXPECT_EQ(content(path), too_long);
 }
 
-TEST_F(CardTest, AFailedSaveIsTriedAgain) {
+TEST_F(CardTest, AFailedSaveIsTakenBack) {
     std::filesystem::create_directory(folder / "cards");
     memcard_init_slots((folder / "cards").c_str(), nullptr);
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
     std::filesystem::rename(folder / "cards", folder / "away");
-    EXPECT_EQ(write(100, frame_of(1)), NOT_STORED);
+    EXPECT_EQ(write(100, frame_of(2)), NOT_STORED);
     EXPECT_THAT(memcard_problem(0), HasSubstr("was not saved"));
     std::filesystem::rename(folder / "away", folder / "cards");
+    EXPECT_EQ(write(101, frame_of(3)), GOOD);
     memcard_flush_all();
-    EXPECT_EQ(memcard_last_flush_result(0), MEMCARD_SAVED);
-    EXPECT_EQ(content(folder / "cards/card1.mcd")[100 * 128], char(frame_of(1)[0]));
+    const std::string card = content(folder / "cards/card1.mcd");
+    EXPECT_EQ(card[100 * 128], char(frame_of(1)[0]));
+    EXPECT_EQ(card[101 * 128], char(frame_of(3)[0]));
+}
+
+TEST_F(CardTest, OneProgramAtATimeSaves) {
+    insert();
+    memcard_init_slots("", nullptr);
+    const int other = open(path.c_str(), O_RDWR);  // as another program would
+    ASSERT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+    insert();
+    EXPECT_TRUE(memcard_is_present(0));
+    EXPECT_THAT(memcard_problem(0), HasSubstr("another program is using"));
+    EXPECT_EQ(write(100, frame_of(1)), NOT_STORED);
+
+    // It saves and ends: this program finds another card than it knew.
+    const Bytes theirs = frame_of(2);
+    ASSERT_EQ(pwrite(other, theirs.data(), theirs.size(), 200 * 128), 128);
+    close(other);
+    EXPECT_EQ(write(100, frame_of(1)), NOT_STORED);
+    EXPECT_EQ(packet(SELECT_PORT_1, {0x81, 'S'})[1], 0x08);
+    Bytes found(CARD_SECTOR_BYTES);
+    memcard_read_sector(0, 200, found.data());
+    EXPECT_EQ(found, theirs);
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
+    EXPECT_EQ(content(path).substr(200 * 128, 128), std::string(theirs.begin(), theirs.end()));
+}
+
+TEST_F(CardTest, ACardThatIsPutBackWhileTheGameRunsStays) {
+    insert();
+    const std::string backup = content(path);
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
+    folder.write("backup", backup);
+    std::filesystem::rename(folder / "backup", path);
+    EXPECT_EQ(write(101, frame_of(1)), NOT_STORED);
+    EXPECT_EQ(content(path), backup);
+    std::filesystem::remove(path);  // but one that is taken away is written again
+    EXPECT_EQ(write(101, frame_of(1)), GOOD);
+    EXPECT_EQ(content(path).size(), size_t(CARD_BYTES));
+}
+
+TEST_F(CardTest, WhatIsStoredSurvivesAKill) {
+    uint32_t stored = 0;
+    for (int kill_number = 0; kill_number < 20; ++kill_number) {
+        int told[2];
+        ASSERT_EQ(pipe(told), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            insert();
+            for (uint32_t n = stored + 1;; ++n) {
+                Bytes frame = frame_of(0);
+                std::memcpy(frame.data(), &n, sizeof n);
+                if (memcard_write_sector(0, 100 + n % 2, frame.data()) != 0 ||
+                    memcard_flush(0) != MEMCARD_SAVED ||
+                    ::write(told[1], &n, sizeof n) != sizeof n) {
+                    _exit(1);
+                }
+            }
+        }
+        close(told[1]);
+        ASSERT_EQ(read(told[0], &stored, sizeof stored), ssize_t(sizeof stored));
+        usleep(useconds_t(kill_number * 137 % 1000));
+        kill(child, SIGKILL);
+        while (read(told[0], &stored, sizeof stored) == sizeof stored) {
+        }
+        close(told[0]);
+        waitpid(child, nullptr, 0);
+        uint32_t found;
+        std::memcpy(&found, content(path).data() + (100 + stored % 2) * 128, sizeof found);
+        EXPECT_GE(found, stored);
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 2);
+    }
+}
+
+TEST_F(CardTest, AnAdaptersHeaderStays) {
+    insert();
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
+    const std::string header(3904, 'h');
+    folder.write("card1.mcd", header + content(path));
+    insert();
+    Bytes frame(CARD_SECTOR_BYTES);
+    memcard_read_sector(0, 100, frame.data());
+    EXPECT_EQ(frame, frame_of(1));
+    EXPECT_EQ(write(101, frame_of(2)), GOOD);
+    EXPECT_EQ(content(path).substr(0, header.size()), header);
+    EXPECT_EQ(content(path)[header.size() + 101 * 128], char(frame_of(2)[0]));
+    MemcardSummary summary;
+    memcard_summary_path(path.c_str(), &summary);
+    EXPECT_TRUE(summary.formatted);
 }
 
 TEST_F(CardTest, CardsMoveOnlyWhereNoneIs) {

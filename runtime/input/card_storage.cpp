@@ -1,0 +1,240 @@
+#include "input/card_storage.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "support/replace_file.h"
+
+namespace {
+
+constexpr uint64_t EXTENSION_LIMIT = CARD_BYTES;
+
+bool same_moment(const timespec& a, const timespec& b) {
+    return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
+}
+
+bool begins_like_a_card(const uint8_t* frame) {
+    uint8_t sum = 0;
+    for (int i = 0; i < CARD_SECTOR_BYTES; ++i) {
+        sum ^= frame[i];
+    }
+    return frame[0] == 'M' && frame[1] == 'C' && sum == 0;
+}
+
+}  // namespace
+
+uint64_t card_image_offset(uint64_t file_size,
+                           const std::function<bool(uint64_t, void*, size_t)>& read) {
+    uint8_t frame[CARD_SECTOR_BYTES];
+    if (file_size <= CARD_BYTES || file_size > CARD_BYTES + EXTENSION_LIMIT ||
+        !read(0, frame, sizeof frame) || (frame[0] == 'M' && frame[1] == 'C')) {
+        return 0;
+    }
+    const uint64_t header = file_size - CARD_BYTES;
+    return read(header, frame, sizeof frame) && begins_like_a_card(frame) ? header : 0;
+}
+
+// Writes follow each other faster than a disk takes them: whatever came while it was busy goes with
+// the next turn.
+class CardStorage::DiskThread {
+  public:
+    explicit DiskThread(int fd) : fd_(fd), thread_([this] { run(); }) {}
+    ~DiskThread() {
+        {
+            const std::lock_guard lock(mutex_);
+            ending_ = true;
+        }
+        wake_.notify_one();
+        thread_.join();
+    }
+
+    void begin() {
+        {
+            const std::lock_guard lock(mutex_);
+            wanted_ = true;
+        }
+        wake_.notify_one();
+    }
+    int wait() {
+        std::unique_lock lock(mutex_);
+        idle_.wait(lock, [this] { return !wanted_ && !busy_; });
+        return std::exchange(error_, 0);
+    }
+
+  private:
+    void run() {
+        std::unique_lock lock(mutex_);
+        while (true) {
+            wake_.wait(lock, [this] { return wanted_ || ending_; });
+            if (!wanted_) {
+                return;
+            }
+            wanted_ = false;
+            busy_ = true;
+            lock.unlock();
+            const int error = fdatasync(fd_) == 0 ? 0 : errno;
+            lock.lock();
+            busy_ = false;
+            error_ = error ? error : error_;
+            idle_.notify_all();
+        }
+    }
+
+    const int fd_;
+    std::mutex mutex_;
+    std::condition_variable wake_, idle_;
+    bool wanted_ = false, busy_ = false, ending_ = false;
+    int error_ = 0;
+    std::thread thread_;  // last: it uses all of the above
+};
+
+CardStorage::CardStorage() = default;
+
+CardStorage::~CardStorage() {
+    close();
+}
+
+bool CardStorage::open(const std::string& path) {
+    close();
+    // Opening a pipe that nobody writes to would wait for ever.
+    constexpr int flags = O_CLOEXEC | O_NONBLOCK;
+    int fd = ::open(path.c_str(), O_RDWR | flags);
+    writable_ = fd >= 0;
+    if (fd < 0) {
+        fd = ::open(path.c_str(), O_RDONLY | flags);
+    }
+    struct stat info;
+    if (fd < 0 || fstat(fd, &info) != 0 || !S_ISREG(info.st_mode)) {
+        if (fd >= 0) {
+            ::close(fd);
+        }
+        return false;
+    }
+    path_ = path;
+    fd_ = fd;
+    seen_ = info;
+    return true;
+}
+
+void CardStorage::close() {
+    disk_.reset();
+    if (fd_ >= 0) {
+        ::close(fd_);
+    }
+    fd_ = -1;
+}
+
+bool CardStorage::read_at(uint64_t offset, void* buffer, size_t size) const {
+    char* to = static_cast<char*>(buffer);
+    while (size > 0) {
+        const ssize_t got = pread(fd_, to, size, off_t(offset));
+        if (got < 0 && errno == EINTR) {
+            continue;
+        }
+        if (got <= 0) {
+            return false;
+        }
+        to += got;
+        offset += uint64_t(got);
+        size -= size_t(got);
+    }
+    return true;
+}
+
+void CardStorage::remember() {
+    fstat(fd_, &seen_);
+}
+
+bool CardStorage::read(CardContent& content) {
+    content.header.clear();
+    content.extension.clear();
+    remember();
+    const uint64_t size = uint64_t(seen_.st_size);
+    const auto read = [this](uint64_t offset, void* buffer, size_t bytes) {
+        return read_at(offset, buffer, bytes);
+    };
+    image_offset_ = card_image_offset(size, read);
+    content.header.resize(size_t(image_offset_));
+    if (!read_at(0, content.header.data(), content.header.size()) ||
+        !read_at(image_offset_, content.image.data(), CARD_BYTES)) {
+        return false;
+    }
+    const uint64_t extension = size - image_offset_ - CARD_BYTES;
+    content.extension_lost = extension > EXTENSION_LIMIT;
+    if (!content.extension_lost) {
+        content.extension.resize(size_t(extension));
+        content.extension_lost =
+            !read_at(image_offset_ + CARD_BYTES, content.extension.data(), size_t(extension));
+    }
+    if (content.extension_lost) {
+        content.extension.clear();
+    }
+    return true;
+}
+
+// Some file systems know no locks: the card is ours there.
+bool CardStorage::lock() {
+    return flock(fd_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+CardStorage::State CardStorage::check(const CardImage& image) {
+    struct stat now;
+    if (stat(path_.c_str(), &now) != 0) {
+        return errno == ENOENT || errno == ENOTDIR ? State::GONE : State::UNREACHABLE;
+    }
+    if (fd_ < 0 || now.st_ino != seen_.st_ino || now.st_dev != seen_.st_dev) {
+        return State::CHANGED;
+    }
+    if (!writable_) {
+        return State::PROTECTED;
+    }
+    if (!lock()) {
+        return State::IN_USE;
+    }
+    fstat(fd_, &now);
+    if (now.st_size == seen_.st_size && same_moment(now.st_mtim, seen_.st_mtim)) {
+        return State::OURS;
+    }
+    // Perhaps it was only touched, or copied back as it was.
+    CardImage found;
+    if (!read_at(image_offset_, found.data(), found.size()) || found != image) {
+        return State::CHANGED;
+    }
+    seen_ = now;
+    return State::OURS;
+}
+
+bool CardStorage::write_frame(uint32_t frame, const uint8_t* data, const uint8_t* old) {
+    const off_t offset = off_t(image_offset_ + frame * CARD_SECTOR_BYTES);
+    const ssize_t written = pwrite(fd_, data, CARD_SECTOR_BYTES, offset);
+    if (written == CARD_SECTOR_BYTES) {
+        remember();
+        return true;
+    }
+    const int error = written < 0 ? errno : ENOSPC;
+    if (written > 0 && pwrite(fd_, old, size_t(written), offset) != written) {
+        // Nothing is left to try; the frame's own checksum tells the game.
+    }
+    remember();
+    errno = error;
+    return false;
+}
+
+void CardStorage::carry_to_disk() {
+    if (!disk_) {
+        disk_ = std::make_unique<DiskThread>(fd_);
+    }
+    disk_->begin();
+}
+
+int CardStorage::wait_for_disk() {
+    return disk_ ? disk_->wait() : 0;
+}
