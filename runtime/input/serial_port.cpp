@@ -109,6 +109,9 @@ Answer answer(uint8_t byte) {
 bool process_byte(uint8_t byte) {
     const SioByteTrace trace(byte);
     const Answer got = answer(byte);
+    if (port.device == Device::CONTROLLER) {
+        g_sio_counters.pad_bytes_during_card += uint32_t(sio_card_protocol_active());
+    }
     port.registers.rx = got.byte;
     set_stat(STAT_TX_READY | STAT_RX_FULL | STAT_TX_DONE);
     trace.answered(got.byte, got.acknowledge);
@@ -154,6 +157,10 @@ void byte_is_out() {
     const bool acknowledge = process_byte(sent.byte);
     if (acknowledge) {
         schedule_acknowledge(ACKNOWLEDGE_CYCLES, sent.irq_enable);
+    }
+    if (pace.queued.active) {
+        g_sio_counters.promoted++;
+        g_sio_counters.promoted_during_card += uint32_t(sio_card_protocol_active());
     }
     pace.sending = pace.queued;
     pace.sending_cycles = pace.sending.active ? BYTE_CYCLES : 0;

@@ -170,7 +170,7 @@ bool is_sound(const State& state) {
 void settle(State& state) {
     PadSession& session = state.pad_session;
     session.connector = state.port.connector;
-    if (session.length > session.answer.size() || session.position > session.length) {
+    if (session.length > session.answer.size() || session.position > session.answer.size()) {
         session = {};
     }
     OldCountdown& old = state.port.old_countdown;

@@ -1,4 +1,5 @@
 #include "input/serial_fixture.h"
+#include "input/serial_snapshot.h"
 
 namespace {
 
@@ -42,6 +43,17 @@ TEST_F(PadTest, ByteAndAcknowledgeTakeTheirTime) {
     EXPECT_EQ(stat(), 0x0287);
     EXPECT_EQ(stat(), 0x0287);
     EXPECT_EQ(stat(), 0x0207);  // the line is seen twice
+}
+
+TEST_F(PadTest, AStateTellsOfARefusedCommand) {
+    select(SELECT_PORT_1);
+    send(0x01);
+    send(0x99);
+    Bytes state(sio_snapshot_bytes()), again(state.size());
+    ASSERT_TRUE(sio_snapshot_write(state.data()));
+    ASSERT_TRUE(sio_snapshot_read(state.data(), uint32_t(state.size())));
+    ASSERT_TRUE(sio_snapshot_write(again.data()));
+    EXPECT_EQ(again, state);
 }
 
 TEST_F(PadTest, OneByteWaitsBehindTheOneOnItsWay) {
