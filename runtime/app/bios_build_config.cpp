@@ -2,7 +2,7 @@
 
 #include "app/project_root.h"
 #include "app/runtime_paths.h"
-#include "app/toml_keys.h"
+#include "support/toml_keys.h"
 
 namespace TessaruneV4 {
 

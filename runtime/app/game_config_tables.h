@@ -5,7 +5,7 @@
 #include <set>
 
 #include "app/game_config.h"
-#include "app/toml_keys.h"
+#include "support/toml_keys.h"
 
 namespace TessaruneV4 {
 

@@ -7,7 +7,7 @@
 #include <fstream>
 
 #include "app/runtime_paths.h"
-#include "app/toml_keys.h"
+#include "support/toml_keys.h"
 #include "core/code/function_trace.h"
 #include "core/memory/memory_bus.h"
 #include "support/json_text.h"

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "app/runtime_paths.h"
-#include "app/toml_keys.h"
+#include "support/toml_keys.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_path.h"
 #include "support/checksums.h"

@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "app/runtime_config.h"
-#include "app/toml_keys.h"
+#include "support/toml_keys.h"
 
 namespace TessaruneV4 {
 

@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "app/runtime_paths.h"
-#include "app/toml_keys.h"
+#include "support/toml_keys.h"
 #include "app/user_settings.h"
 #include "app/video_words.h"
 #include "support/ascii.h"

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "app/runtime_config.h"
-#include "app/toml_keys.h"
+#include "support/toml_keys.h"
 
 namespace TessaruneV4 {
 

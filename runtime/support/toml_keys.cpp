@@ -1,4 +1,4 @@
-#include "app/toml_keys.h"
+#include "support/toml_keys.h"
 
 #include <algorithm>
 #include <sstream>
