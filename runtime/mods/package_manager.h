@@ -50,6 +50,7 @@ class ModPackageManager {
     bool developer_mode = false;             // keep features of the developer channel
     std::vector<std::string> scan_warnings;  // one line for each package that was left out
     std::vector<std::string> excluded_package_ids;
+    bool state_loaded = false;  // false: state.toml was not read, and is put aside before saving
 
     // ---- The folder ----
 
@@ -65,7 +66,7 @@ class ModPackageManager {
                          std::string* version, std::string* error);
     bool remove_version(const std::string& package, const std::string& version, std::string* error);
 
-    bool save_state(std::string* error) const;
+    bool save_state(std::string* error);
     bool load_state(std::string* error);  // true also without a file
 
     // `package` is complete only on success.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -37,6 +38,37 @@ std::string effective_option_value(const ModPackage& package, const ModSelection
 
 bool conditions_match(const ModPackage& package, const ModSelection& selection,
                       const std::string& feature, const ModConditions& conditions);
+
+// Where the values of options come from: a selection, or the defaults of the manifest.
+using ModOptionValues = std::function<std::string(const std::string& option)>;
+
+// Whether the options of an ORDERED_INTEGER constraint are in order; `reason` may be null.
+bool constraint_satisfied(const ModPackage& package, const ModConstraint& constraint,
+                          const ModOptionValues& values, std::string* reason);
+
+// Whether all constraints of the package hold; the first that doesn't names its feature and the
+// reason (either may be null). Those of features that are off always hold.
+bool package_constraints_satisfied(const ModPackage& package, const ModSelection& selection,
+                                   std::string* feature, std::string* reason);
+
+// Switches on what the feature needs within its package, and what that needs. On failure the
+// selection is half changed: work on a copy.
+bool apply_feature_requirements(const ModPackage& package, ModSelection& selection,
+                                const std::string& feature, std::string* error);
+
+// Switches off every feature that lacks what it needs, and those that need it.
+void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSelection& selection);
+
+// The version that the selection names, or the highest one; null when it is not installed.
+ModPackageRef find_selected(const std::map<std::string, ModPackageRef>& versions,
+                            const ModSelection& selection);
+
+// What is bound to a resource, else its default inside the package, else `generated`.
+std::filesystem::path effective_resource_path(const ModPackage& package,
+                                              const ModSelection& selection,
+                                              const std::string& feature,
+                                              const std::string& resource,
+                                              const std::filesystem::path& generated);
 
 // "*" or nothing: any version. "^1.2.0": the same major number, and not lower. "<", "<=", ">" and
 // ">=" compare; anything else must be the very same text.

@@ -26,6 +26,7 @@ class SharedBytes {
         : owner_(std::move(owner)), data_(data), size_(size) {}
 
     explicit operator bool() const { return owner_ != nullptr; }
+    const std::shared_ptr<const void>& owner() const { return owner_; }
     const uint8_t* data() const { return data_; }
     size_t size() const { return size_; }
     bool empty() const { return size_ == 0; }

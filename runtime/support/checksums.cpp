@@ -122,6 +122,12 @@ void psx_sha256_final(PsxSha256* context, uint8_t digest[PSX_SHA256_BYTES]) {
 }
 
 void psx_sha256_compute(const void* data, uint64_t size, uint8_t digest[PSX_SHA256_BYTES]) {
+    // The library is several times faster, but takes longer to get going.
+    constexpr uint64_t worth_the_library = 16384;
+    if (size >= worth_the_library &&
+        EVP_Digest(data, size, digest, nullptr, EVP_sha256(), nullptr) == 1) {
+        return;
+    }
     PsxSha256 context;
     psx_sha256_init(&context);
     psx_sha256_update(&context, data, size);

@@ -95,6 +95,17 @@ bool TomlTable::has(const char* key) const {
     return find_value(node_, key) != nullptr;
 }
 
+std::vector<std::string> TomlTable::keys() const {
+    std::vector<std::string> keys;
+    if (node_) {
+        for (const auto& [key, value] : as_value(node_)->as_table()) {
+            keys.push_back(key);
+        }
+    }
+    std::sort(keys.begin(), keys.end());
+    return keys;
+}
+
 TomlTable TomlTable::table(const char* key) const {
     const toml::value* value = find_value(node_, key);
     if (value) {
@@ -161,6 +172,11 @@ std::vector<TomlTable> TomlTable::required_tables(const char* key) const {
 bool TomlTable::is_true(const char* key) const {
     const toml::value* value = find_value(node_, key);
     return value && value->is_boolean() && value->as_boolean();
+}
+
+bool TomlTable::is_boolean(const char* key) const {
+    const toml::value* value = find_value(node_, key);
+    return value && value->is_boolean();
 }
 
 bool TomlTable::is_text(const char* key) const {
@@ -247,20 +263,23 @@ bool parse_word(std::string_view text, const std::vector<TomlWord>& words, int& 
     return false;
 }
 
-TomlFile::TomlFile(const std::filesystem::path& path) {
+TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
+    if (name.empty()) {
+        name = path.string();
+    }
     const FileReader file(path);
     std::string text(file.size(), '\0');
     if (!file.is_open() || !file.read_at(0, text.data(), text.size())) {
-        config_error("{} cannot be read", path.string());
+        config_error("{} cannot be read", name);
     }
     if (nests_too_deeply(text)) {
-        config_error("TOML syntax error in {}: too many open brackets", path.string());
+        config_error("TOML syntax error in {}: too many open brackets", name);
     }
     try {
         std::istringstream stream(text);
-        document_ = std::make_shared<const toml::value>(toml::parse(stream, path.string()));
+        document_ = std::make_shared<const toml::value>(toml::parse(stream, name));
     } catch (const toml::syntax_error& error) {
-        config_error("TOML syntax error in {}: {}", path.string(), error.what());
+        config_error("TOML syntax error in {}: {}", name, error.what());
     }
 }
 

@@ -36,6 +36,7 @@ class TomlTable {
     TomlTable() = default;  // a table that is absent: it has no keys
     explicit operator bool() const { return node_ != nullptr; }
     bool has(const char* key) const;
+    std::vector<std::string> keys() const;  // sorted
 
     TomlTable table(const char* key) const;
     std::vector<TomlTable> tables(const char* key) const;  // an array of tables
@@ -54,6 +55,7 @@ class TomlTable {
     std::vector<TomlTable> required_tables(const char* key) const;
 
     bool is_true(const char* key) const;
+    bool is_boolean(const char* key) const;
     bool is_text(const char* key) const;
     bool is_integer(const char* key) const;
     bool is_number(const char* key) const;
@@ -82,8 +84,9 @@ class TomlTable {
 // Owns what its tables refer to.
 class TomlFile {
   public:
-    // Throws "TOML syntax error in ..." for a file that is not TOML.
-    explicit TomlFile(const std::filesystem::path& path);
+    // Throws "TOML syntax error in ..." for a file that is not TOML. Messages call the file `name`,
+    // or by its path without one.
+    explicit TomlFile(const std::filesystem::path& path, std::string name = {});
     TomlTable root() const { return TomlTable(document_.get()); }
 
   private:

@@ -1,0 +1,291 @@
+#include "mods/donor_media.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <stdexcept>
+
+#include "cdrom/disc_image.h"
+#include "mods/manifest_values.h"
+#include "mods/payloads.h"
+#include "support/ascii.h"
+#include "support/bytes.h"
+#include "support/file_reader.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+constexpr uint64_t MOST_BYTES = 0x20000000;
+constexpr uint64_t MOST_CARTRIDGE_BYTES = 0x4000000;
+constexpr uint32_t MODE2_BYTES = 2336;  // a raw sector without sync and header
+constexpr uint64_t MOST_MODE2_BYTES = 450000ull * MODE2_BYTES;
+constexpr uint32_t VOLUME_SECTOR = 16;
+constexpr uint32_t FEWEST_SECTORS = VOLUME_SECTOR + 1;
+constexpr uint32_t USER_DATA = 8;  // behind the subheader of a mode 2 sector
+constexpr uint8_t FORM_2 = 0x20;   // in its submode byte
+constexpr uint32_t MOST_NESTED_FILE_BYTES = 16 << 20;
+
+[[noreturn]] void refuse(const char* reason) {
+    throw std::runtime_error(reason);
+}
+
+void demand(bool holds, const char* reason) {
+    if (!holds) {
+        refuse(reason);
+    }
+}
+
+std::vector<uint8_t> read_whole_file(const std::filesystem::path& path, uint64_t size) {
+    const FileReader file(path);
+    demand(file.is_open() && file.size() == size, "donor file size does not match");
+    std::vector<uint8_t> bytes(size);
+    demand(file.read_at(0, bytes.data(), bytes.size()), "cannot read complete donor file");
+    return bytes;
+}
+
+// Dumps come in the order of the cartridge, with the bytes of each half-word swapped, or with
+// those of each word reversed. The first word tells.
+std::vector<uint8_t> read_cartridge(const std::filesystem::path& path, uint64_t size) {
+    demand(size > 63 && size <= MOST_CARTRIDGE_BYTES && size % 4 == 0, "invalid N64 ROM size");
+    std::vector<uint8_t> bytes = read_whole_file(path, size);
+    const uint32_t first = load_le<uint32_t>(bytes.data());
+    if (first == 0x40123780) {
+        return bytes;
+    }
+    const bool halves = first == 0x12408037;
+    demand(halves || first == 0x80371240, "unrecognized N64 ROM byte order");
+    const size_t unit = halves ? 2 : 4;
+    for (size_t at = 0; at < bytes.size(); at += unit) {
+        std::reverse(bytes.begin() + ptrdiff_t(at), bytes.begin() + ptrdiff_t(at + unit));
+    }
+    return bytes;
+}
+
+// ---- Discs ------------------------------------------------------------------------------------
+
+uint32_t data_track_sectors(const PS1::ISOReader& disc) {
+    return disc.TrackCount() >= 2 ? disc.TrackPregapLBA(2) : disc.GetSectorCount();
+}
+
+bool begins_with_data(const PS1::ISOReader& disc) {
+    return !disc.TrackIsAudio(1) && disc.TrackStartLBA(1) == 0;
+}
+
+bool is_volume(const uint8_t* sector) {
+    static constexpr uint8_t block_size[4] = {0, 8, 8, 0};  // 2048 in both byte orders
+    return std::memcmp(sector, "\1CD001\1", 7) == 0 &&
+           std::memcmp(sector + 128, block_size, sizeof block_size) == 0;
+}
+
+// The volume's size stands there in both byte orders, and covers the data track.
+bool volume_covers(const uint8_t* sector, uint32_t sectors) {
+    const uint32_t little = load_le<uint32_t>(sector + 80);
+    return little == __builtin_bswap32(load_le<uint32_t>(sector + 84)) && little >= sectors;
+}
+
+void read_user_sector(PS1::ISOReader& disc, uint32_t lba, uint8_t* out) {
+    uint8_t raw[PS1::kRawSectorBytes];
+    if (!disc.ReadRawSector(lba, raw)) {
+        demand(disc.ReadSector(lba, out), "cannot read donor volume sector");
+        return;
+    }
+    const uint8_t mode = raw[15];
+    demand(mode == 1 || mode == 2, "donor volume contains a non-data sector");
+    std::memcpy(out, raw + (mode == 1 ? 16 : 24), PS1::kSectorBytes);
+}
+
+std::vector<uint8_t> read_user_data(PS1::ISOReader& disc, uint64_t size) {
+    uint8_t volume[PS1::kSectorBytes];
+    read_user_sector(disc, VOLUME_SECTOR, volume);
+    demand(is_volume(volume), "donor disc is not a 2048-byte ISO9660 volume");
+    const uint32_t sectors = data_track_sectors(disc);
+    demand(begins_with_data(disc) && volume_covers(volume, sectors) && sectors >= FEWEST_SECTORS &&
+               uint64_t(sectors) * PS1::kSectorBytes == size,
+           "donor data-track size does not match");
+    std::vector<uint8_t> bytes(size);
+    for (uint32_t lba = 0; lba < sectors; lba++) {
+        read_user_sector(disc, lba, &bytes[size_t(lba) * PS1::kSectorBytes]);
+    }
+    return bytes;
+}
+
+std::vector<uint8_t> read_mode2_data(PS1::ISOReader& disc, uint64_t size) {
+    const uint32_t sectors = data_track_sectors(disc);
+    demand(begins_with_data(disc) && sectors >= FEWEST_SECTORS &&
+               uint64_t(sectors) * MODE2_BYTES == size,
+           "Mode-2 donor data-track size does not match");
+    std::vector<uint8_t> bytes(size);
+    for (uint32_t lba = 0; lba < sectors; lba++) {
+        uint8_t raw[PS1::kRawSectorBytes];
+        demand(
+            disc.ReadRawSector(lba, raw) && raw[15] == 2 && std::memcmp(raw + 16, raw + 20, 4) == 0,
+            "donor requires raw Mode-2 sectors (BIN/CUE or raw ISO); cooked ISO loses XA media");
+        std::memcpy(&bytes[size_t(lba) * MODE2_BYTES], raw + 16, MODE2_BYTES);
+    }
+    const uint8_t* volume = &bytes[VOLUME_SECTOR * MODE2_BYTES + USER_DATA];
+    demand(is_volume(volume) && volume_covers(volume, sectors),
+           "Mode-2 donor has an invalid ISO9660 volume");
+    return bytes;
+}
+
+std::vector<uint8_t> read_media(const std::filesystem::path& path, const std::string& kind,
+                                uint64_t size, std::vector<std::filesystem::path>& files) {
+    if (kind == "file") {
+        return read_whole_file(path, size);
+    }
+    if (kind == "n64-rom") {
+        return read_cartridge(path, size);
+    }
+    const bool mode2 = kind == "psx-mode2";
+    demand(mode2 || kind == "psx-disc", "unsupported donor media format");
+    PS1::ISOReader disc;
+    demand(disc.Open(path), mode2 ? "cannot open Mode-2 donor disc" : "cannot open donor disc");
+    files.push_back(disc.GetBinPath());
+    return mode2 ? read_mode2_data(disc, size) : read_user_data(disc, size);
+}
+
+// ---- Files of a mode 2 donor --------------------------------------------------------------------
+
+struct Extent {
+    uint32_t sector;
+    uint32_t size;
+    bool is_folder;
+};
+
+const uint8_t* sector_of(const ModMode2Disc& disc, uint32_t sector) {
+    return disc.data + size_t(sector) * MODE2_BYTES;
+}
+
+uint32_t sectors_for(uint32_t size) {
+    return size / PS1::kSectorBytes + (size % PS1::kSectorBytes != 0);
+}
+
+bool lies_inside(const ModMode2Disc& disc, const Extent& extent) {
+    const uint64_t sectors = disc.size / MODE2_BYTES;
+    return extent.size != 0 && extent.sector + uint64_t(sectors_for(extent.size)) <= sectors;
+}
+
+bool same_in_both_orders(const uint8_t* field) {
+    return load_le<uint32_t>(field) == __builtin_bswap32(load_le<uint32_t>(field + 4));
+}
+
+// The entry of this name in one sector of a folder. False: the folder is damaged; `found` tells
+// whether the entry was there.
+bool search_sector(const uint8_t* records, uint32_t bytes, const std::string& name, Extent& entry,
+                   bool& found) {
+    for (uint32_t at = 0; at < bytes && records[at] != 0; at += records[at]) {
+        const uint8_t* record = records + at;
+        const uint32_t length = record[0];
+        if (length < 34 || length > bytes - at || record[32] > length - 33) {
+            return false;
+        }
+        const std::string_view stored(reinterpret_cast<const char*>(record + 33), record[32]);
+        if (ascii_upper(stored.substr(0, stored.find(';'))) != name) {
+            continue;
+        }
+        entry = {load_le<uint32_t>(record + 2), load_le<uint32_t>(record + 10),
+                 (record[25] & 2) != 0};
+        found = true;
+        return same_in_both_orders(record + 2) && same_in_both_orders(record + 10);
+    }
+    return true;
+}
+
+bool find_in_folder(const ModMode2Disc& disc, const std::string& name, Extent& entry) {
+    const Extent folder = entry;
+    if (!folder.is_folder || !lies_inside(disc, folder) || folder.size > MOST_NESTED_FILE_BYTES) {
+        return false;
+    }
+    bool found = false;
+    for (uint32_t done = 0; done < folder.size && !found; done += PS1::kSectorBytes) {
+        const uint8_t* sector = sector_of(disc, folder.sector + done / PS1::kSectorBytes);
+        const uint32_t bytes = std::min(folder.size - done, PS1::kSectorBytes);
+        if ((sector[2] & FORM_2) || !search_sector(sector + USER_DATA, bytes, name, entry, found)) {
+            return false;
+        }
+    }
+    return found;
+}
+
+}  // namespace
+
+bool load_mod_media(const std::filesystem::path& path, const std::string& kind, uint64_t size,
+                    const std::string& sha256, SharedBytes* bytes, std::string* error) {
+    *bytes = {};
+    if (error) {
+        error->clear();
+    }
+    const uint64_t most = kind == "psx-mode2" ? MOST_MODE2_BYTES : MOST_BYTES;
+    if (size == 0 || size > most || !valid_sha256_text(sha256)) {
+        return mod_failure(error, "invalid donor size or SHA-256");
+    }
+    const PayloadMaker make = [&](Payload& made, std::vector<std::filesystem::path>& files,
+                                  std::string* reason) {
+        try {
+            std::vector<uint8_t> media = read_media(path, kind, size, files);
+            made.sha256 = fingerprint_bytes(media.data(), media.size());
+            demand(made.sha256 == sha256, "donor SHA-256 does not match");
+            made.bytes = SharedBytes(std::move(media));
+            return true;
+        } catch (const std::exception& fault) {
+            return mod_failure(reason, fault.what());
+        }
+    };
+    const std::string key =
+        kind + "\n" + std::to_string(size) + "\n" + sha256 + "\n" + path.string();
+    Payload payload;
+    if (!cached_payload(key, path, make, payload, error)) {
+        return false;
+    }
+    *bytes = payload.bytes;
+    return true;
+}
+
+bool ModMode2Disc::find(std::string_view path, uint32_t* sector, uint32_t* file_size) const {
+    if (!data || size < FEWEST_SECTORS * MODE2_BYTES || size % MODE2_BYTES != 0) {
+        return false;
+    }
+    const uint8_t* volume = sector_of(*this, VOLUME_SECTOR) + USER_DATA;
+    if (std::memcmp(volume, "\1CD001\1", 7) != 0) {
+        return false;
+    }
+    Extent entry = {load_le<uint32_t>(volume + 158), load_le<uint32_t>(volume + 166), true};
+    while (!path.empty()) {
+        const size_t end = std::min(path.find_first_of("/\\"), path.size());
+        const std::string name = ascii_upper(path.substr(0, end));
+        path.remove_prefix(std::min(end + 1, path.size()));
+        if (name.empty()) {
+            continue;
+        }
+        if (name == "." || name == ".." || !find_in_folder(*this, name, entry)) {
+            return false;
+        }
+    }
+    if (entry.is_folder || !lies_inside(*this, entry)) {
+        return false;
+    }
+    *sector = entry.sector;
+    *file_size = entry.size;
+    return true;
+}
+
+bool ModMode2Disc::read(std::string_view path, std::vector<uint8_t>* bytes) const {
+    bytes->clear();
+    uint32_t first = 0, file_size = 0;
+    if (!find(path, &first, &file_size) || file_size > MOST_NESTED_FILE_BYTES) {
+        return false;
+    }
+    for (uint32_t done = 0; done < file_size; done += PS1::kSectorBytes) {
+        const uint8_t* sector = sector_of(*this, first + done / PS1::kSectorBytes);
+        if (sector[2] & FORM_2) {
+            bytes->clear();
+            return false;
+        }
+        const uint8_t* from = sector + USER_DATA;
+        bytes->insert(bytes->end(), from, from + std::min(file_size - done, PS1::kSectorBytes));
+    }
+    return true;
+}
+
+}  // namespace TessaruneV4

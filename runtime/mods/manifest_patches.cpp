@@ -1,0 +1,223 @@
+// [[patch]]: guarded writes to the executable or the disc. A patch says which bytes it expects and
+// what takes their place: the same number of bytes, the value of an option, or several pieces.
+#include <algorithm>
+
+#include "mods/manifest_reader.h"
+#include "mods/manifest_values.h"
+#include "support/bytes.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+constexpr size_t PAIR_BYTES = 8;  // a LUI and the ORI after it
+
+// LUI and ORI that load a constant into one register: only their immediates may change.
+bool is_linked_pair(const std::vector<uint8_t>& bytes, size_t offset) {
+    const uint32_t lui = load_le<uint32_t>(&bytes[offset]);
+    const uint32_t ori = load_le<uint32_t>(&bytes[offset + 4]);
+    const uint32_t target = lui >> 16 & 31;
+    return lui >> 26 == 0x0F && (lui >> 21 & 31) == 0 && target != 0 && ori >> 26 == 0x0D &&
+           (ori >> 21 & 31) == target && (ori >> 16 & 31) == target;
+}
+
+// Whether every value of the option, with the addend, can be encoded.
+bool range_fits(const ModOption& option, int64_t addend, ModValueEncoding encoding) {
+    int64_t low = 0, high = 0;
+    return !__builtin_add_overflow(option.min, addend, &low) &&
+           !__builtin_add_overflow(option.max, addend, &high) && low >= 0 &&
+           high <= value_encoding_max(encoding);
+}
+
+bool fits_guard(const ModPatch& patch, int64_t offset, size_t width) {
+    const size_t guard = patch.expected.size();
+    return uint64_t(offset) <= guard && guard - size_t(offset) >= width;
+}
+
+void read_place(const TomlTable& entry, ModPatch& patch) {
+    const std::string target = entry.required_text("target");
+    if (target == "main_exe") {
+        patch.target = ModPatchTarget::MAIN_EXE;
+        patch.address = entry.required_integer("address");
+        demand(patch.address >= 0, "patch address is negative");
+        return;
+    }
+    demand(target == "disc" || target == "disc_raw" || target == "disc_user",
+           "patch target must be main_exe, disc_raw, or disc_user");
+    patch.target = target == "disc_user" ? ModPatchTarget::DISC_USER : ModPatchTarget::DISC_RAW;
+    patch.address = entry.required_integer("offset");
+    demand(patch.address >= 0, "patch offset is negative");
+}
+
+// A patch of the disc stays in one sector, which is how the drive applies it.
+void check_place(const ModPatch& patch) {
+    const uint64_t size = patch.expected.size(), address = uint64_t(patch.address);
+    if (patch.target == ModPatchTarget::MAIN_EXE) {
+        demand(address <= UINT32_MAX && address + size <= uint64_t(1) << 32,
+               "main_exe patch exceeds 32-bit guest address space");
+        return;
+    }
+    const uint64_t sector = patch.target == ModPatchTarget::DISC_RAW ? 2352 : 2048;
+    demand(address % sector + size <= sector, "disc patch may not cross a sector boundary");
+    demand(address / sector <= UINT32_MAX, "disc patch LBA exceeds runtime index range");
+}
+
+void read_option_form(const TomlTable& entry, const ModPackage& package, ModPatch& patch) {
+    demand_format(package, 2, "replace_from requires format_version 2");
+    const TomlTable from = entry.table("replace_from");
+    refuse_unknown_fields(from, {"option", "encoding", "offset", "addend", "omit_when_default"},
+                          "replace_from has unknown field: ");
+    patch.replace_option = from.required_text("option");
+    const std::string encoding = from.required_text("encoding");
+    patch.replace_offset = lenient_integer(from, "offset", 0);
+    demand(patch.replace_offset >= 0, "replace_from offset must not be negative");
+    patch.replace_addend = lenient_integer(from, "addend", 0);
+    patch.omit_when_default = from.is_true("omit_when_default");
+    demand(parse_value_encoding(encoding, patch.replace_encoding),
+           "replace_from encoding is unsupported");
+    const bool is_pair = patch.replace_encoding == ModValueEncoding::MIPS_LUI_ORI_U32;
+    if (is_pair || patch.omit_when_default) {
+        demand_format(package, 3,
+                      "typed MIPS encodings and omit_when_default require format_version 3");
+    }
+    const ModOption* option = find_integer_option(package, patch.feature, patch.replace_option);
+    demand(option, "replace_from must reference a same-feature integer option");
+    demand(fits_guard(patch, patch.replace_offset, value_encoding_width(patch.replace_encoding)),
+           "replace_from value exceeds expected byte range");
+    demand(range_fits(*option, patch.replace_addend, patch.replace_encoding),
+           "replace_from option range/addend does not fit encoding");
+    if (is_pair) {
+        demand(patch.target == ModPatchTarget::MAIN_EXE && patch.expected.size() == PAIR_BYTES &&
+                   patch.replace_offset == 0 && patch.replace_addend == 0 && patch.address % 4 == 0,
+               "typed MIPS LUI/ORI encoding requires one aligned complete main_exe instruction "
+               "pair at offset zero without an addend");
+        demand(is_linked_pair(patch.expected, 0),
+               "typed MIPS encoding guard is not a linked LUI/ORI register pair");
+    }
+}
+
+ModPatchField read_field(const TomlTable& entry, const ModPackage& package, const ModPatch& patch) {
+    refuse_unknown_fields(entry, {"replace", "option", "offset", "encoding", "addend"},
+                          "sparse patch field has unknown field: ");
+    ModPatchField field;
+    field.offset = lenient_integer(entry, "offset", 0);
+    demand(field.offset >= 0, "sparse patch field offset must not be negative");
+    const bool computed = entry.has("option") || entry.has("encoding") || entry.has("addend");
+    demand(entry.has("replace") != computed,
+           "sparse patch field requires exactly one of literal replace or option encoding");
+    if (!computed) {
+        demand(parse_hex_bytes(entry.required_text("replace"), field.replace) &&
+                   !field.replace.empty(),
+               "sparse patch literal field must be non-empty hex");
+        return field;
+    }
+    demand(entry.has("option") && entry.has("encoding"),
+           "sparse dynamic field requires option and encoding");
+    field.option = entry.required_text("option");
+    demand(parse_value_encoding(entry.required_text("encoding"), field.encoding),
+           "sparse dynamic field encoding is unsupported");
+    field.addend = lenient_integer(entry, "addend", 0);
+    const ModOption* option = find_integer_option(package, patch.feature, field.option);
+    demand(option, "sparse dynamic field must reference a same-feature integer option");
+    demand(range_fits(*option, field.addend, field.encoding),
+           "sparse dynamic field option range/addend does not fit encoding");
+    if (field.encoding == ModValueEncoding::MIPS_LUI_ORI_U32) {
+        demand(field.addend == 0 && patch.target == ModPatchTarget::MAIN_EXE &&
+                   (uint64_t(patch.address) + uint64_t(field.offset)) % 4 == 0 &&
+                   fits_guard(patch, field.offset, PAIR_BYTES) &&
+                   is_linked_pair(patch.expected, size_t(field.offset)),
+               "sparse typed MIPS field requires an aligned linked main_exe LUI/ORI guard without "
+               "an addend");
+    }
+    return field;
+}
+
+void read_sparse_form(const TomlTable& entry, const ModPackage& package, ModPatch& patch) {
+    demand_format(package, 4, "sparse patch fields require format_version 4");
+    const std::vector<TomlTable> fields = entry.tables("fields");
+    demand(!fields.empty(), "sparse patch fields must not be empty");
+    std::vector<bool> taken(patch.expected.size());
+    const auto take_bytes = [&](size_t offset, size_t count) {
+        for (size_t i = offset; i < offset + count; i++) {
+            demand(!taken[i], "sparse patch fields overlap");
+            taken[i] = true;
+        }
+    };
+    for (const TomlTable& table : fields) {
+        const ModPatchField field = read_field(table, package, patch);
+        const size_t offset = size_t(field.offset);
+        const size_t width =
+            field.replace.empty() ? value_encoding_width(field.encoding) : field.replace.size();
+        demand(fits_guard(patch, field.offset, width), "sparse patch field exceeds expected guard");
+        if (field.replace.empty() && field.encoding == ModValueEncoding::MIPS_LUI_ORI_U32) {
+            take_bytes(offset, 2);  // the immediates; the rest of the pair stays
+            take_bytes(offset + 4, 2);
+        } else {
+            take_bytes(offset, width);
+        }
+        patch.fields.push_back(field);
+    }
+}
+
+void read_replacement(const TomlTable& entry, const ModPackage& package, ModPatch& patch) {
+    demand(entry.has("replace") + entry.has("replace_from") + entry.has("fields") == 1,
+           "patch requires exactly one of replace, replace_from, or fields");
+    if (entry.has("replace_from")) {
+        read_option_form(entry, package, patch);
+    } else if (entry.has("fields")) {
+        read_sparse_form(entry, package, patch);
+    } else {
+        demand(parse_hex_bytes(entry.required_text("replace"), patch.replace) &&
+                   patch.replace.size() == patch.expected.size(),
+               "patch expected/replace must be equal-length non-empty hex");
+    }
+}
+
+void read_integer_condition(const TomlTable& entry, const ModPackage& package, ModPatch& patch) {
+    if (!entry.has("when_integer")) {
+        return;
+    }
+    demand_format(package, 4, "when_integer requires format_version 4");
+    const TomlTable when = entry.table("when_integer");
+    refuse_unknown_fields(when, {"option", "op", "value"}, "when_integer has unknown field: ");
+    patch.has_when_integer = true;
+    patch.when_integer_option = when.required_text("option");
+    const std::string word = when.required_text("op");
+    int op = 0;
+    demand(parse_word(word, {{"eq", 0}, {"ne", 1}, {"lt", 2}, {"le", 3}, {"gt", 4}, {"ge", 5}}, op),
+           "when_integer op must be eq, ne, lt, le, gt, or ge");
+    patch.when_integer_op = ModIntegerPredicateOp(op);
+    patch.when_integer_value = when.required_integer("value");
+    const ModOption* option =
+        find_integer_option(package, patch.feature, patch.when_integer_option);
+    demand(option, "when_integer must reference a same-feature integer option");
+    demand(patch.when_integer_value >= option->min && patch.when_integer_value <= option->max,
+           "when_integer value is outside option bounds");
+    if (patch.when_integer_op <= ModIntegerPredicateOp::NE) {
+        demand(valid_option_value(*option, std::to_string(patch.when_integer_value)),
+               "when_integer equality value is not selectable");
+    }
+}
+
+}  // namespace
+
+void read_manifest_patches(const TomlTable& manifest, ModPackage& package) {
+    int64_t index = 0;
+    for (const TomlTable& entry : manifest.tables("patch")) {
+        ModPatch patch;
+        patch.feature = owning_feature(entry, package);
+        demand(find_feature(package, patch.feature), "patch references unknown feature");
+        read_place(entry, patch);
+        demand(parse_hex_bytes(entry.required_text("expected"), patch.expected) &&
+                   !patch.expected.empty(),
+               "patch expected must be non-empty hex");
+        read_replacement(entry, package, patch);
+        check_place(patch);
+        patch.order = lenient_integer(entry, "order", index++);
+        patch.conditions = read_conditions(entry, package, patch.feature, "patch");
+        read_integer_condition(entry, package, patch);
+        package.patches.push_back(std::move(patch));
+    }
+}
+
+}  // namespace TessaruneV4

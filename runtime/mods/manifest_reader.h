@@ -1,0 +1,52 @@
+// The sections of manifest.toml, read one after the other: each step may look up what the steps
+// before it found. They throw std::exception with a text for the player; the first fault ends the
+// reading. For the files of this folder only.
+#pragma once
+
+#include <initializer_list>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "mods/package.h"
+#include "support/toml_keys.h"
+
+namespace TessaruneV4 {
+
+void read_manifest_patches(const TomlTable& manifest, ModPackage& package);
+void read_manifest_overlays(const TomlTable& manifest, ModPackage& package);
+void read_manifest_plugins(const TomlTable& manifest, ModPackage& package);
+void read_manifest_derived_discs(const TomlTable& manifest, ModPackage& package);
+
+// ---- Shared by all sections ----
+
+inline void demand(bool holds, const char* message) {
+    if (!holds) {
+        throw std::runtime_error(message);
+    }
+}
+
+inline void demand_format(const ModPackage& package, int version, const char* message) {
+    demand(package.format_version >= version, message);
+}
+
+// Values of any other type count as absent.
+std::string lenient_text(const TomlTable& table, const char* key, const char* fallback = "");
+int64_t lenient_integer(const TomlTable& table, const char* key, int64_t fallback);
+
+// The feature that an entry belongs to; the legacy feature owns all entries of its package.
+std::string owning_feature(const TomlTable& entry, const ModPackage& package);
+
+// The integer option of this feature, or null.
+const ModOption* find_integer_option(const ModPackage& package, std::string_view feature,
+                                     std::string_view option);
+
+// `when_option` with `when_value`, and the table `when`. `kind` begins the messages.
+ModConditions read_conditions(const TomlTable& entry, const ModPackage& package,
+                              const std::string& feature, const std::string& kind);
+
+// `message` is followed by the name of the field.
+void refuse_unknown_fields(const TomlTable& table, std::initializer_list<std::string_view> known,
+                           const char* message);
+
+}  // namespace TessaruneV4

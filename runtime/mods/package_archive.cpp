@@ -1,0 +1,270 @@
+// Installing a package from an archive: everything is unpacked and checked beside the catalog, and
+// moves into it in one step. Archives come from anywhere, so each number in them is checked against
+// the file before it is used.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <stdexcept>
+
+#include "mods/inflate.h"
+#include "mods/manifest_values.h"
+#include "mods/package_catalog.h"
+#include "mods/package_manager.h"
+#include "support/bytes.h"
+#include "support/checksums.h"
+#include "support/replace_file.h"
+
+namespace TessaruneV4 {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t MOST_ENTRIES = 4096;
+constexpr uint64_t MOST_UNPACKED_BYTES = 0x10000000;
+constexpr size_t LONGEST_COMMENT = 65535;
+
+constexpr uint32_t END_SIGNATURE = 0x06054B50, END_BYTES = 22;
+constexpr uint32_t CENTRAL_SIGNATURE = 0x02014B50, CENTRAL_BYTES = 46;
+constexpr uint32_t LOCAL_SIGNATURE = 0x04034B50, LOCAL_BYTES = 30;
+
+enum : uint16_t { STORED = 0, DEFLATED = 8 };
+
+struct ZipEntry {
+    std::string name;
+    uint16_t method;
+    uint32_t crc32;
+    uint32_t compressed_size;
+    uint32_t uncompressed_size;
+    uint32_t local_header_offset;
+    bool directory;
+};
+
+void demand(bool holds, const std::string& reason) {
+    if (!holds) {
+        throw std::runtime_error(reason);
+    }
+}
+
+void demand(const std::error_code& code, const char* step) {
+    if (code) {
+        throw std::runtime_error(step + code.message());
+    }
+}
+
+uint16_t half_at(const std::vector<uint8_t>& archive, size_t offset) {
+    return load_le<uint16_t>(&archive[offset]);
+}
+uint32_t word_at(const std::vector<uint8_t>& archive, size_t offset) {
+    return load_le<uint32_t>(&archive[offset]);
+}
+
+bool has_record(const std::vector<uint8_t>& archive, uint64_t offset, uint32_t size,
+                uint32_t signature) {
+    return offset + size <= archive.size() && word_at(archive, size_t(offset)) == signature;
+}
+
+// The record that ends the archive, but for a comment of any length.
+size_t find_end_record(const std::vector<uint8_t>& archive) {
+    demand(archive.size() >= END_BYTES, "not a ZIP archive");
+    const size_t last = archive.size() - END_BYTES;
+    for (size_t comment = 0; comment <= std::min(last, LONGEST_COMMENT); comment++) {
+        if (word_at(archive, last - comment) == END_SIGNATURE) {
+            return last - comment;
+        }
+    }
+    throw std::runtime_error("ZIP end record is missing");
+}
+
+ZipEntry read_entry(const std::vector<uint8_t>& archive, uint64_t& at) {
+    demand(has_record(archive, at, CENTRAL_BYTES, CENTRAL_SIGNATURE),
+           "ZIP entry record is invalid");
+    const size_t record = size_t(at);
+    demand((half_at(archive, record + 8) & 1) == 0, "encrypted ZIP entries are not supported");
+    ZipEntry entry;
+    entry.method = half_at(archive, record + 10);
+    demand(entry.method == STORED || entry.method == DEFLATED,
+           "ZIP compression method is not supported");
+    const size_t name_size = half_at(archive, record + 28);
+    at += CENTRAL_BYTES + name_size + half_at(archive, record + 30) + half_at(archive, record + 32);
+    demand(at <= archive.size(), "ZIP entry name is truncated");
+    entry.crc32 = word_at(archive, record + 16);
+    entry.compressed_size = word_at(archive, record + 20);
+    entry.uncompressed_size = word_at(archive, record + 24);
+    entry.local_header_offset = word_at(archive, record + 42);
+    const auto name = archive.begin() + ptrdiff_t(record + CENTRAL_BYTES);
+    entry.name.assign(name, name + ptrdiff_t(name_size));
+    std::replace(entry.name.begin(), entry.name.end(), '\\', '/');
+    entry.directory = entry.name.ends_with('/');
+    demand(safe_archive_name(
+               std::string_view(entry.name).substr(0, entry.name.size() - entry.directory)),
+           "unsafe ZIP path: " + entry.name);
+    return entry;
+}
+
+std::vector<ZipEntry> read_directory(const std::vector<uint8_t>& archive) {
+    const size_t end = find_end_record(archive);
+    const size_t count = half_at(archive, end + 10);
+    const uint64_t size = word_at(archive, end + 12);
+    uint64_t at = word_at(archive, end + 16);
+    demand(count <= MOST_ENTRIES && at + size <= archive.size(),
+           "ZIP central directory is invalid");
+    std::vector<ZipEntry> entries;
+    uint64_t unpacked = 0;
+    bool has_manifest = false;
+    for (size_t i = 0; i < count; i++) {
+        entries.push_back(read_entry(archive, at));
+        unpacked += entries.back().uncompressed_size;
+        demand(unpacked <= MOST_UNPACKED_BYTES, "expanded archive exceeds the size limit");
+        has_manifest |= entries.back().name == "manifest.toml";
+    }
+    demand(has_manifest, "archive root does not contain manifest.toml");
+    return entries;
+}
+
+std::vector<uint8_t> unpack(const std::vector<uint8_t>& archive, const ZipEntry& entry) {
+    const uint64_t header = entry.local_header_offset;
+    demand(has_record(archive, header, LOCAL_BYTES, LOCAL_SIGNATURE), "ZIP local entry is invalid");
+    const uint64_t start = header + LOCAL_BYTES + half_at(archive, size_t(header) + 26) +
+                           half_at(archive, size_t(header) + 28);
+    demand(start + entry.compressed_size <= archive.size(), "ZIP entry payload is invalid");
+    std::vector<uint8_t> bytes;
+    const uint8_t* data = archive.data() + start;
+    if (entry.method == STORED) {
+        demand(entry.compressed_size == entry.uncompressed_size,
+               "stored ZIP entry has inconsistent size");
+        bytes.assign(data, data + entry.compressed_size);
+    } else {
+        demand(inflate_deflate(data, entry.compressed_size, entry.uncompressed_size, bytes),
+               "cannot inflate ZIP entry: " + entry.name);
+    }
+    demand(crc32_compute(bytes.data(), bytes.size()) == entry.crc32,
+           "ZIP entry checksum failed: " + entry.name);
+    return bytes;
+}
+
+void write_file(const fs::path& target, const std::vector<uint8_t>& bytes,
+                const std::string& name) {
+    const int fd = open(target.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    const bool written = fd >= 0 && write_all(fd, bytes.data(), bytes.size());
+    demand((fd < 0 || close(fd) == 0) && written, "cannot extract archive entry: " + name);
+}
+
+void extract(const std::vector<uint8_t>& archive, const std::vector<ZipEntry>& entries,
+             const fs::path& folder) {
+    for (const ZipEntry& entry : entries) {
+        const fs::path target = folder / entry.name;
+        std::error_code code;
+        if (entry.directory) {
+            fs::create_directories(target, code);
+            demand(code, "cannot create archive directory: ");
+            continue;
+        }
+        const std::vector<uint8_t> bytes = unpack(archive, entry);
+        fs::create_directories(target.parent_path(), code);
+        demand(code, "cannot create archive parent directory: ");
+        write_file(target, bytes, entry.name);
+    }
+}
+
+// The folder that holds the unpacked files until they are moved away, or something goes wrong.
+class Staging {
+  public:
+    Staging(const fs::path& root, const std::vector<uint8_t>& archive) {
+        const fs::path parent = root / ".staging";
+        std::error_code code;
+        fs::create_directories(parent, code);
+        demand(code, "cannot create install staging root: ");
+        const fs::path place =
+            parent / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
+        demand(!fs::exists(fs::symlink_status(place, code)),
+               "install staging path already exists; remove " + place.string());
+        fs::create_directory(place, code);
+        demand(code, "cannot create staging directory: ");
+        folder_ = place;
+    }
+    ~Staging() {
+        std::error_code ignored;
+        fs::remove_all(folder_, ignored);
+    }
+    Staging(const Staging&) = delete;
+    Staging& operator=(const Staging&) = delete;
+
+    const fs::path& folder() const { return folder_; }
+
+    // One step for whoever looks into the catalog, or cuts the power.
+    void publish(const fs::path& target) const {
+        const int fd = open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (fd >= 0) {
+            syncfs(fd);
+            close(fd);
+        }
+        std::error_code code;
+        fs::rename(folder_, target, code);
+        demand(code, "cannot publish installed package: ");
+    }
+
+  private:
+    fs::path folder_;
+};
+
+// The files that the manifest names went along with it.
+void move_package(ModPackage& package, const fs::path& folder) {
+    for (ModOverlay& overlay : package.overlays) {
+        if (!overlay.file.empty()) {
+            overlay.file = folder / overlay.file.lexically_relative(package.folder);
+        }
+    }
+    for (ModDerivedDisc& disc : package.derived_discs) {
+        disc.patch = folder / disc.patch.lexically_relative(package.folder);
+    }
+    package.folder = folder;
+}
+
+ModPackageRef install(ModPackageManager& manager, const fs::path& file) {
+    std::vector<uint8_t> archive;
+    std::string reason;
+    demand(read_file(file, archive, &reason), reason);
+    const std::vector<ZipEntry> entries = read_directory(archive);
+    const Staging staging(manager.root, archive);
+    extract(archive, entries, staging.folder());
+
+    auto package = std::make_shared<ModPackage>();
+    demand(ModPackageManager::read_manifest(staging.folder() / "manifest.toml", *package, &reason),
+           reason);
+    demand(manager.developer_mode || strip_developer_features(*package),
+           "this package contains only developer-channel features, which are not available in this "
+           "build");
+    const fs::path target = manager.installed_root() / package->id / package->version;
+    std::error_code code;
+    demand(!fs::exists(fs::symlink_status(target, code)), "package version is already installed");
+    fs::create_directories(target.parent_path(), code);
+    demand(code, "cannot create package directory: ");
+    staging.publish(target);
+    move_package(*package, target);
+    package->origin = ModPackageOrigin::INSTALLED;
+    return package;
+}
+
+}  // namespace
+
+bool ModPackageManager::install_archive(const fs::path& archive, std::string* id,
+                                        std::string* version, std::string* error) {
+    try {
+        const ModPackageRef package = install(*this, archive);
+        catalog[package->id][package->version] = package;
+        if (id) {
+            *id = package->id;
+        }
+        if (version) {
+            *version = package->version;
+        }
+        return true;
+    } catch (const std::exception& fault) {
+        return mod_failure(error, fault.what());
+    }
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,205 @@
+// Files and folders that features need: where they are, and the media preparers that make them.
+#include <algorithm>
+#include <stdexcept>
+
+#include "debug/launch_timing.h"
+#include "mods/manifest_values.h"
+#include "mods/package_manager.h"
+
+namespace TessaruneV4 {
+
+namespace fs = std::filesystem;
+
+fs::path ModPackageManager::generated_resource_default(const std::string& package,
+                                                       const std::string& feature,
+                                                       const std::string& resource) const {
+    const auto found = generated_resource_defaults.find({package, feature, resource});
+    return found == generated_resource_defaults.end() ? fs::path() : found->second;
+}
+
+bool ModPackageManager::set_generated_feature_resource_default(const std::string& package,
+                                                               const std::string& feature,
+                                                               const std::string& resource,
+                                                               const fs::path& relative,
+                                                               std::string* error) {
+    const ModPackageRef selected = selected_package(package);
+    const ModResource* declared = selected ? find_resource(*selected, feature, resource) : nullptr;
+    if (!declared || !declared->shared_source.empty() || relative.empty() ||
+        relative.has_root_path()) {
+        return mod_failure(error, "invalid generated resource default");
+    }
+    if (std::any_of(relative.begin(), relative.end(), [](const fs::path& part) {
+            return part.empty() || part == "." || part == "..";
+        })) {
+        return mod_failure(error, "generated resource default must stay relative to mods root");
+    }
+    std::error_code code;
+    const fs::path place = fs::absolute(root / relative, code);
+    if (code) {
+        return mod_failure(error, code.message());
+    }
+    generated_resource_defaults[{package, feature, resource}] = place;
+    return true;
+}
+
+fs::path ModPackageManager::feature_resource_path(const std::string& package,
+                                                  const std::string& feature,
+                                                  const std::string& resource) const {
+    const ModPackageRef selected = selected_package(package);
+    if (!selected) {
+        return {};
+    }
+    const auto path_in = [&](const ModPackage& owner, const std::string& of_feature,
+                             const std::string& id) {
+        return effective_resource_path(owner, selection_of(owner.id), of_feature, id,
+                                       generated_resource_default(owner.id, of_feature, id));
+    };
+    const ModResource* declared = find_resource(*selected, feature, resource);
+    if (!declared || declared->shared_source.empty()) {
+        return path_in(*selected, feature, resource);
+    }
+    if (const auto bound = sources.find(declared->shared_source); bound != sources.end()) {
+        return bound->second;
+    }
+    // Another package may have been given the file before it was shared.
+    for (const auto& [id, versions] : catalog) {
+        const ModPackageRef other = selections.contains(id) ? selected_package(id) : nullptr;
+        for (const ModResource& candidate : other ? other->resources : std::vector<ModResource>()) {
+            if (candidate.shared_source == declared->shared_source) {
+                if (const fs::path path = path_in(*other, candidate.feature, candidate.id);
+                    !path.empty()) {
+                    return path;
+                }
+            }
+        }
+    }
+    return {};
+}
+
+bool ModPackageManager::feature_resource_active(const std::string& package,
+                                                const std::string& feature,
+                                                const std::string& resource) const {
+    const ModPackageRef selected = selected_package(package);
+    const ModResource* declared = selected ? find_resource(*selected, feature, resource) : nullptr;
+    return declared &&
+           conditions_match(*selected, selection_of(package), feature, declared->conditions);
+}
+
+// ---- Preparation --------------------------------------------------------------------------------
+
+namespace {
+
+void demand(bool holds, const std::string& reason) {
+    if (!holds) {
+        throw std::runtime_error(reason);
+    }
+}
+
+void report(const ModPrepareProgress& progress, const std::string& text) {
+    demand(!progress || progress(-1.0f, text), "Preparation canceled.");
+}
+
+// One feature of one package.
+struct Preparation {
+    const ModPackageManager& manager;
+    const ModPackage& package;
+    const ModSelection& selection;
+    const ModFeature& feature;
+
+    // Inputs or outputs that apply under the selection.
+    std::vector<const ModResource*> resources(bool inputs) const {
+        std::vector<const ModResource*> found;
+        for (const ModResource& resource : package.resources) {
+            if (resource.feature == feature.id && resource.input_only == inputs &&
+                conditions_match(package, selection, feature.id, resource.conditions)) {
+                found.push_back(&resource);
+            }
+        }
+        return found;
+    }
+
+    void gather_inputs(ModPrepareContext& context) const {
+        for (const ModResource* input : resources(true)) {
+            const fs::path path = manager.feature_resource_path(package.id, feature.id, input->id);
+            demand(!path.empty() || !input->required, package.name + ": select " + input->label);
+            context.inputs[input->id] = path;
+        }
+    }
+
+    void check_outputs(const std::map<std::string, fs::path>& outputs) const {
+        const std::vector<const ModResource*> declared = resources(false);
+        for (const auto& [id, path] : outputs) {
+            demand(std::any_of(declared.begin(), declared.end(),
+                               [&id = id](const ModResource* resource) {
+                                   return resource->id == id && !resource->sha256.empty();
+                               }),
+                   "preparer returned an undeclared or unverified output");
+        }
+        for (const ModResource* resource : declared) {
+            demand(!resource->required || outputs.contains(resource->id),
+                   package.name + ": preparer omitted " + resource->label);
+        }
+    }
+
+    std::map<std::string, fs::path> run(const ModPrepareStep& step,
+                                        const ModPrepareContext& context) const {
+        HostLaunchTimingScope timing(HostLaunchStage::MediaProvider, package.id.c_str(),
+                                     feature.id.c_str());
+        std::map<std::string, fs::path> outputs;
+        std::string reason;
+        demand(step && step(context, outputs, reason), package.name + ": " + reason);
+        timing.mark_ok();
+        return outputs;
+    }
+};
+
+bool targets_game(const ModPackage& package, const std::string& game_id) {
+    return std::any_of(package.targets.begin(), package.targets.end(), [&](const ModTarget& t) {
+        return t.game_id == "*" || t.game_id == game_id;
+    });
+}
+
+}  // namespace
+
+bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::path& disc,
+                                          const fs::path& cache_dir, std::string* error,
+                                          bool secondary, const ModPrepareProgress& progress) {
+    try {
+        const ModSelections effective = effective_selections(nullptr, nullptr, nullptr);
+        ModSelections prepared = selections;
+        for (const auto& [id, versions] : catalog) {
+            const ModPackageRef package = selected_package(id);
+            if (!package || package->prepare.empty() || !targets_game(*package, game_id)) {
+                continue;
+            }
+            const auto stored = effective.find(id);
+            const ModSelection selection =
+                stored == effective.end() ? ModSelection() : stored->second;
+            for (const ModFeature& feature : package->features) {
+                if (!feature_enabled_under(*package, selection, feature.id)) {
+                    continue;
+                }
+                const ModMediaPreparer* preparer = mod_media_preparer(package->prepare);
+                demand(preparer, package->name + ": media preparer is not installed");
+                report(progress, "Preparing " + feature.name);
+                const Preparation preparation{*this, *package, selection, feature};
+                ModPrepareContext context{package, feature.id, disc, cache_dir, root.parent_path(),
+                                          {},      progress};
+                preparation.gather_inputs(context);
+                const std::map<std::string, fs::path> outputs =
+                    preparation.run(secondary ? preparer->secondary : preparer->primary, context);
+                preparation.check_outputs(outputs);
+                for (const auto& [resource, path] : outputs) {
+                    prepared[id].features[feature.id].resources[resource] = path;
+                }
+            }
+        }
+        report(progress, "Verifying prepared content");
+        selections = std::move(prepared);
+        return true;
+    } catch (const std::exception& fault) {
+        return mod_failure(error, fault.what());
+    }
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,299 @@
+// The catalog and the folders below the mods root: scanning them, moving packages of the older
+// layout, removing a version.
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+
+#include "mods/manifest_values.h"
+#include "mods/package_catalog.h"
+#include "mods/package_manager.h"
+
+namespace TessaruneV4 {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The folders in a folder, in the order of their names.
+std::vector<fs::path> folders_in(const fs::path& folder, std::error_code& code) {
+    std::vector<fs::path> folders;
+    fs::directory_iterator entries(folder, code);
+    for (; !code && entries != fs::directory_iterator(); entries.increment(code)) {
+        std::error_code unreadable;  // such an entry is no folder of ours
+        if (entries->is_directory(unreadable)) {
+            folders.push_back(entries->path());
+        }
+    }
+    std::sort(folders.begin(), folders.end());
+    return folders;
+}
+
+std::string name_of(const fs::path& path) {
+    return path.filename().string();
+}
+
+// Adds one version folder to the catalog, or a line to the warnings.
+void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackageOrigin origin) {
+    const fs::path manifest = folder / "manifest.toml";
+    std::error_code code;
+    if (!fs::exists(manifest, code)) {
+        return;
+    }
+    const auto warn = [&](const std::string& reason) {
+        manager.scan_warnings.push_back(manifest.string() + ": " + reason);
+    };
+    auto package = std::make_shared<ModPackage>();
+    std::string reason;
+    if (!ModPackageManager::read_manifest(manifest, *package, &reason)) {
+        warn(reason);
+        return;
+    }
+    if (name_of(folder.parent_path()) != package->id || name_of(folder) != package->version) {
+        warn("package path does not match manifest id/version");
+        return;
+    }
+    const std::vector<std::string>& excluded = manager.excluded_package_ids;
+    if (std::find(excluded.begin(), excluded.end(), package->id) != excluded.end() ||
+        (!manager.developer_mode && !strip_developer_features(*package))) {
+        return;
+    }
+    for (const std::string& text : texts_too_long_for_launcher(*package)) {
+        std::fprintf(stderr, "tessarune: the launcher cannot change this part of mod %s: %s\n",
+                     package->id.c_str(), text.c_str());
+    }
+    package->origin = origin;
+    auto& versions = manager.catalog[package->id];
+    package->overrides_bundled =
+        origin == ModPackageOrigin::INSTALLED &&
+        std::any_of(versions.begin(), versions.end(), [](const auto& version) {
+            return version.second->origin == ModPackageOrigin::BUNDLED;
+        });
+    versions[package->version] = std::move(package);
+}
+
+bool scan_root(ModPackageManager& manager, const fs::path& folder, ModPackageOrigin origin,
+               std::string* error) {
+    std::error_code code;
+    if (!fs::exists(folder, code)) {
+        return true;
+    }
+    for (const fs::path& id : folders_in(folder, code)) {
+        for (const fs::path& version : folders_in(id, code)) {
+            scan_version(manager, version, origin);
+        }
+        if (code) {
+            break;
+        }
+    }
+    return !code || mod_failure(error, "cannot scan packages: " + code.message());
+}
+
+// ---- The older layout ---------------------------------------------------------------------------
+
+// False: the old folder still holds the version, and the new one nothing of it.
+bool move_version(const fs::path& from, const fs::path& to, const fs::path& staging) {
+    std::error_code code;
+    fs::create_directories(to.parent_path(), code);
+    if (code) {
+        return false;
+    }
+    fs::rename(from, to, code);
+    if (!code) {
+        return true;
+    }
+    // On another disk. A copy counts once it is complete.
+    const fs::path copy = staging / ("migrate-" + name_of(to.parent_path()) + "-" + name_of(to));
+    fs::remove_all(copy, code);
+    fs::create_directories(staging, code);
+    fs::copy(from, copy, fs::copy_options::recursive | fs::copy_options::copy_symlinks, code);
+    if (!code) {
+        fs::rename(copy, to, code);
+    }
+    std::error_code ignored;
+    fs::remove_all(code ? copy : from, ignored);
+    return !code;
+}
+
+void migrate_legacy_root(ModPackageManager& manager) {
+    const fs::path legacy = manager.root / "packages";
+    const fs::path installed = manager.installed_root();
+    std::error_code listing, ignored;
+    if (!fs::exists(legacy, listing)) {
+        return;
+    }
+    size_t failures = 0;
+    for (const fs::path& id : folders_in(legacy, listing)) {
+        for (const fs::path& version : folders_in(id, listing)) {
+            const fs::path place = fs::path(id.filename()) / version.filename();
+            if (fs::exists(manager.root / "bundled" / place, ignored) ||
+                fs::exists(installed / place, ignored)) {
+                fs::remove_all(version, ignored);
+            } else if (!move_version(version, installed / place, manager.root / ".staging")) {
+                failures++;
+            }
+        }
+        fs::remove(id, ignored);  // only when nothing else lies there
+        if (listing) {
+            break;
+        }
+    }
+    if (failures || listing) {
+        manager.scan_warnings.push_back(legacy.string() + ": could not migrate " +
+                                        std::to_string(failures) + " package version(s) to " +
+                                        installed.string() + "; the old catalog was left in place");
+        return;
+    }
+    fs::remove(legacy, ignored);
+}
+
+}  // namespace
+
+bool strip_developer_features(ModPackage& package) {
+    std::vector<std::string> hidden;
+    for (const ModFeature& feature : package.features) {
+        if (feature.channel == ModChannel::DEVELOPER) {
+            hidden.push_back(feature.id);
+        }
+    }
+    if (!hidden.empty()) {
+        const auto belongs = [&](const std::string& feature) {
+            return std::find(hidden.begin(), hidden.end(), feature) != hidden.end();
+        };
+        const auto owned = [&](const auto& entry) { return belongs(entry.feature); };
+        std::erase_if(package.features, [&](const ModFeature& f) { return belongs(f.id); });
+        std::erase_if(package.options, owned);
+        std::erase_if(package.constraints, owned);
+        std::erase_if(package.requirements, owned);
+        std::erase_if(package.patches, owned);
+        std::erase_if(package.overlays, owned);
+        std::erase_if(package.plugins, owned);
+        std::erase_if(package.resources, owned);
+    }
+    return !package.features.empty();
+}
+
+std::vector<std::string> texts_too_long_for_launcher(const ModPackage& package) {
+    constexpr size_t most_id = 95, most_version = 31, most_value = 127;
+    std::vector<std::string> found;
+    const auto check = [&](const std::string& text, size_t most) {
+        if (text.size() > most) {
+            found.push_back(text);
+        }
+    };
+    check(package.id, most_id);
+    check(package.version, most_version);
+    for (const ModFeature& feature : package.features) {
+        check(feature.id, most_id);
+    }
+    for (const ModResource& resource : package.resources) {
+        check(resource.id, most_id);
+    }
+    for (const ModOption& option : package.options) {
+        check(option.id, most_id);
+        for (const ModChoice& choice : option.choices) {
+            check(choice.value, most_value);
+        }
+    }
+    return found;
+}
+
+void ModPackageManager::set_root(fs::path mods_root) {
+    root = std::move(mods_root);
+    catalog.clear();
+    selections.clear();
+    sources.clear();
+    generated_resource_defaults.clear();
+    state_loaded = false;
+}
+
+bool ModPackageManager::scan(std::string* error) {
+    catalog.clear();
+    scan_warnings.clear();
+    migrate_legacy_root(*this);
+    return scan_root(*this, root / "bundled", ModPackageOrigin::BUNDLED, error) &&
+           scan_root(*this, installed_root(), ModPackageOrigin::INSTALLED, error);
+}
+
+// ---- Removing -----------------------------------------------------------------------------------
+
+namespace {
+
+bool has_enabled_feature(const ModPackage& package, const ModSelection& selection) {
+    return std::any_of(package.features.begin(), package.features.end(), [&](const ModFeature& f) {
+        return feature_enabled_under(package, selection, f.id);
+    });
+}
+
+// What still uses this version; empty when nothing does.
+std::string user_of(const ModPackageManager& manager, const std::string& id,
+                    const std::string& version) {
+    constexpr const char* required = "cannot remove a version required by ";
+    std::vector<ModResolution::ImplicitFeature> implicit;
+    const ModSelections selections = manager.effective_selections(&implicit, nullptr, nullptr);
+    const auto active = [&](const std::string& package) -> ModPackageRef {
+        const auto versions = manager.catalog.find(package);
+        const auto stored = selections.find(package);
+        const ModSelection selection = stored == selections.end() ? ModSelection() : stored->second;
+        const ModPackageRef selected = versions == manager.catalog.end()
+                                           ? nullptr
+                                           : find_selected(versions->second, selection);
+        return selected && has_enabled_feature(*selected, selection) ? selected : nullptr;
+    };
+    if (const ModPackageRef own = active(id); own && own->version == version) {
+        for (const ModResolution::ImplicitFeature& feature : implicit) {
+            if (feature.package == id) {
+                return required + feature.required_by_package + "/" + feature.required_by_feature;
+            }
+        }
+        return "cannot remove an active package version";
+    }
+    for (const auto& [other, versions] : manager.catalog) {
+        const ModPackageRef package = other == id ? nullptr : active(other);
+        if (!package) {
+            continue;
+        }
+        for (const ModRequirement& dependency : package->dependencies) {
+            if (dependency.id == id && version_satisfies(version, dependency.version)) {
+                return required + other;
+            }
+        }
+    }
+    return {};
+}
+
+}  // namespace
+
+bool ModPackageManager::remove_version(const std::string& package, const std::string& version,
+                                       std::string* error) {
+    if (const std::string user = user_of(*this, package, version); !user.empty()) {
+        return mod_failure(error, user);
+    }
+    const auto versions = catalog.find(package);
+    const auto found = versions == catalog.end() ? decltype(versions->second.end())()
+                                                 : versions->second.find(version);
+    if (versions == catalog.end() || found == versions->second.end()) {
+        return mod_failure(error, "package version is not installed");
+    }
+    if (found->second->origin == ModPackageOrigin::BUNDLED) {
+        return mod_failure(error, "cannot remove a bundled package; it ships with the game");
+    }
+    // Out of the catalog in one step, so that a half-deleted package is never found there.
+    const fs::path bin = root / ".staging" / ("removed-" + package + "-" + version);
+    std::error_code code;
+    fs::remove_all(bin, code);
+    fs::create_directories(bin.parent_path(), code);
+    if (!code) {
+        fs::rename(found->second->folder, bin, code);
+    }
+    if (code) {
+        return mod_failure(error, "cannot remove package version: " + code.message());
+    }
+    fs::remove_all(bin, code);
+    versions->second.erase(found);
+    if (versions->second.empty()) {
+        catalog.erase(versions);
+    }
+    return true;
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,340 @@
+// The player's selection in the package manager: reading it, and changing it so that no change
+// leaves a package with constraints that don't hold.
+#include <filesystem>
+#include <set>
+
+#include "mods/manifest_values.h"
+#include "mods/package_manager.h"
+
+namespace TessaruneV4 {
+
+// ---- Reading ----------------------------------------------------------------------------------
+
+const ModSelection& ModPackageManager::selection_of(const std::string& package) const {
+    static const ModSelection none;
+    const auto found = selections.find(package);
+    return found == selections.end() ? none : found->second;
+}
+
+ModPackageRef ModPackageManager::selected_package(const std::string& package) const {
+    const auto versions = catalog.find(package);
+    return versions == catalog.end() ? nullptr
+                                     : find_selected(versions->second, selection_of(package));
+}
+
+const ModFeature* ModPackageManager::selected_feature(const std::string& package,
+                                                      const std::string& feature) const {
+    const ModPackageRef selected = selected_package(package);
+    return selected ? find_feature(*selected, feature) : nullptr;
+}
+
+bool ModPackageManager::feature_enabled(const std::string& package,
+                                        const std::string& feature) const {
+    const ModPackageRef selected = selected_package(package);
+    return selected && feature_enabled_under(*selected, selection_of(package), feature);
+}
+
+bool ModPackageManager::feature_implicitly_enabled(const std::string& package,
+                                                   const std::string& feature) const {
+    if (feature_enabled(package, feature)) {
+        return false;
+    }
+    std::vector<ModResolution::ImplicitFeature> implicit;
+    effective_selections(&implicit, nullptr, nullptr);
+    for (const ModResolution::ImplicitFeature& entry : implicit) {
+        if (entry.package == package && entry.feature == feature) {
+            return true;
+        }
+    }
+    return false;
+}
+
+std::string ModPackageManager::feature_option_value(const std::string& package,
+                                                    const std::string& feature,
+                                                    const std::string& option) const {
+    const ModPackageRef selected = selected_package(package);
+    return selected ? effective_option_value(*selected, selection_of(package), feature, option)
+                    : "";
+}
+
+std::string ModPackageManager::feature_option_value(const ModResolution& plan,
+                                                    const std::string& package,
+                                                    const std::string& feature,
+                                                    const std::string& option) const {
+    const ModPackageRef selected = selected_package(package);
+    const auto found = plan.selections.find(package);
+    return selected
+               ? effective_option_value(
+                     *selected, found == plan.selections.end() ? ModSelection() : found->second,
+                     feature, option)
+               : "";
+}
+
+std::vector<std::string> ModPackageManager::dormant_selections() const {
+    std::vector<std::string> dormant;
+    for (const auto& [id, selection] : selections) {
+        const auto versions = catalog.find(id);
+        if (versions == catalog.end() || versions->second.empty()) {
+            dormant.push_back(id);
+        }
+    }
+    return dormant;
+}
+
+// ---- Changing ---------------------------------------------------------------------------------
+
+bool ModPackageManager::set_enabled(const std::string& package, bool enabled, std::string* error) {
+    if (!catalog.contains(package)) {
+        return mod_failure(error, "package is not installed");
+    }
+    const ModPackageRef selected = selected_package(package);
+    if (!selected) {
+        return mod_failure(error, "package/version is not installed");
+    }
+    if (!selected->is_legacy()) {
+        return mod_failure(error, "feature-style packages must be enabled per feature");
+    }
+    selections[package].enabled = enabled;
+    return true;
+}
+
+bool ModPackageManager::select_version(const std::string& package, const std::string& version,
+                                       std::string* error) {
+    const auto versions = catalog.find(package);
+    if (versions == catalog.end() || !versions->second.contains(version)) {
+        return mod_failure(error, "package version is not installed");
+    }
+    selections[package].version = version;
+    return true;
+}
+
+bool ModPackageManager::set_option(const std::string& package, const std::string& option,
+                                   const std::string& value, std::string* error) {
+    const ModPackageRef selected = selected_package(package);
+    if (!selected) {
+        return mod_failure(error, "package/version is not installed");
+    }
+    if (!selected->is_legacy()) {
+        return mod_failure(error, "feature-style package options must name a feature");
+    }
+    const ModOption* declared = find_option(*selected, selected->features[0].id, option);
+    if (!declared) {
+        return mod_failure(error, "unknown package option");
+    }
+    if (!valid_option_value(*declared, value)) {
+        return mod_failure(error, "invalid option value");
+    }
+    selections[package].values[option] = value;
+    return true;
+}
+
+namespace {
+
+// The package when it has this feature, switched on its own.
+ModPackageRef package_with_feature(const ModPackageManager& manager, const std::string& package,
+                                   const std::string& feature) {
+    const ModPackageRef selected = manager.selected_package(package);
+    const ModFeature* found = selected ? find_feature(*selected, feature) : nullptr;
+    return found && !found->legacy ? selected : nullptr;
+}
+
+// Takes over the changed selection unless a constraint of the package forbids it.
+bool accept_selection(ModPackageManager& manager, const ModPackage& package,
+                      const std::string& feature, ModSelection changed, std::string* error) {
+    std::string failing, reason;
+    if (!package_constraints_satisfied(package, changed, &failing, &reason)) {
+        return mod_failure(
+            error, package.id + "/" + (failing.empty() ? feature : failing) + ": " + reason);
+    }
+    manager.selections[package.id] = std::move(changed);
+    return true;
+}
+
+}  // namespace
+
+bool ModPackageManager::set_feature_enabled(const std::string& package, const std::string& feature,
+                                            bool enabled, std::string* error) {
+    const ModPackageRef selected = package_with_feature(*this, package, feature);
+    if (!selected) {
+        return mod_failure(error, "unknown package feature");
+    }
+    ModSelection changed = selection_of(package);
+    if (enabled && !apply_feature_requirements(*selected, changed, feature, error)) {
+        return false;
+    }
+    changed.features[feature].enabled = enabled;
+    changed.features[feature].enabled_set = true;
+    if (!enabled) {
+        cascade_unsatisfied_feature_requirements(*selected, changed);
+    }
+    return accept_selection(*this, *selected, feature, std::move(changed), error);
+}
+
+bool ModPackageManager::set_feature_option(const std::string& package, const std::string& feature,
+                                           const std::string& option, const std::string& value,
+                                           std::string* error) {
+    const ModPackageRef selected = package_with_feature(*this, package, feature);
+    const ModOption* declared = selected ? find_option(*selected, feature, option) : nullptr;
+    if (!declared) {
+        return mod_failure(error, "unknown feature option");
+    }
+    if (!valid_option_value(*declared, value)) {
+        return mod_failure(error, "invalid feature option value");
+    }
+    ModSelection changed = selection_of(package);
+    changed.features[feature].values[option] = value;
+    cascade_unsatisfied_feature_requirements(*selected, changed);
+    return accept_selection(*this, *selected, feature, std::move(changed), error);
+}
+
+bool ModPackageManager::set_feature_resource_path(const std::string& package,
+                                                  const std::string& feature,
+                                                  const std::string& resource,
+                                                  const std::filesystem::path& path,
+                                                  std::string* error) {
+    const ModPackageRef selected = package_with_feature(*this, package, feature);
+    const ModResource* declared = selected ? find_resource(*selected, feature, resource) : nullptr;
+    if (!declared) {
+        return mod_failure(error, "unknown feature resource");
+    }
+    if (path.empty()) {
+        return mod_failure(error, "resource path is empty");
+    }
+    std::error_code code;
+    if (declared->is_folder() && !std::filesystem::is_directory(path, code)) {
+        return mod_failure(error, "selected resource path is not a directory");
+    }
+    if (!declared->is_folder() && !std::filesystem::is_regular_file(path, code)) {
+        return mod_failure(error, "selected resource path is not a file");
+    }
+    if (declared->shared_source.empty()) {
+        selections[package].features[feature].resources[resource] = path;
+    } else {
+        sources[declared->shared_source] = path;
+    }
+    return true;
+}
+
+// ---- The quick list ---------------------------------------------------------------------------
+
+bool ModPackageManager::quick_visible(const std::string& package,
+                                      const std::string& feature) const {
+    if (const auto chosen = quick_mods.find(package + "/" + feature); chosen != quick_mods.end()) {
+        return chosen->second;
+    }
+    const ModFeature* declared = selected_feature(package, feature);
+    return declared && declared->quick;
+}
+
+bool ModPackageManager::set_quick_visible(const std::string& package, const std::string& feature,
+                                          bool visible, std::string* error) {
+    const std::string key = package + "/" + feature;
+    if (!selected_feature(package, feature)) {
+        return mod_failure(error, "unknown feature: " + key);
+    }
+    const std::map<std::string, bool> before = quick_mods;
+    quick_mods[key] = visible;
+    if (!save_state(error)) {
+        quick_mods = before;
+        return false;
+    }
+    return true;
+}
+
+// ---- What packages require of each other --------------------------------------------------------
+
+namespace {
+
+// Why the requirement cannot be met; empty when it is, and `switched_on` then tells whether that
+// took a change of the selections.
+std::string meet_requirement(const ModPackageManager::Catalog& catalog, ModSelections& selections,
+                             const ModFeatureRequirement& requirement, bool& switched_on) {
+    const std::string& id = requirement.package;
+    const auto versions = catalog.find(id);
+    if (versions == catalog.end() || versions->second.empty()) {
+        return "package " + id + " is not in this build's mod catalog";
+    }
+    const auto stored = selections.find(id);
+    ModSelection selection = stored == selections.end() ? ModSelection() : stored->second;
+    const ModPackageRef package = find_selected(versions->second, selection);
+    if (!package) {
+        return "the selected version of " + id + " is not installed";
+    }
+    const std::string name = id + " " + package->version;
+    if (!version_satisfies(package->version, requirement.version)) {
+        return name + " does not satisfy " + requirement.version;
+    }
+    const std::string& wanted = requirement.requires_feature;
+    const ModFeature* feature = find_feature(*package, wanted);
+    if (!feature || feature->legacy) {
+        return name + " has no feature " + wanted;
+    }
+    if (feature_enabled_under(*package, selection, wanted)) {
+        return {};
+    }
+    selection.features[wanted].enabled = true;
+    selection.features[wanted].enabled_set = true;
+    std::string reason;
+    if (!apply_feature_requirements(*package, selection, wanted, &reason)) {
+        return reason;
+    }
+    selections[id] = std::move(selection);
+    switched_on = true;
+    return {};
+}
+
+}  // namespace
+
+ModSelections ModPackageManager::effective_selections(
+    std::vector<ModResolution::ImplicitFeature>* implicit,
+    std::vector<ModResolution::Diagnostic>* diagnostics, std::vector<std::string>* errors) const {
+    ModSelections effective = selections;
+    std::set<const ModFeatureRequirement*> handled;
+    // A feature that is switched on may have requirements of its own, of packages already seen.
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (const auto& [id, versions] : catalog) {
+            const auto stored = effective.find(id);
+            const ModSelection selection =
+                stored == effective.end() ? ModSelection() : stored->second;
+            const ModPackageRef package = find_selected(versions, selection);
+            if (!package) {
+                continue;
+            }
+            for (const ModFeatureRequirement& requirement : package->requirements) {
+                const std::string& feature = requirement.feature;
+                if (!feature_enabled_under(*package, selection, feature) ||
+                    !conditions_match(*package, selection, feature, requirement.conditions) ||
+                    !handled.insert(&requirement).second) {
+                    continue;
+                }
+                const std::string& needed = requirement.requires_feature;
+                bool switched_on = false;
+                const std::string reason =
+                    meet_requirement(catalog, effective, requirement, switched_on);
+                if (switched_on) {
+                    changed = true;
+                    if (implicit) {
+                        implicit->push_back({requirement.package, needed, id, feature});
+                    }
+                }
+                if (reason.empty()) {
+                    continue;
+                }
+                const std::string other = requirement.package + "/" + needed;
+                const std::string message =
+                    id + "/" + feature + " requires " + other + ", but " + reason;
+                if (errors) {
+                    errors->push_back(message);
+                }
+                if (diagnostics) {
+                    diagnostics->push_back({message, "requirement:" + other, id, feature,
+                                            requirement.package, needed});
+                }
+            }
+        }
+    }
+    return effective;
+}
+
+}  // namespace TessaruneV4

@@ -1,0 +1,181 @@
+// state.toml: the player's selection between runs. Whatever it names is kept, installed or not.
+#include <sstream>
+
+#include "mods/manifest_reader.h"
+#include "mods/manifest_values.h"
+#include "mods/package_manager.h"
+#include "support/replace_file.h"
+#include "support/toml_keys.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+constexpr int STATE_FORMAT = 2;
+
+const char* word(bool value) {
+    return value ? "true" : "false";
+}
+
+std::string text_of(const std::string& value) {
+    return toml_quoted(value);
+}
+std::string text_of(const std::filesystem::path& value) {
+    return toml_quoted(value.string());
+}
+std::string text_of(bool value) {
+    return word(value);
+}
+
+template <typename Value>
+void write_table(std::ostream& out, const char* header,
+                 const std::map<std::string, Value>& values) {
+    if (values.empty()) {
+        return;
+    }
+    out << header << "\n";
+    for (const auto& [key, value] : values) {
+        out << toml_quoted(key) << " = " << text_of(value) << "\n";
+    }
+}
+
+std::string write_state(const ModPackageManager& manager) {
+    std::ostringstream out;
+    out << "format_version = " << STATE_FORMAT << "\n";
+    write_table(out, "\n[quick_mods]", manager.quick_mods);
+    write_table(out, "\n[sources]", manager.sources);
+    for (const auto& [id, selection] : manager.selections) {
+        out << "\n[[package]]\nid = " << toml_quoted(id) << "\n";
+        if (!selection.version.empty()) {
+            out << "version = " << toml_quoted(selection.version) << "\n";
+        }
+        const ModPackageRef package = manager.selected_package(id);
+        if (package && package->is_legacy()) {
+            out << "enabled = " << word(selection.enabled) << "\n";
+            write_table(out, "[package.values]", selection.values);
+        }
+    }
+    for (const auto& [id, selection] : manager.selections) {
+        for (const auto& [feature, state] : selection.features) {
+            const ModFeature* declared = manager.selected_feature(id, feature);
+            const bool enabled =
+                state.enabled_set || !declared ? state.enabled : declared->default_enabled;
+            out << "\n[[feature]]\npackage_id = " << toml_quoted(id)
+                << "\nid = " << toml_quoted(feature) << "\nenabled = " << word(enabled) << "\n";
+            write_table(out, "[feature.values]", state.values);
+            write_table(out, "[feature.resources]", state.resources);
+        }
+    }
+    return out.str();
+}
+
+std::map<std::string, std::string> read_values(const TomlTable& entry, const char* message) {
+    std::map<std::string, std::string> values;
+    const TomlTable table = entry.table("values");
+    for (const std::string& name : table.keys()) {
+        const char* key = name.c_str();
+        demand(table.is_boolean(key) || table.is_integer(key) || table.is_text(key), message);
+        values[name] = table.is_boolean(key)   ? word(table.is_true(key))
+                       : table.is_integer(key) ? std::to_string(*table.integer(key))
+                                               : *table.text(key);
+    }
+    return values;
+}
+
+std::map<std::string, std::filesystem::path> read_paths(const TomlTable& table, const char* bad_key,
+                                                        const char* bad_value) {
+    std::map<std::string, std::filesystem::path> paths;
+    for (const std::string& key : table.keys()) {
+        demand(valid_mod_id(key), bad_key);
+        demand(table.is_text(key.c_str()), bad_value);
+        paths[key] = *table.text(key.c_str());
+    }
+    return paths;
+}
+
+void read_state(const TomlTable& state, ModPackageManager& manager) {
+    const int64_t format = state.required_integer("format_version");
+    demand(format == 1 || format == STATE_FORMAT, "unsupported state format_version");
+    const TomlTable quick = state.table("quick_mods");
+    for (const std::string& key : quick.keys()) {
+        if (quick.is_boolean(key.c_str())) {
+            manager.quick_mods[key] = quick.is_true(key.c_str());
+        }
+    }
+    constexpr const char* bad_source = "invalid shared source binding";
+    manager.sources = read_paths(state.table("sources"), bad_source, bad_source);
+
+    for (const TomlTable& entry : state.tables("package")) {
+        const std::string id = entry.required_text("id");
+        demand(valid_mod_id(id), "invalid state package id");
+        ModSelection selection;
+        selection.enabled = entry.is_true("enabled");
+        selection.version = lenient_text(entry, "version");
+        selection.values = read_values(entry, "state option values must be scalar");
+        manager.selections[id] = selection;
+    }
+    if (format < 2) {
+        return;
+    }
+    for (const TomlTable& entry : state.tables("feature")) {
+        const std::string package = entry.required_text("package_id");
+        const std::string id = entry.required_text("id");
+        demand(valid_mod_id(package) && valid_mod_id(id), "invalid state feature identity");
+        ModFeatureSelection feature;
+        demand(entry.is_boolean("enabled"), "state feature 'enabled' must be true or false");
+        feature.enabled = entry.is_true("enabled");
+        feature.enabled_set = true;
+        feature.values = read_values(entry, "state feature option values must be scalar");
+        feature.resources =
+            read_paths(entry.table("resources"), "invalid state feature resource id",
+                       "state feature resource paths must be strings");
+        manager.selections[package].features[id] = feature;
+    }
+}
+
+}  // namespace
+
+bool ModPackageManager::save_state(std::string* error) {
+    std::error_code code;
+    std::filesystem::create_directories(root, code);
+    if (code) {
+        return mod_failure(error, "cannot create mods directory: " + code.message());
+    }
+    const std::filesystem::path file = root / "state.toml";
+    // What could not be read may still be of use to the player.
+    if (!state_loaded && std::filesystem::exists(file, code)) {
+        std::filesystem::rename(file, root / "state.toml.bad", code);
+        if (code) {
+            return mod_failure(error, "cannot publish state: " + code.message());
+        }
+    }
+    std::string reason;
+    if (!replace_file(file, write_state(*this), &reason)) {
+        return mod_failure(error, "cannot publish state: " + reason);
+    }
+    state_loaded = true;
+    return true;
+}
+
+bool ModPackageManager::load_state(std::string* error) {
+    selections.clear();
+    quick_mods.clear();
+    sources.clear();
+    const std::filesystem::path file = root / "state.toml";
+    std::error_code code;
+    state_loaded = !std::filesystem::exists(file, code) && !code;
+    if (state_loaded) {
+        return true;
+    }
+    try {
+        demand(!code, code.message().c_str());
+        const TomlFile state(file, "state.toml");
+        read_state(state.root(), *this);
+        state_loaded = true;
+        return true;
+    } catch (const std::exception& fault) {
+        return mod_failure(error, file.string() + ": " + fault.what());
+    }
+}
+
+}  // namespace TessaruneV4

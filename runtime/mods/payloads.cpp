@@ -1,0 +1,166 @@
+#include "mods/payloads.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <tuple>
+
+#include "mods/manifest_values.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+// Beyond this, the bytes that were used longest ago stay only while a plan holds them.
+constexpr size_t MOST_IDLE_BYTES = 512 << 20;
+
+// What tells whether a file is still the same one.
+struct FileStamp {
+    uint64_t device = 0, inode = 0, size = 0;
+    int64_t modified_s = 0, modified_ns = 0, changed_s = 0, changed_ns = 0;
+    bool operator==(const FileStamp&) const = default;
+};
+
+std::vector<FileStamp> stamps_of(const std::vector<std::filesystem::path>& files) {
+    std::vector<FileStamp> stamps;
+    for (const std::filesystem::path& file : files) {
+        struct stat info;
+        FileStamp stamp;
+        if (stat(file.c_str(), &info) == 0) {
+            stamp = {info.st_dev,         info.st_ino,          uint64_t(info.st_size),
+                     info.st_mtim.tv_sec, info.st_mtim.tv_nsec, info.st_ctim.tv_sec,
+                     info.st_ctim.tv_nsec};
+        }
+        stamps.push_back(stamp);
+    }
+    return stamps;
+}
+
+struct Entry {
+    std::vector<std::filesystem::path> files;
+    std::vector<FileStamp> stamps;
+    std::string sha256;
+    size_t size = 0;
+    const uint8_t* data = nullptr;
+    std::weak_ptr<const void> shared;  // of whoever still holds the bytes
+    SharedBytes idle;                  // holds them itself
+    uint64_t last_use = 0;
+};
+
+struct {
+    std::mutex lock;
+    std::map<std::string, Entry> entries;
+    std::map<std::tuple<std::string, uint64_t, size_t>, std::string> parts;  // digests of parts
+    uint64_t uses = 0;
+} cache;
+
+void limit_idle_bytes() {
+    size_t idle = 0;
+    for (const auto& [key, entry] : cache.entries) {
+        idle += entry.idle.size();
+    }
+    while (idle > MOST_IDLE_BYTES) {
+        Entry* oldest = nullptr;
+        for (auto& [key, entry] : cache.entries) {
+            const bool older = !oldest || entry.last_use < oldest->last_use;
+            oldest = entry.idle && entry.last_use != cache.uses && older ? &entry : oldest;
+        }
+        if (!oldest) {
+            return;  // a single large one, just used
+        }
+        idle -= oldest->idle.size();
+        oldest->idle = {};
+    }
+}
+
+// False: the bytes must be made. The digest is there when it is known.
+bool recall(const std::string& key, Payload& payload) {
+    const std::lock_guard hold(cache.lock);
+    const auto found = cache.entries.find(key);
+    if (found == cache.entries.end()) {
+        return false;
+    }
+    Entry& entry = found->second;
+    if (stamps_of(entry.files) != entry.stamps) {
+        cache.entries.erase(found);
+        return false;
+    }
+    payload.sha256 = entry.sha256;
+    const std::shared_ptr<const void> owner = entry.shared.lock();
+    if (!owner) {
+        return false;
+    }
+    payload.bytes = entry.idle = SharedBytes(owner, entry.data, entry.size);
+    entry.last_use = ++cache.uses;
+    return true;
+}
+
+void remember(const std::string& key, const std::vector<std::filesystem::path>& files,
+              const Payload& payload) {
+    const std::lock_guard hold(cache.lock);
+    Entry& entry = cache.entries[key];
+    entry.files = files;
+    entry.stamps = stamps_of(files);
+    entry.sha256 = payload.sha256;
+    entry.size = payload.bytes.size();
+    entry.data = payload.bytes.data();
+    entry.shared = payload.bytes.owner();
+    entry.idle = payload.bytes;
+    entry.last_use = ++cache.uses;
+    limit_idle_bytes();
+}
+
+}  // namespace
+
+bool cached_payload(const std::string& key, const std::filesystem::path& file,
+                    const PayloadMaker& make, Payload& payload, std::string* error) {
+    payload = {};
+    if (recall(key, payload)) {
+        return true;
+    }
+    std::vector<std::filesystem::path> files = {file};
+    const std::vector<FileStamp> before = stamps_of(files);
+    if (!make(payload, files, error)) {
+        payload = {};
+        return false;
+    }
+    if (stamps_of({file}) == before) {
+        remember(key, files, payload);
+    }
+    return true;
+}
+
+bool load_payload(const std::filesystem::path& file, Payload& payload, std::string* error) {
+    const PayloadMaker read_whole = [&](Payload& made, auto&, std::string* reason) {
+        std::vector<uint8_t> bytes;
+        if (!read_file(file, bytes, reason)) {
+            return false;
+        }
+        if (made.sha256.empty()) {
+            made.sha256 = fingerprint_bytes(bytes.data(), bytes.size());
+        }
+        made.bytes = SharedBytes(std::move(bytes));
+        return true;
+    };
+    return cached_payload("file\n" + file.string(), file, read_whole, payload, error);
+}
+
+std::string part_sha256(const std::string& whole_sha256, const SharedBytes& part, uint64_t offset) {
+    const std::lock_guard hold(cache.lock);
+    std::string& digest = cache.parts[{whole_sha256, offset, part.size()}];
+    if (digest.empty()) {
+        digest = fingerprint_bytes(part.data(), part.size());
+    }
+    return digest;
+}
+
+void release_unused_payloads() {
+    const std::lock_guard hold(cache.lock);
+    for (auto& [key, entry] : cache.entries) {
+        entry.idle = {};
+    }
+}
+
+}  // namespace TessaruneV4
