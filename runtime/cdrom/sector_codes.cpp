@@ -38,6 +38,19 @@ constexpr std::array<uint16_t, 256> make_crc_table() {
 }
 constexpr std::array<uint16_t, 256> kCrcTable = make_crc_table();
 
+constexpr std::array<uint32_t, 256> make_edc_table() {
+    std::array<uint32_t, 256> table{};
+    for (uint32_t value = 0; value < 256; ++value) {
+        uint32_t edc = value;
+        for (int bit = 0; bit < 8; ++bit) {
+            edc = edc >> 1 ^ (edc & 1 ? 0xD8018001 : 0);
+        }
+        table[value] = edc;
+    }
+    return table;
+}
+constexpr std::array<uint32_t, 256> kEdcTable = make_edc_table();
+
 // The bytes are read as a table of 16-bit columns; every column, or every diagonal, gets two bytes
 // of parity. `step` leads from one byte of a line to the next, `line_step` from one pair of lines
 // to the next.
@@ -96,4 +109,12 @@ void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_t
     std::copy(absolute.begin(), absolute.end(), out + 6);
     out[9] = 0;
     store_le(out + 10, uint16_t(~crc16_ccitt(0, out, 10)));
+}
+
+uint32_t sector_edc(const uint8_t* data, size_t size) {
+    uint32_t edc = 0;
+    for (size_t i = 0; i < size; ++i) {
+        edc = edc >> 8 ^ kEdcTable[(edc ^ data[i]) & 0xFF];
+    }
+    return edc;
 }

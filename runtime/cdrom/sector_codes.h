@@ -30,6 +30,9 @@ void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_t
 // Writes the sync pattern and computes the two layers of parity at the end of the sector.
 void restore_sync_and_parity(uint8_t* sector);
 
+// The error detection code of CD-ROM sectors. In Mode 2 Form 1 it covers subheader and user data.
+uint32_t sector_edc(const uint8_t* data, size_t size);
+
 // CRC-16 with the polynomial 0x1021, most significant bit first: subchannel Q starts from 0 and
 // stores the complement, CHD files start from 0xFFFF.
 uint16_t crc16_ccitt(uint16_t crc, const uint8_t* data, size_t size);

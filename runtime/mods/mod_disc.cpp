@@ -1,29 +1,807 @@
 #include "mods/mod_disc.h"
 
-void mod_runtime_enable_disc_patches() {}
-void mod_runtime_patch_disc_sector(uint32_t, int, uint8_t*, uint32_t) {}
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+#include <string_view>
+
+#include "cdrom/disc_image.h"
+#include "cdrom/sector_codes.h"
+#include "core/function_trace.h"
+#include "mods/disc_files.h"
+#include "mods/mod_session.h"
+#include "mods/plugin_calls.h"
+#include "netplay/netplay.h"
+#include "support/ascii.h"
+#include "support/bytes.h"
+#include "support/c_results.h"
+
+// A plan changes the disc in two views of the same bytes: whole raw sectors, and their 2048 bytes of
+// user data. Every sector that is read passes through `patch_sector`, raw ones through both views.
+// What plugins add stands behind the end of the disc: new sectors, and files that replace others,
+// whose directory records then lead there. Error correction codes are not renewed: nobody checks.
+
+namespace TessaruneV4 {
+
+namespace {
+
+constexpr uint32_t USER_BYTES = 2048;
+constexpr uint32_t RAW_BYTES = 2352;
+constexpr uint32_t STORED_BYTES = 2336;         // a raw sector from its subheader on
+constexpr uint32_t SUBHEADER_BYTES = 8;
+constexpr uint32_t RAW_HEADER_BYTES = 16;       // sync pattern, time and mode
+constexpr uint32_t END_OF_DISC = 449850;        // 100 minutes
+constexpr uint32_t MOST_AUDIO_TRACKS = 98;
+constexpr uint8_t SUBMODE_DATA = 0x08, SUBMODE_FORM2 = 0x20;
+
+RuntimeMods& mods() {
+    return runtime_mods();
+}
+
+// ---- Patching one sector ----
+
+// Sector `lba` in one view of the disc.
+struct SectorView {
+    uint32_t lba;
+    bool raw;
+    uint8_t* bytes;
+    uint32_t length;
+
+    uint64_t start() const { return uint64_t(lba) * length; }
+
+    // Copies what of `data`, standing at `offset` on the disc, falls into the sector.
+    void lay_over(uint64_t offset, const uint8_t* data, uint64_t size) const {
+        const uint64_t from = std::max(offset, start());
+        const uint64_t to = std::min(offset + size, start() + length);
+        if (from < to) {
+            std::memcpy(bytes + (from - start()), data + (from - offset), to - from);
+        }
+    }
+};
+
+const std::vector<size_t>& indexed(const RuntimeMods::SectorIndex& index, uint32_t lba) {
+    static const std::vector<size_t> nothing;
+    const auto found = index.find(lba);
+    return found == index.end() ? nothing : found->second;
+}
+
+bool lies_inside(const ModResolution::Write& write, const SectorView& sector) {
+    return write.address >= sector.start() &&
+           write.address - sector.start() + write.expected.size() <= sector.length;
+}
+
+// False when another disc is in the drive than the plan was made for: from now on nothing is
+// patched.
+bool guards_hold(const std::vector<size_t>& writes, const SectorView& sector) {
+    const ModResolution& plan = mods().committed_plan;
+    for (const size_t i : writes) {
+        const ModResolution::Write& write = plan.writes[i];
+        if (!lies_inside(write, sector)) {
+            continue;
+        }
+        const uint8_t* found = sector.bytes + (write.address - sector.start());
+        const auto difference =
+            std::mismatch(write.expected.begin(), write.expected.end(), found).first;
+        if (difference != write.expected.end()) {
+            const size_t at =
+                write.address - sector.start() + size_t(difference - write.expected.begin());
+            std::fprintf(stderr,
+                         "tessarune: disc mod plan %s rejected at LBA %u+%zu (expected-byte guard "
+                         "failed; disc overlay disabled)\n",
+                         plan.fingerprint.c_str(), sector.lba, at);
+            mods().disc_overlay_disabled = true;
+            return false;
+        }
+    }
+    return true;
+}
+
+void patch_sector(const SectorView& sector) {
+    if (!mods().initialized || mods().disc_overlay_disabled) {
+        return;
+    }
+    if (!sector.raw) {
+        for (const RuntimeMods::DerivedDiscPatch& patch : mods().derived_disc_patches) {
+            sector.lay_over(patch.offset, patch.bytes.data(), patch.bytes.size());
+        }
+    }
+    const ModResolution& plan = mods().committed_plan;
+    const auto& writes = indexed(
+        sector.raw ? mods().writes_by_raw_sector : mods().writes_by_user_sector, sector.lba);
+    if (!guards_hold(writes, sector)) {
+        return;
+    }
+    for (const size_t i : writes) {
+        const ModResolution::Write& write = plan.writes[i];
+        if (!lies_inside(write, sector)) {
+            continue;
+        }
+        sector.lay_over(write.address, write.replacement.data(), write.replacement.size());
+        for (const auto& field : write.fields) {
+            sector.lay_over(write.address + field.offset, field.bytes.data(), field.bytes.size());
+        }
+    }
+    for (const size_t i : indexed(
+             sector.raw ? mods().overlays_by_raw_sector : mods().overlays_by_user_sector,
+             sector.lba)) {
+        const ModResolution::Overlay& overlay = plan.overlays[i];
+        sector.lay_over(overlay.offset, overlay.data.data(), overlay.data.size());
+    }
+    const uint32_t user_data = RAW_HEADER_BYTES + SUBHEADER_BYTES;
+    if (sector.raw && sector.length >= user_data + USER_BYTES && sector.bytes[15] == 2 &&
+        !(sector.bytes[18] & SUBMODE_FORM2)) {
+        patch_sector({sector.lba, false, sector.bytes + user_data, USER_BYTES});
+    }
+}
+
+// ---- Appended sectors ----
+
+const uint8_t* find_appended(uint32_t lba) {
+    for (const RuntimeMods::DiscExtent& extent : mods().disc_extents) {
+        if (lba - extent.start < extent.count) {
+            return extent.data + uint64_t(lba - extent.start) * STORED_BYTES;
+        }
+    }
+    return nullptr;
+}
+
+uint32_t end_of_extents() {
+    const auto& extents = mods().disc_extents;
+    return extents.empty() ? 0 : extents.back().start + extents.back().count;
+}
+
+// The image that the session boots.
+std::filesystem::path effective_disc() {
+    return mods().effective_disc_path.empty() ? mods().base_disc_path : mods().effective_disc_path;
+}
+
+bool open_effective_disc(PS1::ISOReader& disc) {
+    const std::filesystem::path path = effective_disc();
+    return !path.empty() && disc.Open(path);
+}
+
+// Where the next appended sectors begin, when `count` of them have room; 0: they don't. The disc is
+// only asked for the first ones.
+uint32_t room_behind_disc(const PS1::ISOReader& disc, uint32_t count) {
+    const uint32_t start =
+        mods().disc_extents.empty() ? disc.GetSectorCount() : end_of_extents();
+    return start != 0 && uint64_t(start) + count <= END_OF_DISC ? start : 0;
+}
+
+void append_extent(uint32_t start, uint32_t count, const uint8_t* data) {
+    if (mods().disc_extents.empty()) {
+        mods().base_sector_count = start;
+    }
+    mods().disc_extents.push_back({start, count, data});
+}
+
+// ---- The disc as mods see it ----
+
+struct ReadSession {
+    int depth = 0;
+    std::filesystem::path path;
+    std::unique_ptr<PS1::ISOReader> disc;
+};
+thread_local ReadSession read_session;
+
+const char* (*mounted_disc_path_callback)();
+int (*mounted_disc_callback)();
+
+// The image in the drive; empty: none.
+std::filesystem::path mounted_disc_path() {
+    if (!mounted_disc_path_callback) {
+        return effective_disc();
+    }
+    const char* text = mounted_disc_path_callback();
+    const std::filesystem::path path = text ? text : "";
+    std::error_code error;
+    const bool is_patched = !mods().effective_disc_path.empty() && !path.empty() &&
+                            std::filesystem::equivalent(path, mods().base_disc_path, error);
+    return is_patched ? mods().effective_disc_path : path;
+}
+
+// An open reader for the image, or null. It may be the session's, else it is `own`.
+PS1::ISOReader* mod_disc_read_reader(const std::filesystem::path& path, PS1::ISOReader& own) {
+    ReadSession& session = read_session;
+    if (session.depth == 0) {
+        return own.Open(path) ? &own : nullptr;
+    }
+    if (!session.disc || session.path != path) {
+        session.disc = std::make_unique<PS1::ISOReader>();
+        session.path = path;
+        if (!session.disc->Open(path)) {
+            session.disc.reset();
+        }
+    }
+    return session.disc.get();
+}
+
+bool read_effective_user_sector(PS1::ISOReader& disc, uint32_t lba, uint8_t* out) {
+    uint8_t raw[RAW_BYTES];
+    if (const uint8_t* appended = find_appended(lba)) {
+        std::memcpy(out, appended + SUBHEADER_BYTES, USER_BYTES);
+        patch_sector({lba, false, out, USER_BYTES});
+    } else if (disc.ReadRawSector(lba, raw)) {
+        const uint8_t mode = raw[15];
+        const bool holds_user_data = mode == 1 || (mode == 2 && !(raw[18] & SUBMODE_FORM2));
+        if (!holds_user_data) {
+            return false;
+        }
+        patch_sector({lba, true, raw, RAW_BYTES});
+        std::memcpy(out, raw + RAW_HEADER_BYTES + (mode == 2 ? SUBHEADER_BYTES : 0), USER_BYTES);
+        if (mode == 1) {
+            patch_sector({lba, false, out, USER_BYTES});
+        }
+    } else if (disc.ReadSector(lba, out)) {
+        patch_sector({lba, false, out, USER_BYTES});
+    } else {
+        return false;
+    }
+    return !mods().disc_overlay_disabled;
+}
+
+struct DiscEntry {
+    uint32_t lba = 0;
+    uint32_t size = 0;
+    bool is_folder = false;
+    uint64_t record = 0;  // position of its directory record in the user data
+};
+
+// An entry's place and size stand in its directory record once for each byte order.
+constexpr uint32_t RECORD_EXTENT = 2, RECORD_SIZE = 10, RECORD_FLAGS = 25, RECORD_NAME_LENGTH = 32,
+                   RECORD_NAME = 33;
+
+// 1: found, 0: not in this sector, -1: the sector makes no sense.
+int find_in_sector(const uint8_t* sector, std::string_view name, uint32_t* position) {
+    for (uint32_t at = 0; at < USER_BYTES && sector[at] != 0; at += sector[at]) {
+        const uint8_t* record = sector + at;
+        const uint32_t length = record[0];
+        if (length <= RECORD_NAME || at + length > USER_BYTES ||
+            RECORD_NAME + record[RECORD_NAME_LENGTH] > length) {
+            return -1;
+        }
+        std::string_view found(reinterpret_cast<const char*>(record + RECORD_NAME),
+                               record[RECORD_NAME_LENGTH]);
+        found = found.substr(0, found.find(';'));
+        const bool is_itself_or_parent = found.size() == 1 && uint8_t(found[0]) <= 1;
+        if (!is_itself_or_parent && equal_ignoring_case(found, name)) {
+            *position = at;
+            return 1;
+        }
+    }
+    return 0;
+}
+
+bool find_in_folder(PS1::ISOReader& disc, std::string_view name, DiscEntry& entry) {
+    if (!entry.is_folder || name.empty()) {
+        return false;
+    }
+    const uint32_t first = entry.lba;
+    const uint32_t sectors = uint32_t((uint64_t(entry.size) + USER_BYTES - 1) / USER_BYTES);
+    uint8_t sector[USER_BYTES];
+    for (uint32_t lba = first; lba - first < sectors; ++lba) {
+        uint32_t position = 0;
+        const int found = read_effective_user_sector(disc, lba, sector)
+                              ? find_in_sector(sector, name, &position)
+                              : -1;
+        if (found < 0) {
+            return false;
+        }
+        if (found) {
+            const uint8_t* record = sector + position;
+            entry = {load_le<uint32_t>(record + RECORD_EXTENT), load_le<uint32_t>(record + RECORD_SIZE),
+                     (record[RECORD_FLAGS] & 2) != 0, uint64_t(lba) * USER_BYTES + position};
+            return true;
+        }
+    }
+    return false;
+}
+
+// Folders are separated by either slash; a version behind ';' does not count.
+bool find_effective_file(PS1::ISOReader& disc, std::string_view path, DiscEntry& entry) {
+    constexpr uint32_t volume_descriptor = 16, root_extent = 158, root_size = 166;
+    uint8_t sector[USER_BYTES];
+    if (!read_effective_user_sector(disc, volume_descriptor, sector) ||
+        std::memcmp(sector, "\1CD001", 6) != 0) {
+        return false;
+    }
+    entry = {load_le<uint32_t>(sector + root_extent), load_le<uint32_t>(sector + root_size), true,
+             0};
+    while (true) {
+        path.remove_prefix(std::min(path.find_first_not_of("/\\"), path.size()));
+        if (path.empty()) {
+            return true;
+        }
+        const std::string_view component = path.substr(0, path.find_first_of("/\\"));
+        path.remove_prefix(component.size());
+        if (!find_in_folder(disc, component.substr(0, component.find(';')), entry)) {
+            return false;
+        }
+    }
+}
+
+// Null with a reason, or the reader and the file that can be read with it.
+PS1::ISOReader* open_file(std::string_view path, PS1::ISOReader& own, uint32_t limit,
+                          DiscEntry& file, std::string& error) {
+    const std::filesystem::path image = mounted_disc_path();
+    PS1::ISOReader* disc = image.empty() ? nullptr : mod_disc_read_reader(image, own);
+    if (!disc) {
+        error = image.empty() ? "no disc mounted" : "cannot open disc";
+        return nullptr;
+    }
+    if (!find_effective_file(*disc, path, file) || file.is_folder) {
+        error = "not found on the disc";
+        return nullptr;
+    }
+    if (file.size == 0 || file.size > MOST_FILE_BYTES || (limit != 0 && file.size > limit)) {
+        error = "unsupported size " + std::to_string(file.size);
+        return nullptr;
+    }
+    return disc;
+}
+
+// ---- What activation callbacks change ----
+
+bool may_change_disc() {
+    return mods().activating && mods().active_plugin;
+}
+
+const ModResolution::Resource* current_resource(const char* id) {
+    const ModResolution::Plugin* plugin = mods().active_plugin;
+    if (!id || !*id || !plugin || !plan_in_force()) {
+        return nullptr;
+    }
+    for (const ModResolution::Resource& resource : mods().committed_plan.resources) {
+        if (resource.package == plugin->package && resource.feature == plugin->feature &&
+            resource.resource_id == id) {
+            return &resource;
+        }
+    }
+    return nullptr;
+}
+
+// `count` sectors of a resource, or null.
+const uint8_t* resource_sectors(const char* id, uint64_t offset, uint32_t count,
+                                uint32_t sector_bytes) {
+    const uint8_t* bytes = nullptr;
+    uint64_t size = 0;
+    if (!psx_mod_current_resource_bytes(id, &bytes, &size) || offset > size ||
+        uint64_t(count) * sector_bytes > size - offset) {
+        return nullptr;
+    }
+    return bytes + offset;
+}
+
+bool append_audio_track(uint32_t count, uint32_t source_lba, const uint8_t* data,
+                        uint32_t* start) {
+    auto& tracks = mods().audio_tracks;
+    *start = 0;
+    if (count == 0 || !mods().activating || tracks.size() >= MOST_AUDIO_TRACKS) {
+        return false;
+    }
+    const uint32_t first =
+        tracks.empty() ? uint32_t(kLeadInFrames) : tracks.back().start + tracks.back().count;
+    if (uint64_t(first) + count > END_OF_DISC - 1) {
+        return false;
+    }
+    tracks.push_back({first, count, source_lba, data});
+    *start = first;
+    return true;
+}
+
+bool append_described_track(const PsxModCddaTrack& track, uint32_t* start, uint32_t* count) {
+    if (track.resource_id) {
+        const uint8_t* data =
+            track.disc_track == 0 && track.sectors != 0
+                ? resource_sectors(track.resource_id, track.offset, track.sectors, RAW_BYTES)
+                : nullptr;
+        *count = track.sectors;
+        return data && append_audio_track(track.sectors, 0, data, start);
+    }
+    PS1::ISOReader disc;
+    const uint32_t number = track.disc_track;
+    if (track.offset != 0 || track.sectors != 0 || number == 0 || !open_effective_disc(disc) ||
+        number > disc.TrackCount() || !disc.TrackIsAudio(number)) {
+        return false;
+    }
+    const uint32_t first = disc.TrackStartLBA(number);
+    const uint32_t end =
+        number == disc.TrackCount() ? disc.GetSectorCount() : disc.TrackPregapLBA(number + 1);
+    *count = end > first ? end - first : 0;
+    return append_audio_track(*count, first, nullptr, start);
+}
+
+// Both copies of a subheader must agree, or the drive would refuse the sector.
+bool subheaders_agree(const uint8_t* sectors, uint32_t count) {
+    for (uint32_t i = 0; i < count; ++i, sectors += STORED_BYTES) {
+        if (std::memcmp(sectors, sectors + 4, 4) != 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
+std::vector<uint8_t> make_data_sectors(const uint8_t* bytes, uint32_t size) {
+    const uint32_t count = (size + USER_BYTES - 1) / USER_BYTES;
+    std::vector<uint8_t> sectors(size_t(count) * STORED_BYTES);
+    uint8_t* sector = sectors.data();
+    for (uint32_t done = 0; done < size; done += USER_BYTES, sector += STORED_BYTES) {
+        constexpr uint32_t checked = SUBHEADER_BYTES + USER_BYTES;
+        sector[2] = sector[6] = SUBMODE_DATA;
+        std::memcpy(sector + SUBHEADER_BYTES, bytes + done, std::min(size - done, USER_BYTES));
+        store_le(sector + checked, sector_edc(sector, checked));
+    }
+    return sectors;
+}
+
+void store_both_ways(uint8_t* to, uint32_t value) {
+    store_le(to, value);
+    store_le(to + 4, __builtin_bswap32(value));
+}
+
+// Leads the file's directory record to its new place. False when another rewrite is in the way.
+bool redirect_record(uint64_t record, uint32_t lba, uint32_t size) {
+    constexpr size_t length = 16;
+    const uint64_t offset = record + RECORD_EXTENT;
+    auto& patches = mods().derived_disc_patches;
+    auto old = patches.end();
+    for (auto patch = patches.begin(); patch != patches.end(); ++patch) {
+        if (patch->offset == offset && patch->bytes.size() == length) {
+            old = patch;
+        } else if (patch->offset < offset + length && offset < patch->offset + patch->bytes.size()) {
+            return false;
+        }
+    }
+    std::vector<uint8_t> bytes(length);
+    store_both_ways(bytes.data(), lba);
+    store_both_ways(bytes.data() + 8, size);
+    if (old != patches.end()) {
+        old->bytes = std::move(bytes);
+    } else {
+        patches.push_back({offset, std::move(bytes)});
+    }
+    return true;
+}
+
+PsxModDiscRequest disc_request_provider;
+const ModResolution::Plugin* disc_request_plugin;
+
+void (*progress_hook)();
+
+void report_progress() {
+    if (progress_hook) {
+        progress_hook();
+    }
+}
+
+}  // namespace
+
+ModDiscReadSession::ModDiscReadSession() {
+    read_session.depth++;
+}
+ModDiscReadSession::~ModDiscReadSession() {
+    if (--read_session.depth == 0) {
+        read_session.disc.reset();
+        read_session.path.clear();
+    }
+}
+
+void mod_runtime_set_progress_hook(void (*hook)()) {
+    progress_hook = hook;
+}
+
+void mod_runtime_set_mounted_disc_resolver(const char* (*path)(), int (*number)()) {
+    mounted_disc_path_callback = path;
+    mounted_disc_callback = number;
+}
+
+bool mod_runtime_read_disc_file_sectors(const std::string& path, uint32_t limit,
+                                        std::vector<uint8_t>& sectors, uint32_t* first_sector,
+                                        uint32_t* size, std::string* error) {
+    sectors.clear();
+    clear_results(first_sector, size);
+    std::string reason;
+    PS1::ISOReader own;
+    DiscEntry file;
+    PS1::ISOReader* disc = open_file(path, own, limit, file, reason);
+    if (disc) {
+        const uint32_t count = (file.size + USER_BYTES - 1) / USER_BYTES;
+        sectors.resize(size_t(count) * USER_BYTES);
+        for (uint32_t i = 0; i < count && reason.empty(); ++i) {
+            if (!read_effective_user_sector(*disc, file.lba + i, &sectors[size_t(i) * USER_BYTES])) {
+                reason = "unreadable sector " + std::to_string(file.lba + i);
+            }
+        }
+    }
+    if (!reason.empty()) {
+        sectors.clear();
+        return mod_failure(error, path + ": " + reason);
+    }
+    set_result(first_sector, file.lba);
+    set_result(size, file.size);
+    return true;
+}
+
+void build_disc_index() {
+    RuntimeMods& m = mods();
+    m.writes_by_raw_sector.clear();
+    m.writes_by_user_sector.clear();
+    m.overlays_by_raw_sector.clear();
+    m.overlays_by_user_sector.clear();
+    for (size_t i = 0; i < m.committed_plan.writes.size(); ++i) {
+        const ModResolution::Write& write = m.committed_plan.writes[i];
+        if (write.target == ModPatchTarget::DISC_RAW) {
+            m.writes_by_raw_sector[uint32_t(write.address / RAW_BYTES)].push_back(i);
+        } else if (write.target == ModPatchTarget::DISC_USER) {
+            m.writes_by_user_sector[uint32_t(write.address / USER_BYTES)].push_back(i);
+        }
+    }
+    for (size_t i = 0; i < m.committed_plan.overlays.size(); ++i) {
+        const ModResolution::Overlay& overlay = m.committed_plan.overlays[i];
+        if (overlay.data.empty()) {
+            continue;
+        }
+        const bool raw = overlay.target == ModPatchTarget::DISC_RAW;
+        const uint32_t bytes = raw ? RAW_BYTES : USER_BYTES;
+        const uint64_t last = (overlay.offset + overlay.data.size() - 1) / bytes;
+        for (uint64_t sector = overlay.offset / bytes; sector <= last; ++sector) {
+            (raw ? m.overlays_by_raw_sector : m.overlays_by_user_sector)[uint32_t(sector)]
+                .push_back(i);
+        }
+    }
+}
+
+void clear_disc_changes() {
+    mods().disc_extents.clear();
+    mods().derived_disc_patches.clear();
+    mods().replacement_buffers.clear();
+    mods().audio_tracks.clear();
+    mods().base_sector_count = 0;
+}
+
+void clear_disc_requests() {
+    disc_request_provider = nullptr;
+    disc_request_plugin = nullptr;
+}
+
+}  // namespace TessaruneV4
+
+using namespace TessaruneV4;
+
+// ---- What the disc reader asks ----
+
+void mod_runtime_enable_disc_patches() {
+    mods().disc_patches_enabled = true;
+}
+
+void mod_runtime_patch_disc_sector(uint32_t lba, int raw, uint8_t* sector, uint32_t size) {
+    if (mods().disc_patches_enabled && sector && size) {
+        patch_sector({lba, raw != 0, sector, size});
+    }
+}
+
 uint32_t mod_runtime_disc_extent_start() {
-    return 0;
+    return mods().disc_patches_enabled ? mods().base_sector_count : 0;
 }
+
 uint32_t mod_runtime_disc_sector_count(uint32_t image_sectors) {
-    return image_sectors;
+    return mods().disc_patches_enabled ? std::max(image_sectors, end_of_extents()) : image_sectors;
 }
-int mod_runtime_read_disc_extent(uint32_t, int, uint8_t*, int) {
-    return 0;
+
+int mod_runtime_read_disc_extent(uint32_t lba, int raw, uint8_t* sector, int capacity) {
+    if (!sector || capacity < int(raw ? RAW_BYTES : USER_BYTES) || !mods().disc_patches_enabled) {
+        return 0;
+    }
+    const uint8_t* stored = find_appended(lba);
+    if (!stored) {
+        return 0;
+    }
+    if (!raw) {
+        std::memcpy(sector, stored + SUBHEADER_BYTES, USER_BYTES);
+        return 1;
+    }
+    const auto time = disc_time(int64_t(lba) + kLeadInFrames);
+    std::copy(kSectorSync.begin(), kSectorSync.end(), sector);
+    std::copy(time.begin(), time.end(), sector + kSectorSync.size());
+    sector[15] = 2;
+    std::memcpy(sector + RAW_HEADER_BYTES, stored, STORED_BYTES);
+    return 1;
 }
+
 int mod_runtime_cdda_track_count() {
-    return 0;
+    const auto& tracks = mods().audio_tracks;
+    return mods().disc_patches_enabled && !tracks.empty() ? int(tracks.size()) + 1 : 0;
 }
-uint32_t mod_runtime_cdda_track_start(int) {
-    return 0;
+
+uint32_t mod_runtime_cdda_track_start(int track) {
+    const auto& tracks = mods().audio_tracks;
+    if (!mod_runtime_cdda_track_count() || track < 0 || track == 1 ||
+        track > int(tracks.size()) + 1) {
+        return 0;
+    }
+    return track == 0 ? tracks.back().start + tracks.back().count : tracks[size_t(track) - 2].start;
 }
-int mod_runtime_read_cdda_sector(uint32_t, uint8_t*, int, uint32_t*) {
+
+int mod_runtime_read_cdda_sector(uint32_t lba, uint8_t* sector, int capacity, uint32_t* image_lba) {
+    if (!sector || capacity < int(RAW_BYTES) || !image_lba || !mods().disc_patches_enabled) {
+        return 0;
+    }
+    for (const RuntimeMods::AudioTrack& track : mods().audio_tracks) {
+        const uint32_t into = lba - track.start;
+        if (into >= track.count) {
+            continue;
+        }
+        if (track.data) {
+            std::memcpy(sector, track.data + uint64_t(into) * RAW_BYTES, RAW_BYTES);
+            return 1;
+        }
+        *image_lba = track.source_lba + into;
+        return 2;
+    }
     return 0;
 }
 
 int mod_runtime_disc_request(int* allowed) {
-    if (allowed) {
-        *allowed = 0;
+    if (!allowed) {
+        return 0;
     }
-    return 0;
+    *allowed = 0;
+    if (!disc_request_provider || !plan_in_force() || mods().own_view_only ||
+        psx_netplay_active() || !fntrace_is_game_started()) {
+        return 0;
+    }
+    return call_plugin_in_guest(disc_request_plugin, nullptr,
+                                [=] { return disc_request_provider(allowed); });
+}
+
+// ---- For plugins ----
+
+int psx_mod_current_resource_bytes(const char* id, const uint8_t** bytes, uint64_t* size) {
+    if (!bytes || !size) {
+        return 0;
+    }
+    *bytes = nullptr;
+    *size = 0;
+    const ModResolution::Resource* resource = current_resource(id);
+    if (!resource || !resource->bytes) {
+        return 0;
+    }
+    *bytes = resource->bytes.data();
+    *size = resource->bytes.size();
+    return 1;
+}
+
+int psx_mod_current_resource_path(const char* id, char* path, uint32_t capacity) {
+    const ModResolution::Resource* resource = current_resource(id);
+    const std::string text = resource ? resource->path.string() : "";
+    const bool fits = !text.empty() && path && text.size() < capacity;
+    copy_text(path, capacity, fits ? text : "");
+    return fits;
+}
+
+int psx_mod_append_disc_extent(const char* id, uint64_t offset, uint32_t sectors,
+                               uint32_t* first_sector) {
+    constexpr uint32_t most_tracks = 98;
+    if (!first_sector) {
+        return 0;
+    }
+    *first_sector = 0;
+    const uint8_t* data = may_change_disc() && sectors != 0
+                              ? resource_sectors(id, offset, sectors, STORED_BYTES)
+                              : nullptr;
+    PS1::ISOReader disc;
+    if (!data || !subheaders_agree(data, sectors) || !open_effective_disc(disc) ||
+        disc.TrackCount() > most_tracks) {
+        return 0;
+    }
+    const uint32_t start = room_behind_disc(disc, sectors);
+    if (start == 0) {
+        return 0;
+    }
+    append_extent(start, sectors, data);
+    *first_sector = start;
+    return 1;
+}
+
+int psx_mod_append_cdda_tracks(const PsxModCddaTrack* tracks, uint32_t count, uint32_t* starts,
+                               uint32_t* sector_counts) {
+    if (count == 0 || count > MOST_AUDIO_TRACKS || !starts || !sector_counts) {
+        return 0;
+    }
+    std::fill_n(starts, count, 0);
+    std::fill_n(sector_counts, count, 0);
+    const size_t before = mods().audio_tracks.size();
+    bool appended = tracks && may_change_disc() && before + count <= MOST_AUDIO_TRACKS;
+    for (uint32_t i = 0; i < count && appended; ++i) {
+        appended = append_described_track(tracks[i], &starts[i], &sector_counts[i]);
+    }
+    if (!appended) {
+        mods().audio_tracks.resize(before);
+        std::fill_n(starts, count, 0);
+        std::fill_n(sector_counts, count, 0);
+    }
+    return appended;
+}
+
+int psx_mod_replace_disc_file(const char* path, const void* bytes, uint32_t size,
+                              uint32_t* first_sector) {
+    if (!first_sector) {
+        return 0;
+    }
+    *first_sector = 0;
+    PS1::ISOReader disc;
+    DiscEntry file;
+    if (!may_change_disc() || !path || !*path || !bytes || size == 0 || size > MOST_FILE_BYTES ||
+        !open_effective_disc(disc) || !find_effective_file(disc, path, file) || file.is_folder) {
+        return 0;
+    }
+    const uint32_t count = (size + USER_BYTES - 1) / USER_BYTES;
+    const uint32_t start = room_behind_disc(disc, count);
+    if (start == 0 || !redirect_record(file.record, start, size)) {
+        return 0;
+    }
+    mods().replacement_buffers.push_back(
+        make_data_sectors(static_cast<const uint8_t*>(bytes), size));
+    append_extent(start, count, mods().replacement_buffers.back().data());
+    *first_sector = start;
+    return 1;
+}
+
+int psx_mod_read_disc_file(const char* path, void* buffer, uint32_t capacity, uint32_t* size) {
+    constexpr uint32_t sectors_between_reports = 1024;
+    clear_results(size);
+    if (!path || !*path || !size || (!buffer && capacity != 0)) {
+        return 0;
+    }
+    PS1::ISOReader own;
+    DiscEntry file;
+    std::string reason;
+    PS1::ISOReader* disc = open_file(path, own, 0, file, reason);
+    if (!disc || (buffer && file.size > capacity)) {
+        return 0;
+    }
+    if (buffer) {
+        uint8_t* to = static_cast<uint8_t*>(buffer);
+        uint8_t sector[USER_BYTES];
+        for (uint32_t done = 0, i = 0; done < file.size; done += USER_BYTES, ++i) {
+            if (i % sectors_between_reports == 0) {
+                report_progress();
+            }
+            if (!read_effective_user_sector(*disc, file.lba + i, sector)) {
+                return 0;
+            }
+            std::memcpy(to + done, sector, std::min(file.size - done, USER_BYTES));
+        }
+        report_progress();
+    }
+    *size = file.size;
+    return 1;
+}
+
+int psx_mod_disc_file_extent(const char* path, uint32_t* first_sector, uint32_t* size) {
+    clear_results(first_sector, size);
+    PS1::ISOReader own;
+    DiscEntry file;
+    std::string reason;
+    if (!path || !*path || !first_sector || !size || !open_file(path, own, 0, file, reason)) {
+        return 0;
+    }
+    *first_sector = file.lba;
+    *size = file.size;
+    return 1;
+}
+
+int psx_mod_mounted_disc() {
+    return mounted_disc_callback ? mounted_disc_callback() : 0;
+}
+
+void psx_mod_set_disc_request_provider(PsxModDiscRequest provider) {
+    if (!provider) {
+        clear_disc_requests();
+    } else if (plan_in_force() && may_change_disc() && !mods().own_view_only &&
+               !psx_netplay_active()) {
+        disc_request_provider = provider;
+        disc_request_plugin = mods().active_plugin;
+    }
 }

@@ -29,6 +29,11 @@ int psx_mod_function_entry(CPUState* cpu, uint32_t pc);
 // A host replacement of a guest function: 1 when it ran; cpu->pc then holds the continuation.
 int psx_mod_try_function_replacement(CPUState* cpu, uint32_t pc);
 
+// Both, for code that has a translation. The look-up of translated functions remembers which ones
+// nobody names and asks no more about these until `g_text_code_gen` (core/code_coherence.h) moves.
+int psx_mod_names_function(uint32_t pc);
+int psx_mod_enter_function(CPUState* cpu, uint32_t pc);
+
 // 1 while a hook, an override or a replacement runs; no state is saved or loaded then.
 int psx_mod_function_entry_active(void);
 

@@ -1,29 +1,329 @@
 #include "mods/mod_options.h"
 
-int psx_mod_option_live_capable(const char*, const char*) {
-    return 0;
-}
-int psx_mod_option_live_host_only(const char*, const char*) {
-    return 0;
-}
-int psx_mod_feature_enable(const char*, const char*, int) {
-    return 0;
-}
-int psx_mod_feature_set_option(const char*, const char*, const char*, const char*) {
-    return 0;
-}
-int psx_mod_set_option_live(const char*, const char*, const char*, const char*) {
-    return 0;
+#include <cstdio>
+#include <map>
+#include <set>
+#include <string>
+
+#include "mods/plugin_calls.h"
+#include "mods/selection_changes.h"
+#include "mods/texture_install.h"
+#include "netplay/netplay.h"
+#include "support/c_results.h"
+#include "textures/texture_packs.h"
+
+// An option is set twice: live, for the plugins that take changes while the game runs, and in the
+// selection, for the next start. The committed plan itself never changes.
+
+namespace TessaruneV4 {
+
+uint64_t vblank_sequence;
+
+namespace {
+
+constexpr char SEPARATOR = '\x1F';
+
+// Values that plugins took over since the plan was committed.
+std::map<std::string, std::string>& live_options() {
+    static std::map<std::string, std::string> values;
+    return values;
 }
 
-int psx_mod_option_value(const char*, const char*, const char*, char* value, uint32_t capacity) {
-    if (value && capacity) {
-        *value = 0;
+// "PACKAGE/FEATURE", each warned about once.
+std::set<std::string>& vsync_warned_features() {
+    static std::set<std::string> features;
+    return features;
+}
+
+std::string live_option_key(const char* package, const char* feature, const char* option) {
+    return std::string(package) + SEPARATOR + feature + SEPARATOR + option;
+}
+
+PsxModOptionChanged option_changed_callback(const ModResolution::Plugin& plugin) {
+    const RegisteredPlugin* registered = mod_registered_plugin(plugin.plugin_id);
+    return registered ? registered->option_changed : nullptr;
+}
+
+// Calls `visit` for the plugins of one feature of the plan until it returns true.
+template <typename Visit>
+bool any_plugin_of(const char* package, const char* feature, Visit visit) {
+    if (!package || !feature || !plan_in_force()) {
+        return false;
     }
-    return 0;
+    for (const ModResolution::Plugin& plugin : runtime_mods().committed_plan.plugins) {
+        if (plugin.package == package && plugin.feature == feature && visit(plugin)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// The text whole, or nothing.
+int give_text(const std::string& text, char* to, uint32_t capacity) {
+    if (text.empty() || !to || capacity <= text.size()) {
+        return 0;
+    }
+    copy_text(to, capacity, text);
+    return 1;
+}
+
+void clear_text(char* text, uint32_t capacity) {
+    if (text && capacity) {
+        *text = '\0';
+    }
+}
+
+// A folder that has to hold a texture pack for the game does.
+bool texture_packs_fit(const ModPackage& package, const char* feature, std::string* error) {
+    for (const ModResource& resource : package.resources) {
+        if (resource.feature != feature || resource.texture_game_id.empty()) {
+            continue;
+        }
+        const auto folder =
+            runtime_mods().package_manager.feature_resource_path(package.id, feature, resource.id);
+        char pack[4096] = "", message[1024] = "";
+        if (!gpu_hd_textures_validate_install(folder.c_str(), resource.texture_game_id.c_str(),
+                                              pack, sizeof pack, message, sizeof message)) {
+            *error = message;
+            return false;
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+void clear_live_options() {
+    live_options().clear();
+}
+
+bool feature_forced_vsync_off(const std::string& package, const std::string& feature) {
+    return vsync_warned_features().contains(package + "/" + feature);
+}
+
+void resolve_preview() {
+    RuntimeMods& mods = runtime_mods();
+    mods.preview_plan = mods.base_disc_path.empty()
+                            ? ModResolution()
+                            : mods.package_manager.resolve(mods.game_id, mods.exe_digest,
+                                                           mods.disc_digest, true);
+}
+
+int change_selection(const std::function<bool(std::string* error)>& change) {
+    RuntimeMods& mods = runtime_mods();
+    std::string error;
+    if (!change(&error) || !mods.package_manager.save_state(&error)) {
+        mods.last_error = error;
+        return 0;
+    }
+    resolve_preview();
+    mods.last_error.clear();
+    return 1;
+}
+
+int feature_enable_impl(const char* package, const char* feature, int enable) {
+    if (!package || !feature) {
+        return 0;
+    }
+    RuntimeMods& mods = runtime_mods();
+    mods.selection_generation++;
+    return change_selection([&](std::string* error) {
+        ModPackageManager& manager = mods.package_manager;
+        const ModPackageRef selected = manager.selected_package(package);
+        if (enable && selected && !texture_install_check(*selected, feature, error, false)) {
+            return false;
+        }
+        const ModFeature* found = selected ? find_feature(*selected, feature) : nullptr;
+        return found && found->legacy
+                   ? manager.set_enabled(package, enable != 0, error)
+                   : manager.set_feature_enabled(package, feature, enable != 0, error);
+    });
+}
+
+int feature_set_option_impl(const char* package, const char* feature, const char* option,
+                            const char* value) {
+    if (!package || !feature || !option || !value) {
+        return 0;
+    }
+    RuntimeMods& mods = runtime_mods();
+    mods.selection_generation++;
+    return change_selection([&](std::string* error) {
+        ModPackageManager& manager = mods.package_manager;
+        const ModPackageRef selected = manager.selected_package(package);
+        const bool needs_pack =
+            std::string(option) == "replacements" && std::string(value) == "true";
+        if (selected && needs_pack && !texture_packs_fit(*selected, feature, error)) {
+            return false;
+        }
+        const ModFeature* found = selected ? find_feature(*selected, feature) : nullptr;
+        return found && found->legacy
+                   ? manager.set_option(package, option, value, error)
+                   : manager.set_feature_option(package, feature, option, value, error);
+    });
+}
+
+}  // namespace TessaruneV4
+
+using namespace TessaruneV4;
+
+void mod_runtime_on_vblank() {
+    vblank_sequence++;
+    if (plan_in_force() && !runtime_mods().own_view_only) {
+        call_plan_plugins(&RegisteredPlugin::vblank);
+    }
+}
+
+// ---- Live changes ----
+
+int psx_mod_option_live_capable(const char* package, const char* feature) {
+    return any_plugin_of(package, feature, [](const ModResolution::Plugin& plugin) {
+        return option_changed_callback(plugin) != nullptr;
+    });
+}
+
+int psx_mod_option_live_host_only(const char* package, const char* feature) {
+    const auto is_shared = [](const ModResolution::Plugin& plugin) { return !plugin.host_only; };
+    const auto any = [](const ModResolution::Plugin&) { return true; };
+    return any_plugin_of(package, feature, any) && !any_plugin_of(package, feature, is_shared);
+}
+
+int psx_mod_set_option_live(const char* package, const char* feature, const char* option,
+                            const char* value) {
+    if (!package || !feature || !option || !value) {
+        return 0;
+    }
+    if (psx_netplay_active() && !psx_mod_option_live_host_only(package, feature)) {
+        return -1;
+    }
+    if (!psx_mod_option_live_capable(package, feature)) {
+        return 0;
+    }
+    // Callbacks read the value back, so it is there before they run.
+    auto& live = live_options();
+    const std::string key = live_option_key(package, feature, option);
+    const auto old = live.find(key);
+    const bool had_one = old != live.end();
+    const std::string old_value = had_one ? old->second : "";
+    live[key] = value;
+
+    bool accepted = false;
+    any_plugin_of(package, feature, [&](const ModResolution::Plugin& plugin) {
+        if (const PsxModOptionChanged changed = option_changed_callback(plugin)) {
+            accepted |= call_plugin_in_guest(&plugin, nullptr,
+                                             [&] { return changed(option, value); }) != 0;
+        }
+        return false;
+    });
+    if (!accepted && had_one) {
+        live[key] = old_value;
+    } else if (!accepted) {
+        live.erase(key);
+    }
+    return accepted;
+}
+
+// ---- What plugins read ----
+
+int psx_mod_option_value(const char* package, const char* feature, const char* option, char* value,
+                         uint32_t capacity) {
+    clear_text(value, capacity);
+    if (!package || !feature || !option || !plan_in_force()) {
+        return 0;
+    }
+    const auto live = live_options().find(live_option_key(package, feature, option));
+    if (live != live_options().end()) {
+        return give_text(live->second, value, capacity);
+    }
+    const RuntimeMods& mods = runtime_mods();
+    return give_text(
+        mods.package_manager.feature_option_value(mods.committed_plan, package, feature, option),
+        value, capacity);
+}
+
+int psx_mod_current_option_value(const char* option, char* value, int capacity) {
+    const uint32_t size = capacity > 0 ? uint32_t(capacity) : 0;
+    clear_text(value, size);
+    const ModResolution::Plugin* plugin = runtime_mods().active_plugin;
+    return plugin && psx_mod_option_value(plugin->package.c_str(), plugin->feature.c_str(), option,
+                                          value, size);
+}
+
+// ---- The selection, for the next start ----
+
+int psx_mod_feature_enable(const char* package, const char* feature, int enable) {
+    return feature_enable_impl(package, feature, enable);
+}
+int psx_mod_feature_set_option(const char* package, const char* feature, const char* option,
+                               const char* value) {
+    return feature_set_option_impl(package, feature, option, value);
 }
 
 int psx_mod_save_selection() {
-    return 0;
+    std::string error;
+    const RuntimeMods& mods = runtime_mods();
+    if (!mods.initialized) {
+        return 0;
+    }
+    if (!mods.package_manager.save_state(&error)) {
+        std::fprintf(stderr, "tessarune: mods: could not save state.toml: %s\n", error.c_str());
+        return 0;
+    }
+    return 1;
 }
-void mod_runtime_note_vsync_forced_off() {}
+
+void mod_runtime_note_vsync_forced_off() {
+    const RuntimeMods& mods = runtime_mods();
+    const ModResolution::Plugin* plugin = mods.active_plugin;
+    if (!plugin || plugin->package.empty() || plugin->feature.empty()) {
+        return;
+    }
+    const std::string name = plugin->package + "/" + plugin->feature;
+    if (!vsync_warned_features().insert(name).second) {
+        return;
+    }
+    const ModPackageRef package = mods.package_manager.selected_package(plugin->package);
+    const ModFeature* feature = package ? find_feature(*package, plugin->feature) : nullptr;
+    if (!feature || !feature->vsync_off) {
+        std::printf(
+            "tessarune: mod %s forces vsync off but its manifest does not declare [[feature]] "
+            "vsync = \"off\"; the launcher can show that only from now on, not before the first "
+            "session\n",
+            name.c_str());
+    }
+}
+
+// ---- Texture packs ----
+
+int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dumping) {
+    char folder[4096], error[512] = "";
+    if (!psx_mod_current_resource_path(resource, folder, sizeof folder)) {
+        std::fputs("tessarune: HD textures require a selected pack folder\n", stderr);
+        return 0;
+    }
+    if (!gpu_hd_textures_configure(folder, replacements, dumping, error, sizeof error)) {
+        std::fprintf(stderr, "tessarune: HD textures: %s\n", error);
+        return 0;
+    }
+    std::printf("tessarune: HD textures: %s (replacements %s, dumping %s)\n", folder,
+                replacements ? "on" : "off", dumping ? "on" : "off");
+    return 1;
+}
+
+int psx_mod_set_hd_texture_dump(int on) {
+    GpuHdTexturesDiag pack = {};
+    gpu_hd_textures_get_diag(&pack);
+    if (!pack.root || !*pack.root) {
+        return 0;
+    }
+    gpu_hd_textures_set_dump_enabled(on);
+    return 1;
+}
+
+int psx_mod_reload_hd_texture_pack() {
+    char error[512] = "";
+    const int reloaded = gpu_hd_textures_reload(error, sizeof error);
+    if (!reloaded) {
+        std::fprintf(stderr, "tessarune: HD textures: %s\n", error);
+    }
+    return reloaded;
+}

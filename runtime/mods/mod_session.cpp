@@ -1,51 +1,267 @@
 #include "mods/mod_session.h"
 
+#include <cstdio>
+#include <cstdlib>
+
+#include "cdrom/disc_content.h"
+#include "debug/launch_timing.h"
+#include "mods/disc_files.h"
+#include "mods/netplay_profile.h"
+#include "mods/plan_install.h"
+#include "mods/plugin_calls.h"
+#include "support/ascii.h"
+#include "support/checksums.h"
+
+namespace fs = std::filesystem;
+
 namespace TessaruneV4 {
 
-bool mod_runtime_initialize(const std::filesystem::path&, const std::string&, uint32_t,
-                            const std::filesystem::path&, std::string*) {
-    return true;
+namespace {
+
+// Of the launcher's commit that runs on this thread.
+thread_local const ModCommitProgress* active_prepare_progress;
+
+struct LauncherView {
+    bool lobby = false;
+    bool content_negotiation = false;
+    bool hide_hidden = false;
+};
+LauncherView launcher_view;
+
+// Everything that the last game or folder left.
+void reset_runtime() {
+    RuntimeMods& mods = runtime_mods();
+    mod_runtime_set_mounted_disc_resolver(nullptr, nullptr);
+    clear_disc_requests();
+    psx_mod_netplay_set_active(0);
+    psx_mod_netplay_set_options_identity("");
+    forget_local_selection();
+    clear_function_entry_hooks();
+    psx_mod_clear_function_replacements();
+    clear_live_options();
+    const uint64_t generation = mods.selection_generation + 1;
+    mods = RuntimeMods();
+    mods.selection_generation = generation;
+    mod_runtime_set_session_plan_fp("");
 }
 
-bool mod_runtime_commit(const std::filesystem::path&, std::string*, bool) {
-    return true;
-}
-void mod_runtime_set_progress_hook(ModProgress) {}
-void mod_runtime_set_mounted_disc_resolver(const char* (*)(), int (*)()) {}
-std::filesystem::path mod_runtime_effective_disc_path() {
-    return {};
-}
-
-bool mod_runtime_savestate_scope(std::string* scope, std::string*) {
-    scope->clear();
-    return true;
+std::string folder_word(const std::string& game_id) {
+    std::string word = game_id.empty() ? "game" : game_id;
+    for (char& letter : word) {
+        if (!ascii_is_letter(letter) && !ascii_is_digit(letter) && letter != '-') {
+            letter = '_';
+        }
+    }
+    return word;
 }
 
-std::string mod_runtime_session_plan_fp() {
-    return {};
-}
-bool mod_runtime_netplay_view_active() {
+bool targets_game(const ModPackage& package, const std::string& game_id) {
+    for (const ModTarget& target : package.targets) {
+        if (target.game_id == game_id || target.game_id == "*") {
+            return true;
+        }
+    }
     return false;
 }
-void mod_runtime_end_netplay() {}
-void mod_runtime_set_netplay_lobby_view(bool) {}
-void mod_runtime_set_netplay_content_negotiation(bool) {}
-void mod_runtime_set_hide_hidden_features(bool) {}
 
-const BrannicLauncherCModProvider* mod_runtime_launcher_provider() {
-    return nullptr;
+// Texture mods whose folder the player has not chosen find one in the mods folder.
+void offer_texture_folder(const ModPackage& package, const std::string& feature) {
+    ModPackageManager& manager = runtime_mods().package_manager;
+    const ModResource* pack = find_resource(package, feature, "pack");
+    if (!pack || !pack->is_folder() ||
+        !manager.feature_resource_path(package.id, feature, "pack").empty()) {
+        return;
+    }
+    const fs::path relative = fs::path("texture-packs") / folder_word(runtime_mods().game_id);
+    std::string error;
+    if (manager.set_generated_feature_resource_default(package.id, feature, "pack", relative,
+                                                       &error)) {
+        std::error_code code;
+        fs::create_directories(manager.root / relative / "replacements", code);
+        if (!code) {
+            fs::create_directories(manager.root / relative / "dumps", code);
+        }
+        error = code ? code.message() : "";
+    }
+    if (!error.empty()) {
+        std::fprintf(stderr, "tessarune: texture pack folder: %s\n", error.c_str());
+    }
 }
 
-ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::path>&) {
-    return {};
+void offer_texture_folders() {
+    const ModPackageManager& manager = runtime_mods().package_manager;
+    for (const auto& [id, versions] : manager.catalog) {
+        const ModPackageRef package = manager.selected_package(id);
+        if (!package || !targets_game(*package, runtime_mods().game_id)) {
+            continue;
+        }
+        for (const ModPlugin& plugin : package->plugins) {
+            if (plugin.id == "psx.hd-textures") {
+                offer_texture_folder(*package, plugin.feature);
+            }
+        }
+    }
 }
-std::vector<std::string> mod_registered_plugin_ids() {
-    return {};
+
+void report_catalog() {
+    const ModPackageManager& manager = runtime_mods().package_manager;
+    for (const std::string& warning : manager.scan_warnings) {
+        std::fprintf(stderr, "tessarune: mod manifest ignored: %s\n", warning.c_str());
+    }
+    for (const std::string& id : manager.dormant_selections()) {
+        std::printf(
+            "tessarune: mod selection kept but inactive: %s is not in this build's mod catalog\n",
+            id.c_str());
+    }
+}
+
+fs::path import_cache() {
+    const char* cache = std::getenv("XDG_CACHE_HOME");
+    const char* home = std::getenv("HOME");
+    fs::path folder = cache ? fs::path(cache) : home ? fs::path(home) / ".cache" : fs::path();
+    if (folder.empty()) {
+        std::error_code error;
+        folder = fs::temp_directory_path(error);
+    }
+    return folder / "tessarune" / "imports";
+}
+
+bool fail_with_last_error(std::string* error) {
+    return mod_failure(error, runtime_mods().last_error);
+}
+
+// Makes what media preparers make. The disc's digest may be empty: a plan that names one will not
+// match then.
+bool prepare_resources(const fs::path& disc, std::string* error) {
+    HostLaunchTimingScope timing(HostLaunchStage::PrepareResources);
+    RuntimeMods& mods = runtime_mods();
+    const ModPrepareProgress progress =
+        active_prepare_progress ? *active_prepare_progress : ModPrepareProgress();
+    if (!mods.package_manager.prepare_resources(mods.game_id, disc, import_cache(),
+                                                &mods.last_error, false, progress)) {
+        return fail_with_last_error(error);
+    }
+    timing.mark_ok();
+    return true;
+}
+
+ModResolution resolve_selection() {
+    HostLaunchTimingScope timing(HostLaunchStage::Resolve);
+    const RuntimeMods& mods = runtime_mods();
+    ModResolution plan =
+        mods.package_manager.resolve(mods.game_id, mods.exe_digest, mods.disc_digest, false);
+    if (plan.ok) {
+        timing.mark_ok();
+    }
+    return plan;
+}
+
+}  // namespace
+
+bool mod_runtime_initialize(const fs::path& root, const std::string& game_id, uint32_t entry,
+                            const fs::path& executable, std::string* error) {
+    reset_runtime();
+    RuntimeMods& mods = runtime_mods();
+    mods.package_manager.set_root(root);
+    mods.game_id = game_id;
+    mods.apply_pc = entry & 0x1FFFFFFF;
+    if (!mods.package_manager.scan(&mods.last_error) ||
+        !mods.package_manager.load_state(&mods.last_error)) {
+        return fail_with_last_error(error);
+    }
+    report_catalog();
+    offer_texture_folders();
+    uint8_t digest[PSX_SHA256_BYTES];
+    if (psx_sha256_file(executable, digest) == 0) {  // else it matches no plan that names one
+        mods.exe_digest = psx_sha256_text(digest);
+    }
+    mods.last_error.clear();
+    mods.initialized = true;
+    return true;
+}
+
+bool measured_disc_digest(const fs::path& disc, std::string* digest, std::string* error) {
+    HostLaunchTimingScope timing(HostLaunchStage::DiscHash);
+    if (!disc.empty()) {
+        psx_mod_counter_add("startup.disc_hash", 1);
+    }
+    const bool measured = disc_content_sha256(disc, digest, error);
+    if (measured) {
+        timing.mark_ok();
+    }
+    return measured;
+}
+
+bool preparation_continues(float fraction, const std::string& text, std::string* error) {
+    return !active_prepare_progress || !*active_prepare_progress ||
+           (*active_prepare_progress)(fraction, text) || mod_failure(error, "Preparation canceled.");
+}
+
+bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) {
+    HostLaunchTimingScope timing(HostLaunchStage::Commit);
+    if (!required_original_disc_matches(disc, error)) {
+        return false;
+    }
+    RuntimeMods& mods = runtime_mods();
+    mods.own_view_only = false;
+    if (!mods.initialized) {
+        timing.mark_ok();
+        return true;
+    }
+    if (!preparation_continues(-1, "Checking selected content", error)) {
+        return false;
+    }
+    if (!persist || disc != mods.base_disc_path) {
+        if (!measured_disc_digest(disc, &mods.disc_digest, nullptr)) {
+            mods.disc_digest.clear();
+        }
+        mods.base_disc_path = disc;
+    }
+    if (!prepare_resources(disc, error) ||
+        !install_plan(resolve_selection(), persist, !persist, error)) {
+        return false;
+    }
+    timing.mark_ok();
+    return true;
+}
+
+bool mod_runtime_prepare_for_launcher(const fs::path& disc, std::string* error,
+                                      ModCommitProgress progress) {
+    struct Restore {
+        const ModCommitProgress* outer = active_prepare_progress;
+        ~Restore() { active_prepare_progress = outer; }
+    } restore;
+    active_prepare_progress = &progress;
+    return mod_runtime_commit(disc, error, true);
+}
+
+fs::path mod_runtime_root() {
+    return runtime_mods().package_manager.root;
+}
+fs::path mod_runtime_effective_disc_path() {
+    return runtime_mods().effective_disc_path;
+}
+std::string mod_runtime_fingerprint() {
+    return runtime_mods().committed_plan.fingerprint;
+}
+
+void mod_runtime_set_netplay_lobby_view(bool on) {
+    launcher_view.lobby = on;
+}
+bool mod_runtime_netplay_lobby_view() {
+    return launcher_view.lobby;
+}
+void mod_runtime_set_netplay_content_negotiation(bool on) {
+    launcher_view.content_negotiation = on;
+}
+bool mod_runtime_netplay_content_negotiation() {
+    return launcher_view.content_negotiation;
+}
+void mod_runtime_set_hide_hidden_features(bool on) {
+    launcher_view.hide_hidden = on;
+}
+bool mod_runtime_hide_hidden_features() {
+    return launcher_view.hide_hidden;
 }
 
 }  // namespace TessaruneV4
-
-void mod_runtime_activate_plugins() {}
-const char* mod_runtime_activation_error() {
-    return nullptr;
-}

@@ -1,6 +1,6 @@
 // The mods of one run: start-up opens the folder of packages, commits the player's selection for
 // the disc, and activates its plugins before the console is brought up. Emulation thread, except
-// for the commit, which the launcher runs on its job thread.
+// for the commit, which the launcher may run while it waits.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,11 @@
 #include "launcher/launcher_api.h"
 #include "support/c_linkage.h"
 
+struct PsxLobbyMatchCaps;
+
 namespace TessaruneV4 {
+
+// ---- Start-up -----------------------------------------------------------------------------------
 
 // Opens the packages in `root`. `entry` is where the game's executable starts, which is when
 // changes to it are applied. False with the reason when mods cannot be used in this run.
@@ -24,8 +28,13 @@ bool mod_runtime_initialize(const std::filesystem::path& root, const std::string
 // start.
 bool mod_runtime_commit(const std::filesystem::path& disc, std::string* error, bool persist);
 
-using ModProgress = std::function<void(const char* text, int percent)>;
-void mod_runtime_set_progress_hook(ModProgress hook);
+// The same for the launcher, which shows how far it got. False from the function cancels. Fraction
+// -1: nobody knows.
+using ModCommitProgress = std::function<bool(float fraction, const std::string& text)>;
+bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error,
+                                      ModCommitProgress progress);
+
+void mod_runtime_set_progress_hook(void (*hook)());  // long reads call it: the program still lives
 
 // For games on several discs: which image is in the drive, and its number from 1. Null: none.
 void mod_runtime_set_mounted_disc_resolver(const char* (*path)(), int (*number)());
@@ -36,26 +45,53 @@ std::filesystem::path mod_runtime_effective_disc_path();
 // The part of the save-state scope that names the mods; empty without any.
 bool mod_runtime_savestate_scope(std::string* scope, std::string* error);
 
-std::string mod_runtime_session_plan_fp();  // what the sides of a match compare
-bool mod_runtime_netplay_view_active();
-void mod_runtime_end_netplay();
-void mod_runtime_set_netplay_lobby_view(bool on);
+std::filesystem::path mod_runtime_root();
+std::string mod_runtime_fingerprint();  // of the committed plan; empty without one
 
+// ---- Matches with other players -----------------------------------------------------------------
+
+// What start-up and the launcher commit in place of the player's selection: nothing, what the host
+// offers, the own selection with proof of its content, or only what changes the own picture.
+bool mod_runtime_clear_for_netplay(std::string* error);
+bool mod_runtime_commit_for_netplay(const std::filesystem::path& disc, std::string* error);
+bool mod_runtime_commit_for_direct_netplay(const std::filesystem::path& disc, std::string* error);
+bool mod_runtime_commit_netplay(const std::filesystem::path& disc, std::string* error);
+bool mod_runtime_commit_netplay_view(const std::filesystem::path& disc, std::string* error);
+void mod_runtime_end_netplay();  // back to the player's selection
+
+// The text that tells the settings of an offer; the game's netplay profile must accept them.
+bool mod_runtime_netplay_settings_fingerprint(const PsxLobbyMatchCaps* offer,
+                                              std::string* fingerprint, std::string* error);
+
+std::string mod_runtime_session_plan_fp();  // what the sides of a match compare
+bool mod_runtime_netplay_view_active();     // plugins change the own picture during the match
+bool mod_runtime_netplay_input_active();    // ... or what the own pad says
+bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature);
+
+void mod_runtime_set_netplay_lobby_view(bool on);
+bool mod_runtime_netplay_lobby_view();
 void mod_runtime_set_netplay_content_negotiation(bool on);  // matches agree on the disc's content
-void mod_runtime_set_hide_hidden_features(bool on);         // from the launcher's lists
+bool mod_runtime_netplay_content_negotiation();
+
+// ---- The launcher -------------------------------------------------------------------------------
+
+void mod_runtime_set_hide_hidden_features(bool on);  // from the launcher's lists
+bool mod_runtime_hide_hidden_features();
 
 // What the launcher's mod screens call; null: the launcher has no mod screens.
 const BrannicLauncherCModProvider* mod_runtime_launcher_provider();
+
+// ---- For mod authors ----------------------------------------------------------------------------
 
 // Plugins compiled into the program that no package names, and what was wrong with the manifests.
 struct ModPluginAudit {
     std::vector<std::string> undeclared;
     std::vector<std::string> declared;
     std::vector<std::string> errors;
-    uint32_t manifests_read = 0;
+    uint64_t manifests = 0;  // read
 };
 
-ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::path>& manifests);
+ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::path>& folders);
 std::vector<std::string> mod_registered_plugin_ids();
 
 }  // namespace TessaruneV4

@@ -1,0 +1,35 @@
+// The disc as mods see it, for plugins and for packs of resident files: read through the plan's
+// changes even before the drive shows them. For the files of this folder only.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "cdrom/disc_image.h"
+
+namespace TessaruneV4 {
+
+constexpr uint32_t MOST_FILE_BYTES = 737280000;  // 360000 sectors
+
+// While one exists, all reads of its thread share one open image.
+class ModDiscReadSession {
+  public:
+    ModDiscReadSession();
+    ~ModDiscReadSession();
+    ModDiscReadSession(const ModDiscReadSession&) = delete;
+};
+
+// The file in whole sectors of 2048 bytes, with its place and exact size. `limit` of 0: none. False
+// with the reason, and nothing in the list.
+bool mod_runtime_read_disc_file_sectors(const std::string& path, uint32_t limit,
+                                        std::vector<uint8_t>& sectors, uint32_t* first_sector,
+                                        uint32_t* size, std::string* error);
+
+void build_disc_index();     // of the committed plan, for the reads of single sectors
+void clear_disc_changes();   // what plugins did to the disc while they were activated
+void clear_disc_requests();  // and which one they wanted
+
+}  // namespace TessaruneV4

@@ -1,0 +1,225 @@
+// What becomes of a committed plan in the running game: the executable is patched when guest code
+// reaches its entry, and again after every state load. Also how save states of unlike content are
+// kept apart.
+#include <cstdio>
+#include <map>
+
+#include "core/code_coherence.h"
+#include "core/function_trace.h"
+#include "core/memory_bus.h"
+#include "core/mod_code_sites.h"
+#include "mods/manifest_values.h"
+#include "mods/mod_hooks.h"
+#include "mods/mod_session.h"
+#include "mods/mod_snapshot.h"
+#include "mods/netplay_profile.h"
+#include "mods/plan_install.h"
+#include "mods/plugin_calls.h"
+#include "support/bytes.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+using Write = ModResolution::Write;
+
+// Calls `visit` with every write to the executable.
+template <typename Visit>
+void for_main_writes(Visit visit) {
+    for (const Write& write : runtime_mods().committed_plan.writes) {
+        if (write.target == ModPatchTarget::MAIN_EXE) {
+            visit(write);
+        }
+    }
+}
+
+// Calls `visit` with each piece that a write changes: its address and its new bytes.
+template <typename Visit>
+void for_pieces(const Write& write, Visit visit) {
+    if (write.fields.empty()) {
+        visit(uint32_t(write.address), write.replacement);
+    }
+    for (const Write::Field& field : write.fields) {
+        visit(uint32_t(write.address + field.offset), field.bytes);
+    }
+}
+
+void apply_main_write(const Write& write) {
+    for_pieces(write, [](uint32_t address, const std::vector<uint8_t>& bytes) {
+        for (size_t i = 0; i < bytes.size(); ++i) {
+            psx_host_write_byte(address + uint32_t(i), bytes[i]);
+        }
+        dirty_ram_mark_executable_range(address & 0x1FFFFFFF, uint32_t(bytes.size()));
+    });
+}
+
+// The first guest address at which memory holds neither what a write expects nor, with `patched`,
+// what the plan itself writes there; 0 when there is none.
+uint32_t find_other_code(const std::map<uint32_t, uint8_t>& patched) {
+    uint32_t found = 0;
+    for_main_writes([&](const Write& write) {
+        for (size_t i = 0; i < write.expected.size() && !found; ++i) {
+            const uint32_t address = uint32_t(write.address + i);
+            const uint8_t byte = uint8_t(psx_read_byte(address));
+            const auto own = patched.find(address);
+            if (byte != write.expected[i] && (own == patched.end() || own->second != byte)) {
+                found = address;
+            }
+        }
+    });
+    return found;
+}
+
+std::map<uint32_t, uint8_t> bytes_of_plan() {
+    std::map<uint32_t, uint8_t> bytes;
+    for_main_writes([&](const Write& write) {
+        for_pieces(write, [&](uint32_t address, const std::vector<uint8_t>& piece) {
+            for (size_t i = 0; i < piece.size(); ++i) {
+                bytes[address + uint32_t(i)] = piece[i];
+            }
+        });
+    });
+    return bytes;
+}
+
+// Option values may have changed since the state was saved, so what the plan wrote is written anew.
+bool reapply_after_load() {
+    RuntimeMods& mods = runtime_mods();
+    const char* plan = mods.committed_plan.fingerprint.c_str();
+    if (!mods.main_writes_applied) {
+        if (const uint32_t at = find_other_code(bytes_of_plan())) {
+            std::fprintf(stderr,
+                         "tessarune: mod plan %s rejected after savestate restore at 0x%08X "
+                         "(expected-byte guard failed)\n",
+                         plan, at);
+            return false;
+        }
+    }
+    bool any = false;
+    for_main_writes([&](const Write& write) {
+        apply_main_write(write);
+        any = true;
+    });
+    mods.main_writes_applied = true;
+    g_psx_mod_dispatch_hooks = 0;
+    if (any) {
+        std::printf("tessarune: reapplied mod plan %s after savestate restore\n", plan);
+    }
+    return true;
+}
+
+bool is_verified(const ModResolution::Resource& resource) {
+    return resource.bytes && resource.sha256.size() == 64;
+}
+
+bool plan_is_isolated() {
+    for (const ModPackageRef& package : runtime_mods().committed_plan.packages) {
+        if (package->save_compatibility == "isolated") {
+            return true;
+        }
+    }
+    return false;
+}
+
+std::string scope_with_immediates(const std::string& scope) {
+    std::string text = "tessarune/fixed-immediates/v1\n" + scope + "\n";
+    for (uint32_t group = 0; group < MOD_IMMEDIATE_GROUPS; ++group) {
+        text += std::to_string(psx_mod_immediate_selector(group)) + ",";
+    }
+    return fingerprint_text(text);
+}
+
+}  // namespace
+
+bool netplay_resources_verified(const std::vector<ModResolution::Resource>& resources,
+                                std::string* error) {
+    for (const ModResolution::Resource& resource : resources) {
+        if (!is_verified(resource)) {
+            return mod_failure(error, resource.package + "/" + resource.feature +
+                                          ": netplay requires a verified size and SHA-256 for "
+                                          "resource " +
+                                          resource.resource_id);
+        }
+    }
+    return true;
+}
+
+bool mod_runtime_savestate_scope(std::string* scope, std::string* error) {
+    scope->clear();
+    const RuntimeMods& mods = runtime_mods();
+    if (!mods.initialized) {
+        return true;  // a game without mods
+    }
+    if (!mods.plan_committed) {
+        return mod_failure(error, "Save-state content plan has not been committed");
+    }
+    const ModResolution& plan = mods.committed_plan;
+    if (plan_is_isolated()) {
+        if (!plan.ok || !valid_sha256_text(plan.fingerprint) ||
+            !netplay_resources_verified(plan.resources, nullptr)) {
+            return mod_failure(error, "Isolated save states require a verified content plan");
+        }
+        *scope = plan.fingerprint;
+    }
+    if (g_psx_mod_immediate_live) {
+        *scope = scope_with_immediates(*scope);
+    }
+    return true;
+}
+
+}  // namespace TessaruneV4
+
+using namespace TessaruneV4;
+
+void mod_runtime_on_dispatch(uint32_t pc) {
+    RuntimeMods& mods = runtime_mods();
+    if (!mods.initialized || (pc & 0x1FFFFFFF) != mods.apply_pc) {
+        return;
+    }
+    g_psx_mod_dispatch_hooks = 0;
+    const ModResolution& plan = mods.committed_plan;
+    if (const uint32_t at = find_other_code({})) {
+        std::fprintf(stderr,
+                     "tessarune: mod plan %s rejected at 0x%08X (expected-byte guard failed; "
+                     "booting unmodified)\n",
+                     plan.fingerprint.c_str(), at);
+        mods.main_writes_rejected = true;
+        return;
+    }
+    for_main_writes(apply_main_write);
+    mods.main_writes_applied = true;
+    if (!plan.writes.empty()) {
+        std::printf("tessarune: applied mod plan %s\n", plan.fingerprint.c_str());
+    }
+}
+
+void mod_runtime_on_savestate_loaded() {
+    RuntimeMods& mods = runtime_mods();
+    if (!plan_in_force() || mods.own_view_only) {
+        return;
+    }
+    if (!fntrace_is_game_started()) {  // the executable is still to be loaded
+        mods.main_writes_applied = mods.main_writes_rejected = false;
+        g_psx_mod_dispatch_hooks = 1;
+    } else if (!mods.main_writes_rejected && !reapply_after_load()) {
+        return;
+    }
+    call_plan_plugins(&RegisteredPlugin::savestate);
+}
+
+int mod_runtime_snapshot_package_active(const char* package) {
+    const RuntimeMods& mods = runtime_mods();
+    if (!package || !plan_in_force() || mods.own_view_only) {
+        return 0;
+    }
+    const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
+    if (profile && psx_mod_netplay_is_active()) {
+        return std::string_view(profile->package_id) == package;
+    }
+    for (const ModPackageRef& active : mods.committed_plan.packages) {
+        if (active->id == package) {
+            return 1;
+        }
+    }
+    return 0;
+}

@@ -1,0 +1,227 @@
+// What plugins do to the console in the way of the game's own code: guest calls, disc reads, sound
+// and picture uploads. Each checks its arguments and leaves the work to the device. Plugins that
+// only watch a match are refused.
+#include <algorithm>
+
+#include "cdrom/cdrom_speed.h"
+#include "core/exceptions.h"
+#include "core/frozen_time.h"
+#include "core/memory_bus.h"
+#include "gpu/dma.h"
+#include "gpu/gpu_ports.h"
+#include "guest/bios_backends.h"
+#include "mods/mod_hooks.h"
+#include "mods/plugin_api.h"
+#include "spu/mod_voices.h"
+#include "spu/spu_registers.h"
+#include "support/c_results.h"
+
+namespace {
+
+constexpr uint32_t NO_GUEST_MEMORY = 0xC0000000;  // from here on
+constexpr uint32_t SPU_TRANSFER_ADDRESS = 0x1F801DA6, SPU_CONTROL = 0x1F801DAA;
+
+bool lies_in_ram(uint32_t address, uint64_t length) {
+    const uint32_t phys = address & 0x1FFFFFFF;
+    return address < NO_GUEST_MEMORY && phys < g_psx_ram_size && g_psx_ram_size - phys >= length;
+}
+
+// Registers that a guest call may change; everything else that it does stays.
+struct CallerRegisters {
+    uint32_t gpr[32], pc, hi, lo;
+};
+
+uint32_t call_guest(CPUState* cpu, uint32_t address, uint32_t return_address,
+                    const uint32_t (&arguments)[4]) {
+    CallerRegisters caller;
+    std::copy_n(cpu->gpr, 32, caller.gpr);
+    caller.pc = cpu->pc;
+    caller.hi = cpu->hi;
+    caller.lo = cpu->lo;
+    std::copy_n(arguments, 4, cpu->gpr + GPR_A0);
+    cpu->gpr[GPR_RA] = return_address;
+    psx_snapshot_host_call_begin();
+    psx_dispatch_call(cpu, address, return_address);
+    const uint32_t result = cpu->gpr[GPR_V0];
+    std::copy_n(caller.gpr, 32, cpu->gpr);
+    cpu->pc = caller.pc;
+    cpu->hi = caller.hi;
+    cpu->lo = caller.lo;
+    psx_snapshot_host_call_end();
+    return result;
+}
+
+// When results and loads in flight are ready, which is told in guest time.
+struct UnitTimes {
+    uint64_t muldiv, gte;
+    uint8_t load_delay[33], load_pending, load_last, load_issue;
+    uint32_t load_latency;
+
+    explicit UnitTimes(const CPUState& cpu)
+        : muldiv(cpu.muldiv_busy_until),
+          gte(cpu.gte_busy_until),
+          load_pending(cpu.load_pending_reg),
+          load_last(cpu.load_last_reg),
+          load_issue(cpu.load_issue_reg),
+          load_latency(cpu.load_latency) {
+        std::copy_n(cpu.load_delay, 33, load_delay);
+    }
+    void put_back(CPUState& cpu) const {
+        cpu.muldiv_busy_until = muldiv;
+        cpu.gte_busy_until = gte;
+        std::copy_n(load_delay, 33, cpu.load_delay);
+        cpu.load_pending_reg = load_pending;
+        cpu.load_last_reg = load_last;
+        cpu.load_issue_reg = load_issue;
+        cpu.load_latency = load_latency;
+    }
+};
+
+struct ResidentRead {
+    uint32_t ram_address;
+    const void* data;
+    uint32_t bytes;
+    uint32_t first_sector;
+};
+
+}  // namespace
+
+// ---- Guest code ----
+
+uint32_t psx_mod_call_guest(CPUState* cpu, uint32_t address, uint32_t return_address, uint32_t a0,
+                            uint32_t a1, uint32_t a2, uint32_t a3) {
+    return psx_mod_host_output_scope()
+               ? 0
+               : call_guest(cpu, address, return_address, {a0, a1, a2, a3});
+}
+
+uint32_t psx_mod_call_guest_uncharged(CPUState* cpu, uint32_t address, uint32_t return_address,
+                                      uint32_t a0, uint32_t a1, uint32_t a2, uint32_t a3,
+                                      uint32_t budget, int* charged) {
+    return psx_mod_call_guest_uncharged_counted(cpu, address, return_address, a0, a1, a2, a3,
+                                                budget, charged, nullptr);
+}
+
+uint32_t psx_mod_call_guest_uncharged_counted(CPUState* cpu, uint32_t address,
+                                              uint32_t return_address, uint32_t a0, uint32_t a1,
+                                              uint32_t a2, uint32_t a3, uint32_t budget,
+                                              int* charged, uint64_t* counted) {
+    clear_results(charged, counted);
+    if (psx_mod_host_output_scope()) {
+        return 0;
+    }
+    const UnitTimes times(*cpu);
+    PsxFrozenTime window;
+    const bool opened = psx_cycle_uncharged_begin(&window, budget);  // else inside another call's
+    const uint32_t result = call_guest(cpu, address, return_address, {a0, a1, a2, a3});
+    if (opened) {
+        set_result(counted, psx_cycle_uncharged_counted());
+        if (psx_cycle_uncharged_end(&window)) {
+            times.put_back(*cpu);
+        } else {
+            set_result(charged, 1);
+        }
+    }
+    return result;
+}
+
+// ---- The disc ----
+
+int psx_mod_resident_cd_read(uint32_t ram_address, const void* data, uint32_t first_sector,
+                             uint32_t sector_count) {
+    constexpr uint32_t sector_bytes = 2048, most_sectors = 0x1FFFFF;
+    if (ram_address % 4 != 0 || sector_count == 0 || sector_count > most_sectors || !data ||
+        psx_mod_host_output_scope()) {
+        return 0;
+    }
+    ResidentRead read = {ram_address, data, sector_count * sector_bytes, first_sector};
+    const auto copy = [](void* user) {
+        const ResidentRead& wanted = *static_cast<const ResidentRead*>(user);
+        return dma_host_cdrom_write(wanted.ram_address, wanted.data, wanted.bytes,
+                                    int32_t(wanted.first_sector)) != 0;
+    };
+    const uint8_t* last =
+        static_cast<const uint8_t*>(data) + uint64_t(sector_count - 1) * sector_bytes;
+    return cdrom_resident_complete_read(first_sector, sector_count, last, copy, &read);
+}
+
+int psx_mod_resident_cd_sector(uint32_t sector, const void* data) {
+    return !psx_mod_host_output_scope() && data &&
+           cdrom_resident_feed_sector(sector, static_cast<const uint8_t*>(data));
+}
+
+// ---- Sound ----
+
+int psx_mod_spu_sample_bank(uint32_t bank, const void* data, uint32_t length) {
+    return !psx_mod_host_output_scope() && spu_register_sample_bank(bank, data, length);
+}
+uint32_t psx_mod_spu_sample_bank_epoch() {
+    return spu_sample_bank_epoch();
+}
+int psx_mod_spu_bind_voice_bank(uint32_t voice, uint32_t bank) {
+    return !psx_mod_host_output_scope() && spu_bind_next_voice_bank(voice, bank);
+}
+int psx_mod_spu_private_voice_play(uint32_t voice, uint32_t bank, const void* registers,
+                                   uint32_t mode) {
+    return !psx_mod_host_output_scope() && spu_private_voice_play(voice, bank, registers, mode);
+}
+void psx_mod_spu_private_voice_stop(uint32_t voice_mask) {
+    if (!psx_mod_host_output_scope()) {
+        spu_private_voice_stop(voice_mask);
+    }
+}
+int psx_mod_spu_private_voice_volume(uint32_t voice, int16_t left, int16_t right) {
+    return !psx_mod_host_output_scope() && spu_private_voice_volume(voice, left, right);
+}
+uint32_t psx_mod_spu_private_voice_active() {
+    return spu_private_voice_active();
+}
+
+int psx_mod_spu_upload(uint32_t spu_address, uint32_t ram_address, uint32_t length,
+                       int stop_after) {
+    constexpr uint32_t sound_ram_bytes = 0x80000, transfer_mode = 0x30, dma_write = 0x20;
+    if (psx_mod_host_output_scope() || spu_address % 8 != 0 || spu_address >= sound_ram_bytes ||
+        ram_address % 4 != 0 || length % 4 != 0 || length > sound_ram_bytes ||
+        !lies_in_ram(ram_address, length)) {
+        return 0;
+    }
+    spu_write(SPU_TRANSFER_ADDRESS, uint16_t(spu_address / 8));
+    const uint32_t idle = spu_read(SPU_CONTROL) & ~transfer_mode;
+    spu_write(SPU_CONTROL, uint16_t(idle | dma_write));
+    for (uint32_t offset = 0; offset < length; offset += 4) {
+        spu_dma_write(psx_mod_read_word(ram_address + offset));
+    }
+    if (stop_after) {
+        spu_write(SPU_CONTROL, uint16_t(idle));
+    }
+    return 1;
+}
+
+// ---- Picture ----
+
+int psx_mod_psyq_load_image(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                            uint32_t ram_address) {
+    constexpr uint32_t dma_off = 0x04000000, dma_to_gp0 = 0x04000002, clear_cache = 0x01000000,
+                       copy_to_vram = 0xA0000000, fifo_words_without_dma = 15;
+    const uint32_t words = (width * height + 1) / 2;
+    if (psx_mod_host_output_scope() || ram_address % 4 != 0 || x >= VRAM_WIDTH ||
+        width - 1 >= VRAM_WIDTH || y >= VRAM_HEIGHT || height - 1 >= VRAM_HEIGHT ||
+        !lies_in_ram(ram_address, uint64_t(words) * 4)) {
+        return 0;
+    }
+    gpu_set_gp0_source(ram_address);
+    gpu_write_gp1(dma_off);
+    gpu_write_gp0(clear_cache);
+    gpu_write_gp0(copy_to_vram);
+    gpu_write_gp0(x | y << 16);
+    gpu_write_gp0(width + (height << 16));
+    for (uint32_t i = 0; i < words; ++i) {
+        gpu_set_gp0_source(ram_address + 4 * i);
+        gpu_write_gp0(psx_mod_read_word(ram_address + 4 * i));
+    }
+    gpu_set_gp0_source(GPU_NO_SOURCE);
+    if (words > fifo_words_without_dma) {
+        gpu_write_gp1(dma_to_gp0);
+    }
+    return 1;
+}
