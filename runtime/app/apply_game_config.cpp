@@ -6,6 +6,7 @@
 #include "app/disc_choice.h"
 #include "app/host_shortcuts.h"
 #include "app/stages.h"
+#include "cdrom/disc_content.h"
 #include "core/code/code_coherence.h"
 #include "core/code/precise_slices.h"
 #include "core/cpu/gte_projection.h"

@@ -8,6 +8,7 @@
 #include "app/disc_choice.h"
 #include "app/regional_launch.h"
 #include "app/runtime_paths.h"
+#include "cdrom/disc_content.h"
 #include "cdrom/disc_identity.h"
 #include "codegen/bios_modules.h"
 #include "core/code/function_trace.h"

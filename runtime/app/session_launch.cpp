@@ -4,6 +4,7 @@
 #include "app/bios_choice.h"
 #include "app/disc_choice.h"
 #include "app/stages.h"
+#include "cdrom/disc_content.h"
 #include "codegen/overlay_loader.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"

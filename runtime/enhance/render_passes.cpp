@@ -1,5 +1,7 @@
 #include "enhance/render_passes.h"
 
+uint64_t g_render_pass_dropped_writes[RENDER_PASS_DEVICES];
+
 // Status 3: render passes are disabled.
 // clang-format off
 
@@ -9,7 +11,7 @@ uint32_t psx_mod_render_local_view_status() { return 3; }
 uint32_t psx_mod_render_stereo_status() { return 3; }
 int psx_mod_local_view_scope() { return 0; }
 int render_pass_mmio_read_allowed(uint32_t, int) { return 1; }
-int render_pass_store_to(const RenderPassMemory*, uint32_t, uint32_t, int) { return 0; }
+int render_pass_store_to(const RenderPassMemory*, uint32_t, uint32_t, int) { return -1; }
 int pass_refuse_write(const char*, int, int, int, int) { return 0; }
 int pass_gen_present(uint64_t) { return 0; }
 int render_pass_stereo_pair_fresh(uint64_t, uint64_t, uint64_t) { return 0; }

@@ -33,6 +33,9 @@ typedef struct RenderPassMemory {
 int render_pass_store_to(const RenderPassMemory* memory, uint32_t address, uint32_t value,
                          int width);
 
+#define RENDER_PASS_DEVICES 6
+extern uint64_t g_render_pass_dropped_writes[RENDER_PASS_DEVICES];  // by class
+
 // Renderers ask before they write to VRAM: 1 when a pass must not change that rectangle.
 int pass_refuse_write(const char* what, int x, int y, int width, int height);
 

@@ -13,6 +13,7 @@
 #include "core/time/vsync_fast_path.h"
 #include "guest/compiled_code.h"
 #include "guest/unit_tables.h"
+#include "mods/mod_hooks.h"
 
 #define PSX_GAME_PAGE_SHIFT 11  // the text counts in pages of 2 KiB
 #define PSX_GAME_TEXT_PAGES \
@@ -36,7 +37,8 @@ static inline int find_game_entry(uint32_t address) {
                                                                              : NO_GAME_ENTRY;
 }
 
-// g_text_code_gen at which an entry's code was last found intact.
+// g_text_code_gen at which an entry's code was last found intact. What mods hook is looked at anew at
+// every call, and all other functions never ask about hooks.
 static uint32_t game_entry_intact_at[sizeof k_psx_game_dispatch / sizeof k_psx_game_dispatch[0]];
 
 static __attribute__((noinline)) int check_game_entry(int position) {
@@ -46,7 +48,9 @@ static __attribute__((noinline)) int check_game_entry(int position) {
                                          entry->range_count)) {
         return 0;
     }
-    game_entry_intact_at[position] = g_text_code_gen;
+    if (!psx_mod_names_function(entry->address)) {
+        game_entry_intact_at[position] = g_text_code_gen;
+    }
     return 1;
 }
 
@@ -70,8 +74,16 @@ int psx_game_text_native_ok_full(uint32_t address) {
 
 int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address) {
     const int position = find_game_entry(address);
-    if (!game_entry_intact(position)) {
+    if (position == NO_GAME_ENTRY) {
         return 0;
+    }
+    if (PSX_UNLIKELY(game_entry_intact_at[position] != g_text_code_gen)) {
+        if (!check_game_entry(position)) {
+            return 0;
+        }
+        if (psx_mod_enter_function(cpu, address)) {
+            return 1;
+        }
     }
     const PsxGameDispatchEntry* entry = &k_psx_game_dispatch[position];
     cpu->pc = entry->resume;

@@ -1,9 +1,9 @@
 // Guest memory for plugins. While a match runs, plugins that only add to the own picture and sound
 // read without side effects, and what they write is dropped.
-#include "core/code_coherence.h"
-#include "core/function_trace.h"
-#include "core/memory_bus.h"
-#include "core/mod_memory.h"
+#include "core/code/code_coherence.h"
+#include "core/code/function_trace.h"
+#include "core/memory/memory_bus.h"
+#include "core/memory/mod_memory.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
 #include "mods/plugin_calls.h"

@@ -8,7 +8,7 @@
 
 #include "cdrom/disc_image.h"
 #include "cdrom/sector_codes.h"
-#include "core/function_trace.h"
+#include "core/code/function_trace.h"
 #include "mods/disc_files.h"
 #include "mods/mod_session.h"
 #include "mods/plugin_calls.h"

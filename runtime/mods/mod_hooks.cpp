@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "core/code_coherence.h"
-#include "core/exceptions.h"
-#include "core/memory_bus.h"
-#include "core/traps.h"
+#include "core/code/code_coherence.h"
+#include "core/cpu/exceptions.h"
+#include "core/memory/memory_bus.h"
+#include "core/cpu/traps.h"
 #include "enhance/render_passes.h"
 #include "guest/function_overrides.h"
 #include "mods/plugin_calls.h"
@@ -22,6 +22,7 @@
 
 uint32_t g_psx_mod_dispatch_hooks;
 uint32_t g_psx_mod_function_entry_hooks;
+uint32_t g_psx_mod_named_functions;
 uint32_t g_psx_mod_guest_functions;
 uint32_t g_psx_mod_instruction_hooks;
 
@@ -103,13 +104,14 @@ const Hook* next_at(const std::vector<Hook>& hooks, const Hook* hook) {
 void hooks_changed() {
     const ArmedHooks& hooks = armed();
     g_psx_mod_function_entry_hooks = uint32_t(hooks.entries.size() + hooks.netplay.size());
+    g_psx_mod_named_functions = g_psx_mod_function_entry_hooks + uint32_t(hooks.replacements.size());
     g_psx_mod_guest_functions = uint32_t(hooks.guest_functions.size());
     g_psx_mod_instruction_hooks = uint32_t(hooks.instructions.size());
     std::vector<uint32_t> addresses;
     for (const ActiveInstructionHook& hook : hooks.instructions) {
         addresses.push_back(hook.address);
     }
-    dirty_ram_text_interpret_at(TEXT_WATCHER_HOOKS, addresses.data(), uint32_t(addresses.size()));
+    dirty_ram_text_interpret_at(INTERPRETED_FOR_HOOKS, addresses.data(), uint32_t(addresses.size()));
 }
 
 int return_to_caller(CPUState* cpu) {
@@ -368,7 +370,7 @@ int psx_mod_names_function(uint32_t pc) {
 
 // A due interrupt is taken first. Taken by the function, it could switch to another thread, and the
 // hooks would see the same call again when the guest comes back.
-int psx_mod_enter_function(CPUState* cpu, uint32_t pc) {
+int psx_mod_enter_named_function(CPUState* cpu, uint32_t pc) {
     if (!psx_mod_names_function(pc)) {
         return 0;
     }
@@ -426,13 +428,13 @@ int psx_mod_set_function_replacement(uint32_t address, PsxModFunctionReplacement
         }
         all.push_back({address & PHYSICAL, callback, runtime_mods().active_plugin});
     }
-    dirty_ram_text_ask_again();
+    hooks_changed();
     return 1;
 }
 
 void psx_mod_clear_function_replacements() {
     armed().replacements.clear();
-    dirty_ram_text_ask_again();
+    hooks_changed();
 }
 
 int psx_mod_dispatch_guest_function(CPUState* cpu, uint32_t pc) {

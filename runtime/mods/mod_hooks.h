@@ -13,6 +13,7 @@ PSX_C_BEGIN
 // How many hooks of each kind are armed; hot paths test these before they call anything below.
 extern uint32_t g_psx_mod_dispatch_hooks;
 extern uint32_t g_psx_mod_function_entry_hooks;
+extern uint32_t g_psx_mod_named_functions;  // these, and replacements of functions
 extern uint32_t g_psx_mod_guest_functions;
 extern uint32_t g_psx_mod_instruction_hooks;
 
@@ -29,10 +30,13 @@ int psx_mod_function_entry(CPUState* cpu, uint32_t pc);
 // A host replacement of a guest function: 1 when it ran; cpu->pc then holds the continuation.
 int psx_mod_try_function_replacement(CPUState* cpu, uint32_t pc);
 
-// Both, for code that has a translation. The look-up of translated functions remembers which ones
-// nobody names and asks no more about these until `g_text_code_gen` (core/code_coherence.h) moves.
+// Both of these. The look-up of translated functions remembers which ones nobody names and asks no
+// more about them until `g_text_code_gen` (core/code/code_coherence.h) moves.
 int psx_mod_names_function(uint32_t pc);
-int psx_mod_enter_function(CPUState* cpu, uint32_t pc);
+int psx_mod_enter_named_function(CPUState* cpu, uint32_t pc);
+static inline int psx_mod_enter_function(CPUState* cpu, uint32_t pc) {
+    return g_psx_mod_named_functions && psx_mod_enter_named_function(cpu, pc);
+}
 
 // 1 while a hook, an override or a replacement runs; no state is saved or loaded then.
 int psx_mod_function_entry_active(void);

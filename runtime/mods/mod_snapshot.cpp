@@ -1,26 +1,298 @@
 #include "mods/mod_snapshot.h"
 
-int psx_mod_snapshot_ready() {
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "mods/plugin_registry.h"
+#include "support/bytes.h"
+
+// The block: a header, then for each section its version, the lengths of its name and payload, and
+// both, in order of the names. A state is refused before anything is applied when the sections of
+// now are not exactly those that it holds.
+
+namespace {
+
+constexpr uint32_t MAGIC = 0x504E534D, BLOCK_VERSION = 1;
+constexpr uint32_t HEADER_BYTES = 16, RECORD_HEADER_BYTES = 12;
+constexpr uint32_t MOST_BYTES = 16 << 20;
+constexpr size_t MOST_SECTIONS = 64, MOST_VERSIONED_GUARDS = 8;
+
+struct Section {
+    std::string id;
+    PSXModSnapshotProvider calls;  // of a guard: version, validate and ready
+    bool is_guard;
+
+    bool is_live() const { return mod_runtime_snapshot_package_active(id.c_str()); }
+};
+
+struct Observer {
+    std::string id;
+    void (*loaded)(const uint8_t* state, uint32_t size);
+};
+
+struct Registry {
+    std::vector<Section> sections;  // by id
+    std::vector<Observer> observers;
+};
+
+Registry& registry() {
+    static Registry registered;  // plugins register before `main`
+    return registered;
+}
+
+bool add_section(Section section) {
+    auto& sections = registry().sections;
+    const auto place = std::lower_bound(
+        sections.begin(), sections.end(), section.id,
+        [](const Section& other, const std::string& id) { return other.id < id; });
+    if (sections.size() == MOST_SECTIONS ||
+        (place != sections.end() && place->id == section.id)) {
+        return false;
+    }
+    sections.insert(place, std::move(section));
+    return true;
+}
+
+std::vector<const Section*> live_providers() {
+    std::vector<const Section*> live;
+    for (const Section& section : registry().sections) {
+        if (!section.is_guard && section.is_live()) {
+            live.push_back(&section);
+        }
+    }
+    return live;
+}
+
+std::vector<const Section*> versioned_guards() {
+    std::vector<const Section*> guards;
+    for (const Section& section : registry().sections) {
+        if (section.is_guard && section.calls.version) {
+            guards.push_back(&section);
+        }
+    }
+    return guards;
+}
+
+// One running hash over names and versions; 0 is for no sections, and 1 stands in for it.
+uint32_t cookie_of(const std::vector<const Section*>& sections) {
+    uint32_t hash = 0x811C9DC5;
+    const auto add = [&hash](const void* data, size_t size) {
+        for (size_t i = 0; i < size; ++i) {
+            hash = (hash ^ static_cast<const uint8_t*>(data)[i]) * 16777619;
+        }
+    };
+    for (const Section* section : sections) {
+        add(section->id.c_str(), section->id.size() + 1);
+        add(&section->calls.version, sizeof section->calls.version);
+    }
+    return sections.empty() ? 0 : std::max(hash, 1u);
+}
+
+struct Record {
+    const Section* section;
+    const uint8_t* payload;
+    uint32_t size;
+};
+
+// The records of a block that fits the sections of now; false for any other.
+bool parse(const uint8_t* block, uint32_t size, std::vector<Record>& records) {
+    if (!block || size < HEADER_BYTES || size > MOST_BYTES) {
+        return false;
+    }
+    SnapshotCursor in = SnapshotCursor::reading(block, size);
+    uint32_t magic = 0, version = 0, count = 0, reserved = 0;
+    if (!(in.get(magic) && in.get(version) && in.get(count) && in.get(reserved)) ||
+        magic != MAGIC || version != BLOCK_VERSION || reserved != 0 || count == 0 ||
+        count > MOST_SECTIONS) {
+        return false;
+    }
+    std::string last;
+    size_t providers = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        uint32_t section_version = 0, name_length = 0, length = 0;
+        if (!(in.get(section_version) && in.get(name_length) && in.get(length)) ||
+            in.remaining() < name_length || in.remaining() - name_length < length) {
+            return false;
+        }
+        const uint8_t* at = block + (size - in.remaining());
+        const std::string id(reinterpret_cast<const char*>(at), name_length);
+        const auto& sections = registry().sections;
+        const auto section = std::find_if(sections.begin(), sections.end(),
+                                          [&](const Section& other) { return other.id == id; });
+        if (id <= last || section == sections.end() || section_version == 0 ||
+            section->calls.version != section_version ||
+            (!section->is_guard && !section->is_live())) {
+            return false;
+        }
+        records.push_back({&*section, at + name_length, length});
+        providers += !section->is_guard;
+        last = id;
+        in = SnapshotCursor::reading(at + name_length + length,
+                                     in.remaining() - name_length - length);
+    }
+    return in.remaining() == 0 && providers == live_providers().size();
+}
+
+// Writes one section. A plugin that writes past its size finds the guard area behind it, and the
+// capture fails instead of the heap.
+bool write_section(const Section& section, uint32_t size, uint8_t* to) {
+    constexpr size_t guard_bytes = 64;
+    constexpr uint8_t guard = 0xA5;
+    std::vector<uint8_t> payload(size + guard_bytes, guard);
+    if (section.calls.size() != size || !section.calls.write(payload.data(), size) ||
+        !std::all_of(payload.end() - guard_bytes, payload.end(),
+                     [](uint8_t byte) { return byte == guard; })) {
+        return false;
+    }
+    std::copy_n(payload.begin(), size, to);
+    return true;
+}
+
+bool write_block(const std::vector<const Section*>& sections, const std::vector<uint32_t>& sizes,
+                 uint8_t* block, uint32_t total) {
+    SnapshotCursor out = SnapshotCursor::writing(block, total);
+    out.put(MAGIC);
+    out.put(BLOCK_VERSION);
+    out.put(uint32_t(sections.size()));
+    out.put(uint32_t(0));
+    for (size_t i = 0; i < sections.size(); ++i) {
+        const Section& section = *sections[i];
+        out.put(section.calls.version);
+        out.put(uint32_t(section.id.size()));
+        out.put(sizes[i]);
+        out.put_bytes(section.id.data(), section.id.size());
+        uint8_t* to = block + out.count();
+        if (!write_section(section, sizes[i], to) || !out.put_bytes(to, sizes[i])) {
+            return false;
+        }
+    }
+    return out.good() && out.count() == total && psx_mod_snapshot_ready() &&
+           live_providers() == sections && psx_mod_snapshot_validate(block, total);
+}
+
+}  // namespace
+
+int psx_mod_register_snapshot_provider(const char* id, const PSXModSnapshotProvider* provider) {
+    return id && TessaruneV4::valid_plugin_id(id) && provider && provider->version &&
+           provider->size && provider->write && provider->validate && provider->restore &&
+           add_section({id, *provider, false});
+}
+
+int psx_mod_register_snapshot_guard(const char* id, int (*ready)(), uint32_t version,
+                                    int (*validate)(const void* payload, uint32_t size)) {
+    if (!id || !TessaruneV4::valid_plugin_id(id) || (version != 0) != (validate != nullptr) ||
+        (version != 0 && versioned_guards().size() == MOST_VERSIONED_GUARDS)) {
+        return 0;
+    }
+    PSXModSnapshotProvider calls = {};
+    calls.version = version;
+    calls.validate = validate;
+    calls.ready = ready;
+    return add_section({id, calls, true});
+}
+
+int psx_mod_register_snapshot_loaded_observer(const char* id,
+                                              void (*loaded)(const uint8_t*, uint32_t)) {
+    auto& observers = registry().observers;
+    if (!id || !TessaruneV4::valid_plugin_id(id) || !loaded || observers.size() == MOST_SECTIONS ||
+        std::any_of(observers.begin(), observers.end(),
+                    [=](const Observer& other) { return other.id == id; })) {
+        return 0;
+    }
+    observers.push_back({id, loaded});
     return 1;
 }
-uint32_t psx_mod_snapshot_layout_cookie() {
-    return 0;
+
+int psx_mod_snapshot_ready() {
+    const auto& sections = registry().sections;
+    return std::all_of(sections.begin(), sections.end(), [](const Section& section) {
+        return !section.calls.ready || !section.is_live() || section.calls.ready();
+    });
 }
+
+uint32_t psx_mod_snapshot_layout_cookie() {
+    return registry().sections.empty() ? 0 : cookie_of(live_providers());
+}
+
+// Guards that know an older section may have been providers when the state was saved.
 int psx_mod_snapshot_layout_cookie_matches(uint32_t cookie) {
-    return cookie == 0;
+    const std::vector<const Section*> live = live_providers(), guards = versioned_guards();
+    for (uint32_t mask = 0; mask < 1u << guards.size(); ++mask) {
+        std::vector<const Section*> sections = live;
+        for (size_t i = 0; i < guards.size(); ++i) {
+            if (mask >> i & 1) {
+                sections.push_back(guards[i]);
+            }
+        }
+        std::sort(sections.begin(), sections.end());  // all stand in one list, sorted by id
+        if (cookie_of(sections) == cookie) {
+            return 1;
+        }
+    }
+    return 0;
 }
 
 int psx_mod_snapshot_capture(uint8_t** block, uint32_t* size) {
     *block = nullptr;
     *size = 0;
+    const std::vector<const Section*> sections = live_providers();
+    if (!psx_mod_snapshot_ready()) {
+        return 0;
+    }
+    if (sections.empty()) {
+        return 1;
+    }
+    uint64_t total = HEADER_BYTES;
+    std::vector<uint32_t> sizes;
+    for (const Section* section : sections) {
+        sizes.push_back(section->calls.size());
+        total += RECORD_HEADER_BYTES + section->id.size() + sizes.back();
+    }
+    uint8_t* bytes = total <= MOST_BYTES ? static_cast<uint8_t*>(std::malloc(total)) : nullptr;
+    if (!bytes || !write_block(sections, sizes, bytes, uint32_t(total))) {
+        std::free(bytes);
+        return 0;
+    }
+    *block = bytes;
+    *size = uint32_t(total);
     return 1;
 }
 
-int psx_mod_snapshot_validate(const uint8_t*, uint32_t) {
-    return 0;
+int psx_mod_snapshot_validate(const uint8_t* block, uint32_t size) {
+    std::vector<Record> records;
+    return parse(block, size, records) &&
+           std::all_of(records.begin(), records.end(), [](const Record& record) {
+               return record.section->calls.validate(record.payload, record.size) != 0;
+           });
 }
-int psx_mod_snapshot_read(const uint8_t*, uint32_t) {
-    return 0;
+
+int psx_mod_snapshot_read(const uint8_t* block, uint32_t size) {
+    std::vector<Record> records;
+    if (!parse(block, size, records)) {
+        return 0;
+    }
+    for (const Record& record : records) {
+        if (!record.section->is_guard) {
+            record.section->calls.restore(record.payload, record.size);
+        }
+    }
+    return 1;
 }
-void psx_mod_snapshot_notify_loaded(const uint8_t*, uint32_t) {}
-void mod_runtime_on_savestate_loaded() {}
+
+void psx_mod_snapshot_notify_loaded(const uint8_t* state, uint32_t size) {
+    if (!state || !size) {
+        return;
+    }
+    std::vector<void (*)(const uint8_t*, uint32_t)> called;
+    for (const Observer& observer : registry().observers) {
+        if (mod_runtime_snapshot_package_active(observer.id.c_str()) &&
+            std::find(called.begin(), called.end(), observer.loaded) == called.end()) {
+            called.push_back(observer.loaded);
+            observer.loaded(state, size);
+        }
+    }
+}

@@ -4,10 +4,10 @@
 #include <cstdio>
 #include <map>
 
-#include "core/code_coherence.h"
-#include "core/function_trace.h"
-#include "core/memory_bus.h"
-#include "core/mod_code_sites.h"
+#include "core/code/code_coherence.h"
+#include "core/code/function_trace.h"
+#include "core/memory/memory_bus.h"
+#include "core/code/mod_code_sites.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_hooks.h"
 #include "mods/mod_session.h"

@@ -4,9 +4,9 @@
 #include <algorithm>
 
 #include "cdrom/cdrom_speed.h"
-#include "core/exceptions.h"
-#include "core/frozen_time.h"
-#include "core/memory_bus.h"
+#include "core/cpu/exceptions.h"
+#include "core/time/frozen_time.h"
+#include "core/memory/memory_bus.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
 #include "guest/bios_backends.h"

@@ -6,6 +6,7 @@
 #include "app/disc_choice.h"
 #include "app/regional_launch.h"
 #include "app/runtime_paths.h"
+#include "cdrom/disc_content.h"
 #include "cdrom/disc_path.h"
 #include "cdrom/test_disc.h"
 #include "support/checksums.h"

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <vector>
 
 #include "codegen/overlay_loader.h"
 #include "core/code/executed_code.h"
@@ -67,6 +68,8 @@ struct TextGuard {
 };
 TextGuard s_text;
 
+std::vector<uint32_t> s_interpreted[INTERPRETED_FOR];  // sorted
+
 enum BodyState : uint8_t { UNDECIDED, BLESSED, REJECTED };
 constexpr uint32_t MAX_KERNEL_BODIES = 4096;
 
@@ -107,6 +110,15 @@ bool in_text(uint32_t phys) {
 
 void forget_text_answers() {
     g_text_code_gen += g_text_code_gen == UINT32_MAX ? 2 : 1;
+}
+
+bool is_interpreted(uint32_t phys, uint32_t length) {
+    return std::any_of(std::begin(s_interpreted), std::end(s_interpreted),
+                       [=](const std::vector<uint32_t>& addresses) {
+                           const auto next =
+                               std::lower_bound(addresses.begin(), addresses.end(), phys);
+                           return next != addresses.end() && *next - phys < length;
+                       });
 }
 
 // RAM holds or will hold `value` at this word. Bytes behind the image's end don't count.
@@ -436,7 +448,8 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count) 
         uint32_t phys = ranges[i].address & PHYSICAL;
         uint32_t length = ranges[i].length;
         uint32_t offset = phys - s_text.lo;
-        if (length == 0 || offset >= s_text.size || length > s_text.size - offset) {
+        if (length == 0 || offset >= s_text.size || length > s_text.size - offset ||
+            is_interpreted(phys, length)) {
             s_text.refusals++;
             return 0;
         }
@@ -457,6 +470,17 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count) 
         return 0;
     }
     return 1;
+}
+
+void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t count) {
+    std::vector<uint32_t>& list = s_interpreted[source];
+    list.assign(addresses, addresses + count);
+    std::sort(list.begin(), list.end());
+    forget_text_answers();
+}
+
+void dirty_ram_text_forget_answers(void) {
+    forget_text_answers();
 }
 
 int dirty_ram_text_bless(uint32_t address, const void* bytes, uint32_t length) {

@@ -78,8 +78,17 @@ int dirty_ram_text_native_ok(uint32_t pc);
 // Advances whenever an answer of the next function may change; never 0.
 extern uint32_t g_text_code_gen;
 
-// Whether every byte of the ranges is as compiled.
+// Whether every byte of the ranges is as compiled, and nobody wants it interpreted.
 int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count);
+
+// Some changes that mods make to single instructions exist in interpreted code alone. Functions that
+// contain one of these instructions (physical addresses) are interpreted. Each source has its own
+// list, which a call replaces.
+enum { INTERPRETED_FOR_HOOKS, INTERPRETED_FOR_IMMEDIATES, INTERPRETED_FOR_CLAMPS, INTERPRETED_FOR };
+void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t count);
+
+// What is known about compiled functions is asked for again.
+void dirty_ram_text_forget_answers(void);
 
 // RAM was changed on purpose in a way that compiled code may ignore: the image takes the bytes.
 // 0 when it already had them.

@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <vector>
 
+#include "core/code/code_coherence.h"
+
 int g_psx_draw_distance_clamp_live;
 int g_psx_mod_immediate_live;
 
@@ -46,11 +48,30 @@ auto first_at(const std::vector<Site>& sites, uint32_t pc) {
         [](const Site& site, uint32_t address) { return site.address < address; });
 }
 
-void update_live_flags() {
+// Functions with live sites run in the interpreter, where the sites act.
+template <typename Site, typename IsLive>
+void interpret_live(int source, const std::vector<Site>& sites, IsLive is_live) {
+    std::vector<uint32_t> addresses;
+    for (const Site& site : sites) {
+        if (is_live(site)) {
+            addresses.push_back(site.address);
+        }
+    }
+    dirty_ram_text_interpret_at(source, addresses.data(), uint32_t(addresses.size()));
+}
+
+void update_clamps() {
     g_psx_draw_distance_clamp_live = s.clamps_on && !s.clamps.empty();
+    interpret_live(INTERPRETED_FOR_CLAMPS, s.clamps,
+                   [](const DrawDistanceSite&) { return s.clamps_on; });
+}
+
+void update_immediates() {
     g_psx_mod_immediate_live =
         !s.immediates.empty() && std::any_of(std::begin(s.selectors), std::end(s.selectors),
                                              [](uint8_t selector) { return selector != 0; });
+    interpret_live(INTERPRETED_FOR_IMMEDIATES, s.immediates,
+                   [](const ModImmediateSite& site) { return s.selectors[site.group] != 0; });
 }
 
 }  // namespace
@@ -61,7 +82,7 @@ int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, int count) 
     take_sites(s.clamps, sites, count, DRAW_DISTANCE_SITES, "draw_distance.clamp");
     std::stable_sort(s.clamps.begin(), s.clamps.end(),
                      [](const auto& a, const auto& b) { return a.address < b.address; });
-    update_live_flags();
+    update_clamps();
     return int(s.clamps.size());
 }
 
@@ -71,7 +92,7 @@ int psx_draw_distance_clamp_site_count(void) {
 
 int psx_mod_set_draw_distance_clamp(int on) {
     s.clamps_on = on != 0;
-    update_live_flags();
+    update_clamps();
     return !s.clamps.empty();
 }
 
@@ -96,7 +117,7 @@ int psx_mod_immediate_set_sites(const ModImmediateSite* sites, int count) {
     std::stable_sort(s.immediates.begin(), s.immediates.end(), [](const auto& a, const auto& b) {
         return a.address != b.address ? a.address < b.address : a.word < b.word;
     });
-    update_live_flags();
+    update_immediates();
     return int(s.immediates.size());
 }
 
@@ -107,7 +128,7 @@ int psx_mod_immediate_site_count(void) {
 void psx_mod_immediate_reset(void) {
     std::fill(std::begin(s.selectors), std::end(s.selectors), 0);
     s.activating = s.online = s.selected_online = false;
-    update_live_flags();
+    update_immediates();
 }
 
 void psx_mod_immediate_begin_session(int online) {
@@ -136,7 +157,7 @@ int psx_mod_set_immediate_selector(uint32_t group, uint32_t value) {
         return 0;
     }
     s.selectors[group] = uint8_t(value);
-    update_live_flags();
+    update_immediates();
     return !s.immediates.empty();
 }
 

@@ -264,17 +264,15 @@ bool run_overlay(CPUState* cpu, uint32_t target) {
         psx_segment_miss_note(target, psx_game_is_function_entry, cpu->gpr[GPR_RA],
                               cpu->gpr[GPR_SP], parity_host_frame());
     }
+    if (g_psx_mod_named_functions && psx_overlay_static_can_dispatch(target) &&
+        psx_mod_enter_function(cpu, target)) {
+        return true;
+    }
     if (run_compiled(psx_overlay_dispatch, cpu, target)) {
         return true;
     }
     count_frozen_call(target);
     return overlay_loader_dispatch(cpu, target);
-}
-
-// Host code that mods put in place of guest code.
-bool run_mod_entry(CPUState* cpu, uint32_t target) {
-    return (g_psx_mod_function_entry_hooks && psx_mod_function_entry(cpu, target)) ||
-           psx_mod_try_function_replacement(cpu, target);
 }
 
 // Whether RAM at the target is code that may be interpreted.
@@ -408,7 +406,7 @@ class Run {
 
     bool compiled_form_takes_over(uint32_t target) {
         return psx_overlay_static_can_dispatch(target) || overlay_loader_dispatch(cpu_, target) ||
-               (from_text_ && enter_compiled(cpu_, target)) || run_mod_entry(cpu_, target);
+               (from_text_ && enter_compiled(cpu_, target)) || psx_mod_enter_function(cpu_, target);
     }
 
     // After an instruction that leads on to `next`.
@@ -500,7 +498,7 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
             uint32_t phys = physical(target);
             g_dirty_window_dispatches += phys < KERNEL_RAM_END || phys >= g_overlay_region_floor ||
                                          dirty_ram_is_dirty(target);
-            if (run_mod_entry(cpu, target)) {
+            if (psx_mod_enter_function(cpu, target)) {
                 return true;
             }
             statistics = note_dispatch(cpu, target);

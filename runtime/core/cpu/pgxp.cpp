@@ -6,6 +6,8 @@ PgxpSession psx_pgxp_session_arm(const PgxpSettings*) {
     return {};
 }
 
+void pgxp_mod_request(int, int, int) {}
+
 void psx_pgxp_session_reset(void) {}
 
 int pgxp_enabled(void) {

@@ -32,6 +32,9 @@ typedef struct PgxpSession {
 } PgxpSession;
 
 PgxpSession psx_pgxp_session_arm(const PgxpSettings* settings);  // what is on now
+
+// What a mod asks for, before the session is armed.
+void pgxp_mod_request(int requested, int cpu_mode, int culling);
 void psx_pgxp_session_reset(void);
 
 int pgxp_enabled(void);

@@ -16,6 +16,7 @@
 #include "core/time/frozen_time.h"
 #include "core/time/instruction_cache.h"
 #include "debug/hooks.h"
+#include "enhance/render_passes.h"
 #include "gpu/dma.h"
 #include "support/bytes.h"
 
@@ -275,13 +276,40 @@ void write_recorded(uint32_t address, T value) {
     s.recording_access = false;
 }
 
+// An extra render pass has copies of RAM and scratchpad, and does not reach the devices.
+template <typename T>
+void write_in_render_pass(uint32_t address, T value) {
+    if (psx_mod_memory_store_in_pass(address, value, sizeof(T))) {
+        return;
+    }
+    const bool isolated = (*s.sr & PSX_SR_ISOLATE_CACHE) && !store_is_foreign();
+    if (isolated) {
+        write_isolated(address, value);
+    }
+    const RenderPassMemory memory = {
+        .ram = g_psx_ram,
+        .ram_size = g_psx_ram_size,
+        .scratchpad = g_psx_scratchpad,
+        .scratchpad_size = PSX_SCRATCHPAD_BYTES,
+        .cache_isolated = isolated,
+        .write_port = [](uint32_t port, uint32_t word, int width) {
+            width == 4   ? mmio_write32(port, word)
+            : width == 2 ? mmio_write16(port, uint16_t(word))
+                         : mmio_write8(port, uint8_t(word));
+        }};
+    const int refused = render_pass_store_to(&memory, address, value, sizeof(T));
+    if (refused >= 0 && refused < RENDER_PASS_DEVICES) {
+        g_render_pass_dropped_writes[refused]++;
+    }
+}
+
 template <typename T>
 void write_observed(uint32_t address, T value) {
     if (PSX_UNLIKELY(g_overlay_flush_pending_cycles != nullptr)) {
         g_overlay_flush_pending_cycles(address, value);
     }
     if (PSX_UNLIKELY(g_psx_render_pass_active)) {
-        render_pass_store(address, value, sizeof(T));
+        write_in_render_pass(address, value);
     } else if (PSX_LIKELY(g_psx_load_gates.any == 0)) {
         write_raw(address, value);
     } else {

@@ -1,55 +1,215 @@
 #include "core/memory/mod_memory.h"
 
+#include <cstring>
+#include <new>
+#include <vector>
+
 #include "core/memory/memory_bus.h"
+#include "core/time/fast_path_gates.h"
+#include "support/bytes.h"
 
-uint8_t* psx_mod_arena_at(uint32_t, uint32_t) {
-    return nullptr;
+uint64_t g_render_pass_mod_pages;
+
+namespace {
+
+constexpr uint32_t PAGE_BYTES = 4096;
+constexpr uint32_t NO_GUEST_MEMORY = 0xC0000000;  // from here on
+
+struct Arena {
+    const uint32_t base;  // physical
+    const uint32_t capacity;
+    const uint32_t segment;  // of the guest addresses that are handed out
+    uint8_t* const bytes;
+    uint32_t used = 0;
+
+    // Host memory of mapped bytes, or null.
+    uint8_t* at(uint32_t phys, uint32_t width) {
+        const uint32_t offset = phys - base;
+        return offset <= used && used - offset >= width ? bytes + offset : nullptr;
+    }
+
+    uint32_t allocate(uint32_t length, uint32_t align) {
+        align = align ? align : 1;
+        if (length == 0 || align > PAGE_BYTES || (align & (align - 1)) != 0) {
+            return 0;
+        }
+        const uint32_t start = (used + align - 1) & ~(align - 1);
+        if (start > capacity || capacity - start < length) {
+            return 0;
+        }
+        std::memset(bytes + start, 0, length);
+        used = start + length;
+        return segment | (base + start);
+    }
+};
+
+// An access may begin at the last byte.
+uint8_t memory_bytes[0x100000 + 4], packet_bytes[0x800000 + 4];
+Arena memory = {0x1F000000, 0x100000, 0x80000000, memory_bytes};
+Arena packets = {0x00800000, 0x800000, 0x80000000, packet_bytes};
+
+// ---- What a render pass must give back ----
+
+struct KeptPage {
+    uint8_t* page;
+    uint8_t bytes[PAGE_BYTES];
+};
+std::vector<KeptPage> kept;  // each page once
+
+bool is_kept(const uint8_t* page) {
+    for (const KeptPage& other : kept) {
+        if (other.page == page) {
+            return true;
+        }
+    }
+    return false;
 }
 
-uint32_t psx_mod_memory_alloc(uint32_t, uint32_t) {
-    return 0;
+// False when there is no memory for the copy: the page must not be changed then.
+bool keep_pages(Arena& arena, uint32_t offset, uint32_t length) {
+    const uint32_t end = offset + length;
+    for (uint32_t at = offset & ~(PAGE_BYTES - 1); at < end; at += PAGE_BYTES) {
+        if (is_kept(arena.bytes + at)) {
+            continue;
+        }
+        try {
+            KeptPage& page = kept.emplace_back();
+            page.page = arena.bytes + at;
+            std::memcpy(page.bytes, page.page, PAGE_BYTES);
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
+        g_render_pass_mod_pages++;
+    }
+    return true;
 }
 
-uint32_t psx_mod_gpu_dma_memory_alloc(uint32_t, uint32_t) {
-    return 0;
+// ---- Save states ----
+
+constexpr uint32_t SNAPSHOT_VERSION = 1;
+constexpr size_t HEADER_BYTES = 16;
+
+}  // namespace
+
+uint8_t* psx_mod_arena_at(uint32_t phys, uint32_t width) {
+    return phys >= memory.base ? memory.at(phys, width) : packets.at(phys, width);
+}
+
+uint32_t psx_mod_memory_alloc(uint32_t length, uint32_t align) {
+    return memory.allocate(length, align);
+}
+uint32_t psx_mod_gpu_dma_memory_alloc(uint32_t length, uint32_t align) {
+    return packets.allocate(length, align);
 }
 
 uint32_t psx_gpu_packet_key(uint32_t address) {
-    return address & g_psx_ram_mask & 0x7FFFFCu;
+    const bool above_ram = (address & 0x1F800000) == packets.base;
+    return above_ram && packets.at(address & 0xFFFFFC, 4) ? address & 0xFFFFFC
+                                                          : address & g_psx_ram_mask & 0x7FFFFC;
 }
 
 uint32_t psx_mod_gpu_dma_resolve_address(uint32_t address) {
-    return psx_gpu_packet_key(address);
+    return psx_gpu_packet_key(address & 0xFFFFFF);
 }
 
-int psx_mod_gpu_dma_memory_contains(uint32_t, uint32_t) {
-    return 0;
+int psx_mod_gpu_dma_memory_contains(uint32_t address, uint32_t length) {
+    return length != 0 && (address & 0x1F800000) == packets.base &&
+           packets.at(address & 0xFFFFFF, length) != nullptr;
 }
 
-int psx_mod_memory_begin_session(int) {
-    return 1;
+int psx_mod_memory_begin_session(int reset) {
+    return !reset || psx_mod_memory_reset_session();
 }
 
 int psx_mod_memory_reset_session() {
+    if (g_psx_render_pass_active) {
+        return 0;
+    }
+    render_pass_mod_arenas_rollback();
+    for (Arena* arena : {&memory, &packets}) {
+        std::memset(arena->bytes, 0, arena->used);
+        arena->used = 0;
+    }
+    g_render_pass_mod_pages = 0;
     return 1;
 }
 
 size_t psx_mod_memory_snapshot_bytes() {
-    return 0;
+    const size_t used = size_t(memory.used) + packets.used;
+    return used ? HEADER_BYTES + used : 0;
 }
 
 uint32_t psx_mod_memory_layout_cookie() {
-    return 0;
+    constexpr uint32_t tag = 0x4D4F4402, prime = 16777619;
+    return memory.used | packets.used ? packets.used ^ tag ^ memory.used * prime : 0;
 }
 
-void psx_mod_memory_snapshot_write(void*) {}
-
-int psx_mod_memory_snapshot_validate(const void*, size_t) {
-    return 0;
+void psx_mod_memory_snapshot_write(void* buffer) {
+    const size_t size = psx_mod_memory_snapshot_bytes();
+    if (size == 0) {
+        return;
+    }
+    SnapshotCursor out = SnapshotCursor::writing(buffer, size);
+    out.put(SNAPSHOT_VERSION);
+    out.put(packets.base);
+    out.put(memory.used);
+    out.put(packets.used);
+    out.put_bytes(memory.bytes, memory.used);
+    out.put_bytes(packets.bytes, packets.used);
 }
 
-int psx_mod_memory_snapshot_read(const void*, size_t) {
-    return 0;
+int psx_mod_memory_snapshot_validate(const void* data, size_t size) {
+    if (!data || size < HEADER_BYTES || size != psx_mod_memory_snapshot_bytes()) {
+        return 0;
+    }
+    SnapshotCursor in = SnapshotCursor::reading(data, size);
+    uint32_t version = 0, base = 0, memory_used = 0, packets_used = 0;
+    return in.get(version) && in.get(base) && in.get(memory_used) && in.get(packets_used) &&
+           version == SNAPSHOT_VERSION && base == packets.base && memory_used == memory.used &&
+           packets_used == packets.used;
 }
 
-void render_pass_store(uint32_t, uint32_t, uint32_t) {}
+int psx_mod_memory_snapshot_read(const void* data, size_t size) {
+    if (!psx_mod_memory_snapshot_validate(data, size) ||
+        (g_psx_render_pass_active &&
+         !(keep_pages(memory, 0, memory.used) && keep_pages(packets, 0, packets.used)))) {
+        return 0;
+    }
+    const uint8_t* from = static_cast<const uint8_t*>(data) + HEADER_BYTES;
+    std::memcpy(memory.bytes, from, memory.used);
+    std::memcpy(packets.bytes, from + memory.used, packets.used);
+    return 1;
+}
+
+int psx_mod_memory_store_in_pass(uint32_t address, uint32_t value, uint32_t width) {
+    const uint32_t phys = address & 0x1FFFFFFF;
+    if (address >= NO_GUEST_MEMORY || phys < packets.base) {
+        return 0;
+    }
+    uint8_t* to = psx_mod_arena_at(phys, width);
+    if (!to) {
+        return 0;
+    }
+    Arena& arena = phys >= memory.base ? memory : packets;
+    if (keep_pages(arena, uint32_t(to - arena.bytes), width)) {
+        std::memcpy(to, &value, width);
+    }
+    return 1;
+}
+
+void render_pass_mod_arenas_rollback() {
+    for (const KeptPage& page : kept) {
+        std::memcpy(page.page, page.bytes, PAGE_BYTES);
+    }
+    kept.clear();
+}
+
+uint64_t render_pass_mod_arenas_hash() {
+    uint64_t hash = 0x14650FB0739D0383;
+    for (const Arena* arena : {&memory, &packets}) {
+        for (uint32_t i = 0; i < arena->used; ++i) {
+            hash = (hash ^ arena->bytes[i]) * 0x100000001B3;
+        }
+    }
+    return hash;
+}

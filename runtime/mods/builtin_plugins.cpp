@@ -1,0 +1,200 @@
+// The enhancements that the program brings along as plugins, each switched on by a package under
+// mods/bundled/. They read the options of that package and hand them to whoever does the work: at
+// the session's start, and again when an option changes that can follow while the game runs.
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <string>
+
+#include "core/cpu/pgxp.h"
+#include "core/memory/memory_bus.h"
+#include "frontend/mod_settings.h"
+#include "frontend/picture/internal_resolution.h"
+#include "mods/host_requests.h"
+#include "mods/mod_options.h"
+#include "mods/plugin_api.h"
+
+namespace {
+
+constexpr int KEEP = -1;  // the player's own setting
+
+// The options of one feature, whichever package switched the plugin on.
+class Options {
+  public:
+    Options(const char* package, const char* feature) : package_(package), feature_(feature) {}
+
+    std::string text(const char* option) const {  // empty: it has no value
+        char value[32];
+        psx_mod_option_value(package_, feature_, option, value, sizeof value);
+        return value;
+    }
+
+    bool is_true(const char* option) const { return text(option) == "true"; }
+
+    // A whole positive number, else the fallback.
+    uint32_t count(const char* option, uint32_t fallback) const {
+        const int number = whole_number(text(option));
+        return number > 0 ? uint32_t(number) : fallback;
+    }
+
+    template <size_t Words>
+    int word(const char* option, const std::pair<const char*, int> (&words)[Words]) const {
+        const std::string value = text(option);
+        for (const auto& [word, meaning] : words) {
+            if (value == word) {
+                return meaning;
+            }
+        }
+        return KEEP;
+    }
+
+    // One of the numbers, else the last.
+    template <size_t Numbers>
+    int one_of(const char* option, const int (&numbers)[Numbers]) const {
+        const int value = whole_number(text(option));
+        for (const int number : numbers) {
+            if (value == number) {
+                return number;
+            }
+        }
+        return numbers[Numbers - 1];
+    }
+
+  private:
+    static int whole_number(const std::string& text) {
+        char* end = nullptr;
+        const long number = std::strtol(text.c_str(), &end, 10);
+        return end != text.c_str() && *end == '\0' && number > 0 && number <= INT32_MAX
+                   ? int(number)
+                   : 0;
+    }
+
+    const char* const package_;
+    const char* const feature_;
+};
+
+// ---- Speed ----
+
+void accelerate_loading() {
+    const Options options("psx.enhancement.fast-loading", "fast-loading");
+    psx_mod_set_load_acceleration(options.is_true("uncapped") ? 0 : options.count("multiplier", 4),
+                                  0);
+}
+
+void set_drive_speed() {
+    const Options options("psx.enhancement.cd-speed", "cd-speed");
+    if (options.is_true("instant")) {
+        psx_mod_set_disc_speed(0, options.count("instant_budget", 32));
+    } else {
+        psx_mod_set_disc_speed(options.count("multiplier", 4), 0);
+    }
+}
+
+// ---- Picture ----
+
+void track_precisely() {
+    const Options options("psx.enhancement.pgxp", "pgxp");
+    pgxp_mod_request(1, options.is_true("cpu_mode"), options.is_true("culling"));
+}
+
+void frame_picture() {
+    char artwork[1024];
+    if (psx_mod_current_resource_path("artwork", artwork, sizeof artwork)) {
+        psx_mod_set_bezel_artwork(artwork);
+    } else {
+        std::puts("tessarune: bezel artwork enabled with no image selected");
+    }
+}
+
+void replace_textures() {
+    char value[16];
+    const bool replacements =
+        !psx_mod_current_option_value("replacements", value, sizeof value) ||
+        std::string(value) == "true";
+    const bool dump = psx_mod_current_option_value("dump", value, sizeof value) &&
+                      std::string(value) == "true";
+    psx_mod_set_hd_texture_pack("pack", replacements, dump);
+}
+
+void look_like_a_tube() {
+    const Options options("psx.enhancement.crt-filter", "crt-filter");
+    const uint32_t strength = options.count("scanline_strength", 50);
+    psx_host_enh_request_crt(
+        options.word("screen_model", {{"crt", 1}, {"composite", 2}, {"trinitron", 3}}),
+        options.word("scanlines", {{"on", 1}, {"off", 0}}), strength <= 100 ? int(strength) : 50);
+}
+
+void filter_images() {
+    const Options options("psx.enhancement.image-filtering", "image-filtering");
+    psx_host_enh_request_image(
+        options.word("smoothing", {{"smooth", 1}, {"sharp", 0}}),
+        options.word("texture_filtering", {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}}),
+        options.word("fmv_filtering",
+                     {{"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}}));
+}
+
+void choose_resolution() {
+    constexpr int players_own = 0, four_times = -104;
+    const std::string word = Options("psx.enhancement.internal-resolution", "internal-resolution")
+                                 .text("resolution");
+    int code = word == "default" ? players_own : four_times;
+    for (const ResolutionPreset& preset : k_psx_ir_presets) {
+        if (word == preset.name) {
+            code = preset.code;
+        }
+    }
+    psx_host_enh_request_resolution(code);
+}
+
+// ---- The console ----
+
+void enlarge_memory() {
+    psx_mod_set_main_ram_8mb(1);
+}
+
+void remember_the_past() {
+    const Options options("psx.feature.rewind", "rewind");
+    psx_host_enh_request_rewind(options.one_of("buffer", {100, 150, 200, 50}),
+                                options.one_of("interval", {1, 4, 8, 12, 15}));
+}
+
+// ---- Changes while the game runs ----
+
+template <void (*apply)()>
+int change_look(const char*, const char*) {
+    apply();
+    return psx_host_enh_apply_live();
+}
+
+int change_resolution(const char*, const char*) {
+    choose_resolution();
+    return psx_host_enh_apply_resolution_live();
+}
+
+const struct Plugin {
+    const char* id;
+    PsxModCallback activate;
+    PsxModOptionChanged option_changed;
+} plugins[] = {
+    {"psx.fast-loading", accelerate_loading, nullptr},
+    {"psx.cd-speed", set_drive_speed, nullptr},
+    {"psx.pgxp", track_precisely, nullptr},
+    {"psx.bezel", frame_picture, nullptr},
+    {"psx.8mb-ram", enlarge_memory, nullptr},
+    {"psx.hd-textures", replace_textures, nullptr},
+    {"psx.crt-filter", look_like_a_tube, change_look<look_like_a_tube>},
+    {"psx.image-filtering", filter_images, change_look<filter_images>},
+    {"psx.enhanced-audio", psx_host_enh_request_audio, nullptr},
+    {"psx.rewind", remember_the_past, nullptr},
+    {"psx.internal-resolution", choose_resolution, change_resolution},
+};
+
+[[maybe_unused]] const bool registered = [] {
+    for (const Plugin& plugin : plugins) {
+        psx_mod_register_activation_plugin(plugin.id, plugin.activate);
+        psx_mod_register_option_changed_plugin(plugin.id, plugin.option_changed);
+    }
+    return true;
+}();
+
+}  // namespace
