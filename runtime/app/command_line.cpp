@@ -157,13 +157,13 @@ std::optional<int> run_mod_plugin_audit(LaunchState& launch) {
     if (argument == end) {
         return std::nullopt;
     }
-    std::vector<std::filesystem::path> manifests;
+    std::vector<std::filesystem::path> folders;
     for (++argument; argument != end && !is_option(*argument); ++argument) {
-        manifests.push_back(*argument);
+        folders.push_back(*argument);
     }
-    const TessaruneV4::ModPluginAudit audit = TessaruneV4::mod_audit_registered_plugins(manifests);
-    std::printf("mod plugin audit: %u manifest(s), %zu declared id(s), %zu registered id(s)\n",
-                audit.manifests_read, audit.declared.size(),
+    const TessaruneV4::ModPluginAudit audit = TessaruneV4::mod_audit_registered_plugins(folders);
+    std::printf("mod plugin audit: %zu manifest(s), %zu declared id(s), %zu registered id(s)\n",
+                size_t(audit.manifests), audit.declared.size(),
                 TessaruneV4::mod_registered_plugin_ids().size());
     for (const std::string& error : audit.errors) {
         std::printf("  manifest error: %s\n", error.c_str());
@@ -171,7 +171,7 @@ std::optional<int> run_mod_plugin_audit(LaunchState& launch) {
     for (const std::string& id : audit.undeclared) {
         std::printf("  UNDECLARED (can never run): %s\n", id.c_str());
     }
-    const bool pass = !manifests.empty() && audit.errors.empty() && audit.undeclared.empty();
+    const bool pass = !folders.empty() && audit.errors.empty() && audit.undeclared.empty();
     std::printf("mod plugin audit: %s\n", pass ? "PASS" : "FAIL");
     return pass ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -92,8 +92,7 @@ void hand_settings_to_frontend(const LaunchState& launch) {
 }
 
 void reset_what_mods_change(const LaunchState& launch) {
-    TessaruneV4::mod_runtime_set_progress_hook(
-        [](const char*, int) { starvation_watchdog_heartbeat(1); });
+    TessaruneV4::mod_runtime_set_progress_hook([] { starvation_watchdog_heartbeat(1); });
     psx_audio_sync_set_enabled(0);
     psx_mod_overrides_reset();
     mod_controller_source_reset();

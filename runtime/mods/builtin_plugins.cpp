@@ -108,11 +108,10 @@ void frame_picture() {
 
 void replace_textures() {
     char value[16];
-    const bool replacements =
-        !psx_mod_current_option_value("replacements", value, sizeof value) ||
-        std::string(value) == "true";
-    const bool dump = psx_mod_current_option_value("dump", value, sizeof value) &&
-                      std::string(value) == "true";
+    const bool replacements = !psx_mod_current_option_value("replacements", value, sizeof value) ||
+                              std::string(value) == "true";
+    const bool dump =
+        psx_mod_current_option_value("dump", value, sizeof value) && std::string(value) == "true";
     psx_mod_set_hd_texture_pack("pack", replacements, dump);
 }
 
@@ -135,8 +134,8 @@ void filter_images() {
 
 void choose_resolution() {
     constexpr int players_own = 0, four_times = -104;
-    const std::string word = Options("psx.enhancement.internal-resolution", "internal-resolution")
-                                 .text("resolution");
+    const std::string word =
+        Options("psx.enhancement.internal-resolution", "internal-resolution").text("resolution");
     int code = word == "default" ? players_own : four_times;
     for (const ResolutionPreset& preset : k_psx_ir_presets) {
         if (word == preset.name) {

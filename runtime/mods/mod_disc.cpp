@@ -10,6 +10,7 @@
 #include "cdrom/sector_codes.h"
 #include "core/code/function_trace.h"
 #include "mods/disc_files.h"
+#include "mods/manifest_values.h"
 #include "mods/mod_session.h"
 #include "mods/plugin_calls.h"
 #include "netplay/netplay.h"
@@ -17,10 +18,11 @@
 #include "support/bytes.h"
 #include "support/c_results.h"
 
-// A plan changes the disc in two views of the same bytes: whole raw sectors, and their 2048 bytes of
-// user data. Every sector that is read passes through `patch_sector`, raw ones through both views.
-// What plugins add stands behind the end of the disc: new sectors, and files that replace others,
-// whose directory records then lead there. Error correction codes are not renewed: nobody checks.
+// A plan changes the disc in two views of the same bytes: whole raw sectors, and their 2048 bytes
+// of user data. Every sector that is read passes through `patch_sector`, raw ones through both
+// views. What plugins add stands behind the end of the disc: new sectors, and files that replace
+// others, whose directory records then lead there. Error correction codes are not renewed: nobody
+// checks.
 
 namespace TessaruneV4 {
 
@@ -28,10 +30,10 @@ namespace {
 
 constexpr uint32_t USER_BYTES = 2048;
 constexpr uint32_t RAW_BYTES = 2352;
-constexpr uint32_t STORED_BYTES = 2336;         // a raw sector from its subheader on
+constexpr uint32_t STORED_BYTES = 2336;  // a raw sector from its subheader on
 constexpr uint32_t SUBHEADER_BYTES = 8;
-constexpr uint32_t RAW_HEADER_BYTES = 16;       // sync pattern, time and mode
-constexpr uint32_t END_OF_DISC = 449850;        // 100 minutes
+constexpr uint32_t RAW_HEADER_BYTES = 16;  // sync pattern, time and mode
+constexpr uint32_t END_OF_DISC = 449850;   // 100 minutes
 constexpr uint32_t MOST_AUDIO_TRACKS = 98;
 constexpr uint8_t SUBMODE_DATA = 0x08, SUBMODE_FORM2 = 0x20;
 
@@ -122,9 +124,9 @@ void patch_sector(const SectorView& sector) {
             sector.lay_over(write.address + field.offset, field.bytes.data(), field.bytes.size());
         }
     }
-    for (const size_t i : indexed(
-             sector.raw ? mods().overlays_by_raw_sector : mods().overlays_by_user_sector,
-             sector.lba)) {
+    for (const size_t i :
+         indexed(sector.raw ? mods().overlays_by_raw_sector : mods().overlays_by_user_sector,
+                 sector.lba)) {
         const ModResolution::Overlay& overlay = plan.overlays[i];
         sector.lay_over(overlay.offset, overlay.data.data(), overlay.data.size());
     }
@@ -164,8 +166,7 @@ bool open_effective_disc(PS1::ISOReader& disc) {
 // Where the next appended sectors begin, when `count` of them have room; 0: they don't. The disc is
 // only asked for the first ones.
 uint32_t room_behind_disc(const PS1::ISOReader& disc, uint32_t count) {
-    const uint32_t start =
-        mods().disc_extents.empty() ? disc.GetSectorCount() : end_of_extents();
+    const uint32_t start = mods().disc_extents.empty() ? disc.GetSectorCount() : end_of_extents();
     return start != 0 && uint64_t(start) + count <= END_OF_DISC ? start : 0;
 }
 
@@ -290,8 +291,9 @@ bool find_in_folder(PS1::ISOReader& disc, std::string_view name, DiscEntry& entr
         }
         if (found) {
             const uint8_t* record = sector + position;
-            entry = {load_le<uint32_t>(record + RECORD_EXTENT), load_le<uint32_t>(record + RECORD_SIZE),
-                     (record[RECORD_FLAGS] & 2) != 0, uint64_t(lba) * USER_BYTES + position};
+            entry = {load_le<uint32_t>(record + RECORD_EXTENT),
+                     load_le<uint32_t>(record + RECORD_SIZE), (record[RECORD_FLAGS] & 2) != 0,
+                     uint64_t(lba) * USER_BYTES + position};
             return true;
         }
     }
@@ -373,8 +375,7 @@ const uint8_t* resource_sectors(const char* id, uint64_t offset, uint32_t count,
     return bytes + offset;
 }
 
-bool append_audio_track(uint32_t count, uint32_t source_lba, const uint8_t* data,
-                        uint32_t* start) {
+bool append_audio_track(uint32_t count, uint32_t source_lba, const uint8_t* data, uint32_t* start) {
     auto& tracks = mods().audio_tracks;
     *start = 0;
     if (count == 0 || !mods().activating || tracks.size() >= MOST_AUDIO_TRACKS) {
@@ -449,7 +450,8 @@ bool redirect_record(uint64_t record, uint32_t lba, uint32_t size) {
     for (auto patch = patches.begin(); patch != patches.end(); ++patch) {
         if (patch->offset == offset && patch->bytes.size() == length) {
             old = patch;
-        } else if (patch->offset < offset + length && offset < patch->offset + patch->bytes.size()) {
+        } else if (patch->offset < offset + length &&
+                   offset < patch->offset + patch->bytes.size()) {
             return false;
         }
     }
@@ -509,7 +511,8 @@ bool mod_runtime_read_disc_file_sectors(const std::string& path, uint32_t limit,
         const uint32_t count = (file.size + USER_BYTES - 1) / USER_BYTES;
         sectors.resize(size_t(count) * USER_BYTES);
         for (uint32_t i = 0; i < count && reason.empty(); ++i) {
-            if (!read_effective_user_sector(*disc, file.lba + i, &sectors[size_t(i) * USER_BYTES])) {
+            if (!read_effective_user_sector(*disc, file.lba + i,
+                                            &sectors[size_t(i) * USER_BYTES])) {
                 reason = "unreadable sector " + std::to_string(file.lba + i);
             }
         }

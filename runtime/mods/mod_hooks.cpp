@@ -9,7 +9,7 @@
 #include "core/code/code_coherence.h"
 #include "core/cpu/exceptions.h"
 #include "core/memory/memory_bus.h"
-#include "core/cpu/traps.h"
+#include "debug/hooks.h"
 #include "enhance/render_passes.h"
 #include "guest/function_overrides.h"
 #include "mods/plugin_calls.h"
@@ -104,14 +104,16 @@ const Hook* next_at(const std::vector<Hook>& hooks, const Hook* hook) {
 void hooks_changed() {
     const ArmedHooks& hooks = armed();
     g_psx_mod_function_entry_hooks = uint32_t(hooks.entries.size() + hooks.netplay.size());
-    g_psx_mod_named_functions = g_psx_mod_function_entry_hooks + uint32_t(hooks.replacements.size());
+    g_psx_mod_named_functions =
+        g_psx_mod_function_entry_hooks + uint32_t(hooks.replacements.size());
     g_psx_mod_guest_functions = uint32_t(hooks.guest_functions.size());
     g_psx_mod_instruction_hooks = uint32_t(hooks.instructions.size());
     std::vector<uint32_t> addresses;
     for (const ActiveInstructionHook& hook : hooks.instructions) {
         addresses.push_back(hook.address);
     }
-    dirty_ram_text_interpret_at(INTERPRETED_FOR_HOOKS, addresses.data(), uint32_t(addresses.size()));
+    dirty_ram_text_interpret_at(INTERPRETED_FOR_HOOKS, addresses.data(),
+                                uint32_t(addresses.size()));
 }
 
 int return_to_caller(CPUState* cpu) {
@@ -480,9 +482,8 @@ uint32_t psx_mod_memory_address(const CPUState* cpu, uint32_t pc, uint32_t word,
         if (!hook->on_memory_address || !instruction_matches(*hook, pc, word)) {
             continue;
         }
-        const uint32_t moved = call_plugin_in_guest(hook->plugin, nullptr, [&] {
-            return hook->on_memory_address(cpu, pc, word, address);
-        });
+        const uint32_t moved = call_plugin_in_guest(
+            hook->plugin, nullptr, [&] { return hook->on_memory_address(cpu, pc, word, address); });
         if ((moved ^ address) & 3) {
             psx_mod_counter_add("mod.memory_address.bad_alignment", 1);
         } else {

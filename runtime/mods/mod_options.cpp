@@ -103,10 +103,10 @@ bool feature_forced_vsync_off(const std::string& package, const std::string& fea
 
 void resolve_preview() {
     RuntimeMods& mods = runtime_mods();
-    mods.preview_plan = mods.base_disc_path.empty()
-                            ? ModResolution()
-                            : mods.package_manager.resolve(mods.game_id, mods.exe_digest,
-                                                           mods.disc_digest, true);
+    mods.preview_plan =
+        mods.base_disc_path.empty()
+            ? ModResolution()
+            : mods.package_manager.resolve(mods.game_id, mods.exe_digest, mods.disc_digest, true);
 }
 
 int change_selection(const std::function<bool(std::string* error)>& change) {
@@ -209,8 +209,8 @@ int psx_mod_set_option_live(const char* package, const char* feature, const char
     bool accepted = false;
     any_plugin_of(package, feature, [&](const ModResolution::Plugin& plugin) {
         if (const PsxModOptionChanged changed = option_changed_callback(plugin)) {
-            accepted |= call_plugin_in_guest(&plugin, nullptr,
-                                             [&] { return changed(option, value); }) != 0;
+            accepted |=
+                call_plugin_in_guest(&plugin, nullptr, [&] { return changed(option, value); }) != 0;
         }
         return false;
     });

@@ -6,6 +6,7 @@
 #include "cdrom/disc_content.h"
 #include "debug/launch_timing.h"
 #include "mods/disc_files.h"
+#include "mods/manifest_values.h"
 #include "mods/netplay_profile.h"
 #include "mods/plan_install.h"
 #include "mods/plugin_calls.h"
@@ -194,7 +195,8 @@ bool measured_disc_digest(const fs::path& disc, std::string* digest, std::string
 
 bool preparation_continues(float fraction, const std::string& text, std::string* error) {
     return !active_prepare_progress || !*active_prepare_progress ||
-           (*active_prepare_progress)(fraction, text) || mod_failure(error, "Preparation canceled.");
+           (*active_prepare_progress)(fraction, text) ||
+           mod_failure(error, "Preparation canceled.");
 }
 
 bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) {

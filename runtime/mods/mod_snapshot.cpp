@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "mods/plugin_registry.h"
+#include "mods/manifest_values.h"
 #include "support/bytes.h"
 
 // The block: a header, then for each section its version, the lengths of its name and payload, and
@@ -46,11 +46,10 @@ Registry& registry() {
 
 bool add_section(Section section) {
     auto& sections = registry().sections;
-    const auto place = std::lower_bound(
-        sections.begin(), sections.end(), section.id,
-        [](const Section& other, const std::string& id) { return other.id < id; });
-    if (sections.size() == MOST_SECTIONS ||
-        (place != sections.end() && place->id == section.id)) {
+    const auto place =
+        std::lower_bound(sections.begin(), sections.end(), section.id,
+                         [](const Section& other, const std::string& id) { return other.id < id; });
+    if (sections.size() == MOST_SECTIONS || (place != sections.end() && place->id == section.id)) {
         return false;
     }
     sections.insert(place, std::move(section));
@@ -177,14 +176,14 @@ bool write_block(const std::vector<const Section*>& sections, const std::vector<
 }  // namespace
 
 int psx_mod_register_snapshot_provider(const char* id, const PSXModSnapshotProvider* provider) {
-    return id && TessaruneV4::valid_plugin_id(id) && provider && provider->version &&
-           provider->size && provider->write && provider->validate && provider->restore &&
+    return id && TessaruneV4::valid_mod_id(id) && provider && provider->version && provider->size &&
+           provider->write && provider->validate && provider->restore &&
            add_section({id, *provider, false});
 }
 
 int psx_mod_register_snapshot_guard(const char* id, int (*ready)(), uint32_t version,
                                     int (*validate)(const void* payload, uint32_t size)) {
-    if (!id || !TessaruneV4::valid_plugin_id(id) || (version != 0) != (validate != nullptr) ||
+    if (!id || !TessaruneV4::valid_mod_id(id) || (version != 0) != (validate != nullptr) ||
         (version != 0 && versioned_guards().size() == MOST_VERSIONED_GUARDS)) {
         return 0;
     }
@@ -198,7 +197,7 @@ int psx_mod_register_snapshot_guard(const char* id, int (*ready)(), uint32_t ver
 int psx_mod_register_snapshot_loaded_observer(const char* id,
                                               void (*loaded)(const uint8_t*, uint32_t)) {
     auto& observers = registry().observers;
-    if (!id || !TessaruneV4::valid_plugin_id(id) || !loaded || observers.size() == MOST_SECTIONS ||
+    if (!id || !TessaruneV4::valid_mod_id(id) || !loaded || observers.size() == MOST_SECTIONS ||
         std::any_of(observers.begin(), observers.end(),
                     [=](const Observer& other) { return other.id == id; })) {
         return 0;

@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "support/ascii.h"
-#include "support/checksums.h"
 #include "support/c_results.h"
+#include "support/checksums.h"
 
 namespace {
 

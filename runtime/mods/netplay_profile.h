@@ -39,9 +39,9 @@ const char* psx_mod_netplay_version(const char* fallback);
 // ---- The match ----
 
 void psx_mod_netplay_set_active(int active);
-int psx_mod_netplay_is_active(void);    // a match with mods runs
+int psx_mod_netplay_is_active(void);              // a match with mods runs
 int psx_mod_netplay_set_aspect(uint32_t aspect);  // 0 when the profile does not offer it
-uint32_t psx_mod_netplay_aspect(void);  // 0 4:3, 1 16:9, 2 21:9
+uint32_t psx_mod_netplay_aspect(void);            // 0 4:3, 1 16:9, 2 21:9
 
 int psx_mod_netplay_loading_feature(const char* package, const char* feature);
 void psx_mod_netplay_set_loading(int on);

@@ -6,8 +6,8 @@
 
 #include "core/code/code_coherence.h"
 #include "core/code/function_trace.h"
-#include "core/memory/memory_bus.h"
 #include "core/code/mod_code_sites.h"
+#include "core/memory/memory_bus.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_hooks.h"
 #include "mods/mod_session.h"

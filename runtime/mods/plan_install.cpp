@@ -138,10 +138,10 @@ class StockRange {
             return false;
         }
         return for_pieces([&](uint64_t position, uint32_t length) {
-            const uint64_t offset = !raw_ && stores_raw
-                                        ? position / USER_BYTES * RAW_BYTES + USER_DATA_IN_RAW +
-                                              position % USER_BYTES
-                                        : position;
+            const uint64_t offset =
+                !raw_ && stores_raw
+                    ? position / USER_BYTES * RAW_BYTES + USER_DATA_IN_RAW + position % USER_BYTES
+                    : position;
             if (offset + length > file.size()) {
                 reason = "overlay expected range exceeds stock image";
                 return false;
@@ -211,7 +211,8 @@ bool run_xdelta_decode(const fs::path& decoder, const fs::path& source, const fs
     std::string start_error;
     const int status = run_child(child, {}, &start_error);
     if (status != 0) {
-        reason = status < 0 ? "cannot start trusted xdelta3 decoder" : "trusted xdelta3 decoder failed";
+        reason =
+            status < 0 ? "cannot start trusted xdelta3 decoder" : "trusted xdelta3 decoder failed";
     }
     return status == 0;
 }
@@ -229,8 +230,8 @@ void flush(const fs::path& file) {
     }
 }
 
-// The tracks of the player's sheet go on behind the derived data, so a sheet of one file gets a copy
-// that names the derived image. Empty: the image is mounted by itself.
+// The tracks of the player's sheet go on behind the derived data, so a sheet of one file gets a
+// copy that names the derived image. Empty: the image is mounted by itself.
 std::optional<std::string> sheet_for(const fs::path& image, const fs::path& source) {
     const fs::path& sheet = runtime_mods().base_disc_path;
     if (sheet == source) {
@@ -261,10 +262,10 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
         return false;
     }
     const char* named = std::getenv("TESSARUNE_XDELTA3");
-    const fs::path decoder =
-        named && *named ? fs::path(named) : root.parent_path() / "xdelta3";
+    const fs::path decoder = named && *named ? fs::path(named) : root.parent_path() / "xdelta3";
     if (!fs::is_regular_file(decoder, code)) {
-        reason = "this mod needs the trusted xdelta3 decoder, but it is missing: " + decoder.string();
+        reason =
+            "this mod needs the trusted xdelta3 decoder, but it is missing: " + decoder.string();
         return false;
     }
     const fs::path source = raw_image_path(reason);
@@ -388,10 +389,9 @@ bool install_plan(ModResolution plan, bool persist, bool for_match, std::string*
     RuntimeMods& mods = runtime_mods();
     mods.preview_plan = plan;
     for (const ModResolution::ImplicitFeature& feature : plan.implicit_features) {
-        std::printf(
-            "tessarune: mod feature %s/%s activated implicitly (required by %s/%s)\n",
-            feature.package.c_str(), feature.feature.c_str(), feature.required_by_package.c_str(),
-            feature.required_by_feature.c_str());
+        std::printf("tessarune: mod feature %s/%s activated implicitly (required by %s/%s)\n",
+                    feature.package.c_str(), feature.feature.c_str(),
+                    feature.required_by_package.c_str(), feature.required_by_feature.c_str());
     }
     if (!plan.ok) {
         return refuse(error, joined(plan.errors));

@@ -10,8 +10,9 @@
 
 namespace TessaruneV4 {
 
-// Makes the plan the committed one, or changes nothing: the reason then stands in `last_error`, too.
-// `persist`: the selection is written down with it. `for_match`: the others must have the same.
+// Makes the plan the committed one, or changes nothing: the reason then stands in `last_error`,
+// too. `persist`: the selection is written down with it. `for_match`: the others must have the
+// same.
 bool install_plan(ModResolution plan, bool persist, bool for_match, std::string* error);
 
 // An empty plan in force: nothing of any mod is left.

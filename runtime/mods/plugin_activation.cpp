@@ -4,8 +4,8 @@
 #include <string>
 #include <system_error>
 
-#include "core/memory/memory_bus.h"
 #include "core/code/mod_code_sites.h"
+#include "core/memory/memory_bus.h"
 #include "debug/launch_timing.h"
 #include "enhance/projection.h"
 #include "enhance/widescreen.h"

@@ -39,8 +39,9 @@ typedef void (*PsxModCallback)(void);
 typedef void (*PsxModPcm)(int16_t* frames, uint32_t count);  // stereo at 44100 Hz, changed in place
 
 int psx_mod_register_activation_plugin(const char* id, PsxModCallback callback);  // session start
-int psx_mod_register_session_reset_plugin(const char* id,
-                                          PsxModCallback callback);  // before any activation, always
+int psx_mod_register_session_reset_plugin(
+    const char* id,
+    PsxModCallback callback);  // before any activation, always
 int psx_mod_register_vblank_plugin(const char* id, PsxModCallback callback);  // once a guest frame
 int psx_mod_register_savestate_plugin(const char* id, PsxModCallback callback);  // after a load
 int psx_mod_register_pcm_plugin(const char* id, PsxModPcm callback);

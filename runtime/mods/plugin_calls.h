@@ -54,7 +54,7 @@ auto call_plugin_in_guest(const ModResolution::Plugin* plugin, CPUState* cpu, Ca
 
 // Calls one callback of every plugin of the plan that has it.
 template <typename Callback>
-void call_plan_plugins(Callback RegisteredPlugin::* callback) {
+void call_plan_plugins(Callback RegisteredPlugin::*callback) {
     for (const ModResolution::Plugin& plugin : runtime_mods().committed_plan.plugins) {
         const RegisteredPlugin* registered = mod_registered_plugin(plugin.plugin_id);
         if (registered && registered->*callback) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include "mods/manifest_values.h"
+
 namespace TessaruneV4 {
 
 namespace {
@@ -28,8 +30,8 @@ bool same_place(uint32_t a, uint32_t b) {
 }
 
 template <typename Callback>
-int set_callback(const char* id, Callback RegisteredPlugin::* field, Callback callback) {
-    if (!id || !valid_plugin_id(id) || !callback) {
+int set_callback(const char* id, Callback RegisteredPlugin::*field, Callback callback) {
+    if (!id || !valid_mod_id(id) || !callback) {
         return 0;
     }
     RegisteredPlugin& plugin = find_or_create(id);
@@ -41,7 +43,7 @@ int set_callback(const char* id, Callback RegisteredPlugin::* field, Callback ca
 }
 
 int add_function_hook(const char* id, const PluginFunctionHook& hook) {
-    if (!id || !valid_plugin_id(id) || (!hook.entry && !hook.filter) || hook.address == 0) {
+    if (!id || !valid_mod_id(id) || (!hook.entry && !hook.filter) || hook.address == 0) {
         return 0;
     }
     std::vector<PluginFunctionHook>& hooks = find_or_create(id).function_hooks;
@@ -69,15 +71,6 @@ bool is_load_or_store(uint32_t word) {
 bool RegisteredPlugin::has_callbacks() const {
     return savestate || activation || session_reset || vblank || pcm || !function_hooks.empty() ||
            !guest_functions.empty() || !instruction_hooks.empty();
-}
-
-bool valid_plugin_id(std::string_view id) {
-    constexpr size_t longest = 96;
-    return !id.empty() && id.size() <= longest && id.front() != '.' && id.back() != '.' &&
-           std::all_of(id.begin(), id.end(), [](char c) {
-               return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '.' ||
-                      c == '_';
-           });
 }
 
 const RegisteredPlugin* mod_registered_plugin(std::string_view id) {
@@ -139,7 +132,7 @@ int psx_mod_register_pcm_plugin(const char* id, PsxModPcm callback) {
 }
 
 int psx_mod_register_option_changed_plugin(const char* id, PsxModOptionChanged callback) {
-    if (!id || !TessaruneV4::valid_plugin_id(id) || !callback) {
+    if (!id || !TessaruneV4::valid_mod_id(id) || !callback) {
         return 0;
     }
     TessaruneV4::find_or_create(id).option_changed = callback;
@@ -159,7 +152,7 @@ int psx_mod_register_guest_function_plugin(const char* id, uint32_t address,
                                            PsxModFunctionEntry function) {
     using namespace TessaruneV4;
     const uint32_t phys = address & PHYSICAL;
-    if (!id || !valid_plugin_id(id) || !function || address >= NO_GUEST_CODE || address % 4 != 0 ||
+    if (!id || !valid_mod_id(id) || !function || address >= NO_GUEST_CODE || address % 4 != 0 ||
         phys >> 24 != GUEST_FUNCTIONS >> 24) {
         return 0;
     }
@@ -177,14 +170,13 @@ int psx_mod_register_guest_function_plugin(const char* id, uint32_t address,
 int psx_mod_register_instruction_plugin(const char* id, uint32_t address, uint32_t word,
                                         PsxModInstruction callback) {
     using namespace TessaruneV4;
-    if (!id || !valid_plugin_id(id) || !callback || !is_instruction_in_ram(address)) {
+    if (!id || !valid_mod_id(id) || !callback || !is_instruction_in_ram(address)) {
         return 0;
     }
     auto& hooks = find_or_create(id).instruction_hooks;
     const uint32_t phys = address & PHYSICAL;
-    if (std::any_of(hooks.begin(), hooks.end(), [=](const PluginInstructionHook& other) {
-            return other.address == phys;
-        })) {
+    if (std::any_of(hooks.begin(), hooks.end(),
+                    [=](const PluginInstructionHook& other) { return other.address == phys; })) {
         return 0;
     }
     hooks.push_back({phys, word, callback, nullptr});
@@ -194,7 +186,7 @@ int psx_mod_register_instruction_plugin(const char* id, uint32_t address, uint32
 int psx_mod_register_memory_address_plugin(const char* id, uint32_t address, uint32_t word,
                                            PsxModMemoryAddress callback) {
     using namespace TessaruneV4;
-    if (!is_load_or_store(word) || !id || !valid_plugin_id(id) || !callback ||
+    if (!is_load_or_store(word) || !id || !valid_mod_id(id) || !callback ||
         !is_instruction_in_ram(address)) {
         return 0;
     }
@@ -228,12 +220,10 @@ int psx_mod_register_function_override(const char* name, uint32_t address,
         })) {
         return 0;
     }
-    FunctionOverridePlugin entry = {full,        full.substr(0, colon),
-                                    address,     function,
-                                    {},          guard_count,
-                                    cycles,      false};
+    FunctionOverridePlugin entry = {full, full.substr(0, colon), address, function,
+                                    {},   guard_count,           cycles,  false};
     std::copy_n(guard_words, guard_count, entry.guard_words);
-    if (valid_plugin_id(entry.plugin_id)) {
+    if (valid_mod_id(entry.plugin_id)) {
         find_or_create(entry.plugin_id).override_marker = true;
     }
     overrides.push_back(entry);

@@ -52,9 +52,6 @@ struct FunctionOverridePlugin {
     bool armed;
 };
 
-// Ids of plugins, packages, features, options and resources follow one rule.
-bool valid_plugin_id(std::string_view id);
-
 const RegisteredPlugin* mod_registered_plugin(std::string_view id);  // null: unknown
 bool mod_plugin_registered(std::string_view id);
 std::vector<std::string> mod_registered_plugin_ids();  // those with callbacks, sorted

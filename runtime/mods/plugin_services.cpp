@@ -5,8 +5,8 @@
 
 #include "cdrom/cdrom_speed.h"
 #include "core/cpu/exceptions.h"
-#include "core/time/frozen_time.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/frozen_time.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
 #include "guest/bios_backends.h"
@@ -90,9 +90,8 @@ struct ResidentRead {
 
 uint32_t psx_mod_call_guest(CPUState* cpu, uint32_t address, uint32_t return_address, uint32_t a0,
                             uint32_t a1, uint32_t a2, uint32_t a3) {
-    return psx_mod_host_output_scope()
-               ? 0
-               : call_guest(cpu, address, return_address, {a0, a1, a2, a3});
+    return psx_mod_host_output_scope() ? 0
+                                       : call_guest(cpu, address, return_address, {a0, a1, a2, a3});
 }
 
 uint32_t psx_mod_call_guest_uncharged(CPUState* cpu, uint32_t address, uint32_t return_address,

@@ -118,8 +118,8 @@ void PSXResidentPack::index_files() {
     std::iota(lba_index.begin(), lba_index.end(), 0);
     std::stable_sort(lba_index.begin(), lba_index.end(),
                      [this](uint32_t a, uint32_t b) { return files[a].lba < files[b].lba; });
-    modified = uint32_t(std::count_if(files.begin(), files.end(),
-                                      [](const File& file) { return !file.stock; }));
+    modified = uint32_t(
+        std::count_if(files.begin(), files.end(), [](const File& file) { return !file.stock; }));
 }
 
 uint32_t PSXResidentSink::add_blob(std::vector<uint8_t> bytes, const ResidentDigest& digest) {
@@ -144,8 +144,7 @@ int psx_resident_emit(PSXResidentSink* sink, uint32_t file, uint32_t kind, const
     }
     try {
         const uint8_t* from = static_cast<const uint8_t*>(data);
-        const uint32_t blob =
-            sink->add_blob({from, from + length}, resident_digest(data, length));
+        const uint32_t blob = sink->add_blob({from, from + length}, resident_digest(data, length));
         PSXResidentPack::Derived derived = {file, kind, {}, blob};
         if (meta) {
             std::copy_n(meta, 4, derived.meta.begin());
@@ -215,8 +214,8 @@ std::unique_ptr<PSXResidentPack> read_pack_file(const std::filesystem::path& pat
     const uint64_t derived_count = load_le<uint32_t>(header + 16);
     const uint64_t blob_count = load_le<uint32_t>(header + 20);
     const uint64_t data_size = load_le<uint64_t>(header + 56);
-    const uint64_t tables = uint64_t(file_count) * FILE_BYTES + derived_count * DERIVED_BYTES +
-                            blob_count * BLOB_BYTES;
+    const uint64_t tables =
+        uint64_t(file_count) * FILE_BYTES + derived_count * DERIVED_BYTES + blob_count * BLOB_BYTES;
     const uint64_t before_data = HEADER_BYTES + tables + sizeof(ResidentDigest);
     if (before_data > file.size() || data_size != file.size() - before_data) {
         return nullptr;
@@ -343,10 +342,14 @@ int psx_resident_guest_ranges_match(const PSXResidentRange* ranges, uint32_t cou
 }
 
 void psx_resident_record(const char* op, int32_t file, uint32_t lba, uint32_t bytes, int served) {
-    s_events[s_event_count % EVENTS] = {s_event_count,  uint64_t(s_frame_count),
-                                        psx_cycle_count, op && *op ? op : "?",
-                                        file,           lba,
-                                        bytes,          served != 0};
+    s_events[s_event_count % EVENTS] = {s_event_count,
+                                        uint64_t(s_frame_count),
+                                        psx_cycle_count,
+                                        op && *op ? op : "?",
+                                        file,
+                                        lba,
+                                        bytes,
+                                        served != 0};
     s_event_count++;
 }
 
@@ -368,8 +371,8 @@ int psx_resident_events_json(char* buffer, int capacity, uint64_t first_frame, u
         text += "{\"seq\":" + std::to_string(e.seq) + ",\"frame\":" + std::to_string(e.frame) +
                 ",\"cycle\":" + std::to_string(e.cycle) + ",\"op\":\"" + json_escaped(e.op) +
                 "\",\"file\":" + std::to_string(e.file) + ",\"lba\":" + std::to_string(e.lba) +
-                ",\"bytes\":" + std::to_string(e.bytes) + ",\"served\":" +
-                std::to_string(e.served) + "}";
+                ",\"bytes\":" + std::to_string(e.bytes) +
+                ",\"served\":" + std::to_string(e.served) + "}";
     }
     text += "]}";
     if (!buffer || capacity <= 0 || text.size() >= size_t(capacity)) {

@@ -27,8 +27,8 @@ typedef struct PSXResidentSpec {
     const char* format;    // begins the file's name: letters, digits, '-', '.' and '_'
     const PSXResidentFileSpec* files;
     uint32_t file_count;
-    uint32_t strict;          // 1: a file with a digest must be the original
-    uint32_t max_file_bytes;  // 0: 737280000
+    uint32_t strict;           // 1: a file with a digest must be the original
+    uint32_t max_file_bytes;   // 0: 737280000
     PSXResidentDerive derive;  // may be null
     void* user;
     uint32_t keep;  // older packs of this format that stay in the cache; 0: 3

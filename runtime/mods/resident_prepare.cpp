@@ -1,5 +1,5 @@
-// Finds a resident pack in the player's cache, or makes it from the disc and keeps it there. The key
-// of a pack covers the request and the plan; a cached one must also fit the disc in the drive.
+// Finds a resident pack in the player's cache, or makes it from the disc and keeps it there. The
+// key of a pack covers the request and the plan; a cached one must also fit the disc in the drive.
 #include <unistd.h>
 
 #include <algorithm>
@@ -45,11 +45,10 @@ bool is_valid(const PSXResidentSpec* spec) {
         !std::all_of(spec->format, spec->format + std::strlen(spec->format), is_name_letter)) {
         return false;
     }
-    return std::all_of(spec->files, spec->files + spec->file_count,
-                       [](const PSXResidentFileSpec& file) {
-                           return given(file.path) &&
-                                  (!file.sha256 || std::strlen(file.sha256) == digits);
-                       });
+    return std::all_of(
+        spec->files, spec->files + spec->file_count, [](const PSXResidentFileSpec& file) {
+            return given(file.path) && (!file.sha256 || std::strlen(file.sha256) == digits);
+        });
 }
 
 Status& status_of(const PSXResidentSpec& spec) {
@@ -158,10 +157,9 @@ void add_file(PSXResidentSink& sink, const PSXResidentSpec& spec, uint32_t index
     if (!spec.derive(&sink, index, pack.data(blob), padded_size, stock, spec.user)) {
         throw std::runtime_error(sink.error.empty() ? path + ": derive failed" : sink.error);
     }
-    if (!std::all_of(pack.derived.begin() + ptrdiff_t(before), pack.derived.end(),
-                     [=](const PSXResidentPack::Derived& derived) {
-                         return derived.file == index;
-                     })) {
+    if (!std::all_of(
+            pack.derived.begin() + ptrdiff_t(before), pack.derived.end(),
+            [=](const PSXResidentPack::Derived& derived) { return derived.file == index; })) {
         throw std::runtime_error(path + ": derived blob names another file");
     }
 }

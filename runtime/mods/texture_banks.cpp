@@ -152,9 +152,7 @@ int mod_texture_packet_bank(uint32_t packet_address, const uint32_t* words, int 
 
 int mod_texture_packet_precision(uint32_t packet_address, float weights[3], float coordinates[6]) {
     constexpr float largest = 2048;
-    const auto word = [=](uint32_t index) {
-        return psx_mod_read_word(packet_address + 4 * index);
-    };
+    const auto word = [=](uint32_t index) { return psx_mod_read_word(packet_address + 4 * index); };
     if (!in_packet_memory(packet_address, EXACT_PACKET_BYTES, EXACT_PACKET_BYTES + 4) ||
         word(9) != PSX_MOD_EXACT_VERTICES) {
         return 0;

@@ -24,8 +24,8 @@ PSX_C_BEGIN
 
 // ---- For plugins: 1, or 0 when refused ----------------------------------------------------------
 
-// Copies the pixels: at most 1024 x 512, and 256 MiB in all banks. A bank in use takes only the same
-// again.
+// Copies the pixels: at most 1024 x 512, and 256 MiB in all banks. A bank in use takes only the
+// same again.
 int psx_mod_define_texture_bank(uint32_t bank, uint32_t width, uint32_t height,
                                 const uint16_t* pixels);
 int psx_mod_forget_texture_bank_range(uint32_t first, uint32_t count);

@@ -7,6 +7,10 @@
 #include "app/shutdown.h"
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
+#include "frontend/frontend_settings.h"
+#include "mods/mod_session.h"
+#include "mods/netplay_profile.h"
+#include "netplay/lobby.h"
 #include "support/ascii.h"
 
 bool g_returns_to_lobby;
@@ -55,8 +59,27 @@ void netplay_start_failure(int code, const PsxNetplayConfig* config) {
 }
 void apply_netplay_local_viewport_aspect(int) {}
 
-bool netplay_commit_mods(const std::filesystem::path&, std::string*) {
-    return true;
+bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error) {
+    const PsxLobbyMatchCaps* offer = psx_lobby_match_caps();
+    const bool offered = offer && offer->valid;
+    if (psx_mod_netplay_profile()) {
+        const FrontendSettings& settings = g_frontend_settings;
+        const int width = offered ? offer->aspect_width : settings.aspect_width;
+        const int height = offered ? offer->aspect_height : settings.aspect_height;
+        const bool known = width > 0 && height > 0;
+        const uint32_t aspect = known && width * 9 == height * 21   ? 2
+                                : known && width * 9 == height * 16 ? 1
+                                                                    : 0;
+        if (!psx_mod_netplay_set_aspect(aspect)) {
+            psx_mod_netplay_set_aspect(0);
+        }
+        return TessaruneV4::mod_runtime_commit_netplay(disc, error);
+    }
+    if (!TessaruneV4::mod_runtime_netplay_content_negotiation()) {
+        return TessaruneV4::mod_runtime_commit_netplay_view(disc, error);
+    }
+    return offered ? TessaruneV4::mod_runtime_commit_for_netplay(disc, error)
+                   : TessaruneV4::mod_runtime_commit_for_direct_netplay(disc, error);
 }
 
 DiscRules g_disc_rules;

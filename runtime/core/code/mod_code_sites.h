@@ -1,7 +1,7 @@
 // Guest instructions that game.toml names and mods switch: a register is capped just before one
-// runs, or its 16-bit immediate gives way to a configured value. They act in interpreted code, so the
-// functions that contain a live site are interpreted; the interpreter asks while the flags below are
-// set. Emulation thread only.
+// runs, or its 16-bit immediate gives way to a configured value. They act in interpreted code, so
+// the functions that contain a live site are interpreted; the interpreter asks while the flags
+// below are set. Emulation thread only.
 #pragma once
 
 #include <stdint.h>

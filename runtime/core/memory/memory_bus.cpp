@@ -286,17 +286,16 @@ void write_in_render_pass(uint32_t address, T value) {
     if (isolated) {
         write_isolated(address, value);
     }
-    const RenderPassMemory memory = {
-        .ram = g_psx_ram,
-        .ram_size = g_psx_ram_size,
-        .scratchpad = g_psx_scratchpad,
-        .scratchpad_size = PSX_SCRATCHPAD_BYTES,
-        .cache_isolated = isolated,
-        .write_port = [](uint32_t port, uint32_t word, int width) {
-            width == 4   ? mmio_write32(port, word)
-            : width == 2 ? mmio_write16(port, uint16_t(word))
-                         : mmio_write8(port, uint8_t(word));
-        }};
+    const RenderPassMemory memory = {.ram = g_psx_ram,
+                                     .ram_size = g_psx_ram_size,
+                                     .scratchpad = g_psx_scratchpad,
+                                     .scratchpad_size = PSX_SCRATCHPAD_BYTES,
+                                     .cache_isolated = isolated,
+                                     .write_port = [](uint32_t port, uint32_t word, int width) {
+                                         width == 4   ? mmio_write32(port, word)
+                                         : width == 2 ? mmio_write16(port, uint16_t(word))
+                                                      : mmio_write8(port, uint8_t(word));
+                                     }};
     const int refused = render_pass_store_to(&memory, address, value, sizeof(T));
     if (refused >= 0 && refused < RENDER_PASS_DEVICES) {
         g_render_pass_dropped_writes[refused]++;

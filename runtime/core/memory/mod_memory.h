@@ -1,7 +1,8 @@
 // Guest-visible memory that only mods know about, outside the console's RAM: an arena for code and
 // data in the expansion region, and one for GPU packets just above the largest RAM. Only bytes that
-// were handed out are mapped, and nothing is taken back. Extra render passes (enhance/render_passes.h)
-// may write there; what they changed is undone at their end. Emulation thread only.
+// were handed out are mapped, and nothing is taken back. Extra render passes
+// (enhance/render_passes.h) may write there; what they changed is undone at their end. Emulation
+// thread only.
 #pragma once
 
 #include <stddef.h>
@@ -43,8 +44,8 @@ int psx_mod_memory_snapshot_read(const void* data, size_t size);
 // A store of a running pass into an arena; 0 when it goes elsewhere. The page is kept first.
 int psx_mod_memory_store_in_pass(uint32_t address, uint32_t value, uint32_t width);
 
-void render_pass_mod_arenas_rollback(void);     // to what they were before the pass
-uint64_t render_pass_mod_arenas_hash(void);     // of all that was handed out
-extern uint64_t g_render_pass_mod_pages;        // ever kept since the arenas were emptied
+void render_pass_mod_arenas_rollback(void);  // to what they were before the pass
+uint64_t render_pass_mod_arenas_hash(void);  // of all that was handed out
+extern uint64_t g_render_pass_mod_pages;     // ever kept since the arenas were emptied
 
 PSX_C_END

@@ -1,0 +1,675 @@
+// What a match commits in place of the player's own selection. All sides must run the same content,
+// so a plan is either the host's, proven byte by byte, or nothing but what changes the own picture.
+// The player's selection is put aside meanwhile and comes back at the end.
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+#include <set>
+#include <string_view>
+
+#include "guest/function_overrides.h"
+#include "mods/manifest_values.h"
+#include "mods/mod_session.h"
+#include "mods/netplay_profile.h"
+#include "mods/plan_install.h"
+#include "mods/plugin_calls.h"
+#include "mods/selection_changes.h"
+#include "netplay/lobby.h"
+
+namespace fs = std::filesystem;
+
+namespace TessaruneV4 {
+
+namespace {
+
+using Plugin = ModResolution::Plugin;
+
+struct MatchPlan {
+    std::string fingerprint;                         // that the sides agreed on; empty: none
+    std::optional<ModPackageManager> own_selection;  // while the match has another
+};
+
+MatchPlan& match_plan() {
+    static MatchPlan plan;
+    return plan;
+}
+
+RuntimeMods& mods() {
+    return runtime_mods();
+}
+
+// ---- Feature lists: FEATURE[=OPTION~VALUE+...],... ----------------------------------------------
+
+// Splits at the first separator; without one everything is `first`.
+std::string_view split(std::string_view text, char separator, std::string_view* second) {
+    const size_t at = text.find(separator);
+    *second = at == std::string_view::npos ? std::string_view() : text.substr(at + 1);
+    return text.substr(0, at);
+}
+
+// Calls `visit` with every item until it returns false.
+template <typename Visit>
+bool for_items(std::string_view list, char separator, Visit visit) {
+    while (!list.empty()) {
+        const std::string_view item = split(list, separator, &list);
+        if (!visit(item)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// The list names the feature. An empty one names all.
+bool feat_csv_wants(std::string_view list, std::string_view feature) {
+    return list.empty() || !for_items(list, ',', [=](std::string_view token) {
+               std::string_view options;
+               return split(token, '=', &options) != feature;
+           });
+}
+
+// Sets the options of the feature's first item that has any.
+bool feat_csv_apply_options(ModPackageManager& manager, const std::string& package,
+                            const std::string& feature, std::string_view list, std::string* error) {
+    std::string_view settings;
+    for_items(list, ',', [&](std::string_view token) {
+        std::string_view options;
+        if (split(token, '=', &options) == feature) {
+            settings = options;
+        }
+        return settings.empty();
+    });
+    const std::string name = package + "/" + feature;
+    return for_items(settings, '+', [&](std::string_view setting) {
+        const size_t tilde = setting.find('~');
+        if (tilde == 0 || tilde == std::string_view::npos) {
+            return mod_failure(error, name + ": malformed option in netplay mod plan");
+        }
+        const std::string option(setting.substr(0, tilde)), value(setting.substr(tilde + 1));
+        std::string reason;
+        return manager.set_feature_option(package, feature, option, value, &reason) ||
+               mod_failure(error, !reason.empty()
+                                      ? reason
+                                      : name + ": unsupported netplay option " + option);
+    });
+}
+
+// ---- The host's offer ---------------------------------------------------------------------------
+
+const PsxLobbyMod* find_offered(const PsxLobbyMatchCaps& offer, const std::string& package) {
+    for (int32_t i = 0; i < std::min<int32_t>(offer.mod_count, std::size(offer.mods)); ++i) {
+        if (offer.mods[i].package_id == package) {
+            return &offer.mods[i];
+        }
+    }
+    return nullptr;
+}
+
+std::vector<const PsxLobbyMod*> offered_mods(const PsxLobbyMatchCaps& offer) {
+    std::vector<const PsxLobbyMod*> offered;
+    for (int32_t i = 0; i < std::min<int32_t>(offer.mod_count, std::size(offer.mods)); ++i) {
+        if (*offer.mods[i].package_id) {
+            offered.push_back(&offer.mods[i]);
+        }
+    }
+    return offered;
+}
+
+// Switches everything that others would notice to what the offer says. `changed` tells whether
+// anything was left to do: switching one feature may switch others.
+bool align_with_offer(const PsxLobbyMatchCaps& offer, bool& changed, std::string* error) {
+    ModPackageManager& manager = mods().package_manager;
+    for (const auto& [id, versions] : manager.catalog) {
+        const ModPackageRef package = manager.selected_package(id);
+        const PsxLobbyMod* offered = find_offered(offer, id);
+        if (!package) {
+            continue;
+        }
+        for (const ModFeature& feature : package->features) {
+            const bool wanted =
+                offered && (package->is_legacy() || feat_csv_wants(offered->features, feature.id));
+            if (feature.host_only || wanted == manager.feature_enabled(id, feature.id)) {
+                continue;
+            }
+            changed = true;
+            const bool switched = package->is_legacy()
+                                      ? manager.set_enabled(id, wanted, error)
+                                      : manager.set_feature_enabled(id, feature.id, wanted, error);
+            if (wanted && !switched) {
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
+// Every feature that the list names must exist; the wanted ones get their options.
+bool follow_entry(const PsxLobbyMod& offered, std::string* error) {
+    ModPackageManager& manager = mods().package_manager;
+    const std::string id = offered.package_id;
+    const ModPackageRef package = manager.selected_package(id);
+    if (!package) {
+        return mod_failure(error, id + " is not installed");
+    }
+    if (package->is_legacy()) {
+        return manager.set_enabled(id, true, error);
+    }
+    const bool all_known = for_items(offered.features, ',', [&](std::string_view token) {
+        std::string_view options;
+        const std::string_view feature = split(token, '=', &options);
+        return find_feature(*package, feature) ||
+               mod_failure(error, id + ": unknown netplay feature " + std::string(feature));
+    });
+    if (!all_known) {
+        return false;
+    }
+    for (const ModFeature& feature : package->features) {
+        if (feature.host_only) {
+            continue;
+        }
+        const bool wanted = feat_csv_wants(offered.features, feature.id);
+        if (!manager.set_feature_enabled(id, feature.id, wanted, error) ||
+            (wanted && !feat_csv_apply_options(manager, id, feature.id, offered.features, error))) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool follow_offer(const PsxLobbyMatchCaps& offer, std::string* error) {
+    constexpr int most_walks = 8;
+    for (const PsxLobbyMod* offered : offered_mods(offer)) {
+        const std::string id = offered->package_id, version = offered->version;
+        std::string reason;
+        if (!version.empty() && !mods().package_manager.select_version(id, version, &reason)) {
+            return mod_failure(error,
+                               !reason.empty() ? reason : id + " " + version + " is not installed");
+        }
+    }
+    bool changed = true;
+    for (int walk = 0; walk < most_walks && changed; ++walk) {
+        changed = false;
+        if (!align_with_offer(offer, changed, error)) {
+            return false;
+        }
+    }
+    const auto offered = offered_mods(offer);
+    return std::all_of(offered.begin(), offered.end(),
+                       [error](const PsxLobbyMod* entry) { return follow_entry(*entry, error); });
+}
+
+// What a commit for a match may have changed when it fails.
+struct Undo {
+    ModPackageManager selection = mods().package_manager;
+    std::string fingerprint = match_plan().fingerprint;
+
+    bool fail() {
+        mods().package_manager = std::move(selection);
+        match_plan().fingerprint = fingerprint;
+        return false;
+    }
+    bool keep() {
+        if (!match_plan().own_selection) {
+            match_plan().own_selection = std::move(selection);
+        }
+        return true;
+    }
+};
+
+// ---- Mods for the own picture -------------------------------------------------------------------
+
+// Features of which nothing reaches the shared game, as "PACKAGE/FEATURE".
+std::set<std::string> mod_runtime_netplay_view_features(const ModResolution& plan) {
+    std::set<std::string> features, shared;
+    for (const Plugin& plugin : plan.plugins) {
+        const bool own =
+            plugin.local_view || plugin.input || plugin.host_output || plugin.host_only;
+        (own ? features : shared).insert(plugin.package + "/" + plugin.feature);
+    }
+    for (const ModResolution::Write& write : plan.writes) {
+        shared.insert(write.package + "/" + write.feature);
+    }
+    for (const ModResolution::Overlay& overlay : plan.overlays) {
+        shared.insert(overlay.package + "/" + overlay.feature);
+    }
+    std::erase_if(features, [&](const std::string& name) {
+        const auto derives = [&](const ModResolution::DerivedDisc& disc) {
+            return name.starts_with(disc.package + "/");
+        };
+        return shared.contains(name) ||
+               std::any_of(plan.derived_discs.begin(), plan.derived_discs.end(), derives);
+    });
+    return features;
+}
+
+bool is_host_only(const std::string& name) {
+    const size_t slash = name.find('/');
+    return mod_runtime_feature_host_only(name.substr(0, slash), name.substr(slash + 1));
+}
+
+ModResolution resolve(const ModPackageManager& manager) {
+    return manager.resolve(mods().game_id, mods().exe_digest, mods().disc_digest, false);
+}
+
+void measure(const fs::path& disc) {
+    if (disc != mods().base_disc_path) {
+        if (!measured_disc_digest(disc, &mods().disc_digest, nullptr)) {
+            mods().disc_digest.clear();
+        }
+        mods().base_disc_path = disc;
+    }
+}
+
+// The match runs without them when that fails.
+void commit_netplay_own_features(const fs::path& disc, bool drop_host_only) {
+    mod_runtime_clear_for_netplay(nullptr);
+    if (!mods().initialized) {
+        return;
+    }
+    measure(disc);
+    std::set<std::string> kept;
+    if (const ModResolution plan = resolve(mods().package_manager); plan.ok) {
+        kept = mod_runtime_netplay_view_features(plan);
+    }
+    if (drop_host_only) {
+        std::erase_if(kept, is_host_only);
+    }
+    if (kept.empty()) {
+        return;
+    }
+    ModPackageManager manager = mods().package_manager;
+    for (const auto& [id, versions] : manager.catalog) {
+        const ModPackageRef package = manager.selected_package(id);
+        for (const ModFeature& feature : package ? package->features : std::vector<ModFeature>()) {
+            if (!feature.legacy && !kept.contains(id + "/" + feature.id)) {
+                ModFeatureSelection& selection = manager.selections[id].features[feature.id];
+                selection.enabled = false;
+                selection.enabled_set = true;
+            }
+        }
+    }
+    std::string error;
+    if (!install_plan(resolve(manager), false, false, &error)) {
+        std::printf("tessarune: netplay own-view mods unavailable (%s)\n", error.c_str());
+        mod_runtime_clear_for_netplay(nullptr);
+        return;
+    }
+    mods().own_view_only = true;
+    for (const std::string& name : kept) {
+        std::printf("tessarune: netplay keeps %s for this player's own view only\n", name.c_str());
+    }
+}
+
+// ---- The game's own profile ---------------------------------------------------------------------
+
+// The settings that the profile accepts, from the offer or as the player has them, into the plan.
+// The fingerprint covers their values.
+bool prepare_profile_settings(const PSXModNetplayProfile& profile, const PsxLobbyMatchCaps* offer,
+                              ModResolution& plan, std::string& fingerprint, std::string* error) {
+    fingerprint.clear();
+    if (!mods().initialized) {
+        return mod_failure(error, "Title netplay settings catalog is not initialized");
+    }
+    if (!profile.settings_package) {
+        return true;
+    }
+    const std::string id = profile.settings_package, feature = profile.settings_feature;
+    ModPackageManager manager = mods().package_manager;
+    const ModPackageRef package = manager.selected_package(id);
+    if (!package || !find_feature(*package, feature)) {
+        return mod_failure(error, "Title netplay settings feature is not installed");
+    }
+    if (!manager.set_feature_enabled(id, feature, true, error)) {
+        return false;
+    }
+    const bool follows = offer && offer->valid && offer->mod_count > 0;
+    const std::string_view list = follows ? offer->mods[0].features : "";
+    if (follows) {
+        std::string_view options;
+        if (offer->mod_count != 1 || offer->mods[0].package_id != id ||
+            offer->mods[0].version != package->version) {
+            return mod_failure(error,
+                               "Title netplay profile accepts only its declared settings package");
+        }
+        if (list.find(',') != std::string_view::npos || split(list, '=', &options) != feature) {
+            return mod_failure(error,
+                               "Title netplay profile accepts only its declared settings feature");
+        }
+    }
+    std::map<std::string, std::string> values;
+    for (const ModOption& option : package->options) {
+        if (option.feature == feature) {
+            values[option.id] =
+                follows ? option.default_value
+                        : mods().package_manager.feature_option_value(id, feature, option.id);
+            if (!manager.set_feature_option(id, feature, option.id, values[option.id], error)) {
+                return false;
+            }
+        }
+    }
+    if (!feat_csv_apply_options(manager, id, feature, list, error)) {
+        return false;
+    }
+    std::string text =
+        "psx-trusted-settings-v1\n" + id + "\n" + package->version + "\n" + feature + "\n";
+    for (auto& [option, value] : values) {
+        value = manager.feature_option_value(id, feature, option);
+        text += option + "=" + value + "\n";
+    }
+    ModSelection& selection = plan.selections[id];
+    selection.version = package->version;
+    selection.features[feature] = {true, true, values, {}};
+    fingerprint = fingerprint_text(text);
+    return true;
+}
+
+// The title's loading feature, as the offer has it or as the player does. It may bring its plugin
+// and nothing else.
+bool prepare_title_loading(const PSXModNetplayProfile& profile, const PsxLobbyMatchCaps* offer,
+                           const fs::path& disc, ModPackageManager& manager, bool& enabled,
+                           std::string& fingerprint, std::string* error) {
+    const std::string id = profile.loading_package, feature = profile.loading_feature;
+    manager = title_loading_selection(mods().package_manager);
+    const bool follows = offer && offer->valid;
+    if (follows) {
+        const PsxLobbyMod& entry = offer->mods[0];
+        if (offer->mod_count < 0 || offer->mod_count > 1 ||
+            (offer->mod_count == 1 && (entry.package_id != id || entry.features != feature))) {
+            return mod_failure(error, "Unsupported mod in the title netplay loading plan");
+        }
+        const bool wanted = offer->mod_count == 1;
+        if ((wanted && !manager.select_version(id, entry.version, error)) ||
+            (!manager.set_feature_enabled(id, feature, wanted, error) && wanted)) {
+            return false;
+        }
+    }
+    enabled = manager.feature_enabled(id, feature);
+    mods().base_disc_path = disc;
+    if (!measured_disc_digest(disc, &mods().disc_digest, error)) {
+        return false;
+    }
+    const ModResolution plan = resolve(manager);
+    const bool only_plugin = plan.ok && plan.writes.empty() && plan.overlays.empty() &&
+                             plan.derived_discs.empty() && plan.resources.empty() &&
+                             plan.plugins.size() == size_t(enabled) &&
+                             (!enabled || (plan.plugins[0].plugin_id == profile.loading_plugin &&
+                                           mod_plugin_registered(profile.loading_plugin)));
+    if (!only_plugin) {
+        return mod_failure(error, "Title loading option must resolve to its native plugin");
+    }
+    if (follows && offer->mod_count == 1 && plan.fingerprint != offer->plan_fingerprint) {
+        return mod_failure(error, "Title loading option differs from the host's verified plan");
+    }
+    fingerprint = plan.fingerprint;
+    return true;
+}
+
+bool needs_renderer(const PSXModNetplayProfile& profile, const ModResolution& plan) {
+    if (!profile.renderer_plugin) {
+        return false;
+    }
+    return psx_mod_netplay_aspect() != 0 ||
+           (profile.settings_option &&
+            mods().package_manager.feature_option_value(
+                plan, profile.settings_package, profile.settings_feature,
+                profile.settings_option) == profile.settings_option_value);
+}
+
+}  // namespace
+
+std::string mod_runtime_session_plan_fp() {
+    return match_plan().fingerprint;
+}
+
+void mod_runtime_set_session_plan_fp(const std::string& fingerprint) {
+    match_plan().fingerprint = fingerprint;
+    mods().selection_generation++;
+}
+
+void forget_local_selection() {
+    match_plan().own_selection.reset();
+}
+
+ModPackageManager title_loading_selection(const ModPackageManager& catalog) {
+    ModPackageManager manager = catalog;
+    for (const auto& [id, versions] : catalog.catalog) {
+        const ModPackageRef package = catalog.selected_package(id);
+        if (!package) {
+            continue;
+        }
+        for (const ModFeature& feature : package->features) {
+            if (!psx_mod_netplay_loading_feature(id.c_str(), feature.id.c_str())) {
+                package->is_legacy() ? manager.set_enabled(id, false, nullptr)
+                                     : manager.set_feature_enabled(id, feature.id, false, nullptr);
+            }
+        }
+    }
+    return manager;
+}
+
+std::string mod_runtime_plan_fingerprint_portable(const fs::path& disc, std::string* error) {
+    if (!mods().initialized) {
+        return {};
+    }
+    ModPackageManager manager = mods().package_manager;
+    const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
+    if (profile && profile->loading_plugin) {
+        mods().base_disc_path = disc;
+        mods().disc_digest.clear();
+        if (!measured_disc_digest(disc, &mods().disc_digest, error)) {
+            return {};
+        }
+        manager = title_loading_selection(manager);
+    }
+    const ModResolution plan = resolve(manager);
+    return plan.ok && netplay_resources_verified(plan.resources, nullptr) ? plan.fingerprint : "";
+}
+
+bool mod_runtime_verify_session_plan_fp(std::string* error) {
+    constexpr size_t shown_digits = 16;
+    const std::string& host = match_plan().fingerprint;
+    if (host.empty()) {
+        return true;
+    }
+    const std::string here = mod_runtime_plan_fingerprint_portable(mods().base_disc_path, nullptr);
+    if (here == host) {
+        return true;
+    }
+    std::string text = "this machine resolves the session's mods differently from the host";
+    if (!here.empty()) {
+        text += " (host " + host.substr(0, shown_digits) + ", here " +
+                here.substr(0, shown_digits) + ")";
+    }
+    return mod_failure(error, text);
+}
+
+bool mod_runtime_clear_for_netplay(std::string* error) {
+    mod_reset_plugin_sessions();
+    psx_mod_netplay_set_active(0);
+    psx_mod_netplay_set_loading(0);
+    psx_mod_netplay_set_options_identity("");
+    mods().selection_generation++;
+    if (mods().initialized) {
+        drop_plan();
+        func_override_reset_package_armed();
+        for (FunctionOverridePlugin& override : function_override_plugins()) {
+            override.armed = false;
+        }
+        std::puts("tessarune: mods cleared for netplay (vanilla session)");
+    }
+    if (error) {
+        error->clear();
+    }
+    return true;
+}
+
+bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
+    if (psx_mod_netplay_profile()) {
+        return mod_runtime_commit_netplay(disc, error);
+    }
+    const PsxLobbyMatchCaps* offer = psx_lobby_match_caps();
+    if (!offer || !offer->valid) {
+        return mod_runtime_commit_for_direct_netplay(disc, error);
+    }
+    if (offer->mod_count <= 0) {
+        match_plan().fingerprint.clear();
+        commit_netplay_own_features(disc, true);
+        return true;
+    }
+    if (!*offer->plan_fingerprint) {
+        return mod_failure(error, "Netplay mod plan is missing its fingerprint.");
+    }
+    Undo undo;
+    match_plan().fingerprint = offer->plan_fingerprint;
+    if ((mods().initialized && !follow_offer(*offer, error)) ||
+        !mod_runtime_commit(disc, error, false)) {
+        return undo.fail();
+    }
+    return undo.keep();
+}
+
+bool mod_runtime_commit_for_direct_netplay(const fs::path& disc, std::string* error) {
+    if (psx_mod_netplay_profile()) {
+        return mod_runtime_commit_netplay(disc, error);
+    }
+    if (!mods().initialized) {
+        match_plan().fingerprint.clear();
+        return true;
+    }
+    Undo undo;
+    match_plan().fingerprint.clear();
+    if (!mod_runtime_commit(disc, error, false)) {
+        return undo.fail();
+    }
+    const std::string fingerprint =
+        mod_runtime_plan_fingerprint_portable(mods().base_disc_path, nullptr);
+    if (fingerprint.empty()) {
+        mod_failure(error, "LAN mods did not produce a verified content fingerprint.");
+        return undo.fail();
+    }
+    match_plan().fingerprint = fingerprint;
+    return undo.keep();
+}
+
+bool mod_runtime_commit_netplay(const fs::path& disc, std::string* error) {
+    mod_runtime_clear_for_netplay(error);
+    const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
+    if (!profile) {
+        return true;
+    }
+    if (!mods().initialized || !mod_plugin_registered(profile->package_id)) {
+        return mod_failure(error, "Title netplay simulation plugin is not registered");
+    }
+    const PsxLobbyMatchCaps* offer = psx_lobby_match_caps();
+    const bool offers_mods = offer && offer->valid && offer->mod_count > 0;
+    ModResolution plan;
+    ModPackageManager loading_selection;
+    bool loading = false;
+    std::string settings;  // their fingerprint
+    if (!(profile->loading_plugin
+              ? prepare_title_loading(*profile, offer, disc, loading_selection, loading, settings,
+                                      error)
+              : prepare_profile_settings(*profile, offer, plan, settings, error))) {
+        return false;
+    }
+    if (profile->settings_package && offers_mods && settings != offer->plan_fingerprint) {
+        return mod_failure(error,
+                           "Title netplay settings fingerprint does not match the host offer");
+    }
+    const bool with_renderer = needs_renderer(*profile, plan);
+    if (with_renderer && !mod_plugin_registered(profile->renderer_plugin)) {
+        return mod_failure(error, "Title netplay renderer plugin is not registered");
+    }
+    if (!profile->settings_package && !profile->loading_plugin && offers_mods) {
+        return mod_failure(error, "Title netplay profile does not accept package mod plans");
+    }
+    if (!psx_mod_netplay_set_options_identity(settings.c_str())) {
+        return mod_failure(error, "Title netplay settings identity is invalid");
+    }
+    psx_mod_netplay_set_loading(loading);
+
+    plan.ok = true;
+    plan.fingerprint = profile->version;
+    char identity[65];
+    if (!settings.empty()) {
+        if (!psx_mod_netplay_content_identity(settings.c_str(), identity)) {
+            return false;
+        }
+        plan.fingerprint = identity;
+    }
+    const auto text = [](const char* given) { return std::string(given ? given : ""); };
+    plan.plugins.push_back({profile->package_id, text(profile->settings_package),
+                            text(profile->settings_feature), false, false, false, false});
+    if (with_renderer) {
+        plan.plugins.push_back({profile->renderer_plugin, "", "", false, false, false, false});
+    }
+    mods().base_disc_path = disc;
+    mods().committed_plan = std::move(plan);
+    mods().plan_committed = true;
+    clear_live_options();
+    if (profile->loading_plugin) {
+        if (!match_plan().own_selection) {
+            match_plan().own_selection = mods().package_manager;
+        }
+        mods().package_manager = std::move(loading_selection);
+        std::printf("tessarune: title netplay loading = %s\n",
+                    loading ? "resident assets" : "original disc loader");
+    }
+    match_plan().fingerprint = profile->loading_plugin ? settings : "";
+    psx_mod_netplay_set_active(1);
+    std::printf("tessarune: title netplay profile %s (%s)\n", profile->version,
+                profile->package_id);
+    return true;
+}
+
+bool mod_runtime_commit_netplay_view(const fs::path& disc, std::string* error) {
+    if (psx_mod_netplay_profile()) {
+        return mod_runtime_commit_netplay(disc, error);
+    }
+    commit_netplay_own_features(disc, false);
+    return true;
+}
+
+void mod_runtime_end_netplay() {
+    if (psx_mod_netplay_is_active()) {
+        mod_runtime_clear_for_netplay(nullptr);
+    }
+    if (std::optional<ModPackageManager>& own = match_plan().own_selection) {
+        mod_runtime_clear_for_netplay(nullptr);
+        mods().package_manager = std::move(*own);
+        own.reset();
+        match_plan().fingerprint.clear();
+        resolve_preview();
+    }
+}
+
+bool mod_runtime_netplay_settings_fingerprint(const PsxLobbyMatchCaps* offer,
+                                              std::string* fingerprint, std::string* error) {
+    const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
+    if (!profile || !profile->settings_package || !offer || !offer->valid ||
+        offer->mod_count != 1) {
+        return mod_failure(error, "Title netplay settings offer is missing");
+    }
+    ModResolution unused;
+    return prepare_profile_settings(*profile, offer, unused, *fingerprint, error);
+}
+
+bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature) {
+    const ModPackageRef selected =
+        mods().initialized ? mods().package_manager.selected_package(package) : nullptr;
+    const ModFeature* found = selected ? find_feature(*selected, feature) : nullptr;
+    return found && found->host_only;
+}
+
+bool mod_runtime_netplay_view_active() {
+    return mods().own_view_only && mods().committed_plan.ok &&
+           !mods().committed_plan.plugins.empty();
+}
+
+bool mod_runtime_netplay_input_active() {
+    const auto& plugins = mods().committed_plan.plugins;
+    return mods().own_view_only && mods().committed_plan.ok &&
+           std::any_of(plugins.begin(), plugins.end(),
+                       [](const Plugin& plugin) { return plugin.input; });
+}
+
+}  // namespace TessaruneV4
