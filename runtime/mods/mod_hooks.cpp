@@ -307,6 +307,11 @@ void clear_function_entry_hooks() {
     hooks_changed();
 }
 
+void clear_function_replacements() {
+    armed().replacements.clear();
+    hooks_changed();
+}
+
 }  // namespace TessaruneV4
 
 using namespace TessaruneV4;
@@ -432,11 +437,6 @@ int psx_mod_set_function_replacement(uint32_t address, PsxModFunctionReplacement
     }
     hooks_changed();
     return 1;
-}
-
-void psx_mod_clear_function_replacements() {
-    armed().replacements.clear();
-    hooks_changed();
 }
 
 int psx_mod_dispatch_guest_function(CPUState* cpu, uint32_t pc) {

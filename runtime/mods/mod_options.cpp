@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "mods/manifest_values.h"
 #include "mods/plugin_calls.h"
 #include "mods/selection_changes.h"
 #include "mods/texture_install.h"
@@ -74,18 +75,16 @@ void clear_text(char* text, uint32_t capacity) {
 }
 
 // A folder that has to hold a texture pack for the game does.
-bool texture_packs_fit(const ModPackage& package, const char* feature, std::string* error) {
+bool texture_packs_fit(const ModPackage& package, const std::string& feature, std::string* error) {
+    const ModPackageManager& manager = runtime_mods().package_manager;
     for (const ModResource& resource : package.resources) {
-        if (resource.feature != feature || resource.texture_game_id.empty()) {
-            continue;
-        }
-        const auto folder =
-            runtime_mods().package_manager.feature_resource_path(package.id, feature, resource.id);
-        char pack[4096] = "", message[1024] = "";
-        if (!gpu_hd_textures_validate_install(folder.c_str(), resource.texture_game_id.c_str(),
-                                              pack, sizeof pack, message, sizeof message)) {
-            *error = message;
-            return false;
+        if (resource.feature == feature && !resource.texture_game_id.empty()) {
+            const auto folder = manager.feature_resource_path(package.id, feature, resource.id);
+            const TexturePackVerdict verdict =
+                texture_pack_verdict(folder.string(), resource.texture_game_id, true);
+            if (!verdict.ok) {
+                return mod_failure(error, verdict.message);
+            }
         }
     }
     return true;
@@ -260,7 +259,7 @@ int psx_mod_feature_set_option(const char* package, const char* feature, const c
 
 int psx_mod_save_selection() {
     std::string error;
-    const RuntimeMods& mods = runtime_mods();
+    RuntimeMods& mods = runtime_mods();
     if (!mods.initialized) {
         return 0;
     }

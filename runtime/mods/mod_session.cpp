@@ -38,7 +38,7 @@ void reset_runtime() {
     psx_mod_netplay_set_options_identity("");
     forget_local_selection();
     clear_function_entry_hooks();
-    psx_mod_clear_function_replacements();
+    clear_function_replacements();
     clear_live_options();
     const uint64_t generation = mods.selection_generation + 1;
     mods = RuntimeMods();
@@ -264,6 +264,10 @@ void mod_runtime_set_hide_hidden_features(bool on) {
 }
 bool mod_runtime_hide_hidden_features() {
     return launcher_view.hide_hidden;
+}
+
+const BrannicLauncherCModProvider* mod_runtime_launcher_provider() {
+    return nullptr;
 }
 
 }  // namespace TessaruneV4

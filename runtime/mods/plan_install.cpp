@@ -369,7 +369,7 @@ void put_in_force(ModResolution plan, const fs::path& image) {
     RuntimeMods& mods = runtime_mods();
     clear_disc_requests();
     clear_function_entry_hooks();
-    psx_mod_clear_function_replacements();
+    clear_function_replacements();
     clear_disc_changes();
     clear_live_options();
     mods.committed_plan = std::move(plan);

@@ -48,7 +48,7 @@ void forget_last_session() {
     psx_projection_reset_session();
     gpu_ws_set_native_scene_predicate(nullptr);
     psx_ram_reset_size_request();
-    psx_mod_clear_function_replacements();
+    clear_function_replacements();
     gpu_hd_textures_shutdown();
 }
 

@@ -67,7 +67,7 @@ void call_plan_plugins(Callback RegisteredPlugin::*callback) {
 
 void arm_plan_hooks();              // of the committed plan's plugins
 void clear_function_entry_hooks();  // takes them all away, but not the next ones
-void psx_mod_clear_function_replacements();
+void clear_function_replacements();
 
 // Whether a plan is in force. Of a plan that only changes the own picture in a match, nothing runs
 // outside that picture.
