@@ -1,7 +1,14 @@
 #include "debug/commands/command.h"
 
+void reply_no_records(const char*, Reply& reply) {
+    reply.add({{"total", 0}, {"available", 0}, {"entries", list({})}, {"emitted", 0}});
+}
+
 std::span<const CommandFamily> debug_commands() {
-    static const CommandFamily families[] = {frame_commands, memory_commands, profiling_commands};
+    static const CommandFamily families[] = {
+        audio_commands, card_commands,       cdrom_commands,      disc_commands,
+        frame_commands, host_input_commands, interrupt_commands,  memory_commands,
+        pad_commands,   profiling_commands,  screenshot_commands, serial_commands};
     return families;
 }
 

@@ -97,16 +97,36 @@ static inline void debug_server_bios_called(const CPUState* cpu, uint32_t vector
     }
 }
 
+// ---- Pads that tools hold ----
+
+extern int g_pad_overrides_active;
+
+void pad_overrides_apply(void);  // debug/pad_overrides.h
+
+// The players' pads were put into the serial port.
+static inline void debug_server_override_pads(void) {
+    if (g_pad_overrides_active) {
+        pad_overrides_apply();
+    }
+}
+
+// The guest goes on from a saved state.
+void debug_server_note_savestate_loaded(void);
+
 // ---- Frame history ----
 
-extern int g_frame_history_armed;
+extern int g_frame_history_armed, g_display_ring_armed;
 
 void frame_history_record(void);
+void display_ring_record(void);
 
 // The frame s_frame_count is over.
 static inline void debug_server_record_frame(void) {
     if (g_frame_history_armed) {
         frame_history_record();
+    }
+    if (g_display_ring_armed) {
+        display_ring_record();
     }
 }
 

@@ -62,11 +62,12 @@ void write_object(std::string& out, const Value& value) {
     out += '}';
 }
 
+template <typename Word>
 void write_words(std::string& out, const Value& value) {
     out += '[';
     for (size_t i = 0; i < value.size; i++) {
         out += i ? ",\"0x" : "\"0x";
-        write_hex_digits(out, static_cast<const uint32_t*>(value.data)[i], int(value.number));
+        write_hex_digits(out, static_cast<const Word*>(value.data)[i], int(value.number));
         out += '"';
     }
     out += ']';
@@ -123,7 +124,11 @@ Value object(std::initializer_list<Member> members) {
 }
 
 Value words(const uint32_t* items, size_t count, int digits) {
-    return {write_words, uint64_t(digits), items, count};
+    return {write_words<uint32_t>, uint64_t(digits), items, count};
+}
+
+Value hex_bytes(const uint8_t* items, size_t count) {
+    return {write_words<uint8_t>, 2, items, count};
 }
 
 void Reply::add(std::initializer_list<Member> members) {
@@ -144,6 +149,10 @@ void Reply::fail(std::string_view error, const char* key) {
     add({{key, error}});
 }
 
+std::string Reply::as_object() const {
+    return members_.empty() ? "{}" : '{' + members_.substr(1) + '}';
+}
+
 std::string Reply::line(int id) const {
     if (silent_) {
         return "";
@@ -159,7 +168,17 @@ ReplyList::ReplyList(Reply& reply, const char* name) : out_(reply.members_) {
 }
 
 ReplyList::~ReplyList() {
-    out_ += ']';
+    if (!ended_) {
+        out_ += ']';
+    }
+}
+
+void ReplyList::end(const char* length_name) {
+    out_ += "],\"";
+    out_ += length_name;
+    out_ += "\":";
+    append_number(out_, count_);
+    ended_ = true;
 }
 
 bool ReplyList::add(const Value& value) {

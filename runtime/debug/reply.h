@@ -54,6 +54,7 @@ Value json(std::string_view text);                // a value that is written alr
 Value list(std::initializer_list<Value> items);
 Value object(std::initializer_list<Member> members);
 Value words(const uint32_t* items, size_t count, int digits = 8);  // list of hex
+Value hex_bytes(const uint8_t* items, size_t count);               // the same for bytes
 
 template <typename T>
 Value numbers(const T* items, size_t count) {
@@ -95,6 +96,7 @@ class Reply {
     void stay_silent() { silent_ = true; }
 
     size_t length() const { return members_.size(); }
+    std::string as_object() const;  // the members alone, for an object inside another reply
     std::string line(int id) const;
 
   private:
@@ -115,9 +117,13 @@ class ReplyList {
     bool add(const Value& value);
     uint32_t count() const { return count_; }
 
+    // Ends the list here, with its length as the next member.
+    void end(const char* length_name);
+
   private:
     std::string& out_;
     uint32_t count_ = 0;
+    bool ended_ = false;
 };
 
 inline constexpr size_t LONGEST_REPLY = 64 << 20;

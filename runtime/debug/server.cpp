@@ -22,10 +22,12 @@
 #include "app/shutdown.h"
 #include "core/code/load_store_shadow.h"
 #include "debug/commands/command.h"
+#include "debug/display_ring.h"
 #include "debug/environment.h"
 #include "debug/frame_history.h"
 #include "debug/hooks.h"
 #include "debug/phase_sampler.h"
+#include "gpu/renderer_table.h"
 #include "support/c_results.h"
 
 int g_debug_server_running = 0;
@@ -310,6 +312,9 @@ void debug_server_init(int port) {
     std::printf("tessarune: debug server LISTENING on 127.0.0.1:%d\n", s.port.load());
     g_debug_server_running = 1;
     frame_history_arm();
+    if (gr_backend() == RENDERER_SOFTWARE) {
+        display_ring_start();
+    }
     phase_sampler_start();
 }
 

@@ -29,12 +29,12 @@ struct DiscData {
 };
 
 struct {
-    Ring<DmaTraceEntry, 16384> trace;
-    Ring<DmaCdromEntry, 8192> cdrom;
+    Ring<DmaTraceEntry, DMA_TRACE_ENTRIES> trace;
+    Ring<DmaCdromEntry, DMA_CDROM_ENTRIES> cdrom;
     DmaCdromEntry open;  // the transfer that runs
     bool is_open;
     Ring<DiscData, kDiscData> disc_data;
-    Ring<DmaHoldEntry, 4096> holds;
+    Ring<DmaHoldEntry, DMA_HOLD_ENTRIES> holds;
     DmaHoldTotals hold_totals;
     DmaWalkStats walks;
     uint64_t walk_start_cycle;

@@ -8,6 +8,7 @@
 #include "gpu/dma_list.h"
 #include "support/c_linkage.h"
 
+enum { DMA_TRACE_ENTRIES = 16384, DMA_CDROM_ENTRIES = 8192, DMA_HOLD_ENTRIES = 4096 };
 enum { DMA_TRACE_START = 'S', DMA_TRACE_COMPLETE = 'C', DMA_TRACE_WRITE = 'W' };
 
 typedef struct DmaTraceEntry {
@@ -91,11 +92,11 @@ PSX_C_BEGIN
 
 // ---- For the debug server. Each ring getter returns how many entries were ever written ----
 
-uint64_t dma_debug_get_trace(const DmaTraceEntry** ring);          // 16384
-uint64_t dma_debug_get_cdrom_history(const DmaCdromEntry** ring);  // 8192
+uint64_t dma_debug_get_trace(const DmaTraceEntry** ring);
+uint64_t dma_debug_get_cdrom_history(const DmaCdromEntry** ring);
 void dma_debug_clear_trace(void);
 void dma_debug_clear_cdrom_history(void);
-void dma_debug_get_gpu_hold(DmaHoldTotals* totals, const DmaHoldEntry** ring);  // 4096; null: not
+void dma_debug_get_gpu_hold(DmaHoldTotals* totals, const DmaHoldEntry** ring);  // null: not
 void dma_debug_get_gpu_ot_stats(DmaWalkStats* stats);
 void dma_debug_get_state(DmaDebugState* state);
 

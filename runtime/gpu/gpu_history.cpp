@@ -24,3 +24,5 @@ void gpu_get_gp0_stats(uint32_t* no_operations, uint32_t* fills, uint32_t* drawi
     *state = sum(0xE1, 0xE6);
     *transfers = sum(0x80, 0xDF);
 }
+
+void gpu_gp0_ring_set_frozen(int) {}

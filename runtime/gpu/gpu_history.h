@@ -19,4 +19,6 @@ uint32_t gpu_get_opcode_count(uint32_t opcode);
 void gpu_get_gp0_stats(uint32_t* no_operations, uint32_t* fills, uint32_t* drawing, uint32_t* state,
                        uint32_t* transfers);
 
+void gpu_gp0_ring_set_frozen(int on);
+
 PSX_C_END

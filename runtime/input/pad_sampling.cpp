@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "debug/hooks.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/host_events.h"
 #include "frontend/host_services.h"
@@ -420,6 +421,7 @@ void env_pad_hold_apply() {
         }
         sio_set_pad_state_slot(port, uint16_t(held.words[port]));
     }
+    debug_server_override_pads();
 }
 
 bool capture_pad_slot_exclusive(int port, PsxNetPad* record) {

@@ -55,3 +55,14 @@ bool write_png(const std::filesystem::path& path, const uint8_t* pixels, uint32_
     std::vector<uint8_t> png = encode_png(pixels, width, height, channels);
     return replace_file(path, png.data(), png.size(), error);
 }
+
+bool write_png_argb(const std::filesystem::path& path, const uint32_t* pixels, uint32_t width,
+                    uint32_t height, std::string* error) {
+    std::vector<uint8_t> rgb;
+    rgb.reserve(size_t(width) * height * 3);
+    for (size_t i = 0; i < size_t(width) * height; i++) {
+        rgb.insert(rgb.end(),
+                   {uint8_t(pixels[i] >> 16), uint8_t(pixels[i] >> 8), uint8_t(pixels[i])});
+    }
+    return write_png(path, rgb.data(), width, height, 3, error);
+}

@@ -15,3 +15,7 @@ std::vector<uint8_t> encode_png(const uint8_t* pixels, uint32_t width, uint32_t 
 // False with `error` (may be null) set when the file could not be replaced.
 bool write_png(const std::filesystem::path& path, const uint8_t* pixels, uint32_t width,
                uint32_t height, uint32_t channels, std::string* error = nullptr);
+
+// The same for 0xAARRGGBB words, whose alpha counts for nothing.
+bool write_png_argb(const std::filesystem::path& path, const uint32_t* pixels, uint32_t width,
+                    uint32_t height, std::string* error = nullptr);

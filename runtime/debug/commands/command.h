@@ -3,6 +3,7 @@
 // instructions; they may run on the small stack of a guest fiber, so large buffers live elsewhere.
 #pragma once
 
+#include <algorithm>
 #include <span>
 
 #include "debug/reply.h"
@@ -16,7 +17,18 @@ struct Command {
 
 using CommandFamily = std::span<const Command>;
 
-extern const CommandFamily frame_commands, memory_commands, profiling_commands;
+extern const CommandFamily audio_commands, card_commands, cdrom_commands, disc_commands,
+    frame_commands, host_input_commands, interrupt_commands, memory_commands, pad_commands,
+    profiling_commands, screenshot_commands, serial_commands;
+
+// The first of the newest `count` records of a ring that keeps so many.
+inline uint64_t newest_from(uint64_t total, uint64_t kept, uint64_t count) {
+    return total - std::min({total, kept, count});
+}
+
+// For traces that this system does not keep: tools that ask for them find them empty.
+void reply_no_records(const char* request, Reply& reply);
+inline void reply_done(const char*, Reply&) {}
 
 // All of them.
 std::span<const CommandFamily> debug_commands();

@@ -55,7 +55,8 @@ void handle_get_frame(const char* request, Reply& reply) {
 // Calls `show` for each frame from "start" to "end", with null for those that are not kept.
 template <typename Show>
 void list_frames(const char* request, Reply& reply, const char* name, const Show& show) {
-    const int start = json_get_int(request, "start", -1), end = json_get_int(request, "end", -1);
+    const int64_t start = json_get_int(request, "start", -1);
+    const int64_t end = json_get_int(request, "end", -1);
     if (start < 0 || end < 0) {
         return reply.fail("missing start/end");
     }
@@ -63,13 +64,13 @@ void list_frames(const char* request, Reply& reply, const char* name, const Show
         return reply.fail("max 200 frames per request");
     }
     ReplyList frames(reply, name);
-    for (int frame = start; frame <= end; frame++) {
+    for (int64_t frame = start; frame <= end; frame++) {
         show(frames, frame, frame_history_get(uint64_t(frame)));
     }
 }
 
 void handle_frame_range(const char* request, Reply& reply) {
-    list_frames(request, reply, "frames", [](ReplyList& list, int frame, const FrameRecord* f) {
+    list_frames(request, reply, "frames", [](ReplyList& list, int64_t frame, const FrameRecord* f) {
         if (!f) {
             list.add({{"frame", frame}, {"available", false}});
             return;
@@ -83,7 +84,7 @@ void handle_frame_range(const char* request, Reply& reply) {
 }
 
 void handle_frame_timeseries(const char* request, Reply& reply) {
-    list_frames(request, reply, "ts", [](ReplyList& list, int frame, const FrameRecord* f) {
+    list_frames(request, reply, "ts", [](ReplyList& list, int64_t frame, const FrameRecord* f) {
         if (!f) {
             list.add(json("null"));
             return;

@@ -345,33 +345,32 @@ void add_parity_entry(ReplyList& entries, const ParityTraceEntry& e, uint32_t re
 }
 
 void handle_parity_dump(const char* request, Reply& reply) {
-    std::vector<ParityTraceEntry> trace(
-        size_t(json_get_count(request, "count", PARITY_RECORDS_KEPT, 1, PARITY_RECORDS_KEPT)));
+    std::vector<ParityTraceEntry> trace(std::min(
+        parity_trace_total(),
+        uint64_t(json_get_count(request, "count", PARITY_RECORDS_KEPT, 1, PARITY_RECORDS_KEPT))));
     trace.resize(parity_trace_get(trace.data(), uint32_t(trace.size())));
     const bool collapse = json_get_int(request, "transitions", 0) != 0;
     reply.add({{"total", parity_trace_total()},
                {"armed", parity_trace_is_armed()},
                {"frozen", parity_trace_is_frozen()},
                {"count", trace.size()}});
-    uint32_t emitted = 0, repeats = 1;
-    {
-        ReplyList entries(reply, "entries");
-        for (size_t i = 0; i < trace.size(); i++) {
-            if (collapse && i + 1 < trace.size() && same_place(trace[i], trace[i + 1])) {
-                repeats++;
-                continue;
-            }
-            add_parity_entry(entries, trace[i], repeats);
-            repeats = 1;
+    uint32_t repeats = 1;
+    ReplyList entries(reply, "entries");
+    for (size_t i = 0; i < trace.size(); i++) {
+        if (collapse && i + 1 < trace.size() && same_place(trace[i], trace[i + 1])) {
+            repeats++;
+            continue;
         }
-        emitted = entries.count();
+        add_parity_entry(entries, trace[i], repeats);
+        repeats = 1;
     }
-    reply.add({{"emitted", emitted}});
+    entries.end("emitted");
 }
 
 void handle_devtrace_dump(const char* request, Reply& reply) {
     std::vector<DeviceTraceEntry> trace(
-        size_t(json_get_count(request, "count", 65536, 1, DEVICE_RECORDS_KEPT)));
+        std::min(device_trace_total(),
+                 uint64_t(json_get_count(request, "count", 65536, 1, DEVICE_RECORDS_KEPT))));
     trace.resize(device_trace_get(trace.data(), uint32_t(trace.size())));
     const uint64_t from = json_get_u64(request, "cyc_lo").value_or(0);
     const uint64_t to = json_get_u64(request, "cyc_hi").value_or(UINT64_MAX);
@@ -379,22 +378,18 @@ void handle_devtrace_dump(const char* request, Reply& reply) {
     reply.add({{"total", device_trace_total()},
                {"armed", device_trace_is_armed()},
                {"count", trace.size()}});
-    uint32_t emitted = 0;
-    {
-        ReplyList events(reply, "events");
-        for (const DeviceTraceEntry& e : trace) {
-            if (e.cycle >= from && e.cycle < to && (line < 0 || e.line == uint32_t(line))) {
-                events.add({{"seq", e.sequence},
-                            {"cycle", e.cycle},
-                            {"frame", e.frame},
-                            {"srcn", e.line},
-                            {"src", device_source_str(e.line)},
-                            {"detail", e.value}});
-            }
+    ReplyList events(reply, "events");
+    for (const DeviceTraceEntry& e : trace) {
+        if (e.cycle >= from && e.cycle < to && (line < 0 || e.line == uint32_t(line))) {
+            events.add({{"seq", e.sequence},
+                        {"cycle", e.cycle},
+                        {"frame", e.frame},
+                        {"srcn", e.line},
+                        {"src", device_source_str(e.line)},
+                        {"detail", e.value}});
         }
-        emitted = events.count();
     }
-    reply.add({{"emitted", emitted}});
+    events.end("emitted");
 }
 
 constexpr Command ROWS[] = {

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "debug/hooks.h"
 #include "enhance/projection.h"
 #include "frontend/frame_step.h"
 #include "frontend/frontend_settings.h"
@@ -57,6 +58,7 @@ void psx_frontend_on_savestate_loaded() {
     psx_local_mouse_reset();
     mod_runtime_on_savestate_loaded();
     gpu_depth24_on_savestate_loaded();
+    debug_server_note_savestate_loaded();
     frontend_was_interrupted();
     show_new_vram();
     arm_post_load_probe();

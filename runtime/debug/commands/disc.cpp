@@ -1,0 +1,208 @@
+// Discs: which one is in, changing it, and how fast it loads.
+#include "cdrom/disc_roster.h"
+
+#include <vector>
+
+#include "cdrom/cdrom_ports.h"
+#include "cdrom/cdrom_speed.h"
+#include "cdrom/cdrom_trace.h"
+#include "core/code/function_trace.h"
+#include "debug/commands/command.h"
+#include "frontend/disc_tray.h"
+#include "frontend/frame_audio.h"
+#include "frontend/frame_records.h"
+#include "frontend/load_and_movie_skip.h"
+#include "frontend/menus/fallback_menu.h"
+#include "frontend/menus/menu_model.h"
+#include "gpu/dma_history.h"
+
+namespace {
+
+void handle_cd_read_log(const char* request, Reply& reply) {
+    constexpr uint32_t KEPT = 65536;
+    const uint32_t total = cd_dma_log_get_total();
+    const uint32_t count = std::min({total, uint32_t(json_get_int(request, "tail", 256)), KEPT});
+    const int lowest = json_get_int(request, "lba_lo", -1);
+    const uint32_t highest = uint32_t(json_get_int(request, "lba_hi", -1));
+    const uint32_t most = uint32_t(json_get_int(request, "max_entries", KEPT));
+    reply.add({{"total", total}, {"count", count}});
+    ReplyList entries(reply, "entries");
+    for (uint32_t i = total - count; i < total && entries.count() < most; i++) {
+        int32_t lba;
+        uint32_t address, bytes;
+        cd_dma_log_get_entry(i, &lba, &address, &bytes);
+        if (lba >= 0 && lba >= lowest && uint32_t(lba) <= highest) {
+            entries.add({{"lba", lba}, {"dest", hex(address)}, {"size", bytes}});
+        }
+    }
+}
+
+// ---- Changing discs ----
+
+void handle_runtime_menu(const char* request, Reply& reply) {
+    const std::string op = json_get_str(request, "op", 31).value_or("");
+    bool ok = true;
+    if (op == "open") {
+        ok = psx_runtime_menu_open();
+    } else if (op == "close") {
+        psx_runtime_menu_close();
+    } else if (op == "select") {
+        ok = psx_runtime_menu_select_disc(json_get_int(request, "n", 0));
+    } else if (op == "insert") {
+        ok = psx_runtime_menu_insert();
+    } else if (op == "input") {
+        const int button = json_get_int(request, "button", -1);
+        if (button >= MENU_INPUT_TOGGLE && button <= MENU_INPUT_CONFIRM) {
+            psx_runtime_menu_input(button, 0);
+        }
+    } else {
+        ok = op.empty() || op == "status";
+    }
+    const PsxDiscTrayLogEntry* log;
+    const uint64_t events = psx_disc_tray_log(&log);
+    reply.set_ok(ok);
+    reply.add({{"open", psx_runtime_menu_is_open() != 0},
+               {"selected", psx_runtime_menu_selected_disc()},
+               {"mounted", psx_disc_tray_mounted_disc()},
+               {"tray_events", events},
+               {"last_result", events ? log[(events - 1) % DISC_TRAY_LOG_SIZE].result : 0}});
+}
+
+void handle_disc_tray_log(const char*, Reply& reply) {
+    const PsxDiscTrayLogEntry* log;
+    const uint64_t total = psx_disc_tray_log(&log);
+    reply.add({{"total", total}});
+    ReplyList events(reply, "events");
+    for (uint64_t i = newest_from(total, DISC_TRAY_LOG_SIZE, DISC_TRAY_LOG_SIZE); i < total; i++) {
+        const PsxDiscTrayLogEntry& e = log[i % DISC_TRAY_LOG_SIZE];
+        events.add({{"seq", e.seq},
+                    {"cycle", e.cycle},
+                    {"origin", psx_disc_tray_origin_name(unsigned(e.origin))},
+                    {"requested", e.requested},
+                    {"from", e.from},
+                    {"to", e.to},
+                    {"result", psx_disc_tray_result_name(unsigned(e.result))},
+                    {"rewind_dropped", e.rewind_dropped}});
+    }
+}
+
+void handle_disc_select(const char* request, Reply& reply) {
+    const int count = cdrom_disc_roster_count();
+    if (count == 0) {
+        return reply.fail("no multi-disc roster registered");
+    }
+    const int disc = json_get_int(request, "n", 0);
+    reply.set_ok(disc == 0 || psx_disc_tray_cycle(disc, DISC_REQUEST_DEBUG_SELECT) == DISC_CHANGED);
+    reply.add({{"count", count}, {"selected", cdrom_disc_selected()}});
+    {
+        ReplyList discs(reply, "discs");
+        for (int i = 1; i <= count; i++) {
+            discs.add(Value(cdrom_disc_roster_path(i)));
+        }
+    }
+    reply.add({{"has_disc", cdrom_has_disc()},
+               {"sectors", cdrom_mounted_sector_count()},
+               {"tracks", cdrom_mounted_track_count()}});
+}
+
+void handle_cd_reinsert(const char*, Reply& reply) {
+    reply.set_ok(psx_disc_tray_cycle(0, DISC_REQUEST_DEBUG_REINSERT) == DISC_CHANGED);
+    reply.add({{"has_disc", cdrom_has_disc()}});
+}
+
+// ---- Speed ----
+
+void handle_cdrom_instant_rate(const char* request, Reply& reply) {
+    if (const int sectors = json_get_int(request, "n", 0); sectors > 0) {
+        cdrom_set_instant_rate(sectors);
+    }
+    reply.add({{"instant_max_per_frame", cdrom_get_instant_rate()}});
+}
+
+// The drive never raises an interrupt over one that the guest has not seen.
+void handle_cd_overwrite(const char*, Reply& reply) {
+    reply.add({{"overwrites", 0},
+               {"first", object({{"prev_int", 0}, {"new_int", 0}, {"frame", 0}})},
+               {"last", object({{"prev_int", 0}, {"new_int", 0}, {"frame", 0}})}});
+}
+
+void handle_cdrom_bursts(const char* request, Reply& reply) {
+    std::vector<CdromBurst> bursts(size_t(json_get_count(request, "count", 32, 1, CDROM_BURSTS)));
+    bursts.resize(size_t(cdrom_get_bursts(bursts.data(), int(bursts.size()))));
+    reply.add(
+        {{"total", cdrom_get_burst_total()}, {"instant_max_per_frame", cdrom_get_instant_rate()}});
+    ReplyList entries(reply, "bursts");
+    for (const CdromBurst& b : bursts) {
+        entries.add({{"start_frame", b.first_frame},
+                     {"end_frame", b.last_frame},
+                     {"frames", b.last_frame - b.first_frame + 1},
+                     {"ms", b.last_ms - b.first_ms},
+                     {"sectors", b.sectors},
+                     {"rate", b.rate},
+                     {"divisor", b.divisor}});
+    }
+}
+
+void handle_cdrom_timing(const char* request, Reply& reply) {
+    if (json_get_int(request, "reset", 0) == 1) {
+        cdrom_timing_reset();
+    }
+    reply.splice(text_from<size_t>(65536, cdrom_timing_stats_json));
+}
+
+void handle_turbo_loads(const char* request, Reply& reply) {
+    if (const auto on = json_get_flag(request, "n")) {
+        g_turbo_loads_enabled = *on;
+    }
+    reply.add({{"enabled", int(g_turbo_loads_enabled)},
+               {"load_active", int(cdrom_load_in_progress())},
+               {"game_started", fntrace_is_game_started()},
+               {"turbo_frames", g_turbo_loads_frames}});
+}
+
+void handle_turbo_audio_sink(const char* request, Reply& reply) {
+    if (const auto on = json_get_flag(request, "n")) {
+        g_turbo_audio_sink_enabled = *on;
+    }
+    reply.add({{"enabled", int(g_turbo_audio_sink_enabled)},
+               {"active", int(g_turbo_audio_sink_active)},
+               {"discarded_spu_frames", g_turbo_audio_sink_frames}});
+}
+
+void handle_load_transitions(const char* request, Reply& reply) {
+    const int count = json_get_count(request, "count", 128, 1, LOAD_TRANSITIONS_KEPT);
+    const uint64_t total = load_transition_total();
+    reply.add({{"total", total}});
+    ReplyList edges(reply, "edges");
+    LoadTransitionRecord r;
+    for (uint64_t i = newest_from(total, LOAD_TRANSITIONS_KEPT, uint64_t(count)); i < total; i++) {
+        if (load_transition_get(i, &r)) {
+            edges.add({{"seq", i},
+                       {"frame", r.frame},
+                       {"host_ms", r.host_ms},
+                       {"read", r.reading},
+                       {"load", r.loading},
+                       {"turbo", r.accelerated},
+                       {"load_run", r.loading_frames}});
+        }
+    }
+}
+
+constexpr Command ROWS[] = {
+    {"cd_read_log", "tail lba_lo lba_hi max_entries", handle_cd_read_log},
+    {"runtime_menu", "op n button", handle_runtime_menu},
+    {"disc_tray_log", "", handle_disc_tray_log},
+    {"disc_select", "n", handle_disc_select},
+    {"cd_reinsert", "", handle_cd_reinsert},
+    {"cdrom_instant_rate", "n", handle_cdrom_instant_rate},
+    {"cd_overwrite", "", handle_cd_overwrite},
+    {"cdrom_bursts", "count", handle_cdrom_bursts},
+    {"cdrom_timing", "reset", handle_cdrom_timing},
+    {"turbo_loads", "n", handle_turbo_loads},
+    {"turbo_audio_sink", "n", handle_turbo_audio_sink},
+    {"load_transitions", "count", handle_load_transitions},
+};
+
+}  // namespace
+
+const CommandFamily disc_commands = ROWS;

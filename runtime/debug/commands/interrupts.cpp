@@ -1,0 +1,355 @@
+// Interrupts, timers and DMA: what is pending, what comes next, and what was moved.
+#include "core/cpu/interrupts.h"
+
+#include "cdrom/cdrom_ports.h"
+#include "core/cpu/exceptions.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/root_counters.h"
+#include "debug/commands/command.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "frontend/picture/video_timing.h"
+#include "gpu/dma.h"
+#include "gpu/dma_history.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/vblank.h"
+#include "input/serial_port.h"
+
+namespace {
+
+void handle_irq_state(const char*, Reply& reply) {
+    const uint32_t sr = debug_cpu_ptr ? debug_cpu_ptr->cop0[COP0_SR] : 0;
+    reply.add({{"i_stat", hex(i_stat)},
+               {"i_mask", hex(i_mask)},
+               {"pending", hex(i_stat & i_mask)},
+               {"cop0_sr", hex(sr)},
+               {"IEc", int((sr & SR_IEC) != 0)},
+               {"IM2", int((sr & SR_IM2) != 0)},
+               {"BEV", int((sr & SR_BEV) != 0)},
+               {"dpcr", hex(dma_get_dpcr())},
+               {"dicr", hex(dma_get_dicr())}});
+}
+
+void handle_vblank_rate(const char*, Reply& reply) {
+    reply.add({{"cycle_paced_raise", g_vblank_raise_count},
+               {"delivered", g_vblank_deliver_count},
+               {"pollhack_raise", g_pollhack_vblank_count},
+               {"doff_min", g_doff_min_last},
+               {"doff_max", g_doff_max_last},
+               {"doff_cnt", g_doff_cnt_last},
+               {"video_standard", psx_video_timing_is_pal() ? "PAL" : "NTSC"},
+               {"vblank_cycles", g_psx_vblank_cycles},
+               {"hblank_cycles", g_psx_hblank_cycles},
+               {"lines_per_frame", g_psx_lines_per_frame},
+               {"video_standard_changes", psx_video_timing_generation()}});
+}
+
+void handle_cycles_to_next_event(const char*, Reply& reply) {
+    reply.add({{"i_stat", hex(i_stat)},
+               {"i_mask", hex(i_mask)},
+               {"cycles_to_next_event", cycles_to_next_event()},
+               {"timers", timers_cycles_to_irq(i_mask)},
+               {"cdrom", cdrom_cycles_to_irq(i_mask)},
+               {"dma", dma_cycles_to_irq(i_mask)},
+               {"sio", sio_cycles_to_irq(i_mask)}});
+}
+
+void handle_timers_state(const char*, Reply& reply) {
+    TimersSnapshot timers;
+    timers_get_snapshot(&timers);
+    ReplyList list(reply, "timers");
+    for (int i = 0; i < 3; i++) {
+        list.add({{"ch", i},
+                  {"counter", timers.count[i]},
+                  {"mode", hex(timers.mode[i], 4)},
+                  {"target", timers.target[i]},
+                  {"irq_line", timers.toggle[i]},
+                  {"frac", timers.prescale[i]}});
+    }
+}
+
+void handle_dma_state(const char*, Reply& reply) {
+    DmaDebugState state;
+    dma_debug_get_state(&state);
+    DmaWalkStats walks;
+    dma_debug_get_gpu_ot_stats(&walks);
+    reply.add({{"dpcr", hex(state.dpcr)}, {"dicr", hex(state.dicr)}});
+    {
+        ReplyList channels(reply, "channels");
+        for (const DmaChannelState& c : state.channels) {
+            channels.add({{"ch", &c - state.channels},
+                          {"madr", hex(c.madr)},
+                          {"bcr", hex(c.bcr)},
+                          {"chcr", hex(c.chcr)},
+                          {"active", c.busy},
+                          {"remaining_words", c.words},
+                          {"cycles_accum", c.cycles}});
+        }
+    }
+    reply.add({{"gpu_ot", object({{"starts", walks.starts},
+                                  {"starts_dropped", walks.restarts},
+                                  {"completes", walks.completions},
+                                  {"cancels", walks.cancels},
+                                  {"nodes_last", walks.last_nodes},
+                                  {"nodes_max", walks.max_nodes},
+                                  {"words_last", walks.last_steps},
+                                  {"words_max", walks.max_steps},
+                                  {"cycles_last", walks.last_cycles},
+                                  {"cycles_max", walks.max_cycles},
+                                  {"active", walks.active}})},
+               {"gpu_ot_chcr", object({{"reads_total", walks.polls},
+                                       {"reads_in_walk", walks.polls_in_walk},
+                                       {"cancel_ring_count", walks.cancels},
+                                       {"initiator_pc", hex(walks.initiator_pc)}})}});
+    ReplyList cancels(reply, "gpu_ot_cancels");
+    for (uint64_t i = newest_from(walks.cancels, DMA_KEPT_CANCELS, DMA_KEPT_CANCELS);
+         i < walks.cancels; i++) {
+        const DmaWalkCancel& c = walks.recent_cancels[i % DMA_KEPT_CANCELS];
+        cancels.add({{"pc", hex(c.store_pc)},
+                     {"chcr", hex(c.chcr)},
+                     {"nodes", c.nodes},
+                     {"words", c.steps},
+                     {"cycles", c.cycles},
+                     {"polls", c.polls}});
+    }
+}
+
+// ---- Histories ----
+
+const char* trace_kind(uint32_t kind) {
+    return kind == DMA_TRACE_WRITE      ? "write"
+           : kind == DMA_TRACE_START    ? "start"
+           : kind == DMA_TRACE_COMPLETE ? "complete"
+                                        : "unknown";
+}
+
+void handle_dma_trace_dump(const char* request, Reply& reply) {
+    const DmaTraceEntry* ring;
+    const uint64_t total = dma_debug_get_trace(&ring);
+    const int count = json_get_count(request, "count", 256, 1, DMA_TRACE_ENTRIES);
+    reply.add(
+        {{"total", total}, {"oldest", newest_from(total, DMA_TRACE_ENTRIES, DMA_TRACE_ENTRIES)}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest_from(total, DMA_TRACE_ENTRIES, uint64_t(count)); i < total; i++) {
+        const DmaTraceEntry& e = ring[i % DMA_TRACE_ENTRIES];
+        entries.add({{"seq", e.sequence},
+                     {"frame", e.frame},
+                     {"kind", trace_kind(e.kind)},
+                     {"ch", e.channel},
+                     {"words", e.words},
+                     {"madr", hex(e.madr)},
+                     {"bcr", hex(e.bcr)},
+                     {"chcr", hex(e.chcr)},
+                     {"dpcr", hex(e.dpcr)},
+                     {"dicr_before", hex(e.dicr_before)},
+                     {"dicr_after", hex(e.dicr_after)},
+                     {"i_stat_before", hex(e.i_stat_before)},
+                     {"i_stat_after", hex(e.i_stat_after)},
+                     {"func", hex(e.function)},
+                     {"pc", hex(e.store_pc)}});
+    }
+    entries.end("emitted");
+}
+
+void handle_dma_trace_clear(const char*, Reply&) {
+    dma_debug_clear_trace();
+}
+
+void handle_dma_cdrom_history(const char* request, Reply& reply) {
+    const DmaCdromEntry* ring;
+    const uint64_t total = dma_debug_get_cdrom_history(&ring);
+    const uint64_t oldest = newest_from(total, DMA_CDROM_ENTRIES, DMA_CDROM_ENTRIES);
+    const uint32_t count = uint32_t(json_get_count(request, "count", 256, 1, DMA_CDROM_ENTRIES));
+    const FrameWindow frames = json_get_frames(request);
+    const bool newest = json_get_int(request, "newest", 0) != 0;
+    reply.add({{"total", total}, {"oldest", oldest}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest ? newest_from(total, DMA_CDROM_ENTRIES, count) : oldest;
+         i < total && entries.count() < count; i++) {
+        const DmaCdromEntry& e = ring[i % DMA_CDROM_ENTRIES];
+        if (!frames.holds(e.start.frame)) {
+            continue;
+        }
+        const uint32_t kept = std::min<uint32_t>(e.moved, DMA_KEPT_WORDS);
+        entries.add({{"seq", e.sequence},
+                     {"frame_start", e.start.frame},
+                     {"frame_end", e.end.frame},
+                     {"start_addr", hex(e.start_address)},
+                     {"final_addr", hex(e.address)},
+                     {"requested_words", e.words},
+                     {"moved_words", e.moved},
+                     {"bcr", hex(e.bcr)},
+                     {"chcr", hex(e.chcr)},
+                     {"dpcr", hex(e.dpcr)},
+                     {"dicr_start", hex(e.start.dicr)},
+                     {"dicr_end", hex(e.end.dicr)},
+                     {"i_stat_start", hex(e.start.i_stat)},
+                     {"i_stat_end", hex(e.end.i_stat)},
+                     {"func", hex(e.function)},
+                     {"pc", hex(e.store_pc)},
+                     {"lba", e.lba},
+                     {"sector_size", e.sector_size},
+                     {"sector_read_pos_start", e.start.sector_position},
+                     {"sector_read_pos_end", e.end.sector_position},
+                     {"mode", hex(e.mode, 2)},
+                     {"sector_available_start", e.start.data_waits},
+                     {"sector_available_end", e.end.data_waits},
+                     {"completed", e.completed},
+                     {"first_words", words(e.first_words, kept)},
+                     {"last_words", words(e.last_words, kept)}});
+    }
+    entries.end("emitted");
+}
+
+// ---- Interrupts that were taken ----
+
+void handle_irqctx_ring(const char* request, Reply& reply) {
+    const FrameWindow frames = json_get_frames(request);
+    const int count = json_get_count(request, "count", 128, 1, IRQCTX_RING_SIZE);
+    reply.add({{"total", g_irqctx_seq}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest_from(g_irqctx_seq, IRQCTX_RING_SIZE, uint64_t(count));
+         i < g_irqctx_seq; i++) {
+        const IrqContextRecord& e = g_irqctx_ring[i % IRQCTX_RING_SIZE];
+        if (!frames.holds(e.frame)) {
+            continue;
+        }
+        entries.add({{"seq", e.sequence},
+                     {"cycle", e.cycle},
+                     {"frame", e.frame},
+                     {"vblank", e.vblank_pending},
+                     {"d44", hex(e.word_79d44)},
+                     {"cdrom_active", e.cdrom_dma},
+                     {"dma_depth", int32_t(e.dma_depth)},
+                     {"sr", hex(e.sr)},
+                     {"istat", hex(e.istat)},
+                     {"imask", hex(e.imask)},
+                     {"take_pc", hex(e.resume_pc)},
+                     {"real_epc", hex(e.epc)},
+                     {"exit_pc", hex(e.exit_pc)},
+                     {"exit_reason", e.exit_reason},
+                     {"same_thread", e.same_thread},
+                     {"restored", e.restored},
+                     {"v0_exit", hex(e.v0_exit)},
+                     {"v0_saved", hex(e.v0_saved)},
+                     {"v1_exit", hex(e.v1_exit)},
+                     {"v1_saved", hex(e.v1_saved)},
+                     {"ra_exit", hex(e.ra_exit)},
+                     {"ra_saved", hex(e.ra_saved)},
+                     {"redirects", e.state_restores},
+                     {"entry_sp", hex(e.sp_entry)},
+                     {"pump_site", e.pump_site},
+                     {"exit_cycle", e.exit_cycle}});
+    }
+    entries.end("emitted");
+}
+
+void handle_irq_exc_stats(const char*, Reply& reply) {
+    constexpr const char* SOURCES[EXC_SOURCES] = {"vblank", "gpu",  "cdrom",    "dma",
+                                                  "tmr0",   "tmr1", "tmr2",     "sio0",
+                                                  "sio1",   "spu",  "lightpen", "sw"};
+    reply.add({{"cycle", psx_get_cycle_count()},
+               {"frame", s_frame_count},
+               {"deliveries", g_irqctx_seq},
+               {"exits", g_exc_exits_total},
+               {"exc_cycles", g_exc_cycles_total}});
+    Reply sources;
+    for (int i = 0; i < EXC_SOURCES; i++) {
+        sources.add(
+            {{SOURCES[i], object({{"n", g_exc_src_deliveries[i]}, {"cyc", g_exc_src_cycles[i]}})}});
+    }
+    reply.add({{"src", json(sources.as_object())}});
+}
+
+void handle_imask_trace(const char* request, Reply& reply) {
+    uint32_t next;
+    uint64_t total;
+    const ImaskTraceEntry* ring = memory_get_imask_trace(&next, &total);
+    const bool only_cleared = json_get_int(request, "only_b7c", 0) != 0;
+    const uint64_t count =
+        std::min({uint64_t(json_get_count(request, "count", 64, 1, IMASK_TRACE_SIZE)), total,
+                  uint64_t(IMASK_TRACE_SIZE)});
+    reply.add({{"bit7_sets", memory_get_imask_bit7_set_count()},
+               {"bit7_clears", memory_get_imask_bit7_clear_count()},
+               {"total", total},
+               {"count", count}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = 0; i < count; i++) {
+        const ImaskTraceEntry& e = ring[(next + IMASK_TRACE_SIZE - count + i) % IMASK_TRACE_SIZE];
+        if (!only_cleared || e.bit7_cleared) {
+            entries.add({{"old", hex(e.old_mask, 3)},
+                         {"new", hex(e.new_mask, 3)},
+                         {"func", hex(e.function)},
+                         {"pc", hex(e.store_pc)},
+                         {"w", e.width / 8},
+                         {"b7s", e.bit7_set},
+                         {"b7c", e.bit7_cleared},
+                         {"exc", e.in_exception}});
+        }
+    }
+}
+
+// ---- How long the CPU stood still for ordering tables ----
+
+void handle_dma_hold_stats(const char*, Reply& reply) {
+    DmaHoldTotals totals;
+    dma_debug_get_gpu_hold(&totals, nullptr);
+    reply.add({{"frame", s_frame_count},
+               {"count", totals.holds},
+               {"held_cycles", totals.cycles},
+               {"host_us", totals.host_us},
+               {"words", totals.steps},
+               {"steps", totals.iterations},
+               {"exc_count", totals.exception_holds},
+               {"exc_held_cycles", totals.exception_cycles},
+               {"exc_host_us", totals.exception_host_us}});
+}
+
+void handle_dma_hold_ring(const char* request, Reply& reply) {
+    DmaHoldTotals totals;
+    const DmaHoldEntry* ring;
+    dma_debug_get_gpu_hold(&totals, &ring);
+    const int count = json_get_count(request, "count", 256, 1, DMA_HOLD_ENTRIES);
+    const FrameWindow frames = json_get_frames(request);
+    reply.add({{"total", totals.holds}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest_from(totals.holds, DMA_HOLD_ENTRIES, uint64_t(count));
+         i < totals.holds; i++) {
+        const DmaHoldEntry& e = ring[i % DMA_HOLD_ENTRIES];
+        if (frames.holds(e.frame)) {
+            entries.add({{"seq", e.sequence},
+                         {"cycle", e.start_cycle},
+                         {"frame", e.frame},
+                         {"held_cycles", e.cycles},
+                         {"words", e.steps},
+                         {"steps", e.iterations},
+                         {"host_us", e.host_us},
+                         {"kick_pc", hex(e.store_pc)},
+                         {"madr", hex(e.madr)},
+                         {"in_exc", e.in_exception},
+                         {"still_active", e.walk_active}});
+        }
+    }
+    entries.end("emitted");
+}
+
+constexpr Command ROWS[] = {
+    {"irq_state", "", handle_irq_state},
+    {"vblank_rate", "", handle_vblank_rate},
+    {"cycles_to_next_event", "", handle_cycles_to_next_event},
+    {"timers_state", "", handle_timers_state},
+    {"dma_state", "", handle_dma_state},
+    {"dma_trace_dump", "count", handle_dma_trace_dump},
+    {"dma_trace_clear", "", handle_dma_trace_clear},
+    {"dma_cdrom_history", "count frame_lo frame_hi newest", handle_dma_cdrom_history},
+    {"irqctx_ring", "frame_lo frame_hi count", handle_irqctx_ring},
+    {"irq_exc_stats", "", handle_irq_exc_stats},
+    {"imask_trace", "count only_b7c", handle_imask_trace},
+    {"dma_hold_stats", "", handle_dma_hold_stats},
+    {"dma_hold_ring", "count frame_lo frame_hi", handle_dma_hold_ring},
+};
+
+}  // namespace
+
+const CommandFamily interrupt_commands = ROWS;

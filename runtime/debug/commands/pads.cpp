@@ -1,0 +1,253 @@
+// The console's pads, pressed by tools. Everything here reaches the game.
+#include <algorithm>
+
+#include "debug/commands/command.h"
+#include "debug/pad_overrides.h"
+#include "frontend/frame_step.h"
+#include "input/pad_protocol.h"
+
+namespace {
+
+constexpr const char* AXES[] = {"lx", "ly", "rx", "ry"};
+constexpr const char* TRIGGERS[] = {"lt", "rt"};
+constexpr int ALL_PORTS = 0;
+
+uint8_t axis(const char* request, const char* key, uint8_t at_rest) {
+    const int value = json_get_int(request, key, -1);
+    return value < 0 ? at_rest : uint8_t(std::min(value, 255));
+}
+
+PadSticks read_sticks(const char* request) {
+    PadSticks sticks;
+    for (int i = 0; i < 4; i++) {
+        sticks.axes[i] = axis(request, AXES[i], 0x80);
+    }
+    return sticks;
+}
+
+template <size_t Count>
+bool names_any(const char* request, const char* const (&keys)[Count]) {
+    return std::any_of(std::begin(keys), std::end(keys),
+                       [request](const char* key) { return json_get_int(request, key, -1) >= 0; });
+}
+
+// "port" as the pads are labelled: 2 is the second one, everything else the first.
+int port_index(const char* request) {
+    return json_get_int(request, "port", 1) == 2;
+}
+
+void set_host_layer(const char* request) {
+    g_pad_overrides.host = {
+        .on = true,
+        .buttons = uint16_t(json_get_hex(request, "buttons").value_or(0xFFFF)),
+        .sticks = read_sticks(request),
+        .triggers = {axis(request, TRIGGERS[0], 0), axis(request, TRIGGERS[1], 0)}};
+}
+
+bool read_connected(const char* request, Reply& reply, int* connected) {
+    *connected = json_get_int(request, "connected", -1);
+    if (*connected < -1 || *connected > 1) {
+        reply.fail("connected must be -1 (automatic), 0, or 1");
+        return false;
+    }
+    return true;
+}
+
+void hold(const char* request, Reply& reply, const PadOverride& pad) {
+    const int type = json_get_int(request, "pad_type", -1);
+    if (type < -1 || type > PAD_JOGCON) {
+        return reply.fail("pad_type must be -1 (automatic), 0, 1, or 2");
+    }
+    PadOverrides& o = g_pad_overrides;
+    const int port = port_index(request);
+    o.ports[port] = pad;
+    if (port == 0) {
+        o.pad_type = type;
+        o.has_sticks = names_any(request, AXES);
+        o.sticks = read_sticks(request);
+    }
+}
+
+void handle_set_input(const char* request, Reply& reply) {
+    int connected;
+    if (!read_connected(request, reply, &connected)) {
+        return;
+    }
+    const auto buttons = json_get_hex(request, "buttons");
+    if (json_get_str(request, "layer", 15) == "host") {
+        set_host_layer(request);
+    } else if (!buttons) {
+        reply.fail("missing buttons");
+    } else {
+        hold(request, reply, {int(*buttons & 0xFFFF), 0, connected});
+        if (port_index(request) == 0) {
+            PadOverrides& o = g_pad_overrides;
+            o.has_triggers = names_any(request, TRIGGERS);
+            std::transform(std::begin(TRIGGERS), std::end(TRIGGERS), o.triggers,
+                           [request](const char* key) { return axis(request, key, 0); });
+        }
+    }
+    pad_overrides_changed();
+}
+
+void handle_press(const char* request, Reply& reply) {
+    int connected;
+    if (!read_connected(request, reply, &connected)) {
+        return;
+    }
+    const int buttons = json_get_int(request, "buttons", -1);
+    if (buttons < 0) {
+        return reply.fail("missing buttons");
+    }
+    hold(request, reply, {buttons & 0xFFFF, json_get_int(request, "frames", 2), connected});
+    pad_overrides_changed();
+}
+
+void stop_route() {
+    InputRoute& route = g_pad_overrides.route;
+    route.active = route.waits_for_load = false;
+    route.frames_left = 0;
+}
+
+void handle_clear_input(const char* request, Reply&) {
+    PadOverrides& o = g_pad_overrides;
+    const int port = json_get_int(request, "port", ALL_PORTS);
+    if (port == ALL_PORTS || port == o.route.port + 1) {
+        stop_route();
+        o.route.step = 0;
+    }
+    if (port == ALL_PORTS || port == 2) {
+        o.ports[1] = {};
+    }
+    if (port != 2) {
+        o.ports[0] = {};
+        o.has_sticks = false;
+        o.sticks = {};
+        o.pad_type = -1;
+        o.host = {};
+    }
+    pad_overrides_changed();
+}
+
+void add_pad(Reply& reply, const char* name, int port) {
+    uint8_t sticks[4], negcon[3];
+    sio_get_pad_sticks(port, sticks);
+    sio_get_pad_negcon(port, negcon);
+    const int type = sio_get_pad_analog(port);
+    reply.add({{name, object({{"buttons", hex(sio_get_pad_buttons_slot(port), 4)},
+                              {"connected", sio_get_pad_connected(port) != 0},
+                              {"analog", type != 0},
+                              {"type", type},
+                              {"sticks", numbers(sticks)},
+                              {"negcon", numbers(negcon)},
+                              {"mode_locked", sio_get_pad_mode_locked(port) != 0}})}});
+}
+
+void handle_pad_status(const char*, Reply& reply) {
+    const PadOverrides& o = g_pad_overrides;
+    reply.add({{"pad", hex(sio_get_pad_buttons_slot(0), 4)}});
+    add_pad(reply, "slot0", 0);
+    add_pad(reply, "slot1", 1);
+    reply.add({{"override", o.ports[0].buttons},
+               {"override_frames", o.ports[0].frames},
+               {"override_pad_type", o.pad_type},
+               {"override_p2", o.ports[1].buttons},
+               {"override_p2_frames", o.ports[1].frames},
+               {"override_axes", numbers(o.sticks.axes)},
+               {"override_axes_valid", o.has_sticks},
+               {"host_layer", o.host.on},
+               {"host_buttons", hex(o.host.buttons, 4)},
+               {"host_axes", numbers(o.host.sticks.axes)},
+               {"host_lt", o.host.triggers[0]},
+               {"host_rt", o.host.triggers[1]}});
+}
+
+// ---- Routes ----
+
+void handle_input_route_clear(const char*, Reply&) {
+    g_pad_overrides.route = {.port = g_pad_overrides.route.port};
+    pad_overrides_changed();
+}
+
+void handle_input_route_append(const char* request, Reply& reply) {
+    InputRoute& route = g_pad_overrides.route;
+    const int frames = json_get_int(request, "frames", -1);
+    const int buttons = json_get_int(request, "buttons", -1);
+    const char* const refusal = route.active  ? "input route is active"
+                                : frames <= 0 ? "frames must be positive"
+                                : buttons < 0 || buttons > 0xFFFF
+                                    ? "buttons must be a 16-bit pad word"
+                                : route.steps.size() == MOST_ROUTE_STEPS ? "input route is full"
+                                                                         : nullptr;
+    if (refusal) {
+        return reply.fail(refusal);
+    }
+    route.steps.push_back({uint32_t(frames), uint16_t(buttons)});
+    reply.add({{"steps", route.steps.size()}});
+}
+
+void handle_input_route_start(const char* request, Reply& reply) {
+    InputRoute& route = g_pad_overrides.route;
+    const int port = json_get_int(request, "port", 1);
+    const int at_frame = json_get_int(request, "at_frame", 0);
+    const int after_load = json_get_int(request, "after_load", 0);
+    if (route.steps.empty()) {
+        return reply.fail("input route is empty");
+    }
+    if (port != 1 && port != 2) {
+        return reply.fail("port must be 1 or 2");
+    }
+    if ((after_load != 0 && after_load != 1) || (after_load && at_frame > 0)) {
+        return reply.fail("after_load must be 0 or 1 and cannot combine with at_frame");
+    }
+    g_pad_overrides.ports[port - 1] = {};
+    if (port == 1) {
+        g_pad_overrides.has_sticks = false;
+        g_pad_overrides.pad_type = -1;
+    }
+    const bool later = at_frame > 0 && s_frame_count < uint64_t(at_frame);
+    route.port = port - 1;
+    route.step = 0;
+    route.frames_left = route.steps[0].frames;
+    route.start_frame = later ? uint64_t(at_frame) : 0;
+    route.waits_for_load = after_load;
+    route.active = true;
+    pad_overrides_changed();
+    reply.add({{"steps", route.steps.size()},
+               {"port", port},
+               {"waiting_for_load", route.waits_for_load},
+               {"start_frame", after_load ? 0
+                               : later    ? uint64_t(at_frame)
+                                          : s_frame_count}});
+}
+
+void handle_input_route_stop(const char*, Reply&) {
+    stop_route();
+    pad_overrides_changed();
+}
+
+void handle_input_route_status(const char*, Reply& reply) {
+    const InputRoute& route = g_pad_overrides.route;
+    reply.add({{"active", route.active},
+               {"steps", route.steps.size()},
+               {"port", route.port + 1},
+               {"waiting_for_load", route.waits_for_load},
+               {"index", route.step},
+               {"remaining", route.frames_left}});
+}
+
+constexpr Command ROWS[] = {
+    {"set_input", "buttons port pad_type connected lx ly rx ry lt rt layer", handle_set_input},
+    {"press", "buttons frames port pad_type connected lx ly rx ry", handle_press},
+    {"clear_input", "port", handle_clear_input},
+    {"pad_status", "", handle_pad_status},
+    {"input_route_clear", "", handle_input_route_clear},
+    {"input_route_append", "frames buttons", handle_input_route_append},
+    {"input_route_start", "port at_frame after_load", handle_input_route_start},
+    {"input_route_stop", "", handle_input_route_stop},
+    {"input_route_status", "", handle_input_route_status},
+};
+
+}  // namespace
+
+const CommandFamily pad_commands = ROWS;

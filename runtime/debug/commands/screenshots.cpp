@@ -1,0 +1,294 @@
+// What the console shows, as PNG files: from VRAM, from the renderer's finer picture, from the wide
+// surface, and from frames that are over. Paths are the client's; relative ones count from where
+// the program runs.
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+#include <vector>
+
+#include "debug/capture_mark.h"
+#include "debug/commands/command.h"
+#include "debug/display_ring.h"
+#include "enhance/widescreen.h"
+#include "frontend/menus/osd.h"
+#include "frontend/picture/present_telemetry.h"
+#include "gpu/renderer_table.h"
+#include "gpu/scanout.h"
+#include "render/gl/gl_vram_sync.h"
+#include "render/vulkan/vk_present.h"
+#include "support/png.h"
+
+namespace {
+
+constexpr uint32_t MOST_COLUMNS = 640, MOST_ROWS = 512;
+
+std::string path_or(const char* request, const char* fallback) {
+    return json_get_str(request, "path", 511).value_or(fallback);
+}
+
+// Finds out what is displayed, no larger than a console can. False after a failure.
+bool read_display(GpuDisplayInfo& display, Reply& reply) {
+    gpu_get_display_info(&display);
+    if (display.blanked || display.width == 0 || display.height <= 0) {
+        reply.fail("display disabled");
+        return false;
+    }
+    display.width = std::min(display.width, MOST_COLUMNS);
+    display.height = std::min(display.height, int32_t(MOST_ROWS));
+    return true;
+}
+
+void make_vram_current() {
+    gl_renderer_sync_cpu();
+    vk_renderer_sync_cpu();
+}
+
+bool write_display(const std::string& path, const uint16_t* vram, const GpuDisplayInfo& display) {
+    std::vector<uint8_t> rgb(size_t(display.width) * size_t(display.height) * 3);
+    uint8_t* pixel = rgb.data();
+    for (int y = 0; y < display.height; y++) {
+        for (uint32_t x = 0; x < display.width; x++, pixel += 3) {
+            gpu_display_pixel_rgb_in(vram, &display, int(x), y, pixel, pixel + 1, pixel + 2);
+        }
+    }
+    return write_png(path, rgb.data(), display.width, uint32_t(display.height), 3);
+}
+
+void handle_screenshot_file(const char* request, Reply& reply) {
+    GpuDisplayInfo display;
+    if (!read_display(display, reply)) {
+        return;
+    }
+    make_vram_current();
+    const std::string path = path_or(request, "psx_screenshot.png");
+    if (!write_display(path, gpu_get_vram(), display)) {
+        return reply.fail("cannot open file");
+    }
+    reply.add({{"path", path}, {"width", display.width}, {"height", display.height}});
+}
+
+void handle_wide_shot(const char* request, Reply& reply) {
+    const std::string path = path_or(request, "psx_wide.png");
+    int width, height;
+    if (const char* error = write_wide_png(path, &width, &height)) {
+        return reply.fail(error);
+    }
+    reply.add({{"path", path}, {"width", width}, {"height", height}});
+}
+
+void handle_screenshot(const char* request, Reply& reply) {
+    const bool wide = gr_wide_supported() && ws_nw_extra() > 0;
+    (wide ? handle_wide_shot : handle_screenshot_file)(request, reply);
+}
+
+void handle_screenshot_hires(const char* request, Reply& reply) {
+    GpuDisplayInfo display;
+    if (!read_display(display, reply)) {
+        return;
+    }
+    if (display.depth24) {
+        return reply.fail("24bpp scanout (unsupported)");
+    }
+    const uint32_t scale = uint32_t(std::max(gr_scale(), 1));
+    const uint32_t width = display.width * scale, height = uint32_t(display.height) * scale;
+    std::vector<uint32_t> pixels(size_t(width) * height);
+    gr_render_display_hires(pixels.data(), int(width * 4), int(display.display_x),
+                            int(display.display_y), int(display.width), display.height);
+    const std::string path = path_or(request, "psx_screenshot_hires.png");
+    if (!write_png_argb(path, pixels.data(), width, height)) {
+        return reply.fail("cannot open file");
+    }
+    reply.add({{"path", path}, {"width", width}, {"height", height}, {"scale", scale}});
+}
+
+// ---- The next picture in the window, with everything that lies over it ----
+
+void handle_present_shot(const char* request, Reply& reply) {
+    const std::string path = path_or(request, "psx_present_shot.png");
+    if (!present_shot_request(path.c_str())) {
+        return reply.fail(
+            "present_shot unavailable (headless, or the Vulkan backend which has no present "
+            "readback)");
+    }
+    reply.add({{"path", path}, {"staged", true}, {"seq", present_shot_seq()}});
+}
+
+void handle_present_shot_seq(const char*, Reply& reply) {
+    reply.add({{"seq", present_shot_seq()}, {"wrote", present_shot_ok()}});
+}
+
+void handle_host_osd_shot(const char* request, Reply& reply) {
+    const auto path = json_get_str(request, "path", 511);
+    if (!path) {
+        return reply.fail("need path");
+    }
+    const uint32_t* pixels;
+    int width, height;
+    if (!host_osd_image(&pixels, &width, &height) || !pixels || width < 1 || height < 1) {
+        return reply.fail("no host OSD text image");
+    }
+    if (!write_png_argb(*path, pixels, uint32_t(width), uint32_t(height))) {
+        return reply.fail("png write failed");
+    }
+    reply.add({{"width", width}, {"height", height}});
+}
+
+// ---- Frames that are over ----
+
+const DisplayRecord* find_display(const char* request, Reply& reply, int* frame,
+                                  std::string* path) {
+    *frame = json_get_int(request, "frame", -1);
+    const auto wanted = json_get_str(request, "path", 511);
+    const bool started = display_ring_started();
+    display_ring_start();
+    const DisplayRecord* record =
+        started && *frame >= 0 ? display_ring_get(uint32_t(*frame)) : nullptr;
+    if (!record || !wanted) {
+        reply.fail(*frame < 0 ? "missing frame"
+                   : !wanted  ? "missing path"
+                   : !started ? "display ring not started"
+                              : "frame not in display ring");
+        return nullptr;
+    }
+    *path = *wanted;
+    return record;
+}
+
+void handle_display_ring_get(const char* request, Reply& reply) {
+    int frame;
+    std::string path;
+    const DisplayRecord* record = find_display(request, reply, &frame, &path);
+    if (!record) {
+        return;
+    }
+    GpuDisplayInfo display = record->display;
+    display.width = std::min(display.width, MOST_COLUMNS);
+    display.height = std::min(display.height, int32_t(MOST_ROWS));
+    if (!write_display(path, record->vram, display)) {
+        return reply.fail("cannot open file");
+    }
+    reply.add({{"frame", frame},
+               {"path", path},
+               {"width", display.width},
+               {"height", display.height},
+               {"depth24", int(display.depth24 != 0)}});
+}
+
+void handle_display_ring_aux(const char* request, Reply& reply) {
+    int frame;
+    std::string path;
+    const DisplayRecord* record = find_display(request, reply, &frame, &path);
+    if (!record) {
+        return;
+    }
+    std::FILE* file = std::fopen(path.c_str(), "wb");
+    if (!file) {
+        return reply.fail("cannot open file");
+    }
+    const size_t written = std::fwrite(record->vram, 2, VRAM_WIDTH * VRAM_HEIGHT, file);
+    std::fclose(file);
+    reply.add({{"frame", frame}, {"path", path}, {"vram_words", written}});
+}
+
+void handle_display_ring_stats(const char*, Reply& reply) {
+    const DisplayRingSpan span = display_ring_span();
+    display_ring_start();
+    reply.add({{"capacity", DISPLAYS_KEPT},
+               {"valid", span.valid},
+               {"oldest_frame", span.oldest},
+               {"newest_frame", span.newest}});
+}
+
+// ---- Pieces of VRAM and of the wide surface ----
+
+void handle_dump_buffer(const char* request, Reply& reply) {
+    const int y = json_get_int(request, "y", 0);
+    GpuDisplayInfo band = {};
+    band.display_y = uint32_t(y) % VRAM_HEIGHT;
+    band.width = 512;
+    band.height = 240;
+    make_vram_current();
+    const std::string path = path_or(request, "psx_buffer.png");
+    if (!write_display(path, gpu_get_vram(), band)) {
+        return reply.fail("cannot open file");
+    }
+    reply.add({{"path", path}, {"y", y}});
+}
+
+// The whole wide surface that belongs to a display buffer. Null without one.
+std::unique_ptr<uint32_t[]> read_wide_surface(size_t capacity, int key, int* width, int* height) {
+    auto pixels = std::make_unique_for_overwrite<uint32_t[]>(capacity);
+    if (gr_wide_dump_full(pixels.get(), int(capacity), width, height, key) <= 0) {
+        return nullptr;
+    }
+    return pixels;
+}
+
+void handle_wide_full(const char* request, Reply& reply) {
+    constexpr size_t CAPACITY = 4 << 20;
+    gl_renderer_sync_cpu();
+    int width = 0, height = 0;
+    const std::unique_ptr<uint32_t[]> pixels =
+        read_wide_surface(CAPACITY, json_get_int(request, "base_x", 0), &width, &height);
+    if (!pixels) {
+        return reply.fail("no wide surface (SW backend? native-wide engaged?)");
+    }
+    if (json_get_int(request, "alpha", 0) != 0) {
+        std::transform(pixels.get(), pixels.get() + size_t(width) * size_t(height), pixels.get(),
+                       [](uint32_t pixel) { return (pixel >> 24) * 0x010101; });
+    }
+    const std::string path = path_or(request, "psx_wide_full.png");
+    if (!write_png_argb(path, pixels.get(), uint32_t(width), uint32_t(height))) {
+        return reply.fail("cannot open file");
+    }
+    reply.add({{"path", path}, {"width", width}, {"height", height}});
+}
+
+void handle_screenshot_wide_hires(const char* request, Reply& reply) {
+    constexpr size_t LEAST = 64 << 20, MOST = 256 << 20;  // pixels
+    GpuDisplayInfo display;
+    if (!read_display(display, reply)) {
+        return;
+    }
+    const int scale = std::max(gr_scale(), 1);
+    const int key = json_get_int(request, "base_x", int(display.display_x));
+    const int first_row = scale * int(display.display_y);
+    const size_t wanted = size_t(scale) * size_t(scale) * ws_nw_present_width() *
+                          (display.display_y + uint32_t(display.height));
+    int width = 0, height = 0;
+    const std::unique_ptr<uint32_t[]> pixels =
+        read_wide_surface(wanted > LEAST && wanted < MOST ? wanted : LEAST, key, &width, &height);
+    if (!pixels) {
+        return reply.fail("no wide surface (native-wide not engaged?)");
+    }
+    const int rows = std::min(scale * display.height, height - first_row);
+    if (rows <= 0) {
+        return reply.fail("display band outside the surface");
+    }
+    const std::string path = path_or(request, "psx_screenshot_wide_hires.png");
+    if (!write_png_argb(path, pixels.get() + size_t(width) * size_t(first_row), uint32_t(width),
+                        uint32_t(rows))) {
+        return reply.fail("cannot open file");
+    }
+    reply.add({{"path", path}, {"width", width}, {"height", rows}, {"scale", scale}});
+}
+
+constexpr Command ROWS[] = {
+    {"screenshot", "path", handle_screenshot},
+    {"screenshot_file", "path", handle_screenshot_file},
+    {"screenshot_hires", "path", handle_screenshot_hires},
+    {"present_shot", "path", handle_present_shot},
+    {"present_shot_seq", "", handle_present_shot_seq},
+    {"host_osd_shot", "path", handle_host_osd_shot},
+    {"display_ring_get", "frame path", handle_display_ring_get},
+    {"display_ring_aux", "frame path", handle_display_ring_aux},
+    {"display_ring_stats", "", handle_display_ring_stats},
+    {"dump_buffer", "y path", handle_dump_buffer},
+    {"wide_full", "base_x alpha path", handle_wide_full},
+    {"screenshot_wide_hires", "base_x path", handle_screenshot_wide_hires},
+    {"wide_shot", "path", handle_wide_shot},
+};
+
+}  // namespace
+
+const CommandFamily screenshot_commands = ROWS;

@@ -1,0 +1,79 @@
+#include "debug/display_ring.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "gpu/renderer_table.h"
+#include "render/gl/gl_vram_sync.h"
+#include "render/vulkan/vk_present.h"
+#include "support/environment.h"
+
+int g_display_ring_armed = 0;
+
+namespace {
+
+struct {
+    DisplayRecord records[DISPLAYS_KEPT];
+    uint16_t* vram;
+    bool frozen;
+} s;
+
+}  // namespace
+
+void display_ring_start() {
+    static EnvSwitch allowed("PSX_DISPLAY_RING", EnvRule::ON_UNLESS_0);
+    if (!allowed.on() || s.vram) {
+        return;
+    }
+    s.vram = static_cast<uint16_t*>(std::calloc(DISPLAYS_KEPT, VRAM_BYTES));
+    g_display_ring_armed = s.vram && !s.frozen;
+}
+
+bool display_ring_started() {
+    return s.vram;
+}
+
+void display_ring_freeze(bool frozen) {
+    s.frozen = frozen;
+    g_display_ring_armed = s.vram && !frozen;
+}
+
+void display_ring_record() {
+    const uint32_t frame = uint32_t(s_frame_count);
+    DisplayRecord& record = s.records[frame % DISPLAYS_KEPT];
+    record.frame = frame;
+    gpu_get_display_info(&record.display);
+    record.valid = !record.display.blanked && record.display.width && record.display.height > 0;
+    if (!record.valid) {
+        return;
+    }
+    gpu_timeline_note(GPU_TIMELINE_DISPLAY_CAPTURE, 0,
+                      record.display.display_x | record.display.display_y << 16);
+    if (!record.display.depth24 && gr_backend() != RENDERER_SOFTWARE) {
+        gl_renderer_sync_cpu();
+        vk_renderer_sync_cpu();
+    }
+    uint16_t* vram = s.vram + size_t(frame % DISPLAYS_KEPT) * VRAM_WIDTH * VRAM_HEIGHT;
+    std::memcpy(vram, gpu_get_vram(), VRAM_BYTES);
+    record.vram = vram;
+}
+
+const DisplayRecord* display_ring_get(uint32_t frame) {
+    const DisplayRecord& record = s.records[frame % DISPLAYS_KEPT];
+    return record.valid && record.frame == frame ? &record : nullptr;
+}
+
+DisplayRingSpan display_ring_span() {
+    DisplayRingSpan span = {};
+    for (const DisplayRecord& record : s.records) {
+        if (record.valid) {
+            span.oldest = span.valid ? std::min(span.oldest, record.frame) : record.frame;
+            span.newest = std::max(span.newest, record.frame);
+            span.valid++;
+        }
+    }
+    return span;
+}
