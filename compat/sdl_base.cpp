@@ -9,7 +9,8 @@ namespace {
 
 // Subsystems have the same numbers in both libraries.
 constexpr Uint32 KNOWN_SUBSYSTEMS = SDL_INIT_AUDIO | SDL_INIT_VIDEO | SDL_INIT_JOYSTICK |
-                                    SDL_INIT_HAPTIC | SDL_INIT_GAMEPAD | SDL_INIT_EVENTS;
+                                    SDL_INIT_HAPTIC | SDL_INIT_GAMEPAD | SDL_INIT_EVENTS |
+                                    SDL_INIT_SENSOR;
 
 const auto s_start = std::chrono::steady_clock::now();
 
@@ -46,6 +47,15 @@ SDL_InitFlags SDL_WasInit(SDL_InitFlags flags) {
 }
 void SDL_Quit() {
     sdl2::SDL_Quit();
+}
+
+int SDL_GetVersion() {
+    sdl2::SDL_version version;
+    sdl2::SDL_GetVersion(&version);
+    return version.major * 1000000 + version.minor * 1000 + version.patch;
+}
+const char* SDL_GetRevision() {
+    return sdl2::SDL_GetRevision();
 }
 
 const char* SDL_GetError() {

@@ -87,6 +87,12 @@ const char* SDL_GetKeyName(SDL_Keycode key) {
 SDL_Keycode SDL_GetKeyFromName(const char* name) {
     return SDL_Keycode(sdl2::SDL_GetKeyFromName(name));
 }
+SDL_Scancode SDL_GetScancodeFromKey(SDL_Keycode key, SDL_Keymod* mod) {
+    if (mod) {
+        *mod = SDL_KMOD_NONE;
+    }
+    return outer_scancode(sdl2::SDL_GetScancodeFromKey(sdl2::SDL_Keycode(key)));
+}
 
 bool SDL_StartTextInput(SDL_Window*) {
     sdl2::SDL_StartTextInput();
@@ -129,6 +135,9 @@ SDL_MouseButtonFlags SDL_GetMouseState(float* x, float* y) {
 }
 SDL_MouseButtonFlags SDL_GetRelativeMouseState(float* x, float* y) {
     return ask_mouse(sdl2::SDL_GetRelativeMouseState, x, y);
+}
+void SDL_WarpMouseInWindow(SDL_Window* window, float x, float y) {
+    sdl2::SDL_WarpMouseInWindow(inner(window), int(x), int(y));
 }
 bool SDL_SetWindowRelativeMouseMode(SDL_Window*, bool on) {
     return sdl2::SDL_SetRelativeMouseMode(on ? sdl2::SDL_TRUE : sdl2::SDL_FALSE) == 0;

@@ -73,6 +73,28 @@ void SDL_CloseGamepad(SDL_Gamepad* gamepad) {
 bool SDL_GamepadConnected(SDL_Gamepad* gamepad) {
     return sdl2::SDL_GameControllerGetAttached(inner(gamepad)) == sdl2::SDL_TRUE;
 }
+char* SDL_GetGamepadMapping(SDL_Gamepad* gamepad) {
+    return sdl2::SDL_GameControllerMapping(inner(gamepad));
+}
+
+bool SDL_GamepadHasSensor(SDL_Gamepad* gamepad, SDL_SensorType type) {
+    return sdl2::SDL_GameControllerHasSensor(inner(gamepad), sdl2::SDL_SensorType(type)) ==
+           sdl2::SDL_TRUE;
+}
+bool SDL_SetGamepadSensorEnabled(SDL_Gamepad* gamepad, SDL_SensorType type, bool enabled) {
+    return sdl2::SDL_GameControllerSetSensorEnabled(inner(gamepad), sdl2::SDL_SensorType(type),
+                                                    enabled ? sdl2::SDL_TRUE : sdl2::SDL_FALSE) ==
+           0;
+}
+bool SDL_GamepadSensorEnabled(SDL_Gamepad* gamepad, SDL_SensorType type) {
+    return sdl2::SDL_GameControllerIsSensorEnabled(inner(gamepad), sdl2::SDL_SensorType(type)) ==
+           sdl2::SDL_TRUE;
+}
+bool SDL_GetGamepadSensorData(SDL_Gamepad* gamepad, SDL_SensorType type, float* data, int values) {
+    return sdl2::SDL_GameControllerGetSensorData(inner(gamepad), sdl2::SDL_SensorType(type), data,
+                                                 values) == 0;
+}
+
 SDL_Joystick* SDL_GetGamepadJoystick(SDL_Gamepad* gamepad) {
     return reinterpret_cast<SDL_Joystick*>(sdl2::SDL_GameControllerGetJoystick(inner(gamepad)));
 }

@@ -236,6 +236,9 @@ bool SDL_GetWindowSizeInPixels(SDL_Window* window, int* w, int* h) {
     sdl2::SDL_GetWindowSizeInPixels(inner(window), w, h);
     return true;
 }
+bool SDL_GetWindowBordersSize(SDL_Window* window, int* top, int* left, int* bottom, int* right) {
+    return sdl2::SDL_GetWindowBordersSize(inner(window), top, left, bottom, right) == 0;
+}
 bool SDL_SetWindowMinimumSize(SDL_Window* window, int w, int h) {
     sdl2::SDL_SetWindowMinimumSize(inner(window), w, h);
     return true;

@@ -8,8 +8,8 @@
 // Once a frame: shows the progress, and puts the result in force when a job has ended.
 void launcher_model_poll_prepare_disc(LauncherModel& m);
 
-// Before the window closes or the model ends: the job's result is waited for and dropped.
-void launcher_jobs_finish();
+// Waits for a running job and puts its result in force, before the model ends.
+void launcher_model_finish_job(LauncherModel& m);
 
 // Makes the game's sources from the disc, or a usable disc from a dump.
 void launcher_model_start_prepare_disc(LauncherModel& m, std::string_view path);

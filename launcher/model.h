@@ -59,7 +59,8 @@ struct LauncherModel {
     // What the host told. Counts fit their lists (0 for a missing one), offers that lack what they
     // need are withdrawn, texts that are never null: title, region, medium_word.
     BrannicLauncherCGameInfo game = {};
-    int assist_designated = -1;  // its place among the assist controls, from 0
+    std::filesystem::path program_folder;  // set before the model is initialised
+    int assist_designated = -1;            // its place among the assist controls, from 0
     const LauncherSystemProfile* profile = &kSystemProfileSnes;
 
     BrannicLauncherCSettings settings = {};
@@ -201,7 +202,7 @@ void launcher_model_skip_confirm(LauncherModel& m);
 void launcher_model_skip_cancel(LauncherModel& m);
 
 int launcher_model_visible_player_count(const LauncherModel& m);
-int launcher_model_netplay_room_max_players(const LauncherModel& m, int flag);
+int launcher_model_netplay_room_max_players(const LauncherModel& m);
 int launcher_model_pak_ports(const LauncherModel& m);
 
 // ---- The game's file and the disc set. Discs count from 0 ----

@@ -101,7 +101,7 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
     }
     for (size_t slot = 0; slot < launch.cards.file.size(); ++slot) {
         copy_text(record.memcard_path[slot], launch.cards.file[slot].string());
-        record.memcard_enabled[slot] = launch.cards.enabled[slot];
+        record.memcard_enabled[slot] = launch.cards.enabled[slot] ? 1 : -1;
     }
     copy_text(record.bios_path, launch.bios);
     record.selected_disc = launch.game.discs.size() > 1 ? launch.selected_disc : 0;

@@ -310,14 +310,14 @@ std::optional<int> run_launcher(LaunchState& launch) {
     BrannicLauncherCSettings chosen = settings_for_launcher(launch, settings);
     launcher_boot_timing_mark("host:setup_checks_done");
 
-    char path[1024] = "";  // of the disc; after a rebuild, of the new program
+    char path[1024] = "";  // of the disc
     launcher_boot_timing_mark("host:before_run_window");
     const int result = brannic_launcher_run_window(
         (game.title() + " - Launcher").c_str(), &chosen, &game.record(),
         exe_dir_from_argv(launch.program()).c_str(), launch.disc.c_str(), path, sizeof path);
     launcher_boot_timing_mark("host:after_run_window");
 
-    if (result == LAUNCHER_PLAY || result == LAUNCHER_CLOSED) {
+    if (result == LAUNCHER_PLAY || result == LAUNCHER_CLOSED || result == LAUNCHER_RELAUNCH) {
         take_launcher_settings(chosen, launch, settings);
     }
     switch (result) {
@@ -335,8 +335,10 @@ std::optional<int> run_launcher(LaunchState& launch) {
             return EXIT_SUCCESS;
         case LAUNCHER_RELAUNCH:
             std::puts("tessarune: relaunch after generate/rebuild");
+            save(settings, launch);
             std::fflush(nullptr);
-            psx_game_codegen_relaunch_or_exit(*path ? path : launch.program());
+            psx_game_codegen_relaunch_or_exit(
+                brannic_launcher_relaunch_exe(path, sizeof path) ? path : launch.program());
         case LAUNCHER_QUIT:
             SDL_Quit();
             return EXIT_FAILURE;

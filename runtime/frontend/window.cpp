@@ -180,7 +180,10 @@ const char* psx_window_icon_path(const char* program) {
 }
 
 void psx_apply_window_icon(SDL_Window* window, const char* program) {
-    const char* path = psx_window_icon_path(program);
+    psx_set_window_icon(window, psx_window_icon_path(program));
+}
+
+void psx_set_window_icon(SDL_Window* window, const char* path) {
     ImageFile image = window && *path ? read_image(path, nullptr) : ImageFile();
     if (!image) {
         return;

@@ -23,5 +23,6 @@ bool psx_debug_window_size(int width, int height);  // 64 to 16384 each; false w
 // Of the icon file, found from the program's path; "" when there is none. Valid for the whole run.
 const char* psx_window_icon_path(const char* program);
 void psx_apply_window_icon(SDL_Window* window, const char* program);
+void psx_set_window_icon(SDL_Window* window, const char* path);  // "": it stays as it is
 
 PSX_C_END

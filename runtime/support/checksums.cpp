@@ -196,12 +196,27 @@ int psx_sha256_file(const std::filesystem::path& path, uint8_t digest[PSX_SHA256
     return 0;
 }
 
-std::string psx_sha256_text(const uint8_t digest[PSX_SHA256_BYTES]) {
+namespace {
+
+std::string hexadecimal(const uint8_t* bytes, size_t size) {
     static constexpr char digits[] = "0123456789abcdef";
     std::string text;
-    for (int i = 0; i < PSX_SHA256_BYTES; i++) {
-        text += digits[digest[i] >> 4];
-        text += digits[digest[i] & 15];
+    for (size_t i = 0; i < size; i++) {
+        text += digits[bytes[i] >> 4];
+        text += digits[bytes[i] & 15];
     }
     return text;
+}
+
+}  // namespace
+
+std::string psx_sha256_text(const uint8_t digest[PSX_SHA256_BYTES]) {
+    return hexadecimal(digest, PSX_SHA256_BYTES);
+}
+
+std::string psx_sha1_text(const void* data, uint64_t size) {
+    uint8_t digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    EVP_Digest(data, size_t(size), digest, &length, EVP_sha1(), nullptr);
+    return hexadecimal(digest, length);
 }

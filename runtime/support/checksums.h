@@ -1,5 +1,5 @@
-// CRC-32 (as in zlib and PNG) and SHA-256 for everybody: fingerprints of memory, discs and files.
-// No state between calls; any thread.
+// CRC-32 (as in zlib and PNG), SHA-256 and SHA-1 for everybody: fingerprints of memory, discs and
+// files. No state between calls; any thread.
 #pragma once
 
 #include <stdint.h>
@@ -43,4 +43,7 @@ int psx_sha256_file(const std::filesystem::path& path, uint8_t digest[PSX_SHA256
 
 // 64 lower-case hexadecimal digits.
 std::string psx_sha256_text(const uint8_t digest[PSX_SHA256_BYTES]);
+
+// SHA-1 of one buffer as 40 lower-case digits: catalogues of games list it.
+std::string psx_sha1_text(const void* data, uint64_t size);
 #endif

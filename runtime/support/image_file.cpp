@@ -12,7 +12,7 @@
 #define STBI_ONLY_TGA
 #include <stb/stb_image.h>  // the program's one copy; texture packs call it, too
 
-ImageFile read_image(const std::filesystem::path& path, std::string* error) {
+ImageFile read_image(const std::filesystem::path& path, std::string* error, uint64_t most_pixels) {
     const auto refuse = [&](const char* reason) {
         if (error) {
             *error = path.string() + ": " + reason;
@@ -26,6 +26,11 @@ ImageFile read_image(const std::filesystem::path& path, std::string* error) {
         return refuse("cannot be read");
     }
     ImageFile image;
+    if (stbi_info_from_memory(bytes.data(), int(bytes.size()), &image.width, &image.height,
+                              nullptr) &&
+        uint64_t(image.width) * uint64_t(image.height) > most_pixels) {
+        return refuse("is too large");
+    }
     const std::unique_ptr<stbi_uc, decltype(&stbi_image_free)> pixels(
         stbi_load_from_memory(bytes.data(), int(bytes.size()), &image.width, &image.height, nullptr,
                               STBI_rgb_alpha),

@@ -13,5 +13,7 @@ struct ImageFile {
     explicit operator bool() const { return !rgba.empty(); }
 };
 
-// False as a picture, with `error` (may be null) set, when it cannot be read.
-ImageFile read_image(const std::filesystem::path& path, std::string* error);
+// False as a picture, with `error` (may be null) set, when it cannot be read or has more pixels
+// than the caller wants: a small file can hold a huge picture.
+ImageFile read_image(const std::filesystem::path& path, std::string* error,
+                     uint64_t most_pixels = UINT64_MAX);

@@ -1,0 +1,201 @@
+// Linux desktops answer through a small program of their own. It is started directly: titles and
+// patterns may come from a mod and must not reach a shell.
+#include "launcher/file_dialogs.h"
+
+#include <SDL3/SDL.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <future>
+#include <sstream>
+
+#include "support/ascii.h"
+#include "support/child_process.h"
+#include "support/environment.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+enum class Ask { OPEN, SAVE, FOLDER };
+
+using Arguments = std::vector<std::string>;
+
+constexpr char ZENITY[] = "zenity", KDIALOG[] = "kdialog";
+
+bool is_installed(const std::string& program) {
+    const char* const path = environment_text("PATH");
+    std::istringstream folders(path ? path : "");
+    for (std::string folder; std::getline(folders, folder, ':');) {
+        if (!folder.empty() && access((fs::path(folder) / program).c_str(), X_OK) == 0) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// The desktop's own one first; "" when there is none.
+const std::string& dialog_program() {
+    static const std::string program = [] {
+        const char* const desktop = environment_text("XDG_CURRENT_DESKTOP");
+        const bool kde = desktop && std::string_view(desktop).find("KDE") != std::string_view::npos;
+        for (const char* candidate : {kde ? KDIALOG : ZENITY, kde ? ZENITY : KDIALOG}) {
+            if (is_installed(candidate)) {
+                return std::string(candidate);
+            }
+        }
+        return std::string();
+    }();
+    return program;
+}
+
+// Both cases of every pattern: the dialogs tell them apart, discs come in either.
+std::string pattern_list(const std::vector<std::string>& patterns) {
+    std::string list;
+    for (const std::string& pattern : patterns) {
+        const std::string upper = ascii_upper(std::string_view(pattern));
+        list += (list.empty() ? "" : " ") + pattern + (upper == pattern ? "" : " " + upper);
+    }
+    return list;
+}
+
+Arguments zenity_arguments(Ask ask, const std::string& title, const LauncherPickFilter& filter,
+                           const std::string& start) {
+    Arguments arguments = {ZENITY, "--file-selection", "--title=" + title};
+    if (ask == Ask::SAVE) {
+        arguments.push_back("--save");
+    } else if (ask == Ask::FOLDER) {
+        arguments.push_back("--directory");
+    }
+    if (!start.empty()) {
+        arguments.push_back("--filename=" + start + "/");
+    }
+    if (!filter.patterns.empty()) {
+        std::string label = filter.label.empty() ? "Files" : filter.label;
+        std::replace(label.begin(), label.end(), '|', ' ');  // ends the label
+        arguments.push_back(
+            fmt::format("--file-filter={} | {}", label, pattern_list(filter.patterns)));
+    }
+    return arguments;
+}
+
+Arguments kdialog_arguments(Ask ask, const std::string& title, const LauncherPickFilter& filter,
+                            const std::string& start) {
+    Arguments arguments = {KDIALOG, "--title", title,
+                           ask == Ask::OPEN   ? "--getopenfilename"
+                           : ask == Ask::SAVE ? "--getsavefilename"
+                                              : "--getexistingdirectory",
+                           start.empty() ? "." : start};
+    if (!filter.patterns.empty()) {
+        std::string label = filter.label.empty() ? "Files" : filter.label;
+        std::replace_if(
+            label.begin(), label.end(), [](char letter) { return std::strchr("()|", letter); },
+            ' ');
+        arguments.push_back(fmt::format("{} ({})", label, pattern_list(filter.patterns)));
+    }
+    return arguments;
+}
+
+// While the dialog stands, the launcher takes its events and forgets them: the desktop sees a
+// living window, and nothing that was clicked meanwhile happens afterwards. Only closing counts.
+void forget_events_until(const std::future<int>& answer) {
+    bool closed = false;
+    SDL_Event event;
+    while (answer.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
+        while (SDL_PollEvent(&event)) {
+            closed |=
+                event.type == SDL_EVENT_QUIT || event.type == SDL_EVENT_WINDOW_CLOSE_REQUESTED;
+        }
+    }
+    if (closed) {
+        event = {};
+        event.type = SDL_EVENT_QUIT;
+        SDL_PushEvent(&event);
+    }
+}
+
+LauncherPick show(Ask ask, const std::string& title, const LauncherPickFilter& filter,
+                  const std::string& start, std::string& path) {
+    path.clear();
+    const std::string& program = dialog_program();
+    if (program.empty()) {
+        return LauncherPick::FAILED;
+    }
+    ChildProcess dialog;
+    dialog.arguments = program == ZENITY ? zenity_arguments(ask, title, filter, start)
+                                         : kdialog_arguments(ask, title, filter, start);
+    dialog.merge_errors = false;
+    std::string output;
+    const std::future<int> answer = std::async(std::launch::async, [&] {
+        return run_child(dialog, [&output](std::string_view text) { output += text; });
+    });
+    forget_events_until(answer);
+    constexpr int chosen = 0, cancelled = 1;
+    const int status = const_cast<std::future<int>&>(answer).get();
+    if (status != chosen) {
+        return status == cancelled ? LauncherPick::CANCELLED : LauncherPick::FAILED;
+    }
+    path = output.substr(0, output.find('\n'));
+    return path.empty() ? LauncherPick::CANCELLED : LauncherPick::CHOSEN;
+}
+
+}  // namespace
+
+bool launcher_native_file_picker_available() {
+    return !dialog_program().empty();
+}
+
+bool launcher_file_matches(const std::string& path, const std::vector<std::string>& patterns) {
+    const std::string extension = fs::path(path).extension();
+    return patterns.empty() ||
+           std::any_of(patterns.begin(), patterns.end(), [&](const std::string& pattern) {
+               return pattern == "*" || pattern == "*.*" ||
+                      (pattern.size() > 2 && equal_ignoring_case(pattern, "*" + extension));
+           });
+}
+
+LauncherPick launcher_try_pick_file(const std::string& title, const LauncherPickFilter& filter,
+                                    std::string& path) {
+    const std::string heading = title.empty() ? "Select file" : title;
+    const LauncherPick answer = show(Ask::OPEN, heading, filter, "", path);
+    if (answer != LauncherPick::CHOSEN || launcher_file_matches(path, filter.patterns)) {
+        return answer;
+    }
+    SDL_ShowSimpleMessageBox(
+        SDL_MESSAGEBOX_WARNING, heading.c_str(),
+        "That file type is not allowed for this picker.\nPlease choose a file matching the filter "
+        "(for PlayStation discs, select the .cue sheet).",
+        nullptr);
+    path.clear();
+    return LauncherPick::CANCELLED;
+}
+
+LauncherPick launcher_try_pick_save_file(const std::string& title, const LauncherPickFilter& filter,
+                                         std::string& path) {
+    return show(Ask::SAVE, title.empty() ? "Save file" : title, filter, "", path);
+}
+
+LauncherPick launcher_try_pick_folder_in(const std::string& title, const std::string& start,
+                                         std::string& path) {
+    return show(Ask::FOLDER, title.empty() ? "Select folder" : title, {}, start, path);
+}
+
+bool launcher_file_picker_selftest() {
+    const char* const wanted = environment_text("BRANNIC_UI_PICKER_SELFTEST");
+    if (!wanted || std::string_view(wanted) == "0" || std::string_view(wanted) == "false") {
+        return false;
+    }
+    std::printf("[picker-selftest] native_available=%d\n", launcher_native_file_picker_available());
+    std::string path;
+    const LauncherPick answer = launcher_try_pick_file("Select game file", {}, path);
+    std::printf("[picker-selftest] result=%d path=[%s]\n", answer == LauncherPick::CHOSEN,
+                path.c_str());
+    std::printf("[picker-selftest] builtin_fallback=%s\n",
+                answer == LauncherPick::FAILED ? "yes" : "no");
+    std::fflush(stdout);
+    return true;
+}

@@ -1,0 +1,378 @@
+// What the player wants to play: one file, or one for each disc of a set. Side files remember the
+// choice between runs: plain text with one path, in the folder that the program was started in and
+// beside the program.
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+
+#include "launcher/model_parts.h"
+#include "support/ascii.h"
+#include "support/file_reader.h"
+#include "support/replace_file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* SIDE_FILES[] = {"rom.cfg", "disc.cfg", "bios.cfg"};
+
+std::string_view stem_of(std::string_view path) {
+    const std::string_view name = file_name_of(path);
+    return name.substr(0, std::min(name.rfind('.'), name.size()));
+}
+
+bool is_disc(const LauncherModel& m, int disc) {
+    return disc >= 0 && disc < m.game.disc_count;
+}
+
+// ---- The chosen file ----
+
+void examine_image(LauncherModel& m) {
+    const FileReader file(m.rom_path);
+    if (file.size() > 0) {
+        m.rom_size_text = fmt::format("{:.2f} MB ({} Mbit)", double(file.size()) / (1 << 20),
+                                      file.size() / (1 << 17));
+    }
+    if (m.profile->disc_system) {
+        return;
+    }
+    if (file.size() > 0) {
+        if (const auto content = lm_read_whole_file(m.rom_path)) {
+            lm_identify_rom(m, *content);
+            return;
+        }
+    }
+    m.rom_verdict = LAUNCHER_ROM_UNREADABLE;
+    m.rom_message = file.size() > 0 ? "This file could not be read."
+                    : file.is_open()
+                        ? "This file is empty."
+                        : "This file could not be opened. It may have been moved or deleted.";
+}
+
+// Which disc of the set the file is: by its path, else by its name without folder and extension.
+void find_in_set(LauncherModel& m) {
+    if (!m.game.disc_count) {
+        return;
+    }
+    m.disc_selected = launcher_model_disc_selected(m);
+    if (m.rom_present) {
+        int by_path = -1, by_name = -1;
+        for (int disc = m.game.disc_count - 1; disc >= 0; --disc) {
+            const std::string path = launcher_model_disc_path(m, disc);
+            by_path = path == m.rom_path ? disc : by_path;
+            const bool is_called_so =
+                equal_ignoring_case(stem_of(path), stem_of(m.rom_path)) ||
+                equal_ignoring_case(stem_of(m.game.discs[disc].default_path), stem_of(m.rom_path));
+            by_name = is_called_so ? disc : by_name;
+        }
+        m.disc_selected = by_path >= 0 ? by_path : by_name >= 0 ? by_name : m.disc_selected;
+        if (by_path < 0) {
+            m.disc_paths[size_t(m.disc_selected)] = m.rom_path;
+        }
+    }
+    m.settings.selected_disc = m.rom_present ? launcher_model_disc_number(m, m.disc_selected) : 0;
+}
+
+void check_disc(LauncherModel& m) {
+    BrannicLauncherCDiscVerify answer = {};
+    if (!m.rom_present) {
+        // no disc, no answer
+    } else if (!m.game.disc_verify) {
+        copy_text(answer.serial, "Unchecked");
+        copy_text(answer.region, text_or(m.game.region, "NTSC-U"));
+        answer.recognised = 1;
+        answer.verdict = LAUNCHER_DISC_ACCEPTED;
+    } else if (!m.game.disc_verify(m.rom_path.c_str(), &answer)) {
+        answer = {};
+        answer.verdict = LAUNCHER_DISC_REJECTED;
+    }
+    m.disc_serial = answer.serial;
+    m.disc_region = answer.region;
+    m.disc_recognised = answer.recognised;
+    m.disc_verdict = answer.verdict;
+    m.disc_track_count = answer.track_count;
+    m.disc_fingerprint_ok = answer.fingerprint_ok;
+    m.disc_fingerprint = answer.fingerprint;
+    m.disc_message = answer.message;
+    if (answer.regional_pick) {
+        m.regional_locked = true;
+        m.outcome = LAUNCHER_OUTCOME_QUIT;
+    }
+}
+
+// ---- The other discs of a set, by the number in the first one's name ----
+
+// "Game (Disc 1).cue" with `word` "disc" and `gap` " " becomes "Game (Disc 2).cue". Empty when the
+// path has no such number.
+std::string with_other_number(std::string_view path, std::string_view word, std::string_view gap,
+                              int number, int other) {
+    const std::string digits = fmt::format("{}{}", gap, number);
+    std::string changed;
+    bool found = false;
+    while (!path.empty()) {
+        const std::string_view rest = path.substr(std::min(word.size(), path.size()));
+        const bool here = equal_ignoring_case(path.substr(0, word.size()), word) &&
+                          rest.substr(0, digits.size()) == digits &&
+                          !(rest.size() > digits.size() && ascii_is_digit(rest[digits.size()]));
+        const size_t taken = here ? word.size() : 1;
+        changed += path.substr(0, taken);
+        path.remove_prefix(taken);
+        if (here) {
+            changed += fmt::format("{}{}", gap, other);
+            path.remove_prefix(digits.size());
+            found = true;
+        }
+    }
+    return found ? changed : "";
+}
+
+std::string find_sibling(const std::string& path, int number, int other) {
+    for (const char* word : {"disc", "cd"}) {
+        for (const char* gap : {" ", ""}) {
+            std::string sibling = with_other_number(path, word, gap, number, other);
+            if (!sibling.empty() && opens(sibling)) {
+                return sibling;
+            }
+        }
+    }
+    return "";
+}
+
+// ---- Side files ----
+
+void write_sidecar_in(const fs::path& folder, const char* name, std::string_view value) {
+    std::error_code error;
+    if (value.empty()) {
+        fs::remove(folder / name, error);
+    } else {
+        replace_file(folder / name, std::string(value) + "\n");
+    }
+}
+
+// Where side files go, each place once.
+std::vector<fs::path> side_file_folders(const LauncherModel& m) {
+    std::vector<fs::path> folders;
+    std::error_code error;
+    for (const fs::path& folder :
+         {fs::current_path(error), m.program_folder, fs::path(m.relaunch_exe).parent_path()}) {
+        const fs::path place = fs::canonical(folder, error);
+        if (!error && std::find(folders.begin(), folders.end(), place) == folders.end()) {
+            folders.push_back(place);
+        }
+    }
+    return folders;
+}
+
+std::string remembered_path(const LauncherModel& m, const fs::path& name) {
+    for (const fs::path& side_file : {name, m.program_folder / name}) {
+        std::ifstream file(side_file);
+        std::string line;
+        std::getline(file, line);
+        line.erase(line.find_last_not_of(" \t\r\n") + 1);
+        const fs::path path = side_file.parent_path() / line;
+        if (!line.empty() && opens(path)) {
+            return path;
+        }
+    }
+    return "";
+}
+
+}  // namespace
+
+// ---- Files ----
+
+std::string_view file_name_of(std::string_view path) {
+    const size_t slash = path.find_last_of("/\\");
+    return slash == std::string_view::npos ? path : path.substr(slash + 1);
+}
+
+bool opens(const fs::path& path) {
+    return FileReader(path).is_open();
+}
+
+std::optional<std::vector<uint8_t>> lm_read_whole_file(const fs::path& path) {
+    constexpr uint64_t largest = 512 << 20;  // no cartridge comes near
+    const FileReader file(path);
+    if (!file.is_open() || file.size() > largest) {
+        return std::nullopt;
+    }
+    std::vector<uint8_t> content(size_t(file.size()));
+    return file.read_at(0, content.data(), content.size()) ? std::optional(std::move(content))
+                                                           : std::nullopt;
+}
+
+// ---- The chosen file ----
+
+void launcher_model_set_rom(LauncherModel& m, std::string_view path) {
+    if (m.selection_locked && path != m.rom_path) {
+        return;
+    }
+    m.rom_path = std::string(path);
+    m.rom_present = !m.rom_path.empty();
+    m.rom_name = m.rom_present ? file_name_of(m.rom_path) : "(none)";
+    m.rom_size_text = LAUNCHER_NO_SIZE;
+    m.rom_verdict = LAUNCHER_ROM_UNDECIDED;
+    m.crc_match = m.sha256_match = m.sha1_match = false;
+    for (std::string* text : {&m.rom_message, &m.rom_sha1, &m.rom_sha256, &m.rom_crc32,
+                              &m.identified_as, &m.patched_rom_path, &m.patched_rom_sha1}) {
+        text->clear();
+    }
+    if (m.rom_present) {
+        examine_image(m);
+    }
+    find_in_set(m);
+    if (m.profile->disc_system) {
+        check_disc(m);
+    }
+    m.msu1_prompt = m.game.msu1_offered && has_text(m.game.msu1_patch_path) && m.rom_present &&
+                    m.crc_match && !m.msu1_declined;
+    if (m.game.bios_selectable && m.game.bios_status) {  // its answer may hang on the disc
+        launcher_model_refresh_bios_status(m);
+    }
+}
+
+const std::string& launcher_model_rom_path(const LauncherModel& m) {
+    return m.rom_path;
+}
+const std::string& launcher_model_effective_rom_path(const LauncherModel& m) {
+    return m.patched_rom_path.empty() ? m.rom_path : m.patched_rom_path;
+}
+bool launcher_model_rom_verified(const LauncherModel& m) {
+    return m.rom_present && m.rom_verdict == LAUNCHER_ROM_VERIFIED;
+}
+bool launcher_model_media_selected(const LauncherModel& m) {
+    return m.rom_present && m.rom_size_text != LAUNCHER_NO_SIZE;
+}
+bool launcher_model_disc_accepted(const LauncherModel& m) {
+    return !m.profile->disc_system || m.disc_verdict == LAUNCHER_DISC_ACCEPTED ||
+           m.disc_verdict == LAUNCHER_DISC_DOUBTFUL;
+}
+
+// ---- The set ----
+
+int launcher_model_disc_count(const LauncherModel& m) {
+    return m.game.disc_count;
+}
+int launcher_model_disc_selected(const LauncherModel& m) {
+    return m.game.disc_count ? std::clamp(m.disc_selected, 0, m.game.disc_count - 1) : -1;
+}
+int launcher_model_disc_number(const LauncherModel& m, int disc) {
+    if (!is_disc(m, disc)) {
+        return 0;
+    }
+    return m.game.discs[disc].number > 0 ? m.game.discs[disc].number : disc + 1;
+}
+std::string launcher_model_disc_label(const LauncherModel& m, int disc) {
+    if (!is_disc(m, disc)) {
+        return "";
+    }
+    const char* label = m.game.discs[disc].label;
+    return has_text(label) ? label : fmt::format("Disc {}", launcher_model_disc_number(m, disc));
+}
+std::string launcher_model_disc_path(const LauncherModel& m, int disc) {
+    if (!is_disc(m, disc)) {
+        return "";
+    }
+    const std::string& own = m.disc_paths[size_t(disc)];
+    return own.empty() ? m.game.discs[disc].default_path : own;
+}
+std::string launcher_model_disc_suggested_name(const LauncherModel& m, int disc) {
+    return is_disc(m, disc) ? std::string(file_name_of(m.game.discs[disc].default_path)) : "";
+}
+bool launcher_model_disc_ready(const LauncherModel& m, int disc) {
+    return is_disc(m, disc) && opens(launcher_model_disc_path(m, disc));
+}
+int launcher_model_discs_ready_count(const LauncherModel& m) {
+    int ready = 0;
+    for (int disc = 0; disc < m.game.disc_count; ++disc) {
+        ready += launcher_model_disc_ready(m, disc);
+    }
+    return ready;
+}
+
+void launcher_model_select_disc(LauncherModel& m, int disc) {
+    if (is_disc(m, disc) && disc != m.disc_selected && !m.selection_locked) {
+        m.disc_selected = disc;
+        launcher_model_set_rom(m, launcher_model_disc_path(m, disc));
+    }
+}
+
+void launcher_model_set_disc_path(LauncherModel& m, int disc, std::string_view path) {
+    if (is_disc(m, disc)) {
+        m.disc_paths[size_t(disc)] = std::string(path);
+        if (disc == m.disc_selected) {
+            launcher_model_set_rom(m, launcher_model_disc_path(m, disc));
+        }
+    }
+}
+
+int launcher_model_autofill_sibling_discs(LauncherModel& m) {
+    int first = 0;
+    while (first < m.game.disc_count && !launcher_model_disc_ready(m, first)) {
+        ++first;
+    }
+    int filled = 0;
+    for (int disc = 0; first < m.game.disc_count && disc < m.game.disc_count; ++disc) {
+        if (disc == first || launcher_model_disc_ready(m, disc)) {
+            continue;
+        }
+        const std::string sibling =
+            find_sibling(launcher_model_disc_path(m, first), launcher_model_disc_number(m, first),
+                         launcher_model_disc_number(m, disc));
+        if (!sibling.empty()) {
+            launcher_model_set_disc_path(m, disc, sibling);
+            ++filled;
+        }
+    }
+    return filled;
+}
+
+// ---- Between runs ----
+
+std::string lm_load_cached_rom_path(const LauncherModel& m, std::string_view rom) {
+    if (!rom.empty() && opens(rom)) {
+        return std::string(rom);
+    }
+    for (const char* name : {text_or(m.game.sidecar_name, "rom.cfg"), "rom.cfg", "disc.cfg"}) {
+        const std::string path = remembered_path(m, name);
+        if (!path.empty()) {
+            return path;
+        }
+    }
+    return std::string(rom);
+}
+
+void lm_write_sidecar(const LauncherModel& m, const char* name, std::string_view value) {
+    for (const fs::path& folder : side_file_folders(m)) {
+        write_sidecar_in(folder, name, value);
+    }
+}
+
+bool lm_persist_setup_sidecars(const LauncherModel& m) {
+    const std::string bios = m.game.bios_selectable ? m.settings.bios_path : "";
+    std::vector<std::string> discs;
+    for (int disc = 0; m.game.disc_count >= 2 && disc < m.game.disc_count; ++disc) {
+        discs.push_back(launcher_model_disc_path(m, disc));
+    }
+    std::string disc_lines = m.rom_path;
+    if (launcher_model_discs_ready_count(m) > 0 && !discs.empty()) {
+        disc_lines = fmt::format("{}", fmt::join(discs, "\n"));
+    }
+    if (!m.game.host_persists_setup) {
+        const std::string_view values[] = {m.rom_path, disc_lines, bios};
+        for (size_t i = 0; i < std::size(SIDE_FILES); ++i) {
+            lm_write_sidecar(m, SIDE_FILES[i], values[i]);
+        }
+    }
+    if (!discs.empty() && m.game.persist_discs) {
+        std::vector<const char*> paths;
+        std::transform(discs.begin(), discs.end(), std::back_inserter(paths),
+                       [](const std::string& path) { return path.c_str(); });
+        return m.game.persist_discs(m.game.persist_user_data, paths.data(), int(paths.size()),
+                                    bios.c_str());
+    }
+    return !m.game.persist_setup ||
+           m.game.persist_setup(m.game.persist_user_data, m.rom_path.c_str(), bios.c_str());
+}

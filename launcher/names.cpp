@@ -1,0 +1,90 @@
+// Fixed names, and texts that several pages show.
+#include <algorithm>
+
+#include "launcher/model_parts.h"
+
+namespace {
+
+constexpr const char* kButtonNames[] = {"Up", "Down", "Left", "Right", "A",     "B",
+                                        "X",  "Y",    "L",    "R",     "Start", "Select"};
+constexpr const char* kHotkeyNames[LAUNCHER_HOTKEYS] = {"Fullscreen",
+                                                        "Reset",
+                                                        "Pause",
+                                                        "Pause (dimmed)",
+                                                        "Fast-forward",
+                                                        "Window bigger",
+                                                        "Window smaller",
+                                                        "Volume up",
+                                                        "Volume down",
+                                                        "FPS readout",
+                                                        "Toggle renderer",
+                                                        "Solar level up",
+                                                        "Solar level down",
+                                                        "Resume live solar",
+                                                        "Rewind",
+                                                        "Save states menu",
+                                                        "Open launcher",
+                                                        "Fast-forward toggle"};
+constexpr const char* kViewNames[] = {"Dashboard", "Settings",     "Controller", "Netplay",
+                                      "Mods",      "Assist Tools", "Credits",    "Lobby"};
+constexpr const char* kSrcNames[] = {"None", "Keyboard", "Gamepad"};
+
+template <size_t Size>
+const char* name_at(const char* const (&names)[Size], int place) {
+    return place >= 0 && size_t(place) < Size ? names[place] : "?";
+}
+
+}  // namespace
+
+const char* launcher_button_name(int button) {
+    return name_at(kButtonNames, button);
+}
+const char* launcher_hotkey_name(int hotkey) {
+    return name_at(kHotkeyNames, hotkey);
+}
+const char* launcher_view_name(int view) {
+    return name_at(kViewNames, view);
+}
+
+std::string launcher_model_player_src_label(const LauncherModel& m, int player) {
+    player = std::clamp(player, 0, LAUNCHER_PLAYERS - 1);
+    const int source = std::clamp(m.settings.player_source[player], 0, 2);
+    if (source == LAUNCHER_SOURCE_KEYBOARD && player == 0 && m.game.mouse_offered &&
+        m.settings.mouse_enabled) {
+        return "Keyboard + Mouse";
+    }
+    if (source == LAUNCHER_SOURCE_GAMEPAD) {
+        const std::string& name = m.controls.players[size_t(player)].pad_name;
+        if (!name.empty() && name != "Gamepad") {
+            return name;
+        }
+        if (m.settings.pad_guid[player][0]) {
+            return m.settings.pad_guid[player];
+        }
+    }
+    return kSrcNames[source];
+}
+
+const char* launcher_model_relay_error_text(std::string_view code, bool guests_unreachable) {
+    if (code == "ice_not_connected") {
+        return "Couldn't start: not every player has a connection to the host yet. Wait for each "
+               "seat to show connected, remove anyone stuck, and press Play again. Spectators "
+               "can't join a match carried by the host.";
+    }
+    if (code == "host_relay_unproven") {
+        return "Couldn't start through the host: a guest hasn't proven it can reach you. Wait for "
+               "every seat to show connected, then press Play again.";
+    }
+    if (code == "host_relay_spectators") {
+        return "A match carried by the host can't include spectators. Remove them and press Play "
+               "again.";
+    }
+    if (code == "relay_unavailable") {
+        return guests_unreachable
+                   ? "Couldn't start through the host. A guest has no connection to you yet. Wait "
+                     "for each seat to show connected and remove any spectators."
+                   : "Couldn't start through the host. A guest can't reach your port, or no public "
+                     "endpoint was found. Check port forwarding/UPnP and remove any spectators.";
+    }
+    return nullptr;
+}
