@@ -11,6 +11,7 @@
 #include "core/console_fixture.h"
 #include "core/memory/memory_bus.h"
 #include "guest/compiled_code.h"
+#include "mods/plugin_api.h"
 
 namespace {
 
@@ -68,6 +69,26 @@ TEST_F(CompiledCode, OfTheExecutableRunsOnlyWhileRamHoldsIt) {
     EXPECT_EQ(psx_dispatch_game_compiled(&cpu, START), 0);
     EXPECT_EQ(cpu.pc, 0x1234u);
     psx_write_word(START + 4, word);
+    EXPECT_TRUE(psx_game_text_native_ok(START));
+}
+
+// Mods name functions and instructions; only those take another road.
+TEST_F(CompiledCode, LeavesWhatModsNameToThem) {
+    ASSERT_TRUE(psx_game_text_native_ok(START));
+    psx_mod_set_function_replacement(START, [](CPUState* state, uint32_t) {
+        state->gpr[GPR_V0] = 7;
+        return 1;
+    });
+    cpu.gpr[GPR_RA] = 0x1234;
+    EXPECT_EQ(psx_dispatch_game_compiled(&cpu, START), 1);
+    EXPECT_EQ(cpu.pc, 0x1234u);
+    EXPECT_EQ(cpu.gpr[GPR_V0], 7u);
+    psx_mod_set_function_replacement(START, nullptr);
+
+    const uint32_t instruction = START & 0x1FFFFFFF;
+    dirty_ram_text_interpret_at(INTERPRETED_FOR_HOOKS, &instruction, 1);
+    EXPECT_FALSE(psx_game_text_native_ok(START));
+    dirty_ram_text_interpret_at(INTERPRETED_FOR_HOOKS, nullptr, 0);
     EXPECT_TRUE(psx_game_text_native_ok(START));
 }
 

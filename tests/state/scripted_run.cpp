@@ -7,9 +7,18 @@
 //   digest       print the machine's fingerprints from here on, once a frame
 //   shake        from here on save every SLOT frames, and go back in the middle between two saves
 //   damage       from here on load damaged copies of the slot's state, one every ten frames
+//   press        hold these buttons (a mask) of the first pad for some frames
+//   picture      write what is shown now to SLOT.png
+//   change       set an option of a mod, as the in-game menu does; MOD_OPTION names it with its
+//   value:
+//                "PACKAGE FEATURE OPTION VALUE"
 //   quit         end the program
+//
+// Before the program starts, MODS is done to the folder of mods beside it: words install:ARCHIVE,
+// enable:PACKAGE/FEATURE and disable:PACKAGE/FEATURE.
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <random>
 #include <sstream>
 #include <string>
@@ -17,11 +26,16 @@
 
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
+#include "gpu/scanout.h"
+#include "input/pad_protocol.h"
+#include "mods/mod_options.h"
+#include "mods/package_manager.h"
 #include "state/save_slots.h"
 #include "state/slot_files.h"
 #include "state/state_digest.h"
 #include "state/state_file.h"
 #include "support/bytes.h"
+#include "support/png.h"
 
 int run_program(int argc, char** argv);  // the program's own main
 
@@ -39,6 +53,7 @@ unsigned frame;
 bool prints_digests;
 unsigned shake_period;  // 0: none
 int damaged_slot = -1;  // none
+unsigned press_frames;  // that buttons are still held
 
 void print_digest() {
     CPUState cpu = *debug_cpu_ptr;
@@ -96,6 +111,57 @@ void load_damaged_state() {
     std::free(state);
 }
 
+void write_picture(int number) {
+    GpuDisplayInfo info = {};
+    gpu_get_display_info(&info);
+    std::vector<uint8_t> pixels;
+    for (int y = 0; y < info.height; y++) {
+        for (int x = 0; x < int(info.width); x++) {
+            uint8_t rgb[3];
+            gpu_display_pixel_rgb(&info, x, y, &rgb[0], &rgb[1], &rgb[2]);
+            pixels.insert(pixels.end(), rgb, rgb + 3);
+        }
+    }
+    write_png(std::to_string(number) + ".png", pixels.data(), info.width, uint32_t(info.height), 3);
+}
+
+void change_option() {
+    const char* text = std::getenv("MOD_OPTION");
+    std::istringstream words(text ? text : "");
+    std::string package, feature, option, value;
+    words >> package >> feature >> option >> value;
+    const char* names[] = {package.c_str(), feature.c_str(), option.c_str(), value.c_str()};
+    const int kept = psx_mod_feature_set_option(names[0], names[1], names[2], names[3]);
+    const int live = psx_mod_set_option_live(names[0], names[1], names[2], names[3]);
+    std::printf("change: kept %d, live %d\n", kept, live);
+}
+
+// False with a message.
+bool prepare_mods(const std::string& program) {
+    const char* text = std::getenv("MODS");
+    if (!text) {
+        return true;
+    }
+    TessaruneV4::ModPackageManager mods(std::filesystem::path(program).parent_path() / "mods");
+    std::string error;
+    bool done = mods.scan(&error) && mods.load_state(&error);
+    std::istringstream words(text);
+    for (std::string word; done && words >> word;) {
+        const size_t colon = word.find(':'), slash = word.find('/');
+        const std::string action = word.substr(0, colon), what = word.substr(colon + 1);
+        std::string id, version;
+        done = action == "install"
+                   ? mods.install_archive(what, &id, &version, &error) && mods.scan(&error)
+                   : mods.set_feature_enabled(word.substr(colon + 1, slash - colon - 1),
+                                              word.substr(slash + 1), action == "enable", &error);
+    }
+    done = done && mods.save_state(&error);
+    if (!done) {
+        std::fprintf(stderr, "mods: %s\n", error.c_str());
+    }
+    return done;
+}
+
 void take(const Step& step) {
     if (step.action == "save") {
         savestate_request_save(step.slot);
@@ -109,6 +175,14 @@ void take(const Step& step) {
         shake_period = unsigned(step.slot);
     } else if (step.action == "damage") {
         damaged_slot = step.slot;
+    } else if (step.action == "press") {
+        press_frames = 6;
+        sio_set_pad_connected(0, 1);
+        sio_set_pad_state_slot(0, uint16_t(~step.slot));
+    } else if (step.action == "picture") {
+        write_picture(step.slot);
+    } else if (step.action == "change") {
+        change_option();
     } else if (step.action == "quit") {
         std::exit(0);
     }
@@ -116,6 +190,9 @@ void take(const Step& step) {
 
 void at_frame() {
     frame++;
+    if (press_frames && --press_frames == 0) {
+        sio_set_pad_state_slot(0, 0xFFFF);
+    }
     if (prints_digests) {
         print_digest();
     }
@@ -146,6 +223,9 @@ int main(int argc, char** argv) {
         }
         step.action = action;
         script.push_back(step);
+    }
+    if (!prepare_mods(argv[0])) {
+        return 2;
     }
     mod_register_frame_hook(at_frame);
     return run_program(argc, argv);

@@ -1,6 +1,7 @@
 #include "frontend/menus/savestate_notices.h"
 
 #include <cstdio>
+#include <cstring>
 
 #include "debug/hooks.h"
 #include "enhance/projection.h"
@@ -18,6 +19,7 @@
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_vram_sync.h"
 #include "render/vulkan/vk_present.h"
+#include "state/save_slots.h"
 
 namespace {
 
@@ -30,6 +32,13 @@ void show_new_vram() {
         vk_renderer_restage_vram_after_savestate();
     }
     expect_loaded_picture();
+}
+
+// The reasons of a refusal are made for logs; this one a player can do something about.
+bool belongs_to_other_mods(int slot) {
+    char reasons[256] = "";
+    return slot >= 0 && !savestate_slot_compatible(slot, reasons, sizeof reasons) &&
+           std::strncmp(reasons, "enhancement_memory", 18) == 0;
 }
 
 }  // namespace
@@ -45,7 +54,10 @@ void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
         arm_input_guard();
     }
     char text[64];
-    std::snprintf(text, sizeof text, messages[load][ok != 0], slot + 1);
+    const bool other_mods = load && !ok && belongs_to_other_mods(slot);
+    std::snprintf(text, sizeof text,
+                  other_mods ? "Slot %d was saved with other mods" : messages[load][ok != 0],
+                  slot + 1);
     host_osd_push(text, 2000);
 }
 

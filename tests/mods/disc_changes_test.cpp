@@ -1,0 +1,186 @@
+// The disc as plans and plugins change it, over a small ISO 9660 volume.
+#include <cstring>
+
+#include "cdrom/disc_access.h"
+#include "mods/disc_files.h"
+#include "mods/mod_disc.h"
+#include "mods/runtime_fixture.h"
+#include "support/bytes.h"
+#include "support/temporary_folder.h"
+
+using namespace TessaruneV4;
+
+namespace {
+
+constexpr uint32_t SECTOR = 2048, SECTORS = 24, ROOT = 18, FOLDER = 19, FILE_LBA = 20;
+const std::string OLD = "what the disc has";
+
+void add_record(uint8_t* sector, uint32_t& at, const std::string& name, uint32_t lba, uint32_t size,
+                bool folder) {
+    uint8_t* record = sector + at;
+    record[0] = uint8_t((33 + name.size() + 1) & ~1u);
+    store_le(record + 2, lba);
+    store_le(record + 6, __builtin_bswap32(lba));
+    store_le(record + 10, size);
+    store_le(record + 14, __builtin_bswap32(size));
+    record[25] = folder ? 2 : 0;
+    record[32] = uint8_t(name.size());
+    std::memcpy(record + 33, name.data(), name.size());
+    at += record[0];
+}
+
+class DiscChanges : public RuntimeModsTest {
+  protected:
+    DiscChanges() {
+        Bytes image(SECTORS * SECTOR);
+        std::memcpy(&image[16 * SECTOR], "\1CD001\1", 7);
+        uint32_t at = 156;
+        add_record(&image[16 * SECTOR], at, std::string(1, 0), ROOT, SECTOR, true);
+        at = 0;
+        add_record(&image[ROOT * SECTOR], at, std::string(1, 0), ROOT, SECTOR, true);
+        add_record(&image[ROOT * SECTOR], at, std::string(1, 1), ROOT, SECTOR, true);
+        add_record(&image[ROOT * SECTOR], at, "DATA", FOLDER, SECTOR, true);
+        at = 0;
+        add_record(&image[FOLDER * SECTOR], at, "A.BIN;1", FILE_LBA, uint32_t(OLD.size()), false);
+        std::memcpy(&image[FILE_LBA * SECTOR], OLD.data(), OLD.size());
+        mods.base_disc_path = folder.write("disc.iso", image);
+        disc = iso_open(mods.base_disc_path.c_str());
+        mod_runtime_enable_disc_patches();
+        plugin.plugin_id = plugin.package = "p";
+        plugin.feature = "f";
+    }
+    ~DiscChanges() override { iso_close(disc); }
+
+    // As an activation callback would.
+    template <typename Change>
+    void change(Change call) {
+        mods.activating = true;
+        call_plugin(&plugin, nullptr, call);
+        mods.activating = false;
+    }
+
+    // As a plugin reads it, and as the drive does.
+    static std::string file(const char* path) {
+        uint32_t size = 0;
+        if (!psx_mod_read_disc_file(path, nullptr, 0, &size)) {
+            return "-";
+        }
+        std::string text(size, ' ');
+        EXPECT_TRUE(psx_mod_read_disc_file(path, text.data(), size, &size));
+        return text;
+    }
+    std::string sector(uint32_t lba, size_t length) {
+        uint8_t bytes[SECTOR];
+        return iso_read_sector(disc, lba, bytes, SECTOR) ? std::string(bytes, bytes + length) : "-";
+    }
+
+    void write(const std::string& expected, const std::string& replacement, uint32_t offset) {
+        mods.committed_plan.writes.push_back(
+            {.target = ModPatchTarget::DISC_USER,
+             .address = FILE_LBA * SECTOR + offset,
+             .expected = {expected.begin(), expected.end()},
+             .replacement = {replacement.begin(), replacement.end()}});
+        build_disc_index();
+    }
+
+    TemporaryFolder folder;
+    PsxDisc* disc = nullptr;
+    ModResolution::Plugin plugin;
+};
+
+TEST_F(DiscChanges, FindFilesInAnySpelling) {
+    for (const char* path : {"DATA/A.BIN", "/data//a.bin;1", "data\\A.Bin"}) {
+        EXPECT_EQ(file(path), OLD) << path;
+    }
+    for (const char* path : {"DATA", "A.BIN", "DATA/A.BIN/A.BIN", "DATA/B", ""}) {
+        EXPECT_EQ(file(path), "-") << path;
+    }
+}
+
+TEST_F(DiscChanges, ReplaceFiles) {
+    const std::string longer(5000, 'n'), shorter = "new";
+    uint32_t lba = 0;
+    EXPECT_FALSE(psx_mod_replace_disc_file("DATA/A.BIN", "x", 1, &lba));  // not while it runs
+    change([&] {
+        EXPECT_TRUE(psx_mod_replace_disc_file("DATA/A.BIN", longer.data(), 5000, &lba));
+        EXPECT_EQ(lba, SECTORS);
+        EXPECT_FALSE(psx_mod_replace_disc_file("DATA", longer.data(), 5000, &lba));
+        EXPECT_FALSE(psx_mod_replace_disc_file("DATA/A.BIN", longer.data(), 0, &lba));
+    });
+    EXPECT_EQ(file("DATA/A.BIN"), longer);
+    EXPECT_EQ(iso_sector_count(disc), SECTORS + 3);
+    EXPECT_EQ(sector(SECTORS + 2, 4), "nnnn");
+    change([&] { psx_mod_replace_disc_file("DATA/A.BIN", shorter.data(), 3, &lba); });
+    EXPECT_EQ(file("DATA/A.BIN"), shorter);
+    EXPECT_EQ(mods.derived_disc_patches.size(), 1u);
+    EXPECT_EQ(load_le<uint32_t>(sector(FOLDER, 40).data() + 2), SECTORS + 3);
+}
+
+TEST_F(DiscChanges, OfThePlanHoldOnlyForItsDisc) {
+    write("what", "WHAT", 0);
+    mods.committed_plan.overlays.push_back(
+        {.target = ModPatchTarget::DISC_USER,
+         .offset = (FILE_LBA + 1) * SECTOR - 2,
+         .data = SharedBytes(std::vector<uint8_t>{'o', 'v', 'e', 'r'})});
+    build_disc_index();
+    EXPECT_EQ(sector(FILE_LBA, 8), "WHAT the");
+    EXPECT_EQ(sector(FILE_LBA, SECTOR).substr(SECTOR - 2), "ov");
+    EXPECT_EQ(sector(FILE_LBA + 1, 2), "er");
+
+    write("another", "ANOTHER", 5);
+    EXPECT_EQ(sector(FILE_LBA, 8), "what the");  // the sector's changes stand or fall together
+    EXPECT_TRUE(mods.disc_overlay_disabled);
+    EXPECT_EQ(sector(FILE_LBA + 1, 1), std::string(1, 0));
+    EXPECT_EQ(file("DATA/A.BIN"), "-");
+}
+
+TEST_F(DiscChanges, AppendAudioTracks) {
+    std::vector<uint8_t> audio(3 * 2352, 1);
+    std::fill(audio.begin() + 2352, audio.end(), 2);
+    mods.committed_plan.resources.push_back(
+        {.package = "p", .feature = "f", .resource_id = "music", .bytes = SharedBytes(audio)});
+    const PsxModCddaTrack tracks[] = {
+        {"music", 0, 1, 0}, {"music", 2352, 2, 0}, {"music", 2352, 3, 0}};
+    uint32_t starts[3], counts[3];
+    EXPECT_EQ(iso_cdda_track_count(disc), 1u);
+    change([&] {
+        EXPECT_FALSE(
+            psx_mod_append_cdda_tracks(tracks, 3, starts, counts));  // the last is too long
+        EXPECT_EQ(mods.audio_tracks.size(), 0u);
+        EXPECT_TRUE(psx_mod_append_cdda_tracks(tracks, 2, starts, counts));
+    });
+    EXPECT_EQ(starts[0], 150u);
+    EXPECT_EQ(starts[1], 151u);
+    EXPECT_EQ(iso_cdda_track_count(disc), 3u);
+    EXPECT_EQ(iso_cdda_sector_count(disc), 153u);
+    EXPECT_FALSE(iso_cdda_track_is_audio(disc, 1));
+    EXPECT_TRUE(iso_cdda_track_is_audio(disc, 3));
+    uint8_t raw[2352];
+    ASSERT_TRUE(iso_read_cdda_sector(disc, 152, raw, sizeof raw));
+    EXPECT_EQ(raw[0], 2);
+    EXPECT_FALSE(iso_read_cdda_sector(disc, 153, raw, sizeof raw));
+}
+
+TEST_F(DiscChanges, AppendWholeSectors) {
+    std::vector<uint8_t> sectors(2 * 2336);
+    sectors[8] = 'd';
+    sectors[2336 + 4] = 1;  // its subheader contradicts itself
+    mods.committed_plan.resources.push_back(
+        {.package = "p", .feature = "f", .resource_id = "more", .bytes = SharedBytes(sectors)});
+    uint32_t lba = 1;
+    change([&] {
+        EXPECT_FALSE(psx_mod_append_disc_extent("more", 0, 2, &lba));
+        EXPECT_FALSE(psx_mod_append_disc_extent("more", 2336, 2, &lba));
+        EXPECT_FALSE(psx_mod_append_disc_extent("none", 0, 1, &lba));
+        EXPECT_EQ(lba, 0u);
+        EXPECT_TRUE(psx_mod_append_disc_extent("more", 0, 1, &lba));
+    });
+    EXPECT_EQ(lba, SECTORS);
+    EXPECT_EQ(sector(SECTORS, 1), "d");
+    uint8_t raw[2352];
+    ASSERT_TRUE(iso_read_raw_sector(disc, SECTORS, raw, sizeof raw));
+    EXPECT_EQ(std::string(raw + 12, raw + 16), std::string("\x00\x02\x24\x02", 4));
+    EXPECT_EQ(iso_track_start_lba(disc, iso_track_count(disc)), SECTORS);
+}
+
+}  // namespace

@@ -1,0 +1,126 @@
+// The plugins of the example packages (example_packages.py), linked into the scripted game. They
+// show what a plugin looks like, and do everything that the whole runs look and listen for.
+//
+//   example.disc     other pictures and other music on the disc, from files of its package
+//   example.banner   a line of text that the game's own code draws, a tone over the game's sound,
+//   and
+//                    a counter that travels with save states
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "mods/mod_snapshot.h"
+#include "mods/plugin_api.h"
+
+namespace {
+
+// ---- example.disc ----
+
+void change_disc() {
+    constexpr uint32_t raw_sector = 2352;
+    const uint8_t* bytes = nullptr;
+    uint64_t size = 0;
+    uint32_t sector = 0;
+    if (psx_mod_current_resource_bytes("pictures", &bytes, &size) &&
+        psx_mod_replace_disc_file("data/pictures.bin", bytes, uint32_t(size), &sector)) {
+        std::printf("example: pictures from sector %u\n", sector);
+    }
+    if (psx_mod_current_resource_bytes("music", &bytes, &size)) {
+        const PsxModCddaTrack track = {"music", 0, uint32_t(size / raw_sector), 0};
+        uint32_t start = 0, sectors = 0;
+        psx_mod_append_cdda_tracks(&track, 1, &start, &sectors);
+        std::printf("example: %u sectors of music\n", sectors);
+    }
+}
+
+// ---- example.banner ----
+
+// EXAMPLE_SYMBOLS tells where the game's functions are: "name=address ...".
+uint32_t address_of(const std::string& name) {
+    const char* symbols = std::getenv("EXAMPLE_SYMBOLS");
+    const char* found = symbols ? std::strstr(symbols, (name + "=").c_str()) : nullptr;
+    return found ? uint32_t(std::strtoul(found + name.size() + 1, nullptr, 16)) : 0;
+}
+
+struct Banner {
+    uint32_t text;  // guest address
+    uint32_t colour;
+    double pitch;  // of the tone, in Hz; 0: silent
+    double phase;
+    uint32_t pictures;  // with a banner, over all sessions that a state remembers
+};
+Banner s;
+
+void read_options() {
+    char value[32];
+    psx_mod_current_option_value("colour", value, sizeof value);
+    s.colour = std::strcmp(value, "red") == 0 ? 0x2020FF : 0xFF6020;
+    psx_mod_current_option_value("pitch", value, sizeof value);
+    s.pitch = std::atof(value);
+}
+
+void begin_banner() {
+    constexpr char text[] = "MODDED";
+    read_options();
+    s.pictures = 0;
+    if (!s.text) {
+        s.text = psx_mod_alloc_guest_memory(sizeof text, 4);
+    }
+    for (uint32_t i = 0; i < sizeof text; ++i) {
+        psx_mod_write_byte(s.text + i, uint8_t(text[i]));
+    }
+}
+
+int change_option(const char*, const char*) {
+    read_options();
+    return 1;
+}
+
+// The game is done with a picture: one more line goes on top, drawn by its own function.
+void draw_banner(CPUState* cpu, uint32_t) {
+    constexpr uint32_t x = 16, y = 222;
+    static const uint32_t draw_text = address_of("draw_text");
+    psx_mod_call_guest(cpu, draw_text, cpu->gpr[GPR_RA], x, y, s.colour, s.text);
+    s.pictures++;
+}
+
+void add_tone(int16_t* frames, uint32_t count) {
+    constexpr double turn = 6.283185307179586, rate = 44100, volume = 3000;
+    for (uint32_t i = 0; i < count && s.pitch > 0; ++i) {
+        s.phase = std::fmod(s.phase + turn * s.pitch / rate, turn);
+        const int tone = int(volume * std::sin(s.phase));
+        frames[2 * i] = int16_t(std::max(-32768, std::min(32767, frames[2 * i] + tone)));
+        frames[2 * i + 1] = int16_t(std::max(-32768, std::min(32767, frames[2 * i + 1] + tone)));
+    }
+}
+
+const PSXModSnapshotProvider counter = {
+    .version = 1,
+    .size = [] { return uint32_t(sizeof s.pictures); },
+    .write =
+        [](void* to, uint32_t size) {
+            std::memcpy(to, &s.pictures, size);
+            return 1;
+        },
+    .validate = [](const void*, uint32_t size) { return int(size == sizeof s.pictures); },
+    .restore =
+        [](const void* from, uint32_t size) {
+            std::memcpy(&s.pictures, from, size);
+            std::printf("example: %u pictures remembered\n", s.pictures);
+        },
+    .ready = nullptr};
+
+[[maybe_unused]] const bool registered = [] {
+    psx_mod_register_activation_plugin("example.disc", change_disc);
+    psx_mod_register_activation_plugin("example.banner", begin_banner);
+    psx_mod_register_option_changed_plugin("example.banner", change_option);
+    psx_mod_register_function_entry_plugin("example.banner", address_of("finish_frame"),
+                                           draw_banner);
+    psx_mod_register_pcm_plugin("example.banner", add_tone);
+    psx_mod_register_snapshot_provider("example.banner", &counter);
+    return true;
+}();
+
+}  // namespace

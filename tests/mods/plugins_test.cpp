@@ -1,0 +1,256 @@
+#include "core/mips_words.h"
+#include "guest/bios_backends.h"
+#include "mods/mod_hooks.h"
+#include "mods/mod_options.h"
+#include "mods/runtime_fixture.h"
+#include "support/no_guest_units/no_bios.h"
+
+using namespace TessaruneV4;
+
+namespace {
+
+constexpr uint32_t FUNCTION = 0x80100000, RETURN = 0x80102000, STACK = 0x801FFF00;
+constexpr uint32_t JR_RA = 0x03E00008, V0_IS_5 = 0x24020005, LOAD_V0 = 0x8C820000;  // lw v0, 0(a0)
+
+std::string order;
+
+void note_a(CPUState*, uint32_t) {
+    order += 'a';
+}
+int note_b(CPUState*, uint32_t) {
+    order += 'b';
+    return 0;
+}
+int answer_7(CPUState* cpu, uint32_t) {
+    order += '7';
+    cpu->gpr[GPR_V0] = 7;
+    return 1;
+}
+void finish_with_9(CPUState* cpu, uint32_t) {
+    CPUState other = *cpu;
+    EXPECT_FALSE(psx_mod_finish_function(&other));
+    cpu->gpr[GPR_V0] = 9;
+    EXPECT_TRUE(psx_mod_finish_function(cpu));
+}
+void nothing() {}
+
+class Plugins : public RuntimeModsTest {
+  protected:
+    Plugins() {
+        psx_bios_activate(&no_bios_backend);
+        order.clear();
+        write({JR_RA, V0_IS_5});
+        cpu.cop0[COP0_SR] = 0;
+    }
+
+    static void write(std::initializer_list<uint32_t> words) {
+        uint32_t address = FUNCTION;
+        for (uint32_t word : words) {
+            psx_mod_write_code_word(address, word);
+            address += 4;
+        }
+    }
+
+    uint32_t call() {
+        cpu.gpr[GPR_SP] = STACK;
+        cpu.gpr[GPR_RA] = RETURN;
+        psx_dispatch_call(&cpu, FUNCTION, RETURN);
+        return cpu.gpr[GPR_V0];
+    }
+};
+
+TEST_F(Plugins, RegisterOnlyWhatCanWork) {
+    const auto instruction = [](uint32_t address) {
+        return psx_mod_register_instruction_plugin("p", address, V0_IS_5,
+                                                   [](CPUState*, uint32_t) {});
+    };
+    const auto override = [](const char* name, int guards, int cycles) {
+        static const uint32_t words[5] = {};
+        return psx_mod_register_function_override(
+            name, FUNCTION, [](CPUState*) { return 0; }, words, guards, cycles);
+    };
+    const struct {
+        int accepted, expected;
+    } cases[] = {
+        {psx_mod_register_activation_plugin("p", nothing), 1},
+        {psx_mod_register_activation_plugin("p", nothing), 0},  // the first one stays
+        {psx_mod_register_activation_plugin("P", nothing), 0},
+        {psx_mod_register_activation_plugin(".p", nothing), 0},
+        {psx_mod_register_activation_plugin("q", nullptr), 0},
+        {psx_mod_register_function_entry_plugin("p", 0x80010000, note_a), 1},
+        {psx_mod_register_function_filter_plugin("p", 0xA0010000, note_b), 0},  // the same place
+        {psx_mod_register_function_filter_plugin("q", 0xA0010000, note_b), 1},
+        {psx_mod_register_guest_function_plugin("p", 0x8F000000, note_a), 1},
+        {psx_mod_register_guest_function_plugin("q", 0x0F000000, note_a), 0},
+        {psx_mod_register_guest_function_plugin("q", 0x80010000, note_a), 0},
+        {instruction(FUNCTION), 1},
+        {instruction(FUNCTION), 0},
+        {instruction(FUNCTION + 2), 0},
+        {instruction(0x80800000), 0},
+        {override("pack:draw", 4, 0), 1},
+        {override("pack:draw", 4, 0), 0},
+        {override("pack:", 0, 0), 0},
+        {override(":draw", 0, 0), 0},
+        {override("pack:b", 5, 0), 0},
+        {override("pack:b", -1, 0), 0},
+        {override("pack:b", 0, -2), 0},
+    };
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        EXPECT_EQ(cases[i].accepted, cases[i].expected) << "case " << i;
+    }
+    EXPECT_TRUE(mod_plugin_registered("pack"));
+    EXPECT_EQ(mod_registered_plugin_ids(), (std::vector<std::string>{"p", "q"}));
+}
+
+TEST_F(Plugins, OfThePlanHookFunctionsInItsOrder) {
+    psx_mod_register_function_entry_plugin("first", FUNCTION & 0x1FFFFFFF, note_a);
+    psx_mod_register_function_filter_plugin("second", FUNCTION, note_b);
+    psx_mod_register_function_filter_plugin("third", FUNCTION, answer_7);
+    psx_mod_register_function_filter_plugin("absent", FUNCTION, answer_7);
+    activate({"second", "first"});
+    EXPECT_EQ(call(), 5u);
+    EXPECT_EQ(order, "ba");
+    activate({"third"});
+    EXPECT_EQ(call(), 7u);
+    EXPECT_EQ(order, "baba7");
+    EXPECT_FALSE(psx_mod_function_entry_active());
+    EXPECT_EQ(mods.active_plugin, nullptr);
+
+    mods.committed_plan = {};
+    mod_runtime_activate_plugins();
+    EXPECT_EQ(g_psx_mod_named_functions, 0u);
+    EXPECT_EQ(call(), 5u);
+}
+
+TEST_F(Plugins, EndAFunctionFromItsEntry) {
+    psx_mod_register_function_entry_plugin("p", FUNCTION, finish_with_9);
+    activate({"p"});
+    EXPECT_EQ(call(), 9u);
+    EXPECT_FALSE(psx_mod_finish_function(&cpu));  // outside a hook
+}
+
+TEST_F(Plugins, ReplaceFunctionsForAWhile) {
+    ASSERT_TRUE(psx_mod_set_function_replacement(FUNCTION, answer_7));
+    EXPECT_EQ(call(), 7u);
+    ASSERT_TRUE(psx_mod_set_function_replacement(FUNCTION, note_b));
+    EXPECT_EQ(call(), 5u);
+    EXPECT_EQ(order, "7b");
+    ASSERT_TRUE(psx_mod_set_function_replacement(FUNCTION, nullptr));
+    EXPECT_EQ(call(), 5u);
+    EXPECT_EQ(order, "7b");
+}
+
+TEST_F(Plugins, SeeAndMoveSingleInstructions) {
+    static uint32_t moved_by;
+    psx_mod_write_word(0x80110000, 1);
+    psx_mod_write_word(0x80110004, 2);
+    write({JR_RA, LOAD_V0});
+    psx_mod_register_instruction_plugin("p", FUNCTION + 4, LOAD_V0, [](CPUState* cpu, uint32_t pc) {
+        EXPECT_EQ(pc, FUNCTION + 4);
+        cpu->gpr[GPR_A0] = 0x80110000;
+    });
+    psx_mod_register_memory_address_plugin(
+        "q", FUNCTION + 4, LOAD_V0,
+        [](const CPUState*, uint32_t, uint32_t, uint32_t address) { return address + moved_by; });
+    activate({"p", "q"});
+    moved_by = 4;
+    EXPECT_EQ(call(), 2u);
+    moved_by = 2;  // another alignment is refused
+    EXPECT_EQ(call(), 1u);
+    write({JR_RA, V0_IS_5});  // other code than the hooks are for
+    EXPECT_EQ(call(), 5u);
+}
+
+TEST_F(Plugins, CallGuestFunctionsAndKeepTheCallersRegisters) {
+    write({JR_RA, 0x00851021});  // v0 = a0 + a1
+    const CPUState before = cpu;
+    EXPECT_EQ(psx_mod_call_guest(&cpu, FUNCTION, RETURN, 30, 12, 0, 0), 42u);
+    EXPECT_TRUE(std::equal(cpu.gpr, cpu.gpr + 32, before.gpr));
+    EXPECT_EQ(cpu.pc, before.pc);
+
+    const uint64_t cycles = psx_get_cycle_count();
+    int charged = 1;
+    uint64_t counted = 0;
+    EXPECT_EQ(psx_mod_call_guest_uncharged_counted(&cpu, FUNCTION, RETURN, 1, 2, 0, 0, 0, &charged,
+                                                   &counted),
+              3u);
+    EXPECT_EQ(psx_get_cycle_count(), cycles);
+    EXPECT_EQ(charged, 0);
+    EXPECT_GT(counted, 0u);
+    write({0x24A5FFFF, 0x14A0FFFE, 0, JR_RA, 0});  // counts a1 down
+    psx_mod_call_guest_uncharged_counted(&cpu, FUNCTION, RETURN, 0, 1000, 0, 0, 100, &charged,
+                                         &counted);
+    EXPECT_EQ(charged, 1);
+    EXPECT_GT(psx_get_cycle_count(), cycles);
+}
+
+TEST_F(Plugins, ThatCannotBeArmedOrFailEndTheSessionStart) {
+    for (const char* id : {"one", "two"}) {
+        psx_mod_register_function_override(
+            id, FUNCTION, [](CPUState*) { return 1; }, nullptr, 0, 0);
+    }
+    activate({"one"});
+    EXPECT_EQ(mod_runtime_activation_error(), nullptr);
+    activate({"two"});
+    EXPECT_STREQ(mod_runtime_activation_error(),
+                 "Cannot arm function override two (registration error 3)");
+    EXPECT_FALSE(mods.committed_plan.ok);
+    EXPECT_EQ(call(), 5u);
+
+    mods.committed_plan = {};
+    mods.committed_plan.ok = true;
+    psx_mod_register_activation_plugin("bad", [] { throw std::runtime_error("no luck"); });
+    activate({"bad"});
+    EXPECT_STREQ(mod_runtime_activation_error(), "plugin bad of mod bad failed: no luck");
+    EXPECT_FALSE(mods.activating);
+}
+
+TEST_F(Plugins, OfAMatchsOwnViewOnlyLookAtTheGame) {
+    psx_mod_register_function_entry_plugin("p", FUNCTION, [](CPUState* cpu, uint32_t) {
+        order += 'p';
+        cpu->gpr[GPR_V0] = 1;
+        cpu->write32(FUNCTION + 0x100, 1);
+        psx_mod_write_word(FUNCTION + 0x100, 1);
+        EXPECT_EQ(psx_mod_read_word(FUNCTION), JR_RA);
+        EXPECT_EQ(cpu->read16(FUNCTION + 2), JR_RA >> 16);
+        EXPECT_FALSE(psx_mod_finish_function(cpu));
+        EXPECT_EQ(psx_mod_call_guest(cpu, FUNCTION, RETURN, 0, 0, 0, 0), 0u);
+    });
+    psx_mod_register_function_filter_plugin("q", FUNCTION, answer_7);
+    activate({"p", "q"});
+    mods.committed_plan.plugins[0].host_output = true;
+    mods.own_view_only = true;
+    EXPECT_EQ(call(), 5u);
+    EXPECT_EQ(order, "p");
+    EXPECT_EQ(psx_mod_read_word(FUNCTION + 0x100), 0u);
+}
+
+TEST_F(Plugins, TakeOptionsWhileTheGameRuns) {
+    static bool accepts;
+    const auto value = [](const char* option) {
+        char text[8];
+        return psx_mod_option_value("p", "f", option, text, sizeof text) ? std::string(text) : "-";
+    };
+    psx_mod_register_activation_plugin("p", nothing);
+    activate({"p"});
+    EXPECT_FALSE(psx_mod_set_option_live("p", "f", "size", "2"));  // nobody listens
+    psx_mod_register_option_changed_plugin("p", [](const char* option, const char* now) {
+        char text[16];
+        EXPECT_TRUE(psx_mod_current_option_value(option, text, sizeof text));
+        EXPECT_STREQ(text, now);
+        return int(accepts);
+    });
+    accepts = false;
+    EXPECT_EQ(psx_mod_set_option_live("p", "f", "size", "3"), 0);
+    EXPECT_EQ(value("size"), "-");
+    accepts = true;
+    EXPECT_EQ(psx_mod_set_option_live("p", "f", "size", "4"), 1);
+    accepts = false;
+    EXPECT_EQ(psx_mod_set_option_live("p", "f", "size", "5"), 0);
+    EXPECT_EQ(value("size"), "4");
+    accepts = true;
+    psx_mod_set_option_live("p", "f", "size", "eight bytes");
+    EXPECT_EQ(value("size"), "-");  // not cut
+}
+
+}  // namespace

@@ -1,0 +1,137 @@
+#!/usr/bin/env python3
+"""Plays the demonstration game with the example mods: whole_runs.py CHECK PROGRAM GAME DISC
+
+played      installed, switched on, changed while playing, saved, loaded, switched off: each step is
+            seen in the picture, and in the end the machine is that of the untouched game, bit by bit.
+states      a state with a mod's data is refused without that mod, and the other way round.
+selfcheck   the determinism check passes with all of them on.
+
+PROGRAM is tests/state/scripted_run.cpp with the game's code, GAME the game's configuration.
+"""
+
+import os
+import pathlib
+import re
+import struct
+import subprocess
+import sys
+import tempfile
+import zlib
+
+import example_packages
+
+ALL = ["words/words", "disc/disc", "banner/banner"]
+
+
+class Player:
+    """A player's folder, with the program under a name of its own."""
+
+    def __init__(self, folder, program, game, disc):
+        self.folder, self.program, self.game, self.disc = folder, program, game, disc
+        (folder / "bios").mkdir()
+        (folder / "bios/openbios.bin").symlink_to(pathlib.Path(__file__).resolve().parents[2] / "bios/openbios.bin")
+        archives = folder / "archives"
+        archives.mkdir()
+        symbols = example_packages.make(archives, pathlib.Path(disc).parent)
+        self.symbols = " ".join(f"{name}={symbols[name]:x}" for name in ("draw_text", "finish_frame"))
+
+    def play(self, script, mods="", **variables):
+        mods = re.sub(r"install:(\w+)", f"install:{self.folder}/archives/example.\\1.velpak", mods)
+        mods = re.sub(r"able:", "able:example.", mods)
+        environment = {**os.environ, "STATE_SCRIPT": script, "EXAMPLE_SYMBOLS": self.symbols, "MODS": mods,
+                       **variables}
+        run = subprocess.run([self.folder / "game", "--headless", "--no-launcher", "--game", self.game,
+                              "--disc", self.disc, "--memcard-dir", self.folder], executable=self.program,
+                             env=environment, cwd=self.folder, timeout=200, text=True, errors="replace",
+                             stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+        if run.returncode:
+            sys.exit(f"{run.stdout}\nstatus {run.returncode}")
+        return run.stdout
+
+    def picture(self, number):
+        """Rows of (red, green, blue)."""
+        png, at, data = (self.folder / f"{number}.png").read_bytes(), 8, b""
+        while at < len(png):
+            length, kind = struct.unpack_from(">I4s", png, at)
+            if kind == b"IHDR":
+                width, height = struct.unpack_from(">2I", png, at + 8)
+            data += png[at + 8:at + 8 + length] if kind == b"IDAT" else b""
+            at += 12 + length
+        rows, data, above = [], zlib.decompress(data), bytes(3 * width)
+        for y in range(height):
+            kind, *line = data[y * (3 * width + 1):(y + 1) * (3 * width + 1)]
+            for x in range(3 * width):
+                left, up = line[x - 3] if x > 2 else 0, above[x]
+                corner = above[x - 3] if x > 2 else 0
+                guess = left + up - corner
+                paeth = min((left, up, corner), key=lambda value: abs(guess - value))
+                line[x] = (line[x] + (0, left, up, (left + up) // 2, paeth)[kind]) & 255
+            rows.append(list(zip(*[iter(line)] * 3)))
+            above = line
+        return rows
+
+
+def banner_colour(picture):
+    """The brightest colour where the banner stands."""
+    return max((pixel for row in picture[222:238] for pixel in row[16:80]), key=lambda p: max(p) - min(p))
+
+
+def car_colour(picture):
+    return max((pixel for row in picture[180:200] for pixel in row[140:180]), key=lambda p: max(p) - min(p))
+
+
+def digests(output):
+    return [line for line in output.splitlines() if line.startswith("digest")]
+
+
+def played(player):
+    race = "1700:press:8 1850:picture:1"
+    untouched = player.play(f"1600:digest {race} 1851:quit")
+    plain = player.picture(1)
+    assert car_colour(plain)[0] > 150, "the car is red"
+
+    output = player.play(f"{race} 1860:save:1 1870:change 1890:picture:2 1900:load:1 1920:picture:3 1921:quit",
+                         "install:words install:disc install:banner " +
+                         " ".join(f"enable:{feature}" for feature in ALL),
+                         MOD_OPTION="example.banner banner colour blue")
+    for line in ("applied mod plan", "example: pictures from sector", "change: kept 1, live 1",
+                 "reapplied mod plan"):
+        assert line in output, f"{output}\nmissing: {line}"
+    assert re.search(r"example: [1-9]\d+ pictures remembered", output), output
+    modded, changed, loaded = (player.picture(number) for number in (1, 2, 3))
+    assert car_colour(modded)[2] > 150, "the disc has other pictures"
+    assert modded[84:100] != plain[84:100], "other words stand elsewhere"
+    assert banner_colour(modded)[0] > 200 and banner_colour(changed)[2] > 200, "red, then blue"
+    assert banner_colour(loaded)[2] > 200, "options outlive a load"
+
+    off = player.play(f"1600:digest {race} 1851:quit", " ".join(f"disable:{feature}" for feature in ALL))
+    assert player.picture(1) == plain
+    assert digests(off) == digests(untouched) and len(digests(off)) > 200
+
+
+def states(player):
+    player.play("600:save:1 602:quit")
+    install = "install:banner enable:banner/banner"
+    output = player.play("600:load:1 610:save:2 620:quit", install)
+    print("\n".join(line for line in output.splitlines() if "savestate" in line))
+    assert "LOAD FAILED slot 1" in output and "LOADED" not in output
+    output = player.play("600:load:2 620:quit", "disable:banner/banner")
+    print("\n".join(line for line in output.splitlines() if "savestate" in line))
+    assert "LOAD FAILED slot 2" in output and "LOADED" not in output
+
+
+def selfcheck(player):
+    output = player.play("2600:quit", "install:words install:disc install:banner " +
+                         " ".join(f"enable:{feature}" for feature in ALL), PSX_RB_SELFCHECK="1",
+                         PSX_RB_SELFCHECK_MASH="1", PSX_RB_SELFCHECK_INTERVAL="200")
+    reports = re.findall(".*selfcheck win#.* (?:PASS|FAIL|aborted).*", output)
+    print("\n".join(reports))
+    assert len(reports) >= 5 and all("PASS" in report for report in reports)
+
+
+if __name__ == "__main__":
+    checks = {"played": played, "states": states, "selfcheck": selfcheck}
+    if len(sys.argv) != 5 or sys.argv[1] not in checks:
+        sys.exit(__doc__)
+    with tempfile.TemporaryDirectory() as folder:
+        checks[sys.argv[1]](Player(pathlib.Path(folder), *map(os.path.abspath, sys.argv[2:])))
