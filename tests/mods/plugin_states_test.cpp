@@ -30,8 +30,8 @@ const PSXModSnapshotProvider provider = {
 
 class PluginSections : public RuntimeModsTest {
   protected:
-    PluginSections() {
-        // Once for the process, as plugins do it: another id first, to see the order.
+    // Once for the process, as plugins do it: another id first, to see the order.
+    static void SetUpTestSuite() {
         EXPECT_TRUE(psx_mod_register_snapshot_provider("b", &provider));
         EXPECT_TRUE(psx_mod_register_snapshot_provider("a", &provider));
         EXPECT_FALSE(psx_mod_register_snapshot_provider("a", &provider));

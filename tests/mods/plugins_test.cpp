@@ -178,7 +178,7 @@ TEST_F(Plugins, CallGuestFunctionsAndKeepTheCallersRegisters) {
     EXPECT_EQ(charged, 0);
     EXPECT_GT(counted, 0u);
     write({0x24A5FFFF, 0x14A0FFFE, 0, JR_RA, 0});  // counts a1 down
-    psx_mod_call_guest_uncharged_counted(&cpu, FUNCTION, RETURN, 0, 1000, 0, 0, 100, &charged,
+    psx_mod_call_guest_uncharged_counted(&cpu, FUNCTION, RETURN, 0, 10000, 0, 0, 100, &charged,
                                          &counted);
     EXPECT_EQ(charged, 1);
     EXPECT_GT(psx_get_cycle_count(), cycles);
