@@ -1,0 +1,127 @@
+// What matches make of the player's selection. The lobby's offer is the test's own: CMakeLists.txt
+// leads the question for it here.
+#include <cstring>
+
+#include "mods/mod_session.h"
+#include "mods/package_fixture.h"
+#include "mods/runtime_fixture.h"
+#include "netplay/lobby.h"
+
+using namespace TessaruneV4;
+
+static PsxLobbyMatchCaps offer;
+extern "C" const PsxLobbyMatchCaps* __wrap_psx_lobby_match_caps() {
+    return &offer;
+}
+
+namespace {
+
+const std::string PATCH =
+    "[[patch]]\nfeature = \"a\"\ntarget = \"main_exe\"\naddress = 65536\nexpected = \"00\"\n"
+    "replace_from = { option = \"size\", encoding = \"u8\" }\n"
+    "[[option]]\nfeature = \"a\"\nid = \"size\"\nlabel = \"Size\"\ntype = \"integer\"\n"
+    "min = 1\nmax = 9\ndefault = 1\n";
+
+std::string plugin(const std::string& feature, const std::string& more) {
+    return "[[plugin]]\nfeature = \"" + feature + "\"\nid = \"view." + feature + "\"\n" + more;
+}
+
+class NetplayPlans : public RuntimeModsTest {
+  protected:
+    NetplayPlans() {
+        offer = {};
+        for (const char* id : {"view.own", "view.shared"}) {
+            psx_mod_register_activation_plugin(id, [] {});
+        }
+        folder.add("game", ANY_GAME + feature("a") + feature("b") + PATCH);
+        folder.add("view", ANY_GAME + feature("own") + feature("shared") +
+                               plugin("own", "netplay = \"local_view\"\n") + plugin("shared", ""));
+        EXPECT_TRUE(mod_runtime_initialize(folder.root(), "GAME", 0x80010000, "", &error)) << error;
+        for (auto [package, feature] :
+             {std::pair{"game", "a"}, {"view", "own"}, {"view", "shared"}}) {
+            EXPECT_TRUE(mods.package_manager.set_feature_enabled(package, feature, true, &error));
+        }
+    }
+    ~NetplayPlans() override { mod_runtime_end_netplay(); }
+
+    void expect_own_selection() {
+        EXPECT_TRUE(mods.package_manager.feature_enabled("game", "a"));
+        EXPECT_FALSE(mods.package_manager.feature_enabled("game", "b"));
+        EXPECT_EQ(mods.package_manager.feature_option_value("game", "a", "size"), "1");
+        EXPECT_EQ(mod_runtime_session_plan_fp(), "");
+    }
+
+    ModsFolder folder;
+    std::string error;
+};
+
+TEST_F(NetplayPlans, WithoutAnOfferProveTheOwnContent) {
+    ASSERT_TRUE(mod_runtime_commit_for_direct_netplay("", &error)) << error;
+    EXPECT_EQ(mod_runtime_session_plan_fp(), mod_runtime_fingerprint());
+    EXPECT_EQ(mod_runtime_session_plan_fp().size(), 64u);
+    mod_runtime_end_netplay();
+    expect_own_selection();
+    EXPECT_EQ(mod_runtime_fingerprint(), "");
+}
+
+TEST_F(NetplayPlans, FollowTheHostOnlyWhenTheContentIsTheSame) {
+    // The host's own plan, as this machine makes it of the same selection.
+    ModPackageManager host = mods.package_manager;
+    host.set_feature_option("game", "a", "size", "5", &error);
+    host.set_feature_enabled("view", "own", false, &error);
+    host.set_feature_enabled("view", "shared", false, &error);
+    const ModResolution plan = host.resolve("GAME", "", "", false);
+    ASSERT_TRUE(plan.ok);
+
+    offer.valid = 1;
+    offer.mod_count = 1;
+    std::strcpy(offer.mods[0].package_id, "game");
+    std::strcpy(offer.mods[0].version, "1.0.0");
+    const struct {
+        const char* version;
+        const char* features;
+        bool same;
+        const char* error;
+    } cases[] = {
+        {"1.0.0", "a=size~5", true, "differently from the host"},
+        {"1.0.0", "a=size~5,b", false, "differently from the host"},
+        {"1.0.0", "a=size~50", true, "invalid feature option value"},
+        {"1.0.0", "a=size", true, "game/a: malformed option in netplay mod plan"},
+        {"1.0.0", "a,c", true, "game: unknown netplay feature c"},
+        {"2.0.0", "a", true, "not installed"},
+    };
+    for (const auto& wanted : cases) {
+        std::strcpy(offer.mods[0].version, wanted.version);
+        std::strcpy(offer.mods[0].features, wanted.features);
+        std::strcpy(offer.plan_fingerprint, std::string(64, 'f').c_str());
+        error.clear();
+        EXPECT_FALSE(mod_runtime_commit_for_netplay("", &error));
+        EXPECT_NE(error.find(wanted.error), std::string::npos) << wanted.features << ": " << error;
+        expect_own_selection();
+    }
+    std::strcpy(offer.mods[0].version, "1.0.0");
+    std::strcpy(offer.mods[0].features, "a=size~5");
+    std::strcpy(offer.plan_fingerprint, plan.fingerprint.c_str());
+    ASSERT_TRUE(mod_runtime_commit_for_netplay("", &error)) << error;
+    EXPECT_EQ(mod_runtime_fingerprint(), plan.fingerprint);
+    EXPECT_FALSE(mods.package_manager.feature_enabled("view", "shared"));
+    mod_runtime_end_netplay();
+    expect_own_selection();
+}
+
+TEST_F(NetplayPlans, OfAPlainMatchKeepWhatOnlyTheOwnPictureShows) {
+    offer.valid = 1;  // of no mods
+    ASSERT_TRUE(mod_runtime_commit_for_netplay("", &error)) << error;
+    EXPECT_TRUE(mods.own_view_only);
+    EXPECT_TRUE(mod_runtime_netplay_view_active());
+    ASSERT_EQ(mods.committed_plan.plugins.size(), 1u);
+    EXPECT_EQ(mods.committed_plan.plugins[0].plugin_id, "view.own");
+    EXPECT_TRUE(mods.committed_plan.writes.empty());
+
+    mods.package_manager.set_feature_enabled("view", "own", false, &error);
+    ASSERT_TRUE(mod_runtime_commit_netplay_view("", &error));
+    EXPECT_FALSE(mods.committed_plan.ok);
+    EXPECT_FALSE(mods.own_view_only);
+}
+
+}  // namespace
