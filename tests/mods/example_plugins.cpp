@@ -1,10 +1,11 @@
 // The plugins of the example packages (example_packages.py), linked into the scripted game. They
 // show what a plugin looks like, and do everything that the whole runs look and listen for.
 //
-//   example.disc     other pictures and other music on the disc, from files of its package
-//   example.banner   a line of text that the game's own code draws, a tone over the game's sound,
-//   and
-//                    a counter that travels with save states
+//   example.disc     other pictures and music on the disc, from files of its package; the pictures
+//                    also stay in memory, with the largest picture's size
+//   example.banner   a line that the game's own code draws, a tone over the game's sound, and a
+//                    counter that travels with save states
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -13,10 +14,41 @@
 
 #include "mods/mod_snapshot.h"
 #include "mods/plugin_api.h"
+#include "mods/resident_pack.h"
 
 namespace {
 
 // ---- example.disc ----
+
+// Each picture begins with its place and size in the console's video memory.
+int find_largest(PSXResidentSink* sink, uintptr_t file, const uint8_t* bytes, uint32_t size, int,
+                 void*) {
+    uint32_t largest = 0;
+    for (uint32_t at = 0; at + 8 <= size;) {
+        const uint32_t pixels =
+            (bytes[at + 4] | bytes[at + 5] << 8) * (bytes[at + 6] | bytes[at + 7] << 8);
+        largest = std::max(largest, pixels);
+        at += pixels ? 8 + 2 * pixels : size;  // no more pictures: the rest fills the sector
+    }
+    return psx_resident_emit(sink, uint32_t(file), 1, nullptr, &largest, sizeof largest);
+}
+
+void keep_pictures() {
+    static const PSXResidentFileSpec pictures = {"DATA/PICTURES.BIN", 0, nullptr};
+    PSXResidentSpec spec = {};
+    spec.struct_size = sizeof spec;
+    spec.title = "example";
+    spec.format = "pictures";
+    spec.files = &pictures;
+    spec.file_count = 1;
+    spec.derive = find_largest;
+    const PSXResidentPack* pack = psx_resident_prepare(&spec);
+    uint32_t size = 0;
+    if (const uint8_t* largest = psx_resident_derived(pack, 0, nullptr, nullptr, nullptr, &size)) {
+        std::printf("example: resident pictures, the largest has %u pixels\n",
+                    largest[0] | largest[1] << 8 | largest[2] << 16);
+    }
+}
 
 void change_disc() {
     constexpr uint32_t raw_sector = 2352;
@@ -26,6 +58,7 @@ void change_disc() {
     if (psx_mod_current_resource_bytes("pictures", &bytes, &size) &&
         psx_mod_replace_disc_file("data/pictures.bin", bytes, uint32_t(size), &sector)) {
         std::printf("example: pictures from sector %u\n", sector);
+        keep_pictures();
     }
     if (psx_mod_current_resource_bytes("music", &bytes, &size)) {
         const PsxModCddaTrack track = {"music", 0, uint32_t(size / raw_sector), 0};

@@ -39,7 +39,7 @@ class Player:
         mods = re.sub(r"install:(\w+)", f"install:{self.folder}/archives/example.\\1.velpak", mods)
         mods = re.sub(r"able:", "able:example.", mods)
         environment = {**os.environ, "STATE_SCRIPT": script, "EXAMPLE_SYMBOLS": self.symbols, "MODS": mods,
-                       **variables}
+                       "PSX_RESIDENT_CACHE": str(self.folder / "cache"), **variables}
         run = subprocess.run([self.folder / "game", "--headless", "--no-launcher", "--game", self.game,
                               "--disc", self.disc, "--memcard-dir", self.folder], executable=self.program,
                              env=environment, cwd=self.folder, timeout=200, text=True, errors="replace",
@@ -94,7 +94,7 @@ def played(player):
                          "install:words install:disc install:banner " +
                          " ".join(f"enable:{feature}" for feature in ALL),
                          MOD_OPTION="example.banner banner colour blue")
-    for line in ("applied mod plan", "example: pictures from sector", "change: kept 1, live 1",
+    for line in ("applied mod plan", "example: pictures from sector", "example: resident pictures", "change: kept 1, live 1",
                  "reapplied mod plan"):
         assert line in output, f"{output}\nmissing: {line}"
     assert re.search(r"example: [1-9]\d+ pictures remembered", output), output

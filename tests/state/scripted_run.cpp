@@ -15,7 +15,7 @@
 //   quit         end the program
 //
 // Before the program starts, MODS is done to the folder of mods beside it: words install:ARCHIVE,
-// enable:PACKAGE/FEATURE and disable:PACKAGE/FEATURE.
+// enable:PACKAGE/FEATURE, enable:PACKAGE, and disable: in the same forms.
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -147,13 +147,18 @@ bool prepare_mods(const std::string& program) {
     bool done = mods.scan(&error) && mods.load_state(&error);
     std::istringstream words(text);
     for (std::string word; done && words >> word;) {
-        const size_t colon = word.find(':'), slash = word.find('/');
+        const size_t colon = word.find(':');
         const std::string action = word.substr(0, colon), what = word.substr(colon + 1);
+        const size_t slash = what.find('/');
         std::string id, version;
-        done = action == "install"
-                   ? mods.install_archive(what, &id, &version, &error) && mods.scan(&error)
-                   : mods.set_feature_enabled(word.substr(colon + 1, slash - colon - 1),
-                                              word.substr(slash + 1), action == "enable", &error);
+        if (action == "install") {
+            done = mods.install_archive(what, &id, &version, &error) && mods.scan(&error);
+        } else if (slash == std::string::npos) {
+            done = mods.set_enabled(what, action == "enable", &error);
+        } else {
+            done = mods.set_feature_enabled(what.substr(0, slash), what.substr(slash + 1),
+                                            action == "enable", &error);
+        }
     }
     done = done && mods.save_state(&error);
     if (!done) {
