@@ -27,7 +27,7 @@ class Game:
             connection.sendall(line.encode() + b"\n")
             return b"".join(iter(lambda: connection.recv(1 << 16), b"")).decode()
 
-    def ask(self, command, **keys):
+    def ask(self, command, /, **keys):
         answer = self.send(json.dumps({"cmd": command, "id": 1, **keys}))
         return json.loads(answer) if answer else None
 

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 
-enum Watch { PROBES = 1, CYCLES = 2, BIOS_CALLS = 4 };  // bits of g_code_watches_armed
+enum Watch { PROBES = 1, CYCLES = 2, BIOS_CALLS = 4, RANGE = 8 };  // bits of g_code_watches_armed
 
 struct {
     PcProbe probes[PC_PROBES];
@@ -33,6 +33,8 @@ struct {
         uint32_t hits, max_hits;
         CycleHit kept[CYCLE_HITS_KEPT];
     } cycles;
+
+    RangeWatch range;
 
     RecordRing<BiosCall, BIOS_CALLS_KEPT> bios_calls;
     uint64_t bios_call_counts[3][256];
@@ -109,6 +111,26 @@ void watch_cycles(uint32_t physical, uint64_t cycle) {
     }
 }
 
+// ---- Range ----
+
+void watch_range(const CPUState* cpu, uint32_t pc) {
+    RangeWatch& watch = s.range;
+    if (pc < watch.first || pc >= watch.end) {
+        return;
+    }
+    const uint32_t* r = cpu->gpr;
+    watch = {.active = 0,
+             .first = watch.first,
+             .end = watch.end,
+             .hits = watch.hits + 1,
+             .pc = pc,
+             .ra = r[GPR_RA],
+             .a = {r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3]},
+             .sp = r[GPR_SP],
+             .frame = parity_host_frame()};
+    arm(RANGE, false);
+}
+
 // ---- BIOS calls ----
 
 // The vector's jump leads to the kernel's dispatcher, and that one's to the function. A call that
@@ -137,6 +159,9 @@ void code_watches_reached(const CPUState* cpu, uint32_t pc) {
     }
     if (armed & CYCLES) {
         watch_cycles(pc & PHYSICAL, psx_get_cycle_count());
+    }
+    if (armed & RANGE) {
+        watch_range(cpu, pc);
     }
     if (armed & BIOS_CALLS) {
         follow_bios_call(pc);
@@ -220,6 +245,20 @@ int cycle_watch_is_armed() {
 uint32_t cycle_watch_get(const CycleHit** hits) {
     *hits = s.cycles.kept;
     return s.cycles.hits;
+}
+
+void range_watch_arm(uint32_t first, uint32_t end) {
+    s.range = {.active = 1, .first = first, .end = end, .hits = s.range.hits};
+    arm(RANGE, true);
+}
+
+void range_watch_disarm() {
+    s.range.active = 0;
+    arm(RANGE, false);
+}
+
+const RangeWatch* range_watch_get() {
+    return &s.range;
 }
 
 void bios_calls_arm(int on) {

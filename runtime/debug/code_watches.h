@@ -65,6 +65,21 @@ void cycle_watch_disarm(void);
 int cycle_watch_is_armed(void);
 uint32_t cycle_watch_get(const CycleHit** hits);  // returns how many
 
+// ---- The first arrival in a range of addresses ----
+
+typedef struct RangeWatch {
+    int active;
+    uint32_t first, end;  // guest addresses as they are reached, not physical ones
+    uint64_t hits;        // of all ranges ever watched
+
+    // The registers at the hit that ended the watch.
+    uint32_t pc, ra, a[4], sp, frame;
+} RangeWatch;
+
+void range_watch_arm(uint32_t first, uint32_t end);
+void range_watch_disarm(void);
+const RangeWatch* range_watch_get(void);
+
 // ---- BIOS calls ----
 
 enum { BIOS_CALLS_KEPT = 65536 };

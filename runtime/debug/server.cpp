@@ -154,6 +154,16 @@ void serve_client(int client) {
     ask_emulation_thread(client, std::move(line));
 }
 
+// Closing a connection with unread bytes would take the answer back from the client.
+void hang_up(int client) {
+    constexpr int MOST_READS = 100;
+    char rest[LONGEST_REQUEST];
+    shutdown(client, SHUT_WR);
+    for (int i = 0; i < MOST_READS && recv(client, rest, sizeof rest, MSG_DONTWAIT) > 0; i++) {
+    }
+    close(client);
+}
+
 void serve_clients() {
     pthread_setname_np(pthread_self(), "psx-dbg-io");
     while (s.running) {
@@ -163,7 +173,7 @@ void serve_clients() {
         const int client = accept4(s.socket, nullptr, nullptr, SOCK_CLOEXEC);
         if (client >= 0) {
             serve_client(client);
-            close(client);
+            hang_up(client);
         } else if (errno != EAGAIN && errno != EINTR) {
             std::this_thread::sleep_for(milliseconds(5));
         }

@@ -1,0 +1,181 @@
+// Looking over the shoulder of guest code at chosen addresses: how long the way between two of them
+// takes, who comes by, and with which registers.
+#include "debug/code_watches.h"
+
+#include "debug/commands/command.h"
+#include "frontend/frame_step.h"
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+
+struct {
+    uint32_t start, end;  // as they were asked for
+    uint32_t max_hits = 16;
+    uint32_t freeze_frame;
+} s;
+
+// ---- Cycles between two places ----
+
+void add_cycle_watch(Reply& reply) {
+    const uint32_t end = s.end & PHYSICAL;
+    reply.add({{"anchor", hex(s.start)},
+               {"anchor_phys", hex(s.start & PHYSICAL)},
+               {"end", hex(s.end)},
+               {"end_phys", hex(end)},
+               {"region", int(end != 0)}});
+}
+
+void handle_cyc_watch(const char* request, Reply& reply) {
+    const auto start = json_get_hex(request, "pc");
+    if (!start) {
+        return reply.fail("cyc_watch requires pc");
+    }
+    s.start = *start;
+    s.end = json_get_hex(request, "end").value_or(0);
+    s.max_hits = cycle_watch_arm(s.start, s.end, json_get_int(request, "n", 16));
+    add_cycle_watch(reply);
+    reply.add({{"max_hits", s.max_hits}});
+}
+
+void handle_cyc_watch_dump(const char*, Reply& reply) {
+    const CycleHit* hits;
+    const uint32_t count = cycle_watch_get(&hits);
+    add_cycle_watch(reply);
+    reply.add({{"armed", cycle_watch_is_armed()}, {"max_hits", s.max_hits}, {"hits", count}});
+    ReplyList entries(reply, "entries");
+    for (uint32_t i = 0; i < count; i++) {
+        entries.add({{"hit_index", i}, {"pc", hex(hits[i].pc)}, {"cycles", hits[i].cycles}});
+    }
+}
+
+void handle_cyc_watch_clear(const char*, Reply&) {
+    cycle_watch_arm(0, 0, int(s.max_hits));  // forgets the hits
+    cycle_watch_disarm();
+    s.start = s.end = 0;
+}
+
+// ---- Probes ----
+
+void handle_pc_probe_arm(const char* request, Reply& reply) {
+    pc_probe_clear();
+    pc_probe_limit_samples(json_get_int(request, "n", 32));
+    const int preset = json_get_int(request, "qv_intro", 0);
+    if (preset) {
+        pc_probe_add_preset(preset);
+    }
+    if (const auto list = json_get_str(request, "pcs", 511)) {
+        pc_probe_parse_list(list->c_str());
+    }
+    const int count = pc_probe_arm();
+    if (count == 0) {
+        return reply.fail("pc_probe_arm needs pcs=... and/or qv_intro=1..5");
+    }
+    reply.add({{"armed", 1},
+               {"n_pcs", count},
+               {"sample_max", pc_probe_sample_limit()},
+               {"qv_intro", preset}});
+}
+
+void handle_pc_probe_dump(const char*, Reply& reply) {
+    int count = 0;
+    uint32_t samples = 0;
+    while (const PcProbe* probe = pc_probe_get(count)) {
+        samples += probe->first_count;
+        count++;
+    }
+    reply.add({{"armed", int(count > 0)},
+               {"n_pcs", count},
+               {"sample_max", pc_probe_sample_limit()},
+               {"samples_n", samples}});
+    {
+        ReplyList slots(reply, "slots");
+        for (int i = 0; i < count; i++) {
+            const PcProbe& p = *pc_probe_get(i);
+            slots.add({{"pc", hex(p.pc)},
+                       {"count", p.count},
+                       {"t0_zero", p.t0_zero},
+                       {"t0_nonzero", p.t0_nonzero},
+                       {"last_t0", hex(p.last.t0)},
+                       {"last_fp", hex(p.last.fp)},
+                       {"last_v0", hex(p.last.v0)},
+                       {"last_mode", hex(0)},
+                       {"last_depth", hex(0)},
+                       {"last_ot_base", hex(0)},
+                       {"last_ot_index", hex(0)},
+                       {"last_frame", p.last.frame}});
+        }
+    }
+    ReplyList list(reply, "samples");
+    for (int i = 0; i < count; i++) {
+        const PcProbe& p = *pc_probe_get(i);
+        for (uint32_t n = 0; n < p.first_count; n++) {
+            const PcSample& e = p.first[n];
+            list.add({{"pc", hex(p.pc)},
+                      {"cycle", e.cycle},
+                      {"t0", hex(e.t0)},
+                      {"fp", hex(e.fp)},
+                      {"v0", hex(e.v0)},
+                      {"frame", e.frame}});
+        }
+    }
+}
+
+// ---- The first arrival in a range ----
+
+void handle_dirty_break_range(const char* request, Reply& reply) {
+    const auto first = json_get_hex(request, "lo"), end = json_get_hex(request, "hi");
+    if (!first || !end) {
+        return reply.fail(first ? "missing hi" : "missing lo");
+    }
+    if (*end <= *first) {
+        return reply.fail("invalid range");
+    }
+    range_watch_arm(*first, *end);
+    reply.add({{"active", true}, {"lo", hex(*first)}, {"hi", hex(*end)}});
+}
+
+void handle_dirty_break_state(const char*, Reply& reply) {
+    const RangeWatch& w = *range_watch_get();
+    reply.add({{"active", w.active != 0},
+               {"lo", hex(w.first)},
+               {"hi", hex(w.end)},
+               {"hits", w.hits},
+               {"target", hex(w.pc)},
+               {"ra", hex(w.ra)},
+               {"a0", hex(w.a[0])},
+               {"a1", hex(w.a[1])},
+               {"a2", hex(w.a[2])},
+               {"a3", hex(w.a[3])},
+               {"sp", hex(w.sp)},
+               {"frame", w.frame},
+               {"paused", false}});
+}
+
+// A frame number that tools leave for each other.
+void handle_capture_freeze(const char* request, Reply& reply) {
+    if (const int frame = json_get_int(request, "frame", -1); frame >= 0) {
+        s.freeze_frame = uint32_t(frame);
+    }
+    const uint32_t now = uint32_t(s_frame_count);
+    reply.add({{"freeze_frame", s.freeze_frame},
+               {"cur_frame", now},
+               {"frozen", int(s.freeze_frame && now >= s.freeze_frame)}});
+}
+
+constexpr Command ROWS[] = {
+    {"cyc_watch", "pc end n", handle_cyc_watch},
+    {"cyc_watch_dump", "", handle_cyc_watch_dump},
+    {"cyc_watch_clear", "", handle_cyc_watch_clear},
+    {"pc_probe_arm", "n qv_intro pcs", handle_pc_probe_arm},
+    {"pc_probe_dump", "", handle_pc_probe_dump},
+    {"pc_probe_clear", "", [](const char*, Reply&) { pc_probe_clear(); }},
+    {"dirty_break_range", "lo hi", handle_dirty_break_range},
+    {"dirty_break_clear", "", [](const char*, Reply&) { range_watch_disarm(); }},
+    {"dirty_break_state", "", handle_dirty_break_state},
+    {"capture_freeze", "frame", handle_capture_freeze},
+};
+
+}  // namespace
+
+const CommandFamily code_probe_commands = ROWS;

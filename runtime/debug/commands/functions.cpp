@@ -1,0 +1,428 @@
+// Which guest functions run: traces of entries, addresses that nothing answers to, BIOS calls, and
+// what the guest prints.
+#include "core/code/function_trace.h"
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include "core/code/segment_misses.h"
+#include "core/memory/memory_bus.h"
+#include "debug/code_watches.h"
+#include "debug/commands/command.h"
+#include "debug/environment.h"
+#include "debug/hooks.h"
+#include "debug/probes.h"
+#include "debug/server.h"
+#include "guest/bios_backends.h"
+#include "guest/bios_hle.h"
+#include "guest/dispatch_state.h"
+#include "guest/guest_console.h"
+
+namespace {
+
+// ---- Function entries ----
+
+void handle_fntrace_arm(const char* request, Reply& reply) {
+    const auto target = json_get_hex(request, "target");
+    if (!target) {
+        return reply.fail("missing target");
+    }
+    if (*target == 0) {
+        fntrace_arm_clear();
+        return;
+    }
+    fntrace_arm(*target);
+    reply.add({{"target", hex(*target)}, {"armed", fntrace_arm_count()}});
+}
+
+void handle_fntrace_armed(const char*, Reply& reply) {
+    const int count = fntrace_arm_count();
+    reply.add({{"count", count}});
+    ReplyList targets(reply, "targets");
+    for (int i = 0; i < count; i++) {
+        targets.add(hex(fntrace_arm_get(i)));
+    }
+}
+
+// Oldest first between two sequence numbers, newest first without any.
+void handle_fntrace_dump(const char* request, Reply& reply) {
+    const uint32_t lowest = json_get_hex(request, "target_lo").value_or(0);
+    const uint32_t highest = json_get_hex(request, "target_hi").value_or(UINT32_MAX);
+    const auto from = json_get_u64(request, "seq_lo"), to = json_get_u64(request, "seq_hi");
+    const uint32_t count = uint32_t(json_get_count(request, "count", 256, 1, FNTRACE_RING_SIZE));
+    const uint64_t total = g_fntrace_seq;
+    const uint64_t oldest = newest_from(total, FNTRACE_RING_SIZE, FNTRACE_RING_SIZE);
+    const bool window = from || to;
+    const uint64_t end = to.value_or(0) > 0 && *to <= total ? *to : total;
+    const uint64_t begin = window ? std::min(std::max(from.value_or(0), oldest), end) : oldest;
+    reply.add({{"total", total},
+               {"available", total - oldest},
+               {"seq_lo", window ? begin : 0},
+               {"seq_hi", window ? end : 0},
+               {"target_lo", hex(lowest)},
+               {"target_hi", hex(highest)},
+               {"armed", fntrace_arm_count()}});
+    ReplyList entries(reply, "entries");
+    const FunctionEntryRecord* ring = fntrace_ring();
+    for (uint64_t i = begin; i < end && entries.count() < count; i++) {
+        const uint64_t place = window ? i : end - 1 - (i - begin);
+        const FunctionEntryRecord& e = ring[place % FNTRACE_RING_SIZE];
+        if (e.pc >= lowest && e.pc < highest) {
+            entries.add({{"seq", place},
+                         {"target", hex(e.pc)},
+                         {"ra", hex(e.ra)},
+                         {"a0", hex(e.a0)},
+                         {"a1", hex(e.a1)},
+                         {"a2", hex(e.a2)},
+                         {"a3", hex(e.a3)},
+                         {"s3", hex(e.s3)},
+                         {"sp", hex(e.sp)},
+                         {"frame", e.frame}});
+        }
+    }
+    entries.end("emitted");
+}
+
+void handle_disp_ring(const char* request, Reply& reply) {
+    const int count = json_get_count(request, "count", 64, 1, DISPATCH_TAIL_SIZE);
+    const uint64_t total = g_disp_tail_seq;
+    reply.add({{"total", total}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest_from(total, DISPATCH_TAIL_SIZE, uint64_t(count)); i < total; i++) {
+        const DispatchRecord& e = g_disp_tail[i % DISPATCH_TAIL_SIZE];
+        entries.add({{"seq", i},
+                     {"cycle", e.cycle},
+                     {"target", hex(e.pc)},
+                     {"ra", hex(e.ra)},
+                     {"sp", hex(e.sp)}});
+    }
+}
+
+void handle_sp_ring(const char* request, Reply& reply) {
+    const int count = json_get_count(request, "count", 64, 1, STACK_DOMAIN_RING_SIZE);
+    const uint64_t total = g_spdom_seq;
+    reply.add({{"total", total}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest_from(total, STACK_DOMAIN_RING_SIZE, uint64_t(count)); i < total; i++) {
+        const StackDomainRecord& e = g_spdom_ring[i % STACK_DOMAIN_RING_SIZE];
+        entries.add({{"seq", e.sequence},
+                     {"cycle", e.cycle},
+                     {"frame", e.frame},
+                     {"prev_sp", hex(e.previous_sp)},
+                     {"new_sp", hex(e.sp)},
+                     {"target", hex(e.pc)},
+                     {"ra", hex(e.ra)},
+                     {"tcb", hex(e.tcb)}});
+    }
+}
+
+// ---- Addresses without code ----
+
+void handle_dispatch_stats(const char*, Reply& reply) {
+    reply.add({{"static_hits", g_dispatch_static_hits},
+               {"miss_total", crash_trace_unknown_seq_get()},
+               {"miss_unique", crash_trace_unknown_unique_get()},
+               {"segment_miss_total", psx_segment_miss_total()},
+               {"segment_miss_unique", psx_segment_miss_unique()}});
+}
+
+void add_unknown_summary(Reply& reply, uint64_t total) {
+    constexpr size_t MOST = 200;
+    std::map<uint32_t, uint64_t> counts;
+    for (uint64_t i = newest_from(total, UNKNOWN_DISPATCHES_KEPT, total); i < total; i++) {
+        counts[crash_trace_unknown_get(i).physical]++;
+    }
+    std::vector<std::pair<uint32_t, uint64_t>> targets(counts.begin(), counts.end());
+    std::stable_sort(targets.begin(), targets.end(),
+                     [](const auto& a, const auto& b) { return a.second > b.second; });
+    targets.resize(std::min(targets.size(), MOST));
+    ReplyList summary(reply, "summary");
+    for (const auto& [physical, count] : targets) {
+        summary.add({{"phys", hex(physical)}, {"count", count}});
+    }
+}
+
+void handle_unknown_dispatch_log(const char* request, Reply& reply) {
+    const int tail = json_get_int(request, "tail", 0);
+    const uint64_t total = crash_trace_unknown_seq_get();
+    reply.add({{"total", total}, {"unique", crash_trace_unknown_unique_get()}});
+    if (tail <= 0) {
+        return add_unknown_summary(reply, total);
+    }
+    const uint64_t first = newest_from(total, UNKNOWN_DISPATCHES_KEPT, uint64_t(tail));
+    reply.add({{"tail", total - first}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = first; i < total; i++) {
+        const UnknownDispatch e = crash_trace_unknown_get(i);
+        entries.add({{"seq", e.sequence},
+                     {"addr", hex(e.address)},
+                     {"phys", hex(e.physical)},
+                     {"ra", hex(e.ra)},
+                     {"a0", hex(e.a0)},
+                     {"a1", hex(e.a1)},
+                     {"frame", e.frame}});
+    }
+}
+
+void handle_segment_misses(const char* request, Reply& reply) {
+    constexpr uint32_t MOST = 200;
+    const int tail = json_get_int(request, "tail", 0);
+    const uint64_t total = psx_segment_miss_total();
+    reply.add({{"total", total}, {"unique", psx_segment_miss_unique()}});
+    if (tail <= 0) {
+        uint32_t targets[MOST], homes[MOST], kinds[MOST];
+        uint64_t counts[MOST];
+        const uint32_t found = psx_segment_miss_summary(targets, homes, counts, kinds, MOST);
+        ReplyList summary(reply, "summary");
+        for (uint32_t i = 0; i < found; i++) {
+            summary.add({{"pc", hex(targets[i])},
+                         {"home", hex(homes[i])},
+                         {"count", counts[i]},
+                         {"kind", psx_segment_miss_kind_name(kinds[i])}});
+        }
+        return;
+    }
+    const uint64_t first = newest_from(total, SEGMENT_MISS_RING_SIZE, uint64_t(tail));
+    reply.add({{"tail", total - first}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = first; i < total; i++) {
+        if (const SegmentMissRecord* e = psx_segment_miss_get(i)) {
+            entries.add({{"seq", e->sequence},
+                         {"pc", hex(e->target)},
+                         {"home", hex(e->home)},
+                         {"ra", hex(e->ra)},
+                         {"sp", hex(e->sp)},
+                         {"frame", e->frame},
+                         {"kind", psx_segment_miss_kind_name(e->kind)}});
+        }
+    }
+}
+
+// The dispatch keeps no list of what it has looked up.
+void handle_dispatch_check(const char* request, Reply& reply) {
+    const uint64_t address = json_get_u64(request, "addr").value_or(0);
+    reply.add({{"addr", hex(uint32_t(address))}, {"found", address == 0}, {"total", 0}});
+}
+
+void handle_dispatch_tail(const char*, Reply& reply) {
+    reply.add({{"total", 0}, {"count", 0}, {"addrs", list({})}});
+}
+
+// ---- The BIOS ----
+
+void add_bios_call_counts(Reply& reply, int table, int index) {
+    uint32_t unique = 0;
+    for (uint32_t vector : {0xA0, 0xB0, 0xC0}) {
+        for (uint32_t number = 0; number < 256; number++) {
+            unique += bios_calls_count(vector, number) != 0;
+        }
+    }
+    reply.add({{"unique", unique}});
+    ReplyList counts(reply, "counts");
+    for (uint32_t vector : {0xA0, 0xB0, 0xC0}) {
+        for (uint32_t number = 0; number < 256; number++) {
+            const uint64_t count = bios_calls_count(vector, number);
+            if (count && (table < 0 || vector == uint32_t(table)) &&
+                (index < 0 || number == uint32_t(index))) {
+                counts.add({{"table", hex(vector)}, {"index", number}, {"count", count}});
+            }
+        }
+    }
+}
+
+// Calls are recorded from the first question on: watching for them costs the guest some speed.
+void handle_bioscall_dump(const char* request, Reply& reply) {
+    bios_calls_arm(1);
+    const int tail = json_get_int(request, "tail", 0);
+    const int index = json_get_int(request, "index", -1);
+    const int table = int(json_get_u64(request, "table").value_or(UINT64_MAX));
+    const uint64_t total = bios_calls_total();
+    reply.add({{"total", total}});
+    if (tail <= 0) {
+        return add_bios_call_counts(reply, table, index);
+    }
+    const uint64_t first = newest_from(total, BIOS_CALLS_KEPT, uint64_t(tail));
+    reply.add({{"tail", total - first}});
+    ReplyList entries(reply, "entries");
+    BiosCall e;
+    for (uint64_t i = first; i < total; i++) {
+        if (bios_calls_get(i, &e) && (table < 0 || e.table == uint32_t(table)) &&
+            (index < 0 || e.number == uint32_t(index))) {
+            entries.add({{"seq", e.sequence},
+                         {"table", hex(e.table)},
+                         {"index", e.number},
+                         {"func", hex(e.handler)},
+                         {"a0", hex(e.a[0])},
+                         {"a1", hex(e.a[1])},
+                         {"a2", hex(e.a[2])},
+                         {"a3", hex(e.a[3])},
+                         {"ra", hex(e.ra)},
+                         {"current_func", hex(e.function)},
+                         {"in_exc", e.in_exception},
+                         {"frame", e.frame}});
+        }
+    }
+}
+
+void handle_guest_tty_dump(const char* request, Reply& reply) {
+    std::string text(size_t(json_get_count(request, "tail", 4096, 0, 65536)), '\0');
+    uint64_t total;
+    text.resize(psx_guest_tty_snapshot(text.data(), uint32_t(text.size()), &total));
+    reply.add(
+        {{"total", total}, {"tail", text.size()}, {"hex", hex_text(text.data(), text.size())}});
+}
+
+std::string digits(const char* format, uint32_t number) {
+    char text[16];
+    std::snprintf(text, sizeof text, format, number);
+    return text;
+}
+
+void handle_bios_info(const char*, Reply& reply) {
+    const PsxBiosImage& image = psx_bios_image;
+    const uint32_t loaded = memory_get_bios_checksum();
+    reply.add({{"image_id", image.image_id},
+               {"sha256", image.sha256},
+               {"crc32", digits("%08X", image.crc32)},
+               {"size", image.size},
+               {"bundled", image.bundled},
+               {"kbless_ram_lo", hex(image.kbless_ram_lo, 1)},
+               {"kbless_ram_hi", hex(image.kbless_ram_hi, 1)},
+               {"kbless_rom_off", hex(image.kbless_rom_off, 1)},
+               {"shell_entry_phys", hex(image.shell_entry_phys, 1)},
+               {"deliver_event_ret", hex(image.deliver_event_ret, 1)},
+               {"image_wordsum", digits("%08X", image.image_wordsum)},
+               {"loaded_wordsum", digits("%08X", loaded)},
+               {"match", int(image.image_wordsum == loaded)}});
+}
+
+void handle_hle_dump(const char* request, Reply& reply) {
+    const int tail = json_get_int(request, "tail", 0), since = json_get_int(request, "since", -1);
+    const int function = json_get_int(request, "fn", -1),
+              route = json_get_int(request, "route", -1);
+    const uint64_t total = psx_hle_ring_seq();
+    if (tail <= 0) {
+        return reply.add({{"backend", psx_bios_hle_backend_name()},
+                          {"boot_skip", psx_bios_hle_boot_skip_enabled()},
+                          {"boot_turbo_active", psx_bios_hle_boot_turbo_active()},
+                          {"total", total}});
+    }
+    const uint64_t oldest = newest_from(total, HLE_RING_ENTRIES, HLE_RING_ENTRIES);
+    const uint64_t first = since >= 0 ? std::max(uint64_t(since), oldest)
+                                      : newest_from(total, HLE_RING_ENTRIES, uint64_t(tail));
+    reply.add({{"total", total}, {"start", first}});
+    {
+        ReplyList entries(reply, "entries");
+        for (uint64_t i = first; i < total; i++) {
+            const HleRingEntry* e = psx_hle_ring_entry(i);
+            if (!e || (function >= 0 && e->fn != uint32_t(function)) ||
+                (route >= 0 && e->route != route)) {
+                continue;
+            }
+            entries.add({{"seq", e->seq},
+                         {"cycle", e->cycle},
+                         {"cycle_last", e->cycle_last},
+                         {"vec", hex(e->vec, 1)},
+                         {"fn", hex(e->fn, 2)},
+                         {"a0", hex(e->a0)},
+                         {"a1", hex(e->a1)},
+                         {"a2", hex(e->a2)},
+                         {"a3", hex(e->a3)},
+                         {"ra", hex(e->ra)},
+                         {"v0", hex(e->v0)},
+                         {"repeat", e->repeat},
+                         {"tcb", hex(e->tcb)},
+                         {"exc", e->exc},
+                         {"route", e->route}});
+        }
+    }
+    reply.add({{"truncated", 0}});
+}
+
+// ---- An older trace of functions, superseded by fntrace_dump. Its filter is kept for tools ----
+
+constexpr int FUNCTION_RING = 262144;
+
+void handle_fn_filter(const char* request, Reply& reply) {
+    auto& filter = g_debug_server_settings.function_filter;
+    filter.on = true;
+    filter.first = json_get_hex(request, "lo").value_or(filter.first);
+    filter.end = json_get_hex(request, "hi").value_or(filter.end);
+    reply.add({{"lo", hex(filter.first)}, {"hi", hex(filter.end)}, {"active", 1}});
+}
+
+void handle_fn_disable(const char*, Reply& reply) {
+    g_debug_server_settings.function_filter.on = false;
+    reply.add({{"active", 0}});
+}
+
+void handle_fn_stats(const char*, Reply& reply) {
+    const auto& filter = g_debug_server_settings.function_filter;
+    reply.add({{"entry_total", 0},
+               {"exit_total", 0},
+               {"stack_top", 0},
+               {"unmatched_returns", 0},
+               {"stack_overflows", 0},
+               {"tail_calls", 0},
+               {"entry_capacity", FUNCTION_RING},
+               {"exit_capacity", FUNCTION_RING},
+               {"filter_lo", hex(filter.first)},
+               {"filter_hi", hex(filter.end)},
+               {"active", int(filter.on)},
+               {"direct_seen", 0},
+               {"direct_no_cpu", 0},
+               {"direct_filtered", 0}});
+}
+
+void handle_fn_dump(const char* request, Reply& reply) {
+    reply.add({{"total", 0},
+               {"oldest", 0},
+               {"seq_lo", json_get_u64(request, "seq_lo").value_or(0)},
+               {"seq_hi", 0},
+               {"entries", list({})},
+               {"emitted", 0}});
+}
+
+void handle_fn_entry_tail(const char*, Reply& reply) {
+    reply.add({{"total", 0}, {"entries", list({})}, {"emitted", 0}});
+}
+
+void handle_card_mgr_trace(const char*, Reply& reply) {
+    reply.add({{"total", 0}, {"oldest", 0}, {"entries", list({})}});
+}
+
+constexpr const char* FN_DUMP = "seq_lo seq_hi addr_lo addr_hi count";
+
+constexpr Command ROWS[] = {
+    {"fntrace_arm", "target", handle_fntrace_arm},
+    {"fntrace_arm_clear", "", [](const char*, Reply&) { fntrace_arm_clear(); }},
+    {"fntrace_armed", "", handle_fntrace_armed},
+    {"fntrace_clear", "", [](const char*, Reply&) { fntrace_clear(); }},
+    {"fntrace_dump", "target_lo target_hi seq_lo seq_hi count", handle_fntrace_dump},
+    {"disp_ring", "count", handle_disp_ring},
+    {"sp_ring", "count", handle_sp_ring},
+    {"dispatch_stats", "", handle_dispatch_stats},
+    {"unknown_dispatch_log", "tail", handle_unknown_dispatch_log},
+    {"segment_misses", "tail", handle_segment_misses},
+    {"dispatch_check", "addr", handle_dispatch_check},
+    {"dispatch_tail", "count", handle_dispatch_tail},
+    {"bioscall_dump", "tail index table", handle_bioscall_dump},
+    {"guest_tty_dump", "tail", handle_guest_tty_dump},
+    {"bios_info", "", handle_bios_info},
+    {"hle_dump", "tail fn route since", handle_hle_dump},
+    {"fn_filter", "lo hi", handle_fn_filter},
+    {"fn_disable", "", handle_fn_disable},
+    {"fn_clear", "", reply_done},
+    {"fn_stats", "", handle_fn_stats},
+    {"fn_entry_dump", FN_DUMP, handle_fn_dump},
+    {"fn_entry_tail", "count", handle_fn_entry_tail},
+    {"fn_exit_dump", FN_DUMP, handle_fn_dump},
+    {"card_mgr_trace", "count newest before", handle_card_mgr_trace},
+    {"card_mgr_clear", "", reply_done},
+    {"quit", "", [](const char*, Reply&) { debug_server_quit_after_answer(); }},
+};
+
+}  // namespace
+
+const CommandFamily function_commands = ROWS;

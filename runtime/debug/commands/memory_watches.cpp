@@ -1,0 +1,254 @@
+// Tables of guest addresses whose accesses tools want to know about. The tables are kept and told,
+// but the memory bus records nothing for them: record_frame and the parity trace do.
+#include <algorithm>
+#include <vector>
+
+#include "core/memory/memory_bus.h"
+#include "debug/commands/command.h"
+#include "debug/environment.h"
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+
+struct Range {
+    uint32_t first, end;  // physical
+};
+
+struct RangeTable {
+    std::vector<Range> ranges;
+    size_t most;
+    const char* refusal;  // when it is full
+
+    void add(const char* request, Reply& reply) {
+        if (ranges.size() == most) {
+            return reply.fail(refusal);
+        }
+        Range range;
+        if (read(request, reply, range)) {
+            ranges.push_back(range);
+            reply.add({{"slot", ranges.size() - 1}});
+            tell(reply, range);
+        }
+    }
+
+    static bool read(const char* request, Reply& reply, Range& range) {
+        const auto first = json_get_hex(request, "lo"), end = json_get_hex(request, "hi");
+        if (!first || !end) {
+            reply.fail(first ? "missing hi" : "missing lo");
+            return false;
+        }
+        range = {*first & PHYSICAL, *end & PHYSICAL};
+        return true;
+    }
+
+    static void tell(Reply& reply, const Range& range) {
+        reply.add({{"lo", hex(range.first)}, {"hi", hex(range.end)}});
+    }
+
+    void list(Reply& reply) const {
+        reply.add({{"count", ranges.size()}});
+        ReplyList list(reply, "ranges");
+        for (const Range& r : ranges) {
+            list.add({{"slot", &r - ranges.data()}, {"lo", hex(r.first)}, {"hi", hex(r.end)}});
+        }
+    }
+};
+
+RangeTable s_writes = {
+    .ranges = {{0x79EB0, 0x79EC0},   {0x79DF0, 0x79E04}, {0xE044, 0xE054},   {0x66940, 0x66954},
+               {0x1B6810, 0x1B6830}, {0x7514, 0x7518},   {0x7528, 0x7530},   {0x755A, 0x755C},
+               {0x7520, 0x7524},     {0x74A4, 0x74A8},   {0x75C0, 0x75C8},   {0x74B8, 0x74C0},
+               {0x72F0, 0x72F4},     {0xB9D0, 0xB9F0},   {0x66BC0, 0x66BD0}, {0x97420, 0x97430},
+               {0xB4E2C, 0xB4E40},   {0xB4E50, 0xB4E68}, {0xB4ECC, 0xB4ED4}, {0xE3880, 0xE3888},
+               {0x13AF50, 0x13AF60}, {0x7260, 0x7270}},
+    .most = 64,
+    .refusal = "max ranges reached"};
+
+RangeTable s_reads = {.ranges = {{0x1F801800, 0x1F801804}, {0x1F801070, 0x1F801078}},
+                      .most = 8,
+                      .refusal = "max ranges reached"};
+
+struct Watchpoint {
+    uint32_t address;
+    uint8_t byte;  // that stood there when it was set
+    bool active;
+} s_watchpoints[8];
+
+// ---- Writes ----
+
+void handle_wtrace_add(const char* request, Reply& reply) {
+    s_writes.add(request, reply);
+}
+
+void handle_wtrace_del(const char* request, Reply& reply) {
+    const int slot = json_get_int(request, "slot", -1);
+    if (slot < 0 || size_t(slot) >= s_writes.ranges.size()) {
+        return reply.fail("invalid slot");
+    }
+    s_writes.ranges.erase(s_writes.ranges.begin() + slot);
+}
+
+void handle_wtrace_range(const char* request, Reply& reply) {
+    Range range;
+    if (!RangeTable::read(request, reply, range)) {
+        return;
+    }
+    s_writes.ranges.clear();
+    if (range.first != range.end) {
+        s_writes.ranges.push_back(range);
+    }
+    RangeTable::tell(reply, range);
+}
+
+void handle_wtrace_dump(const char* request, Reply& reply) {
+    reply.add({{"total", 0},
+               {"available", 0},
+               {"pc_lo", hex(json_get_hex(request, "pc_lo").value_or(0))},
+               {"pc_hi", hex(json_get_hex(request, "pc_hi").value_or(UINT32_MAX))},
+               {"entries", list({})},
+               {"emitted", 0}});
+}
+
+void add_empty_ring(Reply& reply, int capacity) {
+    reply.add({{"total", 0}, {"capacity", capacity}, {"oldest_seq", 0}, {"newest_seq", 0}});
+}
+
+void handle_wtrace_stats(const char*, Reply& reply) {
+    add_empty_ring(reply, 262144);
+    reply.add({{"ranges", s_writes.ranges.size()}});
+}
+
+void add_boot_ranges(Reply& reply) {
+    const auto& writes = g_debug_server_settings.boot_writes;
+    reply.add({{"env_ranges", writes.count}, {"env_error", writes.refusal}});
+}
+
+void handle_wtrace_boot_stats(const char*, Reply& reply) {
+    reply.add({{"total", 0},
+               {"stored", 0},
+               {"capacity", 262144},
+               {"newest_seq", 0},
+               {"ranges", 1 + g_debug_server_settings.boot_writes.count},
+               {"full", false}});
+    add_boot_ranges(reply);
+}
+
+void handle_wtrace_boot_dump(const char*, Reply& reply) {
+    reply.add({{"total", 0}, {"stored", 0}, {"entries", list({})}, {"emitted", 0}});
+}
+
+void handle_wtrace_boot_summary(const char*, Reply& reply) {
+    reply.add(
+        {{"total", 0}, {"stored", 0}, {"distinct", 0}, {"overflow", false}, {"entries", list({})}});
+}
+
+void handle_wtrace_all_stats(const char*, Reply& reply) {
+    add_empty_ring(reply, 4194304);
+}
+
+void handle_wtrace_trans_stats(const char*, Reply& reply) {
+    add_empty_ring(reply, 1048576);
+    reply.add({{"ranges", 1 + g_debug_server_settings.boot_writes.count}});
+    add_boot_ranges(reply);
+}
+
+void handle_call_focus_dump(const char*, Reply& reply) {
+    reply.add({{"total", 0},
+               {"available", 0},
+               {"oldest", 0},
+               {"seq_lo", 0},
+               {"seq_hi", 0},
+               {"entries", list({})},
+               {"emitted", 0}});
+}
+
+void handle_call_focus_stats(const char*, Reply& reply) {
+    add_empty_ring(reply, 1048576);
+}
+
+// ---- Reads ----
+
+void handle_rtrace_arm(const char* request, Reply& reply) {
+    s_reads.add(request, reply);
+}
+
+void handle_rtrace_stats(const char*, Reply& reply) {
+    add_empty_ring(reply, 262144);
+    reply.add({{"ranges", s_reads.ranges.size()}});
+}
+
+// ---- Watchpoints ----
+
+void handle_watch(const char* request, Reply& reply) {
+    const auto address = json_get_hex(request, "addr");
+    if (!address) {
+        return reply.fail("missing addr");
+    }
+    Watchpoint* const free = std::find_if(std::begin(s_watchpoints), std::end(s_watchpoints),
+                                          [](const Watchpoint& w) { return !w.active; });
+    if (free == std::end(s_watchpoints)) {
+        return reply.fail("all watchpoint slots full (max 8)");
+    }
+    *free = {*address, uint8_t(psx_read_byte(*address)), true};
+    reply.add({{"slot", free - s_watchpoints}, {"addr", hex(*address)}});
+}
+
+void handle_unwatch(const char* request, Reply& reply) {
+    const auto address = json_get_hex(request, "addr");
+    if (!address) {
+        return reply.fail("missing addr");
+    }
+    for (Watchpoint& watchpoint : s_watchpoints) {
+        if (watchpoint.active && watchpoint.address == *address) {
+            watchpoint.active = false;
+            return;
+        }
+    }
+    reply.fail("watchpoint not found");
+}
+
+constexpr const char* DUMP = "addr_lo addr_hi newest count";
+
+constexpr Command ROWS[] = {
+    {"wtrace_arm", "lo hi", handle_wtrace_add},
+    {"wtrace_add", "lo hi", handle_wtrace_add},
+    {"wtrace_disarm", "slot", handle_wtrace_del},
+    {"wtrace_del", "slot", handle_wtrace_del},
+    {"wtrace_disarm_all", "", [](const char*, Reply&) { s_writes.ranges.clear(); }},
+    {"wtrace_range", "lo hi", handle_wtrace_range},
+    {"wtrace_ranges", "", [](const char*, Reply& reply) { s_writes.list(reply); }},
+    {"wtrace_reset", "", reply_done},
+    {"wtrace_clear", "", reply_done},
+    {"wtrace_dump", "addr_lo addr_hi frame_lo frame_hi newest pc_lo pc_hi count",
+     handle_wtrace_dump},
+    {"wtrace_stats", "", handle_wtrace_stats},
+    {"wtrace_boot_dump", DUMP, handle_wtrace_boot_dump},
+    {"wtrace_boot_summary", "addr_lo addr_hi max_addrs", handle_wtrace_boot_summary},
+    {"wtrace_boot_stats", "", handle_wtrace_boot_stats},
+    {"wtrace_boot_reset", "", reply_done},
+    {"wtrace_all_dump", DUMP, reply_no_records},
+    {"wtrace_all_stats", "", handle_wtrace_all_stats},
+    {"wtrace_all_reset", "", reply_done},
+    {"wtrace_trans_dump", "addr_lo addr_hi newest seq_lo count", reply_no_records},
+    {"wtrace_trans_stats", "", handle_wtrace_trans_stats},
+    {"wtrace_trans_reset", "", reply_done},
+    {"call_focus_dump", "seq_lo seq_hi func func_lo func_hi frame_lo frame_hi newest count",
+     handle_call_focus_dump},
+    {"call_focus_stats", "", handle_call_focus_stats},
+    {"call_focus_reset", "", reply_done},
+    {"watch", "addr", handle_watch},
+    {"unwatch", "addr", handle_unwatch},
+    {"rtrace_arm", "lo hi", handle_rtrace_arm},
+    {"rtrace_ranges", "", [](const char*, Reply& reply) { s_reads.list(reply); }},
+    {"rtrace_dump", "addr frame_lo frame_hi newest count", reply_no_records},
+    {"rtrace_clear", "", reply_done},
+    {"rtrace_stats", "", handle_rtrace_stats},
+    {"mmio_dump", "addr frame_lo frame_hi newest count", reply_no_records},
+    {"mmio_clear", "", reply_done},
+    {"gp1_dump", "frame_lo frame_hi newest count", reply_no_records},
+};
+
+}  // namespace
+
+const CommandFamily memory_watch_commands = ROWS;

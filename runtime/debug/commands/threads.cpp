@@ -1,0 +1,247 @@
+// Guest threads, the kernel's events, and the one look that tells why a game stands still.
+#include "core/cpu/guest_threads.h"
+
+#include "core/code/precise_slices.h"
+#include "core/code/ram_dispatch.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interpreter.h"
+#include "core/memory/memory_bus.h"
+#include "core/memory/store_guards.h"
+#include "core/time/cycles.h"
+#include "debug/commands/command.h"
+#include "debug/hooks.h"
+#include "frontend/frame_step.h"
+#include "guest/dispatch_state.h"
+#include "input/serial_port.h"
+#include "input/serial_trace.h"
+
+namespace {
+
+void handle_thread_ctx_ring(const char* request, Reply& reply) {
+    const int count = json_get_count(request, "count", 64, 0, THREAD_CTX_RING_SIZE);
+    const uint32_t total = g_thread_ctx_ring_seq;
+    reply.add({{"total", total}, {"available", std::min(total, THREAD_CTX_RING_SIZE)}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest_from(total, THREAD_CTX_RING_SIZE, uint64_t(count)); i < total; i++) {
+        const ThreadContextRecord& e = g_thread_ctx_ring[i % THREAD_CTX_RING_SIZE];
+        entries.add({{"seq", e.sequence},
+                     {"frame", e.frame},
+                     {"op", e.kind ? "restore" : "save"},
+                     {"tcb", hex(e.tcb)},
+                     {"resume_pc", hex(e.resume_pc)},
+                     {"sp", hex(e.sp)},
+                     {"ra", hex(e.ra)},
+                     {"sr", hex(e.sr)},
+                     {"epc", hex(e.epc)}});
+    }
+}
+
+// ---- The kernel's event control blocks ----
+
+void handle_evcb_snapshot(const char*, Reply& reply) {
+    constexpr uint32_t TABLE = 0x120, BYTES = 0x124, BLOCK_BYTES = 28, MOST = 32;
+    if (!debug_cpu_ptr) {
+        return reply.fail("no cpu ptr");
+    }
+    const uint32_t base = psx_peek_word_untraced(TABLE), bytes = psx_peek_word_untraced(BYTES);
+    const uint32_t count = std::min(bytes / BLOCK_BYTES, MOST);
+    const uint32_t* r = debug_cpu_ptr->gpr;
+    Reply snapshot;
+    snapshot.add({{"seq", UINT64_MAX},
+                  {"fn_entry_seq", UINT64_MAX},
+                  {"tag", "entry"},
+                  {"evcb_base", hex(base)},
+                  {"evcb_total_bytes", bytes},
+                  {"entry_count", count},
+                  {"a0", hex(r[GPR_A0])},
+                  {"a1", hex(r[GPR_A1])},
+                  {"v0", hex(r[GPR_V0])},
+                  {"counter_7514", hex(psx_peek_word_untraced(0x7514))},
+                  {"flag_755A", psx_read_byte(0x755A)},
+                  {"flag_75C0", hex(psx_peek_word_untraced(0x75C0))},
+                  {"frame", s_frame_count}});
+    {
+        ReplyList entries(snapshot, "entries");
+        for (uint32_t i = 0; i < count; i++) {
+            const uint32_t block = base + i * BLOCK_BYTES;
+            const auto word = [block](uint32_t offset) {
+                return hex(psx_peek_word_untraced(block + offset));
+            };
+            entries.add({{"i", i},
+                         {"class", word(0)},
+                         {"status", word(4)},
+                         {"spec", word(8)},
+                         {"mode", word(12)},
+                         {"fhandler", word(16)}});
+        }
+    }
+    reply.add({{"snapshot", json(snapshot.as_object())}});
+}
+
+void handle_evcb_walk_dump(const char*, Reply& reply) {
+    reply.add({{"total", 0},
+               {"entry_count", 0},
+               {"exit_count", 0},
+               {"shown", 0},
+               {"snapshots", list({})}});
+}
+
+void handle_evcb_walk_stats(const char*, Reply& reply) {
+    reply.add({{"total", 0},
+               {"entry_count", 0},
+               {"exit_count", 0},
+               {"unwound_count", 0},
+               {"pending_active", 0},
+               {"ring_cap", 4096},
+               {"max_entries", 32}});
+}
+
+// ---- Stores to the word that reports follow ----
+
+void handle_d44_ring(const char*, Reply& reply) {
+    reply.add({{"total", g_d44_seq}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest_from(g_d44_seq, D44_RING_SIZE, D44_RING_SIZE); i < g_d44_seq; i++) {
+        const D44Record& e = g_d44_ring[i % D44_RING_SIZE];
+        entries.add({{"seq", e.sequence},
+                     {"frame", e.frame},
+                     {"old", hex(e.previous)},
+                     {"new", hex(e.value)},
+                     {"store_pc", hex(e.store_pc)},
+                     {"dma_depth", e.dma_depth},
+                     {"dma_ch", e.dma_channel},
+                     {"dma_madr", hex(e.dma_madr)},
+                     {"dma_bcr", hex(e.dma_bcr)}});
+    }
+}
+
+// ---- Everything that matters when nothing moves ----
+
+void add_interrupt_health(Reply& reply) {
+    uint64_t checks, holdoff, taken, blocked;
+    uint32_t since_vblank, in_exception;
+    psx_get_freeze_diag(&checks, &since_vblank, &in_exception, &holdoff, &taken, &blocked);
+    int sio_pending, sio_countdown;
+    uint16_t stat, ctrl;
+    uint32_t card_active;
+    sio_get_freeze_diag(&sio_pending, &sio_countdown, &stat, &ctrl, &card_active);
+    reply.add({{"current_func", hex(g_debug_current_func_addr)},
+               {"last_store_pc", hex(g_debug_last_store_pc)},
+               {"total_checks", checks},
+               {"dispatch_count", since_vblank},
+               {"in_exception", in_exception},
+               {"post_exception_cooldown", holdoff},
+               {"exception_entries", taken},
+               {"exception_reentry_blocks", blocked},
+               {"sio_irq_pending", sio_pending},
+               {"sio_irq_countdown", sio_countdown},
+               {"sio_stat", hex(stat, 4)},
+               {"sio_ctrl", hex(ctrl, 4)},
+               {"sio_card_active", card_active},
+               {"i_stat", hex(i_stat)},
+               {"i_mask", hex(i_mask)},
+               {"async_rfe_resume_pc", hex(g_async_rfe_resume_pc)},
+               {"dirty_safe_resume_pc", hex(g_dirty_safe_resume_pc)},
+               {"async_rfe_set", g_async_rfe_set_count},
+               {"async_rfe_fire", g_async_rfe_fire_count},
+               {"reach_dirty", g_sentinel_reach_dirty},
+               {"reach_traps", g_sentinel_reach_traps},
+               {"reach_async", hex(g_sentinel_reach_async)}});
+}
+
+void add_interpreter_health(Reply& reply) {
+    reply.add({{"dirty_ram_blocks", g_dirty_ram_blocks_run},
+               {"dirty_ram_insns", g_dirty_ram_insns_run},
+               {"dirty_ram_aborts", g_dirty_ram_aborts},
+               {"dirty_ram_guard_yields", g_dirty_ram_guard_yields},
+               {"slice_fired", g_slice_fired},
+               {"slice_irq_taken", g_slice_irq_taken},
+               {"slice_block", hex(g_slice_last_block)},
+               {"slice_first_pc", hex(g_slice_last_first_pc)},
+               {"slice_first_insn", hex(g_slice_last_first_insn)},
+               {"slice_committed", g_slice_last_committed},
+               {"slice_istat", hex(g_slice_last_istat)},
+               {"slice_imask", hex(g_slice_last_imask)},
+               {"slice_sr", hex(g_slice_last_sr)},
+               {"slice_entry_deliverable", g_slice_entry_deliverable}});
+}
+
+void add_serial_health(Reply& reply) {
+    uint64_t irqs;
+    sio_get_irq_ring(&irqs);
+    const SioCounters& c = g_sio_counters;
+    reply.add({{"fn_entry_total", 0},
+               {"sio_irq_total", irqs},
+               {"sio_byte_seq", sio_get_seq()},
+               {"mc_max_state", c.max_card_state},
+               {"mc_aborts", c.card_aborts},
+               {"mc_read_done", c.card_reads_done},
+               {"tx_writes", c.writes}});
+}
+
+void handle_freeze_check(const char* request, Reply& reply) {
+    add_interrupt_health(reply);
+    add_interpreter_health(reply);
+    add_serial_health(reply);
+    reply.add({{"psx_cycle_count", psx_get_cycle_count()},
+               {"frame_count", s_frame_count},
+               {"paused", 0},
+               {"step_count", 0},
+               {"run_to", 0},
+               {"client_connected", 0},
+               {"window", json_get_count(request, "window", 256, 1, 65536)},
+               {"recent_func_min", hex(0)},
+               {"recent_func_max", hex(0)},
+               {"recent_total", 0},
+               {"pczero_count", g_pczero_count},
+               {"pczero_addr", hex(g_pczero_addr)},
+               {"pczero_ra", hex(g_pczero_ra)},
+               {"pczero_in_exc", g_pczero_in_exc},
+               {"pczero_async_rfe", hex(g_pczero_async_rfe)},
+               {"pczero_dirty_safe", hex(g_pczero_dirty_safe)},
+               {"nestgate_depth", g_nestgate_depth},
+               {"nestgate_rfepend", g_nestgate_rfepend},
+               {"nestgate_escreason", g_nestgate_escreason},
+               {"nestgate_iec", g_nestgate_iec},
+               {"hist", list({})}});
+}
+
+// ---- Traces that the ring of thread contexts has made superfluous ----
+
+void handle_thread_trace(const char*, Reply& reply) {
+    reply.add(
+        {{"total", 0}, {"available", 0}, {"entries", list({})}, {"emitted", 0}, {"oldest_seq", 0}});
+}
+
+void handle_sreg_trace_find(const char*, Reply& reply) {
+    reply.add({{"found", false}, {"total", 0}, {"entries", list({})}});
+}
+
+void handle_sreg_trace_stats(const char*, Reply& reply) {
+    reply.add({{"total", 0}, {"available", 0}, {"capacity", 262144}});
+}
+
+constexpr Command ROWS[] = {
+    {"freeze_check", "window", handle_freeze_check},
+    {"thread_ctx_ring", "count", handle_thread_ctx_ring},
+    {"evcb_snapshot", "", handle_evcb_snapshot},
+    {"evcb_walk_dump", "count", handle_evcb_walk_dump},
+    {"evcb_walk_stats", "", handle_evcb_walk_stats},
+    {"d44_ring", "", handle_d44_ring},
+    {"restore_trace", "count", reply_no_records},
+    {"restore_trace_clear", "", reply_done},
+    {"thread_trace", "count newest seq_lo frame_lo frame_hi kind current_tcb target_tcb tcb",
+     handle_thread_trace},
+    {"thread_trace_clear", "", reply_done},
+    {"sreg_trace_dump", "count newest seq_lo tcb func_lo func_hi frame_lo frame_hi",
+     handle_thread_trace},
+    {"sreg_trace_find", "", handle_sreg_trace_find},
+    {"sreg_trace_stats", "", handle_sreg_trace_stats},
+    {"sreg_trace_clear", "", reply_done},
+    {"probe_trace", "count", reply_no_records},
+    {"probe_clear", "", reply_done},
+};
+
+}  // namespace
+
+const CommandFamily thread_commands = ROWS;

@@ -1,0 +1,47 @@
+#!/usr/bin/env python3
+"""Plays the demonstration game from the title to a finished round, by its pad: the score is on the
+memory card afterwards, and the next run of the program shows it.
+
+usage: play_a_round.py PROGRAM GAME.toml DISC.cue
+"""
+
+import sys
+
+from running_game import RunningGame
+
+START, RIGHT, LEFT, CROSS, SQUARE = 0x0008, 0x0020, 0x0080, 0x4000, 0x8000
+ROUND_FRAMES = 7000
+SAVE_NAME = b"SCUS-97731DERBY"
+
+
+def held(*buttons):
+    return 0xFFFF & ~sum(buttons)
+
+
+def play(game, steps):
+    assert game.ask("input_route_clear")["ok"]
+    for frames, *buttons in steps:
+        assert game.ask("input_route_append", frames=frames, buttons=held(*buttons))["ok"]
+    assert game.ask("input_route_start")["ok"]
+
+
+def card(game):
+    return bytes.fromhex(game.ask("card_buffer_dump", slot=0, len=131072)["hex"])
+
+
+with RunningGame(*sys.argv[1:]) as game:
+    game.wait_until(lambda: game.printed("demo: ready"))
+    assert SAVE_NAME not in card(game)
+    # Once around everything that stands in the way, again and again.
+    lap = [(150, CROSS), (30, CROSS, RIGHT), (90, CROSS), (70, SQUARE, LEFT), (20, CROSS, RIGHT)]
+    play(game, [(60,), (10, START), (300,)] + lap * (ROUND_FRAMES // 360))
+    game.wait_until(lambda: SAVE_NAME in card(game), seconds=100)
+    game.wait_until(lambda: game.ask("mc_status")["slot0"]["dirty"] is False)
+
+    picture = game.folder / "picture.png"
+    assert game.ask("screenshot_file", path=str(picture))["width"] == 320
+    assert picture.read_bytes().startswith(b"\x89PNG")
+
+    assert game.ask("quit")["ok"]
+    assert game.process.wait(timeout=20) == 0
+    assert SAVE_NAME in (game.folder / "card1.mcd").read_bytes()

@@ -1,0 +1,57 @@
+"""The game with its debug server, for tests: with RunningGame(PROGRAM, CONFIG, DISC) as game: ...
+
+PROGRAM is the one that tools/inspect starts. The game is an ask.Game (tools/ask.py) without a window,
+so it runs as fast as it can, in a folder of its own that also holds its memory cards.
+"""
+
+import pathlib
+import socket
+import subprocess
+import sys
+import tempfile
+
+sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[2] / "tools"))
+import ask  # noqa: E402
+
+
+def free_port():
+    with socket.socket() as probe:
+        probe.bind(("127.0.0.1", 0))
+        return probe.getsockname()[1]
+
+
+class RunningGame(ask.Game):
+    def __init__(self, program, config, disc, *options):
+        super().__init__(free_port())
+        program, config, disc = (str(pathlib.Path(path).resolve()) for path in (program, config, disc))
+        self.arguments = [program, "--headless", "--game", config, "--disc", disc,
+                          "--debug-port", str(self.port), *options]
+
+    def __enter__(self):
+        self.temporary = tempfile.TemporaryDirectory()
+        self.folder = pathlib.Path(self.temporary.name)
+        self.start()
+        return self
+
+    def __exit__(self, *_):
+        if self.process.poll() is None:
+            self.process.kill()
+            self.process.wait()
+        self.temporary.cleanup()
+
+    def start(self):
+        with open(self.folder / "log", "a") as log:
+            self.process = subprocess.Popen([*self.arguments, "--memcard-dir", self.folder], cwd=self.folder,
+                                            stdout=log, stderr=subprocess.STDOUT)
+        self.wait_until(self.answers)
+
+    def answers(self):
+        assert self.process.poll() is None, (self.folder / "log").read_text(errors="replace")
+        try:
+            return self.ask("frame")
+        except ConnectionError:
+            return None
+
+    def printed(self, text):
+        """What the guest itself has printed so far."""
+        return text.encode() in bytes.fromhex(self.ask("guest_tty_dump")["hex"])
