@@ -97,7 +97,9 @@ static inline void debug_server_bios_called(const CPUState* cpu, uint32_t vector
     }
 }
 
-// ---- Pads that tools hold ----
+// ---- What tools hold: fast forward, pads ----
+
+extern int g_debug_turbo;
 
 extern int g_pad_overrides_active;
 

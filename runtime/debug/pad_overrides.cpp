@@ -5,7 +5,7 @@
 #include "input/pad_protocol.h"
 
 PadOverrides g_pad_overrides;
-int g_pad_overrides_active = 0;
+int g_pad_overrides_active = 0, g_debug_turbo = 0;
 
 namespace {
 

@@ -27,6 +27,7 @@
 #include "debug/frame_history.h"
 #include "debug/hooks.h"
 #include "debug/phase_sampler.h"
+#include "gpu/gpu_history.h"
 #include "gpu/renderer_table.h"
 #include "support/c_results.h"
 
@@ -322,6 +323,7 @@ void debug_server_init(int port) {
     std::printf("tessarune: debug server LISTENING on 127.0.0.1:%d\n", s.port.load());
     g_debug_server_running = 1;
     frame_history_arm();
+    gpu_history_arm();
     if (gr_backend() == RENDERER_SOFTWARE) {
         display_ring_start();
     }

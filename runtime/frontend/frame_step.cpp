@@ -250,7 +250,7 @@ void run_frame() {
     }
     haste.load = follow_disc_load();
     haste.film = skip_film();
-    haste.by_hand = !headless && follow_fast_forward(fast_forward_is_held());
+    haste.by_hand = !headless && follow_fast_forward(fast_forward_is_held() || g_debug_turbo);
     pump_frame_audio(haste.film, haste.load, haste.by_hand);
     run_frame_hooks();
     fit_aspect_to_window();

@@ -36,7 +36,7 @@ void begin_polyline(uint32_t word) {
     gpu.polyline_has_prev = POLYLINE_EMPTY;
     gr_set_semi_transparency(gpu.polyline_semi_trans, int(gpu.semi_transparency));
     gpu.gp0_state = word & GP0_SHADED_LINE ? GP0_SHADED_POLYLINE : GP0_POLYLINE;
-    gpu_history_count_command(word >> 24);
+    gpu_history_note_command(gpu.gp0_next_source_addr, &word, 1);
 }
 
 // Moves the pen to a vertex, drawing on the way. Segments that are too long are left out.
@@ -139,9 +139,9 @@ uint32_t upload_words(const uint8_t* words, uint32_t count) {
 }
 
 void execute() {
-    const uint32_t opcode = gpu.gp0_command[0] >> 24;
-    gpu_history_count_command(opcode);
-    if (auto handler = GP0_COMMANDS[opcode].execute) {
+    gpu_history_note_command(gpu.gp0_cmd_source_addr, gpu.gp0_command,
+                             uint32_t(gpu.gp0_words_collected));
+    if (auto handler = GP0_COMMANDS[gpu.gp0_command[0] >> 24].execute) {
         handler();
     }
 }

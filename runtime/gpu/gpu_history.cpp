@@ -1,9 +1,87 @@
 #include "gpu/gpu_history.h"
 
+#include <algorithm>
 #include <numeric>
+
+#include "core/memory/memory_bus.h"
+#include "debug/hooks.h"
+#include "enhance/widescreen_primitives.h"
+#include "frontend/frame_step.h"
+#include "gpu/gp0_commands.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
+#include "guest/dispatch_state.h"
+#include "support/record_ring.h"
 
 uint64_t g_gp0_word_count;
 uint32_t g_gp0_command_counts[256];
+int g_gpu_history_armed = 0;
+
+namespace {
+
+struct {
+    RecordRing<Gp0Record, GP0_RING_ENTRIES> commands;
+    bool frozen;
+    GpuTransferRecord uploads[GPU_UPLOADS_KEPT];
+    uint32_t upload_count;
+    bool upload_runs;  // the newest one has not arrived yet
+    RecordRing<GpuTransferRecord, GPU_DOWNLOADS_KEPT> downloads;
+    GpuQuadRecord quads[GPU_QUADS_KEPT];
+    uint32_t quad_count;
+    bool captures_quads;
+} s;
+
+GpuCaller caller() {
+    constexpr int S1 = 17, S2 = 18;
+    const uint32_t none[32] = {};
+    const uint32_t* r = debug_cpu_ptr ? debug_cpu_ptr->gpr : none;
+    return {uint32_t(s_frame_count),
+            g_debug_current_func_addr,
+            g_debug_last_store_pc,
+            r[GPR_RA],
+            r[GPR_SP],
+            r[S1],
+            r[S2],
+            r[GPR_A0],
+            r[GPR_A1]};
+}
+
+// The first four pixels, as the port transfers them.
+void read_first_words(GpuTransferRecord& record) {
+    uint16_t pixels[4];
+    for (int i = 0; i < 4; i++) {
+        pixels[i] = gr_vram_read((record.x + i % record.width) & (VRAM_WIDTH - 1),
+                                 (record.y + i / record.width) & (VRAM_HEIGHT - 1));
+    }
+    record.first_words[0] = pixels[0] | uint32_t(pixels[1]) << 16;
+    record.first_words[1] = pixels[2] | uint32_t(pixels[3]) << 16;
+}
+
+GpuTransferRecord transfer(const uint32_t* words) {
+    GpuTransferRecord record = {
+        .x = uint16_t(words[1] & (VRAM_WIDTH - 1)),
+        .y = uint16_t(words[1] >> 16 & (VRAM_HEIGHT - 1)),
+        .width = uint16_t(((words[2] - 1) & (VRAM_WIDTH - 1)) + 1),
+        .height = uint16_t((((words[2] >> 16) - 1) & (VRAM_HEIGHT - 1)) + 1),
+        .caller = caller()};
+    record.words = (uint32_t(record.width) * record.height + 1) / 2;
+    for (uint32_t i = 0; i < std::size(record.stack); i++) {
+        psx_peek_word((record.caller.sp & ~3u) + 4 * i, &record.stack[i]);
+    }
+    return record;
+}
+
+void capture_quad(const uint32_t* words) {
+    GpuQuadRecord& quad = s.quads[s.quad_count++];
+    for (int i = 0; i < 4; i++) {
+        quad.color[i] = words[2 * i] & 0xFFFFFF;
+        quad.x[i] = gp0_vertex_x(words[2 * i + 1]);
+        quad.y[i] = gp0_vertex_y(words[2 * i + 1]);
+    }
+    s.captures_quads = s.quad_count < GPU_QUADS_KEPT;
+}
+
+}  // namespace
 
 uint64_t gpu_get_gp0_count() {
     return g_gp0_word_count;
@@ -25,4 +103,77 @@ void gpu_get_gp0_stats(uint32_t* no_operations, uint32_t* fills, uint32_t* drawi
     *transfers = sum(0x80, 0xDF);
 }
 
-void gpu_gp0_ring_set_frozen(int) {}
+void gpu_history_arm() {
+    g_gpu_history_armed = 1;
+}
+
+void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count) {
+    if (s.upload_runs) {  // it is complete, or this command could not come
+        read_first_words(s.uploads[s.upload_count - 1]);
+        s.upload_runs = false;
+    }
+    const uint32_t opcode = words[0] >> 24;
+    if (opcode >> 5 == 5 && s.upload_count < GPU_UPLOADS_KEPT) {
+        s.uploads[s.upload_count++] = transfer(words);
+        s.upload_runs = true;
+    } else if (opcode >> 5 == 6) {
+        s.downloads.add(transfer(words));
+        read_first_words(s.downloads.newest());
+    } else if (s.captures_quads && opcode >> 2 == 0x38 >> 2) {
+        capture_quad(words);
+    }
+    if (!s.frozen) {
+        Gp0Record record = {.sequence = uint32_t(s.commands.total()),
+                            .source = source,
+                            .ordering_table = gp0_ot_rank,
+                            .word_count = count,
+                            .caller = caller()};
+        std::copy_n(words, std::min<uint32_t>(count, GP0_RING_WORDS), record.words);
+        s.commands.add(record);
+    }
+}
+
+uint64_t gpu_gp0_ring_total() {
+    return s.commands.total();
+}
+
+const Gp0Record* gpu_gp0_ring_get(uint64_t index) {
+    return index >= s.commands.oldest() && index < s.commands.total() ? &s.commands[index]
+                                                                      : nullptr;
+}
+
+void gpu_gp0_ring_frame_span(uint32_t* first, uint32_t* last) {
+    const uint64_t total = s.commands.total();
+    *first = total ? s.commands[s.commands.oldest()].caller.frame : 0;
+    *last = total ? s.commands[total - 1].caller.frame : 0;
+}
+
+void gpu_gp0_ring_set_frozen(int on) {
+    s.frozen = on != 0;
+}
+
+uint32_t gpu_uploads(const GpuTransferRecord** records) {
+    *records = s.uploads;
+    return s.upload_count;
+}
+
+uint64_t gpu_downloads_total() {
+    return s.downloads.total();
+}
+
+const GpuTransferRecord* gpu_download_get(uint64_t index) {
+    return index >= s.downloads.oldest() && index < s.downloads.total() ? &s.downloads[index]
+                                                                        : nullptr;
+}
+
+void gpu_arm_shaded_quad_capture() {
+    s.quad_count = 0;
+    s.captures_quads = true;
+    gpu_history_arm();
+}
+
+uint32_t gpu_get_shaded_quad_capture(const GpuQuadRecord** quads) {
+    s.captures_quads = false;
+    *quads = s.quads;
+    return s.quad_count;
+}

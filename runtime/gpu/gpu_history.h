@@ -1,4 +1,5 @@
-// Counts of what the guest sent to GP0, for reports and the debug server. Emulation thread only.
+// What the guest sent to GP0. Counts are always kept; the rings of commands, uploads and downloads
+// only while somebody wants them, which is the debug server. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -10,15 +11,79 @@ PSX_C_BEGIN
 extern uint64_t g_gp0_word_count;
 extern uint32_t g_gp0_command_counts[256];  // by the top byte of the command word
 
-static inline void gpu_history_count_command(uint32_t opcode) {
-    ++g_gp0_command_counts[opcode & 0xFF];
-}
-
 uint64_t gpu_get_gp0_count(void);
 uint32_t gpu_get_opcode_count(uint32_t opcode);
 void gpu_get_gp0_stats(uint32_t* no_operations, uint32_t* fills, uint32_t* drawing, uint32_t* state,
                        uint32_t* transfers);
 
+// ---- Recording ----
+
+extern int g_gpu_history_armed;
+void gpu_history_arm(void);
+
+void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count);
+
+// A command is complete and about to run. `source` is the guest address of its first word, or
+// GPU_NO_SOURCE.
+static inline void gpu_history_note_command(uint32_t source, const uint32_t* words,
+                                            uint32_t count) {
+    ++g_gp0_command_counts[words[0] >> 24];
+    if (g_gpu_history_armed) {
+        gpu_history_record(source, words, count);
+    }
+}
+
+// ---- Commands ----
+
+enum { GP0_RING_ENTRIES = 131072, GP0_RING_WORDS = 12 };
+
+// Who sent it: the guest function and store that ran last, and registers.
+typedef struct GpuCaller {
+    uint32_t frame;
+    uint32_t function, store_pc;
+    uint32_t ra, sp, s1, s2, a0, a1;
+} GpuCaller;
+
+typedef struct Gp0Record {
+    uint32_t sequence;
+    uint32_t source;
+    int32_t ordering_table;  // place in the list that DMA walks; -1: none
+    uint32_t word_count;
+    uint32_t words[GP0_RING_WORDS];
+    GpuCaller caller;
+} Gp0Record;
+
+uint64_t gpu_gp0_ring_total(void);
+const Gp0Record* gpu_gp0_ring_get(uint64_t index);  // null: not kept
+void gpu_gp0_ring_frame_span(uint32_t* first, uint32_t* last);
 void gpu_gp0_ring_set_frozen(int on);
+
+// ---- Transfers between CPU and VRAM ----
+
+typedef struct GpuTransferRecord {
+    uint16_t x, y, width, height;
+    uint32_t words;
+    uint32_t first_words[2];
+    GpuCaller caller;
+    uint32_t stack[10];
+} GpuTransferRecord;
+
+enum { GPU_UPLOADS_KEPT = 128, GPU_DOWNLOADS_KEPT = 256 };
+
+uint32_t gpu_uploads(const GpuTransferRecord** records);  // the first ones; how many
+uint64_t gpu_downloads_total(void);
+const GpuTransferRecord* gpu_download_get(uint64_t index);  // null: not kept
+
+// ---- The next shaded quads ----
+
+typedef struct GpuQuadRecord {
+    int32_t x[4], y[4];
+    uint32_t color[4];  // 24 bits
+} GpuQuadRecord;
+
+enum { GPU_QUADS_KEPT = 32 };
+
+void gpu_arm_shaded_quad_capture(void);                             // forgets the last ones
+uint32_t gpu_get_shaded_quad_capture(const GpuQuadRecord** quads);  // ends it; how many
 
 PSX_C_END

@@ -1,0 +1,271 @@
+// The GPU: its state, and everything that the guest drew, uploaded and read back.
+#include "gpu/gpu_ports.h"
+
+#include "debug/commands/command.h"
+#include "debug/gpu_timeline.h"
+#include "debug/hooks.h"
+#include "enhance/widescreen.h"
+#include "frontend/frame_records.h"
+#include "gpu/gpu_history.h"
+
+namespace {
+
+// ---- State ----
+
+std::string widescreen_json() {
+    GpuWidescreenDebug w;
+    gpu_ws_get_debug(&w);
+    Reply ws;
+    ws.add({{"configured", w.configured},
+            {"active", w.active},
+            {"game_mode", w.game_mode},
+            {"present_native_43", w.present_native_43},
+            {"x_margin", w.x_margin},
+            {"activation_margin", w.activation_margin},
+            {"squash", list({w.squash_numerator, w.squash_denominator})},
+            {"mode", w.mode},
+            {"nw_extra", w.native_wide_extra},
+            {"view_anchor", w.view_anchor},
+            {"view_left", w.view_left},
+            {"view_right", w.view_right},
+            {"view_shift", w.view_shift},
+            {"view_padding", numbers(w.view_padding)},
+            {"cur_frame", w.frame}});
+    return ws.as_object();
+}
+
+void handle_gpu_state(const char*, Reply& reply) {
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    int x1, x2, y1, y2, hres1, hres2, area[6], split, left_age, right_age;
+    gpu_get_crtc_debug(&x1, &x2, &y1, &y2, &hres1, &hres2);
+    gpu_get_draw_area(area);
+    gpu_vertical_split_debug(&split, &left_age, &right_age);
+    uint32_t nops, fills, draws, state, transfers;
+    gpu_get_gp0_stats(&nops, &fills, &draws, &state, &transfers);
+    reply.add({{"display_x", display.display_x},
+               {"display_y", display.display_y},
+               {"width", display.width},
+               {"height", display.height},
+               {"screen_offset_y", display.frame_y},
+               {"depth", display.depth24 ? 24 : 15},
+               {"depth24", display.depth24},
+               {"disabled", display.blanked},
+               {"h_display", list({x1, x2})},
+               {"v_display", list({y1, y2})},
+               {"hres1", hres1},
+               {"hres2", hres2},
+               {"gpustat", hex(gpu_read_gpustat())},
+               {"gp0_writes", gpu_get_gp0_count()},
+               {"gp0_nop", nops},
+               {"gp0_fill", fills},
+               {"gp0_draw", draws},
+               {"gp0_env", state},
+               {"gp0_copy", transfers},
+               {"draw_area", numbers(area, 4)},
+               {"draw_offset", numbers(area + 4, 2)},
+               {"vertical_split",
+                object({{"active", split}, {"left_age", left_age}, {"right_age", right_age}})},
+               {"ws", json(widescreen_json())}});
+}
+
+void handle_vram_peek(const char* request, Reply& reply) {
+    const int x = json_get_int(request, "x", 0), y = json_get_int(request, "y", 0);
+    const int width = json_get_count(request, "w", 8, 1, 128);
+    const int height = json_get_count(request, "h", 1, 1, 128);
+    std::string digits;
+    for (int i = 0; i < width * height; i++) {
+        const uint16_t pixel = gpu_vram_peek(uint32_t(x + i % width), uint32_t(y + i / width));
+        for (int shift = 12; shift >= 0; shift -= 4) {
+            digits += "0123456789abcdef"[pixel >> shift & 15];
+        }
+    }
+    reply.add({{"x", x}, {"y", y}, {"w", width}, {"h", height}, {"hex", digits}});
+}
+
+void handle_gpu_opcodes(const char*, Reply& reply) {
+    std::string counts;
+    for (uint32_t opcode = 0; opcode < 256; opcode++) {
+        if (const uint32_t count = gpu_get_opcode_count(opcode)) {
+            char member[32];
+            std::snprintf(member, sizeof member, "%s\"0x%02X\":%u", counts.empty() ? "" : ",",
+                          opcode, count);
+            counts += member;
+        }
+    }
+    reply.add({{"opcodes", json('{' + counts + '}')}});
+}
+
+// ---- Commands ----
+
+void handle_gpu_ring_stats(const char*, Reply& reply) {
+    uint32_t first, last;
+    gpu_gp0_ring_frame_span(&first, &last);
+    reply.add({{"total", gpu_gp0_ring_total()},
+               {"capacity", GP0_RING_ENTRIES},
+               {"max_words", GP0_RING_WORDS},
+               {"oldest_frame", first},
+               {"newest_frame", last}});
+}
+
+void handle_gpu_frame_dump(const char* request, Reply& reply) {
+    const int frame = json_get_int(request, "frame", -1);
+    if (frame < 0) {
+        return reply.fail("missing frame");
+    }
+    const uint32_t most = uint32_t(json_get_count(request, "count", 8192, 1, 65536));
+    const uint64_t total = gpu_gp0_ring_total();
+    reply.add({{"frame", frame}, {"max_words", GP0_RING_WORDS}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = newest_from(total, GP0_RING_ENTRIES, GP0_RING_ENTRIES);
+         i < total && entries.count() < most; i++) {
+        const Gp0Record& e = *gpu_gp0_ring_get(i);
+        if (e.caller.frame != uint32_t(frame)) {
+            continue;
+        }
+        entries.add({{"seq", e.sequence},
+                     {"op", hex(e.words[0] >> 24, 2)},
+                     {"n", e.word_count},
+                     {"src", hex(e.source)},
+                     {"ot", e.ordering_table},
+                     {"pc", hex(e.caller.store_pc)},
+                     {"func", hex(e.caller.function)},
+                     {"ra", hex(e.caller.ra)},
+                     {"w", words(e.words, std::min<uint32_t>(e.word_count, GP0_RING_WORDS))}});
+    }
+    entries.end("count");
+}
+
+void handle_gpu_timeline(const char* request, Reply& reply) {
+    constexpr uint64_t KEPT = 32768;
+    constexpr uint32_t MOST = 4096;
+    const uint64_t total = gpu_timeline_total();
+    const uint64_t oldest = newest_from(total, KEPT, KEPT);
+    GpuTimelineEvent first = {}, last = {};
+    if (total) {
+        gpu_timeline_get(oldest, &first);
+        gpu_timeline_get(total - 1, &last);
+    }
+    const int to = json_get_int(request, "to", int(last.frame));
+    const int from = std::max(json_get_int(request, "from", to - 7), 0);
+    if (to < from) {
+        return reply.fail("to < from");
+    }
+    reply.add({{"total", total}, {"frames", list({first.frame, last.frame})}});
+    bool cut = false;
+    {
+        ReplyList events(reply, "events");
+        GpuTimelineEvent e;
+        for (uint64_t i = oldest; i < total && !cut; i++) {
+            if (gpu_timeline_get(i, &e) && e.frame >= uint32_t(from) && e.frame <= uint32_t(to)) {
+                events.add(
+                    list({i, e.cycle, e.frame, gpu_timeline_kind_name(e.kind), e.first, e.second}));
+                cut = events.count() == MOST;
+            }
+        }
+    }
+    reply.add({{"truncated", cut}});
+}
+
+void handle_present_ring(const char* request, Reply& reply) {
+    constexpr const char* KINDS[] = {"blank", "native43", "wide", "canonical"};
+    const int count = json_get_count(request, "n", 300, 1, PRESENT_RING_SIZE);
+    const uint64_t total = present_ring_total();
+    reply.add({{"total", total}});
+    ReplyList events(reply, "events");
+    PresentRingRecord e;
+    for (uint64_t i = newest_from(total, PRESENT_RING_SIZE, uint64_t(count)); i < total; i++) {
+        if (present_ring_get(i, &e)) {
+            events.add(
+                list({i, e.frame, e.kind < std::size(KINDS) ? KINDS[e.kind] : "?", e.present_width,
+                      e.display_width, e.display_lines, e.game_mode, e.native_43, e.wide_fallback,
+                      e.frames_since_hud_tag, e.native_wide_extra, e.gte_vertices,
+                      e.overhead_primitives, e.backdrop_veto}));
+        }
+    }
+}
+
+// ---- Transfers between CPU and VRAM ----
+
+void handle_a0_history(const char*, Reply& reply) {
+    const GpuTransferRecord* records;
+    const uint32_t count = gpu_uploads(&records);
+    reply.add({{"count", count}});
+    ReplyList uploads(reply, "uploads");
+    for (uint32_t i = 0; i < count; i++) {
+        const GpuTransferRecord& e = records[i];
+        const GpuCaller& c = e.caller;
+        uploads.add({{"i", i},
+                     {"x", e.x},
+                     {"y", e.y},
+                     {"w", e.width},
+                     {"h", e.height},
+                     {"fw0", hex(e.first_words[0])},
+                     {"fw1", hex(e.first_words[1])},
+                     {"words", e.words},
+                     {"func", hex(c.function)},
+                     {"sp", hex(c.sp)},
+                     {"ra", hex(c.ra)},
+                     {"s1", hex(c.s1)},
+                     {"s2", hex(c.s2)},
+                     {"a0", hex(c.a0)},
+                     {"a1", hex(c.a1)},
+                     {"frame", c.frame},
+                     {"stk", words(e.stack, std::size(e.stack))}});
+    }
+}
+
+void handle_c0_history(const char*, Reply& reply) {
+    const uint64_t total = gpu_downloads_total();
+    const uint64_t oldest = newest_from(total, GPU_DOWNLOADS_KEPT, GPU_DOWNLOADS_KEPT);
+    reply.add({{"count", total - oldest}, {"total", total}});
+    ReplyList reads(reply, "reads");
+    for (uint64_t i = oldest; i < total; i++) {
+        const GpuTransferRecord& e = *gpu_download_get(i);
+        const GpuCaller& c = e.caller;
+        reads.add({{"i", i - oldest},
+                   {"frame", c.frame},
+                   {"x", e.x},
+                   {"y", e.y},
+                   {"w", e.width},
+                   {"h", e.height},
+                   {"func", hex(c.function)},
+                   {"sp", hex(c.sp)},
+                   {"s1", hex(c.s1)},
+                   {"fw0", hex(e.first_words[0])},
+                   {"fw1", hex(e.first_words[1])},
+                   {"reads", e.words}});
+    }
+}
+
+// ---- Shaded quads ----
+
+void handle_get_quads(const char*, Reply& reply) {
+    const GpuQuadRecord* quads;
+    const uint32_t count = gpu_get_shaded_quad_capture(&quads);
+    reply.add({{"count", count}});
+    ReplyList entries(reply, "quads");
+    for (uint32_t i = 0; i < count; i++) {
+        const GpuQuadRecord& q = quads[i];
+        entries.add({{"v", list({q.x[0], q.y[0], q.x[1], q.y[1], q.x[2], q.y[2], q.x[3], q.y[3]})},
+                     {"c", words(q.color, 4, 6)}});
+    }
+}
+
+constexpr Command ROWS[] = {
+    {"gpu_state", "", handle_gpu_state},
+    {"vram_peek", "x y w h", handle_vram_peek},
+    {"gpu_opcodes", "", handle_gpu_opcodes},
+    {"gpu_ring_stats", "", handle_gpu_ring_stats},
+    {"gpu_frame_dump", "frame count", handle_gpu_frame_dump},
+    {"gpu_timeline", "from to", handle_gpu_timeline},
+    {"present_ring", "n", handle_present_ring},
+    {"a0_history", "", handle_a0_history},
+    {"c0_history", "", handle_c0_history},
+    {"capture_quads", "", [](const char*, Reply&) { gpu_arm_shaded_quad_capture(); }},
+    {"get_quads", "", handle_get_quads},
+};
+
+}  // namespace
+
+const CommandFamily gpu_commands = ROWS;

@@ -1,0 +1,268 @@
+// Mods, the way to the first frame, netplay, and how pictures reach the display.
+#include "mods/plugin_reports.h"
+
+#include <cstdlib>
+#include <memory>
+#include <vector>
+
+#include "core/code/code_coherence.h"
+#include "debug/capture_mark.h"
+#include "debug/commands/command.h"
+#include "debug/display_ring.h"
+#include "debug/launch_timing.h"
+#include "debug/present_images.h"
+#include "enhance/frame_generation.h"
+#include "frontend/frame_step.h"
+#include "frontend/picture/present_telemetry.h"
+#include "gpu/gpu_history.h"
+#include "mods/resident_pack.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_render_thread.h"
+#include "support/png.h"
+#include "textures/movie_frames.h"
+#include "textures/texture_packs.h"
+
+namespace {
+
+// ---- Mods ----
+
+void handle_mod_counters(const char*, Reply& reply) {
+    constexpr int MOST = 128;
+    const char* names[MOST];
+    uint64_t values[MOST], frames[MOST], overflow;
+    const uint64_t count = psx_mod_counters_snapshot(names, values, frames, MOST, &overflow);
+    reply.add({{"frame", s_frame_count}});
+    {
+        ReplyList counters(reply, "counters");
+        for (uint64_t i = 0; i < std::min<uint64_t>(count, MOST); i++) {
+            counters.add({{"name", names[i]}, {"count", values[i]}, {"last_frame", frames[i]}});
+        }
+    }
+    reply.add({{"overflow", overflow}});
+}
+
+void handle_mod_cmd(const char* request, Reply& reply) {
+    const auto name = json_get_str(request, "name", 63);
+    if (!name) {
+        return reply.fail("name required");
+    }
+    const std::string arguments = json_get_str(request, "args", 1023).value_or("");
+    char answer[1024] = "";
+    const int result = psx_mod_run_command(name->c_str(), arguments.c_str(), answer, sizeof answer);
+    if (result == -1) {
+        return reply.fail("unknown mod command");
+    }
+    reply.add({{"result", result}, {"reply", answer}});
+}
+
+// Asks for a text with more and more room. "" when even the most is not enough.
+template <typename Write>
+std::string growing_text(size_t size, size_t most, const Write& write) {
+    for (; size <= most; size *= 4) {
+        int fits = 0;
+        std::string text =
+            text_from(size, [&](char* buffer, int room) { fits = write(buffer, room); });
+        if (fits) {
+            return text;
+        }
+    }
+    return "";
+}
+
+void handle_resident_status(const char*, Reply& reply) {
+    const std::string packs = growing_text(4096, 4 << 20, psx_resident_status_json);
+    if (packs.empty()) {
+        return reply.fail("resident status too large");
+    }
+    reply.add({{"packs", json(packs)}});
+}
+
+void handle_resident_events(const char* request, Reply& reply) {
+    const int most = json_get_int(request, "count", 4096);
+    if (most <= 0) {
+        return reply.fail("count must be positive");
+    }
+    const FrameWindow frames = json_get_frames(request);
+    const uint64_t first = uint64_t(std::max<int64_t>(frames.first, 0));
+    const uint64_t last = frames.last < 0 ? UINT64_MAX : uint64_t(frames.last);
+    const std::string events = growing_text(65536, 16 << 20, [&](char* text, int size) {
+        return psx_resident_events_json(text, size, first, last, uint32_t(most));
+    });
+    if (events.size() < 2) {
+        return reply.fail("resident events too large");
+    }
+    reply.splice(std::string_view(events).substr(1, events.size() - 2));
+}
+
+// ---- Start-up ----
+
+void handle_host_launch_timings(const char* request, Reply& reply) {
+    using TessaruneV4::HostLaunchTimingRecord;
+    constexpr int KEPT = 256;
+    std::vector<HostLaunchTimingRecord> records(
+        size_t(json_get_count(request, "count", KEPT, 1, KEPT)));
+    uint64_t total, overwritten;
+    records.resize(TessaruneV4::host_launch_timing_snapshot(records.data(), records.size(), &total,
+                                                            &overwritten));
+    reply.add({{"clock", "steady_us"},
+               {"nested_durations_overlap", true},
+               {"capacity", KEPT},
+               {"total", total},
+               {"overwritten", overwritten}});
+    ReplyList entries(reply, "entries");
+    for (const HostLaunchTimingRecord& e : records) {
+        entries.add({{"seq", e.sequence},
+                     {"scope_id", e.scope},
+                     {"parent_id", e.enclosing},
+                     {"stage", TessaruneV4::host_launch_timing_stage_name(e.stage)},
+                     {"start_us", e.start_us},
+                     {"duration_us", e.duration_us},
+                     {"ok", e.ok},
+                     {"package", e.package},
+                     {"feature", e.feature},
+                     {"labels_truncated", e.labels_cut}});
+    }
+}
+
+void handle_kernel_bless(const char*, Reply& reply) {
+    KernelBlessStats s;
+    psx_kernel_bless_stats(&s);
+    reply.add({{"entries", s.bodies},
+               {"clean", s.blessed},
+               {"mismatch", s.rejected},
+               {"native_hits", s.dispatches},
+               {"verifies", s.comparisons},
+               {"invalidations", s.invalidations},
+               {"patch_ranges", s.patch_ranges},
+               {"patch_skips", s.patch_ranges_passed}});
+}
+
+void handle_netplay_status(const char*, Reply& reply) {
+    char architecture[32] = "", stall[64] = "";
+    int most_players = 0, players = 0, lead = 0;
+    uint32_t tick = 0, desync_tick = 0, local_hash = 0, remote_hash = 0;
+    psx_netplay_diag_snapshot(architecture, sizeof architecture, &most_players, &players);
+    psx_netplay_admit_wait_info(stall, sizeof stall, &tick, &lead);
+    const int desync = psx_netplay_input_desync(&desync_tick, &local_hash, &remote_hash);
+    reply.add({{"active", psx_netplay_active()},
+               {"host", psx_netplay_is_host()},
+               {"rollback", psx_netplay_rollback_mode()},
+               {"architecture", architecture},
+               {"max_players", most_players},
+               {"players", players},
+               {"tick", tick},
+               {"resolved_through", psx_netplay_resolved_through()},
+               {"stall", stall},
+               {"remote_lead", lead},
+               {"desync", desync},
+               {"desync_tick", desync_tick},
+               {"local_hash", local_hash},
+               {"remote_hash", remote_hash}});
+}
+
+// ---- Pictures ----
+
+void handle_capture_mark(const char* request, Reply& reply) {
+    const std::string op = json_get_str(request, "op", 15).value_or("status");
+    if (op == "mark") {
+        debug_server_capture_mark();
+    } else if (op == "release") {
+        release_capture_mark();
+    } else if (op != "status") {
+        return reply.fail("op must be status|mark|release");
+    }
+    const CaptureMark& mark = g_capture_mark;
+    const DisplayRingSpan displays = display_ring_span();
+    uint32_t first, last;
+    gpu_gp0_ring_frame_span(&first, &last);
+    reply.add({{"frozen", int(mark.frozen)},
+               {"mark_frame", mark.frame},
+               {"count", mark.count},
+               {"wide_path", mark.path},
+               {"wide_ok", int(mark.written)},
+               {"display_ring", list({displays.oldest, displays.newest})},
+               {"gp0_ring", list({first, last})},
+               {"frame", s_frame_count}});
+}
+
+void handle_present_image_ring_stats(const char*, Reply& reply) {
+    uint32_t oldest, newest, count, oldest_sequence, newest_sequence;
+    present_image_ring_span(&oldest, &newest, &count);
+    present_image_ring_sequence_span(&oldest_sequence, &newest_sequence);
+    reply.add({{"oldest", oldest},
+               {"newest", newest},
+               {"count", count},
+               {"oldest_sequence", oldest_sequence},
+               {"newest_sequence", newest_sequence},
+               {"frozen", present_image_ring_frozen()},
+               {"capacity", PRESENT_IMAGES_KEPT},
+               {"height", PRESENT_IMAGE_ROWS}});
+}
+
+void handle_present_image_ring_get(const char* request, Reply& reply) {
+    const int sequence = json_get_int(request, "sequence", -1);
+    uint32_t frame = uint32_t(json_get_int(request, "frame", -1));
+    const auto path = json_get_str(request, "path", 511);
+    if ((int32_t(frame) < 0 && sequence < 0) || !path) {
+        return reply.fail("need frame or sequence and path");
+    }
+    uint8_t* rgb = nullptr;
+    int width, height;
+    if (!(sequence >= 0 ? present_image_ring_get_sequence_rgb(uint32_t(sequence), &rgb, &width,
+                                                              &height, &frame)
+                        : present_image_ring_get_rgb(frame, &rgb, &width, &height))) {
+        return reply.fail("image not in presented-image ring");
+    }
+    const std::unique_ptr<uint8_t, decltype(&std::free)> owner(rgb, std::free);
+    if (!write_png(*path, rgb, uint32_t(width), uint32_t(height), 3)) {
+        return reply.fail("png write failed");
+    }
+    reply.add({{"frame", frame}, {"sequence", sequence}, {"width", width}, {"height", height}});
+}
+
+void handle_frame_gen(const char*, Reply& reply) {
+    const std::string members = text_from(4096, gl_renderer_frame_gen_json);
+    reply.splice(members.empty() ? "\"enabled\":0" : members);
+}
+
+void handle_perf(const char* request, Reply& reply) {
+    const int window = json_get_int(request, "window_ms", 0);
+    const int reset = json_get_int(request, "reset", 0);
+    reply.splice(text_from(512, [=](char* text, int size) {
+        psx_video_telemetry_cadence_json(window, reset, text, size);
+    }));
+}
+
+void handle_hd_uploads(const char* request, Reply& reply) {
+    const int x = json_get_int(request, "x", 0), y = json_get_int(request, "y", 0);
+    int count = 0;
+    const std::string uploads = text_from(16384, [&](char* text, int size) {
+        count = gpu_hd_textures_debug_uploads_at(x, y, text, size);
+    });
+    reply.add({{"count", count}, {"uploads", json('[' + uploads + ']')}});
+}
+
+void handle_fmv_hd(const char*, Reply& reply) {
+    reply.splice(text_from(4096, gpu_fmv_hd_debug_json));
+}
+
+constexpr Command ROWS[] = {
+    {"mod_counters", "", handle_mod_counters},
+    {"mod_cmd", "name args", handle_mod_cmd},
+    {"resident_status", "", handle_resident_status},
+    {"resident_events", "frame_lo frame_hi count", handle_resident_events},
+    {"host_launch_timings", "count", handle_host_launch_timings},
+    {"kernel_bless", "", handle_kernel_bless},
+    {"netplay_status", "", handle_netplay_status},
+    {"capture_mark", "op", handle_capture_mark},
+    {"present_image_ring_stats", "", handle_present_image_ring_stats},
+    {"present_image_ring_get", "frame sequence path", handle_present_image_ring_get},
+    {"frame_gen", "", handle_frame_gen},
+    {"perf", "window_ms reset", handle_perf},
+    {"hd_uploads", "x y", handle_hd_uploads},
+    {"fmv_hd", "", handle_fmv_hd},
+};
+
+}  // namespace
+
+const CommandFamily mod_commands = ROWS;

@@ -1,0 +1,152 @@
+// Saved states, rewind, their panels, and running faster.
+#include "state/save_slots.h"
+
+#include "core/cpu/exceptions.h"
+#include "debug/commands/command.h"
+#include "debug/hooks.h"
+#include "frontend/menus/savestate_menu.h"
+#include "mods/mod_hooks.h"
+#include "state/rewind.h"
+#include "support/png.h"
+
+namespace {
+
+void handle_savestate(const char* request, Reply& reply) {
+    const int slot = json_get_int(request, "slot", -1);
+    if (slot < 0) {
+        return reply.fail("missing slot");
+    }
+    if (slot >= SAVE_SLOTS) {
+        return reply.fail("slot " + std::to_string(slot) + " out of range (0.." +
+                          std::to_string(SAVE_SLOTS - 1) + ")");
+    }
+    const auto op = json_get_str(request, "op", 15);
+    if (!op) {
+        return reply.fail("missing op");
+    }
+    if (*op != "save" && *op != "load") {
+        return reply.fail("op must be save|load");
+    }
+    const bool accepted =
+        *op == "save" ? savestate_request_save(slot) : savestate_request_load(slot);
+    if (!accepted) {
+        return reply.fail(
+            "savestate request refused (LLE run cannot load states; check slot / configuration / "
+            "netplay host)");
+    }
+    reply.add({{"op", *op}, {"slot", slot}});
+}
+
+void handle_savestate_status(const char*, Reply& reply) {
+    reply.splice(text_from<size_t>(512, savestate_status_json));
+}
+
+void handle_snapshot_status(const char*, Reply& reply) {
+    const uint32_t pc = psx_irq_resume_context_snapshot_pc();
+    reply.add({{"callback_active", psx_mod_function_entry_active()},
+               {"host_call_depth", psx_snapshot_host_call_depth()},
+               {"site", psx_irq_resume_context_snapshot_site()},
+               {"pc", hex(pc)},
+               {"safe", psx_irq_resume_context_snapshot_safe_at(pc)}});
+}
+
+void handle_rewind_status(const char*, Reply& reply) {
+    reply.add({{"enabled", int(psx_rewind_enabled())},
+               {"open", int(psx_rewind_is_open())},
+               {"title_blocked", int(psx_rewind_title_blocked())},
+               {"snaps", psx_rewind_snap_count()}});
+}
+
+// ---- Panels ----
+
+void handle_overlay_status(const char*, Reply& reply) {
+    int open, slot, unavailable;
+    psx_savestate_menu_get_state(&open, &slot, &unavailable);
+    reply.add({{"save_menu_open", open != 0},
+               {"save_slot", slot},
+               {"save_unavailable", unavailable != 0},
+               {"rewind_open", psx_rewind_is_open()},
+               {"rewind_blocked", psx_rewind_title_blocked()}});
+}
+
+void handle_overlay_image(const char* request, Reply& reply) {
+    const auto panel = json_get_str(request, "panel", 31),
+               path = json_get_str(request, "path", 1023);
+    if (!panel || !path) {
+        return reply.fail("panel and path required");
+    }
+    if (*panel != "save_states" && *panel != "rewind") {
+        return reply.fail("panel must be save_states or rewind");
+    }
+    const uint32_t* pixels = nullptr;
+    int width = 0, height = 0;
+    const bool open = *panel == "rewind"
+                          ? psx_rewind_overlay_image(&pixels, &width, &height)
+                          : psx_savestate_menu_overlay_image(&pixels, &width, &height);
+    if (!open || !pixels || width < 1 || height < 1) {
+        return reply.fail("overlay is not open");
+    }
+    if (!write_png_argb(*path, pixels, uint32_t(width), uint32_t(height))) {
+        return reply.fail("overlay PNG write failed");
+    }
+    reply.add({{"width", width}, {"height", height}});
+}
+
+// ---- Running ----
+
+void handle_turbo(const char* request, Reply& reply) {
+    auto on = json_get_switch(request, "enabled");
+    on = on ? on : json_get_switch(request, "on");
+    if (!on) {
+        return reply.fail("missing enabled");
+    }
+    g_debug_turbo = *on;
+    reply.add({{"enabled", g_debug_turbo}});
+}
+
+void handle_turbo_state(const char*, Reply& reply) {
+    reply.add({{"enabled", g_debug_turbo}});
+}
+
+// The game is not stopped for tools: what has happened is kept, and host_pause holds it as a player
+// would.
+void handle_pause(const char*, Reply& reply) {
+    reply.fail(
+        "pause is removed; query a ring buffer (fn_entry_tail, wtrace_dump, gpu_frame_dump, etc.) "
+        "instead of synthesizing a snapshot");
+}
+
+void handle_continue(const char*, Reply& reply) {
+    reply.fail("continue is removed (pause is removed; nothing to resume)");
+}
+
+void handle_step(const char*, Reply& reply) {
+    reply.fail(
+        "step is removed; query a ring buffer over the window of interest instead of advancing N "
+        "frames synchronously");
+}
+
+void handle_run_to_frame(const char*, Reply& reply) {
+    reply.fail(
+        "run_to_frame is removed; use frame_range / read_frame_ram against the live frame ring "
+        "buffer instead");
+}
+
+constexpr Command ROWS[] = {
+    {"savestate", "slot op", handle_savestate},
+    {"savestate_status", "", handle_savestate_status},
+    {"snapshot_status", "", handle_snapshot_status},
+    {"rewind_status", "", handle_rewind_status},
+    {"overlay_status", "", handle_overlay_status},
+    {"overlay_image", "panel path", handle_overlay_image},
+    {"turbo", "enabled on", handle_turbo},
+    {"turbo_state", "", handle_turbo_state},
+    {"pause", "", handle_pause},
+    {"continue", "", handle_continue},
+    {"step", "", handle_step},
+    {"run_to_frame", "", handle_run_to_frame},
+};
+
+}  // namespace
+
+const CommandFamily save_state_commands = ROWS;
