@@ -1,0 +1,250 @@
+// Pictures wider than the console's: tuning how they are made while the game runs.
+#include "enhance/widescreen.h"
+
+#include "core/cpu/gte_projection.h"
+#include "debug/commands/command.h"
+#include "enhance/widescreen_primitives.h"
+#include "frontend/frame_step.h"
+#include "frontend/picture/widescreen_projection.h"
+#include "gpu/projection_switches.h"
+
+namespace {
+
+constexpr int NOT_GIVEN = -123456789;
+
+// For numbers of which every one from 0 up is a setting.
+template <typename Number>
+void take(const char* request, const char* key, Number& setting) {
+    if (const int value = json_get_int(request, key, -1); value >= 0) {
+        setting = Number(value);
+    }
+}
+
+std::string digits(uint32_t number, int count = 8) {
+    char text[16];
+    std::snprintf(text, sizeof text, "%0*x", count, number);
+    return text;
+}
+
+// ---- Margins and aspect ----
+
+void handle_ws_margin(const char* request, Reply& reply) {
+    const int pixels = json_get_int(request, "value", -2);
+    if (pixels < -1) {
+        return reply.fail("missing value (>=0 to force, -1 to clear)");
+    }
+    gpu_ws_set_margin_override(pixels);
+    GpuWidescreenDebug now;
+    gpu_ws_get_debug(&now);
+    reply.add({{"override", pixels},
+               {"x_margin", now.x_margin},
+               {"activation_margin", now.activation_margin},
+               {"active", now.active}});
+}
+
+void handle_ws_aspect(const char* request, Reply& reply) {
+    const int width = json_get_int(request, "num", 0), height = json_get_int(request, "den", 0);
+    if (width <= 0 || height <= 0) {
+        return reply.fail("need num>0 den>0 (4 3 = squash off)");
+    }
+    gte_set_display_aspect(width, height);
+    reply.add({{"num", width}, {"den", height}});
+}
+
+void handle_ws_hud_mode(const char* request, Reply& reply) {
+    const auto on = json_get_switch(request, "tag_rects");
+    if (!on) {
+        return reply.fail("missing tag_rects (0|1)");
+    }
+    gpu_ws_set_nw_hud_tag_rects(*on);
+    reply.add({{"tag_rects", int(*on)}});
+}
+
+void handle_ws_nw(const char* request, Reply& reply) {
+    if (const auto on = json_get_switch(request, "on")) {
+        psx_ws_set_native_wide(*on);
+    }
+    if (const auto on = json_get_switch(request, "projection_correction")) {
+        psx_mod_set_native_wide_projection_correction(*on);
+    }
+    GpuWidescreenDebug now;
+    gpu_ws_get_debug(&now);
+    uint64_t vertices;
+    const int correction = gpu_ws_native_wide_projection_correction(&vertices);
+    reply.add({{"native_wide", psx_ws_get_native_wide()},
+               {"mode", now.mode},
+               {"nw_extra", now.native_wide_extra},
+               {"projection_correction", correction},
+               {"projection_vertices", vertices},
+               {"nclip_rescues", 0},
+               {"oversize_triangles", 0}});
+}
+
+// ---- Backdrops ----
+
+void handle_ws_backdrop_margin(const char* request, Reply& reply) {
+    if (const int margin = json_get_int(request, "m", NOT_GIVEN); margin != NOT_GIVEN) {
+        g_ws_bd_margin = margin;
+    }
+    reply.add({{"margin", g_ws_bd_margin},
+               {"mode", g_ws_bd_margin == -2  ? "adaptive"
+                        : g_ws_bd_margin < 0  ? "whole-row"
+                        : g_ws_bd_margin == 0 ? "off"
+                                              : "widen-cols"}});
+}
+
+void handle_ws_backdrop_stretch(const char* request, Reply& reply) {
+    take(request, "on", g_ws_bd_stretch_on);
+    take(request, "pct", g_ws_bd_stretch_pct);
+    take(request, "thresh", g_ws_bd_phase_thresh);
+    take(request, "mode", g_ws_bd_phase_mode);
+    reply.add({{"on", g_ws_bd_stretch_on},
+               {"pct", g_ws_bd_stretch_pct},
+               {"thresh", g_ws_bd_phase_thresh},
+               {"mode", g_ws_bd_phase_mode},
+               {"dbg", object({{"applied", g_bdg_applied},
+                               {"prims", g_bdg_prims},
+                               {"wide_cur", g_bdg_cur},
+                               {"base", g_bdg_base},
+                               {"wide_w", g_bdg_w},
+                               {"off", g_bdg_off},
+                               {"bd_lo", digits(g_ws_backdrop_lo)},
+                               {"bd_hi", digits(g_ws_backdrop_hi)},
+                               {"src_lo", digits(g_bdg_src_lo)},
+                               {"src_hi", digits(g_bdg_src_hi)}})}});
+}
+
+void handle_ws_dbg_stretch(const char* request, Reply& reply) {
+    constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+    if (json_get_int(request, "mode", -1) >= 0) {
+        take(request, "mode", g_dbg_mode);
+        g_ws_bd_stretch_on = g_ws_bd_phase_mode = 1;
+    }
+    take(request, "pct", g_ws_bd_stretch_pct);
+    g_dbg_lo = json_get_hex(request, "lo").value_or(g_dbg_lo) & PHYSICAL;
+    g_dbg_hi = json_get_hex(request, "hi").value_or(g_dbg_hi) & PHYSICAL;
+    g_dbg_clut = json_get_hex(request, "clut").value_or(g_dbg_clut) & 0xFFFF;
+    reply.add({{"mode", g_dbg_mode},
+               {"on", g_ws_bd_stretch_on},
+               {"pct", g_ws_bd_stretch_pct},
+               {"lo", digits(g_dbg_lo)},
+               {"hi", digits(g_dbg_hi)},
+               {"clut", digits(g_dbg_clut, 4)},
+               {"matched", g_dbg_match_n},
+               {"matched_tagged", g_dbg_match_tagged},
+               {"applied", g_bdg_applied}});
+}
+
+// ---- Depth ----
+
+void handle_ws_far_threshold(const char* request, Reply& reply) {
+    if (const int depth = json_get_int(request, "t", NOT_GIVEN); depth != NOT_GIVEN) {
+        gte_ws_set_far_threshold(depth);
+    }
+    reply.add({{"threshold", gte_ws_get_far_threshold()},
+               {"sz_min", 0},
+               {"sz_max", 0},
+               {"sz_n", 0},
+               {"sz_far", 0}});
+}
+
+void handle_ws_dome(const char* request, Reply& reply) {
+    const bool on = json_get_int(request, "on", 1) != 0;
+    const int width = json_get_int(request, "num", 16), height = json_get_int(request, "den", 9);
+    gte_ws_set_dome_expand(on, width, height);
+    reply.add({{"on", int(on)}, {"num", width}, {"den", height}});
+}
+
+// ---- Detectors that do not run in this program: their reports are empty ----
+
+void handle_ws_aspect_cone_site(const char* request, Reply& reply) {
+    reply.fail(json_get_hex(request, "address") ? "aspect-cone site not configured"
+                                                : "missing address");
+}
+
+void handle_ws_tag_stats(const char*, Reply& reply) {
+    constexpr const char* NONE =
+        "{\"tag_calls\":0,\"tag_rejected\":0,\"hit\":0,\"stale\":0,\"guard_mismatch\":0,"
+        "\"last_tag_frame\":0,\"last_hit_frame\":0}";
+    reply.add({{"frame", s_frame_count},
+               {"hud", json(NONE)},
+               {"background", json(NONE)},
+               {"hud_roles", json(NONE)},
+               {"world_roles", json(NONE)}});
+}
+
+void handle_ws_backdrop_ring(const char*, Reply& reply) {
+    reply.add({{"seq", 0}, {"n", 0}, {"ents", list({})}});
+}
+
+void handle_ws_ui_groups(const char*, Reply& reply) {
+    reply.add({{"active", 0},
+               {"squash", 0},
+               {"dense", 0},
+               {"rank", gp0_ot_rank},
+               {"disp_x", ws_disp_x()},
+               {"disp_w", ws_disp_w()},
+               {"join_gap", 24},
+               {"rejected", object({{"opcode", 0},
+                                    {"not_axis", 0},
+                                    {"degenerate", 0},
+                                    {"too_big", 0},
+                                    {"cap", 0},
+                                    {"rank", 0},
+                                    {"stale", 0}})},
+               {"stale_why", list({0, 0, 0, 0, 0})},
+               {"stale_addr", hex(0)},
+               {"backing_panels", 0},
+               {"enclosed_parts", 0},
+               {"n", 0},
+               {"rank_dropped", list({})},
+               {"items", list({})}});
+}
+
+void handle_ws_dome_probe(const char*, Reply& reply) {
+    reply.add({{"n", 0}, {"funcs", list({})}});
+}
+
+void handle_ws_census(const char* request, Reply& reply) {
+    const std::string action = json_get_str(request, "action", 15).value_or("");
+    if (action == "on" || action == "off") {
+        return reply.add({{"on", int(action == "on")}, {"seq", 0}});
+    }
+    if (json_get_int(request, "start", -1) < 0 || json_get_int(request, "end", -1) < 0) {
+        return reply.fail("missing start/end (or action on|off)");
+    }
+    const std::string path = json_get_str(request, "out", 255).value_or("psx_census.csv");
+    reply.add({{"rows", 0}, {"path", path}, {"seq", 0}});
+}
+
+void handle_zevk_freshfix(const char* request, Reply& reply) {
+    static bool on;
+    on = json_get_switch(request, "on").value_or(on);
+    reply.add({{"freshfix", int(on)},
+               {"last_refill_cols", 0},
+               {"validate_total", 0},
+               {"validate_bad", json_get_int(request, "validate", 0) > 0 ? 0 : -1}});
+}
+
+constexpr Command ROWS[] = {
+    {"ws_margin", "value", handle_ws_margin},
+    {"ws_aspect", "num den", handle_ws_aspect},
+    {"ws_hud_mode", "tag_rects", handle_ws_hud_mode},
+    {"ws_nw", "on projection_correction", handle_ws_nw},
+    {"ws_backdrop_margin", "m", handle_ws_backdrop_margin},
+    {"ws_backdrop_stretch", "on pct thresh mode", handle_ws_backdrop_stretch},
+    {"ws_dbg_stretch", "mode pct lo hi clut", handle_ws_dbg_stretch},
+    {"ws_far_threshold", "t", handle_ws_far_threshold},
+    {"ws_dome", "on num den", handle_ws_dome},
+    {"ws_dome_probe", "on thr", handle_ws_dome_probe},
+    {"ws_aspect_cone_site", "address", handle_ws_aspect_cone_site},
+    {"ws_tag_stats", "", handle_ws_tag_stats},
+    {"ws_backdrop_ring", "", handle_ws_backdrop_ring},
+    {"ws_ui_groups", "", handle_ws_ui_groups},
+    {"ws_census", "action start end out", handle_ws_census},
+    {"zevk_freshfix", "on validate", handle_zevk_freshfix},
+};
+
+}  // namespace
+
+const CommandFamily widescreen_commands = ROWS;
