@@ -11,7 +11,6 @@
 #include "gpu/gpu_history.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
-#include "render/gl/gl_vram_sync.h"
 #include "support/c_results.h"
 #include "support/png.h"
 
@@ -46,7 +45,7 @@ void release_capture_mark() {
 }
 
 const char* write_wide_png(const std::string& path, int* width, int* height) {
-    gl_renderer_sync_cpu();
+    fetch_vram();
     if (!gr_wide_supported()) {
         return "active backend has no wide compositor";
     }

@@ -6,12 +6,13 @@ void reply_no_records(const char*, Reply& reply) {
 
 std::span<const CommandFamily> debug_commands() {
     static const CommandFamily families[] = {
-        audio_commands,      card_commands,       cdrom_commands,        code_probe_commands,
-        disc_commands,       event_commands,      frame_commands,        function_commands,
-        geometry_commands,   gpu_commands,        host_input_commands,   interpreter_commands,
-        interrupt_commands,  memory_commands,     memory_watch_commands, mod_commands,
-        movie_commands,      overlay_commands,    pad_commands,          profiling_commands,
-        save_state_commands, screenshot_commands, serial_commands,       thread_commands};
+        audio_commands,       card_commands,       cdrom_commands,      code_probe_commands,
+        disc_commands,        event_commands,      frame_commands,      function_commands,
+        geometry_commands,    gpu_commands,        host_input_commands, host_time_commands,
+        interpreter_commands, interrupt_commands,  memory_commands,     memory_watch_commands,
+        mod_commands,         movie_commands,      overlay_commands,    pad_commands,
+        profiling_commands,   save_state_commands, screenshot_commands, serial_commands,
+        thread_commands,      video_commands,      widescreen_commands};
     return families;
 }
 

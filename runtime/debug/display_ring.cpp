@@ -6,7 +6,6 @@
 
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
-#include "gpu/renderer_table.h"
 #include "render/gl/gl_vram_sync.h"
 #include "render/vulkan/vk_present.h"
 #include "support/environment.h"
@@ -52,13 +51,15 @@ void display_ring_record() {
     }
     gpu_timeline_note(GPU_TIMELINE_DISPLAY_CAPTURE, 0,
                       record.display.display_x | record.display.display_y << 16);
-    if (!record.display.depth24 && gr_backend() != RENDERER_SOFTWARE) {
-        gl_renderer_sync_cpu();
-        vk_renderer_sync_cpu();
-    }
+    fetch_vram();
     uint16_t* vram = s.vram + size_t(frame % DISPLAYS_KEPT) * VRAM_WIDTH * VRAM_HEIGHT;
     std::memcpy(vram, gpu_get_vram(), VRAM_BYTES);
     record.vram = vram;
+}
+
+void fetch_vram() {
+    gl_renderer_sync_cpu();
+    vk_renderer_sync_cpu();
 }
 
 const DisplayRecord* display_ring_get(uint32_t frame) {

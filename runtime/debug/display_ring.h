@@ -28,3 +28,5 @@ struct DisplayRingSpan {
     uint32_t oldest, newest;  // frames
 };
 DisplayRingSpan display_ring_span();
+
+void fetch_vram();  // the copy in RAM, gpu_get_vram(), is whole after this

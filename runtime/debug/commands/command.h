@@ -19,9 +19,10 @@ using CommandFamily = std::span<const Command>;
 
 extern const CommandFamily audio_commands, card_commands, cdrom_commands, code_probe_commands,
     disc_commands, event_commands, frame_commands, function_commands, geometry_commands,
-    gpu_commands, host_input_commands, interpreter_commands, interrupt_commands, memory_commands,
-    memory_watch_commands, mod_commands, movie_commands, overlay_commands, pad_commands,
-    profiling_commands, save_state_commands, screenshot_commands, serial_commands, thread_commands;
+    gpu_commands, host_input_commands, host_time_commands, interpreter_commands, interrupt_commands,
+    memory_commands, memory_watch_commands, mod_commands, movie_commands, overlay_commands,
+    pad_commands, profiling_commands, save_state_commands, screenshot_commands, serial_commands,
+    thread_commands, video_commands, widescreen_commands;
 
 // The first of the newest `count` records of a ring that keeps so many.
 inline uint64_t newest_from(uint64_t total, uint64_t kept, uint64_t count) {

@@ -63,14 +63,15 @@ void handle_pgxp(const char* request, Reply& reply) {
         pgxp_set_projection_tracking(*on);
     }
     add_precision(reply);
-    reply.add({{"suppress", 0},
-               {"active", g_pgxp_active},
-               {"depth_buffer", 0},
-               {"depth_tris", 0},
-               {"depth_clears", 0},
-               {"seam_tris", 0},
-               {"depth_clear_reasons",
-                object({{"config", 0}, {"area", 0}, {"fill", 0}, {"threshold", 0}, {"present", 0}})}});
+    reply.add(
+        {{"suppress", 0},
+         {"active", g_pgxp_active},
+         {"depth_buffer", 0},
+         {"depth_tris", 0},
+         {"depth_clears", 0},
+         {"seam_tris", 0},
+         {"depth_clear_reasons",
+          object({{"config", 0}, {"area", 0}, {"fill", 0}, {"threshold", 0}, {"present", 0}})}});
 }
 
 void handle_geom_correction(const char*, Reply& reply) {

@@ -14,8 +14,6 @@
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
-#include "render/gl/gl_vram_sync.h"
-#include "render/vulkan/vk_present.h"
 #include "support/png.h"
 
 namespace {
@@ -38,11 +36,6 @@ bool read_display(GpuDisplayInfo& display, Reply& reply) {
     return true;
 }
 
-void make_vram_current() {
-    gl_renderer_sync_cpu();
-    vk_renderer_sync_cpu();
-}
-
 bool write_display(const std::string& path, const uint16_t* vram, const GpuDisplayInfo& display) {
     std::vector<uint8_t> rgb(size_t(display.width) * size_t(display.height) * 3);
     uint8_t* pixel = rgb.data();
@@ -59,7 +52,7 @@ void handle_screenshot_file(const char* request, Reply& reply) {
     if (!read_display(display, reply)) {
         return;
     }
-    make_vram_current();
+    fetch_vram();
     const std::string path = path_or(request, "psx_screenshot.png");
     if (!write_display(path, gpu_get_vram(), display)) {
         return reply.fail("cannot open file");
@@ -207,7 +200,7 @@ void handle_dump_buffer(const char* request, Reply& reply) {
     band.display_y = uint32_t(y) % VRAM_HEIGHT;
     band.width = 512;
     band.height = 240;
-    make_vram_current();
+    fetch_vram();
     const std::string path = path_or(request, "psx_buffer.png");
     if (!write_display(path, gpu_get_vram(), band)) {
         return reply.fail("cannot open file");
@@ -226,7 +219,7 @@ std::unique_ptr<uint32_t[]> read_wide_surface(size_t capacity, int key, int* wid
 
 void handle_wide_full(const char* request, Reply& reply) {
     constexpr size_t CAPACITY = 4 << 20;
-    gl_renderer_sync_cpu();
+    fetch_vram();
     int width = 0, height = 0;
     const std::unique_ptr<uint32_t[]> pixels =
         read_wide_surface(CAPACITY, json_get_int(request, "base_x", 0), &width, &height);

@@ -1,0 +1,154 @@
+// How fine the picture is, and at which pace it reaches the display.
+#include "frontend/picture/video_settings.h"
+
+#include <algorithm>
+
+#include "debug/commands/command.h"
+#include "frontend/frame_pacing.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
+#include "textures/texture_packs.h"
+
+namespace {
+
+constexpr int NOT_GIVEN = -1000000;
+
+void handle_video_info(const char*, Reply& reply) {
+    constexpr const char* BACKENDS[] = {"software", "opengl", "vulkan"};
+    int preset = 0, lines = 0, scale = 0, dense = 0, width = 0, height = 0, wide = 0, high = 0;
+    psx_video_resolution_info(&preset, &lines, &scale, &dense, &width, &height, &wide, &high);
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    reply.add({{"backend", BACKENDS[gr_backend()]},
+               {"preset", preset},
+               {"reference_lines", lines},
+               {"requested_scale", scale},
+               {"effective_scale", gr_scale()},
+               {"texture_filter", gr_texture_filter()},
+               {"internal_lines", display.height * std::max(gr_scale(), 1)},
+               {"hidpi_window", dense},
+               {"window_w", width},
+               {"window_h", height},
+               {"drawable_w", wide},
+               {"drawable_h", high},
+               {"display_x", display.display_x},
+               {"display_y", display.display_y},
+               {"display_w", display.width},
+               {"display_h", display.height}});
+}
+
+void handle_video_set(const char* request, Reply& reply) {
+    const int resolution = json_get_int(request, "internal_resolution", NOT_GIVEN);
+    const int supersample = json_get_int(request, "supersample", NOT_GIVEN);
+    if (resolution == NOT_GIVEN && supersample == NOT_GIVEN) {
+        return reply.fail("video_set needs internal_resolution and/or supersample");
+    }
+    if (resolution != NOT_GIVEN && (resolution < -2 || resolution == 0 || resolution > 8640)) {
+        return reply.fail(
+            "invalid internal_resolution (1 native, -1 match display, -2 auto, 2..8640 lines)");
+    }
+    if (supersample != NOT_GIVEN && (supersample < 1000 || supersample > 4000)) {
+        return reply.fail("invalid supersample (1000..4000 thousandths)");
+    }
+    PsxHostVideoSettings settings;
+    psx_video_current(&settings);
+    if (resolution != NOT_GIVEN) {
+        settings.internal_resolution = resolution;
+    }
+    if (supersample != NOT_GIVEN) {
+        settings.supersample_milli = supersample;
+    }
+    const uint32_t restart = psx_video_apply_live(&settings);
+    int applied, applied_supersample, live, waits;
+    psx_video_resolution_applied(&applied, &applied_supersample, &live, &waits);
+    reply.add({{"restart", restart},
+               {"internal_resolution", settings.internal_resolution},
+               {"supersample", settings.supersample_milli},
+               {"applied_internal_resolution", applied},
+               {"applied_supersample", applied_supersample},
+               {"live_capable", live},
+               {"restart_pending", waits}});
+}
+
+void handle_display_timing(const char*, Reply& reply) {
+    reply.splice(text_from<size_t>(4096, psx_display_timing_json));
+}
+
+// ---- Texture packs ----
+
+// Returns false after a failure.
+bool change_textures(const char* request, const GpuHdTexturesDiag& now, Reply& reply) {
+    const int replacements = json_get_int(request, "replacements", -1);
+    const int dump = json_get_int(request, "dump", -1);
+    const bool reload = json_get_int(request, "reload", 0) != 0;
+    if (replacements == -1 && dump == -1 && !reload) {
+        return true;
+    }
+    if (replacements < -1 || replacements > 1 || dump < -1 || dump > 1) {
+        reply.fail("replacements and dump must be 0 or 1");
+        return false;
+    }
+    const std::string root = now.root ? now.root : "";
+    if (root.empty()) {
+        reply.fail("no texture pack is configured; enable the mod and click Play");
+        return false;
+    }
+    char error[512] = "";
+    bool done = true;
+    if (replacements != -1) {
+        done = gpu_hd_textures_configure(root.c_str(), replacements, dump == -1 ? now.dump : dump,
+                                         error, sizeof error);
+    } else {
+        if (dump != -1) {
+            gpu_hd_textures_set_dump_enabled(dump);
+        }
+        done = !reload || gpu_hd_textures_reload(error, sizeof error);
+    }
+    if (!done) {
+        reply.fail(error);
+    }
+    return done;
+}
+
+void handle_hd_textures(const char* request, Reply& reply) {
+    GpuHdTexturesDiag d;
+    gpu_hd_textures_get_diag(&d);
+    if (!change_textures(request, d, reply)) {
+        return;
+    }
+    gpu_hd_textures_get_diag(&d);
+    reply.add({{"root", d.root},
+               {"active", d.active != 0},
+               {"replacements", d.replacements != 0},
+               {"dump", d.dump != 0},
+               {"format", d.format},
+               {"backend", gr_backend()},
+               {"replacement_backend_supported", gr_backend() == RENDERER_OPENGL},
+               {"replacement_count", d.replacement_count},
+               {"draw_queries", d.draw_queries},
+               {"matched_draws", d.matched_draws},
+               {"ready_draws", d.ready_draws},
+               {"applied_draws", d.applied_draws},
+               {"dumped_textures", d.dumped_textures},
+               {"pending_dump_sources", d.pending_dump_sources},
+               {"composition_hits", d.composition_hits},
+               {"composition_builds", d.composition_builds},
+               {"composition_pixels", d.composition_pixels},
+               {"gl_uploads", d.gl_uploads},
+               {"gl_evictions", d.gl_evictions},
+               {"decoded_images", d.decoded_images},
+               {"decode_evictions", d.decode_evictions},
+               {"decoded_bytes", d.decoded_bytes},
+               {"diagnostic", d.diagnostic}});
+}
+
+constexpr Command ROWS[] = {
+    {"video_info", "", handle_video_info},
+    {"video_set", "internal_resolution supersample", handle_video_set},
+    {"display_timing", "", handle_display_timing},
+    {"hd_textures", "replacements dump reload", handle_hd_textures},
+};
+
+}  // namespace
+
+const CommandFamily video_commands = ROWS;
