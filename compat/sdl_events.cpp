@@ -124,6 +124,11 @@ SDL_MouseButtonFlags ask_mouse(MouseQuery query, float* x, float* y) {
     return buttons;
 }
 
+// SDL2 counts mice from 0; both libraries have one number for touches.
+Uint32 outer_mouse(Uint32 which) {
+    return which == SDL_TOUCH_MOUSEID ? which : which + 1;
+}
+
 bool show_cursor(int state) {
     return sdl2::SDL_ShowCursor(state) >= 0;
 }
@@ -259,7 +264,7 @@ bool translate(const sdl2::SDL_Event& from, SDL_Event& event) {
         case sdl2::SDL_MOUSEMOTION:
             begin(SDL_EVENT_MOUSE_MOTION);
             event.motion.windowID = from.motion.windowID;
-            event.motion.which = from.motion.which + 1;
+            event.motion.which = outer_mouse(from.motion.which);
             event.motion.state = from.motion.state;
             event.motion.x = float(from.motion.x);
             event.motion.y = float(from.motion.y);
@@ -271,7 +276,7 @@ bool translate(const sdl2::SDL_Event& from, SDL_Event& event) {
             begin(from.type == sdl2::SDL_MOUSEBUTTONDOWN ? SDL_EVENT_MOUSE_BUTTON_DOWN
                                                          : SDL_EVENT_MOUSE_BUTTON_UP);
             event.button.windowID = from.button.windowID;
-            event.button.which = from.button.which + 1;
+            event.button.which = outer_mouse(from.button.which);
             event.button.button = from.button.button;
             event.button.down = from.type == sdl2::SDL_MOUSEBUTTONDOWN;
             event.button.clicks = from.button.clicks;
@@ -281,7 +286,7 @@ bool translate(const sdl2::SDL_Event& from, SDL_Event& event) {
         case sdl2::SDL_MOUSEWHEEL:
             begin(SDL_EVENT_MOUSE_WHEEL);
             event.wheel.windowID = from.wheel.windowID;
-            event.wheel.which = from.wheel.which + 1;
+            event.wheel.which = outer_mouse(from.wheel.which);
             event.wheel.x = from.wheel.preciseX;
             event.wheel.y = from.wheel.preciseY;
             event.wheel.mouse_x = float(from.wheel.mouseX);

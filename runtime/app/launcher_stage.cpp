@@ -323,8 +323,9 @@ std::optional<int> run_launcher(LaunchState& launch) {
     switch (result) {
         case LAUNCHER_PLAY:
             netplay_take_match(chosen.session_area, launch.game.players, launch.netplay);
-            if (*path) {
+            if (*path) {  // the player's latest word, also after --disc
                 settings.disc.path = normalize_disc_path_for_launch(path);
+                launch.options.disc.clear();
             }
             adopt_choices(settings, launch);
             return std::nullopt;

@@ -4,6 +4,9 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "app/session_parts.h"
 #include "app/shutdown.h"
@@ -16,6 +19,7 @@
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
 #include "frontend/frontend_settings.h"
+#include "frontend/relaunch.h"
 #include "input/card_files.h"
 #include "input/gamepad_ports.h"
 #include "input/mouse_policy.h"
@@ -64,6 +68,27 @@ void write_exit_trace() {
     }
     std::fputs("  ]\n}\n", file);
     std::fclose(file);
+}
+
+// In a new process, which has nothing of this session in it. Returns only when that failed.
+void open_launcher_again(const LaunchState& launch) {
+    std::string disc = launch.session_disc.string();
+    std::vector<char*> arguments;
+    for (int i = 0; i < launch.argc; ++i) {
+        const std::string_view argument = launch.argv[i];
+        if (argument == "--disc" && i + 1 < launch.argc) {
+            ++i;
+        } else if (argument != "--launcher" && argument != "--no-launcher") {
+            arguments.push_back(launch.argv[i]);
+        }
+    }
+    char launcher_option[] = "--launcher", disc_option[] = "--disc";
+    arguments.push_back(launcher_option);
+    if (!disc.empty()) {
+        arguments.insert(arguments.end(), {disc_option, disc.data()});
+    }
+    arguments.push_back(nullptr);
+    psx_relaunch_self(int(arguments.size()) - 1, arguments.data());
 }
 
 void close_window() {
@@ -151,7 +176,8 @@ std::optional<int> run_guest(LaunchState& launch) {
             g_slice_exit_want);
     }
     shutdown_runtime();
-    if (to_lobby()) {
+    const bool wants_launcher = to_lobby();
+    if (wants_launcher) {
         psx_lobby_set_ready(0);
         psx_lobby_clear_launch_pending();
         psx_clear_return_to_lobby();
@@ -159,5 +185,8 @@ std::optional<int> run_guest(LaunchState& launch) {
         psx_lobby_disconnect();
     }
     close_window();
+    if (wants_launcher && !g_host_mode.headless) {
+        open_launcher_again(launch);
+    }
     return EXIT_SUCCESS;
 }

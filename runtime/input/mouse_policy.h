@@ -4,12 +4,24 @@
 
 #include <cstdint>
 
+#include "input/local_mouse.h"
 #include "support/c_linkage.h"
 
 struct SDL_Window;
 union SDL_Event;
 
 PSX_C_BEGIN
+
+// ---- For mods ----
+
+// One for a session. 0 after a line on standard output when it is refused.
+int psx_mod_set_local_mouse_policy(const PSXModMousePolicy* policy);
+
+// Both are 0 or 1, and let the mouse go. 0 when refused.
+int psx_mod_set_local_mouse_persistent_capture(int on);          // also while no button is held
+int psx_mod_set_local_mouse_capture_across_transitions(int on);  // ... nor the mouse wanted
+
+// ---- For the frontend and the pads ----
 
 int psx_local_mouse_installed(void);
 void psx_local_mouse_clear(void);  // at the start and the end of a session

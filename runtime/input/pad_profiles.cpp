@@ -12,7 +12,7 @@
 namespace {
 
 constexpr std::string_view COMMON = "mapping", OWN = "mapping.", NAMES = "gamepads";
-constexpr size_t KEY_WIDTH = 9, DIRECTIONS = 4;
+constexpr size_t DIRECTIONS = 4;
 
 // Lines are comments only as a whole here, as names of gamepads may hold a #. Values of rows may
 // have one behind them.
@@ -26,16 +26,17 @@ std::string sources_in(std::string_view value) {
     return sources == "none" || sources == "disabled" ? "" : sources;
 }
 
-PadSources default_sources() {
+PadSources default_sources(const PadLayout& layout) {
     PadSources sources;
-    std::transform(GAMEPAD_ROW.begin(), GAMEPAD_ROW.end(), sources.begin(),
-                   [](const GamepadRow& row) { return row.default_source; });
+    std::transform(layout.rows.begin(), layout.rows.end(), sources.begin(),
+                   [](const PadLayout::Row& row) { return row.default_source; });
     return sources;
 }
 
-void read_row(PadSources& sources, std::string_view key, std::string_view value) {
-    for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
-        if (equal_ignoring_case(key, GAMEPAD_ROW[row].name)) {
+void read_row(const PadLayout& layout, PadSources& sources, std::string_view key,
+              std::string_view value) {
+    for (size_t row = 0; row < layout.rows.size(); ++row) {
+        if (equal_ignoring_case(key, layout.rows[row].name)) {
             sources[row] = sources_in(value);
         }
     }
@@ -49,13 +50,14 @@ int number_in(std::string_view text) {
 
 // An old fault could give one direction to two rows: the one that it does not belong to gets its
 // own back.
-bool heal_directions(PadSources& sources) {
+bool heal_directions(const PadLayout& layout, PadSources& sources) {
     bool healed = false;
-    for (size_t row = 0; row < DIRECTIONS; ++row) {
-        for (size_t other = 0; other < DIRECTIONS; ++other) {
-            if (other != row && sources[other] == GAMEPAD_ROW[other].default_source &&
+    const size_t first = layout.first_direction;
+    for (size_t row = first; row < first + DIRECTIONS; ++row) {
+        for (size_t other = first; other < first + DIRECTIONS; ++other) {
+            if (other != row && sources[other] == layout.rows[other].default_source &&
                 sources[row] == sources[other]) {
-                sources[row] = GAMEPAD_ROW[row].default_source;
+                sources[row] = layout.rows[row].default_source;
                 healed = true;
             }
         }
@@ -73,51 +75,65 @@ std::string one_line(std::string_view name) {
 }
 
 // Changes only what differs from the file.
-void write_rows(IniDocument& file, std::string_view section, const PadSources& sources) {
+void write_rows(const PadLayout& layout, IniDocument& file, std::string_view section,
+                const PadSources& sources) {
     std::array<std::string, GAMEPAD_ROWS> old;
     std::array<bool, GAMEPAD_ROWS> there{};
     file.each([&](std::string_view in, std::string_view key, std::string_view value) {
-        for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+        for (size_t row = 0; row < layout.rows.size(); ++row) {
             if (equal_ignoring_case(in, section) &&
-                equal_ignoring_case(key, GAMEPAD_ROW[row].name)) {
+                equal_ignoring_case(key, layout.rows[row].name)) {
                 old[row] = value;
                 there[row] = true;
             }
         }
     });
-    for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+    for (size_t row = 0; row < layout.rows.size(); ++row) {
         if (!there[row] || sources_in(old[row]) != sources[row]) {
             std::string value = sources[row].empty() ? "none" : sources[row];
             if (const std::string_view comment = comment_of(old[row]); !comment.empty()) {
                 value.append(" ").append(comment);
             }
-            file.set(section, GAMEPAD_ROW[row].name, value, KEY_WIDTH);
+            file.set(section, layout.rows[row].name, value, layout.key_width);
         }
     }
 }
 
 }  // namespace
 
+const PadLayout PSX_PAD_LAYOUT = {[] {
+                                      std::vector<PadLayout::Row> rows;
+                                      for (const GamepadRow& row : GAMEPAD_ROW) {
+                                          rows.push_back({row.name, row.default_source});
+                                      }
+                                      return rows;
+                                  }(),
+                                  0,
+                                  10,
+                                  9,
+                                  default_input_file,
+                                  true};
+
 void PadProfiles::load(const std::filesystem::path& path) {
     path_ = path;
-    common_ = default_sources();
+    common_ = default_sources(layout_);
     profiles_.clear();
     IniDocument file(IniComments::LINES);
     switch (file.load(path)) {
         case IniDocument::Load::MISSING:
-            replace_file(path, default_input_file());
+            replace_file(path, layout_.new_file());
             return;
         case IniDocument::Load::UNREADABLE:
             return;
         case IniDocument::Load::READ:
             break;
     }
-    bool knows_sticks = false;
+    bool knows_sticks = !layout_.sticks_are_recent;
     file.each([&](std::string_view section, std::string_view key, std::string_view value) {
         const std::string name = ascii_lower(section);
         knows_sticks |= key.starts_with("ls_") || key.starts_with("rs_");
         if (name == COMMON) {
-            read_row(common_, key, value);
+            read_row(layout_, common_, key, value);
         } else if (name == NAMES) {
             profile(key).name = value;
         } else if (name.size() > OWN.size() && name.starts_with(OWN)) {
@@ -129,13 +145,13 @@ void PadProfiles::load(const std::filesystem::path& path) {
             } else if (equal_ignoring_case(key, "name")) {
                 own.name = own.name.empty() ? std::string(value) : own.name;
             } else {
-                read_row(own.sources, key, value);
+                read_row(layout_, own.sources, key, value);
             }
         }
     });
-    bool healed = heal_directions(common_);
+    bool healed = heal_directions(layout_, common_);
     for (PadProfile& own : profiles_) {
-        healed |= heal_directions(own.sources);
+        healed |= heal_directions(layout_, own.sources);
     }
     if (healed || !knows_sticks) {
         save();
@@ -151,15 +167,15 @@ void PadProfiles::save(std::string_view forgotten) const {
         file.remove(NAMES, forgotten);
         file.remove_section(std::string(OWN).append(forgotten));
     }
-    write_rows(file, COMMON, common_);
+    write_rows(layout_, file, COMMON, common_);
     for (const PadProfile& own : profiles_) {
         const std::string section = std::string(OWN).append(own.guid);
         if (!own.name.empty()) {
             file.set(NAMES, own.guid, own.name);
         }
-        file.set(section, "deadzone", std::to_string(own.deadzone), KEY_WIDTH);
-        file.set(section, "name_custom", own.named_by_player ? "1" : "0", KEY_WIDTH);
-        write_rows(file, section, own.sources);
+        file.set(section, "deadzone", std::to_string(own.deadzone), layout_.key_width);
+        file.set(section, "name_custom", own.named_by_player ? "1" : "0", layout_.key_width);
+        write_rows(layout_, file, section, own.sources);
     }
     file.save(path_);
 }
@@ -175,7 +191,8 @@ PadProfile& PadProfiles::profile(std::string_view guid) {
     if (const PadProfile* known = find(guid)) {
         return profiles_[size_t(known - profiles_.data())];
     }
-    return profiles_.emplace_back(PadProfile{.guid = ascii_lower(guid), .sources = common_});
+    return profiles_.emplace_back(
+        PadProfile{.guid = ascii_lower(guid), .deadzone = layout_.deadzone, .sources = common_});
 }
 
 std::string PadProfiles::label(std::string_view guid, size_t row) const {
@@ -190,7 +207,7 @@ void PadProfiles::bind(std::string_view guid, size_t row, std::string_view sourc
 }
 
 void PadProfiles::reset_buttons(std::string_view guid) {
-    profile(guid).sources = default_sources();
+    profile(guid).sources = default_sources(layout_);
     save();
 }
 

@@ -2,6 +2,8 @@
 // buttons: the part of input.ini that the launcher edits. The game reads the buttons from the same
 // file (input/gamepad_map.h). Every change is written at once and leaves the rest of the file as it
 // is. Main thread, before the game.
+//
+// The launcher's library also keeps profiles for other consoles, each with its own layout.
 #pragma once
 
 #include <array>
@@ -12,7 +14,22 @@
 
 #include "input/gamepad_map.h"
 
-// Sources as the file lists them; "" for an unbound row. In the order of GAMEPAD_ROW.
+// The buttons of a console's pad, as its input.ini has them.
+struct PadLayout {
+    struct Row {
+        const char* name;
+        const char* default_source;
+    };
+    std::vector<Row> rows;      // at most GAMEPAD_ROWS
+    size_t first_direction;     // up, down, left and right stand together
+    int deadzone;               // percent
+    size_t key_width;           // of the column of names
+    std::string (*new_file)();  // with all rows
+    bool sticks_are_recent;     // files without rows for sticks are rewritten
+};
+extern const PadLayout PSX_PAD_LAYOUT;
+
+// Sources as the file lists them; "" for an unbound row. In the order of the layout.
 using PadSources = std::array<std::string, GAMEPAD_ROWS>;
 
 struct PadProfile {
@@ -25,6 +42,8 @@ struct PadProfile {
 
 class PadProfiles {
   public:
+    explicit PadProfiles(const PadLayout& layout = PSX_PAD_LAYOUT) : layout_(layout) {}
+
     // Reads input.ini, and writes it where it is missing.
     void load(const std::filesystem::path& path);
 
@@ -47,6 +66,7 @@ class PadProfiles {
     PadProfile& profile(std::string_view guid);
     void save(std::string_view forgotten = {}) const;
 
+    const PadLayout& layout_;
     std::filesystem::path path_;
     PadSources common_;
     std::vector<PadProfile> profiles_;

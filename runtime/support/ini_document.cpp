@@ -99,7 +99,10 @@ void IniDocument::each(const Entry& entry) const {
 
 std::vector<IniDocument::Range> IniDocument::ranges(std::string_view section) const {
     std::vector<Range> found;
-    bool inside = false;
+    bool inside = section.empty();
+    if (inside) {
+        found.push_back({0, 0});
+    }
     for (size_t i = 0; i < lines_.size(); ++i) {
         if (const Line line = parse(lines_[i]); line.kind == Line::SECTION) {
             inside = equal_ignoring_case(line.name, section);

@@ -1,6 +1,7 @@
 // An INI file that its player may also edit: values are read and replaced where they stand, and
 // everything else (comments, unknown keys, the order of lines) stays as it is. Names of sections
-// and keys match in either case. Any thread, one document each.
+// and keys match in either case; what stands before the first section is in "". Any thread, one
+// document each.
 #pragma once
 
 #include <filesystem>

@@ -281,6 +281,7 @@ bool SDL_SetClipboardText(const char* text);
 char* SDL_GetClipboardText();  // to free
 
 using SDL_MouseButtonFlags = Uint32;
+constexpr Uint32 SDL_TOUCH_MOUSEID = Uint32(-1), SDL_PEN_MOUSEID = Uint32(-2);
 constexpr int SDL_BUTTON_LEFT = 1, SDL_BUTTON_MIDDLE = 2, SDL_BUTTON_RIGHT = 3, SDL_BUTTON_X1 = 4,
               SDL_BUTTON_X2 = 5;
 constexpr SDL_MouseButtonFlags SDL_BUTTON_MASK(int button) {

@@ -1,0 +1,39 @@
+// Keys and pad buttons of the Genesis's host for four players, in sections of its settings file
+// that leave the rest of it alone. Every change is written at once. Window thread.
+#pragma once
+
+#include <array>
+#include <filesystem>
+
+constexpr int GENESIS_PLAYERS = 4, GENESIS_BUTTONS = 12;
+
+struct GenesisPadBinding {
+    enum Kind { NONE = 0, BUTTON, AXIS } kind = NONE;
+    int index = 0;  // SDL's number
+    int sign = 0;   // of an axis: -1 or 1
+
+    bool operator==(const GenesisPadBinding&) const = default;
+};
+
+class GenesisBindings {
+  public:
+    explicit GenesisBindings(const std::filesystem::path& path);
+
+    // Players and buttons count from 0. Keys are SDL's scancodes.
+    int get_key(int player, int button) const;
+    GenesisPadBinding get_pad(int player, int button) const;
+    void set_key(int player, int button, int key);
+    void set_pad(int player, int button, GenesisPadBinding binding);
+    void reset(int player);
+
+  private:
+    struct Player {
+        std::array<int, GENESIS_BUTTONS> keys;
+        std::array<GenesisPadBinding, GENESIS_BUTTONS> pad;
+    };
+    static Player usual(int player);
+    void save(int player) const;
+
+    std::filesystem::path path_;
+    std::array<Player, GENESIS_PLAYERS> players_;
+};

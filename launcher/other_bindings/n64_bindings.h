@@ -1,0 +1,50 @@
+// Keys and pad buttons of the Nintendo 64's host, in its input file. Every change is written at
+// once. Window thread.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+constexpr int N64_INPUTS = 18, N64_SLOTS = 2;
+enum N64Device { N64_KEYBOARD = 0, N64_PAD, N64_DEVICES };
+
+// As the host numbers them.
+enum N64BindingKind {
+    N64_UNBOUND = 0,
+    N64_KEY,  // SDL's scancode
+    N64_BUTTON,
+    N64_AXIS_UP,
+    N64_AXIS_DOWN,
+    N64_JOYSTICK_BUTTON,
+    N64_JOYSTICK_AXIS_UP,
+    N64_JOYSTICK_AXIS_DOWN,
+    N64_KINDS
+};
+
+struct N64Binding {
+    int kind = N64_UNBOUND;
+    int value = -1;
+
+    bool operator==(const N64Binding&) const = default;
+};
+
+class N64Bindings {
+  public:
+    explicit N64Bindings(const std::filesystem::path& path);  // "": input.cfg
+
+    // Unbound for what does not exist. Slot 0 is the usual one, 1 the alternative.
+    N64Binding get(int device, int input, int slot) const;
+    void set(int device, int input, int slot, N64Binding binding);
+    void reset_device(int device);
+
+  private:
+    using Slots = std::array<N64Binding, N64_SLOTS>;
+    void save() const;
+
+    std::filesystem::path path_;
+    std::array<std::array<Slots, N64_INPUTS>, N64_DEVICES> bindings_;
+};
+
+std::string n64_binding_label(N64Binding binding);

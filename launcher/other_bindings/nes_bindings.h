@@ -1,0 +1,37 @@
+// Keys of the NES's host for four players, its light gun and its 3D camera, in a keybinds file that
+// players may edit. Keys are SDL's scancodes, 0 for none. Every change is written at once. Window
+// thread.
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <string_view>
+
+constexpr int NES_PLAYERS = 4, NES_BUTTONS = 8, NES_CAMERA_ACTIONS = 12;
+
+class NesBindings {
+  public:
+    explicit NesBindings(const std::filesystem::path& path);
+
+    int get(int player, int button) const;  // both from 0
+    void set(int player, int button, int key);
+    void reset(int player);
+
+    int get_camera(int action) const;
+    void set_camera(int action, int key);
+    void reset_camera();
+
+    struct Zapper {
+        bool mouse = true, crosshair = true;
+    };
+    Zapper zapper() const { return zapper_; }
+    void set_zapper(Zapper zapper);
+
+  private:
+    std::filesystem::path path_;
+    std::array<std::array<int, NES_BUTTONS>, NES_PLAYERS> keys_;
+    std::array<int, NES_CAMERA_ACTIONS> camera_;
+    Zapper zapper_;
+};
+
+int nes_key_from_name(std::string_view name);  // SDL's names, and a few short ones

@@ -1,0 +1,105 @@
+#include "launcher/other_bindings/pad_layouts.h"
+
+#include <fmt/format.h>
+
+#include <iterator>
+
+#include "support/ascii.h"
+
+namespace {
+
+std::string new_file(const PadLayout& layout, const char* more) {
+    std::string text =
+        "; A button is pressed while any of its sources is. Gamepads may have their own table\n"
+        "; in [mapping.GUID], by SDL's GUID of the joystick.\n"
+        "; [gamepads] lists the gamepads that were ever used.\n";
+    text += more;
+    text += "\n[mapping]\n";
+    for (const PadLayout::Row& row : layout.rows) {
+        text += fmt::format("{:<{}} = {}\n", row.name, layout.key_width, row.default_source);
+    }
+    return text;
+}
+
+}  // namespace
+
+const PadLayout SNES_PAD_LAYOUT = {{{"up", "dpup"},
+                                    {"down", "dpdown"},
+                                    {"left", "dpleft"},
+                                    {"right", "dpright"},
+                                    {"select", "back"},
+                                    {"start", "start"},
+                                    {"a", "b"},
+                                    {"b", "a"},
+                                    {"x", "y"},
+                                    {"y", "x"},
+                                    {"l", "leftshoulder"},
+                                    {"r", "rightshoulder"}},
+                                   0,
+                                   10,
+                                   11,
+                                   [] { return new_file(SNES_PAD_LAYOUT, ""); },
+                                   false};
+
+const PadLayout N64_PAD_LAYOUT = {
+    {{"a", "a"},
+     {"b", "b"},
+     {"z", "lefttrigger+"},
+     {"start", "start"},
+     {"dpad_up", "dpup"},
+     {"dpad_down", "dpdown"},
+     {"dpad_left", "dpleft"},
+     {"dpad_right", "dpright"},
+     {"l", "leftshoulder"},
+     {"r", "rightshoulder"},
+     {"c_up", "righty-"},
+     {"c_down", "righty+"},
+     {"c_left", "rightx-"},
+     {"c_right", "rightx+"},
+     {"stick_up", "lefty-"},
+     {"stick_down", "lefty+"},
+     {"stick_left", "leftx-"},
+     {"stick_right", "leftx+"}},
+    4,
+    15,
+    11,
+    [] { return new_file(N64_PAD_LAYOUT, "; Keys of the keyboard are not in this file.\n"); },
+    false};
+
+int snes_row_of_page(int row) {
+    constexpr int rows[] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4};
+    return row >= 0 && size_t(row) < std::size(rows) ? rows[row] : -1;
+}
+
+const char* snes_legacy_source(std::string_view name) {
+    static constexpr struct {
+        const char* name;
+        const char* source;
+    } legacy[] = {
+        {"dpadup", "dpup"},
+        {"dpaddown", "dpdown"},
+        {"dpadleft", "dpleft"},
+        {"dpadright", "dpright"},
+        {"a", "a"},
+        {"b", "b"},
+        {"x", "x"},
+        {"y", "y"},
+        {"back", "back"},
+        {"start", "start"},
+        {"guide", "guide"},
+        {"l1", "leftshoulder"},
+        {"lb", "leftshoulder"},
+        {"r1", "rightshoulder"},
+        {"rb", "rightshoulder"},
+        {"l2", "lefttrigger"},
+        {"r2", "righttrigger"},
+        {"l3", "leftstick"},
+        {"r3", "rightstick"},
+    };
+    for (const auto& entry : legacy) {
+        if (equal_ignoring_case(entry.name, name)) {
+            return entry.source;
+        }
+    }
+    return nullptr;
+}

@@ -1,0 +1,115 @@
+// When a mod that steers with the mouse may have it: the rules, without SDL. The player gives it
+// the mouse by a click and has it back with Escape; a menu, another window, a released pad or an
+// event that comes late end it at once. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "support/c_linkage.h"
+
+enum { MOUSE_HOLD_NONE = 0, MOUSE_HOLD_RIGHT_BUTTON, MOUSE_HOLD_LEFT_ALT };
+
+enum {
+    MOUSE_EVENT_RELEASED = 0,
+    MOUSE_EVENT_CAPTURED,
+    MOUSE_EVENT_MOVED,
+    MOUSE_EVENT_HOLD_STARTED,
+    MOUSE_EVENT_HOLD_ENDED
+};
+
+typedef struct PSXModMouseEvent {
+    uint32_t struct_size;
+    uint32_t kind;  // MOUSE_EVENT_...
+    uint64_t time;  // as SDL_GetTicksNS
+    double x, y;    // how far it moved
+} PSXModMouseEvent;
+
+typedef struct PSXModMouseSample {
+    uint32_t struct_size;
+    uint32_t active;  // 0: the pad's own stick counts
+    uint32_t x, y;    // 0 to 255, 128 in the middle
+} PSXModMouseSample;
+
+// What a mod hands in. All three functions are needed.
+typedef struct PSXModMousePolicy {
+    uint32_t struct_size;
+    uint32_t hold_mode;                        // MOUSE_HOLD_...
+    int (*wants_mouse)(uint32_t pad_buttons);  // of player 1, active low
+    void (*event)(const PSXModMouseEvent* event);
+    void (*sample)(PSXModMouseSample* sample);
+} PSXModMousePolicy;
+
+namespace psx {
+
+// What the host looks like when a decision is due.
+struct LocalMouseHost {
+    uint16_t buttons = 0xFFFF;  // of player 1's pad
+    bool live = false;          // the game gets input
+    bool focused = false;
+    bool has_pad = false, has_sticks = false;
+    bool stick_moved = false;  // the right one, by hand
+    bool hold_bound = false;   // player 1 has the hold control for a button of the game
+};
+
+// Buttons 1 to 5 of the mouse, from the left one, then two keys.
+enum class MouseControl { LEFT = 1, MIDDLE, RIGHT, BACK, FORWARD, ESCAPE, LEFT_ALT };
+
+class LocalMousePolicy {
+  public:
+    struct Actions {
+        bool (*capture)(bool on);                // the window takes the mouse, or lets it go
+        void (*suppress)(MouseControl control);  // the game doesn't see it until it is let go
+        void (*notice)(const char* text);
+    };
+    explicit LocalMousePolicy(const Actions& actions) : actions_(actions) {}
+
+    bool install(const PSXModMousePolicy& policy);  // false while there is another one
+    bool installed() const { return policy_.has_value(); }
+    MouseControl hold_control() const;  // LEFT: none
+    bool set_persistent_capture(bool on);
+    bool set_capture_across_transitions(bool on);
+    void clear();
+
+    void reset();  // lets the mouse go
+
+    // Times are nanoseconds. Called before each of the functions below.
+    void update(const LocalMouseHost& host, uint64_t now);
+
+    // True when the game must not see the press or release.
+    bool control(MouseControl control, bool down, bool repeat, uint64_t time, uint64_t now);
+    void sync(bool left_down, bool hold_down, uint64_t now);  // with what is held in truth
+    void motion(double x, double y, uint64_t time, uint64_t now);
+    void sample(uint8_t stick[2]);
+
+  private:
+    bool conditions_hold() const;  // apart from Start and the mod's own wish
+    bool mod_wants_it() const;
+    bool allowed() const { return conditions_hold() && mod_wants_it(); }
+    bool stays_across_transitions() const;
+    bool is_timely(uint64_t time, uint64_t now) const;
+    bool accept(uint64_t time, uint64_t now);
+    void let_go();
+    void suspend();
+    void suspend_or_release();
+    void tell(uint32_t kind, uint64_t time = 0, double x = 0, double y = 0) const;
+    bool press_left(uint64_t time, uint64_t now);
+    bool release_left(uint64_t time, uint64_t now);
+    void press_hold(bool repeat, uint64_t time, uint64_t now);
+    void release_hold(uint64_t time, uint64_t now);
+    void end_hold(uint64_t time);
+
+    Actions actions_;
+    std::optional<PSXModMousePolicy> policy_;
+    LocalMouseHost host_;
+    bool persistent_ = false, across_transitions_ = false;
+
+    uint64_t last_update_ = 0, valid_from_ = 0;
+    std::optional<uint64_t> last_event_;
+    bool captured_ = false, suspended_ = false;
+    bool left_down_ = false, click_suppressed_ = false;
+    bool hold_down_ = false, hold_latched_ = false, hold_active_ = false;
+    bool told_bound_ = false, told_failed_ = false;
+};
+
+}  // namespace psx
