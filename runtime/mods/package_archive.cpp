@@ -194,13 +194,8 @@ class Staging {
 
     const fs::path& folder() const { return folder_; }
 
-    // One step for whoever looks into the catalog, or cuts the power.
+    // One step for whoever looks into the catalog, or ends the program.
     void publish(const fs::path& target) const {
-        const int fd = open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        if (fd >= 0) {
-            syncfs(fd);
-            close(fd);
-        }
         std::error_code code;
         fs::rename(folder_, target, code);
         demand(code, "cannot publish installed package: ");

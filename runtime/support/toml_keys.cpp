@@ -70,13 +70,15 @@ const toml::value& require(const void* node, const char* key) {
     return *value;
 }
 
-// The library calls itself for every open bracket: a damaged file could exhaust the stack.
+// The library calls itself for every open bracket and every dot of a key: a damaged file could
+// exhaust the stack. Dots in texts count as well, which no line of prose gets near.
 bool nests_too_deeply(std::string_view text) {
-    constexpr int most = 1000;
-    int depth = 0;
+    constexpr int most = 100;
+    int depth = 0, dots = 0;
     for (const char letter : text) {
         depth += (letter == '[' || letter == '{') - (letter == ']' || letter == '}');
-        if (depth > most) {
+        dots = letter == '\n' || letter == '=' ? 0 : dots + (letter == '.');
+        if (depth > most || dots > most * 10) {
             return true;
         }
     }

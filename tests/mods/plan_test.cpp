@@ -1,0 +1,218 @@
+#include "mods/plan.h"
+
+#include "mods/content_providers.h"
+#include "mods/package_fixture.h"
+#include "mods/payloads.h"
+
+using namespace TessaruneV4;
+
+namespace {
+
+const std::string ANY = ANY_GAME;
+const std::string DISC(64, 'd');
+const std::string THIS_DISC = "[[target]]\ngame_id = \"G\"\ndisc_sha256 = \"" + DISC + "\"\n";
+
+std::string on(const std::string& id) {
+    return feature(id, "default_enabled = true\n");
+}
+
+std::string patch(const std::string& owner, const std::string& address, const std::string& expected,
+                  const std::string& rest) {
+    return "[[patch]]\nfeature = \"" + owner + "\"\ntarget = \"main_exe\"\naddress = " + address +
+           "\nexpected = \"" + expected + "\"\n" + rest;
+}
+
+std::string overlay(const std::string& owner, int64_t offset, const std::string& file,
+                    const std::string& data, const std::string& rest = "") {
+    return "[[overlay]]\nfeature = \"" + owner +
+           "\"\ntarget = \"disc_user\"\noffset = " + std::to_string(offset) + "\nfile = \"" + file +
+           "\"\nsha256 = \"" + fingerprint_text(data) + "\"\n" + rest;
+}
+
+ModResolution plan_of(const ModsFolder& mods) {
+    return mods.open().resolve("G", "", DISC, false);
+}
+
+TEST(Plan, PutsOptionsIntoBytes) {
+    const ModsFolder mods;
+    const std::string number =
+        "[[option]]\nfeature = \"f\"\nid = \"n\"\nlabel = \"N\"\ntype = "
+        "\"integer\"\nmin = 0\nmax = 4294967295\ndefault = 305419896\n";
+    const std::string small =
+        "[[option]]\nfeature = \"f\"\nid = \"s\"\nlabel = \"S\"\ntype = "
+        "\"integer\"\nmin = 0\nmax = 1000\ndefault = 300\n";
+    const std::string pair = "0000023C 00004234";
+    mods.add("p", ANY + on("f") + number + small +
+                      patch("f", "0x100", pair,
+                            "order = 9\nreplace_from = {option = \"n\", encoding = "
+                            "\"mips_lui_ori_u32\"}\n") +
+                      patch("f", "0x200", "0000 0000",
+                            "replace_from = {option = \"s\", encoding = \"u16le\", offset = 2}\n") +
+                      patch("f", "0x300", "FF" + pair + "00",
+                            "fields = [{offset = 9, replace = \"01\"}, {replace = \"FF\"}]\n") +
+                      patch("f", "0x400", "00",
+                            "replace = \"01\"\nwhen_integer = {option = \"s\", op = \"lt\", value "
+                            "= 300}\n") +
+                      patch("f", "0x500", "2C01",
+                            "replace_from = {option = \"s\", encoding = \"u16le\"}\n"));
+    const ModResolution plan = plan_of(mods);
+    ASSERT_TRUE(plan.ok) << plan.errors[0];
+    ASSERT_EQ(plan.writes.size(), 3u);  // one condition fails, one value stands there already
+    EXPECT_EQ(plan.writes[0].replacement, (std::vector<uint8_t>{0, 0, 0x2C, 1}));
+    ASSERT_EQ(plan.writes[1].fields.size(), 1u);
+    EXPECT_EQ(plan.writes[1].fields[0].offset, 9u);
+    EXPECT_EQ(plan.writes[2].replacement,
+              (std::vector<uint8_t>{0x34, 0x12, 2, 0x3C, 0x78, 0x56, 0x42, 0x34}));
+}
+
+TEST(Plan, ReportsWhoDisagreesWithWhom) {
+    struct Case {
+        const char* error;  // null: they agree
+        std::string first, second;
+    };
+    const Case cases[] = {
+        {nullptr, patch("f", "0x1000", "00000000", "replace = \"01020304\"\n"),
+         patch("f", "0x1000", "00000000", "replace = \"01020304\"\n")},
+        {"b/f collides at main_exe:0x1002-0x1003 with a/f",
+         patch("f", "0x1000", "00000000", "replace = \"01020304\"\n"),
+         patch("f", "0x1002", "0000", "replace = \"0904\"\n")},
+        {"b/f has an incompatible guard at main_exe:0x2001-0x2002 with a/f",
+         patch("f", "0x2000", "0000", "replace = \"0101\"\n"),
+         patch("f", "0x2001", "01", "replace = \"01\"\n")},
+        {nullptr, patch("f", "0x2000", "0000", "fields = [{replace = \"01\"}]\n"),
+         patch("f", "0x2000", "0000", "fields = [{offset = 1, replace = \"02\"}]\n")},
+        {"b/f collides at disc_user:0x9c43-0x9c44 with a/f", overlay("f", 40000, "x", "abcd"),
+         overlay("f", 40002, "y", "cxyz")},
+        {nullptr, overlay("f", 40000, "x", "abcd"), overlay("f", 40002, "y", "cdyz")},
+    };
+    for (const Case& c : cases) {
+        const ModsFolder mods;
+        const auto a = mods.add("a", THIS_DISC + on("f"));
+        const auto b = mods.add("b", THIS_DISC + on("f"));
+        std::ofstream(a / "x") << "abcd";
+        std::ofstream(b / "y") << (c.second.find(fingerprint_text("cxyz")) != c.second.npos
+                                       ? "cxyz"
+                                       : "cdyz");
+        mods.add("a", THIS_DISC + on("f") + c.first);
+        mods.add("b", THIS_DISC + on("f") + c.second);
+        const ModResolution plan = plan_of(mods);
+        EXPECT_EQ(plan.ok, !c.error);
+        EXPECT_EQ(plan.errors.empty() ? "" : plan.errors[0], c.error ? c.error : "");
+        if (c.error) {
+            ASSERT_EQ(plan.diagnostics.size(), 1u);
+            EXPECT_EQ(plan.diagnostics[0].related_package, "a");
+            EXPECT_TRUE(plan.writes.empty() && plan.packages.empty() && plan.fingerprint.empty());
+        }
+    }
+}
+
+TEST(Plan, OrdersPackagesAndReportsTheirRelations) {
+    const ModsFolder mods;
+    const auto depends = [](const std::string& id, const std::string& version) {
+        return "[[dependency]]\nid = \"" + id + "\"\nversion = \"" + version + "\"\n";
+    };
+    mods.add("a", ANY + on("f"));
+    mods.add("b", ANY + on("f") + depends("c", "^1.0.0"));
+    mods.add("c", ANY + on("f"));
+    mods.add("off", "[[target]]\ngame_id = \"other\"\n" + feature("f"));
+    ModResolution plan = plan_of(mods);
+    ASSERT_TRUE(plan.ok);
+    std::string order;
+    for (const ModPackageRef& package : plan.packages) {
+        order += package->id;
+    }
+    EXPECT_EQ(order, "acb");
+
+    mods.add("a", "conflicts = [\"b\"]\n" + ANY + on("f") + depends("d", "*"));
+    mods.add("c", ANY + on("f") + depends("b", "^2.0.0"));
+    mods.add("off", "[[target]]\ngame_id = \"other\"\n" + on("f"));
+    plan = plan_of(mods);
+    EXPECT_EQ(plan.errors,
+              (std::vector<std::string>{"package does not target this game/image: off",
+                                        "a requires enabled package d", "a conflicts with b",
+                                        "c requires b ^2.0.0", "dependency cycle includes b"}));
+}
+
+TEST(Plan, IsNamedByItsContent) {
+    const ModsFolder mods;
+    const auto place = mods.add("p", "");
+    std::ofstream(place / "data") << "payload";
+    const auto folder = mods.folder() / "pack";
+    std::filesystem::create_directory(folder);
+    mods.add("p",
+             THIS_DISC + on("f") + feature("g") +
+                 "[[option]]\nfeature = \"g\"\nid = \"s\"\nlabel = \"S\"\ntype = \"boolean\"\n" +
+                 patch("f", "0x80010000", "01", "replace = \"02\"\n") +
+                 patch("f", "0x80020000", "0000", "fields = [{offset = 1, replace = \"0A\"}]\n") +
+                 overlay("f", 4096, "data", "payload") +
+                 "[[resource]]\nfeature = \"f\"\nid = \"r\"\nlabel = \"R\"\nformat = "
+                 "\"folder\"\n");
+    ModPackageManager manager = mods.open();
+    ASSERT_TRUE(manager.set_feature_resource_path("p", "f", "r", folder, nullptr));
+    const ModResolution plan = manager.resolve("G", "", DISC, false);
+    ASSERT_TRUE(plan.ok) << plan.errors[0];
+    EXPECT_EQ(plan.fingerprint,
+              fingerprint_text("source_disc=" + DISC +
+                               "\np@1.0.0\nfeature:f=enabled\nfeature:g=disabled\n"
+                               "feature:g:s=false\nmain_exe@80010000:01>02:p:f\n"
+                               "sparse_main_exe@80020000:guard=0000:owned=1=0a,:p:f\n"
+                               "disc_user_overlay@1000:" +
+                               fingerprint_text("payload") +
+                               "::p:f\nresource:p:f:r=" + folder.string() + "\n"));
+}
+
+TEST(Plan, NoticesChangedPayloadsAndRemembersTheRest) {
+    const ModsFolder mods;
+    const auto place = mods.add("p", "");
+    std::ofstream(place / "data") << "payload";
+    mods.add("p", THIS_DISC + on("f") + overlay("f", 0, "data", "payload"));
+    ModPackageManager manager = mods.open();
+    const ModResolution first = manager.resolve("G", "", DISC, true);
+    const ModResolution second = manager.resolve("G", "", DISC, true);
+    ASSERT_TRUE(first.ok);
+    EXPECT_EQ(first.overlays[0].data.data(), second.overlays[0].data.data());
+
+    std::ofstream(place / "data") << "changed";
+    EXPECT_EQ(manager.resolve("G", "", DISC, true).errors,
+              std::vector<std::string>{"p/f: overlay payload changed after installation"});
+    EXPECT_EQ(std::string(first.overlays[0].data.begin(), first.overlays[0].data.end()), "payload");
+}
+
+TEST(Plan, RunsPreparersForTheirFeatures) {
+    const std::string digest = fingerprint_text("made");
+    static std::filesystem::path output;
+    static bool honest;
+    mod_register_media_preparer(
+        "maker", [](const ModPrepareContext& context, auto& outputs, auto&) {
+            std::ofstream(output) << "made";
+            outputs[honest ? "out" : "in"] = output;
+            return context.feature_id == "f" && !context.inputs.at("in").empty();
+        });
+    const ModsFolder mods;
+    output = mods.folder() / "made";
+    const auto resource = [](const std::string& id, const std::string& rest) {
+        return "[[resource]]\nfeature = \"f\"\nid = \"" + id + "\"\nlabel = \"The " + id +
+               "\"\nrequired = true\n" + rest;
+    };
+    mods.add("p", "prepare = \"maker\"\n" + ANY + on("f") + feature("g") +
+                      resource("in", "input_only = true\n") +
+                      resource("out", "size = 4\nsha256 = \"" + digest + "\"\n"));
+    ModPackageManager manager = mods.open();
+    std::string error;
+    const auto prepare = [&] { return manager.prepare_resources("G", "", "", &error, false, {}); };
+    EXPECT_FALSE(prepare());
+    EXPECT_EQ(error, "Mod p: select The in");
+    ASSERT_TRUE(
+        manager.set_feature_resource_path("p", "f", "in", mods.folder().write("x", "x"), nullptr));
+    EXPECT_FALSE(prepare());
+    EXPECT_EQ(error, "preparer returned an undeclared or unverified output");
+    EXPECT_TRUE(manager.resolve("G", "", DISC, true).ok);
+    EXPECT_FALSE(manager.resolve("G", "", DISC, false).ok);
+    honest = true;
+    ASSERT_TRUE(prepare()) << error;
+    const ModResolution plan = manager.resolve("G", "", DISC, false);
+    ASSERT_TRUE(plan.ok) << plan.errors[0];
+    EXPECT_EQ(plan.resources[0].bytes.size(), 4u);
+}
+
+}  // namespace
