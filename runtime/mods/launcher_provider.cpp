@@ -1,0 +1,561 @@
+// The mod catalog as the launcher sees it: records of fixed size, filled anew at each question, and
+// changes that are saved and resolved at once. The launcher asks for every mod in every frame, so
+// what takes longer than a look into the catalog is worked out once for each selection.
+#include <algorithm>
+#include <set>
+
+#include "cdrom/disc_content.h"
+#include "debug/launch_timing.h"
+#include "mods/manifest_values.h"
+#include "mods/mod_session.h"
+#include "mods/netplay_profile.h"
+#include "mods/runtime_mods.h"
+#include "mods/selection_changes.h"
+#include "mods/texture_install.h"
+#include "textures/texture_packs.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+// Cuts what does not fit, but no character in two.
+template <size_t Size>
+void put(char (&to)[Size], std::string_view text) {
+    size_t length = std::min(text.size(), Size - 1);
+    while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) {
+        length--;
+    }
+    text.copy(to, length);
+    to[length] = '\0';
+}
+
+ModPackageManager& manager() {
+    return runtime_mods().package_manager;
+}
+
+// ---- What is worked out once for each selection -------------------------------------------------
+
+struct ListedFeature {
+    ModPackageRef package;
+    const ModFeature* feature;
+};
+
+struct View {
+    uint64_t generation = 0;
+    bool lobby = false;
+    std::vector<ListedFeature> features;
+    std::set<std::string> implicit;  // "PACKAGE/FEATURE", on because another package needs it
+};
+
+// In the lobby only the feature that a match may load is of interest.
+bool is_listed(bool lobby, const ModPackage& package, const ModFeature& feature) {
+    const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
+    return !lobby || !profile || !profile->package_id ||
+           psx_mod_netplay_loading_feature(package.id.c_str(), feature.id.c_str());
+}
+
+const View& view() {
+    static View view;
+    const uint64_t generation = runtime_mods().selection_generation;
+    const bool lobby = mod_runtime_netplay_lobby_view();
+    if (view.generation == generation && view.lobby == lobby) {
+        return view;
+    }
+    view = {generation, lobby, {}, {}};
+    for (const auto& [id, versions] : manager().catalog) {
+        const ModPackageRef package = manager().selected_package(id);
+        if (!package) {
+            continue;
+        }
+        for (const ModFeature& feature : package->features) {
+            if (is_listed(lobby, *package, feature)) {
+                view.features.push_back({package, &feature});
+            }
+        }
+    }
+    std::vector<ModResolution::ImplicitFeature> implicit;
+    manager().effective_selections(&implicit, nullptr, nullptr);
+    for (const ModResolution::ImplicitFeature& entry : implicit) {
+        view.implicit.insert(entry.package + "/" + entry.feature);
+    }
+    return view;
+}
+
+// Changes the catalog or the selection, saves, and resolves again.
+int change(const std::function<bool(std::string* error)>& step) {
+    runtime_mods().selection_generation++;
+    const int changed = change_selection(step);
+    runtime_mods().selection_generation++;
+    return changed;
+}
+
+// ---- Looking things up --------------------------------------------------------------------------
+
+// The element at an index that comes from the launcher; null without one.
+template <typename Container>
+auto at(const Container& all, int index) -> decltype(&*all.begin()) {
+    return index >= 0 && size_t(index) < all.size() ? &*std::next(all.begin(), index) : nullptr;
+}
+
+ModPackageRef package_named(const char* id) {
+    return id ? manager().selected_package(id) : nullptr;
+}
+
+bool has_enabled_feature(const ModPackage& package) {
+    return std::any_of(package.features.begin(), package.features.end(), [&](const ModFeature& f) {
+        return manager().feature_enabled(package.id, f.id);
+    });
+}
+
+bool is_in_use(const ModPackage& package) {
+    return has_enabled_feature(package) ||
+           std::any_of(package.features.begin(), package.features.end(), [&](const ModFeature& f) {
+               return view().implicit.contains(package.id + "/" + f.id);
+           });
+}
+
+std::vector<const ModOption*> options_of(const ModPackage& package, const std::string& feature) {
+    std::vector<const ModOption*> options;
+    for (const ModOption& option : package.options) {
+        if (option.feature == feature) {
+            options.push_back(&option);
+        }
+    }
+    return options;
+}
+
+std::vector<const ModResource*> resources_of(const char* id, const char* feature) {
+    std::vector<const ModResource*> resources;
+    const ModPackageRef package = feature ? package_named(id) : nullptr;
+    if (package) {
+        for (const ModResource& resource : package->resources) {
+            if (resource.feature == feature && !resource.hidden &&
+                manager().feature_resource_active(package->id, feature, resource.id)) {
+                resources.push_back(&resource);
+            }
+        }
+    }
+    return resources;
+}
+
+bool concerns(const ModResolution::Diagnostic& diagnostic, std::string_view package,
+              std::string_view feature) {
+    return (diagnostic.package == package && diagnostic.feature == feature) ||
+           (diagnostic.related_package == package && diagnostic.related_feature == feature);
+}
+
+std::vector<const ModResolution::Diagnostic*> diagnostics_of(const char* package,
+                                                             const char* feature) {
+    std::vector<const ModResolution::Diagnostic*> found;
+    if (package && feature) {
+        for (const ModResolution::Diagnostic& entry : runtime_mods().preview_plan.diagnostics) {
+            if (concerns(entry, package, feature)) {
+                found.push_back(&entry);
+            }
+        }
+    }
+    return found;
+}
+
+// ---- Filling records ----------------------------------------------------------------------------
+
+template <typename Record>
+void put_author_links(Record& out, const ModPackage& package) {
+    out.link_count = int32_t(std::min(package.author_links.size(), std::size(out.links)));
+    for (int32_t i = 0; i < out.link_count; i++) {
+        put(out.links[i].name, package.author_links[size_t(i)].name);
+        put(out.links[i].url, package.author_links[size_t(i)].url);
+    }
+}
+
+int fill_option(const ModPackage& package, const ModOption& option,
+                BrannicLauncherCModOption* out) {
+    const auto value_of = [&](const std::string& id) {
+        return manager().feature_option_value(package.id, option.feature, id);
+    };
+    *out = {};
+    put(out->id, option.id);
+    put(out->label, option.label);
+    put(out->description, option.description);
+    put(out->group, option.group);
+    put(out->value, value_of(option.id));
+    put(out->default_value, option.default_value);
+    out->type = int32_t(option.type);
+    out->min = option.min;
+    out->max = option.max;
+    out->step = option.step;
+    out->choice_count = int32_t(option.choices.size());
+    out->disabled = !option.disabled_by.empty() && value_of(option.disabled_by) == "true";
+    return 1;
+}
+
+int fill_choice(const ModOption* option, int index, BrannicLauncherCModChoice* out) {
+    const ModChoice* choice = option ? at(option->choices, index) : nullptr;
+    if (!choice || !out) {
+        return 0;
+    }
+    *out = {};
+    put(out->value, choice->value);
+    put(out->label, choice->label);
+    return 1;
+}
+
+// ---- Packages -----------------------------------------------------------------------------------
+
+int package_count(void*) {
+    return int(manager().catalog.size());
+}
+
+int package_get(void*, int index, BrannicLauncherCModPackage* out) {
+    const auto* entry = at(manager().catalog, index);
+    const ModPackageRef package = entry ? manager().selected_package(entry->first) : nullptr;
+    if (!package || !out) {
+        return 0;
+    }
+    *out = {};
+    put(out->id, package->id);
+    put(out->version, package->version);
+    put(out->name, package->name);
+    put(out->author, package->author);
+    put_author_links(*out, *package);
+    put(out->description, package->description);
+    put(out->license, package->license);
+    put(out->source_name, package->source_name);
+    put(out->source_url, package->source_url);
+    out->enabled = has_enabled_feature(*package);
+    out->option_count = int32_t(package->options.size());
+    out->removable = package->origin == ModPackageOrigin::INSTALLED && !is_in_use(*package);
+    return 1;
+}
+
+int option_get(void*, const char* id, int index, BrannicLauncherCModOption* out) {
+    const ModPackageRef package = package_named(id);
+    const ModOption* option = package ? at(package->options, index) : nullptr;
+    return option && out ? fill_option(*package, *option, out) : 0;
+}
+
+int choice_get(void*, const char* id, const char* option, int index,
+               BrannicLauncherCModChoice* out) {
+    const ModPackageRef package = option ? package_named(id) : nullptr;
+    if (!package) {
+        return 0;
+    }
+    const auto found = std::find_if(package->options.begin(), package->options.end(),
+                                    [&](const ModOption& entry) { return entry.id == option; });
+    return fill_choice(found == package->options.end() ? nullptr : &*found, index, out);
+}
+
+int version_count(void*, const char* id) {
+    const auto versions = id ? manager().catalog.find(id) : manager().catalog.end();
+    return versions == manager().catalog.end() ? 0 : int(versions->second.size());
+}
+
+int version_get(void* context, const char* id, int index, BrannicLauncherCModVersion* out) {
+    if (index < 0 || index >= version_count(context, id) || !out) {
+        return 0;
+    }
+    const ModPackageRef package = at(manager().catalog.at(id), index)->second;
+    const bool selected = manager().selected_package(id) == package;
+    *out = {};
+    put(out->version, package->version);
+    out->selected = selected;
+    out->removable =
+        package->origin == ModPackageOrigin::INSTALLED && !(selected && is_in_use(*package));
+    return 1;
+}
+
+int install(void*, const char* archive) {
+    return archive && change([&](std::string* error) {
+               std::string id, version;
+               return manager().install_archive(archive, &id, &version, error) &&
+                      manager().scan(error) && manager().select_version(id, version, error);
+           });
+}
+
+int remove(void*, const char* id, const char* version) {
+    return id && version && change([&](std::string* error) {
+               if (!manager().remove_version(id, version, error) || !manager().scan(error)) {
+                   return false;
+               }
+               // Else the package would be neither listed nor playable. A version that also ships
+               // with the program is there again.
+               const auto selection = manager().selections.find(id);
+               if (selection != manager().selections.end() &&
+                   selection->second.version == version && !manager().selected_package(id)) {
+                   selection->second.version.clear();
+               }
+               return true;
+           });
+}
+
+int enable(void*, const char* id, int on) {
+    return id &&
+           change([&](std::string* error) { return manager().set_enabled(id, on != 0, error); });
+}
+
+int select(void*, const char* id, const char* version) {
+    return id && version &&
+           change([&](std::string* error) { return manager().select_version(id, version, error); });
+}
+
+int set_option(void*, const char* id, const char* option, const char* value) {
+    return id && option && value && change([&](std::string* error) {
+               return manager().set_option(id, option, value, error);
+           });
+}
+
+const char* last_error(void*) {
+    return runtime_mods().last_error.c_str();
+}
+
+// ---- Features -----------------------------------------------------------------------------------
+
+int feature_count(void*) {
+    return int(view().features.size());
+}
+
+int feature_get(void*, int index, BrannicLauncherCModFeature* out) {
+    const ListedFeature* listed = at(view().features, index);
+    if (!listed || !out) {
+        return 0;
+    }
+    const ModPackage& package = *listed->package;
+    const ModFeature& feature = *listed->feature;
+    *out = {};
+    put(out->id, feature.id);
+    put(out->package_id, package.id);
+    put(out->package_version, package.version);
+    put(out->package_name, package.name);
+    put(out->name, feature.name);
+    put(out->author, feature.author.empty() ? package.author : feature.author);
+    put_author_links(*out, package);
+    put(out->description, feature.description);
+    put(out->source_name, package.source_name);
+    put(out->source_url, package.source_url);
+    put(out->group, feature.group);
+    out->enabled = manager().feature_enabled(package.id, feature.id);
+    out->option_count = int32_t(options_of(package, feature.id).size());
+    for (const ModResolution::Diagnostic& entry : runtime_mods().preview_plan.diagnostics) {
+        if (concerns(entry, package.id, feature.id)) {
+            put(out->diagnostic, entry.message);
+            out->has_diagnostic = 1;
+            break;
+        }
+    }
+    out->hidden = feature.hidden;
+    out->channel = int32_t(feature.channel);
+    out->quick_visible = manager().quick_visible(package.id, feature.id);
+    out->vsync_off = feature.vsync_off || feature_forced_vsync_off(package.id, feature.id);
+    return 1;
+}
+
+int feature_option_get(void*, const char* id, const char* feature, int index,
+                       BrannicLauncherCModOption* out) {
+    const ModPackageRef package = feature ? package_named(id) : nullptr;
+    if (!package || !out) {
+        return 0;
+    }
+    const std::vector<const ModOption*> options = options_of(*package, feature);
+    const ModOption* const* option = at(options, index);
+    return option ? fill_option(*package, **option, out) : 0;
+}
+
+int feature_choice_get(void*, const char* id, const char* feature, const char* option, int index,
+                       BrannicLauncherCModChoice* out) {
+    const ModPackageRef package = feature && option ? package_named(id) : nullptr;
+    return package ? fill_choice(find_option(*package, feature, option), index, out) : 0;
+}
+
+int feature_enable(void*, const char* id, const char* feature, int on) {
+    return feature_enable_impl(id, feature, on);
+}
+
+int feature_set_option(void*, const char* id, const char* feature, const char* option,
+                       const char* value) {
+    return feature_set_option_impl(id, feature, option, value);
+}
+
+int feature_set_quick(void*, const char* id, const char* feature, int show) {
+    std::string error;
+    if (!id || !feature) {
+        return 0;
+    }
+    if (!manager().set_quick_visible(id, feature, show != 0, &error)) {
+        runtime_mods().last_error = error;
+        return 0;
+    }
+    return 1;
+}
+
+int diagnostic_count(void*, const char* id, const char* feature) {
+    return int(diagnostics_of(id, feature).size());
+}
+
+int diagnostic_get(void*, const char* id, const char* feature, int index,
+                   BrannicLauncherCModDiagnostic* out) {
+    const auto found = diagnostics_of(id, feature);
+    if (!at(found, index) || !out) {
+        return 0;
+    }
+    const ModResolution::Diagnostic& entry = **at(found, index);
+    const bool own = entry.package == id && entry.feature == feature;
+    *out = {};
+    out->severity = 2;
+    put(out->resource, entry.code);
+    put(out->message, entry.message);
+    put(out->package_id, own ? entry.related_package : entry.package);
+    put(out->feature_id, own ? entry.related_feature : entry.feature);
+    return 1;
+}
+
+// ---- Files that features need -------------------------------------------------------------------
+
+int feature_resource_count(void*, const char* id, const char* feature) {
+    return int(resources_of(id, feature).size());
+}
+
+int feature_resource_get(void*, const char* id, const char* feature, int index,
+                         BrannicLauncherCModResource* out) {
+    const auto found = resources_of(id, feature);
+    if (!at(found, index) || !out) {
+        return 0;
+    }
+    const ModResource& resource = **at(found, index);
+    const std::filesystem::path path = manager().feature_resource_path(id, feature, resource.id);
+    std::error_code code;
+    const bool present =
+        !path.empty() && (resource.is_folder() ? std::filesystem::is_directory(path, code)
+                                               : std::filesystem::is_regular_file(path, code));
+    *out = {};
+    put(out->id, resource.id);
+    put(out->label, resource.label);
+    put(out->description, resource.description);
+    put(out->path, path.string());
+    put(out->status, path.empty() ? "Not selected"
+                     : present    ? "Selected"
+                                  : "Selected path is missing");
+    put(out->file_patterns, resource.file_patterns);
+    put(out->file_description, resource.file_description);
+    out->required = resource.required;
+    out->ready = present;
+    put(out->format, resource.format);
+    if (!resource.texture_game_id.empty()) {
+        const TexturePackVerdict verdict =
+            texture_pack_verdict(path.string(), resource.texture_game_id, false);
+        put(out->status, verdict.message);
+        out->ready = verdict.ok;
+    }
+    return 1;
+}
+
+// A folder for a texture pack must hold one for the game. The folder that is kept is the pack's
+// own, which may lie below the one that was picked.
+bool find_texture_pack(const ModResource& resource, std::string& folder, std::string* error) {
+    char pack[4096] = {}, message[1024] = {};
+    if (!gpu_hd_textures_validate_install(folder.c_str(), resource.texture_game_id.c_str(), pack,
+                                          sizeof pack, message, sizeof message)) {
+        return mod_failure(error, message);
+    }
+    folder = pack;
+    return true;
+}
+
+int feature_resource_set_path(void*, const char* id, const char* feature, const char* resource,
+                              const char* path) {
+    if (!id || !feature || !resource || !path) {
+        return 0;
+    }
+    return change([&](std::string* error) {
+        std::string place = path;
+        const ModPackageRef package = package_named(id);
+        const ModResource* declared =
+            package ? find_resource(*package, feature, resource) : nullptr;
+        if (declared && !declared->texture_game_id.empty() && !place.empty()) {
+            forget_texture_pack_verdicts();
+            if (manager().feature_option_value(id, feature, "replacements") != "false" &&
+                !find_texture_pack(*declared, place, error)) {
+                return false;
+            }
+        }
+        return manager().set_feature_resource_path(id, feature, resource, place, error);
+    });
+}
+
+// ---- Before the game ----------------------------------------------------------------------------
+
+int report_commit(HostLaunchTimingScope& timing, bool committed, const std::string& error) {
+    runtime_mods().last_error = committed ? "" : error;
+    if (committed) {
+        timing.mark_ok();
+    }
+    return committed;
+}
+
+int commit(void*, const char* disc) {
+    HostLaunchTimingScope timing(HostLaunchStage::ProviderCommit);
+    std::string error;
+    const bool committed = mod_runtime_prepare_for_launcher(disc ? disc : "", &error, {});
+    return report_commit(timing, committed, error);
+}
+
+int commit_netplay(void*, const char* path) {
+    HostLaunchTimingScope timing(HostLaunchStage::ProviderNetplayCommit);
+    const std::filesystem::path disc = path ? path : "";
+    std::string error;
+    bool committed = required_disc_content_matches(disc, required_disc(), &error);
+    if (committed && psx_mod_netplay_profile()) {
+        committed = mod_runtime_commit_netplay(disc, &error);
+    } else if (committed && mod_runtime_netplay_content_negotiation()) {
+        committed = mod_runtime_commit_for_netplay(disc, &error);
+    } else if (committed) {
+        mod_runtime_clear_for_netplay(&error);  // a match without mods, whatever it says
+    }
+    return report_commit(timing, committed, error);
+}
+
+}  // namespace
+
+const BrannicLauncherCModProvider* mod_runtime_launcher_provider() {
+    static BrannicLauncherCModProvider provider = {
+        .context = nullptr,
+        .package_count = package_count,
+        .package_get = package_get,
+        .option_get = option_get,
+        .choice_get = choice_get,
+        .version_count = version_count,
+        .version_get = version_get,
+        .install = install,
+        .remove = remove,
+        .enable = enable,
+        .select = select,
+        .set_option = set_option,
+        .commit = commit,
+        .error = last_error,
+        .feature_count = feature_count,
+        .feature_get = feature_get,
+        .feature_option_get = feature_option_get,
+        .feature_choice_get = feature_choice_get,
+        .feature_enable = feature_enable,
+        .feature_set_option = feature_set_option,
+        .diagnostic_count = diagnostic_count,
+        .diagnostic_get = diagnostic_get,
+        .package_extension = nullptr,
+        .package_filter_label = nullptr,
+        .commit_netplay = commit_netplay,
+        .feature_resource_count = feature_resource_count,
+        .feature_resource_get = feature_resource_get,
+        .feature_resource_set_path = feature_resource_set_path,
+        .load_error_count = nullptr,
+        .load_error_get = nullptr,
+        .hide_hidden_features = 0,
+        .prepare_capable = 0,
+        .prepare = nullptr,
+        .prepare_stamp = nullptr,
+        .feature_set_quick = feature_set_quick,
+        .commit_with_progress = nullptr,
+    };
+    provider.hide_hidden_features = mod_runtime_hide_hidden_features();
+    return &provider;
+}
+
+}  // namespace TessaruneV4
