@@ -460,6 +460,16 @@ bool find_texture_pack(const ModResource& resource, std::string& folder, std::st
     return true;
 }
 
+void unbind(const ModPackage& package, const ModResource& resource) {
+    manager().sources.erase(resource.shared_source);
+    ModSelection& selection = manager().selections[package.id];
+    if (const auto feature = selection.features.find(resource.feature);
+        feature != selection.features.end()) {
+        feature->second.resources.erase(resource.id);
+    }
+}
+
+// An empty path takes the binding back.
 int feature_resource_set_path(void*, const char* id, const char* feature, const char* resource,
                               const char* path) {
     if (!id || !feature || !resource || !path) {
@@ -470,7 +480,11 @@ int feature_resource_set_path(void*, const char* id, const char* feature, const 
         const ModPackageRef package = package_named(id);
         const ModResource* declared =
             package ? find_resource(*package, feature, resource) : nullptr;
-        if (declared && !declared->texture_game_id.empty() && !place.empty()) {
+        if (declared && place.empty()) {
+            unbind(*package, *declared);
+            return true;
+        }
+        if (declared && !declared->texture_game_id.empty()) {
             forget_texture_pack_verdicts();
             if (manager().feature_option_value(id, feature, "replacements") != "false" &&
                 !find_texture_pack(*declared, place, error)) {

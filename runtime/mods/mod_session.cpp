@@ -266,8 +266,4 @@ bool mod_runtime_hide_hidden_features() {
     return launcher_view.hide_hidden;
 }
 
-const BrannicLauncherCModProvider* mod_runtime_launcher_provider() {
-    return nullptr;
-}
-
 }  // namespace TessaruneV4

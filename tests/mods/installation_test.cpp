@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <map>
 #include <random>
 #include <set>
@@ -37,6 +38,12 @@ std::string install(ModPackageManager& manager, const ModsFolder& mods, const st
     EXPECT_EQ(installed, error.empty());
     EXPECT_EQ(installed, !id.empty());
     return error;
+}
+
+// More of them now and then, with the sanitizers.
+int hostile_runs() {
+    const char* wanted = std::getenv("AZUZIRA_HOSTILE_RUNS");
+    return wanted ? std::atoi(wanted) : 1000;
 }
 
 TEST(Installation, UnpacksWhatWasPacked) {
@@ -119,7 +126,7 @@ TEST(Installation, SurvivesDamagedArchives) {
     const std::set<std::string> contents = {GOOD + text, text, "abcabcabcabc"};
     std::mt19937 random(2027);
     int installed = 0;
-    for (int run = 0; run < 3000; run++) {
+    for (int run = 0; run < hostile_runs(); run++) {
         std::string damaged = good;
         const size_t directory = good.find("PK\1\2");
         for (unsigned changes = 1 + random() % 4; changes; changes--) {
@@ -160,7 +167,7 @@ TEST(Installation, SurvivesDamagedManifests) {
     const char* pieces[] = {"-1",   "9223372036854775807", "[", "{",  "\"\"", "true",
                             "\xff", "[[feature]]\n",       "=", "\n", ".",    "\"disc_raw\""};
     std::mt19937 random(4);
-    for (int run = 0; run < 3000; run++) {
+    for (int run = 0; run < hostile_runs(); run++) {
         std::string text = good;
         for (unsigned changes = 1 + random() % 3; changes; changes--) {
             const size_t at = random() % text.size();

@@ -1,0 +1,132 @@
+#include "mods/mod_session.h"
+#include "mods/package_fixture.h"
+#include "mods/runtime_mods.h"
+
+using namespace TessaruneV4;
+
+namespace {
+
+struct Launcher {
+    explicit Launcher(const ModsFolder& mods) {
+        std::string error;
+        EXPECT_TRUE(mod_runtime_initialize(mods.root(), "G", 0, "", &error)) << error;
+        runtime_mods().base_disc_path = "disc";  // else nothing is resolved
+    }
+    ~Launcher() { runtime_mods() = RuntimeMods(); }
+
+    const BrannicLauncherCModProvider& table = *mod_runtime_launcher_provider();
+
+    std::string error() const { return table.error(nullptr); }
+    BrannicLauncherCModFeature feature(int index) const {
+        BrannicLauncherCModFeature record;
+        EXPECT_TRUE(table.feature_get(nullptr, index, &record));
+        return record;
+    }
+};
+
+std::string patch(const std::string& value) {
+    return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = 4096\nexpected = "
+           "\"00\"\nreplace = \"" +
+           value + "\"\n";
+}
+
+TEST(LauncherProvider, InstallsSwitchesAndRemoves) {
+    const ModsFolder mods;
+    mods.add("a", std::string(ANY_GAME) + feature("f") + patch("01"), "1.0.0", "bundled");
+    const Launcher launcher(mods);
+    const auto& table = launcher.table;
+    const std::string update =
+        manifest("a", std::string(ANY_GAME) + feature("f") + patch("02"), 11, "1.1.0");
+    const auto file = mods.folder().write("a.velpak", archive({{"manifest.toml", update}}));
+    ASSERT_TRUE(table.install(nullptr, file.c_str())) << launcher.error();
+    EXPECT_STREQ(launcher.feature(0).package_version, "1.1.0");
+    EXPECT_EQ(table.version_count(nullptr, "a"), 2);
+
+    ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << launcher.error();
+    EXPECT_TRUE(launcher.feature(0).enabled);
+    EXPECT_EQ(runtime_mods().preview_plan.writes.size(), 1u);
+    EXPECT_FALSE(table.remove(nullptr, "a", "1.1.0"));
+    EXPECT_EQ(launcher.error(), "cannot remove an active package version");
+
+    // Back to the version that ships, not to a package that nobody lists.
+    ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 0));
+    ASSERT_TRUE(table.remove(nullptr, "a", "1.1.0")) << launcher.error();
+    EXPECT_STREQ(launcher.feature(0).package_version, "1.0.0");
+    EXPECT_EQ(launcher.error(), "");
+    EXPECT_TRUE(mods.open().selected_package("a"));
+}
+
+TEST(LauncherProvider, ShowsCollisionsOnBothSides) {
+    const ModsFolder mods;
+    mods.add("a", std::string(ANY_GAME) + feature("f") + patch("01"));
+    mods.add("b", std::string(ANY_GAME) + feature("f") + patch("02"));
+    const Launcher launcher(mods);
+    const auto& table = launcher.table;
+    ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 1));
+    EXPECT_FALSE(launcher.feature(0).has_diagnostic);
+    ASSERT_TRUE(table.feature_enable(nullptr, "b", "f", 1));
+    for (const int side : {0, 1}) {
+        const BrannicLauncherCModFeature shown = launcher.feature(side);
+        EXPECT_STREQ(shown.diagnostic, "b/f collides at main_exe:0x1000-0x1001 with a/f");
+        BrannicLauncherCModDiagnostic diagnostic;
+        ASSERT_EQ(table.diagnostic_count(nullptr, shown.package_id, "f"), 1);
+        ASSERT_TRUE(table.diagnostic_get(nullptr, shown.package_id, "f", 0, &diagnostic));
+        EXPECT_STREQ(diagnostic.package_id, side ? "a" : "b");
+    }
+    ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 0));
+    EXPECT_FALSE(launcher.feature(1).has_diagnostic);
+}
+
+TEST(LauncherProvider, FillsRecordsThatMayBeTooSmall) {
+    const ModsFolder mods;
+    std::string links;
+    for (int i = 0; i < 10; i++) {
+        links += "[[author_link]]\nname = \"n" + std::to_string(i) + "\"\nurl = \"http://x\"\n";
+    }
+    std::string text = "a";  // every other character begins at an odd byte
+    for (int i = 0; i < 300; i++) {
+        text += "ä";
+    }
+    mods.add("a", "description = \"" + text + "\"\nauthor = \"Somebody\"\n" + links + ANY_GAME +
+                      feature("f", "description = \"" + text + "\"\n") +
+                      "[[option]]\nfeature = \"f\"\nid = \"off\"\nlabel = \"\"\ntype = "
+                      "\"boolean\"\n[[option]]\nfeature = \"f\"\nid = \"n\"\nlabel = \"\"\ntype = "
+                      "\"boolean\"\ndisabled_by = \"off\"\n[[resource]]\nfeature = \"f\"\nid = "
+                      "\"r\"\nlabel = \"R\"\n");
+    const Launcher launcher(mods);
+    const auto& table = launcher.table;
+    const BrannicLauncherCModFeature shown = launcher.feature(0);
+    EXPECT_EQ(shown.link_count, 8);
+    EXPECT_STREQ(shown.author, "Somebody");
+    EXPECT_EQ(shown.description, text.substr(0, 511));
+    BrannicLauncherCModPackage package;
+    ASSERT_TRUE(table.package_get(nullptr, 0, &package));
+    EXPECT_EQ(package.description, text.substr(0, 511));
+    EXPECT_TRUE(package.removable);
+
+    BrannicLauncherCModOption option;
+    ASSERT_TRUE(table.feature_set_option(nullptr, "a", "f", "off", "true"));
+    ASSERT_TRUE(table.feature_option_get(nullptr, "a", "f", 1, &option));
+    EXPECT_TRUE(option.disabled);
+
+    BrannicLauncherCModResource resource;
+    const auto file = mods.folder().write("x", "x");
+    ASSERT_TRUE(table.feature_resource_set_path(nullptr, "a", "f", "r", file.c_str()));
+    ASSERT_TRUE(table.feature_resource_get(nullptr, "a", "f", 0, &resource));
+    EXPECT_STREQ(resource.status, "Selected");
+    std::filesystem::remove(file);
+    ASSERT_TRUE(table.feature_resource_get(nullptr, "a", "f", 0, &resource));
+    EXPECT_STREQ(resource.status, "Selected path is missing");
+    ASSERT_TRUE(table.feature_resource_set_path(nullptr, "a", "f", "r", ""));
+    ASSERT_TRUE(table.feature_resource_get(nullptr, "a", "f", 0, &resource));
+    EXPECT_STREQ(resource.status, "Not selected");
+
+    for (const int index : {-1, 1, 1000}) {
+        EXPECT_FALSE(table.package_get(nullptr, index, &package));
+        EXPECT_FALSE(table.feature_get(nullptr, index, nullptr));
+        EXPECT_FALSE(table.option_get(nullptr, "a", index == 1 ? 2 : index, &option));
+        EXPECT_FALSE(table.version_get(nullptr, "a", index, nullptr));
+    }
+}
+
+}  // namespace
