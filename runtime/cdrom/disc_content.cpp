@@ -1,14 +1,15 @@
 #include "cdrom/disc_content.h"
 
 #include <algorithm>
+#include <fstream>
 #include <map>
 #include <mutex>
-#include <tuple>
 
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_path.h"
 #include "support/ascii.h"
 #include "support/checksums.h"
+#include "support/replace_file.h"
 
 namespace fs = std::filesystem;
 
@@ -58,11 +59,53 @@ bool file_sha256(const fs::path& file, uint8_t digest[PSX_SHA256_BYTES], std::st
     return result == 0;
 }
 
+// Reading a whole disc takes seconds, and one start asks up to five times for its digest, also from
+// the launcher's job thread.
+struct DiscDigests {
+    struct Entry {
+        std::string digest;
+        uintmax_t size = 0;  // of the data file, as is the time of its last change
+        fs::file_time_type::rep changed = 0;
+    };
+
+    std::mutex mutex;
+    std::map<std::string, Entry> known;  // by path
+    fs::path file;                       // where they outlive the program; empty: nowhere
+
+    // One line for each disc, as keep_disc_digests reads them.
+    void save() const {
+        if (file.empty()) {
+            return;
+        }
+        std::string text;
+        for (const auto& [path, entry] : known) {
+            text += entry.digest + " " + std::to_string(entry.size) + " " +
+                    std::to_string(entry.changed) + " " + path + "\n";
+        }
+        std::error_code ignored;  // without the file, discs are just read again
+        fs::create_directories(file.parent_path(), ignored);
+        replace_file(file, text);
+    }
+};
+DiscDigests digests;
+
 }  // namespace
 
 RequiredDisc& required_disc() {
     static RequiredDisc required;
     return required;
+}
+
+void keep_disc_digests(const fs::path& file) {
+    const std::lock_guard lock(digests.mutex);
+    digests.file = file;
+    std::ifstream lines(file);
+    std::string digest, path;
+    uintmax_t size = 0;
+    fs::file_time_type::rep changed = 0;
+    while (lines >> digest >> size >> changed && std::getline(lines >> std::ws, path)) {
+        digests.known[path] = {digest, size, changed};
+    }
 }
 
 bool disc_content_sha256(const fs::path& disc, std::string* digest, std::string* error) {
@@ -74,17 +117,16 @@ bool disc_content_sha256(const fs::path& disc, std::string* digest, std::string*
     const bool compressed = equal_ignoring_case(resolved.mount.extension().string(), ".chd");
     const fs::path& file = compressed ? resolved.mount : resolved.data;
 
-    // One start asks up to five times for the digest of the same 700 MB, also from the launcher's
-    // job thread.
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
-    using Identity = std::tuple<fs::path, uintmax_t, fs::file_time_type>;
-    static std::map<Identity, std::string> known;
-    std::error_code size_error, time_error;
-    const Identity identity(file, fs::file_size(file, size_error),
-                            fs::last_write_time(file, time_error));
-    if (const auto found = known.find(identity); found != known.end()) {
-        *digest = found->second;
+    const std::lock_guard lock(digests.mutex);
+    std::error_code size_error, time_error, ignored;
+    DiscDigests::Entry entry;
+    entry.size = fs::file_size(file, size_error);
+    entry.changed = fs::last_write_time(file, time_error).time_since_epoch().count();
+    const std::string name = fs::absolute(file, ignored).string();
+    if (const auto found = digests.known.find(name); found != digests.known.end() &&
+                                                     found->second.size == entry.size &&
+                                                     found->second.changed == entry.changed) {
+        *digest = found->second.digest;
         return true;
     }
     uint8_t bytes[PSX_SHA256_BYTES];
@@ -95,9 +137,10 @@ bool disc_content_sha256(const fs::path& disc, std::string* digest, std::string*
         }
         return false;
     }
-    *digest = psx_sha256_text(bytes);
+    *digest = entry.digest = psx_sha256_text(bytes);
     if (!size_error && !time_error) {
-        known[identity] = *digest;
+        digests.known[name] = entry;
+        digests.save();
     }
     return true;
 }

@@ -23,8 +23,11 @@ bool required_disc_content_matches(const std::filesystem::path& disc, const Requ
 bool required_original_disc_matches(const std::filesystem::path& disc, std::string* message);
 
 // SHA-256 of what is on the disc, the same for a CUE sheet and its data file. An unchanged file is
-// read only once in a run. An empty path gives an empty digest.
+// read only once. An empty path gives an empty digest.
 bool disc_content_sha256(const std::filesystem::path& disc, std::string* digest,
                          std::string* error);
+
+// What is known about discs outlives the program in this file.
+void keep_disc_digests(const std::filesystem::path& file);
 
 }  // namespace TessaruneV4

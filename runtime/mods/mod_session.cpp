@@ -170,6 +170,7 @@ bool mod_runtime_initialize(const fs::path& root, const std::string& game_id, ui
         !mods.package_manager.load_state(&mods.last_error)) {
         return fail_with_last_error(error);
     }
+    keep_disc_digests(root / "cache" / "discs.txt");
     report_catalog();
     offer_texture_folders();
     uint8_t digest[PSX_SHA256_BYTES];

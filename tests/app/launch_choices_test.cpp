@@ -1,6 +1,9 @@
 // What the program makes of its command line, and of the BIOS and discs that it finds.
 #include <gmock/gmock.h>
 
+#include <fstream>
+#include <sstream>
+
 #include "app/bios_choice.h"
 #include "app/command_line.h"
 #include "app/disc_choice.h"
@@ -111,6 +114,25 @@ TEST_F(Launch, DemandsTheDiscsContentAndLayout) {
     std::string changed;
     EXPECT_TRUE(disc_content_sha256(cue, &changed, &error)) << error;
     EXPECT_NE(changed, digest);
+}
+
+TEST_F(Launch, RemembersTheContentOfUnchangedDiscs) {
+    using namespace TessaruneV4;
+    const fs::path cue = TestDisc().write_cue(folder_, "derby"), file = folder_ / "kept/discs.txt";
+    std::string digest, error;
+    keep_disc_digests(file);
+    ASSERT_TRUE(disc_content_sha256(cue, &digest, &error)) << error;
+
+    std::stringstream lines;
+    lines << std::ifstream(file).rdbuf();
+    const std::string text = lines.str(), other(digest.size(), 'a');
+    const size_t at = text.find(digest);
+    ASSERT_NE(at, text.npos);
+    std::ofstream(file) << std::string(text).replace(at, other.size(), other);
+    keep_disc_digests(file);
+    ASSERT_TRUE(disc_content_sha256(cue, &digest, &error)) << error;
+    EXPECT_EQ(digest, other);
+    keep_disc_digests({});
 }
 
 // A package with two editions. Each start is a process of its own, as the catalogue is read once.
