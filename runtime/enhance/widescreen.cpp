@@ -68,6 +68,9 @@ void gpu_ws_set_nw_hud_tag_rects(int) {}
 void gpu_ws_set_nw_left_hud_packet_range(uint32_t, uint32_t) {}
 void ws_nw_sync_target() {}
 int psx_ws_x_margin() { return 0; }
+int psx_ws_x_margin_320() { return 0; }
+int psx_ws_activation_margin() { return 0; }
+void gpu_ws_get_aspect(int* width, int* height) { *width = 4, *height = 3; }
 int gpu_ws_present_native_43() { return 0; }
 int gpu_ws_precise_nclip_enabled() { return 0; }
 int gpu_ws_local_view_only() { return 0; }

@@ -59,6 +59,9 @@ void ws_nw_sync_target(void);
 // ---- What holds now ----
 
 int psx_ws_x_margin(void);           // extra guest pixels on each side
+int psx_ws_x_margin_320(void);       // the same for a screen of 320 pixels
+int psx_ws_activation_margin(void);  // the same for objects that only come into play
+void gpu_ws_get_aspect(int* width, int* height);
 int gpu_ws_present_native_43(void);  // the scene is shown at 4:3
 int gpu_ws_precise_nclip_enabled(void);
 int gpu_ws_local_view_only(void);

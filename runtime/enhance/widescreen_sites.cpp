@@ -1,29 +1,141 @@
 #include "enhance/widescreen_sites.h"
 
-// Pictures stay as wide as the console's, so no site is needed.
-int g_psx_ws_sxy_cull_n = 0;
+#include <algorithm>
+#include <cstdio>
 
-// clang-format off
+#include "core/code/interpreter_sites.h"
 
-void gpu_ws_set_cull_screen_x_sites(const uint32_t*, int) {}
-void gpu_ws_set_explicit_cull_sites(const uint32_t*, int, const uint32_t*, int, const uint32_t*, int) {}
-void gpu_ws_set_bias_lower_cull_sites(const uint32_t*, int) {}
-void gpu_ws_set_slti_lower_cull_sites(const uint32_t*, int) {}
-void gpu_ws_set_negsub_cull_sites(const uint32_t*, int) {}
-void gpu_ws_set_vxrange_cull_sites(const uint32_t*, int) {}
-void gpu_ws_set_depth_cull_sites(const uint32_t*, int) {}
-void gpu_ws_set_plane_nx_sites(const uint32_t*, int) {}
-void gpu_ws_set_xclip_load_sites(const uint32_t*, int) {}
-void gpu_ws_set_branch_cull_sites(const uint32_t*, int, const uint32_t*, int, const uint32_t*, int) {}
-void gpu_ws_set_clip_edge_x_load_sites(const uint32_t*, int, int) {}
-void psx_ws_set_backdrop_sites(const uint32_t*, int) {}
-void gpu_ws_set_signed_x_bound_sites(const WidescreenSite*, int) {}
-void gpu_ws_set_packed_x_sites(const WidescreenSite*, int) {}
-void gpu_ws_set_angle_sites(const WidescreenSite*, int) {}
-void gpu_ws_set_masked_reject_sites(const WidescreenMaskedRejectSite*, int) {}
-void gpu_ws_set_cull_keep_sites(const WidescreenCullKeepSite*, int) {}
-void gpu_ws_set_cull_scale_sites(const WidescreenCullScaleSite*, int) {}
-void gpu_ws_set_sxy_cull_sites(const WidescreenSxyCullSite*, int) {}
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr int MOST_SITES = 256, MOST_SPECIAL_SITES = 64, MOST_IMMEDIATES = 8;
+
+WidescreenSites s;
+
+// The interpreter asks only while there is anything to find.
+void update_live() {
+    const auto any = [](const auto&... tables) { return (!tables.empty() || ...); };
+    g_interpreter_sites_live = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects,
+                                   s.cull_keeps, s.cull_scales, s.sxy_culls) ||
+                               std::any_of(std::begin(s.lists), std::end(s.lists), any) ||
+                               (s.finds_culls && !s.widths.empty() && !s.heights.empty());
+}
+
+void set_list(WidescreenSiteList list, const char* name, const uint32_t* addresses, int count) {
+    std::vector<uint32_t>& sites = s.lists[list];
+    count = addresses ? std::max(count, 0) : 0;
+    if (count > MOST_SITES) {
+        std::fprintf(stderr,
+                     "[widescreen] %s: %d sites exceed the interpreter cap of %d; sites past the "
+                     "cap stay vanilla in interpreted code\n",
+                     name, count, MOST_SITES);
+        count = MOST_SITES;
+    }
+    sites.clear();
+    for (int i = 0; i < count; ++i) {
+        sites.push_back(addresses[i] & PHYSICAL);
+    }
+    std::sort(sites.begin(), sites.end());
+    update_live();
+}
+
+template <typename Site>
+void set_table(std::vector<Site>& table, const Site* sites, int count, int most = MOST_SITES) {
+    table.clear();
+    if (sites && count > 0) {
+        table.assign(sites, sites + std::min(count, most));
+    }
+    if constexpr (requires { table.front().address; }) {
+        for (Site& site : table) {
+            site.address &= PHYSICAL;
+        }
+    }
+    update_live();
+}
+
+}  // namespace
+
+const WidescreenSites& widescreen_sites() {
+    return s;
+}
+
+void gpu_ws_set_cull_screen_x_sites(const uint32_t* addresses, int count) {
+    set_list(WS_SCREEN_X, "screen_x_sites", addresses, count);
+}
+void gpu_ws_set_explicit_cull_sites(const uint32_t* bias, int bias_count, const uint32_t* slti,
+                                    int slti_count, const uint32_t* range, int range_count) {
+    set_list(WS_BIAS, "bias_sites", bias, bias_count);
+    set_list(WS_SLTI, "slti_sites", slti, slti_count);
+    set_list(WS_RANGE, "range_sites", range, range_count);
+}
+void gpu_ws_set_bias_lower_cull_sites(const uint32_t* addresses, int count) {
+    set_list(WS_BIAS_LOWER, "bias_lower_sites", addresses, count);
+}
+void gpu_ws_set_slti_lower_cull_sites(const uint32_t* addresses, int count) {
+    set_list(WS_SLTI_LOWER, "slti_lower_sites", addresses, count);
+}
+void gpu_ws_set_negsub_cull_sites(const uint32_t* addresses, int count) {
+    set_list(WS_NEGSUB, "negsub_sites", addresses, count);
+}
+void gpu_ws_set_vxrange_cull_sites(const uint32_t* addresses, int count) {
+    set_list(WS_VXRANGE, "vxrange_sites", addresses, count);
+}
+void gpu_ws_set_depth_cull_sites(const uint32_t* addresses, int count) {
+    set_list(WS_DEPTH, "depth_sites", addresses, count);
+}
+void gpu_ws_set_plane_nx_sites(const uint32_t* addresses, int count) {
+    set_list(WS_PLANE_NX, "plane_nx_sites", addresses, count);
+}
+void gpu_ws_set_xclip_load_sites(const uint32_t* addresses, int count) {
+    set_list(WS_XCLIP_LOAD, "xclip_load_sites", addresses, count);
+}
+void gpu_ws_set_branch_cull_sites(const uint32_t* bltz, int bltz_count, const uint32_t* bgez,
+                                  int bgez_count, const uint32_t* keep, int keep_count) {
+    set_list(WS_BLTZ, "bltz_sites", bltz, bltz_count);
+    set_list(WS_BGEZ, "bgez_sites", bgez, bgez_count);
+    set_list(WS_BRANCH_KEEP, "branch_keep_sites", keep, keep_count);
+}
+void gpu_ws_set_clip_edge_x_load_sites(const uint32_t* addresses, int count, int width) {
+    set_list(WS_CLIP_EDGE_X_LOAD, "clip_edge_x_load_sites", addresses, count);
+    s.clip_edge_width = width ? width : 320;
+}
+
+void gpu_ws_set_signed_x_bound_sites(const WidescreenSite* sites, int count) {
+    set_table(s.signed_x_bounds, sites, count, MOST_SPECIAL_SITES);
+}
+void gpu_ws_set_packed_x_sites(const WidescreenSite* sites, int count) {
+    set_table(s.packed_x, sites, count);
+}
+void gpu_ws_set_angle_sites(const WidescreenSite* sites, int count) {
+    set_table(s.angles, sites, count);
+}
+void gpu_ws_set_masked_reject_sites(const WidescreenMaskedRejectSite* sites, int count) {
+    set_table(s.masked_rejects, sites, count);
+}
+void gpu_ws_set_cull_keep_sites(const WidescreenCullKeepSite* sites, int count) {
+    set_table(s.cull_keeps, sites, count);
+}
+void gpu_ws_set_cull_scale_sites(const WidescreenCullScaleSite* sites, int count) {
+    set_table(s.cull_scales, sites, count);
+}
+void gpu_ws_set_sxy_cull_sites(const WidescreenSxyCullSite* sites, int count) {
+    set_table(s.sxy_culls, sites, count, MOST_SPECIAL_SITES);
+}
+
+void gpu_ws_set_auto_hooks(int cull, int) {
+    s.finds_culls = cull != 0;
+    update_live();
+}
+void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_t* heights,
+                          int height_count) {
+    if (widths && width_count > 0) {
+        set_table(s.widths, widths, width_count, MOST_IMMEDIATES);
+    }
+    if (heights && height_count > 0) {
+        set_table(s.heights, heights, height_count, MOST_IMMEDIATES);
+    }
+}
+
+// Nothing widens these yet.
 void gpu_ws_set_aspect_cone(const WidescreenAspectCone*, const WidescreenAspectConeSite*, int) {}
-void gpu_ws_set_auto_hooks(int, int) {}
-void gpu_ws_set_cull_imms(const uint32_t*, int, const uint32_t*, int) {}
+void psx_ws_set_backdrop_sites(const uint32_t*, int) {}

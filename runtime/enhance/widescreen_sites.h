@@ -6,6 +6,8 @@
 
 #include <stdint.h>
 
+#include <vector>
+
 #include "support/c_linkage.h"
 
 typedef struct WidescreenSite {
@@ -85,8 +87,6 @@ void gpu_ws_set_angle_sites(const WidescreenSite* sites, int count);
 void gpu_ws_set_masked_reject_sites(const WidescreenMaskedRejectSite* sites, int count);
 void gpu_ws_set_cull_keep_sites(const WidescreenCullKeepSite* sites, int count);
 void gpu_ws_set_cull_scale_sites(const WidescreenCullScaleSite* sites, int count);
-// Sites in force. The interpreter asks about an AND only while there are any.
-extern int g_psx_ws_sxy_cull_n;
 void gpu_ws_set_sxy_cull_sites(const WidescreenSxyCullSite* sites, int count);
 void gpu_ws_set_aspect_cone(const WidescreenAspectCone* cone, const WidescreenAspectConeSite* sites,
                             int count);
@@ -97,3 +97,39 @@ void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_
                           int height_count);
 
 PSX_C_END
+
+// ---- For core/code/interpreter_sites.cpp --------------------------------------------------------
+
+enum WidescreenSiteList {
+    WS_SCREEN_X,
+    WS_BIAS,
+    WS_BIAS_LOWER,
+    WS_SLTI,
+    WS_SLTI_LOWER,
+    WS_RANGE,
+    WS_NEGSUB,
+    WS_VXRANGE,
+    WS_DEPTH,
+    WS_PLANE_NX,
+    WS_XCLIP_LOAD,
+    WS_BLTZ,
+    WS_BGEZ,
+    WS_BRANCH_KEEP,
+    WS_CLIP_EDGE_X_LOAD,
+    WIDESCREEN_SITE_LISTS
+};
+
+// Addresses are physical.
+struct WidescreenSites {
+    std::vector<uint32_t> lists[WIDESCREEN_SITE_LISTS];  // ascending
+    std::vector<WidescreenSite> signed_x_bounds, packed_x, angles;
+    std::vector<WidescreenMaskedRejectSite> masked_rejects;
+    std::vector<WidescreenCullKeepSite> cull_keeps;
+    std::vector<WidescreenCullScaleSite> cull_scales;
+    std::vector<WidescreenSxyCullSite> sxy_culls;
+    int32_t clip_edge_width = 320;
+    bool finds_culls = false;               // also code that compares with one of each:
+    std::vector<uint32_t> widths, heights;  // of the screen
+};
+
+const WidescreenSites& widescreen_sites();

@@ -1,19 +1,322 @@
 #include "core/code/interpreter_sites.h"
 
-int g_interpreter_sites_live = 0;
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
 
-uint32_t interpreter_site_result(CPUState*, uint32_t, uint32_t, uint32_t result) {
+#include "core/code/code_coherence.h"
+#include "core/cpu/interpreter.h"
+#include "core/cpu/mips_instruction.h"
+#include "enhance/widescreen.h"
+#include "enhance/widescreen_sites.h"
+
+int g_interpreter_sites_live;
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+
+bool listed(WidescreenSiteList list, Instruction in) {
+    const std::vector<uint32_t>& sites = widescreen_sites().lists[list];
+    return std::binary_search(sites.begin(), sites.end(), in.pc() & PHYSICAL);
+}
+
+// Null for other code that stands there now.
+template <typename Site>
+const Site* site_at(const std::vector<Site>& sites, Instruction in) {
+    const auto found = std::find_if(sites.begin(), sites.end(), [in](const Site& site) {
+        return site.address == (in.pc() & PHYSICAL) && site.expected == in.word;
+    });
+    return found == sites.end() ? nullptr : &*found;
+}
+
+// Away from the middle; 0 is the middle.
+int32_t wider(int32_t x, int32_t margin) {
+    return x < 0 ? x - margin : x > 0 ? x + margin : 0;
+}
+
+// Halves go away from zero.
+int32_t scaled(int64_t value, int64_t numerator, int64_t denominator) {
+    const int64_t product = value * numerator, half = denominator / 2;
+    return int32_t((product + (product < 0 ? -half : half)) / denominator);
+}
+
+// ---- Culls that are found by themselves ---------------------------------------------------------
+
+bool contains(const std::vector<uint32_t>& list, uint32_t value) {
+    return std::find(list.begin(), list.end(), value) != list.end();
+}
+
+bool compares_with(uint32_t word, const std::vector<uint32_t>& sizes) {
+    const Instruction in(word, 0);
+    return (in.operation() == Operation::SLTI || in.operation() == Operation::SLTIU) &&
+           contains(sizes, in.immediate());
+}
+
+struct Culls {
+    bool compare, branch;
+};
+
+// A function that compares with the screen's width and its height drops what is outside. `pc` may
+// be one of its comparisons, or the BLTZ before one.
+Culls look_for_culls(uint32_t pc) {
+    constexpr uint32_t around = 512;  // bytes
+    const WidescreenSites& sites = widescreen_sites();
+    const uint32_t place = pc & PHYSICAL, start = place > around ? place - around : 0;
+    const auto word_at = [place](int32_t words) { return fetch_word(place + 4 * words); };
+    bool width = false, height = false;
+    for (uint32_t at = start; at < place + around; at += 4) {
+        const uint32_t word = fetch_word(at);
+        width |= compares_with(word, sites.widths);
+        height |= compares_with(word, sites.heights);
+    }
+    if (!width || !height) {
+        return {};
+    }
+    if (compares_with(word_at(1), sites.widths)) {
+        return {true, true};
+    }
+    // left = x + size; if (left < 0) ...; right = x - size; if (right >= width) ...
+    const Instruction sum(word_at(-1), 0), branch(word_at(0), 0);
+    if (sum.operation() == Operation::ADDU && sum.rd() == branch.rs()) {
+        for (int32_t i = 1; i <= 4; ++i) {
+            const Instruction difference(word_at(i), 0);
+            if (difference.operation() == Operation::SUBU && difference.rs() == sum.rs() &&
+                difference.rt() == sum.rt()) {
+                return {true, compares_with(word_at(i + 1), sites.widths) ||
+                                  compares_with(word_at(i + 2), sites.widths)};
+            }
+        }
+    }
+    return {true, false};
+}
+
+Culls culls_at(Instruction in) {
+    struct Answer {
+        uint32_t pc, generation, word;
+        Culls culls;
+    };
+    static std::array<Answer, 8192> answers;
+    if (!widescreen_sites().finds_culls) {
+        return {};
+    }
+    Answer& answer = answers[(in.pc() >> 2) % answers.size()];
+    if (answer.pc != in.pc() || answer.generation != g_dirty_ram_code_gen ||
+        answer.word != in.word) {
+        answer = {in.pc(), g_dirty_ram_code_gen, in.word, look_for_culls(in.pc())};
+    }
+    return answer.culls;
+}
+
+// ---- Single instructions; `margin` is what the picture has more on each side, above 0 -----------
+
+// Half of a field of view; 4096 are a full turn.
+int32_t wider_angle(int32_t angle) {
+    constexpr double turn = 4096, half_screen = 160;
+    const int extra = psx_ws_x_margin_320();
+    if (angle == 0 || extra <= 0) {
+        return angle;
+    }
+    if (angle >= 1024) {
+        return 1023;
+    }
+    const double radians = angle * 2 * std::numbers::pi / turn;
+    const double wide = std::atan(std::tan(radians) * (extra + half_screen) / half_screen);
+    return std::clamp(int32_t(std::lround(wide * turn / (2 * std::numbers::pi))), 1, 1023);
+}
+
+uint32_t sum(Instruction in, int32_t a, uint32_t result) {
+    const WidescreenSites& sites = widescreen_sites();
+    const int32_t immediate = int32_t(in.signed_immediate());
+    if (site_at(sites.angles, in)) {
+        return uint32_t(wider_angle(immediate));
+    }
+    if (in.operation() == Operation::ADDIU && in.rs() == 0 && site_at(sites.signed_x_bounds, in)) {
+        return uint32_t(wider(immediate, psx_ws_x_margin()));
+    }
+    if (listed(WS_BIAS_LOWER, in)) {
+        return uint32_t(a + immediate - psx_ws_activation_margin());
+    }
+    return listed(WS_BIAS, in) ? uint32_t(a + immediate + psx_ws_activation_margin()) : result;
+}
+
+uint32_t upper_half(Instruction in, int32_t margin, uint32_t result) {
+    if (site_at(widescreen_sites().signed_x_bounds, in)) {
+        constexpr int64_t screen = 320;
+        const int64_t wide = screen + 2 * std::max(psx_ws_x_margin_320(), 0);
+        return uint32_t(int32_t(result) * wide / screen);
+    }
+    return listed(WS_SCREEN_X, in) ? uint32_t(wider(int16_t(in.word), margin)) << 16 : result;
+}
+
+// One register holds x and y of a vertex, the other what all vertices before had in common. A
+// negative x there means that all are beside the screen.
+uint32_t in_common(const CPUState* cpu, Instruction in, int32_t margin, uint32_t result) {
+    for (const WidescreenSxyCullSite& site : widescreen_sites().sxy_culls) {
+        const uint32_t* const end = site.fold_addresses + site.vertex_count;
+        const auto vertex = std::find_if(site.fold_addresses, end, [in](uint32_t address) {
+            return ((address ^ in.pc()) & PHYSICAL) == 0;
+        });
+        bool same_code =
+            vertex != end && fetch_word(site.consumer_address) == site.consumer_expected;
+        for (uint32_t i = 0; same_code && i < site.vertex_count; ++i) {
+            same_code = fetch_word(site.fold_addresses[i]) == site.fold_expected[i];
+        }
+        if (same_code) {
+            const uint32_t reg = site.vertex_regs[vertex - site.fold_addresses];
+            const bool visible = int16_t(cpu->gpr[reg]) >= -margin;
+            return visible ? result & ~0x8000u : result;
+        }
+    }
     return result;
 }
 
-int interpreter_site_branch(CPUState*, uint32_t, uint32_t, int taken) {
+int32_t cull_scaled(int32_t value, int32_t half_extent) {
+    const int64_t extra = std::max(psx_ws_x_margin_320(), 0);
+    return half_extent <= 0
+               ? value
+               : int32_t(std::clamp<int64_t>(value * (half_extent + extra) / half_extent, INT32_MIN,
+                                             INT32_MAX));
+}
+
+// SLT and SLTU
+uint32_t compared(Instruction in, int32_t a, int32_t b, int32_t margin, uint32_t result) {
+    const WidescreenSites& sites = widescreen_sites();
+    const bool is_signed = in.operation() == Operation::SLT;
+    if (!is_signed && site_at(sites.packed_x, in)) {  // in the upper halves
+        const bool packed = b > 0 && b <= 0x400FFFF && int16_t(a) == 0 && int16_t(b) == 0;
+        const int32_t x = (a >> 16) + margin;
+        return packed ? x >= 0 && x < (b >> 16) + 2 * margin : result;
+    }
+    if (const WidescreenCullScaleSite* site = site_at(sites.cull_scales, in)) {
+        int32_t& operand = site->operand ? b : a;
+        operand = cull_scaled(operand, site->half_extent);
+        return is_signed ? a < b : uint32_t(a) < uint32_t(b);
+    }
+    if (const WidescreenCullKeepSite* site = site_at(sites.cull_keeps, in)) {
+        return uint32_t(site->result);
+    }
+    if (!is_signed && listed(WS_SCREEN_X, in)) {
+        return int16_t(a) >= -4 * margin && int16_t(a) < b;
+    }
+    return result;
+}
+
+// SLTI and SLTIU
+uint32_t compared_with_constant(Instruction in, int32_t a, int32_t margin, uint32_t result) {
+    const int32_t immediate = int32_t(in.signed_immediate());
+    const bool is_signed = in.operation() == Operation::SLTI;
+    if (const WidescreenCullKeepSite* site = site_at(widescreen_sites().cull_keeps, in)) {
+        return uint32_t(site->result);
+    }
+    if (listed(WS_DEPTH, in)) {
+        int width, height;
+        gpu_ws_get_aspect(&width, &height);
+        const int32_t bound = scaled(immediate, 3 * width, 4 * height);
+        return is_signed ? a < bound : uint32_t(a) < uint32_t(bound);
+    }
+    const auto found = [in] {
+        return contains(widescreen_sites().widths, in.immediate()) && culls_at(in).compare;
+    };
+    if (is_signed) {
+        return immediate == 0 && listed(WS_SCREEN_X, in) ? a < -margin * 0x10000
+               : listed(WS_SLTI_LOWER, in)               ? a < immediate - margin
+               : listed(WS_SLTI, in) || found()          ? a < immediate + margin
+                                                         : result;
+    }
+    return listed(WS_VXRANGE, in) ? uint16_t(a + margin) < uint32_t(immediate + 2 * margin)
+           : listed(WS_RANGE, in)
+               ? uint32_t(a) < uint32_t(immediate + 2 * psx_ws_activation_margin())
+           : listed(WS_SCREEN_X, in) || found()
+               ? uint32_t(int16_t(a) + margin) < uint32_t(immediate + 2 * margin)
+               : result;
+}
+
+}  // namespace
+
+uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t result) {
+    const int32_t margin = psx_ws_x_margin();
+    if (margin <= 0) {
+        return result;
+    }
+    const Instruction in(word, pc);
+    const int32_t a = int32_t(cpu->gpr[in.rs()]), b = int32_t(cpu->gpr[in.rt()]);
+    switch (in.operation()) {
+        case Operation::ADDI:
+        case Operation::ADDIU:
+            return sum(in, a, result);
+        case Operation::ORI:
+            return in.rs() == 0 && site_at(widescreen_sites().signed_x_bounds, in)
+                       ? uint32_t(wider(int32_t(result), margin))
+                       : result;
+        case Operation::LUI:
+            return upper_half(in, margin, result);
+        case Operation::SUB:
+        case Operation::SUBU:
+            return in.rs() == 0 && listed(WS_NEGSUB, in) ? uint32_t(-margin - b) : result;
+        case Operation::AND:
+            return in_common(cpu, in, margin, result);
+        case Operation::SLT:
+        case Operation::SLTU:
+            return compared(in, a, b, margin, result);
+        case Operation::SLTI:
+        case Operation::SLTIU:
+            return compared_with_constant(in, a, margin, result);
+        default:
+            return result;
+    }
+}
+
+int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken) {
+    const int32_t margin = psx_ws_x_margin();
+    if (margin <= 0) {
+        return taken;
+    }
+    const Instruction in(word, pc);
+    const int32_t value = int32_t(cpu->gpr[in.rs()]);
+    const bool on_sign = in.operation() == Operation::REGIMM;
+    if (on_sign && in.rt() == 0) {  // BLTZ
+        if (listed(WS_BLTZ, in)) {
+            taken = value < -margin;
+        } else if (listed(WS_SCREEN_X, in)) {
+            taken = value < -margin * 0x10000;
+        } else if (culls_at(in).branch) {
+            taken = value < -margin;
+        }
+    } else if (on_sign && in.rt() == 1 && listed(WS_BGEZ, in)) {
+        taken = value >= -margin;
+    }
+    if (taken && listed(WS_BRANCH_KEEP, in)) {
+        taken = false;
+    }
+    if (on_sign || in.operation() == Operation::BNE) {
+        if (const auto* site = site_at(widescreen_sites().masked_rejects, in)) {
+            taken = (uint32_t(value) & site->reject_mask) != 0;
+        }
+    }
     return taken;
 }
 
-uint32_t interpreter_site_load(uint32_t, uint32_t value) {
-    return value;
-}
-
-uint32_t interpreter_site_store(uint32_t, uint32_t value) {
+uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {
+    const int32_t margin = psx_ws_x_margin(), x = int32_t(value);
+    const Instruction in(word, pc);
+    const Operation operation = in.operation();
+    const bool is_word = operation == Operation::LW;
+    if (margin <= 0 || (!is_word && operation != Operation::LH && operation != Operation::LHU)) {
+        return value;
+    }
+    if (is_word && listed(WS_PLANE_NX, in)) {
+        int width, height;
+        gpu_ws_get_aspect(&width, &height);
+        return uint32_t(scaled(x, 4 * height, 3 * width));
+    }
+    if (is_word && listed(WS_XCLIP_LOAD, in)) {
+        return INT32_MAX;
+    }
+    if (listed(WS_CLIP_EDGE_X_LOAD, in)) {
+        const int32_t width = widescreen_sites().clip_edge_width;
+        return uint32_t(x == 0 ? -margin : x == width ? width + margin : x);
+    }
     return value;
 }

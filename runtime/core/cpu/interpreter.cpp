@@ -447,7 +447,7 @@ template <bool hooked>
 int loaded(CPUState* cpu, Instruction in, uint32_t address, uint32_t value) {
     if constexpr (hooked) {
         if (g_interpreter_sites_live) {
-            value = interpreter_site_load(in.pc(), value);
+            value = interpreter_site_load(in.pc(), in.word, value);
         }
         if (g_pgxp_active) {
             psx_pgxp_load(cpu, in.word, address, value);
@@ -518,12 +518,7 @@ int store(CPUState* cpu, Instruction in, uint32_t*) {
     if (address & (width - 1)) {
         return address_error(cpu, in, EXCEPTION_STORE_ADDRESS, address);
     }
-    uint32_t value = cpu->gpr[in.rt()] & (0xFFFFFFFFu >> (32 - 8 * width));
-    if constexpr (hooked && width == 2) {
-        if (g_interpreter_sites_live) {
-            value = interpreter_site_store(in.pc(), value);
-        }
-    }
+    const uint32_t value = cpu->gpr[in.rt()] & (0xFFFFFFFFu >> (32 - 8 * width));
     g_debug_last_store_pc = in.pc();
     (cpu->*write)(address, value);
     return stored<hooked>(cpu, in, address, value);

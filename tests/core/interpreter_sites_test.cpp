@@ -1,0 +1,196 @@
+// Single instructions that test screen bounds, in a picture with 53 more pixels on each side.
+#include "core/code/interpreter_sites.h"
+
+#include "console_fixture.h"
+#include "core/cpu/interpreter.h"
+#include "enhance/widescreen_sites.h"
+#include "mips_words.h"
+
+namespace {
+int margin;
+}
+
+extern "C" {
+int __wrap_psx_ws_x_margin() {
+    return margin;
+}
+int __wrap_psx_ws_x_margin_320() {
+    return margin;
+}
+int __wrap_psx_ws_activation_margin() {
+    return 2 * margin;
+}
+void __wrap_gpu_ws_get_aspect(int* width, int* height) {
+    *width = 16, *height = 9;
+}
+}
+
+namespace {
+
+enum : uint32_t { T0 = 8, T1 = 9, T2 = 10 };
+enum : uint32_t {
+    ADDI = 8,
+    SLTI = 10,
+    SLTIU = 11,
+    ORI = 13,
+    LH = 33,
+    AND = 36,
+    SLT = 42,
+    SLTU = 43
+};
+constexpr uint32_t GAME = 0x80010000, DATA = 0x80020000;
+
+class InterpreterSites : public ConsoleTest {
+  protected:
+    InterpreterSites() { margin = 53; }
+    ~InterpreterSites() override {
+        margin = 0;
+        for (const auto set : {gpu_ws_set_cull_screen_x_sites, gpu_ws_set_bias_lower_cull_sites,
+                               gpu_ws_set_slti_lower_cull_sites, gpu_ws_set_negsub_cull_sites,
+                               gpu_ws_set_vxrange_cull_sites, gpu_ws_set_depth_cull_sites,
+                               gpu_ws_set_plane_nx_sites, gpu_ws_set_xclip_load_sites}) {
+            set(nullptr, 0);
+        }
+        gpu_ws_set_explicit_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
+        gpu_ws_set_branch_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
+        gpu_ws_set_clip_edge_x_load_sites(nullptr, 0, 0);
+        gpu_ws_set_packed_x_sites(nullptr, 0);
+        gpu_ws_set_angle_sites(nullptr, 0);
+        gpu_ws_set_cull_keep_sites(nullptr, 0);
+        gpu_ws_set_cull_scale_sites(nullptr, 0);
+        gpu_ws_set_masked_reject_sites(nullptr, 0);
+        gpu_ws_set_sxy_cull_sites(nullptr, 0);
+        gpu_ws_set_signed_x_bound_sites(nullptr, 0);
+        gpu_ws_set_auto_hooks(0, 0);
+    }
+
+    // T2 after one instruction at GAME that finds `a` in T0 and `b` in T1.
+    int32_t result(uint32_t word, int32_t a = 0, int32_t b = 0) {
+        psx_write_word(GAME, word);
+        cpu.gpr[T0] = uint32_t(a);
+        cpu.gpr[T1] = uint32_t(b);
+        uint32_t next;
+        exec_one_fetched(&cpu, GAME, word, &next);
+        return int32_t(cpu.gpr[T2]);
+    }
+    bool taken(uint32_t branch, int32_t a) {
+        psx_write_word(GAME + 4, NOP);
+        result(branch, a);
+        return cpu.pc != GAME + 8;
+    }
+    int32_t loaded(uint32_t opcode, int32_t value) {
+        psx_write_word(DATA, uint32_t(value));
+        return result(immediate(opcode, T0, T2, 0), int32_t(DATA));
+    }
+};
+
+constexpr uint32_t HERE[] = {GAME & 0x1FFFFFFF};  // the same place as GAME
+
+TEST_F(InterpreterSites, WidenConstants) {
+    const uint32_t right = addiu(T2, 0, 320), left = addiu(T2, 0, uint32_t(-8));
+    EXPECT_EQ(result(right), 320);
+    const WidescreenSite bounds[] = {
+        {GAME, right}, {GAME, left}, {GAME, immediate(ORI, 0, T2, 320)}};
+    gpu_ws_set_signed_x_bound_sites(bounds, 3);
+    EXPECT_EQ(result(right), 373);
+    EXPECT_EQ(result(left), -61);
+    EXPECT_EQ(result(immediate(ORI, 0, T2, 320)), 373);
+    EXPECT_EQ(result(addiu(T2, 0, 300)), 300) << "another program stands there";
+    margin = 0;
+    EXPECT_EQ(result(right), 320);
+    margin = 80;
+
+    const WidescreenSite angle = {GAME, addiu(T2, 0, 512)};  // 45 degrees
+    gpu_ws_set_angle_sites(&angle, 1);
+    EXPECT_EQ(result(angle.expected), 641);  // of 1.5 in place of 1
+
+    gpu_ws_set_cull_screen_x_sites(HERE, 1);
+    EXPECT_EQ(result(lui(T2, 320)), 400 << 16);
+    gpu_ws_set_negsub_cull_sites(HERE, 1);
+    EXPECT_EQ(result(special(35, 0, T1, T2), 0, 16), -96);
+}
+
+TEST_F(InterpreterSites, WidenSumsAndComparisons) {
+    gpu_ws_set_explicit_cull_sites(HERE, 1, HERE, 1, HERE, 1);
+    EXPECT_EQ(result(immediate(ADDI, T0, T2, 10), 5), 15 + 106);
+    EXPECT_EQ(result(immediate(SLTI, T0, T2, 320), 372), 1);
+    EXPECT_EQ(result(immediate(SLTI, T0, T2, 320), 373), 0);
+    EXPECT_EQ(result(immediate(SLTIU, T0, T2, 320), 531), 1);
+    EXPECT_EQ(result(immediate(SLTIU, T0, T2, 320), 532), 0);
+    gpu_ws_set_explicit_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
+
+    gpu_ws_set_vxrange_cull_sites(HERE, 1);
+    EXPECT_EQ(result(immediate(SLTIU, T0, T2, 320), -53), 1);
+    EXPECT_EQ(result(immediate(SLTIU, T0, T2, 320), -54), 0);
+    gpu_ws_set_depth_cull_sites(HERE, 1);  // 300 * 4 / 3
+    EXPECT_EQ(result(immediate(SLTI, T0, T2, 300), 399), 1);
+    EXPECT_EQ(result(immediate(SLTI, T0, T2, 300), 400), 0);
+
+    const WidescreenSite packed = {GAME, special(SLTU, T0, T1, T2)};
+    gpu_ws_set_packed_x_sites(&packed, 1);
+    EXPECT_EQ(result(packed.expected, -53 * 0x10000, 320 << 16), 1);
+    EXPECT_EQ(result(packed.expected, -54 * 0x10000, 320 << 16), 0);
+
+    const WidescreenCullScaleSite scale = {GAME, special(SLT, T0, T1, T2), 1, 160};
+    gpu_ws_set_cull_scale_sites(&scale, 1);
+    EXPECT_EQ(result(scale.expected, 212, 160), 1);
+    EXPECT_EQ(result(scale.expected, 213, 160), 0);
+    const WidescreenCullKeepSite keep = {GAME, special(SLT, T1, T0, T2), 1};
+    gpu_ws_set_cull_keep_sites(&keep, 1);
+    EXPECT_EQ(result(keep.expected, 0, 9), 1);
+}
+
+TEST_F(InterpreterSites, KeepWhatIsBesideTheScreen) {
+    constexpr uint32_t bltz = 1u << 26 | T0 << 21 | 4, bgez = bltz | 1 << 16;
+    EXPECT_TRUE(taken(bltz, -1));
+    gpu_ws_set_branch_cull_sites(HERE, 1, HERE, 1, nullptr, 0);
+    EXPECT_FALSE(taken(bltz, -53));
+    EXPECT_TRUE(taken(bltz, -54));
+    EXPECT_TRUE(taken(bgez, -53));
+    EXPECT_FALSE(taken(bgez, -54));
+    gpu_ws_set_branch_cull_sites(nullptr, 0, nullptr, 0, HERE, 1);
+    EXPECT_FALSE(taken(bltz, -54));
+    const WidescreenMaskedRejectSite reject = {GAME, bne(T0, 0, 4), 0x0C};
+    gpu_ws_set_masked_reject_sites(&reject, 1);
+    EXPECT_FALSE(taken(reject.expected, 3));
+    EXPECT_TRUE(taken(reject.expected, 4));
+
+    // A triangle whose corners all lie left of the screen.
+    WidescreenSxyCullSite fold = {
+        3, {GAME, GAME + 4, GAME + 8}, {special(AND, T1, T0, T2), 1, 2}, {T0, 11, 12}, GAME + 12,
+        3};
+    for (uint32_t i = 1; i < 4; ++i) {
+        psx_write_word(GAME + 4 * i, i);
+    }
+    EXPECT_EQ(result(fold.fold_expected[0], 0xFFF0, 0x8000), 0x8000);
+    gpu_ws_set_sxy_cull_sites(&fold, 1);
+    EXPECT_EQ(result(fold.fold_expected[0], 0xFFF0, 0x8000), 0) << "16 pixels are visible";
+    EXPECT_EQ(result(fold.fold_expected[0], 0xFF00, 0x8000), 0x8000) << "256 are not";
+}
+
+TEST_F(InterpreterSites, WidenLoadedBounds) {
+    gpu_ws_set_clip_edge_x_load_sites(HERE, 1, 256);
+    EXPECT_EQ(loaded(LH, 256), 309);
+    EXPECT_EQ(loaded(LH, 0), -53);
+    EXPECT_EQ(loaded(LH, 100), 100);
+    gpu_ws_set_plane_nx_sites(HERE, 1);
+    EXPECT_EQ(loaded(35, -4096), -3072);
+}
+
+TEST_F(InterpreterSites, AreFoundByTheSizesOfTheScreen) {
+    constexpr uint32_t width = 320, height = 240, bltz = 1u << 26 | T0 << 21 | 4;
+    const uint32_t right = immediate(SLTI, T0, T2, width);
+    gpu_ws_set_cull_imms(&width, 1, &height, 1);
+    gpu_ws_set_auto_hooks(1, 0);
+    psx_write_word(GAME + 16, NOP);
+    EXPECT_EQ(result(immediate(SLTIU, T0, T2, width), 330), 0)
+        << "nothing compares with the height";
+    psx_write_word(GAME + 16, immediate(SLTI, T1, T2, height));
+    EXPECT_EQ(result(right, 330), 1);
+
+    psx_write_word(GAME + 4, right);
+    result(bltz, -20);
+    EXPECT_EQ(cpu.pc, GAME + 8);
+}
+
+}  // namespace
