@@ -39,18 +39,15 @@ bool is_installed(const std::string& program) {
 }
 
 // The desktop's own one first; "" when there is none.
-const std::string& dialog_program() {
-    static const std::string program = [] {
-        const char* const desktop = environment_text("XDG_CURRENT_DESKTOP");
-        const bool kde = desktop && std::string_view(desktop).find("KDE") != std::string_view::npos;
-        for (const char* candidate : {kde ? KDIALOG : ZENITY, kde ? ZENITY : KDIALOG}) {
-            if (is_installed(candidate)) {
-                return std::string(candidate);
-            }
+std::string dialog_program() {
+    const char* const desktop = environment_text("XDG_CURRENT_DESKTOP");
+    const bool kde = desktop && std::string_view(desktop).find("KDE") != std::string_view::npos;
+    for (const char* candidate : {kde ? KDIALOG : ZENITY, kde ? ZENITY : KDIALOG}) {
+        if (is_installed(candidate)) {
+            return candidate;
         }
-        return std::string();
-    }();
-    return program;
+    }
+    return "";
 }
 
 // Both cases of every pattern: the dialogs tell them apart, discs come in either.
@@ -102,7 +99,7 @@ Arguments kdialog_arguments(Ask ask, const std::string& title, const LauncherPic
 
 // While the dialog stands, the launcher takes its events and forgets them: the desktop sees a
 // living window, and nothing that was clicked meanwhile happens afterwards. Only closing counts.
-void forget_events_until(const std::future<int>& answer) {
+int wait_and_forget_events(std::future<int> answer) {
     bool closed = false;
     SDL_Event event;
     while (answer.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
@@ -116,12 +113,13 @@ void forget_events_until(const std::future<int>& answer) {
         event.type = SDL_EVENT_QUIT;
         SDL_PushEvent(&event);
     }
+    return answer.get();
 }
 
 LauncherPick show(Ask ask, const std::string& title, const LauncherPickFilter& filter,
                   const std::string& start, std::string& path) {
     path.clear();
-    const std::string& program = dialog_program();
+    const std::string program = dialog_program();
     if (program.empty()) {
         return LauncherPick::FAILED;
     }
@@ -130,12 +128,10 @@ LauncherPick show(Ask ask, const std::string& title, const LauncherPickFilter& f
                                          : kdialog_arguments(ask, title, filter, start);
     dialog.merge_errors = false;
     std::string output;
-    const std::future<int> answer = std::async(std::launch::async, [&] {
+    const int status = wait_and_forget_events(std::async(std::launch::async, [&] {
         return run_child(dialog, [&output](std::string_view text) { output += text; });
-    });
-    forget_events_until(answer);
+    }));
     constexpr int chosen = 0, cancelled = 1;
-    const int status = const_cast<std::future<int>&>(answer).get();
     if (status != chosen) {
         return status == cancelled ? LauncherPick::CANCELLED : LauncherPick::FAILED;
     }

@@ -130,7 +130,11 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     launcher_backend_run(window, m, *launcher_theme_by_name(m.game.system_id));
     launcher_model_finish_job(m);
     write_window_size(size_file, {window.logical_width, window.logical_height});
-    launcher_platform_close(window);
+    if (m.outcome == LAUNCHER_OUTCOME_PLAY && !m.resume) {
+        launcher_platform_hand_over(window);
+    } else {
+        launcher_platform_close(window);
+    }
     launcher_boot_timing_mark("bui:platform_closed");
     if (m.regional_locked) {
         return LAUNCHER_QUIT;

@@ -198,6 +198,16 @@ void launcher_platform_close(LauncherPlatformWindow& window) {
     }
 }
 
+void launcher_platform_hand_over(LauncherPlatformWindow& window) {
+    if (s_quit_sdl) {  // nobody goes on with it
+        launcher_platform_close(window);
+        return;
+    }
+    SDL_GL_DestroyContext(window.gl_context);
+    psx_window_leave_to_game(window.window);
+    window = {};
+}
+
 void launcher_platform_set_quit_sdl(bool quit) {
     s_quit_sdl = quit;
 }

@@ -23,5 +23,8 @@ void launcher_platform_set_icon(LauncherPlatformWindow& window, const char* imag
 void launcher_platform_present(LauncherPlatformWindow& window);
 void launcher_platform_close(LauncherPlatformWindow& window);
 
+// Closes what is the launcher's and leaves the window itself to the game.
+void launcher_platform_hand_over(LauncherPlatformWindow& window);
+
 // Whether closing the window, or failing to open it, ends SDL too. At first it does.
 void launcher_platform_set_quit_sdl(bool quit);

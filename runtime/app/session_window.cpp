@@ -227,7 +227,8 @@ bool create_window(const LaunchState& launch) {
                                         "Tinplate Derby "
                                         "Port");
     SDL_WindowFlags flags = window_flags();
-    SDL_Window* window = SDL_CreateWindow(title.c_str(), width, height, flags);
+    SDL_Window* window = psx_window_of_launcher(title.c_str(), width, height, flags);
+    window = window ? window : SDL_CreateWindow(title.c_str(), width, height, flags);
     constexpr SDL_WindowFlags by_gpu = SDL_WINDOW_OPENGL | SDL_WINDOW_VULKAN;
     if (!window && flags & by_gpu) {  // not on this system: the renderer says so
         flags &= ~by_gpu;

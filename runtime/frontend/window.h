@@ -1,6 +1,8 @@
 // The game's window: size, full screen, icon. Emulation thread only.
 #pragma once
 
+#include <stdint.h>
+
 #include "support/c_linkage.h"
 
 struct SDL_Window;
@@ -14,6 +16,13 @@ void configure_core_gl_context_attributes(void);
 
 // Fits a wanted width (0 or less: a good one) to the screen and sets the height for the aspect.
 void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_height);
+
+// The launcher leaves its window to the game, so that nothing vanishes between the two.
+void psx_window_leave_to_game(SDL_Window* window);
+
+// That window, with a new size around the same middle. Null when there is none or when it cannot
+// serve the renderer that the flags are for.
+SDL_Window* psx_window_of_launcher(const char* title, int width, int height, uint64_t flags);
 
 int psx_window_fullscreen_set(SDL_Window* window, int mode);  // 0, or -1 when it stays as it is
 int psx_window_fullscreen_mode(void);
