@@ -20,6 +20,7 @@
 #include "debug/hooks.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/relaunch.h"
+#include "gpu/presenter.h"
 #include "input/card_files.h"
 #include "input/gamepad_ports.h"
 #include "input/mouse_policy.h"
@@ -92,23 +93,12 @@ void open_launcher_again(const LaunchState& launch) {
 }
 
 void close_window() {
-    HostOutput& output = g_host_output;
-    if (output.opengl_active) {
-        gl_renderer_shutdown();
+    presenter().close();
+    set_presenter(NO_PRESENTER);
+    if (g_host_output.window) {
+        SDL_DestroyWindow(g_host_output.window);
     }
-    if (output.vulkan_active) {
-        vk_renderer_shutdown();
-    }
-    if (output.sdl_texture) {
-        SDL_DestroyTexture(output.sdl_texture);
-    }
-    if (output.sdl_renderer) {
-        SDL_DestroyRenderer(output.sdl_renderer);
-    }
-    if (output.window) {
-        SDL_DestroyWindow(output.window);
-    }
-    output = {};
+    g_host_output = {};
     SDL_Quit();
 }
 

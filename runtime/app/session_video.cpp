@@ -17,7 +17,6 @@
 #include "mods/host_requests.h"
 #include "mods/netplay_profile.h"
 #include "render/gl/gl_settings.h"
-#include "render/gl/gl_vram_sync.h"
 #include "render/vulkan/vk_context.h"
 #include "support/environment.h"
 

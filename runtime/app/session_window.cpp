@@ -18,6 +18,7 @@
 #include "frontend/picture/internal_resolution.h"
 #include "frontend/picture/software_present.h"
 #include "frontend/window.h"
+#include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"
@@ -27,8 +28,8 @@
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_settings.h"
-#include "render/gl/gl_vram_sync.h"
 #include "render/vulkan/vk_context.h"
+#include "render/vulkan/vk_present.h"
 #include "spu/audio_device.h"
 #include "spu/audio_pump.h"
 #include "spu/audio_trace.h"
@@ -174,8 +175,7 @@ void open_opengl(const LaunchState& launch) {
     const FrontendSettings& frontend = g_frontend_settings;
     measure_resolution();
     apply_post_effects(launch);
-    output.opengl_active = gl_renderer_init_context(output.window);
-    if (!output.opengl_active) {
+    if (!gl_renderer_init_context(output.window)) {
         gr_set_backend(RENDERER_SOFTWARE);
         gl_renderer_set_cpu_auth_dual(0);
         output.software_only = true;
@@ -185,6 +185,7 @@ void open_opengl(const LaunchState& launch) {
         }
         return;
     }
+    set_presenter(GL_PRESENTER);
     dynres_setup();
     brannic_overlay_setup(launch.program(), "");
     load_bezel(launch);
@@ -256,7 +257,7 @@ std::optional<int> open_software_present() {
         std::fprintf(stderr, "failed to allocate %zux staging buffer\n", staged);
         return EXIT_FAILURE;
     }
-    if (output.opengl_active || output.vulkan_active) {
+    if (presenter().show_vram) {
         return std::nullopt;
     }
     constexpr int with_vsync = 3, without = 1;
@@ -268,6 +269,7 @@ std::optional<int> open_software_present() {
     if (!output.sdl_renderer) {
         return fail("SDL_CreateRenderer failed");
     }
+    set_presenter(SOFTWARE_PRESENTER);
     set_software_display_aspect();
     if (ensure_sdl_present_texture(scale * 640, scale * 576) != 0) {
         return fail("SDL_CreateTexture failed");
@@ -296,16 +298,13 @@ std::optional<int> open_hidden_opengl(const LaunchState& launch) {
         return status;
     }
     apply_post_effects(launch);
-    output.opengl_active = gl_renderer_init_context(output.window);
-    if (!output.opengl_active || gr_backend() != RENDERER_OPENGL) {
+    if (gr_backend() != RENDERER_OPENGL || !gl_renderer_init_context(output.window)) {
         std::fputs("tessarune: hidden OpenGL validation unavailable; refusing fallback\n", stderr);
-        if (output.opengl_active) {
-            gl_renderer_shutdown();
-        }
         SDL_DestroyWindow(output.window);
         SDL_Quit();
         return EXIT_FAILURE;
     }
+    set_presenter(GL_PRESENTER);
     remember_scale();
     gl_renderer_set_interpolation(0, 0, 0, 0, ntsc_rate);
     latency_ring_set_backend("opengl");
@@ -360,19 +359,18 @@ std::optional<int> open_host_output(LaunchState& launch) {
         open_opengl(launch);
     } else if (g_frontend_settings.renderer == RENDERER_VULKAN) {
         vk_renderer_set_present_mode(present_effective_swap_interval());
-        output.vulkan_active = vk_renderer_init_context(output.window);
-        if (!output.vulkan_active) {
+        if (vk_renderer_init_context(output.window)) {
+            set_presenter(VK_PRESENTER);
+        } else {
             gr_set_backend(RENDERER_SOFTWARE);
         }
         remember_scale();
     }
-    latency_ring_set_backend(output.vulkan_active   ? "vulkan"
-                             : output.opengl_active ? "opengl"
-                                                    : "software");
-    latency_ring_set_present_mode(present_effective_swap_interval());
     if (const auto status = open_software_present()) {
         return status;
     }
+    latency_ring_set_backend(presenter().name);
+    latency_ring_set_present_mode(present_effective_swap_interval());
     log_present_cadence();
     return std::nullopt;
 }

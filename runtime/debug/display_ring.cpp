@@ -6,8 +6,7 @@
 
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
-#include "render/gl/gl_vram_sync.h"
-#include "render/vulkan/vk_present.h"
+#include "gpu/presenter.h"
 #include "support/environment.h"
 
 int g_display_ring_armed = 0;
@@ -58,8 +57,7 @@ void display_ring_record() {
 }
 
 void fetch_vram() {
-    gl_renderer_sync_cpu();
-    vk_renderer_sync_cpu();
+    presenter().fetch_vram();
 }
 
 const DisplayRecord* display_ring_get(uint32_t frame) {

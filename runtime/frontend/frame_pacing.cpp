@@ -21,10 +21,9 @@
 #include "frontend/frontend_settings.h"
 #include "frontend/mod_settings.h"
 #include "frontend/picture/video_timing.h"
+#include "gpu/presenter.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_context.h"
 #include "render/gl/gl_interpolation.h"
-#include "render/vulkan/vk_context.h"
 #include "spu/smooth_mix.h"
 #include "support/environment.h"
 #include "support/json_text.h"
@@ -138,7 +137,7 @@ void sync_guest_cadence_to_video_standard() {
         log_present_cadence();
     }
     const FrontendSettings& settings = g_frontend_settings;
-    if (settings.frame_interpolation && g_host_output.opengl_active) {
+    if (settings.frame_interpolation) {
         gl_renderer_set_interpolation(1, settings.frame_interpolation_blend, cadence.host_hz,
                                       settings.frame_interpolation_fps,
                                       rate_of(cadence.pacing_period_ms));
@@ -196,14 +195,7 @@ int present_effective_swap_interval() {
 
 void apply_present_cadence() {
     const int interval = present_effective_swap_interval();
-    const HostOutput& output = g_host_output;
-    if (output.opengl_active) {
-        gl_renderer_set_swap_interval(interval);
-    } else if (output.vulkan_active) {
-        vk_renderer_set_present_mode(interval);
-    } else if (output.sdl_renderer) {
-        SDL_SetRenderVSync(output.sdl_renderer, interval != 0);
-    }
+    presenter().set_swap_interval(interval);
     latency_ring_set_present_mode(interval);
 }
 

@@ -45,6 +45,7 @@
 #include "frontend/post_load_probe.h"
 #include "frontend/rumble.h"
 #include "frontend/vr_receipt.h"
+#include "gpu/presenter.h"
 #include "gpu/vblank.h"
 #include "guest/compiled_code.h"
 #include "input/mod_pads.h"
@@ -202,7 +203,7 @@ bool pace_load() {
 }
 
 bool presents_wait_themselves() {
-    return g_frontend_settings.frame_interpolation && g_host_output.opengl_active &&
+    return g_frontend_settings.frame_interpolation && presenter().makes_frames_between &&
            gl_renderer_interpolation_owns_cadence();
 }
 
@@ -256,8 +257,8 @@ void run_frame() {
     fit_aspect_to_window();
     follow_widescreen_projection();
 
-    // Without a window only OpenGL draws, into a hidden one; nobody would see what the CPU stages.
-    if (headless ? g_host_output.opengl_active : pace_frame()) {
+    // Without a window pictures are shown only where a card draws them, into a hidden one.
+    if (headless ? presenter().show_vram != nullptr : pace_frame()) {
         show_guest_picture();
         if (!headless) {
             sample_pads_after_showing();

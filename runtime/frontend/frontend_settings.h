@@ -13,12 +13,10 @@ struct SDL_Window;
 
 // The window and what draws into it.
 struct HostOutput {
-    SDL_Window* window = nullptr;  // null when headless
-    SDL_Renderer* sdl_renderer = nullptr;
+    SDL_Window* window = nullptr;          // null when headless
+    SDL_Renderer* sdl_renderer = nullptr;  // only where SDL shows the pictures (gpu/presenter.h)
     SDL_Texture* sdl_texture = nullptr;
     bool headless = false;
-    bool opengl_active = false;  // its context is up; with neither, SDL's renderer presents
-    bool vulkan_active = false;
     bool software_only = false;       // the wanted renderer could not be had
     bool netplay_simulation = false;  // the guest's picture stays at 1x on every peer
     bool dual_raster = false;         // and OpenGL shows a finer one beside it

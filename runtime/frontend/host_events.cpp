@@ -18,13 +18,13 @@
 #include "frontend/picture/fps_readout.h"
 #include "frontend/picture/video_settings.h"
 #include "frontend/window.h"
+#include "gpu/presenter.h"
 #include "input/gamepad_ports.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"
 #include "input/pad_sampling.h"
 #include "input/psx_keybinds.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_present.h"
 #include "state/rewind.h"
 #include "state/selfcheck.h"
 
@@ -167,7 +167,7 @@ bool handle_common_event(const SDL_Event& event) {
             }
             return true;
         case SDL_EVENT_WINDOW_EXPOSED:  // what lay over the window took its picture away
-            gl_renderer_invalidate_present();
+            presenter().forget();
             return true;
         default:
             return false;

@@ -15,7 +15,7 @@
 #include "enhance/openxr.h"
 #include "enhance/render_passes.h"
 #include "frontend/frame_step.h"
-#include "render/gl/gl_diagnostics.h"
+#include "render/hw_operations.h"
 #include "spu/audio_pump.h"
 #include "spu/audio_trace.h"
 #include "support/environment.h"
@@ -55,8 +55,7 @@ Totals totals_now() {
         now.underruns = audio.underruns;
         now.overflows = audio.overflow_drops;
     }
-    GlUploadCounts uploads;
-    gl_renderer_runtime_diag(&uploads);
+    const HwUploadCounts uploads = hw_upload_counts();
     now.uploads = uploads.flushes;
     now.upload_rectangles = uploads.rectangles;
     now.upload_pixels = uploads.pixels;

@@ -9,6 +9,7 @@
 
 #include "core/code/ram_dispatch.h"
 #include "debug/hooks.h"
+#include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/gpu_history.h"
 #include "gpu/renderer_table.h"
@@ -32,10 +33,9 @@ bool ends_polyline(uint32_t word) {
 
 void begin_polyline(uint32_t word) {
     gpu.polyline_semi_trans = (word & GP0_SEMI_TRANSPARENT) != 0;
-    gpu.polyline_color = gpu.polyline_prev_c = gp0_color15(word);
+    gpu.polyline_color = gpu.polyline_prev_c = draw_color15(word);
     gpu.polyline_has_prev = POLYLINE_EMPTY;
-    gr_set_semi_transparency(gpu.polyline_semi_trans, int(gpu.semi_transparency));
-    gpu.gp0_state = word & GP0_SHADED_LINE ? GP0_SHADED_POLYLINE : GP0_POLYLINE;
+    gpu.gp0_state = word & GP0_SHADED ? GP0_SHADED_POLYLINE : GP0_POLYLINE;
     gpu_history_note_command(gpu.gp0_next_source_addr, &word, 1);
 }
 
@@ -46,11 +46,8 @@ void polyline_to(uint32_t word, bool shaded) {
     const int from_x = gpu.polyline_prev_x, from_y = gpu.polyline_prev_y;
     if (gpu.polyline_has_prev != POLYLINE_EMPTY && std::abs(x - from_x) <= GP0_MAX_WIDTH &&
         std::abs(y - from_y) <= GP0_MAX_HEIGHT) {
-        if (shaded) {
-            gr_draw_shaded_line(from_x, from_y, gpu.polyline_prev_c, x, y, gpu.polyline_color);
-        } else {
-            gr_draw_line(from_x, from_y, x, y, gpu.polyline_color);
-        }
+        gp0_draw_segment(from_x, from_y, shaded ? gpu.polyline_prev_c : gpu.polyline_color, x, y,
+                         gpu.polyline_color);
     }
     gpu.polyline_prev_x = x;
     gpu.polyline_prev_y = y;
@@ -81,7 +78,7 @@ void continue_shaded_polyline(uint32_t word) {
                 gpu.gp0_state = GP0_COMMAND;
                 return;
             }
-            gpu.polyline_color = gp0_color15(word);
+            gpu.polyline_color = draw_color15(word);
             gpu.polyline_has_prev = POLYLINE_COLORED;
     }
 }

@@ -1,16 +1,15 @@
-// The table of GP0 commands, and those that are not polygons: lines, rectangles, fills, transfers
-// and the drawing state.
+// The table of GP0 commands, and those that draw no shape: fills, transfers and the drawing state.
 
 #include "gpu/gp0_commands.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
 #include "frontend/menus/text_xlate.h"
+#include "gpu/draw_command.h"
 #include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"
 #include "gpu/vblank.h"
@@ -21,98 +20,13 @@ const uint32_t* words() {
     return gpu.gp0_command;
 }
 
-void set_semi_transparency() {
-    gr_set_semi_transparency((words()[0] & GP0_SEMI_TRANSPARENT) != 0, int(gpu.semi_transparency));
-}
-
-// --- Lines --------------------------------------------------------------------------------------
-
-void line(uint32_t first, uint32_t second, bool shaded) {
-    int x0 = gp0_vertex_x(first), y0 = gp0_vertex_y(first);
-    int x1 = gp0_vertex_x(second), y1 = gp0_vertex_y(second);
-    if (std::abs(x1 - x0) > GP0_MAX_WIDTH || std::abs(y1 - y0) > GP0_MAX_HEIGHT) {
-        return;
-    }
-    x0 += gpu.draw_offset_x;
-    x1 += gpu.draw_offset_x;
-    y0 += gpu.draw_offset_y;
-    y1 += gpu.draw_offset_y;
-    if (gp0_outside_draw_area(std::min(x0, x1), std::min(y0, y1), std::max(x0, x1),
-                              std::max(y0, y1))) {
-        return;
-    }
-    set_semi_transparency();
-    if (shaded) {
-        gr_draw_shaded_line(x0, y0, gp0_color15(words()[0]), x1, y1, gp0_color15(words()[2]));
-    } else {
-        gr_draw_line(x0, y0, x1, y1, gp0_color15(words()[0]));
-    }
-}
-
-void flat_line() {
-    line(words()[1], words()[2], false);
-}
-void gouraud_line() {
-    line(words()[1], words()[3], true);
-}
-
-// --- Rectangles ---------------------------------------------------------------------------------
-
-// Where a rectangle of this size goes; false when nothing of it can be seen.
-bool place_rectangle(int w, int h, int& x, int& y) {
-    x = gp0_vertex_x(words()[1]) + gpu.draw_offset_x;
-    y = gp0_vertex_y(words()[1]) + gpu.draw_offset_y;
-    return w > 0 && h > 0 && !gp0_outside_draw_area(x, y, x + w - 1, y + h - 1);
-}
-
-void flat_rectangle(int w, int h) {
-    int x, y;
-    if (place_rectangle(w, h, x, y)) {
-        set_semi_transparency();
-        gr_draw_flat_rect(x, y, w, h, gp0_color15(words()[0]));
-    }
-}
-
-void textured_rectangle(int w, int h) {
-    int x, y;
-    if (place_rectangle(w, h, x, y)) {
-        const uint32_t command = words()[0], texture = words()[2];
-        gr_set_color_modulation(int(command & 0xFF), int(command >> 8 & 0xFF),
-                                int(command >> 16 & 0xFF), (command & GP0_RAW_TEXTURE) != 0);
-        set_semi_transparency();
-        gr_draw_textured_rect(x, y, w, h, int(texture & 0xFF), int(texture >> 8 & 0xFF),
-                              gp0_clut_x(texture), gp0_clut_y(texture), uint16_t(gpu.texpage()));
-    }
-}
-
-void flat_variable() {
-    const uint32_t size = words()[2];
-    flat_rectangle(std::min(int(size & 0xFFFF), GP0_MAX_WIDTH),
-                   std::min(int(size >> 16), GP0_MAX_HEIGHT));
-}
-
-void textured_variable() {
-    const uint32_t size = words()[3];
-    textured_rectangle(int(size & 0x3FF), int(size >> 16 & 0x1FF));
-}
-
-template <int SIZE>
-void flat_square() {
-    flat_rectangle(SIZE, SIZE);
-}
-
-template <int SIZE>
-void textured_square() {
-    textured_rectangle(SIZE, SIZE);
-}
-
 // --- VRAM ---------------------------------------------------------------------------------------
 
 void fill() {
     // Whole groups of 16 pixels. Neither the drawing area nor the offset counts.
     const int x = int(words()[1] & 0x3F0), y = int(words()[1] >> 16 & 0x1FF);
     const int w = int((words()[2] & 0x3FF) + 15) & ~15, h = int(words()[2] >> 16 & 0x1FF);
-    const uint16_t color = gp0_color15(words()[0]);
+    const uint16_t color = draw_color15(words()[0]);
     gr_fill_rect(x, y, w, h, color);
     gpu_timeline_note(GPU_TIMELINE_FILL, uint32_t(x | y << 16), uint32_t(w | h << 16));
     if (ws_native_wide_active() && gpu_is_display_buffer(x)) {
@@ -153,10 +67,7 @@ void begin_download() {
 
 void draw_mode() {
     const uint32_t word = words()[0];
-    gpu.texpage_x = word & 15;
-    gpu.texpage_y = word >> 4 & 1;
-    gpu.semi_transparency = word >> 5 & 3;
-    gpu.texpage_colors = word >> 7 & 3;
+    gpu.set_texpage(word);
     gpu.dither_enabled = word >> 9 & 1;
     gpu.draw_to_display = word >> 10 & 1;
     gpu.texture_disable = word >> 11 & 1;
@@ -223,28 +134,28 @@ constexpr CommandRange COMMANDS[] = {
     {0x03, 0x1E, {1}},
     {0x1F, 0x1F, {1, unimplemented}},
 
-    {0x20, 0x23, {4, gp0_flat_triangle}},
-    {0x24, 0x27, {7, gp0_textured_triangle}},
-    {0x28, 0x2B, {5, gp0_flat_quad}},
-    {0x2C, 0x2F, {9, gp0_textured_quad}},
-    {0x30, 0x33, {6, gp0_gouraud_triangle}},
-    {0x34, 0x37, {9, gp0_gouraud_textured_triangle}},
-    {0x38, 0x3B, {8, gp0_gouraud_quad}},
-    {0x3C, 0x3F, {12, gp0_gouraud_textured_quad}},
+    {0x20, 0x23, {4, gp0_draw}},
+    {0x24, 0x27, {7, gp0_draw}},
+    {0x28, 0x2B, {5, gp0_draw}},
+    {0x2C, 0x2F, {9, gp0_draw}},
+    {0x30, 0x33, {6, gp0_draw}},
+    {0x34, 0x37, {9, gp0_draw}},
+    {0x38, 0x3B, {8, gp0_draw}},
+    {0x3C, 0x3F, {12, gp0_draw}},
 
-    {0x40, 0x47, {3, flat_line}},
+    {0x40, 0x47, {3, gp0_draw}},
     {0x48, 0x4F, {GP0_OPEN_LENGTH}},
-    {0x50, 0x57, {4, gouraud_line}},
+    {0x50, 0x57, {4, gp0_draw}},
     {0x58, 0x5F, {GP0_OPEN_LENGTH}},
 
-    {0x60, 0x63, {3, flat_variable}},
-    {0x64, 0x67, {4, textured_variable}},
-    {0x68, 0x6B, {2, flat_square<1>}},
-    {0x6C, 0x6F, {3, textured_square<1>}},
-    {0x70, 0x73, {2, flat_square<8>}},
-    {0x74, 0x77, {3, textured_square<8>}},
-    {0x78, 0x7B, {2, flat_square<16>}},
-    {0x7C, 0x7F, {3, textured_square<16>}},
+    {0x60, 0x63, {3, gp0_draw}},
+    {0x64, 0x67, {4, gp0_draw}},
+    {0x68, 0x6B, {2, gp0_draw}},
+    {0x6C, 0x6F, {3, gp0_draw}},
+    {0x70, 0x73, {2, gp0_draw}},
+    {0x74, 0x77, {3, gp0_draw}},
+    {0x78, 0x7B, {2, gp0_draw}},
+    {0x7C, 0x7F, {3, gp0_draw}},
 
     {0x80, 0x9F, {4, copy}},
     {0xA0, 0xBF, {3, begin_upload}},
@@ -271,18 +182,24 @@ constinit const std::array<Gp0Command, 256> GP0_COMMANDS = [] {
     return table;
 }();
 
-void gp0_finish_upload() {
+// The pixels of a rectangle of VRAM, which may wrap, in one piece. Valid until the next call.
+static const uint16_t* gather_pixels(int x, int y, int w, int h) {
     static uint16_t pixels[VRAM_WIDTH * VRAM_HEIGHT];
-    const GpuStream& upload = gpu.vram_write;
     const uint16_t* vram = gpu_get_vram();
     uint16_t* to = pixels;
-    const int until_edge = std::min<int>(upload.w, VRAM_WIDTH - upload.x);
-    for (int i = 0; i < upload.h; ++i, to += upload.w) {
-        const uint16_t* row = vram + ((upload.y + i) & (VRAM_HEIGHT - 1)) * VRAM_WIDTH;
-        std::memcpy(to, row + upload.x, size_t(until_edge) * 2);
-        std::memcpy(to + until_edge, row, size_t(upload.w - until_edge) * 2);
+    const int until_edge = std::min(w, VRAM_WIDTH - x);
+    for (int i = 0; i < h; ++i, to += w) {
+        const uint16_t* row = vram + ((y + i) & (VRAM_HEIGHT - 1)) * VRAM_WIDTH;
+        std::memcpy(to, row + x, size_t(until_edge) * 2);
+        std::memcpy(to + until_edge, row, size_t(w - until_edge) * 2);
     }
-    gr_vram_upload_commit(upload.x, upload.y, upload.w, upload.h, pixels);
+    return pixels;
+}
+
+void gp0_finish_upload() {
+    const GpuStream& upload = gpu.vram_write;
+    gr_vram_upload_commit(upload.x, upload.y, upload.w, upload.h,
+                          gather_pixels(upload.x, upload.y, upload.w, upload.h));
     if (upload.w >= 256 && gpu.display_depth && gpu.depth24_hold_frames <= 0) {
         gpu.depth24_upload_right = std::max<uint32_t>(
             gpu.depth24_upload_right, std::min<uint32_t>(upload.x + upload.w, VRAM_WIDTH));
@@ -290,4 +207,31 @@ void gp0_finish_upload() {
     gpu.gp0_state = GP0_COMMAND;
     gpu.vram_write_remaining = 0;
     text_xlate_vram_upload(upload.x, upload.y, upload.w, upload.h);
+}
+
+void gp0_abandon_upload() {
+    int rects[2][4];
+    const int count = gpu_received_upload(rects);
+    for (int i = 0; i < count; ++i) {
+        const auto [x, y, w, h] = rects[i];
+        gr_vram_transfer_in(x, y, w, h, gather_pixels(x, y, w, h));
+    }
+    gr_vram_upload_set_open(0);
+}
+
+int gpu_received_upload(int rects[2][4]) {
+    if (gpu.gp0_state != GP0_UPLOAD) {
+        return 0;
+    }
+    const GpuStream& upload = gpu.vram_write;
+    int count = 0;
+    const auto add = [&](int y, int w, int h) {
+        if (w > 0 && h > 0) {
+            const int rect[4] = {upload.x, y & (VRAM_HEIGHT - 1), w, h};
+            std::copy_n(rect, 4, rects[count++]);
+        }
+    };
+    add(upload.y, upload.w, upload.row);
+    add(upload.y + upload.row, upload.column, 1);
+    return count;
 }

@@ -20,23 +20,21 @@ extern const std::array<Gp0Command, 256> GP0_COMMANDS;
 
 // The last pixel of an upload is in VRAM: the renderer gets the whole rectangle.
 void gp0_finish_upload();
+// No more of it will come: the renderer gets what has arrived.
+void gp0_abandon_upload();
 
-// --- Handlers in other files --------------------------------------------------------------------
-
-void gp0_flat_triangle();
-void gp0_textured_triangle();
-void gp0_flat_quad();
-void gp0_textured_quad();
-void gp0_gouraud_triangle();
-void gp0_gouraud_textured_triangle();
-void gp0_gouraud_quad();
-void gp0_gouraud_textured_quad();
+// A polygon, line or rectangle (gp0_drawing.cpp), and one segment of a polyline, offset included.
+void gp0_draw();
+void gp0_draw_segment(int x0, int y0, uint16_t color0, int x1, int y1, uint16_t color1);
 
 // --- Formats of the command words ---------------------------------------------------------------
 
 constexpr uint32_t GP0_RAW_TEXTURE = 1u << 24;
 constexpr uint32_t GP0_SEMI_TRANSPARENT = 1u << 25;
-constexpr uint32_t GP0_SHADED_LINE = 1u << 28;
+constexpr uint32_t GP0_TEXTURED = 1u << 26;
+constexpr uint32_t GP0_QUAD = 1u << 27;
+constexpr uint32_t GP0_OPEN_LINE = 1u << 27;
+constexpr uint32_t GP0_SHADED = 1u << 28;
 
 constexpr int sign_extend_11(uint32_t value) {
     return int32_t(value << 21) >> 21;
@@ -47,11 +45,6 @@ inline int gp0_vertex_x(uint32_t word) {
 }
 inline int gp0_vertex_y(uint32_t word) {
     return sign_extend_11(word >> 16);
-}
-
-// 8 bits a channel to 5; the rest of the word may be anything.
-inline uint16_t gp0_color15(uint32_t word) {
-    return uint16_t((word >> 3 & 0x1F) | (word >> 6 & 0x3E0) | (word >> 9 & 0x7C00));
 }
 
 // The upper half of a textured primitive's first texture word.
@@ -65,9 +58,3 @@ inline uint16_t gp0_clut_y(uint32_t word) {
 // The longest distances between two vertices; larger primitives are dropped.
 constexpr int GP0_MAX_WIDTH = 1023;
 constexpr int GP0_MAX_HEIGHT = 511;
-
-// Whether a box misses the drawing area, so that nothing of it can be seen. Inclusive corners.
-inline bool gp0_outside_draw_area(int left, int top, int right, int bottom) {
-    return right < int(gpu.draw_area_left) || bottom < int(gpu.draw_area_top) ||
-           left > int(gpu.draw_area_right) || top > int(gpu.draw_area_bottom);
-}

@@ -8,8 +8,9 @@
 
 #include "core/cpu/interrupts.h"
 #include "debug/hooks.h"
+#include "enhance/widescreen.h"
 #include "frontend/picture/video_timing.h"
-#include "gpu/gpu_registers.h"
+#include "gpu/gp0_commands.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "gpu/split_screen.h"
@@ -61,6 +62,9 @@ void gpu_set_power_on_video_mode(int pal) {
 }
 
 void gpu_reset_state(int clear_vram) {
+    if (gpu.gp0_state == GP0_UPLOAD) {
+        gp0_abandon_upload();
+    }
     if (clear_vram) {
         std::memset(vram, 0, sizeof vram);
         gpu_vram_dirty_mark_all();
@@ -73,10 +77,21 @@ void gpu_reset_state(int clear_vram) {
     gpu.h_display_x2 = 0xC00;
     gpu.v_display_y1 = 0x10;
     gpu.v_display_y2 = 0x100;
-    gr_set_dither(0);
+    gpu_send_drawing_state();
     psx_video_timing_set_pal(0);
     g_gpustat_poll_count = 0;
     g_split_screen = {};
+}
+
+// The guest won't repeat it.
+void gpu_send_drawing_state() {
+    gr_set_texture_window(gpu.texture_window_value);
+    gr_set_draw_area(int(gpu.draw_area_left), int(gpu.draw_area_top), int(gpu.draw_area_right),
+                     int(gpu.draw_area_bottom));
+    gr_set_draw_offset(gpu.draw_offset_x, gpu.draw_offset_y);
+    gr_set_mask_bits(int(gpu.set_mask_bit), int(gpu.check_mask_bit));
+    gr_set_dither(int(gpu.dither_enabled));
+    ws_nw_sync_target();
 }
 
 // --- GPUSTAT and GPUREAD ------------------------------------------------------------------------
@@ -134,7 +149,7 @@ namespace {
 
 void reset_command_buffer() {
     if (gpu.gp0_state == GP0_UPLOAD) {
-        gr_vram_upload_set_open(0);
+        gp0_abandon_upload();
     }
     gpu.gp0_state = GP0_COMMAND;
     gpu.gp0_words_collected = gpu.gp0_words_needed = 0;

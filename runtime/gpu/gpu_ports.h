@@ -57,6 +57,9 @@ void gpu_get_draw_area(int out[6]);  // left, top, right, bottom, offset x, offs
 uint16_t* gpu_get_vram(void);
 uint16_t* gpu_get_vram_ptr(void);
 size_t gpu_get_vram_bytes(void);
+// The part of an unfinished upload that has arrived: up to two rectangles of x, y, width and
+// height, which wrap at VRAM's edges. Only the copy in RAM has them yet. Returns their number.
+int gpu_received_upload(int rects[2][4]);
 // A pixel as the current renderer has it; 0 outside VRAM.
 uint16_t gpu_vram_peek(uint32_t x, uint32_t y);
 

@@ -87,9 +87,18 @@ struct GpuRegisters {
     uint32_t texpage() const {
         return texpage_x | texpage_y << 4 | semi_transparency << 5 | texpage_colors << 7;
     }
+    void set_texpage(uint32_t page) {
+        texpage_x = page & 15;
+        texpage_y = page >> 4 & 1;
+        semi_transparency = page >> 5 & 3;
+        texpage_colors = page >> 7 & 3;
+    }
 };
 
 extern GpuRegisters gpu;
+
+// Tells the renderer the drawing state that stands in the registers.
+void gpu_send_drawing_state();
 
 // Every register that the guest can bring about, with its name, in the order of the save-state
 // section. `visit` takes a name and a reference; the command buffer comes as an array.

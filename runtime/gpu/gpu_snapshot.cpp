@@ -4,7 +4,6 @@
 #include <iterator>
 #include <type_traits>
 
-#include "enhance/widescreen.h"
 #include "frontend/picture/video_timing.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/renderer_table.h"
@@ -124,19 +123,6 @@ bool parse(const void* data, uint32_t length, GpuRegisters& registers) {
     return cursor.good() && is_sound(registers);
 }
 
-// Tells the renderer what the guest told it before; the guest won't repeat it. Semi-transparency
-// comes with every primitive but the segments of a polyline.
-void send_drawing_state() {
-    gr_set_texture_window(gpu.texture_window_value);
-    gr_set_draw_area(int(gpu.draw_area_left), int(gpu.draw_area_top), int(gpu.draw_area_right),
-                     int(gpu.draw_area_bottom));
-    gr_set_draw_offset(gpu.draw_offset_x, gpu.draw_offset_y);
-    gr_set_mask_bits(int(gpu.set_mask_bit), int(gpu.check_mask_bit));
-    gr_set_dither(int(gpu.dither_enabled));
-    gr_set_semi_transparency(gpu.polyline_semi_trans, int(gpu.semi_transparency));
-    ws_nw_sync_target();
-}
-
 // One undo step for extra render passes.
 struct Checkpoint {
     bool taken = false;
@@ -171,7 +157,7 @@ int gpu_snapshot_read(const void* data, uint32_t length) {
     }
     gpu = registers;
     psx_video_timing_set_pal(int(gpu.video_mode));
-    send_drawing_state();
+    gpu_send_drawing_state();
     gr_vram_upload_set_open(gpu.gp0_state == GP0_UPLOAD);
     return 1;
 }
@@ -205,7 +191,7 @@ void gpu_pass_checkpoint_restore() {
     g_doff_min_this = checkpoint.offset_min;
     g_doff_max_this = checkpoint.offset_max;
     g_doff_cnt_this = checkpoint.offset_count;
-    send_drawing_state();
+    gpu_send_drawing_state();
 }
 
 uint64_t gpu_pass_state_hash() {

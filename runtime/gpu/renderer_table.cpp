@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "gpu/draw_command.h"
 #include "gpu/texel_range.h"
 #include "render/gl/gl_backend.h"
 #include "render/gl/gl_settings.h"
 #include "render/vulkan/vk_backend.h"
 #include "textures/texture_packs.h"
-
-static_assert(sizeof(GpuBackendOps) == 45 * sizeof(void*), "a name and 44 operations");
 
 namespace {
 
@@ -17,10 +16,7 @@ struct Forwarder {
     const GpuBackendOps* ops = &SW_BACKEND;
     int renderer = RENDERER_SOFTWARE;
 
-    // What the replacement textures want to know about a draw.
-    uint32_t texture_window = 0;
-    int semi_transparent = 0;
-    bool perspective = false;  // the next triangle has valid weights
+    uint32_t texture_window = 0;  // for the replacement textures
 } current;
 
 // --- Replacement textures -----------------------------------------------------------------------
@@ -39,9 +35,6 @@ void note_overwritten(int x, int y, int w, int h) {
 
 // Drawing covered this box (inclusive corners).
 void note_drawn(int x0, int y0, int x1, int y1) {
-    if (!gpu_hd_textures_active()) {
-        return;
-    }
     int left, top, right, bottom;
     current.ops->get_draw_area(&left, &top, &right, &bottom);
     x0 = std::max(x0, left);
@@ -53,18 +46,9 @@ void note_drawn(int x0, int y0, int x1, int y1) {
     }
 }
 
-void note_triangle_drawn(int x0, int y0, int x1, int y1, int x2, int y2) {
-    if (gpu_hd_textures_active()) {
-        note_drawn(std::min({x0, x1, x2}), std::min({y0, y1, y2}), std::max({x0, x1, x2}),
-                   std::max({y0, y1, y2}));
-    }
-    current.perspective = false;
-}
-
-void note_rect_drawn(int x, int y, int w, int h) {
-    if (w > 0 && h > 0) {
-        note_drawn(x, y, x + w - 1, y + h - 1);
-    }
+void note_triangle_drawn(const DrawVertex& a, const DrawVertex& b, const DrawVertex& c) {
+    note_drawn(std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}), std::max({a.x, b.x, c.x}),
+               std::max({a.y, b.y, c.y}));
 }
 
 // Reading a pixel makes the Vulkan renderer finish its queued work, so that VRAM is up to date.
@@ -78,21 +62,24 @@ bool wants_texture_dump() {
     return current.renderer != RENDERER_OPENGL && gpu_hd_textures_dump_enabled();
 }
 
-void observe_texels(TexelRange u, TexelRange v, uint16_t clut_x, uint16_t clut_y,
-                    uint16_t texpage) {
+void observe_texels(const DrawCommand& command, TexelRange u, TexelRange v) {
     settle_vram();
     const int texels[4] = {u.low, v.low, u.high, v.high};
-    gpu_hd_textures_observe_draw(texpage, clut_x, clut_y, texels, current.texture_window,
-                                 current.semi_transparent);
+    gpu_hd_textures_observe_draw(command.texpage, command.clut_x, command.clut_y, texels,
+                                 current.texture_window, command.blended());
 }
 
-void observe_triangle(const int (&x)[3], const int (&y)[3], const int (&u)[3], const int (&v)[3],
-                      uint16_t clut_x, uint16_t clut_y, uint16_t texpage) {
-    auto range = [&](const int(&t)[3]) {
-        return TexelRange(std::min({t[0], t[1], t[2]}), std::max({t[0], t[1], t[2]}),
-                          current.perspective ? 0 : texel_growth(x, y, t));
-    };
-    observe_texels(range(u), range(v), clut_x, clut_y, texpage);
+void observe_texture(const DrawCommand& command) {
+    const DrawVertex* vertices = command.vertices;
+    if (command.shape == DRAW_RECTANGLE) {
+        const DrawVertex &a = vertices[0], &b = vertices[1];
+        observe_texels(command, {a.u, b.u, b.u - a.u}, {a.v, b.v, b.v - a.v});
+        return;
+    }
+    command.for_each_triangle([&](const int(&corners)[3]) {
+        const DrawTexels texels(command, corners);
+        observe_texels(command, texels.u, texels.v);
+    });
 }
 
 }  // namespace
@@ -148,8 +135,6 @@ void gr_init(uint16_t* vram) {
     gpu_hd_textures_set_vram(vram);
     current.ops->init(vram);
     current.texture_window = 0;
-    current.semi_transparent = 0;
-    current.perspective = false;
 }
 
 void gr_set_scale(int scale) {
@@ -165,11 +150,6 @@ int gr_texture_filter() {
     return current.ops->texture_filter();
 }
 
-void gr_set_semi_transparency(int enabled, int mode) {
-    current.ops->set_semi_transparency(enabled, mode);
-    current.semi_transparent = enabled;
-}
-
 void gr_set_mask_bits(int set, int check) {
     current.ops->set_mask_bits(set, check);
 }
@@ -177,30 +157,6 @@ void gr_set_mask_bits(int set, int check) {
 void gr_set_texture_window(uint32_t window) {
     current.ops->set_texture_window(window);
     current.texture_window = window;
-}
-
-void gr_set_color_modulation(int r, int g, int b, int raw) {
-    current.ops->set_color_modulation(r, g, b, raw);
-}
-
-void gr_set_precise_triangle(int enabled, int32_t x0, int32_t y0, int32_t x1, int32_t y1,
-                             int32_t x2, int32_t y2) {
-    if (current.ops->set_precise_triangle) {
-        current.ops->set_precise_triangle(enabled, x0, y0, x1, y1, x2, y2);
-    }
-}
-
-void gr_set_perspective_triangle(int enabled, float q0, float q1, float q2) {
-    current.perspective = enabled && q0 > 0 && q1 > 0 && q2 > 0;
-    if (current.ops->set_perspective_triangle) {
-        current.ops->set_perspective_triangle(enabled, q0, q1, q2);
-    }
-}
-
-void gr_set_depth_triangle(int enabled, float z0, float z1, float z2) {
-    if (current.ops->set_depth_triangle) {
-        current.ops->set_depth_triangle(enabled, z0, z1, z2);
-    }
 }
 
 void gr_set_dither(int enabled) {
@@ -246,73 +202,23 @@ void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
     }
 }
 
-void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, uint16_t color) {
-    current.ops->draw_flat_triangle(x0, y0, x1, y1, x2, y2, color);
-    note_triangle_drawn(x0, y0, x1, y1, x2, y2);
-}
-
-void gr_draw_gouraud_triangle(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1, int x2,
-                              int y2, uint16_t c2) {
-    current.ops->draw_gouraud_triangle(x0, y0, c0, x1, y1, c1, x2, y2, c2);
-    note_triangle_drawn(x0, y0, x1, y1, x2, y2);
-}
-
-void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
-                               int x2, int y2, int u2, int v2, uint16_t clut_x, uint16_t clut_y,
-                               uint16_t texpage) {
-    if (wants_texture_dump()) {
-        observe_triangle({x0, x1, x2}, {y0, y1, y2}, {u0, u1, u2}, {v0, v1, v2}, clut_x, clut_y,
-                         texpage);
+void gr_draw(const DrawCommand& command) {
+    if (command.has(DRAW_TEXTURED) && wants_texture_dump()) {
+        observe_texture(command);
     }
-    current.ops->draw_textured_triangle(x0, y0, u0, v0, x1, y1, u1, v1, x2, y2, u2, v2, clut_x,
-                                        clut_y, texpage);
-    note_triangle_drawn(x0, y0, x1, y1, x2, y2);
-}
-
-void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, uint32_t c0, int x1, int y1,
-                                      int u1, int v1, uint32_t c1, int x2, int y2, int u2, int v2,
-                                      uint32_t c2, uint16_t clut_x, uint16_t clut_y,
-                                      uint16_t texpage) {
-    if (wants_texture_dump()) {
-        observe_triangle({x0, x1, x2}, {y0, y1, y2}, {u0, u1, u2}, {v0, v1, v2}, clut_x, clut_y,
-                         texpage);
+    current.ops->draw(command);
+    if (!gpu_hd_textures_active()) {
+        return;
     }
-    current.ops->draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2,
-                                               v2, c2, clut_x, clut_y, texpage);
-    note_triangle_drawn(x0, y0, x1, y1, x2, y2);
-}
-
-void gr_draw_flat_rect(int x, int y, int w, int h, uint16_t color) {
-    current.ops->draw_flat_rect(x, y, w, h, color);
-    note_rect_drawn(x, y, w, h);
-}
-
-void gr_draw_textured_rect(int x, int y, int w, int h, int u, int v, uint16_t clut_x,
-                           uint16_t clut_y, uint16_t texpage) {
-    if (wants_texture_dump()) {
-        observe_texels({u, u + w, w}, {v, v + h, h}, clut_x, clut_y, texpage);
+    if (command.shape == DRAW_POLYGON) {
+        const DrawVertex* v = command.vertices;
+        command.for_each_triangle([v](const int(&corners)[3]) {
+            note_triangle_drawn(v[corners[0]], v[corners[1]], v[corners[2]]);
+        });
+    } else {
+        const PixelRect& box = command.bounds;
+        note_drawn(box.x0, box.y0, box.x1, box.y1);
     }
-    current.ops->draw_textured_rect(x, y, w, h, u, v, clut_x, clut_y, texpage);
-    note_rect_drawn(x, y, w, h);
-}
-
-void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1,
-                                  uint16_t clut_x, uint16_t clut_y, uint16_t texpage) {
-    if (wants_texture_dump()) {
-        observe_texels({u0, u1, u1 - u0}, {v0, v1, v1 - v0}, clut_x, clut_y, texpage);
-    }
-    current.ops->draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage);
-    note_rect_drawn(x, y, w, h);
-}
-
-void gr_draw_line(int x0, int y0, int x1, int y1, uint16_t color) {
-    current.ops->draw_line(x0, y0, x1, y1, color);
-    note_drawn(std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1));
-}
-
-void gr_draw_shaded_line(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1) {
-    current.ops->draw_shaded_line(x0, y0, c0, x1, y1, c1);
-    note_drawn(std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1));
 }
 
 // --- VRAM ---------------------------------------------------------------------------------------

@@ -4,8 +4,7 @@
 // with a thread of its own hands the work over behind its table.
 //
 // Coordinates are VRAM pixels with the drawing offset already added. 15-bit colours are red 0-4,
-// green 5-9, blue 10-14; 24-bit colours are red 0-7, green 8-15, blue 16-23. `clut_x` is in pixels.
-// `texpage` holds page x / 64 in bits 0-3, page y / 256 in bit 4, blend mode in 5-6, depth in 7-8.
+// green 5-9, blue 10-14.
 #pragma once
 
 #include <stdint.h>
@@ -13,6 +12,8 @@
 #include "support/c_linkage.h"
 
 enum { RENDERER_SOFTWARE = 0, RENDERER_OPENGL = 1, RENDERER_VULKAN = 2 };
+
+struct DrawCommand;
 
 // What `hd_texture_note` is told.
 enum {
@@ -24,46 +25,20 @@ enum {
 };
 
 // Slots marked "optional" may be null; every table fills the others.
-typedef struct GpuBackendOps {
+struct GpuBackendOps {
     const char* name;
     void (*init)(uint16_t* vram);
     void (*set_scale)(int scale);
     int (*scale)(void);
     void (*set_texture_filter)(int mode);
     int (*texture_filter)(void);
-    void (*set_semi_transparency)(int enabled, int mode);
     void (*set_mask_bits)(int set, int check);
     void (*set_texture_window)(uint32_t window);
-    void (*set_color_modulation)(int r, int g, int b, int raw);
-    // Optional. For the next triangle only: its vertices in 16.16 fixed point.
-    void (*set_precise_triangle)(int enabled, int32_t x0, int32_t y0, int32_t x1, int32_t y1,
-                                 int32_t x2, int32_t y2);
-    // Optional. For the next triangle only: perspective weights (reciprocal depths).
-    void (*set_perspective_triangle)(int enabled, float q0, float q1, float q2);
     void (*set_dither)(int enabled);  // optional
 
     void (*fill_rect)(int x, int y, int w, int h, uint16_t color);
     void (*copy_rect)(int src_x, int src_y, int dst_x, int dst_y, int w, int h);
-    void (*draw_flat_triangle)(int x0, int y0, int x1, int y1, int x2, int y2, uint16_t color);
-    void (*draw_gouraud_triangle)(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1, int x2,
-                                  int y2, uint16_t c2);
-    void (*draw_textured_triangle)(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
-                                   int x2, int y2, int u2, int v2, uint16_t clut_x, uint16_t clut_y,
-                                   uint16_t texpage);
-    // 24-bit vertex colours, which always modulate the texture.
-    void (*draw_shaded_textured_triangle)(int x0, int y0, int u0, int v0, uint32_t c0, int x1,
-                                          int y1, int u1, int v1, uint32_t c1, int x2, int y2,
-                                          int u2, int v2, uint32_t c2, uint16_t clut_x,
-                                          uint16_t clut_y, uint16_t texpage);
-    void (*draw_flat_rect)(int x, int y, int w, int h, uint16_t color);
-    void (*draw_textured_rect)(int x, int y, int w, int h, int u, int v, uint16_t clut_x,
-                               uint16_t clut_y, uint16_t texpage);
-    // (u0, v0) belongs to the left and top edges, (u1, v1) to the right and bottom ones
-    // (exclusive).
-    void (*draw_textured_rect_scaled)(int x, int y, int w, int h, int u0, int v0, int u1, int v1,
-                                      uint16_t clut_x, uint16_t clut_y, uint16_t texpage);
-    void (*draw_line)(int x0, int y0, int x1, int y1, uint16_t color);
-    void (*draw_shaded_line)(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1);
+    void (*draw)(const DrawCommand& command);
 
     // Read-out as 0xFFRRGGBB; `stride` in bytes. `hires` reads the picture of raised resolution.
     void (*render_display)(uint32_t* out, int stride, int x, int y, int w, int h);
@@ -89,14 +64,13 @@ typedef struct GpuBackendOps {
     int (*render_wide_display)(uint32_t* out, int stride, int key, int y, int h);
     int (*wide_dump_full)(uint32_t* out, int capacity_pixels, int* width, int* height, int key);
 
-    void (*set_depth_triangle)(int enabled, float z0, float z1, float z2);  // optional
     // Optional: note kind (HD_NOTE_...), rectangle, source of a copy.
     void (*hd_texture_note)(int kind, int x, int y, int w, int h, int src_x, int src_y);
     void (*vram_upload_open)(int open);  // optional: 1 an upload starts, 0 it ended or was dropped
     // Optional. A negative `mode` means no semi-transparency.
     void (*wide_feedback_rect)(int src_key, int src_x, int src_y, int dst_x, int dst_y, int w,
                                int h, int r, int g, int b, int raw, int mode);
-} GpuBackendOps;
+};
 
 PSX_C_BEGIN
 
@@ -115,35 +89,13 @@ void gr_set_scale(int scale);
 int gr_scale(void);
 void gr_set_texture_filter(int mode);
 int gr_texture_filter(void);
-void gr_set_semi_transparency(int enabled, int mode);
 void gr_set_mask_bits(int set, int check);
 void gr_set_texture_window(uint32_t window);
-void gr_set_color_modulation(int r, int g, int b, int raw);
-void gr_set_precise_triangle(int enabled, int32_t x0, int32_t y0, int32_t x1, int32_t y1,
-                             int32_t x2, int32_t y2);
-void gr_set_perspective_triangle(int enabled, float q0, float q1, float q2);
-void gr_set_depth_triangle(int enabled, float z0, float z1, float z2);
 void gr_set_dither(int enabled);
 
 void gr_fill_rect(int x, int y, int w, int h, uint16_t color);
 void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h);
-void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, uint16_t color);
-void gr_draw_gouraud_triangle(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1, int x2,
-                              int y2, uint16_t c2);
-void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
-                               int x2, int y2, int u2, int v2, uint16_t clut_x, uint16_t clut_y,
-                               uint16_t texpage);
-void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, uint32_t c0, int x1, int y1,
-                                      int u1, int v1, uint32_t c1, int x2, int y2, int u2, int v2,
-                                      uint32_t c2, uint16_t clut_x, uint16_t clut_y,
-                                      uint16_t texpage);
-void gr_draw_flat_rect(int x, int y, int w, int h, uint16_t color);
-void gr_draw_textured_rect(int x, int y, int w, int h, int u, int v, uint16_t clut_x,
-                           uint16_t clut_y, uint16_t texpage);
-void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1,
-                                  uint16_t clut_x, uint16_t clut_y, uint16_t texpage);
-void gr_draw_line(int x0, int y0, int x1, int y1, uint16_t color);
-void gr_draw_shaded_line(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1);
+void gr_draw(const DrawCommand& command);
 
 void gr_render_display(uint32_t* out, int stride, int x, int y, int w, int h);
 void gr_render_display_hires(uint32_t* out, int stride, int x, int y, int w, int h);

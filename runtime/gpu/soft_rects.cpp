@@ -84,6 +84,8 @@ struct TexturedRect {
     SwTexture texture;
     TexelAxis u, v;
     SwTexelLimits limits;
+    uint16_t red, green, blue;  // what modulates the texels; 16 is neutral
+    bool raw;
     int x, y;  // top-left corner in surface pixels
 };
 
@@ -122,8 +124,8 @@ void textured_rows(const SwSurface& surface, const PixelRect& rect, const Textur
             const Pixels texels = sw_load(texels_of_row + (group.x - rect.x0));
             Pixels shaded = texels & COLOR_BITS;
             if constexpr (MODULATE) {
-                shaded = modulate_color<Pixels>(shaded, Pixels{} + sw.mod_r, Pixels{} + sw.mod_g,
-                                                Pixels{} + sw.mod_b);
+                shaded = modulate_color<Pixels>(shaded, Pixels{} + t.red, Pixels{} + t.green,
+                                                Pixels{} + t.blue);
             }
             sw_put_texels<MODE>(pixels + group.x, group.active, texels, shaded, mask);
         }
@@ -140,7 +142,7 @@ void textured_pixels(const SwSurface& surface, const PixelRect& rect, const Text
                                                                   t.u.filtered(x - t.x, center),
                                                                   t.v.filtered(y - t.y, center))
                                               : t.texture.fetch(t.u.at(x - t.x), t.v.at(y - t.y));
-            sw_put_texel(pixels[x], texel, sw.mod_r, sw.mod_g, sw.mod_b, sw.raw_texture);
+            sw_put_texel(pixels[x], texel, t.red, t.green, t.blue, t.raw);
         }
     }
 }
@@ -155,13 +157,13 @@ void textured_pass(const SwSurface& surface, const TexturedRect& t) {
         textured_pixels(surface, rect, t);
         return;
     }
-    const bool neutral = sw.mod_r == 16 && sw.mod_g == 16 && sw.mod_b == 16;
+    const bool plain = t.raw || (t.red == 16 && t.green == 16 && t.blue == 16);
     sw_with_depth(t.texture.depth, [&](auto depth) {
         sw_with_blend([&](auto mode) {
             constexpr TextureDepth DEPTH = decltype(depth)::value;
             constexpr Blend MODE = decltype(mode)::value;
-            sw.raw_texture || neutral ? textured_rows<DEPTH, false, MODE>(surface, rect, t)
-                                      : textured_rows<DEPTH, true, MODE>(surface, rect, t);
+            plain ? textured_rows<DEPTH, false, MODE>(surface, rect, t)
+                  : textured_rows<DEPTH, true, MODE>(surface, rect, t);
         });
     });
 }
@@ -212,48 +214,55 @@ void plot(int x, int y, uint16_t color) {
 
 }  // namespace
 
-void sw_draw_flat_rect(int x, int y, int w, int h, uint16_t color) {
-    sw_for_each_surface([&](const SwSurface& surface) {
-        const int s = surface.scale;
-        flat_pass(surface, clip_rect(surface, x * s, y * s, w * s, h * s), color);
-    });
-}
-
-void sw_draw_textured_rect(int x, int y, int w, int h, int u, int v, uint16_t clut_x,
-                           uint16_t clut_y, uint16_t texpage) {
-    sw_draw_textured_rect_scaled(x, y, w, h, u, v, u + w, v + h, clut_x, clut_y, texpage);
-}
-
-void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1,
-                                  uint16_t clut_x, uint16_t clut_y, uint16_t texpage) {
+void sw_draw_rectangle(const DrawCommand& command) {
+    const DrawVertex &first = command.vertices[0], &last = command.vertices[1];
+    const int w = command.width(), h = command.height();
     if (w <= 0 || h <= 0) {
         return;
     }
-    TexturedRect t = {SwTexture(clut_x, clut_y, texpage), {u0, u1, w}, {v0, v1, h}, {}, x, y};
+    if (!command.has(DRAW_TEXTURED)) {
+        const uint16_t color = draw_color15(first.color);
+        sw_for_each_surface([&](const SwSurface& surface) {
+            const int s = surface.scale;
+            flat_pass(surface, clip_rect(surface, first.x * s, first.y * s, w * s, h * s), color);
+        });
+        return;
+    }
+    TexturedRect t = {.texture = SwTexture(command.clut_x, command.clut_y, command.texpage),
+                      .u = {first.u, last.u, w},
+                      .v = {first.v, last.v, h},
+                      .limits = {},
+                      .red = uint16_t(first.color >> 3 & 31),
+                      .green = uint16_t(first.color >> 11 & 31),
+                      .blue = uint16_t(first.color >> 19 & 31),
+                      .raw = command.has(DRAW_RAW),
+                      .x = 0,
+                      .y = 0};
     if (sw.filter_active) {
-        t.limits = {{u0, u1, u1 - u0}, {v0, v1, v1 - v0}};
+        t.limits = {{first.u, last.u, last.u - first.u}, {first.v, last.v, last.v - first.v}};
     }
     sw_for_each_surface([&](const SwSurface& surface) {
         const int s = surface.scale;
-        t.x = x * s;
-        t.y = y * s;
+        t.x = first.x * s;
+        t.y = first.y * s;
         t.u.size = w * s;
         t.v.size = h * s;
         textured_pass(surface, t);
     });
 }
 
-void sw_draw_line(int x0, int y0, int x1, int y1, uint16_t color) {
-    for_each_point(x0, y0, x1, y1, [&](int x, int y, int) { plot(x, y, color); });
-}
-
-void sw_draw_shaded_line(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1) {
-    const int length = std::max({std::abs(x1 - x0), std::abs(y1 - y0), 1});
-    for_each_point(x0, y0, x1, y1, [&](int x, int y, int index) {
-        uint16_t color = 0;
-        for (int shift = 0; shift < 15; shift += 5) {
-            int from = c0 >> shift & 31, to = c1 >> shift & 31;
-            color |= uint16_t((from + index * (to - from) / length) << shift);
+void sw_draw_line(const DrawCommand& command) {
+    const DrawVertex &from = command.vertices[0], &to = command.vertices[1];
+    const uint16_t first = draw_color15(from.color), last = draw_color15(to.color);
+    const int length = std::max({std::abs(to.x - from.x), std::abs(to.y - from.y), 1});
+    for_each_point(from.x, from.y, to.x, to.y, [&](int x, int y, int index) {
+        uint16_t color = first;
+        if (first != last) {
+            color = 0;
+            for (int shift = 0; shift < 15; shift += 5) {
+                const int start = first >> shift & 31, end = last >> shift & 31;
+                color |= uint16_t((start + index * (end - start) / length) << shift);
+            }
         }
         plot(x, y, color);
     });

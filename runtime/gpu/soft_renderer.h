@@ -9,6 +9,8 @@
 
 #include "support/c_linkage.h"
 
+struct DrawCommand;
+
 PSX_C_BEGIN
 
 // Binds VRAM and resets the guest's drawing state. What the player chose stays: scale and filter.
@@ -26,13 +28,8 @@ int sw_faithful_authority(void);
 
 void sw_set_texture_filter(int on);
 int sw_texture_filter(void);
-void sw_set_semi_transparency(int enabled, int mode);
 void sw_set_mask_bits(int set, int check);
 void sw_set_texture_window(uint32_t window);
-void sw_set_color_modulation(int r, int g, int b, int raw);
-void sw_set_precise_triangle(int enabled, int32_t x0, int32_t y0, int32_t x1, int32_t y1,
-                             int32_t x2, int32_t y2);
-void sw_set_perspective_triangle(int enabled, float q0, float q1, float q2);
 uint32_t sw_perspective_triangle_count(void);  // triangles that came with valid weights
 
 void sw_set_draw_area(int left, int top, int right, int bottom);
@@ -41,23 +38,7 @@ void sw_set_draw_offset(int x, int y);  // nothing: coordinates arrive with the 
 
 void sw_fill_rect(int x, int y, int w, int h, uint16_t color);
 void sw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h);
-void sw_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, uint16_t color);
-void sw_draw_gouraud_triangle(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1, int x2,
-                              int y2, uint16_t c2);
-void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
-                               int x2, int y2, int u2, int v2, uint16_t clut_x, uint16_t clut_y,
-                               uint16_t texpage);
-void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, uint32_t c0, int x1, int y1,
-                                      int u1, int v1, uint32_t c1, int x2, int y2, int u2, int v2,
-                                      uint32_t c2, uint16_t clut_x, uint16_t clut_y,
-                                      uint16_t texpage);
-void sw_draw_flat_rect(int x, int y, int w, int h, uint16_t color);
-void sw_draw_textured_rect(int x, int y, int w, int h, int u, int v, uint16_t clut_x,
-                           uint16_t clut_y, uint16_t texpage);
-void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1,
-                                  uint16_t clut_x, uint16_t clut_y, uint16_t texpage);
-void sw_draw_line(int x0, int y0, int x1, int y1, uint16_t color);
-void sw_draw_shaded_line(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1);
+void sw_draw(const DrawCommand& command);
 
 void sw_vram_write(int x, int y, uint16_t pixel);
 uint16_t sw_vram_read(int x, int y);

@@ -14,24 +14,12 @@ const GpuBackendOps SW_BACKEND = {
     .scale = sw_renderer_scale,
     .set_texture_filter = sw_set_texture_filter,
     .texture_filter = sw_texture_filter,
-    .set_semi_transparency = sw_set_semi_transparency,
     .set_mask_bits = sw_set_mask_bits,
     .set_texture_window = sw_set_texture_window,
-    .set_color_modulation = sw_set_color_modulation,
-    .set_precise_triangle = sw_set_precise_triangle,
-    .set_perspective_triangle = sw_set_perspective_triangle,
     .set_dither = nullptr,  // this renderer never dithers
     .fill_rect = sw_fill_rect,
     .copy_rect = sw_copy_rect,
-    .draw_flat_triangle = sw_draw_flat_triangle,
-    .draw_gouraud_triangle = sw_draw_gouraud_triangle,
-    .draw_textured_triangle = sw_draw_textured_triangle,
-    .draw_shaded_textured_triangle = sw_draw_shaded_textured_triangle,
-    .draw_flat_rect = sw_draw_flat_rect,
-    .draw_textured_rect = sw_draw_textured_rect,
-    .draw_textured_rect_scaled = sw_draw_textured_rect_scaled,
-    .draw_line = sw_draw_line,
-    .draw_shaded_line = sw_draw_shaded_line,
+    .draw = sw_draw,
     .render_display = sw_render_display,
     .render_display_hires = sw_render_display_hires,
     .vram_write = sw_vram_write,
@@ -49,9 +37,7 @@ void sw_renderer_init(uint16_t* vram) {
     sw.avx2 = __builtin_cpu_supports("avx2");
 #endif
     sw.draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
-    sw_set_semi_transparency(0, 0);
     sw_set_mask_bits(0, 0);
-    sw_set_color_modulation(0x80, 0x80, 0x80, 0);
     sw_set_texture_window(0);
 }
 
@@ -78,9 +64,6 @@ int sw_renderer_scale() {
 void sw_set_faithful_authority(int on) {
     sw.faithful_authority = on != 0;
     sw.filter_active = sw.filter_requested && !on;
-    if (on) {
-        sw.precise_pending = sw.perspective_pending = false;
-    }
 }
 
 int sw_faithful_authority() {
@@ -96,11 +79,6 @@ int sw_texture_filter() {
     return sw.filter_active;
 }
 
-void sw_set_semi_transparency(int enabled, int mode) {
-    sw.semi_enabled = enabled != 0;
-    sw.semi_mode = Blend(mode & 3);
-}
-
 void sw_set_mask_bits(int set, int check) {
     sw.mask_set = set != 0;
     sw.mask_check = check != 0;
@@ -113,31 +91,25 @@ void sw_set_texture_window(uint32_t window) {
     sw.window = {255 & ~mask_u, mask_u & offset_u, 255 & ~mask_v, mask_v & offset_v};
 }
 
-void sw_set_color_modulation(int r, int g, int b, int raw) {
-    sw.mod_r = uint8_t(r) >> 3;
-    sw.mod_g = uint8_t(g) >> 3;
-    sw.mod_b = uint8_t(b) >> 3;
-    sw.raw_texture = raw != 0;
-}
-
-void sw_set_precise_triangle(int enabled, int32_t x0, int32_t y0, int32_t x1, int32_t y1,
-                             int32_t x2, int32_t y2) {
-    sw.precise_pending = enabled && !sw.faithful_authority;
-    const int32_t x[3] = {x0, x1, x2}, y[3] = {y0, y1, y2};
-    std::copy_n(x, 3, sw.precise_x);
-    std::copy_n(y, 3, sw.precise_y);
-}
-
-void sw_set_perspective_triangle(int enabled, float q0, float q1, float q2) {
-    bool valid = enabled && q0 > 0 && q1 > 0 && q2 > 0;
-    sw.perspective_count += valid;
-    sw.perspective_pending = valid && !sw.faithful_authority;
-    const float q[3] = {q0, q1, q2};
-    std::copy_n(q, 3, sw.perspective_q);
-}
-
 uint32_t sw_perspective_triangle_count() {
     return sw.perspective_count;
+}
+
+void sw_draw(const DrawCommand& command) {
+    sw.semi_enabled = command.blended();
+    sw.semi_mode = Blend(command.blend & 3);
+    switch (command.shape) {
+        case DRAW_POLYGON:
+            command.for_each_triangle(
+                [&command](const int(&corners)[3]) { sw_draw_triangle(command, corners); });
+            break;
+        case DRAW_LINE:
+            sw_draw_line(command);
+            break;
+        case DRAW_RECTANGLE:
+            sw_draw_rectangle(command);
+            break;
+    }
 }
 
 void sw_set_draw_area(int left, int top, int right, int bottom) {

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
 #include "gpu/soft_pixels.h"
@@ -44,23 +45,16 @@ struct SwTextureWindow {
 struct SwRasterState {
     uint16_t* vram = nullptr;
     PixelRect draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
-    bool semi_enabled = false;
+    bool semi_enabled = false;  // of the command being drawn
     Blend semi_mode = BLEND_AVERAGE;
     bool mask_set = false;
     bool mask_check = false;
-    bool raw_texture = false;
-    uint8_t mod_r = 16, mod_g = 16, mod_b = 16;  // 16 is neutral
     SwTextureWindow window;
 
     bool filter_requested = false;
     bool filter_active = false;
     bool faithful_authority = false;
 
-    // For the next triangle only.
-    bool precise_pending = false;
-    int32_t precise_x[3] = {}, precise_y[3] = {};  // 16.16
-    bool perspective_pending = false;
-    float perspective_q[3] = {};
     uint32_t perspective_count = 0;
 
     int scale = 1;
@@ -70,6 +64,11 @@ struct SwRasterState {
 };
 
 extern SwRasterState sw;
+
+// One shape each, with the blending that sw_draw() has set.
+void sw_draw_triangle(const DrawCommand& command, const int (&corners)[3]);
+void sw_draw_line(const DrawCommand& command);
+void sw_draw_rectangle(const DrawCommand& command);
 
 SwSurface sw_vram_surface();
 SwSurface sw_hires_surface();  // only while sw.hires is not empty

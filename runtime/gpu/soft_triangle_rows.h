@@ -107,6 +107,8 @@ struct SwTexturedTriangle {
     SwShading shading;
     PixelRect texels;  // u and v of the corners
     SwTexelLimits limits;
+    bool perspective;
+    float weights[3];
 };
 
 // Calls `function` with texture depth, shading and blend mode as compile-time constants.

@@ -190,7 +190,7 @@ void textured_pixels(const SwSurface& surface, const SwPoint (&p)[3], const SwTe
     const EdgeValues colors(p, order, t.colors);
     SwFloats weighted[3];
     for (int i = 0; i < 3; ++i) {
-        float q = sw.perspective_pending ? sw.perspective_q[i] : 0;
+        const float q = t.perspective ? t.weights[i] : 0;
         weighted[i] = SwFloats{t.coordinates[i][0] * q, t.coordinates[i][1] * q, q, 0};
     }
     const EdgeValues perspective(p, order, weighted);
@@ -202,7 +202,7 @@ void textured_pixels(const SwSurface& surface, const SwPoint (&p)[3], const SwTe
         for (int x = row.from; x < row.to; ++x) {
             const float at = float(x - row.left) / float(row.right - row.left);
             SwFloats place = uv.left + uv.span * at;
-            if (sw.perspective_pending) {
+            if (t.perspective) {
                 SwFloats weight = uvq.left + uvq.span * at;
                 if (weight[2] > 1e-12f) {
                     place = weight / weight[2];
@@ -226,7 +226,7 @@ void textured_pass(const SwSurface& surface, const SwPoint (&p)[3], const SwText
                            std::max({p[0].x, p[1].x, p[2].x}), std::max({p[0].y, p[1].y, p[2].y})};
         reads_itself = t.texture.lies_in(drawn.within(surface.clip), t.texels);
     }
-    if (sw.filter_active || sw.perspective_pending || reads_itself) {
+    if (sw.filter_active || t.perspective || reads_itself) {
         textured_pixels(surface, p, t);
         return;
     }
@@ -247,26 +247,37 @@ int scale_precise(int32_t fixed, int scale) {
     return value >= 0 ? int((value + 0x8000) >> 16) : -int((0x8000 - value) >> 16);
 }
 
-void forget_announcements() {
-    sw.precise_pending = sw.perspective_pending = false;
-}
+// A triangle's corners: on the guest's grid and, for finer surfaces, where they really are.
+struct Corners {
+    SwPoint p[3];
+    bool precise;
+    int32_t precise_x[3], precise_y[3];
 
-// Draws into every surface, with the corners in that surface's pixels, and uses up what was
-// announced for this triangle.
+    Corners(const DrawCommand& command, const int (&corners)[3])
+        : precise(command.has(DRAW_PRECISE) && !sw.faithful_authority) {
+        for (int i = 0; i < 3; ++i) {
+            const DrawVertex& vertex = command.vertices[corners[i]];
+            p[i] = {vertex.x, vertex.y};
+            precise_x[i] = precise ? vertex.precise_x : 0;
+            precise_y[i] = precise ? vertex.precise_y : 0;
+        }
+    }
+};
+
+// Draws into every surface, with the corners in that surface's pixels.
 template <typename Pass>
-void for_each_pass(const SwPoint (&p)[3], Pass&& pass) {
+void for_each_pass(const Corners& corners, Pass&& pass) {
     sw_for_each_surface([&](const SwSurface& surface) {
         const int s = surface.scale;
         SwPoint scaled[3];
         for (int i = 0; i < 3; ++i) {
-            scaled[i] =
-                sw.precise_pending && surface.pixels != sw.vram
-                    ? SwPoint{scale_precise(sw.precise_x[i], s), scale_precise(sw.precise_y[i], s)}
-                    : SwPoint{p[i].x * s, p[i].y * s};
+            scaled[i] = corners.precise && surface.pixels != sw.vram
+                            ? SwPoint{scale_precise(corners.precise_x[i], s),
+                                      scale_precise(corners.precise_y[i], s)}
+                            : SwPoint{corners.p[i].x * s, corners.p[i].y * s};
         }
         pass(surface, scaled);
     });
-    forget_announcements();
 }
 
 // Twice the signed area; 0 for three corners on one line.
@@ -286,73 +297,63 @@ SwShading shading_of(const SwFloats (&colors)[3]) {
                                                                         : SHADING_FLAT;
 }
 
-void draw_textured(const SwPoint (&p)[3], const int (&u)[3], const int (&v)[3],
-                   SwTexturedTriangle& t) {
-    if (doubled_area(p) == 0) {
-        forget_announcements();
+// The corners' colours in 5 bits.
+SwFloats channels(uint32_t color) {
+    return SwFloats{float(color >> 3 & 31), float(color >> 11 & 31), float(color >> 19 & 31), 0};
+}
+
+void draw_textured(const DrawCommand& command, const int (&indices)[3], const Corners& corners) {
+    if (doubled_area(corners.p) == 0) {
         return;
     }
-    for (int i = 0; i < 3; ++i) {
-        t.coordinates[i] = SwFloats{float(u[i]), float(v[i]), 0, 0};
+    const DrawVertex* v = command.vertices;
+    const DrawVertex &a = v[indices[0]], &b = v[indices[1]], &c = v[indices[2]];
+    SwTexturedTriangle t = {.texture = SwTexture(command.clut_x, command.clut_y, command.texpage),
+                            .coordinates = {{float(a.u), float(a.v)},
+                                            {float(b.u), float(b.v)},
+                                            {float(c.u), float(c.v)}},
+                            .colors = {channels(a.color), channels(b.color), channels(c.color)},
+                            .shading = SHADING_RAW,
+                            .texels = {std::min({a.u, b.u, c.u}), std::min({a.v, b.v, c.v}),
+                                       std::max({a.u, b.u, c.u}), std::max({a.v, b.v, c.v})},
+                            .limits = {},
+                            .perspective = command.has(DRAW_PERSPECTIVE) && !sw.faithful_authority,
+                            .weights = {}};
+    if (!command.has(DRAW_RAW)) {
+        t.shading = shading_of(t.colors);
     }
-    auto [u_low, u_high] = std::minmax({u[0], u[1], u[2]});
-    auto [v_low, v_high] = std::minmax({v[0], v[1], v[2]});
-    t.texels = {u_low, v_low, u_high, v_high};
+    if (command.has(DRAW_PERSPECTIVE)) {
+        ++sw.perspective_count;
+        for (int i = 0; i < 3; ++i) {
+            t.weights[i] = v[indices[i]].weight;
+        }
+    }
     if (sw.filter_active) {
-        const int x[3] = {p[0].x, p[1].x, p[2].x}, y[3] = {p[0].y, p[1].y, p[2].y};
-        const bool flat = !sw.perspective_pending;
-        t.limits = {{u_low, u_high, flat ? texel_growth(x, y, u) : 0},
-                    {v_low, v_high, flat ? texel_growth(x, y, v) : 0}};
+        const DrawTexels texels(command, indices);
+        t.limits = {texels.u, texels.v};
     }
-    for_each_pass(p, [&](const SwSurface& surface, const SwPoint(&scaled)[3]) {
+    for_each_pass(corners, [&](const SwSurface& surface, const SwPoint(&scaled)[3]) {
         textured_pass(surface, scaled, t);
     });
 }
 
 }  // namespace
 
-void sw_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, uint16_t color) {
-    for_each_pass(
-        {{x0, y0}, {x1, y1}, {x2, y2}},
-        [&](const SwSurface& surface, const SwPoint(&p)[3]) { flat_pass(surface, p, color); });
-}
-
-void sw_draw_gouraud_triangle(int x0, int y0, uint16_t c0, int x1, int y1, uint16_t c1, int x2,
-                              int y2, uint16_t c2) {
-    auto channels = [](uint16_t c) {
-        return SwFloats{float(c & 31), float(c >> 5 & 31), float(c >> 10 & 31), 0};
-    };
-    const SwFloats colors[3] = {channels(c0), channels(c1), channels(c2)};
-    for_each_pass(
-        {{x0, y0}, {x1, y1}, {x2, y2}},
-        [&](const SwSurface& surface, const SwPoint(&p)[3]) { gouraud_pass(surface, p, colors); });
-}
-
-void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1,
-                               int x2, int y2, int u2, int v2, uint16_t clut_x, uint16_t clut_y,
-                               uint16_t texpage) {
-    const SwFloats color = {float(sw.mod_r), float(sw.mod_g), float(sw.mod_b), 0};
-    SwTexturedTriangle t = {
-        SwTexture(clut_x, clut_y, texpage), {}, {color, color, color}, SHADING_RAW, {}, {}};
-    if (!sw.raw_texture) {
-        t.shading = shading_of(t.colors);
+void sw_draw_triangle(const DrawCommand& command, const int (&indices)[3]) {
+    const Corners corners(command, indices);
+    const DrawVertex* v = command.vertices;
+    if (command.has(DRAW_TEXTURED)) {
+        draw_textured(command, indices, corners);
+    } else if (command.has(DRAW_SHADED)) {
+        const SwFloats colors[3] = {channels(v[indices[0]].color), channels(v[indices[1]].color),
+                                    channels(v[indices[2]].color)};
+        for_each_pass(corners, [&](const SwSurface& surface, const SwPoint(&p)[3]) {
+            gouraud_pass(surface, p, colors);
+        });
+    } else {
+        const uint16_t color = draw_color15(v[0].color);
+        for_each_pass(corners, [&](const SwSurface& surface, const SwPoint(&p)[3]) {
+            flat_pass(surface, p, color);
+        });
     }
-    draw_textured({{x0, y0}, {x1, y1}, {x2, y2}}, {u0, u1, u2}, {v0, v1, v2}, t);
-}
-
-void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, uint32_t c0, int x1, int y1,
-                                      int u1, int v1, uint32_t c1, int x2, int y2, int u2, int v2,
-                                      uint32_t c2, uint16_t clut_x, uint16_t clut_y,
-                                      uint16_t texpage) {
-    auto channels = [](uint32_t c) {
-        return SwFloats{float(c >> 3 & 31), float(c >> 11 & 31), float(c >> 19 & 31), 0};
-    };
-    SwTexturedTriangle t = {SwTexture(clut_x, clut_y, texpage),
-                            {},
-                            {channels(c0), channels(c1), channels(c2)},
-                            SHADING_SMOOTH,
-                            {},
-                            {}};
-    t.shading = shading_of(t.colors);
-    draw_textured({{x0, y0}, {x1, y1}, {x2, y2}}, {u0, u1, u2}, {v0, v1, v2}, t);
 }

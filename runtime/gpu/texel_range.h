@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "gpu/draw_command.h"
+
 // From `low` to `high`, without the last texel in the direction in which the coordinate grows
 // (> 0) or shrinks (< 0): that one belongs to the pixel after the edge.
 struct TexelRange {
@@ -36,3 +38,26 @@ inline int64_t texel_growth(const int (&x)[3], const int (&y)[3], const int (&t)
     const int64_t only = along_x == 0 ? along_y : along_y == 0 ? along_x : 0;
     return area < 0 ? -only : area > 0 ? only : 0;
 }
+
+// The texels that one triangle of a polygon shows, and in which direction they grow.
+struct DrawTexels {
+    int64_t u_growth = 0, v_growth = 0;
+    TexelRange u, v;
+
+    DrawTexels(const DrawCommand& command, const int (&corners)[3]) {
+        int x[3], y[3], us[3], vs[3];
+        for (int i = 0; i < 3; ++i) {
+            const DrawVertex& vertex = command.vertices[corners[i]];
+            x[i] = vertex.x;
+            y[i] = vertex.y;
+            us[i] = vertex.u;
+            vs[i] = vertex.v;
+        }
+        if (!command.has(DRAW_PERSPECTIVE)) {
+            u_growth = texel_growth(x, y, us);
+            v_growth = texel_growth(x, y, vs);
+        }
+        u = {std::min({us[0], us[1], us[2]}), std::max({us[0], us[1], us[2]}), u_growth};
+        v = {std::min({vs[0], vs[1], vs[2]}), std::max({vs[0], vs[1], vs[2]}), v_growth};
+    }
+};

@@ -27,6 +27,8 @@ class VramTiles {
         return common != 0;
     }
 
+    bool any() const { return any_; }  // perhaps; false: surely none
+
     // The smallest rectangle of whole tiles that holds them all; empty when there are none.
     PixelRect bounds() const {
         uint64_t columns = 0;

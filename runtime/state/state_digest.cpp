@@ -16,10 +16,10 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"
 #include "gpu/mdec.h"
+#include "gpu/presenter.h"
 #include "guest/cpu_lifecycle.h"
 #include "input/serial_snapshot.h"
 #include "mods/netplay_profile.h"
-#include "render/gl/gl_vram_sync.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_registers.h"
 #include "spu/spu_snapshot.h"
@@ -79,7 +79,7 @@ uint32_t root_counters_crc() {
 uint32_t picture_crc() {
     constexpr size_t host_bytes = 12;
     const auto& gpu = section<gpu_snapshot_bytes, gpu_snapshot_write>();
-    gl_renderer_sync_cpu();
+    presenter().fetch_vram();
     return Crc().add(gpu.data(), gpu.size() - host_bytes).add(gpu_get_vram(), VRAM_BYTES);
 }
 

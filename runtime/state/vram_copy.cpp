@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "gpu/gpu_ports.h"
+#include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vram_dirty.h"
-#include "render/gl/gl_vram_sync.h"
 
 namespace {
 
@@ -57,7 +57,7 @@ const uint16_t* vram_copy_refresh() {
         s.follows = false;
         return s.pixels;
     }
-    gl_renderer_sync_cpu();  // rows that the card drew are noted only now
+    presenter().fetch_vram();  // rows that the card drew are noted only now
     const uint32_t changed_rows = uint32_t(gpu_vram_dirty_row_count());
     if (s.follows && changed_rows < VRAM_HEIGHT) {
         copy_changed_rows(vram);

@@ -37,10 +37,11 @@ class Present : public testing::Test {
         ASSERT_TRUE(g_host_output.sdl_renderer) << SDL_GetError();
         set_software_display_aspect();
         ASSERT_EQ(ensure_sdl_present_texture(640, 576), 0);
+        set_presenter(SOFTWARE_PRESENTER);
     }
     void TearDown() override {
-        SDL_DestroyTexture(g_host_output.sdl_texture);
-        SDL_DestroyRenderer(g_host_output.sdl_renderer);
+        presenter().close();
+        set_presenter(NO_PRESENTER);
         SDL_DestroyWindow(g_host_output.window);
         g_host_output = {};
         SDL_Quit();
@@ -131,6 +132,22 @@ TEST_F(Present, ShowsBlackOnceWhenTheDisplayIsOff) {
     show_guest_picture();
     psx_video_telemetry_snapshot(&after);
     EXPECT_EQ(after.presents_ok, before.presents_ok + 1);
+}
+
+// What lies beside it in the texture is nothing of the picture's.
+TEST_F(Present, SmoothScalingKeepsTheEdgesAsBrightAsTheRest) {
+    g_frontend_settings.antialiasing = true;
+    gpu_write_gp0(0x02FFFFFF);
+    gpu_write_gp0(0);
+    gpu_write_gp0(320 | 240 << 16);
+    set_display(1, 0, 0, 240);
+    const ImageFile image = shown();
+    ASSERT_TRUE(image);
+    for (const int x : {0, 320, 639}) {
+        for (const int y : {0, 240, 479}) {
+            EXPECT_EQ(pixel(image, x, y), pixel(image, 320, 240)) << x << ", " << y;
+        }
+    }
 }
 
 }  // namespace

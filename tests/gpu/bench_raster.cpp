@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "drawing.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/soft_renderer.h"
 
@@ -77,44 +78,49 @@ int main() {
     sw_renderer_init(vram.data());
     sw_set_draw_area(0, 0, 511, 239);
     const double screen = 512 * 240;
-    const uint16_t page = 8, page15 = 8 | 2 << 7;
-    report("flat rectangle", screen, seconds([] { sw_draw_flat_rect(0, 0, 512, 240, 0x1234); }));
-    report("flat triangles", screen, seconds([] {
-               sw_draw_flat_triangle(0, 0, 512, 0, 0, 240, 0x1234);
-               sw_draw_flat_triangle(0, 240, 512, 0, 512, 240, 0x4321);
-           }));
-    report("smooth triangles", screen, seconds([] {
-               sw_draw_gouraud_triangle(0, 0, 0x1F, 512, 0, 0x3E0, 0, 240, 0x7C00);
-               sw_draw_gouraud_triangle(0, 240, 0x1F, 512, 0, 0x3E0, 512, 240, 0x7C00);
-           }));
-    auto textured = [&](uint16_t texpage) {
+    const Picture texture = {0, 500, 8}, texture15 = {0, 500, 8 | 2 << 7};
+    const auto flat_rectangle = [&](int blend) {
+        const DrawCommand command =
+            rectangle({0, 0, 0, 0, 0x2088A0}, {512, 240}, 0, nullptr, blend);
+        return seconds([&] { sw_draw(command); });
+    };
+    // The screen as two triangles.
+    const auto halves = [&](int flags, const Picture* shown, uint32_t color, int blend) {
+        const uint32_t other = flags & DRAW_SHADED ? color ^ 0xF8F8F8 : color;
+        const DrawVertex a = {0, 0, 0, 0, color}, b = {512, 0, 255, 0, other},
+                         c = {0, 240, 0, 255, color}, d = {512, 240, 255, 255, color};
+        const DrawCommand first = triangle({a, b, c}, flags, shown, blend);
+        const DrawCommand second = triangle({c, b, d}, flags, shown, blend);
         return seconds([&] {
-            sw_draw_textured_triangle(0, 0, 0, 0, 512, 0, 255, 0, 0, 240, 0, 255, 0, 500, texpage);
-            sw_draw_textured_triangle(0, 240, 0, 255, 512, 0, 255, 0, 512, 240, 255, 255, 0, 500,
-                                      texpage);
+            sw_draw(first);
+            sw_draw(second);
         });
     };
-    auto sprites = [&] {
+    const auto sprites = [&](uint32_t color, int blend) {
         return seconds([&] {
             for (int y = 0; y < 240; y += 16) {
                 for (int x = 0; x < 512; x += 16) {
-                    sw_draw_textured_rect(x, y, 16, 16, x & 255, y, 0, 500, page);
+                    const int16_t u = int16_t(x & 255), v = int16_t(y);
+                    sw_draw(rectangle({x, y, u, v, color},
+                                      {x + 16, y + 16, int16_t(u + 16), int16_t(v + 16)}, 0,
+                                      &texture, blend));
                 }
             }
         });
     };
-    report("textured triangles, 4 bits", screen, textured(page));
-    report("textured triangles, 15 bits", screen, textured(page15));
-    report("textured 16x16 sprites, 4 bits", screen, sprites());
-    sw_set_semi_transparency(1, 1);
-    report("flat rectangle, blended", screen,
-           seconds([] { sw_draw_flat_rect(0, 0, 512, 240, 0x1234); }));
-    sw_set_color_modulation(100, 150, 200, 0);
-    report("textured triangles, 4 bits, modulated, blended", screen, textured(page));
-    report("textured sprites, 4 bits, modulated, blended", screen, sprites());
+    constexpr uint32_t neutral = 0x808080, modulated = 0xC89664;
+    report("flat rectangle", screen, flat_rectangle(-1));
+    report("flat triangles", screen, halves(0, nullptr, 0x2088A0, -1));
+    report("smooth triangles", screen, halves(DRAW_SHADED, nullptr, 0x2088A0, -1));
+    report("textured triangles, 4 bits", screen, halves(0, &texture, neutral, -1));
+    report("textured triangles, 15 bits", screen, halves(0, &texture15, neutral, -1));
+    report("textured 16x16 sprites, 4 bits", screen, sprites(neutral, -1));
+    report("flat rectangle, blended", screen, flat_rectangle(1));
+    report("textured triangles, 4 bits, modulated, blended", screen,
+           halves(0, &texture, modulated, 1));
+    report("textured sprites, 4 bits, modulated, blended", screen, sprites(modulated, 1));
 
     const std::vector<Mesh> triangles = mesh();
-    sw_set_semi_transparency(0, 0);
     double covered = 0;
     for (const Mesh& t : triangles) {
         covered += std::abs((t.x[1] - t.x[0]) * (t.y[2] - t.y[0]) -
@@ -122,20 +128,20 @@ int main() {
                    2.0;
     }
     std::printf("a frame of 3000 triangles that cover %.0f pixels:\n", covered);
-    double frame = seconds([&] {
-        for (const Mesh& t : triangles) {
-            sw_draw_textured_triangle(t.x[0], t.y[0], t.u[0], t.v[0], t.x[1], t.y[1], t.u[1],
-                                      t.v[1], t.x[2], t.y[2], t.u[2], t.v[2], 0, 500, page);
-        }
-    });
+    const auto draw_mesh = [&](const uint32_t(&colors)[3], int flags) {
+        return seconds([&] {
+            for (const Mesh& t : triangles) {
+                DrawVertex v[3] = {};
+                for (int i = 0; i < 3; ++i) {
+                    v[i] = {t.x[i], t.y[i], int16_t(t.u[i]), int16_t(t.v[i]), colors[i]};
+                }
+                sw_draw(triangle(v, flags, &texture));
+            }
+        });
+    };
+    double frame = draw_mesh({modulated, modulated, modulated}, 0);
     std::printf("  textured: %.3f ms\n", frame * 1e3);
-    frame = seconds([&] {
-        for (const Mesh& t : triangles) {
-            sw_draw_shaded_textured_triangle(t.x[0], t.y[0], t.u[0], t.v[0], 0x808080, t.x[1],
-                                             t.y[1], t.u[1], t.v[1], 0x406080, t.x[2], t.y[2],
-                                             t.u[2], t.v[2], 0xFF8040, 0, 500, page);
-        }
-    });
+    frame = draw_mesh({0x808080, 0x406080, 0xFF8040}, DRAW_SHADED);
     std::printf("  textured and shaded: %.3f ms\n", frame * 1e3);
 
     gpu_init();

@@ -5,15 +5,13 @@
 #include <algorithm>
 #include <random>
 
+#include "drawing.h"
 #include "gpu/soft_state.h"
 #include "plain_raster.h"
 
 namespace {
 
-uint16_t pack(const int (&c)[3]) {
-    return uint16_t(c[0] | c[1] << 5 | c[2] << 10);
-}
-uint32_t pack24(const int (&c)[3]) {
+uint32_t pack(const int (&c)[3]) {
     return uint32_t(c[0] << 3 | c[1] << 11 | c[2] << 19);
 }
 
@@ -93,33 +91,21 @@ TEST_F(SoftRenderer, DrawsTrianglesAsThePlainRasteriserDoes) {
         const int area[4] = {pick(0, 200), pick(0, 100), pick(800, 1023), pick(400, 511)};
         std::copy_n(area, 4, plain.area);
         sw_set_draw_area(area[0], area[1], area[2], area[3]);
-        sw_set_semi_transparency(plain.blend >= 0, plain.blend);
         sw_set_mask_bits(plain.mask_set, plain.mask_check);
         sw_set_texture_window(plain.window);
-        sw_set_color_modulation(plain.mod[0] * 8, plain.mod[1] * 8, plain.mod[2] * 8, plain.raw);
 
-        uint16_t clut_x = uint16_t(pick(0, 63) * 16), clut_y = uint16_t(pick(0, 511));
-        uint16_t page = uint16_t(pick(0, 511));
-        plain.triangle(kind, p, clut_x, clut_y, page);
-        switch (kind) {
-            case PlainRaster::FLAT:
-                sw_draw_flat_triangle(p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y, pack(p[0].c));
-                break;
-            case PlainRaster::GOURAUD:
-                sw_draw_gouraud_triangle(p[0].x, p[0].y, pack(p[0].c), p[1].x, p[1].y, pack(p[1].c),
-                                         p[2].x, p[2].y, pack(p[2].c));
-                break;
-            case PlainRaster::TEXTURED:
-                sw_draw_textured_triangle(p[0].x, p[0].y, p[0].u, p[0].v, p[1].x, p[1].y, p[1].u,
-                                          p[1].v, p[2].x, p[2].y, p[2].u, p[2].v, clut_x, clut_y,
-                                          page);
-                break;
-            default:
-                sw_draw_shaded_textured_triangle(p[0].x, p[0].y, p[0].u, p[0].v, pack24(p[0].c),
-                                                 p[1].x, p[1].y, p[1].u, p[1].v, pack24(p[1].c),
-                                                 p[2].x, p[2].y, p[2].u, p[2].v, pack24(p[2].c),
-                                                 clut_x, clut_y, page);
+        const Picture texture = {uint16_t(pick(0, 63) * 16), uint16_t(pick(0, 511)),
+                                 uint16_t(pick(0, 511))};
+        plain.triangle(kind, p, texture.clut_x, texture.clut_y, texture.texpage);
+        DrawVertex vertices[3] = {};
+        for (int i = 0; i < 3; ++i) {
+            const auto& color = kind == PlainRaster::TEXTURED ? plain.mod : p[i].c;
+            vertices[i] = {p[i].x, p[i].y, int16_t(p[i].u), int16_t(p[i].v), pack(color)};
         }
+        const bool shaded = kind == PlainRaster::GOURAUD || kind == PlainRaster::SHADED_TEXTURED;
+        const bool raw = kind == PlainRaster::TEXTURED && plain.raw;
+        sw_draw(triangle(vertices, (shaded ? DRAW_SHADED : 0) | (raw ? DRAW_RAW : 0),
+                         kind >= PlainRaster::TEXTURED ? &texture : nullptr, plain.blend));
         auto [ours, expected] = std::mismatch(vram.begin(), vram.end(), plain.vram.begin());
         ASSERT_EQ(ours, vram.end())
             << "round " << round << " kind " << kind << " at " << (ours - vram.begin()) % 1024
@@ -136,19 +122,25 @@ TEST_F(SoftRenderer, KeepsTheLargerPictureInStep) {
         sw_set_draw_area(3, 5, 300, 200);
         const std::vector<uint16_t> pixels(20 * 20, 0x8123);
         for (int round = 0; round < 300; ++round) {
-            sw_set_semi_transparency(pick(0, 1), pick(0, 3));
             sw_set_mask_bits(pick(0, 3) == 0, pick(0, 3) == 0);
             const int x = pick(-10, 310), y = pick(-10, 210), w = pick(1, 40), h = pick(1, 40);
             const uint16_t color = uint16_t(pick(0, 0x7FFF));
+            const uint32_t color24 = draw_color24(color);
+            const int blend = pick(0, 1) ? pick(0, 3) : -1;
             switch (round % 7) {
                 case 0:
-                    sw_draw_flat_rect(x, y, w, h, color);
+                    sw_draw(rectangle({x, y, 0, 0, color24}, {x + w, y + h}, 0, nullptr, blend));
                     break;
-                case 1:
-                    sw_draw_textured_rect(x, y, w, h, pick(0, 255), pick(0, 255), 320, 400, 0x18);
+                case 1: {
+                    const Picture texture = {320, 400, 0x18};
+                    const int16_t u = int16_t(pick(0, 255)), v = int16_t(pick(0, 255));
+                    sw_draw(rectangle({x, y, u, v, 0x808080},
+                                      {x + w, y + h, int16_t(u + w), int16_t(v + h)}, 0, &texture,
+                                      blend));
                     break;
+                }
                 case 2:
-                    sw_draw_shaded_line(x, y, color, x + w, y - h, 0x7FFF);
+                    sw_draw(line({x, y, 0, 0, color24}, {x + w, y - h, 0, 0, 0xF8F8F8}, blend));
                     break;
                 case 3:
                     sw_fill_rect(x + 900, y + 400, w, h, color);
@@ -178,19 +170,15 @@ TEST_F(SoftRenderer, DrawsFinerEdgesFromPreciseVertices) {
     std::fill(vram.begin(), vram.end(), 0);
     sw_renderer_set_scale(2);
     auto fixed = [](double value) { return int32_t(value * 65536); };
-    sw_set_precise_triangle(1, fixed(10.5), 0, fixed(20.25), 0, fixed(10.5), fixed(8));
-    sw_draw_flat_triangle(10, 0, 20, 0, 10, 8, 0x1F);
+    sw_draw(triangle({{10, 0, 0, 0, 0xF8, fixed(10.5), 0},
+                      {20, 0, 0, 0, 0xF8, fixed(20.25), 0},
+                      {10, 8, 0, 0, 0xF8, fixed(10.5), fixed(8)}},
+                     DRAW_PRECISE));
     std::vector<uint32_t> rows(2 * 64);
     sw_render_display_hires(rows.data(), 64 * 4, 0, 0, 32, 1);
     EXPECT_EQ(std::count(rows.begin(), rows.begin() + 64, 0xFFFF0000), 20);  // 21 to 40
     EXPECT_EQ(rows[21], 0xFFFF0000);
     EXPECT_EQ(std::count(vram.begin(), vram.begin() + 1024, 0x1F), 10);
-
-    // The announcement holds for one triangle only.
-    sw_draw_flat_triangle(100, 0, 110, 0, 100, 8, 0x1F);
-    sw_render_display_hires(rows.data(), 64 * 4, 100, 0, 32, 1);
-    EXPECT_EQ(std::count(rows.begin(), rows.begin() + 64, 0xFFFF0000), 20);
-    EXPECT_EQ(rows[0], 0xFFFF0000);
 }
 
 TEST_F(SoftRenderer, FiltersTexturesAndDrawsThemInPerspective) {
@@ -200,9 +188,9 @@ TEST_F(SoftRenderer, FiltersTexturesAndDrawsThemInPerspective) {
             vram[size_t(v * 1024 + 512 + u)] = uint16_t(u / 8 | 1 << 5);
         }
     }
-    const uint16_t page = 8 | 2 << 7;
+    const Picture texture = {0, 0, 8 | 2 << 7};
     sw_set_texture_filter(1);
-    sw_draw_textured_rect_scaled(0, 0, 64, 1, 0, 0, 16, 16, 0, 0, page);
+    sw_draw(rectangle({0, 0, 0, 0, 0x808080}, {64, 1, 16, 16}, 0, &texture));
     for (int x = 1; x < 64; ++x) {  // texels 7 and 8 differ: no step back between them
         EXPECT_GE(vram[size_t(x)] & 31, vram[size_t(x - 1)] & 31);
     }
@@ -210,20 +198,20 @@ TEST_F(SoftRenderer, FiltersTexturesAndDrawsThemInPerspective) {
     EXPECT_EQ(vram[63], 1 | 1 << 5);
     sw_set_texture_filter(0);
 
-    auto middle = [&] {
-        sw_draw_textured_triangle(0, 0, 0, 0, 100, 0, 200, 0, 0, 100, 0, 200, 0, 0, page);
+    const auto middle = [&](int flags) {
+        sw_draw(triangle({{0, 0, 0, 0, 0x808080, 0, 0, 1.0f},
+                          {100, 0, 200, 0, 0x808080, 0, 0, 0.25f},
+                          {0, 100, 0, 200, 0x808080, 0, 0, 1.0f}},
+                         flags, &texture));
         return vram[50] & 31;
     };
-    EXPECT_EQ(middle(), 100 / 8);
-    sw_set_perspective_triangle(1, 1.0f, 0.25f, 1.0f);
-    EXPECT_EQ(middle(), 40 / 8);  // the far end takes less of the texture's middle
-    EXPECT_EQ(middle(), 100 / 8) << "perspective outlived its triangle";
+    EXPECT_EQ(middle(0), 100 / 8);
+    EXPECT_EQ(middle(DRAW_PERSPECTIVE), 40 / 8);  // the far end takes less of the texture's middle
 
     sw_set_texture_filter(1);
     sw_set_faithful_authority(1);
     EXPECT_FALSE(sw_texture_filter());
-    sw_set_perspective_triangle(1, 1.0f, 0.25f, 1.0f);
-    EXPECT_EQ(middle(), 100 / 8) << "the exact picture knows no perspective";
+    EXPECT_EQ(middle(DRAW_PERSPECTIVE), 100 / 8) << "the exact picture knows no perspective";
     sw_set_faithful_authority(0);
     sw_renderer_init(vram.data());
     EXPECT_TRUE(sw_texture_filter()) << "a guest that resets the GPU took the player's filter away";

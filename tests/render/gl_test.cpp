@@ -10,8 +10,10 @@
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
+#include "gpu/drawing.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
+#include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vram_dirty.h"
 #include "programs/drawing_sheet.h"
@@ -19,10 +21,8 @@
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_present.h"
-#include "render/gl/gl_scale.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_shaders.h"
-#include "render/gl/gl_vram_sync.h"
 #include "state/state_digest.h"
 #include "state/vram_copy.h"
 #include "support/image_file.h"
@@ -79,6 +79,7 @@ class OpenGl : public testing::Test {
     void start(int scale) {
         gr_set_scale(scale);
         ASSERT_TRUE(gl_renderer_init_context(window_));
+        set_presenter(GL_PRESENTER);
         if (const auto listen = reinterpret_cast<PFNGLDEBUGMESSAGECALLBACKPROC>(
                 SDL_GL_GetProcAddress("glDebugMessageCallback"))) {
             gl.Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
@@ -88,6 +89,7 @@ class OpenGl : public testing::Test {
 
     void TearDown() override {
         gl_renderer_shutdown();
+        set_presenter(NO_PRESENTER);
         SDL_DestroyWindow(window_);
         SDL_Quit();
     }
@@ -215,12 +217,14 @@ TEST_F(OpenGl, TexturesFollowPerspective) {
     for (uint32_t u = 0; u < 64; u += 2) {
         gpu_write_gp0((u + 1) | (u + 2) << 16);
     }
-    gr_set_color_modulation(128, 128, 128, 1);
-    gr_set_perspective_triangle(1, 1, 0.25f, 1);
-    gr_draw_textured_triangle(0, 0, 0, 0, 64, 0, 64, 0, 0, 64, 0, 0, 0, 0, 10 | 2 << 7);
-    gr_draw_textured_triangle(0, 100, 0, 0, 64, 100, 64, 0, 0, 164, 0, 0, 0, 0, 10 | 2 << 7);
+    const Picture texture = {0, 0, 10 | 2 << 7};
+    const DrawCommand far = triangle(
+        {{0, 0, 0, 0, 0, 0, 0, 1}, {64, 0, 64, 0, 0, 0, 0, 0.25f}, {0, 64, 0, 0, 0, 0, 0, 1}},
+        DRAW_RAW | DRAW_PERSPECTIVE, &texture);
+    gr_draw(far);
+    gr_draw(triangle({{0, 100}, {64, 100, 64, 0}, {0, 164}}, DRAW_RAW, &texture));
     EXPECT_NEAR(gr_vram_read(32, 0), 1 + 64 / 5, 1);
-    EXPECT_EQ(gr_vram_read(32, 100), 1 + 32);  // the next triangle is flat again
+    EXPECT_EQ(gr_vram_read(32, 100), 1 + 32);  // flat
 }
 
 // A state may be taken while the guest is still sending pixels.
@@ -228,7 +232,7 @@ TEST_F(OpenGl, ReadingBackKeepsAnUnfinishedUpload) {
     start(1);
     send({0x02000000, xy(0, 0), xy(16, 2)});
     send({0xA0000000, xy(2, 0), xy(4, 1), 0x22221111});
-    gl_renderer_sync_cpu();
+    presenter().fetch_vram();
     EXPECT_EQ(gpu_get_vram()[2], 0x1111);
     gpu_write_gp0(0x44443333);
     EXPECT_EQ(gr_vram_read(2, 0), 0x1111);
@@ -245,7 +249,7 @@ TEST_F(OpenGl, StatesHoldWhatTheCardDrew) {
 
     send({0x02FFFFFF, xy(0, 400), xy(16, 1)});
     const uint32_t digest = digest_state({})[PART_PICTURE];
-    gl_renderer_sync_cpu();
+    presenter().fetch_vram();
     EXPECT_EQ(digest_state({})[PART_PICTURE], digest);
 }
 
@@ -377,7 +381,7 @@ TEST_F(OpenGl, WhatCommandsMakeOfEachOtherIsTheSameEverywhere) {
         for (const int renderer : {RENDERER_SOFTWARE, RENDERER_OPENGL}) {
             gr_set_backend(renderer);
             gpu_init();
-            gl_renderer_restage_vram_after_savestate();
+            presenter().restage_vram();
             RandomGuest(seed).send_commands(60);
             vram[renderer].resize(VRAM_WIDTH * VRAM_HEIGHT);
             gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, vram[renderer].data());
@@ -446,9 +450,7 @@ TEST_F(OpenGl, AStillOf24BitsMayBeCopiedIntoPlaceBefore) {
     for (const uint32_t word : {0x03000000u, 0x05000000u, 0x08000011u}) {
         gpu_write_gp1(word);
     }
-    g_host_output.opengl_active = true;
     const Shot pixel([] { show_guest_picture(); });
-    g_host_output = {};
     EXPECT_EQ(pixel(320, 240), 0x404040);
 }
 

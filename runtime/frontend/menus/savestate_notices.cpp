@@ -12,25 +12,19 @@
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/post_load_probe.h"
+#include "gpu/presenter.h"
 #include "gpu/scanout.h"
 #include "input/mouse_policy.h"
 #include "mods/mod_snapshot.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_present.h"
-#include "render/gl/gl_vram_sync.h"
-#include "render/vulkan/vk_present.h"
 #include "state/save_slots.h"
 
 namespace {
 
 // The renderers' copies of VRAM are those of another moment.
 void show_new_vram() {
-    if (g_host_output.opengl_active) {
-        gl_renderer_restage_vram_after_savestate();
-        gl_renderer_invalidate_present();
-    } else if (g_host_output.vulkan_active) {
-        vk_renderer_restage_vram_after_savestate();
-    }
+    presenter().restage_vram();
+    presenter().forget();
     expect_loaded_picture();
 }
 

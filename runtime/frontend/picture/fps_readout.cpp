@@ -11,6 +11,7 @@
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/video_timing.h"
+#include "gpu/presenter.h"
 #include "support/environment.h"
 
 namespace {
@@ -31,7 +32,7 @@ bool is_on(bool toggle = false) {
 // What the player sees change: blends between frames count too.
 double displayed_rate() {
     const FrontendSettings& settings = g_frontend_settings;
-    if (!settings.frame_interpolation || !g_host_output.opengl_active) {
+    if (!settings.frame_interpolation || !presenter().makes_frames_between) {
         return 0;
     }
     return settings.frame_interpolation_fps >= 1 ? settings.frame_interpolation_fps

@@ -17,14 +17,11 @@
 #include "frontend/picture/widescreen_projection.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
+#include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "netplay/presentation.h"
 #include "render/gl/gl_interpolation.h"
-#include "render/gl/gl_present.h"
-#include "render/gl/gl_settings.h"
-#include "render/gl/gl_vram_sync.h"
-#include "render/vulkan/vk_present.h"
 #include "state/rewind.h"
 #include "support/environment.h"
 #include "textures/movie_frames.h"
@@ -66,18 +63,17 @@ Frame describe(const GpuDisplayInfo& display) {
 // ---- By the graphics card ----
 
 bool present_from_card(const Frame& frame) {
+    static EnvSwitch staged_by_cpu("PSX_GL_FORCE_CPU_PRESENT", EnvRule::OFF_UNLESS_SET);
+    const auto show = presenter().show_vram;
     const GpuDisplayInfo& display = frame.display;
-    const int x = int(display.display_x), y = int(display.display_y);
-    const int smooth = g_frontend_settings.antialiasing;
-    if (g_host_output.vulkan_active) {
-        return (frame.wide && vk_renderer_present_wide(x, y, frame.lines, smooth)) ||
-               vk_renderer_present_vram(x, y, frame.width, frame.lines, smooth, frame.framed_43);
-    }
-    if (frame.wide) {
-        return gl_renderer_present_wide_fbo(x, y, frame.lines, smooth);
-    }
-    gl_renderer_present_vram(x, y, frame.width, frame.lines, smooth, frame.framed_43);
-    return true;
+    return show && !display.depth24 && !staged_by_cpu.on() &&
+           show({.x = int(display.display_x),
+                 .y = int(display.display_y),
+                 .width = frame.width,
+                 .height = frame.lines,
+                 .wide = frame.wide,
+                 .smooth = g_frontend_settings.antialiasing,
+                 .framed_43 = frame.framed_43});
 }
 
 // ---- By the CPU ----
@@ -106,8 +102,7 @@ int stage(Frame& frame) {
             return scale;
         }
     }
-    const bool coarse =
-        display.depth24 || g_host_output.opengl_active || software_output_scale() < 2;
+    const bool coarse = display.depth24 || presenter().show_vram || software_output_scale() < 2;
     const int scale = coarse ? 1 : std::min(software_output_scale(), FINEST_STAGED);
     const size_t rows = size_t(std::max(frame.lines, display.height));
     if (!ensure_sdl_pixel_buf_capacity(rows * size_t(frame.width * scale * scale))) {
@@ -138,10 +133,6 @@ GpuFmvRequest film_position() {
 }
 
 void present_from_cpu(Frame frame) {
-    if (g_host_output.headless && !g_host_output.opengl_active) {
-        return;  // nobody would see it
-    }
-    const bool film = frame.display.depth24;
     const int scale = stage(frame);
     if (scale == 0) {
         return;
@@ -150,42 +141,17 @@ void present_from_cpu(Frame frame) {
     int width = frame.width * scale;
     const int height = frame.lines * scale;
     crop_present_to_netplay_local_viewport(pixels, &width, height);
-
-    const HostOutput& output = g_host_output;
-    if (output.vulkan_active) {
-        vk_renderer_present_cpu(pixels, width, height, 0, frame.native_43);
-        return;
-    }
-    if (output.opengl_active) {
-        const GpuFmvRequest position = film_position();
-        gl_renderer_set_fmv_filter(g_frontend_settings.fmv_filter);
-        gl_renderer_note_present_depth24(film);
-        gl_renderer_present(pixels, width, height, g_frontend_settings.antialiasing,
-                            frame.framed_43, 0, &position);
-        return;
-    }
-    smooth_60_present(pixels, unsigned(width), unsigned(height), !frame.native_43);
-    if (!film && !frame.wide && scale == 1) {
-        blend_with_last_frame(pixels, size_t(width) * size_t(height));
-    }
-    present_software_picture({.pixels = pixels,
-                              .width = width,
-                              .height = height,
-                              .lines = frame.lines,
-                              .framed_43 = frame.framed_43 && !frame.wide,
-                              .depth24 = film});
-}
-
-// ---- Nothing to show ----
-
-void present_blank() {
-    if (g_host_output.opengl_active) {
-        gl_renderer_present_blank();
-    } else if (g_host_output.vulkan_active) {
-        vk_renderer_present_blank();
-    } else {
-        present_software_blank();
-    }
+    const GpuFmvRequest position = film_position();
+    presenter().show_staged({.pixels = pixels,
+                             .width = width,
+                             .height = height,
+                             .lines = frame.lines,
+                             .scale = scale,
+                             .framed_43 = frame.framed_43,
+                             .native_43 = frame.native_43,
+                             .wide = frame.wide,
+                             .depth24 = frame.display.depth24 != 0,
+                             .film = &position});
 }
 
 }  // namespace
@@ -193,10 +159,6 @@ void present_blank() {
 void show_guest_picture() {
     if (gpu_depth24_present_hold_tick()) {
         return;
-    }
-    const bool opengl = g_host_output.opengl_active;
-    if (shown.after_load && opengl) {
-        gl_renderer_flush_cpu_uploads();
     }
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
@@ -208,7 +170,7 @@ void show_guest_picture() {
         if (!shown.blank || shown.after_load || host_osd_needs_present()) {
             shown.blank = true;
             shown.after_load = false;
-            present_blank();
+            presenter().show_blank();
         }
         return;
     }
@@ -219,34 +181,20 @@ void show_guest_picture() {
                         : frame.wide    ? PRESENT_WIDE
                                         : PRESENT_CANONICAL,
                         display.width, frame.lines, frame.width);
-    if (opengl) {
-        gl_renderer_set_interpolation_suspended(frame.native_43 ||
-                                                mdec_recently_active(FILM_IS_RUNNING));
-    }
-    static EnvSwitch staged_by_cpu("PSX_GL_FORCE_CPU_PRESENT", EnvRule::OFF_UNLESS_SET);
-    const bool card = g_host_output.vulkan_active || (opengl && !staged_by_cpu.on());
-    if (card && !display.depth24 && present_from_card(frame)) {
+    gl_renderer_set_interpolation_suspended(frame.native_43 ||
+                                            mdec_recently_active(FILM_IS_RUNNING));
+    if (present_from_card(frame)) {
         netplay_note_present();
         return;
     }
-    if (opengl) {
-        gl_renderer_sync_cpu();
-    }
+    presenter().fetch_vram();
     present_from_cpu(frame);
 }
 
 void show_paused_picture() {
     psx_rewind_present_tick(SDL_GetTicks());
-    if (g_host_output.opengl_active) {
-        gl_renderer_set_interpolation_suspended(1);
-        if (!gl_renderer_present_hold_last()) {
-            gl_renderer_present_blank();
-        }
-    } else if (g_host_output.vulkan_active) {
-        vk_renderer_present_blank();
-    } else {
-        present_software_again();
-    }
+    gl_renderer_set_interpolation_suspended(1);
+    presenter().show_again();
 }
 
 void reset_guest_picture() {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "frontend/frontend_settings.h"
+#include "gpu/presenter.h"
 #include "support/json_text.h"
 
 namespace {
@@ -199,8 +200,8 @@ void psx_video_telemetry_snapshot(VideoTelemetrySnapshot* snapshot) {
 // --- Screenshots --------------------------------------------------------------------------------
 
 bool present_shot_request(const char* path) {
-    const bool somebody_takes_it = !g_host_output.headless && !g_host_output.vulkan_active;
-    if (!path || !*path || std::strlen(path) >= SCREENSHOT_PATH_BYTES || !somebody_takes_it) {
+    if (!path || !*path || std::strlen(path) >= SCREENSHOT_PATH_BYTES ||
+        !presenter().takes_screenshots) {
         return false;
     }
     const std::lock_guard lock(screenshot.mutex);

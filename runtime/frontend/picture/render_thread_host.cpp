@@ -15,8 +15,7 @@ constexpr int VARIABLE_REFRESH = 2;  // of the vsync setting
 void start() {
     const FrontendSettings& settings = g_frontend_settings;
     gl_renderer_set_present_thread(settings.present_thread, settings.present_thread_slots);
-    if (!g_host_output.opengl_active || gr_backend() != RENDERER_OPENGL ||
-        !gl_renderer_render_thread_start(settings.render_thread_frames)) {
+    if (!gl_renderer_render_thread_start(settings.render_thread_frames)) {
         std::puts(
             "tessarune: render thread requested but not started (needs the OpenGL backend without "
             "netplay, frame interpolation or a 24-bit display)");

@@ -11,6 +11,7 @@
 #include "frontend/frame_pacing.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/menus/osd.h"
+#include "frontend/picture/frame_smoothing.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
@@ -21,7 +22,6 @@ uint32_t g_present_slow_count = 0;
 
 namespace {
 
-constexpr uint32_t BLACK = 0xFF000000;
 constexpr int LINES = 480;                // of the logical picture at 1x
 constexpr int CONSOLE_LINES = LINES / 2;  // that fill it
 constexpr uint64_t SLOW_PRESENT_MS = 251;
@@ -31,8 +31,7 @@ struct Present {
     uint32_t* buffer = nullptr;
     size_t capacity = 0;  // pixels
     int texture_width = 0, texture_height = 0;
-    int scale_mode = -1;                          // of the texture; -1: not set yet
-    int bordered_width = 0, bordered_height = 0;  // the picture that has a black edge around it
+    int scale_mode = -1;  // of the texture; -1: not set yet
 
     bool shown = false;  // the two rectangles are those of a picture in the texture
     SDL_FRect source = {}, target = {};
@@ -47,29 +46,32 @@ int logical_width() {
     return logical_height() * settings.aspect_width / std::max(settings.aspect_height, 1);
 }
 
-// Smooth scaling mixes in what lies beside the picture in the texture: black, and no older picture.
-void draw_black_edge(int width, int height) {
-    if (width == present.bordered_width && height == present.bordered_height) {
-        return;
-    }
-    const std::vector<uint32_t> black(size_t(std::max(width, height)) + 1, BLACK);
+// Smooth scaling mixes in what lies beside the picture in the texture: its own last column and row,
+// so that the edges stay as bright as the rest.
+void repeat_edges(const StagedPicture& picture) {
+    const int width = picture.width, height = picture.height;
+    const uint32_t* last_row = picture.pixels + size_t(height - 1) * size_t(width);
     if (width < present.texture_width) {
-        const SDL_Rect right = {width, 0, 1, height};
-        SDL_UpdateTexture(g_host_output.sdl_texture, &right, black.data(), 4);
+        std::vector<uint32_t> column(size_t(height) + 1);
+        for (int y = 0; y < height; ++y) {
+            column[size_t(y)] = picture.pixels[size_t(y) * size_t(width) + size_t(width) - 1];
+        }
+        column[size_t(height)] = last_row[width - 1];
+        const SDL_Rect right = {width, 0, 1, std::min(height + 1, present.texture_height)};
+        SDL_UpdateTexture(g_host_output.sdl_texture, &right, column.data(), 4);
     }
     if (height < present.texture_height) {
-        const SDL_Rect below = {0, height, std::min(width + 1, present.texture_width), 1};
-        SDL_UpdateTexture(g_host_output.sdl_texture, &below, black.data(), below.w * 4);
+        const SDL_Rect below = {0, height, width, 1};
+        SDL_UpdateTexture(g_host_output.sdl_texture, &below, last_row, width * 4);
     }
-    present.bordered_width = width;
-    present.bordered_height = height;
 }
 
 SDL_FRect place_in_frame(const StagedPicture& picture) {
     const int scale = software_output_scale();
-    const int width = picture.framed_43 ? 640 * scale : logical_width();
+    const bool framed_43 = picture.framed_43 && !picture.wide;
+    const int width = framed_43 ? 640 * scale : logical_width();
     int height = logical_height();
-    if (picture.framed_43 && picture.lines > 0 && picture.lines < CONSOLE_LINES) {
+    if (framed_43 && picture.lines > 0 && picture.lines < CONSOLE_LINES) {
         height = std::max(1, height * picture.lines / CONSOLE_LINES);
     }
     return {float((logical_width() - width) / 2), float((logical_height() - height) / 2),
@@ -167,7 +169,6 @@ int ensure_sdl_present_texture(int width, int height) {
     present.texture_width = std::max(width, present.texture_width);
     present.texture_height = std::max(height, present.texture_height);
     present.scale_mode = -1;
-    present.bordered_width = present.bordered_height = 0;
     present.shown = false;
     return 0;
 }
@@ -181,12 +182,19 @@ void set_software_display_aspect() {
 
 // --- Presents -----------------------------------------------------------------------------------
 
-void present_software_picture(const StagedPicture& picture) {
+namespace {
+
+void show_staged(const StagedPicture& picture) {
+    smooth_60_present(picture.pixels, unsigned(picture.width), unsigned(picture.height),
+                      !picture.native_43);
+    if (!picture.depth24 && !picture.wide && picture.scale == 1) {
+        blend_with_last_frame(picture.pixels, size_t(picture.width) * size_t(picture.height));
+    }
     HostOutput& output = g_host_output;
     if ((!output.sdl_renderer || !output.sdl_texture) && ensure_sw_sdl_present() != 0) {
         return;
     }
-    const int width = std::max(picture.width, 1), height = std::max(picture.height, 1);
+    const int width = picture.width, height = picture.height;
     if (ensure_sdl_present_texture(width, height) != 0) {
         return;
     }
@@ -196,8 +204,11 @@ void present_software_picture(const StagedPicture& picture) {
     gpu_get_display_info(&display);
     gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_SOFTWARE,
                       display.display_x | display.display_y << 16);
-    draw_black_edge(width, height);
-    set_scale_mode(g_frontend_settings.antialiasing && !picture.depth24);
+    const bool smooth = g_frontend_settings.antialiasing && !picture.depth24;
+    if (smooth) {
+        repeat_edges(picture);
+    }
+    set_scale_mode(smooth);
 
     present.source = {0, 0, float(width), float(height)};
     present.target = place_in_frame(picture);
@@ -215,7 +226,7 @@ void present_software_picture(const StagedPicture& picture) {
     give_up_vsync_when_slow(end - start);
 }
 
-void present_software_blank() {
+void show_blank() {
     if (!g_host_output.sdl_renderer && ensure_sw_sdl_present() != 0) {
         return;
     }
@@ -224,7 +235,7 @@ void present_software_blank() {
     software_present_with_telemetry(g_host_output.sdl_renderer);
 }
 
-void present_software_again() {
+void show_again() {
     SDL_Renderer* renderer = g_host_output.sdl_renderer;
     if (!renderer) {
         return;
@@ -236,6 +247,39 @@ void present_software_again() {
     host_osd_draw_sdl(renderer);
     software_present_with_telemetry(renderer);
 }
+
+void set_swap_interval(int interval) {
+    SDL_SetRenderVSync(g_host_output.sdl_renderer, interval != 0);
+}
+
+void close() {
+    HostOutput& output = g_host_output;
+    if (output.sdl_texture) {
+        SDL_DestroyTexture(output.sdl_texture);
+    }
+    if (output.sdl_renderer) {
+        SDL_DestroyRenderer(output.sdl_renderer);
+    }
+    output.sdl_texture = nullptr;
+    output.sdl_renderer = nullptr;
+}
+
+}  // namespace
+
+const Presenter SOFTWARE_PRESENTER = {
+    .name = "software",
+    .show_vram = nullptr,
+    .show_staged = show_staged,
+    .show_blank = show_blank,
+    .show_again = show_again,
+    .forget = [] {},
+    .fetch_vram = [] {},
+    .restage_vram = [] {},
+    .set_swap_interval = set_swap_interval,
+    .takes_screenshots = true,
+    .makes_frames_between = false,
+    .close = close,
+};
 
 void forget_software_picture() {
     present.shown = false;

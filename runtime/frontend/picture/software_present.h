@@ -8,19 +8,11 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "gpu/presenter.h"
 #include "support/c_linkage.h"
 
 struct SDL_Renderer;
 struct SDL_Window;
-
-// A staged picture and how it belongs into the frame.
-struct StagedPicture {
-    const uint32_t* pixels;  // 0xFFRRGGBB, rows without gaps
-    int width, height;
-    int lines;       // of the console's picture; fewer than 240 leave bars above and below
-    bool framed_43;  // shown at 4:3, whatever the display's aspect
-    bool depth24;    // a film: never smoothed
-};
 
 PSX_C_BEGIN
 
@@ -40,9 +32,8 @@ PSX_C_END
 
 uint32_t* staging_buffer();  // valid until it grows
 
-void present_software_picture(const StagedPicture& picture);
-void present_software_blank();
-void present_software_again();   // the last picture, while the game stands still
+extern const Presenter SOFTWARE_PRESENTER;
+
 void forget_software_picture();  // so that it is not shown again
 
 void set_software_display_aspect();  // again when aspect or output scale have changed

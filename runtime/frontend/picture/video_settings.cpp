@@ -14,6 +14,7 @@
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/internal_resolution.h"
 #include "frontend/window.h"
+#include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "mods/host_requests.h"
@@ -173,7 +174,7 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
             wanted->internal_resolution ? wanted->internal_resolution : now.internal_resolution;
         change_resolution(code, wanted->supersample_milli);
     }
-    if (generation_changes && !match && g_host_output.opengl_active) {
+    if (generation_changes && !match && presenter().makes_frames_between) {
         g_frontend_settings.frame_generation = wanted->frame_generation != 0;
         gl_renderer_set_frame_generation(g_frontend_settings.frame_generation);
     }
@@ -183,8 +184,7 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
 }
 
 int psx_video_resolution_is_live() {
-    return g_host_output.opengl_active && g_host_output.scale_may_change &&
-           gl_renderer_internal_scale_live_capable();
+    return g_host_output.scale_may_change && gl_renderer_internal_scale_live_capable();
 }
 
 void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits) {
@@ -263,9 +263,7 @@ void host_look_apply_live() {
     if (g_psx_mod_overrides.texture_filter < 0) {
         gr_set_texture_filter(settings.texture_filter);
     }
-    if (g_host_output.opengl_active) {
-        gl_renderer_set_fmv_filter(settings.fmv_filter);
-    }
+    gl_renderer_set_fmv_filter(settings.fmv_filter);
 }
 
 int host_resolution_apply_live() {

@@ -3,19 +3,23 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
-#include "render/gl/gl_batch.h"
-#include "render/gl/gl_draw_program.h"
-#include "render/gl/gl_scale.h"
+#include "render/gl/gl_device.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_state.h"
-#include "render/gl/gl_vram.h"
+#include "render/hw_operations.h"
+#include "render/hw_vram.h"
 
 namespace {
 
 int swap_interval = 1;
+
+constexpr uint64_t MIB = 1 << 20, DEFAULT_BUDGET = 2048 * MIB;
+constexpr uint64_t BYTES_PER_PIXEL = 8;  // colour, depth and stencil
 
 // ---- The context ----------------------------------------------------------------------------
 
@@ -51,6 +55,7 @@ GlScaleLimits read_limits() {
     gl.GetIntegerv(GL_MAX_RENDERBUFFER_SIZE, &renderbuffer);
     gl.GetIntegerv(GL_MAX_VIEWPORT_DIMS, viewport);
     int largest = std::min({texture, renderbuffer, viewport[0], viewport[1]});
+    gl_state.largest_texture = largest;  // the window's picture may always be so large
     if (const char* text = std::getenv("PSX_GL_MAX_DIM")) {
         const int asked = std::atoi(text);
         largest = asked > 0 ? std::min(largest, asked) : largest;
@@ -60,8 +65,7 @@ GlScaleLimits read_limits() {
 
 int choose_scale() {
     const GlScaleLimits limits = read_limits();
-    gl_state.largest_texture = limits.largest_texture;
-    const int requested = gl_state.requested_scale;
+    const int requested = gl_requested_scale();
     const char* reason;
     const int scale = gl_fitting_scale(requested, limits, &reason);
     if (scale != requested) {
@@ -156,12 +160,39 @@ bool make_pipeline() {
 
 void destroy_context() {
     SDL_GL_DestroyContext(gl_state.context);  // and with it everything that was made in it
-    gl_batch_forget();
-    gl_vram_drop_uploads();
+    hw_start(nullptr, 1);
     gl_state = {};
 }
 
 }  // namespace
+
+uint64_t gl_parse_budget(const char* text) {
+    uint64_t mib = 0;
+    const char* end = text ? text + std::strlen(text) : nullptr;
+    const auto [rest, error] = std::from_chars(text, end, mib);
+    const bool valid = text != end && rest == end && error == std::errc() && mib < DEFAULT_BUDGET;
+    return valid ? mib * MIB : DEFAULT_BUDGET;
+}
+
+int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** reason) {
+    *reason = "";
+    int scale = std::clamp(requested, 1, GL_LARGEST_SCALE);
+    if (requested > GL_LARGEST_SCALE) {
+        *reason = "ceiling";
+    }
+    for (; scale > 1; --scale) {
+        const uint64_t bytes =
+            uint64_t(VRAM_WIDTH * VRAM_HEIGHT) * BYTES_PER_PIXEL * uint64_t(scale * scale);
+        if (limits.largest_texture > 0 && VRAM_WIDTH * scale > limits.largest_texture) {
+            *reason = "texture limit";
+        } else if (limits.budget && bytes > limits.budget) {
+            *reason = "memory budget";
+        } else {
+            break;
+        }
+    }
+    return scale;
+}
 
 int gl_renderer_init_context(SDL_Window* window) {
     if (!make_context(window)) {
@@ -172,8 +203,8 @@ int gl_renderer_init_context(SDL_Window* window) {
         destroy_context();
         return 0;
     }
-    gl_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
-    std::printf(gl_state.dual
+    hw_start(&GL_DEVICE, gl_state.scale);
+    std::printf(hw.dual
                     ? "tessarune: GL GPU pipeline ready (dual-raster, internal scale %dx, SW@1x "
                       "authority, no FBO readback)\n"
                     : "tessarune: GL GPU pipeline ready (internal scale %dx, mask-bit stencil, "
@@ -184,7 +215,7 @@ int gl_renderer_init_context(SDL_Window* window) {
 
 void gl_renderer_shutdown() {
     if (gl_state.context) {
-        gl_vram_read_back();
+        hw_fetch_vram();
         gl_present_end();
         destroy_context();
     }

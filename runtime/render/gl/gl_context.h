@@ -1,6 +1,8 @@
 // Brings the OpenGL renderer up on the game's window and takes it down. Emulation thread only.
 #pragma once
 
+#include <cstdint>
+
 #include "support/c_linkage.h"
 
 struct SDL_Window;
@@ -14,3 +16,21 @@ void gl_renderer_shutdown(void);
 int gl_renderer_set_swap_interval(int interval);  // 0, 1, or -1 for adaptive
 
 PSX_C_END
+
+// ---- How fine the picture can be ----
+
+constexpr int GL_LARGEST_SCALE = 32;
+
+struct GlScaleLimits {
+    int largest_texture;  // pixels in each direction
+    uint64_t budget;      // bytes
+};
+
+// The default budget when the text is no whole number of MiB.
+uint64_t gl_parse_budget(const char* text);
+
+// The largest scale up to `requested` that fits, at least 1. `reason` names what stood against
+// more, "" when nothing did.
+int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** reason);
+
+int gl_requested_scale();

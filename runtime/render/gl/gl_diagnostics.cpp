@@ -3,17 +3,18 @@
 #include <algorithm>
 #include <vector>
 
-#include "render/gl/gl_batch.h"
-#include "render/gl/gl_vram.h"
+#include "render/gl/gl_device.h"
+#include "render/gl/gl_state.h"
+#include "render/hw_batch.h"
+#include "render/hw_vram.h"
 
 int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels) {
     const PixelRect area = {x, y, x + width - 1, y + height - 1};
     if (!gl_state.context || area.empty() || !WHOLE_VRAM.contains(area)) {
         return 0;
     }
-    gl_batch_flush();
-    gl_vram_flush_uploads();
-    gl_vram_pack();
+    hw_vram_settle();
+    hw_vram_pack();
     gl.BindFramebuffer(GL_FRAMEBUFFER, gl_state.vram.framebuffer);
     gl.PixelStorei(GL_PACK_ALIGNMENT, 2);
     gl.ReadPixels(x, y, width, height, GL_RED_INTEGER, GL_UNSIGNED_SHORT, pixels);
@@ -51,8 +52,8 @@ int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint
 }
 
 void gl_renderer_draw_counts(uint64_t* triangles, uint64_t* batches, uint64_t* draw_calls) {
-    const GlBatchCounts counts = gl_batch_counts();
+    const HwBatchCounts counts = hw_batch_counts();
     *triangles = counts.vertices / 3;
     *batches = counts.flushes;
-    *draw_calls = counts.draw_calls;
+    *draw_calls = gl_draw_calls();
 }

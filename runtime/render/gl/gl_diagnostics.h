@@ -9,12 +9,6 @@ struct GlVramBox {
     int32_t left, top, right, bottom;  // inclusive
 };
 
-// What the guest's own pixels cost since the start, on their way to the card.
-struct GlUploadCounts {
-    uint64_t flushes, rectangles, pixels;
-    uint64_t transfer_us, draw_us;
-};
-
 PSX_C_BEGIN
 
 // Pixels of VRAM as the graphics card has them, row by row. 0 without OpenGL, and for a rectangle
@@ -25,8 +19,6 @@ int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels);
 // most: its place, and the two pixels, the card's first. Returns their number + 1; 0 without
 // OpenGL.
 int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint16_t values[8][2]);
-
-void gl_renderer_runtime_diag(GlUploadCounts* counts);
 
 // Since the start: triangles, batches and draw calls.
 void gl_renderer_draw_counts(uint64_t* triangles, uint64_t* batches, uint64_t* draw_calls);

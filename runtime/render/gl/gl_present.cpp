@@ -7,18 +7,20 @@
 
 #include "debug/hooks.h"
 #include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/wrapped_rect.h"
-#include "render/gl/gl_batch.h"
+#include "render/gl/gl_context.h"
+#include "render/gl/gl_device.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
-#include "render/gl/gl_vram.h"
-#include "render/gl/gl_vram_rects.h"
+#include "render/hw_operations.h"
+#include "render/hw_vram.h"
 #include "state/rewind.h"
 
 namespace {
@@ -151,14 +153,13 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
     if (!follow_window()) {
         return;
     }
-    gl_batch_flush();
-    gl_vram_flush_uploads();
+    hw_vram_settle();
 
     const PixelRect source = {x, y, x + width - 1, y + height - 1};
     bool changed = source != present.shown;
     for_each_wrapped_piece(x, y, width, height, [&changed](const PixelRect& piece, int, int) {
-        changed |= gl_state.unshown.touches(piece);
-        gl_state.unshown.remove(piece);
+        changed |= hw.unshown.touches(piece);
+        hw.unshown.remove(piece);
     });
     if (present.from_vram && !changed && !must_present()) {
         ++present.skipped;
@@ -241,10 +242,6 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
     show_new_frame(shown_width, height, target);
 }
 
-void gl_renderer_note_present_depth24(int on) {
-    present.film = on != 0;
-}
-
 void gl_renderer_present_blank() {
     if (follow_window()) {
         begin_frame();
@@ -271,12 +268,12 @@ void gl_renderer_present_probe_take(uint64_t* skipped, uint64_t* presented, uint
                                     int* forced) {
     *skipped = std::exchange(present.skipped, 0);
     *presented = std::exchange(present.presented, 0);
-    *changes = gl_state.changes - std::exchange(present.changes_before, gl_state.changes);
+    *changes = hw.changes - std::exchange(present.changes_before, hw.changes);
     *forced = present.forced;
 }
 
 int gl_renderer_present_rect_dirty(int x, int y, int width, int height) {
-    return gl_state.unshown.touches({x, y, x + width - 1, y + height - 1});
+    return hw.unshown.touches({x, y, x + width - 1, y + height - 1});
 }
 
 int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {
@@ -296,3 +293,35 @@ void gl_present_end() {
     present = {};
     gl_show_end();
 }
+
+const Presenter GL_PRESENTER = {
+    .name = "opengl",
+    .show_vram =
+        [](const VramPicture& p) {
+            if (p.wide) {
+                return gl_renderer_present_wide_fbo(p.x, p.y, p.height, p.smooth);
+            }
+            gl_renderer_present_vram(p.x, p.y, p.width, p.height, p.smooth, p.framed_43);
+            return true;
+        },
+    .show_staged =
+        [](const StagedPicture& p) {
+            present.film = p.depth24;
+            gl_renderer_present(p.pixels, p.width, p.height, g_frontend_settings.antialiasing,
+                                p.framed_43, 0, p.film);
+        },
+    .show_blank = gl_renderer_present_blank,
+    .show_again =
+        [] {
+            if (!gl_renderer_present_hold_last()) {
+                gl_renderer_present_blank();
+            }
+        },
+    .forget = gl_renderer_invalidate_present,
+    .fetch_vram = hw_fetch_vram,
+    .restage_vram = hw_restage_vram,
+    .set_swap_interval = [](int interval) { gl_renderer_set_swap_interval(interval); },
+    .takes_screenshots = true,
+    .makes_frames_between = true,
+    .close = gl_renderer_shutdown,
+};

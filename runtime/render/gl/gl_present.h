@@ -4,9 +4,10 @@
 
 #include <cstdint>
 
+#include "gpu/presenter.h"
 #include "support/c_linkage.h"
 
-struct GpuFmvRequest;
+extern const Presenter GL_PRESENTER;
 
 PSX_C_BEGIN
 

@@ -1,7 +1,7 @@
 // Draws a picture into a part of a surface, scaled as its size asks for. Private to render/gl.
 #pragma once
 
-#include "render/gl/gl_picture_options.h"
+#include "render/gl/gl_settings.h"
 #include "render/gl/gl_state.h"
 
 struct GlQuad {

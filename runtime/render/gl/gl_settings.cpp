@@ -3,11 +3,19 @@
 #include <algorithm>
 #include <cmath>
 
-#include "render/gl/gl_draw_program.h"
-#include "render/gl/gl_picture_options.h"
+#include "render/gl/gl_device.h"
 #include "render/gl/gl_present.h"
+#include "render/hw_operations.h"
+#include "render/hw_vram.h"
 
 GlPictureOptions gl_picture_options;
+
+void gl_renderer_set_cpu_auth_dual(int on) {
+    hw_set_dual(on != 0);
+}
+int gl_renderer_cpu_auth_dual() {
+    return hw.dual;
+}
 
 // ---- Drawing --------------------------------------------------------------------------------
 

@@ -8,6 +8,10 @@
 
 PSX_C_BEGIN
 
+// While on, the software renderer decides what VRAM holds and OpenGL only shows a finer picture.
+void gl_renderer_set_cpu_auth_dual(int on);
+int gl_renderer_cpu_auth_dual(void);
+
 // ---- Drawing ----
 
 void gl_renderer_set_accurate_blending(int on);
@@ -30,7 +34,6 @@ float gl_renderer_get_post_gamma(void);
 void gl_renderer_set_post_aa(int mode);       // 0 off, 1 FXAA, 2 FXAA, finer
 void gl_renderer_set_fmv_filter(int filter);  // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
 void gl_renderer_set_fmv_chroma_smoothing(int on);
-void gl_renderer_note_present_depth24(int on);  // the next picture is a 24-bit one
 
 // The aspect that a native-wide picture of so many columns fills; false when it does not apply.
 bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_height);
@@ -43,3 +46,18 @@ int gl_renderer_select_texture_bank_live_clut(uint32_t bank);  // with the palet
 void gl_renderer_forget_texture_bank_range(uint32_t first, uint32_t count);
 
 PSX_C_END
+
+// ---- How the finished picture is shown; presenters read this ----
+
+enum GlFilmFilter { FILM_NEAREST, FILM_BILINEAR, FILM_SHARP, FILM_BICUBIC };
+
+struct GlPictureOptions {
+    int aspect_width = 4, aspect_height = 3;
+    bool scanlines = false;
+    float scanline_strength = 0.5f;
+    float gamma = 1;
+    GlFilmFilter film_filter = FILM_NEAREST;
+    bool film_chroma_smoothing = false;
+};
+
+extern GlPictureOptions gl_picture_options;

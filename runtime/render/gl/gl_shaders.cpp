@@ -50,16 +50,15 @@ GLuint link(const char* vertex_source, const char* fragment_source, const char* 
 
 // ---- Triangles ------------------------------------------------------------------------------
 
-// A pixel belongs to a triangle when its top-left corner does, not its centre: so the console
-// counts. The shift moves the corners there, less a 64th of a pixel that settles exact hits. At
-// every scale a texture coordinate then starts with the texel that the console shows first.
 constexpr const char* DRAW_VERTEX = R"(
 layout(location = 0) in vec2 a_position;   // VRAM pixels
 layout(location = 1) in vec3 a_texcoord;   // texels, and the weight of perspective or 0
 layout(location = 2) in vec4 a_color;
 layout(location = 3) in uvec3 a_texture;
 
-uniform float u_shift;
+uniform float u_shift;        // hw_pixel_shift()
+uniform float u_offset;       // of VRAM's columns in the target
+uniform float u_width_scale;  // 2 / the target's width
 
 out vec2 v_texcoord;
 noperspective out vec3 v_color;
@@ -70,11 +69,13 @@ void main() {
     v_color = a_color.rgb;
     v_texture = a_texture;
     float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
-    gl_Position = vec4(((a_position + u_shift) / vec2(512.0, 256.0) - 1.0) * w, 0.0, w);
+    vec2 place = vec2((a_position.x + u_offset + u_shift) * u_width_scale,
+                      (a_position.y + u_shift) / 256.0);
+    gl_Position = vec4((place - 1.0) * w, 0.0, w);
 }
 )";
 
-// The bits of v_texture are those of GlVertex (gl_batch.h).
+// The bits of v_texture are those of HwVertex (render/hw_device.h).
 constexpr const char* DRAW_FRAGMENT = R"(
 uniform usampler2D u_vram;
 uniform float u_scale;

@@ -1,15 +1,10 @@
 // What the parts of the OpenGL renderer share. Private to render/gl. The thread that owns the
 // context.
-//
-// VRAM stands on the graphics card twice. `vram` holds the console's pixels exactly, and every
-// texture is read from it. `picture` is what triangles are drawn into: `scale` times finer in each
-// direction, 8 bits a channel, with the mask bit in alpha. Drawing makes `picture` newer than
-// `vram`, and both newer than the copy in RAM; three sets of tiles say where.
 #pragma once
 
 #include <SDL3/SDL.h>
 
-#include "gpu/vram_tiles.h"
+#include "gpu/pixel_rect.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_shaders.h"
 
@@ -29,27 +24,14 @@ struct GlState {
     SDL_GLContext context = nullptr;  // null: the software renderer draws everything
     GLint largest_texture = 0;
 
-    int requested_scale = 1;
     int scale = 1;
-    GlSurface picture, vram;
+    GlSurface picture, vram;  // the picture and the words of render/hw_device.h
     // The picture's stencil without its colours, which can then be read while it is written.
     GLuint stencil_framebuffer = 0;
     GlSurface scratch;  // grows with the copies that need it
     GlPrograms programs = {};
     GLuint no_vertices = 0;  // a vertex array for programs that make their own
     GLuint batch_vertices = 0, batch_buffer = 0;
-
-    // While one of these holds, the software renderer draws everything too, and the copy in RAM is
-    // right by itself.
-    bool dual = false;  // asked for: a match compares the software renderer's picture
-    bool film = false;  // the display shows 24-bit pictures
-    bool ram_is_right() const { return dual || film; }
-
-    VramTiles unpacked;     // newer in `picture` than in `vram`
-    VramTiles unread;       // newer in `picture` than in RAM
-    VramTiles unstenciled;  // where the stencil may differ from the mask bits
-    VramTiles unshown;      // changed since it was last presented
-    uint64_t changes = 0;   // how often something was added to them
 };
 
 extern GlState gl_state;

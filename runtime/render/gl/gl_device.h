@@ -1,7 +1,21 @@
-// The program that draws triangles, and the options that it is made for. Private to render/gl.
+// OpenGL as the device of the shared drawing code (render/hw_device.h), and the options of the
+// program that draws triangles. Private to render/gl; the thread that owns the context.
 #pragma once
 
+#include <cstdint>
+
 #include "render/gl/gl_shaders.h"
+#include "render/hw_device.h"
+
+extern const HwDevice GL_DEVICE;
+
+// Puts a part of the picture, which may wrap, into `gl_state.scratch` as one rectangle. False: the
+// card has no room for it.
+bool gl_gather_rect(int x, int y, int w, int h);
+
+uint64_t gl_draw_calls();  // since the start
+
+// ---- The program that draws triangles ----
 
 struct GlDrawOptions {
     GlTextureFilter filter = FILTER_NEAREST;
@@ -20,6 +34,3 @@ void gl_set_draw_options(const GlDrawOptions& options);
 
 // For a new context. False after a message when the driver refuses the program.
 bool gl_make_draw_program();
-
-// Makes it the current program. `marked`: 0 draws unmarked pixels, 1 marked ones, 2 all.
-void gl_use_draw_program(int marked);

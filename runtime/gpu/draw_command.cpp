@@ -1,0 +1,146 @@
+#include "gpu/draw_command.h"
+
+#include "gpu/gp0_commands.h"
+
+namespace {
+
+void place(DrawVertex& vertex, uint32_t word, const DrawContext& context) {
+    vertex.x = context.wide_x ? int16_t(word) : gp0_vertex_x(word);
+    vertex.y = gp0_vertex_y(word);
+}
+
+void take_texture(DrawCommand& command, uint32_t first_texture_word) {
+    command.flags |= DRAW_TEXTURED;
+    command.clut_x = gp0_clut_x(first_texture_word);
+    command.clut_y = gp0_clut_y(first_texture_word);
+}
+
+void decode_polygon(const uint32_t* words, const DrawContext& context, DrawCommand& command) {
+    const bool textured = words[0] & GP0_TEXTURED, shaded = words[0] & GP0_SHADED;
+    const int stride = 1 + textured + shaded;
+    command.shape = DRAW_POLYGON;
+    command.corners = words[0] & GP0_QUAD ? 4 : 3;
+    command.halves = words[0] & GP0_QUAD ? 3 : 1;
+    for (int i = 0; i < command.corners; ++i) {
+        const uint32_t* word = words + 1 + i * stride;
+        DrawVertex& vertex = command.vertices[i];
+        place(vertex, word[0], context);
+        vertex.color = (shaded ? word[-1] : words[0]) & 0xFFFFFF;
+        vertex.u = textured ? int16_t(word[1] & 0xFF) : int16_t(0);
+        vertex.v = textured ? int16_t(word[1] >> 8 & 0xFF) : int16_t(0);
+    }
+    command.flags = shaded ? DRAW_SHADED : 0;
+    if (textured) {
+        take_texture(command, words[2]);
+        // The second texture word names the page.
+        command.texpage = uint16_t(words[2 + stride] >> 16 & 0x1FF);
+        // Vertex colours always modulate.
+        command.flags |= !shaded && words[0] & GP0_RAW_TEXTURE ? DRAW_RAW : 0;
+    }
+}
+
+void decode_line(const uint32_t* words, const DrawContext& context, DrawCommand& command) {
+    const bool shaded = words[0] & GP0_SHADED;
+    command.shape = DRAW_LINE;
+    command.corners = 2;
+    command.halves = 0;
+    command.flags = shaded ? DRAW_SHADED : 0;
+    for (int i = 0; i < 2; ++i) {
+        DrawVertex& vertex = command.vertices[i];
+        place(vertex, words[1 + i * (1 + shaded)], context);
+        vertex.color = words[shaded ? 2 * i : 0] & 0xFFFFFF;
+        vertex.u = vertex.v = 0;
+    }
+}
+
+void decode_rectangle(const uint32_t* words, const DrawContext& context, DrawCommand& command) {
+    const bool textured = words[0] & GP0_TEXTURED;
+    static constexpr uint8_t sizes[4] = {0, 1, 8, 16};
+    int w = sizes[words[0] >> 27 & 3], h = w;
+    if (w == 0) {
+        const uint32_t size = words[2 + textured];
+        w = textured ? int(size & 0x3FF) : std::min(int(size & 0xFFFF), GP0_MAX_WIDTH);
+        h = textured ? int(size >> 16 & 0x1FF) : std::min(int(size >> 16), GP0_MAX_HEIGHT);
+    }
+    command.shape = DRAW_RECTANGLE;
+    command.corners = 2;
+    command.halves = 0;
+    command.flags = textured && words[0] & GP0_RAW_TEXTURE ? DRAW_RAW : 0;
+    DrawVertex &first = command.vertices[0], &last = command.vertices[1];
+    place(first, words[1], context);
+    first.color = last.color = words[0] & 0xFFFFFF;
+    first.u = first.v = 0;
+    if (textured) {
+        take_texture(command, words[2]);
+        first.u = int16_t(words[2] & 0xFF);
+        first.v = int16_t(words[2] >> 8 & 0xFF);
+    }
+    last.x = first.x + w;
+    last.y = first.y + h;
+    last.u = int16_t(first.u + w);
+    last.v = int16_t(first.v + h);
+}
+
+}  // namespace
+
+bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand& command) {
+    const uint32_t opcode = words[0] >> 24;
+    command.opcode = uint8_t(opcode);
+    command.source = context.source;
+    command.texpage = uint16_t(context.texpage);
+    command.clut_x = command.clut_y = 0;
+    switch (opcode >> 5) {
+        case 1:
+            decode_polygon(words, context, command);
+            break;
+        case 2:
+            if (words[0] & GP0_OPEN_LINE) {
+                return false;
+            }
+            decode_line(words, context, command);
+            break;
+        case 3:
+            decode_rectangle(words, context, command);
+            break;
+        default:
+            return false;
+    }
+    command.blend = words[0] & GP0_SEMI_TRANSPARENT ? int8_t(command.texpage >> 5 & 3) : int8_t(-1);
+    command.measure();
+    return true;
+}
+
+void DrawCommand::measure() {
+    bounds = {vertices[0].x, vertices[0].y, vertices[0].x, vertices[0].y};
+    if (shape == DRAW_RECTANGLE) {
+        bounds.x1 = vertices[1].x - 1;
+        bounds.y1 = vertices[1].y - 1;
+        return;
+    }
+    for (int i = 1; i < corners; ++i) {
+        bounds.x0 = std::min(bounds.x0, vertices[i].x);
+        bounds.y0 = std::min(bounds.y0, vertices[i].y);
+        bounds.x1 = std::max(bounds.x1, vertices[i].x);
+        bounds.y1 = std::max(bounds.y1, vertices[i].y);
+    }
+}
+
+void DrawCommand::move(int x, int y) {
+    for (int i = 0; i < corners; ++i) {
+        vertices[i].x += x;
+        vertices[i].y += y;
+    }
+    bounds = {bounds.x0 + x, bounds.y0 + y, bounds.x1 + x, bounds.y1 + y};
+}
+
+void DrawCommand::make_rectangle(int left, int top, int right, int bottom) {
+    shape = DRAW_RECTANGLE;
+    corners = 2;
+    halves = 0;
+    flags &= uint8_t(~(DRAW_PRECISE | DRAW_PERSPECTIVE | DRAW_DEPTH));
+    vertices[0].x = left;
+    vertices[0].y = top;
+    vertices[1].x = right;
+    vertices[1].y = bottom;
+    bounds = {left, top, right - 1, bottom - 1};
+}

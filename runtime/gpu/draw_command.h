@@ -1,0 +1,114 @@
+// One drawing command of the guest as a plain record: a polygon, a line or a rectangle with all
+// that it looks like. draw_decode() makes it from the words of a GP0 command and touches nothing
+// else. Execution then rejects, moves and clips the record and hands it to the renderer (gr_draw);
+// whoever looks ahead, counts, captures or passes drawing to another thread reads the same record.
+//
+// What the guest sets for many commands at once does not travel along: drawing area, mask bits,
+// texture window and dithering are told by operations of their own (gpu/renderer_table.h).
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "gpu/pixel_rect.h"
+
+enum DrawShape : uint8_t {
+    DRAW_POLYGON,    // 3 or 4 corners; a quad is the triangles 0 1 2 and 2 1 3
+    DRAW_LINE,       // its two ends
+    DRAW_RECTANGLE,  // upright: vertices 0 and 1 are its top left and, exclusive, bottom right
+};
+
+enum DrawFlags : uint8_t {
+    DRAW_TEXTURED = 1,
+    DRAW_RAW = 2,     // the colours don't modulate the texture
+    DRAW_SHADED = 4,  // every vertex has its own colour; otherwise all have that of the first
+    // The geometry below is there:
+    DRAW_PRECISE = 8,       // precise_x and precise_y
+    DRAW_PERSPECTIVE = 16,  // weight, above 0
+    DRAW_DEPTH = 32,        // depth
+};
+
+struct DrawVertex {
+    int32_t x, y;    // VRAM pixels
+    int16_t u, v;    // texels; a rectangle's may lie outside of 0 to 255
+    uint32_t color;  // red 0-7, green 8-15, blue 16-23
+
+    // What the geometry coprocessor knew beyond the guest's whole numbers. Unset without its flag.
+    int32_t precise_x, precise_y;  // VRAM pixels, 16.16
+    float weight;                  // of perspective: reciprocal depth, on any scale
+    float depth;                   // on the way into the screen; 0: not a vertex in space
+
+    bool is_3d() const { return depth > 0; }
+};
+
+struct DrawCommand {
+    uint8_t opcode;  // top byte of the command word
+    DrawShape shape;
+    uint8_t corners;   // vertices in use: 2 to 4
+    uint8_t halves;    // triangles of a polygon that are drawn: 1 the first, 2 the second, 3 both
+    uint8_t flags;     // DRAW_...
+    int8_t blend;      // semi-transparency mode 0 to 3; -1: opaque
+    uint16_t texpage;  // page x / 64 in bits 0-3, page y / 256 in 4, blend mode in 5-6, depth 7-8
+    uint16_t clut_x, clut_y;  // pixels
+    uint32_t source;          // guest address of the command word, or GPU_NO_SOURCE
+    // The box around all vertices, and for a rectangle the pixels that it covers. Nothing outside
+    // is drawn. Whoever changes vertices calls measure().
+    PixelRect bounds;
+    DrawVertex vertices[4];
+
+    bool has(DrawFlags flag) const { return (flags & flag) != 0; }
+    bool blended() const { return blend >= 0; }
+    // Texture depth: 0 4 bits, 1 8 bits, 2 15 bits.
+    int texture_depth() const { return std::min(texpage >> 7 & 3, 2); }
+
+    // Of a rectangle.
+    int width() const { return vertices[1].x - vertices[0].x; }
+    int height() const { return vertices[1].y - vertices[0].y; }
+
+    // Guest address of a vertex's word; only while `source` is known.
+    uint32_t vertex_source(int corner) const { return source + 4 * vertex_word(corner); }
+    // Its place among the command's words.
+    uint32_t vertex_word(int corner) const {
+        const uint32_t stride = 1 + (has(DRAW_TEXTURED) ? 1 : 0) + (opcode >> 4 & 1);
+        return 1 + uint32_t(corner) * (shape == DRAW_RECTANGLE ? 0 : stride);
+    }
+
+    // The record's length without the vertices that it does not use, for copies.
+    size_t bytes() const { return offsetof(DrawCommand, vertices) + corners * sizeof(DrawVertex); }
+
+    void measure();
+    void move(int x, int y);
+    // Makes it an upright rectangle with the first vertex's colour.
+    void make_rectangle(int left, int top, int right, int bottom);
+
+    // Calls visit(corners) with the indices of each triangle's vertices, in drawing order.
+    template <typename Visit>
+    void for_each_triangle(Visit&& visit) const {
+        static constexpr int triangles[2][3] = {{0, 1, 2}, {2, 1, 3}};
+        for (int half = 0; half < 2; ++half) {
+            if (halves >> half & 1) {
+                visit(triangles[half]);
+            }
+        }
+    }
+};
+
+// What a command's meaning depends on besides its words.
+struct DrawContext {
+    uint32_t texpage = 0;   // in force: textured rectangles bring none, and it holds the blend mode
+    uint32_t source = ~0u;  // guest address of the command word, or GPU_NO_SOURCE
+    bool wide_x = false;    // x coordinates have 16 bits, not 11
+};
+
+// Decodes the words of one command; the drawing offset is not added yet. False for commands that
+// don't draw, and for polylines, which have no fixed length.
+bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand& command);
+
+// 8 bits a channel to 5; the rest of the word may be anything.
+constexpr uint16_t draw_color15(uint32_t color) {
+    return uint16_t((color >> 3 & 0x1F) | (color >> 6 & 0x3E0) | (color >> 9 & 0x7C00));
+}
+
+constexpr uint32_t draw_color24(uint16_t color) {
+    return (color & 0x1Fu) << 3 | (color & 0x3E0u) << 6 | (color & 0x7C00u) << 9;
+}

@@ -1,0 +1,157 @@
+// Carries out the drawing commands. Every shape takes the same steps: decode, drop what is too
+// large, add the drawing offset, drop what misses the drawing area, draw. A quad that is a
+// rectangle is drawn as one: that is what sprites and panels mostly are, and the rectangle has no
+// seam and exact texels.
+
+#include <algorithm>
+
+#include "gpu/draw_command.h"
+#include "gpu/gp0_commands.h"
+#include "gpu/renderer_table.h"
+
+namespace {
+
+// Whether nothing of it can be seen.
+bool misses_draw_area(const PixelRect& bounds) {
+    return bounds.x1 < int(gpu.draw_area_left) || bounds.y1 < int(gpu.draw_area_top) ||
+           bounds.x0 > int(gpu.draw_area_right) || bounds.y0 > int(gpu.draw_area_bottom);
+}
+
+// The GPU leaves out triangles and lines that span more than it can count.
+bool fits(const DrawVertex& a, const DrawVertex& b, const DrawVertex& c) {
+    return std::max({a.x, b.x, c.x}) - std::min({a.x, b.x, c.x}) <= GP0_MAX_WIDTH &&
+           std::max({a.y, b.y, c.y}) - std::min({a.y, b.y, c.y}) <= GP0_MAX_HEIGHT;
+}
+
+bool drop_what_is_too_large(DrawCommand& command) {
+    const DrawVertex* v = command.vertices;
+    if (command.bounds.x1 - command.bounds.x0 <= GP0_MAX_WIDTH &&
+        command.bounds.y1 - command.bounds.y0 <= GP0_MAX_HEIGHT) {
+        return true;
+    }
+    uint8_t drawn = 0;
+    command.for_each_triangle([&](const int(&corners)[3]) {
+        if (fits(v[corners[0]], v[corners[1]], v[corners[2]])) {
+            drawn |= corners[0] == 0 ? 1 : 2;
+        }
+    });
+    command.halves = drawn;
+    return drawn != 0;
+}
+
+// --- Quads that are rectangles ------------------------------------------------------------------
+
+// True for vertices in reading order on the corners of an upright rectangle.
+bool is_upright(const DrawVertex (&v)[4]) {
+    return v[0].y == v[1].y && v[2].y == v[3].y && v[0].x == v[2].x && v[1].x == v[3].x;
+}
+
+// True when each corner of the bounding box has a vertex, in whatever order.
+bool fills_its_box(const DrawCommand& command) {
+    const PixelRect& box = command.bounds;
+    int seen = 0;
+    for (const DrawVertex& v : command.vertices) {
+        if ((v.x != box.x0 && v.x != box.x1) || (v.y != box.y0 && v.y != box.y1)) {
+            return false;
+        }
+        seen |= 1 << ((v.x == box.x1) + 2 * (v.y == box.y1));
+    }
+    return box.x0 != box.x1 && box.y0 != box.y1 && seen == 15;
+}
+
+// An untextured quad that covers the whole display. The drawing offset is not in it yet.
+bool covers_display(const DrawCommand& command) {
+    const DrawVertex(&v)[4] = command.vertices;
+    if (!is_upright(v) || v[0].x > 0 || v[0].y > 0 || v[0].x >= v[1].x) {
+        return false;
+    }
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    return v[1].x >= int(display.width) && v[2].y >= (display.height ? display.height : 240);
+}
+
+// A quad that shows an upright part of its texture, perhaps mirrored or scaled.
+bool is_sprite(const DrawVertex (&v)[4]) {
+    return is_upright(v) && v[0].x != v[1].x && v[0].y != v[2].y && v[0].u == v[2].u &&
+           v[1].u == v[3].u && v[0].v == v[1].v && v[2].v == v[3].v;
+}
+
+void make_sprite(DrawCommand& command) {
+    DrawVertex(&v)[4] = command.vertices;
+    const int left = v[0].x < v[1].x ? 0 : 1, top = v[0].y < v[2].y ? 0 : 2;
+    const int16_t u0 = v[left].u, u1 = v[1 - left].u, v0 = v[top].v, v1 = v[2 - top].v;
+    command.make_rectangle(command.bounds.x0, command.bounds.y0, command.bounds.x1,
+                           command.bounds.y1);
+    v[0].u = u0;
+    v[0].v = v0;
+    v[1].u = u1;
+    v[1].v = v1;
+}
+
+// ------------------------------------------------------------------------------------------------
+
+void draw_polygon(DrawCommand& command) {
+    if (command.has(DRAW_TEXTURED)) {
+        gpu.set_texpage(command.texpage);  // it stays in force
+    }
+    if (!drop_what_is_too_large(command)) {
+        return;
+    }
+    const bool quad = command.corners == 4, shaded = command.has(DRAW_SHADED);
+    const bool panel = quad && !shaded && !command.has(DRAW_TEXTURED);
+    if (panel && covers_display(command)) {
+        const PixelRect box = command.bounds;
+        command.make_rectangle(box.x0, box.y0, box.x1, box.y1);
+        command.move(gpu.draw_offset_x, gpu.draw_offset_y);
+        gr_draw(command);
+        return;
+    }
+    command.move(gpu.draw_offset_x, gpu.draw_offset_y);
+    if (misses_draw_area(command.bounds)) {
+        return;
+    }
+    if (panel && command.blended() && fills_its_box(command)) {
+        // As two triangles it could show its diagonal.
+        const PixelRect box = command.bounds;
+        command.make_rectangle(box.x0, box.y0, box.x1, box.y1);
+    } else if (quad && !shaded && command.has(DRAW_TEXTURED) && is_sprite(command.vertices)) {
+        make_sprite(command);
+    }
+    gr_draw(command);
+}
+
+}  // namespace
+
+void gp0_draw() {
+    DrawCommand command;
+    const DrawContext context = {.texpage = gpu.texpage(), .source = gpu.gp0_cmd_source_addr};
+    if (!draw_decode(gpu.gp0_command, context, command)) {
+        return;
+    }
+    if (command.shape == DRAW_POLYGON) {
+        draw_polygon(command);
+        return;
+    }
+    const DrawVertex* v = command.vertices;
+    const bool drawable = command.shape == DRAW_LINE ? fits(v[0], v[1], v[1])
+                                                     : command.width() > 0 && command.height() > 0;
+    command.move(gpu.draw_offset_x, gpu.draw_offset_y);
+    if (drawable && !misses_draw_area(command.bounds)) {
+        gr_draw(command);
+    }
+}
+
+void gp0_draw_segment(int x0, int y0, uint16_t color0, int x1, int y1, uint16_t color1) {
+    DrawCommand command = {};
+    command.opcode = color0 == color1 ? 0x48 : 0x58;
+    command.shape = DRAW_LINE;
+    command.corners = 2;
+    command.flags = color0 == color1 ? 0 : DRAW_SHADED;
+    command.blend = gpu.polyline_semi_trans ? int8_t(gpu.semi_transparency) : int8_t(-1);
+    command.texpage = uint16_t(gpu.texpage());
+    command.source = GPU_NO_SOURCE;
+    command.vertices[0] = {.x = x0, .y = y0, .color = draw_color24(color0)};
+    command.vertices[1] = {.x = x1, .y = y1, .color = draw_color24(color1)};
+    command.measure();
+    gr_draw(command);
+}

@@ -1,0 +1,29 @@
+#include "gpu/presenter.h"
+
+const Presenter NO_PRESENTER = {
+    .name = "software",
+    .show_vram = nullptr,
+    .show_staged = [](const StagedPicture&) {},
+    .show_blank = [] {},
+    .show_again = [] {},
+    .forget = [] {},
+    .fetch_vram = [] {},
+    .restage_vram = [] {},
+    .set_swap_interval = [](int) {},
+    .takes_screenshots = false,
+    .makes_frames_between = false,
+    .close = [] {},
+};
+
+namespace {
+
+const Presenter* current = &NO_PRESENTER;
+
+}  // namespace
+
+const Presenter& presenter() {
+    return *current;
+}
+void set_presenter(const Presenter& presenter) {
+    current = &presenter;
+}

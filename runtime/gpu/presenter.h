@@ -1,0 +1,60 @@
+// Whoever shows the game's pictures: SDL's renderer, OpenGL, Vulkan, or nobody. Each fills one
+// table, start-up names the one in use, and everybody else calls through it without asking which it
+// is: the frame step shows pictures, save states and digests fetch VRAM, settings change the pace.
+// Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/pixel_rect.h"
+
+struct GpuFmvRequest;
+
+// A part of VRAM as the graphics card has it.
+struct VramPicture {
+    int x, y, width, height;  // VRAM pixels
+    bool wide;                // the native-wide picture of the display buffer at x
+    bool smooth;              // scaled smoothly into the window
+    bool framed_43;           // shown at 4:3, whatever the display's aspect
+};
+
+// A picture that the CPU made, and how it belongs into the frame.
+struct StagedPicture {
+    uint32_t* pixels;  // 0xFFRRGGBB, rows without gaps; the presenter may change them
+    int width, height;
+    int lines;       // of the console's picture; fewer than 240 leave bars above and below
+    int scale;       // how many times finer than the console's it is
+    bool framed_43;  // shown at 4:3, whatever the display's aspect
+    bool native_43;  // ... and nothing wider could be had
+    bool wide;       // with the margins of a native-wide picture
+    bool depth24;    // a film
+    const GpuFmvRequest* film;  // where in it the picture belongs, for replacement frames; or null
+};
+
+struct Presenter {
+    const char* name;
+
+    // Shows a picture straight from the card. False: it has none, and the CPU must stage one.
+    // Null where only staged pictures are shown.
+    bool (*show_vram)(const VramPicture& picture);
+    void (*show_staged)(const StagedPicture& picture);
+    void (*show_blank)();
+    void (
+        *show_again)();  // the last picture with what lies over it now, while the game stands still
+    void (*forget)();    // nothing that was shown counts any more
+
+    void (*fetch_vram)();    // the copy of VRAM in RAM is whole after this
+    void (*restage_vram)();  // RAM holds other contents, from a state
+
+    void (*set_swap_interval)(int interval);  // 0 at once, 1 with the display, -1 adaptive
+    bool takes_screenshots;                   // asked for by present_shot_request()
+    bool makes_frames_between;                // shows pictures between the guest's where asked to
+
+    void (*close)();  // before the window goes
+};
+
+const Presenter& presenter();
+void set_presenter(const Presenter& presenter);
+
+// Shows nothing: without a window, and before there is one.
+extern const Presenter NO_PRESENTER;

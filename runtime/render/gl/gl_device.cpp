@@ -1,0 +1,250 @@
+#include "render/gl/gl_device.h"
+
+#include <cstddef>
+
+#include "gpu/wrapped_rect.h"
+#include "render/gl/gl_state.h"
+#include "render/hw_batch.h"
+#include "render/hw_vram.h"
+
+namespace {
+
+// Most games never ask for the mask bits, so the picture's stencil is only brought up to date when
+// drawing must spare marked pixels.
+constexpr GLuint MASK_STENCIL_BIT = 1;
+
+struct DrawProgram {
+    GlDrawOptions options;
+    GLint marked = -1, offset = -1, width_scale = -1;  // where the uniforms are
+    uint64_t draw_calls = 0;
+} program;
+
+void make_vertex_array() {
+    gl.GenVertexArrays(1, &gl_state.batch_vertices);
+    gl.GenBuffers(1, &gl_state.batch_buffer);
+    gl.BindVertexArray(gl_state.batch_vertices);
+    gl.BindBuffer(GL_ARRAY_BUFFER, gl_state.batch_buffer);
+    const auto at = [](size_t offset) { return reinterpret_cast<const void*>(offset); };
+    constexpr GLsizei stride = sizeof(HwVertex);
+    gl.VertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, stride, at(offsetof(HwVertex, x)));
+    gl.VertexAttribPointer(1, 3, GL_FLOAT, GL_FALSE, stride, at(offsetof(HwVertex, u)));
+    gl.VertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, stride, at(offsetof(HwVertex, color)));
+    gl.VertexAttribIPointer(3, 3, GL_UNSIGNED_INT, stride, at(offsetof(HwVertex, texture)));
+    for (GLuint attribute = 0; attribute < 4; ++attribute) {
+        gl.EnableVertexAttribArray(attribute);
+    }
+}
+
+// ---- Triangles ------------------------------------------------------------------------------
+
+// Pixels are "marked" where a texel has bit 15, and everywhere in a blended plain shape: there
+// blending applies.
+enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2 };
+
+void draw_step(int count, Marked marked, bool subtract, GLenum stencil_operation) {
+    gl.Uniform1i(program.marked, marked);
+    // The program says itself how much of the pixel below remains; alpha, the mask bit, is written
+    // as it comes.
+    gl.BlendEquationSeparate(subtract ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD, GL_FUNC_ADD);
+    gl.BlendFuncSeparate(GL_ONE, subtract ? GL_ONE : GL_SRC1_ALPHA, GL_ONE, GL_ZERO);
+    gl.StencilOp(GL_KEEP, GL_KEEP, stencil_operation);
+    gl.DrawArrays(GL_TRIANGLES, 0, count);
+    ++program.draw_calls;
+}
+
+void draw_into(const HwBatch& batch, const HwTarget& target) {
+    gl_draw_into(gl_state.picture);
+    gl_clip(gl_in_picture(target.clip));
+    gl.Enable(GL_BLEND);
+    gl_switch(GL_STENCIL_TEST, batch.kind.check);
+    gl.StencilFunc(GL_EQUAL, 0, MASK_STENCIL_BIT);
+    gl.StencilMask(MASK_STENCIL_BIT);
+    gl.Uniform1f(program.offset, float(target.offset_x));
+    gl.Uniform1f(program.width_scale, 2 / float(target.width));
+
+    // What is drawn under the check has no mask bit yet, so inverting sets it.
+    const GLenum unmarked = batch.kind.set ? GL_INVERT : GL_KEEP;
+    if (batch.kind.textured) {
+        draw_step(batch.count, UNMARKED, false, unmarked);
+        draw_step(batch.count, MARKED, batch.kind.subtract, GL_INVERT);
+    } else {
+        draw_step(batch.count, ALL, batch.kind.subtract, unmarked);
+    }
+}
+
+void draw(const HwBatch& batch) {
+    gl_use_texture(0, gl_state.vram.texture);
+    if (!gl_state.batch_vertices) {
+        make_vertex_array();
+    }
+    gl.BindVertexArray(gl_state.batch_vertices);
+    gl.BindBuffer(GL_ARRAY_BUFFER, gl_state.batch_buffer);
+    gl.BufferData(GL_ARRAY_BUFFER, GLsizeiptr(sizeof(HwVertex)) * batch.count, batch.vertices,
+                  GL_STREAM_DRAW);
+    gl.UseProgram(gl_state.programs.draw);
+    for (int i = 0; i < batch.target_count; ++i) {
+        draw_into(batch, batch.targets[i]);
+    }
+}
+
+void refresh_mask(const PixelRect& area) {
+    gl_draw_into(
+        {0, gl_state.stencil_framebuffer, gl_state.picture.width, gl_state.picture.height});
+    gl_clip(gl_in_picture(area));
+    gl.Enable(GL_STENCIL_TEST);
+    gl.StencilMask(MASK_STENCIL_BIT);
+    gl.ClearStencil(0);
+    gl.Clear(GL_STENCIL_BUFFER_BIT);
+    gl.StencilFunc(GL_ALWAYS, MASK_STENCIL_BIT, MASK_STENCIL_BIT);
+    gl.StencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+    gl_use_texture(0, gl_state.picture.texture);
+    gl_draw_whole(gl_state.programs.mask_stencil);
+}
+
+// ---- Copies of VRAM -------------------------------------------------------------------------
+
+const uint16_t* pixels_at(const PixelRect& area, const uint16_t* vram) {
+    return vram + area.y0 * VRAM_WIDTH + area.x0;
+}
+
+void upload(const PixelRect* areas, int count, const uint16_t* vram) {
+    gl_use_texture(0, gl_state.vram.texture);
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 2);
+    gl.PixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_WIDTH);
+    for (int i = 0; i < count; ++i) {
+        const PixelRect& area = areas[i];
+        gl.TexSubImage2D(GL_TEXTURE_2D, 0, area.x0, area.y0, area.x1 + 1 - area.x0,
+                         area.y1 + 1 - area.y0, GL_RED_INTEGER, GL_UNSIGNED_SHORT,
+                         pixels_at(area, vram));
+    }
+    gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 4);
+}
+
+void unpack(const PixelRect* areas, int count) {
+    gl_use_texture(0, gl_state.vram.texture);
+    gl_draw_into(gl_state.picture);
+    for (int i = 0; i < count; ++i) {
+        gl_clip(gl_in_picture(areas[i]));
+        gl_draw_whole(gl_state.programs.upload);
+    }
+}
+
+void pack(const PixelRect& area) {
+    gl_draw_into(gl_state.vram);
+    gl_clip(area);
+    gl_use_texture(0, gl_state.picture.texture);
+    gl_draw_whole(gl_state.programs.pack);
+}
+
+void read_back(const PixelRect& area, uint16_t* vram) {
+    gl.BindFramebuffer(GL_FRAMEBUFFER, gl_state.vram.framebuffer);
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 2);
+    gl.PixelStorei(GL_PACK_ROW_LENGTH, VRAM_WIDTH);
+    gl.ReadPixels(area.x0, area.y0, area.x1 + 1 - area.x0, area.y1 + 1 - area.y0, GL_RED_INTEGER,
+                  GL_UNSIGNED_SHORT, const_cast<uint16_t*>(pixels_at(area, vram)));
+    gl.PixelStorei(GL_PACK_ROW_LENGTH, 0);
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 4);
+}
+
+// ---- Inside of the picture ------------------------------------------------------------------
+
+void fill(const PixelRect& area, uint16_t color) {
+    const auto level = [color](int shift) { return float((color >> shift & 31) << 3) / 255; };
+    gl_draw_into(gl_state.picture);
+    gl.ClearColor(level(0), level(5), level(10), 0);
+    gl_clip(gl_in_picture(area));
+    gl.Clear(GL_COLOR_BUFFER_BIT);
+}
+
+void copy(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits mask) {
+    const int s = gl_state.scale;
+    if (!gl_gather_rect(src_x, src_y, w, h)) {
+        return;
+    }
+    gl_draw_into(gl_state.picture);
+    gl_switch(GL_STENCIL_TEST, mask.check);
+    gl.StencilFunc(GL_EQUAL, 0, MASK_STENCIL_BIT);
+    gl.StencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
+    gl_use_texture(0, gl_state.scratch.texture);
+    const GLuint copy_program = gl_state.programs.copy;
+    gl.UseProgram(copy_program);
+    gl.Uniform1i(gl_uniform(copy_program, "u_mask"), mask.set);
+    for_each_wrapped_piece(dst_x, dst_y, w, h, [&](const PixelRect& piece, int column, int row) {
+        gl_clip(gl_in_picture(piece));
+        gl.Uniform2i(gl_uniform(copy_program, "u_offset"), (column - piece.x0) * s,
+                     (row - piece.y0) * s);
+        gl_draw_whole(copy_program);
+    });
+}
+
+}  // namespace
+
+const HwDevice GL_DEVICE = {
+    .draw = draw,
+    .upload = upload,
+    .unpack = unpack,
+    .pack = pack,
+    .read_back = read_back,
+    .fill = fill,
+    .copy = copy,
+    .refresh_mask = refresh_mask,
+};
+
+bool gl_gather_rect(int x, int y, int w, int h) {
+    const int s = gl_state.scale;
+    if (!gl_grow_surface(gl_state.scratch, w * s, h * s)) {
+        return false;
+    }
+    gl_draw_into(gl_state.scratch);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gl_state.picture.framebuffer);
+    for_each_wrapped_piece(x, y, w, h, [s](const PixelRect& piece, int column, int row) {
+        const PixelRect from = gl_in_picture(piece);
+        const int left = column * s, top = row * s;
+        gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, left, top,
+                           left + from.x1 + 1 - from.x0, top + from.y1 + 1 - from.y0,
+                           GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    });
+    return true;
+}
+
+uint64_t gl_draw_calls() {
+    return program.draw_calls;
+}
+
+// ---- The program that draws triangles -------------------------------------------------------
+
+const GlDrawOptions& gl_draw_options() {
+    return program.options;
+}
+
+void gl_set_draw_options(const GlDrawOptions& options) {
+    if (options == program.options) {
+        return;
+    }
+    hw_batch_flush();
+    program.options = options;
+    if (gl_state.context) {
+        const GLuint old = gl_state.programs.draw;
+        gl_make_draw_program() ? gl.DeleteProgram(old) : void(gl_state.programs.draw = old);
+    }
+}
+
+bool gl_make_draw_program() {
+    const GlDrawOptions& options = program.options;
+    const GLuint made = gl_make_draw_program(options.filter, options.level_of_detail);
+    if (!made) {
+        return false;
+    }
+    gl_state.programs.draw = made;
+    gl.UseProgram(made);
+    gl.Uniform1f(gl_uniform(made, "u_shift"), hw_pixel_shift(gl_state.scale));
+    gl.Uniform1f(gl_uniform(made, "u_scale"), float(gl_state.scale));
+    gl.Uniform1i(gl_uniform(made, "u_dither"), options.dithering);
+    gl.Uniform1i(gl_uniform(made, "u_accurate"), options.accurate_blending);
+    gl.Uniform1i(gl_uniform(made, "u_anisotropy"), options.anisotropy);
+    program.marked = gl_uniform(made, "u_marked");
+    program.offset = gl_uniform(made, "u_offset");
+    program.width_scale = gl_uniform(made, "u_width_scale");
+    return true;
+}

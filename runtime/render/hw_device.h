@@ -1,0 +1,94 @@
+// What a hardware renderer does for the code that all of them share: a graphics card with VRAM on
+// it, behind a few operations. OpenGL and Vulkan fill this table; everything above it, from the
+// guest's primitives to the question what has to be sent or fetched when, is in render/hw_*.cpp.
+// Called by the thread that draws.
+//
+// VRAM stands on the card twice. The "words" are the console's pixels exactly, and every texture is
+// read from them. The "picture" is what triangles are drawn into: `hw.scale` times finer in each
+// direction, 8 bits a channel, with the mask bit in alpha.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/pixel_rect.h"
+
+// What the bits of HwVertex::texture mean, above the texture's place: page x / 64 in bits 0-3, page
+// y / 256 in 4, depth in 5-6, palette x / 16 in 7-12, palette y in 13-21.
+constexpr uint32_t VERTEX_TEXTURED = 1 << 22;
+constexpr uint32_t VERTEX_RAW = 1 << 23;  // the colour does not modulate the texture
+constexpr uint32_t VERTEX_DITHER = 1 << 24;
+constexpr uint32_t VERTEX_MASK = 1 << 25;    // sets the mask bit
+constexpr uint32_t VERTEX_AFFINE = 1 << 26;  // part of a flat picture, not of a surface in space
+constexpr int VERTEX_BLEND_SHIFT = 27;       // 0 opaque, else the blend mode + 1
+
+struct HwVertex {
+    float x, y;     // VRAM pixels
+    float u, v, q;  // texels; weight of perspective, 0 for none
+    uint8_t color[4];
+    uint32_t texture;
+    uint32_t window;  // as GP0 (E2h) has it
+    uint32_t limits;  // bytes: lowest u and v, highest u and v
+};
+
+// What all triangles of a batch have in common.
+struct HwBatchKind {
+    bool subtract;  // blend mode 2 needs another blend equation
+    bool check;     // pixels with the mask bit stay as they are
+    bool set;       // the mask bit is set everywhere; told apart only where it is checked
+    bool textured;  // texels decide pixel by pixel; told apart only for `subtract` and `check`
+
+    bool operator==(const HwBatchKind&) const = default;
+};
+
+// A surface that batches are drawn into, and how VRAM's columns lie in it. Rows are VRAM's own.
+struct HwTarget {
+    int surface = HW_PICTURE;
+    int offset_x = 0;     // the surface's column for VRAM's column 0; may be negative
+    int width = 1024;     // of the surface, in VRAM pixels
+    PixelRect clip = {};  // what may be drawn, in the surface's columns and rows; inclusive
+
+    static constexpr int HW_PICTURE = 0;  // the picture of VRAM; others belong to the device
+
+    bool operator==(const HwTarget&) const = default;
+};
+
+struct HwBatch {
+    const HwVertex* vertices;
+    int count;  // a multiple of 3
+    HwBatchKind kind;
+    const HwTarget* targets;  // the picture first
+    int target_count;
+};
+
+struct HwMaskBits {
+    bool set = false;    // every drawn pixel gets the mask bit
+    bool check = false;  // pixels that have it stay as they are
+};
+
+// A pixel belongs to a triangle when its top-left corner does, not its centre: so the console
+// counts. Vertices move by this much, in VRAM pixels, to make up for it; the 64th settles exact
+// hits. At every scale a texture coordinate then starts with the texel that the console shows
+// first.
+constexpr float hw_pixel_shift(int scale) {
+    return 0.5f / float(scale) - 1.0f / 64;
+}
+
+// Rectangles lie inside VRAM, unless noted.
+struct HwDevice {
+    // Draws the batch into each of its targets. Pixels are in the order of the triangles, also
+    // where texels with and without bit 15 are drawn in two steps: such triangles never overlap.
+    void (*draw)(const HwBatch& batch);
+
+    // RAM to words. `vram` is the whole VRAM.
+    void (*upload)(const PixelRect* areas, int count, const uint16_t* vram);
+    void (*unpack)(const PixelRect* areas, int count);         // words to picture
+    void (*pack)(const PixelRect& area);                       // picture to words
+    void (*read_back)(const PixelRect& area, uint16_t* vram);  // words to RAM
+
+    void (*fill)(const PixelRect& area, uint16_t color);
+    // Inside the picture, as it is before the copy. Both rectangles may run over VRAM's edges.
+    void (*copy)(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits mask);
+
+    // Drawing with `check` will ask for the mask bits here, which have changed since the last time.
+    void (*refresh_mask)(const PixelRect& area);
+};

@@ -1,0 +1,234 @@
+#include "render/hw_draw.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "gpu/texel_range.h"
+#include "render/hw_batch.h"
+#include "render/hw_vram.h"
+
+HwDrawState hw_drawing;
+
+namespace {
+
+constexpr int MODE_SUBTRACT = 2;
+
+struct Color {
+    uint8_t red, green, blue;
+};
+
+Color color_of(const DrawCommand& command, const DrawVertex& vertex) {
+    // Without a texture colours have 5 bits.
+    const uint32_t color = command.has(DRAW_TEXTURED) ? vertex.color : vertex.color & 0xF8F8F8;
+    return {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16)};
+}
+
+// ---- From vertices to the batch -------------------------------------------------------------
+
+uint32_t shape_flags(const DrawCommand& command) {
+    return (hw_drawing.mask.set ? VERTEX_MASK : 0) | uint32_t(command.blend + 1)
+                                                         << VERTEX_BLEND_SHIFT;
+}
+
+HwVertex corner(float x, float y, Color color, uint32_t flags) {
+    return {x, y, 0, 0, 0, {color.red, color.green, color.blue, 0}, flags, 0, 0};
+}
+
+PixelRect covered(const HwVertex* vertices, int count) {
+    float left = vertices[0].x, right = left, top = vertices[0].y, bottom = top;
+    for (int i = 1; i < count; ++i) {
+        left = std::min(left, vertices[i].x);
+        right = std::max(right, vertices[i].x);
+        top = std::min(top, vertices[i].y);
+        bottom = std::max(bottom, vertices[i].y);
+    }
+    return PixelRect{int(std::floor(left)), int(std::floor(top)), int(std::ceil(right)),
+                     int(std::ceil(bottom))}
+        .within(hw_drawing.area);
+}
+
+void draw(const DrawCommand& command, const HwVertex* vertices, int count) {
+    const PixelRect area = covered(vertices, count);
+    if (area.empty()) {
+        return;
+    }
+    const bool check = hw_drawing.mask.check, set = check && hw_drawing.mask.set;
+    hw_vram_flush_uploads();
+    hw_vram_note_drawn(area, !check);
+
+    const bool subtract = command.blend == MODE_SUBTRACT;
+    const bool textured = command.has(DRAW_TEXTURED) && (subtract || (check && !set));
+    hw_batch_add(vertices, count, {subtract, check, set, textured}, textured && command.blended());
+}
+
+// ---- Textures -------------------------------------------------------------------------------
+
+struct Texture {
+    uint32_t bits;  // of HwVertex::texture
+    PixelRect page_texels(TexelRange u, TexelRange v) const;
+    PixelRect palette() const;
+
+    explicit Texture(const DrawCommand& command)
+        : bits((command.texpage & 31u) | uint32_t(command.texture_depth()) << 5 |
+               (command.clut_x / 16u & 63u) << 7 | (command.clut_y & 511u) << 13 |
+               VERTEX_TEXTURED) {}
+
+    int depth() const { return int(bits >> 5 & 3); }
+};
+
+// The pixels of VRAM that hold these texels; they may run over the right edge.
+PixelRect Texture::page_texels(TexelRange u, TexelRange v) const {
+    if (hw_drawing.texture_window) {
+        u = v = {};
+    }
+    const int x = int(bits & 15) * 64, y = int(bits >> 4 & 1) * 256, texels = 2 - depth();
+    return {x + (u.low >> texels), y + v.low, x + (u.high >> texels), y + v.high};
+}
+
+PixelRect Texture::palette() const {
+    const int x = int(bits >> 7 & 63) * 16, y = int(bits >> 13 & 511);
+    return {x, y, x + (depth() == 0 ? 15 : 255), y};
+}
+
+// Puts the texture on the vertices, and sees to it that what was drawn can be read as one.
+void apply(const Texture& texture, TexelRange u, TexelRange v, uint32_t flags, HwVertex* vertices,
+           int count) {
+    hw_vram_prepare_reading(texture.page_texels(u, v));
+    if (texture.depth() < 2) {
+        hw_vram_prepare_reading(texture.palette());
+    }
+    for (int i = 0; i < count; ++i) {
+        vertices[i].texture |= texture.bits | flags;
+        vertices[i].window = hw_drawing.texture_window;
+        vertices[i].limits = uint32_t(u.low | v.low << 8 | u.high << 16) | uint32_t(v.high) << 24;
+    }
+}
+
+// Where a picture is mirrored, a pixel starts with the end of its texel. See the vertex program.
+int mirrored(int64_t growth) {
+    return growth < 0 ? 1 : 0;
+}
+
+// ---- Polygons ---------------------------------------------------------------------------------
+
+void draw_triangle(const DrawCommand& command, const int (&corners)[3]) {
+    const bool textured = command.has(DRAW_TEXTURED), precise = command.has(DRAW_PRECISE);
+    const bool perspective = command.has(DRAW_PERSPECTIVE);
+    uint32_t flags = shape_flags(command);
+    const bool modulated = textured ? !command.has(DRAW_RAW) : command.has(DRAW_SHADED);
+    flags |= hw_drawing.dither && modulated ? VERTEX_DITHER : 0;
+
+    HwVertex vertices[3];
+    for (int i = 0; i < 3; ++i) {
+        const DrawVertex& from = command.vertices[corners[i]];
+        HwVertex& vertex = vertices[i];
+        vertex = corner(float(from.x), float(from.y), color_of(command, from), flags);
+        if (precise) {
+            vertex.x = float(from.precise_x) / 65536;
+            vertex.y = float(from.precise_y) / 65536;
+        }
+        vertex.q = perspective ? from.weight : 0;
+    }
+    if (textured) {
+        const DrawTexels texels(command, corners);
+        for (int i = 0; i < 3; ++i) {
+            const DrawVertex& from = command.vertices[corners[i]];
+            vertices[i].u = float(from.u + mirrored(texels.u_growth));
+            vertices[i].v = float(from.v + mirrored(texels.v_growth));
+        }
+        apply(
+            Texture(command), texels.u, texels.v,
+            (precise || perspective ? 0 : VERTEX_AFFINE) | (command.has(DRAW_RAW) ? VERTEX_RAW : 0),
+            vertices, 3);
+    }
+    draw(command, vertices, 3);
+}
+
+// ---- Rectangles and lines -------------------------------------------------------------------
+
+// Two triangles; the corners come in reading order.
+struct Quad {
+    HwVertex vertices[6];
+
+    Quad(const HwVertex& a, const HwVertex& b, const HwVertex& c, const HwVertex& d)
+        : vertices{a, b, c, b, c, d} {}
+};
+
+void draw_rectangle(const DrawCommand& command) {
+    if (command.width() <= 0 || command.height() <= 0) {
+        return;
+    }
+    const DrawVertex &first = command.vertices[0], &last = command.vertices[1];
+    const Color color = color_of(command, first);
+    const uint32_t flags = shape_flags(command);
+    const int u_growth = last.u - first.u, v_growth = last.v - first.v;
+    const auto at = [&](bool right, bool bottom) {
+        HwVertex vertex =
+            corner(float(right ? last.x : first.x), float(bottom ? last.y : first.y), color, flags);
+        vertex.u = float((right ? last.u : first.u) + mirrored(u_growth));
+        vertex.v = float((bottom ? last.v : first.v) + mirrored(v_growth));
+        return vertex;
+    };
+    Quad quad(at(false, false), at(true, false), at(false, true), at(true, true));
+    if (command.has(DRAW_TEXTURED)) {
+        apply(Texture(command), {first.u, last.u, u_growth}, {first.v, last.v, v_growth},
+              (command.has(DRAW_RAW) ? VERTEX_RAW : 0) | VERTEX_AFFINE, quad.vertices, 6);
+    }
+    draw(command, quad.vertices, 6);
+}
+
+// A line is one pixel thick, however fine the picture is, and covers its first and last pixel.
+void draw_line(const DrawCommand& command) {
+    const DrawVertex &from = command.vertices[0], &to = command.vertices[1];
+    const float dx = float(to.x - from.x), dy = float(to.y - from.y);
+    const bool flat = std::abs(dx) >= std::abs(dy);
+    const float length = std::max({std::abs(dx), std::abs(dy), 1.0f});
+    // From the centre of an end to where the line ends, half a pixel further.
+    float end_x = dx / length / 2, end_y = dy / length / 2;
+    if (dx == 0 && dy == 0) {
+        end_x = 0.5f;
+    }
+    const float side_x = flat ? 0 : 0.5f, side_y = flat ? 0.5f : 0;
+
+    // The vertex program moves shapes by this much, but a line's place counts from the centres of
+    // pixels. Where it runs between two of them, it takes the one that it is heading for.
+    const float shift = hw_pixel_shift(hw.scale);
+    const auto heading = [](float d) { return d > 0 ? 1.0f / 128 : d < 0 ? -1.0f / 128 : 0; };
+    const float place_x = 0.5f - shift + (flat ? 0 : heading(dx));
+    const float place_y = 0.5f - shift + (flat ? heading(dy) : 0);
+
+    const float ax = float(from.x) + place_x - end_x, ay = float(from.y) + place_y - end_y;
+    const float bx = float(to.x) + place_x + end_x, by = float(to.y) + place_y + end_y;
+    const Color c0 = color_of(command, from), c1 = color_of(command, to);
+    const uint32_t flags =
+        shape_flags(command) | (hw_drawing.dither && command.has(DRAW_SHADED) ? VERTEX_DITHER : 0);
+    const Quad quad(
+        corner(ax - side_x, ay - side_y, c0, flags), corner(bx - side_x, by - side_y, c1, flags),
+        corner(ax + side_x, ay + side_y, c0, flags), corner(bx + side_x, by + side_y, c1, flags));
+    draw(command, quad.vertices, 6);
+}
+
+}  // namespace
+
+void hw_set_draw_area(const PixelRect& area) {
+    if (area != hw_drawing.area) {
+        hw_batch_flush();
+        hw_drawing.area = hw.targets[0].clip = area;
+    }
+}
+
+void hw_draw(const DrawCommand& command) {
+    switch (command.shape) {
+        case DRAW_POLYGON:
+            command.for_each_triangle(
+                [&command](const int(&corners)[3]) { draw_triangle(command, corners); });
+            break;
+        case DRAW_LINE:
+            draw_line(command);
+            break;
+        case DRAW_RECTANGLE:
+            draw_rectangle(command);
+            break;
+    }
+}

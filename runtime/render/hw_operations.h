@@ -1,0 +1,26 @@
+// A hardware renderer as the GPU sees it: the operations that OpenGL and Vulkan have in common.
+// What draws is mirrored: while the copy of VRAM in RAM has to be right without being read back
+// from the card, the software renderer draws the same. Without a device it draws alone. Emulation
+// thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/renderer_table.h"
+
+// For a renderer's own table, which adds scale and texture filter.
+GpuBackendOps hw_operations(const char* name);
+
+// What presenters do for the rest of the program (gpu/presenter.h).
+void hw_fetch_vram();    // the copy in RAM is whole after this
+void hw_restage_vram();  // after a state was loaded: the card takes over what RAM holds now
+
+// While on, the software renderer decides what VRAM holds and the card only shows a finer picture.
+void hw_set_dual(bool on);
+
+// What the guest's own pixels cost since the start, on their way to the card.
+struct HwUploadCounts {
+    uint64_t flushes, rectangles, pixels;
+    uint64_t transfer_us, draw_us;
+};
+HwUploadCounts hw_upload_counts();

@@ -1,0 +1,200 @@
+#include "render/hw_vram.h"
+
+#include <algorithm>
+
+#include "debug/hooks.h"
+#include "gpu/vram_dirty.h"
+#include "gpu/wrapped_rect.h"
+#include "render/hw_batch.h"
+#include "render/hw_draw.h"
+#include "render/hw_operations.h"
+
+HwState hw;
+int g_hw_pending_uploads;
+
+namespace {
+
+// Pixels that only RAM has yet. What is written piece by piece becomes one rectangle.
+constexpr int MOST_UPLOADS = 16;
+PixelRect uploads[MOST_UPLOADS];
+HwUploadCounts counts;
+
+void note_changed(const PixelRect& area) {
+    hw.unshown.add(area);
+    ++hw.changes;
+}
+
+// Joins two rectangles when nothing else lies in what they cover together.
+bool join(PixelRect& a, const PixelRect& b) {
+    const bool same_rows = a.y0 == b.y0 && a.y1 == b.y1 && b.x0 <= a.x1 + 1 && a.x0 <= b.x1 + 1;
+    const bool same_columns = a.x0 == b.x0 && a.x1 == b.x1 && b.y0 <= a.y1 + 1 && a.y0 <= b.y1 + 1;
+    if (!same_rows && !same_columns && !a.contains(b) && !b.contains(a)) {
+        return false;
+    }
+    a = {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
+    return true;
+}
+
+void queue(PixelRect area) {
+    for (int i = 0; i < g_hw_pending_uploads;) {
+        if (join(area, uploads[i])) {  // and what it has become may meet others
+            uploads[i] = uploads[--g_hw_pending_uploads];
+            i = 0;
+        } else {
+            ++i;
+        }
+    }
+    if (g_hw_pending_uploads == MOST_UPLOADS) {
+        hw_vram_flush_uploads_now();
+    }
+    uploads[g_hw_pending_uploads++] = area;
+}
+
+}  // namespace
+
+void hw_start(const HwDevice* device, int scale) {
+    hw_batch_forget();
+    g_hw_pending_uploads = 0;
+    hw = {.device = device, .scale = scale, .vram = hw.vram, .dual = device && hw.dual};
+    if (device) {
+        hw_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    }
+}
+
+// --- Up to the card -----------------------------------------------------------------------------
+
+void hw_vram_queue_upload(int x, int y, int w, int h) {
+    if (hw.device) {
+        for_each_wrapped_piece(x, y, w, h, [](const PixelRect& piece, int, int) { queue(piece); });
+    }
+}
+
+void hw_vram_flush_uploads_now() {
+    hw_batch_flush();  // what was drawn before the upload
+    const int count = g_hw_pending_uploads;
+    g_hw_pending_uploads = 0;
+
+    const uint64_t start = host_span_begin();
+    hw.device->upload(uploads, count, hw.vram);
+    const uint64_t sent = host_span_begin();
+    hw.device->unpack(uploads, count);
+    for (int i = 0; i < count; ++i) {
+        const PixelRect& area = uploads[i];
+        hw.unmasked.add(area);
+        note_changed(area);
+        counts.pixels += uint64_t(area.x1 + 1 - area.x0) * uint64_t(area.y1 + 1 - area.y0);
+    }
+    ++counts.flushes;
+    counts.rectangles += uint64_t(count);
+    counts.transfer_us += sent - start;
+    counts.draw_us += host_span_begin() - sent;
+}
+
+void hw_vram_restage() {
+    hw_batch_forget();
+    g_hw_pending_uploads = 0;
+    hw_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    hw_vram_flush_uploads();
+    hw.unpacked.clear();
+    hw.unread.clear();
+}
+
+HwUploadCounts hw_upload_counts() {
+    return counts;
+}
+
+// --- On the card --------------------------------------------------------------------------------
+
+void hw_vram_note_drawn(const PixelRect& area, bool mask_unknown) {
+    hw.unpacked.add(area);
+    note_changed(area);
+    if (!hw.ram_is_right()) {
+        hw.unread.add(area);
+    }
+    if (mask_unknown) {
+        hw.unmasked.add(area);
+    }
+}
+
+void hw_vram_prepare_reading(const PixelRect& area) {
+    const PixelRect wrapped = {area.x0 - VRAM_WIDTH, area.y0, area.x1 - VRAM_WIDTH, area.y1};
+    if (hw.unpacked.touches(area) || hw.unpacked.touches(wrapped)) {
+        hw_batch_flush();
+        hw_vram_pack();
+    }
+}
+
+void hw_vram_pack() {
+    const PixelRect area = hw.unpacked.bounds();
+    if (!area.empty()) {
+        hw.unpacked.clear();
+        hw.device->pack(area);
+    }
+}
+
+void hw_vram_refresh_mask() {
+    const PixelRect stale = hw.unmasked.bounds();
+    if (!stale.empty()) {
+        hw.unmasked.clear();
+        hw.device->refresh_mask(stale);
+    }
+}
+
+void hw_vram_settle() {
+    if (hw.device) {
+        hw_batch_flush();
+        hw_vram_flush_uploads();
+    }
+}
+
+void hw_fill_rect(int x, int y, int w, int h, uint16_t color) {
+    if (w <= 0 || h <= 0) {
+        return;
+    }
+    hw_vram_settle();
+    for_each_wrapped_piece(x, y, w, h, [color](const PixelRect& piece, int, int) {
+        hw.device->fill(piece, color);
+        hw_vram_note_drawn(piece, true);
+    });
+}
+
+void hw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
+    if (w <= 0 || h <= 0) {
+        return;
+    }
+    hw_vram_settle();
+    const HwMaskBits mask = hw_drawing.mask;
+    // The console copies row by row. Where the target lies a little below the source, it meets rows
+    // that it has written itself, and the first ones repeat.
+    const int down = (dst_y - src_y) & (VRAM_HEIGHT - 1);
+    const int aside = (dst_x - src_x) & (VRAM_WIDTH - 1);
+    const bool meets_itself = down > 0 && down < h && (aside < w || VRAM_WIDTH - aside < w);
+    const int rows = meets_itself ? down : h;
+    for (int row = 0; row < h; row += rows) {
+        const int count = std::min(rows, h - row);
+        if (mask.check) {
+            hw_vram_refresh_mask();
+        }
+        hw.device->copy(src_x, src_y + row, dst_x, dst_y + row, w, count, mask);
+        for_each_wrapped_piece(dst_x, dst_y + row, w, count, [](const PixelRect& piece, int, int) {
+            hw_vram_note_drawn(piece, true);
+        });
+    }
+}
+
+// --- Back to RAM --------------------------------------------------------------------------------
+
+void hw_vram_read_back() {
+    const PixelRect area = hw.unread.bounds();
+    if (area.empty()) {
+        return;
+    }
+    hw.unread.clear();
+    if (hw.ram_is_right()) {
+        return;
+    }
+    hw_vram_settle();
+    hw_vram_pack();
+    hw.device->read_back(area, hw.vram);
+    gpu_vram_dirty_mark_rows(area.y0, area.y1 + 1 - area.y0);
+}

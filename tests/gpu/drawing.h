@@ -1,0 +1,47 @@
+// Drawing commands for tests, without the words of a guest.
+#pragma once
+
+#include <algorithm>
+
+#include "gpu/draw_command.h"
+
+struct Picture {
+    uint16_t clut_x, clut_y, texpage;
+};
+
+inline DrawCommand finish(DrawCommand command, const Picture* texture, int blend) {
+    command.blend = int8_t(blend);
+    if (texture) {
+        command.flags |= DRAW_TEXTURED;
+        command.clut_x = texture->clut_x;
+        command.clut_y = texture->clut_y;
+        command.texpage = texture->texpage;
+    }
+    command.measure();
+    return command;
+}
+
+// `flags` besides DRAW_TEXTURED.
+inline DrawCommand triangle(const DrawVertex (&vertices)[3], int flags = 0,
+                            const Picture* texture = nullptr, int blend = -1) {
+    DrawCommand command = {
+        .shape = DRAW_POLYGON, .corners = 3, .halves = 1, .flags = uint8_t(flags)};
+    std::copy_n(vertices, 3, command.vertices);
+    return finish(command, texture, blend);
+}
+
+// From the first vertex up to the second, which stays out.
+inline DrawCommand rectangle(const DrawVertex& first, const DrawVertex& last, int flags = 0,
+                             const Picture* texture = nullptr, int blend = -1) {
+    DrawCommand command = {.shape = DRAW_RECTANGLE, .corners = 2, .flags = uint8_t(flags)};
+    command.vertices[0] = first;
+    command.vertices[1] = last;
+    return finish(command, texture, blend);
+}
+
+inline DrawCommand line(const DrawVertex& first, const DrawVertex& last, int blend = -1) {
+    DrawCommand command = {.shape = DRAW_LINE, .corners = 2, .flags = DRAW_SHADED};
+    command.vertices[0] = first;
+    command.vertices[1] = last;
+    return finish(command, nullptr, blend);
+}
