@@ -29,6 +29,14 @@ class VramTiles {
 
     bool any() const { return any_; }  // perhaps; false: surely none
 
+    // The tiles that an area touches.
+    static PixelRect whole_tiles(const PixelRect& area) {
+        const auto low = [](int at) { return at & ~(TILE - 1); };
+        return PixelRect{low(area.x0), low(area.y0), low(area.x1) + TILE - 1,
+                         low(area.y1) + TILE - 1}
+            .within(WHOLE_VRAM);
+    }
+
     // The smallest rectangle of whole tiles that holds them all; empty when there are none.
     PixelRect bounds() const {
         uint64_t columns = 0;

@@ -30,12 +30,22 @@ struct HwVertex {
     uint32_t limits;  // bytes: lowest u and v, highest u and v
 };
 
+// An image that is drawn in a texture's place, and the texels of the page that it stands for.
+struct HwReplacement {
+    uint32_t texture = 0;  // of the device; 0: there is none
+    uint32_t kind = 0;     // GpuHdTextureKind: what its alpha means
+    float u = 0, v = 0, width = 1, height = 1;
+
+    bool operator==(const HwReplacement&) const = default;
+};
+
 // What all triangles of a batch have in common.
 struct HwBatchKind {
     bool subtract;  // blend mode 2 needs another blend equation
     bool check;     // pixels with the mask bit stay as they are
     bool set;       // the mask bit is set everywhere; told apart only where it is checked
     bool textured;  // texels decide pixel by pixel; told apart only for `subtract` and `check`
+    HwReplacement replacement;
 
     bool operator==(const HwBatchKind&) const = default;
 };
@@ -91,4 +101,9 @@ struct HwDevice {
 
     // Drawing with `check` will ask for the mask bits here, which have changed since the last time.
     void (*refresh_mask)(const PixelRect& area);
+
+    // Images for HwReplacement, from rows of RGBA. 0: the card refuses. Null where the device shows
+    // no replacements.
+    uint32_t (*make_texture)(const uint8_t* pixels, int width, int height);
+    void (*drop_texture)(uint32_t texture);
 };

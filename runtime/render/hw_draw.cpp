@@ -6,6 +6,7 @@
 
 #include "gpu/texel_range.h"
 #include "render/hw_batch.h"
+#include "render/hw_replacements.h"
 #include "render/hw_vram.h"
 
 HwDrawState hw_drawing;
@@ -48,7 +49,8 @@ PixelRect covered(const HwVertex* vertices, int count) {
         .within(hw_drawing.area);
 }
 
-void draw(const DrawCommand& command, const HwVertex* vertices, int count) {
+void draw(const DrawCommand& command, const HwVertex* vertices, int count,
+          const HwReplacement& replacement = {}) {
     const PixelRect area = covered(vertices, count);
     if (area.empty()) {
         return;
@@ -59,7 +61,8 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count) {
 
     const bool subtract = command.blend == MODE_SUBTRACT;
     const bool textured = command.has(DRAW_TEXTURED) && (subtract || (check && !set));
-    hw_batch_add(vertices, count, {subtract, check, set, textured}, textured && command.blended());
+    hw_batch_add(vertices, count, {subtract, check, set, textured, replacement},
+                 textured && command.blended());
 }
 
 // ---- Textures -------------------------------------------------------------------------------
@@ -91,9 +94,11 @@ PixelRect Texture::palette() const {
     return {x, y, x + (depth() == 0 ? 15 : 255), y};
 }
 
-// Puts the texture on the vertices, and sees to it that what was drawn can be read as one.
-void apply(const Texture& texture, TexelRange u, TexelRange v, uint32_t flags, HwVertex* vertices,
-           int count) {
+// Puts the texture on the vertices, and sees to it that what was drawn can be read as one. Returns
+// the image that is shown instead, if any.
+HwReplacement apply(const DrawCommand& command, TexelRange u, TexelRange v, uint32_t flags,
+                    HwVertex* vertices, int count) {
+    const Texture texture(command);
     hw_vram_prepare_reading(texture.page_texels(u, v));
     if (texture.depth() < 2) {
         hw_vram_prepare_reading(texture.palette());
@@ -103,6 +108,12 @@ void apply(const Texture& texture, TexelRange u, TexelRange v, uint32_t flags, H
         vertices[i].window = hw_drawing.texture_window;
         vertices[i].limits = uint32_t(u.low | v.low << 8 | u.high << 16) | uint32_t(v.high) << 24;
     }
+    if (!hw_replacements_wanted()) {
+        return {};
+    }
+    hw_vram_read_back(texture.page_texels(u, v));
+    hw_vram_read_back(texture.palette());
+    return hw_find_replacement(command, u, v);
 }
 
 // Where a picture is mirrored, a pixel starts with the end of its texel. See the vertex program.
@@ -130,6 +141,7 @@ void draw_triangle(const DrawCommand& command, const int (&corners)[3]) {
         }
         vertex.q = perspective ? from.weight : 0;
     }
+    HwReplacement replacement;
     if (textured) {
         const DrawTexels texels(command, corners);
         for (int i = 0; i < 3; ++i) {
@@ -137,12 +149,12 @@ void draw_triangle(const DrawCommand& command, const int (&corners)[3]) {
             vertices[i].u = float(from.u + mirrored(texels.u_growth));
             vertices[i].v = float(from.v + mirrored(texels.v_growth));
         }
-        apply(
-            Texture(command), texels.u, texels.v,
+        replacement = apply(
+            command, texels.u, texels.v,
             (precise || perspective ? 0 : VERTEX_AFFINE) | (command.has(DRAW_RAW) ? VERTEX_RAW : 0),
             vertices, 3);
     }
-    draw(command, vertices, 3);
+    draw(command, vertices, 3, replacement);
 }
 
 // ---- Rectangles and lines -------------------------------------------------------------------
@@ -171,11 +183,13 @@ void draw_rectangle(const DrawCommand& command) {
         return vertex;
     };
     Quad quad(at(false, false), at(true, false), at(false, true), at(true, true));
+    HwReplacement replacement;
     if (command.has(DRAW_TEXTURED)) {
-        apply(Texture(command), {first.u, last.u, u_growth}, {first.v, last.v, v_growth},
-              (command.has(DRAW_RAW) ? VERTEX_RAW : 0) | VERTEX_AFFINE, quad.vertices, 6);
+        replacement =
+            apply(command, {first.u, last.u, u_growth}, {first.v, last.v, v_growth},
+                  (command.has(DRAW_RAW) ? VERTEX_RAW : 0) | VERTEX_AFFINE, quad.vertices, 6);
     }
-    draw(command, quad.vertices, 6);
+    draw(command, quad.vertices, 6, replacement);
 }
 
 // A line is one pixel thick, however fine the picture is, and covers its first and last pixel.

@@ -184,17 +184,19 @@ void hw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
 
 // --- Back to RAM --------------------------------------------------------------------------------
 
-void hw_vram_read_back() {
-    const PixelRect area = hw.unread.bounds();
-    if (area.empty()) {
+void hw_vram_read_back(const PixelRect& wanted) {
+    if (hw.ram_is_right() || !hw.unread.touches(wanted)) {
         return;
     }
-    hw.unread.clear();
-    if (hw.ram_is_right()) {
-        return;
-    }
+    const PixelRect area = VramTiles::whole_tiles(wanted);
+    hw.unread.remove(area);
     hw_vram_settle();
     hw_vram_pack();
     hw.device->read_back(area, hw.vram);
     gpu_vram_dirty_mark_rows(area.y0, area.y1 + 1 - area.y0);
+}
+
+void hw_vram_read_back() {
+    hw_vram_read_back(hw.unread.bounds());
+    hw.unread.clear();
 }

@@ -593,8 +593,16 @@ void gpu_hd_textures_begin_copy(int source_x, int source_y, int x, int y, int wi
 
 void gpu_hd_textures_end_copy() {
     Session* session = state.session.get();
-    if (session && state.vram && std::exchange(session->copy_pending, false) &&
-        !duck_texture_pack_end_copy(*session->named, state.vram)) {
+    if (!session || !state.vram || !std::exchange(session->copy_pending, false)) {
+        return;
+    }
+    for (const DuckTexturePack::PendingCopy& copy : session->named->pending_copies) {
+        if (state.card) {
+            const PixelRect& area = copy.source;
+            state.card->read_vram(area.x0, area.y0, area.width(), area.height());
+        }
+    }
+    if (!duck_texture_pack_end_copy(*session->named, state.vram)) {
         reset_tracking(*session);
     }
 }

@@ -30,7 +30,8 @@ typedef struct GpuHdTextureCard {
     void (*clear_cache)(void);
     // 1, with its size, when exactly this image is on the card.
     int (*cached)(uint64_t key, uint64_t generation, int* width, int* height);
-    void (*take_gpu_back)(const char* why);  // from the render thread
+    void (*take_gpu_back)(const char* why);         // from the render thread
+    void (*read_vram)(int x, int y, int w, int h);  // the copy in RAM is right here after this
 } GpuHdTextureCard;
 
 void gpu_hd_textures_set_card(const GpuHdTextureCard* card);

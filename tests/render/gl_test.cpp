@@ -25,7 +25,11 @@
 #include "render/gl/gl_shaders.h"
 #include "state/state_digest.h"
 #include "state/vram_copy.h"
+#include "support/checksums.h"
 #include "support/image_file.h"
+#include "support/png.h"
+#include "support/temporary_folder.h"
+#include "textures/texture_packs.h"
 
 void gpu_send(uint32_t word) {
     gpu_write_gp0(word);
@@ -210,6 +214,31 @@ TEST_F(OpenGl, WhatWasDrawnServesAsATexture) {
 }
 
 // Four times nearer at the right edge: the middle shows the texture's first fifth.
+// A pack's image shows in the texture's place, until the game puts something else there.
+TEST_F(OpenGl, ReplacementsAreDrawnInTheirTexturesPlace) {
+    start(1);
+    const TemporaryFolder folder;
+    const std::vector<uint16_t> texture(16 * 64, 0x1111), palette(16, 0x4210);
+    char name[32];
+    std::snprintf(name, sizeof name, "%x-%x.png", crc32_compute(texture.data(), texture.size() * 2),
+                  crc32_compute(palette.data(), palette.size() * 2));
+    const std::vector<uint8_t> image(32 * 32 * 4, 0xFF);
+    folder.write(name, encode_png(image.data(), 32, 32, 4));
+    char error[256];
+    ASSERT_TRUE(gpu_hd_textures_configure((folder / "").c_str(), 1, 0, error, sizeof error))
+        << error;
+    upload(0, 480, 16, 1, 0x4210);
+    upload(640, 0, 16, 64, 0x1111);
+    const auto draw = [] {  // 16 x 16 texels, as they are
+        send({0xE100000A, 0x65000000, xy(100, 100), 0x78000000 | 8 << 8 | 8, xy(16, 16)});
+        return gr_vram_read(108, 108);
+    };
+    EXPECT_EQ(draw(), 0x7FFF);
+    upload(640, 0, 16, 64, 0x2222);
+    EXPECT_EQ(draw(), 0x4210);
+    gpu_hd_textures_shutdown();
+}
+
 TEST_F(OpenGl, TexturesFollowPerspective) {
     start(1);
     send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE1000000});

@@ -12,6 +12,7 @@
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_operations.h"
+#include "render/hw_replacements.h"
 #include "render/hw_vram.h"
 
 namespace {
@@ -204,6 +205,7 @@ int gl_renderer_init_context(SDL_Window* window) {
         return 0;
     }
     hw_start(&GL_DEVICE, gl_state.scale);
+    hw_replacements_begin();
     std::printf(hw.dual
                     ? "tessarune: GL GPU pipeline ready (dual-raster, internal scale %dx, SW@1x "
                       "authority, no FBO readback)\n"
@@ -217,6 +219,7 @@ void gl_renderer_shutdown() {
     if (gl_state.context) {
         hw_fetch_vram();
         gl_present_end();
+        hw_replacements_end();
         destroy_context();
     }
 }

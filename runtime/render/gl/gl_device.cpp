@@ -16,6 +16,7 @@ constexpr GLuint MASK_STENCIL_BIT = 1;
 struct DrawProgram {
     GlDrawOptions options;
     GLint marked = -1, offset = -1, width_scale = -1;  // where the uniforms are
+    GLint image_kind = -1, image_area = -1;
     uint64_t draw_calls = 0;
 } program;
 
@@ -82,6 +83,12 @@ void draw(const HwBatch& batch) {
     gl.BufferData(GL_ARRAY_BUFFER, GLsizeiptr(sizeof(HwVertex)) * batch.count, batch.vertices,
                   GL_STREAM_DRAW);
     gl.UseProgram(gl_state.programs.draw);
+    const HwReplacement& image = batch.kind.replacement;
+    gl.Uniform1i(program.image_kind, GLint(image.kind));
+    if (image.texture) {
+        gl_use_texture(1, image.texture);
+        gl.Uniform4f(program.image_area, image.u, image.v, 1 / image.width, 1 / image.height);
+    }
     for (int i = 0; i < batch.target_count; ++i) {
         draw_into(batch, batch.targets[i]);
     }
@@ -99,6 +106,30 @@ void refresh_mask(const PixelRect& area) {
     gl.StencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
     gl_use_texture(0, gl_state.picture.texture);
     gl_draw_whole(gl_state.programs.mask_stencil);
+}
+
+// ---- Images in the place of textures ----------------------------------------------------------
+
+uint32_t make_texture(const uint8_t* pixels, int width, int height) {
+    if (width > gl_state.largest_texture || height > gl_state.largest_texture) {
+        return 0;
+    }
+    while (gl.GetError() != GL_NO_ERROR) {
+    }
+    const GLuint texture =
+        gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    gl.GenerateMipmap(GL_TEXTURE_2D);
+    if (gl.GetError() != GL_NO_ERROR) {
+        gl.DeleteTextures(1, &texture);
+        return 0;
+    }
+    return texture;
+}
+
+void drop_texture(uint32_t texture) {
+    gl.DeleteTextures(1, &texture);
 }
 
 // ---- Copies of VRAM -------------------------------------------------------------------------
@@ -189,6 +220,8 @@ const HwDevice GL_DEVICE = {
     .fill = fill,
     .copy = copy,
     .refresh_mask = refresh_mask,
+    .make_texture = make_texture,
+    .drop_texture = drop_texture,
 };
 
 bool gl_gather_rect(int x, int y, int w, int h) {
@@ -243,6 +276,9 @@ bool gl_make_draw_program() {
     gl.Uniform1i(gl_uniform(made, "u_dither"), options.dithering);
     gl.Uniform1i(gl_uniform(made, "u_accurate"), options.accurate_blending);
     gl.Uniform1i(gl_uniform(made, "u_anisotropy"), options.anisotropy);
+    gl.Uniform1i(gl_uniform(made, "u_image"), 1);
+    program.image_kind = gl_uniform(made, "u_image_kind");
+    program.image_area = gl_uniform(made, "u_image_area");
     program.marked = gl_uniform(made, "u_marked");
     program.offset = gl_uniform(made, "u_offset");
     program.width_scale = gl_uniform(made, "u_width_scale");

@@ -83,6 +83,9 @@ uniform int u_marked;      // 0 draws only what is not marked, 1 only what is, 2
 uniform int u_dither;      // 0 off, 1 by VRAM pixels, 2 by pixels of the picture
 uniform bool u_accurate;
 uniform int u_anisotropy;
+uniform sampler2D u_image;  // shown in the texture's place
+uniform int u_image_kind;   // what its alpha means (GpuHdTextureKind); 0: there is none
+uniform vec4 u_image_area;  // its first texel in the page, and 1 / the texels that it stands for
 
 in vec2 v_texcoord;
 noperspective in vec3 v_color;
@@ -101,19 +104,27 @@ uint vram(int x, int y) {
     return texelFetch(u_vram, ivec2(x & 1023, y & 511), 0).r;
 }
 
-// The texel's pixel; 0 is transparent.
-uint texel(ivec2 at) {
+// Which texel of the page a coordinate shows.
+ivec2 in_page(ivec2 at) {
     uint window = v_texture.y;
     uvec4 limits = v_texture.zzzz >> uvec4(0u, 8u, 16u, 24u) & 255u;
     if (window != 0u) {
         ivec4 parts = ivec4(uvec4(window) >> uvec4(0u, 5u, 10u, 15u) & 31u) * 8;
-        at = (at & ~parts.xy & 255) | (parts.zw & parts.xy);
-    } else {
-        // The whole range means that the picture may repeat.
-        ivec2 low = ivec2(limits.xy), high = ivec2(limits.zw);
-        at = ivec2(high.x - low.x == 255 ? at.x & 255 : clamp(at.x, low.x, high.x),
-                   high.y - low.y == 255 ? at.y & 255 : clamp(at.y, low.y, high.y));
+        return (at & ~parts.xy & 255) | (parts.zw & parts.xy);
     }
+    // The whole range means that the picture may repeat.
+    ivec2 low = ivec2(limits.xy), high = ivec2(limits.zw);
+    return ivec2(high.x - low.x == 255 ? at.x & 255 : clamp(at.x, low.x, high.x),
+                 high.y - low.y == 255 ? at.y & 255 : clamp(at.y, low.y, high.y));
+}
+
+uint palette(uint index) {
+    return vram(int(v_texture.x >> 7 & 63u) * 16 + int(index), int(v_texture.x >> 13 & 511u));
+}
+
+// The texel's pixel; 0 is transparent.
+uint texel(ivec2 at) {
+    at = in_page(at);
     int depth = int(v_texture.x >> 5 & 3u);
     int x = int(v_texture.x & 15u) * 64, y = int(v_texture.x >> 4 & 1u) * 256 + at.y;
     if (depth == 2) {
@@ -121,11 +132,41 @@ uint texel(ivec2 at) {
     }
     int bits = 4 << depth;
     uint index = vram(x + (at.x * bits >> 4), y) >> (at.x * bits & 15) & ((1u << bits) - 1u);
-    return vram(int(v_texture.x >> 7 & 63u) * 16 + int(index), int(v_texture.x >> 13 & 511u));
+    return palette(index);
 }
 
 vec3 color_of(uint pixel) {
     return vec3(pixel & 31u, pixel >> 5 & 31u, pixel >> 10 & 31u) * STEP;
+}
+
+// The image at a texture coordinate. Alpha says like a texel's pixel whether anything is there (0:
+// nothing) and whether it has bit 15 (0.5).
+vec4 image_color(vec2 at, vec2 across_picture, vec2 down_picture, uint pixel) {
+    vec2 place = (vec2(in_page(ivec2(floor(at)))) + fract(at) - u_image_area.xy) * u_image_area.zw;
+    vec2 dx = across_picture * u_image_area.zw, dy = down_picture * u_image_area.zw;
+    float marked = (pixel & 0x8000u) != 0u ? 0.5 : 1.0;
+    if (u_image_kind == 5) {  // red tells the entry of the palette that is in VRAM now
+        vec2 size = vec2(textureSize(u_image, 0));
+        int taps = clamp(int(ceil(max(length(dx * size), length(dy * size)))), 1, 4);
+        float last = (v_texture.x >> 5 & 3u) == 0u ? 15.0 : 255.0;
+        vec4 sum = vec4(0.0);
+        for (int i = 0; i < taps * taps; ++i) {
+            vec2 offset = (vec2(i % taps, i / taps) + 0.5) / float(taps) - 0.5;
+            ivec2 near = ivec2((place + offset.x * dx + offset.y * dy) * size);
+            float index = texelFetch(u_image, clamp(near, ivec2(0), ivec2(size) - 1), 0).r;
+            uint entry = palette(uint(index * last + 0.5));
+            sum += entry == 0u ? vec4(0.0) : vec4(color_of(entry), 1.0);
+        }
+        return sum.a * 2.0 < float(taps * taps) ? vec4(0.0) : vec4(sum.rgb / sum.a, marked);
+    }
+    vec4 image = textureGrad(u_image, place, dx, dy);
+    if (u_image_kind == 3) {
+        return all(equal(image, vec4(0.0))) ? image : vec4(image.rgb, image.a < 0.951 ? 0.5 : 1.0);
+    }
+    if (u_image_kind == 4) {
+        return vec4(image.rgb, image.a < 0.25 ? 0.0 : image.a < 0.75 ? 0.5 : 1.0);
+    }
+    return vec4(image.rgb, image.a < 0.5 ? 0.0 : marked);
 }
 
 #if FILTER == 1 || FILTER == 2
@@ -221,12 +262,17 @@ void main() {
             pixel = edge_texel(v_texcoord, pixel);
         }
 #endif
+        vec2 center = v_texcoord + (across_picture + down_picture) * (0.5 - u_scale / 64.0);
+        vec4 image = vec4(0.0);
+        if (u_image_kind != 0) {
+            image = image_color(center, across_picture, down_picture, pixel);
+            pixel = image.a == 0.0 ? 0u : image.a == 0.5 ? 0x8000u : 1u;
+        }
         if (pixel == 0u) {
             discard;
         }
         vec3 texture_color = color_of(pixel);
-#if FILTER == 1 || FILTER == 2 || LOD
-        vec2 center = v_texcoord + (across_picture + down_picture) * (0.5 - u_scale / 64.0);
+#if FILTER == 2 || LOD
         bool flat_picture = flagged(26);
 #endif
 #if FILTER == 1
@@ -243,6 +289,9 @@ void main() {
                 area_color(center, across_axis, along_axis, across, along, texture_color);
         }
 #endif
+        if (u_image_kind != 0) {
+            texture_color = image.rgb;
+        }
         // 128 leaves a texel as it is.
         color = flagged(23) ? texture_color : min(texture_color * color * (255.0 / 128.0), 1.0);
         bool bit = (pixel & 0x8000u) != 0u;

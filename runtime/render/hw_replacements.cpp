@@ -1,0 +1,146 @@
+#include "render/hw_replacements.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <unordered_map>
+
+#include "render/hw_batch.h"
+#include "render/hw_draw.h"
+#include "render/hw_vram.h"
+#include "support/environment.h"
+#include "textures/texture_packs.h"
+
+namespace {
+
+constexpr size_t MOST_IMAGES = 4096;
+
+struct CardImage {
+    uint32_t texture;
+    uint32_t width, height;
+    uint64_t generation;
+    uint64_t last_use;
+
+    uint64_t bytes() const { return uint64_t(width) * height * 4; }
+};
+
+struct State {
+    bool wanted = false;
+    std::unordered_map<uint64_t, CardImage> images;
+    uint64_t bytes = 0, clock = 0;
+} state;
+
+uint64_t budget() {
+    static const uint64_t mib =
+        uint64_t(std::clamp(environment_integer("PSX_HD_GL_CACHE_MIB").value_or(2048), 64, 16384));
+    return mib << 20;
+}
+
+void drop(std::unordered_map<uint64_t, CardImage>::iterator image) {
+    state.bytes -= image->second.bytes();
+    hw.device->drop_texture(image->second.texture);
+    state.images.erase(image);
+}
+
+bool make_room(uint64_t bytes) {
+    if (bytes > budget()) {
+        return false;
+    }
+    while (state.images.size() >= MOST_IMAGES || state.bytes + bytes > budget()) {
+        hw_batch_flush();  // it may use the image that goes
+        drop(std::min_element(
+            state.images.begin(), state.images.end(),
+            [](const auto& a, const auto& b) { return a.second.last_use < b.second.last_use; }));
+        gpu_hd_textures_note_gl_cache(1);
+    }
+    return true;
+}
+
+CardImage* find(uint64_t key, uint64_t generation) {
+    const auto image = state.images.find(key);
+    return image != state.images.end() && image->second.generation == generation ? &image->second
+                                                                                 : nullptr;
+}
+
+const CardImage* on_card(const GpuHdTextureImage& image) {
+    CardImage* known = find(image.key, image.generation);
+    if (!known && image.pixels && make_room(uint64_t(image.height) * image.stride)) {
+        if (const uint32_t texture =
+                hw.device->make_texture(image.pixels, int(image.width), int(image.height))) {
+            known = &state.images[image.key];
+            *known = {texture, image.width, image.height, image.generation, 0};
+            state.bytes += known->bytes();
+            gpu_hd_textures_note_gl_cache(0);
+        }
+    }
+    if (known) {
+        known->last_use = ++state.clock;
+    }
+    return known;
+}
+
+// ---- What the texture packs ask for -----------------------------------------------------------
+
+void set_mode(int on) {
+    state.wanted = on != 0;
+}
+
+void clear_cache() {
+    if (!state.images.empty()) {
+        hw_batch_flush();
+        while (!state.images.empty()) {
+            drop(state.images.begin());
+        }
+    }
+}
+
+int cached(uint64_t key, uint64_t generation, int* width, int* height) {
+    const CardImage* image = find(key, generation);
+    if (image) {
+        *width = int(image->width);
+        *height = int(image->height);
+    }
+    return image != nullptr;
+}
+
+void take_gpu_back(const char*) {}  // all of this runs on one thread
+
+void read_vram(int x, int y, int w, int h) {
+    hw_vram_read_back({x, y, x + w - 1, y + h - 1});
+}
+
+constexpr GpuHdTextureCard CARD = {set_mode, clear_cache, cached, take_gpu_back, read_vram};
+
+}  // namespace
+
+void hw_replacements_begin() {
+    state.wanted = gpu_hd_textures_active() != 0;
+    gpu_hd_textures_set_card(&CARD);
+}
+
+void hw_replacements_end() {
+    gpu_hd_textures_set_card(nullptr);
+    clear_cache();
+    state = {};
+}
+
+bool hw_replacements_wanted() {
+    return state.wanted && hw.device->make_texture;
+}
+
+HwReplacement hw_find_replacement(const DrawCommand& command, TexelRange u, TexelRange v) {
+    const int texels[4] = {u.low, v.low, u.high, v.high};
+    GpuHdTextureImage image;
+    if (!gpu_hd_textures_acquire_gl_draw(command.texpage, command.clut_x, command.clut_y, texels,
+                                         hw_drawing.texture_window, command.blended(), &image)) {
+        return {};
+    }
+    HwReplacement replacement;
+    if (const CardImage* found = on_card(image)) {
+        replacement = {found->texture,           image.kind,
+                       float(image.origin_u),    float(image.origin_v),
+                       float(image.texel_width), float(image.texel_height)};
+        gpu_hd_textures_note_applied();
+    }
+    gpu_hd_textures_release_image(&image);
+    return replacement;
+}
