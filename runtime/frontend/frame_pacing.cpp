@@ -263,7 +263,7 @@ uint64_t frame_pacer_wait(FramePacer* pacer, double period_ms) {
     uint64_t base = SDL_GetPerformanceCounter();
     if (pacer->deadline && base < pacer->deadline + FRAMES_TO_CATCH_UP * step) {
         base = pacer->deadline;
-        psx_host_wait_until(pacer->deadline, frequency, step);
+        pacer->waited += psx_host_wait_until(pacer->deadline, frequency, step);
     }
     pacer->deadline = base + step;
     return base;

@@ -10,6 +10,7 @@
 // When the next frame is due, in ticks of the performance counter; 0: the next wait begins anew.
 struct FramePacer {
     uint64_t deadline = 0;
+    uint64_t waited = 0;  // ticks since the start
 };
 
 extern FramePacer g_frame_pacer;  // the game's

@@ -39,6 +39,9 @@ struct HwReplacement {
     bool operator==(const HwReplacement&) const = default;
 };
 
+// Post effects tell surfaces in space and lights from flat pictures. Only asked for while they do.
+enum HwScene : uint8_t { HW_SCENE_UNKNOWN, HW_SCENE_APART, HW_SCENE_PART };
+
 // What all triangles of a batch have in common.
 struct HwBatchKind {
     bool subtract;  // blend mode 2 needs another blend equation
@@ -46,6 +49,7 @@ struct HwBatchKind {
     bool set;       // the mask bit is set everywhere; told apart only where it is checked
     bool textured;  // texels decide pixel by pixel; told apart only for `subtract` and `check`
     HwReplacement replacement;
+    HwScene scene;
 
     bool operator==(const HwBatchKind&) const = default;
 };

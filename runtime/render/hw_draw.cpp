@@ -13,7 +13,7 @@ HwDrawState hw_drawing;
 
 namespace {
 
-constexpr int MODE_SUBTRACT = 2;
+constexpr int MODE_ADD = 1, MODE_SUBTRACT = 2, MODE_ADD_QUARTER = 3;
 
 struct Color {
     uint8_t red, green, blue;
@@ -49,6 +49,14 @@ PixelRect covered(const HwVertex* vertices, int count) {
         .within(hw_drawing.area);
 }
 
+HwScene scene_of(const DrawCommand& command) {
+    if (!hw.marks_scene) {
+        return HW_SCENE_UNKNOWN;
+    }
+    const bool lights = command.blend == MODE_ADD || command.blend == MODE_ADD_QUARTER;
+    return lights || command.has(DRAW_DEPTH) ? HW_SCENE_PART : HW_SCENE_APART;
+}
+
 void draw(const DrawCommand& command, const HwVertex* vertices, int count,
           const HwReplacement& replacement = {}) {
     const PixelRect area = covered(vertices, count);
@@ -61,7 +69,7 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
 
     const bool subtract = command.blend == MODE_SUBTRACT;
     const bool textured = command.has(DRAW_TEXTURED) && (subtract || (check && !set));
-    hw_batch_add(vertices, count, {subtract, check, set, textured, replacement},
+    hw_batch_add(vertices, count, {subtract, check, set, textured, replacement, scene_of(command)},
                  textured && command.blended());
 }
 

@@ -55,7 +55,11 @@ void queue(PixelRect area) {
 void hw_start(const HwDevice* device, int scale) {
     hw_batch_forget();
     g_hw_pending_uploads = 0;
-    hw = {.device = device, .scale = scale, .vram = hw.vram, .dual = device && hw.dual};
+    hw = {.device = device,
+          .scale = scale,
+          .vram = hw.vram,
+          .dual = device && hw.dual,
+          .marks_scene = hw.marks_scene};
     if (device) {
         hw_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
     }

@@ -29,6 +29,8 @@ struct HwState {
     bool film = false;  // the display shows 24-bit pictures
     bool ram_is_right() const { return dual || film; }
 
+    bool marks_scene = false;  // batches tell whether they belong to the scene
+
     VramTiles unpacked;    // newer in the picture than in the words
     VramTiles unread;      // newer in the picture than in RAM
     VramTiles unmasked;    // where the card's mask bits may differ from those that it checks

@@ -1,5 +1,9 @@
-// Lowers and raises the internal resolution with the load. Emulation thread only.
+// Lowers and raises the internal resolution with the load: measures every frame, asks the
+// controller (frontend/picture/dynres_frame_time.h) and has the renderer follow it. Only with
+// OpenGL. Emulation thread only.
 #pragma once
+
+#include <stddef.h>
 
 #include "support/c_linkage.h"
 
@@ -10,5 +14,9 @@ void dynres_setup(void);
 
 void dynres_step(void);    // once a frame
 void dynres_settle(void);  // the game was interrupted: the next moments say nothing about the load
+
+int psx_dynres_force(int level);  // 0 gives it free again; the level, or -1 while off
+void psx_dynres_summary(int* enabled, int* level, int* floor, int* ceiling);  // each may be null
+int psx_dynres_status_json(char* text, size_t size);  // members without braces; the length
 
 PSX_C_END

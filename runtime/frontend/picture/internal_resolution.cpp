@@ -94,11 +94,6 @@ struct Configured {
     int code = RESOLUTION_NOT_GIVEN, scale = 1, supersample_milli = 1000;
 } configured;
 
-int reference_lines() {
-    const int lines = g_frontend_settings.reference_lines;
-    return lines > 0 ? lines : USUAL_REFERENCE_LINES;
-}
-
 int display_lines(SDL_Window* window) {
     SDL_DisplayID display = window ? SDL_GetDisplayForWindow(window) : 0;
     display = display ? display : SDL_GetPrimaryDisplay();
@@ -146,6 +141,11 @@ int display_supersample(SDL_Window* window) {
 
 // --- The session's resolution -------------------------------------------------------------------
 
+int internal_reference_lines() {
+    const int lines = g_frontend_settings.reference_lines;
+    return lines > 0 ? lines : USUAL_REFERENCE_LINES;
+}
+
 int requested_internal_resolution() {
     const FrontendSettings& settings = g_frontend_settings;
     int code = settings.forced_internal_resolution;
@@ -182,7 +182,7 @@ void apply_internal_resolution(int lines) {
     }
     const int most =
         settings.renderer == RENDERER_OPENGL ? LARGEST_SCALE : LARGEST_SCALE_WITHOUT_OPENGL;
-    settings.internal_scale = psx_resolve_internal_scale_ss_cap(code, reference_lines(), lines,
-                                                                most, display_supersample(nullptr),
-                                                                settings.match_display_max_lines);
+    settings.internal_scale = psx_resolve_internal_scale_ss_cap(
+        code, internal_reference_lines(), lines, most, display_supersample(nullptr),
+        settings.match_display_max_lines);
 }

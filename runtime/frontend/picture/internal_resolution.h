@@ -43,6 +43,8 @@ void session_internal_resolution(void);
 int requested_internal_resolution(void);
 int configured_internal_resolution(void);
 
+int internal_reference_lines(void);  // what one step of the scale stands for
+
 // Both take null for the primary display.
 int match_display_px_h(SDL_Window* window);   // lines of the display, 0 when unknown
 int display_supersample(SDL_Window* window);  // thousandths

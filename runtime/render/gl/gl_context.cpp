@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "render/gl/gl_device.h"
+#include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_operations.h"
@@ -64,9 +65,8 @@ GlScaleLimits read_limits() {
     return {largest, gl_parse_budget(std::getenv("PSX_GL_VRAM_BUDGET_MB"))};
 }
 
-int choose_scale() {
+int choose_scale(int requested) {
     const GlScaleLimits limits = read_limits();
-    const int requested = gl_requested_scale();
     const char* reason;
     const int scale = gl_fitting_scale(requested, limits, &reason);
     if (scale != requested) {
@@ -89,33 +89,9 @@ bool make_vram() {
     return vram.framebuffer != 0;
 }
 
-bool make_picture(int scale) {
-    while (gl.GetError() != GL_NO_ERROR) {
-    }
-    const int width = VRAM_WIDTH * scale, height = VRAM_HEIGHT * scale;
-    GlSurface picture = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE), 0,
-                         width, height};
-    GLuint stencil = 0;
-    gl.GenRenderbuffers(1, &stencil);
-    gl.BindRenderbuffer(GL_RENDERBUFFER, stencil);
-    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
-    if (gl.GetError() == GL_NO_ERROR) {
-        picture.framebuffer = gl_make_framebuffer(picture.texture, stencil);
-        gl_state.stencil_framebuffer = gl_make_framebuffer(0, stencil);
-    }
-    if (!picture.framebuffer || !gl_state.stencil_framebuffer) {
-        gl.DeleteRenderbuffers(1, &stencil);
-        gl_delete_surface(picture);
-        return false;
-    }
-    gl_state.picture = picture;
-    gl_state.scale = scale;
-    return true;
-}
-
 // Steps down until the card has room.
 bool make_largest_picture(int scale) {
-    for (; !make_picture(scale); --scale) {
+    for (; !gl_make_picture(scale); --scale) {
         if (scale == 1) {
             return false;
         }
@@ -137,10 +113,7 @@ bool make_programs() {
         !programs.mask_stencil || !programs.present[SAMPLE_PLAIN][0]) {
         return false;
     }
-    for (const GLuint program : {programs.upload, programs.pack}) {
-        gl.UseProgram(program);
-        gl.Uniform1i(gl_uniform(program, "u_scale"), gl_state.scale);
-    }
+    gl_scale_changed();
     return true;
 }
 
@@ -156,7 +129,8 @@ bool make_pipeline() {
     std::printf("tessarune: OpenGL context created (%s; %s)\n", text(GL_VERSION),
                 text(GL_RENDERER));
     gl.GenVertexArrays(1, &gl_state.no_vertices);
-    return make_vram() && make_largest_picture(choose_scale()) && make_programs();
+    return make_vram() && make_largest_picture(choose_scale(gl_requested_scale())) &&
+           make_programs();
 }
 
 void destroy_context() {
@@ -166,6 +140,44 @@ void destroy_context() {
 }
 
 }  // namespace
+
+bool gl_make_picture(int scale) {
+    while (gl.GetError() != GL_NO_ERROR) {
+    }
+    const int width = VRAM_WIDTH * scale, height = VRAM_HEIGHT * scale;
+    GlSurface picture = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE), 0,
+                         width, height};
+    GLuint stencil = 0;
+    gl.GenRenderbuffers(1, &stencil);
+    gl.BindRenderbuffer(GL_RENDERBUFFER, stencil);
+    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
+    if (gl.GetError() == GL_NO_ERROR) {
+        picture.framebuffer = gl_make_framebuffer(picture.texture, stencil);
+        gl_state.stencil_framebuffer = gl_make_framebuffer(0, stencil);
+    }
+    if (!picture.framebuffer || !gl_state.stencil_framebuffer) {
+        gl.DeleteRenderbuffers(1, &stencil);
+        gl_delete_surface(picture);
+        return false;
+    }
+    gl_state.picture = picture;
+    gl_state.depth_stencil = stencil;
+    gl_state.scale = scale;
+    return true;
+}
+
+void gl_scale_changed() {
+    const GlPrograms& programs = gl_state.programs;
+    for (const GLuint program : {programs.upload, programs.pack}) {
+        gl.UseProgram(program);
+        gl.Uniform1i(gl_uniform(program, "u_scale"), gl_state.scale);
+    }
+    gl_update_draw_program();
+}
+
+int gl_largest_fitting_scale(int requested) {
+    return choose_scale(requested);
+}
 
 uint64_t gl_parse_budget(const char* text) {
     uint64_t mib = 0;
@@ -220,6 +232,7 @@ void gl_renderer_shutdown() {
         hw_fetch_vram();
         gl_present_end();
         hw_replacements_end();
+        gl_post_effects_end();
         destroy_context();
     }
 }

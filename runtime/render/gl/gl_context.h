@@ -34,3 +34,9 @@ uint64_t gl_parse_budget(const char* text);
 int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** reason);
 
 int gl_requested_scale();
+int gl_largest_fitting_scale(int requested);  // on this card
+
+// ---- VRAM's picture, which a change of scale replaces; private to render/gl ----
+
+bool gl_make_picture(int scale);  // false: the card has no room, and there is none now
+void gl_scale_changed();          // programs count in pixels of the picture

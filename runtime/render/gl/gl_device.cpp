@@ -9,10 +9,6 @@
 
 namespace {
 
-// Most games never ask for the mask bits, so the picture's stencil is only brought up to date when
-// drawing must spare marked pixels.
-constexpr GLuint MASK_STENCIL_BIT = 1;
-
 struct DrawProgram {
     GlDrawOptions options;
     GLint marked = -1, offset = -1, width_scale = -1;  // where the uniforms are
@@ -40,7 +36,7 @@ void make_vertex_array() {
 
 // Pixels are "marked" where a texel has bit 15, and everywhere in a blended plain shape: there
 // blending applies.
-enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2 };
+enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2, COVERING = 3 };
 
 void draw_step(int count, Marked marked, bool subtract, GLenum stencil_operation) {
     gl.Uniform1i(program.marked, marked);
@@ -53,13 +49,23 @@ void draw_step(int count, Marked marked, bool subtract, GLenum stencil_operation
     ++program.draw_calls;
 }
 
+// Notes in the stencil whether what is seen now belongs to the scene.
+void mark_scene(int count, bool belongs) {
+    gl.ColorMask(false, false, false, false);
+    gl.Enable(GL_STENCIL_TEST);
+    gl.StencilMask(GL_SCENE_STENCIL_BIT);
+    gl.StencilFunc(GL_ALWAYS, belongs ? GL_SCENE_STENCIL_BIT : 0, GL_SCENE_STENCIL_BIT);
+    draw_step(count, belongs ? ALL : COVERING, false, GL_REPLACE);
+    gl.ColorMask(true, true, true, true);
+}
+
 void draw_into(const HwBatch& batch, const HwTarget& target) {
     gl_draw_into(gl_state.picture);
     gl_clip(gl_in_picture(target.clip));
     gl.Enable(GL_BLEND);
     gl_switch(GL_STENCIL_TEST, batch.kind.check);
-    gl.StencilFunc(GL_EQUAL, 0, MASK_STENCIL_BIT);
-    gl.StencilMask(MASK_STENCIL_BIT);
+    gl.StencilFunc(GL_EQUAL, 0, GL_MASK_STENCIL_BIT);
+    gl.StencilMask(GL_MASK_STENCIL_BIT);
     gl.Uniform1f(program.offset, float(target.offset_x));
     gl.Uniform1f(program.width_scale, 2 / float(target.width));
 
@@ -70,6 +76,9 @@ void draw_into(const HwBatch& batch, const HwTarget& target) {
         draw_step(batch.count, MARKED, batch.kind.subtract, GL_INVERT);
     } else {
         draw_step(batch.count, ALL, batch.kind.subtract, unmarked);
+    }
+    if (batch.kind.scene != HW_SCENE_UNKNOWN) {
+        mark_scene(batch.count, batch.kind.scene == HW_SCENE_PART);
     }
 }
 
@@ -99,10 +108,10 @@ void refresh_mask(const PixelRect& area) {
         {0, gl_state.stencil_framebuffer, gl_state.picture.width, gl_state.picture.height});
     gl_clip(gl_in_picture(area));
     gl.Enable(GL_STENCIL_TEST);
-    gl.StencilMask(MASK_STENCIL_BIT);
+    gl.StencilMask(GL_MASK_STENCIL_BIT);
     gl.ClearStencil(0);
     gl.Clear(GL_STENCIL_BUFFER_BIT);
-    gl.StencilFunc(GL_ALWAYS, MASK_STENCIL_BIT, MASK_STENCIL_BIT);
+    gl.StencilFunc(GL_ALWAYS, GL_MASK_STENCIL_BIT, GL_MASK_STENCIL_BIT);
     gl.StencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
     gl_use_texture(0, gl_state.picture.texture);
     gl_draw_whole(gl_state.programs.mask_stencil);
@@ -185,7 +194,9 @@ void fill(const PixelRect& area, uint16_t color) {
     gl_draw_into(gl_state.picture);
     gl.ClearColor(level(0), level(5), level(10), 0);
     gl_clip(gl_in_picture(area));
-    gl.Clear(GL_COLOR_BUFFER_BIT);
+    gl.StencilMask(GL_SCENE_STENCIL_BIT);
+    gl.ClearStencil(0);
+    gl.Clear(GLbitfield(GL_COLOR_BUFFER_BIT | (hw.marks_scene ? GL_STENCIL_BUFFER_BIT : 0)));
 }
 
 void copy(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits mask) {
@@ -195,7 +206,7 @@ void copy(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits m
     }
     gl_draw_into(gl_state.picture);
     gl_switch(GL_STENCIL_TEST, mask.check);
-    gl.StencilFunc(GL_EQUAL, 0, MASK_STENCIL_BIT);
+    gl.StencilFunc(GL_EQUAL, 0, GL_MASK_STENCIL_BIT);
     gl.StencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
     gl_use_texture(0, gl_state.scratch.texture);
     const GLuint copy_program = gl_state.programs.copy;
@@ -263,6 +274,13 @@ void gl_set_draw_options(const GlDrawOptions& options) {
     }
 }
 
+void gl_update_draw_program() {
+    const GLuint made = gl_state.programs.draw;
+    gl.UseProgram(made);
+    gl.Uniform1f(gl_uniform(made, "u_shift"), hw_pixel_shift(gl_state.scale));
+    gl.Uniform1f(gl_uniform(made, "u_scale"), float(gl_state.scale));
+}
+
 bool gl_make_draw_program() {
     const GlDrawOptions& options = program.options;
     const GLuint made = gl_make_draw_program(options.filter, options.level_of_detail);
@@ -270,9 +288,7 @@ bool gl_make_draw_program() {
         return false;
     }
     gl_state.programs.draw = made;
-    gl.UseProgram(made);
-    gl.Uniform1f(gl_uniform(made, "u_shift"), hw_pixel_shift(gl_state.scale));
-    gl.Uniform1f(gl_uniform(made, "u_scale"), float(gl_state.scale));
+    gl_update_draw_program();
     gl.Uniform1i(gl_uniform(made, "u_dither"), options.dithering);
     gl.Uniform1i(gl_uniform(made, "u_accurate"), options.accurate_blending);
     gl.Uniform1i(gl_uniform(made, "u_anisotropy"), options.anisotropy);

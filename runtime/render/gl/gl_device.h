@@ -34,3 +34,4 @@ void gl_set_draw_options(const GlDrawOptions& options);
 
 // For a new context. False after a message when the driver refuses the program.
 bool gl_make_draw_program();
+void gl_update_draw_program();  // the scale has changed

@@ -1,4 +1,582 @@
 #include "render/gl/gl_post_effects.h"
 
-void gl_renderer_set_bloom(float) {}
-void gl_renderer_set_post_shader(const char*) {}
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "core/cpu/gte_projection.h"
+#include "render/gl/gl_present.h"
+#include "render/gl/gl_state.h"
+#include "render/hw_vram.h"
+#include "render/pfx_chain.h"
+#include "support/json_text.h"
+
+namespace {
+
+constexpr int SMALLEST_SIDE = 8;
+constexpr size_t MOST_MOD_UNIFORMS = 16;
+
+// ---- Chains and what they keep on the card --------------------------------------------------
+
+struct PassObjects {
+    GLuint program = 0;
+    GlSurface result, source_down, history;
+};
+
+// The order in which they run: each reads what the one before has left.
+enum Slot { BLOOM, PLAYERS, FXAA, FXAA_HQ, SLOTS };
+
+struct Effect {
+    PfxChain chain;
+    std::vector<PassObjects> passes;
+    bool loaded = false, failed = false;
+    uint64_t start = 0;  // performance counter at the first run
+};
+
+struct State {
+    Effect effects[SLOTS];
+    float bloom = 0, threshold = 0.55f;
+    int smoothing = 0;
+    std::string path, status;
+    bool path_from_environment = false;
+
+    GlSurface source;       // a copy of the picture
+    GlSurface mask, depth;  // as large as the picture
+    GlSurface scene_mask;   // as large as VRAM's picture, with its stencil
+    GlSurface scene_depth;  // a copy that can be read
+    GLuint fill = 0, resolve = 0, resolve_depth = 0;
+    uint64_t runs = 0, reused = 0;
+} s;
+
+struct ModUniforms {
+    std::mutex mutex;
+    std::map<std::string, std::array<float, 4>> values;
+};
+ModUniforms& mod_uniforms() {
+    static ModUniforms uniforms;
+    return uniforms;
+}
+
+bool is_active(int slot) {
+    switch (slot) {
+        case BLOOM:
+            return s.bloom > 0;
+        case PLAYERS:
+            return !s.path.empty();
+        default:
+            return s.smoothing == slot - PLAYERS;
+    }
+}
+
+bool load(int slot) {
+    static constexpr const char* PRESETS[] = {"bloom", "", "fxaa", "fxaa_hq"};
+    Effect& effect = s.effects[slot];
+    if (effect.loaded || effect.failed) {
+        return effect.loaded;
+    }
+    std::string error;
+    effect.loaded = slot == PLAYERS ? pfx_chain_load_file(s.path, false, &effect.chain, &error)
+                                    : pfx_chain_builtin(PRESETS[slot], &effect.chain, &error);
+    effect.failed = !effect.loaded;
+    effect.passes.resize(effect.chain.passes.size());
+    const char* name = slot == PLAYERS ? s.path.c_str() : "built-in";
+    if (effect.failed) {
+        std::printf("tessarune: post effect '%s' not loaded: %s\n", name, error.c_str());
+    }
+    if (slot == PLAYERS) {
+        const std::string count = std::to_string(effect.chain.passes.size()) + " passes";
+        s.status = effect.failed ? "not loaded: " + error : "parsed: " + count;
+        if (effect.loaded) {
+            std::printf("tessarune: post shader '%s' (%s%s)\n", name, count.c_str(),
+                        effect.chain.reads(PFX_MASK) ? ", mask" : "");
+        }
+    }
+    return effect.loaded;
+}
+
+// Drawing marks what glows only while somebody reads it.
+void follow_settings() {
+    bool active = false, reads_mask = false;
+    for (int slot = 0; slot < SLOTS; ++slot) {
+        active |= is_active(slot);
+        reads_mask |= is_active(slot) && load(slot) && s.effects[slot].chain.reads(PFX_MASK);
+    }
+    gte_postfx_projection_enable(active);
+    hw.marks_scene = reads_mask;
+    gl_renderer_invalidate_present();
+}
+
+void forget(Effect& effect) {
+    for (PassObjects& pass : effect.passes) {
+        gl.DeleteProgram(pass.program);
+        gl_delete_surface(pass.result);
+        gl_delete_surface(pass.source_down);
+        gl_delete_surface(pass.history);
+    }
+    effect = {};
+}
+
+// ---- Programs -------------------------------------------------------------------------------
+
+constexpr const char* PASS_VERTEX = R"(
+out vec2 v_uv;
+void main() {
+    vec2 p = vec2(gl_VertexID << 1 & 2, gl_VertexID & 2);
+    v_uv = p;
+    gl_Position = vec4(p * 2.0 - 1.0, 0.0, 1.0);
+}
+)";
+
+GLuint make_program(const PfxPass& pass) {
+    static constexpr const char* TYPES[] = {"float", "vec2", "vec3", "vec4"};
+    std::string text =
+        "in vec2 v_uv; out vec4 o;\n"
+        "uniform vec2 u_rcp; uniform vec2 u_size; uniform ivec2 u_org;\n"
+        "uniform float u_time; uniform vec4 u_proj;\n";
+    for (const PfxInput& input : pass.inputs) {
+        text += "uniform sampler2D " + input.sampler + ";\n";
+    }
+    for (const PfxUniform& uniform : pass.uniforms) {
+        const std::string declared =
+            std::string(TYPES[uniform.count - 1]) + " " + uniform.name + ";";
+        if (pass.shader.find(declared) == std::string::npos) {
+            text += "uniform " + declared + "\n";
+        }
+    }
+    text += pass.shader;
+    return gl_link_program(PASS_VERTEX, text.c_str());
+}
+
+// ---- Surfaces -------------------------------------------------------------------------------
+
+struct Format {
+    GLenum internal, format, type;
+};
+constexpr Format RGBA8 = {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE};
+constexpr Format RGBA16F = {GL_RGBA16F, GL_RGBA, GL_FLOAT};
+constexpr Format MASK = {GL_R8, GL_RED, GL_UNSIGNED_BYTE};
+constexpr Format DEPTH = {GL_R32F, GL_RED, GL_FLOAT};
+
+// Makes the surface exactly so large; its contents are lost when it changes. True then.
+bool fit_surface(GlSurface& surface, int width, int height, Format format, bool nearest) {
+    if (surface.width == width && surface.height == height) {
+        return false;
+    }
+    gl_delete_surface(surface);
+    surface.texture = gl_make_texture(format.internal, width, height, format.format, format.type);
+    const GLint filter = nearest ? GL_NEAREST : GL_LINEAR;
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+    surface.framebuffer = gl_make_framebuffer(surface.texture, 0);
+    surface.width = width;
+    surface.height = height;
+    return true;
+}
+
+void blit(const GlSurface& from, const PixelRect& area, const GlSurface& to,
+          const PixelRect& target, GLenum filter) {
+    gl_draw_into(to);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from.framebuffer);
+    gl.BlitFramebuffer(area.x0, area.y0, area.x1 + 1, area.y1 + 1, target.x0, target.y0,
+                       target.x1 + 1, target.y1 + 1, GL_COLOR_BUFFER_BIT, filter);
+}
+
+PixelRect whole(const GlSurface& surface) {
+    return {0, 0, surface.width - 1, surface.height - 1};
+}
+
+// ---- What was drawn there -------------------------------------------------------------------
+
+constexpr const char* FILL_FRAGMENT = R"(
+uniform float u_v;
+out vec4 o;
+void main() {
+    o = vec4(u_v);
+}
+)";
+
+// VRAM's picture counts rows from the top, the frame from below.
+constexpr const char* RESOLVE_FRAGMENT = R"(
+uniform sampler2D u_scene;
+uniform vec4 u_texels;  // left, top, width and height of what is shown
+uniform vec2 u_size;    // of the result
+out vec4 o;
+void main() {
+    vec2 at = vec2(gl_FragCoord.x, u_size.y - gl_FragCoord.y) / u_size;
+    float value = texelFetch(u_scene, ivec2(floor(u_texels.xy + at * u_texels.zw)), 0).r;
+#ifdef DEPTH
+    // Nothing in space is there: the background, and flat pictures.
+    bool away = value >= 0.999999 || abs(value - 0.5) < 0.000001;
+    value = away ? 0.0 : 256.0 / max(1.0 - value, 0.000001) - 256.0;
+#endif
+    o = vec4(value);
+}
+)";
+
+bool make_scene_programs() {
+    if (!s.fill) {
+        s.fill = gl_link_program(GL_WHOLE_VERTEX, FILL_FRAGMENT);
+        s.resolve = gl_link_program(GL_WHOLE_VERTEX, RESOLVE_FRAGMENT);
+        s.resolve_depth = gl_link_program(GL_WHOLE_VERTEX, RESOLVE_FRAGMENT, "#define DEPTH\n");
+    }
+    return s.fill && s.resolve && s.resolve_depth;
+}
+
+void resolve(GLuint program, const GlSurface& scene, const PixelRect& texels, GlSurface& result) {
+    gl_draw_into(result);
+    gl_use_texture(0, scene.texture);
+    gl.UseProgram(program);
+    gl.Uniform4f(gl_uniform(program, "u_texels"), float(texels.x0), float(texels.y0),
+                 float(texels.width()), float(texels.height()));
+    gl.Uniform2f(gl_uniform(program, "u_size"), float(result.width), float(result.height));
+    gl_draw_whole(program);
+}
+
+// Drawing left marks in the stencil of VRAM's picture, which no shader can read.
+void resolve_mask(const PixelRect& texels) {
+    const GlSurface& picture = gl_state.picture;
+    if (s.scene_mask.width != picture.width) {
+        gl_delete_surface(s.scene_mask);
+        s.scene_mask = {
+            gl_make_texture(MASK.internal, picture.width, picture.height, MASK.format, MASK.type),
+            0, picture.width, picture.height};
+        s.scene_mask.framebuffer =
+            gl_make_framebuffer(s.scene_mask.texture, gl_state.depth_stencil);
+    }
+    gl_draw_into(s.scene_mask);
+    gl_clip(texels);
+    gl.ClearColor(0, 0, 0, 0);
+    gl.Clear(GL_COLOR_BUFFER_BIT);
+    gl.Enable(GL_STENCIL_TEST);
+    gl.StencilFunc(GL_EQUAL, GL_SCENE_STENCIL_BIT, GL_SCENE_STENCIL_BIT);
+    gl.StencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
+    gl.UseProgram(s.fill);
+    gl.Uniform1f(gl_uniform(s.fill, "u_v"), 1);
+    gl_draw_whole(s.fill);
+    resolve(s.resolve, s.scene_mask, texels, s.mask);
+}
+
+void resolve_depth(const PixelRect& texels) {
+    const GlSurface& picture = gl_state.picture;
+    if (s.scene_depth.width != picture.width) {
+        gl_delete_surface(s.scene_depth);
+        s.scene_depth = {gl_make_texture(GL_DEPTH24_STENCIL8, picture.width, picture.height,
+                                         GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8),
+                         0, picture.width, picture.height};
+        gl.GenFramebuffers(1, &s.scene_depth.framebuffer);
+        gl.BindFramebuffer(GL_FRAMEBUFFER, s.scene_depth.framebuffer);
+        gl.DrawBuffer(GL_NONE);
+        gl.ReadBuffer(GL_NONE);
+        gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D,
+                                s.scene_depth.texture, 0);
+    }
+    gl_draw_into(s.scene_depth);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, picture.framebuffer);
+    gl.BlitFramebuffer(0, 0, picture.width, picture.height, 0, 0, picture.width, picture.height,
+                       GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+    resolve(s.resolve_depth, s.scene_depth, texels, s.depth);
+}
+
+// ---- One chain ------------------------------------------------------------------------------
+
+struct Target {
+    const GlSurface& frame;
+    const PixelRect& shown;  // the picture's part of it
+    bool generated;
+};
+
+GLuint input_texture(int source, const Effect& effect, const PassObjects& pass) {
+    switch (source) {
+        case PFX_SOURCE:
+            return s.source.texture;
+        case PFX_MASK:
+            return s.mask.texture;
+        case PFX_SOURCE_DOWN:
+            return pass.source_down.texture;
+        case PFX_DEPTH:
+            return s.depth.texture;
+        case PFX_HISTORY:
+            return pass.history.texture;
+        default:
+            return effect.passes[size_t(source)].result.texture;
+    }
+}
+
+void set_uniform(GLint place, int count, const float* v) {
+    switch (count) {
+        case 1:
+            return gl.Uniform1f(place, v[0]);
+        case 2:
+            return gl.Uniform2f(place, v[0], v[1]);
+        case 3:
+            return gl.Uniform3f(place, v[0], v[1], v[2]);
+        default:
+            return gl.Uniform4f(place, v[0], v[1], v[2], v[3]);
+    }
+}
+
+// How the game looks into its world: the picture's half height over the distance, the middle, and
+// the shape.
+void set_projection(GLint place, const PixelRect& shown) {
+    GteScreenProjection at = {256, 160 << 16, 120 << 16};
+    gte_postfx_projection_read(&at);
+    const float aspect = float(shown.width()) / float(shown.height());
+    const float x = float(at.ofx) / 65536, y = float(at.ofy) / 65536;
+    gl.Uniform4f(place, at.h > 0 ? 240.0f / float(at.h) : 0.9375f,
+                 (x - 160) / (aspect * 240) + 0.5f, y > 0 ? 1 - y / 240 : 0.5f, aspect);
+}
+
+void set_uniforms(const Effect& effect, const PfxPass& pass, GLuint program, const Target& target,
+                  const PixelRect& area, bool last) {
+    const float width = float(area.width()), height = float(area.height());
+    gl.Uniform2f(gl_uniform(program, "u_rcp"), 1 / width, 1 / height);
+    gl.Uniform2f(gl_uniform(program, "u_size"), width, height);
+    gl.Uniform2i(gl_uniform(program, "u_org"), last ? area.x0 : 0, last ? area.y0 : 0);
+    gl.Uniform1f(gl_uniform(program, "u_time"),
+                 float(double(SDL_GetPerformanceCounter() - effect.start) /
+                       double(SDL_GetPerformanceFrequency())));
+    set_projection(gl_uniform(program, "u_proj"), target.shown);
+    ModUniforms& mods = mod_uniforms();
+    const std::lock_guard lock(mods.mutex);
+    for (const PfxUniform& uniform : pass.uniforms) {
+        const auto changed = mods.values.find(uniform.name);
+        set_uniform(gl_uniform(program, uniform.name.c_str()), uniform.count,
+                    changed == mods.values.end() ? uniform.values : changed->second.data());
+    }
+}
+
+void draw_pass(const Effect& effect, const PfxPass& pass, const PassObjects& objects,
+               const Target& target, const PixelRect& area, bool last) {
+    gl_draw_into(last ? target.frame : objects.result);
+    gl.Viewport(area.x0, area.y0, area.width(), area.height());
+    gl.UseProgram(objects.program);
+    for (size_t i = 0; i < pass.inputs.size(); ++i) {
+        gl_use_texture(int(i), input_texture(pass.inputs[i].source, effect, objects));
+        gl.Uniform1i(gl_uniform(objects.program, pass.inputs[i].sampler.c_str()), GLint(i));
+    }
+    set_uniforms(effect, pass, objects.program, target, area, last);
+    if (pass.screen) {
+        gl.Enable(GL_BLEND);
+        gl.BlendEquationSeparate(GL_FUNC_ADD, GL_FUNC_ADD);
+        gl.BlendFuncSeparate(GL_ONE, GL_ONE_MINUS_SRC_COLOR, GL_ZERO, GL_ONE);
+    }
+    gl_draw_whole(objects.program);
+    gl.Disable(GL_BLEND);
+}
+
+bool run_pass(Effect& effect, size_t index, const Target& target, bool* source_is_copied) {
+    const PfxPass& pass = effect.chain.passes[index];
+    PassObjects& objects = effect.passes[index];
+    if (!objects.program && !(objects.program = make_program(pass))) {
+        return false;
+    }
+    const bool last = index + 1 == effect.passes.size();
+    const auto scaled = [&pass](int side) { return std::max(1, int(pass.scale * float(side))); };
+    const int width = scaled(target.shown.width()), height = scaled(target.shown.height());
+    const Format format = pass.wide_format ? RGBA16F : RGBA8;
+    if (!last) {
+        const bool is_new = fit_surface(objects.result, width, height, format, pass.nearest);
+        if (target.generated && pass.reuse && !is_new) {
+            s.reused++;
+            return true;
+        }
+    }
+    if (pass.reads(PFX_SOURCE) && !std::exchange(*source_is_copied, true)) {
+        fit_surface(s.source, target.shown.width(), target.shown.height(), RGBA8, false);
+        blit(target.frame, target.shown, s.source, whole(s.source), GL_NEAREST);
+    }
+    if (pass.reads(PFX_SOURCE_DOWN)) {
+        fit_surface(objects.source_down, width, height, RGBA8, false);
+        blit(target.frame, target.shown, objects.source_down, whole(objects.source_down),
+             GL_LINEAR);
+    }
+    if (pass.reads(PFX_HISTORY) &&
+        fit_surface(objects.history, width, height, format, pass.nearest)) {
+        gl_draw_into(objects.history);
+        gl.ClearColor(0, 0, 0, 0);
+        gl.Clear(GL_COLOR_BUFFER_BIT);
+    }
+    const PixelRect area = last ? target.shown : whole(objects.result);
+    draw_pass(effect, pass, objects, target, area, last);
+    if (pass.reads(PFX_HISTORY) && !target.generated) {
+        blit(last ? target.frame : objects.result, area, objects.history, whole(objects.history),
+             GL_NEAREST);
+    }
+    return true;
+}
+
+void run_chain(int slot, const Target& target) {
+    Effect& effect = s.effects[slot];
+    if (!effect.start) {
+        effect.start = SDL_GetPerformanceCounter();
+    }
+    if (slot == BLOOM) {
+        effect.chain.set_uniform("u_strength", s.bloom);
+        effect.chain.set_uniform("u_thr", s.threshold);
+        s.runs++;
+    }
+    bool source_is_copied = false;
+    for (size_t i = 0; i < effect.passes.size(); ++i) {
+        if (!run_pass(effect, i, target, &source_is_copied)) {
+            const std::string& pass = effect.chain.passes[i].name;
+            std::printf("tessarune: post effect '%s' pass '%s' did not compile; effect off\n",
+                        effect.chain.name.c_str(), pass.c_str());
+            if (slot == PLAYERS) {
+                s.status = "pass '" + pass + "' did not compile";
+            }
+            effect.loaded = false;
+            effect.failed = true;
+            return follow_settings();
+        }
+    }
+}
+
+}  // namespace
+
+void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown, const PixelRect& texels,
+                         bool generated) {
+    const PixelRect visible = shown.within(whole(frame));
+    if (visible.width() < SMALLEST_SIDE || visible.height() < SMALLEST_SIDE) {
+        return;
+    }
+    bool has_mask = false, has_depth = false;
+    for (int slot = 0; slot < SLOTS; ++slot) {
+        if (!is_active(slot) || (generated && slot >= FXAA) || !load(slot)) {
+            continue;
+        }
+        const PfxChain& chain = s.effects[slot].chain;
+        const auto prepare = [&](int source, GlSurface& result, Format format, bool* done,
+                                 void (*make)(const PixelRect&)) {
+            if (!chain.reads(source) || *done) {
+                return true;
+            }
+            const bool is_new =
+                fit_surface(result, visible.width(), visible.height(), format, true);
+            if (!make_scene_programs() || (generated && is_new)) {
+                return false;
+            }
+            if (!generated) {
+                make(texels);
+            }
+            return *done = true;
+        };
+        if (prepare(PFX_MASK, s.mask, MASK, &has_mask, resolve_mask) &&
+            prepare(PFX_DEPTH, s.depth, DEPTH, &has_depth, resolve_depth)) {
+            run_chain(slot, {frame, visible, generated});
+        }
+    }
+    gl_use_texture(0, 0);
+}
+
+bool gl_post_effects_move() {
+    const Effect& players = s.effects[PLAYERS];
+    return is_active(PLAYERS) && players.loaded &&
+           (players.chain.reads(PFX_HISTORY) ||
+            std::any_of(players.chain.passes.begin(), players.chain.passes.end(),
+                        [](const PfxPass& pass) {
+                            return pass.shader.find("u_time") != std::string::npos;
+                        }));
+}
+
+void gl_post_effects_end() {
+    for (Effect& effect : s.effects) {
+        const bool failed = effect.failed;
+        forget(effect);
+        effect.failed = failed;
+    }
+    for (GlSurface* surface : {&s.source, &s.mask, &s.depth, &s.scene_mask, &s.scene_depth}) {
+        gl_delete_surface(*surface);
+    }
+    s.fill = s.resolve = s.resolve_depth = 0;  // programs go with the context
+}
+
+// ---- Settings -------------------------------------------------------------------------------
+
+void gl_renderer_set_bloom(float strength) {
+    if (const char* text = std::getenv("PSX_BLOOM"); text && *text) {
+        strength = std::strtof(text, nullptr);
+    }
+    s.bloom = std::isfinite(strength) ? std::clamp(strength, 0.0f, 2.0f) : 0;
+    follow_settings();
+}
+
+float gl_renderer_get_bloom() {
+    return s.bloom;
+}
+
+void gl_renderer_set_post_aa(int mode) {
+    s.smoothing = mode == 1 || mode == 2 ? mode : 0;
+    follow_settings();
+}
+
+void gl_renderer_set_post_shader(const char* path) {
+    if (s.path_from_environment) {
+        return;
+    }
+    const char* forced = std::getenv("PSX_POST_SHADER");
+    s.path_from_environment = forced != nullptr;
+    if (gl_state.context) {
+        forget(s.effects[PLAYERS]);
+    }
+    s.effects[PLAYERS] = {};
+    s.path = forced ? forced : path ? path : "";
+    s.status.clear();
+    follow_settings();
+}
+
+int gl_renderer_post_shader_loaded() {
+    return s.effects[PLAYERS].loaded;
+}
+
+int gl_renderer_post_shader_debug(char* text, int size) {
+    JsonBuffer json(text, size_t(std::max(size, 0)));
+    json.text("\"path\":");
+    json.quoted(s.path);
+    json.text(",\"status\":");
+    json.quoted(s.status);
+    json.text(",\"uniforms\":{");
+    ModUniforms& mods = mod_uniforms();
+    const std::lock_guard lock(mods.mutex);
+    const char* separator = "";
+    for (const auto& [name, v] : mods.values) {
+        json.text(std::exchange(separator, ","));
+        json.quoted(name);
+        json.format(":[%.9g,%.9g,%.9g,%.9g]", v[0], v[1], v[2], v[3]);
+    }
+    json.text("}");
+    if (!json.complete() && size > 0) {
+        *text = '\0';
+    }
+    return json.complete() ? int(json.length()) : 0;
+}
+
+void gl_renderer_bloom_debug(GlBloomStatus* status, float strength, float threshold) {
+    if (strength >= 0 && strength <= 2) {
+        s.bloom = strength;
+        follow_settings();
+    }
+    if (threshold > 0) {
+        s.threshold = threshold;
+    }
+    if (status) {
+        *status = {s.bloom, s.threshold, s.runs, s.reused};
+    }
+}
+
+void psx_host_set_post_uniform(const char* name, float a, float b, float c, float d) {
+    const std::string key = name ? name : "";
+    const std::array values = {a, b, c, d};
+    if (key.empty() || key.size() > 31 ||
+        !std::all_of(values.begin(), values.end(), [](float v) { return std::isfinite(v); })) {
+        return;
+    }
+    ModUniforms& mods = mod_uniforms();
+    const std::lock_guard lock(mods.mutex);
+    if (mods.values.size() < MOST_MOD_UNIFORMS || mods.values.count(key)) {
+        mods.values[key] = values;
+    }
+}

@@ -16,12 +16,15 @@
 #include "gpu/wrapped_rect.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
+#include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_quad.h"
+#include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "state/rewind.h"
+#include "textures/movie_frames.h"
 
 namespace {
 
@@ -64,6 +67,19 @@ PixelRect fit(int aspect_width, int aspect_height) {
 PixelRect fit_display(bool force_4_3) {
     return force_4_3 ? fit(4, 3)
                      : fit(gl_picture_options.aspect_width, gl_picture_options.aspect_height);
+}
+
+// A picture from memory, for the next quad.
+void load_image(const void* pixels, int width, int height, GLenum format) {
+    GlSurface& image = present.image;
+    if (image.width != width || image.height != height) {
+        gl_delete_surface(image);
+        image = {gl_make_texture(GL_RGBA8, width, height, format, GL_UNSIGNED_BYTE, pixels), 0,
+                 width, height};
+    } else {
+        gl_use_texture(0, image.texture);
+        gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, format, GL_UNSIGNED_BYTE, pixels);
+    }
 }
 
 // ---- Steps of every present -----------------------------------------------------------------
@@ -128,6 +144,7 @@ void show_frame() {
     present.forced -= present.forced > 0;
     ++present.presented;
     gl_show(present.frame, fit_display(false));
+    gl_take_pending_scale();
 }
 
 void show_new_frame(int source_width, int source_height, const PixelRect& target) {
@@ -144,7 +161,7 @@ bool must_present() {
     return present.forced > 0 || present.messages != host_osd_generation() ||
            psx_rewind_needs_present() || psx_savestate_menu_needs_present() ||
            psx_host_overlay_has_draw() || psx_host_ui_capture_active() ||
-           psx_present_vsync_owns_cadence();
+           psx_present_vsync_owns_cadence() || gl_post_effects_move();
 }
 
 }  // namespace
@@ -186,6 +203,11 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
                   .target = target,
                   .smooth = linear != 0,
                   .scanlines = float(height)});
+    const int scale = gl_state.scale;
+    gl_post_effects_run(
+        present.frame, target,
+        wraps ? PixelRect{0, 0, width * scale - 1, height * scale - 1} : gl_in_picture(source),
+        false);
     gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_VRAM, uint32_t(x | y << 16));
     show_new_frame(width, height, target);
 }
@@ -196,19 +218,19 @@ bool gl_renderer_present_wide_fbo(int, int, int, int) {
 }
 
 void gl_renderer_present(const uint32_t* pixels, int width, int height, int linear, int force_4_3,
-                         int active_width, const GpuFmvRequest*) {
+                         int active_width, const GpuFmvRequest* movie) {
     if (!follow_window() || width <= 0 || height <= 0) {
         return;
     }
-    GlSurface& image = present.image;
-    if (image.width != width || image.height != height) {
-        gl_delete_surface(image);
-        image = {gl_make_texture(GL_RGBA8, width, height, GL_BGRA, GL_UNSIGNED_BYTE, pixels), 0,
-                 width, height};
+    GpuFmvFrame better;
+    const bool has_better =
+        movie && gpu_fmv_hd_lookup(pixels, width, height, active_width, movie, &better);
+    if (has_better) {
+        load_image(better.pixels, better.width, better.height, GL_RGBA);
     } else {
-        gl_use_texture(0, image.texture);
-        gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
+        load_image(pixels, width, height, GL_BGRA);
     }
+    const GlSurface& image = present.image;
 
     PixelRect target = fit_display(force_4_3);
     if (height < FEWEST_FULL_LINES) {  // a film with bars above and below
@@ -226,18 +248,19 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
     const GlFilmFilter filter = gl_picture_options.film_filter;
     begin_frame();
     draw_bezel(target);
-    gl_draw_quad({.texture = image.texture,
-                  .texture_width = float(width),
-                  .texture_height = float(height),
-                  .x = 0,
-                  .y = 0,
-                  .width = float(shown_width),
-                  .height = float(height),
-                  .target = target,
-                  .smooth = linear && filter != FILM_NEAREST,
-                  .film_filter = filter,
-                  .smooth_chroma = present.film && gl_picture_options.film_chroma_smoothing,
-                  .scanlines = float(height)});
+    gl_draw_quad(
+        {.texture = image.texture,
+         .texture_width = float(image.width),
+         .texture_height = float(image.height),
+         .x = 0,
+         .y = 0,
+         .width = has_better ? float(image.width) : float(shown_width),
+         .height = float(image.height),
+         .target = target,
+         .smooth = has_better || (linear && filter != FILM_NEAREST),
+         .film_filter = has_better ? FILM_BILINEAR : filter,
+         .smooth_chroma = !has_better && present.film && gl_picture_options.film_chroma_smoothing,
+         .scanlines = float(height)});
     present.from_vram = false;
     show_new_frame(shown_width, height, target);
 }
@@ -260,6 +283,7 @@ int gl_renderer_present_hold_last() {
 }
 
 void gl_renderer_invalidate_present() {
+    gpu_fmv_hd_reset_tracking();
     present.from_vram = false;
     present.forced = PRESENTS_AFTER_A_CHANGE;
 }
@@ -290,6 +314,7 @@ int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {
 }
 
 void gl_present_end() {
+    gpu_fmv_hd_shutdown();
     present = {};
     gl_show_end();
 }

@@ -1,8 +1,187 @@
 #include "render/gl/gl_scale_change.h"
 
-int gl_renderer_internal_scale_live_capable() {
-    return 0;
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "render/gl/gl_context.h"
+#include "render/gl/gl_device.h"
+#include "render/gl/gl_present.h"
+#include "render/gl/gl_state.h"
+#include "render/hw_batch.h"
+#include "render/hw_vram.h"
+#include "support/environment.h"
+
+namespace {
+
+struct State {
+    bool dynamic = false;
+    int ceiling = 0;  // the player's choice; 0 while dynamic resolution is off
+    int pending = 0;
+    GLuint rescale = 0;
+    GlDynresStats stats = {};
+    GlHostLedger ledger = {};
+} s;
+
+EnvSwitch s_timing("PSX_DYNRES_TIMING", EnvRule::OFF_UNLESS_SET);
+
+double milliseconds(uint64_t from, uint64_t to) {
+    return double(to - from) * 1000 / double(SDL_GetPerformanceFrequency());
 }
-int gl_renderer_set_internal_scale_live(int) {
-    return 0;
+
+// The first texel of each VRAM pixel stays the first one: it is what the console's own pixel is
+// made of, however often the scale changes.
+constexpr const char* RESCALE_FRAGMENT = R"(
+uniform sampler2D u_old_picture;
+uniform int u_old, u_new;  // scales
+out vec4 frag;
+void main() {
+    ivec2 at = ivec2(gl_FragCoord.xy);
+    frag = texelFetch(u_old_picture, at / u_new * u_old + at % u_new * u_old / u_new, 0);
+}
+)";
+
+void rescale(const GlSurface& old, int old_scale) {
+    if (!s.rescale) {
+        s.rescale = gl_link_program(GL_WHOLE_VERTEX, RESCALE_FRAGMENT);
+    }
+    gl_draw_into(gl_state.picture);
+    gl_use_texture(0, old.texture);
+    gl.UseProgram(s.rescale);
+    gl.Uniform1i(gl_uniform(s.rescale, "u_old"), old_scale);
+    gl.Uniform1i(gl_uniform(s.rescale, "u_new"), gl_state.scale);
+    gl_draw_whole(s.rescale);
+}
+
+// Where the card has no room for both pictures, the console's own pixels carry over.
+bool replace_picture(int scale) {
+    GlSurface old = gl_state.picture;
+    const GLuint old_stencil = gl_state.depth_stencil, old_mask = gl_state.stencil_framebuffer;
+    const int old_scale = gl_state.scale;
+    const auto delete_old = [&] {
+        gl_delete_surface(old);
+        gl.DeleteFramebuffers(1, &old_mask);
+        gl.DeleteRenderbuffers(1, &old_stencil);
+    };
+    if (gl_make_picture(scale)) {
+        rescale(old, old_scale);
+        delete_old();
+        return true;
+    }
+    delete_old();
+    const bool made = gl_make_picture(scale);
+    for (int smaller = old_scale; !made && !gl_make_picture(smaller) && smaller > 1; --smaller) {
+    }
+    hw.device->unpack(&WHOLE_VRAM, 1);
+    return made;
+}
+
+bool change(int scale) {
+    const int old_scale = gl_state.scale;
+    if (scale == old_scale) {
+        return true;
+    }
+    const uint64_t start = SDL_GetPerformanceCounter();
+    hw_vram_settle();
+    hw_vram_pack();
+    const uint64_t drained = SDL_GetPerformanceCounter();
+    const bool changed = replace_picture(scale);
+    hw.scale = gl_state.scale;
+    gl_scale_changed();
+    hw.unmasked.add(WHOLE_VRAM);
+    hw.unshown.add(WHOLE_VRAM);
+    gl_renderer_invalidate_present();
+    const uint64_t done = SDL_GetPerformanceCounter();
+
+    GlDynresStats& stats = s.stats;
+    stats.reallocations++;
+    if (!changed) {
+        stats.refused++;
+        std::printf(
+            "tessarune: dynamic resolution %dx -> %dx refused (the surface could not be "
+            "allocated)\n",
+            old_scale, scale);
+        return false;
+    }
+    stats.steps++;
+    stats.from = old_scale;
+    stats.to = scale;
+    stats.total_ms = milliseconds(start, done);
+    stats.drain_ms = milliseconds(start, drained);
+    stats.rescale_ms = milliseconds(drained, done);
+    if (s_timing.on()) {
+        std::printf(
+            "tessarune: dynamic resolution %dx -> %dx in %.2f ms (drain %.2f, rescale %.2f)\n",
+            old_scale, scale, stats.total_ms, stats.drain_ms, stats.rescale_ms);
+    }
+    return true;
+}
+
+}  // namespace
+
+int gl_renderer_internal_scale_live_capable() {
+    return gl_state.context && !hw.dual;
+}
+
+int gl_renderer_set_internal_scale_live(int scale) {
+    if (!gl_renderer_internal_scale_live_capable()) {
+        return 0;
+    }
+    const int fitting = gl_largest_fitting_scale(scale);
+    if (!change(fitting)) {
+        return 0;
+    }
+    s.pending = 0;
+    s.ceiling = s.dynamic ? fitting : 0;
+    return fitting;
+}
+
+void gl_renderer_set_dynamic_resolution(int on) {
+    s.dynamic = on != 0;
+    if (!gl_renderer_internal_scale_live_capable()) {
+        return;
+    }
+    if (s.dynamic && !s.ceiling && gl_state.scale > 1) {
+        s.ceiling = gl_state.scale;
+    } else if (!s.dynamic && s.ceiling) {
+        s.pending = std::exchange(s.ceiling, 0);
+    }
+}
+
+int gl_renderer_dynamic_resolution_ceiling() {
+    return gl_state.context && s.dynamic ? s.ceiling : 0;
+}
+
+int gl_renderer_request_internal_scale(int scale) {
+    const int ceiling = gl_renderer_dynamic_resolution_ceiling();
+    s.pending = ceiling ? std::clamp(scale, 1, ceiling) : s.pending;
+    return ceiling != 0;
+}
+
+int gl_renderer_step_internal_scale_now(int scale) {
+    const int ceiling = gl_renderer_dynamic_resolution_ceiling();
+    s.pending = 0;
+    return ceiling && change(std::clamp(scale, 1, ceiling));
+}
+
+void gl_take_pending_scale() {
+    if (const int scale = std::exchange(s.pending, 0)) {
+        change(scale);
+    }
+}
+
+void gl_renderer_dynres_stats(GlDynresStats* stats) {
+    *stats = s.stats;
+    stats->level = gl_state.context ? gl_state.scale : 0;
+    stats->ceiling = gl_renderer_dynamic_resolution_ceiling();
+    stats->pending = s.pending;
+}
+
+void gl_note_swap(uint64_t ticks) {
+    s.ledger.swap_ticks += ticks;
+    s.ledger.swaps++;
+}
+
+void gl_renderer_host_ledger(GlHostLedger* ledger) {
+    *ledger = s.ledger;
 }

@@ -1,12 +1,40 @@
-// Changes the internal resolution of the OpenGL renderer while the game runs. Emulation thread
-// only.
+// Changes how fine the OpenGL renderer's picture is while the game runs. What was drawn stays, at
+// its new size, and nothing is read back. Emulation thread only.
 #pragma once
+
+#include <stdint.h>
 
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
 
 int gl_renderer_internal_scale_live_capable(void);
-int gl_renderer_set_internal_scale_live(int scale);  // the new scale, or 0 when refused
+
+// The player's choice. The new scale, perhaps a smaller one that fits the card, or 0 when refused.
+int gl_renderer_set_internal_scale_live(int scale);
+
+// ---- Dynamic resolution: steps below that choice ----
+
+void gl_renderer_set_dynamic_resolution(int on);
+int gl_renderer_dynamic_resolution_ceiling(void);    // 0: there is nothing to choose from
+int gl_renderer_request_internal_scale(int scale);   // with the next present; 0 when refused
+int gl_renderer_step_internal_scale_now(int scale);  // 0 when refused
+
+typedef struct GlDynresStats {
+    int32_t level, ceiling, pending;
+    uint64_t steps, refused, reallocations;
+    int32_t from, to;
+    double total_ms, drain_ms, rescale_ms;  // of the last step
+} GlDynresStats;
+void gl_renderer_dynres_stats(GlDynresStats* stats);
+
+// Time that presents spent waiting for the display, in ticks of the performance counter.
+typedef struct GlHostLedger {
+    uint64_t swap_ticks, swaps;
+} GlHostLedger;
+void gl_renderer_host_ledger(GlHostLedger* ledger);
 
 PSX_C_END
+
+void gl_note_swap(uint64_t ticks);
+void gl_take_pending_scale();  // at the end of a present

@@ -79,7 +79,7 @@ void gl_renderer_set_fmv_chroma_smoothing(int on) {
     gl_picture_options.film_chroma_smoothing = on != 0;
 }
 
-// ---- Not there yet: wide pictures, depth, smoothing of edges, texture banks -----------------
+// ---- Not there yet: wide pictures, depth, texture banks -----------------
 
 void gl_renderer_set_wide_fast(int) {}
 bool gl_renderer_fit_wide_aspect(int, int*, int*) {
@@ -90,8 +90,6 @@ void gl_renderer_set_pgxp_depth(int) {}
 void gl_renderer_set_pgxp_depth_threshold(float) {}
 void gl_renderer_set_pgxp_color_perspective(int) {}
 void gl_renderer_set_pgxp_seam(int) {}
-
-void gl_renderer_set_post_aa(int) {}
 
 int gl_renderer_texture_banks_supported() {
     return 0;

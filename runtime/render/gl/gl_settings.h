@@ -31,7 +31,6 @@ void gl_renderer_set_display_aspect(int width, int height);  // 4:3 when one is 
 void gl_renderer_set_scanlines(int on, float strength);      // 0 to 1
 void gl_renderer_set_post_gamma(float gamma);                // 0.5 to 3; 1 leaves it as it is
 float gl_renderer_get_post_gamma(void);
-void gl_renderer_set_post_aa(int mode);       // 0 off, 1 FXAA, 2 FXAA, finer
 void gl_renderer_set_fmv_filter(int filter);  // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
 void gl_renderer_set_fmv_chroma_smoothing(int on);
 

@@ -22,8 +22,10 @@ GLuint compile(GLenum kind, std::initializer_list<const char*> parts) {
     return shader;
 }
 
-// `options` are #define lines that both shaders see.
-GLuint link(const char* vertex_source, const char* fragment_source, const char* options = "") {
+}  // namespace
+
+GLuint gl_link_program(const char* vertex_source, const char* fragment_source,
+                       const char* options) {
     static constexpr const char* version = "#version 330 core\n";
     const GLuint vertex = compile(GL_VERTEX_SHADER, {version, options, vertex_source});
     const GLuint fragment = compile(GL_FRAGMENT_SHADER, {version, options, fragment_source});
@@ -47,6 +49,8 @@ GLuint link(const char* vertex_source, const char* fragment_source, const char* 
     gl.DeleteShader(fragment);
     return program;
 }
+
+namespace {
 
 // ---- Triangles ------------------------------------------------------------------------------
 
@@ -79,7 +83,8 @@ void main() {
 constexpr const char* DRAW_FRAGMENT = R"(
 uniform usampler2D u_vram;
 uniform float u_scale;
-uniform int u_marked;      // 0 draws only what is not marked, 1 only what is, 2 both
+uniform int u_marked;      // 0 draws only what is not marked, 1 only what is, 2 both; 3: what
+                           // covers the pixel below
 uniform int u_dither;      // 0 off, 1 by VRAM pixels, 2 by pixels of the picture
 uniform bool u_accurate;
 uniform int u_anisotropy;
@@ -299,7 +304,7 @@ void main() {
         mask = mask || bit;
         blend = bit ? blend : 0;
     }
-    if (u_marked != 2 && marked != (u_marked == 1)) {
+    if (u_marked == 3 ? blend != 0 : u_marked != 2 && marked != (u_marked == 1)) {
         discard;
     }
     if (u_dither != 0 && flagged(24)) {
@@ -320,12 +325,15 @@ void main() {
 
 // ---- VRAM and its finer picture -------------------------------------------------------------
 
-// One triangle that covers the viewport.
-constexpr const char* WHOLE_VERTEX = R"(
+}  // namespace
+
+const char GL_WHOLE_VERTEX[] = R"(
 void main() {
     gl_Position = vec4(vec2(gl_VertexID << 1 & 2, gl_VertexID & 2) * 2.0 - 1.0, 0.0, 1.0);
 }
 )";
+
+namespace {
 
 constexpr const char* UPLOAD_FRAGMENT = R"(
 uniform usampler2D u_vram;
@@ -484,23 +492,23 @@ void main() {
 GLuint gl_make_draw_program(GlTextureFilter filter, bool level_of_detail) {
     const std::string options = "#define FILTER " + std::to_string(filter) + "\n#define LOD " +
                                 std::to_string(level_of_detail) + "\n";
-    return link(DRAW_VERTEX, DRAW_FRAGMENT, options.c_str());
+    return gl_link_program(DRAW_VERTEX, DRAW_FRAGMENT, options.c_str());
 }
 
 GLuint gl_make_upload_program() {
-    return link(WHOLE_VERTEX, UPLOAD_FRAGMENT);
+    return gl_link_program(GL_WHOLE_VERTEX, UPLOAD_FRAGMENT);
 }
 GLuint gl_make_copy_program() {
-    return link(WHOLE_VERTEX, COPY_FRAGMENT);
+    return gl_link_program(GL_WHOLE_VERTEX, COPY_FRAGMENT);
 }
 GLuint gl_make_pack_program() {
-    return link(WHOLE_VERTEX, PACK_FRAGMENT);
+    return gl_link_program(GL_WHOLE_VERTEX, PACK_FRAGMENT);
 }
 GLuint gl_make_mask_stencil_program() {
-    return link(WHOLE_VERTEX, MASK_STENCIL_FRAGMENT);
+    return gl_link_program(GL_WHOLE_VERTEX, MASK_STENCIL_FRAGMENT);
 }
 GLuint gl_make_present_program(GlSampling sampling, bool smooth_chroma) {
     const std::string options = "#define SAMPLING " + std::to_string(sampling) +
                                 "\n#define CHROMA " + std::to_string(smooth_chroma) + "\n";
-    return link(PRESENT_VERTEX, PRESENT_FRAGMENT, options.c_str());
+    return gl_link_program(PRESENT_VERTEX, PRESENT_FRAGMENT, options.c_str());
 }

@@ -21,6 +21,11 @@ enum GlSampling { SAMPLE_PLAIN, SAMPLE_SHARP, SAMPLE_BICUBIC, SAMPLE_MEAN, SAMPL
 // Again one for each way. `smooth_chroma` is for films.
 GLuint gl_make_present_program(GlSampling sampling, bool smooth_chroma);
 
+// Any other program, from sources without their first line. `options` are #define lines.
+GLuint gl_link_program(const char* vertex_source, const char* fragment_source,
+                       const char* options = "");
+extern const char GL_WHOLE_VERTEX[];  // one triangle that covers the viewport
+
 // A program's uniform; drivers ignore the -1 of one that it lacks.
 inline GLint gl_uniform(GLuint program, const char* name) {
     return gl.GetUniformLocation(program, name);

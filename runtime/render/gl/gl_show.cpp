@@ -9,6 +9,7 @@
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
 #include "render/gl/gl_quad.h"
+#include "render/gl/gl_scale_change.h"
 #include "support/png.h"
 
 namespace {
@@ -90,7 +91,9 @@ void gl_show(const GlSurface& frame, const PixelRect& picture) {
         present_shot_done(write_screenshot(path, window));
     }
     latency_ring_mark(LATENCY_SWAP_BEGIN);
+    const uint64_t start = SDL_GetPerformanceCounter();
     psx_video_telemetry_present(SDL_GL_SwapWindow(gl_state.window));
+    gl_note_swap(SDL_GetPerformanceCounter() - start);
     latency_ring_mark(LATENCY_SWAP_END);
 }
 

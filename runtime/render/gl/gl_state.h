@@ -28,13 +28,18 @@ struct GlState {
     GlSurface picture, vram;  // the picture and the words of render/hw_device.h
     // The picture's stencil without its colours, which can then be read while it is written.
     GLuint stencil_framebuffer = 0;
-    GlSurface scratch;  // grows with the copies that need it
+    GLuint depth_stencil = 0;  // of the picture
+    GlSurface scratch;         // grows with the copies that need it
     GlPrograms programs = {};
     GLuint no_vertices = 0;  // a vertex array for programs that make their own
     GLuint batch_vertices = 0, batch_buffer = 0;
 };
 
 extern GlState gl_state;
+
+// The picture's stencil: the mask bits, which are only kept up to date when drawing must spare
+// marked pixels, and what effects take for part of the scene (HwState::marks_scene).
+constexpr GLuint GL_MASK_STENCIL_BIT = 1, GL_SCENE_STENCIL_BIT = 2;
 
 // Nearest filtering, no repetition.
 GLuint gl_make_texture(GLenum internal_format, int width, int height, GLenum format, GLenum type,
