@@ -227,6 +227,7 @@ TEST_F(OpenGl, ReplacementsAreDrawnInTheirTexturesPlace) {
     char error[256];
     ASSERT_TRUE(gpu_hd_textures_configure((folder / "").c_str(), 1, 0, error, sizeof error))
         << error;
+    send({0xE3000000, 0xE4000000 | 511 << 10 | 639});
     upload(0, 480, 16, 1, 0x4210);
     upload(640, 0, 16, 64, 0x1111);
     const auto draw = [] {  // 16 x 16 texels, as they are
