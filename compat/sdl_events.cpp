@@ -159,6 +159,17 @@ bool SDL_HideCursor() {
 bool SDL_CursorVisible() {
     return sdl2::SDL_ShowCursor(SDL_QUERY) == SDL_ENABLE;
 }
+SDL_Cursor* SDL_CreateSystemCursor(SDL_SystemCursor id) {
+    return reinterpret_cast<SDL_Cursor*>(
+        sdl2::SDL_CreateSystemCursor(static_cast<sdl2::SDL_SystemCursor>(id)));
+}
+bool SDL_SetCursor(SDL_Cursor* cursor) {
+    sdl2::SDL_SetCursor(reinterpret_cast<sdl2::SDL_Cursor*>(cursor));
+    return true;
+}
+void SDL_DestroyCursor(SDL_Cursor* cursor) {
+    sdl2::SDL_FreeCursor(reinterpret_cast<sdl2::SDL_Cursor*>(cursor));
+}
 
 // --- Events -------------------------------------------------------------------------------------
 

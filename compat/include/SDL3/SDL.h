@@ -295,6 +295,15 @@ bool SDL_GetWindowRelativeMouseMode(SDL_Window* window);
 bool SDL_ShowCursor();
 bool SDL_HideCursor();
 bool SDL_CursorVisible();
+struct SDL_Cursor;
+enum SDL_SystemCursor {
+    SDL_SYSTEM_CURSOR_DEFAULT = 0,
+    SDL_SYSTEM_CURSOR_TEXT = 1,
+    SDL_SYSTEM_CURSOR_POINTER = 11  // the hand over links
+};
+SDL_Cursor* SDL_CreateSystemCursor(SDL_SystemCursor id);
+bool SDL_SetCursor(SDL_Cursor* cursor);
+void SDL_DestroyCursor(SDL_Cursor* cursor);
 
 // --- Gamepads, joysticks, force feedback --------------------------------------------------------
 

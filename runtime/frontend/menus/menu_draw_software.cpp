@@ -32,7 +32,7 @@ class Drawing {
         left_ = (width_ - panel_width) / 2;
         right_ = left_ + panel_width;
         const int opacity = int(ui_.opacity * 238);
-        fill(left_, 6, panel_width, height_ - 12, theme_argb(theme_.surface, opacity));
+        fill(left_, 6, panel_width, height_ - 12, theme_argb(theme_.panel_alt, opacity));
         outline(left_, 6, panel_width, height_ - 12);
         rows(header());
         footer();
@@ -57,11 +57,11 @@ class Drawing {
         }
         const int box = std::min(widest + 8, width_ - 2), left = (width_ - box) / 2;
         const int box_height = 6 + 9 * int(lines.size());
-        fill(left, 4, box, box_height, theme_argb(theme_.surface, int(ui_.opacity * 230)));
+        fill(left, 4, box, box_height, theme_argb(theme_.panel_alt, int(ui_.opacity * 230)));
         outline(left, 4, box, box_height);
         for (size_t i = 0; i < lines.size(); ++i) {
             const bool is_title = i == 0 && !ui_.toast_title.empty();
-            write(left + 4, 8 + 9 * int(i), is_title ? theme_.heading : theme_.text, lines[i],
+            write(left + 4, 8 + 9 * int(i), is_title ? theme_.accent_alt : theme_.text, lines[i],
                   left + box);
         }
     }
@@ -74,7 +74,7 @@ class Drawing {
     }
     void outline(int x, int y, int width, int height) {
         outline_rect(canvas_, x * scale_, y * scale_, width * scale_, height * scale_, scale_,
-                     theme_argb(theme_.heading));
+                     theme_argb(theme_.accent_alt));
     }
     void write(int x, int y, const ThemeColor& color, std::string_view text, int limit) {
         draw_text(canvas_, font_5x7, x * scale_, y * scale_, scale_, theme_argb(color), text,
@@ -103,7 +103,7 @@ class Drawing {
         const std::string_view beside = *path ? path : ui_.desc.subtitle ? ui_.desc.subtitle : "";
         const int inner = right_ - left_ - 16;
         const int shift = measure(title) + measure(beside) + 4 > inner ? SECOND_LINE : 0;
-        write(left_ + 8, 14, theme_.heading, title, right_ - 8);
+        write(left_ + 8, 14, theme_.accent_alt, title, right_ - 8);
         write_right(right_ - 8, 14 + shift, theme_.text_dim, beside);
         fill(left_ + 8, 30 + shift, inner, 1, theme_argb(theme_.border));
         return 38 + shift;
@@ -124,10 +124,10 @@ class Drawing {
 
     void draw_row(const BrannicRuntimeUiRow& row, int y, bool selected) {
         if (selected) {
-            fill(left_ + 4, y - 3, right_ - left_ - 8, ROW, theme_argb(theme_.highlight));
+            fill(left_ + 4, y - 3, right_ - left_ - 8, ROW, theme_argb(theme_.frame_hover));
         }
         const bool lit = selected && row.enabled;
-        const ThemeColor& value_color = lit ? theme_.heading : theme_.text_dim;
+        const ThemeColor& value_color = lit ? theme_.accent_alt : theme_.text_dim;
         int label_end = right_ - 20;
         if (row.item) {
             write_right(right_ - 8, y, value_color, row.value);
@@ -143,7 +143,7 @@ class Drawing {
         const int top = height_ - FOOTER;
         fill(left_ + 8, top - 4, right_ - left_ - 16, 1, theme_argb(theme_.border));
         if (brannic_runtime_ui_status_visible(&ui_)) {
-            write_right(right_ - 8, top + 3, theme_.heading, ui_.status);
+            write_right(right_ - 8, top + 3, theme_.accent_alt, ui_.status);
             return;
         }
         std::string_view rest = hint();

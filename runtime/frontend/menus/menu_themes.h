@@ -12,23 +12,23 @@ struct ThemeColor {
 struct LauncherTheme {
     ThemeColor bg;
     ThemeColor panel;
-    ThemeColor surface;  // of panes and messages
-    ThemeColor hover;    // a row under the mouse
-    ThemeColor button;
-    ThemeColor highlight;  // the selected row
+    ThemeColor panel_alt;  // of panes and messages
+    ThemeColor surface;    // a row under the mouse
+    ThemeColor frame;
+    ThemeColor frame_hover;  // the selected row
     ThemeColor border;
-    ThemeColor accent, accent_active;
-    ThemeColor white;
-    ThemeColor heading;  // titles and selected values
+    ThemeColor accent, accent_strong;
+    ThemeColor on_accent;
+    ThemeColor accent_alt;  // titles and selected values
     ThemeColor text, text_dim;
-    ThemeColor ok, warning, info;
+    ThemeColor ok, warn, info;
     ThemeColor shadow;
-    float space_xs, space_s, space_m, space_l;
-    float radius_s, radius_l, row_height;
-    float body_size;
-    float title_size, small_size;
-    float focus_width;
-    int32_t uppercase_titles;
+    float space_xs, space_sm, space_md, space_lg;
+    float radius_sm, radius_md, row_height;
+    float font_size;
+    float button_height, small_size;
+    float focus_ring_width;
+    int32_t crt_scanlines;
 };
 
 PSX_C_BEGIN
