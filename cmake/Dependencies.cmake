@@ -9,7 +9,7 @@ find_package(fmt REQUIRED)
 find_package(nlohmann_json REQUIRED)
 find_package(OpenGL REQUIRED)
 pkg_check_modules(PACKAGES REQUIRED IMPORTED_TARGET
-    liblzma libzstd flac libwebp libxxhash freetype2 harfbuzz)
+    liblzma libzstd flac libwebp libxxhash freetype2 harfbuzz imgui)
 
 add_library(dependencies INTERFACE)
 target_link_libraries(dependencies INTERFACE

@@ -103,9 +103,6 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
             launcher_netplay_handover(settings, game, disc, disc_out, disc_out_size)) {
         return *result;
     }
-    if (!launcher_backend_ready()) {
-        return LAUNCHER_NO_WINDOW;
-    }
     launcher_boot_timing_mark("bui:run_window:enter");
     const fs::path size_file = window_size_file(game);
     const WindowSize size = read_window_size(size_file);

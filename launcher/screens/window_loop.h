@@ -5,9 +5,6 @@
 #include "launcher/model.h"
 #include "launcher/window.h"
 
-// False until there are pages to show. The game then starts without the launcher.
-bool launcher_backend_ready();
-
 // Returns the model's outcome; everything that it created is released. Main thread.
 int launcher_backend_run(LauncherPlatformWindow& window, LauncherModel& m,
                          const LauncherTheme& theme);

@@ -1,0 +1,140 @@
+#include "launcher/screens/assist_bindings.h"
+
+#include <SDL3/SDL.h>
+#include <imgui.h>
+
+#include <string_view>
+
+#include "launcher/screens/controller_panel.h"
+#include "launcher/screens/widgets.h"
+
+namespace {
+
+// Codes of shortcuts: a button from 1, half an axis from 100, a mask of buttons from 1000.
+constexpr int AXES = 100, CHORDS = 1000;
+
+bool single_button(int code) {
+    return code > 0 && code < CHORDS;
+}
+
+std::string settings_pad_button_label(int button) {
+    struct Name {
+        std::string_view sdl, ours;
+    };
+    constexpr Name NAMES[] = {{"back", "select"},
+                              {"leftstick", "l3"},
+                              {"rightstick", "r3"},
+                              {"leftshoulder", "l1"},
+                              {"rightshoulder", "r1"}};
+    const char* text = SDL_GetGamepadStringForButton(static_cast<SDL_GamepadButton>(button));
+    const std::string_view name = text ? text : "button";
+    for (const Name& entry : NAMES) {
+        if (entry.sdl == name) {
+            return std::string(entry.ours);
+        }
+    }
+    return std::string(name);
+}
+
+std::string key_label(int scancode) {
+    const char* name = scancode > 0 ? SDL_GetScancodeName(static_cast<SDL_Scancode>(scancode)) : "";
+    return name && *name ? name : "(unbound)";
+}
+
+// A button as wide as its cell; true when it begins to listen.
+bool binding_button(const std::string& words, bool listens) {
+    const float width = content_width();
+    const std::string shown = elide_right(words, width - 12) + "###binding";
+    return button(shown.c_str(), {width, 0}, listens ? Look::CHOSEN : Look::NORMAL);
+}
+
+void draw_row(LauncherModel& m, int control, bool with_pad) {
+    const bool listens = m.capturing && m.capture_assist && m.capture_index == control;
+    ImGui::TableNextRow();
+    ImGui::TableNextColumn();
+    ImGui::AlignTextToFramePadding();
+    text(g_th->text, m.game.assist_labels[control]);
+    ImGui::TableNextColumn();
+    ImGui::PushID("key");
+    const bool key = listens && !m.capture_pad;
+    if (binding_button(key ? "[ press a key... ]" : key_label(m.settings.assist_keys[control]),
+                       key)) {
+        launcher_model_begin_assist_capture(m, control, false);
+    }
+    ImGui::PopID();
+    if (!with_pad) {
+        return;
+    }
+    ImGui::TableNextColumn();
+    ImGui::PushID("pad");
+    const int code = m.settings.assist_pads[control];
+    const std::string label = settings_pad_label(code);
+    const bool pad = listens && m.capture_pad;
+    if (binding_button(pad                   ? "[ press a button... ]"
+                       : single_button(code) ? "select + " + label
+                                             : label,
+                       pad)) {
+        launcher_model_begin_assist_capture(m, control, true);
+    }
+    ImGui::PopID();
+}
+
+}  // namespace
+
+std::string settings_pad_label(int code) {
+    constexpr const char* UNBOUND = "(unbound)";
+    if (code <= 0) {
+        return UNBOUND;
+    }
+    if (code < AXES) {
+        return settings_pad_button_label(code - 1);
+    }
+    if (code < CHORDS) {
+        const char* axis =
+            SDL_GetGamepadStringForAxis(static_cast<SDL_GamepadAxis>((code - AXES) / 2));
+        return std::string(axis ? axis : "axis") + (code % 2 ? "+" : "-");
+    }
+    std::string chord;
+    for (int button = 0; button < 32; button++) {
+        if (static_cast<uint32_t>(code - CHORDS) >> button & 1) {
+            chord += (chord.empty() ? "" : " + ") + settings_pad_button_label(button);
+        }
+    }
+    return chord.empty() ? UNBOUND : chord;
+}
+
+void draw_assist_bindings(LauncherModel& m, const char* table) {
+    const bool gamepad = m.settings.player_source[0] == LAUNCHER_SOURCE_GAMEPAD;
+    const bool with_pad = player_pad_connected(m, 0);
+    bool single = false;
+    ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, ImVec2(8, 4));
+    if (ImGui::BeginTable(table, with_pad ? 3 : 2,
+                          ImGuiTableFlags_RowBg | ImGuiTableFlags_SizingStretchProp)) {
+        ImGui::TableSetupColumn("Action", 0, 1.1f);
+        ImGui::TableSetupColumn("Keyboard", 0, 1);
+        if (with_pad) {
+            ImGui::TableSetupColumn("Controller", 0, 1);
+        }
+        ImGui::TableHeadersRow();
+        for (int control = 0; control < m.game.assist_count; control++) {
+            ImGui::PushID(control);
+            draw_row(m, control, with_pad);
+            ImGui::PopID();
+            single |= single_button(m.settings.assist_pads[control]);
+        }
+        ImGui::EndTable();
+    }
+    ImGui::PopStyleVar();
+    if (m.capturing && m.capture_assist) {
+        text(g_th->warn, "Listening... (Esc cancels, Backspace unbinds)");
+    } else if (!with_pad) {
+        text_wrapped(g_th->text_dim,
+                     gamepad ? "Controller shortcuts hidden: Player 1's gamepad is not connected."
+                             : "Controller shortcuts hidden: set Player 1's input source to a "
+                               "gamepad.");
+    } else if (single) {
+        text_wrapped(g_th->text_dim,
+                     "Single-button shortcuts fire with Select held; capture two buttons together "
+                     "for a chord without Select.");
+    }
+}

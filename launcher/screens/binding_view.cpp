@@ -1,0 +1,485 @@
+// The page on which a player's keys and buttons are chosen.
+
+#include <SDL3/SDL.h>
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "launcher/screens/assist_bindings.h"
+#include "launcher/screens/controller_panel.h"
+#include "launcher/screens/panels.h"
+#include "launcher/screens/ui_input.h"
+#include "launcher/screens/widgets.h"
+
+namespace {
+
+constexpr int COLUMNS = 3;
+// Column by column: what the left hand does, then the right one, then the rest.
+constexpr int kPsxGamepadBindOrder[24] = {0,  1,  2,  3,  16, 17, 18, 19, 6,  5,  7,  4,
+                                          20, 21, 22, 23, 8,  9,  10, 11, 14, 15, 12, 13};
+constexpr double NOTICE_SECONDS = 2.5;
+constexpr const char* UNBOUND = "(unbound)";
+
+struct BindingView {
+    std::string new_name;  // of the gamepad that is being renamed
+    bool renaming = false;
+    double pad_saved_until = 0, keys_saved_until = 0;
+} view;
+
+bool has_gamepad(const LauncherModel& m) {
+    return m.settings.player_source[m.player] == LAUNCHER_SOURCE_GAMEPAD &&
+           *m.settings.pad_guid[m.player];
+}
+
+const char* button_name(const LauncherModel& m, int button) {
+    const auto& buttons = m.profile->buttons;
+    return button >= 0 && static_cast<size_t>(button) < buttons.size()
+               ? buttons[static_cast<size_t>(button)].name
+               : "?";
+}
+
+// ---- What is bound ----
+
+int button_count(const LauncherModel& m) {
+    return launcher_model_active_button_count(m, m.player);
+}
+
+int button_at(const LauncherModel& m, int place) {
+    return has_binding_files(m) ? kPsxGamepadBindOrder[place] : place;
+}
+
+std::string key_text(const LauncherModel& m, int index, int slot) {
+    const auto row = static_cast<size_t>(index);
+    std::string key;
+    if (has_binding_files(m)) {
+        const LauncherControls::Player& player = m.controls.players[static_cast<size_t>(m.player)];
+        key = slot == 0 ? player.keys[row] : player.second_keys[row];
+    } else if (const int code = m.settings.player_keys[m.player][index]; code > 0 && slot == 0) {
+        key = SDL_GetScancodeName(static_cast<SDL_Scancode>(code));
+    }
+    return key == UNBOUND ? "" : key;
+}
+
+// The files have short names for a gamepad's parts.
+std::string readable_source(const std::string& name) {
+    struct Name {
+        std::string_view file;
+        const char* shown;
+    };
+    constexpr Name NAMES[] = {
+        {"a", "A"},
+        {"b", "B"},
+        {"x", "X"},
+        {"y", "Y"},
+        {"start", "Start"},
+        {"back", "Select"},
+        {"guide", "Guide"},
+        {"leftshoulder", "L1"},
+        {"lefttrigger", "L2"},
+        {"leftstick", "L3"},
+        {"rightshoulder", "R1"},
+        {"righttrigger", "R2"},
+        {"rightstick", "R3"},
+        {"dpup", "D-Pad up"},
+        {"dpdown", "D-Pad down"},
+        {"dpleft", "D-Pad left"},
+        {"dpright", "D-Pad right"},
+        {"lefty-", "Left stick up"},
+        {"lefty+", "Left stick down"},
+        {"leftx-", "Left stick left"},
+        {"leftx+", "Left stick right"},
+        {"righty-", "Right stick up"},
+        {"righty+", "Right stick down"},
+        {"rightx-", "Right stick left"},
+        {"rightx+", "Right stick right"},
+    };
+    const auto found = std::ranges::find(NAMES, std::string_view(name), &Name::file);
+    return found == std::end(NAMES) ? name : found->shown;
+}
+
+std::string pad_text(const LauncherModel& m, int index) {
+    const LauncherControls::Player& player = m.controls.players[static_cast<size_t>(m.player)];
+    return has_binding_files(m) ? readable_source(player.pad_buttons[static_cast<size_t>(index)])
+                                : settings_pad_label(m.settings.player_pads[m.player][index]);
+}
+
+// ---- The device --------------------------------------------------------------------------------
+
+void draw_rename_dialog(LauncherModel& m) {
+    dialog("Rename Gamepad", view.renaming, 420, [&] {
+        section_title("Rename Gamepad");
+        text(g_th->text_dim, "Display name for this gamepad:");
+        if (ImGui::IsWindowAppearing()) {
+            ImGui::SetKeyboardFocusHere();
+        }
+        const bool entered =
+            text_field("##rename_pad", view.new_name, content_width(), "", Report::ENTER);
+        constexpr size_t LONGEST = 63;
+        if (view.new_name.size() > LONGEST) {
+            view.new_name.resize(LONGEST);
+        }
+        gap(6);
+        const bool named = !view.new_name.empty();
+        const bool agreed = button("OK", {120, 0}, Look::PRIMARY, named);
+        ImGui::SameLine();
+        if (button("Cancel", {120, 0}) || dialog_cancelled()) {
+            view.renaming = false;
+        } else if (named && (agreed || entered)) {
+            launcher_binds_rename_psx_gamepad(m.controls, m.player + 1, view.new_name);
+            view.renaming = false;
+        }
+    });
+}
+
+void draw_source(LauncherModel& m) {
+    constexpr float LIST = 240, RENAME = 170, DELETE = 160;
+    eyebrow_tracked(fmt::format("CONTROLLER - PLAYER {}", m.player + 1));
+    ImGui::AlignTextToFramePadding();
+    text(g_th->text_dim, "Input source");
+    ImGui::SameLine(0, g_th->space_md);
+    combo("##csrc", launcher_model_player_src_label(m, m.player), LIST,
+          [&] { draw_source_selectables(m, m.player); });
+    const bool gamepad = has_gamepad(m) && has_binding_files(m);
+    const float buttons = RENAME + DELETE + g_th->space_sm;
+    if (content_width() > LIST + buttons + 160) {
+        ImGui::SameLine(0, 0);
+        align_right(buttons);
+    }
+    if (button("Rename Gamepad", {RENAME, 0}, Look::NORMAL, gamepad)) {
+        view.new_name = m.controls.players[static_cast<size_t>(m.player)].pad_name;
+        view.renaming = true;
+    }
+    tooltip(gamepad ? "" : "Choose a gamepad as the input source first.");
+    ImGui::SameLine(0, g_th->space_sm);
+    if (button("Delete Gamepad", {DELETE, 0}, Look::NORMAL, gamepad)) {
+        launcher_binds_delete_psx_gamepad(m.controls, m.player + 1);
+    }
+    tooltip(gamepad ? "Forget this gamepad's name and buttons."
+                    : "Choose a gamepad as the input source first.");
+    draw_rename_dialog(m);
+
+    ImGui::AlignTextToFramePadding();
+    text(g_th->text_dim, "Deadzone");
+    ImGui::SameLine(0, g_th->space_md + text_width("Input source") - text_width("Deadzone"));
+    int deadzone = m.settings.deadzone_pct[m.player];
+    if (slider("##dz", deadzone, 0, deadzone > 50 ? 100 : 50, LIST, "%.0f%%")) {
+        launcher_model_set_deadzone(m, m.player, deadzone);
+    }
+    tooltip("How far a stick must move before the game notices.");
+}
+
+void draw_mouse(LauncherModel& m) {
+    eyebrow_tracked("MOUSE");
+    ImGui::AlignTextToFramePadding();
+    text(g_th->text_dim, "Sensitivity");
+    ImGui::SameLine(0, g_th->space_md);
+    float sensitivity = m.settings.mouse_sensitivity;
+    if (slider("##msens", sensitivity, 0.01f, 0.5f, 240, "%.2f")) {
+        launcher_model_set_mouse_sensitivity(m, sensitivity);
+    }
+    if (checkbox("Invert X", m.settings.mouse_invert_x)) {
+        launcher_model_toggle_mouse_invert_x(m);
+    }
+    ImGui::SameLine();
+    if (checkbox("Invert Y", m.settings.mouse_invert_y)) {
+        launcher_model_toggle_mouse_invert_y(m);
+    }
+    constexpr const char* CLICKS[] = {"Left click", "Right click", "Middle click"};
+    for (int click = 0; click < 3; click++) {
+        ImGui::PushID(click);
+        ImGui::AlignTextToFramePadding();
+        text(g_th->text_dim, CLICKS[click]);
+        ImGui::SameLine(0, g_th->space_md + text_width(CLICKS[2]) - text_width(CLICKS[click]));
+        const int bound = m.settings.mouse_bind[click];
+        combo("##mbtn", bound < 0 ? "None" : button_name(m, bound), 200, [&] {
+            if (choice("None", bound < 0)) {
+                launcher_model_set_mouse_bind(m, click, -1);
+            }
+            for (int i = 0; i < static_cast<int>(m.profile->buttons.size()); i++) {
+                if (choice(button_name(m, i), i == bound)) {
+                    launcher_model_set_mouse_bind(m, click, i);
+                }
+            }
+        });
+        ImGui::PopID();
+    }
+}
+
+// ---- Buttons -----------------------------------------------------------------------------------
+
+// The table of all buttons. `cell` draws the controls of one into the width that it gets.
+template <typename Cell>
+void binding_table(const LauncherModel& m, const char* id, float smallest_cell, const Cell& cell) {
+    const int buttons = button_count(m);
+    float names = 70;
+    for (int i = 0; i < buttons; i++) {
+        names = std::max(names, text_width(button_name(m, i)));
+    }
+    names += 14;
+    const int fit = static_cast<int>(content_width() / (names + smallest_cell + 20));
+    const int columns = std::clamp(fit, 1, COLUMNS);
+    const int rows = (buttons + columns - 1) / columns;
+    ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, ImVec2(columns > 1 ? 10 : 0, 4));
+    if (ImGui::BeginTable(id, columns,
+                          ImGuiTableFlags_SizingStretchSame | ImGuiTableFlags_NoPadOuterX)) {
+        for (int row = 0; row < rows; row++) {
+            ImGui::TableNextRow();
+            for (int place = row; place < buttons; place += rows) {
+                const int index = button_at(m, place);
+                ImGui::TableNextColumn();
+                ImGui::PushID(index);
+                ImGui::AlignTextToFramePadding();
+                text(g_th->text_dim, button_name(m, index));
+                ImGui::SameLine(0, names - text_width(button_name(m, index)));
+                cell(index, std::min(content_width(), smallest_cell * 1.4f));
+                ImGui::PopID();
+            }
+        }
+        ImGui::EndTable();
+    }
+    ImGui::PopStyleVar();
+}
+
+// A capture that begins while something is still held waits for the gamepad to come to rest.
+void wait_for_release(LauncherModel& m) {
+    const auto pad = static_cast<uint32_t>(launcher_model_pad_instance(m, m.player));
+    m.map_all_pad = m.capturing && m.capture_pad && pad && !launcher_input_gamepad_at_rest(pad);
+}
+
+void draw_pad_cell(LauncherModel& m, int index, float width) {
+    const std::string bound = pad_text(m, index);
+    const bool listens =
+        m.capturing && m.capture_pad && !m.capture_assist && m.capture_index == index;
+    const std::string words = listens         ? (m.map_all_pad ? "[ release... ]" : "[ press... ]")
+                              : bound.empty() ? UNBOUND
+                                              : bound;
+    if (button((elide_right(words, width - 10) + "###pad").c_str(), {width, 0},
+               listens ? Look::CHOSEN : Look::NORMAL)) {
+        m.map_all = m.map_all_pad = false;
+        launcher_model_begin_pad_capture(m, index);
+        wait_for_release(m);
+    }
+}
+
+struct KeyUse {
+    int count = 0;
+    std::string others;  // names of the buttons that share the key
+};
+
+KeyUse uses_of(const LauncherModel& m, const std::string& key, int index) {
+    KeyUse use;
+    for (int i = 0; i < button_count(m); i++) {
+        const int here = (key_text(m, i, 0) == key) + (key_text(m, i, 1) == key);
+        use.count += here;
+        if (here > (i == index ? 1 : 0)) {
+            use.others += (use.others.empty() ? "" : ", ") + std::string(button_name(m, i));
+        }
+    }
+    return use;
+}
+
+void draw_key(LauncherModel& m, int index, int slot, float width) {
+    const std::string key = key_text(m, index, slot);
+    const bool bound = !key.empty();
+    const bool listens = m.capturing && !m.capture_pad && !m.capture_assist &&
+                         m.capture_index == index && m.capture_secondary == (slot == 1);
+    const KeyUse use = bound ? uses_of(m, key, index) : KeyUse();
+    ImGui::PushID(slot);
+    const std::string words = listens ? "[ press... ]" : bound ? key : slot == 0 ? UNBOUND : "-";
+    const std::string label = elide_right(words, width - 10) + "###key";
+    const ThemeColor* ink = use.count > 1 ? &g_th->warn : bound ? &g_th->text : &g_th->text_dim;
+    if (key_button(label.c_str(), {width, 0}, listens, *ink)) {
+        m.map_all = false;
+        launcher_model_begin_capture_slot(m, index, slot);
+    }
+    if (bound && !m.capturing && ImGui::IsItemHovered() &&
+        ImGui::IsMouseReleased(ImGuiMouseButton_Right)) {
+        if (has_binding_files(m)) {
+            launcher_binds_set_button_slot(m.controls, m.player + 1, index, slot, 0);
+        } else {
+            m.settings.player_keys[m.player][index] = 0;
+        }
+    }
+    if (!listens) {
+        tooltip(
+            fmt::format("{} bind: {}{}\nClick to rebind (key or mouse button), right-click to "
+                        "clear",
+                        slot == 0 ? "Primary" : "Alternate", bound ? key : UNBOUND,
+                        use.count > 1 ? "\nAlso bound to: " + use.others : ""));
+    }
+    ImGui::PopID();
+}
+
+void draw_keys_cell(LauncherModel& m, int index, float width) {
+    constexpr float SPACE = 6;
+    const float half = std::floor((width - SPACE) / 2);
+    if (!has_binding_files(m)) {
+        draw_key(m, index, 0, width);
+        return;
+    }
+    draw_key(m, index, 0, half);
+    ImGui::SameLine(0, SPACE);
+    draw_key(m, index, 1, half);
+}
+
+// Below the table. True when the profile was to be saved.
+bool draw_binding_buttons(LauncherModel& m, double saved_until) {
+    constexpr float SAVE = 130;
+    gap(4);
+    if (!has_binding_files(m)) {
+        if (button("Reset to Defaults", {0, 0}, Look::NORMAL, m.defaults_present)) {
+            launcher_model_reset_player_bindings(m, m.player);
+        }
+        return false;
+    }
+    if (button("Map All Bindings")) {
+        launcher_model_begin_map_all(m);
+        wait_for_release(m);
+    }
+    tooltip("Asks for every button, one after the other.");
+    ImGui::SameLine(0, g_th->space_sm);
+    if (button("Reset to Defaults")) {
+        launcher_binds_reset_player(m.controls, m.player + 1);
+    }
+    ImGui::SameLine(0, 0);
+    align_right(SAVE);
+    const bool save = button("Save Profile", {SAVE, 0});
+    const double left = saved_until - ui_input_seconds();
+    if (left > 0) {
+        align_right(text_width("Input Profile Saved!"));
+        text(g_th->ok, "Input Profile Saved!");
+        ui_wake_within(left);
+    }
+    return save;
+}
+
+void draw_gamepad_bindings(LauncherModel& m) {
+    eyebrow_tracked(fmt::format("GAMEPAD BINDINGS - PLAYER {}", m.player + 1));
+    binding_table(m, "psx_pad_binds", 130,
+                  [&](int index, float width) { draw_pad_cell(m, index, width); });
+    if (m.capturing && m.capture_pad && !m.capture_assist) {
+        const char* all = m.map_all ? " — Map All" : "";
+        text(g_th->warn, m.map_all_pad
+                             ? fmt::format("Release Button (Esc cancels, Backspace unbinds){}", all)
+                             : fmt::format("Map an input to {} (Esc cancels, Backspace unbinds){}",
+                                           button_name(m, m.capture_index), all));
+    }
+    if (draw_binding_buttons(m, view.pad_saved_until)) {
+        launcher_binds_save_psx_gamepad(m.controls, m.player + 1);
+        view.pad_saved_until = ui_input_seconds() + NOTICE_SECONDS;
+    }
+}
+
+void draw_keyboard_bindings(LauncherModel& m) {
+    eyebrow_tracked(fmt::format("KEYBOARD BINDINGS - PLAYER {}", m.player + 1));
+    text_wrapped(g_th->text_dim,
+                 "Click to rebind, right-click to clear; yellow = bound more than once.");
+    binding_table(m, "psx_key_binds", 184,
+                  [&](int index, float width) { draw_keys_cell(m, index, width); });
+    if (m.capturing && !m.capture_pad && !m.capture_assist) {
+        text(g_th->warn,
+             fmt::format("Map {} to {} (Esc cancels, Backspace unbinds){}",
+                         m.capture_secondary ? "an alternate key / mouse button" : "a key",
+                         button_name(m, m.capture_index), m.map_all ? " — Map All" : ""));
+    }
+    if (draw_binding_buttons(m, view.keys_saved_until)) {
+        launcher_binds_save_psx_keyboard(m.controls, m.player + 1);
+        view.keys_saved_until = ui_input_seconds() + NOTICE_SECONDS;
+    }
+}
+
+// ---- The host's shortcuts ----------------------------------------------------------------------
+
+void draw_fast_forward(LauncherModel& m) {
+    const int units = m.game.fast_forward_preset;
+    if (units <= 1) {
+        return;
+    }
+    const float scale = static_cast<float>(units);
+    const float slowest = static_cast<float>(m.game.fast_forward_min) / scale;
+    const float fastest = static_cast<float>(m.game.fast_forward_max) / scale;
+    float speed = static_cast<float>(m.settings.fast_forward_speed) / scale;
+    const auto store = [&](float wanted) {
+        if (std::isfinite(wanted)) {
+            m.settings.fast_forward_speed =
+                static_cast<int>(std::lround(std::clamp(wanted, slowest, fastest) * scale));
+        }
+    };
+    section_title("Fast forward");
+    if (slider("##ff_slider", speed, slowest, fastest, 260, "")) {
+        store(speed);
+    }
+    tooltip(
+        "Set fast-forward speed in 0.1 steps. Music and sound also speed up. Normal play remains "
+        "at the original speed.",
+        Tip::AT_ONCE);
+    constexpr float PRESET_WIDTH = 46, FIELD_WIDTH = 130;
+    for (int preset = 2; preset <= 5; preset++) {
+        same_line_for(PRESET_WIDTH);
+        const bool chosen = m.settings.fast_forward_speed == preset * units;
+        if (button(fmt::format("{}x", preset).c_str(), {PRESET_WIDTH, 0},
+                   chosen ? Look::CHOSEN : Look::NORMAL)) {
+            store(static_cast<float>(preset));
+        }
+        tooltip("Select this fast-forward speed preset.");
+    }
+    same_line_for(FIELD_WIDTH);
+    ImGui::SetNextItemWidth(FIELD_WIDTH);
+    if (ImGui::InputFloat("##speed", &speed, 0.1f, 1, "%.1f")) {
+        store(speed);
+    }
+    tooltip(
+        fmt::format("Enter a target speed from {:.1f}x to {:.1f}x. Actual speed depends on your "
+                    "PC.",
+                    slowest, fastest));
+    ImGui::AlignTextToFramePadding();
+    text(g_th->text_dim, "Shortcut mode");
+    ImGui::SameLine(0, g_th->space_md);
+    const bool toggles = m.settings.fast_forward_toggle != 0;
+    combo("##ff_mode", toggles ? "Toggle" : "Hold", 160, [&] {
+        if (choice("Hold", !toggles)) {
+            m.settings.fast_forward_toggle = 0;
+        }
+        if (choice("Toggle", toggles)) {
+            m.settings.fast_forward_toggle = 1;
+        }
+    });
+    tooltip("Hold: fast-forward while pressed. Toggle: press once to start and again to stop.");
+    text_wrapped(
+        g_th->text_dim,
+        fmt::format("Target speed: {:.1f}x to {:.1f}x in 0.1 steps. Actual speed depends on "
+                    "hardware. Fast-forward Toggle always switches on/off independently.",
+                    slowest, fastest));
+    gap(6);
+}
+
+void draw_shortcuts(LauncherModel& m) {
+    eyebrow_tracked(m.game.assist_tools_offered ? "ASSIST SHORTCUTS" : "HOST SHORTCUTS");
+    text(g_th->text_dim, m.game.assist_tools_offered ? "Global; requires Assist Tools."
+                                                     : "Keyboard and controller.");
+    gap(4);
+    draw_fast_forward(m);
+    draw_assist_bindings(m, "controller_assist_binds");
+}
+
+}  // namespace
+
+void panel_controller_config_draw(LauncherModel& m) {
+    card("cfg_src", [&] { draw_source(m); });
+    if (m.game.mouse_offered && m.settings.player_source[m.player] == LAUNCHER_SOURCE_KEYBOARD) {
+        gap(column_gap() - g_th->space_sm);
+        card("cfg_mouse", [&] { draw_mouse(m); });
+    }
+    if (m.game.bindings_hidden) {
+        return;
+    }
+    gap(column_gap() - g_th->space_sm);
+    card("cfg_binds",
+         [&] { has_gamepad(m) ? draw_gamepad_bindings(m) : draw_keyboard_bindings(m); });
+    if (m.game.assist_count > 0) {
+        gap(column_gap() - g_th->space_sm);
+        card("cfg_assist_binds", [&] { draw_shortcuts(m); });
+    }
+}

@@ -1,0 +1,199 @@
+#include "launcher/screens/capture_events.h"
+
+#include <cstdlib>
+
+#include "input/gamepad_map.h"
+#include "launcher/gamepads.h"
+#include "launcher/screens/controller_panel.h"
+
+namespace {
+
+constexpr int MOVED = 20000;         // of 32767: an axis that the player means
+constexpr int MOUSE_CODE = 0x200;    // mouse buttons among the keys
+constexpr int FIRST_STICK_ROW = 16;  // rows 16 to 23 are the sticks' directions
+constexpr int CROSS_ROWS = 4;        // rows 0 to 3 are the cross
+constexpr int FIRST_CROSS_BUTTON = SDL_GAMEPAD_BUTTON_DPAD_UP;
+constexpr int STICK_AXES = 4;                        // the axes after them are triggers
+constexpr int AXIS_VALUE = 100, CHORD_VALUE = 1000;  // of shortcuts
+
+// Where what was captured goes: into the settings, or into the player's binding files.
+bool captured_value_mode(const LauncherModel& m) {
+    return m.capture_assist || !has_binding_files(m);
+}
+
+void end_capture(LauncherModel& m) {
+    if (m.map_all) {
+        launcher_model_map_all_advance(m);
+    } else {
+        launcher_model_cancel_capture(m);
+    }
+}
+
+int slot_of(const LauncherModel& m) {
+    return m.capture_secondary ? 1 : 0;
+}
+
+void bind_key(LauncherModel& m, int code) {
+    if (captured_value_mode(m)) {
+        launcher_model_set_captured_key(m, code);
+    } else {
+        launcher_binds_set_button_slot(m.controls, m.player + 1, m.capture_index, slot_of(m), code);
+    }
+    end_capture(m);
+}
+
+void bind_pad(LauncherModel& m, const GamepadSource* source, int value) {
+    if (captured_value_mode(m)) {
+        launcher_model_set_captured_pad(m, value);
+    } else {
+        launcher_binds_set_pad_button(m.controls, m.player + 1, m.capture_index, source);
+    }
+    end_capture(m);
+}
+
+void clear_binding(LauncherModel& m) {
+    if (m.capture_camera) {
+        launcher_model_cancel_camera_capture(m);
+    } else if (m.capture_hotkey) {
+        launcher_binds_set_hotkey(m.controls, m.hotkey_index, 0, 0);
+        launcher_model_cancel_hk_capture(m);
+    } else if (m.capture_pad) {
+        bind_pad(m, nullptr, 0);
+    } else {
+        bind_key(m, 0);
+    }
+}
+
+// The gamepad that the player holds; 0: any.
+uint32_t player_pad(const LauncherModel& m) {
+    const auto known = static_cast<uint32_t>(launcher_model_pad_instance(m, m.player));
+    if (known || m.settings.player_source[m.player] != LAUNCHER_SOURCE_GAMEPAD) {
+        return known;
+    }
+    const LauncherPadInfo* pad = connected_pad(m.settings.pad_guid[m.player]);
+    return pad ? pad->instance_id : 0;
+}
+
+bool is_modifier(SDL_Scancode key) {
+    return key >= SDL_SCANCODE_LCTRL && key <= SDL_SCANCODE_RGUI;
+}
+
+void capture_hotkey(LauncherModel& m, const SDL_KeyboardEvent& key) {
+    if (!is_modifier(key.scancode)) {
+        launcher_binds_set_hotkey(m.controls, m.hotkey_index, key.key, key.mod);
+        launcher_model_cancel_hk_capture(m);
+    }
+}
+
+// ---- Gamepads ----------------------------------------------------------------------------------
+
+// Shortcuts take single buttons, held with Select, or several buttons together.
+void capture_assist_pad(LauncherModel& m, const SDL_Event& event) {
+    if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION && std::abs(event.gaxis.value) >= MOVED) {
+        bind_pad(m, nullptr, AXIS_VALUE + 2 * event.gaxis.axis + (event.gaxis.value > 0));
+        return;
+    }
+    if (event.type != SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.gbutton.button >= 32) {
+        return;
+    }
+    const int button = event.gbutton.button;
+    const uint32_t held = launcher_input_gamepad_button_mask(event.gbutton.which) | 1u << button;
+    if (held & (held - 1)) {
+        bind_pad(m, nullptr, static_cast<int>(held) + CHORD_VALUE);
+    } else if (button != SDL_GAMEPAD_BUTTON_BACK) {  // Select may begin a chord
+        bind_pad(m, nullptr,
+                 launcher_model_assist_pad_button_capture_binding(m, m.capture_index, button));
+    }
+}
+
+void capture_axis(LauncherModel& m, const SDL_GamepadAxisEvent& event) {
+    const bool stick = event.axis < STICK_AXES;
+    if (std::abs(event.value) < MOVED || (stick && m.capture_index < FIRST_STICK_ROW)) {
+        return;
+    }
+    const bool up = event.value > 0;
+    const GamepadSource source = {up ? GamepadSource::AXIS_UP : GamepadSource::AXIS_DOWN,
+                                  event.axis};
+    bind_pad(m, &source, AXIS_VALUE + 2 * event.axis + up);
+}
+
+// The cross belongs to the cross: there, other buttons would be slips, and elsewhere it would.
+void capture_button(LauncherModel& m, int button) {
+    const bool cross = button >= FIRST_CROSS_BUTTON && button < FIRST_CROSS_BUTTON + CROSS_ROWS;
+    const bool fits =
+        m.capture_index < CROSS_ROWS ? button == FIRST_CROSS_BUTTON + m.capture_index : !cross;
+    if (fits) {
+        const GamepadSource source = {GamepadSource::BUTTON, button};
+        bind_pad(m, &source, button + 1);
+    }
+}
+
+void capture_pad(LauncherModel& m, const SDL_Event& event) {
+    const bool axis = event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION;
+    const bool down = event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN;
+    if (!axis && !down && event.type != SDL_EVENT_GAMEPAD_BUTTON_UP) {
+        return;
+    }
+    const uint32_t from = axis ? event.gaxis.which : event.gbutton.which;
+    const uint32_t wanted = player_pad(m);
+    if (wanted && from != wanted) {
+        return;
+    }
+    if (m.map_all_pad) {
+        m.map_all_pad = !launcher_input_gamepad_at_rest(from);
+    } else if (axis) {
+        capture_axis(m, event.gaxis);
+    } else if (down) {
+        capture_button(m, event.gbutton.button);
+    }
+}
+
+}  // namespace
+
+bool capture_waits(const LauncherModel& m) {
+    return m.capturing || m.capture_hotkey || m.capture_camera;
+}
+
+void capture_event(LauncherModel& m, const SDL_Event& event) {
+    if (event.type == SDL_EVENT_KEY_DOWN) {
+        const SDL_KeyboardEvent& key = event.key;
+        if (key.scancode == SDL_SCANCODE_ESCAPE) {
+            launcher_model_cancel_capture(m);
+            launcher_model_cancel_hk_capture(m);
+            launcher_model_cancel_camera_capture(m);
+        } else if (key.scancode == SDL_SCANCODE_BACKSPACE) {
+            if (!key.repeat) {
+                clear_binding(m);
+            }
+        } else if (m.capture_hotkey) {
+            capture_hotkey(m, key);
+        } else if (m.capturing && !m.capture_pad && !(m.map_all && key.repeat)) {
+            bind_key(m, key.scancode);
+        }
+        return;
+    }
+    if (!m.capturing) {
+        return;
+    }
+    if (m.capture_pad) {
+        m.capture_assist ? capture_assist_pad(m, event) : capture_pad(m, event);
+    } else if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN && m.capture_player &&
+               has_binding_files(m) && event.button.button <= SDL_BUTTON_X2) {
+        bind_key(m, MOUSE_CODE | event.button.button);
+    }
+}
+
+void capture_poll(LauncherModel& m) {
+    if (!m.capturing || !m.capture_pad || m.capture_assist) {
+        return;
+    }
+    const auto pad = static_cast<uint32_t>(launcher_model_pad_instance(m, m.player));
+    if (m.map_all_pad) {
+        m.map_all_pad = pad && !launcher_input_gamepad_at_rest(pad);
+    } else if (pad && m.capture_index < CROSS_ROWS) {
+        const int button = FIRST_CROSS_BUTTON + m.capture_index;
+        if (launcher_input_gamepad_button_mask(pad) >> button & 1) {
+            capture_button(m, button);
+        }
+    }
+}

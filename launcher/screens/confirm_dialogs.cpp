@@ -1,0 +1,169 @@
+#include <imgui.h>
+
+#include "launcher/jobs.h"
+#include "launcher/screens/dialogs.h"
+#include "launcher/screens/file_browser.h"
+#include "launcher/screens/widgets.h"
+
+namespace {
+
+constexpr float BUTTON_HEIGHT = 34;
+
+// ---- BIOS --------------------------------------------------------------------------------------
+
+bool can_build(const LauncherModel& m) {
+    return m.game.generate || m.game.prepare_disc;
+}
+
+bool draw_generate_button(const LauncherModel& m) {
+    const bool prepares = launcher_model_bios_prepare_available(m);
+    const bool has_disc = m.rom_present && !m.rom_path.empty();
+    const bool enabled = prepares || (has_disc && can_build(m));
+    const bool clicked =
+        button(prepares ? launcher_model_bios_prepare_button(m) : "Generate & rebuild…",
+               {200, BUTTON_HEIGHT}, Look::PRIMARY, enabled);
+    if (!enabled) {
+        tooltip(can_build(m) ? (has_disc ? "Generate is unavailable." : "Select a disc image first")
+                             : "Generate is unavailable (project/SDK not found).\n"
+                               "Run the game from its source tree.");
+    }
+    return clicked;
+}
+
+void draw_chosen_bios(const LauncherModel& m, const char* heading, const std::string& path) {
+    gap(4);
+    text(g_th->text_dim, heading);
+    text_wrapped(g_th->text, path.empty() ? "OpenBIOS" : path);
+    if (!m.bios_status_text.empty()) {
+        text_wrapped(g_th->warn, m.bios_status_text);
+    }
+    gap(10);
+}
+
+void draw_bios_switch(LauncherModel& m) {
+    dialog("Switch BIOS?", m.bios_confirm_pending, 500, [&] {
+        section_title("Switch BIOS?");
+        text_wrapped(
+            g_th->text,
+            launcher_model_bios_prepare_available(m)
+                ? launcher_model_bios_prepare_note(m)
+                : "This retail BIOS is not compiled into the current build yet. Generate & "
+                  "rebuild will emit its BIOS C and rebuild the game binary with your "
+                  "current disc and toolchain. OpenBIOS switches never need this — use Use "
+                  "OpenBIOS instead.");
+        draw_chosen_bios(m, "Selected:", m.bios_pending_path);
+        const bool build = draw_generate_button(m);
+        ImGui::SameLine(0, g_th->space_sm);
+        const bool built_in = button("Use OpenBIOS", {130, BUTTON_HEIGHT});
+        ImGui::SameLine(0, g_th->space_sm);
+        const bool cancelled = button("Cancel", {100, BUTTON_HEIGHT}) || dialog_cancelled();
+        if (build) {
+            launcher_model_bios_confirm_accept(m);
+        } else if (built_in || cancelled) {
+            launcher_model_bios_confirm_cancel(m);
+        }
+        if (built_in) {
+            launcher_model_request_bios_path(m, "");
+        }
+    });
+}
+
+void draw_bios_not_ready(LauncherModel& m) {
+    dialog("BIOS not ready to Play", m.bios_play_prompt, 500, [&] {
+        section_title("BIOS not ready to Play");
+        text_wrapped(g_th->text,
+                     launcher_model_bios_prepare_available(m)
+                         ? launcher_model_bios_prepare_note(m)
+                         : "The selected retail BIOS is not compiled into this build. Generate & "
+                           "rebuild with it (same disc and toolchain), switch to OpenBIOS to Play "
+                           "without rebuilding, or cancel and keep the current selection.");
+        draw_chosen_bios(m, "Current selection:", m.settings.bios_path);
+        if (draw_generate_button(m)) {
+            launcher_model_bios_play_generate(m);
+        }
+        ImGui::SameLine(0, g_th->space_sm);
+        if (button("Use OpenBIOS", {130, BUTTON_HEIGHT})) {
+            launcher_model_bios_play_use_openbios(m);
+        }
+        ImGui::SameLine(0, g_th->space_sm);
+        if (button("Cancel", {100, BUTTON_HEIGHT}) || dialog_cancelled()) {
+            launcher_model_bios_play_cancel(m);
+        }
+    });
+}
+
+// ---- Questions that differ in their words only -------------------------------------------------
+
+struct Question {
+    const char* title;
+    bool LauncherModel::*open;
+    const char *words, *warning, *note;
+    const char* agree;
+    float agree_width;
+    void (*accept)(LauncherModel& m);
+    void (*cancel)(LauncherModel& m);
+};
+
+constexpr Question QUESTIONS[] = {
+    {"Optimize FMV Playback?", &LauncherModel::pgo_confirm,
+     "This will rebuild an instrumented binary, run the intro FMV in PGO training mode (video "
+     "window "
+     "open — do not close or interact with it), then rebuild the game with those profiles. "
+     "Existing "
+     "generated C is reused; the setup wizard is not run.",
+     "Expect several minutes. Keep this launcher open until training finishes, then the optimized "
+     "binary relaunches.",
+     "Each peer may run this independently for rollback netplay. Digests must still match.",
+     "Start training", 160, launcher_model_pgo_confirm_accept, launcher_model_pgo_confirm_cancel},
+    {"Apply FMV Timing Opt?", &LauncherModel::fmv_timing_confirm,
+     "This regenerates game C from game.toml (including load_charge_batch for VLC leaves), then "
+     "rebuilds. It does not disable load-delay and does not run PGO training.",
+     "Expect a few minutes for generate + rebuild. The launcher will relaunch the new binary when "
+     "done.",
+     "Both peers need the same load_charge_batch setting for matching rollback digests.",
+     "Generate & rebuild", 180, launcher_model_fmv_timing_confirm_accept,
+     launcher_model_fmv_timing_confirm_cancel},
+    {"Skip the launcher on boot?", &LauncherModel::skip_confirm,
+     "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
+     "set \"skip_launcher = false\" in settings.toml to bring it back.",
+     nullptr, nullptr, "Skip on Boot", 140, launcher_model_skip_confirm,
+     launcher_model_skip_cancel},
+    {"Restore default settings?", &LauncherModel::restore_confirm,
+     "This resets display, audio, controller, and launcher choices. Your selected ROM, SRAM, and "
+     "save states are not changed.",
+     nullptr, nullptr, "Restore Defaults", 160, launcher_model_restore_defaults,
+     launcher_model_cancel_restore_defaults},
+};
+
+void draw_question(LauncherModel& m, const Question& question) {
+    dialog(question.title, m.*question.open, 500, [&] {
+        section_title(question.title);
+        text_wrapped(g_th->text, question.words);
+        if (question.warning) {
+            gap(4);
+            text_wrapped(g_th->warn, question.warning);
+            text_wrapped(g_th->text_dim, question.note);
+        }
+        gap(10);
+        const bool agreed =
+            button(question.agree, {question.agree_width, BUTTON_HEIGHT}, Look::PRIMARY);
+        ImGui::SameLine(0, g_th->space_sm);
+        if (button("Cancel", {100, BUTTON_HEIGHT}) || dialog_cancelled()) {
+            question.cancel(m);
+        } else if (agreed) {
+            question.accept(m);
+        }
+    });
+}
+
+}  // namespace
+
+void draw_confirm_dialogs(LauncherModel& m) {
+    draw_bios_switch(m);
+    draw_bios_not_ready(m);
+    for (const Question& question : QUESTIONS) {
+        draw_question(m, question);
+    }
+    dialog("##builtin_picker_modal", builtin_picker_open() && !builtin_picker_embedded(), 720,
+           draw_builtin_rom_picker_contents);
+}

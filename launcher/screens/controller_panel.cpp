@@ -1,0 +1,252 @@
+// Who plays with what: a tab for each player, the kind of pad and the device behind it.
+
+#include "launcher/screens/controller_panel.h"
+
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include <algorithm>
+
+#include "launcher/screens/cartridge_panels.h"
+#include "launcher/screens/panels.h"
+#include "launcher/screens/pictures.h"
+#include "launcher/screens/widgets.h"
+
+std::span<const LauncherPadInfo> g_pads;
+
+namespace {
+
+constexpr int ANALOG = 1, DIGITAL = 2;
+constexpr size_t MOST_SOURCES = 32;
+
+int shown_player = 0;
+
+struct Source {
+    std::string guid, label;
+    uint32_t instance = 0;
+    bool connected = false;
+};
+
+std::string pad_label(std::string_view name) {
+    return name.empty() || name == "Gamepad" ? "Controller" : std::string(name);
+}
+
+// Remembered gamepads first, then the player's own, then what else is plugged in.
+std::vector<Source> gamepad_sources(const LauncherModel& m, int player) {
+    std::vector<Source> sources;
+    const auto add = [&](Source source) {
+        const bool listed = std::ranges::any_of(
+            sources, [&](const Source& other) { return other.guid == source.guid; });
+        if (!source.guid.empty() && !listed && sources.size() < MOST_SOURCES) {
+            sources.push_back(std::move(source));
+        }
+    };
+    const auto remembered = [&](std::string guid, std::string name, bool custom) {
+        const LauncherPadInfo* pad = connected_pad(guid);
+        if (pad && pad->name != "Gamepad" && (!custom || name.empty())) {
+            name = pad->name;
+        }
+        add({std::move(guid), std::move(name), pad ? pad->instance_id : 0, pad != nullptr});
+    };
+    if (has_binding_files(m)) {
+        std::string guid, name;
+        for (int i = 0; i < launcher_binds_psx_known_count(); i++) {
+            if (launcher_binds_psx_known_at(i, guid, name)) {
+                remembered(guid, name, launcher_binds_psx_name_is_custom(guid));
+            }
+        }
+        if (m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD) {
+            remembered(m.settings.pad_guid[player],
+                       m.controls.players[static_cast<size_t>(player)].pad_name, true);
+        }
+    }
+    for (const LauncherPadInfo& pad : g_pads) {
+        add({pad.guid, pad.name, pad.instance_id, true});
+    }
+    return sources;
+}
+
+bool taken_by_another(const LauncherModel& m, int player, const std::string& guid) {
+    for (int other = 0; other < launcher_model_visible_player_count(m); other++) {
+        if (other != player && m.settings.player_source[other] == LAUNCHER_SOURCE_GAMEPAD &&
+            guid == m.settings.pad_guid[other]) {
+            return true;
+        }
+    }
+    return false;
+}
+
+void choose_plain_source(LauncherModel& m, int player, int source) {
+    launcher_model_set_source(m, player, source);
+    launcher_binds_refresh(m.controls);
+}
+
+void draw_tabs(const LauncherModel& m, int players) {
+    const float count = static_cast<float>(players);
+    const float width = std::min((content_width() - 4 * (count - 1)) / count, 120.0f);
+    for (int player = 0; player < players; player++) {
+        if (player > 0) {
+            ImGui::SameLine(0, 4);
+        }
+        const bool plugged = m.settings.player_source[player] != LAUNCHER_SOURCE_NONE;
+        const std::string label =
+            fmt::format("{} {}###ptab{}", width < 100 ? "P" : "PLAYER", player + 1, player);
+        ImGui::PushStyleVar(ImGuiStyleVar_Alpha, plugged || player == shown_player ? 1 : 0.7f);
+        if (button(label.c_str(), {width, 30},
+                   player == shown_player ? Look::CHOSEN : Look::NORMAL)) {
+            shown_player = player;
+        }
+        ImGui::PopStyleVar();
+    }
+}
+
+const LauncherTexture& pad_picture(const LauncherModel& m, int player) {
+    if (!m.profile->pad_analog_picture) {
+        return picture(Picture::PAD);
+    }
+    const bool keyboard = m.settings.player_source[player] == LAUNCHER_SOURCE_KEYBOARD;
+    const bool digital =
+        (keyboard && m.profile->pad_modes.empty()) || m.settings.pad_mode[player] == DIGITAL;
+    return picture(digital ? Picture::PAD_DIGITAL : Picture::PAD_ANALOG);
+}
+
+void draw_pad_modes(LauncherModel& m, int player) {
+    if (!m.game.pad_modes_offered || !m.game.analog_pads_allowed) {
+        return;
+    }
+    constexpr LauncherPadMode USUAL[] = {{ANALOG, "Analog", 24}, {DIGITAL, "D-Pad", 24}};
+    const bool own = !m.profile->pad_modes.empty();
+    const std::span<const LauncherPadMode> modes = own ? m.profile->pad_modes : USUAL;
+    const bool keyboard = m.settings.player_source[player] == LAUNCHER_SOURCE_KEYBOARD;
+    const float count = static_cast<float>(modes.size());
+    const float width = (content_width() - 4 * (count - 1)) / count;
+    for (const LauncherPadMode& mode : modes) {
+        if (&mode != &modes[0]) {
+            ImGui::SameLine(0, 4);
+        }
+        const bool enabled = own || !keyboard || mode.id != ANALOG;
+        const bool chosen = enabled && m.settings.pad_mode[player] == mode.id;
+        if (button(mode.label, {width, 28}, chosen ? Look::CHOSEN : Look::NORMAL, enabled)) {
+            launcher_model_set_pad_mode(m, player, mode.id);
+        }
+        if (!enabled) {
+            tooltip("A keyboard has no sticks: choose a gamepad as the input source.");
+        }
+    }
+}
+
+void draw_connection(const LauncherModel& m, int player) {
+    const bool plugged = m.settings.player_source[player] != LAUNCHER_SOURCE_NONE;
+    const bool missing = m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
+                         !player_pad_connected(m, player);
+    const char* words = missing ? "disconnected" : plugged ? "connected" : "not assigned";
+    const ThemeColor& ink = missing ? g_th->warn : plugged ? g_th->ok : g_th->text_dim;
+    constexpr float DOT = 5, SPACE = 8;
+    ImGui::AlignTextToFramePadding();
+    const float width = 2 * DOT + SPACE + text_width(words);
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::max((content_width() - width) / 2, 0.0f));
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const ImVec2 middle = {at.x + DOT, at.y + 16};
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    if (plugged && !missing) {
+        drawing->AddCircleFilled(middle, DOT, packed(ink));
+    } else {
+        drawing->AddCircle(middle, DOT, packed(ink), 0, 1.5f);
+    }
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 2 * DOT + SPACE);
+    text(ink, words);
+}
+
+void draw_player(LauncherModel& m, int player) {
+    eyebrow_tracked(fmt::format("PLAYER {}", player + 1));
+    const bool roomy = g_panel_room.body_height > 640;
+    const PictureSize size = fitted(pad_picture(m, player), roomy ? 202 : 150, roomy ? 132 : 98);
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::floor((content_width() - size.width) / 2));
+    draw_picture(pad_picture(m, player), size);
+    draw_pad_modes(m, player);
+    combo("##src", launcher_model_player_src_label(m, player), content_width(),
+          [&] { draw_source_selectables(m, player); });
+    tooltip("The device that this player holds.");
+    if (button("Configure", {(content_width() - g_th->space_sm) / 2, 32})) {
+        launcher_model_open_config(m, player);
+    }
+    tooltip("Choose the keys and buttons.");
+    ImGui::SameLine(0, g_th->space_sm);
+    draw_connection(m, player);
+    if (player < launcher_model_pak_ports(m)) {
+        pak_kind_picker(m, player, content_width());
+    }
+}
+
+}  // namespace
+
+bool has_binding_files(const LauncherModel& m) {
+    return std::string_view(m.profile->id) == "psx";
+}
+
+const LauncherPadInfo* connected_pad(std::string_view guid) {
+    const auto found = std::ranges::find(g_pads, guid, &LauncherPadInfo::guid);
+    return found == g_pads.end() || guid.empty() ? nullptr : &*found;
+}
+
+bool player_pad_connected(const LauncherModel& m, int player) {
+    return m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
+           (connected_pad(m.settings.pad_guid[player]) || launcher_model_pad_instance(m, player));
+}
+
+void draw_source_selectables(LauncherModel& m, int player) {
+    const int current = m.settings.player_source[player];
+    if (choice("None", current == LAUNCHER_SOURCE_NONE)) {
+        choose_plain_source(m, player, LAUNCHER_SOURCE_NONE);
+    }
+    const bool keyboard = current == LAUNCHER_SOURCE_KEYBOARD;
+    if (player == 0 && m.game.mouse_offered) {
+        if (choice("Keyboard + Mouse", keyboard && m.settings.mouse_enabled)) {
+            launcher_model_set_mouse_source(m, true);
+        }
+        if (choice("Keyboard", keyboard && !m.settings.mouse_enabled)) {
+            launcher_model_set_mouse_source(m, false);
+        }
+    } else if (choice("Keyboard", keyboard)) {
+        choose_plain_source(m, player, LAUNCHER_SOURCE_KEYBOARD);
+    }
+    const std::vector<Source> sources = gamepad_sources(m, player);
+    for (const Source& source : sources) {
+        const std::string label = pad_label(source.label);
+        ImGui::PushID(source.guid.c_str());
+        if (choice(source.connected ? label : label + " (disconnected)",
+                   current == LAUNCHER_SOURCE_GAMEPAD && source.guid == m.settings.pad_guid[player],
+                   !taken_by_another(m, player, source.guid))) {
+            launcher_model_set_source(m, player, LAUNCHER_SOURCE_GAMEPAD,
+                                      static_cast<int>(source.instance), label, source.guid);
+            if (has_binding_files(m)) {
+                launcher_binds_apply_psx_pad_profile(m.controls, player + 1);
+            }
+            launcher_binds_refresh(m.controls);
+        }
+        ImGui::PopID();
+    }
+    if (sources.empty()) {
+        choice("(no gamepad connected)", false, false);
+    }
+}
+
+void panel_controller_draw(LauncherModel& m) {
+    if (m.game.controller_panel_hidden) {
+        return;
+    }
+    const int players = std::clamp(launcher_model_visible_player_count(m), 1, LAUNCHER_PLAYERS);
+    if (shown_player >= players) {
+        shown_player = 0;
+    }
+    if (players > 1) {
+        draw_tabs(m, players);
+    }
+    const std::string id = fmt::format("player{}", shown_player);
+    card(id.c_str(), [&] { draw_player(m, shown_player); });
+    if (shown_player < launcher_model_pak_ports(m) &&
+        launcher_model_tpak_enabled(m, shown_player)) {
+        gap(column_gap() - ImGui::GetStyle().ItemSpacing.y);
+        draw_pak_card(m, shown_player);
+    }
+}

@@ -1,0 +1,20 @@
+// What the controller's panel shares with the page of bindings. Window thread.
+#pragma once
+
+#include <span>
+
+#include "launcher/gamepads.h"
+#include "launcher/model.h"
+
+// The gamepads that are plugged in, as the window loop has just found them.
+extern std::span<const LauncherPadInfo> g_pads;
+
+const LauncherPadInfo* connected_pad(std::string_view guid);  // null: not plugged in
+// Whether the player's own gamepad is plugged in.
+bool player_pad_connected(const LauncherModel& m, int player);
+
+// Keys and buttons stand in files of their own; else in the settings.
+bool has_binding_files(const LauncherModel& m);
+
+// The entries of the list of devices that a player can use.
+void draw_source_selectables(LauncherModel& m, int player);

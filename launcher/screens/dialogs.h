@@ -1,0 +1,10 @@
+// The launcher's questions, its file browser and the first-run setup. Each stands over the window
+// while its field of the model says so. Window thread.
+#pragma once
+
+#include "launcher/model.h"
+
+void draw_confirm_dialogs(LauncherModel& m);
+
+void draw_setup_wizard_modal(LauncherModel& m);
+void draw_setup_progress_modal(const LauncherModel& m);

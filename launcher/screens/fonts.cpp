@@ -1,0 +1,141 @@
+#include "launcher/screens/fonts.h"
+
+#include <imgui_freetype.h>
+
+#include <filesystem>
+#include <initializer_list>
+
+#include "launcher/screens/pictures.h"
+#include "launcher/screens/widgets.h"
+
+namespace {
+
+ImFont* fonts[static_cast<int>(UiFont::COUNT)];
+
+// Latin with its accents, Greek and Cyrillic for the names of folders, and punctuation.
+constexpr ImWchar LETTERS[] = {0x0020, 0x00FF, 0x0100, 0x017F, 0x0370, 0x03FF,
+                               0x0400, 0x045F, 0x2010, 0x2027, 0};
+constexpr ImWchar LATIN[] = {0x0020, 0x00FF, 0x2010, 0x2027, 0};
+constexpr ImWchar SIGNS[] = {0x2190, 0x2199, 0x25B2, 0x25CF, 0x2713, 0x2718, 0};
+
+// The launcher's own copy, else the one that the system has.
+std::string find_font(std::initializer_list<const char*> places) {
+    for (const char* place : places) {
+        const std::string path = asset(place);
+        std::error_code error;
+        if (std::filesystem::is_regular_file(path, error)) {
+            return path;
+        }
+    }
+    return {};
+}
+
+ImFont* add_font(const std::string& path, float size, float scale, const ImWchar* ranges,
+                 bool merged = false) {
+    ImFontConfig config;
+    config.MergeMode = merged;
+    config.GlyphRanges = ranges;
+    ImFontAtlas& atlas = *ImGui::GetIO().Fonts;
+    ImFont* font = nullptr;
+    if (!path.empty()) {
+        font = atlas.AddFontFromFileTTF(path.c_str(), size * scale, &config, ranges);
+    }
+    if (!font && !merged) {
+        config.SizePixels = size * scale;
+        config.GlyphRanges = nullptr;
+        font = atlas.AddFontDefault(&config);
+    }
+    if (font) {
+        font->Scale = 1 / scale;
+    }
+    return font;
+}
+
+void apply_style(const LauncherTheme& theme) {
+    ImGuiStyle style;
+    ImGui::StyleColorsDark(&style);
+    style.WindowRounding = style.ChildRounding = style.PopupRounding = theme.radius_md;
+    style.FrameRounding = style.GrabRounding = theme.radius_sm;
+    style.WindowPadding = {theme.space_lg, theme.space_lg};
+    style.FramePadding = style.ItemSpacing = {theme.space_md, theme.space_sm};
+    style.ChildBorderSize = style.FrameBorderSize = 1;
+    style.ScrollbarSize = 12;
+    style.ScrollbarRounding = 6;
+    style.GrabMinSize = 14;
+    style.DisabledAlpha = 0.45f;
+    style.SelectableTextAlign = {0, 0.5f};
+    struct Entry {
+        int item;
+        const ThemeColor* color;
+    };
+    const Entry entries[] = {
+        {ImGuiCol_Text, &theme.text},
+        {ImGuiCol_TextDisabled, &theme.text_dim},
+        {ImGuiCol_WindowBg, &theme.bg},
+        {ImGuiCol_ChildBg, &theme.panel_alt},
+        {ImGuiCol_PopupBg, &theme.panel_alt},
+        {ImGuiCol_Border, &theme.border},
+        {ImGuiCol_ScrollbarGrab, &theme.border},
+        {ImGuiCol_Separator, &theme.border},
+        {ImGuiCol_FrameBg, &theme.frame},
+        {ImGuiCol_Button, &theme.frame},
+        {ImGuiCol_FrameBgHovered, &theme.frame_hover},
+        {ImGuiCol_FrameBgActive, &theme.frame_hover},
+        {ImGuiCol_ButtonHovered, &theme.frame_hover},
+        {ImGuiCol_Header, &theme.frame_hover},
+        {ImGuiCol_HeaderHovered, &theme.frame_hover},
+        {ImGuiCol_ScrollbarGrabHovered, &theme.frame_hover},
+        {ImGuiCol_CheckMark, &theme.accent},
+        {ImGuiCol_SliderGrab, &theme.accent},
+        {ImGuiCol_SliderGrabActive, &theme.accent},
+        {ImGuiCol_ButtonActive, &theme.accent},
+        {ImGuiCol_HeaderActive, &theme.accent},
+        {ImGuiCol_NavHighlight, &theme.info},
+    };
+    for (const Entry& entry : entries) {
+        style.Colors[entry.item] = color(*entry.color);
+    }
+    style.Colors[ImGuiCol_ScrollbarBg] = {0, 0, 0, 0};
+    style.Colors[ImGuiCol_TableRowBg] = {0, 0, 0, 0};
+    style.Colors[ImGuiCol_TableRowBgAlt] = color(theme.frame, 0.55f);
+    style.Colors[ImGuiCol_TableHeaderBg] = color(theme.frame);
+    style.Colors[ImGuiCol_TableBorderLight] = color(theme.border);
+    style.Colors[ImGuiCol_TextSelectedBg] = color(theme.accent, 0.45f);
+    style.Colors[ImGuiCol_ModalWindowDimBg] = {0, 0, 0, 0.62f};
+    ImGui::GetStyle() = style;
+}
+
+}  // namespace
+
+ImFont* ui_font(UiFont font) {
+    return fonts[static_cast<int>(font)];
+}
+
+void ui_build_fonts(const LauncherTheme& theme, float scale) {
+    const std::string regular = find_font({"assets/fonts/LatoLatin-Regular.ttf",
+                                           "/usr/share/fonts/truetype/lato/Lato-Regular.ttf",
+                                           "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"});
+    const std::string bold = find_font({"assets/fonts/LatoLatin-Bold.ttf",
+                                        "/usr/share/fonts/truetype/lato/Lato-Bold.ttf",
+                                        "/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf"});
+    const std::string japanese = find_font({"assets/fonts/NotoSansJP-Subset.ttf"});
+    const std::string signs = find_font({"assets/fonts/NotoSansSymbols2-Regular.ttf",
+                                         "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"});
+    ImFontAtlas& atlas = *ImGui::GetIO().Fonts;
+    atlas.Clear();
+    atlas.FontBuilderIO = ImGuiFreeType::GetBuilderForFreeType();
+    atlas.FontBuilderFlags = ImGuiFreeTypeBuilderFlags_LightHinting;
+    const float size = theme.font_size;
+    const auto set = [](UiFont font, ImFont* loaded) { fonts[static_cast<int>(font)] = loaded; };
+    set(UiFont::BODY, add_font(regular, size, scale, LETTERS));
+    add_font(signs, size, scale, SIGNS, true);
+    if (!japanese.empty()) {
+        add_font(japanese, size, scale, atlas.GetGlyphRangesJapanese(), true);
+    }
+    set(UiFont::STRONG, add_font(bold, size, scale, LATIN));
+    set(UiFont::CAPTION, add_font(bold, size - 4, scale, LATIN));
+    set(UiFont::TITLE, add_font(bold, size * 1.55f, scale, LATIN));
+    atlas.Build();
+    ImGui::GetIO().FontDefault = ui_font(UiFont::BODY);
+    apply_style(theme);
+}

@@ -1,0 +1,381 @@
+#include "launcher/screens/frame.h"
+
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "launcher/screens/dialogs.h"
+#include "launcher/screens/fonts.h"
+#include "launcher/screens/mod_commit.h"
+#include "launcher/screens/pages.h"
+#include "launcher/screens/panels.h"
+#include "launcher/screens/pictures.h"
+#include "launcher/screens/ui_input.h"
+#include "launcher/screens/widgets.h"
+
+namespace {
+
+constexpr float WIDE = 820;        // from here on the dashboard has two columns
+constexpr float GAME_WIDTH = 400;  // of the left one
+constexpr float WIDEST_PAGE = 1320;
+constexpr float HEADER_BUTTON = 110, HEADER_SPACE = 6;
+constexpr float PLAY_WIDTH = 210, PLAY_HEIGHT = 46, SIDE_WIDTH = 170;
+constexpr float FOOTER_HEIGHT = 92, RESTORE_WIDTH = 170;
+
+// ---- Backdrop ----------------------------------------------------------------------------------
+
+void draw_crt_background(ImVec2 at, ImVec2 size) {
+    ImDrawList* drawing = ImGui::GetBackgroundDrawList();
+    const ImVec2 end = {at.x + size.x, at.y + size.y};
+    const float middle = at.y + 0.42f * size.y;
+    const ImU32 dark = packed(g_th->bg), light = packed(g_th->panel);
+    drawing->AddRectFilledMultiColor(at, {end.x, middle}, dark, dark, light, light);
+    drawing->AddRectFilledMultiColor({at.x, middle}, end, light, light, dark, dark);
+    const ImU32 glow = packed(g_th->accent, 0.1f), none = packed(g_th->accent, 0);
+    drawing->AddRectFilledMultiColor(at, {end.x, at.y + 90}, glow, glow, none, none);
+    if (g_th->crt_scanlines) {
+        for (float y = at.y; y < end.y; y += 3) {
+            ImGui::GetForegroundDrawList()->AddLine({at.x, y}, {end.x, y}, packed(g_th->shadow));
+        }
+    }
+}
+
+// A line over the whole width that fades from one colour into another.
+void draw_rule(float height, ImU32 left, ImU32 right) {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    ImGui::GetWindowDrawList()->AddRectFilledMultiColor(at, {at.x + content_width(), at.y + height},
+                                                        left, right, right, left);
+}
+
+// ---- Pages -------------------------------------------------------------------------------------
+
+void draw_dashboard(LauncherModel& m) {
+    const auto panel = [&](const char* name) {
+        return panel_of_page(m, m.profile->dashboard_panels, name);
+    };
+    const LauncherPanel* game = panel("game");
+    const LauncherPanel* others[] = {panel("controller"), panel("tpak"), panel("identity"),
+                                     panel("save")};
+    const float width = content_width(), space = column_gap();
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const auto draw_others = [&] {
+        bool first = true;
+        for (const LauncherPanel* other : others) {
+            if (other) {
+                gap(first ? 0 : space - ImGui::GetStyle().ItemSpacing.y);
+                other->draw(m);
+                first = false;
+            }
+        }
+    };
+    g_panel_room.body_height = ImGui::GetWindowHeight();
+    g_panel_room.column_height = 0;
+    if (ImGui::GetMainViewport()->Size.x < WIDE || !game) {
+        if (game) {
+            game->draw(m);
+            gap(space - ImGui::GetStyle().ItemSpacing.y);
+        }
+        draw_others();
+        return;
+    }
+    // Both columns end at the same height, as long as that can be seen.
+    const float right =
+        column({at.x + GAME_WIDTH + space, at.y}, width - GAME_WIDTH - space, draw_others);
+    g_panel_room.column_height = std::min(right - at.y, g_panel_room.body_height);
+    const float left = column(at, GAME_WIDTH, [&] { game->draw(m); });
+    ImGui::Dummy({width, std::max(left, right) - at.y});
+}
+
+void draw_settings(LauncherModel& m) {
+    if (m.settings_persisted) {
+        text(g_th->text_dim, "Changes are saved when you press Play or close the launcher.");
+        gap(4);
+    }
+    const float space = column_gap(), width = content_width(), half = (width - space) / 2;
+    const bool two = half >= text_width("Affine background smoothing") + 150 + 3 * space;
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    // Each panel goes into the column where there is room, in the order of the profile's list.
+    float bottoms[2] = {at.y, at.y};
+    for (const char* name : m.profile->settings_panels) {
+        const LauncherPanel* panel = panel_of_page(m, m.profile->settings_panels, name);
+        if (!panel) {
+            continue;
+        }
+        const bool wide = std::string_view(name) == "hotkeys";
+        if (wide) {
+            bottoms[0] = bottoms[1] = std::max(bottoms[0], bottoms[1]);
+        }
+        const int side = two && !wide && panel->column > 0 ? 1 : 0;
+        const float x = at.x + static_cast<float>(side) * (half + space);
+        bottoms[side] = space + column({x, bottoms[side]}, two && !wide ? half : width,
+                                       [&] { panel->draw(m); });
+    }
+    ImGui::Dummy({width, std::max(bottoms[0], bottoms[1]) - space - at.y});
+}
+
+void draw_controller(LauncherModel& m) {
+    const LauncherPanel* panel =
+        panel_of_page(m, m.profile->controller_panels, "controller_config");
+    if (panel) {
+        panel->draw(m);
+    }
+}
+
+// Pages without a function do not exist yet, and no button leads to them.
+struct Page {
+    LauncherView view;
+    void (*draw)(LauncherModel& m);
+};
+
+constexpr Page PAGES[] = {
+    {LAUNCHER_VIEW_DASHBOARD, draw_dashboard},
+    {LAUNCHER_VIEW_SETTINGS, draw_settings},
+    {LAUNCHER_VIEW_CONTROLLER, draw_controller},
+    {LAUNCHER_VIEW_NETPLAY, nullptr},
+    {LAUNCHER_VIEW_MODS, nullptr},
+    {LAUNCHER_VIEW_ASSIST_TOOLS, draw_assist_tools},
+    {LAUNCHER_VIEW_CREDITS, draw_credits},
+    {LAUNCHER_VIEW_LOBBY, nullptr},
+    {LAUNCHER_VIEW_NETPLAY_MODE, nullptr},
+    {LAUNCHER_VIEW_NETPLAY_SIGN_IN, nullptr},
+};
+
+bool page_exists(LauncherView view) {
+    return PAGES[view].draw != nullptr;
+}
+
+// ---- Header ------------------------------------------------------------------------------------
+
+struct HeaderButton {
+    const char* label;
+    LauncherView view;
+    bool enabled = true;
+    const char* help = "";
+};
+
+std::vector<HeaderButton> header_buttons(const LauncherModel& m) {
+    if (m.view != LAUNCHER_VIEW_DASHBOARD) {
+        const bool netplay =
+            m.view == LAUNCHER_VIEW_NETPLAY || m.view == LAUNCHER_VIEW_NETPLAY_SIGN_IN;
+        return {{"< Back", netplay ? LAUNCHER_VIEW_NETPLAY_MODE : LAUNCHER_VIEW_DASHBOARD}};
+    }
+    std::vector<HeaderButton> buttons = {{"Settings", LAUNCHER_VIEW_SETTINGS}};
+    if (m.game.mod_provider && page_exists(LAUNCHER_VIEW_MODS)) {
+        const bool open = launcher_model_can_open_mods(m);
+        buttons.push_back({"Mods", LAUNCHER_VIEW_MODS, open,
+                           open ? "" : "Please select a valid game disc first."});
+    }
+    if (m.game.assist_tools_offered) {
+        buttons.push_back({"Assist Tools", LAUNCHER_VIEW_ASSIST_TOOLS});
+    }
+    if (m.game.credits_text && *m.game.credits_text) {
+        buttons.push_back({"Credits", LAUNCHER_VIEW_CREDITS});
+    }
+    return buttons;
+}
+
+void draw_header_buttons(LauncherModel& m, const std::vector<HeaderButton>& buttons, ImVec2 at) {
+    for (const HeaderButton& entry : buttons) {
+        ImGui::SetCursorScreenPos(at);
+        if (button(entry.label, {HEADER_BUTTON, 34}, Look::NORMAL, entry.enabled)) {
+            launcher_model_set_view(m, entry.view);
+        }
+        tooltip(entry.help, Tip::AT_ONCE);
+        at.x += HEADER_BUTTON + HEADER_SPACE;
+    }
+}
+
+void draw_header(LauncherModel& m) {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const std::vector<HeaderButton> buttons = header_buttons(m);
+    const float taken =
+        static_cast<float>(buttons.size()) * (HEADER_BUTTON + HEADER_SPACE) - HEADER_SPACE;
+    const float right = at.x + content_width();
+    ImGui::PushFont(ui_font(UiFont::TITLE));
+    const float title_height = ImGui::GetTextLineHeight();
+    ImGui::PopFont();
+    const float line = ImGui::GetTextLineHeight(), height = title_height + 2 + line;
+
+    float x = at.x;
+    const LauncherTexture& brand = picture(Picture::BRAND);
+    const PictureSize size = fitted(brand, 130, 44);
+    const bool room_for_brand = right - taken - at.x > size.width + 260;
+    if (size.width > 0 && room_for_brand) {
+        ImGui::SetCursorScreenPos({at.x, at.y + std::floor((height - size.height) / 2)});
+        draw_picture(brand, size);
+        x += size.width + 14;
+    }
+    const float room = right - taken - x - g_th->space_md;
+    ImGui::SetCursorScreenPos({x, at.y});
+    ImGui::PushFont(ui_font(UiFont::TITLE));
+    text(g_th->text, elide_right(m.game.title, room));
+    ImGui::PopFont();
+    ImGui::SetCursorScreenPos({x, at.y + title_height + 2});
+    const PictureSize word = fitted(picture(Picture::WORDMARK), 240, 20);
+    if (word.width > 0) {
+        draw_picture(picture(Picture::WORDMARK), word);
+    } else if (m.game.system_name) {
+        text(g_th->text_dim, elide_right(m.game.system_name, room));
+    }
+    draw_header_buttons(m, buttons, {right - taken, at.y + 6});
+
+    ImGui::SetCursorScreenPos({at.x, at.y + height + 10});
+    draw_rule(2, packed(g_th->accent_alt, 0.9f), packed(g_th->accent_alt, 0.15f));
+    ImGui::Dummy({0, 14 - ImGui::GetStyle().ItemSpacing.y});
+}
+
+// ---- Footer ------------------------------------------------------------------------------------
+
+// Why the game cannot start now, in the words of what to do about it. Empty: it can.
+std::string play_blocker(const LauncherModel& m) {
+    if (launcher_model_can_launch(m) || launcher_model_bios_blocks_play(m)) {
+        return {};
+    }
+    const char* bios = m.game.bios_required_name;
+    if (bios && launcher_model_bios_missing(m)) {
+        return fmt::format("Select the {} first", bios);
+    }
+    if (m.game.bios_selectable && !m.bios_usable) {
+        return "Select a valid BIOS first (or Use OpenBIOS when this build allows it).";
+    }
+    if (!launcher_model_media_selected(m)) {
+        return fmt::format("Select a valid {} first", m.game.medium_word);
+    }
+    if (m.profile->verified_media && !launcher_model_disc_accepted(m)) {
+        return fmt::format("Select a verified {} first", m.game.medium_word);
+    }
+    if (m.job_busy) {
+        return "Wait for the current setup job to finish";
+    }
+    return m.rom_message.empty() ? fmt::format("Select a valid {} first", m.game.medium_word)
+                                 : launcher_model_rom_headline(m);
+}
+
+void play(LauncherModel& m) {
+    if (launcher_model_bios_blocks_play(m)) {
+        launcher_model_bios_play_prompt(m);
+    } else if (!launcher_model_prepare_rom_patch(m)) {
+        m.mod_status = m.patch_message;
+        launcher_model_set_view(m, page_exists(LAUNCHER_VIEW_MODS) ? LAUNCHER_VIEW_MODS : m.view);
+    } else if (mod_commit_launch(m)) {
+        m.outcome = LAUNCHER_OUTCOME_PLAY;
+    } else if (page_exists(LAUNCHER_VIEW_MODS)) {
+        launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
+    }
+}
+
+// The gamepad's way back, START and Backspace lead from anywhere on a page to its foot.
+void focus_footer() {
+    const ImGuiIO& io = ImGui::GetIO();
+    if (ui_input_to_footer() && !io.WantTextInput && !ImGui::IsAnyItemActive() &&
+        !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+        ImGui::SetKeyboardFocusHere();
+    }
+}
+
+void draw_footer(LauncherModel& m) {
+    const ImVec2 top = ImGui::GetCursorScreenPos();
+    draw_rule(1.5f, packed(g_th->border, 0.2f), packed(g_th->accent_alt, 0.7f));
+    const ImVec2 at = {top.x, std::floor(top.y + 1.5f + 22.25f)};
+    const float right = at.x + content_width();
+    float left = at.x;
+    if (m.view == LAUNCHER_VIEW_SETTINGS && launcher_model_can_restore_defaults(m)) {
+        ImGui::SetCursorScreenPos({at.x, at.y + 6});
+        if (button("Restore Defaults", {RESTORE_WIDTH, 34})) {
+            launcher_model_request_restore_defaults(m);
+        }
+        left += RESTORE_WIDTH + g_th->space_md;
+    } else if (m.view == LAUNCHER_VIEW_DASHBOARD) {
+        const float box = ImGui::GetTextLineHeight() + 8;
+        ImGui::SetCursorScreenPos({at.x, at.y + std::floor((PLAY_HEIGHT - box) / 2)});
+        if (checkbox("Skip launcher on boot", m.settings.skip_launcher)) {
+            launcher_model_request_skip_toggle(m);
+        }
+        left = ImGui::GetItemRectMax().x + g_th->space_md;
+    }
+
+    float x = right - PLAY_WIDTH;
+    const float play_x = x;
+    focus_footer();
+    if (m.resume) {
+        x -= SIDE_WIDTH + 12;
+        ImGui::SetCursorScreenPos({x, at.y});
+        if (button("QUIT GAME", {SIDE_WIDTH, PLAY_HEIGHT})) {
+            m.outcome = LAUNCHER_OUTCOME_QUIT;
+        }
+    } else if (m.game.netplay_available && page_exists(LAUNCHER_VIEW_NETPLAY_MODE) &&
+               m.view <= LAUNCHER_VIEW_CONTROLLER) {
+        x -= SIDE_WIDTH + 12;
+        ImGui::SetCursorScreenPos({x, at.y});
+        if (button("NETPLAY", {SIDE_WIDTH, PLAY_HEIGHT})) {
+            launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY_MODE);
+        }
+    }
+    const std::string blocker = play_blocker(m);
+    ImGui::SetCursorScreenPos({play_x, at.y});
+    const bool clicked = neon_cta("##play", m.resume ? "RESUME" : "PLAY", {PLAY_WIDTH, PLAY_HEIGHT},
+                                  blocker.empty(), true);
+    ImGui::SetItemDefaultFocus();
+    if (!blocker.empty() && m.game.setup_mode && ImGui::IsMouseClicked(ImGuiMouseButton_Left) &&
+        ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) {
+        m.setup_open = true;
+    }
+    tooltip(!blocker.empty() && !m.rom_message.empty() ? m.rom_message : blocker, Tip::AT_ONCE);
+
+    // The reason also stands beside the button, for those who cannot hover over it.
+    const std::string& note = blocker.empty() ? m.mod_status : blocker;
+    const float room = x - left - g_th->space_md;
+    if (!note.empty() && room > 80) {
+        const std::string words = elide_right(note, room);
+        ImGui::SetCursorScreenPos(
+            {x - g_th->space_md - 4 - text_width(words),
+             at.y + std::floor((PLAY_HEIGHT - ImGui::GetTextLineHeight()) / 2)});
+        text(blocker.empty() ? g_th->warn : g_th->text_dim, words);
+    }
+    if (clicked) {
+        play(m);
+    }
+}
+
+}  // namespace
+
+void draw_ui(LauncherModel& m) {
+    const ImGuiViewport* viewport = ImGui::GetMainViewport();
+    draw_crt_background(viewport->Pos, viewport->Size);
+    ImGui::SetNextWindowPos(viewport->Pos);
+    ImGui::SetNextWindowSize(viewport->Size);
+    ImGui::SetNextWindowBgAlpha(0);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 0);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
+    // On a large screen the page stays together, in the middle.
+    const float side = std::max((viewport->Size.x - WIDEST_PAGE) / 2, g_th->space_lg);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(std::floor(side), g_th->space_lg));
+    ImGui::Begin("##launcher", nullptr,
+                 ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
+                     ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoBringToFrontOnFocus |
+                     ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse);
+    ImGui::PopStyleVar(3);
+    draw_header(m);
+
+    const float height = std::max(ImGui::GetContentRegionAvail().y - FOOTER_HEIGHT, 80.0f);
+    ImGui::PushStyleColor(ImGuiCol_ChildBg, ImVec4(0, 0, 0, 0));
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(0, 0));
+    ImGui::PushID(m.view);  // every page keeps its own place
+    ImGui::BeginChild("body", {0, height}, false, ImGuiWindowFlags_NavFlattened);
+    PAGES[m.view].draw(m);
+    ImGui::EndChild();
+    ImGui::PopID();
+    ImGui::PopStyleVar();
+    ImGui::PopStyleColor();
+
+    draw_footer(m);
+    if (m.view != LAUNCHER_VIEW_DASHBOARD && ui_input_back() && !m.capturing && !m.capture_hotkey &&
+        ui_back_pressed() && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
+        launcher_model_set_view(m, header_buttons(m)[0].view);
+    }
+    draw_setup_wizard_modal(m);
+    draw_confirm_dialogs(m);
+    ImGui::End();
+}

@@ -1,0 +1,47 @@
+// The named panels of the launcher's pages. A console's profile lists which of them its pages show;
+// the registry tells where each one belongs and how it is drawn. Window thread.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "launcher/model.h"
+
+struct LauncherPanel {
+    const char* name;
+    int page;                                   // LAUNCHER_VIEW_...
+    int column;                                 // on the settings page 1 is the right one
+    bool (*available)(const LauncherModel& m);  // null: always
+    void (*draw)(LauncherModel& m);
+};
+
+std::span<const LauncherPanel> launcher_panels_all();
+const LauncherPanel* launcher_panel_find(std::string_view name);  // null: unknown
+bool launcher_panel_available(const LauncherPanel* panel, const LauncherModel& m);
+
+// The panel, if this console's page lists it and it is available; else null.
+const LauncherPanel* panel_of_page(const LauncherModel& m, std::span<const char* const> page,
+                                   std::string_view name);
+
+// ---- How the frame tells panels what room they have ----
+
+struct PanelRoom {
+    float body_height = 0;    // of the dashboard
+    float column_height = 0;  // the game's panel reaches down at least so far
+};
+extern PanelRoom g_panel_room;
+
+// ---- The panels ----
+
+void panel_game_draw(LauncherModel& m);
+void panel_controller_draw(LauncherModel& m);
+void panel_save_draw(LauncherModel& m);
+void panel_video_draw(LauncherModel& m);
+void panel_audio_draw(LauncherModel& m);
+void panel_input_draw(LauncherModel& m);
+void panel_system_draw(LauncherModel& m);
+void panel_hotkeys_draw(LauncherModel& m);
+void panel_controller_config_draw(LauncherModel& m);
+void panel_identity_draw(LauncherModel& m);
+void panel_tpak_draw(LauncherModel& m);
+void panel_solar_draw(LauncherModel& m);

@@ -1,0 +1,94 @@
+#include "launcher/screens/pictures.h"
+
+#include <SDL3/SDL.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <array>
+#include <fstream>
+
+namespace {
+
+std::array<LauncherTexture, static_cast<size_t>(Picture::COUNT)> pictures;
+
+// Pictures without transparency of their own have a background of one colour.
+LauncherTexture load_pad(const std::string& path) {
+    constexpr int BITS_PER_PIXEL = 16, TOLERANCE = 24;
+    std::array<char, 18> header = {};
+    std::ifstream(path, std::ios::binary).read(header.data(), header.size());
+    return header[BITS_PER_PIXEL] == 32 ? launcher_texture_load(path)
+                                        : launcher_texture_load_colorkey(path, TOLERANCE);
+}
+
+}  // namespace
+
+std::string asset(std::string_view path) {
+    std::string relative(path);
+    std::replace(relative.begin(), relative.end(), '\\', '/');
+    const auto letter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
+    const bool drive =
+        relative.size() > 2 && letter(relative[0]) && relative[1] == ':' && relative[2] == '/';
+    if (drive || relative.starts_with('/')) {
+        return relative;
+    }
+    const char* folder = SDL_GetBasePath();
+    std::string base = folder ? folder : "";
+    std::replace(base.begin(), base.end(), '\\', '/');
+    if (!base.empty() && !relative.empty() && !base.ends_with('/')) {
+        base += '/';
+    }
+    return base + relative;
+}
+
+void load_pictures(const LauncherModel& m) {
+    const auto load = [](Picture which, const char* name) {
+        if (name && *name) {
+            pictures[static_cast<size_t>(which)] =
+                launcher_texture_load(asset(std::string("assets/img/") + name));
+        }
+    };
+    const char* box_art = m.game.box_art_path;
+    pictures[static_cast<size_t>(Picture::BOX_ART)] =
+        launcher_texture_load(asset(box_art && *box_art ? box_art : "assets/img/boxart.tga"));
+    const char* pad = m.profile->pad_picture;
+    pictures[static_cast<size_t>(Picture::PAD)] =
+        load_pad(asset(std::string("assets/img/") + (pad ? pad : "pad.tga")));
+    load(Picture::PAD_ANALOG, m.profile->pad_analog_picture);
+    load(Picture::PAD_DIGITAL, m.profile->pad_digital_picture);
+    load(Picture::BRAND, m.profile->brand_picture ? m.profile->brand_picture : "brand_mark.tga");
+    load(Picture::WORDMARK, m.profile->wordmark_picture);
+    load(Picture::VERDICT_OK, "verdict_ok.tga");
+    load(Picture::VERDICT_WARN, "verdict_warn.tga");
+    load(Picture::VERDICT_BAD, "verdict_bad.tga");
+    load(Picture::VERDICT_NONE, "verdict_none.tga");
+    load(Picture::MEMORY_CARD, "memcard.tga");
+}
+
+void free_pictures() {
+    for (LauncherTexture& texture : pictures) {
+        launcher_texture_free(texture);
+    }
+}
+
+const LauncherTexture& picture(Picture which) {
+    return pictures[static_cast<size_t>(which)];
+}
+
+PictureSize fitted(const LauncherTexture& texture, float width, float height) {
+    if (!texture || texture.width <= 0 || texture.height <= 0) {
+        return {};
+    }
+    const float w = static_cast<float>(texture.width), h = static_cast<float>(texture.height);
+    const float scale = std::min(width / w, height / h);
+    return {w * scale, h * scale};
+}
+
+void draw_picture(const LauncherTexture& texture, PictureSize size, float rounding) {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    if (texture) {
+        ImGui::GetWindowDrawList()->AddImageRounded(
+            (ImTextureID)(intptr_t)texture.id, at, {at.x + size.width, at.y + size.height}, {0, 0},
+            {1, 1}, ImGui::GetColorU32(ImVec4(1, 1, 1, 1)), rounding);
+    }
+    ImGui::Dummy({size.width, size.height});
+}

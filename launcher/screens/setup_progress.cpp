@@ -1,0 +1,59 @@
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include "launcher/screens/dialogs.h"
+#include "launcher/screens/widgets.h"
+
+namespace {
+
+// As much of a status as fits into the height, cut between characters.
+std::string fit_height(const std::string& words, float width, float height) {
+    if (wrapped_height(words, width) <= height) {
+        return words;
+    }
+    const auto cut = [&](size_t length) {
+        while (length > 0 && (words[length] & 0xC0) == 0x80) {
+            length--;
+        }
+        return words.substr(0, length) + "…";
+    };
+    size_t shortest = 0, longest = words.size() - 1;
+    while (shortest < longest) {
+        const size_t middle = (shortest + longest + 1) / 2;
+        if (wrapped_height(cut(middle), width) <= height) {
+            shortest = middle;
+        } else {
+            longest = middle - 1;
+        }
+    }
+    return cut(shortest);
+}
+
+bool is_warning(const std::string& status) {
+    return status.starts_with("WARNING") || status.find("Do not close") != std::string::npos ||
+           status.find("DO NOT") != std::string::npos;
+}
+
+}  // namespace
+
+void draw_setup_progress_modal(const LauncherModel& m) {
+    dialog("Setup progress", m.job_busy, 480, [&] {
+        const char* label = m.game.generate_label;
+        section_title(!m.job_title.empty() ? m.job_title : label && *label ? label : "Setup");
+        text_wrapped(g_th->text_dim, fmt::format("Please wait — {} is working. Do not close this "
+                                                 "window.",
+                                                 *m.game.title ? m.game.title : "this game"));
+        gap(10);
+        const std::string status = m.job_status.empty() ? "Working…" : m.job_status;
+        const float two_lines = wrapped_height("\n", content_width());
+        const ImVec2 at = ImGui::GetCursorScreenPos();
+        text_wrapped(is_warning(status) ? g_th->warn : g_th->accent,
+                     fit_height(status, content_width(), two_lines));
+        // The bar stays where it is, however long the status.
+        ImGui::SetCursorScreenPos({at.x, at.y + two_lines + 8});
+        progress_bar(m.job_progress, 14);
+        if (!m.job_error.empty()) {
+            text_wrapped(g_th->warn, m.job_error);
+        }
+    });
+}

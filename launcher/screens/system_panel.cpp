@@ -1,0 +1,104 @@
+// The console's BIOS, and the rebuild that makes films smooth.
+
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include "launcher/jobs.h"
+#include "launcher/screens/panels.h"
+#include "launcher/screens/pick_requests.h"
+#include "launcher/screens/widgets.h"
+
+namespace {
+
+constexpr float BUTTON_HEIGHT = 34;
+
+// The label, the value cut to its room, and the cursor where the button begins.
+void row_bios(const LauncherModel& m, const std::string& value, float button_width) {
+    ImGui::AlignTextToFramePadding();
+    text(g_th->text_dim, "BIOS");
+    ImGui::SameLine(0, g_th->space_md);
+    const bool chosen = *m.settings.bios_path;
+    const float room = std::max(content_width() - button_width - g_th->space_sm, 50.0f);
+    text(chosen ? g_th->text : g_th->text_dim, elide_left(value, room));
+    tooltip(m.settings.bios_path);
+    ImGui::SameLine(0, 0);
+    align_right(button_width);
+}
+
+void draw_retail_bios(LauncherModel& m) {
+    constexpr float BROWSE = 96;
+    const bool chosen = *m.settings.bios_path;
+    row_bios(m, chosen ? m.settings.bios_path : "OpenBIOS", BROWSE);
+    if (button("Browse", {BROWSE, BUTTON_HEIGHT})) {
+        request_bios_picker(m, "Select BIOS file", false);
+    }
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + text_width("BIOS") + g_th->space_md);
+    if (button("Use OpenBIOS", {0, BUTTON_HEIGHT}, Look::NORMAL, chosen)) {
+        launcher_model_request_bios_path(m, "");
+    }
+    tooltip(chosen ? "Switch to bundled OpenBIOS (no rebuild)." : "OpenBIOS is already selected.");
+    // A refused file leaves the old choice, so the reason must be seen here.
+    const bool warning = m.bios_rejected || !m.bios_usable;
+    if (!m.bios_status_text.empty() && (chosen || warning)) {
+        text_wrapped(warning ? g_th->warn : g_th->text_dim, m.bios_status_text);
+    }
+}
+
+void draw_named_bios(LauncherModel& m) {
+    constexpr float SELECT = 120;
+    const char* name = m.game.bios_required_name;
+    const bool chosen = *m.settings.bios_path;
+    row_bios(m,
+             chosen          ? m.settings.bios_path
+             : m.bios_usable ? "Found automatically"
+                             : "Not selected",
+             SELECT);
+    if (button("Select BIOS...", {SELECT, BUTTON_HEIGHT})) {
+        request_bios_picker(m, fmt::format("Select {}", name).c_str(), false);
+    }
+    text_wrapped(m.bios_usable ? g_th->ok : g_th->warn,
+                 !m.bios_status_text.empty()
+                     ? m.bios_status_text
+                     : fmt::format("{} {}", name, m.bios_usable ? "OK" : "required"));
+    if (chosen) {
+        if (button("Clear", {0, BUTTON_HEIGHT})) {
+            launcher_model_request_bios_path(m, "");
+        }
+        tooltip(
+            fmt::format("Forget this file and look for {} automatically (beside the game, then "
+                        "in bios/).",
+                        name));
+    }
+}
+
+void draw_film_optimisation(LauncherModel& m) {
+    if (!m.game.pgo_optimize) {
+        return;
+    }
+    gap(6);
+    text_wrapped(g_th->text_dim,
+                 "Train this PC on the intro FMV, then rebuild with profile-guided optimization. "
+                 "Safe for rollback netplay — each peer may optimize independently.");
+    const bool enabled = launcher_model_media_selected(m) && !m.job_busy;
+    if (button("Optimize FMV Playback", {0, BUTTON_HEIGHT}, Look::NORMAL, enabled)) {
+        launcher_model_request_pgo_optimize(m);
+    }
+    tooltip(enabled      ? "Instrument → play intro (~3 min) → rebuild with PGO. Uses existing "
+                           "generated C (no setup wizard)."
+            : m.job_busy ? "A build job is already running."
+                         : "Select a disc image first.");
+}
+
+}  // namespace
+
+void panel_system_draw(LauncherModel& m) {
+    card("system", [&] {
+        eyebrow_tracked("SYSTEM");
+        if (m.game.bios_required_name) {
+            draw_named_bios(m);
+            return;
+        }
+        draw_retail_bios(m);
+        draw_film_optimisation(m);
+    });
+}

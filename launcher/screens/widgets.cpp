@@ -1,0 +1,581 @@
+#include "launcher/screens/widgets.h"
+
+#include <SDL3/SDL.h>
+#include <imgui_internal.h>
+#include <imgui_stdlib.h>
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <cstdio>
+#include <utility>
+#include <vector>
+
+#include "launcher/screens/fonts.h"
+#include "launcher/screens/ui_input.h"
+
+const LauncherTheme* g_th = nullptr;
+
+namespace {
+
+constexpr double TOOLTIP_DELAY = 0.4;  // seconds
+constexpr float TOOLTIP_WIDTH = 360;
+constexpr double NEVER = 3600;
+constexpr float LEADING = 4;  // between the lines of a paragraph
+
+struct WidgetState {
+    double wake = NEVER;
+    // The item that waits for its tooltip.
+    ImVec2 hovered_at = {-1, -1};
+    double hovered_since = 0;
+    int hovered_frame = 0;
+} state;
+
+// A part of the window that its contents take for the whole: wrapping, right edges and tables keep
+// to it, as they do in a table's cell.
+class Region {
+  public:
+    Region(ImVec2 position, float width) : window_(ImGui::GetCurrentWindow()) {
+        work_ = window_->WorkRect;
+        content_ = window_->ContentRegionRect;
+        ImGui::SetCursorScreenPos(position);
+        ImGui::BeginGroup();
+        for (ImRect* rect : {&window_->WorkRect, &window_->ContentRegionRect}) {
+            rect->Min.x = position.x;
+            rect->Max.x = position.x + std::max(width, 1.0f);
+        }
+    }
+
+    // The lower edge of what was drawn.
+    float end() {
+        ImGui::EndGroup();
+        window_->WorkRect = work_;
+        window_->ContentRegionRect = content_;
+        return ImGui::GetItemRectMax().y;
+    }
+
+  private:
+    ImGuiWindow* window_;
+    ImRect work_, content_;
+};
+
+std::vector<std::string_view> wrapped_lines(std::string_view words, float width) {
+    const ImFont* font = ImGui::GetFont();
+    const float scale = ImGui::GetFontSize() / font->FontSize;
+    std::vector<std::string_view> lines;
+    while (true) {
+        const size_t end = std::min(words.find('\n'), words.size());
+        std::string_view rest = words.substr(0, end);
+        do {
+            const char* const first = rest.data();
+            const char* const last = first + rest.size();
+            const char* stop = font->CalcWordWrapPositionA(scale, first, last, width);
+            if (stop == first && stop < last) {
+                stop++;  // not even a letter fits
+            }
+            lines.emplace_back(first, static_cast<size_t>(stop - first));
+            while (stop < last && *stop == ' ') {
+                stop++;
+            }
+            rest = {stop, static_cast<size_t>(last - stop)};
+        } while (!rest.empty());
+        if (end == words.size()) {
+            return lines;
+        }
+        words.remove_prefix(end + 1);
+    }
+}
+
+// Nobody else takes what the player types or chooses now.
+bool keys_are_free() {
+    const ImGuiContext& g = *ImGui::GetCurrentContext();
+    return !g.IO.WantTextInput && g.ActiveId == 0;
+}
+
+struct ButtonColors {
+    ThemeColor rest, hovered, pressed, ink;
+};
+
+bool draw_button(const char* label, ImVec2 size, const ButtonColors& colors, bool enabled) {
+    ImGui::PushStyleColor(ImGuiCol_Button, color(colors.rest));
+    ImGui::PushStyleColor(ImGuiCol_ButtonHovered, color(colors.hovered));
+    ImGui::PushStyleColor(ImGuiCol_ButtonActive, color(colors.pressed));
+    ImGui::PushStyleColor(ImGuiCol_Text, color(colors.ink));
+    // A narrow button keeps its label whole: the side insets give way first.
+    const ImVec2 padding = ImGui::GetStyle().FramePadding;
+    const float label_width = ImGui::CalcTextSize(label, nullptr, true).x;
+    const float inset =
+        size.x > 0 ? std::clamp((size.x - label_width) / 2, 4.0f, padding.x) : padding.x;
+    const float height =
+        size.y > 0 ? std::min(padding.y, (size.y - ImGui::GetFontSize()) / 2) : padding.y;
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(inset, std::max(height, 0.0f)));
+    ImGui::BeginDisabled(!enabled);
+    const bool clicked = ImGui::Button(label, size);
+    ImGui::EndDisabled();
+    ImGui::PopStyleVar();
+    ImGui::PopStyleColor(4);
+    return clicked && enabled;
+}
+
+size_t before_character(std::string_view words, size_t at) {
+    while (at > 0 && at < words.size() && (words[at] & 0xC0) == 0x80) {
+        at--;
+    }
+    return at;
+}
+
+}  // namespace
+
+// ---- Frames ------------------------------------------------------------------------------------
+
+void ui_wake_within(double seconds) {
+    state.wake = std::min(state.wake, seconds);
+}
+
+double ui_take_wake_time() {
+    return std::exchange(state.wake, NEVER);
+}
+
+bool ui_back_pressed() {
+    return ui_input_back() && keys_are_free();
+}
+
+// ---- Layout ------------------------------------------------------------------------------------
+
+void gap(float height) {
+    ImGui::SetCursorPosY(ImGui::GetCursorPosY() + height - ImGui::GetStyle().ItemSpacing.y);
+    ImGui::Dummy({0, 0});
+}
+
+float content_width() {
+    return ImGui::GetContentRegionAvail().x;
+}
+
+float column_gap() {
+    return g_th->space_md;
+}
+
+float column(ImVec2 position, float width, const Contents& contents) {
+    const ImVec2 before = ImGui::GetCursorScreenPos();
+    Region region(position, width);
+    contents();
+    const float bottom = region.end();
+    ImGui::SetCursorScreenPos(before);
+    return bottom;
+}
+
+float card(const char* id, const Contents& contents, float min_height) {
+    const ImVec2 position = ImGui::GetCursorScreenPos();
+    const float width = content_width(), inset = g_th->space_md + g_th->space_xs;
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    ImGui::PushID(id);
+    ImDrawListSplitter layers;  // the contents tell how tall the panel beneath them is
+    layers.Split(drawing, 2);
+    layers.SetCurrentChannel(drawing, 1);
+    Region region({position.x + inset, position.y + inset}, width - 2 * inset);
+    contents();
+    const float needed = region.end() + inset - position.y;
+    const float height = std::max(needed, min_height);
+    const ImVec2 corner = {position.x + width, position.y + height};
+    layers.SetCurrentChannel(drawing, 0);
+    drawing->AddRectFilled(position, corner, packed(g_th->panel_alt), g_th->radius_md);
+    drawing->AddRect(position, corner, packed(g_th->border), g_th->radius_md);
+    layers.Merge(drawing);
+    ImGui::PopID();
+    ImGui::SetCursorScreenPos(position);
+    ImGui::Dummy({width, height});
+    return needed;
+}
+
+void same_line_for(float width) {
+    ImGui::SameLine(0, g_th->space_sm);
+    if (content_width() < width) {
+        ImGui::NewLine();
+    }
+}
+
+void align_right(float width) {
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::max(content_width() - width, 0.0f));
+}
+
+// ---- Text --------------------------------------------------------------------------------------
+
+void text(const ThemeColor& ink, std::string_view words) {
+    ImGui::PushStyleColor(ImGuiCol_Text, color(ink));
+    ImGui::TextUnformatted(words.data(), words.data() + words.size());
+    ImGui::PopStyleColor();
+}
+
+void text_wrapped(const ThemeColor& ink, std::string_view words, float width) {
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(0, LEADING));
+    ImGui::BeginGroup();
+    for (const std::string_view line : wrapped_lines(words, width > 0 ? width : content_width())) {
+        text(ink, line);
+    }
+    ImGui::EndGroup();
+    ImGui::PopStyleVar();
+    gap(ImGui::GetStyle().ItemSpacing.y - LEADING);
+}
+
+float wrapped_height(std::string_view words, float width) {
+    const auto lines = static_cast<float>(wrapped_lines(words, width).size());
+    return lines * (ImGui::GetTextLineHeight() + LEADING) - LEADING;
+}
+
+float text_width(std::string_view words) {
+    return ImGui::CalcTextSize(words.data(), words.data() + words.size()).x;
+}
+
+void eyebrow_tracked(std::string_view words) {
+    constexpr float TRACKING = 2.2f, BAR = 3, INDENT = 10;
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    const ImU32 ink = packed(g_th->accent_alt);
+    ImGui::PushFont(ui_font(UiFont::CAPTION));
+    const float line = ImGui::GetTextLineHeight();
+    drawing->AddRectFilled({at.x, at.y + line * 0.12f}, {at.x + BAR, at.y + line * 0.9f}, ink,
+                           1.5f);
+    float x = at.x + INDENT;
+    for (size_t start = 0; start < words.size();) {
+        size_t end = start + 1;
+        while (end < words.size() && (words[end] & 0xC0) == 0x80) {
+            end++;
+        }
+        const std::string_view letter = words.substr(start, end - start);
+        drawing->AddText({x, at.y}, ink, letter.data(), letter.data() + letter.size());
+        x += text_width(letter) + TRACKING;
+        start = end;
+    }
+    ImGui::Dummy({x - at.x, line});
+    ImGui::PopFont();
+    gap(g_th->space_sm + 4);
+}
+
+void section_title(std::string_view words) {
+    ImGui::PushFont(ui_font(UiFont::STRONG));
+    text(g_th->text, words);
+    ImGui::PopFont();
+}
+
+std::string elide_left(std::string_view words, float width) {
+    if (text_width(words) <= width) {
+        return std::string(words);
+    }
+    const std::string dots = "…";
+    const float room = width - text_width(dots);
+    size_t first = 0, last = words.size();  // the cut lies in between
+    while (first < last) {
+        const size_t middle = (first + last) / 2;
+        if (text_width(words.substr(middle)) <= room) {
+            last = middle;
+        } else {
+            first = middle + 1;
+        }
+    }
+    while (first < words.size() && (words[first] & 0xC0) == 0x80) {
+        first++;
+    }
+    return dots + std::string(words.substr(first));
+}
+
+std::string elide_right(std::string_view words, float width) {
+    if (text_width(words) <= width) {
+        return std::string(words);
+    }
+    const std::string dots = "…";
+    const float room = width - text_width(dots);
+    size_t first = 0, last = words.size();
+    while (first < last) {
+        const size_t middle = (first + last + 1) / 2;
+        if (text_width(words.substr(0, middle)) <= room) {
+            first = middle;
+        } else {
+            last = middle - 1;
+        }
+    }
+    return std::string(words.substr(0, before_character(words, first))) + dots;
+}
+
+void url_link(const char* label, const char* address) {
+    ImGui::PushID(address);
+    const ImVec2 at = ImGui::GetCursorScreenPos(), size = ImGui::CalcTextSize(label);
+    if (ImGui::InvisibleButton(label, size, ImGuiButtonFlags_None)) {
+        SDL_OpenURL(address);
+    }
+    const bool lit = ImGui::IsItemHovered() || ImGui::IsItemFocused();
+    const ImU32 ink = packed(lit ? g_th->text : g_th->accent_alt);
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    drawing->AddText(at, ink, label);
+    drawing->AddLine({at.x, at.y + size.y - 1}, {at.x + size.x, at.y + size.y - 1}, ink);
+    if (lit) {
+        ImGui::SetMouseCursor(ImGuiMouseCursor_Hand);
+    }
+    tooltip(address, Tip::AT_ONCE);
+    ImGui::PopID();
+}
+
+void state_mark(bool ok) {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float h = ImGui::GetTextLineHeight(), middle = at.y + h / 2;
+    const ImU32 ink = packed(ok ? g_th->ok : g_th->warn);
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    if (ok) {
+        const ImVec2 tick[] = {{at.x + 0.16f * h, middle},
+                               {at.x + 0.40f * h, middle + 0.26f * h},
+                               {at.x + 0.84f * h, middle - 0.26f * h}};
+        drawing->AddPolyline(tick, 3, ink, ImDrawFlags_None, 2);
+    } else {
+        const float left = at.x + 0.22f * h, right = at.x + 0.78f * h, reach = 0.24f * h;
+        drawing->AddLine({left, middle - reach}, {right, middle + reach}, ink, 2);
+        drawing->AddLine({right, middle - reach}, {left, middle + reach}, ink, 2);
+    }
+    ImGui::Dummy({h, h});
+}
+
+// ---- Tooltips ----------------------------------------------------------------------------------
+
+void tooltip(std::string_view words, Tip when) {
+    if (words.empty() || !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) {
+        return;
+    }
+    if (when == Tip::DELAYED) {
+        const ImVec2 at = ImGui::GetItemRectMin();
+        const double now = ui_input_seconds();
+        const int frame = ImGui::GetFrameCount();
+        // A few frames are drawn for every input, so a gap means that another item came between.
+        if (at.x != state.hovered_at.x || at.y != state.hovered_at.y ||
+            frame - state.hovered_frame > 4) {
+            state.hovered_since = now;
+        }
+        state.hovered_at = at;
+        state.hovered_frame = frame;
+        const double left = state.hovered_since + TOOLTIP_DELAY - now;
+        if (left > 0) {
+            ui_wake_within(left);
+            return;
+        }
+    }
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(12, 9));
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, g_th->radius_sm);
+    ImGui::BeginTooltip();
+    text_wrapped(g_th->text, words, TOOLTIP_WIDTH);
+    ImGui::EndTooltip();
+    ImGui::PopStyleVar(2);
+}
+
+// ---- Controls ----------------------------------------------------------------------------------
+
+bool button(const char* label, ImVec2 size, Look look, bool enabled) {
+    ButtonColors colors = {g_th->frame, g_th->frame_hover, g_th->accent_strong, g_th->text};
+    switch (look) {
+        case Look::NORMAL:
+            break;
+        case Look::CHOSEN:
+        case Look::PRIMARY:
+            colors = {g_th->accent, g_th->accent, g_th->accent_strong, g_th->on_accent};
+            break;
+        case Look::DANGER:
+            colors = {
+                {0.72f, 0.20f, 0.24f}, {0.84f, 0.28f, 0.32f}, {0.58f, 0.14f, 0.18f}, {1, 1, 1}};
+            break;
+        case Look::QUIET:
+            colors = {{0, 0, 0, 0}, g_th->frame_hover, g_th->accent_strong, g_th->text_dim};
+            break;
+    }
+    return draw_button(label, size, colors, enabled);
+}
+
+bool key_button(const char* label, ImVec2 size, bool listens, const ThemeColor& ink) {
+    return listens ? button(label, size, Look::CHOSEN)
+                   : draw_button(label, size,
+                                 {g_th->frame, g_th->frame_hover, g_th->accent_strong, ink}, true);
+}
+
+bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool arrow) {
+    constexpr int GLOWS = 6;
+    constexpr float ARROW = 11, ARROW_GAP = 10;
+    const ImVec2 at = ImGui::GetCursorScreenPos(), corner = {at.x + size.x, at.y + size.y};
+    ImGui::BeginDisabled(!enabled);
+    const bool clicked = ImGui::InvisibleButton(id, size);
+    const bool hovered = enabled && ImGui::IsItemHovered();
+    const bool held = enabled && ImGui::IsItemActive();
+    const bool focused = ImGui::IsItemFocused() && !ImGui::GetCurrentContext()->NavDisableHighlight;
+    const float alpha = ImGui::GetStyle().Alpha, radius = g_th->radius_sm;
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    if (enabled) {
+        const float glow = hovered ? 0.16f : 0.10f;
+        for (int step = 1; step <= GLOWS; step++) {
+            const float grown = static_cast<float>(2 * (GLOWS + 1 - step));
+            drawing->AddRectFilled(
+                {at.x - grown, at.y - grown}, {corner.x + grown, corner.y + grown},
+                packed(g_th->accent, glow * static_cast<float>(step) / GLOWS), radius + grown);
+        }
+    }
+    const ThemeColor top = held ? g_th->accent_strong : g_th->accent;
+    drawing->AddRectFilled(at, corner, packed(g_th->accent_strong, alpha), radius);
+    // The gradient leaves out the rounded corners, which show the darker colour beneath.
+    drawing->AddRectFilledMultiColor(
+        {at.x + 2, at.y + 2}, {corner.x - 2, corner.y - 2}, packed(top, alpha), packed(top, alpha),
+        packed(g_th->accent_strong, alpha), packed(g_th->accent_strong, alpha));
+    drawing->AddRect(at, corner, packed(g_th->accent, alpha * (hovered ? 0.9f : 0.5f)), radius);
+    if (focused) {
+        drawing->AddRect({at.x - 2, at.y - 2}, {corner.x + 2, corner.y + 2}, packed(g_th->info),
+                         radius + 2, ImDrawFlags_None, g_th->focus_ring_width);
+    }
+    ImGui::PushFont(ui_font(UiFont::STRONG));
+    const ImVec2 words = ImGui::CalcTextSize(label);
+    float x = at.x + (size.x - words.x - (arrow ? ARROW + ARROW_GAP : 0)) / 2;
+    const float middle = at.y + size.y / 2;
+    const ImU32 ink = packed(g_th->on_accent, alpha);
+    if (arrow) {
+        drawing->AddTriangleFilled({x, middle - 6.05f}, {x + ARROW, middle}, {x, middle + 6.05f},
+                                   ink);
+        x += ARROW + ARROW_GAP;
+    }
+    drawing->AddText({x, std::floor(middle - words.y / 2)}, ink, label);
+    ImGui::PopFont();
+    ImGui::EndDisabled();
+    return clicked && enabled;
+}
+
+bool checkbox(const char* label, bool on) {
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(g_th->space_sm, 4));
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemInnerSpacing, ImVec2(10, 4));
+    const bool clicked = ImGui::Checkbox(label, &on);
+    ImGui::PopStyleVar(2);
+    return clicked;
+}
+
+void combo(const char* id, std::string_view shown, float width, const Contents& items) {
+    ImGui::SetNextItemWidth(width);
+    const float room = width - ImGui::GetFrameHeight() - 2 * ImGui::GetStyle().FramePadding.x;
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(g_th->space_sm, g_th->space_sm));
+    ImGui::PushStyleVar(ImGuiStyleVar_PopupRounding, g_th->radius_sm);
+    const bool open = ImGui::BeginCombo(id, elide_right(shown, room).c_str());
+    ImGui::PopStyleVar(2);
+    if (open) {
+        items();
+        ImGui::EndCombo();
+    }
+}
+
+bool choice(std::string_view label, bool chosen, bool enabled) {
+    const std::string words(label);
+    const bool clicked =
+        ImGui::Selectable(words.c_str(), chosen, enabled ? 0 : ImGuiSelectableFlags_Disabled,
+                          {0, ImGui::GetTextLineHeight() + 6});
+    if (chosen) {
+        ImGui::SetItemDefaultFocus();
+    }
+    return clicked;
+}
+
+bool slider(const char* id, int& value, int low, int high, float width, const char* format) {
+    float exact = static_cast<float>(value);
+    const bool moved =
+        slider(id, exact, static_cast<float>(low), static_cast<float>(high), width, format);
+    const int rounded = static_cast<int>(std::lround(exact));
+    return moved && std::exchange(value, rounded) != rounded;
+}
+
+bool slider(const char* id, float& value, float low, float high, float width, const char* format) {
+    constexpr float KNOB = 8;
+    const auto written = [format](float number) {
+        char words[64];
+        std::snprintf(words, sizeof words, format, static_cast<double>(number));
+        return std::string(words);
+    };
+    const float track = *format ? width - text_width(written(high)) - g_th->space_md : width;
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    ImGui::BeginGroup();
+    // ImGui's own slider moves the value; only its looks are replaced.
+    for (const ImGuiCol part : {ImGuiCol_FrameBg, ImGuiCol_FrameBgHovered, ImGuiCol_FrameBgActive,
+                                ImGuiCol_SliderGrab, ImGuiCol_SliderGrabActive, ImGuiCol_Border}) {
+        ImGui::PushStyleColor(part, ImVec4(0, 0, 0, 0));
+    }
+    ImGui::PushStyleVar(ImGuiStyleVar_GrabMinSize, 2 * KNOB);
+    ImGui::SetNextItemWidth(track);
+    const bool moved = ImGui::SliderFloat(id, &value, low, high, "", ImGuiSliderFlags_AlwaysClamp);
+    ImGui::PopStyleVar();
+    ImGui::PopStyleColor(6);
+    const bool lit = ImGui::IsItemHovered() || ImGui::IsItemActive();
+    const float share = high > low ? std::clamp((value - low) / (high - low), 0.0f, 1.0f) : 0;
+    const float middle = std::floor(at.y + ImGui::GetFrameHeight() / 2);
+    const float left = at.x + KNOB + 2, right = at.x + track - KNOB - 2;
+    const float knob = left + share * (right - left), alpha = ImGui::GetStyle().Alpha;
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    drawing->AddRectFilled({left, middle - 2}, {right, middle + 2}, packed(g_th->border, alpha), 2);
+    drawing->AddRectFilled({left, middle - 2}, {knob, middle + 2}, packed(g_th->accent, alpha), 2);
+    drawing->AddCircleFilled({knob, middle}, lit ? KNOB + 1 : KNOB, packed(g_th->accent, alpha));
+    drawing->AddCircleFilled({knob, middle}, 3, packed(g_th->on_accent, alpha));
+    if (*format) {
+        ImGui::SameLine(0, g_th->space_md);
+        ImGui::AlignTextToFramePadding();
+        text(g_th->text, written(value));
+        ImGui::SameLine(0, 0);
+        ImGui::Dummy({at.x + width - ImGui::GetCursorScreenPos().x, 0});
+    }
+    ImGui::EndGroup();
+    return moved;
+}
+
+bool text_field(const char* id, std::string& words, float width, const char* hint, Report report) {
+    ImGui::SetNextItemWidth(width);
+    return ImGui::InputTextWithHint(
+        id, hint, &words, report == Report::ENTER ? ImGuiInputTextFlags_EnterReturnsTrue : 0);
+}
+
+void progress_bar(float fraction, float height) {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float width = content_width();
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    const float radius = height / 2;
+    drawing->AddRectFilled(at, {at.x + width, at.y + height}, packed(g_th->frame), radius);
+    float from = 0, to = std::min(fraction, 1.0f);
+    if (fraction < 0) {  // a bar that runs from end to end
+        const float turn = static_cast<float>(std::fmod(ui_input_seconds() / 1.6, 1.0));
+        from = std::max(turn * 1.3f - 0.3f, 0.0f);
+        to = std::min(turn * 1.3f, 1.0f);
+        ui_wake_within(1.0 / 60);
+    }
+    if ((to - from) * width >= 1) {
+        drawing->AddRectFilled(
+            {at.x + from * width, at.y},
+            {at.x + std::max(to * width, std::min(height, width)), at.y + height},
+            packed(g_th->accent), radius);
+    }
+    ImGui::Dummy({width, height});
+}
+
+// ---- Dialogs -----------------------------------------------------------------------------------
+
+bool dialog(const char* title, bool open, float width, const Contents& contents) {
+    if (open && !ImGui::IsPopupOpen(title)) {
+        ImGui::OpenPopup(title);
+    }
+    const ImGuiViewport* viewport = ImGui::GetMainViewport();
+    const float room = viewport->Size.x - 2 * g_th->space_md;
+    ImGui::SetNextWindowPos(viewport->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
+    ImGui::SetNextWindowSizeConstraints(
+        {std::min(width, room), 0}, {std::min(width, room), viewport->Size.y - 2 * g_th->space_md});
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(g_th->space_lg, g_th->space_lg));
+    const bool shown = ImGui::BeginPopupModal(
+        title, nullptr,
+        ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoResize |
+            ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoSavedSettings);
+    ImGui::PopStyleVar();
+    if (!shown) {
+        return false;
+    }
+    if (open) {
+        contents();
+    } else {
+        ImGui::CloseCurrentPopup();
+    }
+    ImGui::EndPopup();
+    return true;
+}
+
+bool dialog_cancelled() {
+    return ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows) && ui_back_pressed();
+}

@@ -1,0 +1,58 @@
+#!/usr/bin/env python3
+"""From an empty folder to the running game and back, as a player would: whole_road.py PROGRAM GAME DISC
+
+PROGRAM is tests/state/scripted_run.cpp with the game's code. The first run finds the disc through the
+desktop's file dialog, binds a hotkey and plays; the second one remembers both; the third only closes
+the window."""
+
+import os
+import pathlib
+import subprocess
+import sys
+import tempfile
+
+# In the launcher's window as it opens first, 1100 by 880.
+BROWSE, PLAY = "click:224,652", "click:971,818"
+
+
+def run(folder, program, game, launcher_script):
+    environment = {**os.environ, "PATH": f"{folder}/desktop:{os.environ['PATH']}",
+                   "XJV_SCRIPT": f"size:1100x880;wait:2;{launcher_script}", "XJV_TEST_HIDDEN": "1",
+                   "STATE_SCRIPT": "90:digest 91:quit", "SDL_AUDIODRIVER": "dummy"}
+    done = subprocess.run([folder / "game", "--headless", "--launcher", "--game", game,
+                           "--memcard-dir", folder], executable=program, env=environment, cwd=folder,
+                          timeout=200, text=True, errors="replace",
+                          stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+    return done.returncode, done.stdout
+
+
+def expect(condition, what, output):
+    if not condition:
+        sys.exit(f"{output}\n{what}")
+
+
+def main(program, game, disc):
+    with tempfile.TemporaryDirectory() as place:
+        folder = pathlib.Path(place)
+        (folder / "bios").mkdir()
+        openbios = pathlib.Path(__file__).resolve().parents[2] / "bios/openbios.bin"
+        (folder / "bios/openbios.bin").symlink_to(openbios)
+        (folder / "desktop").mkdir()
+        dialog = folder / "desktop/zenity"
+        dialog.write_text(f"#!/bin/sh\necho '{disc}'\n")
+        dialog.chmod(0o755)
+
+        status, output = run(folder, program, game,
+                             f"{BROWSE};wait:3;caphk:4;wait:2;key:g;wait:2;{PLAY};wait:9;quit")
+        expect(status == 0 and "digest" in output, "the game did not run with the chosen disc", output)
+        expect("Turbo = G" in (folder / "config.ini").read_text(), "the hotkey was not kept", output)
+
+        again, second = run(folder, program, game, "key:return;wait:9;quit")
+        expect(again == 0 and "digest" in second, "the second start had forgotten the disc", second)
+
+        closed, third = run(folder, program, game, "quit")
+        expect(closed == 0 and "digest" not in third, "closing the window started the game", third)
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
