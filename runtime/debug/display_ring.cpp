@@ -17,7 +17,18 @@ struct {
     DisplayRecord records[DISPLAYS_KEPT];
     uint16_t* vram;
     bool frozen;
+    bool keeps_all;
 } s;
+
+void copy_shown(const GpuDisplayInfo& display, const uint16_t* from, uint16_t* to) {
+    const uint32_t pixels = display.depth24 ? display.width * 3 / 2 + 1 : display.width;
+    const uint32_t until_edge = std::min(pixels, VRAM_WIDTH - display.display_x);
+    for (int row = 0; row < display.height; row++) {
+        const size_t start = (display.display_y + uint32_t(row)) % VRAM_HEIGHT * VRAM_WIDTH;
+        std::copy_n(from + start + display.display_x, until_edge, to + start + display.display_x);
+        std::copy_n(from + start, pixels - until_edge, to + start);
+    }
+}
 
 }  // namespace
 
@@ -28,6 +39,10 @@ void display_ring_start() {
     }
     s.vram = static_cast<uint16_t*>(std::calloc(DISPLAYS_KEPT, VRAM_BYTES));
     g_display_ring_armed = s.vram && !s.frozen;
+}
+
+void display_ring_keep_all() {
+    s.keeps_all = true;
 }
 
 bool display_ring_started() {
@@ -52,7 +67,12 @@ void display_ring_record() {
                       record.display.display_x | record.display.display_y << 16);
     fetch_vram();
     uint16_t* vram = s.vram + size_t(frame % DISPLAYS_KEPT) * VRAM_WIDTH * VRAM_HEIGHT;
-    std::memcpy(vram, gpu_get_vram(), VRAM_BYTES);
+    if (s.keeps_all) {
+        std::memcpy(vram, gpu_get_vram(), VRAM_BYTES);
+    } else {
+        copy_shown(record.display, gpu_get_vram(), vram);
+    }
+    record.whole = s.keeps_all;
     record.vram = vram;
 }
 

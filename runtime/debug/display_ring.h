@@ -1,7 +1,7 @@
-// VRAM as it was at the end of the last 64 frames, with what of it was shown: for looking back at a
-// flicker. The debug server starts the ring when the software renderer draws, since its VRAM costs
-// nothing to read; otherwise it starts with the first question about it. PSX_DISPLAY_RING=0 keeps
-// it off. Emulation thread only.
+// What was shown at the end of the last 64 frames, as it lay in VRAM: for looking back at a flicker.
+// The debug server starts the ring when the software renderer draws, since its VRAM costs nothing
+// to read; otherwise it starts with the first question about it. The rest of VRAM is kept from the
+// first time that somebody wants it. PSX_DISPLAY_RING=0 keeps all of it off. Emulation thread only.
 #pragma once
 
 #include <cstdint>
@@ -13,11 +13,13 @@ inline constexpr int DISPLAYS_KEPT = 64;
 struct DisplayRecord {
     uint32_t frame;
     bool valid;
+    bool whole;  // all of VRAM, not only what was shown
     GpuDisplayInfo display;
     const uint16_t* vram;  // 1024 x 512
 };
 
 void display_ring_start();
+void display_ring_keep_all();  // of VRAM, from now on
 bool display_ring_started();
 void display_ring_freeze(bool frozen);
 

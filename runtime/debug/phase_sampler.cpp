@@ -78,7 +78,7 @@ void take_sample() {
 void phase_sampler_start() {
     std::thread([] {
         while (g_debug_server_running) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
             take_sample();
         }
     }).detach();

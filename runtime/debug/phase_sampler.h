@@ -1,4 +1,4 @@
-// Who runs the guest, looked up a thousand times a second: compiled code, native overlay libraries,
+// Who runs the guest, looked up a hundred times a second: compiled code, native overlay libraries,
 // the interpreter, or the GPU at its drawing. A thread of its own looks; it takes no locks, so a
 // reader may be a sample behind.
 #pragma once

@@ -171,8 +171,12 @@ void handle_display_ring_aux(const char* request, Reply& reply) {
     int frame;
     std::string path;
     const DisplayRecord* record = find_display(request, reply, &frame, &path);
+    display_ring_keep_all();
     if (!record) {
         return;
+    }
+    if (!record->whole) {
+        return reply.fail("frame not in display ring");  // but those from now on are
     }
     std::FILE* file = std::fopen(path.c_str(), "wb");
     if (!file) {
