@@ -1,7 +1,8 @@
-// What was shown at the end of the last 64 frames, as it lay in VRAM: for looking back at a flicker.
-// The debug server starts the ring when the software renderer draws, since its VRAM costs nothing
-// to read; otherwise it starts with the first question about it. The rest of VRAM is kept from the
-// first time that somebody wants it. PSX_DISPLAY_RING=0 keeps all of it off. Emulation thread only.
+// What was shown at the end of the last 64 frames, as it lay in VRAM: for looking back at a
+// flicker. The debug server starts the ring when the software renderer draws, since its VRAM costs
+// nothing to read; otherwise it starts with the first question about it. The rest of VRAM is kept
+// from the first time that somebody wants it. PSX_DISPLAY_RING=0 keeps all of it off. Emulation
+// thread only.
 #pragma once
 
 #include <cstdint>

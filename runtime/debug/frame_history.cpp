@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "gpu/gpu_ports.h"
@@ -12,6 +13,7 @@
 #include "support/environment.h"
 
 int g_frame_history_armed = 0;
+uint64_t g_state_loaded_frame = 0;
 uint32_t g_frame_snapshot_addresses[FRAME_SNAPSHOTS];
 
 namespace {
@@ -53,6 +55,7 @@ void frame_history_record() {
     FrameRecord& record = s_frames[s_frame_count % FRAMES_KEPT];
     record = {.frame = uint32_t(s_frame_count),
               .recorded = true,
+              .cycle = psx_get_cycle_count(),
               .gpr = {},
               .hi = cpu.hi,
               .lo = cpu.lo,

@@ -16,12 +16,16 @@ struct FrameSnapshot {
     uint8_t bytes[FRAME_SNAPSHOT_BYTES];
 };
 
+// When the game last went on from a saved state.
+extern uint64_t g_state_loaded_frame;
+
 // Which pieces every frame from now on keeps; 0: none.
 extern uint32_t g_frame_snapshot_addresses[FRAME_SNAPSHOTS];
 
 struct FrameRecord {
     uint32_t frame;  // its s_frame_count
     bool recorded;
+    uint64_t cycle;  // guest time at its end
     uint32_t gpr[32], hi, lo;
     uint32_t sr, cause, epc;
     uint32_t i_stat, i_mask;

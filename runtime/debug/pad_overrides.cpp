@@ -1,5 +1,6 @@
 #include "debug/pad_overrides.h"
 
+#include "debug/frame_history.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "input/pad_protocol.h"
@@ -87,6 +88,7 @@ void pad_overrides_changed() {
 }
 
 void debug_server_note_savestate_loaded() {
+    g_state_loaded_frame = s_frame_count;
     InputRoute& route = g_pad_overrides.route;
     if (route.active && route.waits_for_load) {
         route.waits_for_load = false;

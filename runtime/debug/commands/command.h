@@ -21,8 +21,8 @@ extern const CommandFamily audio_commands, card_commands, cdrom_commands, code_p
     disc_commands, event_commands, frame_commands, function_commands, geometry_commands,
     gpu_commands, host_input_commands, host_time_commands, interpreter_commands, interrupt_commands,
     memory_commands, memory_watch_commands, mod_commands, movie_commands, overlay_commands,
-    pad_commands, profiling_commands, save_state_commands, screenshot_commands, serial_commands,
-    thread_commands, video_commands, widescreen_commands;
+    pad_commands, profiling_commands, render_pass_commands, renderer_commands, save_state_commands,
+    screenshot_commands, serial_commands, thread_commands, video_commands, widescreen_commands;
 
 // The first of the newest `count` records of a ring that keeps so many.
 inline uint64_t newest_from(uint64_t total, uint64_t kept, uint64_t count) {
@@ -32,6 +32,9 @@ inline uint64_t newest_from(uint64_t total, uint64_t kept, uint64_t count) {
 // For traces that this system does not keep: tools that ask for them find them empty.
 void reply_no_records(const char* request, Reply& reply);
 inline void reply_done(const char*, Reply&) {}
+
+// Members that are 0 because what they count does not happen in this program.
+void add_zeros(Reply& reply, std::initializer_list<const char*> names);
 
 // All of them.
 std::span<const CommandFamily> debug_commands();

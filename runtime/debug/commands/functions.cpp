@@ -17,6 +17,7 @@
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/dispatch_state.h"
+#include "guest/function_overrides.h"
 #include "guest/guest_console.h"
 
 namespace {
@@ -114,6 +115,22 @@ void handle_sp_ring(const char* request, Reply& reply) {
                      {"target", hex(e.pc)},
                      {"ra", hex(e.ra)},
                      {"tcb", hex(e.tcb)}});
+    }
+}
+
+// ---- Host functions in the place of guest functions ----
+
+void handle_func_override(const char*, Reply& reply) {
+    reply.add({{"count", func_override_count()}});
+    ReplyList overrides(reply, "overrides");
+    FuncOverrideInfo o;
+    for (int i = 0; func_override_get(i, &o); i++) {
+        overrides.add({{"id", o.name},
+                       {"addr", hex(o.address)},
+                       {"calls", o.hits},
+                       {"guard_misses", o.misses},
+                       {"guarded", int(o.guard_count > 0)},
+                       {"credit", o.cycles < 0 ? Value("self") : Value(o.cycles)}});
     }
 }
 
@@ -402,6 +419,7 @@ constexpr Command ROWS[] = {
     {"fntrace_dump", "target_lo target_hi seq_lo seq_hi count", handle_fntrace_dump},
     {"disp_ring", "count", handle_disp_ring},
     {"sp_ring", "count", handle_sp_ring},
+    {"func_override", "", handle_func_override},
     {"dispatch_stats", "", handle_dispatch_stats},
     {"unknown_dispatch_log", "tail", handle_unknown_dispatch_log},
     {"segment_misses", "tail", handle_segment_misses},
