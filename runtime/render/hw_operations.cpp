@@ -1,14 +1,84 @@
 #include "render/hw_operations.h"
 
+#include <cstring>
+#include <memory>
+
 #include "gpu/gpu_ports.h"
 #include "gpu/presenter.h"
 #include "gpu/scanout.h"
 #include "gpu/soft_renderer.h"
+#include "gpu/wrapped_rect.h"
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
 #include "render/hw_vram.h"
+#include "textures/texture_packs.h"
 
 namespace {
+
+// ---- The render thread ------------------------------------------------------------------------
+
+// What the CPU wrote travels to the thread with the command, into a VRAM of its own: the emulation
+// goes on writing to the one in RAM.
+struct {
+    std::unique_ptr<uint16_t[]> mirror;
+    uint16_t* ram = nullptr;
+} thread_vram;
+
+// The card's part of an operation: now, or by the render thread.
+template <auto card, typename... Args>
+void on_card(Args... args) {
+    if (hw_thread_draws()) {
+        rt_record<card>(args...);
+    } else {
+        card(args...);
+    }
+}
+
+void draw_on_card(const DrawCommand& command) {
+    if (!hw_thread_draws()) {
+        hw_draw(command);
+        return;
+    }
+    void* copy = rt_cmd_begin(
+        [](const void* recorded) { hw_draw(*static_cast<const DrawCommand*>(recorded)); },
+        command.bytes());
+    std::memcpy(copy, &command, command.bytes());
+    rt_cmd_commit();
+}
+
+struct Pixels {
+    int x, y, w, h;  // and the pixels behind it
+
+    const uint16_t* words() const { return reinterpret_cast<const uint16_t*>(this + 1); }
+    size_t bytes() const { return sizeof *this + size_t(w) * size_t(h) * sizeof(uint16_t); }
+};
+
+void receive_pixels(const void* recorded) {
+    const Pixels& pixels = *static_cast<const Pixels*>(recorded);
+    for_each_wrapped_piece(pixels.x, pixels.y, pixels.w, pixels.h,
+                           [&](const PixelRect& piece, int column, int row) {
+                               for (int y = piece.y0; y <= piece.y1; ++y, ++row) {
+                                   std::memcpy(hw.vram + y * VRAM_WIDTH + piece.x0,
+                                               pixels.words() + row * pixels.w + column,
+                                               size_t(piece.width()) * sizeof(uint16_t));
+                               }
+                           });
+    hw_vram_queue_upload(pixels.x, pixels.y, pixels.w, pixels.h);
+}
+
+void upload_to_card(int x, int y, int w, int h, const uint16_t* words) {
+    if (!hw_thread_draws()) {
+        hw_vram_queue_upload(x, y, w, h);
+        return;
+    }
+    const Pixels pixels = {x, y, w, h};
+    auto* copy = static_cast<uint8_t*>(rt_cmd_begin(receive_pixels, pixels.bytes()));
+    std::memcpy(copy, &pixels, sizeof pixels);
+    std::memcpy(copy + sizeof pixels, words, pixels.bytes() - sizeof pixels);
+    rt_cmd_commit();
+}
+
+// ---- Both renderers ---------------------------------------------------------------------------
 
 // Films: while the display shows 24-bit pictures, the presenter takes them from RAM. The software
 // renderer then draws everything too, and nothing has to be read back from the card. Called before
@@ -40,6 +110,7 @@ struct Mirrored<software, card> {
             return;
         }
         if (hw.ram_is_right()) {
+            hw_take_back("mirrored");
             hw_vram_flush_uploads();  // they are in RAM, where they are about to be drawn over
             software(args...);
         }
@@ -63,6 +134,7 @@ struct ReadBack<software> {
 // ---- State ----------------------------------------------------------------------------------
 
 void init(uint16_t* vram) {
+    hw_take_back("init");
     hw_batch_flush();  // under the state that it was drawn with
     sw_renderer_init(vram);
     hw.vram = vram;
@@ -70,22 +142,31 @@ void init(uint16_t* vram) {
     hw_drawing = {};
 }
 
+void set_card_mask(HwMaskBits mask) {
+    hw_drawing.mask = mask;
+}
 void set_mask_bits(int set, int check) {
-    hw_drawing.mask = {set != 0, check != 0};
+    on_card<set_card_mask>(HwMaskBits{set != 0, check != 0});
     sw_set_mask_bits(set, check);
 }
 
-void set_texture_window(uint32_t window) {
+void set_card_window(uint32_t window) {
     hw_drawing.texture_window = window & 0xFFFFF;
+}
+void set_texture_window(uint32_t window) {
+    on_card<set_card_window>(window);
     sw_set_texture_window(window);
 }
 
+void set_card_dither(bool enabled) {
+    hw_drawing.dither = enabled;
+}
 void set_dither(int enabled) {
-    hw_drawing.dither = enabled != 0;
+    on_card<set_card_dither>(enabled != 0);
 }
 
 void set_draw_area(int left, int top, int right, int bottom) {
-    hw_set_draw_area({left, top, right, bottom});
+    on_card<hw_set_draw_area>(PixelRect{left, top, right, bottom});
     sw_set_draw_area(left, top, right, bottom);
 }
 
@@ -94,13 +175,13 @@ void set_draw_area(int left, int top, int right, int bottom) {
 void vram_write(int x, int y, uint16_t pixel) {
     follow_display();
     sw_vram_write(x, y, pixel);
-    hw_vram_queue_upload(x, y, 1, 1);
+    upload_to_card(x, y, 1, 1, &pixel);
 }
 
 void vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels) {
     follow_display();
     sw_vram_transfer_in(x, y, w, h, pixels);
-    hw_vram_queue_upload(x, y, w, h);
+    upload_to_card(x, y, w, h, pixels);
 }
 
 }  // namespace
@@ -113,9 +194,11 @@ GpuBackendOps hw_operations(const char* name) {
         .set_mask_bits = set_mask_bits,
         .set_texture_window = set_texture_window,
         .set_dither = set_dither,
-        .fill_rect = Mirrored<sw_fill_rect, hw_fill_rect>::draw,
-        .copy_rect = Mirrored<sw_copy_rect, hw_copy_rect>::draw,
-        .draw = Mirrored<sw_draw, hw_draw>::draw,
+        .fill_rect =
+            Mirrored<sw_fill_rect, on_card<hw_fill_rect, int, int, int, int, uint16_t>>::draw,
+        .copy_rect =
+            Mirrored<sw_copy_rect, on_card<hw_copy_rect, int, int, int, int, int, int>>::draw,
+        .draw = Mirrored<sw_draw, draw_on_card>::draw,
         .render_display = ReadBack<sw_render_display>::read,
         .render_display_hires = ReadBack<sw_render_display_hires>::read,
         .vram_write = vram_write,
@@ -128,7 +211,48 @@ GpuBackendOps hw_operations(const char* name) {
     };
 }
 
+bool hw_thread_draws() {
+    if (!rt_running() || rt_on_render_thread()) {
+        return false;
+    }
+    if (hw.ram_is_right() || gpu_hd_textures_active()) {
+        hw_take_back("mirrored");
+        return false;
+    }
+    if (rt_held()) {
+        std::memcpy(thread_vram.mirror.get(), thread_vram.ram, VRAM_BYTES);
+        hw.vram = thread_vram.mirror.get();
+        rt_release();
+    }
+    return true;
+}
+
+void hw_take_back(const char* reason) {
+    if (rt_running() && !rt_held() && !rt_on_render_thread()) {
+        rt_acquire(reason);
+        hw.vram = thread_vram.ram;
+    }
+}
+
+bool hw_thread_start(const RenderThreadConfig& config) {
+    if (!hw.device || !rt_start(config)) {
+        return false;
+    }
+    thread_vram = {std::make_unique<uint16_t[]>(VRAM_BYTES / sizeof(uint16_t)), hw.vram};
+    rt_acquire("start");
+    return true;
+}
+
+void hw_thread_stop() {
+    if (rt_running()) {
+        hw_take_back("stop");
+        rt_stop();
+        thread_vram = {};
+    }
+}
+
 void hw_fetch_vram() {
+    hw_take_back("fetch_vram");
     if (hw.unread.any()) {
         // An unfinished upload stands in RAM, and nowhere else yet.
         int rects[2][4];
@@ -141,6 +265,7 @@ void hw_fetch_vram() {
 }
 
 void hw_restage_vram() {
+    hw_take_back("restage_vram");
     if (hw.device) {
         hw.film = gpu_display_is_depth24() != 0;
         hw_vram_restage();

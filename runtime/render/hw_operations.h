@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "gpu/renderer_table.h"
+#include "render/render_thread.h"
 
 // For a renderer's own table, which adds scale and texture filter.
 GpuBackendOps hw_operations(const char* name);
@@ -14,6 +15,18 @@ GpuBackendOps hw_operations(const char* name);
 // What presenters do for the rest of the program (gpu/presenter.h).
 void hw_fetch_vram();    // the copy in RAM is whole after this
 void hw_restage_vram();  // after a state was loaded: the card takes over what RAM holds now
+
+// ---- With a render thread, which then draws everything that the GPU asks for ----
+
+bool hw_thread_start(const RenderThreadConfig& config);
+void hw_thread_stop();
+
+// Whoever touches the card, or what the code around it knows, calls this first. The thread goes on
+// with the next operation of the GPU. `reason` is a literal.
+void hw_take_back(const char* reason);
+
+// Whether an operation is to be recorded. False: it is this thread's to do, which now may.
+bool hw_thread_draws();
 
 // While on, the software renderer decides what VRAM holds and the card only shows a finer picture.
 void hw_set_dual(bool on);

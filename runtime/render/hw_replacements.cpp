@@ -6,6 +6,7 @@
 
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
+#include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "support/environment.h"
 #include "textures/texture_packs.h"
@@ -81,10 +82,12 @@ const CardImage* on_card(const GpuHdTextureImage& image) {
 // ---- What the texture packs ask for -----------------------------------------------------------
 
 void set_mode(int on) {
+    hw_take_back("texture_packs");
     state.wanted = on != 0;
 }
 
 void clear_cache() {
+    hw_take_back("texture_packs");
     if (!state.images.empty()) {
         hw_batch_flush();
         while (!state.images.empty()) {
@@ -102,13 +105,11 @@ int cached(uint64_t key, uint64_t generation, int* width, int* height) {
     return image != nullptr;
 }
 
-void take_gpu_back(const char*) {}  // all of this runs on one thread
-
 void read_vram(int x, int y, int w, int h) {
     hw_vram_read_back({x, y, x + w - 1, y + h - 1});
 }
 
-constexpr GpuHdTextureCard CARD = {set_mode, clear_cache, cached, take_gpu_back, read_vram};
+constexpr GpuHdTextureCard CARD = {set_mode, clear_cache, cached, hw_take_back, read_vram};
 
 }  // namespace
 

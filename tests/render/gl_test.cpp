@@ -21,8 +21,10 @@
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_present.h"
+#include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_shaders.h"
+#include "render/render_thread.h"
 #include "state/state_digest.h"
 #include "state/vram_copy.h"
 #include "support/checksums.h"
@@ -177,6 +179,27 @@ TEST_P(OpenGlSheet, IsDrawnAsBySoftware) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Scales, OpenGlSheet, testing::Values(1, 4));
+
+// The sheet reads what it drew, uploads between commands and changes every state.
+TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {
+    start(2);
+    std::vector<uint16_t> pictures[2];
+    for (std::vector<uint16_t>& picture : pictures) {
+        if (&picture == &pictures[1]) {
+            gr_fill_rect(0, 0, VRAM_WIDTH, VRAM_HEIGHT, 0);
+            ASSERT_TRUE(gl_renderer_render_thread_start(2));
+        }
+        for (int round = 0; round < 3; ++round) {
+            draw_sheet();
+            presenter().show_vram({0, 0, 320, 240, false, false, false});
+            gl_renderer_render_thread_frame_boundary();
+        }
+        presenter().fetch_vram();
+        picture.assign(gpu_get_vram(), gpu_get_vram() + VRAM_WIDTH * VRAM_HEIGHT);
+    }
+    EXPECT_EQ(pictures[0], pictures[1]);
+    EXPECT_EQ(rt_get_stats().frames_produced, 3u);
+}
 
 TEST_F(OpenGl, TheGuestReadsWhatWasDrawn) {
     start(2);

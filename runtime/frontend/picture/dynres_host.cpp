@@ -18,6 +18,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "render/gl/gl_scale_change.h"
+#include "render/render_thread.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 #include "support/json_text.h"
@@ -29,6 +30,7 @@ constexpr double LOAD_HOLD_S = 1, ENTRY_HOLD_S = 5;
 
 struct Clock {
     uint64_t ticks = 0, swap_ticks = 0, paced_ticks = 0;
+    uint64_t thread_ns = 0;  // that the render thread has worked
 };
 
 struct State {
@@ -105,15 +107,21 @@ struct Measured {
 Measured measure() {
     GlHostLedger ledger;
     gl_renderer_host_ledger(&ledger);
-    const Clock clock = {SDL_GetPerformanceCounter(), ledger.swap_ticks, g_frame_pacer.waited};
+    const Clock clock = {SDL_GetPerformanceCounter(), ledger.swap_ticks, g_frame_pacer.waited,
+                         rt_get_stats().busy_ns};
     const Clock before = std::exchange(s.before, clock);
     if (!before.ticks) {
         return {0, 0};
     }
     const uint64_t interval = clock.ticks - before.ticks;
-    const uint64_t waited = (clock.swap_ticks - before.swap_ticks) +
-                            (clock.paced_ticks - before.paced_ticks) +
-                            std::exchange(s.step_ticks, 0);
+    const uint64_t swapped = clock.swap_ticks - before.swap_ticks;
+    if (clock.thread_ns > before.thread_ns) {  // then its time is what a finer picture costs
+        const double worked = double(clock.thread_ns - before.thread_ns) / 1e9 - seconds(swapped);
+        s.step_ticks = 0;
+        return {seconds(interval), std::max(worked, 0.0)};
+    }
+    const uint64_t waited =
+        swapped + (clock.paced_ticks - before.paced_ticks) + std::exchange(s.step_ticks, 0);
     return {seconds(interval), seconds(interval > waited ? interval - waited : 0)};
 }
 

@@ -228,6 +228,7 @@ int gl_renderer_init_context(SDL_Window* window) {
 }
 
 void gl_renderer_shutdown() {
+    hw_thread_stop();
     if (gl_state.context) {
         hw_fetch_vram();
         gl_present_end();
@@ -240,6 +241,7 @@ void gl_renderer_shutdown() {
 int gl_renderer_set_swap_interval(int interval) {
     swap_interval = interval;
     if (gl_state.context) {
+        hw_take_back("set_swap_interval");
         apply_swap_interval();
     }
     return 0;

@@ -5,6 +5,7 @@
 #include "gpu/wrapped_rect.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_batch.h"
+#include "render/hw_operations.h"
 #include "render/hw_vram.h"
 
 namespace {
@@ -266,6 +267,7 @@ void gl_set_draw_options(const GlDrawOptions& options) {
     if (options == program.options) {
         return;
     }
+    hw_take_back("draw_options");
     hw_batch_flush();
     program.options = options;
     if (gl_state.context) {

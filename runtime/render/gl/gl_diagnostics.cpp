@@ -6,6 +6,7 @@
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_batch.h"
+#include "render/hw_operations.h"
 #include "render/hw_vram.h"
 
 int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels) {
@@ -13,6 +14,7 @@ int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels) 
     if (!gl_state.context || area.empty() || !WHOLE_VRAM.contains(area)) {
         return 0;
     }
+    hw_take_back("fbo_peek");
     hw_vram_settle();
     hw_vram_pack();
     gl.BindFramebuffer(GL_FRAMEBUFFER, gl_state.vram.framebuffer);
@@ -52,6 +54,7 @@ int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint
 }
 
 void gl_renderer_draw_counts(uint64_t* triangles, uint64_t* batches, uint64_t* draw_calls) {
+    hw_take_back("draw_counts");
     const HwBatchCounts counts = hw_batch_counts();
     *triangles = counts.vertices / 3;
     *batches = counts.flushes;

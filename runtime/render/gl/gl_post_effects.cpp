@@ -11,6 +11,7 @@
 #include "core/cpu/gte_projection.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_state.h"
+#include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "render/pfx_chain.h"
 #include "support/json_text.h"
@@ -497,6 +498,7 @@ void gl_post_effects_end() {
 // ---- Settings -------------------------------------------------------------------------------
 
 void gl_renderer_set_bloom(float strength) {
+    hw_take_back("post_effects");
     if (const char* text = std::getenv("PSX_BLOOM"); text && *text) {
         strength = std::strtof(text, nullptr);
     }
@@ -509,11 +511,13 @@ float gl_renderer_get_bloom() {
 }
 
 void gl_renderer_set_post_aa(int mode) {
+    hw_take_back("post_effects");
     s.smoothing = mode == 1 || mode == 2 ? mode : 0;
     follow_settings();
 }
 
 void gl_renderer_set_post_shader(const char* path) {
+    hw_take_back("post_effects");
     if (s.path_from_environment) {
         return;
     }
@@ -529,10 +533,12 @@ void gl_renderer_set_post_shader(const char* path) {
 }
 
 int gl_renderer_post_shader_loaded() {
+    hw_take_back("post_effects");
     return s.effects[PLAYERS].loaded;
 }
 
 int gl_renderer_post_shader_debug(char* text, int size) {
+    hw_take_back("post_effects");
     JsonBuffer json(text, size_t(std::max(size, 0)));
     json.text("\"path\":");
     json.quoted(s.path);
@@ -555,6 +561,7 @@ int gl_renderer_post_shader_debug(char* text, int size) {
 }
 
 void gl_renderer_bloom_debug(GlBloomStatus* status, float strength, float threshold) {
+    hw_take_back("post_effects");
     if (strength >= 0 && strength <= 2) {
         s.bloom = strength;
         follow_settings();

@@ -3,6 +3,8 @@
 #include "render/gl/gl_present.h"
 
 #include <algorithm>
+#include <memory>
+#include <optional>
 #include <utility>
 
 #include "debug/hooks.h"
@@ -53,8 +55,7 @@ struct Present {
 // ---- Places in the window -------------------------------------------------------------------
 
 // The largest rectangle of this shape in the middle of the window.
-PixelRect fit(int aspect_width, int aspect_height) {
-    const int window_width = present.frame.width, window_height = present.frame.height;
+PixelRect fit(int window_width, int window_height, int aspect_width, int aspect_height) {
     int width = window_width, height = window_width * aspect_height / aspect_width;
     if (height > window_height) {
         height = window_height;
@@ -64,9 +65,36 @@ PixelRect fit(int aspect_width, int aspect_height) {
     return {x, y, x + width - 1, y + height - 1};
 }
 
+PixelRect fit_display(int window_width, int window_height) {
+    return fit(window_width, window_height, gl_picture_options.aspect_width,
+               gl_picture_options.aspect_height);
+}
+
 PixelRect fit_display(bool force_4_3) {
-    return force_4_3 ? fit(4, 3)
-                     : fit(gl_picture_options.aspect_width, gl_picture_options.aspect_height);
+    const GlSurface& frame = present.frame;
+    return force_4_3 ? fit(frame.width, frame.height, 4, 3)
+                     : fit_display(frame.width, frame.height);
+}
+
+// ---- The program around a present -----------------------------------------------------------
+
+// What it is like when a present is asked for. The render thread draws it a little later.
+struct Moment {
+    int width = 0, height = 0;  // of the window
+    uint32_t messages = 0;      // generation of those that lie over the picture
+    // Something besides the game's picture wants to be seen, or the swap itself sets the pace.
+    bool wanted = false;
+    std::optional<GlMessages> copies;  // for the render thread
+};
+
+Moment this_moment() {
+    Moment moment;
+    SDL_GetWindowSizeInPixels(gl_state.window, &moment.width, &moment.height);
+    moment.messages = host_osd_generation();
+    moment.wanted = psx_rewind_needs_present() || psx_savestate_menu_needs_present() ||
+                    psx_host_overlay_has_draw() || psx_host_ui_capture_active() ||
+                    psx_present_vsync_owns_cadence();
+    return moment;
 }
 
 // A picture from memory, for the next quad.
@@ -97,7 +125,7 @@ void change_frame_size(int width, int height) {
     present.frame = {};
     present.from_vram = false;
     if (gl_grow_surface(present.frame, width, height) && present.has_frame) {
-        const PixelRect to = present.picture = fit(from.x1 + 1 - from.x0, from.y1 + 1 - from.y0);
+        const PixelRect to = present.picture = fit(width, height, from.width(), from.height());
         begin_frame();
         gl.BindFramebuffer(GL_READ_FRAMEBUFFER, old.framebuffer);
         gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, to.x0, to.y0, to.x1 + 1,
@@ -107,19 +135,24 @@ void change_frame_size(int width, int height) {
 }
 
 // Makes the frame as large as the window. False: there is nothing to draw into.
-bool follow_window() {
+bool follow_window(const Moment& moment) {
+    if (moment.width <= 0 || moment.height <= 0) {
+        return false;
+    }
+    if (moment.width != present.frame.width || moment.height != present.frame.height) {
+        change_frame_size(moment.width, moment.height);
+    }
+    return present.frame.framebuffer != 0;
+}
+
+// For presents that are drawn at once. False: there is nothing to draw into.
+bool begin_now(Moment* moment) {
     if (!gl_state.context) {
         return false;
     }
-    int width = 0, height = 0;
-    SDL_GetWindowSizeInPixels(gl_state.window, &width, &height);
-    if (width <= 0 || height <= 0) {
-        return false;
-    }
-    if (width != present.frame.width || height != present.frame.height) {
-        change_frame_size(width, height);
-    }
-    return present.frame.framebuffer != 0;
+    hw_take_back("present");
+    *moment = this_moment();
+    return follow_window(*moment);
 }
 
 void draw_bezel(const PixelRect& picture) {
@@ -138,38 +171,38 @@ void draw_bezel(const PixelRect& picture) {
     }
 }
 
-void show_frame() {
+void show_frame(const Moment& moment) {
     present.has_frame = true;
-    present.messages = host_osd_generation();
+    present.messages = moment.messages;
     present.forced -= present.forced > 0;
     ++present.presented;
-    gl_show(present.frame, fit_display(false));
+    gl_show(present.frame, fit_display(false), moment.copies ? &*moment.copies : nullptr);
     gl_take_pending_scale();
 }
 
-void show_new_frame(int source_width, int source_height, const PixelRect& target) {
+void show_new_frame(const Moment& moment, int source_width, int source_height,
+                    const PixelRect& target) {
     present.picture = target;
     psx_video_telemetry_compose(PRESENTER_OPENGL, uint32_t(gl_state.scale), uint32_t(source_width),
                                 uint32_t(source_height), uint32_t(present.frame.width),
                                 uint32_t(present.frame.height), uint32_t(target.x1 + 1 - target.x0),
                                 uint32_t(target.y1 + 1 - target.y0));
-    show_frame();
+    show_frame(moment);
 }
 
-// Something besides the game's picture wants to be seen, or the swap itself sets the pace.
-bool must_present() {
-    return present.forced > 0 || present.messages != host_osd_generation() ||
-           psx_rewind_needs_present() || psx_savestate_menu_needs_present() ||
-           psx_host_overlay_has_draw() || psx_host_ui_capture_active() ||
-           psx_present_vsync_owns_cadence() || gl_post_effects_move();
+bool must_present(const Moment& moment) {
+    return present.forced > 0 || present.messages != moment.messages || moment.wanted ||
+           gl_post_effects_move();
 }
 
-}  // namespace
-
-void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3) {
-    if (!follow_window()) {
-        return;
+void note_in_timeline(int kind, int x, int y) {
+    if (!rt_on_render_thread()) {  // it keeps the emulation's time
+        gpu_timeline_note(kind, GPU_PRESENT_VRAM, uint32_t(x | y << 16));
     }
+}
+
+void present_vram(int x, int y, int width, int height, bool smooth, bool force_4_3,
+                  const Moment& moment) {
     hw_vram_settle();
 
     const PixelRect source = {x, y, x + width - 1, y + height - 1};
@@ -178,9 +211,9 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
         changed |= hw.unshown.touches(piece);
         hw.unshown.remove(piece);
     });
-    if (present.from_vram && !changed && !must_present()) {
+    if (present.from_vram && !changed && !must_present(moment)) {
         ++present.skipped;
-        gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, GPU_PRESENT_VRAM, uint32_t(x | y << 16));
+        note_in_timeline(GPU_TIMELINE_PRESENT_SKIP, x, y);
         return;
     }
     present.from_vram = true;
@@ -201,15 +234,42 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
                   .width = float(width) * s,
                   .height = float(height) * s,
                   .target = target,
-                  .smooth = linear != 0,
+                  .smooth = smooth,
                   .scanlines = float(height)});
     const int scale = gl_state.scale;
     gl_post_effects_run(
         present.frame, target,
         wraps ? PixelRect{0, 0, width * scale - 1, height * scale - 1} : gl_in_picture(source),
         false);
-    gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_VRAM, uint32_t(x | y << 16));
-    show_new_frame(width, height, target);
+    note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
+    show_new_frame(moment, width, height, target);
+}
+
+void present_recorded(VramPicture picture, Moment* moment) {
+    const std::unique_ptr<Moment> owned(moment);
+    if (follow_window(*owned)) {
+        present_vram(picture.x, picture.y, picture.width, picture.height, picture.smooth,
+                     picture.framed_43, *owned);
+    }
+}
+
+void show_vram(const VramPicture& picture) {
+    if (!hw_thread_draws()) {
+        gl_renderer_present_vram(picture.x, picture.y, picture.width, picture.height,
+                                 picture.smooth, picture.framed_43);
+        return;
+    }
+    auto* moment = new Moment(this_moment());
+    moment->copies = gl_take_messages(fit_display(moment->width, moment->height));
+    rt_record<present_recorded>(picture, moment);
+}
+
+}  // namespace
+
+void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3) {
+    if (Moment moment; begin_now(&moment)) {
+        present_vram(x, y, width, height, linear != 0, force_4_3 != 0, moment);
+    }
 }
 
 // There are no native-wide pictures yet.
@@ -219,7 +279,8 @@ bool gl_renderer_present_wide_fbo(int, int, int, int) {
 
 void gl_renderer_present(const uint32_t* pixels, int width, int height, int linear, int force_4_3,
                          int active_width, const GpuFmvRequest* movie) {
-    if (!follow_window() || width <= 0 || height <= 0) {
+    Moment moment;
+    if (width <= 0 || height <= 0 || !begin_now(&moment)) {
         return;
     }
     GpuFmvFrame better;
@@ -262,27 +323,29 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
          .smooth_chroma = !has_better && present.film && gl_picture_options.film_chroma_smoothing,
          .scanlines = float(height)});
     present.from_vram = false;
-    show_new_frame(shown_width, height, target);
+    show_new_frame(moment, shown_width, height, target);
 }
 
 void gl_renderer_present_blank() {
-    if (follow_window()) {
+    if (Moment moment; begin_now(&moment)) {
         begin_frame();
         present.from_vram = false;
-        show_new_frame(0, 0, {0, 0, present.frame.width - 1, present.frame.height - 1});
+        show_new_frame(moment, 0, 0, {0, 0, present.frame.width - 1, present.frame.height - 1});
     }
 }
 
 int gl_renderer_present_hold_last() {
-    if (!follow_window() || !present.has_frame) {
+    Moment moment;
+    if (!begin_now(&moment) || !present.has_frame) {
         return 0;
     }
     present.from_vram = false;  // what lies over it now must go when the game goes on
-    show_frame();
+    show_frame(moment);
     return 1;
 }
 
 void gl_renderer_invalidate_present() {
+    hw_take_back("invalidate_present");
     gpu_fmv_hd_reset_tracking();
     present.from_vram = false;
     present.forced = PRESENTS_AFTER_A_CHANGE;
@@ -290,6 +353,7 @@ void gl_renderer_invalidate_present() {
 
 void gl_renderer_present_probe_take(uint64_t* skipped, uint64_t* presented, uint64_t* changes,
                                     int* forced) {
+    hw_take_back("present_probe");
     *skipped = std::exchange(present.skipped, 0);
     *presented = std::exchange(present.presented, 0);
     *changes = hw.changes - std::exchange(present.changes_before, hw.changes);
@@ -297,6 +361,7 @@ void gl_renderer_present_probe_take(uint64_t* skipped, uint64_t* presented, uint
 }
 
 int gl_renderer_present_rect_dirty(int x, int y, int width, int height) {
+    hw_take_back("present_rect_dirty");
     return hw.unshown.touches({x, y, x + width - 1, y + height - 1});
 }
 
@@ -304,6 +369,7 @@ int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {
     if (!gl_state.context) {
         return !rgba;
     }
+    hw_take_back("bezel");
     gl_delete_surface(present.bezel);
     if (rgba && width > 0 && height > 0) {
         present.bezel = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE, rgba),
@@ -326,7 +392,7 @@ const Presenter GL_PRESENTER = {
             if (p.wide) {
                 return gl_renderer_present_wide_fbo(p.x, p.y, p.height, p.smooth);
             }
-            gl_renderer_present_vram(p.x, p.y, p.width, p.height, p.smooth, p.framed_43);
+            show_vram(p);
             return true;
         },
     .show_staged =

@@ -1,11 +1,33 @@
 #include "render/gl/gl_render_thread.h"
 
-// There are no such threads yet.
+#include "render/gl/gl_state.h"
+#include "render/hw_operations.h"
+#include "render/hw_vram.h"
 
-void gl_renderer_set_present_thread(int, int) {}
-int gl_renderer_render_thread_start(int) {
-    return 0;
+namespace {
+
+void own_context(bool take) {
+    SDL_GL_MakeCurrent(gl_state.window, take ? gl_state.context : nullptr);
 }
-void gl_renderer_render_thread_stop() {}
-void gl_renderer_render_thread_frame_boundary() {}
-void gl_renderer_render_thread_sync(const char*) {}
+
+}  // namespace
+
+int gl_renderer_render_thread_start(int frames_in_flight) {
+    return gl_state.context && !hw.ram_is_right() &&
+           hw_thread_start({.max_frames_ahead = frames_in_flight, .own_context = own_context});
+}
+
+void gl_renderer_render_thread_stop() {
+    hw_thread_stop();
+}
+
+void gl_renderer_render_thread_frame_boundary() {
+    rt_frame_end();
+}
+
+void gl_renderer_render_thread_sync(const char* reason) {
+    hw_take_back(reason);
+}
+
+// Pictures are shown by the render thread itself.
+void gl_renderer_set_present_thread(int, int) {}

@@ -1,6 +1,7 @@
 #include "render/gl/gl_scale_change.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <utility>
 
@@ -8,7 +9,7 @@
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_state.h"
-#include "render/hw_batch.h"
+#include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "support/environment.h"
 
@@ -20,8 +21,10 @@ struct State {
     int pending = 0;
     GLuint rescale = 0;
     GlDynresStats stats = {};
-    GlHostLedger ledger = {};
 } s;
+
+// Whichever thread presents counts here.
+std::atomic<uint64_t> swap_ticks, swaps;
 
 EnvSwitch s_timing("PSX_DYNRES_TIMING", EnvRule::OFF_UNLESS_SET);
 
@@ -77,10 +80,11 @@ bool replace_picture(int scale) {
 }
 
 bool change(int scale) {
-    const int old_scale = gl_state.scale;
-    if (scale == old_scale) {
+    if (scale == gl_state.scale) {
         return true;
     }
+    hw_take_back("scale");
+    const int old_scale = gl_state.scale;
     const uint64_t start = SDL_GetPerformanceCounter();
     hw_vram_settle();
     hw_vram_pack();
@@ -178,10 +182,10 @@ void gl_renderer_dynres_stats(GlDynresStats* stats) {
 }
 
 void gl_note_swap(uint64_t ticks) {
-    s.ledger.swap_ticks += ticks;
-    s.ledger.swaps++;
+    swap_ticks += ticks;
+    swaps++;
 }
 
 void gl_renderer_host_ledger(GlHostLedger* ledger) {
-    *ledger = s.ledger;
+    *ledger = {swap_ticks, swaps};
 }

@@ -10,6 +10,19 @@
 
 GlPictureOptions gl_picture_options;
 
+namespace {
+
+// The thread that presents reads them.
+void change_options(const GlPictureOptions& options) {
+    if (options != gl_picture_options) {
+        hw_take_back("picture_options");
+        gl_picture_options = options;
+        gl_renderer_invalidate_present();
+    }
+}
+
+}  // namespace
+
 void gl_renderer_set_cpu_auth_dual(int on) {
     hw_set_dual(on != 0);
 }
@@ -44,25 +57,25 @@ void gl_renderer_set_texture_window_batching(int) {}
 // ---- The shown picture ----------------------------------------------------------------------
 
 void gl_renderer_set_display_aspect(int width, int height) {
+    GlPictureOptions options = gl_picture_options;
     const bool valid = width > 0 && height > 0;
-    gl_picture_options.aspect_width = valid ? width : 4;
-    gl_picture_options.aspect_height = valid ? height : 3;
-    gl_renderer_invalidate_present();
+    options.aspect_width = valid ? width : 4;
+    options.aspect_height = valid ? height : 3;
+    change_options(options);
 }
 
 void gl_renderer_set_scanlines(int on, float strength) {
-    gl_picture_options.scanlines = on != 0;
-    gl_picture_options.scanline_strength = std::clamp(strength, 0.0f, 1.0f);
-    gl_renderer_invalidate_present();
+    GlPictureOptions options = gl_picture_options;
+    options.scanlines = on != 0;
+    options.scanline_strength = std::clamp(strength, 0.0f, 1.0f);
+    change_options(options);
 }
 
 void gl_renderer_set_post_gamma(float gamma) {
+    GlPictureOptions options = gl_picture_options;
     gamma = std::isfinite(gamma) ? std::clamp(gamma, 0.5f, 3.0f) : 1;
-    gamma = std::abs(gamma - 1) <= 0.005f ? 1 : gamma;
-    if (gamma != gl_picture_options.gamma) {
-        gl_picture_options.gamma = gamma;
-        gl_renderer_invalidate_present();
-    }
+    options.gamma = std::abs(gamma - 1) <= 0.005f ? 1 : gamma;
+    change_options(options);
 }
 
 float gl_renderer_get_post_gamma() {
@@ -71,12 +84,16 @@ float gl_renderer_get_post_gamma() {
 
 void gl_renderer_set_fmv_filter(int filter) {
     if (filter >= FILM_NEAREST && filter <= FILM_BICUBIC) {
-        gl_picture_options.film_filter = GlFilmFilter(filter);
+        GlPictureOptions options = gl_picture_options;
+        options.film_filter = GlFilmFilter(filter);
+        change_options(options);
     }
 }
 
 void gl_renderer_set_fmv_chroma_smoothing(int on) {
-    gl_picture_options.film_chroma_smoothing = on != 0;
+    GlPictureOptions options = gl_picture_options;
+    options.film_chroma_smoothing = on != 0;
+    change_options(options);
 }
 
 // ---- Not there yet: wide pictures, depth, texture banks -----------------

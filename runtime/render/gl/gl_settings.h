@@ -57,6 +57,8 @@ struct GlPictureOptions {
     float gamma = 1;
     GlFilmFilter film_filter = FILM_NEAREST;
     bool film_chroma_smoothing = false;
+
+    bool operator==(const GlPictureOptions&) const = default;
 };
 
 extern GlPictureOptions gl_picture_options;

@@ -30,10 +30,8 @@ void upload_overlay(GlSurface& texture, const OsdOverlay& image) {
                0, image.width, image.height};
 }
 
-void draw_overlays(const GlSurface& window, const PixelRect& picture) {
-    OsdOverlay images[OSD_MOST_OVERLAYS];
-    const int count =
-        host_osd_overlays(picture.x1 + 1 - picture.x0, picture.y1 + 1 - picture.y0, images);
+void draw_overlays(const GlSurface& window, const PixelRect& picture, const OsdOverlay* images,
+                   int count) {
     gl_draw_into(window);
     gl.Enable(GL_BLEND);
     gl.BlendEquationSeparate(GL_FUNC_ADD, GL_FUNC_ADD);
@@ -75,13 +73,30 @@ bool write_screenshot(const char* path, const GlSurface& window) {
 
 }  // namespace
 
-void gl_show(const GlSurface& frame, const PixelRect& picture) {
+GlMessages gl_take_messages(const PixelRect& picture) {
+    GlMessages messages;
+    messages.count = host_osd_overlays(picture.width(), picture.height(), messages.images);
+    for (int i = 0; i < messages.count; ++i) {
+        OsdOverlay& image = messages.images[i];
+        messages.pixels[i].assign(image.pixels, image.pixels + image.width * image.height);
+        image.pixels = messages.pixels[i].data();
+    }
+    return messages;
+}
+
+void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages* messages) {
     const GlSurface window = {0, 0, frame.width, frame.height};
     gl_draw_into(window);
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, frame.framebuffer);
     gl.BlitFramebuffer(0, 0, frame.width, frame.height, 0, 0, frame.width, frame.height,
                        GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    draw_overlays(window, picture);
+    if (messages) {
+        draw_overlays(window, picture, messages->images, messages->count);
+    } else {
+        OsdOverlay images[OSD_MOST_OVERLAYS];
+        const int count = host_osd_overlays(picture.width(), picture.height(), images);
+        draw_overlays(window, picture, images, count);
+    }
     psx_host_hud_draw(frame.width, frame.height);
     psx_host_overlay_draw(frame.width, frame.height);
 

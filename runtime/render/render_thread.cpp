@@ -1,0 +1,332 @@
+#include "render/render_thread.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+// One side writes records and moves `head`, the other makes the calls and moves `tail`; neither
+// takes a lock for that. Each sleeps when it has nothing to do, and says so before it looks a last
+// time, so that the other cannot miss it: both sides store their own word first and then read the
+// other's, in one order that both agree on.
+
+namespace {
+
+constexpr uint64_t SMALLEST_RING = 1 << 20;
+constexpr uint64_t BYTES_BETWEEN_WAKES = 128 << 10;
+constexpr int RECORDS_BETWEEN_WAKES = 256, SPINS_BEFORE_SLEEP = 4096, EVENTS_KEPT = 64;
+
+struct Header {
+    RenderCall call;  // null: nothing to do
+    uint32_t size;    // of the whole record
+    uint32_t ends_frame;
+};
+static_assert(sizeof(Header) == 16);
+
+struct Ring {
+    std::unique_ptr<Header[]> memory;
+    uint64_t capacity = 0;
+    int max_frames_ahead = 1;
+    void (*own_context)(bool take) = nullptr;
+
+    std::atomic<uint64_t> head = 0, tail = 0;  // bytes ever written and done
+    std::atomic<uint64_t> produced = 0, consumed = 0;
+    std::atomic<bool> sleeping = false, awaited = false;
+    std::atomic<bool> running = false;
+
+    std::mutex mutex;
+    std::condition_variable work, progress;
+    bool wants_context = false, has_context = false, stop = false;  // under the mutex
+
+    uint64_t open = 0, open_size = 0;  // the record being written
+    uint64_t bytes_since_wake = 0;
+    int records_since_wake = 0;
+    bool held = false;
+
+    std::atomic<uint64_t> busy_ns = 0, idle_ns = 0;
+    RenderThreadStats stats = {};
+    RenderThreadAcquireEvent events[EVENTS_KEPT];
+
+    Header* at(uint64_t position) { return &memory[(position & (capacity - 1)) / sizeof(Header)]; }
+};
+
+std::unique_ptr<Ring> ring;
+std::thread thread;
+thread_local bool on_render_thread = false;
+
+uint64_t now_ns() {
+    return uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
+}
+
+void wake() {
+    ring->bytes_since_wake = 0;
+    ring->records_since_wake = 0;
+    if (ring->sleeping) {
+        const std::lock_guard lock(ring->mutex);
+        ring->work.notify_all();
+    }
+}
+
+template <typename Ready>
+void wait_until(Ready ready) {
+    wake();
+    std::unique_lock lock(ring->mutex);
+    ring->awaited = true;
+    ring->progress.wait(lock, ready);
+    ring->awaited = false;
+}
+
+// Returns the nanoseconds waited.
+template <typename Ready>
+uint64_t timed_wait(Ready ready) {
+    if (ready()) {
+        return 0;
+    }
+    const uint64_t start = now_ns();
+    wait_until(ready);
+    return now_ns() - start;
+}
+
+void wait_for_room(uint64_t end) {
+    const uint64_t waited = timed_wait([end] { return end - ring->tail <= ring->capacity; });
+    ring->stats.ring_full_waits += waited > 0;
+    ring->stats.ring_full_wait_ns += waited;
+}
+
+// ---- The render thread ----
+
+// Nothing is left to do. False: the thread ends.
+bool rest() {
+    for (int spin = 0; spin < SPINS_BEFORE_SLEEP; ++spin) {
+        if (ring->head != ring->tail) {
+            return true;
+        }
+#if defined(__x86_64__)
+        __builtin_ia32_pause();
+#endif
+    }
+    const uint64_t start = now_ns();
+    std::unique_lock lock(ring->mutex);
+    ring->sleeping = true;
+    ring->work.wait(lock,
+                    [] { return ring->head != ring->tail || ring->wants_context || ring->stop; });
+    ring->sleeping = false;
+    if (ring->head == ring->tail && ring->wants_context) {
+        ring->own_context(false);
+        ring->has_context = false;
+        ring->progress.notify_all();
+        ring->work.wait(lock, [] { return ring->has_context || ring->stop; });
+        if (ring->has_context) {
+            ring->own_context(true);
+        }
+    }
+    ring->idle_ns += now_ns() - start;
+    return ring->head != ring->tail || !ring->stop;
+}
+
+void render_main() {
+    on_render_thread = true;
+    ring->own_context(true);
+    for (;;) {
+        if (ring->head == ring->tail) {
+            if (!rest()) {
+                break;
+            }
+            continue;
+        }
+        const uint64_t start = now_ns();
+        const Header* record = ring->at(ring->tail);
+        if (record->call) {
+            record->call(record + 1);
+        }
+        ring->consumed += record->ends_frame;
+        ring->tail += record->size;
+        ring->busy_ns += now_ns() - start;
+        if (ring->awaited) {
+            const std::lock_guard lock(ring->mutex);
+            ring->progress.notify_all();
+        }
+    }
+    if (ring->has_context) {
+        ring->own_context(false);
+    }
+}
+
+}  // namespace
+
+// ---- Life ----
+
+bool rt_start(const RenderThreadConfig& config) {
+    if (ring || !config.own_context || config.ring_bytes < SMALLEST_RING ||
+        !std::has_single_bit(config.ring_bytes)) {
+        return false;
+    }
+    ring = std::make_unique<Ring>();
+    ring->memory = std::make_unique_for_overwrite<Header[]>(config.ring_bytes / sizeof(Header));
+    ring->capacity = config.ring_bytes;
+    ring->max_frames_ahead = std::max(config.max_frames_ahead, 1);
+    ring->own_context = config.own_context;
+    ring->has_context = true;
+    ring->own_context(false);
+    ring->running = true;
+    try {
+        thread = std::thread(render_main);
+    } catch (const std::system_error&) {
+        config.own_context(true);
+        ring = nullptr;
+        return false;
+    }
+    return true;
+}
+
+void rt_stop() {
+    if (!ring) {
+        return;
+    }
+    rt_acquire("stop");
+    {
+        const std::lock_guard lock(ring->mutex);
+        ring->stop = true;
+    }
+    ring->work.notify_all();
+    thread.join();
+    ring = nullptr;
+}
+
+bool rt_running() {
+    return ring != nullptr;
+}
+
+bool rt_on_render_thread() {
+    return on_render_thread;
+}
+
+// ---- Recording ----
+
+void* rt_cmd_begin(RenderCall call, uint64_t payload_bytes) {
+    const uint64_t size = (payload_bytes + 2 * sizeof(Header) - 1) & ~uint64_t(sizeof(Header) - 1);
+    if (size > ring->capacity / 2) {
+        return nullptr;
+    }
+    const uint64_t head = ring->head, left = ring->capacity - (head & (ring->capacity - 1));
+    const uint64_t skipped = size > left ? left : 0;  // a record lies in one piece
+    wait_for_room(head + skipped + size);
+    if (skipped) {
+        *ring->at(head) = {nullptr, uint32_t(skipped), 0};
+    }
+    ring->open = head + skipped;
+    ring->open_size = size;
+    Header* record = ring->at(ring->open);
+    *record = {call, uint32_t(size), 0};
+    return record + 1;
+}
+
+void rt_cmd_commit() {
+    const uint64_t size = ring->open_size;
+    ring->head = ring->open + size;
+    RenderThreadStats& stats = ring->stats;
+    stats.records++;
+    stats.bytes += size;
+    stats.high_water = std::max(stats.high_water, ring->head - ring->tail);
+    ring->bytes_since_wake += size;
+    if (ring->bytes_since_wake >= BYTES_BETWEEN_WAKES ||
+        ++ring->records_since_wake >= RECORDS_BETWEEN_WAKES) {
+        wake();
+    }
+}
+
+void rt_frame_end() {
+    if (!ring) {
+        return;
+    }
+    ring->produced++;
+    if (ring->held) {
+        ring->consumed++;
+        return;
+    }
+    wait_for_room(ring->head + sizeof(Header));
+    *ring->at(ring->head) = {nullptr, sizeof(Header), 1};
+    ring->head += sizeof(Header);
+    wake();
+    const uint64_t waited = timed_wait(
+        [] { return ring->produced - ring->consumed <= uint64_t(ring->max_frames_ahead); });
+    ring->stats.frame_limit_waits += waited > 0;
+    ring->stats.frame_limit_wait_ns += waited;
+}
+
+void rt_drain() {
+    if (ring && !ring->held) {
+        timed_wait([] { return ring->tail == ring->head; });
+    }
+}
+
+// ---- Borrowing the context ----
+
+void rt_acquire(const char* reason) {
+    if (!ring || ring->held || on_render_thread) {
+        return;
+    }
+    const uint64_t start = now_ns();
+    {
+        const std::lock_guard lock(ring->mutex);
+        ring->wants_context = true;
+    }
+    ring->work.notify_all();
+    wait_until([] { return !ring->has_context; });
+    ring->own_context(true);
+    ring->held = true;
+    const uint64_t waited = now_ns() - start;
+    ring->stats.acquire_wait_ns += waited;
+    ring->events[ring->stats.acquires++ % EVENTS_KEPT] = {ring->produced, waited, reason};
+}
+
+void rt_release() {
+    if (!ring || !ring->held) {
+        return;
+    }
+    ring->own_context(false);
+    {
+        const std::lock_guard lock(ring->mutex);
+        ring->wants_context = false;
+        // It takes the context before anything else; whoever wants it back waits for that.
+        ring->has_context = true;
+    }
+    ring->work.notify_all();
+    ring->held = false;
+    ring->stats.releases++;
+}
+
+bool rt_held() {
+    return ring && ring->held;
+}
+
+// ---- Reports ----
+
+RenderThreadStats rt_get_stats() {
+    if (!ring) {
+        return {};
+    }
+    RenderThreadStats stats = ring->stats;
+    stats.frames_produced = ring->produced;
+    stats.frames_consumed = ring->consumed;
+    stats.busy_ns = ring->busy_ns;
+    stats.idle_ns = ring->idle_ns;
+    stats.max_frames_ahead = ring->max_frames_ahead;
+    stats.running = 1;
+    stats.held = ring->held;
+    return stats;
+}
+
+int rt_acquire_events(RenderThreadAcquireEvent* events, int most) {
+    const uint64_t total = ring ? ring->stats.acquires : 0;
+    const int count = int(std::min<uint64_t>({total, EVENTS_KEPT, uint64_t(std::max(most, 0))}));
+    for (int i = 0; i < count; ++i) {
+        events[i] = ring->events[(total - 1 - uint64_t(i)) % EVENTS_KEPT];
+    }
+    return count;
+}

@@ -1,0 +1,69 @@
+// A thread that draws beside the emulation. The emulation thread records calls with their arguments
+// into a ring; the render thread owns the graphics context and makes them in that order. Whoever
+// needs the context himself borrows it for a while: everything recorded is then done. Emulation
+// thread only, unless noted.
+#pragma once
+
+#include <cstdint>
+#include <new>
+#include <tuple>
+#include <type_traits>
+
+struct RenderThreadConfig {
+    uint64_t ring_bytes = 32 << 20;  // a power of two
+    int max_frames_ahead = 1;        // of the thread, before the emulation waits for it
+    void (*own_context)(bool take);  // called on the thread that takes the context or gives it up
+};
+
+bool rt_start(const RenderThreadConfig& config);
+void rt_stop();  // everything recorded is done; the caller has the context
+bool rt_running();
+bool rt_on_render_thread();  // any thread
+
+void rt_frame_end();  // waits while the thread is too far behind
+void rt_drain();      // until everything recorded is done
+
+// Takes the context over. Until it is given back nothing may be recorded. `reason` is a literal.
+void rt_acquire(const char* reason);
+void rt_release();
+bool rt_held();
+
+struct RenderThreadStats {
+    uint64_t records, bytes;
+    uint64_t frames_produced, frames_consumed;
+    uint64_t acquires, releases;
+    uint64_t frame_limit_waits, ring_full_waits;
+    uint64_t frame_limit_wait_ns, ring_full_wait_ns, acquire_wait_ns;
+    uint64_t busy_ns, idle_ns;
+    uint64_t high_water;  // most bytes in flight
+    int32_t max_frames_ahead, running, held;
+};
+RenderThreadStats rt_get_stats();  // any thread
+
+// The last times that the context was borrowed, newest first. Returns how many were written.
+struct RenderThreadAcquireEvent {
+    uint64_t frame, wait_ns;
+    const char* reason;
+};
+int rt_acquire_events(RenderThreadAcquireEvent* events, int most);
+
+// ---- Recording ----
+
+using RenderCall = void (*)(const void* payload);
+
+// Room for what the call gets, aligned to 16 bytes; to be filled and committed. Waits for room.
+// Null when it is more than half of the ring.
+void* rt_cmd_begin(RenderCall call, uint64_t payload_bytes);
+void rt_cmd_commit();
+
+// Records function(arguments...). The arguments are copied; what they point to must live on.
+template <auto function, typename... Args>
+void rt_record(const Args&... args) {
+    using Packed = std::tuple<Args...>;
+    static_assert((std::is_trivially_destructible_v<Args> && ...));
+    void* payload = rt_cmd_begin(
+        [](const void* packed) { std::apply(function, *static_cast<const Packed*>(packed)); },
+        sizeof(Packed));
+    new (payload) Packed(args...);
+    rt_cmd_commit();
+}
