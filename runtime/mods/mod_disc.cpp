@@ -3,18 +3,14 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <iterator>
-#include <string_view>
 
 #include "cdrom/disc_image.h"
 #include "cdrom/sector_codes.h"
 #include "core/code/function_trace.h"
 #include "mods/disc_files.h"
-#include "mods/manifest_values.h"
 #include "mods/mod_session.h"
 #include "mods/plugin_calls.h"
 #include "netplay/netplay.h"
-#include "support/ascii.h"
 #include "support/bytes.h"
 #include "support/c_results.h"
 
@@ -28,8 +24,7 @@ namespace TessaruneV4 {
 
 namespace {
 
-constexpr uint32_t USER_BYTES = 2048;
-constexpr uint32_t RAW_BYTES = 2352;
+constexpr uint32_t USER_BYTES = PS1::kSectorBytes, RAW_BYTES = PS1::kRawSectorBytes;
 constexpr uint32_t STORED_BYTES = 2336;  // a raw sector from its subheader on
 constexpr uint32_t SUBHEADER_BYTES = 8;
 constexpr uint32_t RAW_HEADER_BYTES = 16;  // sync pattern, time and mode
@@ -153,16 +148,6 @@ uint32_t end_of_extents() {
     return extents.empty() ? 0 : extents.back().start + extents.back().count;
 }
 
-// The image that the session boots.
-std::filesystem::path effective_disc() {
-    return mods().effective_disc_path.empty() ? mods().base_disc_path : mods().effective_disc_path;
-}
-
-bool open_effective_disc(PS1::ISOReader& disc) {
-    const std::filesystem::path path = effective_disc();
-    return !path.empty() && disc.Open(path);
-}
-
 // Where the next appended sectors begin, when `count` of them have room; 0: they don't. The disc is
 // only asked for the first ones.
 uint32_t room_behind_disc(const PS1::ISOReader& disc, uint32_t count) {
@@ -177,177 +162,20 @@ void append_extent(uint32_t start, uint32_t count, const uint8_t* data) {
     mods().disc_extents.push_back({start, count, data});
 }
 
-// ---- The disc as mods see it ----
-
-struct ReadSession {
-    int depth = 0;
-    std::filesystem::path path;
-    std::unique_ptr<PS1::ISOReader> disc;
-};
-thread_local ReadSession read_session;
-
-const char* (*mounted_disc_path_callback)();
-int (*mounted_disc_callback)();
-
-// The image in the drive; empty: none.
-std::filesystem::path mounted_disc_path() {
-    if (!mounted_disc_path_callback) {
-        return effective_disc();
+std::vector<uint8_t> make_data_sectors(const uint8_t* bytes, uint32_t size) {
+    const uint32_t count = (size + USER_BYTES - 1) / USER_BYTES;
+    std::vector<uint8_t> sectors(size_t(count) * STORED_BYTES);
+    uint8_t* sector = sectors.data();
+    for (uint32_t done = 0; done < size; done += USER_BYTES, sector += STORED_BYTES) {
+        constexpr uint32_t checked = SUBHEADER_BYTES + USER_BYTES;
+        sector[2] = sector[6] = SUBMODE_DATA;
+        std::memcpy(sector + SUBHEADER_BYTES, bytes + done, std::min(size - done, USER_BYTES));
+        store_le(sector + checked, sector_edc(sector, checked));
     }
-    const char* text = mounted_disc_path_callback();
-    const std::filesystem::path path = text ? text : "";
-    std::error_code error;
-    const bool is_patched = !mods().effective_disc_path.empty() && !path.empty() &&
-                            std::filesystem::equivalent(path, mods().base_disc_path, error);
-    return is_patched ? mods().effective_disc_path : path;
-}
-
-// An open reader for the image, or null. It may be the session's, else it is `own`.
-PS1::ISOReader* mod_disc_read_reader(const std::filesystem::path& path, PS1::ISOReader& own) {
-    ReadSession& session = read_session;
-    if (session.depth == 0) {
-        return own.Open(path) ? &own : nullptr;
-    }
-    if (!session.disc || session.path != path) {
-        session.disc = std::make_unique<PS1::ISOReader>();
-        session.path = path;
-        if (!session.disc->Open(path)) {
-            session.disc.reset();
-        }
-    }
-    return session.disc.get();
-}
-
-bool read_effective_user_sector(PS1::ISOReader& disc, uint32_t lba, uint8_t* out) {
-    uint8_t raw[RAW_BYTES];
-    if (const uint8_t* appended = find_appended(lba)) {
-        std::memcpy(out, appended + SUBHEADER_BYTES, USER_BYTES);
-        patch_sector({lba, false, out, USER_BYTES});
-    } else if (disc.ReadRawSector(lba, raw)) {
-        const uint8_t mode = raw[15];
-        const bool holds_user_data = mode == 1 || (mode == 2 && !(raw[18] & SUBMODE_FORM2));
-        if (!holds_user_data) {
-            return false;
-        }
-        patch_sector({lba, true, raw, RAW_BYTES});
-        std::memcpy(out, raw + RAW_HEADER_BYTES + (mode == 2 ? SUBHEADER_BYTES : 0), USER_BYTES);
-        if (mode == 1) {
-            patch_sector({lba, false, out, USER_BYTES});
-        }
-    } else if (disc.ReadSector(lba, out)) {
-        patch_sector({lba, false, out, USER_BYTES});
-    } else {
-        return false;
-    }
-    return !mods().disc_overlay_disabled;
-}
-
-struct DiscEntry {
-    uint32_t lba = 0;
-    uint32_t size = 0;
-    bool is_folder = false;
-    uint64_t record = 0;  // position of its directory record in the user data
-};
-
-// An entry's place and size stand in its directory record once for each byte order.
-constexpr uint32_t RECORD_EXTENT = 2, RECORD_SIZE = 10, RECORD_FLAGS = 25, RECORD_NAME_LENGTH = 32,
-                   RECORD_NAME = 33;
-
-// 1: found, 0: not in this sector, -1: the sector makes no sense.
-int find_in_sector(const uint8_t* sector, std::string_view name, uint32_t* position) {
-    for (uint32_t at = 0; at < USER_BYTES && sector[at] != 0; at += sector[at]) {
-        const uint8_t* record = sector + at;
-        const uint32_t length = record[0];
-        if (length <= RECORD_NAME || at + length > USER_BYTES ||
-            RECORD_NAME + record[RECORD_NAME_LENGTH] > length) {
-            return -1;
-        }
-        std::string_view found(reinterpret_cast<const char*>(record + RECORD_NAME),
-                               record[RECORD_NAME_LENGTH]);
-        found = found.substr(0, found.find(';'));
-        const bool is_itself_or_parent = found.size() == 1 && uint8_t(found[0]) <= 1;
-        if (!is_itself_or_parent && equal_ignoring_case(found, name)) {
-            *position = at;
-            return 1;
-        }
-    }
-    return 0;
-}
-
-bool find_in_folder(PS1::ISOReader& disc, std::string_view name, DiscEntry& entry) {
-    if (!entry.is_folder || name.empty()) {
-        return false;
-    }
-    const uint32_t first = entry.lba;
-    const uint32_t sectors = uint32_t((uint64_t(entry.size) + USER_BYTES - 1) / USER_BYTES);
-    uint8_t sector[USER_BYTES];
-    for (uint32_t lba = first; lba - first < sectors; ++lba) {
-        uint32_t position = 0;
-        const int found = read_effective_user_sector(disc, lba, sector)
-                              ? find_in_sector(sector, name, &position)
-                              : -1;
-        if (found < 0) {
-            return false;
-        }
-        if (found) {
-            const uint8_t* record = sector + position;
-            entry = {load_le<uint32_t>(record + RECORD_EXTENT),
-                     load_le<uint32_t>(record + RECORD_SIZE), (record[RECORD_FLAGS] & 2) != 0,
-                     uint64_t(lba) * USER_BYTES + position};
-            return true;
-        }
-    }
-    return false;
-}
-
-// Folders are separated by either slash; a version behind ';' does not count.
-bool find_effective_file(PS1::ISOReader& disc, std::string_view path, DiscEntry& entry) {
-    constexpr uint32_t volume_descriptor = 16, root_extent = 158, root_size = 166;
-    uint8_t sector[USER_BYTES];
-    if (!read_effective_user_sector(disc, volume_descriptor, sector) ||
-        std::memcmp(sector, "\1CD001", 6) != 0) {
-        return false;
-    }
-    entry = {load_le<uint32_t>(sector + root_extent), load_le<uint32_t>(sector + root_size), true,
-             0};
-    while (true) {
-        path.remove_prefix(std::min(path.find_first_not_of("/\\"), path.size()));
-        if (path.empty()) {
-            return true;
-        }
-        const std::string_view component = path.substr(0, path.find_first_of("/\\"));
-        path.remove_prefix(component.size());
-        if (!find_in_folder(disc, component.substr(0, component.find(';')), entry)) {
-            return false;
-        }
-    }
-}
-
-// Null with a reason, or the reader and the file that can be read with it.
-PS1::ISOReader* open_file(std::string_view path, PS1::ISOReader& own, uint32_t limit,
-                          DiscEntry& file, std::string& error) {
-    const std::filesystem::path image = mounted_disc_path();
-    PS1::ISOReader* disc = image.empty() ? nullptr : mod_disc_read_reader(image, own);
-    if (!disc) {
-        error = image.empty() ? "no disc mounted" : "cannot open disc";
-        return nullptr;
-    }
-    if (!find_effective_file(*disc, path, file) || file.is_folder) {
-        error = "not found on the disc";
-        return nullptr;
-    }
-    if (file.size == 0 || file.size > MOST_FILE_BYTES || (limit != 0 && file.size > limit)) {
-        error = "unsupported size " + std::to_string(file.size);
-        return nullptr;
-    }
-    return disc;
+    return sectors;
 }
 
 // ---- What activation callbacks change ----
-
-bool may_change_disc() {
-    return mods().activating && mods().active_plugin;
-}
 
 const ModResolution::Resource* current_resource(const char* id) {
     const ModResolution::Plugin* plugin = mods().active_plugin;
@@ -423,107 +251,56 @@ bool subheaders_agree(const uint8_t* sectors, uint32_t count) {
     return true;
 }
 
-std::vector<uint8_t> make_data_sectors(const uint8_t* bytes, uint32_t size) {
-    const uint32_t count = (size + USER_BYTES - 1) / USER_BYTES;
-    std::vector<uint8_t> sectors(size_t(count) * STORED_BYTES);
-    uint8_t* sector = sectors.data();
-    for (uint32_t done = 0; done < size; done += USER_BYTES, sector += STORED_BYTES) {
-        constexpr uint32_t checked = SUBHEADER_BYTES + USER_BYTES;
-        sector[2] = sector[6] = SUBMODE_DATA;
-        std::memcpy(sector + SUBHEADER_BYTES, bytes + done, std::min(size - done, USER_BYTES));
-        store_le(sector + checked, sector_edc(sector, checked));
-    }
-    return sectors;
-}
-
-void store_both_ways(uint8_t* to, uint32_t value) {
-    store_le(to, value);
-    store_le(to + 4, __builtin_bswap32(value));
-}
-
-// Leads the file's directory record to its new place. False when another rewrite is in the way.
-bool redirect_record(uint64_t record, uint32_t lba, uint32_t size) {
-    constexpr size_t length = 16;
-    const uint64_t offset = record + RECORD_EXTENT;
-    auto& patches = mods().derived_disc_patches;
-    auto old = patches.end();
-    for (auto patch = patches.begin(); patch != patches.end(); ++patch) {
-        if (patch->offset == offset && patch->bytes.size() == length) {
-            old = patch;
-        } else if (patch->offset < offset + length &&
-                   offset < patch->offset + patch->bytes.size()) {
-            return false;
-        }
-    }
-    std::vector<uint8_t> bytes(length);
-    store_both_ways(bytes.data(), lba);
-    store_both_ways(bytes.data() + 8, size);
-    if (old != patches.end()) {
-        old->bytes = std::move(bytes);
-    } else {
-        patches.push_back({offset, std::move(bytes)});
-    }
-    return true;
-}
-
 PsxModDiscRequest disc_request_provider;
 const ModResolution::Plugin* disc_request_plugin;
 
-void (*progress_hook)();
-
-void report_progress() {
-    if (progress_hook) {
-        progress_hook();
-    }
-}
-
 }  // namespace
 
-ModDiscReadSession::ModDiscReadSession() {
-    read_session.depth++;
-}
-ModDiscReadSession::~ModDiscReadSession() {
-    if (--read_session.depth == 0) {
-        read_session.disc.reset();
-        read_session.path.clear();
-    }
-}
-
-void mod_runtime_set_progress_hook(void (*hook)()) {
-    progress_hook = hook;
-}
-
-void mod_runtime_set_mounted_disc_resolver(const char* (*path)(), int (*number)()) {
-    mounted_disc_path_callback = path;
-    mounted_disc_callback = number;
-}
-
-bool mod_runtime_read_disc_file_sectors(const std::string& path, uint32_t limit,
-                                        std::vector<uint8_t>& sectors, uint32_t* first_sector,
-                                        uint32_t* size, std::string* error) {
-    sectors.clear();
-    clear_results(first_sector, size);
-    std::string reason;
-    PS1::ISOReader own;
-    DiscEntry file;
-    PS1::ISOReader* disc = open_file(path, own, limit, file, reason);
-    if (disc) {
-        const uint32_t count = (file.size + USER_BYTES - 1) / USER_BYTES;
-        sectors.resize(size_t(count) * USER_BYTES);
-        for (uint32_t i = 0; i < count && reason.empty(); ++i) {
-            if (!read_effective_user_sector(*disc, file.lba + i,
-                                            &sectors[size_t(i) * USER_BYTES])) {
-                reason = "unreadable sector " + std::to_string(file.lba + i);
-            }
+bool read_modded_sector(PS1::ISOReader& disc, uint32_t lba, uint8_t* out) {
+    uint8_t raw[RAW_BYTES];
+    if (const uint8_t* appended = find_appended(lba)) {
+        std::memcpy(out, appended + SUBHEADER_BYTES, USER_BYTES);
+        patch_sector({lba, false, out, USER_BYTES});
+    } else if (disc.ReadRawSector(lba, raw)) {
+        const uint8_t mode = raw[15];
+        const bool holds_user_data = mode == 1 || (mode == 2 && !(raw[18] & SUBMODE_FORM2));
+        if (!holds_user_data) {
+            return false;
         }
+        patch_sector({lba, true, raw, RAW_BYTES});
+        std::memcpy(out, raw + RAW_HEADER_BYTES + (mode == 2 ? SUBHEADER_BYTES : 0), USER_BYTES);
+        if (mode == 1) {
+            patch_sector({lba, false, out, USER_BYTES});
+        }
+    } else if (disc.ReadSector(lba, out)) {
+        patch_sector({lba, false, out, USER_BYTES});
+    } else {
+        return false;
     }
-    if (!reason.empty()) {
-        sectors.clear();
-        return mod_failure(error, path + ": " + reason);
+    return !mods().disc_overlay_disabled;
+}
+
+std::filesystem::path effective_disc() {
+    return mods().effective_disc_path.empty() ? mods().base_disc_path : mods().effective_disc_path;
+}
+
+bool open_effective_disc(PS1::ISOReader& disc) {
+    const std::filesystem::path path = effective_disc();
+    return !path.empty() && disc.Open(path);
+}
+
+bool may_change_disc() {
+    return mods().activating && mods().active_plugin;
+}
+
+uint32_t append_disc_file(const PS1::ISOReader& disc, const uint8_t* bytes, uint32_t size) {
+    const uint32_t count = (size + USER_BYTES - 1) / USER_BYTES;
+    const uint32_t start = room_behind_disc(disc, count);
+    if (start != 0) {
+        mods().replacement_buffers.push_back(make_data_sectors(bytes, size));
+        append_extent(start, count, mods().replacement_buffers.back().data());
     }
-    set_result(first_sector, file.lba);
-    set_result(size, file.size);
-    return true;
+    return start;
 }
 
 void build_disc_index() {
@@ -725,78 +502,6 @@ int psx_mod_append_cdda_tracks(const PsxModCddaTrack* tracks, uint32_t count, ui
         std::fill_n(sector_counts, count, 0);
     }
     return appended;
-}
-
-int psx_mod_replace_disc_file(const char* path, const void* bytes, uint32_t size,
-                              uint32_t* first_sector) {
-    if (!first_sector) {
-        return 0;
-    }
-    *first_sector = 0;
-    PS1::ISOReader disc;
-    DiscEntry file;
-    if (!may_change_disc() || !path || !*path || !bytes || size == 0 || size > MOST_FILE_BYTES ||
-        !open_effective_disc(disc) || !find_effective_file(disc, path, file) || file.is_folder) {
-        return 0;
-    }
-    const uint32_t count = (size + USER_BYTES - 1) / USER_BYTES;
-    const uint32_t start = room_behind_disc(disc, count);
-    if (start == 0 || !redirect_record(file.record, start, size)) {
-        return 0;
-    }
-    mods().replacement_buffers.push_back(
-        make_data_sectors(static_cast<const uint8_t*>(bytes), size));
-    append_extent(start, count, mods().replacement_buffers.back().data());
-    *first_sector = start;
-    return 1;
-}
-
-int psx_mod_read_disc_file(const char* path, void* buffer, uint32_t capacity, uint32_t* size) {
-    constexpr uint32_t sectors_between_reports = 1024;
-    clear_results(size);
-    if (!path || !*path || !size || (!buffer && capacity != 0)) {
-        return 0;
-    }
-    PS1::ISOReader own;
-    DiscEntry file;
-    std::string reason;
-    PS1::ISOReader* disc = open_file(path, own, 0, file, reason);
-    if (!disc || (buffer && file.size > capacity)) {
-        return 0;
-    }
-    if (buffer) {
-        uint8_t* to = static_cast<uint8_t*>(buffer);
-        uint8_t sector[USER_BYTES];
-        for (uint32_t done = 0, i = 0; done < file.size; done += USER_BYTES, ++i) {
-            if (i % sectors_between_reports == 0) {
-                report_progress();
-            }
-            if (!read_effective_user_sector(*disc, file.lba + i, sector)) {
-                return 0;
-            }
-            std::memcpy(to + done, sector, std::min(file.size - done, USER_BYTES));
-        }
-        report_progress();
-    }
-    *size = file.size;
-    return 1;
-}
-
-int psx_mod_disc_file_extent(const char* path, uint32_t* first_sector, uint32_t* size) {
-    clear_results(first_sector, size);
-    PS1::ISOReader own;
-    DiscEntry file;
-    std::string reason;
-    if (!path || !*path || !first_sector || !size || !open_file(path, own, 0, file, reason)) {
-        return 0;
-    }
-    *first_sector = file.lba;
-    *size = file.size;
-    return 1;
-}
-
-int psx_mod_mounted_disc() {
-    return mounted_disc_callback ? mounted_disc_callback() : 0;
 }
 
 void psx_mod_set_disc_request_provider(PsxModDiscRequest provider) {
