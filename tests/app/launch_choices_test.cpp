@@ -1,9 +1,6 @@
 // What the program makes of its command line, and of the BIOS and discs that it finds.
 #include <gmock/gmock.h>
 
-#include <fstream>
-#include <sstream>
-
 #include "app/bios_choice.h"
 #include "app/command_line.h"
 #include "app/disc_choice.h"
@@ -123,9 +120,7 @@ TEST_F(Launch, RemembersTheContentOfUnchangedDiscs) {
     keep_disc_digests(file);
     ASSERT_TRUE(disc_content_sha256(cue, &digest, &error)) << error;
 
-    std::stringstream lines;
-    lines << std::ifstream(file).rdbuf();
-    const std::string text = lines.str(), other(digest.size(), 'a');
+    const std::string text = content(file), other(digest.size(), 'a');
     const size_t at = text.find(digest);
     ASSERT_NE(at, text.npos);
     std::ofstream(file) << std::string(text).replace(at, other.size(), other);

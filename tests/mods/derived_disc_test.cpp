@@ -1,0 +1,72 @@
+// Discs that are made from the player's own, with a stand-in for the decoder that appends the patch
+// and notes its call.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "mods/plan_install.h"
+#include "mods/runtime_fixture.h"
+#include "support/checksums.h"
+#include "support/temporary_folder.h"
+
+using namespace TessaruneV4;
+using testing::HasSubstr;
+
+namespace {
+
+std::string sha256(const std::string& text) {
+    uint8_t digest[PSX_SHA256_BYTES];
+    psx_sha256_compute(text.data(), text.size(), digest);
+    return psx_sha256_text(digest);
+}
+
+class DerivedDisc : public RuntimeModsTest {
+  protected:
+    DerivedDisc() {
+        mods.package_manager.set_root(folder / "mods");
+        folder.write("disc.bin", "the disc");
+        mods.base_disc_path =
+            folder.write("disc.cue", "FILE \"disc.bin\" BINARY\n  TRACK 01 MODE2/2352\n");
+        const auto decoder = folder.write("decoder",
+                                          "#!/bin/sh\ncat \"$5\" \"$6\" >\"$7\"\n"
+                                          "echo called >>\"$0.log\"\n");
+        std::filesystem::permissions(decoder, std::filesystem::perms::owner_all);
+        setenv("TESSARUNE_XDELTA3", decoder.c_str(), 1);
+        const std::string made = "the disc, changed";
+        plan.ok = true;
+        plan.fingerprint = std::string(64, 'b');
+        plan.derived_discs = {{.kind = "vcdiff",
+                               .patch = folder.write("patch", ", changed"),
+                               .patch_sha256 = sha256(", changed"),
+                               .output_size = made.size(),
+                               .output_sha256 = sha256(made),
+                               .package = "p"}};
+    }
+    ~DerivedDisc() override { unsetenv("TESSARUNE_XDELTA3"); }
+
+    TemporaryFolder folder;
+    ModResolution plan;
+    std::string error;
+};
+
+TEST_F(DerivedDisc, IsMadeOnceAndKeepsTheOtherTracks) {
+    ASSERT_TRUE(install_plan(plan, false, false, &error)) << error;
+    const std::filesystem::path sheet = mods.effective_disc_path;
+    const std::string image = plan.fingerprint + ".bin";
+    EXPECT_EQ(content(sheet), "FILE \"" + image + "\" BINARY\n  TRACK 01 MODE2/2352\n");
+    EXPECT_EQ(content(sheet.parent_path() / image), "the disc, changed");
+    ASSERT_TRUE(install_plan(plan, false, false, &error)) << error;
+    EXPECT_EQ(content(folder / "decoder.log"), "called\n");
+}
+
+TEST_F(DerivedDisc, IsRefusedWhenItIsNotTheExpectedOne) {
+    plan.derived_discs[0].output_sha256 = sha256("another disc");
+    EXPECT_FALSE(install_plan(plan, false, false, &error));
+    EXPECT_THAT(error, HasSubstr("checksum"));
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "mods/cache"));
+    plan.derived_discs[0].patch_sha256 = sha256("");
+    EXPECT_FALSE(install_plan(plan, false, false, &error));
+    EXPECT_THAT(error, HasSubstr("patch"));
+}
+
+}  // namespace
