@@ -7,8 +7,9 @@
 //         psx_mod_register_activation_plugin("my.plugin", begin);
 //     }
 //
-// Nothing of a plugin runs while no enabled feature names it. `--audit-mod-plugins FOLDER...` tells
-// which registered plugins no package names.
+// Every C++ file under `mods/` beside `runtime/` becomes part of the program. Nothing of a plugin
+// runs while no enabled feature names it; `--audit-mod-plugins FOLDER...` tells which registered
+// plugins no package names. tests/mods/example_plugins.cpp shows two whole ones.
 //
 // Functions return 1, or 0 when they refused; what they were to fill is then 0 or empty. Guest
 // addresses may lie in any segment. Everything runs on the emulation thread, and guest code may be
@@ -21,7 +22,19 @@
 // interpreted code asks at every instruction. Prefer entries to instructions, and small functions
 // to large ones.
 //
-// More that plugins may call stands in the headers at the end of this one.
+// What else plugins may call, each with a header of its own:
+//
+//   mods/mod_snapshot.h          data of the plugin's own in save states
+//   mods/texture_banks.h         textures of its own
+//   mods/resident_pack.h         files of the disc that stay in memory
+//   mods/netplay_profile.h       how the game plays with others
+//   frontend/mod_settings.h      presentation and timing of the session
+//   frontend/host_services.h     drawing over the picture, pauses, a call for every picture
+//   input/mod_pads.h             pads that the plugin plays, or changes
+//   input/mouse_policy.h         steering with the mouse
+//   core/code/mod_code_sites.h   the numbers in the game's code that game.toml offers
+//   enhance/widescreen.h         how wide the picture is, and which scenes stay narrow
+//   guest/function_overrides.h   rules for host code in place of guest functions
 #pragma once
 
 #include <stdint.h>
