@@ -16,6 +16,7 @@
 //
 // Before the program starts, MODS is done to the folder of mods beside it: words install:ARCHIVE,
 // enable:PACKAGE/FEATURE, enable:PACKAGE, and disable: in the same forms.
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -131,9 +132,11 @@ void change_option() {
     std::string package, feature, option, value;
     words >> package >> feature >> option >> value;
     const char* names[] = {package.c_str(), feature.c_str(), option.c_str(), value.c_str()};
+    const auto start = std::chrono::steady_clock::now();
     const int kept = psx_mod_feature_set_option(names[0], names[1], names[2], names[3]);
     const int live = psx_mod_set_option_live(names[0], names[1], names[2], names[3]);
-    std::printf("change: kept %d, live %d\n", kept, live);
+    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+    std::printf("change: kept %d, live %d, %.1f ms\n", kept, live, time.count());
 }
 
 // False with a message.
