@@ -9,6 +9,7 @@
 #include "launcher/screens/dialogs.h"
 #include "launcher/screens/fonts.h"
 #include "launcher/screens/mod_commit.h"
+#include "launcher/screens/mods_page.h"
 #include "launcher/screens/pages.h"
 #include "launcher/screens/panels.h"
 #include "launcher/screens/pictures.h"
@@ -130,16 +131,11 @@ struct Page {
 };
 
 constexpr Page PAGES[] = {
-    {LAUNCHER_VIEW_DASHBOARD, draw_dashboard},
-    {LAUNCHER_VIEW_SETTINGS, draw_settings},
-    {LAUNCHER_VIEW_CONTROLLER, draw_controller},
-    {LAUNCHER_VIEW_NETPLAY, nullptr},
-    {LAUNCHER_VIEW_MODS, nullptr},
-    {LAUNCHER_VIEW_ASSIST_TOOLS, draw_assist_tools},
-    {LAUNCHER_VIEW_CREDITS, draw_credits},
-    {LAUNCHER_VIEW_LOBBY, nullptr},
-    {LAUNCHER_VIEW_NETPLAY_MODE, nullptr},
-    {LAUNCHER_VIEW_NETPLAY_SIGN_IN, nullptr},
+    {LAUNCHER_VIEW_DASHBOARD, draw_dashboard},   {LAUNCHER_VIEW_SETTINGS, draw_settings},
+    {LAUNCHER_VIEW_CONTROLLER, draw_controller}, {LAUNCHER_VIEW_NETPLAY, nullptr},
+    {LAUNCHER_VIEW_MODS, draw_mods_page},        {LAUNCHER_VIEW_ASSIST_TOOLS, draw_assist_tools},
+    {LAUNCHER_VIEW_CREDITS, draw_credits},       {LAUNCHER_VIEW_LOBBY, nullptr},
+    {LAUNCHER_VIEW_NETPLAY_MODE, nullptr},       {LAUNCHER_VIEW_NETPLAY_SIGN_IN, nullptr},
 };
 
 bool page_exists(LauncherView view) {
@@ -162,7 +158,7 @@ std::vector<HeaderButton> header_buttons(const LauncherModel& m) {
         return {{"< Back", netplay ? LAUNCHER_VIEW_NETPLAY_MODE : LAUNCHER_VIEW_DASHBOARD}};
     }
     std::vector<HeaderButton> buttons = {{"Settings", LAUNCHER_VIEW_SETTINGS}};
-    if (m.game.mod_provider && page_exists(LAUNCHER_VIEW_MODS)) {
+    if (m.game.mod_provider) {
         const bool open = launcher_model_can_open_mods(m);
         buttons.push_back({"Mods", LAUNCHER_VIEW_MODS, open,
                            open ? "" : "Please select a valid game disc first."});
@@ -258,10 +254,10 @@ void play(LauncherModel& m) {
         launcher_model_bios_play_prompt(m);
     } else if (!launcher_model_prepare_rom_patch(m)) {
         m.mod_status = m.patch_message;
-        launcher_model_set_view(m, page_exists(LAUNCHER_VIEW_MODS) ? LAUNCHER_VIEW_MODS : m.view);
+        launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
     } else if (mod_commit_launch(m)) {
         m.outcome = LAUNCHER_OUTCOME_PLAY;
-    } else if (page_exists(LAUNCHER_VIEW_MODS)) {
+    } else {
         launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
     }
 }
@@ -333,6 +329,7 @@ void draw_footer(LauncherModel& m) {
             {x - g_th->space_md - 4 - text_width(words),
              at.y + std::floor((PLAY_HEIGHT - ImGui::GetTextLineHeight()) / 2)});
         text(blocker.empty() ? g_th->warn : g_th->text_dim, words);
+        tooltip(words == note ? "" : note, Tip::AT_ONCE);
     }
     if (clicked) {
         play(m);

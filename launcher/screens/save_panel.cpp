@@ -1,4 +1,5 @@
-// The memory cards: which files they are, how full, and whether they are plugged in.
+// The memory cards: which files they are, how full, and whether they are plugged in. Beside them
+// stand the mods that the player wants at hand.
 
 #include <fmt/format.h>
 #include <imgui.h>
@@ -8,6 +9,7 @@
 #include <filesystem>
 
 #include "launcher/screens/cartridge_panels.h"
+#include "launcher/screens/mod_features.h"
 #include "launcher/screens/panels.h"
 #include "launcher/screens/pick_requests.h"
 #include "launcher/screens/pictures.h"
@@ -107,20 +109,22 @@ void panel_save_draw(LauncherModel& m) {
     const int slots = std::clamp(m.profile->memcard_slots, 1, LAUNCHER_CARD_SLOTS);
     const float space = column_gap(), width = content_width();
     const int fit = static_cast<int>((width + space) / (CARD_WIDTH + space));
-    const int across = std::clamp(fit, 1, slots);
+    const int cards = slots + (m.game.quick_mods_offered ? 1 : 0);
+    const int across = std::clamp(fit, 1, cards);
     const float each =
         (width - space * static_cast<float>(across - 1)) / static_cast<float>(across);
     ImVec2 at = ImGui::GetCursorScreenPos();
     const float left = at.x;
     float bottom = at.y;
-    for (int slot = 0; slot < slots; slot++) {
+    for (int slot = 0; slot < cards; slot++) {
         if (slot > 0 && slot % across == 0) {
             at = {left, bottom + space};
         }
         const std::string id = fmt::format("mcp{}", slot);
-        bottom = std::max(
-            column(at, each, [&] { card(id.c_str(), [&] { draw_memcard_slot(m, slot); }); }),
-            bottom);
+        const Contents contents = [&] {
+            slot < slots ? draw_memcard_slot(m, slot) : draw_quick_mods(m);
+        };
+        bottom = std::max(column(at, each, [&] { card(id.c_str(), contents); }), bottom);
         at.x += each + space;
     }
     ImGui::Dummy({width, bottom - ImGui::GetCursorScreenPos().y});

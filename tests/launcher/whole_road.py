@@ -11,8 +11,12 @@ import subprocess
 import sys
 import tempfile
 
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "mods"))
+import example_packages  # noqa: E402
+
 # In the launcher's window as it opens first, 1100 by 880.
 BROWSE, PLAY = "click:224,652", "click:971,818"
+INSTALL_MOD, FIRST_MOD = "click:93,158", "click:53,265"
 
 
 def run(folder, program, game, launcher_script):
@@ -52,6 +56,12 @@ def main(program, game, disc):
 
         closed, third = run(folder, program, game, "quit")
         expect(closed == 0 and "digest" not in third, "closing the window started the game", third)
+
+        example_packages.make(folder, pathlib.Path(disc).parent)
+        dialog.write_text(f"#!/bin/sh\necho '{folder}/example.words.velpak'\n")
+        status, output = run(folder, program, game,
+                             f"view:mods;wait:3;{INSTALL_MOD};wait:3;{FIRST_MOD};wait:3;{PLAY};wait:9;quit")
+        expect(status == 0 and "applied mod plan" in output, "the mod was not in the game", output)
 
 
 if __name__ == "__main__":

@@ -12,7 +12,7 @@ struct Launcher {
         EXPECT_TRUE(mod_runtime_initialize(mods.root(), "G", 0, "", &error)) << error;
         runtime_mods().base_disc_path = "disc";  // else nothing is resolved
     }
-    ~Launcher() { runtime_mods() = RuntimeMods(); }
+    ~Launcher() { forget_runtime_mods(); }
 
     const BrannicLauncherCModProvider& table = *mod_runtime_launcher_provider();
 

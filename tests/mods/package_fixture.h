@@ -12,6 +12,7 @@
 
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
+#include "mods/runtime_mods.h"
 #include "support/temporary_folder.h"
 
 using TessaruneV4::ModPackageManager;
@@ -57,6 +58,15 @@ class ModsFolder {
   private:
     TemporaryFolder folder_;
 };
+
+// The process's mods are as at its start. Selections go on being counted, since answers are kept
+// for each of them.
+inline void forget_runtime_mods() {
+    TessaruneV4::RuntimeMods& mods = TessaruneV4::runtime_mods();
+    const uint64_t generation = mods.selection_generation;
+    mods = TessaruneV4::RuntimeMods();
+    mods.selection_generation = generation + 1;
+}
 
 // ---- Archives ---------------------------------------------------------------------------------
 

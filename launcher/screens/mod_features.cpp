@@ -1,0 +1,401 @@
+#include "launcher/screens/mod_features.h"
+
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <cstring>
+#include <tuple>
+
+#include "launcher/screens/mod_files.h"
+#include "launcher/screens/mod_options.h"
+#include "launcher/screens/mods_page.h"
+#include "launcher/screens/pick_requests.h"
+#include "launcher/screens/widgets.h"
+#include "support/ascii.h"
+
+namespace {
+
+constexpr const char* FAILED = "The mod operation failed.";
+
+constexpr const char* EXPERIMENTAL_NOTE =
+    "Works, but has not been validated on this game. Expect rough edges, and turn it off if "
+    "something looks wrong.";
+constexpr const char* DEVELOPER_NOTE =
+    "A work-in-progress instrument rather than a player feature. Released builds do not include "
+    "it -- you are seeing it because this is a local build.";
+
+struct Channel {
+    const char *word, *badge, *note;
+    const ThemeColor& ink;
+};
+
+// Null for a stable feature.
+const Channel* channel_of(const BrannicLauncherCModFeature& feature) {
+    static const Channel channels[] = {
+        {"EXPERIMENTAL", "EXP", EXPERIMENTAL_NOTE, g_th->warn},
+        {"DEVELOPER", "DEV", DEVELOPER_NOTE, g_th->accent_alt},
+    };
+    return feature.channel == 1 || feature.channel == 2 ? &channels[feature.channel - 1] : nullptr;
+}
+
+bool read_feature(const BrannicLauncherCModProvider* mods, int index,
+                  BrannicLauncherCModFeature& feature) {
+    feature = {};
+    return mods->feature_get(mods->context, index, &feature) != 0;
+}
+
+std::string package_title(const BrannicLauncherCModFeature& feature) {
+    return *feature.package_name ? feature.package_name : feature.package_id;
+}
+
+// ---- The list -----------------------------------------------------------------------------------
+
+bool matches_search(const std::string& search, const BrannicLauncherCModFeature& f) {
+    const Channel* channel = channel_of(f);
+    return search.empty() ||
+           ascii_lower(fmt::format("{} {} {} {} {} {} {} {} {}", f.name, f.id, f.group, f.author,
+                                   f.description, f.package_name, f.package_id, f.diagnostic,
+                                   channel ? channel->word : ""))
+                   .find(ascii_lower(search)) != std::string::npos;
+}
+
+void draw_badges(const BrannicLauncherCModFeature& feature, ImVec2 right) {
+    const auto badge = [&](const ThemeColor& ink, const char* words, const std::string& help) {
+        right.x -= text_width(words) + g_th->space_sm;
+        ImGui::SetCursorScreenPos(right);
+        text(ink, words);
+        tooltip(help, Tip::AT_ONCE);
+    };
+    if (const Channel* channel = channel_of(feature)) {
+        badge(channel->ink, channel->badge, fmt::format("{}\n{}", channel->word, channel->note));
+    }
+    if (feature.has_diagnostic) {
+        badge(g_th->warn, "!", feature.diagnostic);
+    }
+}
+
+void draw_feature_row(LauncherModel& m, const ListedModFeature& item) {
+    const BrannicLauncherCModFeature& feature = item.feature;
+    ImGui::PushID(feature.package_id);
+    ImGui::PushID(feature.id);
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float line = ImGui::GetTextLineHeight();
+    const float right = at.x + content_width();
+    ImGui::SetCursorScreenPos({at.x, at.y + (MOD_ROW_HEIGHT - line) / 2 - 4});
+    if (checkbox("##enabled", feature.enabled)) {
+        change_mod_feature(m, feature, !feature.enabled);
+    }
+    tooltip(fmt::format("{} {}\n{}{}{}", feature.enabled ? "Disable" : "Enable", feature.name,
+                        feature.description, *feature.diagnostic ? "\n" : "", feature.diagnostic));
+    const float left = ImGui::GetItemRectMax().x + g_th->space_sm;
+    const std::string version =
+        *feature.package_version ? fmt::format("  {}", feature.package_version) : "";
+    if (mod_row({left, at.y}, right - left, feature.name, package_title(feature) + version,
+                item.index == m.mod_feature_selected)) {
+        m.mod_feature_selected = item.index;
+    }
+    draw_badges(feature, {right, at.y + 4});
+    ImGui::SetCursorScreenPos(at);
+    ImGui::Dummy({0, MOD_ROW_HEIGHT});
+    ImGui::PopID();
+    ImGui::PopID();
+}
+
+void draw_list(LauncherModel& m, const std::vector<ListedModFeature>& listed) {
+    bool any = false, open = false;
+    const char* group = nullptr;
+    for (const ListedModFeature& item : listed) {
+        if (!matches_search(m.mod_search, item.feature)) {
+            continue;
+        }
+        any = true;
+        if (!group || std::strcmp(group, item.feature.group) != 0) {
+            group = item.feature.group;
+            ImGui::PushID(*group ? group : "##general");
+            if (!m.mod_search.empty()) {
+                ImGui::SetNextItemOpen(true);
+            }
+            open =
+                ImGui::CollapsingHeader(*group ? group : "General", ImGuiTreeNodeFlags_DefaultOpen);
+            ImGui::PopID();
+        }
+        if (open) {
+            draw_feature_row(m, item);
+        }
+    }
+    if (!any) {
+        text_wrapped(g_th->text_dim,
+                     listed.empty() ? "No mod features installed." : "No matching features.");
+    }
+}
+
+// A selection that is not listed moves to the first row that is shown.
+const ListedModFeature* select_feature(LauncherModel& m,
+                                       const std::vector<ListedModFeature>& listed) {
+    const auto selected =
+        std::ranges::find(listed, m.mod_feature_selected, &ListedModFeature::index);
+    if (selected != listed.end()) {
+        return &*selected;
+    }
+    const auto shown = std::ranges::find_if(listed, [&](const ListedModFeature& item) {
+        return matches_search(m.mod_search, item.feature);
+    });
+    const ListedModFeature* first = shown != listed.end() ? &*shown
+                                    : listed.empty()      ? nullptr
+                                                          : listed.data();
+    m.mod_feature_selected = first ? first->index : 0;
+    return first;
+}
+
+// ---- The selected feature -----------------------------------------------------------------------
+
+void draw_camera_controls(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
+    if (!feature.camera_controls) {
+        return;
+    }
+    ImGui::Separator();
+    text(g_th->accent, "3D camera controls");
+    if (!feature.enabled) {
+        text_wrapped(g_th->text_dim,
+                     "Enable this feature to expose its camera bindings on the Controller page.");
+        return;
+    }
+    text_wrapped(g_th->text,
+                 "This mod adds live camera input. Review the current right-stick and "
+                 "keyboard bindings before playing.");
+    if (button("Review Camera Bindings")) {
+        launcher_model_open_config(m, 0);
+    }
+}
+
+void draw_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    const Channel* channel = channel_of(feature);
+    text(g_th->accent_alt, feature.name);
+    if (channel) {
+        ImGui::SameLine(0, g_th->space_md);
+        text(channel->ink, channel->word);
+    }
+    if (*feature.group) {
+        ImGui::SameLine(0, g_th->space_md);
+        text(g_th->text_dim, feature.group);
+    }
+    text(g_th->text_dim, fmt::format("From {}{}{}", package_title(feature),
+                                     *feature.package_version ? " " : "", feature.package_version));
+    draw_linkified_mod_author(feature.author, feature.links, feature.link_count);
+    draw_mod_source(feature.source_name, feature.source_url);
+    if (channel) {
+        text_wrapped(channel->ink, channel->note);
+    }
+    if (*feature.description) {
+        gap(4);
+        text_wrapped(g_th->text, feature.description);
+    }
+    if (m.game.quick_mods_offered && mods->feature_set_quick &&
+        checkbox("Show in Quick Mods", feature.quick_visible) &&
+        !mods->feature_set_quick(mods->context, feature.package_id, feature.id,
+                                 !feature.quick_visible)) {
+        mod_note_error(m);
+    }
+    draw_camera_controls(m, feature);
+    draw_mod_files(m, feature);
+    draw_mod_feature_diagnostics(mods, feature);
+    draw_mod_feature_options(m, feature);
+}
+
+// Either all of them are off afterwards, or none has changed.
+void disable_all(LauncherModel& m) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    const auto switch_to = [&](const BrannicLauncherCModFeature& feature, int enabled) {
+        return mods->feature_enable(mods->context, feature.package_id, feature.id, enabled);
+    };
+    std::vector<BrannicLauncherCModFeature> disabled;
+    for (int i = 0, count = mods->feature_count(mods->context); i < count; i++) {
+        BrannicLauncherCModFeature feature;
+        const bool read = read_feature(mods, i, feature);
+        if (read && (!feature.enabled || launcher_mod_feature_concealed(mods, feature))) {
+            continue;
+        }
+        if (!read || !switch_to(feature, 0)) {
+            const std::string reason = mod_error(m);
+            std::for_each(disabled.rbegin(), disabled.rend(),
+                          [&](const auto& other) { switch_to(other, 1); });
+            m.mod_status = reason;
+            return;
+        }
+        disabled.push_back(feature);
+    }
+    mod_selection_changed(m);
+    m.mod_status = "All mod features disabled. Changes apply on PLAY.";
+}
+
+void draw_toolbar(LauncherModel& m) {
+    if (button(fmt::format("Install {}", mod_package_extension(m)).c_str())) {
+        pick_mod_package(m);
+    }
+    ImGui::SameLine(0, g_th->space_sm);
+    if (button("Disable all")) {
+        disable_all(m);
+    }
+    tooltip("Disable every installed mod feature");
+    same_line_for(MOD_LIST_WIDTH);
+    text_field("##mod_search", m.mod_search, std::min(MOD_LIST_WIDTH, content_width()),
+               "Search features, groups, packages...");
+}
+
+}  // namespace
+
+// ---- What is listed -----------------------------------------------------------------------------
+
+bool mods_have_features(const BrannicLauncherCModProvider* mods) {
+    return mods && mods->feature_count && mods->feature_get && mods->feature_option_get &&
+           mods->feature_enable && mods->feature_set_option;
+}
+
+bool launcher_mod_feature_concealed(const BrannicLauncherCModProvider* mods,
+                                    const BrannicLauncherCModFeature& feature) {
+    return feature.hidden && mods && mods->hide_hidden_features;
+}
+
+bool launcher_mod_feature_listed(const BrannicLauncherCModProvider* mods,
+                                 const BrannicLauncherCModFeature& feature) {
+    return !feature.hidden || (!launcher_mod_feature_concealed(mods, feature) && feature.enabled);
+}
+
+bool launcher_mod_package_listed(const BrannicLauncherCModProvider* mods,
+                                 const BrannicLauncherCModPackage& package) {
+    if (!mods || !mods->feature_count || !mods->feature_get || !mods->hide_hidden_features) {
+        return true;
+    }
+    bool has_features = false;
+    for (int i = 0, count = mods->feature_count(mods->context); i < count; i++) {
+        BrannicLauncherCModFeature feature;
+        if (read_feature(mods, i, feature) && !std::strcmp(feature.package_id, package.id)) {
+            if (!feature.hidden) {
+                return true;
+            }
+            has_features = true;
+        }
+    }
+    return !has_features;
+}
+
+std::vector<ListedModFeature> listed_mod_features(const BrannicLauncherCModProvider* mods) {
+    std::vector<ListedModFeature> listed;
+    if (!mods || !mods->feature_count || !mods->feature_get) {
+        return listed;
+    }
+    const int count = mods->feature_count(mods->context);
+    for (int i = 0; i < count; i++) {
+        ListedModFeature item = {i, {}};
+        if (read_feature(mods, i, item.feature) &&
+            launcher_mod_feature_listed(mods, item.feature)) {
+            listed.push_back(item);
+        }
+    }
+    std::ranges::stable_sort(listed, {}, [](const ListedModFeature& item) {
+        const BrannicLauncherCModFeature& f = item.feature;
+        return std::tuple<std::string_view, std::string_view, std::string_view, std::string_view>(
+            f.group, f.name, f.package_id, f.id);
+    });
+    return listed;
+}
+
+int launcher_mod_listed_feature_count(const BrannicLauncherCModProvider* mods) {
+    return static_cast<int>(listed_mod_features(mods).size());
+}
+
+// ---- Operations ---------------------------------------------------------------------------------
+
+std::string mod_error(const LauncherModel& m) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    const char* reason = mods && mods->error ? mods->error(mods->context) : nullptr;
+    return reason && *reason ? reason : FAILED;
+}
+
+void mod_note_error(LauncherModel& m) {
+    m.mod_status = mod_error(m);
+}
+
+void mod_selection_changed(LauncherModel& m) {
+    if (m.game.bios_selectable && m.game.bios_status) {
+        launcher_model_refresh_bios_status(m);  // mods may ask for another one
+    }
+}
+
+void change_mod_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature, bool enabled) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    if (mods && mods->feature_enable && launcher_model_can_open_mods(m) &&
+        launcher_mod_feature_listed(mods, feature) &&
+        mods->feature_enable(mods->context, feature.package_id, feature.id, enabled)) {
+        m.mod_status.clear();
+        if (enabled) {
+            prompt_missing_mod_resources(m, feature.package_id, feature.id, 0);
+        }
+    } else {
+        mod_note_error(m);
+    }
+    mod_selection_changed(m);
+}
+
+std::string mod_package_extension(const LauncherModel& m) {
+    const char* extension = m.game.mod_provider ? m.game.mod_provider->package_extension : nullptr;
+    return extension && *extension ? extension : ".velpak";
+}
+
+void install_mod_package(LauncherModel& m, const char* archive) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    if (mods && mods->install && mods->install(mods->context, archive)) {
+        m.mod_status = "Package installed. Changes apply when you press PLAY.";
+    } else {
+        mod_note_error(m);
+    }
+}
+
+void pick_mod_package(LauncherModel& m) {
+    const char* label = m.game.mod_provider->package_filter_label;
+    ui_pick_file(m, "Install Mod Package", {"*" + mod_package_extension(m)},
+                 label && *label ? label : "Tessarune mod package (.velpak)",
+                 [&m](const char* path) {
+                     if (path) {
+                         install_mod_package(m, path);
+                     }
+                 });
+}
+
+void draw_mod_features(LauncherModel& m) {
+    draw_toolbar(m);
+    const std::vector<ListedModFeature> listed = listed_mod_features(m.game.mod_provider);
+    const ListedModFeature* selected = select_feature(m, listed);
+    mod_pane("##mod_feature_list", MOD_LIST_WIDTH, [&] { draw_list(m, listed); });
+    ImGui::SameLine(0, column_gap());
+    mod_pane("##mod_feature_detail", 0, [&] {
+        if (selected) {
+            draw_feature(m, selected->feature);
+        } else {
+            text_wrapped(g_th->text_dim, "Install or select a feature to configure it.");
+        }
+    });
+}
+
+void draw_quick_mods(LauncherModel& m) {
+    eyebrow_tracked("Quick Mods");
+    const bool open = launcher_model_can_open_mods(m);
+    ImGui::BeginDisabled(!open);
+    for (const ListedModFeature& item : listed_mod_features(m.game.mod_provider)) {
+        const BrannicLauncherCModFeature& feature = item.feature;
+        if (!feature.quick_visible) {
+            continue;
+        }
+        ImGui::PushID(feature.package_id);
+        ImGui::PushID(feature.id);
+        if (checkbox(feature.name, feature.enabled)) {
+            change_mod_feature(m, feature, !feature.enabled);
+        }
+        tooltip(feature.has_diagnostic ? feature.diagnostic : m.mod_status);
+        ImGui::PopID();
+        ImGui::PopID();
+    }
+    ImGui::EndDisabled();
+}

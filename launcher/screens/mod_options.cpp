@@ -1,0 +1,242 @@
+#include "launcher/screens/mod_options.h"
+
+#include <fmt/format.h>
+#include <imgui.h>
+#include <imgui_stdlib.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <unordered_map>
+
+#include "launcher/screens/mod_features.h"
+#include "launcher/screens/setting_rows.h"
+#include "launcher/screens/widgets.h"
+
+namespace {
+
+constexpr float EDITOR_WIDTH = 230;
+
+// What the player is typing, until it is kept. A value that changes elsewhere replaces it.
+struct Edit {
+    std::string source;  // the option's value that the edit began with
+    int64_t number = 0;
+    std::string words;
+};
+
+Edit& edit_of(ImGuiID field, const BrannicLauncherCModOption& option) {
+    static std::unordered_map<ImGuiID, Edit> edits;
+    const auto [found, is_new] = edits.try_emplace(field);
+    Edit& edit = found->second;
+    if (is_new || edit.source != option.value) {
+        edit.source = edit.words = option.value;
+        const char* end = option.value + std::strlen(option.value);
+        int64_t number = 0;
+        const auto [stop, fault] = std::from_chars(option.value, end, number);
+        edit.number = fault == std::errc() && stop == end ? number : option.min;
+        edit.number = std::max(std::min(edit.number, option.max), option.min);
+    }
+    return edit;
+}
+
+std::optional<std::string> draw_integer(const BrannicLauncherCModOption& option) {
+    row_label_right(option.label, EDITOR_WIDTH);
+    Edit& edit = edit_of(ImGui::GetID("##integer"), option);
+    ImGui::SetNextItemWidth(EDITOR_WIDTH);
+    const int64_t step = std::max<int64_t>(option.step, 1);
+    const int64_t before = edit.number;
+    ImGui::InputScalar("##integer", ImGuiDataType_S64, &edit.number, &step);
+    const bool stepped = edit.number != before && !ImGui::GetIO().WantTextInput;
+    if (!stepped && !ImGui::IsItemDeactivatedAfterEdit()) {
+        return std::nullopt;
+    }
+    edit.number = snapped_mod_integer(option, edit.number);
+    edit.source = std::to_string(edit.number);
+    return edit.source == option.value ? std::nullopt : std::optional(edit.source);
+}
+
+std::optional<std::string> draw_text(const BrannicLauncherCModOption& option) {
+    row_label_right(option.label, EDITOR_WIDTH);
+    Edit& edit = edit_of(ImGui::GetID("##text"), option);
+    text_field("##text", edit.words, EDITOR_WIDTH);
+    return ImGui::IsItemDeactivatedAfterEdit() ? std::optional(edit.words) : std::nullopt;
+}
+
+std::optional<std::string> draw_choice(const BrannicLauncherCModOption& option,
+                                       const ModChoices& choices) {
+    struct Choice {
+        std::string value, label;
+    };
+    std::vector<Choice> all;
+    std::string shown = option.value;
+    for (int i = 0; i < option.choice_count; i++) {
+        BrannicLauncherCModChoice entry = {};
+        if (choices(i, entry)) {
+            all.push_back({entry.value, *entry.label ? entry.label : entry.value});
+            shown = all.back().value == option.value ? all.back().label : shown;
+        }
+    }
+    std::optional<std::string> chosen;
+    row_label_right(option.label, EDITOR_WIDTH);
+    combo("##choice", shown, EDITOR_WIDTH, [&] {
+        for (const Choice& entry : all) {
+            ImGui::PushID(entry.value.c_str());
+            if (choice(entry.label, entry.value == option.value)) {
+                chosen = entry.value;
+            }
+            ImGui::PopID();
+        }
+    });
+    return chosen;
+}
+
+}  // namespace
+
+int64_t snapped_mod_integer(const BrannicLauncherCModOption& option, int64_t value) {
+    const int64_t number = std::max(std::min(value, option.max), option.min);
+    const uint64_t step = static_cast<uint64_t>(std::max<int64_t>(option.step, 1));
+    const uint64_t above = static_cast<uint64_t>(number) - static_cast<uint64_t>(option.min);
+    return static_cast<int64_t>(static_cast<uint64_t>(number) - above % step);
+}
+
+std::optional<std::string> draw_mod_option(const BrannicLauncherCModOption& option,
+                                           const ModChoices& choices) {
+    std::optional<std::string> changed;
+    ImGui::PushID(option.id);
+    ImGui::BeginDisabled(option.disabled);
+    ImGui::BeginGroup();
+    if (option.type == LAUNCHER_OPTION_BOOLEAN) {
+        const bool on = !std::strcmp(option.value, "true");
+        if (checkbox(option.label, on)) {
+            changed = on ? "false" : "true";
+        }
+    } else if (option.type == LAUNCHER_OPTION_CHOICE) {
+        changed = draw_choice(option, choices);
+    } else if (option.type == LAUNCHER_OPTION_INTEGER) {
+        changed = draw_integer(option);
+    } else {
+        changed = draw_text(option);
+    }
+    ImGui::EndGroup();
+    ImGui::EndDisabled();
+    tooltip(option.description);
+    ImGui::PopID();
+    return option.disabled ? std::nullopt : changed;
+}
+
+void draw_mod_option_group(std::string& group, const char* next, const char* unnamed) {
+    if (group == next) {
+        return;
+    }
+    group = next;
+    gap(6);
+    text(g_th->accent, group.empty() ? unnamed : group);
+    ImGui::Separator();
+}
+
+void draw_mod_feature_option(LauncherModel& m, const BrannicLauncherCModFeature& feature,
+                             const BrannicLauncherCModOption& option) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    const auto choices = [&](int index, BrannicLauncherCModChoice& choice) {
+        return mods->feature_choice_get &&
+               mods->feature_choice_get(mods->context, feature.package_id, feature.id, option.id,
+                                        index, &choice);
+    };
+    const std::optional<std::string> value = draw_mod_option(option, choices);
+    if (!value) {
+        return;
+    }
+    if (mods->feature_set_option(mods->context, feature.package_id, feature.id, option.id,
+                                 value->c_str())) {
+        m.mod_status.clear();
+    } else {
+        mod_note_error(m);
+    }
+    mod_selection_changed(m);
+}
+
+void draw_mod_feature_options(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
+    if (feature.option_count <= 0) {
+        return;
+    }
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    std::string group;
+    for (int i = 0; i < feature.option_count; i++) {
+        BrannicLauncherCModOption option = {};
+        if (mods->feature_option_get(mods->context, feature.package_id, feature.id, i, &option)) {
+            draw_mod_option_group(group, option.group, "Configuration");
+            draw_mod_feature_option(m, feature, option);
+        }
+    }
+}
+
+void draw_mod_feature_diagnostics(const BrannicLauncherCModProvider* mods,
+                                  const BrannicLauncherCModFeature& feature) {
+    const int count = mods->diagnostic_count && mods->diagnostic_get
+                          ? mods->diagnostic_count(mods->context, feature.package_id, feature.id)
+                          : 0;
+    if (count < 1) {
+        if (*feature.diagnostic) {
+            gap(4);
+            text_wrapped(feature.has_diagnostic ? g_th->warn : g_th->text_dim, feature.diagnostic);
+        }
+        return;
+    }
+    gap(4);
+    text(g_th->accent, "Validation");
+    ImGui::Separator();
+    for (int i = 0; i < count; i++) {
+        BrannicLauncherCModDiagnostic entry = {};
+        if (!mods->diagnostic_get(mods->context, feature.package_id, feature.id, i, &entry)) {
+            continue;
+        }
+        text_wrapped(entry.severity == 2 ? g_th->warn : g_th->text_dim, entry.message);
+        if (*entry.resource) {
+            text_wrapped(g_th->text_dim, fmt::format("Resource: {}", entry.resource));
+        }
+        if (*entry.feature_id) {
+            text_wrapped(g_th->text_dim,
+                         fmt::format("Also involved: {}{}{}", entry.package_id,
+                                     *entry.package_id ? " / " : "", entry.feature_id));
+        }
+    }
+}
+
+void draw_linkified_mod_author(const char* author, const BrannicLauncherCModAuthorLink* links,
+                               int count) {
+    std::string_view rest = author;
+    if (rest.empty()) {
+        return;
+    }
+    text(g_th->text_dim, "by: ");
+    while (!rest.empty()) {
+        size_t first = rest.size();
+        const BrannicLauncherCModAuthorLink* next = nullptr;
+        for (int i = 0; i < count; i++) {
+            const size_t at =
+                *links[i].name && *links[i].url ? rest.find(links[i].name) : rest.npos;
+            if (at < first) {
+                first = at;
+                next = &links[i];
+            }
+        }
+        ImGui::SameLine(0, 0);
+        if (first > 0) {
+            text(g_th->text_dim, rest.substr(0, first));
+        }
+        rest.remove_prefix(first);
+        if (next) {
+            ImGui::SameLine(0, 0);
+            url_link(next->name, next->url);
+            rest.remove_prefix(std::strlen(next->name));
+        }
+    }
+}
+
+void draw_mod_source(const char* name, const char* url) {
+    if (*url) {
+        text(g_th->text_dim, "Source: ");
+        ImGui::SameLine(0, 0);
+        url_link(*name ? name : "Project page", url);
+    }
+}

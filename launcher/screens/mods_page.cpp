@@ -1,0 +1,338 @@
+#include "launcher/screens/mods_page.h"
+
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include <algorithm>
+
+#include "launcher/screens/mod_features.h"
+#include "launcher/screens/mod_options.h"
+#include "launcher/screens/pick_requests.h"
+#include "support/ascii.h"
+
+namespace {
+
+constexpr float LOWEST_PANE = 260;
+
+// ---- A patch for the game's file ----------------------------------------------------------------
+
+void draw_rom_patch(LauncherModel& m) {
+    card("##rom_patch", [&] {
+        constexpr float BROWSE = 95, CLEAR = 70;
+        eyebrow_tracked("ROM PATCH");
+        if (checkbox("Enable ROM patch", m.settings.rom_patch_enabled)) {
+            launcher_model_toggle_rom_patch(m);
+        }
+        ImGui::SameLine(0, 0);
+        align_right(BROWSE + CLEAR + g_th->space_sm);
+        if (button("Browse...", {BROWSE, 28})) {
+            ui_pick_file(m, "Select ROM patch", {"*.ips", "*.ips32", "*.bps"}, "ROM patches",
+                         [&m](const char* path) {
+                             if (path) {
+                                 launcher_model_set_rom_patch(m, path);
+                             }
+                         });
+        }
+        ImGui::SameLine(0, g_th->space_sm);
+        const std::string_view patch = m.settings.rom_patch_path;
+        if (button("Clear", {CLEAR, 28}, Look::NORMAL, !patch.empty())) {
+            launcher_model_clear_rom_patch(m);
+        }
+        text(g_th->text_dim,
+             patch.empty() ? "No patch selected" : elide_left(patch, content_width()));
+        tooltip(patch);
+        if (m.game.rom_patch_note && *m.game.rom_patch_note) {
+            text_wrapped(g_th->text, m.game.rom_patch_note);
+        }
+        if (!m.patch_message.empty()) {
+            text_wrapped(g_th->accent, m.patch_message);
+        }
+    });
+}
+
+// ---- Installed packages -------------------------------------------------------------------------
+
+bool mod_text_matches(const std::string& search, const std::string& words) {
+    return search.empty() || ascii_lower(words).find(ascii_lower(search)) != std::string::npos;
+}
+
+struct ListedPackage {
+    int index;
+    BrannicLauncherCModPackage package;
+};
+
+std::vector<ListedPackage> listed_packages(const BrannicLauncherCModProvider* mods) {
+    std::vector<ListedPackage> listed;
+    for (int i = 0, count = mods->package_count(mods->context); i < count; i++) {
+        ListedPackage item = {i, {}};
+        if (mods->package_get(mods->context, i, &item.package) &&
+            launcher_mod_package_listed(mods, item.package)) {
+            listed.push_back(item);
+        }
+    }
+    return listed;
+}
+
+void draw_package_list(LauncherModel& m, const std::vector<ListedPackage>& listed) {
+    const bool features = mods_have_features(m.game.mod_provider);
+    bool any = false;
+    for (const auto& [index, package] : listed) {
+        if (!mod_text_matches(m.mod_search, fmt::format("{} {} {} {}", package.name, package.id,
+                                                        package.author, package.description))) {
+            continue;
+        }
+        any = true;
+        ImGui::PushID(index);
+        const char* state = features ? "" : package.enabled ? "  [enabled]" : "  [disabled]";
+        if (mod_row(ImGui::GetCursorScreenPos(), content_width(), package.name,
+                    fmt::format("{}{}", package.version, state), index == m.mod_package_selected)) {
+            m.mod_package_selected = index;
+        }
+        if (package.has_warning) {
+            text_wrapped(g_th->warn, package.warning);
+        }
+        ImGui::PopID();
+    }
+    if (!any) {
+        text(g_th->text_dim, "No matching packages.");
+    }
+}
+
+void draw_versions(LauncherModel& m, const BrannicLauncherCModPackage& package) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    const int count = mods->version_count && mods->version_get && mods->select
+                          ? mods->version_count(mods->context, package.id)
+                          : 0;
+    if (count < 2) {
+        return;
+    }
+    combo("##mod_version", package.version, 170, [&] {
+        for (int i = 0; i < count; i++) {
+            BrannicLauncherCModVersion entry = {};
+            if (mods->version_get(mods->context, package.id, i, &entry) &&
+                choice(entry.version, entry.selected) &&
+                !mods->select(mods->context, package.id, entry.version)) {
+                mod_note_error(m);
+            }
+        }
+    });
+    tooltip("Select an installed version (rollback)");
+    ImGui::SameLine(0, g_th->space_sm);
+}
+
+void draw_removal(LauncherModel& m, const BrannicLauncherCModPackage& package) {
+    constexpr const char* TITLE = "Remove mod package?";
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    if (!package.removable) {
+        ImGui::NewLine();
+        return;
+    }
+    if (button("Remove")) {
+        ImGui::OpenPopup(TITLE);
+    }
+    bool open = ImGui::IsPopupOpen(TITLE);
+    if (!open) {
+        return;
+    }
+    dialog(TITLE, open, 420, [&] {
+        section_title(TITLE);
+        text_wrapped(g_th->text, fmt::format("Remove {} {} from this installation?", package.name,
+                                             package.version));
+        gap(8);
+        if (button("Cancel", {110, 34}) || dialog_cancelled()) {
+            ImGui::CloseCurrentPopup();
+        }
+        ImGui::SameLine(0, g_th->space_sm);
+        if (button("Remove##now", {110, 34}, Look::DANGER)) {
+            if (mods->remove && mods->remove(mods->context, package.id, package.version)) {
+                m.mod_package_selected = std::max(m.mod_package_selected - 1, 0);
+                m.mod_status.clear();
+            } else {
+                mod_note_error(m);
+            }
+            ImGui::CloseCurrentPopup();
+        }
+    });
+}
+
+// Options of packages that are switched as a whole.
+void draw_package_options(LauncherModel& m, const BrannicLauncherCModPackage& package) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    std::string group = "\n";  // the first option always begins one
+    for (int i = 0; mods->option_get && i < package.option_count; i++) {
+        BrannicLauncherCModOption option = {};
+        if (!mods->option_get(mods->context, package.id, i, &option) ||
+            !mod_text_matches(m.mod_search, fmt::format("{} {} {}", option.label,
+                                                        option.description, option.group))) {
+            continue;
+        }
+        draw_mod_option_group(group, option.group, "General");
+        const auto choices = [&](int index, BrannicLauncherCModChoice& entry) {
+            return mods->choice_get &&
+                   mods->choice_get(mods->context, package.id, option.id, index, &entry);
+        };
+        if (const std::optional<std::string> value = draw_mod_option(option, choices)) {
+            if (!mods->set_option ||
+                !mods->set_option(mods->context, package.id, option.id, value->c_str())) {
+                mod_note_error(m);
+            }
+            mod_selection_changed(m);
+        }
+    }
+}
+
+void draw_package(LauncherModel& m, const BrannicLauncherCModPackage& package) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    const bool features = mods_have_features(mods);
+    text(g_th->accent_alt, package.name);
+    ImGui::SameLine(0, g_th->space_md);
+    text(g_th->text_dim, package.version);
+    draw_linkified_mod_author(package.author, package.links, package.link_count);
+    if (*package.description) {
+        text_wrapped(g_th->text, package.description);
+    }
+    draw_mod_source(package.source_name, package.source_url);
+    if (*package.license) {
+        text(g_th->text_dim, fmt::format("License: {}", package.license));
+    }
+    gap(8);
+    if (!features) {
+        if (checkbox("Enabled", package.enabled)) {
+            if (!mods->enable || !mods->enable(mods->context, package.id, !package.enabled)) {
+                mod_note_error(m);
+            }
+            mod_selection_changed(m);
+        }
+        ImGui::SameLine(0, g_th->space_md);
+    }
+    draw_versions(m, package);
+    draw_removal(m, package);
+    if (!features && package.option_count > 0) {
+        ImGui::Separator();
+        draw_package_options(m, package);
+    }
+}
+
+void draw_installed_packages(LauncherModel& m) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    if (!mods->package_count || !mods->package_get) {
+        return;
+    }
+    if (button(fmt::format("Install {}", mod_package_extension(m)).c_str())) {
+        pick_mod_package(m);
+    }
+    ImGui::SameLine(0, g_th->space_sm);
+    text_field("##mod_search", m.mod_search, std::min(MOD_LIST_WIDTH, content_width()),
+               "Search mods and options...");
+
+    const std::vector<ListedPackage> listed = listed_packages(mods);
+    auto selected = std::ranges::find(listed, m.mod_package_selected, &ListedPackage::index);
+    if (selected == listed.end() && !listed.empty()) {
+        selected = listed.begin();
+        m.mod_package_selected = selected->index;
+    }
+    mod_pane("##mod_list", MOD_LIST_WIDTH, [&] { draw_package_list(m, listed); });
+    ImGui::SameLine(0, column_gap());
+    mod_pane("##mod_detail", 0, [&] {
+        if (selected != listed.end()) {
+            draw_package(m, selected->package);
+        } else {
+            text(g_th->text_dim, "Install or select a package to configure it.");
+        }
+    });
+}
+
+// ---- Packages that could not be read ------------------------------------------------------------
+
+void draw_load_failures(const BrannicLauncherCModProvider* mods) {
+    const int count =
+        mods->load_error_count && mods->load_error_get ? mods->load_error_count(mods->context) : 0;
+    if (count <= 0) {
+        return;
+    }
+    const std::string title = count == 1
+                                  ? "1 mod package could not be loaded"
+                                  : fmt::format("{} mod packages could not be loaded", count);
+    if (ImGui::CollapsingHeader(title.c_str(), ImGuiTreeNodeFlags_DefaultOpen)) {
+        text_wrapped(g_th->text_dim,
+                     "These are not installed. Fix the manifest and restart, or run: velpak "
+                     "validate <path>");
+        for (int i = 0; i < count; i++) {
+            BrannicLauncherCModDiagnostic entry = {};
+            if (mods->load_error_get(mods->context, i, &entry)) {
+                text_wrapped(g_th->warn, entry.resource);
+                text_wrapped(g_th->text, entry.message);
+            }
+        }
+    }
+    ImGui::Separator();
+}
+
+void draw_mod_packages(LauncherModel& m) {
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    draw_load_failures(mods);
+    if (!mods_have_features(mods)) {
+        m.mods_tab = true;
+    } else {
+        for (const bool packages : {false, true}) {
+            if (button(packages ? "Installed packages" : "Features", {170, 32},
+                       m.mods_tab == packages ? Look::CHOSEN : Look::NORMAL)) {
+                m.mods_tab = packages;
+            }
+            if (!packages) {
+                ImGui::SameLine(0, g_th->space_sm);
+            }
+        }
+        gap(6);
+    }
+    if (m.mods_tab) {
+        draw_installed_packages(m);
+    } else {
+        draw_mod_features(m);
+    }
+}
+
+}  // namespace
+
+void mod_pane(const char* id, float width, const Contents& contents) {
+    ImGui::PushStyleColor(ImGuiCol_ChildBg, color(g_th->panel_alt));
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(g_th->space_md, g_th->space_md));
+    ImGui::PushStyleVar(ImGuiStyleVar_ChildRounding, g_th->radius_md);
+    const float height = std::max(ImGui::GetContentRegionAvail().y, LOWEST_PANE);
+    if (ImGui::BeginChild(id, {width, height}, true, ImGuiWindowFlags_NavFlattened)) {
+        contents();
+    }
+    ImGui::EndChild();
+    ImGui::PopStyleVar(2);
+    ImGui::PopStyleColor();
+}
+
+bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view below,
+             bool selected) {
+    constexpr float INSET = 8;
+    ImGui::SetCursorScreenPos(at);
+    // Else the row's colour would reach under what stands beside it.
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(0, ImGui::GetStyle().ItemSpacing.y));
+    const bool clicked = ImGui::Selectable("##row", selected, 0, {width, MOD_ROW_HEIGHT});
+    ImGui::PopStyleVar();
+    const ImVec2 end = ImGui::GetCursorScreenPos();
+    const float line = ImGui::GetTextLineHeight();
+    const float top = at.y + (MOD_ROW_HEIGHT - 2 * line - 2) / 2;
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    const std::string first = elide_right(title, width - 2 * INSET);
+    const std::string second = elide_right(below, width - 2 * INSET);
+    drawing->AddText({at.x + INSET, top}, packed(g_th->text), first.c_str());
+    drawing->AddText({at.x + INSET, top + line + 2}, packed(g_th->text_dim), second.c_str());
+    ImGui::SetCursorScreenPos(end);
+    return clicked;
+}
+
+void draw_mods_page(LauncherModel& m) {
+    if (m.game.rom_patch_offered) {
+        draw_rom_patch(m);
+        gap(8);
+    }
+    if (m.game.mod_provider) {
+        draw_mod_packages(m);
+    }
+}

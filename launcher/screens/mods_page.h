@@ -1,0 +1,20 @@
+// The mods page: a patch for the game's file, the features of the installed mods, and the packages
+// that they come in. Window thread.
+#pragma once
+
+#include <string>
+
+#include "launcher/model.h"
+#include "launcher/screens/widgets.h"
+
+void draw_mods_page(LauncherModel& m);
+
+// ---- Shared by the two tabs ----
+
+constexpr float MOD_LIST_WIDTH = 330, MOD_ROW_HEIGHT = 48;
+
+// A part of the page with a scroll bar of its own, down to the foot. Width 0: all that is left.
+void mod_pane(const char* id, float width, const Contents& contents);
+
+// A row of two lines that can be selected. True when it was clicked.
+bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view below, bool selected);

@@ -1,0 +1,115 @@
+// The mods page with the program's own catalog behind it.
+#include <cstdlib>
+
+#include "launcher/screens/mod_features.h"
+#include "launcher/screens/mod_files.h"
+#include "launcher/screens/mod_options.h"
+#include "launcher_fixture.h"
+#include "mods/mod_session.h"
+#include "mods/package_fixture.h"
+
+namespace {
+
+class ModsPage : public LauncherTest {
+  protected:
+    ~ModsPage() override {
+        forget_runtime_mods();
+        setenv("PATH", path_.c_str(), 1);
+    }
+
+    void open() {
+        std::string error;
+        ASSERT_TRUE(TessaruneV4::mod_runtime_initialize(mods_.root(), "G", 0, "", &error)) << error;
+        game_.mod_provider = TessaruneV4::mod_runtime_launcher_provider();
+        init(file("a.cue"));
+    }
+    ListedModFeature feature(const std::string& id) const {
+        for (const ListedModFeature& item : listed_mod_features(m.game.mod_provider)) {
+            if (item.feature.id == id) {
+                return item;
+            }
+        }
+        ADD_FAILURE() << id;
+        return {};
+    }
+    void change(const std::string& id, bool on) { change_mod_feature(m, feature(id).feature, on); }
+
+    // The desktop's dialog answers with these files, one after the other, and is then cancelled.
+    void answer(const std::string& files) {
+        const auto script = folder_.write(
+            "zenity",
+            "#!/bin/sh\nread -r file < answers || exit 1\nsed -i 1d answers\necho \"$file\"\n");
+        std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+        folder_.write("answers", files);
+        setenv("PATH", ((folder_ / "").string() + ":" + path_).c_str(), 1);
+    }
+
+    ModsFolder mods_;
+    std::string path_ = getenv("PATH");
+};
+
+TEST_F(ModsPage, ListsFeaturesByGroupAndName) {
+    mods_.add("a", ANY_GAME + ::feature("z", "group = \"A\"\n") +
+                       ::feature("b", "group = \"B\"\n") + ::feature("a", "group = \"B\"\n") +
+                       ::feature("h", "hidden = true\n"));
+    open();
+    std::string order;
+    for (const ListedModFeature& item : listed_mod_features(m.game.mod_provider)) {
+        order += item.feature.id;
+    }
+    EXPECT_EQ(order, "zab");
+}
+
+TEST_F(ModsPage, AsksForTheFilesThatAFeatureLacks) {
+    const auto resource = [](const std::string& id) {
+        return "[[resource]]\nfeature = \"f\"\nid = \"" + id + "\"\nlabel = \"The " + id +
+               "\"\nrequired = true\n";
+    };
+    mods_.add("a", ANY_GAME + ::feature("f") + resource("one") + resource("two"));
+    open();
+    answer(file("x") + "\n");
+    change("f", true);
+    EXPECT_EQ(m.mod_status, "The two not selected. Select it under Files before PLAY.");
+    answer(file("y") + "\n");
+    change("f", true);
+    EXPECT_EQ(m.mod_status, "The two verified. Changes apply on PLAY.");
+    EXPECT_TRUE(feature("f").feature.enabled);
+}
+
+TEST_F(ModsPage, ShowsWhyAChangeWasRefused) {
+    mods_.add("a", ANY_GAME + ::feature("f") + ::feature("g") +
+                       "[[constraint]]\nkind = \"requires_feature\"\nfeature = \"f\"\n"
+                       "requires_feature = \"g\"\nrequires_option = \"o\"\nrequires_value = "
+                       "\"true\"\n[[constraint]]\nkind = \"requires_feature\"\nfeature = \"g\"\n"
+                       "requires_feature = \"g\"\nrequires_option = \"o\"\nrequires_value = "
+                       "\"false\"\n[[option]]\nfeature = \"g\"\nid = \"o\"\nlabel = \"O\"\ntype = "
+                       "\"boolean\"\n");
+    open();
+    change("f", true);
+    EXPECT_EQ(m.mod_status, "a/f: requires Feature g O = true");
+    EXPECT_FALSE(feature("f").feature.enabled);
+}
+
+TEST(ModOptions, KeepNumbersOnTheirSteps) {
+    BrannicLauncherCModOption option = {};
+    option.max = 100;
+    option.step = 10;
+    for (const auto& [typed, kept] : {std::pair{57, 50}, {250, 100}, {-3, 0}, {100, 100}}) {
+        EXPECT_EQ(snapped_mod_integer(option, typed), kept);
+    }
+    option.min = INT64_MIN;
+    option.max = INT64_MAX;
+    EXPECT_EQ(snapped_mod_integer(option, INT64_MAX), INT64_MAX - 5);
+}
+
+TEST(ModFiles, GiveFoldersAnAddress) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "a b%ä");
+    std::string url, error;
+    EXPECT_TRUE(launcher_directory_url(folder / "a b%ä", url, error));
+    EXPECT_EQ(url, "file://" + (folder / "a%20b%25%C3%A4").string());
+    EXPECT_FALSE(launcher_directory_url(folder / "gone", url, error));
+    EXPECT_EQ(error, "The selected folder does not exist.");
+}
+
+}  // namespace
