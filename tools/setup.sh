@@ -10,7 +10,7 @@ packages=(cmake ninja-build ccache g++ mold pkg-config python3
     'libsdl3-dev|libsdl2-dev' libgl-dev libgl1-mesa-dri libfmt-dev libtoml11-dev nlohmann-json3-dev
     libstb-dev libxxhash-dev libimgui-dev libwebp-dev libfreetype-dev libharfbuzz-dev libssl-dev
     zlib1g-dev liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev
-    fonts-lato fonts-dejavu-core)
+    fonts-lato)
 test_packages=(xvfb xauth xdotool)
 
 build=build-release

@@ -109,7 +109,8 @@ void draw_assist_bindings(LauncherModel& m, const char* table) {
     bool single = false;
     ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, ImVec2(8, 4));
     if (ImGui::BeginTable(table, with_pad ? 3 : 2,
-                          ImGuiTableFlags_RowBg | ImGuiTableFlags_SizingStretchProp)) {
+                          ImGuiTableFlags_RowBg | ImGuiTableFlags_PadOuterX |
+                              ImGuiTableFlags_SizingStretchProp)) {
         ImGui::TableSetupColumn("Action", 0, 1.1f);
         ImGui::TableSetupColumn("Keyboard", 0, 1);
         if (with_pad) {

@@ -137,9 +137,14 @@ void draw_pad_modes(LauncherModel& m, int player) {
 
 void draw_connection(const LauncherModel& m, int player) {
     const bool plugged = m.settings.player_source[player] != LAUNCHER_SOURCE_NONE;
-    const bool missing = m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
-                         !player_pad_connected(m, player);
-    const char* words = missing ? "disconnected" : plugged ? "connected" : "not assigned";
+    const bool without_pad = m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
+                             !player_pad_connected(m, player);
+    const bool keyboard = without_pad && player == 0;  // it plays beside player 1's gamepad
+    const bool missing = without_pad && !keyboard;
+    const char* words = keyboard  ? "keyboard for now"
+                        : missing ? "disconnected"
+                        : plugged ? "connected"
+                                  : "not assigned";
     const ThemeColor& ink = missing ? g_th->warn : plugged ? g_th->ok : g_th->text_dim;
     constexpr float DOT = 5, SPACE = 8;
     ImGui::AlignTextToFramePadding();
@@ -155,6 +160,7 @@ void draw_connection(const LauncherModel& m, int player) {
     }
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 2 * DOT + SPACE);
     text(ink, words);
+    tooltip(keyboard ? "No gamepad is plugged in. The keyboard plays in its place." : "");
 }
 
 void draw_player(LauncherModel& m, int player) {

@@ -7,4 +7,4 @@
 void draw_confirm_dialogs(LauncherModel& m);
 
 void draw_setup_wizard_modal(LauncherModel& m);
-void draw_setup_progress_modal(const LauncherModel& m);
+void draw_setup_progress_modal(const LauncherModel& m, bool closing);

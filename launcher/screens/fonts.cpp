@@ -13,10 +13,10 @@ namespace {
 ImFont* fonts[static_cast<int>(UiFont::COUNT)];
 
 // Latin with its accents, Greek and Cyrillic for the names of folders, and punctuation.
-constexpr ImWchar LETTERS[] = {0x0020, 0x00FF, 0x0100, 0x017F, 0x0370, 0x03FF,
-                               0x0400, 0x045F, 0x2010, 0x2027, 0};
+constexpr ImWchar LETTERS[] = {0x0020, 0x00FF, 0x0100, 0x017F, 0x0370, 0x03FF, 0x0400,
+                               0x045F, 0x2010, 0x2027, 0x2190, 0x2193, 0};
 constexpr ImWchar LATIN[] = {0x0020, 0x00FF, 0x2010, 0x2027, 0};
-constexpr ImWchar SIGNS[] = {0x2190, 0x2199, 0x25B2, 0x25CF, 0x2713, 0x2718, 0};
+constexpr ImWchar SIGNS[] = {0x2190, 0x21FF, 0x2300, 0x23FF, 0x25A0, 0x27BF, 0};
 
 // The launcher's own copy, else the one that the system has.
 std::string find_font(std::initializer_list<const char*> places) {
@@ -119,8 +119,7 @@ void ui_build_fonts(const LauncherTheme& theme, float scale) {
                                         "/usr/share/fonts/truetype/lato/Lato-Bold.ttf",
                                         "/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf"});
     const std::string japanese = find_font({"assets/fonts/NotoSansJP-Subset.ttf"});
-    const std::string signs = find_font({"assets/fonts/NotoSansSymbols2-Regular.ttf",
-                                         "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"});
+    const std::string signs = find_font({"assets/fonts/NotoSansSymbols2-Regular.ttf"});
     ImFontAtlas& atlas = *ImGui::GetIO().Fonts;
     atlas.Clear();
     atlas.FontBuilderIO = ImGuiFreeType::GetBuilderForFreeType();
@@ -128,7 +127,9 @@ void ui_build_fonts(const LauncherTheme& theme, float scale) {
     const float size = theme.font_size;
     const auto set = [](UiFont font, ImFont* loaded) { fonts[static_cast<int>(font)] = loaded; };
     set(UiFont::BODY, add_font(regular, size, scale, LETTERS));
-    add_font(signs, size, scale, SIGNS, true);
+    if (!signs.empty()) {
+        add_font(signs, size, scale, SIGNS, true);
+    }
     if (!japanese.empty()) {
         add_font(japanese, size, scale, atlas.GetGlyphRangesJapanese(), true);
     }

@@ -338,7 +338,7 @@ void draw_footer(LauncherModel& m) {
 
 }  // namespace
 
-void draw_ui(LauncherModel& m) {
+void draw_ui(LauncherModel& m, bool closing) {
     const ImGuiViewport* viewport = ImGui::GetMainViewport();
     draw_crt_background(viewport->Pos, viewport->Size);
     ImGui::SetNextWindowPos(viewport->Pos);
@@ -373,6 +373,7 @@ void draw_ui(LauncherModel& m) {
         launcher_model_set_view(m, header_buttons(m)[0].view);
     }
     draw_setup_wizard_modal(m);
+    draw_setup_progress_modal(m, closing);
     draw_confirm_dialogs(m);
     ImGui::End();
 }

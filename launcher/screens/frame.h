@@ -4,4 +4,5 @@
 
 #include "launcher/model.h"
 
-void draw_ui(LauncherModel& m);
+// `closing`: the window was closed while a job ran, and waits for its end.
+void draw_ui(LauncherModel& m, bool closing = false);

@@ -30,6 +30,7 @@ void draw_assist_tools(LauncherModel& m) {
         if (checkbox("Enable Assist Tools / Cheats", m.settings.assist_enabled)) {
             m.settings.assist_enabled = !m.settings.assist_enabled;
         }
+        gap(4);
         const char* description = m.game.assist_description;
         text_wrapped(
             g_th->text_dim,
@@ -46,7 +47,9 @@ void draw_assist_tools(LauncherModel& m) {
         text(g_th->text_dim, tools ? "Global controls; they only operate while Assist Tools is "
                                      "enabled."
                                    : "Press a controller button or chord.");
+        gap(4);
         draw_assist_bindings(m, "assist_binds");
+        gap(4);
         if (button(tools ? "Reset Assist Controls" : "Reset Host Shortcuts")) {
             launcher_model_reset_assist_bindings(m);
         }

@@ -36,7 +36,7 @@ bool is_warning(const std::string& status) {
 
 }  // namespace
 
-void draw_setup_progress_modal(const LauncherModel& m) {
+void draw_setup_progress_modal(const LauncherModel& m, bool closing) {
     dialog("Setup progress", m.job_busy, 480, [&] {
         const char* label = m.game.generate_label;
         section_title(!m.job_title.empty() ? m.job_title : label && *label ? label : "Setup");
@@ -52,6 +52,10 @@ void draw_setup_progress_modal(const LauncherModel& m) {
         // The bar stays where it is, however long the status.
         ImGui::SetCursorScreenPos({at.x, at.y + two_lines + 8});
         progress_bar(m.job_progress, 14);
+        if (closing) {
+            gap(4);
+            text_wrapped(g_th->text_dim, "The window closes when this is done.");
+        }
         if (!m.job_error.empty()) {
             text_wrapped(g_th->warn, m.job_error);
         }

@@ -538,6 +538,4 @@ void draw_setup_wizard_modal(LauncherModel& m) {
             draw_media_step(m);
         }
     });
-    // A job that a button has just started shows its progress in the same frame.
-    draw_setup_progress_modal(m);
 }

@@ -30,6 +30,7 @@ namespace {
 
 constexpr int LAYOUT_PASSES = 3;
 constexpr double JOB_FRAME = 1.0 / 30, SCRIPT_FRAME = 1.0 / 60, CARET_BLINK = 0.4;
+constexpr float SMALLEST_WIDTH = 640, SMALLEST_HEIGHT = 480;
 constexpr double LONGEST_SLEEP = 0.5;  // seconds
 
 struct Loop {
@@ -102,7 +103,7 @@ void lay_out(Loop& loop, bool again) {
                        static_cast<float>(loop.window.logical_height), loop.window.ui_scale,
                        navigates, again);
     ImGui::NewFrame();
-    draw_ui(loop.m);
+    draw_ui(loop.m, loop.window.close_requested);
     ImGui::Render();
 }
 
@@ -151,11 +152,17 @@ double quiet_seconds(const Loop& loop, bool automatic) {
     return automatic ? std::min(quiet, SCRIPT_FRAME) : quiet;
 }
 
+// A job can't be stopped half-way, so a closed window stays until its end and says so.
+bool goes_on(const Loop& loop) {
+    const bool decided = loop.m.outcome != LAUNCHER_OUTCOME_NONE || loop.window.close_requested;
+    return !decided || loop.m.job_busy;
+}
+
 void run(Loop& loop) {
     LauncherModel& m = loop.m;
     const int most_frames = environment_integer("XJV_SMOKE_FRAMES").value_or(0);
     double next_frame = 0;  // due even when nothing has happened
-    for (int frames = 0; m.outcome == LAUNCHER_OUTCOME_NONE && !loop.window.close_requested;) {
+    for (int frames = 0; goes_on(loop);) {
         if (most_frames > 0 && frames == most_frames) {
             break;
         }
@@ -196,11 +203,16 @@ int launcher_backend_run(LauncherPlatformWindow& window, LauncherModel& m,
     launcher_boot_timing_mark("bui:textures_loaded");
     launcher_debug_init();
 
+    SDL_SetWindowMinimumSize(window.window,
+                             static_cast<int>(SMALLEST_WIDTH * window.units_per_logical),
+                             static_cast<int>(SMALLEST_HEIGHT * window.units_per_logical));
+
     Loop loop = {window, m, theme};
     run(loop);
+    SDL_SetWindowMinimumSize(window.window, 1, 1);  // the game may go on in this window
 
     launcher_boot_timing_mark("bui:action_requested");
-    if (m.outcome == LAUNCHER_OUTCOME_NONE) {
+    if (m.outcome == LAUNCHER_OUTCOME_NONE || window.close_requested) {
         // Closing the window over a running game goes on with the game.
         if (m.resume) {
             mod_commit_launch(m);
