@@ -1,7 +1,10 @@
 // Every way in which the program can end leaves a report that tools can read.
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <csignal>
@@ -16,6 +19,7 @@
 #include "core/cpu/fibers.h"
 #include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
+#include "debug/server.h"
 #include "guest/cpu_lifecycle.h"
 #include "tests/support/temporary_folder.h"
 
@@ -137,6 +141,45 @@ TEST_F(Endings, TheFirstReasonCounts) {
     EXPECT_EXIT(fail_twice(), ExitedWithCode(EXIT_FAILURE), "");
     EXPECT_EQ(report()["reason"], "(fatal)");
     EXPECT_EQ(freeze_dumps().size(), 1u);
+}
+
+// Sends one line to the debug server and returns the answer.
+std::string ask(int port, const std::string& line) {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(uint16_t(port));
+    const int client = socket(AF_INET, SOCK_STREAM, 0);
+    std::string answer;
+    if (connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) {
+        send(client, line.data(), line.size(), MSG_NOSIGNAL);
+        char buffer[4096];
+        for (ssize_t got; (got = recv(client, buffer, sizeof buffer, 0)) > 0;) {
+            answer.append(buffer, size_t(got));
+        }
+    }
+    close(client);
+    return answer;
+}
+
+TEST_F(Endings, ToolsCanStillAskAfterAFatalHalt) {
+    const auto halt = [] {
+        begin();
+        static CPUState cpu;
+        memory_init("/dev/zero");
+        psx_cpu_power_on(&cpu);
+        cpu.gpr[GPR_RA] = 0xABCD1234;
+        debug_server_set_cpu(&cpu);
+        const int port = 20000 + getpid() % 20000;
+        debug_server_init(port);
+        std::thread([port] {
+            std::fputs(ask(port, "get_registers\n").c_str(), stderr);
+            ask(port, "quit\n");
+        }).detach();
+        psx_fatal_halt("lost");
+    };
+    EXPECT_EXIT(halt(), ExitedWithCode(EXIT_SUCCESS), "\"ok\":true.*\"0xABCD1234\"");
+    EXPECT_EQ(report()["reason"], "lost");
 }
 
 }  // namespace
