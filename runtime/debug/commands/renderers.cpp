@@ -1,9 +1,14 @@
 // The renderers on the graphics card: what they hold, and how they draw.
+#include <cstdlib>
 #include <vector>
 
 #include "debug/commands/command.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/frontend_settings.h"
 #include "gpu/renderer_table.h"
 #include "render/gl/gl_diagnostics.h"
+#include "render/gl/gl_post_effects.h"
+#include "render/gl/gl_settings.h"
 
 namespace {
 
@@ -51,11 +56,119 @@ void handle_gl_vram_diff(const char*, Reply& reply) {
     }
 }
 
+// ---- How triangles are drawn ----
+
 void handle_texture_filter(const char* request, Reply& reply) {
     if (const int mode = json_get_int(request, "mode", -1); mode >= 0) {
         gr_set_texture_filter(mode);
     }
     reply.add({{"mode", gr_texture_filter()}});
+}
+
+void handle_texture_lod(const char* request, Reply& reply) {
+    const int mode = json_get_int(request, "mode", -1), aniso = json_get_int(request, "aniso", -1);
+    if (mode >= 0 || aniso >= 0) {
+        gl_renderer_set_texture_lod(mode >= 0 ? mode : gl_renderer_texture_lod(),
+                                    aniso >= 0 ? aniso : gl_renderer_anisotropy());
+    }
+    reply.add({{"mode", gl_renderer_texture_lod()}, {"aniso", gl_renderer_anisotropy()}});
+}
+
+void handle_accurate_blending(const char* request, Reply& reply) {
+    if (const auto on = json_get_switch(request, "on")) {
+        gl_renderer_set_accurate_blending(*on);
+    }
+    reply.add({{"on", gl_renderer_accurate_blending()}});
+}
+
+void handle_dithering(const char* request, Reply& reply) {
+    if (const int mode = json_get_int(request, "mode", -1); mode >= 0) {
+        gl_renderer_set_dithering(mode);
+    }
+    reply.add({{"mode", gl_renderer_dithering()}});
+}
+
+// Texture windows never end a batch in this renderer, and it has one way to draw wide pictures.
+void handle_always_on(const char*, Reply& reply) {
+    reply.add({{"on", 1}});
+}
+
+void handle_gl_ws_ablate(const char*, Reply& reply) {
+    reply.add({{"mode", 0}});
+}
+
+// ---- Effects over the finished picture ----
+
+void handle_post_aa(const char* request, Reply& reply) {
+    if (const int mode = json_get_int(request, "mode", -1); mode >= 0) {
+        gl_renderer_set_post_aa(mode);
+    }
+    reply.add({{"mode", gl_renderer_post_aa()},
+               {"passes", int(gl_renderer_post_aa() != 0)},
+               {"gpu_us", fixed(0, 1)}});
+}
+
+void handle_post_shader(const char* request, Reply& reply) {
+    if (const auto path = json_get_str(request, "path", 511)) {
+        gl_renderer_set_post_shader(path->c_str());
+    }
+    int length = 0;
+    const std::string members = text_from(
+        16384, [&](char* text, int size) { length = gl_renderer_post_shader_debug(text, size); });
+    if (length == 0) {
+        return reply.fail("post shader diagnostics exceed response capacity");
+    }
+    reply.add({{"loaded", gl_renderer_post_shader_loaded()}});
+    reply.splice(members);
+}
+
+// The number behind the key's colon; `fallback` without one.
+float decimal(const char* request, const char* key, float fallback) {
+    const std::string text = json_get_str(request, key, 31).value_or("");
+    char* end;
+    const float number = std::strtof(text.c_str(), &end);
+    return end != text.c_str() ? number : fallback;
+}
+
+void handle_bloom(const char* request, Reply& reply) {
+    GlBloomStatus s;
+    gl_renderer_bloom_debug(&s, decimal(request, "strength", -1),
+                            decimal(request, "threshold", -1));
+    reply.add({{"strength", fixed(s.strength, 3)},
+               {"threshold", fixed(s.threshold, 3)},
+               {"passes", s.passes},
+               {"timed", 0},
+               {"us_mean", fixed(0, 1)},
+               {"gen_timed", 0},
+               {"gen_us_mean", fixed(0, 1)},
+               {"reused", s.reused}});
+}
+
+void handle_fmv_chroma(const char* request, Reply& reply) {
+    if (const auto on = json_get_switch(request, "on")) {
+        gl_renderer_set_fmv_chroma_smoothing(*on);
+    }
+    reply.add({{"on", int(gl_picture_options.film_chroma_smoothing)}, {"frames", 0}});
+}
+
+// ---- Pictures between frames, and threads ----
+
+void handle_gl_interp(const char*, Reply& reply) {
+    const FrontendSettings& s = g_frontend_settings;
+    reply.add({{"enabled", int(s.frame_interpolation)},
+               {"suspended", 0},
+               {"history", 0},
+               {"host_hz", fixed(host_refresh_hz(), 3)},
+               {"target_hz", fixed(s.frame_interpolation_fps, 3)},
+               {"swaps", 0},
+               {"source", s.frame_interpolation_source ? "flip" : "vblank"},
+               {"flip_period", 0},
+               {"captures", 0},
+               {"duplicates", 0}});
+}
+
+void handle_render_thread(const char*, Reply& reply) {
+    reply.add({{"active", 0}});
 }
 
 // ---- Rings that the renderers don't keep: gpu_timeline and present_ring tell more ----
@@ -76,6 +189,18 @@ constexpr Command ROWS[] = {
     {"gl_fbo_peek", "x y w h", handle_gl_fbo_peek},
     {"gl_vram_diff", "", handle_gl_vram_diff},
     {"texture_filter", "mode", handle_texture_filter},
+    {"texture_lod", "mode aniso", handle_texture_lod},
+    {"accurate_blending", "on", handle_accurate_blending},
+    {"dithering", "mode", handle_dithering},
+    {"gl_wide_fast", "on", handle_always_on},
+    {"gl_texwin_batch", "on", handle_always_on},
+    {"gl_ws_ablate", "mode", handle_gl_ws_ablate},
+    {"post_aa", "mode", handle_post_aa},
+    {"post_shader", "path", handle_post_shader},
+    {"bloom", "strength threshold time", handle_bloom},
+    {"fmv_chroma", "on", handle_fmv_chroma},
+    {"gl_interp", "", handle_gl_interp},
+    {"render_thread", "", handle_render_thread},
     {"gl_coh_ring", "n frame_min", handle_no_events},
     {"gl_present_ring", "n", handle_no_events},
     {"frame_perf", "", handle_frame_perf},

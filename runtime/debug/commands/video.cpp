@@ -2,11 +2,17 @@
 #include "frontend/picture/video_settings.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <numeric>
 
 #include "debug/commands/command.h"
+#include "debug/display_ring.h"
 #include "frontend/frame_pacing.h"
+#include "frontend/picture/dynres_host.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
+#include "render/gl/gl_scale_change.h"
 #include "textures/texture_packs.h"
 
 namespace {
@@ -19,6 +25,9 @@ void handle_video_info(const char*, Reply& reply) {
     psx_video_resolution_info(&preset, &lines, &scale, &dense, &width, &height, &wide, &high);
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
+    int dynamic, level, floor;
+    psx_dynres_summary(&dynamic, &level, &floor, nullptr);
+    reply.add({{"dynamic", dynamic}, {"level", level}, {"floor", floor}});
     reply.add({{"backend", BACKENDS[gr_backend()]},
                {"preset", preset},
                {"reference_lines", lines},
@@ -72,6 +81,73 @@ void handle_video_set(const char* request, Reply& reply) {
 
 void handle_display_timing(const char*, Reply& reply) {
     reply.splice(text_from<size_t>(4096, psx_display_timing_json));
+}
+
+// ---- Dynamic resolution ----
+
+void handle_dynres(const char*, Reply& reply) {
+    reply.splice(text_from<size_t>(2048, psx_dynres_status_json));
+}
+
+void handle_dynres_force(const char* request, Reply& reply) {
+    const int scale = json_get_int(request, "scale", -1);
+    if (scale < 0) {
+        return reply.fail("need scale (0 releases)");
+    }
+    const int level = psx_dynres_force(scale);
+    if (level < 0) {
+        return reply.fail("dynamic resolution is not on");
+    }
+    reply.add({{"level", level}, {"forced", int(scale != 0)}});
+}
+
+// Of what the guest would read back.
+uint64_t hash_of_vram() {
+    constexpr uint64_t START = 0x14650FB0739D0383, PRIME = 0x100000001B3;
+    fetch_vram();
+    const auto* bytes = reinterpret_cast<const uint8_t*>(gpu_get_vram());
+    return std::accumulate(bytes, bytes + VRAM_BYTES, START,
+                           [](uint64_t hash, uint8_t byte) { return (hash ^ byte) * PRIME; });
+}
+
+// Changing how fine the picture is must not change what the guest sees.
+void handle_dynres_check(const char* request, Reply& reply) {
+    const auto scales = json_get_str(request, "seq", 255);
+    if (!scales) {
+        return reply.fail("need seq");
+    }
+    GlDynresStats s;
+    gl_renderer_dynres_stats(&s);
+    if (s.ceiling <= 1) {
+        return reply.fail("runtime scale steps are not available");
+    }
+    const int level = s.level;
+    const uint64_t hash = hash_of_vram();
+    int mismatches = 0;
+    char digits[20];
+    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
+    reply.add({{"hash0", digits}});
+    {
+        ReplyList steps(reply, "steps");
+        for (const char* next = scales->c_str(); *next;) {
+            const int scale = std::atoi(next);
+            const int done = gl_renderer_step_internal_scale_now(scale);
+            gl_renderer_dynres_stats(&s);
+            const bool same = hash_of_vram() == hash;
+            mismatches += !same;
+            steps.add({{"to", scale},
+                       {"ok", int(done != 0)},
+                       {"level", s.level},
+                       {"same", int(same)},
+                       {"ms", fixed(s.total_ms, 3)},
+                       {"rects", 0}});
+            next += std::strcspn(next, ",");
+            next += *next == ',';
+        }
+    }
+    gl_renderer_step_internal_scale_now(level);
+    mismatches += hash_of_vram() != hash;
+    reply.add({{"mismatches", mismatches}, {"restored", level}});
 }
 
 // ---- Texture packs ----
@@ -146,6 +222,9 @@ constexpr Command ROWS[] = {
     {"video_info", "", handle_video_info},
     {"video_set", "internal_resolution supersample", handle_video_set},
     {"display_timing", "", handle_display_timing},
+    {"dynres", "", handle_dynres},
+    {"dynres_force", "scale", handle_dynres_force},
+    {"dynres_check", "seq", handle_dynres_check},
     {"hd_textures", "replacements dump reload", handle_hd_textures},
 };
 

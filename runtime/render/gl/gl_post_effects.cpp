@@ -510,6 +510,10 @@ float gl_renderer_get_bloom() {
     return s.bloom;
 }
 
+int gl_renderer_post_aa() {
+    return s.smoothing;
+}
+
 void gl_renderer_set_post_aa(int mode) {
     hw_take_back("post_effects");
     s.smoothing = mode == 1 || mode == 2 ? mode : 0;

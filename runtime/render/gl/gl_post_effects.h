@@ -13,6 +13,7 @@ PSX_C_BEGIN
 void gl_renderer_set_bloom(float strength);  // 0 (off) to 2; PSX_BLOOM goes before
 float gl_renderer_get_bloom(void);
 void gl_renderer_set_post_aa(int mode);  // 0 off, 1 FXAA, 2 FXAA, finer
+int gl_renderer_post_aa(void);
 
 // Reads a chain file; "" or null removes the chain. PSX_POST_SHADER goes before.
 void gl_renderer_set_post_shader(const char* path);

@@ -32,6 +32,19 @@ int gl_renderer_cpu_auth_dual() {
 
 // ---- Drawing --------------------------------------------------------------------------------
 
+int gl_renderer_accurate_blending() {
+    return gl_draw_options().accurate_blending;
+}
+int gl_renderer_dithering() {
+    return gl_draw_options().dithering;
+}
+int gl_renderer_texture_lod() {
+    return gl_draw_options().level_of_detail;
+}
+int gl_renderer_anisotropy() {
+    return gl_draw_options().anisotropy;
+}
+
 void gl_renderer_set_accurate_blending(int on) {
     GlDrawOptions options = gl_draw_options();
     options.accurate_blending = on != 0;

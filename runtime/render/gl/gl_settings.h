@@ -14,6 +14,11 @@ int gl_renderer_cpu_auth_dual(void);
 
 // ---- Drawing ----
 
+int gl_renderer_accurate_blending(void);
+int gl_renderer_dithering(void);
+int gl_renderer_texture_lod(void);
+int gl_renderer_anisotropy(void);
+
 void gl_renderer_set_accurate_blending(int on);
 void gl_renderer_set_dithering(int mode);                  // 1 on, 2 fine; others: off
 void gl_renderer_set_texture_lod(int on, int anisotropy);  // 1 to 16
