@@ -17,7 +17,6 @@
 #include "core/time/vsync_fast_path.h"
 #include "enhance/widescreen.h"
 #include "frontend/frame_audio.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/menus/text_xlate.h"
 #include "input/pad_protocol.h"
 #include "mods/mod_session.h"
@@ -74,8 +73,8 @@ bool exactly_one(const char* variable, bool configured) {
 }
 
 void apply_idle_skip(const RuntimeConfig& config) {
-    const auto& runtime = config.runtime;
-    const std::vector<uint32_t>& sites = runtime.idle_skip_store_counter_sites;
+    const auto& runtime = g_settings.runtime;
+    const std::vector<uint32_t>& sites = config.runtime.idle_skip_store_counter_sites;
     g_idle_skip_enabled = exactly_one("PSX_IDLE_SKIP", runtime.idle_skip);
     g_idle_skip_ext = exactly_one("PSX_IDLE_SKIP_EXT", runtime.idle_skip_store_counters);
     psx_idle_skip_set_host_writer(psx_host_write_word);
@@ -119,14 +118,15 @@ uint32_t read_ram_for_gate(uint32_t address, uint32_t size) {
 }
 
 void apply_cycle_scale(const RuntimeConfig& config) {
-    const auto& timing = config.timing;
+    const auto& timing = g_settings.timing;
+    const auto& gates = config.timing.guest_cycle_scale_gate;
     psx_guest_cycle_scale_set_gated(timing.guest_cycle_scale_gated);
     psx_guest_cycle_scale_ram_gate_clear();
     psx_guest_cycle_scale_set_ram_reader(read_ram_for_gate);
-    for (const RuntimeConfig::GuestCycleScaleGatePred& gate : timing.guest_cycle_scale_gate) {
+    for (const RuntimeConfig::GuestCycleScaleGatePred& gate : gates) {
         psx_guest_cycle_scale_ram_gate_add(gate.addr, gate.size, gate.mask, gate.value);
     }
-    psx_guest_cycle_scale_set(timing.guest_cycle_scale);
+    psx_guest_cycle_scale_set(uint32_t(timing.guest_cycle_scale));
     if (const auto scale = environment_integer("PSX_GUEST_CYCLE_SCALE"); scale && *scale > 0) {
         psx_guest_cycle_scale_set(uint32_t(*scale));
     }
@@ -134,7 +134,7 @@ void apply_cycle_scale(const RuntimeConfig& config) {
         std::fprintf(stderr,
                      "[timing] guest_cycle_scale %u%s%s (instructions charge 1/%u of their guest "
                      "cycles; VBlank/timers/CD/SPU/DMA unchanged)\n",
-                     scale, timing.guest_cycle_scale_gate.empty() ? "" : ", RAM gate",
+                     scale, gates.empty() ? "" : ", RAM gate",
                      timing.guest_cycle_scale_gated ? ", mod gate" : "", scale);
     }
 }
@@ -227,7 +227,7 @@ void apply_direct_shortcut(const RuntimeConfig& config) {
         return;
     }
     if (const auto direct = direct_shortcut(config)) {
-        g_frontend_settings.*host_shortcuts[direct->shortcut].in_force = direct->code;
+        g_settings_sources.game.hotkeys.*host_shortcuts[direct->shortcut].chosen = direct->code;
         return;
     }
     std::fprintf(stderr,
@@ -236,26 +236,15 @@ void apply_direct_shortcut(const RuntimeConfig& config) {
                  pads.direct_shortcut.c_str(), pads.direct_shortcut_button.c_str());
 }
 
-void apply_controller(const RuntimeConfig& config, LaunchState& launch) {
-    const auto& pads = config.controller;
+void apply_controller(const RuntimeConfig& config) {
+    const auto& pads = g_settings.controller;
     if (pads.experimental_jogcon_force_feedback) {
         std::puts(
             "tessarune: EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; "
             "the player setting overrides)");
     }
     apply_direct_shortcut(config);
-    const std::string* devices[] = {&pads.p1_device, &pads.p2_device};
-    const int modes[] = {pads.p1_mode, pads.p2_mode};
-    for (size_t player = 0; player < launch.players.size(); ++player) {
-        launch.players[player].pad_mode = modes[player];
-        if (!devices[player]->empty()) {
-            launch.players[player].device = *devices[player];
-        }
-    }
-    if (pads.multitap_port) {
-        sio_set_multitap_port(*pads.multitap_port == 2);
-    }
-    sio_set_multitap_analog(pads.multitap_analog.value_or(true));
+    sio_set_multitap_port(pads.multitap_port == 2);
     sio_set_legacy_cfg(pads.legacy_pad_config);
 }
 
@@ -288,13 +277,11 @@ void apply(const GameConfig& config, LaunchState& launch) {
     const RuntimeConfig& runtime = config.runtime;
     launch.game = config.game;
     launch.config = runtime;
-    launch.offer_vulkan = config.video.offer_vulkan;
     launch.native_wide = config.widescreen.native_wide;
     launch.sprite_anchor_address = config.widescreen.sprite_anchor_addr;
     launch.sprite_tags = !config.widescreen.sprite_tag_funcs.empty();
     launch.hud_sprite_squash = config.widescreen.hud_sprt_squash;
     launch.auto_ui_proportional = config.widescreen.auto_ui_proportional;
-    launch.cards.folder = runtime.runtime.memcard_dir.value_or("");
     if (!config.game.discs.empty()) {
         launch.disc = config.game.discs.front();
     }
@@ -303,22 +290,22 @@ void apply(const GameConfig& config, LaunchState& launch) {
     apply_local_viewport(config);
     launch.netplay_mods = config.netplay.content_negotiation || psx_mod_netplay_profile();
     TessaruneV4::mod_runtime_set_netplay_content_negotiation(launch.netplay_mods);
-    text_xlate_init(config.project_root.c_str(), runtime.localization.language.c_str());
+    text_xlate_init(config.project_root.c_str(), g_settings.localization.language.c_str());
     warn_of_retired_keys(runtime);
-    if (runtime.runtime.turbo_audio_sink) {
+    if (g_settings.runtime.turbo_audio_sink) {
         g_turbo_audio_sink_enabled = 1;
         std::puts("tessarune: turbo_audio_sink enabled (opt-in)");
     }
     apply_idle_skip(runtime);
     psx_precise_slice_init_from_env();
     apply_vsync_query(config);
-    gl_renderer_set_texture_window_batching(runtime.video.texture_window_batching);
+    gl_renderer_set_texture_window_batching(g_settings.video.texture_window_batching);
     apply_cycle_scale(runtime);
     apply_widescreen(config);
     apply_code_sites(config);
-    apply_controller(runtime, launch);
-    TessaruneV4::mod_runtime_set_hide_hidden_features(runtime.runtime.hide_hidden_mod_features);
-    psx_hle_scheduler_set_default(runtime.runtime.hle_scheduler);
+    apply_controller(runtime);
+    TessaruneV4::mod_runtime_set_hide_hidden_features(g_settings.runtime.hide_hidden_mod_features);
+    psx_hle_scheduler_set_default(g_settings.runtime.hle_scheduler);
     apply_overlay_region(config);
 }
 
@@ -331,6 +318,8 @@ std::optional<int> apply_game_config(LaunchState& launch) {
     const std::string path = launch.game_config_path.string();
     try {
         const GameConfig config = TessaruneV4::load_game_config(launch.game_config_path);
+        g_settings_sources.game = config.settings;
+        settings_compute();
         apply(config, launch);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "tessarune: failed to load --game %s: %s\n", path.c_str(),

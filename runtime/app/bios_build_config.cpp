@@ -1,7 +1,7 @@
 #include "app/bios_build_config.h"
 
 #include "app/project_root.h"
-#include "app/runtime_paths.h"
+#include "settings/folders.h"
 #include "support/toml_keys.h"
 
 namespace TessaruneV4 {

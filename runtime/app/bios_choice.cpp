@@ -7,8 +7,8 @@
 
 #include "app/launch_state.h"
 #include "app/notices.h"
-#include "app/runtime_paths.h"
 #include "codegen/bios_modules.h"
+#include "settings/folders.h"
 #include "support/ascii.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
@@ -212,7 +212,7 @@ fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& 
         return {};
     }
     const bool selectable = psx_bios_has_selectable() || modules_supported();
-    const bool built_in = psx_bios_bundled() && launch.config.runtime.openbios;
+    const bool built_in = psx_bios_bundled() && g_settings.runtime.openbios;
 
     fs::path candidate;
     if (selectable || !built_in) {

@@ -7,9 +7,9 @@
 #include <string_view>
 
 #include "app/regional_launch.h"
-#include "app/runtime_paths.h"
-#include "app/video_words.h"
 #include "mods/mod_session.h"
+#include "settings/folders.h"
+#include "settings/settings_files.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 
@@ -43,9 +43,11 @@ bool read_value(LaunchState& launch, std::string_view name, const char* value) {
     if (name == "--debug-port") {
         // Accepted for scripts that pass it.
     } else if (name == "--renderer") {
-        TessaruneV4::parse_word(value, TessaruneV4::renderer_words, launch.options.renderer);
+        if (const auto code = TessaruneV4::code_of_word(value, TessaruneV4::renderer_words)) {
+            g_settings_sources.command_line.video.renderer = code;
+        }
     } else if (name == "--window-title") {
-        launch.options.window_title = value;
+        g_settings_sources.command_line.runtime.window_title = value;
     } else if (name == "--netplay-query") {
         launch.options.launcher = true;
     } else if (name.starts_with("--net-")) {
@@ -146,6 +148,8 @@ std::optional<int> read_command_line(LaunchState& launch) {
     if (options.disc.empty()) {  // the edition's disc of the last run
         options.disc = TessaruneV4::regional::selected_disc().string();
     }
+    g_settings_sources.environment = TessaruneV4::read_setting_variables();
+    settings_compute();
     return std::nullopt;
 }
 

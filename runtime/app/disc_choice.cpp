@@ -6,11 +6,11 @@
 
 #include "app/launch_state.h"
 #include "app/notices.h"
-#include "app/runtime_paths.h"
 #include "cdrom/disc_content.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_path.h"
 #include "netplay/session_control.h"
+#include "settings/folders.h"
 #include "support/ascii.h"
 
 namespace fs = std::filesystem;

@@ -5,8 +5,9 @@
 #include "app/game_config_tables.h"
 #include "app/project_root.h"
 #include "app/runtime_config_read.h"
-#include "app/runtime_paths.h"
 #include "guest/exe_parser.h"
+#include "settings/folders.h"
+#include "settings/settings_files.h"
 #include "support/ascii.h"
 #include "support/bytes.h"
 
@@ -331,7 +332,6 @@ GameConfig load_game_config(const std::filesystem::path& path) {
     read_game(game, config);
     read_netplay(document.table("netplay"), config);
     read_recompiler(document.table("recompiler"), game, config);
-    take(config.video.offer_vulkan, document.table("video").boolean("offer_vulkan"));
     config.data_shards.funcs = document.table("data_shards").hex_list("funcs", "data_shards.funcs");
     read_recompiler_lists(document.table("recompiler"), config);
     read_vsync_query(document.table("load_accel").table("vsync_query"), config);
@@ -341,7 +341,8 @@ GameConfig load_game_config(const std::filesystem::path& path) {
     read_widescreen_cull(widescreen.table("cull"), config);
     read_widescreen_scenery(widescreen, config);
 
-    config.runtime = parse_runtime_block(document, config.project_root);
+    config.settings = read_game_settings(document, config.project_root);
+    config.runtime = parse_runtime_block(document);
 
     read_draw_distance(document.table("draw_distance"), config);
     if (document.has("quality")) {

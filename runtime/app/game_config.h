@@ -12,6 +12,7 @@
 #include "core/code/mod_code_sites.h"
 #include "enhance/widescreen_primitives.h"
 #include "enhance/widescreen_sites.h"
+#include "settings/settings.h"
 
 namespace TessaruneV4 {
 
@@ -78,10 +79,6 @@ struct GameConfig {
         bool load_charge_batch = false;
         Addresses load_charge_batch_funcs;
     } recompiler;
-
-    struct {
-        bool offer_vulkan = false;
-    } video;
 
     struct {
         Addresses funcs;
@@ -184,6 +181,7 @@ struct GameConfig {
         } dome;
     } widescreen;
 
+    SettingsLayer settings;
     RuntimeConfig runtime;
     std::vector<DrawDistanceSite> draw_distance_clamp;
     std::vector<ModImmediateSite> mod_immediate_sites;

@@ -4,9 +4,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "app/runtime_paths.h"
 #include "app/stages.h"
 #include "frontend/window.h"
+#include "settings/folders.h"
 
 bool psx_game_mode_detect(const GameModeEnvironment& environment, const char** reason) {
     const auto given = [](const char* text) { return text && *text; };
@@ -47,7 +47,8 @@ std::optional<int> enter_game_mode(LaunchState& launch) {
     if (!ask_for_disc) {
         launch.options.launcher = false;
         launch.options.no_launcher = true;
-        launch.fullscreen = FULLSCREEN_DESKTOP;
+        g_settings_sources.command_line.video.fullscreen = FULLSCREEN_DESKTOP;
+        settings_compute();
     }
     std::printf("tessarune: game mode (%s): fullscreen, %s\n", reason,
                 ask_for_disc ? "launcher first (no disc set up yet)" : "no launcher");

@@ -6,12 +6,12 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "app/runtime_paths.h"
-#include "support/toml_keys.h"
 #include "core/code/function_trace.h"
 #include "core/memory/memory_bus.h"
+#include "settings/folders.h"
 #include "support/json_text.h"
 #include "support/replace_file.h"
+#include "support/toml_keys.h"
 
 namespace {
 

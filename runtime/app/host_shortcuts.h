@@ -5,27 +5,27 @@
 #include <optional>
 
 #include "app/runtime_config.h"
-#include "app/user_settings.h"
-#include "frontend/frontend_settings.h"
+#include "settings/settings.h"
 
 struct HostShortcut {
     const char* word;   // in game.toml
     const char* label;  // in the launcher
-    int FrontendSettings::*in_force;
-    std::optional<int32_t> TessaruneV4::UserSettings::Hotkeys::*chosen;
-    int usual;
+    int32_t decltype(TessaruneV4::Settings::hotkeys)::*in_force;
+    std::optional<int32_t> decltype(TessaruneV4::SettingsLayer::hotkeys)::*chosen;
+
+    int32_t usual() const { return TessaruneV4::Settings().hotkeys.*in_force; }
 };
 
+#define SHORTCUT(key)                               \
+    &decltype(TessaruneV4::Settings::hotkeys)::key, \
+        &decltype(TessaruneV4::SettingsLayer::hotkeys)::key
 inline constexpr HostShortcut host_shortcuts[] = {
-    {"rewind", "Rewind", &FrontendSettings::rewind_buttons,
-     &TessaruneV4::UserSettings::Hotkeys::rewind_pad, 1272},
-    {"save_state_menu", "Save states", &FrontendSettings::savestate_menu_buttons,
-     &TessaruneV4::UserSettings::Hotkeys::save_state_menu_pad, 2040},
-    {"fast_forward", "Fast-forward", &FrontendSettings::fast_forward_buttons,
-     &TessaruneV4::UserSettings::Hotkeys::fast_forward_pad, 1528},
-    {"fast_forward_toggle", "Fast-forward toggle", &FrontendSettings::fast_forward_toggle_buttons,
-     &TessaruneV4::UserSettings::Hotkeys::fast_forward_toggle_pad, 0},
+    {"rewind", "Rewind", SHORTCUT(rewind_pad)},
+    {"save_state_menu", "Save states", SHORTCUT(save_state_menu_pad)},
+    {"fast_forward", "Fast-forward", SHORTCUT(fast_forward_pad)},
+    {"fast_forward_toggle", "Fast-forward toggle", SHORTCUT(fast_forward_toggle_pad)},
 };
+#undef SHORTCUT
 
 // One button may be a shortcut by itself, when the game's configuration says so.
 struct DirectShortcut {

@@ -10,6 +10,7 @@
 #include "app/game_config.h"
 #include "guest/cpu_state.h"
 #include "netplay/netplay.h"
+#include "settings/settings.h"
 
 // How the program runs, for everybody who might open a window or a dialog.
 struct HostMode {
@@ -20,13 +21,6 @@ struct HostMode {
 
 extern HostMode g_host_mode;
 
-struct PlayerChoice {
-    std::string device;  // "none", "keyboard", "gamepad", or the name of one gamepad
-    int pad_mode = TessaruneV4::PAD_MODE_ANALOG;
-    int deadzone = -1;  // -1: the common one
-    int gamepad = 0;    // number of the one that the player picked; 0: any
-};
-
 struct LaunchState {
     LaunchState(int argc, char** argv) : argc(argc), argv(argv) {}
 
@@ -34,15 +28,13 @@ struct LaunchState {
     char** const argv;
     const char* program() const { return argc > 0 ? argv[0] : ""; }
 
-    // Named on the command line: these win over settings and launcher.
+    // Named on the command line. Its settings stand in g_settings_sources.
     struct {
         std::string bios;
         bool bios_chosen = false;
         std::string game;
         std::string disc;
         std::string memcard_dir;
-        std::string window_title;
-        int renderer = -1;  // RENDERER_...; -1: not given
         bool launcher = false;
         bool no_launcher = false;
         bool launcher_disc_check = false;
@@ -51,12 +43,10 @@ struct LaunchState {
     PsxNetplayConfig netplay;
     bool netplay_mods = false;  // matches of this game are played with mods
 
-    // game.toml: the game, and the runtime's settings, which everything that comes later overrides
-    // in place. Without a game.toml both hold their defaults.
+    // game.toml: the game, and what the runtime must know of it besides the settings.
     std::filesystem::path game_config_path;  // empty: none
     TessaruneV4::GameConfig::Game game;
     TessaruneV4::RuntimeConfig config;
-    bool offer_vulkan = false;
     bool native_wide = true;
     uint32_t sprite_anchor_address = 0;
     bool sprite_tags = false;
@@ -65,15 +55,11 @@ struct LaunchState {
 
     // What the player chose.
     std::filesystem::path settings_path;
-    std::array<PlayerChoice, 2> players = {PlayerChoice{.device = "keyboard"},
-                                           PlayerChoice{.device = "none"}};
-    bool skip_launcher = false;
-    int fullscreen = 0;  // at the start; frontend/window.h
+    std::array<int, 2> chosen_gamepad = {};  // number of the one that a player picked; 0: any
 
     struct {
         std::filesystem::path folder;
         std::array<std::filesystem::path, 2> file;  // empty: the default name in the folder
-        std::array<bool, 2> enabled = {true, true};
     } cards;
 
     std::string bios;                    // configured image; empty: the built-in one

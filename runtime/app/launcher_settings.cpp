@@ -12,7 +12,8 @@
 
 namespace fs = std::filesystem;
 
-using TessaruneV4::UserSettings;
+using TessaruneV4::AspectRatio;
+using TessaruneV4::SettingsLayer;
 
 namespace {
 
@@ -22,44 +23,45 @@ constexpr int speed_units = 10;         // the launcher counts speeds in tenths
 // The launcher's numbers for vertical synchronisation.
 enum { VSYNC_ON = 1, VSYNC_OFF, VSYNC_ADAPTIVE };
 
-int aspect_choice(int width, int height) {
-    return width * 9 == height * 21 ? 2 : width * 9 == height * 16 ? 1 : 0;
+int aspect_choice(const AspectRatio& aspect) {
+    return aspect.width * 9 == aspect.height * 21   ? 2
+           : aspect.width * 9 == aspect.height * 16 ? 1
+                                                    : 0;
 }
 
 void take_player(const BrannicLauncherCSettings& chosen, size_t player, LaunchState& launch,
-                 UserSettings& settings) {
-    PlayerChoice& live = launch.players[player];
-    auto& pads = settings.controller;
-    live.gamepad = 0;
+                 SettingsLayer& settings) {
+    auto own = player_settings(settings, player);
+    const std::string& in_force = player_settings(g_settings, player).device;
+    launch.chosen_gamepad[player] = 0;
     switch (chosen.player_source[player]) {
         case LAUNCHER_SOURCE_NONE:
-            pads.device[player] = "none";
+            own.device = "none";
             break;
         case LAUNCHER_SOURCE_KEYBOARD:
-            pads.device[player] = "keyboard";
+            own.device = "keyboard";
             break;
         default:
-            live.gamepad = chosen.pad_id[player];
-            pads.device[player] = chosen.pad_guid[player][0] ? chosen.pad_guid[player]
-                                  : input_device(live.device).kind == INPUT_GAMEPAD ? live.device
-                                                                                    : "gamepad";
+            launch.chosen_gamepad[player] = chosen.pad_id[player];
+            own.device = chosen.pad_guid[player][0]                     ? chosen.pad_guid[player]
+                         : input_device(in_force).kind == INPUT_GAMEPAD ? in_force
+                                                                        : "gamepad";
     }
-    pads.pad_mode[player] = chosen.pad_mode[player];
-    pads.player_deadzone[player] = chosen.deadzone_pct[player] * full_deflection / 100;
+    own.mode = chosen.pad_mode[player];
+    own.deadzone = chosen.deadzone_pct[player] * full_deflection / 100;
 }
 
 }  // namespace
 
 BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
-                                               const UserSettings& kept) {
-    const auto& video = launch.config.video;
-    const FrontendSettings& frontend = g_frontend_settings;
+                                               const SettingsLayer& kept) {
+    const auto& video = g_settings.video;
     BrannicLauncherCSettings record = {};
-    record.scale = std::clamp(int(video.window_width) / 320, 1, 4);
-    record.fullscreen = launch.fullscreen;
-    record.aspect = aspect_choice(video.aspect_ratio_num, video.aspect_ratio_den);
+    record.scale = std::clamp(video.window_width / 320, 1, 4);
+    record.fullscreen = video.fullscreen;
+    record.aspect = aspect_choice(video.aspect_ratio);
     record.widescreen = record.aspect == 1;
-    record.window_width = int(video.window_width);
+    record.window_width = video.window_width;
     record.renderer = video.renderer;
     record.render_pipeline = video.render_thread;
     record.present_thread = video.present_thread;
@@ -71,50 +73,51 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
     record.audio_rate = 44100;
     record.volume = host_volume_get();
 
-    for (size_t player = 0; player < launch.players.size(); ++player) {
-        const PlayerChoice& choice = launch.players[player];
+    for (size_t player = 0; player < launch.chosen_gamepad.size(); ++player) {
+        const auto choice = player_settings(g_settings, player);
         const InputDevice device = input_device(choice.device);
         record.player_source[player] = device.kind;
         copy_text(record.pad_guid[player], device.guid);
-        record.pad_mode[player] = choice.pad_mode;
-        const int deadzone = choice.deadzone >= 0
-                                 ? choice.deadzone
-                                 : int(launch.config.controller.deadzone.value_or(3277));
+        record.pad_mode[player] = choice.mode;
+        const int deadzone =
+            choice.deadzone >= 0 ? choice.deadzone : g_settings.controller.deadzone;
         record.deadzone_pct[player] = (deadzone * 100 + full_deflection / 2) / full_deflection;
     }
     record.multitap = kept.controller.multitap.value_or(false);
     record.multitap_analog = sio_get_multitap_analog();
 
     for (size_t i = 0; i < std::size(host_shortcuts); ++i) {
-        record.assist_pads[i] = frontend.*host_shortcuts[i].in_force;
+        record.assist_pads[i] = g_settings.hotkeys.*host_shortcuts[i].in_force;
     }
-    record.fast_forward_speed = int(std::lround(frontend.fast_forward_speed * speed_units));
-    record.fast_forward_toggle = frontend.fast_forward_toggles;
+    record.fast_forward_speed =
+        int(std::lround(g_settings.hotkeys.fast_forward_speed * speed_units));
+    record.fast_forward_toggle = g_settings.hotkeys.fast_forward_mode;
 
-    record.skip_launcher = launch.skip_launcher;
+    record.skip_launcher = g_settings.launcher.skip_launcher;
     copy_text(record.player_name, kept.netplay.player_name.value_or(""));
-    const auto& localization = launch.config.localization;
-    for (size_t i = 0; i < localization.languages.size(); ++i) {
-        if (localization.languages[i].code == localization.language) {
+    const auto& offered = launch.config.localization.languages;
+    for (size_t i = 0; i < offered.size(); ++i) {
+        if (offered[i].code == g_settings.localization.language) {
             record.language = int(i);
         }
     }
     for (size_t slot = 0; slot < launch.cards.file.size(); ++slot) {
         copy_text(record.memcard_path[slot], launch.cards.file[slot].string());
-        record.memcard_enabled[slot] = launch.cards.enabled[slot] ? 1 : -1;
     }
+    record.memcard_enabled[0] = g_settings.memcard.enable1 ? 1 : -1;
+    record.memcard_enabled[1] = g_settings.memcard.enable2 ? 1 : -1;
     copy_text(record.bios_path, launch.bios);
     record.selected_disc = launch.game.discs.size() > 1 ? launch.selected_disc : 0;
     return record;
 }
 
 void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState& launch,
-                            UserSettings& settings) {
+                            SettingsLayer& settings) {
     auto& video = settings.video;
     video.fullscreen = chosen.fullscreen;
-    video.aspect_ratio = chosen.aspect == 2   ? std::array{21, 9}
-                         : chosen.aspect == 1 ? std::array{16, 9}
-                                              : std::array{4, 3};
+    video.aspect_ratio = chosen.aspect == 2   ? AspectRatio{21, 9}
+                         : chosen.aspect == 1 ? AspectRatio{16, 9}
+                                              : AspectRatio{4, 3};
     video.window_width = chosen.window_width;
     video.renderer = chosen.renderer;
     video.render_thread = chosen.render_pipeline != 0;
@@ -125,7 +128,7 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState&
     switch (chosen.vsync) {
         case VSYNC_ON: {  // the launcher shows a display with variable refresh as "on"
             constexpr int variable_refresh = 2;
-            video.vsync = launch.config.video.vsync == variable_refresh ? variable_refresh : 1;
+            video.vsync = g_settings.video.vsync == variable_refresh ? variable_refresh : 1;
             break;
         }
         case VSYNC_OFF:
@@ -136,23 +139,23 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState&
             break;
     }
 
-    for (size_t player = 0; player < launch.players.size(); ++player) {
+    for (size_t player = 0; player < launch.chosen_gamepad.size(); ++player) {
         take_player(chosen, player, launch, settings);
     }
-    settings.controller.deadzone = settings.controller.player_deadzone[0];
+    settings.controller.deadzone = settings.controller.p1_deadzone;
     settings.controller.multitap = chosen.multitap != 0;
     settings.controller.multitap_analog = chosen.multitap && chosen.multitap_analog;
 
     for (size_t i = 0; i < std::size(host_shortcuts); ++i) {
         const HostShortcut& shortcut = host_shortcuts[i];
         settings.hotkeys.*shortcut.chosen =
-            TessaruneV4::valid_shortcut_code(chosen.assist_pads[i], shortcut.usual);
+            TessaruneV4::valid_shortcut_code(chosen.assist_pads[i], shortcut.usual());
     }
     settings.hotkeys.fast_forward_speed =
         TessaruneV4::valid_fast_forward_speed(double(chosen.fast_forward_speed) / speed_units);
-    settings.hotkeys.fast_forward_toggle = chosen.fast_forward_toggle != 0;
+    settings.hotkeys.fast_forward_mode = chosen.fast_forward_toggle != 0;
 
-    host_volume_set(chosen.volume);
+    settings.audio.volume = chosen.volume;
     settings.launcher.skip_launcher = chosen.skip_launcher != 0;
     settings.netplay.player_name = chosen.player_name;
     const auto& languages = launch.config.localization.languages;
@@ -165,12 +168,14 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState&
         const fs::path image = resolve_bios_path(chosen.bios_path, launch.program());
         std::error_code error;
         const fs::path canonical = fs::canonical(image, error);
-        settings.bios.path = error ? fs::path(chosen.bios_path) : canonical;
+        settings.bios.path = error ? std::string(chosen.bios_path) : canonical.string();
     }
-    for (size_t slot = 0; slot < launch.cards.file.size(); ++slot) {
-        settings.memcard.enable[slot] = chosen.memcard_enabled[slot] > 0;
+    settings.memcard.enable1 = chosen.memcard_enabled[0] > 0;
+    settings.memcard.enable2 = chosen.memcard_enabled[1] > 0;
+    std::optional<std::string>* const cards[] = {&settings.memcard.card1, &settings.memcard.card2};
+    for (size_t slot = 0; slot < std::size(cards); ++slot) {
         if (chosen.memcard_path[slot][0]) {
-            settings.memcard.card[slot] = chosen.memcard_path[slot];
+            *cards[slot] = chosen.memcard_path[slot];
         }
     }
     if (launch.game.discs.size() > 1 && chosen.selected_disc > 0) {

@@ -2,13 +2,13 @@
 #pragma once
 
 #include "app/launch_state.h"
-#include "app/user_settings.h"
 #include "launcher/launcher_api.h"
+#include "settings/settings_files.h"
 
 // What is in force now, in the launcher's form. `kept` holds what only settings.toml knows.
 BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
-                                               const TessaruneV4::UserSettings& kept);
+                                               const TessaruneV4::SettingsLayer& kept);
 
 // Puts what the player decided into `settings`, to be saved, and at once into volume and gamepads.
 void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState& launch,
-                            TessaruneV4::UserSettings& settings);
+                            TessaruneV4::SettingsLayer& settings);

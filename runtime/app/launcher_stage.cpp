@@ -11,7 +11,6 @@
 #include "app/launcher_checks.h"
 #include "app/launcher_settings.h"
 #include "app/regional_launch.h"
-#include "app/runtime_paths.h"
 #include "app/stages.h"
 #include "cdrom/disc_identity.h"
 #include "codegen/bios_modules.h"
@@ -21,6 +20,7 @@
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "netplay/match_record.h"
+#include "settings/folders.h"
 #include "support/environment.h"
 
 namespace fs = std::filesystem;
@@ -34,7 +34,7 @@ void set_up_checks(const LaunchState& launch) {
     g_launcher_checks.game_id = launch.game.id;
     g_launcher_checks.has_disc_crc = launch.game.disc_crc.has_value();
     g_launcher_checks.disc_crc = launch.game.disc_crc.value_or(0);
-    g_launcher_checks.built_in_bios_allowed = launch.config.runtime.openbios;
+    g_launcher_checks.built_in_bios_allowed = g_settings.runtime.openbios;
 }
 
 const char* region_label(const std::string& serial) {
@@ -65,9 +65,8 @@ class GameInfo {
 
   private:
     void describe_game() {
-        title_ = !launch_.options.window_title.empty()
-                     ? launch_.options.window_title
-                     : launch_.config.runtime.window_title.value_or("PSX");
+        const std::string& title = g_settings.runtime.window_title;
+        title_ = title.empty() ? "PSX" : title;
         record_.title = title_.c_str();
         record_.region = region_label(launch_.game.id);
         record_.player_count = launch_.game.players;
@@ -95,15 +94,15 @@ class GameInfo {
     void offer_choices() {
         static constexpr const char* renderers[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
         record_.renderer_labels = renderers;
-        record_.renderer_count = launch_.offer_vulkan ? 3 : 2;
+        record_.renderer_count = g_settings.video.offer_vulkan ? 3 : 2;
         record_.renderer_choice_offered = 1;
         record_.window_size_offered = 1;
         record_.vsync_offered = 1;
         record_.linear_filter_hidden = 1;
-        record_.render_pipeline_offered = launch_.config.video.offer_render_pipeline;
-        record_.quick_mods_offered = launch_.config.launcher.quick_controls;
+        record_.render_pipeline_offered = g_settings.video.offer_render_pipeline;
+        record_.quick_mods_offered = g_settings.launcher.quick_controls;
 
-        const auto& pads = launch_.config.controller;
+        const auto& pads = g_settings.controller;
         record_.pad_modes_offered = 1;
         record_.analog_pads_allowed = !pads.lock_mode;
         record_.default_pad_mode = pads.p1_mode;
@@ -115,7 +114,7 @@ class GameInfo {
     void offer_hotkeys() {
         for (size_t i = 0; i < std::size(host_shortcuts); ++i) {
             hotkey_labels_[i] = host_shortcuts[i].label;
-            hotkey_pads_[i] = host_shortcuts[i].usual;
+            hotkey_pads_[i] = host_shortcuts[i].usual();
         }
         record_.assist_labels = hotkey_labels_;
         record_.assist_count = std::size(host_shortcuts);
@@ -236,8 +235,9 @@ bool check_setup(LaunchState& launch) {
 }
 
 bool launcher_wanted(const LaunchState& launch) {
-    return launch.options.launcher || (!environment_text("PSX_NO_LAUNCHER") &&
-                                       !launch.options.no_launcher && !launch.skip_launcher);
+    return launch.options.launcher ||
+           (!environment_text("PSX_NO_LAUNCHER") && !launch.options.no_launcher &&
+            !g_settings.launcher.skip_launcher);
 }
 
 void save(const UserSettings& settings, const LaunchState& launch) {
@@ -249,7 +249,7 @@ void save(const UserSettings& settings, const LaunchState& launch) {
 // What the player chose holds for this run and the next ones, where the command line says nothing
 // else.
 void adopt_choices(const UserSettings& settings, LaunchState& launch) {
-    const fs::path bios = settings.bios.path.value_or(fs::path());
+    const fs::path bios = settings.bios.path.value_or("");
     launch.bios = bios.string();
     write_cached_path(launch.program(), bios_side_file, bios);
     if (settings.disc.path) {
@@ -324,7 +324,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
         case LAUNCHER_PLAY:
             netplay_take_match(chosen.session_area, launch.game.players, launch.netplay);
             if (*path) {  // the player's latest word, also after --disc
-                settings.disc.path = normalize_disc_path_for_launch(path);
+                settings.disc.path = normalize_disc_path_for_launch(path).string();
                 launch.options.disc.clear();
             }
             adopt_choices(settings, launch);

@@ -1,6 +1,6 @@
 #include "app/project_root.h"
 
-#include "app/runtime_paths.h"
+#include "settings/folders.h"
 #include "support/ascii.h"
 
 namespace TessaruneV4 {

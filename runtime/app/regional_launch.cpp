@@ -5,12 +5,12 @@
 #include <string>
 #include <vector>
 
-#include "app/runtime_paths.h"
-#include "support/toml_keys.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_path.h"
+#include "settings/folders.h"
 #include "support/checksums.h"
 #include "support/replace_file.h"
+#include "support/toml_keys.h"
 
 namespace fs = std::filesystem;
 

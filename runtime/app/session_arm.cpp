@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "app/runtime_paths.h"
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "cdrom/disc_roster.h"
@@ -20,6 +19,7 @@
 #include "input/host_keymap.h"
 #include "mods/netplay_profile.h"
 #include "netplay/netplay.h"
+#include "settings/folders.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
@@ -36,17 +36,14 @@ CPUState* create_cpu() {
 }
 
 void choose_bios_shortcuts(const LaunchState& launch) {
-    const auto& runtime = launch.config.runtime;
+    const auto& runtime = g_settings.runtime;
     const PSXModNetplayProfile* profile =
         launch.netplay.enabled ? psx_mod_netplay_profile() : nullptr;
     const bool must_skip = profile && profile->fast_boot;
-    const bool kernel_calls = environment_switch("PSX_BIOS_HLE").value_or(runtime.bios_hle);
-    const bool keep_intro =
-        environment_switch("PSX_BIOS_HLE_KEEP_INTRO").value_or(runtime.bios_hle_keep_intro);
     const BiosHlePlan plan = psx_bios_hle_plan({
-        .kernel_calls = kernel_calls && !must_skip,
-        .keep_intro = keep_intro && !must_skip,
-        .fast_boot = runtime.fast_boot || must_skip,
+        .kernel_calls = g_settings.video.bios_hle && !must_skip,
+        .keep_intro = runtime.bios_hle_keep_intro && !must_skip,
+        .fast_boot = g_settings.video.fast_boot || must_skip,
         .has_event_anchor = psx_bios_image.deliver_event_ret != 0,
         .has_shell_anchor = psx_bios_image.shell_entry_phys != 0,
         .game_entry_known = launch.game.entry_pc != 0,

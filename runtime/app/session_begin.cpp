@@ -29,6 +29,7 @@
 #include "mods/netplay_profile.h"
 #include "mods/texture_banks.h"
 #include "netplay/session_control.h"
+#include "settings/settings.h"
 #include "spu/audio_pump.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
@@ -37,10 +38,10 @@ namespace {
 
 // The frontend's settings as the player has them. Mods then change the frontend's copy.
 void hand_settings_to_frontend(const LaunchState& launch) {
-    const auto& video = launch.config.video;
+    const auto& video = g_settings.video;
     FrontendSettings& frontend = g_frontend_settings;
     frontend.renderer = video.renderer;
-    frontend.fullscreen_mode = launch.fullscreen ? launch.fullscreen : int(FULLSCREEN_DESKTOP);
+    frontend.fullscreen_mode = video.fullscreen ? video.fullscreen : int(FULLSCREEN_DESKTOP);
     frontend.internal_scale = int(video.supersampling);
     frontend.internal_resolution = video.internal_resolution;
     frontend.reference_lines = int(video.resolution_reference_lines);
@@ -49,8 +50,8 @@ void hand_settings_to_frontend(const LaunchState& launch) {
     frontend.supersample_milli = video.supersample;
     frontend.dynamic_resolution = video.dynamic_resolution || video.internal_resolution == -2;
     frontend.dynamic_resolution_min = video.dynamic_resolution_min;
-    frontend.aspect_width = video.aspect_ratio_num;
-    frontend.aspect_height = video.aspect_ratio_den;
+    frontend.aspect_width = video.aspect_ratio.width;
+    frontend.aspect_height = video.aspect_ratio.height;
     frontend.adaptive_aspect = false;
     frontend.widest_aspect_width = 16;
     frontend.widest_aspect_height = 9;
@@ -76,9 +77,15 @@ void hand_settings_to_frontend(const LaunchState& launch) {
     frontend.vsync = video.vsync;
     frontend.low_latency_input = video.low_latency_input;
     frontend.players = launch.game.players;
-    frontend.enhanced_audio = launch.config.audio.spu_hq;
-    frontend.wheel_force_inverted =
-        launch.config.controller.experimental_jogcon_force_feedback_invert;
+    const auto& hotkeys = g_settings.hotkeys;
+    frontend.rewind_buttons = hotkeys.rewind_pad;
+    frontend.savestate_menu_buttons = hotkeys.save_state_menu_pad;
+    frontend.fast_forward_buttons = hotkeys.fast_forward_pad;
+    frontend.fast_forward_toggle_buttons = hotkeys.fast_forward_toggle_pad;
+    frontend.fast_forward_speed = hotkeys.fast_forward_speed;
+    frontend.fast_forward_toggles = hotkeys.fast_forward_mode != 0;
+    frontend.enhanced_audio = g_settings.audio.spu_hq;
+    frontend.wheel_force_inverted = g_settings.controller.experimental_jogcon_force_feedback_invert;
     frontend.load_acceleration = 0;
     frontend.load_release_frames = 6;
     frontend.auto_skip_fmv = video.auto_skip_fmv;
@@ -99,7 +106,7 @@ void reset_what_mods_change(const LaunchState& launch) {
     mod_pad_transform_reset();
     psx_rewind_set_title_blocked(false);
     savestate_set_title_blocked(false);
-    g_turbo_audio_sink_enabled = launch.config.runtime.turbo_audio_sink;
+    g_turbo_audio_sink_enabled = g_settings.runtime.turbo_audio_sink;
     g_turbo_loads_enabled = 0;
     psx_mod_internal_resolution_reset();
     memcard_set_extension_codec(nullptr, nullptr);
@@ -173,11 +180,12 @@ void apply_mod_choices(LaunchState& launch) {
     apply_netplay_local_viewport_aspect(netplay);
 
     const PsxModOverrides& mods = g_psx_mod_overrides;
-    for (size_t player = 0; player < launch.players.size(); ++player) {
+    for (size_t player = 0; player < std::size(mods.pad_mode); ++player) {
         if (mods.pad_mode[player] >= 0) {
-            launch.players[player].pad_mode = mods.pad_mode[player];
+            player_settings(g_settings_sources.mods, player).mode = mods.pad_mode[player];
         }
     }
+    settings_compute();
     if (mods.load_acceleration >= 0) {
         g_turbo_loads_enabled = 1;
         g_frontend_settings.load_acceleration = mods.load_acceleration;
@@ -196,15 +204,11 @@ void apply_mod_choices(LaunchState& launch) {
 }  // namespace
 
 std::optional<int> begin_session(LaunchState& launch) {
-    // The command line has the last word over settings and launcher.
-    if (launch.options.renderer >= 0) {
-        launch.config.video.renderer = launch.options.renderer;
-    }
     reset_what_mods_change(launch);
     if (!activate_mods(launch)) {
         return EXIT_FAILURE;
     }
     apply_mod_choices(launch);
-    text_xlate_set_language(launch.config.localization.language.c_str());
+    text_xlate_set_language(g_settings.localization.language.c_str());
     return std::nullopt;
 }

@@ -10,7 +10,6 @@
 #include "app/notices.h"
 #include "app/stages.h"
 #include "app/text_guard.h"
-#include "app/user_settings.h"
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/disc_identity.h"
@@ -39,6 +38,7 @@
 #include "mods/mod_disc.h"
 #include "mods/mod_session.h"
 #include "netplay/session_control.h"
+#include "settings/settings_files.h"
 #include "spu/smooth_mix.h"
 #include "spu/spu_registers.h"
 #include "support/c_results.h"
@@ -47,19 +47,21 @@ namespace {
 
 // ---- Pads ----
 
-void choose_device(const PlayerChoice& choice, PlayerInput& player) {
+void choose_device(const LaunchState& launch, size_t port) {
+    const auto choice = player_settings(g_settings, port);
     const InputDevice device = input_device(choice.device);
+    PlayerInput& player = g_players[port];
     player = {};
     player.kind = device.kind;
-    player.pad_mode = choice.pad_mode;
+    player.pad_mode = choice.mode;
     player.deadzone = choice.deadzone;
-    player.preferred_instance = choice.gamepad - 1;
+    player.preferred_instance = launch.chosen_gamepad[port] - 1;
     copy_text(player.guid, device.guid);
 }
 
 void plug_pads_in(const LaunchState& launch) {
     for (int port = 0; port < 2; ++port) {
-        choose_device(launch.players[size_t(port)], g_players[port]);
+        choose_device(launch, size_t(port));
     }
     if (launch.netplay.enabled) {
         sio_netplay_canonicalize_session_pads(2);
@@ -151,14 +153,14 @@ void choose_video_standard(const LaunchState& launch) {
 }
 
 void set_disc_speed(const LaunchState& launch) {
-    const auto& runtime = launch.config.runtime;
-    for (const auto& route : runtime.warm_cd_routes) {
+    const auto& runtime = g_settings.runtime;
+    for (const auto& route : launch.config.runtime.warm_cd_routes) {
         cdrom_register_warm_route(int(route.arm_lba), route.lbas.data(), int(route.lbas.size()),
                                   int(route.instant_max_per_frame));
         std::printf("tessarune: warm CD route armed at LBA %u (%zu entries, %u sectors/frame)\n",
                     route.arm_lba, route.lbas.size(), route.instant_max_per_frame);
     }
-    const std::string word = runtime.disc_speed.value_or("");
+    const std::string& word = runtime.disc_speed;
     const PsxModOverrides& mods = g_psx_mod_overrides;
     const int divisor = mods.disc_speed >= 0 ? mods.disc_speed
                         : word == "instant"  ? 0
@@ -169,7 +171,7 @@ void set_disc_speed(const LaunchState& launch) {
     if (mods.instant_rate > 0) {
         cdrom_set_instant_rate(mods.instant_rate);
     } else if (runtime.instant_max_per_frame) {
-        cdrom_set_instant_rate(int(*runtime.instant_max_per_frame));
+        cdrom_set_instant_rate(runtime.instant_max_per_frame);
     }
     if (divisor != 1) {
         std::printf(
@@ -181,7 +183,7 @@ void set_disc_speed(const LaunchState& launch) {
 void insert_cards(const LaunchState& launch) {
     const auto& cards = launch.cards;
     const MemcardOptions options = {
-        {cards.enabled[0], cards.enabled[1]},
+        {g_settings.memcard.enable1, g_settings.memcard.enable2},
         {cards.file[0].empty() ? nullptr : cards.file[0].c_str(),
          cards.file[1].empty() ? nullptr : cards.file[1].c_str()},
     };

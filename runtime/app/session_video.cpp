@@ -4,7 +4,6 @@
 
 #include "app/session_parts.h"
 #include "app/stages.h"
-#include "app/video_words.h"
 #include "core/cpu/pgxp.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/mod_settings.h"
@@ -71,37 +70,6 @@ void choose_renderer(bool netplay) {
 
 // ---- Internal resolution ----
 
-void read_resolution(const char* name, int& code) {
-    const char* text = environment_text(name);
-    if (text && !psx_ir_parse(text, &code)) {
-        std::printf(
-            "tessarune: %s=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or "
-            "lines)\n",
-            name, text);
-    }
-}
-
-void read_resolution_variables(LaunchState& launch) {
-    FrontendSettings& frontend = g_frontend_settings;
-    read_resolution("PSX_INTERNAL_RESOLUTION", frontend.forced_internal_resolution);
-    if (const char* text = environment_text("PSX_SUPERSAMPLE")) {
-        if (const int milli = psx_ss_parse_milli(text)) {
-            frontend.supersample_milli = milli;
-        } else {
-            std::printf("tessarune: PSX_SUPERSAMPLE=%s not understood (1.0..4.0)\n", text);
-        }
-    }
-    if (const char* text = environment_text("PSX_AA_MODE")) {
-        int& mode = launch.config.video.antialiasing_mode;
-        if (!TessaruneV4::parse_word(text, TessaruneV4::antialiasing_words, mode)) {
-            std::printf("tessarune: PSX_AA_MODE=%s not understood (off, fxaa, fxaa_hq)\n", text);
-        }
-    }
-    frontend.dynamic_resolution =
-        environment_switch("PSX_DYNRES").value_or(frontend.dynamic_resolution);
-    read_resolution("PSX_DYNRES_MIN", frontend.dynamic_resolution_min);
-}
-
 void set_internal_scale(bool netplay) {
     FrontendSettings& frontend = g_frontend_settings;
     const int milli = display_supersample(nullptr);
@@ -135,15 +103,16 @@ void set_internal_scale(bool netplay) {
 // ---- Precision and the renderers' options ----
 
 PgxpSession arm_precision(const LaunchState& launch) {
-    const auto& video = launch.config.video;
+    const auto& video = g_settings.video;
+    const auto& by_game = g_settings_sources.game.video;
     const PgxpSettings settings = {
         .geometry_correction = video.geometry_correction,
         .perspective_texturing = video.perspective_texturing,
         .cpu_mode = video.pgxp_cpu_mode,
-        .tolerance_given = video.pgxp_tolerance.has_value(),
-        .position_fallback_given = video.pgxp_position_fallback.has_value(),
-        .tolerance = float(video.pgxp_tolerance.value_or(0.5)),
-        .position_fallback = video.pgxp_position_fallback.value_or(true),
+        .tolerance_given = by_game.pgxp_tolerance.has_value(),
+        .position_fallback_given = by_game.pgxp_position_fallback.has_value(),
+        .tolerance = float(video.pgxp_tolerance),
+        .position_fallback = video.pgxp_position_fallback,
         .preserve_projection = video.pgxp_preserve_projection,
         .mods_only = video.pgxp_mod_only,
         .culling_forbidden = launch.netplay.enabled != 0,
@@ -151,51 +120,32 @@ PgxpSession arm_precision(const LaunchState& launch) {
     return psx_pgxp_session_arm(&settings);
 }
 
-void set_renderer_options(const LaunchState& launch) {
-    const auto& video = launch.config.video;
-    const auto on = [](const char* name, bool configured) {
-        return environment_switch(name).value_or(configured);
-    };
-    const auto number = [](const char* name, int configured) {
-        return environment_integer(name).value_or(configured);
-    };
-    gl_renderer_set_pgxp_depth(on("PSX_PGXP_DEPTH", video.pgxp_depth_buffer));
-    gl_renderer_set_pgxp_color_perspective(on("PSX_PGXP_COLOR", video.pgxp_color_correction));
-    gl_renderer_set_pgxp_seam(number("PSX_PGXP_SEAM", video.pgxp_seam));
-    gl_renderer_set_pgxp_depth_threshold(
-        float(environment_number("PSX_PGXP_DEPTH_THRESHOLD").value_or(video.pgxp_depth_threshold)));
-    gl_renderer_set_fmv_chroma_smoothing(on("PSX_FMV_CHROMA", video.fmv_chroma_smoothing));
-    gl_renderer_set_texture_lod(number("PSX_TEXTURE_LOD", video.texture_lod),
-                                number("PSX_ANISO", video.anisotropic_filtering));
-    gl_renderer_set_accurate_blending(on("PSX_ACCURATE_BLENDING", video.accurate_blending));
-    gl_renderer_set_dithering(number("PSX_DITHERING", video.dithering));
-    gl_renderer_set_texture_window_batching(
-        on("PSX_GL_TEXWIN_BATCH", video.texture_window_batching));
+void set_renderer_options() {
+    const auto& video = g_settings.video;
+    gl_renderer_set_pgxp_depth(video.pgxp_depth_buffer);
+    gl_renderer_set_pgxp_color_perspective(video.pgxp_color_correction);
+    gl_renderer_set_pgxp_seam(video.pgxp_seam);
+    gl_renderer_set_pgxp_depth_threshold(float(video.pgxp_depth_threshold));
+    gl_renderer_set_fmv_chroma_smoothing(video.fmv_chroma_smoothing);
+    gl_renderer_set_texture_lod(video.texture_lod, video.anisotropic_filtering);
+    gl_renderer_set_accurate_blending(video.accurate_blending);
+    gl_renderer_set_dithering(video.dithering);
+    gl_renderer_set_texture_window_batching(video.texture_window_batching);
+    psx_smooth_60fps_set(environment_switch("PSX_SMOOTH_60FPS").value_or(false));
 
     FrontendSettings& frontend = g_frontend_settings;
-    frontend.render_thread = on("PSX_RENDER_THREAD", frontend.render_thread);
-    frontend.present_thread = on("PSX_PRESENT_THREAD", frontend.present_thread);
-    frontend.frame_generation = on("PSX_FRAME_GEN", frontend.frame_generation);
-    if (const int slots = number("PSX_PRESENT_THREAD_SLOTS", 0); slots > 0) {
+    if (const int slots = environment_integer("PSX_PRESENT_THREAD_SLOTS").value_or(0); slots > 0) {
         frontend.present_thread_slots = slots;
     }
-    if (const int frames = number("PSX_RENDER_THREAD_FRAMES", 0); frames > 0) {
+    if (const int frames = environment_integer("PSX_RENDER_THREAD_FRAMES").value_or(0);
+        frames > 0) {
         frontend.render_thread_frames = frames;
     }
-    if (const char* method = environment_text("PSX_FRAME_GEN_METHOD")) {
-        if (!TessaruneV4::parse_word(method, TessaruneV4::frame_generation_words,
-                                     frontend.frame_generation_method)) {
-            std::fprintf(stderr,
-                         "tessarune: PSX_FRAME_GEN_METHOD=%s ignored (redraw|reprojection)\n",
-                         method);
-        }
-    }
-    psx_smooth_60fps_set(on("PSX_SMOOTH_60FPS", false));
-    frontend.scanlines = on("PSX_SCANLINES", frontend.scanlines);
-    if (const auto strength = environment_number("PSX_SCANLINE_STRENGTH");
-        strength && *strength >= 0 && *strength <= 1) {
-        frontend.scanline_strength = float(*strength);
-    }
+    // Variables go before what mods ask for.
+    const auto& variables = g_settings_sources.environment.video;
+    frontend.scanlines = variables.scanlines.value_or(frontend.scanlines);
+    frontend.scanline_strength =
+        float(variables.scanline_strength.value_or(frontend.scanline_strength));
     gl_renderer_set_scanlines(frontend.scanlines, frontend.scanline_strength);
 }
 
@@ -228,9 +178,7 @@ void report_aspect(const LaunchState& launch) {
 
 void report_resolution() {
     const FrontendSettings& frontend = g_frontend_settings;
-    int request = frontend.forced_internal_resolution;
-    request = request ? request : psx_mod_internal_resolution_request();
-    request = request ? request : frontend.internal_resolution;
+    int request = requested_internal_resolution();
     request = request == RESOLUTION_AUTO ? int(RESOLUTION_DISPLAY) : request;
     if (request != RESOLUTION_NOT_GIVEN) {
         const std::string label = resolution_label(request);
@@ -279,19 +227,18 @@ std::optional<int> set_up_video(LaunchState& launch) {
     choose_renderer(netplay);
     gpu_init();
     session_internal_resolution();
-    read_resolution_variables(launch);
     set_internal_scale(netplay);
 
     session_host_look();
     psx_host_enh_set_live_applier(host_look_apply_live);
     psx_host_enh_set_resolution_applier(host_resolution_apply_live);
     frontend.texture_filter =
-        environment_integer("PSX_TEXTURE_FILTER").value_or(frontend.texture_filter);
+        g_settings_sources.environment.video.texture_filtering.value_or(frontend.texture_filter);
     const int mod_filter = g_psx_mod_overrides.texture_filter;
     gr_set_texture_filter(mod_filter >= 0 ? mod_filter : frontend.texture_filter);
 
     report_precision(arm_precision(launch));
-    set_renderer_options(launch);
+    set_renderer_options();
     gl_renderer_set_display_aspect(frontend.aspect_width, frontend.aspect_height);
     vk_renderer_set_display_aspect(frontend.aspect_width, frontend.aspect_height);
     report_aspect(launch);

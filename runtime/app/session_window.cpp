@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "app/runtime_paths.h"
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "core/cpu/interrupts.h"
@@ -30,6 +29,7 @@
 #include "render/gl/gl_settings.h"
 #include "render/vulkan/vk_context.h"
 #include "render/vulkan/vk_present.h"
+#include "settings/folders.h"
 #include "spu/audio_device.h"
 #include "spu/audio_pump.h"
 #include "spu/audio_trace.h"
@@ -57,7 +57,7 @@ void go_without_sound() {
     std::fprintf(stderr, "tessarune: no sound: %s\n", SDL_GetError());
 }
 
-void open_audio(const LaunchState& launch) {
+void open_audio() {
     if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) {
         go_without_sound();
         return;
@@ -81,7 +81,7 @@ void open_audio(const LaunchState& launch) {
         rab_config_defaults(&config);
         config.input_rate = request.rate;  // the console's
         config.output_rate = obtained.rate;
-        config.target_fill_ms = psx_audio_sync_target(int(launch.config.audio.buffer_ms));
+        config.target_fill_ms = psx_audio_sync_target(g_settings.audio.buffer_ms);
         open_sound.resampler = rab_init(&sdl_audio_buf, &config) == 0;
     }
     audio_trace_set_tap_rate(AUDIO_TAP_HOST, uint32_t(obtained.rate));
@@ -108,22 +108,20 @@ bool open_input(const LaunchState& launch) {
         return false;
     }
     load_input_config(launch.program());
-    const uint32_t usual = 3277;  // a tenth of the way
-    const int deadzone = int(std::min(launch.config.controller.deadzone.value_or(usual), 32767u));
-    psx_input_set_deadzone(deadzone);
-    psx_input_set_response_floor(int(launch.config.controller.anti_deadzone.value_or(0)));
+    psx_input_set_deadzone(g_settings.controller.deadzone);
+    psx_input_set_response_floor(g_settings.controller.anti_deadzone);
     refresh_player_devices();
     return true;
 }
 
 // ---- OpenGL ----
 
-void apply_post_effects(const LaunchState& launch) {
+void apply_post_effects() {
     gl_renderer_set_swap_interval(g_host_mode.headless_opengl ? 0
                                                               : present_effective_swap_interval());
-    gl_renderer_set_post_aa(launch.config.video.antialiasing_mode);
-    gl_renderer_set_bloom(launch.config.video.bloom);
-    gl_renderer_set_post_shader(launch.config.video.post_shader.c_str());
+    gl_renderer_set_post_aa(g_settings.video.antialiasing_mode);
+    gl_renderer_set_bloom(float(g_settings.video.bloom));
+    gl_renderer_set_post_shader(g_settings.video.post_shader.c_str());
 }
 
 void remember_scale() {
@@ -136,8 +134,7 @@ void remember_scale() {
 // With "display" the factor follows from the screen that the window stands on.
 void measure_resolution() {
     const FrontendSettings& frontend = g_frontend_settings;
-    const int request = frontend.forced_internal_resolution ? frontend.forced_internal_resolution
-                                                            : frontend.internal_resolution;
+    const int request = requested_internal_resolution();
     const bool by_display = request == RESOLUTION_DISPLAY || request == RESOLUTION_AUTO;
     if (!g_host_output.scale_may_change ||
         (!by_display && frontend.supersample_disable_at_lines == 0)) {
@@ -174,7 +171,7 @@ void open_opengl(const LaunchState& launch) {
     HostOutput& output = g_host_output;
     const FrontendSettings& frontend = g_frontend_settings;
     measure_resolution();
-    apply_post_effects(launch);
+    apply_post_effects();
     if (!gl_renderer_init_context(output.window)) {
         gr_set_backend(RENDERER_SOFTWARE);
         gl_renderer_set_cpu_auth_dual(0);
@@ -219,14 +216,11 @@ bool create_window(const LaunchState& launch) {
     if (frontend.renderer == RENDERER_OPENGL) {
         configure_core_gl_context_attributes();
     }
-    int width = int(launch.config.video.window_width);
+    int width = g_settings.video.window_width;
     int height = 0;
     clamp_window_aspect(&width, &height, frontend.aspect_width, frontend.aspect_height);
-    const std::string title = !launch.options.window_title.empty()
-                                  ? launch.options.window_title
-                                  : launch.config.runtime.window_title.value_or(
-                                        "Tinplate Derby "
-                                        "Port");
+    const std::string& wanted = g_settings.runtime.window_title;
+    const std::string title = wanted.empty() ? "Tinplate Derby Port" : wanted;
     SDL_WindowFlags flags = window_flags();
     SDL_Window* window = psx_window_of_launcher(title.c_str(), width, height, flags);
     window = window ? window : SDL_CreateWindow(title.c_str(), width, height, flags);
@@ -240,7 +234,7 @@ bool create_window(const LaunchState& launch) {
     }
     g_host_output.window = window;
     psx_apply_window_icon(window, launch.program());
-    const int fullscreen = g_host_mode.hidden_window ? WINDOWED : launch.fullscreen;
+    const int fullscreen = g_host_mode.hidden_window ? WINDOWED : g_settings.video.fullscreen;
     if (psx_window_fullscreen_set(window, fullscreen) != 0) {
         std::fprintf(stderr, "Fullscreen setup failed: %s\n", SDL_GetError());
     }
@@ -281,7 +275,7 @@ std::optional<int> open_software_present() {
 
 // OpenGL draws into a window that nobody sees. There is no simpler replacement: whoever asked for
 // this wants to know whether OpenGL works.
-std::optional<int> open_hidden_opengl(const LaunchState& launch) {
+std::optional<int> open_hidden_opengl() {
     if (!SDL_Init(SDL_INIT_VIDEO)) {  // no display: OpenGL may still draw into memory
         SDL_SetHint(SDL_HINT_VIDEO_DRIVER, "offscreen");
         if (!SDL_Init(SDL_INIT_VIDEO)) {
@@ -297,7 +291,7 @@ std::optional<int> open_hidden_opengl(const LaunchState& launch) {
         SDL_Quit();
         return status;
     }
-    apply_post_effects(launch);
+    apply_post_effects();
     if (gr_backend() != RENDERER_OPENGL || !gl_renderer_init_context(output.window)) {
         std::fputs("tessarune: hidden OpenGL validation unavailable; refusing fallback\n", stderr);
         SDL_DestroyWindow(output.window);
@@ -315,11 +309,11 @@ std::optional<int> open_hidden_opengl(const LaunchState& launch) {
     return std::nullopt;
 }
 
-std::optional<int> open_headless(const LaunchState& launch) {
+std::optional<int> open_headless() {
     audio_trace_init();
     connect_sound();
     if (g_host_mode.headless_opengl) {
-        return open_hidden_opengl(launch);
+        return open_hidden_opengl();
     }
     std::puts("tessarune: headless frontend enabled");
     return std::nullopt;
@@ -344,13 +338,13 @@ std::optional<int> open_host_output(LaunchState& launch) {
     HostOutput& output = g_host_output;
     output.headless = g_host_mode.headless;
     if (output.headless) {
-        return open_headless(launch);
+        return open_headless();
     }
     if (!open_input(launch)) {
         return fail("SDL_Init failed");
     }
     audio_trace_init();
-    open_audio(launch);
+    open_audio();
     connect_sound();
     if (!create_window(launch)) {
         return fail("SDL_CreateWindow failed");

@@ -21,6 +21,9 @@ std::optional<int> check_disc_for_launcher(LaunchState& launch);  // --launcher-
 std::optional<int> enter_game_mode(LaunchState& launch);
 std::optional<int> run_launcher(LaunchState& launch);  // when the player wants to see it
 
+// The player's layer changed: what follows from it for this run.
+void put_settings_in_force(const TessaruneV4::SettingsLayer& settings, LaunchState& launch);
+
 // Bringing the session up ----------------------------------------------------------------------
 
 std::optional<int> select_disc(LaunchState& launch);

@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "app/user_settings.h"
 #include "frontend/frontend_settings.h"
 #include "frontend/menus/osd.h"
+#include "settings/settings_files.h"
 
 namespace {
 

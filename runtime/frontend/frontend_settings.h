@@ -29,7 +29,6 @@ struct FrontendSettings {
     int fullscreen_mode = 0;  // what the hotkey enters; frontend/window.h
     int internal_scale = 1;   // 1 to 32
     int internal_resolution = 0;
-    int forced_internal_resolution = 0;  // PSX_INTERNAL_RESOLUTION; 0: none
     int reference_lines = 240;
     int match_display_max_lines = 0;       // 0: no cap
     int supersample_disable_at_lines = 0;  // 0: never

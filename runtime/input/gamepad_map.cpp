@@ -7,9 +7,9 @@
 #include <optional>
 #include <string>
 
-#include "app/runtime_paths.h"
 #include "input/gamepad_ports.h"
 #include "input/psx_keybinds.h"
+#include "settings/folders.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
 #include "support/replace_file.h"

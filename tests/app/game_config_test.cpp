@@ -102,7 +102,7 @@ TEST_F(GameToml, SaysWhatIsWrong) {
 }
 
 TEST_F(GameToml, ReadsTheRuntimesSettings) {
-    const RuntimeConfig config = read(usual + R"(
+    const GameConfig game = read(usual + R"(
 [runtime]
 controller = "digital"
 disc_speed = "4x"
@@ -121,20 +121,22 @@ multitap_port = 2
 [quorble_timing]
 mode = "stock"
 extra_late = 3
-)")
-                                     .runtime;
+)");
+    const RuntimeConfig& config = game.runtime;
+    const Settings settings = settings_in_force({.game = game.settings});
     EXPECT_EQ(config.runtime.controller, "digital");
-    EXPECT_EQ(config.runtime.disc_speed, "4x");
+    EXPECT_EQ(settings.runtime.disc_speed, "4x");
     ASSERT_EQ(config.runtime.warm_cd_routes.size(), 1u);
     EXPECT_THAT(config.runtime.warm_cd_routes[0].lbas, ElementsAre(200, 300));
-    EXPECT_EQ(config.video.renderer, 0);
-    EXPECT_EQ(config.video.internal_resolution, 1080);
-    EXPECT_EQ(config.video.aspect_ratio_num, 16);
-    EXPECT_EQ(config.video.supersample, 1500);
-    EXPECT_EQ(config.controller.p1_mode, PAD_MODE_DIGITAL);
-    EXPECT_EQ(config.controller.multitap_port, 2u);
-    EXPECT_EQ(config.quorble_timing->extra_late, 3);
-    EXPECT_EQ(config.audio.buffer_ms, 180u);
+    EXPECT_EQ(settings.video.renderer, 0);
+    EXPECT_EQ(settings.video.internal_resolution, 1080);
+    EXPECT_EQ(settings.video.aspect_ratio, (AspectRatio{4, 3}));  // a mod makes wider ones
+    EXPECT_EQ(game.settings.video.aspect_ratio, (AspectRatio{16, 9}));
+    EXPECT_EQ(settings.video.supersample, 1500);
+    EXPECT_EQ(settings.controller.p1_mode, PAD_MODE_DIGITAL);
+    EXPECT_EQ(settings.controller.multitap_port, 2);
+    EXPECT_EQ(settings.quorble_timing.extra_late, 3);
+    EXPECT_EQ(settings.audio.buffer_ms, 180);
 }
 
 // Libraries on players' disks carry the number in their names: it may never change by accident.

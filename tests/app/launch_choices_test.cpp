@@ -5,10 +5,10 @@
 #include "app/command_line.h"
 #include "app/disc_choice.h"
 #include "app/regional_launch.h"
-#include "app/runtime_paths.h"
 #include "cdrom/disc_content.h"
 #include "cdrom/disc_path.h"
 #include "cdrom/test_disc.h"
+#include "settings/folders.h"
 #include "support/checksums.h"
 
 namespace fs = std::filesystem;
@@ -48,7 +48,7 @@ TEST_F(Launch, JoinsPathsThatTheShellSplit) {
     EXPECT_EQ(options.disc, folder_ / "My Game (1).cue");
     EXPECT_EQ(options.bios, "gone");
     EXPECT_EQ(options.game, "a");
-    EXPECT_EQ(options.renderer, 2);
+    EXPECT_EQ(g_settings.video.renderer, 2);
     EXPECT_EQ(line.launch->netplay.slot, 1);
     EXPECT_TRUE(line.launch->netplay.enabled);
     EXPECT_TRUE(g_host_mode.headless);

@@ -4,34 +4,41 @@
 
 #include "app/game_mode.h"
 #include "app/launcher_checks.h"
-#include "frontend/frontend_settings.h"
+#include "app/stages.h"
+#include "frontend/menus/osd.h"
 #include "support/temporary_folder.h"
 
-using TessaruneV4::UserSettings;
+using TessaruneV4::SettingsLayer;
 
 namespace {
 
 struct Console {  // a run with a few choices, none of them the default
     Console() {
-        g_frontend_settings = {};
-        launch.config.video.window_width = 1600;
-        launch.config.video.vsync = 2;
-        launch.config.video.renderer = 0;
-        launch.config.localization = {"fr", {{"en", "English"}, {"fr", "Français"}}};
-        launch.players = {
-            PlayerChoice{.device = "030000005e040000", .deadzone = 6553},
-            PlayerChoice{.device = "none", .pad_mode = TessaruneV4::PAD_MODE_DIGITAL}};
-        g_frontend_settings.fast_forward_speed = 2.5;
-        g_frontend_settings.rewind_buttons = 1004;
+        g_settings_sources = {};
+        auto& game = g_settings_sources.game;
+        game.video.window_width = 1600;
+        game.video.vsync = 2;
+        game.video.renderer = 0;
+        game.localization.language = "fr";
+        game.controller.p1_device = "030000005e040000";
+        game.controller.p1_deadzone = 6553;
+        game.controller.p2_mode = TessaruneV4::PAD_MODE_DIGITAL;
+        game.hotkeys.fast_forward_speed = 2.5;
+        game.hotkeys.rewind_pad = 1004;
+        settings_compute();
+        launch.config.localization.languages = {{"en", "English"}, {"fr", "Français"}};
     }
-    ~Console() { g_frontend_settings = {}; }
+    ~Console() {
+        g_settings_sources = {};
+        settings_compute();
+    }
     LaunchState launch{0, nullptr};
 };
 
 TEST(LauncherSettings, ChangeOnlyWhatThePlayerChanges) {
     Console console;
     LaunchState& launch = console.launch;
-    UserSettings settings;
+    SettingsLayer settings;
     settings.netplay.lobby_url = "https://lobby.example";  // the launcher does not know this one
     BrannicLauncherCSettings record = settings_for_launcher(launch, settings);
     EXPECT_EQ(record.language, 1);
@@ -39,20 +46,22 @@ TEST(LauncherSettings, ChangeOnlyWhatThePlayerChanges) {
 
     record.player_source[1] = LAUNCHER_SOURCE_KEYBOARD;
     record.assist_pads[2] = 500;  // no shortcut's code
+    record.volume = 35;
     take_launcher_settings(record, launch, settings);
     put_settings_in_force(settings, launch);
-    EXPECT_EQ(launch.config.video.window_width, 1600u);
-    EXPECT_EQ(launch.config.video.vsync, 2);
-    EXPECT_EQ(launch.config.video.renderer, 0);
-    EXPECT_EQ(launch.config.localization.language, "fr");
-    EXPECT_EQ(launch.players[0].device, "030000005e040000");
-    EXPECT_EQ(launch.players[0].deadzone, 6553);
-    EXPECT_EQ(launch.players[1].device, "keyboard");
-    EXPECT_EQ(launch.players[1].pad_mode, TessaruneV4::PAD_MODE_DIGITAL);
-    EXPECT_EQ(g_frontend_settings.rewind_buttons, 1004);
-    EXPECT_EQ(g_frontend_settings.fast_forward_buttons, 1528);
-    EXPECT_EQ(g_frontend_settings.fast_forward_speed, 2.5);
+    EXPECT_EQ(g_settings.video.window_width, 1600);
+    EXPECT_EQ(g_settings.video.vsync, 2);
+    EXPECT_EQ(g_settings.video.renderer, 0);
+    EXPECT_EQ(g_settings.localization.language, "fr");
+    EXPECT_EQ(g_settings.controller.p1_device, "030000005e040000");
+    EXPECT_EQ(g_settings.controller.p1_deadzone, 6553);
+    EXPECT_EQ(g_settings.controller.p2_device, "keyboard");
+    EXPECT_EQ(g_settings.controller.p2_mode, TessaruneV4::PAD_MODE_DIGITAL);
+    EXPECT_EQ(g_settings.hotkeys.rewind_pad, 1004);
+    EXPECT_EQ(g_settings.hotkeys.fast_forward_pad, 1528);
+    EXPECT_EQ(g_settings.hotkeys.fast_forward_speed, 2.5);
     EXPECT_EQ(settings.netplay.lobby_url, "https://lobby.example");
+    EXPECT_EQ(host_volume_get(), 35);
 }
 
 TEST(GameMode, FollowsThePlayerThenTheSession) {

@@ -41,6 +41,8 @@ class LauncherStage : public testing::Test {
         answer = {};
         psx_netplay_config_defaults(&launch_.netplay);
         launch_.settings_path = folder_ / "settings.toml";
+        g_settings_sources = {};
+        settings_compute();
         launch_.disc = TestDisc().write_cue(folder_, "derby");
     }
     ~LauncherStage() override {
@@ -64,14 +66,14 @@ TEST_F(LauncherStage, KeepsChoicesOnlyWhenThePlayerMadeThem) {
     EXPECT_EQ(launch_.disc, folder_ / "other.iso");
     EXPECT_EQ(run(LAUNCHER_QUIT), EXIT_FAILURE);
     EXPECT_FALSE(std::filesystem::exists(launch_.settings_path));
-    EXPECT_NE(launch_.config.video.window_width, 1600);
+    EXPECT_NE(g_settings.video.window_width, 1600);
 
     EXPECT_EQ(run(LAUNCHER_CLOSED), EXIT_SUCCESS);
     EXPECT_THAT(content(launch_.settings_path), HasSubstr("1600"));
-    EXPECT_NE(launch_.config.video.window_width, 1600);
+    EXPECT_NE(g_settings.video.window_width, 1600);
 
     EXPECT_EQ(run(LAUNCHER_PLAY), std::nullopt);
-    EXPECT_EQ(launch_.config.video.window_width, 1600);
+    EXPECT_EQ(g_settings.video.window_width, 1600);
     EXPECT_FALSE(launch_.netplay.enabled);
 }
 

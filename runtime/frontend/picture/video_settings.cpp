@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <optional>
 
-#include "app/user_settings.h"
 #include "enhance/frame_generation.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frontend_settings.h"
@@ -21,6 +20,7 @@
 #include "netplay/netplay.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
+#include "settings/settings_files.h"
 #include "support/c_results.h"
 
 namespace {

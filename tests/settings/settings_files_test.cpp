@@ -1,4 +1,4 @@
-#include "app/user_settings.h"
+#include "settings/settings_files.h"
 
 #include <gmock/gmock.h>
 
@@ -54,7 +54,7 @@ multitap = true
     EXPECT_EQ(first.video.renderer, 2);
     EXPECT_EQ(first.netplay.player_name, "A \"B\" \\ C\a");
     EXPECT_EQ(first.bios.path, "bios/x.bin");
-    EXPECT_EQ(first.controller.player_deadzone[1], 100);
+    EXPECT_EQ(first.controller.p2_deadzone, 100);
 
     const auto copy = folder_ / "copy.toml";
     ASSERT_TRUE(save_user_settings(copy, first));
@@ -65,8 +65,8 @@ multitap = true
     EXPECT_EQ(second.video.aspect_ratio, first.video.aspect_ratio);
     EXPECT_EQ(second.netplay.player_name, first.netplay.player_name);
     EXPECT_EQ(second.disc.selected, 2);
-    EXPECT_EQ(second.memcard.enable[1], false);
-    EXPECT_EQ(second.controller.player_deadzone, first.controller.player_deadzone);
+    EXPECT_EQ(second.memcard.enable2, false);
+    EXPECT_EQ(second.controller.p3_deadzone, 5000);
 
     // A name from an old archive may be no text at all; the other settings must outlive it.
     UserSettings foreign = first;
@@ -97,7 +97,7 @@ enable1 = "no"
     EXPECT_EQ(settings.video.fullscreen, 1);
     EXPECT_FALSE(settings.hotkeys.fast_forward_speed);
     EXPECT_EQ(settings.disc.selected, 1);
-    EXPECT_FALSE(settings.memcard.enable[0]);
+    EXPECT_FALSE(settings.memcard.enable1);
 
     EXPECT_TRUE(read("[video").parse_error);
     EXPECT_TRUE(read("a = " + std::string(100000, '[')).parse_error);

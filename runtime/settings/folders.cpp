@@ -1,4 +1,4 @@
-#include "app/runtime_paths.h"
+#include "settings/folders.h"
 
 #include <cstdlib>
 #include <fstream>

@@ -1,8 +1,8 @@
 #include <fstream>
 #include <vector>
 
-#include "app/runtime_paths.h"
-#include "app/user_settings.h"
+#include "settings/folders.h"
+#include "settings/settings_files.h"
 #include "support/replace_file.h"
 
 namespace TessaruneV4 {

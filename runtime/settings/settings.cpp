@@ -1,0 +1,163 @@
+#include "settings/settings.h"
+
+#include <string_view>
+
+#include "support/ascii.h"
+
+namespace TessaruneV4 {
+
+// ---- Words ------------------------------------------------------------------------------------
+
+const SettingWords renderer_words = {{"software", 0}, {"opengl", 1}, {"vulkan", 2}};
+const SettingWords vsync_words = {{"on", 1},  {"immediate", 0}, {"adaptive", -1},
+                                  {"vrr", 2}, {"vsync", 1},     {"off", 0}};
+const SettingWords antialiasing_words = {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}};
+const SettingWords frame_generation_words = {{"redraw", 0}, {"reprojection", 1}};
+const SettingWords fmv_filter_words = {
+    {"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}};
+const SettingWords pad_mode_words = {{"analog", PAD_MODE_ANALOG}, {"digital", PAD_MODE_DIGITAL}};
+
+namespace {
+
+const SettingWords texture_filter_words = {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}};
+const SettingWords texture_lod_words = {{"off", 0}, {"mipmap", 1}};
+const SettingWords dithering_words = {{"off", 0}, {"on", 1}, {"scaled", 1}, {"fine", 2}};
+const SettingWords pgxp_seam_words = {{"off", 0}, {"fine", 1}, {"wide", 2}};
+const SettingWords screen_words = {{"raw", 0}, {"crt", 1}, {"composite", 2}, {"trinitron", 3}};
+const SettingWords fast_forward_words = {{"hold", 0}, {"toggle", 1}};
+
+// The whole text as a number from 1 to 99; 0 for anything else.
+int32_t side_of_ratio(const std::string& text) {
+    try {
+        size_t used = 0;
+        const int side = std::stoi(text, &used);
+        return used == text.size() && side >= 1 && side <= 99 ? side : 0;
+    } catch (const std::exception&) {
+        return 0;
+    }
+}
+
+}  // namespace
+
+std::optional<int32_t> code_of_word(std::string_view text, const SettingWords& words) {
+    for (const SettingWord& word : words) {
+        if (word.word == text) {
+            return word.code;
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<AspectRatio> parse_aspect_ratio(const std::string& text) {
+    const size_t colon = text.find(':');
+    if (colon == std::string::npos) {
+        return std::nullopt;
+    }
+    const int32_t width = side_of_ratio(text.substr(0, colon));
+    const int32_t height = side_of_ratio(text.substr(colon + 1));
+    const bool usable = width && height && 3 * width >= 4 * height && 9 * width <= 32 * height;
+    return usable ? std::optional(AspectRatio{width, height}) : std::nullopt;
+}
+
+// ---- The table --------------------------------------------------------------------------------
+
+namespace {
+
+constexpr SettingRange range(double low, double high) {
+    return {SettingRange::WITHIN, low, high};
+}
+constexpr SettingRange zero_or(double low, double high) {
+    return {SettingRange::ZERO_OR_WITHIN, low, high};
+}
+constexpr SettingRange clamped(double low, double high) {
+    return {SettingRange::CLAMPED, low, high};
+}
+constexpr SettingRange at_least(double low) {
+    return {SettingRange::CLAMPED, low, INT32_MAX};
+}
+constexpr SettingRange above_zero(double high) {
+    return {SettingRange::ABOVE_ZERO, 0, high};
+}
+constexpr SettingRange thousandths(double low, double high) {
+    return {SettingRange::THOUSANDTHS, low, high};
+}
+constexpr SettingRange tenths(double low, double high) {
+    return {SettingRange::TENTHS, low, high};
+}
+constexpr SettingRange one_of(const SettingWords& words) {
+    return {SettingRange::WORDS, 0, 0, &words};
+}
+constexpr SettingRange resolution() {
+    return {SettingRange::RESOLUTION};
+}
+constexpr SettingRange resolution_floor() {
+    return {SettingRange::RESOLUTION_FLOOR};
+}
+constexpr SettingRange shortcut() {
+    return {SettingRange::SHORTCUT};
+}
+constexpr SettingRange path() {
+    return {SettingRange::PATH};
+}
+
+}  // namespace
+
+const std::vector<Setting>& settings_table() {
+#define TABLE(table)
+#define END_TABLE(table)
+#define SETTING(group, type, name, usual, ...)                                                   \
+    Setting{.table = #group,                                                                     \
+            .key = #name,                                                                        \
+            .get = [](const Settings& settings) { return SettingValue(settings.group.name); },   \
+            .given =                                                                             \
+                [](const SettingsLayer& layer) {                                                 \
+                    const auto& value = layer.group.name;                                        \
+                    return value ? std::optional<SettingValue>(*value) : std::nullopt;           \
+                },                                                                               \
+            .give = [](SettingsLayer& layer,                                                     \
+                       const SettingValue& value) { layer.group.name = std::get<type>(value); }, \
+            .merge =                                                                             \
+                [](Settings& settings, const SettingsLayer& layer) {                             \
+                    settings.group.name = layer.group.name.value_or(settings.group.name);        \
+                },                                                                               \
+            __VA_ARGS__},
+    static const std::vector<Setting> table = {
+#include "settings/settings.inc"
+    };
+    return table;
+}
+
+const Setting* find_setting(std::string_view table, std::string_view key) {
+    for (const Setting& setting : settings_table()) {
+        if (setting.table == table && setting.key == key) {
+            return &setting;
+        }
+    }
+    return nullptr;
+}
+
+// ---- What holds -------------------------------------------------------------------------------
+
+Settings settings_in_force(const SettingsSources& sources) {
+    Settings settings;
+    for (const Setting& setting : settings_table()) {
+        if (!setting.left_to_mods) {
+            setting.merge(settings, sources.game);
+            setting.merge(settings, sources.player);
+        }
+        for (const SettingsLayer* layer :
+             {&sources.command_line, &sources.mods, &sources.environment}) {
+            setting.merge(settings, *layer);
+        }
+    }
+    return settings;
+}
+
+}  // namespace TessaruneV4
+
+TessaruneV4::SettingsSources g_settings_sources;
+TessaruneV4::Settings g_settings;
+
+void settings_compute() {
+    g_settings = settings_in_force(g_settings_sources);
+}

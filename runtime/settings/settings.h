@@ -1,0 +1,169 @@
+// What can be set about the program: one table (settings/settings.inc), one record of what holds,
+// and one layer for each source that may say something. Whoever changes a layer calls
+// settings_compute() afterwards. Main thread.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace TessaruneV4 {
+
+enum PadMode { PAD_MODE_ANALOG = 1, PAD_MODE_DIGITAL = 2 };
+
+struct AspectRatio {
+    int32_t width, height;
+    bool operator==(const AspectRatio&) const = default;
+};
+
+// Every setting with the value that holds: settings.video.vsync.
+struct Settings {
+#define TABLE(table) struct {
+#define SETTING(table, type, key, usual, ...) type key = usual;
+#define END_TABLE(table) \
+    }                    \
+    table;
+#include "settings/settings.inc"
+};
+
+// What one source says. What it leaves out is up to the sources before it.
+struct SettingsLayer {
+#define TABLE(table) struct {
+#define SETTING(table, type, key, usual, ...) std::optional<type> key;
+#define END_TABLE(table) \
+    }                    \
+    table;
+#include "settings/settings.inc"
+};
+
+// In their order: later ones win.
+struct SettingsSources {
+    SettingsLayer game;    // game.toml
+    SettingsLayer player;  // settings.toml, the launcher, menus
+    SettingsLayer command_line;
+    SettingsLayer mods;         // of this session
+    SettingsLayer environment;  // PSX_ variables, each for the one value that it names
+};
+
+Settings settings_in_force(const SettingsSources& sources);
+
+// ---- The table -------------------------------------------------------------------------------
+
+enum SettingFile { GAMES_FILE = 1, PLAYERS_FILE = 2, BOTH_FILES = 3 };
+
+// What changes while the game runs, and what only a relaunch can change.
+enum { LIVE_FULLSCREEN = 1, LIVE_FRAME_GENERATION = 64, LIVE_RESOLUTION = 128 };
+enum {
+    RESTART_FOR_RENDERER = 1,
+    RESTART_FOR_RESOLUTION = 2,
+    RESTART_FOR_THREADS = 4,
+    RESTART_AFTER_MATCH = 8  // not now: a match with others is played
+};
+
+struct SettingWord {
+    std::string_view word;
+    int32_t code;
+};
+
+// Several words may mean the same; the first one is written.
+using SettingWords = std::vector<SettingWord>;
+
+struct SettingRange {
+    enum Kind {
+        ANY,
+        WITHIN,  // low to high
+        ZERO_OR_WITHIN,
+        CLAMPED,      // values outside become the nearest inside
+        AT_LEAST,     // the same, at the lower end only
+        ABOVE_ZERO,   // up to `high`
+        THOUSANDTHS,  // a number, kept as thousandths
+        TENTHS,       // a number, rounded to one decimal
+        WORDS,
+        RESOLUTION,        // frontend/picture/internal_resolution.h
+        RESOLUTION_FLOOR,  // the same without "auto"
+        SHORTCUT,          // input/pad_buttons.h
+        PATH
+    } kind = ANY;
+    double low = 0, high = 0;
+    const SettingWords* words = nullptr;
+};
+
+using SettingValue = std::variant<bool, int32_t, double, std::string, AspectRatio>;
+
+struct Setting {
+    const char* table;
+    const char* key;
+    // Values are of the setting's own type.
+    SettingValue (*get)(const Settings& settings);
+    std::optional<SettingValue> (*given)(const SettingsLayer& layer);
+    void (*give)(SettingsLayer& layer, const SettingValue& value);
+    void (*merge)(Settings& settings,
+                  const SettingsLayer& layer);  // where the layer says something
+
+    SettingFile file = GAMES_FILE;
+    SettingRange accepts = {};
+    const char* refusal =
+        "out of range ({low}..{high}): {}";  // of game.toml, behind "[table] key "
+    const char* variable = nullptr;          // PSX_...
+    const char* variable_refusal = nullptr;  // null: ignored without a word
+    unsigned live = 0;                       // LIVE_...
+    unsigned restart = 0;                    // RESTART_...
+    bool aligned = true;                     // how settings.toml is laid out
+    // Only mods switch it on: what the files say is dropped, with these words where there are any.
+    const char* left_to_mods = nullptr;
+};
+
+const std::vector<Setting>& settings_table();
+
+// Null when there is no such setting.
+const Setting* find_setting(std::string_view table, std::string_view key);
+
+// ---- Words for both files ---------------------------------------------------------------------
+
+extern const SettingWords renderer_words;
+extern const SettingWords vsync_words;  // -1 adaptive, 0 off, 1 on, 2 variable refresh
+extern const SettingWords antialiasing_words;
+extern const SettingWords frame_generation_words;
+extern const SettingWords fmv_filter_words;
+extern const SettingWords pad_mode_words;
+
+// The code of a word; nothing for any other text.
+std::optional<int32_t> code_of_word(std::string_view text, const SettingWords& words);
+
+// "W:H", no narrower than 4:3 and no wider than 32:9.
+std::optional<AspectRatio> parse_aspect_ratio(const std::string& text);
+
+// ---- Players ----------------------------------------------------------------------------------
+
+constexpr int settings_players = 5;
+
+// One player's members of a Settings or a SettingsLayer.
+template <typename Device, typename Number>
+struct PlayerSettings {
+    Device& device;
+    Number& mode;
+    Number& deadzone;
+};
+
+template <typename Record>
+auto player_settings(Record& record, size_t player) {
+    auto& pads = record.controller;
+    const std::array devices = {&pads.p1_device, &pads.p2_device, &pads.p3_device, &pads.p4_device,
+                                &pads.p5_device};
+    const std::array modes = {&pads.p1_mode, &pads.p2_mode, &pads.p3_mode, &pads.p4_mode,
+                              &pads.p5_mode};
+    const std::array deadzones = {&pads.p1_deadzone, &pads.p2_deadzone, &pads.p3_deadzone,
+                                  &pads.p4_deadzone, &pads.p5_deadzone};
+    return PlayerSettings{*devices[player], *modes[player], *deadzones[player]};
+}
+
+}  // namespace TessaruneV4
+
+extern TessaruneV4::SettingsSources g_settings_sources;
+extern TessaruneV4::Settings g_settings;  // what holds
+
+void settings_compute();  // g_settings from the sources

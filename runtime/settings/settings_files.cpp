@@ -1,0 +1,503 @@
+#include "settings/settings_files.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "settings/folders.h"
+#include "settings/resolution_words.h"
+#include "support/ascii.h"
+#include "support/environment.h"
+#include "support/replace_file.h"
+
+namespace TessaruneV4 {
+
+double valid_fast_forward_speed(double speed) {
+    if (!std::isfinite(speed)) {
+        return 4.0;
+    }
+    return std::floor(std::clamp(speed, 1.0, 5.0) * 10 + 0.5) / 10;
+}
+
+int32_t valid_shortcut_code(int32_t code, int32_t usual) {
+    constexpr int32_t highest = 2098151;  // 1000 and a mask of 21 buttons
+    const bool known = code == 0 || (code >= 1 && code <= 26) || (code >= 100 && code <= 111) ||
+                       (code > 1000 && code <= highest);
+    return known ? code : usual;
+}
+
+PadMode pad_mode_from_string(const std::string& text, PadMode fallback) {
+    if (equal_ignoring_case(text, "hybrid")) {
+        config_error(
+            "[controller] pad mode \"hybrid\" is not selectable. Hybrid is a game-owned mod "
+            "policy, not a game.toml value. Use \"analog\" or \"digital\" here.");
+    }
+    return pad_mode_from_settings_string(text, fallback);
+}
+
+PadMode pad_mode_from_settings_string(const std::string& text, PadMode fallback) {
+    if (equal_ignoring_case(text, "analog") || equal_ignoring_case(text, "hybrid")) {
+        return PAD_MODE_ANALOG;
+    }
+    return equal_ignoring_case(text, "digital") ? PAD_MODE_DIGITAL : fallback;
+}
+
+const char* pad_mode_to_string(int mode) {
+    return mode == PAD_MODE_DIGITAL ? "digital" : "analog";
+}
+
+// ---- One value --------------------------------------------------------------------------------
+
+std::optional<SettingValue> accepted_number(const Setting& setting, double value) {
+    const SettingRange& range = setting.accepts;
+    const bool within = value >= range.low && value <= range.high;  // false for what is no number
+    switch (range.kind) {
+        case SettingRange::WITHIN:
+            if (!within) {
+                return std::nullopt;
+            }
+            break;
+        case SettingRange::ZERO_OR_WITHIN:
+            if (!within && value != 0) {
+                return std::nullopt;
+            }
+            break;
+        case SettingRange::CLAMPED:
+            if (std::isnan(value)) {
+                return std::nullopt;
+            }
+            value = std::clamp(value, range.low, range.high);
+            break;
+        case SettingRange::ABOVE_ZERO:
+            if (!within || !std::isnormal(value)) {
+                return std::nullopt;
+            }
+            break;
+        case SettingRange::THOUSANDTHS:
+            if (!within) {
+                return std::nullopt;
+            }
+            value = std::floor(value * 1000 + 0.5);
+            break;
+        case SettingRange::TENTHS:
+            if (!within) {
+                return std::nullopt;
+            }
+            value = std::floor(value * 10 + 0.5) / 10;
+            break;
+        case SettingRange::WORDS:
+            if (std::none_of(range.words->begin(), range.words->end(),
+                             [value](const SettingWord& word) { return word.code == value; })) {
+                return std::nullopt;
+            }
+            break;
+        case SettingRange::SHORTCUT:
+            if (valid_shortcut_code(int32_t(value), -1) < 0) {
+                return std::nullopt;
+            }
+            break;
+        default:
+            break;
+    }
+    const SettingValue usual = setting.get(Settings());
+    return std::holds_alternative<double>(usual) ? SettingValue(value)
+                                                 : SettingValue(int32_t(int64_t(value)));
+}
+
+namespace {
+
+template <typename Value>
+[[noreturn]] void refuse(const Setting& setting, const Value& value) {
+    const std::string text = fmt::format("[{}] {} ", setting.table, setting.key) + setting.refusal;
+    throw std::runtime_error(fmt::format(fmt::runtime(text), value,
+                                         fmt::arg("low", int64_t(setting.accepts.low)),
+                                         fmt::arg("high", int64_t(setting.accepts.high))));
+}
+
+bool is_resolution(const Setting& setting) {
+    return setting.accepts.kind == SettingRange::RESOLUTION ||
+           setting.accepts.kind == SettingRange::RESOLUTION_FLOOR;
+}
+
+// Any code but, where a floor is wanted, "auto".
+bool accepts_resolution(const Setting& setting, int code) {
+    return code != RESOLUTION_NOT_GIVEN &&
+           (code != RESOLUTION_AUTO || setting.accepts.kind == SettingRange::RESOLUTION);
+}
+
+SettingValue read_resolution(const Setting& setting, TomlTable table) {
+    int code = RESOLUTION_NOT_GIVEN;
+    if (table.is_integer(setting.key)) {
+        const int64_t lines = *table.integer(setting.key);
+        code = lines >= 2 && lines <= 8640 ? int(lines) : RESOLUTION_NOT_GIVEN;
+    } else if (!table.is_text(setting.key) ||
+               !psx_ir_parse(table.text(setting.key)->c_str(), &code)) {
+        code = RESOLUTION_NOT_GIVEN;
+    }
+    if (!accepts_resolution(setting, code)) {
+        refuse(setting, "");
+    }
+    return code;
+}
+
+SettingValue read_integer(const Setting& setting, TomlTable table) {
+    if (is_resolution(setting)) {
+        return read_resolution(setting, table);
+    }
+    if (setting.accepts.kind == SettingRange::WORDS) {
+        const std::string word = *table.text(setting.key);
+        const std::optional<int32_t> code = code_of_word(word, *setting.accepts.words);
+        return code ? SettingValue(*code) : (refuse(setting, word), SettingValue());
+    }
+    if (setting.accepts.kind == SettingRange::THOUSANDTHS) {
+        const double number = *table.number(setting.key);
+        const auto value = accepted_number(setting, number);
+        return value ? *value : (refuse(setting, number), SettingValue());
+    }
+    const int64_t number = *table.integer(setting.key);
+    const auto value = accepted_number(setting, double(number));
+    return value ? *value : (refuse(setting, number), SettingValue());
+}
+
+// Nothing when the table does not have the key; throws when its value cannot be used.
+std::optional<SettingValue> read(const Setting& setting, TomlTable table) {
+    if (!table.has(setting.key)) {
+        return std::nullopt;
+    }
+    const SettingValue usual = setting.get(Settings());
+    if (std::holds_alternative<bool>(usual)) {
+        return *table.boolean(setting.key);
+    }
+    if (std::holds_alternative<int32_t>(usual)) {
+        return read_integer(setting, table);
+    }
+    if (std::holds_alternative<double>(usual)) {
+        const double number = *table.number(setting.key);
+        const auto value = accepted_number(setting, number);
+        return value ? value : (refuse(setting, number), std::nullopt);
+    }
+    const std::string text = *table.text(setting.key);
+    if (std::holds_alternative<AspectRatio>(usual)) {
+        const auto ratio = parse_aspect_ratio(text);
+        return ratio ? std::optional<SettingValue>(*ratio) : (refuse(setting, text), std::nullopt);
+    }
+    return text;
+}
+
+// ---- game.toml --------------------------------------------------------------------------------
+
+// A bad field of view never stops the game: it starts with the console's.
+void read_fov_scale(TomlTable table, SettingsLayer& layer) {
+    const bool is_number = table.is_number("fov_scale");
+    const double scale = is_number ? *table.number("fov_scale") : 0;
+    if (accepted_number(*find_setting("video", "fov_scale"), scale)) {
+        layer.video.fov_scale = scale;
+    } else if (table.has("fov_scale")) {
+        std::fprintf(stderr, "tessarune: [video] fov_scale ignored (%s); using 1.0 (faithful)\n",
+                     is_number ? "must be > 0 and <= 8" : "must be a number");
+    }
+}
+
+void read_pad_modes(TomlTable table, SettingsLayer& layer) {
+    // Later keys win: one player's over both players', words over the older yes and no.
+    const struct {
+        const char* key;
+        bool player1, player2;
+        bool is_word;
+    } keys[] = {
+        {"default_analog", true, true, false}, {"p1_analog", true, false, false},
+        {"p2_analog", false, true, false},     {"default_mode", true, true, true},
+        {"p1_mode", true, false, true},        {"p2_mode", false, true, true},
+    };
+    for (const auto& key : keys) {
+        if (!table.has(key.key)) {
+            continue;
+        }
+        const PadMode mode = key.is_word
+                                 ? pad_mode_from_string(*table.text(key.key), PAD_MODE_ANALOG)
+                             : *table.boolean(key.key) ? PAD_MODE_ANALOG
+                                                       : PAD_MODE_DIGITAL;
+        if (key.player1) {
+            layer.controller.p1_mode = mode;
+        }
+        if (key.player2) {
+            layer.controller.p2_mode = mode;
+        }
+    }
+}
+
+}  // namespace
+
+SettingsLayer read_game_settings(TomlTable document, const std::filesystem::path& project_root) {
+    SettingsLayer layer;
+    take(layer.localization.language, document.table("localization").text("language"));
+    take(layer.localization.language, document.table("localization").text("default"));
+
+    for (const char* name :
+         {"runtime", "quorble_timing", "timing", "video", "launcher", "audio", "controller"}) {
+        const TomlTable table = document.table(name);
+        if (std::string_view(name) == "controller") {
+            read_pad_modes(table, layer);
+        }
+        for (const Setting& setting : settings_table()) {
+            if (!(setting.file & GAMES_FILE) || std::string_view(setting.table) != name) {
+                continue;
+            }
+            auto value = read(setting, table);
+            if (value && setting.accepts.kind == SettingRange::PATH) {
+                const std::string path = std::get<std::string>(*value);
+                value = path.empty() ? value : host_resolve(project_root, path).string();
+            }
+            if (value) {
+                setting.give(layer, *value);
+            }
+        }
+    }
+
+    // What the two files call differently.
+    const TomlTable runtime = document.table("runtime");
+    take(layer.localization.language, runtime.text("language"));
+    take(layer.video.fast_boot, runtime.boolean("fast_boot"));
+    take(layer.video.bios_hle, runtime.boolean("bios_hle"));
+    if (const auto folder = runtime.text("memcard_dir")) {
+        layer.memcard.dir = host_resolve(project_root, *folder).string();
+    }
+    if (const auto mode = document.table("quorble_timing").text("mode")) {
+        layer.quorble_timing.mode = ascii_lower(*mode);
+    }
+    read_fov_scale(document.table("video"), layer);
+    return layer;
+}
+
+// ---- settings.toml ----------------------------------------------------------------------------
+
+namespace {
+
+// What the player's file says is only a wish: a value that cannot be used is left out.
+template <typename Read>
+auto wish(Read read) -> decltype(read()) {
+    try {
+        return read();
+    } catch (const std::exception&) {
+        return std::nullopt;
+    }
+}
+
+// Keys that were written in another way before, or that may be written freely.
+void read_older_forms(TomlTable document, UserSettings& settings) {
+    const auto table = [&document](const char* name) {
+        return wish([&] { return std::optional(document.table(name)); }).value_or(TomlTable());
+    };
+    const auto boolean = [](const TomlTable& from, const std::string& key) {
+        return wish([&] { return from.boolean(key.c_str()); });
+    };
+    const auto text = [](const TomlTable& from, const std::string& key) {
+        return wish([&] { return from.text(key.c_str()); });
+    };
+
+    const TomlTable video = table("video");
+    settings.turbo_loads = boolean(video, "turbo_loads").value_or(false);
+    if (const auto on = boolean(video, "fullscreen")) {
+        settings.video.fullscreen = *on;
+    } else if (video.is_integer("fullscreen")) {
+        settings.video.fullscreen = settings.video.fullscreen.value_or(0);
+    }
+
+    if (const auto mode = text(table("quorble_timing"), "mode")) {
+        settings.quorble_timing.mode.reset();
+        for (const char* known : {"stock", "easy", "medium", "permissive", "custom", "off"}) {
+            if (equal_ignoring_case(*mode, known)) {
+                settings.quorble_timing.mode = known;
+            }
+        }
+    }
+
+    const TomlTable pads = table("controller");
+    for (int player = 0; player < settings_players; ++player) {
+        const std::string prefix = fmt::format("p{}_", player + 1);
+        auto own = player_settings(settings, size_t(player));
+        own.mode.reset();
+        if (const auto analog = boolean(pads, prefix + "analog")) {
+            own.mode = *analog ? PAD_MODE_ANALOG : PAD_MODE_DIGITAL;
+        }
+        if (const auto mode = text(pads, prefix + "mode"); mode && !mode->empty()) {
+            own.mode = pad_mode_from_settings_string(*mode, PAD_MODE_ANALOG);
+        }
+        own.deadzone = own.deadzone ? own.deadzone : settings.controller.deadzone;
+    }
+}
+
+}  // namespace
+
+UserSettings load_user_settings(const std::filesystem::path& path) {
+    UserSettings settings;
+    if (path.empty() || !path_exists(path)) {
+        return settings;
+    }
+    std::optional<TomlFile> file;
+    try {
+        file.emplace(path);
+    } catch (const std::exception&) {
+        settings.parse_error = true;
+        return settings;
+    }
+    const TomlTable document = file->root();
+    for (const Setting& setting : settings_table()) {
+        const auto table = wish([&] { return std::optional(document.table(setting.table)); });
+        if (!table) {
+            continue;
+        }
+        if (!(setting.file & PLAYERS_FILE)) {
+            if (table->has(setting.key)) {
+                settings.misplaced.push_back(fmt::format("[{}] {}", setting.table, setting.key));
+            }
+            continue;
+        }
+        const auto value = wish([&] { return read(setting, *table); });
+        if (value && *value != SettingValue(std::string())) {  // an empty text says nothing
+            setting.give(settings, *value);
+        }
+    }
+    read_older_forms(document, settings);
+    return settings;
+}
+
+namespace {
+
+std::string written_number(const Setting& setting, int32_t value) {
+    if (is_resolution(setting)) {
+        for (const ResolutionPreset& preset : k_psx_ir_presets) {
+            if (preset.code == value) {
+                return toml_quoted(preset.name);
+            }
+        }
+    }
+    if (setting.accepts.kind == SettingRange::WORDS) {
+        const SettingWords& words = *setting.accepts.words;
+        const auto word = std::find_if(words.begin(), words.end(),
+                                       [value](const SettingWord& w) { return w.code == value; });
+        return toml_quoted((word == words.end() ? words.front() : *word).word);
+    }
+    return fmt::format("{}", value);
+}
+
+// The value as TOML; empty when there is nothing to write.
+std::string written(const Setting& setting, const SettingValue& value,
+                    const std::filesystem::path& folder) {
+    if (const auto* on = std::get_if<bool>(&value)) {
+        return *on ? "true" : "false";
+    }
+    if (const auto* number = std::get_if<int32_t>(&value)) {
+        return written_number(setting, *number);
+    }
+    if (const auto* number = std::get_if<double>(&value)) {
+        return fmt::format("{:g}", setting.accepts.kind == SettingRange::TENTHS
+                                       ? valid_fast_forward_speed(*number)
+                                       : *number);
+    }
+    if (const auto* ratio = std::get_if<AspectRatio>(&value)) {
+        return fmt::format("\"{}:{}\"", ratio->width, ratio->height);
+    }
+    const std::string& text = std::get<std::string>(value);
+    if (text.empty()) {
+        return "";
+    }
+    return toml_quoted(setting.accepts.kind == SettingRange::PATH
+                           ? relative_to_folder(text, folder).string()
+                           : text);
+}
+
+// How far the values of a table are set in.
+size_t key_width(const Setting& setting) {
+    const std::string_view table = setting.table;
+    return !setting.aligned        ? 0
+           : table == "video"      ? 17
+           : table == "controller" ? 9
+           : table == "memcard"    ? 7
+                                   : 0;
+}
+
+}  // namespace
+
+bool save_user_settings(const std::filesystem::path& path, const SettingsLayer& given) {
+    SettingsLayer settings = given;
+    if (settings.controller.p1_deadzone) {  // older versions read only this one
+        settings.controller.deadzone = settings.controller.p1_deadzone;
+    }
+    const std::filesystem::path folder = path.parent_path();
+    std::string text =
+        "# tessarune user settings - written by the launcher. Safe to hand-edit.\n"
+        "# Overrides the bundled game.toml; the command line overrides this file.\n"
+        "\n[video]\n";
+    std::string_view table = "video";
+    for (const Setting& setting : settings_table()) {
+        const auto value = setting.given(settings);
+        const std::string line =
+            value && setting.file & PLAYERS_FILE ? written(setting, *value, folder) : std::string();
+        if (line.empty()) {
+            continue;
+        }
+        if (table != setting.table) {
+            table = setting.table;
+            text += fmt::format("\n[{}]\n", table);
+        }
+        text += fmt::format("{:<{}} = {}\n", setting.key, key_width(setting), line);
+    }
+    std::error_code ignored;
+    std::filesystem::create_directories(folder, ignored);
+    return replace_file(path, text);
+}
+
+// ---- PSX_ variables ---------------------------------------------------------------------------
+
+namespace {
+
+std::optional<SettingValue> read_variable(const Setting& setting, const char* text) {
+    const SettingValue usual = setting.get(Settings());
+    if (std::holds_alternative<bool>(usual)) {
+        return environment_switch(setting.variable);
+    }
+    if (is_resolution(setting)) {
+        int code = RESOLUTION_NOT_GIVEN;
+        return psx_ir_parse(text, &code) && accepts_resolution(setting, code)
+                   ? std::optional<SettingValue>(code)
+                   : std::nullopt;
+    }
+    if (setting.accepts.kind == SettingRange::THOUSANDTHS) {
+        const int milli = psx_ss_parse_milli(text);
+        return milli ? std::optional<SettingValue>(milli) : std::nullopt;
+    }
+    if (setting.accepts.kind == SettingRange::WORDS) {
+        if (const auto code = code_of_word(text, *setting.accepts.words)) {
+            return *code;
+        }
+        if (setting.variable_refusal) {
+            return std::nullopt;
+        }
+    }
+    const std::optional<double> number = environment_number(setting.variable);
+    return number ? accepted_number(setting, *number) : std::nullopt;
+}
+
+}  // namespace
+
+SettingsLayer read_setting_variables() {
+    SettingsLayer layer;
+    // The older name of the same switch.
+    layer.video.frame_interpolation = environment_switch("PSX_SMOOTH_60FPS");
+    for (const Setting& setting : settings_table()) {
+        const char* text = setting.variable ? environment_text(setting.variable) : nullptr;
+        if (!text) {
+            continue;
+        }
+        if (const auto value = read_variable(setting, text)) {
+            setting.give(layer, *value);
+        } else if (setting.variable_refusal) {
+            std::fprintf(stderr, "tessarune: %s=%s %s\n", setting.variable, text,
+                         setting.variable_refusal);
+        }
+    }
+    return layer;
+}
+
+}  // namespace TessaruneV4

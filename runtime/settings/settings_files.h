@@ -1,0 +1,55 @@
+// Where settings come from: game.toml, the player's settings.toml, PSX_ variables. Main thread.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "settings/settings.h"
+#include "support/toml_keys.h"
+
+namespace TessaruneV4 {
+
+// settings.toml. Several callers read it, change a few values and write it back, so whatever is
+// read is also written.
+struct UserSettings : SettingsLayer {
+    bool parse_error = false;            // the file is no TOML; nothing of it was read
+    bool turbo_loads = false;            // retired: read, never written
+    std::vector<std::string> misplaced;  // "[table] key" of what only game.toml may say
+};
+
+// A missing file gives nothing. A key that cannot be used is left out; the others still count.
+UserSettings load_user_settings(const std::filesystem::path& path);
+
+// False when the old file is still in place.
+bool save_user_settings(const std::filesystem::path& path, const SettingsLayer& settings);
+
+// The settings of a game.toml that is already parsed. Throws at the first value that cannot be
+// used, with a text for the player.
+SettingsLayer read_game_settings(TomlTable document, const std::filesystem::path& project_root);
+
+// PSX_VSYNC and the others. What cannot be used is reported where the table says so.
+SettingsLayer read_setting_variables();
+
+// A value for a setting from menus and the like; nothing when it is none that the setting accepts.
+std::optional<SettingValue> accepted_number(const Setting& setting, double value);
+
+// The multiplier as it is kept: 4 for what is no number, else 1 to 5 in steps of 0.1.
+double valid_fast_forward_speed(double speed);
+
+// A gamepad shortcut's code (input/pad_buttons.h), or `usual` for a number that is none.
+int32_t valid_shortcut_code(int32_t code, int32_t usual);
+
+// game.toml: throws for "hybrid", which is no mode that a configuration may choose.
+PadMode pad_mode_from_string(const std::string& text, PadMode fallback);
+
+// settings.toml: never throws; "hybrid" counts as analog.
+PadMode pad_mode_from_settings_string(const std::string& text, PadMode fallback);
+const char* pad_mode_to_string(int mode);
+
+// Changes one yes or no of game.toml's [controller] table and leaves the rest of the file alone.
+// False when the file was not written.
+bool upsert_game_toml_controller_bool(const std::filesystem::path& game_toml,
+                                      const std::string& key, bool value);
+
+}  // namespace TessaruneV4
