@@ -10,16 +10,17 @@
 #include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/vr_receipt.h"
 #include "gpu/vblank.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/cpu_lifecycle.h"
 #include "input/host_keymap.h"
+#include "mods/mod_changes.h"
 #include "mods/netplay_profile.h"
 #include "netplay/netplay.h"
 #include "settings/folders.h"
+#include "settings/settings.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
@@ -113,10 +114,9 @@ void configure_save_states(const LaunchState& launch) {
     savestate_configure(launch.cards.folder.c_str(), bios, launch.game.entry_pc,
                         psx_bios_image.bundled ? "openbios" : "scph1001",
                         bundled ? bundled->image->image_wordsum : 0);
-    const FrontendSettings& frontend = g_frontend_settings;
-    psx_rewind_set_enabled(frontend.rewind);  // PSX_REWIND goes before it
-    psx_rewind_set_depth(frontend.rewind_depth);
-    psx_rewind_set_interval(frontend.rewind_interval);
+    psx_rewind_set_enabled(g_mod_changes.rewind);  // PSX_REWIND goes before it
+    psx_rewind_set_depth(g_mod_changes.rewind_depth);
+    psx_rewind_set_interval(g_mod_changes.rewind_interval);
     psx_rewind_configure(bios, launch.game.entry_pc);
     if (const char* slot = environment_text("PSX_LOAD_SLOT")) {
         stage_state_load(slot);

@@ -12,7 +12,7 @@
 #include "enhance/render_passes.h"
 #include "enhance/widescreen.h"
 #include "frontend/frame_audio.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
 #include "frontend/menus/text_xlate.h"
 #include "frontend/mod_settings.h"
@@ -25,6 +25,7 @@
 #include "input/mouse_policy.h"
 #include "input/psx_keybinds.h"
 #include "mods/host_requests.h"
+#include "mods/mod_changes.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "mods/texture_banks.h"
@@ -36,72 +37,19 @@
 
 namespace {
 
-// The frontend's settings as the player has them. Mods then change the frontend's copy.
-void hand_settings_to_frontend(const LaunchState& launch) {
-    const auto& video = g_settings.video;
-    FrontendSettings& frontend = g_frontend_settings;
-    frontend.renderer = video.renderer;
-    frontend.fullscreen_mode = video.fullscreen ? video.fullscreen : int(FULLSCREEN_DESKTOP);
-    frontend.internal_scale = int(video.supersampling);
-    frontend.internal_resolution = video.internal_resolution;
-    frontend.reference_lines = int(video.resolution_reference_lines);
-    frontend.match_display_max_lines = int(video.match_display_max_lines);
-    frontend.supersample_disable_at_lines = int(video.supersample_disable_at_lines);
-    frontend.supersample_milli = video.supersample;
-    frontend.dynamic_resolution = video.dynamic_resolution || video.internal_resolution == -2;
-    frontend.dynamic_resolution_min = video.dynamic_resolution_min;
-    frontend.aspect_width = video.aspect_ratio.width;
-    frontend.aspect_height = video.aspect_ratio.height;
-    frontend.adaptive_aspect = false;
-    frontend.widest_aspect_width = 16;
-    frontend.widest_aspect_height = 9;
-    frontend.antialiasing = video.antialiasing;
-    frontend.texture_filter = video.texture_filtering;
-    frontend.fmv_filter = video.fmv_filter;
-    frontend.screen_kind = video.crt_filter;
-    frontend.scanlines = video.scanlines;
-    frontend.scanline_strength = float(video.scanline_strength);
-    frontend.depth24_trailing_margin = int(video.depth24_trailing_margin);
-    frontend.bezel_artwork.clear();
-    frontend.native_wide = launch.native_wide;
-    frontend.sprite_anchor_address = launch.sprite_anchor_address;
-    frontend.hud_sprite_squash = launch.hud_sprite_squash;
-    frontend.projection_scale = video.fov_scale;
-    frontend.render_thread = video.render_thread;
-    frontend.present_thread = video.present_thread;
-    frontend.frame_generation = video.frame_generation;
-    frontend.frame_generation_method = video.frame_generation_method;
-    frontend.frame_interpolation = video.frame_interpolation;
-    frontend.frame_interpolation_fps = video.frame_interpolation_fps;
-    frontend.frame_interpolation_blend = 0;
-    frontend.vsync = video.vsync;
-    frontend.low_latency_input = video.low_latency_input;
-    frontend.players = launch.game.players;
-    const auto& hotkeys = g_settings.hotkeys;
-    frontend.rewind_buttons = hotkeys.rewind_pad;
-    frontend.savestate_menu_buttons = hotkeys.save_state_menu_pad;
-    frontend.fast_forward_buttons = hotkeys.fast_forward_pad;
-    frontend.fast_forward_toggle_buttons = hotkeys.fast_forward_toggle_pad;
-    frontend.fast_forward_speed = hotkeys.fast_forward_speed;
-    frontend.fast_forward_toggles = hotkeys.fast_forward_mode != 0;
-    frontend.enhanced_audio = g_settings.audio.spu_hq;
-    frontend.wheel_force_inverted = g_settings.controller.experimental_jogcon_force_feedback_invert;
-    frontend.load_acceleration = 0;
-    frontend.load_release_frames = 6;
-    frontend.auto_skip_fmv = video.auto_skip_fmv;
-    frontend.fmv_skip_total_table = uint32_t(video.fmv_skip_total_table);
-    frontend.fmv_skip_movie_id = uint32_t(video.fmv_skip_movie_id);
-    frontend.fmv_skip_end_total = uint32_t(video.fmv_skip_end_total);
-    frontend.fmv_skip_no_xa = video.fmv_skip_no_xa;
-    frontend.fmv_skip_no_xa_hold = video.fmv_skip_no_xa_hold;
-    frontend.settings_path = launch.settings_path.string();
-    frontend.game_config_path = launch.game_config_path.string();
+void describe_session(const LaunchState& launch) {
+    g_session_facts = {.players = launch.game.players,
+                       .native_wide = launch.native_wide,
+                       .hud_sprite_squash = launch.hud_sprite_squash,
+                       .sprite_anchor_address = launch.sprite_anchor_address,
+                       .settings_path = launch.settings_path.string(),
+                       .game_config_path = launch.game_config_path.string()};
 }
 
+// Mods say what they want anew in every session.
 void reset_what_mods_change(const LaunchState& launch) {
-    TessaruneV4::mod_runtime_set_progress_hook([] { starvation_watchdog_heartbeat(1); });
+    mod_changes_reset();
     psx_audio_sync_set_enabled(0);
-    psx_mod_overrides_reset();
     mod_controller_source_reset();
     mod_pad_transform_reset();
     psx_rewind_set_title_blocked(false);
@@ -112,8 +60,7 @@ void reset_what_mods_change(const LaunchState& launch) {
     memcard_set_extension_codec(nullptr, nullptr);
     psx_local_mouse_clear();
     psx_keybinds_clear_session_players();
-    hand_settings_to_frontend(launch);
-    gr_set_texture_filter(g_frontend_settings.texture_filter);
+    gr_set_texture_filter(g_settings.video.texture_filtering);
     gpu_ws_set_auto_ui_proportional(launch.auto_ui_proportional);
     psx_mod_set_world_scene_predicate(nullptr);
     gpu_ws_set_native_scene_predicate(nullptr);
@@ -179,17 +126,9 @@ void apply_mod_choices(LaunchState& launch) {
     }
     apply_netplay_local_viewport_aspect(netplay);
 
-    const PsxModOverrides& mods = g_psx_mod_overrides;
-    for (size_t player = 0; player < std::size(mods.pad_mode); ++player) {
-        if (mods.pad_mode[player] >= 0) {
-            player_settings(g_settings_sources.mods, player).mode = mods.pad_mode[player];
-        }
-    }
-    settings_compute();
+    const ModChanges& mods = g_mod_changes;
     if (mods.load_acceleration >= 0) {
         g_turbo_loads_enabled = 1;
-        g_frontend_settings.load_acceleration = mods.load_acceleration;
-        g_frontend_settings.load_release_frames = mods.load_release_frames;
         g_turbo_audio_sink_enabled = mods.load_acceleration >= 2;
         if (mods.load_acceleration > 0) {
             std::printf("tessarune: mod selected %dx load acceleration (%d release frames)\n",
@@ -204,6 +143,8 @@ void apply_mod_choices(LaunchState& launch) {
 }  // namespace
 
 std::optional<int> begin_session(LaunchState& launch) {
+    describe_session(launch);
+    TessaruneV4::mod_runtime_set_progress_hook([] { starvation_watchdog_heartbeat(1); });
     reset_what_mods_change(launch);
     if (!activate_mods(launch)) {
         return EXIT_FAILURE;

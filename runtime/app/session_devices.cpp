@@ -22,10 +22,8 @@
 #include "debug/hooks.h"
 #include "frontend/disc_tray.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/osd.h"
-#include "frontend/mod_settings.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
@@ -35,9 +33,11 @@
 #include "input/pad_protocol.h"
 #include "input/pad_sampling.h"
 #include "input/serial_port.h"
+#include "mods/mod_changes.h"
 #include "mods/mod_disc.h"
 #include "mods/mod_session.h"
 #include "netplay/session_control.h"
+#include "settings/settings.h"
 #include "settings/settings_files.h"
 #include "spu/smooth_mix.h"
 #include "spu/spu_registers.h"
@@ -161,7 +161,7 @@ void set_disc_speed(const LaunchState& launch) {
                     route.arm_lba, route.lbas.size(), route.instant_max_per_frame);
     }
     const std::string& word = runtime.disc_speed;
-    const PsxModOverrides& mods = g_psx_mod_overrides;
+    const ModChanges& mods = g_mod_changes;
     const int divisor = mods.disc_speed >= 0 ? mods.disc_speed
                         : word == "instant"  ? 0
                         : word == "4x"       ? 4
@@ -205,7 +205,7 @@ std::optional<int> connect_devices(LaunchState& launch) {
     sio_init();
     psx_event_step_conservative_env_init();
     plug_pads_in(launch);
-    spu_shadow_set_enabled(g_frontend_settings.enhanced_audio);
+    spu_shadow_set_enabled(g_settings.audio.spu_hq);
     spu_init();
     if (!mount_disc(launch.session_disc)) {
         return EXIT_FAILURE;

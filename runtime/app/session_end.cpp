@@ -18,7 +18,7 @@
 #include "core/cpu/interpreter.h"
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/relaunch.h"
 #include "gpu/presenter.h"
 #include "input/card_files.h"

@@ -13,13 +13,13 @@
 #include "core/time/cycle_scale.h"
 #include "core/time/idle_skip.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_ports.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "netplay/lobby.h"
 #include "netplay/session_control.h"
+#include "settings/settings.h"
 #include "support/c_results.h"
 
 namespace {
@@ -142,7 +142,7 @@ void join_match() {
         g_idle_skip_enabled = 0;
         std::puts("tessarune: netplay — idle_skip forced off");
     }
-    g_frontend_settings.auto_skip_fmv = false;
+    g_settings.video.auto_skip_fmv = false;
     std::printf("tessarune: netplay lockstep armed (sim_tick=%u, vsync off)\n",
                 psx_netplay_sim_tick());
 }

@@ -5,8 +5,7 @@
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "core/cpu/pgxp.h"
-#include "frontend/frontend_settings.h"
-#include "frontend/mod_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/picture/frame_smoothing.h"
 #include "frontend/picture/internal_resolution.h"
 #include "frontend/picture/video_settings.h"
@@ -14,9 +13,11 @@
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "mods/host_requests.h"
+#include "mods/mod_changes.h"
 #include "mods/netplay_profile.h"
 #include "render/gl/gl_settings.h"
 #include "render/vulkan/vk_context.h"
+#include "settings/settings.h"
 #include "support/environment.h"
 
 namespace {
@@ -51,7 +52,7 @@ void choose_netplay_renderer(int& renderer) {
 }
 
 void choose_renderer(bool netplay) {
-    int& renderer = g_frontend_settings.renderer;
+    int& renderer = g_host_output.renderer;
     g_host_output.netplay_simulation = false;
     g_host_output.dual_raster = false;
     gl_renderer_set_cpu_auth_dual(0);
@@ -71,18 +72,17 @@ void choose_renderer(bool netplay) {
 // ---- Internal resolution ----
 
 void set_internal_scale(bool netplay) {
-    FrontendSettings& frontend = g_frontend_settings;
     const int milli = display_supersample(nullptr);
-    if (frontend.supersample_disable_at_lines == 0 && milli != 1000) {
+    if (g_settings.video.supersample_disable_at_lines == 0 && milli != 1000) {
         std::printf("tessarune: supersample %.3gx on the internal-resolution target\n",
                     milli / 1000.0);
     }
     apply_internal_resolution(match_display_px_h(nullptr));
-    const int most = frontend.renderer == RENDERER_OPENGL ? 32 : 4;
-    int scale = std::max(frontend.internal_scale, 1);
+    const int most = g_host_output.renderer == RENDERER_OPENGL ? 32 : 4;
+    int scale = std::max(g_host_output.internal_scale, 1);
     if (scale > most) {
         std::printf("tessarune: supersampling %dx clamped to %dx (%s maximum)\n", scale, most,
-                    frontend.renderer == RENDERER_VULKAN ? "vulkan" : "software");
+                    g_host_output.renderer == RENDERER_VULKAN ? "vulkan" : "software");
         scale = most;
     }
     const bool dual = g_host_output.dual_raster && gl_renderer_cpu_auth_dual();
@@ -97,7 +97,7 @@ void set_internal_scale(bool netplay) {
     }
     gr_set_scale(scale);
     g_host_output.scale_may_change = !netplay || dual;
-    frontend.internal_scale = gr_scale();
+    g_host_output.internal_scale = gr_scale();
 }
 
 // ---- Precision and the renderers' options ----
@@ -133,28 +133,14 @@ void set_renderer_options() {
     gl_renderer_set_texture_window_batching(video.texture_window_batching);
     psx_smooth_60fps_set(environment_switch("PSX_SMOOTH_60FPS").value_or(false));
 
-    FrontendSettings& frontend = g_frontend_settings;
-    if (const int slots = environment_integer("PSX_PRESENT_THREAD_SLOTS").value_or(0); slots > 0) {
-        frontend.present_thread_slots = slots;
-    }
-    if (const int frames = environment_integer("PSX_RENDER_THREAD_FRAMES").value_or(0);
-        frames > 0) {
-        frontend.render_thread_frames = frames;
-    }
-    // Variables go before what mods ask for.
-    const auto& variables = g_settings_sources.environment.video;
-    frontend.scanlines = variables.scanlines.value_or(frontend.scanlines);
-    frontend.scanline_strength =
-        float(variables.scanline_strength.value_or(frontend.scanline_strength));
-    gl_renderer_set_scanlines(frontend.scanlines, frontend.scanline_strength);
+    gl_renderer_set_scanlines(video.scanlines, float(video.scanline_strength));
 }
 
 // ---- What the log says of it ----
 
 void report_precision(const PgxpSession& precision) {
     if (precision.geometry_correction || precision.perspective_texturing) {
-        const bool invisible =
-            precision.geometry_correction && g_frontend_settings.internal_scale < 2;
+        const bool invisible = precision.geometry_correction && g_host_output.internal_scale < 2;
         std::printf("tessarune: geometry correction %s, perspective texturing %s%s%s%s\n",
                     precision.geometry_correction ? "on" : "off",
                     precision.perspective_texturing ? "on" : "off",
@@ -165,42 +151,41 @@ void report_precision(const PgxpSession& precision) {
 }
 
 void report_aspect(const LaunchState& launch) {
-    const FrontendSettings& frontend = g_frontend_settings;
-    if (frontend.aspect_width * 3 != frontend.aspect_height * 4) {
-        std::printf(
-            "tessarune: widescreen %d:%d (%s%s%s; engages at game entry)\n", frontend.aspect_width,
-            frontend.aspect_height,
-            frontend.native_wide ? "native-wide, present 1:1" : "GTE X-squash + stretched present",
-            launch.sprite_tags ? " + sprite tags" : "",
-            frontend.hud_sprite_squash ? " + HUD squash" : "");
+    if (g_settings.video.aspect_ratio.width * 3 != g_settings.video.aspect_ratio.height * 4) {
+        std::printf("tessarune: widescreen %d:%d (%s%s%s; engages at game entry)\n",
+                    g_settings.video.aspect_ratio.width, g_settings.video.aspect_ratio.height,
+                    g_session_facts.native_wide ? "native-wide, present 1:1"
+                                                : "GTE X-squash + stretched present",
+                    launch.sprite_tags ? " + sprite tags" : "",
+                    g_session_facts.hud_sprite_squash ? " + HUD squash" : "");
     }
 }
 
 void report_resolution() {
-    const FrontendSettings& frontend = g_frontend_settings;
     int request = requested_internal_resolution();
     request = request == RESOLUTION_AUTO ? int(RESOLUTION_DISPLAY) : request;
     if (request != RESOLUTION_NOT_GIVEN) {
         const std::string label = resolution_label(request);
-        if (request != RESOLUTION_DISPLAY || frontend.internal_scale > 1) {
+        if (request != RESOLUTION_DISPLAY || g_host_output.internal_scale > 1) {
             std::printf("tessarune: internal resolution %s (reference %d lines): %dx requested\n",
-                        label.c_str(), frontend.reference_lines, frontend.internal_scale);
+                        label.c_str(), g_settings.video.resolution_reference_lines,
+                        g_host_output.internal_scale);
         } else {
             std::printf(
                 "tessarune: internal resolution %s (reference %d lines): measured when the game "
                 "window opens\n",
-                label.c_str(), frontend.reference_lines);
+                label.c_str(), g_settings.video.resolution_reference_lines);
         }
     }
-    if (frontend.internal_scale > 1 || frontend.texture_filter) {
+    if (g_host_output.internal_scale > 1 || g_settings.video.texture_filtering) {
         std::printf("tessarune: supersampling %dx (antialiasing %s, texture filter %s)\n",
-                    frontend.internal_scale, frontend.antialiasing ? "on" : "off",
-                    frontend.texture_filter ? "bilinear" : "nearest");
+                    g_host_output.internal_scale, g_settings.video.antialiasing ? "on" : "off",
+                    g_settings.video.texture_filtering ? "bilinear" : "nearest");
     }
-    if (frontend.screen_kind) {
+    if (g_settings.video.crt_filter) {
         static constexpr const char* models[] = {"crt", "composite", "trinitron"};
         std::printf("tessarune: screen-colour model %s\n",
-                    models[std::clamp(frontend.screen_kind, 1, 3) - 1]);
+                    models[std::clamp(g_settings.video.crt_filter, 1, 3) - 1]);
     }
 }
 
@@ -213,11 +198,11 @@ std::string resolution_label(int code) {
 
 std::optional<int> set_up_video(LaunchState& launch) {
     const bool netplay = launch.netplay.enabled;
-    FrontendSettings& frontend = g_frontend_settings;
+    g_host_output.renderer = g_settings.video.renderer;
     if (g_host_mode.headless_opengl) {
-        frontend.renderer = RENDERER_OPENGL;
+        g_host_output.renderer = RENDERER_OPENGL;
     }
-    if (netplay && !psx_mod_netplay_renderer_allowed(frontend.renderer)) {
+    if (netplay && !psx_mod_netplay_renderer_allowed(g_host_output.renderer)) {
         std::fputs(
             "tessarune: this title's netplay profile requires OpenGL retained textures; select the "
             "OpenGL renderer\n",
@@ -232,17 +217,16 @@ std::optional<int> set_up_video(LaunchState& launch) {
     session_host_look();
     psx_host_enh_set_live_applier(host_look_apply_live);
     psx_host_enh_set_resolution_applier(host_resolution_apply_live);
-    frontend.texture_filter =
-        g_settings_sources.environment.video.texture_filtering.value_or(frontend.texture_filter);
-    const int mod_filter = g_psx_mod_overrides.texture_filter;
-    gr_set_texture_filter(mod_filter >= 0 ? mod_filter : frontend.texture_filter);
+    const int mod_filter = g_mod_changes.texture_filter;
+    gr_set_texture_filter(mod_filter >= 0 ? mod_filter : g_settings.video.texture_filtering);
 
     report_precision(arm_precision(launch));
     set_renderer_options();
-    gl_renderer_set_display_aspect(frontend.aspect_width, frontend.aspect_height);
-    vk_renderer_set_display_aspect(frontend.aspect_width, frontend.aspect_height);
+    const TessaruneV4::AspectRatio& aspect = g_settings.video.aspect_ratio;
+    gl_renderer_set_display_aspect(aspect.width, aspect.height);
+    vk_renderer_set_display_aspect(aspect.width, aspect.height);
     report_aspect(launch);
-    gpu_set_screen_kind(frontend.screen_kind);
+    gpu_set_screen_kind(g_settings.video.crt_filter);
     report_resolution();
     return std::nullopt;
 }

@@ -11,7 +11,7 @@
 #include "debug/hooks.h"
 #include "frontend/frame_audio.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/menus/menu_host.h"
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/internal_resolution.h"
@@ -22,6 +22,7 @@
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"
 #include "input/pad_buttons.h"
+#include "mods/mod_changes.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
@@ -30,6 +31,7 @@
 #include "render/vulkan/vk_context.h"
 #include "render/vulkan/vk_present.h"
 #include "settings/folders.h"
+#include "settings/settings.h"
 #include "spu/audio_device.h"
 #include "spu/audio_pump.h"
 #include "spu/audio_trace.h"
@@ -127,25 +129,24 @@ void apply_post_effects() {
 void remember_scale() {
     const HostOutput& output = g_host_output;
     if (!output.netplay_simulation && !output.dual_raster && !output.software_only) {
-        g_frontend_settings.internal_scale = gr_scale();
+        g_host_output.internal_scale = gr_scale();
     }
 }
 
 // With "display" the factor follows from the screen that the window stands on.
 void measure_resolution() {
-    const FrontendSettings& frontend = g_frontend_settings;
     const int request = requested_internal_resolution();
     const bool by_display = request == RESOLUTION_DISPLAY || request == RESOLUTION_AUTO;
     if (!g_host_output.scale_may_change ||
-        (!by_display && frontend.supersample_disable_at_lines == 0)) {
+        (!by_display && g_settings.video.supersample_disable_at_lines == 0)) {
         return;
     }
     SDL_Window* window = g_host_output.window;
     const int lines = match_display_px_h(window);
     const int supersample = display_supersample(window);
-    const int scale =
-        psx_resolve_internal_scale_ss_cap(request, frontend.reference_lines, lines, 32, supersample,
-                                          frontend.match_display_max_lines);
+    const int scale = psx_resolve_internal_scale_ss_cap(
+        request, g_settings.video.resolution_reference_lines, lines, 32, supersample,
+        g_settings.video.match_display_max_lines);
     gr_set_scale(scale);
     std::printf("tessarune: internal resolution %s: %d px -> %dx requested (supersample %.3gx)\n",
                 resolution_label(request).c_str(), lines, scale, supersample / 1000.0);
@@ -153,7 +154,7 @@ void measure_resolution() {
 
 // A picture around the game's, where the window leaves room.
 void load_bezel(const LaunchState& launch) {
-    const std::string& artwork = g_frontend_settings.bezel_artwork;
+    const std::string& artwork = g_mod_changes.bezel_artwork;
     if (artwork.empty()) {
         return;
     }
@@ -169,7 +170,6 @@ void load_bezel(const LaunchState& launch) {
 
 void open_opengl(const LaunchState& launch) {
     HostOutput& output = g_host_output;
-    const FrontendSettings& frontend = g_frontend_settings;
     measure_resolution();
     apply_post_effects();
     if (!gl_renderer_init_context(output.window)) {
@@ -188,37 +188,37 @@ void open_opengl(const LaunchState& launch) {
     load_bezel(launch);
     remember_scale();
     const double period_ms = pacing_period_ms();
-    gl_renderer_set_interpolation(frontend.frame_interpolation, frontend.frame_interpolation_blend,
-                                  host_refresh_hz(), frontend.frame_interpolation_fps,
+    gl_renderer_set_interpolation(g_settings.video.frame_interpolation,
+                                  g_mod_changes.frame_interpolation_blend, host_refresh_hz(),
+                                  g_settings.video.frame_interpolation_fps,
                                   period_ms > 0 ? 1000 / period_ms : ntsc_rate);
-    gl_renderer_set_interpolation_source(frontend.frame_interpolation_source);
+    gl_renderer_set_interpolation_source(g_mod_changes.frame_interpolation_source);
 }
 
 // ---- The window ----
 
 SDL_WindowFlags window_flags() {
-    const FrontendSettings& frontend = g_frontend_settings;
     SDL_WindowFlags flags = SDL_WINDOW_RESIZABLE;
-    if (frontend.renderer == RENDERER_OPENGL) {
-        const bool fine = frontend.internal_scale >= 2 ||
-                          frontend.internal_resolution == RESOLUTION_DISPLAY ||
-                          frontend.internal_resolution == RESOLUTION_AUTO;
+    if (g_host_output.renderer == RENDERER_OPENGL) {
+        const bool fine = g_host_output.internal_scale >= 2 ||
+                          g_host_output.internal_resolution == RESOLUTION_DISPLAY ||
+                          g_host_output.internal_resolution == RESOLUTION_AUTO;
         flags |= SDL_WINDOW_OPENGL;
         flags |= g_host_output.scale_may_change && fine ? SDL_WINDOW_HIGH_PIXEL_DENSITY : 0;
-    } else if (frontend.renderer == RENDERER_VULKAN) {
+    } else if (g_host_output.renderer == RENDERER_VULKAN) {
         flags |= SDL_WINDOW_VULKAN;
     }
     return flags | (g_host_mode.hidden_window ? SDL_WINDOW_HIDDEN : 0);
 }
 
 bool create_window(const LaunchState& launch) {
-    const FrontendSettings& frontend = g_frontend_settings;
-    if (frontend.renderer == RENDERER_OPENGL) {
+    if (g_host_output.renderer == RENDERER_OPENGL) {
         configure_core_gl_context_attributes();
     }
     int width = g_settings.video.window_width;
     int height = 0;
-    clamp_window_aspect(&width, &height, frontend.aspect_width, frontend.aspect_height);
+    clamp_window_aspect(&width, &height, g_settings.video.aspect_ratio.width,
+                        g_settings.video.aspect_ratio.height);
     const std::string& wanted = g_settings.runtime.window_title;
     const std::string title = wanted.empty() ? "Tinplate Derby Port" : wanted;
     SDL_WindowFlags flags = window_flags();
@@ -349,9 +349,9 @@ std::optional<int> open_host_output(LaunchState& launch) {
     if (!create_window(launch)) {
         return fail("SDL_CreateWindow failed");
     }
-    if (g_frontend_settings.renderer == RENDERER_OPENGL) {
+    if (g_host_output.renderer == RENDERER_OPENGL) {
         open_opengl(launch);
-    } else if (g_frontend_settings.renderer == RENDERER_VULKAN) {
+    } else if (g_host_output.renderer == RENDERER_VULKAN) {
         vk_renderer_set_present_mode(present_effective_swap_interval());
         if (vk_renderer_init_context(output.window)) {
             set_presenter(VK_PRESENTER);

@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "frontend/frontend_settings.h"
 #include "frontend/menus/osd.h"
+#include "settings/settings.h"
 #include "settings/settings_files.h"
 
 namespace {
@@ -41,7 +41,7 @@ double manual_fast_forward_multiplier() {
             return std::floor(factor * 10 + 0.5) / 10;
         }
     }
-    return TessaruneV4::valid_fast_forward_speed(g_frontend_settings.fast_forward_speed);
+    return TessaruneV4::valid_fast_forward_speed(g_settings.hotkeys.fast_forward_speed);
 }
 
 void toggle_fast_forward_lock() {
@@ -54,7 +54,7 @@ void toggle_fast_forward_lock() {
 }
 
 bool follow_fast_forward(bool held) {
-    const bool fast = locked || (held && !g_frontend_settings.fast_forward_toggles);
+    const bool fast = locked || (held && !g_settings.hotkeys.fast_forward_mode);
     if (fast && !told && !locked) {
         show_speed("");
     }

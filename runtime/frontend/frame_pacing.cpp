@@ -18,12 +18,13 @@
 #include "debug/hooks.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frame_step.h"
-#include "frontend/frontend_settings.h"
-#include "frontend/mod_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/picture/video_timing.h"
 #include "gpu/presenter.h"
+#include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "render/gl/gl_interpolation.h"
+#include "settings/settings.h"
 #include "spu/smooth_mix.h"
 #include "support/environment.h"
 #include "support/json_text.h"
@@ -53,7 +54,7 @@ double rate_of(double period_ms) {
 }
 
 double console_period_ms() {
-    const int fps = g_psx_mod_overrides.native_vblank_fps;
+    const int fps = g_mod_changes.native_vblank_fps;
     if (fps >= 0) {
         return fps ? 1000.0 / fps : 0;
     }
@@ -101,7 +102,7 @@ bool under_wsl() {
 
 // What no driver setting can change: somebody else decides when pictures are shown.
 bool swaps_are_free() {
-    return psx_netplay_active() || g_frontend_settings.frame_interpolation ||
+    return psx_netplay_active() || g_settings.video.frame_interpolation ||
            g_present_vsync_disabled || host_driver_vsync_unreliable();
 }
 
@@ -128,7 +129,7 @@ void sync_guest_cadence_to_video_standard() {
         return;
     }
     cadence.guest_period_ms = cadence.pacing_period_ms = period_ms;
-    if (g_psx_mod_overrides.native_vblank_fps < 0) {
+    if (g_mod_changes.native_vblank_fps < 0) {
         std::printf("tessarune: guest video standard %s: pacing %.2f Hz\n",
                     psx_video_timing_is_pal() ? "PAL" : "NTSC", rate_of(period_ms));
     }
@@ -136,10 +137,9 @@ void sync_guest_cadence_to_video_standard() {
         refresh_host_display_cadence(1, 1);
         log_present_cadence();
     }
-    const FrontendSettings& settings = g_frontend_settings;
-    if (settings.frame_interpolation) {
-        gl_renderer_set_interpolation(1, settings.frame_interpolation_blend, cadence.host_hz,
-                                      settings.frame_interpolation_fps,
+    if (g_settings.video.frame_interpolation) {
+        gl_renderer_set_interpolation(1, g_mod_changes.frame_interpolation_blend, cadence.host_hz,
+                                      g_settings.video.frame_interpolation_fps,
                                       rate_of(cadence.pacing_period_ms));
     }
 }
@@ -186,7 +186,7 @@ int host_driver_vsync_unreliable() {
 }
 
 int present_effective_swap_interval() {
-    const int wanted = g_frontend_settings.vsync;
+    const int wanted = g_settings.video.vsync;
     const double pacing_hz = rate_of(cadence.pacing_period_ms);
     const bool fast_enough =
         cadence.host_hz > 0 && pacing_hz > 0 && cadence.host_hz >= 0.98 * pacing_hz;
@@ -200,7 +200,7 @@ void apply_present_cadence() {
 }
 
 int psx_present_vsync_owns_cadence() {
-    const int wanted = g_frontend_settings.vsync;
+    const int wanted = g_settings.video.vsync;
     return (wanted == 1 || wanted == -1) && !swaps_are_free() && display_matches_guest();
 }
 
@@ -219,7 +219,7 @@ void log_present_cadence() {
         return;
     }
     char remark[80] = "";
-    if (g_frontend_settings.vsync == 0 || g_frontend_settings.frame_interpolation) {
+    if (g_settings.video.vsync == 0 || g_settings.video.frame_interpolation) {
         // nobody expects vsync
     } else if (host_driver_vsync_unreliable()) {
         std::snprintf(remark, sizeof remark, "; driver vsync off (under WSL)");
@@ -243,15 +243,15 @@ int psx_display_timing_json(char* text, size_t size) {
         "\"pal\":%d,\"guest_hz\":%.6f,\"pacer_hz\":%.6f,\"host_hz\":%.3f,\"vsync_requested\":%d,"
         "\"swap_requested\":%d,\"vsync_owns_clock\":%d,\"fast_forward\":%d,",
         pal, pal ? 50.0 : 59.94, rate_of(cadence.pacing_period_ms), cadence.host_hz,
-        g_frontend_settings.vsync, present_effective_swap_interval(),
-        psx_present_vsync_owns_cadence(), psx_presentation_fast_forward());
+        g_settings.video.vsync, present_effective_swap_interval(), psx_present_vsync_owns_cadence(),
+        psx_presentation_fast_forward());
     json.format(
         "\"spu_hq_enabled\":%d,\"spu_hq_proven\":%d,\"spu_hq_reverts\":%llu,"
         "\"spu_hq_correlation\":%.6f,\"spu_hq_level_ratio\":%.6f,\"spu_hq_gain\":%.6f,",
         mix.enabled, mix.proven, (unsigned long long)mix.reverts, double(mix.correlation),
         double(mix.level_ratio), double(mix.gain));
     json.format("\"fast_forward_target\":%.1f,\"fast_forward_toggle_mode\":%d,\"swaps\":{}",
-                manual_fast_forward_multiplier(), g_frontend_settings.fast_forward_toggles);
+                manual_fast_forward_multiplier(), g_settings.hotkeys.fast_forward_mode);
     return int(json.length());
 }
 

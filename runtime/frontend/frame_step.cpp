@@ -26,8 +26,8 @@
 #include "frontend/frame_audio.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_records.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/host_events.h"
+#include "frontend/host_output.h"
 #include "frontend/host_services.h"
 #include "frontend/load_and_movie_skip.h"
 #include "frontend/menus/menu_host.h"
@@ -52,10 +52,12 @@
 #include "input/mouse_policy.h"
 #include "input/pad_protocol.h"
 #include "input/pad_sampling.h"
+#include "mods/mod_changes.h"
 #include "mods/mod_disc.h"
 #include "netplay/netplay.h"
 #include "netplay/session_control.h"
 #include "render/gl/gl_interpolation.h"
+#include "settings/settings.h"
 #include "state/rewind.h"
 #include "state/selfcheck.h"
 
@@ -131,11 +133,11 @@ void sample_pads() {
         env_pad_hold_apply();
     }
     constexpr int most_without_multitap = 2;
-    psx_selfcheck_finish_frame(g_frontend_settings.players > most_without_multitap);
+    psx_selfcheck_finish_frame(g_session_facts.players > most_without_multitap);
 }
 
 bool late_input_counts() {
-    return g_frontend_settings.low_latency_input && !psx_selfcheck_input_locked() &&
+    return g_settings.video.low_latency_input && !psx_selfcheck_input_locked() &&
            !frames_are_replayed();
 }
 
@@ -196,14 +198,14 @@ bool pace_by_hand() {
 
 bool pace_load() {
     ++g_turbo_loads_frames;
-    if (const int factor = g_frontend_settings.load_acceleration; factor > 1) {
+    if (const int factor = g_mod_changes.load_acceleration; factor > 1) {
         wait_for_frame(pacing_period_ms() / factor);
     }
     return is_shown(skipped.load, FRAMES_PER_FAST_PICTURE);
 }
 
 bool presents_wait_themselves() {
-    return g_frontend_settings.frame_interpolation && presenter().makes_frames_between &&
+    return g_settings.video.frame_interpolation && presenter().makes_frames_between &&
            gl_renderer_interpolation_owns_cadence();
 }
 

@@ -10,7 +10,7 @@
 #include "frontend/disc_tray.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/osd.h"
@@ -25,6 +25,7 @@
 #include "input/pad_sampling.h"
 #include "input/psx_keybinds.h"
 #include "netplay/netplay.h"
+#include "settings/settings.h"
 #include "state/rewind.h"
 #include "state/selfcheck.h"
 
@@ -40,10 +41,9 @@ struct Guard {
 
 void toggle_fullscreen(uint32_t) {
     const bool leaves = psx_window_fullscreen_mode() != WINDOWED;
-    const int mode = leaves ? WINDOWED
-                     : g_frontend_settings.fullscreen_mode == FULLSCREEN_EXCLUSIVE
-                         ? FULLSCREEN_EXCLUSIVE
-                         : FULLSCREEN_DESKTOP;
+    const int mode = leaves                                                ? WINDOWED
+                     : g_settings.video.fullscreen == FULLSCREEN_EXCLUSIVE ? FULLSCREEN_EXCLUSIVE
+                                                                           : FULLSCREEN_DESKTOP;
     if (psx_window_fullscreen_set(g_host_output.window, mode) != 0) {
         host_osd_push("Fullscreen change failed", 1500);
         return;

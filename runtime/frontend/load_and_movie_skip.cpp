@@ -5,11 +5,13 @@
 #include "core/code/function_trace.h"
 #include "core/memory/memory_bus.h"
 #include "frontend/frame_records.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "gpu/mdec.h"
 #include "guest/bios_hle.h"
 #include "input/pad_protocol.h"
+#include "mods/mod_changes.h"
 #include "netplay/netplay.h"
+#include "settings/settings.h"
 #include "state/selfcheck.h"
 #include "support/c_results.h"
 
@@ -49,18 +51,17 @@ bool accelerates(bool loading) {
     const bool counts = load.frames >= FRAMES_BEFORE_A_LOAD_COUNTS || load.release_frames_left > 0;
     load.frames += load.frames < MOST_LOADING_FRAMES;
     if (counts) {
-        load.release_frames_left = g_frontend_settings.load_release_frames;
+        load.release_frames_left = g_mod_changes.load_release_frames;
     }
     return counts;
 }
 
 // The game's own way to end the film, where it is known; else the player's.
 void end_film() {
-    const FrontendSettings& settings = g_frontend_settings;
-    if (settings.fmv_skip_total_table) {
-        const uint32_t movie = psx_read_byte(settings.fmv_skip_movie_id);
-        psx_host_write_half(settings.fmv_skip_total_table + 2 * movie,
-                            uint16_t(settings.fmv_skip_end_total));
+    if (g_settings.video.fmv_skip_total_table) {
+        const uint32_t movie = psx_read_byte(g_settings.video.fmv_skip_movie_id);
+        psx_host_write_half(g_settings.video.fmv_skip_total_table + 2 * movie,
+                            uint16_t(g_settings.video.fmv_skip_end_total));
     } else {
         sio_set_pad_state_slot(0, ONLY_START);
     }
@@ -77,15 +78,15 @@ bool follow_disc_load() {
 }
 
 bool skip_film() {
-    const FrontendSettings& settings = g_frontend_settings;
-    if (!settings.auto_skip_fmv || frames_are_replayed()) {
+    if (!g_settings.video.auto_skip_fmv || frames_are_replayed()) {
         return false;
     }
     const uint32_t decoded = mdec_get_decode_count();
     const bool with_sound = cdrom_xa_stream_active();
-    const bool is_film = with_sound || settings.fmv_skip_no_xa;
+    const bool is_film = with_sound || g_settings.video.fmv_skip_no_xa;
     if (decoded != film.decoded && is_film) {
-        film.hold_frames_left = with_sound ? FILM_HOLD_FRAMES : settings.fmv_skip_no_xa_hold;
+        film.hold_frames_left =
+            with_sound ? FILM_HOLD_FRAMES : g_settings.video.fmv_skip_no_xa_hold;
     } else if (film.hold_frames_left > 0) {
         --film.hold_frames_left;
     }
@@ -99,12 +100,11 @@ bool skip_film() {
 
 void debug_get_fmv_config(int* skip, uint32_t* total_table, uint32_t* movie_id, int* no_xa_hold,
                           const char** config_path) {
-    const FrontendSettings& settings = g_frontend_settings;
-    const std::string& path = settings.game_config_path;
-    set_result(skip, int(settings.auto_skip_fmv));
-    set_result(total_table, settings.fmv_skip_total_table);
-    set_result(movie_id, settings.fmv_skip_movie_id);
-    set_result(no_xa_hold, settings.fmv_skip_no_xa_hold);
+    const std::string& path = g_session_facts.game_config_path;
+    set_result(skip, int(g_settings.video.auto_skip_fmv));
+    set_result(total_table, g_settings.video.fmv_skip_total_table);
+    set_result(movie_id, g_settings.video.fmv_skip_movie_id);
+    set_result(no_xa_hold, g_settings.video.fmv_skip_no_xa_hold);
     set_result(config_path, path.empty() ? "(null)" : path.c_str());
 }
 

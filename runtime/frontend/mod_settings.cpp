@@ -6,7 +6,6 @@
 
 #include "enhance/widescreen.h"
 #include "frontend/frame_step.h"
-#include "frontend/frontend_settings.h"
 #include "gpu/renderer_table.h"
 #include "mods/mod_options.h"
 #include "netplay/netplay.h"
@@ -17,17 +16,6 @@
 namespace {
 
 constexpr uint32_t SHORTCUTS = 4, PLAYERS = 2;
-
-constexpr PsxModOverrides nothing = {.pad_mode = {-1, -1},
-                                     .texture_filter = -1,
-                                     .disc_speed = -1,
-                                     .instant_rate = -1,
-                                     .load_acceleration = -1,
-                                     .load_release_frames = -1,
-                                     .native_vblank_fps = -1,
-                                     .direct_shortcuts = 0,
-                                     .pad_policy = {},
-                                     .rumble = {}};
 
 template <typename... Values>
 int refused(const char* format, Values... values) {
@@ -45,25 +33,25 @@ bool is_rate(uint32_t fps) {
     return fps == 0 || (fps >= 60 && fps <= 1000);
 }
 
+// What mods change of the program's settings. Callers compute what holds.
+TessaruneV4::SettingsLayer& mod_settings() {
+    return g_settings_sources.mods;
+}
+
 // The display cannot show every frame at its own pace any more.
 void switch_vsync_off() {
-    g_frontend_settings.vsync = 0;
+    mod_settings().video.vsync = 0;
+    settings_compute();
     mod_runtime_note_vsync_forced_off();
 }
 
 }  // namespace
 
-PsxModOverrides g_psx_mod_overrides = nothing;
-
-void psx_mod_overrides_reset() {
-    g_psx_mod_overrides = nothing;
-}
-
 // --- Picture ------------------------------------------------------------------------------------
 
 void psx_mod_set_texture_filter(uint32_t filter) {
     if (filter <= 2) {
-        g_psx_mod_overrides.texture_filter = int(filter);
+        g_mod_changes.texture_filter = int(filter);
         gr_set_texture_filter(int(filter));
     }
 }
@@ -72,10 +60,9 @@ int psx_mod_set_fixed_display_aspect(uint32_t width, uint32_t height) {
     if (!is_wide_aspect(width, height)) {
         return refused("invalid display aspect %u:%u", width, height);
     }
-    FrontendSettings& settings = g_frontend_settings;
-    settings.aspect_width = int(width);
-    settings.aspect_height = int(height);
-    settings.adaptive_aspect = false;
+    mod_settings().video.aspect_ratio = TessaruneV4::AspectRatio{int(width), int(height)};
+    settings_compute();
+    g_mod_changes.adaptive_aspect = false;
     std::printf("tessarune: mod selected fixed display aspect %u:%u\n", width, height);
     return 1;
 }
@@ -85,12 +72,11 @@ int psx_mod_set_adaptive_display_aspect(uint32_t max_width, uint32_t max_height)
     if (!unlimited && !is_wide_aspect(max_width, max_height)) {
         return refused("invalid adaptive display aspect %u:%u", max_width, max_height);
     }
-    FrontendSettings& settings = g_frontend_settings;
-    settings.adaptive_aspect = true;
-    settings.widest_aspect_width = int(max_width);
-    settings.widest_aspect_height = int(max_height);
-    std::printf("tessarune: mod selected adaptive display aspect (initial %d:%d, ",
-                settings.aspect_width, settings.aspect_height);
+    const TessaruneV4::AspectRatio& now = g_settings.video.aspect_ratio;
+    g_mod_changes.adaptive_aspect = true;
+    g_mod_changes.widest_aspect = {int(max_width), int(max_height)};
+    std::printf("tessarune: mod selected adaptive display aspect (initial %d:%d, ", now.width,
+                now.height);
     if (unlimited) {
         std::puts("fit to window, no upper aspect limit)");
     } else {
@@ -111,8 +97,9 @@ int psx_mod_set_bezel_artwork(const char* path) {
     if (!path || !*path) {
         return refused("empty bezel artwork path");
     }
-    g_frontend_settings.bezel_artwork = path;
-    g_frontend_settings.renderer = RENDERER_OPENGL;
+    g_mod_changes.bezel_artwork = path;
+    mod_settings().video.renderer = RENDERER_OPENGL;
+    settings_compute();
     std::printf("tessarune: mod selected bezel artwork %s\n", path);
     return 1;
 }
@@ -123,7 +110,7 @@ int psx_mod_set_native_vblank_rate(uint32_t fps) {
     if (!is_rate(fps)) {
         return refused("invalid native VBlank rate %u FPS", fps);
     }
-    g_psx_mod_overrides.native_vblank_fps = int(fps);
+    g_mod_changes.native_vblank_fps = int(fps);
     if (fps == 0 || fps > 60) {
         switch_vsync_off();
     }
@@ -141,11 +128,11 @@ int psx_mod_set_frame_interpolation(uint32_t fps) {
     if (!is_rate(fps)) {
         return refused("invalid interpolated frame rate %u FPS", fps);
     }
-    FrontendSettings& settings = g_frontend_settings;
+    auto& video = mod_settings().video;
+    video.renderer = RENDERER_OPENGL;
+    video.frame_interpolation = true;
+    video.frame_interpolation_fps = int(fps);
     switch_vsync_off();
-    settings.renderer = RENDERER_OPENGL;
-    settings.frame_interpolation = true;
-    settings.frame_interpolation_fps = int(fps);
     char rate[40] = "";
     if (fps) {
         std::snprintf(rate, sizeof rate, " at %u presents/s", fps);
@@ -163,7 +150,7 @@ int psx_mod_set_frame_interpolation_blend(uint32_t blend) {
     if (blend >= std::size(names)) {
         return refused("invalid frame-interpolation blend %u", blend);
     }
-    g_frontend_settings.frame_interpolation_blend = int(blend);
+    g_mod_changes.frame_interpolation_blend = int(blend);
     gl_renderer_set_interpolation_blend(int(blend));
     std::printf("tessarune: frame-interpolation blend = %s\n", names[blend]);
     return 1;
@@ -174,7 +161,7 @@ int psx_mod_set_frame_interpolation_source(uint32_t source) {
     if (source >= std::size(names)) {
         return refused("invalid frame-interpolation source %u", source);
     }
-    g_frontend_settings.frame_interpolation_source = int(source);
+    g_mod_changes.frame_interpolation_source = int(source);
     std::printf("tessarune: frame-interpolation source = %s\n", names[source]);
     return 1;
 }
@@ -186,8 +173,8 @@ int psx_mod_set_load_acceleration(uint32_t multiplier, uint32_t release_frames) 
         return refused("load acceleration (multiplier %u, release frames %u)", multiplier,
                        release_frames);
     }
-    g_psx_mod_overrides.load_acceleration = int(multiplier);
-    g_psx_mod_overrides.load_release_frames = int(release_frames);
+    g_mod_changes.load_acceleration = int(multiplier);
+    g_mod_changes.load_release_frames = int(release_frames);
     return 1;
 }
 
@@ -196,8 +183,8 @@ int psx_mod_set_disc_speed(uint32_t divisor, uint32_t instant_budget) {
     if (!instant && (divisor < 1 || divisor > 1024)) {
         return refused("disc speed (divisor %u, instant budget %u)", divisor, instant_budget);
     }
-    g_psx_mod_overrides.disc_speed = int(divisor);
-    g_psx_mod_overrides.instant_rate = instant ? int(instant_budget) : -1;
+    g_mod_changes.disc_speed = int(divisor);
+    g_mod_changes.instant_rate = instant ? int(instant_budget) : -1;
     return 1;
 }
 
@@ -205,7 +192,8 @@ int psx_mod_set_auto_skip_fmv(int on) {
     if (on != 0 && on != 1) {
         return refused("invalid auto-skip-FMV value %d", on);
     }
-    g_frontend_settings.auto_skip_fmv = on;
+    mod_settings().video.auto_skip_fmv = on != 0;
+    settings_compute();
     std::printf("tessarune: mod %s automatic FMV skipping\n", on ? "enabled" : "disabled");
     return 1;
 }
@@ -216,7 +204,7 @@ int psx_mod_allow_direct_shortcut(uint32_t shortcut) {
     if (shortcut >= SHORTCUTS) {
         return 0;
     }
-    g_psx_mod_overrides.direct_shortcuts |= 1u << shortcut;
+    g_mod_changes.direct_shortcuts |= 1u << shortcut;
     return 1;
 }
 
@@ -230,10 +218,10 @@ int psx_mod_set_host_rumble(uint32_t player, int small_motor, uint32_t large_mot
         }
         player = psx_netplay_input_player() == 1;
     }
-    g_psx_mod_overrides.rumble[player] = {.pending = 1,
-                                          .small_motor = small_motor != 0,
-                                          .large_motor = std::min(large_motor, 255u),
-                                          .frame = s_frame_count};
+    g_mod_changes.rumble[player] = {.pending = true,
+                                    .small_motor = small_motor != 0,
+                                    .large_motor = std::min(large_motor, 255u),
+                                    .frame = s_frame_count};
     return 1;
 }
 
@@ -241,7 +229,8 @@ int psx_mod_set_controller_mode_override(uint32_t player, uint32_t mode) {
     if (player >= PLAYERS || mode < 1 || mode > 2) {
         return refused("controller-mode override (player %u, mode %u)", player, mode);
     }
-    g_psx_mod_overrides.pad_mode[player] = int(mode);
+    player_settings(mod_settings(), player).mode = int(mode);
+    settings_compute();
     return 1;
 }
 
@@ -251,7 +240,7 @@ int psx_mod_set_controller_presentation_policy(uint32_t player, PsxModController
         return refused("controller-presentation policy (player %u, initial mode %u)", player,
                        initial_mode);
     }
-    g_psx_mod_overrides.pad_policy[player] = {policy, initial_mode, configurable != 0};
+    g_mod_changes.pad_policy[player] = {policy, initial_mode, configurable != 0};
     return 1;
 }
 

@@ -5,56 +5,10 @@
 
 #include <stdint.h>
 
+#include "mods/mod_changes.h"
 #include "support/c_linkage.h"
 
-// What a controller policy decides from. It returns 1 for an analog pad and 2 for a digital one.
-typedef struct PsxModPolicyInput {
-    uint32_t struct_size;  // 48
-    uint32_t player;       // 1 or 2
-    uint32_t player_index;
-    uint32_t default_mode;  // 1 analog, 2 digital
-    uint32_t mode_hint;     // the same
-    uint32_t stick_moved;
-    uint32_t dpad_held;
-    uint32_t buttons;
-    uint32_t left_x, left_y, right_x, right_y;
-} PsxModPolicyInput;
-
-typedef uint32_t (*PsxModControllerPolicy)(const PsxModPolicyInput* state);
-
-// Decides for one pad whether the game sees an analog or a digital one.
-typedef struct PsxModPadPolicy {
-    PsxModControllerPolicy decide;  // null: none
-    uint32_t initial_mode;          // 1 analog, 2 digital
-    uint32_t configurable;          // the game may reconfigure the pad
-} PsxModPadPolicy;
-
-// Rumble on the player's gamepad that the game did not ask for. It counts for a few frames.
-typedef struct PsxModRumble {
-    uint32_t pending;
-    uint32_t small_motor;  // 0 or 1
-    uint32_t large_motor;  // 0 to 255
-    uint64_t frame;        // of the request
-} PsxModRumble;
-
-// What mods asked for in this session, where start-up and the frontend act on it; -1: nothing.
-typedef struct PsxModOverrides {
-    int pad_mode[2];  // 1 analog, 2 digital
-    int texture_filter;
-    int disc_speed;             // divisor
-    int instant_rate;           // sectors for each frame
-    int load_acceleration;      // factor; 0: no limit
-    int load_release_frames;    // while `load_acceleration` is given
-    int native_vblank_fps;      // 0: no limit
-    uint32_t direct_shortcuts;  // bit for each shortcut that needs no Back button
-    PsxModPadPolicy pad_policy[2];
-    PsxModRumble rumble[2];
-} PsxModOverrides;
-
 PSX_C_BEGIN
-
-extern PsxModOverrides g_psx_mod_overrides;
-void psx_mod_overrides_reset(void);  // at every session start
 
 // ---- Picture ----
 

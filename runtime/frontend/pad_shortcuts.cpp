@@ -5,15 +5,16 @@
 #include <bit>
 
 #include "frontend/fast_forward.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/savestate_menu.h"
-#include "frontend/mod_settings.h"
 #include "input/gamepad_ports.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"
 #include "input/pad_buttons.h"
 #include "input/psx_keybinds.h"
+#include "mods/mod_changes.h"
+#include "settings/settings.h"
 #include "state/rewind.h"
 
 namespace {
@@ -39,7 +40,7 @@ struct Shortcuts {
 
 // The button of a shortcut that needs no second one; 0 for all others.
 uint32_t single_button(int shortcut, int code) {
-    const bool allowed = g_psx_mod_overrides.direct_shortcuts >> shortcut & 1;
+    const bool allowed = g_mod_changes.direct_shortcuts >> shortcut & 1;
     const bool possible =
         shortcut != SHORTCUT_REWIND || (psx_rewind_enabled() && !psx_rewind_title_blocked());
     const uint32_t buttons = code > 1000 ? uint32_t(code - 1000) : 0;
@@ -73,18 +74,17 @@ uint32_t held_back_pad_buttons() {
 }
 
 void hold_back_shortcut_buttons() {
-    const FrontendSettings& settings = g_frontend_settings;
     shortcuts.single_buttons =
-        single_button(SHORTCUT_REWIND, settings.rewind_buttons) |
-        single_button(SHORTCUT_SAVESTATE_MENU, settings.savestate_menu_buttons) |
-        single_button(SHORTCUT_FAST_FORWARD, settings.fast_forward_buttons) |
-        single_button(SHORTCUT_FAST_FORWARD_TOGGLE, settings.fast_forward_toggle_buttons);
+        single_button(SHORTCUT_REWIND, g_settings.hotkeys.rewind_pad) |
+        single_button(SHORTCUT_SAVESTATE_MENU, g_settings.hotkeys.save_state_menu_pad) |
+        single_button(SHORTCUT_FAST_FORWARD, g_settings.hotkeys.fast_forward_pad) |
+        single_button(SHORTCUT_FAST_FORWARD_TOGGLE, g_settings.hotkeys.fast_forward_toggle_pad);
     const uint32_t candidates = shortcuts.single_buttons | shortcuts.latched;
     shortcuts.latched = candidates ? held_gamepad_buttons() & candidates : 0;
 }
 
 bool fast_forward_is_held() {
-    if (hotkey_shortcut_down(SHORTCUT_FAST_FORWARD, g_frontend_settings.fast_forward_buttons)) {
+    if (hotkey_shortcut_down(SHORTCUT_FAST_FORWARD, g_settings.hotkeys.fast_forward_pad)) {
         return true;
     }
     if (!window_listens()) {
@@ -96,26 +96,26 @@ bool fast_forward_is_held() {
 }
 
 void follow_pad_shortcuts() {
-    const FrontendSettings& settings = g_frontend_settings;
     const auto down = hotkey_shortcut_down;
     if (shortcuts.menu_chord.begins(menu_chord_is_held()) && window_listens() &&
         !savestate_menu_is_open() && !psx_rewind_is_open()) {
         psx_runtime_menu_open();
     }
     if (shortcuts.savestate_menu.begins(
-            down(SHORTCUT_SAVESTATE_MENU, settings.savestate_menu_buttons)) &&
+            down(SHORTCUT_SAVESTATE_MENU, g_settings.hotkeys.save_state_menu_pad)) &&
         !psx_rewind_is_open()) {
         savestate_menu_toggle(0);
     }
-    if (shortcuts.rewind.begins(down(SHORTCUT_REWIND, settings.rewind_buttons)) &&
+    if (shortcuts.rewind.begins(down(SHORTCUT_REWIND, g_settings.hotkeys.rewind_pad)) &&
         !psx_rewind_is_open()) {
         psx_local_mouse_reset();
         psx_rewind_toggle();
     }
-    const bool lock = down(SHORTCUT_FAST_FORWARD_TOGGLE, settings.fast_forward_toggle_buttons);
+    const bool lock =
+        down(SHORTCUT_FAST_FORWARD_TOGGLE, g_settings.hotkeys.fast_forward_toggle_pad);
     const bool hold_begins = shortcuts.fast_forward.begins(fast_forward_is_held());
     const bool lock_begins = shortcuts.fast_forward_lock.begins(lock);
-    if (lock_begins || (hold_begins && settings.fast_forward_toggles && !lock)) {
+    if (lock_begins || (hold_begins && g_settings.hotkeys.fast_forward_mode && !lock)) {
         toggle_fast_forward_lock();
     }
 }

@@ -5,11 +5,12 @@
 #include <cstdio>
 
 #include "frontend/frame_step.h"
-#include "frontend/frontend_settings.h"
-#include "frontend/mod_settings.h"
+#include "frontend/host_output.h"
 #include "input/gamepad_ports.h"
 #include "input/pad_protocol.h"
 #include "input/wheel_force.h"
+#include "mods/mod_changes.h"
+#include "settings/settings.h"
 #include "support/environment.h"
 
 namespace {
@@ -41,7 +42,7 @@ EnvSwitch trace("PSX_RUMBLE_TRACE", EnvRule::OFF_UNLESS_SET);
 Motors wanted_motors(int port) {
     Motors motors;
     sio_get_pad_rumble(port, &motors.small, &motors.large);
-    const PsxModRumble& mod = g_psx_mod_overrides.rumble[port];
+    const PsxModRumble& mod = g_mod_changes.rumble[port];
     if (mod.pending && s_frame_count - mod.frame <= MOD_RUMBLE_FRAMES) {
         motors.small = mod.small_motor ? 255 : motors.small;
         motors.large = uint8_t(std::max<uint32_t>(motors.large, mod.large_motor));
@@ -90,7 +91,7 @@ Force force_of(const WheelOrder& order) {
     if (order.direction > 2) {
         return {0, force};
     }
-    const bool inverted = g_frontend_settings.wheel_force_inverted;
+    const bool inverted = g_settings.controller.experimental_jogcon_force_feedback_invert;
     return {(order.direction == 1) != inverted ? force : -force, 0};
 }
 

@@ -9,7 +9,7 @@
 #include <string>
 #include <utility>
 
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "support/environment.h"
 #include "support/image_file.h"
 

@@ -6,11 +6,11 @@
 #include <cstdio>
 #include <string>
 
-#include "frontend/mod_settings.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 #include "input/pad_protocol.h"
 #include "input/wheel_force.h"
+#include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "support/ascii.h"
 #include "support/c_results.h"
@@ -87,7 +87,7 @@ void open_gamepad(PlayerInput& player, int number, SDL_JoystickID id) {
 }
 
 void announce(const PlayerInput& player, int port) {
-    const PsxModPadPolicy& policy = g_psx_mod_overrides.pad_policy[port];
+    const PsxModPadPolicy& policy = g_mod_changes.pad_policy[port];
     const int mode = policy.decide ? int(policy.initial_mode) : player.pad_mode;
     const int forced = mod_pad_transform_initial_type(uint32_t(port));
     const int type = forced >= 0      ? forced

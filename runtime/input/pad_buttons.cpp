@@ -7,9 +7,9 @@
 #include <cstdlib>
 #include <string>
 
-#include "frontend/mod_settings.h"
 #include "input/gamepad_ports.h"
 #include "input/stick_response.h"
+#include "mods/mod_changes.h"
 #include "state/rewind.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
@@ -147,7 +147,7 @@ bool half_axis_is_down(SDL_Gamepad* gamepad, int half) {
 // A mod may let one button do without Back; rewinding only where the game allows it.
 bool needs_back(int shortcut, uint32_t buttons) {
     const bool allowed = shortcut >= 0 && shortcut <= SHORTCUT_FAST_FORWARD_TOGGLE &&
-                         (g_psx_mod_overrides.direct_shortcuts >> shortcut & 1);
+                         (g_mod_changes.direct_shortcuts >> shortcut & 1);
     const bool possible =
         shortcut != SHORTCUT_REWIND || (psx_rewind_enabled() && !psx_rewind_title_blocked());
     return std::has_single_bit(buttons) && !(allowed && possible);

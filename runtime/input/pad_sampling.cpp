@@ -8,10 +8,9 @@
 #include <cstdlib>
 
 #include "debug/hooks.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/host_events.h"
+#include "frontend/host_output.h"
 #include "frontend/host_services.h"
-#include "frontend/mod_settings.h"
 #include "frontend/pad_shortcuts.h"
 #include "input/gamepad_ports.h"
 #include "input/mod_pads.h"
@@ -19,6 +18,7 @@
 #include "input/pad_buttons.h"
 #include "input/pad_protocol.h"
 #include "input/psx_keybinds.h"
+#include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "netplay/start_trace.h"
 #include "state/selfcheck.h"
@@ -60,7 +60,7 @@ bool has_keys(int port) {
 // ---- A mod may choose between an analog and a digital pad, by what the player uses ----
 
 const PsxModPadPolicy& policy_of(int port) {
-    return g_psx_mod_overrides.pad_policy[port];
+    return g_mod_changes.pad_policy[port];
 }
 
 bool stick_is_moved(const GamepadReader& reader) {
@@ -221,8 +221,8 @@ PsxNetPad played_by_mod(int port, const PSXModControllerState& state, uint16_t h
         sio_set_pad_connected(port, 0);
         return pad;
     }
-    const int override = g_psx_mod_overrides.pad_mode[port];
-    const int own_mode = override >= 0 ? override : g_players[port].pad_mode;
+    const int own_mode = player_settings(g_settings_sources.mods, size_t(port))
+                             .mode.value_or(g_players[port].pad_mode);
     const int wanted = state.analog ? own_mode : DIGITAL;
     const int mode = mode_by_policy(port, wanted, activity_of(port), pad);
     const bool analog = state.analog && mode == ANALOG;
@@ -365,7 +365,7 @@ void sample_pad_into_sio() {
         apply_input_override_to_sio(buttons);
         return;
     }
-    const int ports = g_frontend_settings.players > 1 ? 2 : 1;
+    const int ports = g_session_facts.players > 1 ? 2 : 1;
     for (int port = 0; port < ports; ++port) {
         PsxNetPad pad;
         const bool has_pad = resolve(port, &pad);

@@ -4,7 +4,7 @@
 
 #include <cstdio>
 
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "input/gamepad_ports.h"
 
 namespace {

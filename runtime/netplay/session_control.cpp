@@ -7,10 +7,10 @@
 #include "app/shutdown.h"
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
-#include "frontend/frontend_settings.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "netplay/lobby.h"
+#include "settings/settings.h"
 #include "support/ascii.h"
 
 bool g_returns_to_lobby;
@@ -63,9 +63,8 @@ bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error) 
     const PsxLobbyMatchCaps* offer = psx_lobby_match_caps();
     const bool offered = offer && offer->valid;
     if (psx_mod_netplay_profile()) {
-        const FrontendSettings& settings = g_frontend_settings;
-        const int width = offered ? offer->aspect_width : settings.aspect_width;
-        const int height = offered ? offer->aspect_height : settings.aspect_height;
+        const int width = offered ? offer->aspect_width : g_settings.video.aspect_ratio.width;
+        const int height = offered ? offer->aspect_height : g_settings.video.aspect_ratio.height;
         const bool known = width > 0 && height > 0;
         const uint32_t aspect = known && width * 9 == height * 21   ? 2
                                 : known && width * 9 == height * 16 ? 1

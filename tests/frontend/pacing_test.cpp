@@ -5,8 +5,8 @@
 
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/picture/interpolation_schedule.h"
+#include "settings/settings.h"
 
 namespace {
 
@@ -61,7 +61,7 @@ TEST(Pacing, ReadsTheSpeedOfFastForward) {
     for (const auto& c : cases) {
         c.variable ? setenv("PSX_FAST_FORWARD_SPEED", c.variable, 1)
                    : unsetenv("PSX_FAST_FORWARD_SPEED");
-        g_frontend_settings.fast_forward_speed = c.setting;
+        g_settings.hotkeys.fast_forward_speed = c.setting;
         EXPECT_DOUBLE_EQ(manual_fast_forward_multiplier(), c.factor);
     }
     unsetenv("PSX_FAST_FORWARD_SPEED");

@@ -6,12 +6,13 @@
 #include <cstdlib>
 #include <vector>
 
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/software_present.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
+#include "settings/settings.h"
 #include "support/image_file.h"
 #include "support/temporary_folder.h"
 
@@ -28,10 +29,10 @@ class Present : public testing::Test {
         ASSERT_TRUE(SDL_Init(SDL_INIT_VIDEO)) << SDL_GetError();
         gr_set_backend(RENDERER_SOFTWARE);
         gpu_init();
-        g_frontend_settings = {};
-        g_frontend_settings.antialiasing = false;
-        g_frontend_settings.native_wide = true;
-        g_frontend_settings.depth24_trailing_margin = 0;
+        g_settings = {};
+        g_settings.video.antialiasing = false;
+        g_session_facts.native_wide = true;
+        g_settings.video.depth24_trailing_margin = 0;
         g_host_output.window = SDL_CreateWindow("test", WINDOW_WIDTH, HEIGHT, 0);
         g_host_output.sdl_renderer = psx_sdl_create_renderer(g_host_output.window, 0, 0);
         ASSERT_TRUE(g_host_output.sdl_renderer) << SDL_GetError();
@@ -136,7 +137,7 @@ TEST_F(Present, ShowsBlackOnceWhenTheDisplayIsOff) {
 
 // What lies beside it in the texture is nothing of the picture's.
 TEST_F(Present, SmoothScalingKeepsTheEdgesAsBrightAsTheRest) {
-    g_frontend_settings.antialiasing = true;
+    g_settings.video.antialiasing = true;
     gpu_write_gp0(0x02FFFFFF);
     gpu_write_gp0(0);
     gpu_write_gp0(320 | 240 << 16);

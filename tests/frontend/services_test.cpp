@@ -2,9 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "frontend/disc_tray.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/host_services.h"
 #include "frontend/mod_settings.h"
+#include "mods/mod_changes.h"
+#include "settings/settings.h"
 
 namespace {
 
@@ -36,23 +37,21 @@ TEST(HostDraws, MayRemoveThemselvesWhileTheyRun) {
 }
 
 TEST(ModSettings, RefuseWhatMakesNoSense) {
-    psx_mod_overrides_reset();
-    g_frontend_settings = {};
+    mod_changes_reset();
     EXPECT_TRUE(psx_mod_set_fixed_display_aspect(16, 9));
     EXPECT_FALSE(psx_mod_set_fixed_display_aspect(3, 4));
     EXPECT_FALSE(psx_mod_set_fixed_display_aspect(100, 9));
-    EXPECT_EQ(g_frontend_settings.aspect_width, 16);
+    EXPECT_EQ(g_settings.video.aspect_ratio.width, 16);
     EXPECT_TRUE(psx_mod_set_native_vblank_rate(60));
-    EXPECT_EQ(g_frontend_settings.vsync, 1);
+    EXPECT_EQ(g_settings.video.vsync, 1);
     EXPECT_TRUE(psx_mod_set_native_vblank_rate(120));
-    EXPECT_EQ(g_frontend_settings.vsync, 0);
+    EXPECT_EQ(g_settings.video.vsync, 0);
     EXPECT_FALSE(psx_mod_set_native_vblank_rate(59));
     EXPECT_FALSE(psx_mod_set_disc_speed(0, 0));
     EXPECT_FALSE(psx_mod_set_disc_speed(0, 257));
     EXPECT_TRUE(psx_mod_set_disc_speed(2, 0));
-    EXPECT_EQ(g_psx_mod_overrides.instant_rate, -1);
-    psx_mod_overrides_reset();
-    g_frontend_settings = {};
+    EXPECT_EQ(g_mod_changes.instant_rate, -1);
+    mod_changes_reset();
 }
 
 TEST(DiscTray, KeepsARecordOfEveryAttempt) {

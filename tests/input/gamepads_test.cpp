@@ -2,7 +2,7 @@
 #include <SDL3/SDL.h>
 #include <gmock/gmock.h>
 
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/mod_settings.h"
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"
@@ -13,6 +13,7 @@
 #include "input/serial_port.h"
 #include "input/stick_response.h"
 #include "input/virtual_pad.h"
+#include "mods/mod_changes.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -31,12 +32,12 @@ class GamepadTest : public testing::Test {
     GamepadTest() {
         sio_init();
         load_input_config((folder / "program").c_str());
-        psx_mod_overrides_reset();
+        mod_changes_reset();
         for (PlayerInput& player : g_players) {
             player = {};
             player.kind = INPUT_GAMEPAD;
         }
-        g_frontend_settings.players = 2;
+        g_session_facts.players = 2;
     }
     ~GamepadTest() override {
         for (PlayerInput& player : g_players) {
@@ -121,7 +122,7 @@ TEST_F(GamepadTest, ShortcutsWantTheirButtons) {
     pad.move(SDL_GAMEPAD_AXIS_LEFTX, 16001);
     EXPECT_FALSE(hotkey_shortcut_down(SHORTCUT_FAST_FORWARD, 1001));
     EXPECT_FALSE(hotkey_shortcut_down(SHORTCUT_REWIND, 1272));
-    g_psx_mod_overrides.direct_shortcuts = 1 << SHORTCUT_FAST_FORWARD;
+    g_mod_changes.direct_shortcuts = 1 << SHORTCUT_FAST_FORWARD;
     EXPECT_TRUE(hotkey_shortcut_down(SHORTCUT_FAST_FORWARD, 1001));
     pad.press(SDL_GAMEPAD_BUTTON_BACK);
     pad.press(SDL_GAMEPAD_BUTTON_RIGHT_STICK);

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"

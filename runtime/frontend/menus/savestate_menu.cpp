@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <string_view>
 
-#include "frontend/frontend_settings.h"
 #include "frontend/host_events.h"
 #include "frontend/menus/osd.h"
 #include "frontend/pause_loops.h"
@@ -14,6 +13,7 @@
 #include "input/pad_buttons.h"
 #include "mods/netplay_profile.h"
 #include "netplay/netplay.h"
+#include "settings/settings.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
 
@@ -154,7 +154,7 @@ int wanted_direction(uint16_t held) {
 
 bool shortcut_closes() {
     const bool held =
-        hotkey_shortcut_down(SHORTCUT_SAVESTATE_MENU, g_frontend_settings.savestate_menu_buttons);
+        hotkey_shortcut_down(SHORTCUT_SAVESTATE_MENU, g_settings.hotkeys.save_state_menu_pad);
     const bool pressed = held && !menu.shortcut_held && !menu.opened_by_shortcut;
     menu.shortcut_held = held;
     menu.opened_by_shortcut = menu.opened_by_shortcut && held;

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "frontend/frontend_settings.h"
 #include "gpu/mdec.h"
 #include "gpu/scanout.h"
+#include "settings/settings.h"
 
 namespace {
 
@@ -40,7 +40,7 @@ void depth24_cutover_tick(bool depth24) {
 }
 
 void depth24_stage_scanout(const GpuDisplayInfo& info, uint32_t* pixels, int width) {
-    const int crop = g_frontend_settings.depth24_trailing_margin;
+    const int crop = g_settings.video.depth24_trailing_margin;
     const int rows = gpu_depth24_stage_scanout(&info, pixels, width, crop);
     if (rows > 0 && width >= 8 && cutover.black_frames_left > 0) {
         --cutover.black_frames_left;

@@ -5,25 +5,24 @@
 #include <numeric>
 
 #include "enhance/widescreen.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/mod_settings.h"
 #include "frontend/picture/software_present.h"
 #include "frontend/picture/widescreen_projection.h"
+#include "mods/mod_changes.h"
 #include "render/gl/gl_settings.h"
 #include "render/vulkan/vk_context.h"
+#include "settings/settings.h"
 
 namespace {
 
-struct Aspect {
-    int width = 4, height = 3;
-};
+using Aspect = TessaruneV4::AspectRatio;
 
 Aspect aspect_of_window(int width, int height) {
-    const FrontendSettings& settings = g_frontend_settings;
     if (3 * (width - 1) <= 4 * height) {
-        return {};  // 4:3 with bars above and below
+        return {4, 3};  // with bars above and below
     }
-    const Aspect widest = {settings.widest_aspect_width, settings.widest_aspect_height};
+    const Aspect& widest = g_mod_changes.widest_aspect;
     if (widest.width > 0 && widest.height > 0 && width * widest.height >= height * widest.width) {
         return widest;
     }
@@ -34,9 +33,9 @@ Aspect aspect_of_window(int width, int height) {
 }  // namespace
 
 void apply_display_aspect() {
-    const FrontendSettings& settings = g_frontend_settings;
-    gl_renderer_set_display_aspect(settings.aspect_width, settings.aspect_height);
-    vk_renderer_set_display_aspect(settings.aspect_width, settings.aspect_height);
+    const Aspect& aspect = g_settings.video.aspect_ratio;
+    gl_renderer_set_display_aspect(aspect.width, aspect.height);
+    vk_renderer_set_display_aspect(aspect.width, aspect.height);
     set_software_display_aspect();
     refresh_widescreen_projection();
 }
@@ -54,19 +53,18 @@ bool psx_debug_display_aspect(uint32_t width, uint32_t height, int adaptive) {
 }
 
 void fit_aspect_to_window() {
-    FrontendSettings& settings = g_frontend_settings;
     int width = 0, height = 0;
-    if (!settings.adaptive_aspect || !g_host_output.window ||
+    if (!g_mod_changes.adaptive_aspect || !g_host_output.window ||
         !SDL_GetWindowSize(g_host_output.window, &width, &height) || width <= 0 || height <= 0) {
         return;
     }
     Aspect aspect = aspect_of_window(width, height);
-    if (settings.native_wide && aspect.width * 3 > aspect.height * 4) {
+    if (g_session_facts.native_wide && aspect.width * 3 > aspect.height * 4) {
         gl_renderer_fit_wide_aspect(int(gpu_ws_display_width()), &aspect.width, &aspect.height);
     }
-    if (aspect.width != settings.aspect_width || aspect.height != settings.aspect_height) {
-        settings.aspect_width = aspect.width;
-        settings.aspect_height = aspect.height;
+    if (aspect != g_settings.video.aspect_ratio) {
+        g_settings_sources.mods.video.aspect_ratio = aspect;
+        settings_compute();
         apply_display_aspect();
     }
 }

@@ -11,7 +11,7 @@
 #include "core/code/function_trace.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_step.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/picture/dynres_frame_time.h"
 #include "frontend/picture/internal_resolution.h"
 #include "gpu/mdec.h"
@@ -19,6 +19,7 @@
 #include "gpu/scanout.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/render_thread.h"
+#include "settings/settings.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 #include "support/json_text.h"
@@ -84,16 +85,21 @@ void apply_level(int level) {
     }
 }
 
+// Asked for by itself, or as the resolution "auto".
+bool is_wanted() {
+    return g_settings_sources.environment.video.dynamic_resolution.value_or(
+        g_settings.video.dynamic_resolution || requested_internal_resolution() == RESOLUTION_AUTO);
+}
+
 int lowest_scale(int ceiling) {
-    const FrontendSettings& settings = g_frontend_settings;
-    int code = settings.dynamic_resolution_min;
+    int code = g_settings.video.dynamic_resolution_min;
     const int wanted = requested_internal_resolution();
     if (code == RESOLUTION_DISPLAY && wanted != RESOLUTION_NOT_GIVEN) {
         code = wanted;
     }
     const int scale = psx_resolve_internal_scale_ss_cap(
         code, internal_reference_lines(), match_display_px_h(g_host_output.window), ceiling, 1000,
-        settings.match_display_max_lines);
+        g_settings.video.match_display_max_lines);
     return std::clamp(scale, 1, ceiling);
 }
 
@@ -163,14 +169,13 @@ Hold reason_to_hold() {
 
 void dynres_setup() {
     s = {};
-    const FrontendSettings& settings = g_frontend_settings;
-    if (settings.renderer != RENDERER_OPENGL) {
+    if (g_host_output.renderer != RENDERER_OPENGL) {
         return;
     }
-    gl_renderer_set_dynamic_resolution(settings.dynamic_resolution);
+    gl_renderer_set_dynamic_resolution(is_wanted());
     const int ceiling = gl_renderer_dynamic_resolution_ceiling();
     if (ceiling <= 1) {
-        if (settings.dynamic_resolution && gl_renderer_internal_scale_live_capable()) {
+        if (is_wanted() && gl_renderer_internal_scale_live_capable()) {
             std::puts(
                 "tessarune: dynamic resolution off: the internal scale is fixed here (1x, the "
                 "high-resolution window, or dual raster)");
@@ -257,9 +262,9 @@ int psx_dynres_status_json(char* text, size_t size) {
         "\"enabled\":%d,\"requested\":%d,\"ceiling\":%d,\"floor\":%d,\"level\":%d,"
         "\"internal_lines\":%d,\"forced\":%d,\"load\":%.3f,\"late\":%d,\"vblank_hz\":%.2f,"
         "\"scaled_share\":%.3f,",
-        s.enabled, g_frontend_settings.dynamic_resolution, stats.ceiling, s.enabled ? c.floor() : 0,
-        stats.level, stats.level * internal_reference_lines(), c.forced(), c.window().load,
-        c.window().late, c.window().frames_a_second, c.scaled_share());
+        s.enabled, is_wanted(), stats.ceiling, s.enabled ? c.floor() : 0, stats.level,
+        stats.level * internal_reference_lines(), c.forced(), c.window().load, c.window().late,
+        c.window().frames_a_second, c.scaled_share());
     json.format("\"hold\":\"%s\",\"hold_s\":%.2f,\"last_reason\":\"%s\",", s.hold_reason,
                 c.held_for(at), c.reason());
     json.format(

@@ -7,11 +7,12 @@
 
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_step.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/video_timing.h"
 #include "gpu/presenter.h"
+#include "settings/settings.h"
 #include "support/environment.h"
 
 namespace {
@@ -31,12 +32,11 @@ bool is_on(bool toggle = false) {
 
 // What the player sees change: blends between frames count too.
 double displayed_rate() {
-    const FrontendSettings& settings = g_frontend_settings;
-    if (!settings.frame_interpolation || !presenter().makes_frames_between) {
+    if (!g_settings.video.frame_interpolation || !presenter().makes_frames_between) {
         return 0;
     }
-    return settings.frame_interpolation_fps >= 1 ? settings.frame_interpolation_fps
-                                                 : host_refresh_hz();
+    return g_settings.video.frame_interpolation_fps >= 1 ? g_settings.video.frame_interpolation_fps
+                                                         : host_refresh_hz();
 }
 
 std::string rates(double fps, const char* unit, const char* gap) {

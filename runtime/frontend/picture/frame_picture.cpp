@@ -9,7 +9,7 @@
 #include "enhance/widescreen.h"
 #include "frontend/frame_records.h"
 #include "frontend/frame_step.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/depth24_staging.h"
 #include "frontend/picture/frame_smoothing.h"
@@ -22,6 +22,7 @@
 #include "gpu/scanout.h"
 #include "netplay/presentation.h"
 #include "render/gl/gl_interpolation.h"
+#include "settings/settings.h"
 #include "state/rewind.h"
 #include "support/environment.h"
 #include "textures/movie_frames.h"
@@ -56,7 +57,7 @@ Frame describe(const GpuDisplayInfo& display) {
     frame.native_43 = film || waits || gpu_ws_present_native_43();
     frame.wide = !frame.native_43 && ws_native_wide_active() && gr_wide_supported();
     frame.width = int(display.width + (frame.wide ? ws_nw_extra() : 0));
-    frame.framed_43 = frame.native_43 || (!waits && g_frontend_settings.native_wide);
+    frame.framed_43 = frame.native_43 || (!waits && g_session_facts.native_wide);
     return frame;
 }
 
@@ -72,7 +73,7 @@ bool present_from_card(const Frame& frame) {
                  .width = frame.width,
                  .height = frame.lines,
                  .wide = frame.wide,
-                 .smooth = g_frontend_settings.antialiasing,
+                 .smooth = g_settings.video.antialiasing,
                  .framed_43 = frame.framed_43});
 }
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "gpu/renderer_table.h"
 #include "mods/host_requests.h"
 #include "settings/settings.h"
@@ -19,7 +19,7 @@ constexpr int USUAL_REFERENCE_LINES = 240;
 
 // As the game's configuration gives them; the session starts from these.
 struct Configured {
-    int code = RESOLUTION_NOT_GIVEN, scale = 1, supersample_milli = 1000;
+    int code = RESOLUTION_NOT_GIVEN, scale = 1;
 } configured;
 
 int display_lines(SDL_Window* window) {
@@ -56,28 +56,27 @@ int psx_resolve_internal_scale_ss_cap(int code, int reference_lines, int display
 }
 
 int match_display_px_h(SDL_Window* window) {
-    const int most = g_frontend_settings.match_display_max_lines;
+    const int most = g_settings.video.match_display_max_lines;
     const int lines = display_lines(window);
     return most > 0 ? std::min(lines, most) : lines;
 }
 
 int display_supersample(SDL_Window* window) {
-    const int off_at = g_frontend_settings.supersample_disable_at_lines;
-    return off_at > 0 && display_lines(window) >= off_at ? 1000
-                                                         : g_frontend_settings.supersample_milli;
+    const int off_at = g_settings.video.supersample_disable_at_lines;
+    return off_at > 0 && display_lines(window) >= off_at ? 1000 : g_settings.video.supersample;
 }
 
 // --- The session's resolution -------------------------------------------------------------------
 
 int internal_reference_lines() {
-    const int lines = g_frontend_settings.reference_lines;
+    const int lines = g_settings.video.resolution_reference_lines;
     return lines > 0 ? lines : USUAL_REFERENCE_LINES;
 }
 
 int requested_internal_resolution() {
     int code = g_settings_sources.environment.video.internal_resolution.value_or(0);
     code = code ? code : psx_mod_internal_resolution_request();
-    return code ? code : g_frontend_settings.internal_resolution;
+    return code ? code : g_host_output.internal_resolution;
 }
 
 int configured_internal_resolution() {
@@ -85,16 +84,15 @@ int configured_internal_resolution() {
 }
 
 void session_internal_resolution() {
-    FrontendSettings& settings = g_frontend_settings;
-    configured = {settings.internal_resolution, settings.internal_scale,
-                  settings.supersample_milli};
+    configured = {g_settings.video.internal_resolution, g_settings.video.supersampling};
+    g_host_output.internal_scale = configured.scale;
     PsxHostEnhRequests mods;
     psx_host_enh_requests(&mods);
     // A finer picture is something that players choose, in their file or as a mod.
     const int own = g_settings_sources.player.video.internal_resolution.value_or(RESOLUTION_NATIVE);
-    settings.internal_resolution = !mods.resolution_requested ? own
-                                   : mods.resolution          ? mods.resolution
-                                                              : configured.code;
+    g_host_output.internal_resolution = !mods.resolution_requested ? own
+                                        : mods.resolution          ? mods.resolution
+                                                                   : configured.code;
     if (mods.resolution_requested && mods.resolution) {
         const char* label = psx_ir_label_for(mods.resolution);
         std::printf("tessarune: host enhancements: Internal Resolution %s\n", label ? label : "?");
@@ -102,15 +100,14 @@ void session_internal_resolution() {
 }
 
 void apply_internal_resolution(int lines) {
-    FrontendSettings& settings = g_frontend_settings;
     const int code = requested_internal_resolution();
     if (code == RESOLUTION_NOT_GIVEN) {
-        settings.internal_scale = configured.scale;
+        g_host_output.internal_scale = configured.scale;
         return;
     }
     const int most =
-        settings.renderer == RENDERER_OPENGL ? LARGEST_SCALE : LARGEST_SCALE_WITHOUT_OPENGL;
-    settings.internal_scale = psx_resolve_internal_scale_ss_cap(
+        g_host_output.renderer == RENDERER_OPENGL ? LARGEST_SCALE : LARGEST_SCALE_WITHOUT_OPENGL;
+    g_host_output.internal_scale = psx_resolve_internal_scale_ss_cap(
         code, internal_reference_lines(), lines, most, display_supersample(nullptr),
-        settings.match_display_max_lines);
+        g_settings.video.match_display_max_lines);
 }

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "gpu/presenter.h"
 #include "support/json_text.h"
 

@@ -4,22 +4,22 @@
 
 #include "enhance/frame_generation.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
 #include "gpu/renderer_table.h"
 #include "render/gl/gl_render_thread.h"
+#include "settings/settings.h"
 
 namespace {
 
 constexpr int VARIABLE_REFRESH = 2;  // of the vsync setting
 
 void start() {
-    const FrontendSettings& settings = g_frontend_settings;
-    gl_renderer_set_present_thread(settings.present_thread, settings.present_thread_slots);
-    if (!gl_renderer_render_thread_start(settings.render_thread_frames)) {
+    gl_renderer_set_present_thread(g_settings.video.present_thread,
+                                   g_settings.video.present_thread_slots);
+    if (!gl_renderer_render_thread_start(g_settings.video.render_thread_frames)) {
         std::puts(
             "tessarune: render thread requested but not started (needs the OpenGL backend without "
             "netplay, frame interpolation or a 24-bit display)");
-        if (settings.frame_generation) {
+        if (g_settings.video.frame_generation) {
             std::puts("tessarune: Smooth motion (frame generation) needs the render thread; off");
         }
         return;
@@ -27,9 +27,9 @@ void start() {
     apply_present_cadence();
     log_present_cadence();
     std::printf("tessarune: render thread on (OpenGL, %d frame(s) in flight)\n",
-                settings.render_thread_frames);
-    if (settings.frame_generation) {
-        gl_renderer_set_frame_generation_method(settings.frame_generation_method);
+                g_settings.video.render_thread_frames);
+    if (g_settings.video.frame_generation) {
+        gl_renderer_set_frame_generation_method(g_settings.video.frame_generation_method);
         gl_renderer_set_frame_generation(1);
         std::puts(
             "tessarune: Smooth motion (frame generation) on (render thread, from surplus only)");
@@ -39,8 +39,7 @@ void start() {
 }  // namespace
 
 void follow_render_thread() {
-    const FrontendSettings& settings = g_frontend_settings;
-    if (!settings.render_thread) {
+    if (!g_settings.video.render_thread) {
         return;
     }
     static bool started = false;
@@ -48,8 +47,9 @@ void follow_render_thread() {
         started = true;
         start();
     }
-    if (settings.frame_generation) {
-        const bool highest = settings.vsync == VARIABLE_REFRESH && host_highest_refresh_hz() > 0;
+    if (g_settings.video.frame_generation) {
+        const bool highest =
+            g_settings.video.vsync == VARIABLE_REFRESH && host_highest_refresh_hz() > 0;
         const double guest_period_ms = guest_frame_period_ms();
         gl_renderer_frame_gen_configure(highest ? host_highest_refresh_hz() : host_refresh_hz(),
                                         guest_period_ms > 0 ? 1000 / guest_period_ms : 0);

@@ -9,13 +9,14 @@
 
 #include "debug/hooks.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_smoothing.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
 #include "netplay/presentation.h"
+#include "settings/settings.h"
 #include "support/png.h"
 
 uint32_t g_present_slow_count = 0;
@@ -42,8 +43,8 @@ int logical_height() {
     return LINES * software_output_scale();
 }
 int logical_width() {
-    const FrontendSettings& settings = g_frontend_settings;
-    return logical_height() * settings.aspect_width / std::max(settings.aspect_height, 1);
+    return logical_height() * g_settings.video.aspect_ratio.width /
+           std::max(g_settings.video.aspect_ratio.height, 1);
 }
 
 // Smooth scaling mixes in what lies beside the picture in the texture: its own last column and row,
@@ -204,7 +205,7 @@ void show_staged(const StagedPicture& picture) {
     gpu_get_display_info(&display);
     gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_SOFTWARE,
                       display.display_x | display.display_y << 16);
-    const bool smooth = g_frontend_settings.antialiasing && !picture.depth24;
+    const bool smooth = g_settings.video.antialiasing && !picture.depth24;
     if (smooth) {
         repeat_edges(picture);
     }

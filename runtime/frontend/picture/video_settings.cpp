@@ -8,7 +8,7 @@
 
 #include "enhance/frame_generation.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
 #include "frontend/mod_settings.h"
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/internal_resolution.h"
@@ -30,15 +30,16 @@ std::optional<PsxHostVideoSettings> in_force;
 bool resolution_waits = false;
 
 PsxHostVideoSettings current_settings() {
-    const FrontendSettings& settings = g_frontend_settings;
+    const auto& video = g_settings.video;
+    const HostOutput& output = g_host_output;
     return {.fullscreen_mode = psx_window_fullscreen_mode(),
-            .frame_generation = settings.frame_generation,
-            .renderer = settings.renderer,
-            .internal_resolution = settings.internal_resolution,
-            .internal_scale = in_force ? in_force->internal_scale : settings.internal_scale,
-            .render_thread = settings.render_thread,
-            .present_thread = settings.present_thread,
-            .supersample_milli = settings.supersample_milli};
+            .frame_generation = video.frame_generation,
+            .renderer = output.renderer,
+            .internal_resolution = output.internal_resolution,
+            .internal_scale = in_force ? in_force->internal_scale : output.internal_scale,
+            .render_thread = video.render_thread,
+            .present_thread = video.present_thread,
+            .supersample_milli = video.supersample};
 }
 
 uint32_t restart_bits(const PsxHostVideoSettings& now, const PsxHostVideoSettings& wanted) {
@@ -55,37 +56,38 @@ uint32_t restart_bits(const PsxHostVideoSettings& now, const PsxHostVideoSetting
 }
 
 bool change_resolution(int code, int supersample_milli) {
-    FrontendSettings& settings = g_frontend_settings;
-    const int scale_before = settings.internal_scale;
-    settings.internal_resolution = code;
+    HostOutput& output = g_host_output;
+    const int scale_before = output.internal_scale;
+    output.internal_resolution = code;
     if (supersample_milli >= 1000 && supersample_milli <= 4000) {
-        settings.supersample_milli = supersample_milli;
+        g_settings_sources.player.video.supersample = supersample_milli;
+        settings_compute();
     }
     int scale = 0;
     if (psx_video_resolution_is_live()) {
         apply_internal_resolution(match_display_px_h(g_host_output.window));
-        scale = gl_renderer_set_internal_scale_live(settings.internal_scale);
+        scale = gl_renderer_set_internal_scale_live(output.internal_scale);
     }
     if (scale == 0) {
-        settings.internal_scale = scale_before;
+        output.internal_scale = scale_before;
         resolution_waits = true;
         std::puts(
             "tessarune: internal resolution change needs a relaunch (live change unavailable)");
         return false;
     }
     std::printf("tessarune: internal scale %dx (live)\n", scale);
-    settings.internal_scale = scale;
+    output.internal_scale = scale;
     resolution_waits = false;
     if (in_force) {
         in_force->internal_resolution = code;
-        in_force->supersample_milli = settings.supersample_milli;
+        in_force->supersample_milli = g_settings.video.supersample;
     }
     dynres_setup();
     return true;
 }
 
 void save(const PsxHostVideoSettings& wanted) {
-    const std::string& path = g_frontend_settings.settings_path;
+    const std::string& path = g_session_facts.settings_path;
     if (path.empty()) {
         return;
     }
@@ -108,40 +110,26 @@ void save(const PsxHostVideoSettings& wanted) {
 
 // ---- The look ----
 
-// As the player and the game have it, without what mods ask for.
-struct Look {
-    int screen_kind;
-    bool scanlines;
-    float scanline_strength;
-    bool smoothing;
-    int texture_filter, fmv_filter;
-} own_look;
-
-int preferred(int wanted, int own) {
-    return wanted == -1 ? own : wanted;
-}
-
+// What mods ask for of it; -1 and everything that they leave alone keeps the player's own.
 void apply_look(const PsxHostEnhRequests& mods) {
-    FrontendSettings& settings = g_frontend_settings;
-    Look look = own_look;
-    if (mods.crt_requested) {
-        look.screen_kind = preferred(mods.screen_kind, look.screen_kind);
-        look.scanlines = preferred(mods.scanlines, look.scanlines) != 0;
-        if (mods.scanlines > 0) {
-            look.scanline_strength = std::clamp(float(mods.strength) / 100, 0.0f, 1.0f);
-        }
+    auto& video = g_settings_sources.mods.video;
+    const auto wanted = [](bool requested, int value) {
+        return requested && value != -1 ? std::optional(value) : std::nullopt;
+    };
+    const auto is_on = [&wanted](bool requested, int value) {
+        const auto given = wanted(requested, value);
+        return given ? std::optional(*given != 0) : std::nullopt;
+    };
+    video.crt_filter = wanted(mods.crt_requested, mods.screen_kind);
+    video.scanlines = is_on(mods.crt_requested, mods.scanlines);
+    video.scanline_strength.reset();
+    if (mods.crt_requested && mods.scanlines > 0) {
+        video.scanline_strength = std::clamp(mods.strength / 100.0, 0.0, 1.0);
     }
-    if (mods.image_requested) {
-        look.smoothing = preferred(mods.smoothing, look.smoothing) != 0;
-        look.texture_filter = preferred(mods.texture_filter, look.texture_filter);
-        look.fmv_filter = preferred(mods.fmv_filter, look.fmv_filter);
-    }
-    settings.screen_kind = look.screen_kind;
-    settings.scanlines = look.scanlines;
-    settings.scanline_strength = look.scanline_strength;
-    settings.antialiasing = look.smoothing;
-    settings.texture_filter = look.texture_filter;
-    settings.fmv_filter = look.fmv_filter;
+    video.antialiasing = is_on(mods.image_requested, mods.smoothing);
+    video.texture_filtering = wanted(mods.image_requested, mods.texture_filter);
+    video.fmv_filter = wanted(mods.image_requested, mods.fmv_filter);
+    settings_compute();
 }
 
 }  // namespace
@@ -175,8 +163,7 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
         change_resolution(code, wanted->supersample_milli);
     }
     if (generation_changes && !match && presenter().makes_frames_between) {
-        g_frontend_settings.frame_generation = wanted->frame_generation != 0;
-        gl_renderer_set_frame_generation(g_frontend_settings.frame_generation);
+        gl_renderer_set_frame_generation(wanted->frame_generation != 0);
     }
     save(*wanted);
     const bool held_back = match && (resolution_changes || generation_changes);
@@ -204,7 +191,7 @@ int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale,
                        SDL_GetWindowSizeInPixels(window, &pixels[0], &pixels[1]);
     const int code = requested_internal_resolution();
     set_result(resolution, code == RESOLUTION_AUTO ? int(RESOLUTION_DISPLAY) : code);
-    set_result(reference_lines, g_frontend_settings.reference_lines);
+    set_result(reference_lines, g_settings.video.resolution_reference_lines);
     set_result(scale, current_settings().internal_scale);
     set_result(high_density, window && SDL_GetWindowFlags(window) & SDL_WINDOW_HIGH_PIXEL_DENSITY);
     set_result(window_width, size[0]);
@@ -215,35 +202,36 @@ int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale,
 }
 
 void psx_video_set_scanlines(bool on, float strength) {
-    FrontendSettings& settings = g_frontend_settings;
-    settings.scanlines = on;
+    auto& player = g_settings_sources.player.video;
+    player.scanlines = on;
     if (strength >= 0 && strength <= 1) {
-        settings.scanline_strength = strength;
+        player.scanline_strength = strength;
     }
-    gl_renderer_set_scanlines(on, settings.scanline_strength);
+    // The player has the last word, even over a mod that draws them.
+    g_settings_sources.mods.video.scanlines.reset();
+    settings_compute();
+    gl_renderer_set_scanlines(on, float(g_settings.video.scanline_strength));
 }
 bool psx_video_get_scanlines(float* strength) {
-    *strength = g_frontend_settings.scanline_strength;
-    return g_frontend_settings.scanlines;
+    *strength = float(g_settings.video.scanline_strength);
+    return g_settings.video.scanlines;
 }
 
 // --- What plugins ask for -----------------------------------------------------------------------
 
 void session_host_look() {
-    FrontendSettings& settings = g_frontend_settings;
-    own_look = {.screen_kind = settings.screen_kind,
-                .scanlines = settings.scanlines,
-                .scanline_strength = settings.scanline_strength,
-                .smoothing = settings.antialiasing,
-                .texture_filter = settings.texture_filter,
-                .fmv_filter = settings.fmv_filter};
     PsxHostEnhRequests mods;
     psx_host_enh_requests(&mods);
     apply_look(mods);
-    settings.enhanced_audio = settings.enhanced_audio || mods.audio_requested;
-    settings.rewind = mods.rewind_requested;
-    settings.rewind_depth = mods.rewind_requested ? mods.rewind_depth : 50;
-    settings.rewind_interval = mods.rewind_requested ? mods.rewind_interval : 15;
+    if (mods.audio_requested) {
+        g_settings_sources.mods.audio.spu_hq = true;
+        settings_compute();
+    }
+    if (mods.rewind_requested) {
+        g_mod_changes.rewind = true;
+        g_mod_changes.rewind_depth = mods.rewind_depth;
+        g_mod_changes.rewind_interval = mods.rewind_interval;
+    }
     if (mods.crt_requested || mods.image_requested || mods.audio_requested ||
         mods.rewind_requested) {
         std::printf(
@@ -257,13 +245,13 @@ void host_look_apply_live() {
     PsxHostEnhRequests mods;
     psx_host_enh_requests(&mods);
     apply_look(mods);
-    const FrontendSettings& settings = g_frontend_settings;
-    gl_renderer_set_scanlines(settings.scanlines, settings.scanline_strength);
-    gpu_set_screen_kind(settings.screen_kind);
-    if (g_psx_mod_overrides.texture_filter < 0) {
-        gr_set_texture_filter(settings.texture_filter);
+    const auto& video = g_settings.video;
+    gl_renderer_set_scanlines(video.scanlines, float(video.scanline_strength));
+    gpu_set_screen_kind(video.crt_filter);
+    if (g_mod_changes.texture_filter < 0) {
+        gr_set_texture_filter(video.texture_filtering);
     }
-    gl_renderer_set_fmv_filter(settings.fmv_filter);
+    gl_renderer_set_fmv_filter(video.fmv_filter);
 }
 
 int host_resolution_apply_live() {

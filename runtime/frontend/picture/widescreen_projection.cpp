@@ -5,7 +5,8 @@
 #include "core/code/function_trace.h"
 #include "core/cpu/gte_projection.h"
 #include "enhance/widescreen.h"
-#include "frontend/frontend_settings.h"
+#include "frontend/host_output.h"
+#include "settings/settings.h"
 
 namespace {
 
@@ -18,15 +19,14 @@ struct Projection {
 bool waits_for_game = false;
 
 void hand_over(const Projection& wanted) {
-    const FrontendSettings& settings = g_frontend_settings;
     const bool squash = wanted.mode == WIDESCREEN_SQUASH;
     gte_set_display_aspect(squash ? wanted.width : 4, squash ? wanted.height : 3);
-    gpu_ws_configure(wanted.width, wanted.height, settings.sprite_anchor_address,
-                     settings.hud_sprite_squash, wanted.mode);
+    gpu_ws_configure(wanted.width, wanted.height, g_session_facts.sprite_anchor_address,
+                     g_session_facts.hud_sprite_squash, wanted.mode);
 }
 
 void hand_over_field_of_view() {
-    const double scale = g_frontend_settings.projection_scale;
+    const double scale = g_settings.video.fov_scale;
     if (scale > 0 && scale != 1) {
         gte_set_fov_scale(1000, std::max(1, int(scale * 1000 + 0.5)));
     } else {
@@ -35,12 +35,12 @@ void hand_over_field_of_view() {
 }
 
 Projection wanted_projection() {
-    const FrontendSettings& settings = g_frontend_settings;
-    const int width = settings.aspect_width, height = settings.aspect_height;
+    const int width = g_settings.video.aspect_ratio.width,
+              height = g_settings.video.aspect_ratio.height;
     if (width * 3 == height * 4) {
         return {WIDESCREEN_OFF, 4, 3};
     }
-    if (settings.native_wide) {
+    if (g_session_facts.native_wide) {
         return {WIDESCREEN_NATIVE_WIDE, width, height};
     }
     return gpu_ws_local_view_only() ? Projection{WIDESCREEN_OFF, 4, 3}
@@ -85,10 +85,10 @@ bool widescreen_waits_for_game() {
 }
 
 void psx_ws_set_native_wide(int on) {
-    g_frontend_settings.native_wide = on != 0;
+    g_session_facts.native_wide = on != 0;
     force_widescreen_projection();
     refresh_widescreen_projection();
 }
 int psx_ws_get_native_wide() {
-    return g_frontend_settings.native_wide;
+    return g_session_facts.native_wide;
 }

@@ -9,7 +9,6 @@
 
 #include "debug/hooks.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
 #include "frontend/menus/savestate_menu.h"
@@ -25,6 +24,7 @@
 #include "render/gl/gl_show.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
+#include "settings/settings.h"
 #include "state/rewind.h"
 #include "textures/movie_frames.h"
 
@@ -398,7 +398,7 @@ const Presenter GL_PRESENTER = {
     .show_staged =
         [](const StagedPicture& p) {
             present.film = p.depth24;
-            gl_renderer_present(p.pixels, p.width, p.height, g_frontend_settings.antialiasing,
+            gl_renderer_present(p.pixels, p.width, p.height, g_settings.video.antialiasing,
                                 p.framed_43, 0, p.film);
         },
     .show_blank = gl_renderer_present_blank,

@@ -1,0 +1,47 @@
+// The window, what draws into it, and how fine the pictures are that it gets. Start-up fills the
+// record before the first frame; from then on the frontend keeps it. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+struct SDL_Renderer;
+struct SDL_Texture;
+struct SDL_Window;
+
+struct HostOutput {
+    SDL_Window* window = nullptr;          // null when headless
+    SDL_Renderer* sdl_renderer = nullptr;  // only where SDL shows the pictures (gpu/presenter.h)
+    SDL_Texture* sdl_texture = nullptr;
+    bool headless = false;
+    int renderer = 0;                 // RENDERER_...: the one that this session wants
+    bool software_only = false;       // the wanted renderer could not be had
+    bool netplay_simulation = false;  // the guest's picture stays at 1x on every peer
+    bool dual_raster = false;         // and OpenGL shows a finer one beside it
+
+    // Codes of resolutions: settings/resolution_words.h.
+    int internal_resolution = 0;
+    int internal_scale = 1;        // 1 to 32: what the resolution means on this display
+    bool scale_may_change = true;  // it may follow window and settings
+};
+
+// What the frontend must know of the session besides its settings.
+struct SessionFacts {
+    int players = 1;
+    bool native_wide = false;  // wide pictures are drawn, not stretched
+    bool hud_sprite_squash = false;
+    uint32_t sprite_anchor_address = 0;
+    std::string settings_path;  // settings.toml; "" when changes are not kept
+    std::string game_config_path;
+};
+
+extern HostOutput g_host_output;
+extern SessionFacts g_session_facts;
+
+// The factor by which pictures are finer than the console's on their way through SDL's renderer.
+inline int software_output_scale() {
+    const HostOutput& output = g_host_output;
+    const bool as_the_console =
+        output.netplay_simulation || output.dual_raster || output.software_only;
+    return as_the_console ? 1 : output.internal_scale;
+}

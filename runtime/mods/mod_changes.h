@@ -1,0 +1,72 @@
+// Everything that the mods of this session change about console and host, in one record. What mods
+// call writes here, whoever is meant reads it, and a session begins with mod_changes_reset(). A new
+// thing that mods may change is a member with its neutral value. Changes of the program's settings
+// stand in g_settings_sources.mods (settings/settings.h). Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include <string>
+
+#include "settings/settings.h"
+
+// What a controller policy decides from. It returns 1 for an analog pad and 2 for a digital one.
+typedef struct PsxModPolicyInput {
+    uint32_t struct_size;  // 48
+    uint32_t player;       // 1 or 2
+    uint32_t player_index;
+    uint32_t default_mode;  // 1 analog, 2 digital
+    uint32_t mode_hint;     // the same
+    uint32_t stick_moved;
+    uint32_t dpad_held;
+    uint32_t buttons;
+    uint32_t left_x, left_y, right_x, right_y;
+} PsxModPolicyInput;
+
+typedef uint32_t (*PsxModControllerPolicy)(const PsxModPolicyInput* state);
+
+// Decides for one pad whether the game sees an analog or a digital one.
+struct PsxModPadPolicy {
+    PsxModControllerPolicy decide = nullptr;
+    uint32_t initial_mode = 0;  // 1 analog, 2 digital
+    bool configurable = false;  // the game may reconfigure the pad
+};
+
+// Rumble on the player's gamepad that the game did not ask for. It counts for a few frames.
+struct PsxModRumble {
+    bool pending = false;
+    uint32_t small_motor = 0;  // 0 or 1
+    uint32_t large_motor = 0;  // 0 to 255
+    uint64_t frame = 0;        // of the request
+};
+
+struct ModChanges {
+    // Picture.
+    int texture_filter = -1;                           // 0 to 2; -1: the player's
+    bool adaptive_aspect = false;                      // the display aspect follows the window ...
+    TessaruneV4::AspectRatio widest_aspect = {16, 9};  // ... up to this; 0:0: no limit
+    std::string bezel_artwork;
+    bool rewind = false;
+    int rewind_depth = 50;     // snapshots
+    int rewind_interval = 15;  // frames
+
+    // Frames.
+    int native_vblank_fps = -1;  // 0: no limit; -1: the console's
+    int frame_interpolation_blend = 0;
+    int frame_interpolation_source = 0;
+
+    // Discs. -1: as the console, or as the settings say.
+    int disc_speed = -1;         // divisor
+    int instant_rate = -1;       // sectors for each frame
+    int load_acceleration = -1;  // factor; 0: no limit
+    int load_release_frames = 6;
+
+    // Pads; players count from 0.
+    uint32_t direct_shortcuts = 0;  // bit for each shortcut that needs no Back button
+    PsxModPadPolicy pad_policy[2];
+    PsxModRumble rumble[2];
+};
+
+extern ModChanges g_mod_changes;
+
+void mod_changes_reset();  // back to neutral, the mods' settings too
