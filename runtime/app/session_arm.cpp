@@ -114,9 +114,10 @@ void configure_save_states(const LaunchState& launch) {
     savestate_configure(launch.cards.folder.c_str(), bios, launch.game.entry_pc,
                         psx_bios_image.bundled ? "openbios" : "scph1001",
                         bundled ? bundled->image->image_wordsum : 0);
-    psx_rewind_set_enabled(g_mod_changes.rewind);  // PSX_REWIND goes before it
-    psx_rewind_set_depth(g_mod_changes.rewind_depth);
-    psx_rewind_set_interval(g_mod_changes.rewind_interval);
+    const PsxHostEnhRequests& mods = g_mod_changes.host;
+    psx_rewind_set_enabled(mods.rewind_requested != 0);  // PSX_REWIND goes before it
+    psx_rewind_set_depth(mods.rewind_requested ? mods.rewind_depth : 50);
+    psx_rewind_set_interval(mods.rewind_requested ? mods.rewind_interval : 15);
     psx_rewind_configure(bios, launch.game.entry_pc);
     if (const char* slot = environment_text("PSX_LOAD_SLOT")) {
         stage_state_load(slot);

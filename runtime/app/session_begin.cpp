@@ -46,31 +46,20 @@ void describe_session(const LaunchState& launch) {
                        .game_config_path = launch.game_config_path.string()};
 }
 
-// Mods say what they want anew in every session.
+// Mods say what they want anew in every session. Besides the record there is what modules have made
+// of it already.
 void reset_what_mods_change(const LaunchState& launch) {
     mod_changes_reset();
-    psx_audio_sync_set_enabled(0);
     mod_controller_source_reset();
     mod_pad_transform_reset();
-    psx_rewind_set_title_blocked(false);
-    savestate_set_title_blocked(false);
-    g_turbo_audio_sink_enabled = g_settings.runtime.turbo_audio_sink;
-    g_turbo_loads_enabled = 0;
-    psx_mod_internal_resolution_reset();
     memcard_set_extension_codec(nullptr, nullptr);
     psx_local_mouse_clear();
     psx_keybinds_clear_session_players();
     gr_set_texture_filter(g_settings.video.texture_filtering);
     gpu_ws_set_auto_ui_proportional(launch.auto_ui_proportional);
-    psx_mod_set_world_scene_predicate(nullptr);
-    gpu_ws_set_native_scene_predicate(nullptr);
-    psx_mod_set_retained_scene_predicate(nullptr);
-    psx_mod_set_native_wide_projection_correction(0);
-    gpu_ws_set_adaptive_backdrop_preload(0);
     psx_mod_set_draw_distance_clamp(0);
     psx_mod_set_guest_cycle_scale_gate(0);
     psx_pgxp_session_reset();
-    psx_host_enh_reset();
     render_pass_reset_session();
     psx_ram_reset_size_request();
     psx_mod_set_texture_bank_resolver(nullptr);
@@ -127,9 +116,10 @@ void apply_mod_choices(LaunchState& launch) {
     apply_netplay_local_viewport_aspect(netplay);
 
     const ModChanges& mods = g_mod_changes;
-    if (mods.load_acceleration >= 0) {
-        g_turbo_loads_enabled = 1;
-        g_turbo_audio_sink_enabled = mods.load_acceleration >= 2;
+    g_turbo_loads_enabled = mods.load_acceleration >= 0;
+    g_turbo_audio_sink_enabled =
+        g_turbo_loads_enabled ? mods.load_acceleration >= 2 : g_settings.runtime.turbo_audio_sink;
+    if (g_turbo_loads_enabled) {
         if (mods.load_acceleration > 0) {
             std::printf("tessarune: mod selected %dx load acceleration (%d release frames)\n",
                         mods.load_acceleration, mods.load_release_frames);

@@ -142,7 +142,8 @@ void join_match() {
         g_idle_skip_enabled = 0;
         std::puts("tessarune: netplay — idle_skip forced off");
     }
-    g_settings.video.auto_skip_fmv = false;
+    g_settings_sources.mods.video.auto_skip_fmv = false;
+    settings_compute();
     std::printf("tessarune: netplay lockstep armed (sim_tick=%u, vsync off)\n",
                 psx_netplay_sim_tick());
 }

@@ -3,7 +3,7 @@
 #include <initializer_list>
 
 #include "gpu/gpu_ports.h"
-
+#include "mods/mod_changes.h"
 
 uint32_t gpu_ws_display_width() {
     GpuDisplayInfo info;
@@ -51,12 +51,20 @@ void gpu_ws_set_local_view_only(int) {}
 void gpu_ws_set_cull_guard_pixels(int) {}
 void gpu_ws_set_activation_guard_pixels(int) {}
 void gpu_ws_set_gameplay_state_gate(uint32_t, const uint32_t*, int) {}
-void gpu_ws_set_native_scene_predicate(int (*)()) {}
-void psx_mod_set_world_scene_predicate(int (*)()) {}
-void psx_mod_set_retained_scene_predicate(int (*)()) {}
+void gpu_ws_set_native_scene_predicate(int (*predicate)()) {
+    g_mod_changes.native_scene = predicate;
+}
+void psx_mod_set_world_scene_predicate(int (*predicate)()) {
+    g_mod_changes.world_scene = predicate;
+}
+void psx_mod_set_retained_scene_predicate(int (*predicate)()) {
+    g_mod_changes.retained_scene = predicate;
+}
 void gpu_ws_set_view_anchor(uint32_t, uint32_t, uint32_t, uint32_t) {}
 void gpu_ws_set_manual_view_anchor(int, int) {}
-void gpu_ws_set_adaptive_backdrop_preload(int) {}
+void gpu_ws_set_adaptive_backdrop_preload(int on) {
+    g_mod_changes.adaptive_backdrop_preload = on != 0;
+}
 void gpu_ws_set_margin_override(int) {}
 void gpu_ws_set_nw_backdrop(int) {}
 void gpu_ws_set_nw_flat_backdrop(int) {}

@@ -1,4 +1,5 @@
 #include "gpu/projection_switches.h"
+#include "mods/mod_changes.h"
 
 // All of it is off until precise geometry is built.
 
@@ -11,7 +12,9 @@ int gpu_render_projective_enabled() {
     return 0;
 }
 
-void psx_mod_set_native_wide_projection_correction(int) {}
+void psx_mod_set_native_wide_projection_correction(int on) {
+    g_mod_changes.native_wide_projection_correction = on != 0;
+}
 int gpu_ws_native_wide_projection_correction(uint64_t* recovered) {
     if (recovered) {
         *recovered = 0;

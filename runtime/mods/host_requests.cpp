@@ -1,56 +1,51 @@
 #include "mods/host_requests.h"
 
+#include "mods/mod_changes.h"
 #include "mods/plugin_api.h"
 
 namespace {
 
-struct Requests {
-    PsxHostEnhRequests now;
-    uint32_t lines;
+struct Appliers {
     void (*apply)();
     int (*apply_resolution)();
 };
-Requests s;
+Appliers s;
 
 }  // namespace
 
-void psx_host_enh_reset() {
-    s.now = {};
-}
-
 void psx_host_enh_requests(PsxHostEnhRequests* requests) {
     if (requests) {
-        *requests = s.now;
+        *requests = g_mod_changes.host;
     }
 }
 
 void psx_host_enh_request_crt(int screen_kind, int scanlines, int strength) {
-    s.now.crt_requested = 1;
-    s.now.screen_kind = screen_kind;
-    s.now.scanlines = scanlines;
-    s.now.strength = strength;
+    g_mod_changes.host.crt_requested = 1;
+    g_mod_changes.host.screen_kind = screen_kind;
+    g_mod_changes.host.scanlines = scanlines;
+    g_mod_changes.host.strength = strength;
 }
 
 void psx_host_enh_request_image(int smoothing, int texture_filter, int fmv_filter) {
-    s.now.image_requested = 1;
-    s.now.smoothing = smoothing;
-    s.now.texture_filter = texture_filter;
-    s.now.fmv_filter = fmv_filter;
+    g_mod_changes.host.image_requested = 1;
+    g_mod_changes.host.smoothing = smoothing;
+    g_mod_changes.host.texture_filter = texture_filter;
+    g_mod_changes.host.fmv_filter = fmv_filter;
 }
 
 void psx_host_enh_request_audio() {
-    s.now.audio_requested = 1;
+    g_mod_changes.host.audio_requested = 1;
 }
 
 void psx_host_enh_request_rewind(int depth, int interval) {
-    s.now.rewind_requested = 1;
-    s.now.rewind_depth = depth;
-    s.now.rewind_interval = interval;
+    g_mod_changes.host.rewind_requested = 1;
+    g_mod_changes.host.rewind_depth = depth;
+    g_mod_changes.host.rewind_interval = interval;
 }
 
 void psx_host_enh_request_resolution(int code) {
-    s.now.resolution_requested = 1;
-    s.now.resolution = code;
+    g_mod_changes.host.resolution_requested = 1;
+    g_mod_changes.host.resolution = code;
 }
 
 void psx_host_enh_set_live_applier(void (*apply)()) {
@@ -75,12 +70,9 @@ int psx_mod_set_internal_resolution(uint32_t lines) {
     if (lines != 0 && (lines < lowest || lines > highest)) {
         return 0;
     }
-    s.lines = lines;
+    g_mod_changes.internal_resolution_lines = lines;
     return 1;
 }
 int psx_mod_internal_resolution_request() {
-    return int(s.lines);
-}
-void psx_mod_internal_resolution_reset() {
-    s.lines = 0;
+    return int(g_mod_changes.internal_resolution_lines);
 }

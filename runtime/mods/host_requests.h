@@ -1,5 +1,5 @@
-// What the plugins of the running plan ask of the host: look, sound, rewind, resolution. Start-up
-// clears the requests at every session start and applies what is there after plugin activation.
+// What the plugins of the running plan ask of the host: look, sound, rewind, resolution. They
+// stand in g_mod_changes; start-up applies what is there after plugin activation.
 // Emulation thread only.
 #pragma once
 
@@ -27,7 +27,6 @@ typedef struct PsxHostEnhRequests {
 
 PSX_C_BEGIN
 
-void psx_host_enh_reset(void);
 void psx_host_enh_requests(PsxHostEnhRequests* requests);  // copies them
 
 void psx_host_enh_request_crt(int screen_kind, int scanlines, int strength);
@@ -44,6 +43,5 @@ int psx_host_enh_apply_resolution_live(void);
 
 // Internal resolution in lines that a plugin asks for; 0: none.
 int psx_mod_internal_resolution_request(void);
-void psx_mod_internal_resolution_reset(void);
 
 PSX_C_END

@@ -8,6 +8,7 @@
 
 #include <string>
 
+#include "mods/host_requests.h"
 #include "settings/settings.h"
 
 // What a controller policy decides from. It returns 1 for an analog pad and 2 for a digital one.
@@ -46,9 +47,21 @@ struct ModChanges {
     bool adaptive_aspect = false;                      // the display aspect follows the window ...
     TessaruneV4::AspectRatio widest_aspect = {16, 9};  // ... up to this; 0:0: no limit
     std::string bezel_artwork;
-    bool rewind = false;
-    int rewind_depth = 50;     // snapshots
-    int rewind_interval = 15;  // frames
+    uint32_t internal_resolution_lines = 0;  // 0: none asked for
+    PsxHostEnhRequests host = {};            // of plugins: look, sound, rewind, resolution
+
+    // Scenes that the game shows; null: nobody says.
+    int (*world_scene)(void) = nullptr;
+    int (*native_scene)(void) = nullptr;
+    int (*retained_scene)(void) = nullptr;
+    bool native_wide_projection_correction = false;
+    bool adaptive_backdrop_preload = false;
+
+    // What the game forbids, for example at its title screen.
+    bool rewind_blocked = false;
+    bool savestates_blocked = false;
+
+    bool audio_sync = false;
 
     // Frames.
     int native_vblank_fps = -1;  // 0: no limit; -1: the console's

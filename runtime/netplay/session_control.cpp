@@ -63,8 +63,9 @@ bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error) 
     const PsxLobbyMatchCaps* offer = psx_lobby_match_caps();
     const bool offered = offer && offer->valid;
     if (psx_mod_netplay_profile()) {
-        const int width = offered ? offer->aspect_width : g_settings.video.aspect_ratio.width;
-        const int height = offered ? offer->aspect_height : g_settings.video.aspect_ratio.height;
+        const TessaruneV4::AspectRatio& own = g_settings.video.aspect_ratio;
+        const int width = offered ? offer->aspect_width : own.width;
+        const int height = offered ? offer->aspect_height : own.height;
         const bool known = width > 0 && height > 0;
         const uint32_t aspect = known && width * 9 == height * 21   ? 2
                                 : known && width * 9 == height * 16 ? 1

@@ -6,6 +6,7 @@
 
 #include "frontend/frame_audio.h"
 #include "frontend/menus/osd.h"
+#include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "spu/audio_device.h"
 #include "spu/audio_trace.h"
@@ -30,7 +31,6 @@ struct {
     bool queued;                   // legacy mode: something was, so an empty queue is an underrun
     uint64_t legacy_underruns;     //
     uint64_t resampler_underruns;  // reported so far
-    bool sync;
 } s;
 
 bool resampler_ready() {
@@ -223,13 +223,13 @@ int psx_audio_out_stats(AudioOutputStats* stats) {
 }
 
 void psx_audio_sync_set_enabled(int on) {
-    s.sync = on;
+    g_mod_changes.audio_sync = on;
 }
 
 int psx_audio_sync_enabled() {
-    return s.sync;
+    return g_mod_changes.audio_sync;
 }
 
 int psx_audio_sync_target(int buffer_ms) {
-    return s.sync ? kSyncTargetMs : buffer_ms;
+    return g_mod_changes.audio_sync ? kSyncTargetMs : buffer_ms;
 }

@@ -16,6 +16,7 @@
 #include "frontend/menus/osd.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
+#include "mods/mod_changes.h"
 #include "mods/mod_snapshot.h"
 #include "netplay/netplay.h"
 #include "state/rewind_panel.h"
@@ -72,7 +73,6 @@ struct Panel {
 struct Rewind {
     bool on = false;
     int depth = kDefaultDepth, interval = kDefaultInterval;
-    bool blocked = false;
 
     StateIdentity identity = {};
     std::unique_ptr<History> history;  // none: off
@@ -226,7 +226,7 @@ void psx_rewind_set_interval(int frames) {
 }
 
 void psx_rewind_set_title_blocked(bool blocked) {
-    s.blocked = blocked;
+    g_mod_changes.rewind_blocked = blocked;
     if (blocked) {
         s.snapshot_due = false;
         if (s.panel.open) {
@@ -281,7 +281,7 @@ bool psx_rewind_enabled() {
     return s.history && is_wanted();
 }
 bool psx_rewind_title_blocked() {
-    return s.blocked;
+    return g_mod_changes.rewind_blocked;
 }
 bool psx_rewind_is_open() {
     return s.panel.open;
@@ -296,7 +296,8 @@ uint32_t psx_rewind_snap_count() {
 // ---- Once per guest frame ----
 
 void psx_rewind_note_frame() {
-    if (!psx_rewind_enabled() || s.panel.open || s.blocked || psx_netplay_active()) {
+    if (!psx_rewind_enabled() || s.panel.open || g_mod_changes.rewind_blocked ||
+        psx_netplay_active()) {
         return;
     }
     s.frame++;
@@ -332,7 +333,7 @@ bool psx_rewind_toggle() {
         close_panel();
         return true;
     }
-    if (s.blocked) {
+    if (g_mod_changes.rewind_blocked) {
         return refuse_panel("Rewind is off in this mode", 1500);
     }
     open_panel();
@@ -404,7 +405,7 @@ void psx_rewind_poll(CPUState* cpu, uint32_t resume_pc) {
         if (is_safe_to_load(*cpu, resume_pc) && go_back(*cpu)) {
             psx_scheduler_resume_at(cpu->pc);  // nothing on this stack owns anything
         }
-    } else if (!s.panel.open && !s.blocked && !psx_netplay_active()) {
+    } else if (!s.panel.open && !g_mod_changes.rewind_blocked && !psx_netplay_active()) {
         take_snapshot(*cpu, resume_pc);
     }
 }

@@ -11,6 +11,7 @@
 #include "core/cpu/guest_threads.h"
 #include "core/cpu/scheduler.h"
 #include "frontend/menus/savestate_notices.h"
+#include "mods/mod_changes.h"
 #include "mods/mod_hooks.h"
 #include "mods/mod_snapshot.h"
 #include "mods/netplay_profile.h"
@@ -32,7 +33,6 @@ constexpr double kSavePatienceMs = 2000;
 
 struct Slots {
     SlotFiles files;
-    bool blocked;
 
     std::optional<int> save, load;      // the slots that are asked for
     StateBytes received;                // a state to load instead of the slot's; empty: none
@@ -77,12 +77,12 @@ bool is_slot(int slot) {
 }
 
 bool admit(Operation operation, int slot) {
-    const char* unavailable = !s.files.has_valid_content()
-                                  ? "Save states require a verified content plan"
-                              : s.blocked ? "Save states are unavailable in this game mode"
-                              : !psx_mod_netplay_savestates_supported()
-                                  ? "Save states are unavailable in this netplay mode"
-                                  : nullptr;
+    const char* unavailable =
+        !s.files.has_valid_content()       ? "Save states require a verified content plan"
+        : g_mod_changes.savestates_blocked ? "Save states are unavailable in this game mode"
+        : !psx_mod_netplay_savestates_supported()
+            ? "Save states are unavailable in this netplay mode"
+            : nullptr;
     if (unavailable) {
         return refuse(operation, slot, unavailable, unavailable);
     }
@@ -237,14 +237,14 @@ bool savestate_set_content_scope(const char* hash) {
 }
 
 void savestate_set_title_blocked(bool blocked) {
-    s.blocked = blocked;
+    g_mod_changes.savestates_blocked = blocked;
     if (blocked) {
         cancel_requests();
     }
 }
 
 bool savestate_title_blocked() {
-    return s.blocked;
+    return g_mod_changes.savestates_blocked;
 }
 
 // ---- Requests ----

@@ -227,11 +227,6 @@ void session_host_look() {
         g_settings_sources.mods.audio.spu_hq = true;
         settings_compute();
     }
-    if (mods.rewind_requested) {
-        g_mod_changes.rewind = true;
-        g_mod_changes.rewind_depth = mods.rewind_depth;
-        g_mod_changes.rewind_interval = mods.rewind_interval;
-    }
     if (mods.crt_requested || mods.image_requested || mods.audio_requested ||
         mods.rewind_requested) {
         std::printf(
