@@ -4,11 +4,12 @@
 
 #include "debug/commands/command.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frontend_settings.h"
 #include "gpu/renderer_table.h"
+#include "mods/mod_changes.h"
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_settings.h"
+#include "settings/settings.h"
 
 namespace {
 
@@ -154,14 +155,13 @@ void handle_fmv_chroma(const char* request, Reply& reply) {
 // ---- Pictures between frames, and threads ----
 
 void handle_gl_interp(const char*, Reply& reply) {
-    const FrontendSettings& s = g_frontend_settings;
-    reply.add({{"enabled", int(s.frame_interpolation)},
+    reply.add({{"enabled", int(g_settings.video.frame_interpolation)},
                {"suspended", 0},
                {"history", 0},
                {"host_hz", fixed(host_refresh_hz(), 3)},
-               {"target_hz", fixed(s.frame_interpolation_fps, 3)},
+               {"target_hz", fixed(g_settings.video.frame_interpolation_fps, 3)},
                {"swaps", 0},
-               {"source", s.frame_interpolation_source ? "flip" : "vblank"},
+               {"source", g_mod_changes.frame_interpolation_source ? "flip" : "vblank"},
                {"flip_period", 0},
                {"captures", 0},
                {"duplicates", 0}});
