@@ -63,7 +63,6 @@ void reset_what_mods_change(const LaunchState& launch) {
     render_pass_reset_session();
     psx_ram_reset_size_request();
     psx_mod_set_texture_bank_resolver(nullptr);
-    psx_mod_set_texture_bank_batching(0);
 }
 
 bool refuse(const char* reason) {

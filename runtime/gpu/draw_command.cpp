@@ -88,7 +88,7 @@ bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand&
     command.opcode = uint8_t(opcode);
     command.source = context.source;
     command.texpage = uint16_t(context.texpage);
-    command.clut_x = command.clut_y = 0;
+    command.clut_x = command.clut_y = command.bank = 0;
     switch (opcode >> 5) {
         case 1:
             decode_polygon(words, context, command);

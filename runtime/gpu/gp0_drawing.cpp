@@ -8,6 +8,7 @@
 #include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/renderer_table.h"
+#include "mods/texture_banks.h"
 
 namespace {
 
@@ -90,11 +91,34 @@ void make_sprite(DrawCommand& command) {
 
 // ------------------------------------------------------------------------------------------------
 
+// Shaded, textured triangles out of a mod's packet memory may name a texture of its own, and bring
+// exact vertices. False when the renderer has no such textures.
+bool take_mod_texture(DrawCommand& command) {
+    constexpr int words = 9;
+    command.bank = uint16_t(mod_texture_packet_bank(command.source, gpu.gp0_command, words));
+    if (command.bank == 0) {
+        return true;
+    }
+    float weights[3], places[6];
+    if (mod_texture_packet_precision(command.source, weights, places)) {
+        constexpr float one = 65536;
+        for (int i = 0; i < 3; ++i) {
+            DrawVertex& vertex = command.vertices[i];
+            vertex.precise_x = int32_t((places[2 * i] + float(gpu.draw_offset_x)) * one);
+            vertex.precise_y = int32_t((places[2 * i + 1] + float(gpu.draw_offset_y)) * one);
+            vertex.weight = weights[i];
+        }
+        command.flags |= DRAW_PRECISE | DRAW_PERSPECTIVE;
+    }
+    return psx_mod_texture_banks_supported();
+}
+
 void draw_polygon(DrawCommand& command) {
     if (command.has(DRAW_TEXTURED)) {
         gpu.set_texpage(command.texpage);  // it stays in force
     }
-    if (!drop_what_is_too_large(command)) {
+    const bool may_be_a_mods = mod_texture_packet_possible(command.source);
+    if (!drop_what_is_too_large(command) || (may_be_a_mods && !take_mod_texture(command))) {
         return;
     }
     const bool quad = command.corners == 4, shaded = command.has(DRAW_SHADED);

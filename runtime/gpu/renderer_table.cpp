@@ -7,6 +7,7 @@
 #include "gpu/texel_range.h"
 #include "render/gl/gl_backend.h"
 #include "render/gl/gl_settings.h"
+#include "render/hw_texture_banks.h"
 #include "render/vulkan/vk_backend.h"
 #include "textures/texture_packs.h"
 
@@ -126,7 +127,7 @@ int gr_wide_supported() {
 }
 
 int psx_mod_texture_banks_supported() {
-    return current.renderer == RENDERER_OPENGL && gl_renderer_texture_banks_supported();
+    return current.renderer != RENDERER_SOFTWARE && hw_texture_banks_supported();
 }
 
 // --- State --------------------------------------------------------------------------------------

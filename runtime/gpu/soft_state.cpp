@@ -96,6 +96,9 @@ uint32_t sw_perspective_triangle_count() {
 }
 
 void sw_draw(const DrawCommand& command) {
+    if (command.bank) {
+        return;  // only graphics cards have textures of mods
+    }
     sw.semi_enabled = command.blended();
     sw.semi_mode = Blend(command.blend & 3);
     switch (command.shape) {

@@ -11,7 +11,7 @@
 #include "core/time/fast_path_gates.h"
 #include "mods/mod_hooks.h"
 #include "mods/plugin_api.h"
-#include "render/gl/gl_settings.h"
+#include "render/hw_texture_banks.h"
 
 namespace {
 
@@ -36,7 +36,6 @@ struct TextureBanks {
     std::vector<Region> regions;
     PsxModTextureBankResolver resolver;
     bool resolving;
-    bool batching;
 };
 TextureBanks s;
 
@@ -79,7 +78,7 @@ int psx_mod_forget_texture_bank_range(uint32_t first, uint32_t count) {
     if (first == 0 || count == 0 || uint64_t(first) + count > BANKS || s.resolving) {
         return 0;
     }
-    gl_renderer_forget_texture_bank_range(first, count);
+    hw_forget_texture_banks(first, first + count - 1);
     for (auto bank = s.banks.lower_bound(first);
          bank != s.banks.end() && bank->first - first < count; bank = s.banks.erase(bank)) {
         s.bytes -= bank->second.pixels.size() * sizeof(uint16_t);
@@ -89,9 +88,6 @@ int psx_mod_forget_texture_bank_range(uint32_t first, uint32_t count) {
 
 void psx_mod_set_texture_bank_resolver(PsxModTextureBankResolver resolver) {
     s.resolver = resolver;
-}
-void psx_mod_set_texture_bank_batching(int on) {
-    s.batching = on != 0;
 }
 
 uint32_t psx_mod_alloc_texture_packet_memory(uint32_t length, uint32_t alignment) {
@@ -133,12 +129,6 @@ const uint16_t* mod_texture_bank_pixels(int number, int* width, int* height) {
     *width = exists ? int(found->second.width) : 0;
     *height = exists ? int(found->second.height) : 0;
     return exists ? found->second.pixels.data() : nullptr;
-}
-
-int mod_texture_bank_batchable(int bank, int mask_check, uint32_t semi_transparency) {
-    constexpr uint32_t subtract = 2;
-    return bank != 0 && s.batching && !mask_check && semi_transparency <= 3 &&
-           semi_transparency != subtract;
 }
 
 int mod_texture_packet_bank(uint32_t packet_address, const uint32_t* words, int count) {

@@ -30,7 +30,6 @@ int psx_mod_define_texture_bank(uint32_t bank, uint32_t width, uint32_t height,
                                 const uint16_t* pixels);
 int psx_mod_forget_texture_bank_range(uint32_t first, uint32_t count);
 void psx_mod_set_texture_bank_resolver(PsxModTextureBankResolver resolver);
-void psx_mod_set_texture_bank_batching(int on);  // draws with banks may be batched
 
 // Zeroed guest memory for packets, at most 16 times; a guest address or 0.
 uint32_t psx_mod_alloc_texture_packet_memory(uint32_t length, uint32_t alignment);
@@ -44,8 +43,10 @@ int mod_texture_banks_reset_session(void);
 // 16-bit pixels of a bank; null without any.
 const uint16_t* mod_texture_bank_pixels(int bank, int* width, int* height);
 
-// 1 when a draw with this bank may share a batch with its neighbours.
-int mod_texture_bank_batchable(int bank, int mask_check, uint32_t semi_transparency);
+// Only packets above the largest RAM can name a bank.
+static inline int mod_texture_packet_possible(uint32_t packet_address) {
+    return (packet_address & 0x1FFFFFFF) >= 0x00800000;
+}
 
 // The bank that a GP0 packet from guest memory asks for, 0 for none, and its exact vertices: x and
 // y of three corners, and a perspective weight for each.

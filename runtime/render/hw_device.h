@@ -50,6 +50,7 @@ struct HwBatchKind {
     bool textured;  // texels decide pixel by pixel; told apart only for `subtract` and `check`
     HwReplacement replacement;
     HwScene scene;
+    uint32_t words;  // texture of the device that stands in for VRAM's words; 0: none
 
     bool operator==(const HwBatchKind&) const = default;
 };
@@ -109,5 +110,7 @@ struct HwDevice {
     // Images for HwReplacement, from rows of RGBA. 0: the card refuses. Null where the device shows
     // no replacements.
     uint32_t (*make_texture)(const uint8_t* pixels, int width, int height);
+    // For HwBatchKind::words, from the console's pixels. Null where the device cannot.
+    uint32_t (*make_words)(const uint16_t* pixels, int width, int height);
     void (*drop_texture)(uint32_t texture);
 };

@@ -7,6 +7,7 @@
 #include "gpu/texel_range.h"
 #include "render/hw_batch.h"
 #include "render/hw_replacements.h"
+#include "render/hw_texture_banks.h"
 #include "render/hw_vram.h"
 
 HwDrawState hw_drawing;
@@ -67,9 +68,14 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
     hw_vram_flush_uploads();
     hw_vram_note_drawn(area, !check);
 
+    const uint32_t words = command.bank ? hw_texture_bank(command.bank) : 0;
+    if (command.bank && !words) {
+        return;
+    }
     const bool subtract = command.blend == MODE_SUBTRACT;
     const bool textured = command.has(DRAW_TEXTURED) && (subtract || (check && !set));
-    hw_batch_add(vertices, count, {subtract, check, set, textured, replacement, scene_of(command)},
+    hw_batch_add(vertices, count,
+                 {subtract, check, set, textured, replacement, scene_of(command), words},
                  textured && command.blended());
 }
 
@@ -107,16 +113,18 @@ PixelRect Texture::palette() const {
 HwReplacement apply(const DrawCommand& command, TexelRange u, TexelRange v, uint32_t flags,
                     HwVertex* vertices, int count) {
     const Texture texture(command);
-    hw_vram_prepare_reading(texture.page_texels(u, v));
-    if (texture.depth() < 2) {
-        hw_vram_prepare_reading(texture.palette());
+    if (!command.bank) {
+        hw_vram_prepare_reading(texture.page_texels(u, v));
+        if (texture.depth() < 2) {
+            hw_vram_prepare_reading(texture.palette());
+        }
     }
     for (int i = 0; i < count; ++i) {
         vertices[i].texture |= texture.bits | flags;
         vertices[i].window = hw_drawing.texture_window;
         vertices[i].limits = uint32_t(u.low | v.low << 8 | u.high << 16) | uint32_t(v.high) << 24;
     }
-    if (!hw_replacements_wanted()) {
+    if (command.bank || !hw_replacements_wanted()) {
         return {};
     }
     hw_vram_read_back(texture.page_texels(u, v));

@@ -14,6 +14,7 @@
 #include "render/gl/gl_state.h"
 #include "render/hw_operations.h"
 #include "render/hw_replacements.h"
+#include "render/hw_texture_banks.h"
 #include "render/hw_vram.h"
 
 namespace {
@@ -233,6 +234,7 @@ void gl_renderer_shutdown() {
         hw_fetch_vram();
         gl_present_end();
         hw_replacements_end();
+        hw_forget_texture_banks();
         gl_post_effects_end();
         destroy_context();
     }

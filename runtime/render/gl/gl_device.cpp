@@ -84,7 +84,7 @@ void draw_into(const HwBatch& batch, const HwTarget& target) {
 }
 
 void draw(const HwBatch& batch) {
-    gl_use_texture(0, gl_state.vram.texture);
+    gl_use_texture(0, batch.kind.words ? batch.kind.words : gl_state.vram.texture);
     if (!gl_state.batch_vertices) {
         make_vertex_array();
     }
@@ -135,6 +135,14 @@ uint32_t make_texture(const uint8_t* pixels, int width, int height) {
         gl.DeleteTextures(1, &texture);
         return 0;
     }
+    return texture;
+}
+
+uint32_t make_words(const uint16_t* pixels, int width, int height) {
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 2);
+    const GLuint texture =
+        gl_make_texture(GL_R16UI, width, height, GL_RED_INTEGER, GL_UNSIGNED_SHORT, pixels);
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 4);
     return texture;
 }
 
@@ -233,6 +241,7 @@ const HwDevice GL_DEVICE = {
     .copy = copy,
     .refresh_mask = refresh_mask,
     .make_texture = make_texture,
+    .make_words = make_words,
     .drop_texture = drop_texture,
 };
 

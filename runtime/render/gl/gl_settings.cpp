@@ -120,14 +120,3 @@ void gl_renderer_set_pgxp_depth(int) {}
 void gl_renderer_set_pgxp_depth_threshold(float) {}
 void gl_renderer_set_pgxp_color_perspective(int) {}
 void gl_renderer_set_pgxp_seam(int) {}
-
-int gl_renderer_texture_banks_supported() {
-    return 0;
-}
-int gl_renderer_select_texture_bank(uint32_t bank) {
-    return bank == 0;
-}
-int gl_renderer_select_texture_bank_live_clut(uint32_t bank) {
-    return bank == 0;
-}
-void gl_renderer_forget_texture_bank_range(uint32_t, uint32_t) {}

@@ -42,13 +42,6 @@ void gl_renderer_set_fmv_chroma_smoothing(int on);
 // The aspect that a native-wide picture of so many columns fills; false when it does not apply.
 bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_height);
 
-// ---- Texture banks that plugins fill; 0 is none ----
-
-int gl_renderer_texture_banks_supported(void);
-int gl_renderer_select_texture_bank(uint32_t bank);            // 0 when it cannot be had
-int gl_renderer_select_texture_bank_live_clut(uint32_t bank);  // with the palette from VRAM
-void gl_renderer_forget_texture_bank_range(uint32_t first, uint32_t count);
-
 PSX_C_END
 
 // ---- How the finished picture is shown; presenters read this ----

@@ -1,0 +1,37 @@
+#include "render/hw_texture_banks.h"
+
+#include <map>
+
+#include "mods/texture_banks.h"
+#include "render/hw_batch.h"
+#include "render/hw_vram.h"
+
+namespace {
+std::map<uint32_t, uint32_t> textures;  // of the card, by bank
+}
+
+bool hw_texture_banks_supported() {
+    return hw.device && hw.device->make_words;
+}
+
+uint32_t hw_texture_bank(uint32_t bank) {
+    const auto known = textures.find(bank);
+    if (known != textures.end()) {
+        return known->second;
+    }
+    int width, height;
+    const uint16_t* pixels = mod_texture_bank_pixels(int(bank), &width, &height);
+    return pixels ? textures[bank] = hw.device->make_words(pixels, width, height) : 0;
+}
+
+void hw_forget_texture_banks(uint32_t first, uint32_t last) {
+    const auto begin = textures.lower_bound(first), end = textures.upper_bound(last);
+    if (begin == end) {
+        return;
+    }
+    hw_batch_flush();
+    for (auto texture = begin; texture != end; ++texture) {
+        hw.device->drop_texture(texture->second);
+    }
+    textures.erase(begin, end);
+}

@@ -1,0 +1,13 @@
+// The textures that mods bring along (mods/texture_banks.h), on the graphics card. The thread that
+// draws.
+#pragma once
+
+#include <cstdint>
+
+bool hw_texture_banks_supported();
+
+// A texture for HwBatchKind::words; 0: there is no such bank.
+uint32_t hw_texture_bank(uint32_t bank);
+
+// What was drawn before keeps them.
+void hw_forget_texture_banks(uint32_t first = 0, uint32_t last = UINT32_MAX);
