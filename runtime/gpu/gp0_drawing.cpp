@@ -92,7 +92,7 @@ void make_sprite(DrawCommand& command) {
 // ------------------------------------------------------------------------------------------------
 
 // Shaded, textured triangles out of a mod's packet memory may name a texture of its own, and bring
-// exact vertices. False when the renderer has no such textures.
+// exact vertices. False when the renderer has no such texture.
 bool take_mod_texture(DrawCommand& command) {
     constexpr int words = 9;
     command.bank = uint16_t(mod_texture_packet_bank(command.source, gpu.gp0_command, words));
@@ -110,7 +110,7 @@ bool take_mod_texture(DrawCommand& command) {
         }
         command.flags |= DRAW_PRECISE | DRAW_PERSPECTIVE;
     }
-    return psx_mod_texture_banks_supported();
+    return gr_has_texture_bank(command.bank);
 }
 
 void draw_polygon(DrawCommand& command) {

@@ -130,6 +130,10 @@ int psx_mod_texture_banks_supported() {
     return current.renderer != RENDERER_SOFTWARE && hw_texture_banks_supported();
 }
 
+bool gr_has_texture_bank(uint32_t bank) {
+    return psx_mod_texture_banks_supported() && hw_texture_bank(bank) != 0;
+}
+
 // --- State --------------------------------------------------------------------------------------
 
 void gr_init(uint16_t* vram) {

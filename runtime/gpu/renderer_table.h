@@ -83,6 +83,7 @@ int gr_backend(void);
 void gr_refresh_backend(void);
 int gr_wide_supported(void);
 int psx_mod_texture_banks_supported(void);
+bool gr_has_texture_bank(uint32_t bank);  // false: nothing can be drawn with it
 
 void gr_init(uint16_t* vram);
 void gr_set_scale(int scale);

@@ -69,9 +69,6 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
     hw_vram_note_drawn(area, !check);
 
     const uint32_t words = command.bank ? hw_texture_bank(command.bank) : 0;
-    if (command.bank && !words) {
-        return;
-    }
     const bool subtract = command.blend == MODE_SUBTRACT;
     const bool textured = command.has(DRAW_TEXTURED) && (subtract || (check && !set));
     hw_batch_add(vertices, count,

@@ -4,6 +4,7 @@
 
 #include "mods/texture_banks.h"
 #include "render/hw_batch.h"
+#include "render/hw_operations.h"
 #include "render/hw_vram.h"
 
 namespace {
@@ -21,7 +22,11 @@ uint32_t hw_texture_bank(uint32_t bank) {
     }
     int width, height;
     const uint16_t* pixels = mod_texture_bank_pixels(int(bank), &width, &height);
-    return pixels ? textures[bank] = hw.device->make_words(pixels, width, height) : 0;
+    if (!pixels) {
+        return 0;
+    }
+    hw_take_back("texture_bank");
+    return textures[bank] = hw.device->make_words(pixels, width, height);
 }
 
 void hw_forget_texture_banks(uint32_t first, uint32_t last) {
@@ -29,6 +34,7 @@ void hw_forget_texture_banks(uint32_t first, uint32_t last) {
     if (begin == end) {
         return;
     }
+    hw_take_back("texture_bank");
     hw_batch_flush();
     for (auto texture = begin; texture != end; ++texture) {
         hw.device->drop_texture(texture->second);

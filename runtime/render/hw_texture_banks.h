@@ -1,12 +1,13 @@
-// The textures that mods bring along (mods/texture_banks.h), on the graphics card. The thread that
-// draws.
+// The textures that mods bring along (mods/texture_banks.h), on the graphics card. Emulation
+// thread; the thread that draws only looks up what is there.
 #pragma once
 
 #include <cstdint>
 
 bool hw_texture_banks_supported();
 
-// A texture for HwBatchKind::words; 0: there is no such bank.
+// A texture for HwBatchKind::words; 0: there is no such bank. The emulation thread asks before it
+// sends a command that uses it.
 uint32_t hw_texture_bank(uint32_t bank);
 
 // What was drawn before keeps them.

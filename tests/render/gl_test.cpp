@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <bit>
 #include <cstdlib>
 #include <filesystem>
 
@@ -16,6 +17,8 @@
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vram_dirty.h"
+#include "mods/plugin_api.h"
+#include "mods/texture_banks.h"
 #include "programs/drawing_sheet.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_diagnostics.h"
@@ -222,6 +225,49 @@ TEST_F(OpenGl, AResetComesAfterWhatWasDrawn) {
     gpu_write_gp1(0);
     EXPECT_EQ(gr_vram_read(7, 7), 0x7FFF);
     EXPECT_EQ(gr_vram_read(8, 7), 0);
+}
+
+TEST_F(OpenGl, ModsBringTexturesOfTheirOwn) {
+    start(2);
+    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10});
+    constexpr uint16_t green = 31 << 5;
+    const std::vector<uint16_t> pixels(64 * 32, green);
+    ASSERT_TRUE(psx_mod_define_texture_bank(0x102, 64, 32, pixels.data()));
+    const uint32_t packet = psx_mod_alloc_texture_packet_memory(128, 4);
+    ASSERT_NE(packet, 0u);
+    const auto draw = [packet](int x, uint32_t bank) {
+        constexpr uint32_t depth = 2 << 7;
+        const uint32_t words[] = {0x34808080,
+                                  xy(x, 0),
+                                  0,
+                                  0x808080 | bank << 24,
+                                  xy(x + 32, 0),
+                                  31 | depth << 16,
+                                  0x808080 | bank >> 8 << 24,
+                                  xy(x, 32),
+                                  31 << 8};
+        for (uint32_t i = 0; i < std::size(words); ++i) {
+            gpu_set_gp0_source(packet + 4 * i);
+            gpu_write_gp0(words[i]);
+        }
+        gpu_set_gp0_source(GPU_NO_SOURCE);
+    };
+    draw(0, 0x102);
+    draw(64, 0x103);  // nobody has made this one
+    EXPECT_EQ(gr_vram_read(8, 8), green);
+    EXPECT_EQ(gr_vram_read(72, 8), 0);
+
+    const float exact[] = {1, 1, 1, 128.5f, 0, 160, 0, 128.5f, 32};
+    psx_mod_write_word(packet + 36, PSX_MOD_EXACT_VERTICES);
+    for (uint32_t i = 0; i < std::size(exact); ++i) {
+        psx_mod_write_word(packet + 40 + 4 * i, std::bit_cast<uint32_t>(exact[i]));
+    }
+    draw(100, 0x102);
+    EXPECT_EQ(gr_vram_read(136, 8), green);
+    EXPECT_EQ(gr_vram_read(108, 8), 0);
+    EXPECT_TRUE(psx_mod_forget_texture_bank_range(1, 65535));
+    draw(200, 0x102);
+    EXPECT_EQ(gr_vram_read(208, 8), 0);
 }
 
 TEST_F(OpenGl, WhatWasDrawnServesAsATexture) {
