@@ -1,5 +1,7 @@
 #include "launcher/window.h"
 
+#include <GL/gl.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -203,6 +205,9 @@ void launcher_platform_hand_over(LauncherPlatformWindow& window) {
         launcher_platform_close(window);
         return;
     }
+    glClearColor(0, 0, 0, 1);  // until the game's first picture
+    glClear(GL_COLOR_BUFFER_BIT);
+    launcher_platform_present(window);
     SDL_GL_DestroyContext(window.gl_context);
     psx_window_leave_to_game(window.window);
     window = {};

@@ -12,6 +12,8 @@
 //   change       set an option of a mod, as the in-game menu does; MOD_OPTION names it with its
 //   value:
 //                "PACKAGE FEATURE OPTION VALUE"
+//   launcher     return to it, as the in-game menu does, and play as often as SLOT says from there.
+//                LAST_LAUNCHER_SCRIPT is what the launcher does after the last game
 //   quit         end the program
 //
 // Before the program starts, MODS is done to the folder of mods beside it: words install:ARCHIVE,
@@ -25,12 +27,14 @@
 #include <string>
 #include <vector>
 
+#include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
 #include "gpu/scanout.h"
 #include "input/pad_protocol.h"
 #include "mods/mod_options.h"
 #include "mods/package_manager.h"
+#include "netplay/session_control.h"
 #include "state/save_slots.h"
 #include "state/slot_files.h"
 #include "state/state_digest.h"
@@ -139,6 +143,19 @@ void change_option() {
     std::printf("change: kept %d, live %d, %.1f ms\n", kept, live, time.count());
 }
 
+// The program starts anew for the launcher, with the environment that it leaves.
+void return_to_launcher(unsigned at_frame, int games) {
+    if (games > 0) {
+        const std::string next =
+            std::to_string(at_frame) + ":launcher:" + std::to_string(games - 1);
+        setenv("STATE_SCRIPT", next.c_str(), 1);
+    } else if (const char* last = std::getenv("LAST_LAUNCHER_SCRIPT")) {
+        setenv("XJV_SCRIPT", last, 1);
+    }
+    g_returns_to_lobby = true;
+    psx_request_return_to_lobby();
+}
+
 // False with a message.
 bool prepare_mods(const std::string& program) {
     const char* text = std::getenv("MODS");
@@ -191,6 +208,8 @@ void take(const Step& step) {
         write_picture(step.slot);
     } else if (step.action == "change") {
         change_option();
+    } else if (step.action == "launcher") {
+        return_to_launcher(step.frame, step.slot);
     } else if (step.action == "quit") {
         std::exit(0);
     }

@@ -1,0 +1,50 @@
+#!/usr/bin/env python3
+"""From the launcher into the game and back, as often as GAMES says: again_and_again.py PROGRAM GAME DISC
+
+Every visit to the launcher changes a setting, plays and is returned to, in one window and one process
+number; at last the player closes it. PROGRAM is tests/state/scripted_run.cpp with the game's code.
+"""
+
+import os
+import pathlib
+import re
+import subprocess
+import sys
+import tempfile
+
+GAMES = int(os.environ.get("GAMES", 2))
+WIDTHS = 960, 1280, 1600, 1920  # of the game's window; each visit to the launcher chooses the next one
+
+program, game, disc = sys.argv[1:]
+with tempfile.TemporaryDirectory() as name:
+    folder = pathlib.Path(name)
+    (folder / "cards").mkdir()
+    (folder / "bios").symlink_to(pathlib.Path(game).parent.parent / "bios")
+    (folder / "disc.cfg").write_text(disc + "\n")
+    play = "wait:3;view:dashboard;wait:1;click:970,818;wait:600;quit"
+    environment = {
+        **os.environ,
+        "SDL_AUDIODRIVER": "dummy",
+        "SDL_AUDIO_DRIVER": "dummy",
+        "STATE_SCRIPT": f"60:launcher:{GAMES - 1}",
+        # The window's size is the first button of the settings.
+        "XJV_SCRIPT": f"view:settings;wait:2;click:447,164;wait:2;shot:{name}/settings.png;" + play,
+        "LAST_LAUNCHER_SCRIPT": f"wait:3;shot:{name}/last.png;quit",
+    }
+    run = subprocess.run(
+        # It keeps its files beside the name that it is started under.
+        [folder / "game", "--game", game, "--launcher", "--memcard-dir", folder / "cards"],
+        executable=program, cwd=folder, env=environment, capture_output=True, text=True, timeout=200)
+    output = run.stdout + run.stderr
+    settings = "".join(file.read_text() for file in folder.glob("settings.toml"))
+
+    def check(condition, complaint):
+        if not condition:
+            sys.exit(f"{output}\n{settings}\n{complaint}")
+
+    check(run.returncode == 0, f"the program ended with status {run.returncode}")
+    check(output.count("executing from PC") == GAMES, f"it was to play {GAMES} times")
+    check("launcher closed" in output, "the launcher did not open again after the last game")
+    check(re.search(f"window_width *= {WIDTHS[GAMES % 4]}\n", settings), "the window's size was forgotten")
+    for picture in ("settings.png", "last.png"):
+        check((folder / picture).stat().st_size > 10000, f"{picture} shows nothing")
