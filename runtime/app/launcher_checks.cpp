@@ -141,7 +141,15 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
                    : identity.crc_computed && !identity.crc_matches ? LAUNCHER_DISC_DOUBTFUL
                                                                     : LAUNCHER_DISC_ACCEPTED;
 
-    std::string message;
+    std::string message = identity.reason;
+    if (message.empty() && !right_game) {
+        message = identity.serial.empty()
+                      ? fmt::format("This disc names no game; {} is needed.", serial)
+                      : fmt::format("This is the disc of another game. Choose {}.", serial);
+    } else if (message.empty() && out->verdict == LAUNCHER_DISC_DOUBTFUL) {
+        message = "This image differs from the known one: it may be damaged or changed.";
+    }
+    copy_text(out->message, message);
     if (!TessaruneV4::required_original_disc_matches(disc, &message)) {
         out->verdict = LAUNCHER_DISC_REJECTED;
         out->fingerprint_ok = 0;
