@@ -14,6 +14,7 @@
 #include "mods/disc_files.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_hooks.h"
+#include "mods/payloads.h"
 #include "mods/plugin_calls.h"
 #include "mods/texture_install.h"
 #include "support/ascii.h"
@@ -381,6 +382,7 @@ void put_in_force(ModResolution plan, const fs::path& image) {
     HostLaunchTimingScope timing(HostLaunchStage::BuildDiscIndex);
     build_disc_index();
     timing.mark_ok();
+    release_unused_payloads();
 }
 
 }  // namespace

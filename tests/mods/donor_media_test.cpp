@@ -1,0 +1,111 @@
+#include "mods/donor_media.h"
+
+#include <random>
+
+#include "cdrom/test_disc.h"
+#include "mods/package_fixture.h"
+
+using namespace TessaruneV4;
+
+namespace {
+
+// Numbers stand on a volume in both byte orders.
+void both_orders(uint8_t* field) {
+    store_le(field + 4, __builtin_bswap32(load_le<uint32_t>(field)));
+}
+
+TestDisc donor_disc() {
+    TestDisc disc;
+    Bytes& volume = disc.data[16];
+    store_le(&volume[80], TestDisc::kDataSectors);
+    both_orders(&volume[80]);
+    volume[129] = volume[130] = 8;
+    for (const size_t folder : {18, 19, 20}) {
+        Bytes& sector = disc.data[folder];
+        for (size_t at = 0; sector[at]; at += sector[at]) {
+            both_orders(&sector[at + 2]);
+            both_orders(&sector[at + 10]);
+        }
+    }
+    return disc;
+}
+
+Bytes mode2_part(const TestDisc& disc) {  // of each sector, without sync and header
+    const Bytes raw = disc.raw_data();
+    Bytes part;
+    for (size_t at = 0; at < raw.size(); at += 2352) {
+        part.insert(part.end(), &raw[at + 16], &raw[at] + 2352);
+    }
+    return part;
+}
+
+std::string fault(const std::filesystem::path& path, const std::string& kind, const Bytes& wanted) {
+    SharedBytes bytes;
+    std::string error;
+    const bool loaded = load_mod_media(
+        path, kind, wanted.size(), fingerprint_bytes(wanted.data(), wanted.size()), &bytes, &error);
+    EXPECT_EQ(loaded, error.empty());
+    EXPECT_EQ(loaded, bool(bytes));
+    EXPECT_TRUE(!loaded || std::equal(bytes.begin(), bytes.end(), wanted.begin(), wanted.end()));
+    return error;
+}
+
+TEST(DonorMedia, ComeOutTheSameFromEveryForm) {
+    const TemporaryFolder folder;
+    Bytes cartridge = noise(4096, 7);
+    std::copy_n("\x80\x37\x12\x40", 4, cartridge.begin());
+    for (const size_t unit : {1, 2, 4}) {
+        Bytes dump = cartridge;
+        for (size_t at = 0; at < dump.size(); at += unit) {
+            std::reverse(&dump[at], &dump[at] + unit);
+        }
+        EXPECT_EQ(fault(folder.write("dump" + std::to_string(unit), dump), "n64-rom", cartridge),
+                  "");
+    }
+    EXPECT_EQ(fault(folder.write("x", noise(4096, 8)), "n64-rom", cartridge),
+              "unrecognized N64 ROM byte order");
+    EXPECT_EQ(fault(folder / "x", "file", cartridge), "donor SHA-256 does not match");
+    EXPECT_EQ(fault(folder / "x", "file", noise(4095, 8)), "donor file size does not match");
+
+    const TestDisc disc = donor_disc();
+    const auto sheet = disc.write_cue(folder, "disc");
+    const auto cooked = folder.write("disc.iso", disc.cooked_data());
+    EXPECT_EQ(fault(sheet, "psx-disc", disc.cooked_data()), "");
+    EXPECT_EQ(fault(cooked, "psx-disc", disc.cooked_data()), "");
+    EXPECT_EQ(fault(sheet, "psx-mode2", mode2_part(disc)), "");
+    EXPECT_EQ(fault(cooked, "psx-mode2", mode2_part(disc)),
+              "donor requires raw Mode-2 sectors (BIN/CUE or raw ISO); cooked ISO loses XA media");
+    EXPECT_EQ(fault(TestDisc().write_cue(folder, "other"), "psx-disc", disc.cooked_data()),
+              "donor disc is not a 2048-byte ISO9660 volume");
+}
+
+TEST(DonorMedia, HaveFilesThatDamageCannotMoveOutside) {
+    const TestDisc disc = donor_disc();
+    const Bytes whole = mode2_part(disc);
+    const ModMode2Disc donor{whole.data(), whole.size()};
+    Bytes boot;
+    ASSERT_TRUE(donor.read("\\scus_977.31", &boot));
+    EXPECT_EQ(boot, noise(TestDisc::kBootFileSize, 1));
+    uint32_t sector = 0, size = 0;
+    ASSERT_TRUE(donor.find("sound/THEME.XA", &sector, &size));
+    EXPECT_EQ(sector, 30u);
+    for (const char* path : {"", "SOUND", "SOUND/../SCUS_977.31", "SCUS_977.31/x", "gone"}) {
+        EXPECT_FALSE(donor.find(path, &sector, &size)) << path;
+    }
+
+    std::mt19937 random(1);
+    for (int run = 0; run < 20000; run++) {
+        Bytes damaged = whole;
+        for (int change = 0; change < 3; change++) {
+            // Folders and the volume's own sector.
+            const size_t at = (random() % 2 ? 16 : 18 + random() % 3) * 2336 + 8 + random() % 200;
+            damaged[at] = uint8_t(random());
+        }
+        const ModMode2Disc victim{damaged.data(),
+                                  damaged.size() - random() % 2 * 2336 * (random() % 20)};
+        victim.read("SOUND/THEME.XA", &boot);
+        EXPECT_LE(boot.size(), damaged.size());
+    }
+}
+
+}  // namespace
