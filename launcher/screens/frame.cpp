@@ -255,9 +255,9 @@ void play(LauncherModel& m) {
     } else if (!launcher_model_prepare_rom_patch(m)) {
         m.mod_status = m.patch_message;
         launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
-    } else if (mod_commit_launch(m)) {
+    } else if (const ModCommit mods = mod_commit_play(m); mods == ModCommit::READY) {
         m.outcome = LAUNCHER_OUTCOME_PLAY;
-    } else {
+    } else if (mods == ModCommit::FAILED) {
         launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
     }
 }
@@ -338,9 +338,14 @@ void draw_footer(LauncherModel& m) {
 
 }  // namespace
 
-void draw_ui(LauncherModel& m, bool closing) {
+void draw_backdrop() {
     const ImGuiViewport* viewport = ImGui::GetMainViewport();
     draw_crt_background(viewport->Pos, viewport->Size);
+}
+
+void draw_ui(LauncherModel& m, bool closing) {
+    const ImGuiViewport* viewport = ImGui::GetMainViewport();
+    draw_backdrop();
     ImGui::SetNextWindowPos(viewport->Pos);
     ImGui::SetNextWindowSize(viewport->Size);
     ImGui::SetNextWindowBgAlpha(0);

@@ -6,3 +6,4 @@
 
 // `closing`: the window was closed while a job ran, and waits for its end.
 void draw_ui(LauncherModel& m, bool closing = false);
+void draw_backdrop();  // behind everything

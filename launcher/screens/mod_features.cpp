@@ -7,6 +7,7 @@
 #include <cstring>
 #include <tuple>
 
+#include "launcher/file_dialogs.h"
 #include "launcher/screens/mod_files.h"
 #include "launcher/screens/mod_options.h"
 #include "launcher/screens/mods_page.h"
@@ -362,6 +363,14 @@ void pick_mod_package(LauncherModel& m) {
                          install_mod_package(m, path);
                      }
                  });
+}
+
+void drop_mod_package(LauncherModel& m, const char* file) {
+    if (m.game.mod_provider && !m.setup_open && !m.job_busy &&
+        launcher_file_matches(file, {"*" + mod_package_extension(m)})) {
+        install_mod_package(m, file);
+        launcher_model_set_view(m, launcher_model_can_open_mods(m) ? LAUNCHER_VIEW_MODS : m.view);
+    }
 }
 
 void draw_mod_features(LauncherModel& m) {

@@ -38,6 +38,7 @@ void mod_note_error(LauncherModel& m);
 void mod_selection_changed(LauncherModel& m);  // what depends on it is looked at again
 void install_mod_package(LauncherModel& m, const char* archive);
 void pick_mod_package(LauncherModel& m);
+void drop_mod_package(LauncherModel& m, const char* file);  // other files are left alone
 std::string mod_package_extension(const LauncherModel& m);
 
 void draw_mod_features(LauncherModel& m);

@@ -20,6 +20,7 @@
 #include "launcher/screens/frame.h"
 #include "launcher/screens/game_panel.h"
 #include "launcher/screens/mod_commit.h"
+#include "launcher/screens/mod_features.h"
 #include "launcher/screens/pictures.h"
 #include "launcher/screens/ui_input.h"
 #include "launcher/screens/widgets.h"
@@ -73,10 +74,18 @@ void handle_event(Loop& loop, SDL_Event& event) {
     if (event.type == SDL_EVENT_QUIT || event.type == SDL_EVENT_WINDOW_CLOSE_REQUESTED) {
         loop.window.close_requested = true;
     }
+    if (mod_commit_busy()) {
+        loop.changed |= ui_input_event(event);
+        return;
+    }
     if (capture_waits(loop.m)) {
         capture_event(loop.m, event);
         loop.changed = true;
         return;
+    }
+    if (event.type == SDL_EVENT_DROP_FILE && event.drop.data) {
+        drop_mod_package(loop.m, event.drop.data);
+        loop.changed = true;
     }
     loop.gamepad_used |= event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN;
     loop.changed |= ui_input_event(event);
@@ -103,7 +112,11 @@ void lay_out(Loop& loop, bool again) {
                        static_cast<float>(loop.window.logical_height), loop.window.ui_scale,
                        navigates, again);
     ImGui::NewFrame();
-    draw_ui(loop.m, loop.window.close_requested);
+    if (mod_commit_busy()) {
+        draw_mod_commit(loop.window.close_requested);
+    } else {
+        draw_ui(loop.m, loop.window.close_requested);
+    }
     ImGui::Render();
 }
 
@@ -143,7 +156,7 @@ void poll_devices(Loop& loop) {
 // How long nothing needs to be drawn, unless something happens.
 double quiet_seconds(const Loop& loop, bool automatic) {
     double quiet = ui_take_wake_time();
-    if (loop.m.job_busy || capture_waits(loop.m)) {
+    if (loop.m.job_busy || mod_commit_busy() || capture_waits(loop.m)) {
         quiet = std::min(quiet, JOB_FRAME);
     }
     if (ImGui::GetIO().WantTextInput) {
@@ -155,7 +168,7 @@ double quiet_seconds(const Loop& loop, bool automatic) {
 // A job can't be stopped half-way, so a closed window stays until its end and says so.
 bool goes_on(const Loop& loop) {
     const bool decided = loop.m.outcome != LAUNCHER_OUTCOME_NONE || loop.window.close_requested;
-    return !decided || loop.m.job_busy;
+    return !decided || loop.m.job_busy || mod_commit_busy();
 }
 
 void run(Loop& loop) {
@@ -167,7 +180,11 @@ void run(Loop& loop) {
             break;
         }
         wait_for_events(loop, loop.changed ? 0 : next_frame - seconds_now());
-        poll_devices(loop);
+        if (mod_commit_busy()) {
+            mod_commit_poll(m, loop.window.close_requested);
+        } else {
+            poll_devices(loop);
+        }
         if (m.job_busy) {
             launcher_model_poll_prepare_disc(m);
         }
@@ -175,8 +192,14 @@ void run(Loop& loop) {
             continue;
         }
         draw_frame(loop);
-        launcher_debug_step(loop.window, m);
+        if (mod_commit_busy()) {
+            loop.window.close_requested |= launcher_debug_step_pending(loop.window);
+        } else {
+            launcher_debug_step(loop.window, m);
+            mod_commit_prepare(m);
+        }
         launcher_platform_present(loop.window);
+        mod_commit_start();
         if (frames++ == 0) {
             launcher_boot_timing_mark("bui:first_swap");
         }
@@ -211,6 +234,7 @@ int launcher_backend_run(LauncherPlatformWindow& window, LauncherModel& m,
     run(loop);
     SDL_SetWindowMinimumSize(window.window, 1, 1);  // the game may go on in this window
 
+    mod_commit_end();
     launcher_boot_timing_mark("bui:action_requested");
     if (m.outcome == LAUNCHER_OUTCOME_NONE || window.close_requested) {
         // Closing the window over a running game goes on with the game.

@@ -60,6 +60,17 @@ TEST_F(ModsPage, ListsFeaturesByGroupAndName) {
     EXPECT_EQ(order, "zab");
 }
 
+TEST_F(ModsPage, TakesPackagesThatAreDroppedOnTheWindow) {
+    open();
+    const std::string data =
+        archive({{"manifest.toml", manifest("new", ANY_GAME + ::feature("f"))}});
+    drop_mod_package(m, folder_.write("new.zip", data).c_str());
+    EXPECT_EQ(m.view, LAUNCHER_VIEW_DASHBOARD);
+    drop_mod_package(m, folder_.write("new.VELPAK", data).c_str());
+    EXPECT_EQ(m.view, LAUNCHER_VIEW_MODS);
+    EXPECT_EQ(feature("f").index, 0);
+}
+
 TEST_F(ModsPage, AsksForTheFilesThatAFeatureLacks) {
     const auto resource = [](const std::string& id) {
         return "[[resource]]\nfeature = \"f\"\nid = \"" + id + "\"\nlabel = \"The " + id +
