@@ -88,8 +88,9 @@ void check_disc(LauncherModel& m) {
         answer = {};
         answer.verdict = LAUNCHER_DISC_REJECTED;
     }
-    m.disc_serial = answer.serial;
-    m.disc_region = answer.region;
+    // Hosts name the serial that they expect; on what is no disc that says nothing.
+    m.disc_serial = answer.recognised ? answer.serial : "";
+    m.disc_region = answer.recognised ? answer.region : "";
     m.disc_recognised = answer.recognised;
     m.disc_verdict = answer.verdict;
     m.disc_track_count = answer.track_count;

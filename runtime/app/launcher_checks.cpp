@@ -142,7 +142,11 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
                                                                     : LAUNCHER_DISC_ACCEPTED;
 
     std::string message = identity.reason;
-    if (message.empty() && !right_game) {
+    if (!identity.has_iso_volume) {
+        message =
+            "This is no PlayStation disc, or a part of it is missing. Choose the .cue sheet, with "
+            "its .bin files in the same folder.";
+    } else if (message.empty() && !right_game) {
         message = identity.serial.empty()
                       ? fmt::format("This disc names no game; {} is needed.", serial)
                       : fmt::format("This is the disc of another game. Choose {}.", serial);
