@@ -1,6 +1,7 @@
 // The launcher: what it is told about the game, its window, and what becomes of its answer.
 #include <SDL3/SDL.h>
 
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <tuple>
@@ -16,11 +17,13 @@
 #include "codegen/bios_modules.h"
 #include "codegen/setup_host.h"
 #include "frontend/window.h"
+#include "input/card_files.h"
 #include "launcher/launcher.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "netplay/match_record.h"
 #include "settings/folders.h"
+#include "support/c_results.h"
 #include "support/environment.h"
 
 namespace fs = std::filesystem;
@@ -240,6 +243,30 @@ bool launcher_wanted(const LaunchState& launch) {
             !g_settings.launcher.skip_launcher);
 }
 
+// The launcher shows the cards that the game will use, also where the player has chosen none.
+class UsualCards {
+  public:
+    UsualCards(const LaunchState& launch, BrannicLauncherCSettings& settings) {
+        for (int slot = 0; slot < int(paths_.size()); ++slot) {
+            if (!settings.memcard_path[slot][0]) {
+                paths_[size_t(slot)] = memcard_usual_path(launch.cards.folder.string(), slot);
+                copy_text(settings.memcard_path[slot], paths_[size_t(slot)]);
+            }
+        }
+    }
+    // What is still as it was shown is no choice.
+    void forget(BrannicLauncherCSettings& settings) const {
+        for (size_t slot = 0; slot < paths_.size(); ++slot) {
+            if (paths_[slot] == settings.memcard_path[slot]) {
+                settings.memcard_path[slot][0] = '\0';
+            }
+        }
+    }
+
+  private:
+    std::array<std::string, 2> paths_;  // empty: the player's own choice
+};
+
 void save(const UserSettings& settings, const LaunchState& launch) {
     if (!TessaruneV4::save_user_settings(launch.settings_path, settings)) {
         std::fprintf(stderr, "tessarune: cannot write %s\n", launch.settings_path.c_str());
@@ -308,6 +335,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
     game.record().force_setup |= !check_setup(launch);
     UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
     BrannicLauncherCSettings chosen = settings_for_launcher(launch, settings);
+    const UsualCards usual_cards(launch, chosen);
     launcher_boot_timing_mark("host:setup_checks_done");
 
     char path[1024] = "";  // of the disc
@@ -316,6 +344,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
         (game.title() + " - Launcher").c_str(), &chosen, &game.record(),
         exe_dir_from_argv(launch.program()).c_str(), launch.disc.c_str(), path, sizeof path);
     launcher_boot_timing_mark("host:after_run_window");
+    usual_cards.forget(chosen);
 
     if (result == LAUNCHER_PLAY || result == LAUNCHER_CLOSED || result == LAUNCHER_RELAUNCH) {
         take_launcher_settings(chosen, launch, settings);

@@ -217,7 +217,7 @@ void insert(Card& card, const std::string& path) {
 }
 
 std::string default_path(const std::string& folder, const Card& card) {
-    return folder + "/card" + std::to_string(slot_of(card) + 1) + ".mcd";
+    return memcard_usual_path(folder, slot_of(card));
 }
 
 void make_folder(const fs::path& folder) {
@@ -388,6 +388,10 @@ int memcard_last_flush_result(int slot) {
 }
 
 // ---- Card files outside a session ----
+
+std::string memcard_usual_path(const std::string& folder, int slot) {
+    return folder + "/card" + std::to_string(slot + 1) + ".mcd";
+}
 
 int memcard_format_file(const char* path) {
     if (!path || !*path || !is_free(path)) {

@@ -91,3 +91,10 @@ int memcard_debug_info(int slot, const char** path, uint8_t magic[2], int* prese
 uint32_t memcard_debug_read_buffer(int slot, uint32_t offset, uint32_t size, uint8_t* data);
 
 PSX_C_END
+
+#ifdef __cplusplus
+#include <string>
+
+// Where the slot's card lies when nobody has chosen another file.
+std::string memcard_usual_path(const std::string& folder, int slot);
+#endif
