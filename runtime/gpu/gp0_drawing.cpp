@@ -5,8 +5,11 @@
 
 #include <algorithm>
 
+#include "core/cpu/pgxp.h"
+#include "core/time/fast_path_gates.h"
 #include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
+#include "gpu/precise_vertices.h"
 #include "gpu/renderer_table.h"
 #include "mods/texture_banks.h"
 
@@ -140,6 +143,8 @@ void draw_polygon(DrawCommand& command) {
         command.make_rectangle(box.x0, box.y0, box.x1, box.y1);
     } else if (quad && !shaded && command.has(DRAW_TEXTURED) && is_sprite(command.vertices)) {
         make_sprite(command);
+    } else if (PSX_UNLIKELY(g_pgxp_active) && command.bank == 0) {
+        gpu_add_precision(command, gpu.gp0_command);
     }
     gr_draw(command);
 }

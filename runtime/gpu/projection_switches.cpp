@@ -1,9 +1,37 @@
 #include "gpu/projection_switches.h"
+
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/pgxp.h"
+#include "enhance/widescreen.h"
 #include "mods/mod_changes.h"
+#include "support/c_results.h"
 
-// All of it is off until precise geometry is built.
+namespace {
 
-void psx_mod_set_render_projective(int) {}
+struct {
+    bool render_projective = false;
+    bool texture_correction = false;
+} wanted;
+
+void follow_projections() {
+    pgxp_set_projection_tracking(g_mod_changes.native_wide_projection_correction ||
+                                 wanted.render_projective);
+}
+
+}  // namespace
+
+void gpu_pgxp_rederive_enable() {
+    gte_record_places(wanted.texture_correction || gte_geometry_correction_enabled());
+    pgxp_set_enabled(wanted.texture_correction || gte_geometry_correction_enabled() ||
+                     gpu_ws_precise_nclip_enabled() ||
+                     g_mod_changes.native_wide_projection_correction);
+}
+
+// Render passes are not there yet.
+void psx_mod_set_render_projective(int on) {
+    wanted.render_projective = on != 0;
+    follow_projections();
+}
 int gpu_render_projective_begin() {
     return 1;
 }
@@ -14,15 +42,18 @@ int gpu_render_projective_enabled() {
 
 void psx_mod_set_native_wide_projection_correction(int on) {
     g_mod_changes.native_wide_projection_correction = on != 0;
+    follow_projections();
+    gpu_pgxp_rederive_enable();
 }
 int gpu_ws_native_wide_projection_correction(uint64_t* recovered) {
-    if (recovered) {
-        *recovered = 0;
-    }
-    return 0;
+    set_result(recovered, 0);
+    return g_mod_changes.native_wide_projection_correction;
 }
 
-void gpu_texture_correction_set(int) {}
+void gpu_texture_correction_set(int on) {
+    wanted.texture_correction = on != 0;
+    gpu_pgxp_rederive_enable();
+}
 int gpu_texture_correction_enabled() {
-    return 0;
+    return wanted.texture_correction;
 }

@@ -1,10 +1,48 @@
 #include "core/cpu/gte_precision.h"
 
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstdlib>
+
 #include "core/cpu/gte_watch.h"
 #include "enhance/widescreen.h"
+#include "frontend/frame_step.h"
+#include "gpu/projection_switches.h"
 
 uint32_t g_gte_watches;
 int g_gte_replaying;
+
+namespace {
+
+// Every place on the screen remembers which vertex was cut to it last. Two that differ within a
+// frame leave it unclear which one is meant. The GPU draws what was projected a few frames before.
+struct Place {
+    int32_t x, y;  // 16.16
+    uint32_t generation;
+    uint16_t depth;  // 0: not known
+    bool several;
+};
+constexpr int FARTHEST = 1024;
+constexpr uint32_t FRAMES_KEPT = 4;
+constexpr size_t PLACES = size_t(2 * FARTHEST) * (2 * FARTHEST);
+
+struct {
+    bool enabled = false;
+    bool recording = false;
+    Place* places = nullptr;                // pages that nobody writes to take no memory
+    uint32_t generation = 2 * FRAMES_KEPT;  // a new one with every frame
+    uint64_t frame = 0;
+} correction;
+
+Place* place_of(int x, int y) {
+    const bool inside = x >= -FARTHEST && x < FARTHEST && y >= -FARTHEST && y < FARTHEST;
+    return inside && correction.places
+               ? &correction.places[(y + FARTHEST) * 2 * FARTHEST + x + FARTHEST]
+               : nullptr;
+}
+
+}  // namespace
 
 void gte_watch(uint32_t watch, int on) {
     g_gte_watches = on ? g_gte_watches | watch : g_gte_watches & ~watch;
@@ -26,13 +64,69 @@ void gte_replay_side_effects_end(void) {
     }
 }
 
-void gte_geometry_correction_set(int) {}
+void gte_geometry_correction_set(int on) {
+    correction.enabled = on != 0;
+    gte_precision_timeline_invalidate();
+    gpu_pgxp_rederive_enable();
+}
+
+int gte_geometry_correction_enabled() {
+    return correction.enabled;
+}
+
+void gte_record_places(int on) {
+    if (on && !correction.places) {
+        void* pages = mmap(nullptr, PLACES * sizeof(Place), PROT_READ | PROT_WRITE,
+                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        correction.places = pages == MAP_FAILED ? nullptr : static_cast<Place*>(pages);
+    }
+    correction.recording = on && correction.places;
+    gte_watch(GTE_WATCH_CORRECTION, correction.recording);
+}
+
+void gte_record_place(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t depth) {
+    const int x = int16_t(point), y = int16_t(point >> 16);
+    constexpr int CUT = FARTHEST - 1;  // points beyond end there
+    Place* place = correction.recording && x > -CUT && x < CUT && y > -CUT && y < CUT
+                       ? place_of(x, y)
+                       : nullptr;
+    if (!place) {
+        return;
+    }
+    if (correction.frame != s_frame_count) {
+        correction.frame = s_frame_count;
+        correction.generation++;
+    }
+    if (place->generation != correction.generation) {
+        *place = {x_q16, y_q16, correction.generation, uint16_t(depth), false};
+        return;
+    }
+    place->several |= place->x != x_q16 || place->y != y_q16;
+    if (place->depth != depth) {
+        place->depth = 0;
+    }
+}
+
+int gte_geometry_correction_lookup(uint32_t point, int32_t* x_q16, int32_t* y_q16,
+                                   uint16_t* depth) {
+    const Place* place =
+        correction.recording ? place_of(int16_t(point), int16_t(point >> 16)) : nullptr;
+    if (!place || correction.generation - place->generation > FRAMES_KEPT || place->several) {
+        return 0;
+    }
+    *x_q16 = place->x;
+    *y_q16 = place->y;
+    *depth = place->depth;
+    return 1;
+}
 
 void gte_precision_tracking_set(int on) {
     pgxp_set_enabled(on);
 }
 
-void gte_precision_timeline_invalidate(void) {}
+void gte_precision_timeline_invalidate(void) {
+    correction.generation += FRAMES_KEPT + 1;
+}
 
 int gte_precision_load_word(uint32_t address, uint32_t word, int32_t* x_q16, int32_t* y_q16,
                             uint16_t* z) {
@@ -46,8 +140,19 @@ void gte_watched_command_begin(CPUState*, uint32_t command) {
     }
 }
 
-int32_t gte_watched_clip(CPUState*, int32_t mac0) {
-    return mac0;
+// Thin triangles that only just face the player, or away from him, come out wrong where the
+// console counts whole pixels.
+int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
+    int64_t area;
+    if (!correction.enabled || !pgxp_culling() || g_gte_replaying ||
+        !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
+        (area < 0) == (mac0 < 0 && mac0 != 0)) {
+        return mac0;
+    }
+    constexpr int64_t HALF = 0x80000000;
+    const int64_t size = std::abs(area);
+    const int64_t pixels = size < HALF ? 1 : std::min<int64_t>(0x7FFFFFFF, (size + HALF) >> 32);
+    return int32_t(area < 0 ? -pixels : pixels);
 }
 
 void gte_watched_product(const PgxpMvmva* product) {

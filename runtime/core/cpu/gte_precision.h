@@ -1,5 +1,5 @@
 // What the GTE keeps beside its registers for precise geometry: sub-pixel positions by screen
-// point, and exact back-face signs. Off in this program yet. Emulation thread only.
+// point, and exact back-face signs. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -11,6 +11,12 @@
 PSX_C_BEGIN
 
 void gte_geometry_correction_set(int on);
+int gte_geometry_correction_enabled(void);
+void gte_record_places(int on);  // while anybody looks vertices up
+
+// Where the vertex was before it became this screen point. 0: none was there, or several were.
+// Depth 0: not known.
+int gte_geometry_correction_lookup(uint32_t point, int32_t* x_q16, int32_t* y_q16, uint16_t* depth);
 void gte_precision_tracking_set(int on);
 
 // Around guest code that runs a second time for comparison: its commands compute, but leave no

@@ -64,6 +64,7 @@ void gte_projection_place(GteProjection* p);  // the position is
 void gte_projection_end(const GteProjection* p);
 
 // And in core/cpu/gte_precision.cpp:
+void gte_record_place(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t depth);
 void gte_watched_command_begin(CPUState* cpu, uint32_t command);
 int32_t gte_watched_clip(CPUState* cpu, int32_t mac0);  // MAC0 after NCLIP; the points are in SXY
 void gte_watched_product(const PgxpMvmva* product);     // after MVMVA

@@ -1,75 +1,224 @@
 #include "core/cpu/pgxp.h"
 
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/gte_watch.h"
+#include "core/cpu/pgxp_values.h"
+#include "core/memory/memory_bus.h"
+#include "gpu/projection_switches.h"
+#include "support/environment.h"
+
 int g_pgxp_active = 0;
+PgxpState pgxp;
 
-PgxpSession psx_pgxp_session_arm(const PgxpSettings*) {
-    return {};
+namespace {
+
+// One for each word of RAM, then of both arenas that mods have.
+constexpr size_t RAM_WORDS = 0x200000, MEMORY_VALUES = 0x440000;
+constexpr size_t PACKET_ARENA = RAM_WORDS, CODE_ARENA = 0x400000;
+PgxpValue* memory_values;  // made when first needed; pages that nobody writes to take no memory
+PgxpValue scratchpad_values[256];
+
+struct {
+    int requested, cpu_mode, culling;
+} mod_request;
+
+bool make_memory_values() {
+    if (!memory_values) {
+        void* pages = mmap(nullptr, MEMORY_VALUES * sizeof(PgxpValue), PROT_READ | PROT_WRITE,
+                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        memory_values = pages == MAP_FAILED ? nullptr : static_cast<PgxpValue*>(pages);
+    }
+    return memory_values != nullptr;
 }
 
-void pgxp_mod_request(int, int, int) {}
-
-void psx_pgxp_session_reset(void) {}
-
-int pgxp_enabled(void) {
-    return 0;
+void follow_switches() {
+    g_pgxp_active = pgxp.enabled && pgxp.suppressed == 0;
+    gte_watch(GTE_WATCH_PRECISION, g_pgxp_active);
 }
 
-void pgxp_set_enabled(int) {}
-
-int pgxp_projection_tracking(void) {
-    return 0;
+// Set is on, unless the text is empty or begins with 0.
+std::optional<bool> forced(const char* name) {
+    const char* text = std::getenv(name);
+    return text ? std::optional(*text && *text != '0') : std::nullopt;
 }
 
-void pgxp_set_projection_tracking(int) {}
+}  // namespace
 
-int pgxp_culling(void) {
-    return 0;
+// --- Values ---
+
+PgxpValue* pgxp_slot(uint32_t address) {
+    const uint32_t physical = address & 0x1FFFFFFF;
+    if ((address & 0x1FFFFC00) == 0x1F800000) {
+        return &scratchpad_values[address >> 2 & 0xFF];
+    }
+    if (!memory_values) {
+        return nullptr;
+    }
+    if (physical < PSX_RAM_CAPACITY) {
+        return &memory_values[(physical & g_psx_ram_mask) >> 2];
+    }
+    if (physical < 2 * PSX_RAM_CAPACITY) {
+        return &memory_values[PACKET_ARENA | (physical - PSX_RAM_CAPACITY) >> 2];
+    }
+    if (physical >> 20 == 0x1F0) {
+        return &memory_values[CODE_ARENA | (physical & 0xFFFFF) >> 2];
+    }
+    return nullptr;
 }
 
-void pgxp_suppress_begin(void) {}
-
-void pgxp_suppress_end(void) {}
-
-void pgxp_invalidate_all(void) {}
-
-void pgxp_invalidate_word(uint32_t) {}
-
-void psx_pgxp_load(CPUState*, uint32_t, uint32_t, uint32_t) {}
-
-void psx_pgxp_store(CPUState*, uint32_t, uint32_t, uint32_t) {}
-
-void psx_pgxp_alu(CPUState*, uint32_t, uint32_t, uint32_t, uint32_t) {}
-
-void psx_pgxp_muldiv(CPUState*, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t) {}
-
-void psx_pgxp_cop2(CPUState*, uint32_t, uint32_t, uint32_t) {}
-
-void pgxp_gte_reg_written(uint32_t, uint32_t) {}
-
-void pgxp_gte_op_end(uint32_t) {}
-
-void pgxp_gte_mvmva(const PgxpMvmva*) {}
-
-void pgxp_gte_push_sxy(int32_t, int32_t, uint32_t, uint32_t) {}
-
-void pgxp_store_gte_reg(uint32_t, uint32_t) {}
-
-int pgxp_get_precise_vertex(uint32_t, uint32_t, int32_t x, int32_t y, int32_t* x_q16,
-                            int32_t* y_q16, uint16_t* z) {
-    *x_q16 = x * 65536;
-    *y_q16 = y * 65536;
-    *z = 0;
-    return 0;
+void pgxp_follow_word(PgxpValue& value, uint32_t word) {
+    const uint32_t changed = value.value ^ word;
+    if (changed == 0 || !pgxp_is_live(value)) {
+        return;
+    }
+    unsigned lost = PGXP_HAS_PROJECTION | PGXP_UNCLAMPED;
+    if (changed & 0xFFFF && value.flags & PGXP_X_VALID) {
+        lost |= PGXP_X_VALID | PGXP_Z_VALID | PGXP_X_LOOSE;
+    }
+    if (changed >> 16 && value.flags & PGXP_Y_VALID) {
+        lost |= PGXP_Y_VALID | PGXP_Z_VALID | PGXP_Y_LOOSE;
+    }
+    value.flags = uint16_t(value.flags & ~lost);
+    value.value = word;
 }
 
-int pgxp_load_precise_word(uint32_t, uint32_t, int32_t*, int32_t*, uint16_t*) {
-    return 0;
+bool pgxp_agrees(int32_t exact, int32_t whole, bool loose, uint32_t half) {
+    const int64_t distance = int64_t(exact) - int64_t(whole) * 65536;
+    if (loose) {
+        return distance >= -0xFFFF && distance <= 0x1FFFF;
+    }
+    const bool in_range =
+        whole >= -1023 && whole <= 1022 && (half >> 11 & 3) == (whole < 0 ? 3u : 0u);
+    return pgxp.preserve_projection && in_range ? distance >= -0x3FFFF && distance <= 0x4FFFF
+                                                : exact >> 16 == whole;
 }
 
-float pgxp_get_unclamped_depth(uint32_t, uint32_t) {
-    return 0;
+void pgxp_invalidate_all() {
+    if (pgxp.suppressed) {
+        pgxp.invalidation_waits = true;
+        return;
+    }
+    if (++pgxp.generation == 0) {  // old values could seem new again
+        if (memory_values) {
+            madvise(memory_values, MEMORY_VALUES * sizeof(PgxpValue), MADV_DONTNEED);
+        }
+        std::memset(scratchpad_values, 0, sizeof scratchpad_values);
+        std::memset(pgxp.registers, 0, sizeof pgxp.registers);
+        std::memset(pgxp.gte_data, 0, sizeof pgxp.gte_data);
+        pgxp.generation = 1;
+    }
 }
 
-int pgxp_load_projection(uint32_t, uint32_t, PgxpProjection*) {
-    return 0;
+void pgxp_invalidate_word(uint32_t address) {
+    if (PgxpValue* slot = g_pgxp_active ? pgxp_slot(address) : nullptr) {
+        slot->generation = 0;
+    }
+}
+
+// --- Switches ---
+
+int pgxp_enabled() {
+    return pgxp.enabled;
+}
+
+void pgxp_set_enabled(int on) {
+    const bool enabled = on && make_memory_values();
+    if (enabled != pgxp.enabled) {
+        pgxp.enabled = enabled;
+        pgxp_invalidate_all();
+        follow_switches();
+    }
+}
+
+int pgxp_projection_tracking() {
+    return pgxp.projection_tracking;
+}
+
+void pgxp_set_projection_tracking(int on) {
+    if (pgxp.projection_tracking != (on != 0)) {
+        pgxp.projection_tracking = on != 0;
+        pgxp_invalidate_all();
+    }
+}
+
+int pgxp_culling() {
+    return pgxp.culling;
+}
+
+PgxpOptions pgxp_options() {
+    return {pgxp.cpu_mode, pgxp.position_fallback, pgxp.preserve_projection,
+            pgxp.culling,  pgxp.suppressed,        pgxp.tolerance};
+}
+
+void pgxp_set_options(const PgxpOptions* options) {
+    if (pgxp.cpu_mode != (options->cpu_mode != 0)) {
+        pgxp_invalidate_all();
+    }
+    pgxp.cpu_mode = options->cpu_mode != 0;
+    pgxp.position_fallback = options->position_fallback != 0;
+    pgxp.preserve_projection = options->preserve_projection != 0;
+    pgxp.culling = options->culling != 0;
+    pgxp.tolerance = options->tolerance;
+}
+
+PgxpStats pgxp_get_stats() {
+    return pgxp.stats;
+}
+
+void pgxp_suppress_begin() {
+    pgxp.suppressed++;
+    follow_switches();
+}
+
+void pgxp_suppress_end() {
+    if (pgxp.suppressed && --pgxp.suppressed == 0) {
+        if (pgxp.invalidation_waits) {
+            pgxp.invalidation_waits = false;
+            pgxp_invalidate_all();
+        }
+        follow_switches();
+    }
+}
+
+// --- Sessions ---
+
+void pgxp_mod_request(int requested, int cpu_mode, int culling) {
+    mod_request = {requested != 0, requested && cpu_mode, requested && culling};
+}
+
+void psx_pgxp_session_reset() {
+    pgxp_mod_request(0, 0, 0);
+}
+
+PgxpSession psx_pgxp_session_arm(const PgxpSettings* settings) {
+    const auto mod = mod_request;
+    mod_request = {};
+    const auto own = [settings](int setting) { return !settings->mods_only && setting; };
+    const auto wanted = [&](const char* variable, int setting) {
+        return forced(variable).value_or(mod.requested || own(setting));
+    };
+    PgxpSession session = {};
+    session.by_mod = mod.requested;
+    session.geometry_correction = wanted("PSX_GEOMETRY_CORRECTION", settings->geometry_correction);
+    session.perspective_texturing =
+        wanted("PSX_PERSPECTIVE_TEXTURING", settings->perspective_texturing);
+    session.cpu_mode =
+        forced("PSX_PGXP_CPU_MODE").value_or(mod.cpu_mode || own(settings->cpu_mode));
+    session.culling = !settings->culling_forbidden && session.geometry_correction &&
+                      forced("PSX_PGXP_CULLING").value_or(mod.culling);
+    pgxp.tolerance = settings->tolerance_given ? settings->tolerance : 0.5f;
+    pgxp.position_fallback = !settings->position_fallback_given || settings->position_fallback;
+    pgxp.preserve_projection = settings->preserve_projection != 0;
+    pgxp.culling = session.culling;
+    pgxp.cpu_mode = session.cpu_mode;
+    gte_geometry_correction_set(session.geometry_correction);
+    gpu_texture_correction_set(session.perspective_texturing);
+    return session;
 }

@@ -1,7 +1,8 @@
 // Precision geometry: sub-pixel coordinates that travel beside guest words from the GTE through
-// registers and memory to the GPU. Off in this program yet: `g_pgxp_active` stays 0, and whoever
-// feeds it tests that flag first; the GTE tests GTE_WATCH_PRECISION (core/cpu/gte_watch.h), which
-// follows it. Emulation thread only.
+// registers and memory to the GPU. Whoever feeds it tests `g_pgxp_active` first; the GTE tests
+// GTE_WATCH_PRECISION (core/cpu/gte_watch.h), which follows it. Translated code takes part where it
+// stores screen points from the GTE, and its vertices are found again by their place on the screen
+// (core/cpu/gte_precision.h). Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -42,6 +43,24 @@ void pgxp_set_enabled(int on);
 int pgxp_projection_tracking(void);
 void pgxp_set_projection_tracking(int on);
 int pgxp_culling(void);
+
+typedef struct PgxpOptions {
+    int cpu_mode, position_fallback, preserve_projection, culling;
+    int suppressed;  // is told only
+    float tolerance;
+} PgxpOptions;
+PgxpOptions pgxp_options(void);
+void pgxp_set_options(const PgxpOptions* options);
+
+// Since the start.
+typedef struct PgxpStats {
+    uint64_t produced, stored;  // vertices from the GTE, and of these into memory
+    uint64_t lookups, by_word, by_position, plain;  // by the GPU, and how they were answered
+    uint64_t mismatches, rejected;                  // the word or the place did not fit
+    uint64_t exact_projections, refused_projections, exact_clips;
+} PgxpStats;
+PgxpStats pgxp_get_stats(void);
+
 void pgxp_suppress_begin(void);
 void pgxp_suppress_end(void);
 void pgxp_invalidate_all(void);
@@ -79,6 +98,24 @@ void pgxp_gte_op_end(uint32_t command);
 void pgxp_gte_mvmva(const PgxpMvmva* command);
 void pgxp_gte_push_sxy(int32_t x_q16, int32_t y_q16, uint32_t sz, uint32_t sxy);
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg);
+
+// A projection from the sums of the matrix product, before anything is cut. 0: none; 1: exact; 2:
+// beyond what the console can count.
+typedef struct PgxpSums {
+    int64_t mac[3];  // times 4096
+    int32_t shift, ir1, ir2;
+    uint32_t sz, distance;
+    int32_t ofx, ofy;   // 16.16
+    int32_t spread[2];  // of x: numerator, denominator
+} PgxpSums;
+int pgxp_project_precise(const PgxpSums* sums, double* x, double* y);
+int pgxp_ppp_accept(int32_t x_q16, int32_t y_q16, uint32_t sxy);  // whether it is the same point
+void pgxp_gte_mark_unclamped(float depth);
+void pgxp_gte_set_projection(const PgxpProjection* projection);
+
+// Of SXY0 to SXY2 as they hold these words. 0: not known.
+int pgxp_get_gte_sxy_checked(int number, uint32_t word, int32_t* x_q16, int32_t* y_q16);
+int pgxp_gte_nclip_precise(const uint32_t points[3], int64_t* area);
 
 // --- GPU ---
 

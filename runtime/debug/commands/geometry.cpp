@@ -1,11 +1,14 @@
 // The geometry coprocessor, and the exact positions that travel beside its results.
 #include "core/cpu/gte.h"
 
+#include <cstdlib>
+
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp.h"
 #include "debug/commands/command.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
+#include "gpu/precise_vertices.h"
 #include "gpu/projection_switches.h"
 
 namespace {
@@ -43,11 +46,12 @@ void handle_gte_latch_dump(const char*, Reply& reply) {
 // ---- Exact positions ----
 
 void add_precision(Reply& reply) {
+    const PgxpOptions options = pgxp_options();
     reply.add({{"enabled", int(pgxp_enabled() != 0)},
-               {"cpu_mode", 0},
-               {"tolerance", fixed(0, 3)},
-               {"position_fallback", 0},
-               {"preserve_projection", pgxp_projection_tracking()},
+               {"cpu_mode", options.cpu_mode},
+               {"tolerance", fixed(options.tolerance, 3)},
+               {"position_fallback", options.position_fallback},
+               {"preserve_projection", options.preserve_projection},
                {"culling", pgxp_culling()}});
 }
 
@@ -59,13 +63,31 @@ void handle_pgxp(const char* request, Reply& reply) {
     if (const auto texture = json_get_switch(request, "texture"); texture || geometry) {
         gpu_texture_correction_set(texture.value_or(gpu_texture_correction_enabled() != 0));
     }
-    if (const auto on = json_get_switch(request, "preserve_projection")) {
-        pgxp_set_projection_tracking(*on);
+    PgxpOptions options = pgxp_options();
+    const auto choose = [request](const char* name, int& option) {
+        option = json_get_switch(request, name).value_or(option != 0);
+    };
+    choose("cpu_mode", options.cpu_mode);
+    choose("position_fallback", options.position_fallback);
+    choose("preserve_projection", options.preserve_projection);
+    choose("culling", options.culling);
+    if (const auto pixels = json_get_str(request, "tolerance", 16)) {
+        options.tolerance = std::strtof(pixels->c_str(), nullptr);
     }
+    pgxp_set_options(&options);
     add_precision(reply);
+    const PgxpStats stats = pgxp_get_stats();
     reply.add(
-        {{"suppress", 0},
+        {{"suppress", options.suppressed},
          {"active", g_pgxp_active},
+         {"produced", stats.produced},
+         {"stored", stats.stored},
+         {"lookups", stats.lookups},
+         {"by_word", stats.by_word},
+         {"by_position", stats.by_position},
+         {"plain", stats.plain},
+         {"mismatches", stats.mismatches},
+         {"rejected", stats.rejected},
          {"depth_buffer", 0},
          {"depth_tris", 0},
          {"depth_clears", 0},
@@ -77,19 +99,22 @@ void handle_pgxp(const char* request, Reply& reply) {
 void handle_geom_correction(const char*, Reply& reply) {
     Reply precision;
     add_precision(precision);
-    reply.add({{"geometry_correction", pgxp_enabled()},
-               {"texture_correction", gpu_texture_correction_enabled()},
-               {"geometry_vertex_hits", 0},
-               {"perspective_triangles", 0},
-               {"texcorr", object({{"attempts", 0},
-                                   {"armed", 0},
-                                   {"no_correction", 0},
-                                   {"no_source", 0},
-                                   {"no_depth", 0}})},
-               {"lookups", 0},
-               {"miss_unrecorded", 0},
-               {"miss_ambiguous", 0},
-               {"pgxp", json(precision.as_object())}});
+    const PreciseDrawStats& drawn = precise_draw_stats;
+    const PgxpStats stats = pgxp_get_stats();
+    reply.add(
+        {{"geometry_correction", gte_geometry_correction_enabled()},
+         {"texture_correction", gpu_texture_correction_enabled()},
+         {"geometry_vertex_hits", drawn.vertices},
+         {"perspective_triangles", drawn.straightened},
+         {"texcorr", object({{"attempts", drawn.straightened + drawn.no_source + drawn.no_depth},
+                             {"armed", drawn.straightened},
+                             {"no_correction", 0},
+                             {"no_source", drawn.no_source},
+                             {"no_depth", drawn.no_depth}})},
+         {"lookups", stats.lookups},
+         {"miss_unrecorded", stats.plain - stats.rejected},
+         {"miss_ambiguous", stats.rejected},
+         {"pgxp", json(precision.as_object())}});
 }
 
 void handle_pgxp_tri_ring(const char*, Reply& reply) {

@@ -1,0 +1,95 @@
+#include "gpu/precise_vertices.h"
+
+#include <algorithm>
+
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/pgxp.h"
+#include "gpu/gpu_registers.h"
+#include "gpu/projection_switches.h"
+
+PreciseDrawStats precise_draw_stats;
+
+namespace {
+
+constexpr uint16_t FARTHEST = 0xFFFF;  // what the guest counts; it may lie beyond
+
+int32_t coordinate(uint32_t half) {
+    return int32_t(half << 21) >> 21;
+}
+
+float depth_of(uint32_t address, uint32_t word, uint16_t z) {
+    const float beyond = z == FARTHEST ? pgxp_get_unclamped_depth(address, word) : 0;
+    return beyond > 0 ? beyond : z;
+}
+
+bool place_vertices(DrawCommand& command, const uint32_t* words) {
+    int found = 0;
+    bool in_space = true;
+    for (int i = 0; i < command.corners; ++i) {
+        DrawVertex& vertex = command.vertices[i];
+        const uint32_t word = words[command.vertex_word(i)];
+        const uint32_t address =
+            command.source == GPU_NO_SOURCE ? PGXP_NO_ADDRESS : command.vertex_source(i);
+        const int32_t x = coordinate(word), y = coordinate(word >> 16);
+        uint16_t z;
+        found += pgxp_get_precise_vertex(address, word, x, y, &vertex.precise_x, &vertex.precise_y,
+                                         &z) != 0;
+        vertex.precise_x += (vertex.x - x) * 65536;
+        vertex.precise_y += (vertex.y - y) * 65536;
+        vertex.depth = depth_of(address, word, z);
+        in_space &= vertex.depth > 0;
+    }
+    precise_draw_stats.vertices += uint64_t(found);
+    if (in_space) {
+        command.flags |= DRAW_DEPTH;
+    }
+    return found != 0;
+}
+
+// 0: not known. Translated code moves screen points without their exact values, so that most are
+// known by their place alone.
+float find_depth(uint32_t address, uint32_t word) {
+    int32_t x, y;
+    uint16_t z;
+    if (gte_precision_load_word(address, word, &x, &y, &z)) {
+        return depth_of(address, word, z);
+    }
+    return pgxp_options().position_fallback && gte_geometry_correction_lookup(word, &x, &y, &z) ? z
+                                                                                                : 0;
+}
+
+// The nearest vertex weighs 1.
+bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
+    if (command.source == GPU_NO_SOURCE) {
+        precise_draw_stats.no_source++;
+        return false;
+    }
+    float nearest = 0;
+    for (int i = 0; i < command.corners; ++i) {
+        const float depth = find_depth(command.vertex_source(i), words[command.vertex_word(i)]);
+        if (depth <= 0) {
+            precise_draw_stats.no_depth++;
+            return false;
+        }
+        command.vertices[i].weight = 1 / depth;
+        nearest = std::max(nearest, command.vertices[i].weight);
+    }
+    for (DrawVertex& vertex : command.vertices) {
+        vertex.weight /= nearest;
+    }
+    return true;
+}
+
+}  // namespace
+
+void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
+    if (gte_geometry_correction_enabled() && place_vertices(command, words)) {
+        command.flags |= DRAW_PRECISE;
+        precise_draw_stats.triangles += command.corners == 4 ? 2 : 1;
+    }
+    if (gpu_texture_correction_enabled() && command.has(DRAW_TEXTURED) &&
+        weigh_vertices(command, words)) {
+        command.flags |= DRAW_PERSPECTIVE;
+        precise_draw_stats.straightened += command.corners == 4 ? 2 : 1;
+    }
+}

@@ -1,0 +1,17 @@
+// Gives polygons the geometry that the GTE knew beyond the guest's whole numbers: positions between
+// pixels, which steady them, and weights that keep their textures straight. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/draw_command.h"
+
+// `words` are the command's. Its vertices may have moved since they were decoded.
+void gpu_add_precision(DrawCommand& command, const uint32_t* words);
+
+struct PreciseDrawStats {
+    uint64_t triangles, vertices;  // with positions of their own
+    uint64_t straightened;         // in perspective
+    uint64_t no_source, no_depth;  // why others are not
+};
+extern PreciseDrawStats precise_draw_stats;

@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <utility>
+
+#include "core/cpu/gte.h"
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/pgxp.h"
+#include "gpu/projection_switches.h"
+
+namespace {
+
+constexpr uint32_t PROJECT = 0x0180001, PACKET = 0x80010008, COPY = 0x80020010;
+constexpr uint32_t LW_T0 = 0x8C080000, SW_T0 = 0xAC080000, ADDU_T0_T0_ZERO = 0x01004021;
+
+class PreciseGeometry : public testing::Test {
+  protected:
+    void SetUp() override {
+        gte_geometry_correction_set(1);
+        PgxpOptions options = pgxp_options();
+        options.tolerance = 1;  // anywhere in the pixel
+        pgxp_set_options(&options);
+        const uint32_t one = 4096;
+        gte_write_ctrl(&cpu, 0, one);
+        gte_write_ctrl(&cpu, 2, one);
+        gte_write_ctrl(&cpu, 4, one);
+        gte_write_ctrl(&cpu, 24, 160 << 16);
+        gte_write_ctrl(&cpu, 25, 120 << 16);
+        gte_write_ctrl(&cpu, 26, 320);
+    }
+    void TearDown() override {
+        gte_geometry_correction_set(0);
+        pgxp_invalidate_all();
+    }
+
+    // The screen point as the guest gets it; x and y where it truly is.
+    uint32_t project(int vx, int vy, int vz) {
+        gte_write_data(&cpu, 0, uint32_t(vy) << 16 | uint16_t(vx));
+        gte_write_data(&cpu, 1, uint32_t(vz));
+        psx_hle_gte_execute(&cpu, PROJECT);
+        x = 160 + 320.0 * vx / vz;
+        y = 120 + 320.0 * vy / vz;
+        return gte_read_data(&cpu, 14);
+    }
+
+    // What the GPU finds for a packet's word: 2 its own value, 1 by its place, 0 whole pixels.
+    int look_up(uint32_t address, uint32_t word) {
+        return pgxp_get_precise_vertex(address, word, int16_t(word), int16_t(word >> 16), &found_x,
+                                       &found_y, &depth);
+    }
+    void expect_exact() const {
+        EXPECT_NEAR(found_x / 65536.0, x, 0.01);
+        EXPECT_NEAR(found_y / 65536.0, y, 0.01);
+    }
+
+    CPUState cpu{};
+    double x, y;
+    int32_t found_x, found_y;
+    uint16_t depth;
+};
+
+TEST_F(PreciseGeometry, TravelsFromTheGteToThePacket) {
+    for (int vx = -400; vx < 400; vx += 37) {
+        const uint32_t point = project(vx, 51 - vx / 3, 1003);
+        gte_precision_store_word(PACKET, 14);
+        ASSERT_EQ(look_up(PACKET, point), 2);
+        expect_exact();
+        EXPECT_EQ(depth, 1003);
+
+        psx_pgxp_load(&cpu, LW_T0, PACKET, point);
+        psx_pgxp_alu(&cpu, ADDU_T0_T0_ZERO, point, point, 0);
+        psx_pgxp_store(&cpu, SW_T0, COPY, point);
+        ASSERT_EQ(look_up(COPY, point), 2);
+        expect_exact();
+    }
+}
+
+TEST_F(PreciseGeometry, IsFoundByPlaceUnlessTwoVerticesShareIt) {
+    const uint32_t point = project(103, 51, 1000);
+    ASSERT_EQ(look_up(PGXP_NO_ADDRESS, point), 1);
+    expect_exact();
+    ASSERT_EQ(project(102, 51, 1000), point) << "the same pixel";
+    EXPECT_EQ(look_up(PGXP_NO_ADDRESS, point), 0);
+    EXPECT_EQ(found_x, int16_t(point) * 65536);
+}
+
+TEST_F(PreciseGeometry, ForgetsWhatTheGameOverwrote) {
+    const uint32_t point = project(103, 51, 1000);
+    gte_precision_store_word(PACKET, 14);
+    const uint32_t other = 0x00100010;
+    EXPECT_EQ(look_up(PACKET, other), 0);
+    pgxp_invalidate_word(PACKET);
+    int32_t px, py;
+    uint16_t pz;
+    EXPECT_EQ(pgxp_load_precise_word(PACKET, point, &px, &py, &pz), 0);
+    gte_precision_store_word(PACKET, 14);
+    EXPECT_EQ(pgxp_load_precise_word(PACKET, point, &px, &py, &pz), 1);
+    pgxp_invalidate_all();  // a state was loaded
+    EXPECT_EQ(pgxp_load_precise_word(PACKET, point, &px, &py, &pz), 0);
+}
+
+TEST_F(PreciseGeometry, LeavesTheGuestsRegistersAlone) {
+    CPUState plain = cpu;
+    project(-377, 333, 421);
+    gte_geometry_correction_set(0);
+    std::swap(cpu, plain);
+    project(-377, 333, 421);
+    EXPECT_EQ(std::memcmp(&cpu, &plain, sizeof cpu), 0);
+}
+
+}  // namespace
