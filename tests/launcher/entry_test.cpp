@@ -1,0 +1,101 @@
+// The launcher's one call: what it hands back, and a match that was arranged outside.
+
+#include "launcher/launcher.h"
+#include "launcher/netplay_api.h"
+#include "launcher_fixture.h"
+
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StrEq;
+
+class Entry : public LauncherTest {
+  protected:
+    Entry() {
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        setenv("SDL_VIDEO_DRIVER", "offscreen", 1);
+        game_.config_path = config_.c_str();
+        game_.system_id = "psx";
+    }
+    ~Entry() override { unsetenv("XJV_SCRIPT"); }
+
+    int run(const char* script) {
+        setenv("XJV_SCRIPT", script, 1);
+        copy_text(chosen_, "untouched");
+        return brannic_launcher_run_window("Test", &settings_, &game_, (folder_ / "").c_str(),
+                                           disc_.c_str(), chosen_, sizeof chosen_);
+    }
+
+    const std::string config_ = folder_ / "config.ini";
+    const std::string disc_ = file("game.cue");
+    char chosen_[1024];
+};
+
+TEST_F(Entry, AClosedWindowKeepsItsSizeAndTheSettings) {
+    folder_.write("launcher-window.ini", "logical_height= 700\nlogical_width=900\r\n");
+    settings_.session_area.settled = 1;
+    settings_.memcard_enabled[1] = -1;
+    EXPECT_EQ(run("view:settings;wait:1;quit"), LAUNCHER_CLOSED);
+    EXPECT_THAT(chosen_, StrEq("untouched"));
+    EXPECT_EQ(settings_.session_area.settled, 0u);
+    EXPECT_EQ(settings_.rewind_depth, 50);
+    EXPECT_THAT(content(folder_ / "launcher-window.ini"),
+                EndsWith("logical_width=900\nlogical_height=700\n"));
+
+    folder_.write("launcher-window.ini", "logical_width=900\nlogical_height=199\n");
+    run("quit");
+    EXPECT_THAT(content(folder_ / "launcher-window.ini"), Not(HasSubstr("900")));
+    char program[8] = "old";
+    EXPECT_EQ(brannic_launcher_relaunch_exe(program, sizeof program), 0);
+}
+
+// ---- A match from outside ----
+
+struct {
+    std::string record;
+    bool settles;
+    int acknowledged;
+} lobby;
+
+TEST_F(Entry, AMatchFromOutsideNeedsNoWindow) {
+    const std::string record = folder_.write("match.json", "{\"seat\": 1}");
+    const auto hand_over = [&](const std::string& path) {
+        setenv("BRANNIC_NETPLAY_LAUNCH", path.c_str(), 1);
+        const int result = run("quit");
+        EXPECT_EQ(std::getenv("BRANNIC_NETPLAY_LAUNCH"), nullptr);
+        return result;
+    };
+    EXPECT_EQ(hand_over(record), LAUNCHER_CLOSED);
+    EXPECT_THAT(content(record + ".status"), HasSubstr("\"ok\":false,\"why\":\"this build of the"));
+
+    BrannicLauncherCNetplayCallbacks host = {};
+    host.launch_ingest = [](void*, const char* text, char* reason, int size) {
+        lobby.record = text;
+        copy_text(reason, size, "a \"bad\"\tseat");
+        return int(lobby.record.find("seat") == std::string::npos);
+    };
+    host.launch_take = [](void*, BrannicLauncherCNetplayLaunch* out) {
+        out->settled = lobby.settles;
+        return 1;
+    };
+    host.launch_acknowledge = [](void*) { ++lobby.acknowledged; };
+    host.last_error = [](void*) { return "gone"; };
+    game_.netplay = &host;
+    EXPECT_EQ(hand_over(folder_.write("bad.json", "{}")), LAUNCHER_CLOSED);
+    EXPECT_EQ(content(folder_ / "bad.json.status"),
+              "{\"ok\":false,\"why\":\"a \\\"bad\\\" seat\"}\n");
+    hand_over(record);
+    EXPECT_THAT(content(record + ".status"), HasSubstr("could not settle the match: gone"));
+    EXPECT_EQ(hand_over(folder_ / "none"), LAUNCHER_CLOSED);
+
+    lobby.settles = true;
+    EXPECT_EQ(hand_over(record), LAUNCHER_PLAY);
+    EXPECT_EQ(lobby.record, "{\"seat\": 1}");
+    EXPECT_EQ(lobby.acknowledged, 1);
+    EXPECT_EQ(settings_.session_area.settled, 1u);
+    EXPECT_THAT(chosen_, StrEq(disc_));
+    EXPECT_EQ(content(record + ".status"), "{\"ok\":true}\n");
+}
+
+}  // namespace
