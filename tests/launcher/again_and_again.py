@@ -21,6 +21,7 @@ with tempfile.TemporaryDirectory() as name:
     (folder / "cards").mkdir()
     (folder / "bios").symlink_to(pathlib.Path(game).parent.parent / "bios")
     (folder / "disc.cfg").write_text(disc + "\n")
+    (folder / "settings.toml").write_text(f"[video]\nwindow_width = {WIDTHS[0]}\n")
     play = "wait:3;view:dashboard;wait:1;click:970,818;wait:600;quit"
     environment = {
         **os.environ,
