@@ -197,7 +197,7 @@ void open_builtin_picker(const LauncherModel& m, PickRequest request) {
     }
     g_picker = {};
     if (is_file(start)) {
-        if (request.kind != PickKind::FOLDER) {
+        if (request.kind == PickKind::OPEN_FILE) {  // nothing that exists is there to be replaced
             g_picker.selected = start;
         }
         start = fs::path(start).parent_path().string();
@@ -205,6 +205,10 @@ void open_builtin_picker(const LauncherModel& m, PickRequest request) {
     g_picker.folder = is_folder(start) ? start : current_folder();
     g_picker.request = std::move(request);
     g_picker.open = g_picker.focus = true;
+}
+
+void forget_builtin_picker() {
+    g_picker = {};
 }
 
 bool builtin_picker_open() {

@@ -6,6 +6,8 @@
 
 void open_builtin_picker(const LauncherModel& m, PickRequest request);
 
+void forget_builtin_picker();  // when the window closes: nobody waits for an answer any more
+
 bool builtin_picker_open();
 bool builtin_picker_embedded();  // the first-run setup draws it
 

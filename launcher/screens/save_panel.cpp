@@ -27,6 +27,10 @@ std::string card_name(const LauncherModel& m, int slot) {
     return name.empty() ? fmt::format("Memory Card {}", slot + 1) : name;
 }
 
+std::string cards_folder(const LauncherModel& m, int slot) {
+    return std::filesystem::path(m.settings.memcard_path[slot]).parent_path();
+}
+
 void draw_blocks(uint16_t used, bool enabled) {
     constexpr float SPACE = 4;
     const float side = std::min((content_width() - (BLOCKS - 1) * SPACE) / BLOCKS, 18.0f);
@@ -46,12 +50,15 @@ void draw_blocks(uint16_t used, bool enabled) {
 void draw_file_buttons(LauncherModel& m, int slot) {
     const float half = (content_width() - g_th->space_sm) / 2;
     if (button("Browse", {half, 32})) {
-        ui_pick_file(m, "Select memory card image", CARD_FILES, "PS1 memory card (.mcd .mcr .mc)",
-                     [&m, slot](const char* path) {
-                         if (path) {
-                             launcher_model_set_memcard_path(m, slot, path);
-                         }
-                     });
+        ui_pick(m, {.title = "Select memory card image",
+                    .patterns = CARD_FILES,
+                    .filter_label = "PS1 memory card (.mcd .mcr .mc)",
+                    .default_path = cards_folder(m, slot),
+                    .on_pick = [&m, slot](const char* path) {
+                        if (path) {
+                            launcher_model_set_memcard_path(m, slot, path);
+                        }
+                    }});
     }
     tooltip("Use another memory card file in this slot.");
     ImGui::SameLine(0, g_th->space_sm);
@@ -60,9 +67,12 @@ void draw_file_buttons(LauncherModel& m, int slot) {
                     .title = "Create new memory card",
                     .patterns = CARD_FILES,
                     .filter_label = "PS1 memory card (.mcd)",
+                    .default_path = cards_folder(m, slot),
                     .on_pick = [&m, slot](const char* path) {
                         if (path) {
-                            launcher_model_new_memcard(m, slot, path);
+                            const std::filesystem::path file = path;
+                            launcher_model_new_memcard(
+                                m, slot, file.has_extension() ? path : file.string() + ".mcd");
                         }
                     }});
     }
