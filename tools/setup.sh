@@ -10,8 +10,8 @@ packages=(cmake ninja-build ccache g++ mold pkg-config python3
     'libsdl3-dev|libsdl2-dev' libgl-dev libgl1-mesa-dri libfmt-dev libtoml11-dev nlohmann-json3-dev
     libstb-dev libxxhash-dev libimgui-dev libwebp-dev libfreetype-dev libharfbuzz-dev libssl-dev
     zlib1g-dev liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev
-    fonts-lato)
-test_packages=(xvfb xauth xdotool)
+    libvulkan-dev glslang-tools fonts-lato)
+test_packages=(xvfb xauth xdotool mesa-vulkan-drivers vulkan-validationlayers)
 
 build=build-release
 log=$build/setup.log

@@ -19,7 +19,7 @@
 #include "gpu/gpu_history.h"
 #include "gpu/gpu_ports.h"
 #include "guest/dispatch_state.h"
-#include "render/gl/gl_present.h"
+#include "render/hw_operations.h"
 #include "support/environment.h"
 
 namespace {
@@ -93,7 +93,7 @@ Totals totals_now() {
     now.idle_skips = g_idle_skip_count;
     now.idle_cycles = g_idle_skip_cycles;
     psx_vsync_query_hle_horizon_totals(&now.horizon_hits, &now.horizon_cycles);
-    gl_renderer_present_probe_take(&now.skipped, &now.presented, &now.changes, &probe.forced);
+    hw_present_probe_take(&now.skipped, &now.presented, &now.changes, &probe.forced);
     now.skipped += probe.last.skipped;
     now.presented += probe.last.presented;
     now.changes += probe.last.changes;
@@ -127,8 +127,8 @@ void print_frame(const CPUState& cpu, const Totals& now) {
         psx_compiled_irq_resume_pc(), g_debug_current_func_addr, g_debug_last_store_pc,
         overlay_loader_call_unit_depth(), g_psx_dispatch_depth, grown(&Totals::presented),
         grown(&Totals::skipped), grown(&Totals::changes), probe.forced,
-        gl_renderer_present_rect_dirty(int(display.display_x), int(display.display_y),
-                                       int(display.width), display.height),
+        hw_present_rect_dirty(int(display.display_x), int(display.display_y), int(display.width),
+                              display.height),
         display.width, display.height, display.display_x, display.display_y, display.blanked,
         display.depth24, grown(&Totals::commands), drive.pending, drive.pending_command,
         drive.pending_cycles, drive.reading, drive.sector_countdown, cdrom_xa_stream_active(),

@@ -1,6 +1,7 @@
 #include "frontend/window.h"
 
 #include <SDL3/SDL.h>
+#include <dlfcn.h>
 
 #include <algorithm>
 #include <cmath>
@@ -123,6 +124,21 @@ SDL_Window* psx_window_of_launcher(const char* title, int width, int height, uin
                               std::max(y + (old_height - height) / 2, 0));
     }
     return window;
+}
+
+// Xlib ends the program with every error that nobody takes, and SDL takes few of those that a
+// missing driver brings about while a window is made. SDL loads the library itself; where it did
+// not, there is nothing to do.
+void outlive_window_system_errors() {
+    void* xlib = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+    if (!xlib) {
+        return;
+    }
+    using Handler = int (*)(void* display, void* event);
+    if (const auto set = reinterpret_cast<Handler (*)(Handler)>(dlsym(xlib, "XSetErrorHandler"))) {
+        set([](void*, void*) { return 0; });
+    }
+    dlclose(xlib);
 }
 
 void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_height) {

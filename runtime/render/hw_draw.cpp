@@ -6,11 +6,13 @@
 
 #include "gpu/texel_range.h"
 #include "render/hw_batch.h"
+#include "render/hw_operations.h"
 #include "render/hw_replacements.h"
 #include "render/hw_texture_banks.h"
 #include "render/hw_vram.h"
 
 HwDrawState hw_drawing;
+HwDrawOptions hw_options;
 
 namespace {
 
@@ -242,6 +244,14 @@ void hw_set_draw_area(const PixelRect& area) {
     if (area != hw_drawing.area) {
         hw_batch_flush();
         hw_drawing.area = hw.targets[0].clip = area;
+    }
+}
+
+void hw_set_options(const HwDrawOptions& options) {
+    if (options != hw_options) {
+        hw_take_back("draw_options");
+        hw_batch_flush();
+        hw_options = options;
     }
 }
 

@@ -37,3 +37,9 @@ struct HwUploadCounts {
     uint64_t transfer_us, draw_us;
 };
 HwUploadCounts hw_upload_counts();
+
+// Counts since the last call: pictures that were left out because nothing had changed, pictures
+// that were shown, and changes of VRAM; besides, how many pictures are still shown in any case.
+void hw_present_probe_take(uint64_t* skipped, uint64_t* presented, uint64_t* changes, int* forced);
+// Whether something changed in this part of VRAM since it was last shown.
+int hw_present_rect_dirty(int x, int y, int width, int height);

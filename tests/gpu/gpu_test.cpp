@@ -470,6 +470,20 @@ TEST_F(Gpu, RestoresItsStateAndRefusesDamagedOnes) {
     EXPECT_EQ(unchanged, again);
 }
 
+TEST_F(Gpu, DrawsTheSameAfterAResetAndWhatItSaved) {
+    const auto drawn = [] {
+        gp0({0x02000000, xy(0, 0), xy(64, 64), 0x60FFFFFF, xy(0, 0), xy(32, 32)});
+        return pixel(0, 0) << 16 | pixel(1, 0);
+    };
+    gpu_write_gp1(0);
+    std::vector<uint8_t> saved(gpu_snapshot_bytes());
+    ASSERT_TRUE(gpu_snapshot_write(saved.data()));
+    const int after_reset = drawn();
+    gp0({0xE4000000 | 1023 | 511 << 10});
+    ASSERT_TRUE(gpu_snapshot_read(saved.data(), uint32_t(saved.size())));
+    EXPECT_EQ(drawn(), after_reset);
+}
+
 TEST_F(Gpu, UndoesARenderPass) {
     gp0({0xE6000001, 0xE5000005});
     const uint64_t before = gpu_pass_state_hash();

@@ -1,4 +1,5 @@
-// The OpenGL renderer against the software renderer, in a hidden window of a virtual display.
+// What only the OpenGL renderer has: its render thread, images in the place of textures, its
+// pictures in the window, read through screenshots, and its start.
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -11,37 +12,25 @@
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
-#include "gpu/drawing.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
-#include "gpu/vram_dirty.h"
 #include "mods/plugin_api.h"
 #include "mods/texture_banks.h"
 #include "programs/drawing_sheet.h"
 #include "render/gl/gl_context.h"
-#include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_shaders.h"
 #include "render/render_thread.h"
-#include "state/state_digest.h"
-#include "state/vram_copy.h"
 #include "support/checksums.h"
 #include "support/image_file.h"
 #include "support/png.h"
 #include "support/temporary_folder.h"
 #include "textures/texture_packs.h"
-
-void gpu_send(uint32_t word) {
-    gpu_write_gp0(word);
-}
-uint32_t gpu_receive() {
-    return gpu_read_gpuread();
-}
 
 namespace {
 
@@ -110,78 +99,10 @@ class OpenGl : public testing::Test {
         }
     }
 
-    static uint64_t presents() {
-        VideoTelemetrySnapshot telemetry;
-        psx_video_telemetry_snapshot(&telemetry);
-        return telemetry.presents_ok;
-    }
-
     SDL_Window* window_ = nullptr;
 };
 
 // ---- Drawing --------------------------------------------------------------------------------
-
-struct Difference {
-    int steps;  // of 31, in the channel that differs most
-    bool mask;
-};
-
-Difference difference(uint16_t a, uint16_t b) {
-    int steps = 0;
-    for (const int shift : {0, 5, 10}) {
-        steps = std::max(steps, std::abs((a >> shift & 31) - (b >> shift & 31)));
-    }
-    return {steps, ((a ^ b) & 0x8000) != 0};
-}
-
-class OpenGlSheet : public OpenGl, public testing::WithParamInterface<int> {};
-
-// Colours keep more bits here until somebody reads them, so gradients and mixtures may come out two
-// steps off. Where a triangle or a texel ends between two pixels, it may take one more or less.
-TEST_P(OpenGlSheet, IsDrawnAsBySoftware) {
-    gl_renderer_set_cpu_auth_dual(1);  // both draw
-    start(GetParam());
-    draw_sheet();
-    std::vector<uint16_t> card(VRAM_WIDTH * VRAM_HEIGHT);
-    ASSERT_TRUE(gl_renderer_fbo_peek(0, 0, VRAM_WIDTH, VRAM_HEIGHT, card.data()));
-    const uint16_t* software = gpu_get_vram();
-
-    int off_an_edge = 0, wrong = 0;
-    for (int y = 0; y < VRAM_HEIGHT; ++y) {
-        for (int x = 0; x < VRAM_WIDTH; ++x) {
-            const auto differs = [&](int other_x, int other_y, int steps) {
-                const Difference d = difference(card[size_t(y * VRAM_WIDTH + x)],
-                                                software[other_y * VRAM_WIDTH + other_x]);
-                return d.steps > steps || d.mask;
-            };
-            if (differs(x, y, 2)) {
-                ++off_an_edge;
-                int neighbours = 0;
-                for (int i = 0; i < 9; ++i) {
-                    neighbours += !differs(std::clamp(x + i % 3 - 1, 0, VRAM_WIDTH - 1),
-                                           std::clamp(y + i / 3 - 1, 0, VRAM_HEIGHT - 1), 5);
-                }
-                wrong += neighbours == 0;
-            }
-        }
-    }
-    EXPECT_LE(wrong, 10);  // where several edges meet
-    EXPECT_LT(off_an_edge, GetParam() == 1 ? 1600 : 2500);
-
-    // Fills, copies, sprites and upright pictures have no such edges.
-    const struct { int column, row; } upright[] = {{0, 0}, {5, 1}, {2, 2}, {3, 2}, {4, 2}};
-    for (const auto cell : upright) {
-        int differ = 0;
-        for (int i = 0; i < 80 * 64; ++i) {
-            const int at = (cell.row * 64 + i / 80) * VRAM_WIDTH + cell.column * 80 + i % 80;
-            const Difference d = difference(card[size_t(at)], software[at]);
-            differ += d.steps > 1 || d.mask;
-        }
-        EXPECT_EQ(differ, 0) << "in cell " << cell.column << ", " << cell.row;
-    }
-}
-
-INSTANTIATE_TEST_SUITE_P(Scales, OpenGlSheet, testing::Values(1, 4));
 
 // The sheet reads what it drew, uploads between commands and changes every state.
 TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {
@@ -202,29 +123,6 @@ TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {
     }
     EXPECT_EQ(pictures[0], pictures[1]);
     EXPECT_EQ(rt_get_stats().frames_produced, 3u);
-}
-
-TEST_F(OpenGl, TheGuestReadsWhatWasDrawn) {
-    start(2);
-    send({0x02FF8040, xy(64, 8), xy(16, 4)});                 // a fill
-    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10});        //
-    send({0x60F80808, xy(66, 9), xy(2, 2)});                  // a rectangle over it
-    send({0x80000000, xy(64, 8), xy(1016, 510), xy(16, 4)});  // a copy over both edges
-    send({0xC0000000, xy(1016, 510), xy(16, 4)});
-    constexpr uint16_t ground = 8 | 16 << 5 | 31 << 10, drawn = 1 | 1 << 5 | 31 << 10;
-    for (int i = 0; i < 64; i += 2) {
-        const bool inside = i % 16 == 2 && (i / 16 == 1 || i / 16 == 2);
-        EXPECT_EQ(gpu_read_gpuread(), (inside ? drawn : ground) * 0x10001u) << i;
-    }
-}
-
-TEST_F(OpenGl, AResetComesAfterWhatWasDrawn) {
-    start(1);
-    send({0x02000000, xy(0, 0), xy(64, 8)});
-    send({0xE3000000, 0xE4000000 | 7 | 7 << 10, 0x60FFFFFF, xy(0, 0), xy(64, 8)});
-    gpu_write_gp1(0);
-    EXPECT_EQ(gr_vram_read(7, 7), 0x7FFF);
-    EXPECT_EQ(gr_vram_read(8, 7), 0);
 }
 
 TEST_F(OpenGl, ModsBringTexturesOfTheirOwn) {
@@ -270,19 +168,6 @@ TEST_F(OpenGl, ModsBringTexturesOfTheirOwn) {
     EXPECT_EQ(gr_vram_read(208, 8), 0);
 }
 
-TEST_F(OpenGl, WhatWasDrawnServesAsATexture) {
-    start(3);
-    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10});
-    upload(0, 0, 64, 64, 0x7FFF);
-    send({0x6000F800, xy(640, 0), xy(8, 8)});   // green, where the texture page is
-    send({0xE1000000 | 10 | 2 << 7});           // 15-bit texels from there
-    send({0x65000000, xy(8, 8), 0, xy(8, 8)});  // as it is
-    EXPECT_EQ(gr_vram_read(8, 8), 0x03E0);
-    EXPECT_EQ(gr_vram_read(15, 15), 0x03E0);
-    EXPECT_EQ(gr_vram_read(16, 15), 0x7FFF);
-}
-
-// Four times nearer at the right edge: the middle shows the texture's first fifth.
 // A pack's image shows in the texture's place, until the game puts something else there.
 TEST_F(OpenGl, ReplacementsAreDrawnInTheirTexturesPlace) {
     start(1);
@@ -307,189 +192,6 @@ TEST_F(OpenGl, ReplacementsAreDrawnInTheirTexturesPlace) {
     upload(640, 0, 16, 64, 0x2222);
     EXPECT_EQ(draw(), 0x4210);
     gpu_hd_textures_shutdown();
-}
-
-TEST_F(OpenGl, TexturesFollowPerspective) {
-    start(1);
-    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE1000000});
-    send({0xA0000000, xy(640, 0), xy(64, 1)});
-    for (uint32_t u = 0; u < 64; u += 2) {
-        gpu_write_gp0((u + 1) | (u + 2) << 16);
-    }
-    const Picture texture = {0, 0, 10 | 2 << 7};
-    const DrawCommand far = triangle(
-        {{0, 0, 0, 0, 0, 0, 0, 1}, {64, 0, 64, 0, 0, 0, 0, 0.25f}, {0, 64, 0, 0, 0, 0, 0, 1}},
-        DRAW_RAW | DRAW_PERSPECTIVE, &texture);
-    gr_draw(far);
-    gr_draw(triangle({{0, 100}, {64, 100, 64, 0}, {0, 164}}, DRAW_RAW, &texture));
-    EXPECT_NEAR(gr_vram_read(32, 0), 1 + 64 / 5, 1);
-    EXPECT_EQ(gr_vram_read(32, 100), 1 + 32);  // flat
-}
-
-// A state may be taken while the guest is still sending pixels.
-TEST_F(OpenGl, ReadingBackKeepsAnUnfinishedUpload) {
-    start(1);
-    send({0x02000000, xy(0, 0), xy(16, 2)});
-    send({0xA0000000, xy(2, 0), xy(4, 1), 0x22221111});
-    presenter().fetch_vram();
-    EXPECT_EQ(gpu_get_vram()[2], 0x1111);
-    gpu_write_gp0(0x44443333);
-    EXPECT_EQ(gr_vram_read(2, 0), 0x1111);
-    EXPECT_EQ(gr_vram_read(5, 0), 0x4444);
-}
-
-TEST_F(OpenGl, StatesHoldWhatTheCardDrew) {
-    start(1);
-    gpu_vram_dirty_set_tracking(1);
-    vram_copy_refresh();
-    send({0x02FFFFFF, xy(0, 300), xy(16, 1)});
-    EXPECT_EQ(vram_copy_refresh()[300 * VRAM_WIDTH], 0x7FFF);
-    gpu_vram_dirty_set_tracking(0);
-
-    send({0x02FFFFFF, xy(0, 400), xy(16, 1)});
-    const uint32_t digest = digest_state({})[PART_PICTURE];
-    presenter().fetch_vram();
-    EXPECT_EQ(digest_state({})[PART_PICTURE], digest);
-}
-
-// While the display shows 24-bit pictures, both renderers draw. Whoever goes on to 15 bits finds
-// what the guest has sent and drawn meanwhile: often the next picture, before the display changes
-// over.
-TEST_F(OpenGl, TheCardKeepsUpDuringAFilm) {
-    start(1);
-    upload(640, 0, 16, 16, 0x1234);
-    gpu_write_gp1(0x08000011);  // a 24-bit display
-    upload(0, 0, 480, 240, 0x5555);
-    upload(0, 0, 320, 240, 8 | 8 << 5 | 8 << 10);
-    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE1000000 | 1 << 5});
-    send({0x62000000 | 4 << 3 | 4 << 11 | 4 << 19, xy(100, 100), xy(8, 8)});  // brightens it
-    gpu_write_gp1(0x08000001);
-    const struct {
-        int x, y;
-        uint16_t pixel;
-    } places[] = {{640, 0, 0x1234},
-                  {400, 0, 0x5555},
-                  {0, 0, 8 | 8 << 5 | 8 << 10},
-                  {100, 100, 12 | 12 << 5 | 12 << 10}};
-    for (const auto& place : places) {
-        uint16_t pixel = 0;
-        gl_renderer_fbo_peek(place.x, place.y, 1, 1, &pixel);
-        EXPECT_EQ(pixel, place.pixel) << place.x;
-        EXPECT_EQ(gr_vram_read(place.x, place.y), place.pixel) << place.x;
-    }
-}
-
-// ---- Order ----------------------------------------------------------------------------------
-
-// Sends commands that meet in a few places of VRAM, some of them across its edges: what one draws
-// is the next one's texture, palette or source. All colours are exact, so both renderers must
-// agree.
-class RandomGuest {
-  public:
-    explicit RandomGuest(uint32_t seed) : state_(seed) {}
-
-    void send_commands(int count) {
-        send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE6000000, 0xE2000000});
-        for (int i = 0; i < count; ++i) {
-            send_command(x(), y(), 1 + below(40), 1 + below(30));
-        }
-        gpu_write_gp1(0x08000001);
-    }
-
-  private:
-    int below(uint32_t end) {
-        state_ = state_ * 1664525 + 1013904223;
-        return int(uint64_t(state_) * end >> 32);
-    }
-    int x() { return ((below(3) ? below(2) * 256 : 960) + below(128)) & (VRAM_WIDTH - 1); }
-    int y() { return ((below(2) ? 0 : 470) + below(96)) & (VRAM_HEIGHT - 1); }
-
-    void send_command(int left, int top, int w, int h) {
-        const uint32_t place = xy(left, top), size = xy(w, h);
-        switch (below(10)) {
-            case 0:
-                send({0x02000000 | color(), place, size});
-                break;
-            case 1:
-                send_pixels(place, size, w * h);
-                break;
-            case 2:  // a palette
-                send_pixels(xy(left & ~15, top), xy(16, 1), 16);
-                break;
-            case 3:
-                send({0x80000000, place, xy(x(), y()), size});
-                break;
-            case 4:
-                send({0x60000000 | color(), place, size});
-                break;
-            case 5:
-            case 6:
-                send_sprite(left, top, w, h);
-                break;
-            case 7:
-                send({0xE6000000 | uint32_t(below(4) & below(4))});
-                break;
-            case 8:  // a film begins or ends
-                gpu_write_gp1(0x08000001 | uint32_t(below(2)) << 4);
-                break;
-            case 9:
-                send({0xC0000000, place, size});
-                for (int i = 0; i < w * h; i += 2) {
-                    gpu_read_gpuread();
-                }
-                break;
-        }
-    }
-
-    uint32_t color() { return uint32_t(below(1 << 24)) & 0xF8F8F8; }
-
-    void send_pixels(uint32_t place, uint32_t size, int count) {
-        send({0xA0000000, place, size});
-        const uint32_t bits = below(2) ? 0xFFFFFFFF : 0x7FFF7FFF;
-        for (int i = 0; i < count; i += 2) {
-            gpu_write_gp0(uint32_t(below(0xFFFFFFFF)) & (below(8) ? bits : 0xFFFF));
-        }
-    }
-
-    void send_sprite(int left, int top, int w, int h) {
-        const int page = below(2) * 4 + below(2) * 11, lower = below(2), depth = below(3);
-        const int clut_x = x() & ~15, clut_y = y();
-        // One that covers its own texels or colours depends on the order of its pixels.
-        const PixelRect sprite = {left, top, left + w - 1, top + h - 1};
-        const auto covers = [&](int x, int y, int width, int height) {
-            const PixelRect read = {x, y, x + width - 1, y + height - 1};
-            return sprite.overlaps(read) ||
-                   sprite.overlaps({read.x0 - VRAM_WIDTH, read.y0, read.x1 - VRAM_WIDTH, read.y1});
-        };
-        if (covers(page * 64, lower * 256, 64 << depth, 256) ||
-            covers(clut_x, clut_y, depth ? 256 : 16, 1)) {
-            return;
-        }
-        send({0xE1000000u | uint32_t(page | lower << 4 | depth << 7), 0x65000000, xy(left, top),
-              uint32_t(below(256) | below(256) << 8 | clut_x / 16 << 16) | uint32_t(clut_y) << 22,
-              xy(w, h)});
-    }
-
-    uint32_t state_;
-};
-
-TEST_F(OpenGl, WhatCommandsMakeOfEachOtherIsTheSameEverywhere) {
-    start(2);
-    for (uint32_t seed = 1; seed <= 15; ++seed) {
-        std::vector<uint16_t> vram[2];
-        for (const int renderer : {RENDERER_SOFTWARE, RENDERER_OPENGL}) {
-            gr_set_backend(renderer);
-            gpu_init();
-            presenter().restage_vram();
-            RandomGuest(seed).send_commands(60);
-            vram[renderer].resize(VRAM_WIDTH * VRAM_HEIGHT);
-            gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, vram[renderer].data());
-        }
-        const auto at = std::mismatch(vram[0].begin(), vram[0].end(), vram[1].begin()).first;
-        const int place = int(at - vram[0].begin());
-        EXPECT_EQ(at, vram[0].end())
-            << "seed " << seed << " at " << place % VRAM_WIDTH << ", " << place / VRAM_WIDTH;
-    }
 }
 
 // ---- Presenting -----------------------------------------------------------------------------
@@ -563,30 +265,6 @@ TEST_F(OpenGl, MessagesLieOverThePictureAlsoWhileItStands) {
     EXPECT_EQ(pixel(7, 7), 0xF80000);
     EXPECT_EQ(pixel(8, 8), 0x202020);  // the message's own ground
     EXPECT_EQ(pixel(100, 8), 0xF80000);
-}
-
-TEST_F(OpenGl, AnUnchangedPictureIsNotShownAgain) {
-    start(1);
-    const auto shown = [](int y) {
-        const uint64_t before = presents();
-        gl_renderer_present_vram(0, y, 320, 240, 0, 0);
-        return presents() - before;
-    };
-    for (int i = 0; i < 8; ++i) {
-        EXPECT_EQ(shown(0), 1);  // after a start every picture counts
-    }
-    EXPECT_EQ(shown(0), 0);
-    host_osd_set_status("I");
-    EXPECT_EQ(shown(0), 1);
-    EXPECT_EQ(shown(0), 0);
-    host_osd_set_status("");
-    EXPECT_EQ(shown(0), 1);
-    send({0x02FFFFFF, xy(0, 240), xy(16, 16)});
-    EXPECT_EQ(shown(0), 0);
-    EXPECT_EQ(shown(240), 1);
-    send({0x02FFFFFF, xy(0, 240), xy(16, 16)});
-    EXPECT_EQ(shown(240), 1);
-    EXPECT_EQ(shown(240), 0);
 }
 
 TEST_F(OpenGl, TheDriverTakesEveryProgram) {

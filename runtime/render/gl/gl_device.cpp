@@ -5,6 +5,7 @@
 #include "gpu/wrapped_rect.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_batch.h"
+#include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 
@@ -13,7 +14,7 @@ namespace {
 struct DrawProgram {
     GlDrawOptions options;
     GLint marked = -1, offset = -1, width_scale = -1;  // where the uniforms are
-    GLint image_kind = -1, image_area = -1;
+    GLint image_kind = -1, image_area = -1, dither = -1, accurate = -1;
     uint64_t draw_calls = 0;
 } program;
 
@@ -93,6 +94,8 @@ void draw(const HwBatch& batch) {
     gl.BufferData(GL_ARRAY_BUFFER, GLsizeiptr(sizeof(HwVertex)) * batch.count, batch.vertices,
                   GL_STREAM_DRAW);
     gl.UseProgram(gl_state.programs.draw);
+    gl.Uniform1i(program.dither, hw_options.dithering);
+    gl.Uniform1i(program.accurate, hw_options.accurate_blending);
     const HwReplacement& image = batch.kind.replacement;
     gl.Uniform1i(program.image_kind, GLint(image.kind));
     if (image.texture) {
@@ -300,10 +303,10 @@ bool gl_make_draw_program() {
     }
     gl_state.programs.draw = made;
     gl_update_draw_program();
-    gl.Uniform1i(gl_uniform(made, "u_dither"), options.dithering);
-    gl.Uniform1i(gl_uniform(made, "u_accurate"), options.accurate_blending);
     gl.Uniform1i(gl_uniform(made, "u_anisotropy"), options.anisotropy);
     gl.Uniform1i(gl_uniform(made, "u_image"), 1);
+    program.dither = gl_uniform(made, "u_dither");
+    program.accurate = gl_uniform(made, "u_accurate");
     program.image_kind = gl_uniform(made, "u_image_kind");
     program.image_area = gl_uniform(made, "u_image_area");
     program.marked = gl_uniform(made, "u_marked");

@@ -21,8 +21,6 @@ struct GlDrawOptions {
     GlTextureFilter filter = FILTER_NEAREST;
     bool level_of_detail = false;
     int anisotropy = 1;  // 1 to 16
-    int dithering = 1;   // 0 off, 1 by VRAM pixels, 2 by pixels of the picture
-    bool accurate_blending = true;
 
     bool operator==(const GlDrawOptions&) const = default;
 };

@@ -23,6 +23,7 @@
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
 #include "render/hw_operations.h"
+#include "render/hw_present.h"
 #include "render/hw_vram.h"
 #include "settings/settings.h"
 #include "state/rewind.h"
@@ -31,21 +32,11 @@
 namespace {
 
 constexpr int CONSOLE_LINES = 240, FEWEST_FULL_LINES = 192;
-constexpr int PRESENTS_AFTER_A_CHANGE = 8;  // drawn in any case
 
 struct Present {
     GlSurface frame;
     bool has_frame = false;
     PixelRect picture = {};  // where in it the game's picture is
-
-    // What `frame` shows, when that came from VRAM.
-    bool from_vram = false;
-    PixelRect shown = {};
-    uint32_t messages = 0;                 // the generation of those that lie over it
-    int forced = PRESENTS_AFTER_A_CHANGE;  // presents that are drawn even if nothing changed
-
-    // For the probe: since its last question, and where it stood then.
-    uint64_t skipped = 0, presented = 0, changes_before = 0;
 
     // Textures alone: the last picture that the CPU made, and the one around the game's.
     GlSurface image, bezel;
@@ -54,46 +45,28 @@ struct Present {
 
 // ---- Places in the window -------------------------------------------------------------------
 
-// The largest rectangle of this shape in the middle of the window.
-PixelRect fit(int window_width, int window_height, int aspect_width, int aspect_height) {
-    int width = window_width, height = window_width * aspect_height / aspect_width;
-    if (height > window_height) {
-        height = window_height;
-        width = window_height * aspect_width / aspect_height;
-    }
-    const int x = (window_width - width) / 2, y = (window_height - height) / 2;
-    return {x, y, x + width - 1, y + height - 1};
-}
-
 PixelRect fit_display(int window_width, int window_height) {
-    return fit(window_width, window_height, gl_picture_options.aspect_width,
-               gl_picture_options.aspect_height);
+    return hw_fit(window_width, window_height, gl_picture_options.aspect_width,
+                  gl_picture_options.aspect_height);
 }
 
 PixelRect fit_display(bool force_4_3) {
     const GlSurface& frame = present.frame;
-    return force_4_3 ? fit(frame.width, frame.height, 4, 3)
+    return force_4_3 ? hw_fit(frame.width, frame.height, 4, 3)
                      : fit_display(frame.width, frame.height);
 }
 
 // ---- The program around a present -----------------------------------------------------------
 
 // What it is like when a present is asked for. The render thread draws it a little later.
-struct Moment {
-    int width = 0, height = 0;  // of the window
-    uint32_t messages = 0;      // generation of those that lie over the picture
-    // Something besides the game's picture wants to be seen, or the swap itself sets the pace.
-    bool wanted = false;
+struct Moment : HwMoment {
+    int width = 0, height = 0;         // of the window
     std::optional<GlMessages> copies;  // for the render thread
 };
 
 Moment this_moment() {
-    Moment moment;
+    Moment moment = {hw_this_moment()};
     SDL_GetWindowSizeInPixels(gl_state.window, &moment.width, &moment.height);
-    moment.messages = host_osd_generation();
-    moment.wanted = psx_rewind_needs_present() || psx_savestate_menu_needs_present() ||
-                    psx_host_overlay_has_draw() || psx_host_ui_capture_active() ||
-                    psx_present_vsync_owns_cadence();
     return moment;
 }
 
@@ -123,9 +96,9 @@ void change_frame_size(int width, int height) {
     GlSurface old = present.frame;
     const PixelRect from = present.picture;
     present.frame = {};
-    present.from_vram = false;
+    hw_forget_presented();
     if (gl_grow_surface(present.frame, width, height) && present.has_frame) {
-        const PixelRect to = present.picture = fit(width, height, from.width(), from.height());
+        const PixelRect to = present.picture = hw_fit(width, height, from.width(), from.height());
         begin_frame();
         gl.BindFramebuffer(GL_READ_FRAMEBUFFER, old.framebuffer);
         gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, to.x0, to.y0, to.x1 + 1,
@@ -171,28 +144,21 @@ void draw_bezel(const PixelRect& picture) {
     }
 }
 
-void show_frame(const Moment& moment) {
+void show_frame(const Moment& moment, bool of_vram) {
     present.has_frame = true;
-    present.messages = moment.messages;
-    present.forced -= present.forced > 0;
-    ++present.presented;
+    hw_note_presented(of_vram, moment);
     gl_show(present.frame, fit_display(false), moment.copies ? &*moment.copies : nullptr);
     gl_take_pending_scale();
 }
 
 void show_new_frame(const Moment& moment, int source_width, int source_height,
-                    const PixelRect& target) {
+                    const PixelRect& target, bool of_vram) {
     present.picture = target;
     psx_video_telemetry_compose(PRESENTER_OPENGL, uint32_t(gl_state.scale), uint32_t(source_width),
                                 uint32_t(source_height), uint32_t(present.frame.width),
                                 uint32_t(present.frame.height), uint32_t(target.x1 + 1 - target.x0),
                                 uint32_t(target.y1 + 1 - target.y0));
-    show_frame(moment);
-}
-
-bool must_present(const Moment& moment) {
-    return present.forced > 0 || present.messages != moment.messages || moment.wanted ||
-           gl_post_effects_move();
+    show_frame(moment, of_vram);
 }
 
 void note_in_timeline(int kind, int x, int y) {
@@ -205,21 +171,15 @@ void present_vram(int x, int y, int width, int height, bool smooth, bool force_4
                   const Moment& moment) {
     hw_vram_settle();
 
-    const PixelRect source = {x, y, x + width - 1, y + height - 1};
-    bool changed = source != present.shown;
-    for_each_wrapped_piece(x, y, width, height, [&changed](const PixelRect& piece, int, int) {
-        changed |= hw.unshown.touches(piece);
-        hw.unshown.remove(piece);
-    });
-    if (present.from_vram && !changed && !must_present(moment)) {
-        ++present.skipped;
+    HwMoment now = moment;
+    now.wanted |= gl_post_effects_move();
+    if (!hw_must_present(x, y, width, height, now)) {
         note_in_timeline(GPU_TIMELINE_PRESENT_SKIP, x, y);
         return;
     }
-    present.from_vram = true;
-    present.shown = source;
 
     // A display that a game shakes or scrolls may run over VRAM's edge.
+    const PixelRect source = {x, y, x + width - 1, y + height - 1};
     const bool wraps = !WHOLE_VRAM.contains(source) && gl_gather_rect(x, y, width, height);
     const GlSurface& from = wraps ? gl_state.scratch : gl_state.picture;
     const PixelRect target = fit_display(force_4_3);
@@ -242,7 +202,7 @@ void present_vram(int x, int y, int width, int height, bool smooth, bool force_4
         wraps ? PixelRect{0, 0, width * scale - 1, height * scale - 1} : gl_in_picture(source),
         false);
     note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
-    show_new_frame(moment, width, height, target);
+    show_new_frame(moment, width, height, target, true);
 }
 
 void present_recorded(VramPicture picture, Moment* moment) {
@@ -322,15 +282,14 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
          .film_filter = has_better ? FILM_BILINEAR : filter,
          .smooth_chroma = !has_better && present.film && gl_picture_options.film_chroma_smoothing,
          .scanlines = float(height)});
-    present.from_vram = false;
-    show_new_frame(moment, shown_width, height, target);
+    show_new_frame(moment, shown_width, height, target, false);
 }
 
 void gl_renderer_present_blank() {
     if (Moment moment; begin_now(&moment)) {
         begin_frame();
-        present.from_vram = false;
-        show_new_frame(moment, 0, 0, {0, 0, present.frame.width - 1, present.frame.height - 1});
+        show_new_frame(moment, 0, 0, {0, 0, present.frame.width - 1, present.frame.height - 1},
+                       false);
     }
 }
 
@@ -339,30 +298,14 @@ int gl_renderer_present_hold_last() {
     if (!begin_now(&moment) || !present.has_frame) {
         return 0;
     }
-    present.from_vram = false;  // what lies over it now must go when the game goes on
-    show_frame(moment);
+    show_frame(moment, false);  // what lies over it now must go when the game goes on
     return 1;
 }
 
 void gl_renderer_invalidate_present() {
     hw_take_back("invalidate_present");
     gpu_fmv_hd_reset_tracking();
-    present.from_vram = false;
-    present.forced = PRESENTS_AFTER_A_CHANGE;
-}
-
-void gl_renderer_present_probe_take(uint64_t* skipped, uint64_t* presented, uint64_t* changes,
-                                    int* forced) {
-    hw_take_back("present_probe");
-    *skipped = std::exchange(present.skipped, 0);
-    *presented = std::exchange(present.presented, 0);
-    *changes = hw.changes - std::exchange(present.changes_before, hw.changes);
-    *forced = present.forced;
-}
-
-int gl_renderer_present_rect_dirty(int x, int y, int width, int height) {
-    hw_take_back("present_rect_dirty");
-    return hw.unshown.touches({x, y, x + width - 1, y + height - 1});
+    hw_forget_presented();
 }
 
 int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {

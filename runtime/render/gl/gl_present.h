@@ -26,13 +26,6 @@ void gl_renderer_present_blank(void);
 int gl_renderer_present_hold_last(void);    // the last picture once more; 0 when there is none
 void gl_renderer_invalidate_present(void);  // nothing that was shown counts any more
 
-// Counts since the last call: pictures that were left out because nothing had changed, pictures
-// that were shown, and changes of VRAM; besides, how many pictures are still shown in any case.
-void gl_renderer_present_probe_take(uint64_t* skipped, uint64_t* presented, uint64_t* changes,
-                                    int* forced);
-// Whether something changed in this part of VRAM since it was last shown.
-int gl_renderer_present_rect_dirty(int x, int y, int width, int height);
-
 // The picture around the game's picture, 8-bit RGBA, copied. Null removes it. 0 when it failed.
 int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height);
 

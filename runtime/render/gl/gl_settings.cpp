@@ -5,6 +5,7 @@
 
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_present.h"
+#include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 
@@ -33,10 +34,10 @@ int gl_renderer_cpu_auth_dual() {
 // ---- Drawing --------------------------------------------------------------------------------
 
 int gl_renderer_accurate_blending() {
-    return gl_draw_options().accurate_blending;
+    return hw_options.accurate_blending;
 }
 int gl_renderer_dithering() {
-    return gl_draw_options().dithering;
+    return hw_options.dithering;
 }
 int gl_renderer_texture_lod() {
     return gl_draw_options().level_of_detail;
@@ -46,15 +47,12 @@ int gl_renderer_anisotropy() {
 }
 
 void gl_renderer_set_accurate_blending(int on) {
-    GlDrawOptions options = gl_draw_options();
-    options.accurate_blending = on != 0;
-    gl_set_draw_options(options);
+    hw_set_options({.dithering = hw_options.dithering, .accurate_blending = on != 0});
 }
 
 void gl_renderer_set_dithering(int mode) {
-    GlDrawOptions options = gl_draw_options();
-    options.dithering = mode == 1 || mode == 2 ? mode : 0;
-    gl_set_draw_options(options);
+    hw_set_options({.dithering = mode == 1 || mode == 2 ? mode : 0,
+                    .accurate_blending = hw_options.accurate_blending});
 }
 
 void gl_renderer_set_texture_lod(int on, int anisotropy) {

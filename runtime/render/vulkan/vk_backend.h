@@ -6,6 +6,8 @@
 
 PSX_C_BEGIN
 
-const GpuBackendOps* vk_backend_get(void);  // null where the program has no Vulkan renderer
+const GpuBackendOps* vk_backend_get(void);
 
 PSX_C_END
+
+int vk_requested_scale();  // 1 to 4; counts when the renderer starts

@@ -7,10 +7,16 @@ struct SDL_Window;
 
 PSX_C_BEGIN
 
-bool vk_renderer_init_context(SDL_Window* window);  // false: go on with the software renderer
+// False, after one line that says why: go on with the software renderer. Nothing of it is left
+// then.
+bool vk_renderer_init_context(SDL_Window* window);
 void vk_renderer_shutdown(void);
 
 void vk_renderer_set_present_mode(int mode);                 // 0 at once, 1 vsync, -1 adaptive
 void vk_renderer_set_display_aspect(int width, int height);  // 4:3 when one is not positive
 
 PSX_C_END
+
+// After the driver has given the device up: begins anew with the VRAM that RAM holds. False: that
+// failed, and the software renderer draws.
+bool vk_renderer_revive();

@@ -1,10 +1,360 @@
 #include "render/vulkan/vk_present.h"
 
-#include <cstdio>
+#include <SDL3/SDL.h>
 
-// There is no Vulkan renderer yet.
-const Presenter VK_PRESENTER = NO_PRESENTER;
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <iterator>
 
-int vk_perf_json(char* text, int size, int) {
-    return std::snprintf(text, size_t(size), "[]");
+#include "debug/hooks.h"
+#include "frontend/menus/osd.h"
+#include "frontend/picture/present_telemetry.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/vram_tiles.h"
+#include "render/hw_operations.h"
+#include "render/hw_present.h"
+#include "render/hw_vram.h"
+#include "render/vulkan/vk_context.h"
+#include "render/vulkan/vk_device.h"
+#include "render/vulkan/vk_programs.h"
+#include "render/vulkan/vk_state.h"
+#include "render/vulkan/vk_window.h"
+#include "settings/settings.h"
+#include "support/json_text.h"
+
+namespace {
+
+constexpr int CONSOLE_LINES = 240;
+// From here on single samples would miss texels.
+constexpr float MUCH_FINER = 1.25f;
+
+// A picture and the part of it that is shown, in its own pixels.
+struct Source {
+    VulkanImage* image = nullptr;
+    PixelRect part = {};
+    int lines = 0;  // of a film that leaves bars above and below; 0: the picture fills its frame
+    bool smooth = false, framed_43 = false;
+};
+
+struct Presents {
+    VkPipeline picture = nullptr, overlay = nullptr;
+    VulkanImage staged;                       // the last picture that the CPU made
+    VulkanImage overlays[OSD_MOST_OVERLAYS];  // each keeps its image, as their sizes differ
+    int aspect_width = 4, aspect_height = 3;
+
+    // What is shown again while the game stands still. VRAM may wrap, then it is gathered anew.
+    Source last;
+    VramPicture last_vram = {};
+    bool last_of_vram = false;
+} presents;
+
+// ---- How long presents take -----------------------------------------------------------------
+
+struct VulkanFramePerf {
+    uint32_t number;
+    uint64_t time;
+    VulkanWorkCounts counts;
+};
+
+struct Timing {
+    VulkanFramePerf ring[256];
+    uint32_t count = 0;
+} timing;
+
+void note_present() {
+    timing.ring[timing.count % std::size(timing.ring)] = {timing.count, SDL_GetPerformanceCounter(),
+                                                          vk_state.counts};
+    ++timing.count;
+    vk_state.counts = {};
+}
+
+// ---- Quads ----------------------------------------------------------------------------------
+
+enum { KIND_MEAN = 1, KIND_OVERLAY = 2, KIND_LINEAR = 4 };
+
+struct QuadConstants {
+    float left, top, right, bottom;
+    float width, height;
+    float scale_x, scale_y;
+    int32_t kind;
+};
+
+void draw_quad(VkCommandBuffer commands, const Source& source, const PixelRect& target,
+               bool overlay) {
+    const PixelRect& part = source.part;
+    const float w = float(source.image->width), h = float(source.image->height);
+    const float part_width = float(part.x1 + 1 - part.x0),
+                part_height = float(part.y1 + 1 - part.y0);
+    const float scale_x = float(target.x1 + 1 - target.x0) / part_width;
+    const float scale_y = float(target.y1 + 1 - target.y0) / part_height;
+    const bool shrinks = std::min(scale_x, scale_y) * MUCH_FINER < 1;
+    const QuadConstants constants = {.left = float(part.x0) / w,
+                                     .top = float(part.y0) / h,
+                                     .right = float(part.x1 + 1) / w,
+                                     .bottom = float(part.y1 + 1) / h,
+                                     .width = w,
+                                     .height = h,
+                                     .scale_x = scale_x,
+                                     .scale_y = scale_y,
+                                     .kind = (shrinks ? KIND_MEAN : 0) |
+                                             (overlay ? KIND_OVERLAY : 0) |
+                                             (vk_window_wants_linear() ? KIND_LINEAR : 0)};
+    vk_draw_area(commands, overlay ? presents.overlay : presents.picture,
+                 source.smooth || shrinks ? source.image->smooth : source.image->exact, &constants,
+                 sizeof constants, target, target);
+}
+
+// ---- Pictures that the CPU made -------------------------------------------------------------
+
+bool upload(VulkanImage& image, const uint32_t* pixels, int width, int height) {
+    if (image.width != width || image.height != height) {
+        vk_finish();
+        vk_delete_image(image);
+        if (!vk_make_image(image, VK_FORMAT_B8G8R8A8_UNORM, width, height,
+                           VK_IMAGE_USAGE_SAMPLED_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT)) {
+            return false;
+        }
+    }
+    const size_t bytes = size_t(width) * size_t(height) * 4;
+    const VulkanStream stream = vk_stream(bytes);
+    if (!stream.memory) {
+        return false;
+    }
+    std::memcpy(stream.memory, pixels, bytes);
+    vk_use(image, USE_COPY_TO);
+    const VkBufferImageCopy region = {.bufferOffset = stream.offset,
+                                      .imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},
+                                      .imageExtent = {uint32_t(width), uint32_t(height), 1}};
+    vk.CmdCopyBufferToImage(vk_commands(), stream.buffer, image.image,
+                            VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
+    vk_use(image, USE_SAMPLED);
+    return true;
+}
+
+// ---- Steps of every present -----------------------------------------------------------------
+
+PixelRect fit(const VulkanTarget& window, bool framed_43) {
+    return framed_43
+               ? hw_fit(window.width, window.height, 4, 3)
+               : hw_fit(window.width, window.height, presents.aspect_width, presents.aspect_height);
+}
+
+PixelRect place(const VulkanTarget& window, const Source& source) {
+    PixelRect target = fit(window, source.framed_43);
+    if (source.lines > 0 && source.lines < CONSOLE_LINES) {
+        const int full = target.y1 + 1 - target.y0;
+        const int shown = std::max(full * source.lines / CONSOLE_LINES, 1);
+        target.y0 += (full - shown) / 2;
+        target.y1 = target.y0 + shown - 1;
+    }
+    return target;
+}
+
+// Messages and menus: uploaded before the window's pass begins, drawn inside of it.
+struct Overlays {
+    OsdOverlay images[OSD_MOST_OVERLAYS];
+    int count = 0;
+
+    explicit Overlays(const PixelRect& picture) {
+        count = host_osd_overlays(picture.x1 + 1 - picture.x0, picture.y1 + 1 - picture.y0, images);
+        for (int i = 0; i < count; ++i) {
+            if (!upload(presents.overlays[i], images[i].pixels, images[i].width,
+                        images[i].height)) {
+                images[i].width = 0;
+            }
+        }
+    }
+
+    void draw(VkCommandBuffer commands, const PixelRect& picture) const {
+        for (int i = 0; i < count; ++i) {
+            const OsdOverlay& image = images[i];
+            if (image.width == 0) {
+                continue;
+            }
+            const int left = picture.x0 + int(std::lround(image.x));
+            const int top = picture.y0 + int(std::lround(image.y));
+            draw_quad(commands,
+                      {.image = &presents.overlays[i],
+                       .part = {0, 0, image.width - 1, image.height - 1},
+                       .smooth = !image.is_sharp()},
+                      {left, top, left + int(std::lround(image.shown_width)) - 1,
+                       top + int(std::lround(image.shown_height)) - 1},
+                      true);
+        }
+    }
+};
+
+// Shows a picture, or black where there is none, with everything that lies over it.
+void show(const Source& source, bool of_vram) {
+    if (vk_state.lost && !vk_renderer_revive()) {
+        return;
+    }
+    VulkanWindowImage window;
+    if (!vk_acquire(window)) {
+        vk_submit();  // the card goes on with the game's drawing
+        return;
+    }
+    const PixelRect frame = fit(window.target, false);
+    const Overlays overlays(frame);
+    if (source.image) {
+        vk_use(*source.image, USE_SAMPLED);
+    }
+    const PixelRect target = source.image ? place(window.target, source) : PixelRect{};
+    VkCommandBuffer commands = vk_commands_in(window.target);
+    if (source.image) {
+        draw_quad(commands, source, target, false);
+    }
+    overlays.draw(commands, frame);
+
+    psx_video_telemetry_compose(PRESENTER_VULKAN, uint32_t(vk_state.scale), 0, 0,
+                                uint32_t(window.target.width), uint32_t(window.target.height),
+                                uint32_t(target.x1 + 1 - target.x0),
+                                uint32_t(target.y1 + 1 - target.y0));
+    latency_ring_mark(LATENCY_SWAP_BEGIN);
+    const uint64_t start = vk_microseconds();
+    psx_video_telemetry_present(vk_show(window));
+    vk_state.counts.present_us += uint32_t(vk_microseconds() - start);
+    latency_ring_mark(LATENCY_SWAP_END);
+    hw_note_presented(of_vram, hw_this_moment());
+    note_present();
+}
+
+// A display that a game shakes or scrolls may run over VRAM's edge.
+Source source_of(const VramPicture& p) {
+    const bool wraps = !WHOLE_VRAM.contains({p.x, p.y, p.x + p.width - 1, p.y + p.height - 1}) &&
+                       vk_gather_rect(p.x, p.y, p.width, p.height);
+    const int x = wraps ? 0 : p.x, y = wraps ? 0 : p.y;
+    return {.image = wraps ? &vk_state.scratch : &vk_state.picture,
+            .part = vk_in_picture({x, y, x + p.width - 1, y + p.height - 1}),
+            .smooth = p.smooth,
+            .framed_43 = p.framed_43};
+}
+
+// ---- The presenter --------------------------------------------------------------------------
+
+bool show_vram(const VramPicture& picture) {
+    if (picture.wide || !vk_state.device) {
+        return false;
+    }
+    hw_vram_settle();
+    if (!hw_must_present(picture.x, picture.y, picture.width, picture.height, hw_this_moment())) {
+        gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, GPU_PRESENT_VRAM,
+                          uint32_t(picture.x | picture.y << 16));
+        vk_submit();
+        return true;
+    }
+    presents.last_vram = picture;
+    presents.last_of_vram = true;
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_VRAM,
+                      uint32_t(picture.x | picture.y << 16));
+    show(source_of(picture), true);
+    return true;
+}
+
+void show_staged(const StagedPicture& picture) {
+    if (!vk_state.device || picture.width <= 0 || picture.height <= 0) {
+        return;
+    }
+    hw_vram_settle();
+    if (upload(presents.staged, picture.pixels, picture.width, picture.height)) {
+        presents.last = {.image = &presents.staged,
+                         .part = {0, 0, picture.width - 1, picture.height - 1},
+                         .lines = picture.height,
+                         .smooth = g_settings.video.antialiasing && !picture.depth24,
+                         .framed_43 = picture.framed_43};
+        presents.last_of_vram = false;
+        show(presents.last, false);
+    }
+}
+
+void show_blank() {
+    if (vk_state.device) {
+        hw_vram_settle();
+        presents.last = {};
+        presents.last_of_vram = false;
+        show({}, false);
+    }
+}
+
+void show_again() {
+    if (vk_state.device) {
+        hw_vram_settle();
+        show(presents.last_of_vram ? source_of(presents.last_vram) : presents.last, false);
+    }
+}
+
+}  // namespace
+
+const Presenter VK_PRESENTER = {
+    .name = "vulkan",
+    .show_vram = show_vram,
+    .show_staged = show_staged,
+    .show_blank = show_blank,
+    .show_again = show_again,
+    .forget = hw_forget_presented,
+    .fetch_vram = hw_fetch_vram,
+    .restage_vram = hw_restage_vram,
+    .set_swap_interval = vk_renderer_set_present_mode,
+    .takes_screenshots = false,
+    .makes_frames_between = false,
+    .close = vk_renderer_shutdown,
+};
+
+void vk_renderer_set_present_mode(int mode) {
+    vk_set_present_mode(mode);
+}
+
+void vk_renderer_set_display_aspect(int width, int height) {
+    const bool valid = width > 0 && height > 0;
+    presents.aspect_width = valid ? width : 4;
+    presents.aspect_height = valid ? height : 3;
+    hw_forget_presented();
+}
+
+bool vk_start_presents() {
+    const VulkanPipelineOptions picture = {
+        .vertex = PRESENT_VERT, .fragment = PRESENT_FRAG, .pass = vk_window_pass()};
+    VulkanPipelineOptions overlay = picture;
+    overlay.blended = true;
+    overlay.source = VK_BLEND_FACTOR_SRC_ALPHA;
+    overlay.target = VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA;
+    presents.picture = vk_make_pipeline(picture);
+    presents.overlay = vk_make_pipeline(overlay);
+    hw_forget_presented();
+    return presents.picture && presents.overlay;
+}
+
+void vk_end_presents() {
+    vk.DestroyPipeline(vk_state.device, presents.picture, nullptr);
+    vk.DestroyPipeline(vk_state.device, presents.overlay, nullptr);
+    vk_delete_image(presents.staged);
+    for (VulkanImage& image : presents.overlays) {
+        vk_delete_image(image);
+    }
+    presents = {.aspect_width = presents.aspect_width, .aspect_height = presents.aspect_height};
+}
+
+int vk_perf_json(char* text, int size, int max) {
+    JsonBuffer json(text, size_t(std::max(size, 0)));
+    const uint32_t records =
+        std::min({timing.count, uint32_t(std::max(max, 0)), uint32_t(std::size(timing.ring))});
+    json.format("[");
+    for (uint32_t i = timing.count - records; i != timing.count; ++i) {
+        constexpr size_t room_for_one = 400;
+        if (json.length() + room_for_one > size_t(size)) {
+            break;
+        }
+        const VulkanFramePerf& frame = timing.ring[i % std::size(timing.ring)];
+        const VulkanWorkCounts& c = frame.counts;
+        json.format(
+            "%s{\"f\":%u,\"qpc\":%llu,\"wait_us\":%u,\"acquire_us\":%u,\"present_us\":%u,"
+            "\"alloc\":%u,\"alloc_kb\":%u,\"oneshot\":%u,\"submit\":%u,\"sync\":%u,\"pack\":%u,"
+            "\"blit\":%u,\"upload\":%u,\"copy\":%u,\"geo\":%u,\"tex\":%u,\"wide\":%u,\"wclr\":%u}",
+            i == timing.count - records ? "" : ",", frame.number, (unsigned long long)frame.time,
+            c.wait_us, c.acquire_us, c.present_us, c.alloc, c.alloc_kb, c.oneshot, c.submit, c.sync,
+            c.pack, c.blit, c.upload, c.copy, c.geo, c.tex, c.wide, c.wclr);
+    }
+    json.format("]");
+    return int(json.length());
 }

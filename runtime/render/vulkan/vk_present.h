@@ -12,3 +12,7 @@ PSX_C_BEGIN
 int vk_perf_json(char* text, int size, int max);
 
 PSX_C_END
+
+// With the renderer. False after a message.
+bool vk_start_presents();
+void vk_end_presents();  // after vk_finish()

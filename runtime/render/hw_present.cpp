@@ -1,0 +1,86 @@
+#include "render/hw_present.h"
+
+#include <utility>
+
+#include "frontend/frame_pacing.h"
+#include "frontend/host_services.h"
+#include "frontend/menus/osd.h"
+#include "frontend/menus/savestate_menu.h"
+#include "gpu/wrapped_rect.h"
+#include "render/hw_operations.h"
+#include "render/hw_vram.h"
+#include "state/rewind.h"
+
+namespace {
+
+constexpr int PRESENTS_AFTER_A_CHANGE = 8;  // in any case
+
+struct Presented {
+    bool of_vram = false;  // then `part` is what was shown
+    PixelRect part = {};
+    uint32_t messages = 0;  // the generation of those that lay over it
+    int forced = PRESENTS_AFTER_A_CHANGE;
+
+    // For the probe: since its last question, and where it stood then.
+    uint64_t skipped = 0, shown = 0, changes_before = 0;
+} presented;
+
+}  // namespace
+
+PixelRect hw_fit(int window_width, int window_height, int aspect_width, int aspect_height) {
+    int width = window_width, height = window_width * aspect_height / aspect_width;
+    if (height > window_height) {
+        height = window_height;
+        width = window_height * aspect_width / aspect_height;
+    }
+    const int x = (window_width - width) / 2, y = (window_height - height) / 2;
+    return {x, y, x + width - 1, y + height - 1};
+}
+
+HwMoment hw_this_moment() {
+    return {.messages = host_osd_generation(),
+            .wanted = psx_rewind_needs_present() || psx_savestate_menu_needs_present() ||
+                      psx_host_overlay_has_draw() || psx_host_ui_capture_active() ||
+                      psx_present_vsync_owns_cadence()};
+}
+
+bool hw_must_present(int x, int y, int width, int height, const HwMoment& moment) {
+    const PixelRect part = {x, y, x + width - 1, y + height - 1};
+    bool changed = part != presented.part;
+    for_each_wrapped_piece(x, y, width, height, [&changed](const PixelRect& piece, int, int) {
+        changed |= hw.unshown.touches(piece);
+        hw.unshown.remove(piece);
+    });
+    if (presented.of_vram && !changed && !moment.wanted && presented.forced == 0 &&
+        presented.messages == moment.messages) {
+        ++presented.skipped;
+        return false;
+    }
+    presented.part = part;
+    return true;
+}
+
+void hw_note_presented(bool of_vram, const HwMoment& moment) {
+    presented.of_vram = of_vram;
+    presented.messages = moment.messages;
+    presented.forced -= presented.forced > 0;
+    ++presented.shown;
+}
+
+void hw_forget_presented() {
+    presented.of_vram = false;
+    presented.forced = PRESENTS_AFTER_A_CHANGE;
+}
+
+void hw_present_probe_take(uint64_t* skipped, uint64_t* shown, uint64_t* changes, int* forced) {
+    hw_take_back("present_probe");
+    *skipped = std::exchange(presented.skipped, 0);
+    *shown = std::exchange(presented.shown, 0);
+    *changes = hw.changes - std::exchange(presented.changes_before, hw.changes);
+    *forced = presented.forced;
+}
+
+int hw_present_rect_dirty(int x, int y, int width, int height) {
+    hw_take_back("present_rect_dirty");
+    return hw.unshown.touches({x, y, x + width - 1, y + height - 1});
+}

@@ -1,0 +1,31 @@
+// What the presenters of all hardware renderers have in common: where the picture goes in the
+// window, and whether it has to be shown again. Private to render/; for the thread that
+// draws.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/pixel_rect.h"
+
+// The largest rectangle of this shape in the middle of a window.
+PixelRect hw_fit(int window_width, int window_height, int aspect_width, int aspect_height);
+
+// ---- Unchanged pictures ----
+
+// What the program is like when a picture is asked for; a render thread draws it a little later.
+struct HwMoment {
+    uint32_t messages = 0;  // generation of those that lie over the picture
+    // Something besides the game's picture wants to be seen, or the swap itself sets the pace.
+    bool wanted = false;
+};
+HwMoment hw_this_moment();  // emulation thread
+
+// Whether this part of VRAM must be shown: something in it has changed since it was, it is another
+// one, or something else wants to be seen. The part counts as shown from then on.
+bool hw_must_present(int x, int y, int width, int height, const HwMoment& moment);
+
+// Every picture that is shown is noted. Afterwards only a picture of VRAM may be left out.
+void hw_note_presented(bool of_vram, const HwMoment& moment);
+
+// Nothing that was shown counts any more; the next pictures are shown in any case.
+void hw_forget_presented();

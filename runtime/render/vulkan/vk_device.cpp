@@ -1,0 +1,449 @@
+#include "render/vulkan/vk_device.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "gpu/gpu_ports.h"
+#include "gpu/wrapped_rect.h"
+#include "render/hw_batch.h"
+#include "render/hw_draw.h"
+#include "render/vulkan/vk_programs.h"
+#include "render/vulkan/vk_state.h"
+
+namespace {
+
+struct Pipelines {
+    // Made when first needed; by subtraction, textures' smoothness and the rule for mask bits.
+    VkPipeline draw[2][2][3];
+    VkPipeline unpack, pack, mask, copy, copy_checked;
+} pipelines;
+
+VulkanBuffer words_for_ram;
+
+bool smooth_textures = false;
+
+// ---- Triangles ------------------------------------------------------------------------------
+
+// Pixels are "marked" where a texel has bit 15, and everywhere in a blended plain shape: there
+// blending applies.
+enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2 };
+
+struct DrawConstants {
+    float shift, offset, width_scale, scale;
+    int32_t marked, dither, accurate;
+};
+
+// The program says itself how much of the pixel below remains.
+VkPipeline draw_pipeline(bool subtract, VulkanStencilRule stencil) {
+    VkPipeline& pipeline = pipelines.draw[subtract][smooth_textures][stencil];
+    if (!pipeline) {
+        pipeline = vk_make_pipeline(
+            {.vertex = DRAW_VERT,
+             .fragment = DRAW_FRAG,
+             .pass = vk_state.draw.pass,
+             .vertices = true,
+             .smooth_textures = smooth_textures,
+             .blended = true,
+             .target = subtract ? VK_BLEND_FACTOR_ONE : VK_BLEND_FACTOR_SRC1_ALPHA,
+             .operation = subtract ? VK_BLEND_OP_REVERSE_SUBTRACT : VK_BLEND_OP_ADD,
+             .stencil = stencil});
+    }
+    return pipeline;
+}
+
+void draw_step(VkCommandBuffer commands, const HwBatch& batch, DrawConstants& constants,
+               Marked marked, bool subtract, VulkanStencilRule stencil) {
+    const VkPipeline pipeline = draw_pipeline(subtract, stencil);
+    if (!pipeline) {
+        return;
+    }
+    constants.marked = marked;
+    vk.CmdBindPipeline(commands, VK_PIPELINE_BIND_POINT_GRAPHICS, pipeline);
+    vk.CmdPushConstants(commands, vk_state.layout,
+                        VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0,
+                        sizeof constants, &constants);
+    vk.CmdDraw(commands, uint32_t(batch.count), 1, 0, 0);
+}
+
+void draw_into(const HwBatch& batch, const HwTarget& target) {
+    const VulkanTarget& surface = vk_state.draw;
+    VkCommandBuffer commands = vk_commands_in(surface);
+    const VkViewport viewport = {0, 0, float(surface.width), float(surface.height), 0, 1};
+    const VkRect2D clip = vk_clip(vk_in_picture(target.clip), surface.width, surface.height);
+    vk.CmdSetViewport(commands, 0, 1, &viewport);
+    vk.CmdSetScissor(commands, 0, 1, &clip);
+
+    DrawConstants constants = {.shift = hw_pixel_shift(vk_state.scale),
+                               .offset = float(target.offset_x),
+                               .width_scale = 2 / float(target.width),
+                               .scale = float(vk_state.scale),
+                               .marked = ALL,
+                               .dither = hw_options.dithering,
+                               .accurate = hw_options.accurate_blending};
+    // What is drawn under the check has no mask bit yet, so inverting sets it.
+    const HwBatchKind kind = batch.kind;
+    const VulkanStencilRule unmarked = !kind.check ? STENCIL_OFF
+                                       : kind.set  ? STENCIL_SPARE_INVERT
+                                                   : STENCIL_SPARE;
+    if (kind.textured) {
+        draw_step(commands, batch, constants, UNMARKED, false, unmarked);
+        draw_step(commands, batch, constants, MARKED, kind.subtract,
+                  kind.check ? STENCIL_SPARE_INVERT : STENCIL_OFF);
+    } else {
+        draw_step(commands, batch, constants, ALL, kind.subtract, unmarked);
+    }
+}
+
+void draw(const HwBatch& batch) {
+    const size_t bytes = sizeof(HwVertex) * size_t(batch.count);
+    const VulkanStream vertices = vk_stream(bytes);
+    if (!vertices.memory) {
+        return;
+    }
+    std::memcpy(vertices.memory, batch.vertices, bytes);
+    const bool textured = batch.vertices[0].texture & VERTEX_TEXTURED;
+    ++(textured ? vk_state.counts.tex : vk_state.counts.geo);
+
+    vk_use(vk_state.words, USE_SAMPLED);
+    vk_use(vk_state.picture, USE_COLORS);
+    vk_use(vk_state.stencil, USE_STENCIL);
+    VkCommandBuffer commands = vk_commands_in(vk_state.draw);
+    vk.CmdBindDescriptorSets(commands, VK_PIPELINE_BIND_POINT_GRAPHICS, vk_state.layout, 0, 1,
+                             &vk_state.words.exact, 0, nullptr);
+    vk.CmdBindVertexBuffers(commands, 0, 1, &vertices.buffer, &vertices.offset);
+    for (int i = 0; i < batch.target_count; ++i) {
+        draw_into(batch, batch.targets[i]);
+    }
+}
+
+// ---- Copies of VRAM -------------------------------------------------------------------------
+
+constexpr PixelRect whole(const VulkanTarget& target) {
+    return {0, 0, target.width - 1, target.height - 1};
+}
+
+size_t pixels_of(const PixelRect& area) {
+    return size_t(area.x1 + 1 - area.x0) * size_t(area.y1 + 1 - area.y0);
+}
+
+void upload(const PixelRect* areas, int count, const uint16_t* vram) {
+    ++vk_state.counts.upload;
+    for (int i = 0; i < count; ++i) {
+        const PixelRect& area = areas[i];
+        const size_t row = size_t(area.x1 + 1 - area.x0) * 2;
+        const VulkanStream pixels = vk_stream(pixels_of(area) * 2);
+        if (!pixels.memory) {
+            return;
+        }
+        uint8_t* to = pixels.memory;
+        for (int y = area.y0; y <= area.y1; ++y, to += row) {
+            std::memcpy(to, vram + y * VRAM_WIDTH + area.x0, row);
+        }
+        vk_use(vk_state.words, USE_COPY_TO);
+        const VkBufferImageCopy region = {
+            .bufferOffset = pixels.offset,
+            .imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},
+            .imageOffset = {area.x0, area.y0, 0},
+            .imageExtent = {uint32_t(area.x1 + 1 - area.x0), uint32_t(area.y1 + 1 - area.y0), 1}};
+        vk.CmdCopyBufferToImage(vk_commands(), pixels.buffer, vk_state.words.image,
+                                VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
+    }
+}
+
+void unpack(const PixelRect* areas, int count) {
+    vk_use(vk_state.words, USE_SAMPLED);
+    vk_use(vk_state.picture, USE_COLORS);
+    vk_use(vk_state.stencil, USE_STENCIL);
+    VkCommandBuffer commands = vk_commands_in(vk_state.draw);
+    for (int i = 0; i < count; ++i) {
+        ++vk_state.counts.blit;
+        vk_draw_area(commands, pipelines.unpack, vk_state.words.exact, &vk_state.scale, 4,
+                     whole(vk_state.draw), vk_in_picture(areas[i]));
+    }
+}
+
+void pack(const PixelRect& area) {
+    ++vk_state.counts.pack;
+    vk_use(vk_state.picture, USE_SAMPLED);
+    vk_use(vk_state.words, USE_COLORS);
+    vk_draw_area(vk_commands_in(vk_state.pack), pipelines.pack, vk_state.picture.exact,
+                 &vk_state.scale, 4, whole(vk_state.pack), area);
+}
+
+void read_back(const PixelRect& area, uint16_t* vram) {
+    vk_use(vk_state.words, USE_COPY_FROM);
+    const uint32_t w = uint32_t(area.x1 + 1 - area.x0), h = uint32_t(area.y1 + 1 - area.y0);
+    const VkBufferImageCopy region = {.imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},
+                                      .imageOffset = {area.x0, area.y0, 0},
+                                      .imageExtent = {w, h, 1}};
+    vk.CmdCopyImageToBuffer(vk_commands(), vk_state.words.image,
+                            VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL, words_for_ram.buffer, 1, &region);
+    const VkMemoryBarrier barrier = {.sType = VK_STRUCTURE_TYPE_MEMORY_BARRIER,
+                                     .srcAccessMask = VK_ACCESS_TRANSFER_WRITE_BIT,
+                                     .dstAccessMask = VK_ACCESS_HOST_READ_BIT};
+    vk.CmdPipelineBarrier(vk_commands(), VK_PIPELINE_STAGE_TRANSFER_BIT, VK_PIPELINE_STAGE_HOST_BIT,
+                          0, 1, &barrier, 0, nullptr, 0, nullptr);
+    vk_finish();
+    if (!vk_state.lost) {
+        const uint8_t* from = words_for_ram.mapped;
+        for (int y = area.y0; y <= area.y1; ++y, from += w * 2) {
+            std::memcpy(vram + y * VRAM_WIDTH + area.x0, from, w * 2);
+        }
+    }
+}
+
+// ---- Inside of the picture ------------------------------------------------------------------
+
+void fill(const PixelRect& area, uint16_t color) {
+    vk_use(vk_state.picture, USE_COLORS);
+    vk_use(vk_state.stencil, USE_STENCIL);
+    const auto level = [color](int shift) { return float((color >> shift & 31) << 3) / 255; };
+    const VkClearAttachment clear = {.aspectMask = VK_IMAGE_ASPECT_COLOR_BIT,
+                                     .clearValue = {{{level(0), level(5), level(10), 0}}}};
+    const VulkanTarget& surface = vk_state.draw;
+    const VkClearRect rect = {vk_clip(vk_in_picture(area), surface.width, surface.height), 0, 1};
+    vk.CmdClearAttachments(vk_commands_in(surface), 1, &clear, 1, &rect);
+}
+
+void copy(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits mask) {
+    ++vk_state.counts.copy;
+    if (!vk_gather_rect(src_x, src_y, w, h)) {
+        return;
+    }
+    vk_use(vk_state.scratch, USE_SAMPLED);
+    vk_use(vk_state.picture, USE_COLORS);
+    vk_use(vk_state.stencil, USE_STENCIL);
+    const int s = vk_state.scale;
+    VkCommandBuffer commands = vk_commands_in(vk_state.draw);
+    for_each_wrapped_piece(dst_x, dst_y, w, h, [&](const PixelRect& piece, int column, int row) {
+        const int32_t constants[3] = {(column - piece.x0) * s, (row - piece.y0) * s, mask.set};
+        vk_draw_area(commands, mask.check ? pipelines.copy_checked : pipelines.copy,
+                     vk_state.scratch.exact, constants, sizeof constants, whole(vk_state.draw),
+                     vk_in_picture(piece));
+    });
+}
+
+// Most games never ask for the mask bits, so the stencil is only brought up to date when drawing
+// must spare marked pixels.
+void refresh_mask(const PixelRect& area) {
+    vk_use(vk_state.picture, USE_SAMPLED);
+    vk_use(vk_state.stencil, USE_STENCIL);
+    VkCommandBuffer commands = vk_commands_in(vk_state.mask);
+    const PixelRect pixels = vk_in_picture(area);
+    const VkClearAttachment clear = {.aspectMask = VK_IMAGE_ASPECT_STENCIL_BIT};
+    const VkClearRect rect = {vk_clip(pixels, vk_state.mask.width, vk_state.mask.height), 0, 1};
+    vk.CmdClearAttachments(commands, 1, &clear, 1, &rect);
+    vk_draw_area(commands, pipelines.mask, vk_state.picture.exact, nullptr, 0, whole(vk_state.mask),
+                 pixels);
+}
+
+// ---- Start ----------------------------------------------------------------------------------
+
+// A pass that keeps what its images hold. `format` may be undefined, `stencil` null.
+bool make_target(VulkanTarget& target, VkFormat format, const VulkanImage* colors,
+                 const VulkanImage* stencil) {
+    VkAttachmentDescription images[2];
+    VkImageView views[2];
+    uint32_t count = 0;
+    VkAttachmentReference color_place = {}, stencil_place = {};
+    const auto add = [&](const VulkanImage& image, VkFormat its_format, VkImageLayout layout) {
+        images[count] = {.format = its_format,
+                         .samples = VK_SAMPLE_COUNT_1_BIT,
+                         .loadOp = VK_ATTACHMENT_LOAD_OP_LOAD,
+                         .storeOp = VK_ATTACHMENT_STORE_OP_STORE,
+                         .stencilLoadOp = VK_ATTACHMENT_LOAD_OP_LOAD,
+                         .stencilStoreOp = VK_ATTACHMENT_STORE_OP_STORE,
+                         .initialLayout = layout,
+                         .finalLayout = layout};
+        views[count] = image.view;
+        target.width = image.width;
+        target.height = image.height;
+        return VkAttachmentReference{count++, layout};
+    };
+    if (colors) {
+        color_place = add(*colors, format, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL);
+    }
+    if (stencil) {
+        stencil_place = add(*stencil, vk_state.stencil_format,
+                            VK_IMAGE_LAYOUT_DEPTH_STENCIL_ATTACHMENT_OPTIMAL);
+    }
+    const VkSubpassDescription subpass = {
+        .pipelineBindPoint = VK_PIPELINE_BIND_POINT_GRAPHICS,
+        .colorAttachmentCount = colors ? 1u : 0u,
+        .pColorAttachments = &color_place,
+        .pDepthStencilAttachment = stencil ? &stencil_place : nullptr};
+    // After the pass before, which may have drawn into the same images.
+    constexpr VkPipelineStageFlags stages = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT |
+                                            VK_PIPELINE_STAGE_EARLY_FRAGMENT_TESTS_BIT |
+                                            VK_PIPELINE_STAGE_LATE_FRAGMENT_TESTS_BIT;
+    constexpr VkAccessFlags writes =
+        VK_ACCESS_COLOR_ATTACHMENT_WRITE_BIT | VK_ACCESS_DEPTH_STENCIL_ATTACHMENT_WRITE_BIT;
+    const VkSubpassDependency order = {
+        .srcSubpass = VK_SUBPASS_EXTERNAL,
+        .dstSubpass = 0,
+        .srcStageMask = stages,
+        .dstStageMask = stages,
+        .srcAccessMask = writes,
+        .dstAccessMask = writes | VK_ACCESS_COLOR_ATTACHMENT_READ_BIT |
+                         VK_ACCESS_DEPTH_STENCIL_ATTACHMENT_READ_BIT};
+    const VkRenderPassCreateInfo pass = {.sType = VK_STRUCTURE_TYPE_RENDER_PASS_CREATE_INFO,
+                                         .attachmentCount = count,
+                                         .pAttachments = images,
+                                         .subpassCount = 1,
+                                         .pSubpasses = &subpass,
+                                         .dependencyCount = 1,
+                                         .pDependencies = &order};
+    if (vk.CreateRenderPass(vk_state.device, &pass, nullptr, &target.pass) != VK_SUCCESS) {
+        vk_say("render pass failed");
+        return false;
+    }
+    const VkFramebufferCreateInfo framebuffer = {.sType = VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO,
+                                                 .renderPass = target.pass,
+                                                 .attachmentCount = count,
+                                                 .pAttachments = views,
+                                                 .width = uint32_t(target.width),
+                                                 .height = uint32_t(target.height),
+                                                 .layers = 1};
+    if (vk.CreateFramebuffer(vk_state.device, &framebuffer, nullptr, &target.framebuffer) !=
+        VK_SUCCESS) {
+        vk_say("framebuffer failed");
+        return false;
+    }
+    return true;
+}
+
+void delete_target(VulkanTarget& target) {
+    vk.DestroyFramebuffer(vk_state.device, target.framebuffer, nullptr);
+    vk.DestroyRenderPass(vk_state.device, target.pass, nullptr);
+    target = {};
+}
+
+VkFormat choose_stencil_format() {
+    for (const VkFormat format : {VK_FORMAT_D24_UNORM_S8_UINT, VK_FORMAT_D32_SFLOAT_S8_UINT}) {
+        VkFormatProperties properties;
+        vk.GetPhysicalDeviceFormatProperties(vk_state.physical_device, format, &properties);
+        if (properties.optimalTilingFeatures & VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT) {
+            return format;
+        }
+    }
+    return VK_FORMAT_D24_UNORM_S8_UINT;
+}
+
+bool make_images(int scale) {
+    constexpr VkImageUsageFlags drawn = VK_IMAGE_USAGE_SAMPLED_BIT |
+                                        VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT |
+                                        VK_IMAGE_USAGE_TRANSFER_SRC_BIT;
+    vk_state.scale = scale;
+    vk_state.stencil_format = choose_stencil_format();
+    const int width = VRAM_WIDTH * scale, height = VRAM_HEIGHT * scale;
+    return vk_make_image(vk_state.picture, VK_FORMAT_R8G8B8A8_UNORM, width, height, drawn) &&
+           vk_make_image(vk_state.words, VK_FORMAT_R16_UINT, VRAM_WIDTH, VRAM_HEIGHT,
+                         drawn | VK_IMAGE_USAGE_TRANSFER_DST_BIT) &&
+           vk_make_image(vk_state.stencil, vk_state.stencil_format, width, height,
+                         VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT) &&
+           make_target(vk_state.draw, VK_FORMAT_R8G8B8A8_UNORM, &vk_state.picture,
+                       &vk_state.stencil) &&
+           make_target(vk_state.pack, VK_FORMAT_R16_UINT, &vk_state.words, nullptr) &&
+           make_target(vk_state.mask, VK_FORMAT_UNDEFINED, nullptr, &vk_state.stencil);
+}
+
+bool make_pipelines() {
+    const auto whole_area = [](VulkanProgram program, const VulkanTarget& target,
+                               VulkanStencilRule stencil = STENCIL_OFF) {
+        return vk_make_pipeline({.vertex = WHOLE_VERT,
+                                 .fragment = program,
+                                 .pass = target.pass,
+                                 .colors = &target != &vk_state.mask,
+                                 .stencil = stencil});
+    };
+    pipelines.unpack = whole_area(UNPACK_FRAG, vk_state.draw);
+    pipelines.pack = whole_area(PACK_FRAG, vk_state.pack);
+    pipelines.mask = whole_area(MASK_FRAG, vk_state.mask, STENCIL_MARK);
+    pipelines.copy = whole_area(COPY_FRAG, vk_state.draw);
+    pipelines.copy_checked = whole_area(COPY_FRAG, vk_state.draw, STENCIL_SPARE);
+    return pipelines.unpack && pipelines.pack && pipelines.mask && pipelines.copy &&
+           pipelines.copy_checked && draw_pipeline(false, STENCIL_OFF);
+}
+
+}  // namespace
+
+const HwDevice VK_DEVICE = {
+    .draw = draw,
+    .upload = upload,
+    .unpack = unpack,
+    .pack = pack,
+    .read_back = read_back,
+    .fill = fill,
+    .copy = copy,
+    .refresh_mask = refresh_mask,
+};
+
+bool vk_make_device(int scale) {
+    return make_images(scale) && make_pipelines() && vk_make_buffer(words_for_ram, VRAM_BYTES);
+}
+
+void vk_delete_device() {
+    for (auto& by_filter : pipelines.draw) {
+        for (auto& by_rule : by_filter) {
+            for (VkPipeline pipeline : by_rule) {
+                vk.DestroyPipeline(vk_state.device, pipeline, nullptr);
+            }
+        }
+    }
+    for (VkPipeline pipeline : {pipelines.unpack, pipelines.pack, pipelines.mask, pipelines.copy,
+                                pipelines.copy_checked}) {
+        vk.DestroyPipeline(vk_state.device, pipeline, nullptr);
+    }
+    pipelines = {};
+    for (VulkanTarget* target : {&vk_state.draw, &vk_state.pack, &vk_state.mask}) {
+        delete_target(*target);
+    }
+    for (VulkanImage* image :
+         {&vk_state.picture, &vk_state.words, &vk_state.stencil, &vk_state.scratch}) {
+        vk_delete_image(*image);
+    }
+    vk_delete_buffer(words_for_ram);
+}
+
+void vk_set_texture_filter(bool on) {
+    if (on != smooth_textures) {
+        hw_batch_flush();
+        smooth_textures = on;
+    }
+}
+
+bool vk_texture_filter() {
+    return smooth_textures;
+}
+
+bool vk_gather_rect(int x, int y, int w, int h) {
+    VulkanImage& scratch = vk_state.scratch;
+    const int s = vk_state.scale, width = w * s, height = h * s;
+    if (width > scratch.width || height > scratch.height) {
+        const int new_width = std::max(width, scratch.width);
+        const int new_height = std::max(height, scratch.height);
+        vk_finish();
+        vk_delete_image(scratch);
+        if (!vk_make_image(scratch, VK_FORMAT_R8G8B8A8_UNORM, new_width, new_height,
+                           VK_IMAGE_USAGE_SAMPLED_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT)) {
+            return false;
+        }
+    }
+    vk_use(vk_state.picture, USE_COPY_FROM);
+    vk_use(scratch, USE_COPY_TO);
+    VkCommandBuffer commands = vk_commands();
+    for_each_wrapped_piece(x, y, w, h, [&](const PixelRect& piece, int column, int row) {
+        const PixelRect from = vk_in_picture(piece);
+        const VkImageSubresourceLayers layer = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
+        const VkImageCopy region = {
+            .srcSubresource = layer,
+            .srcOffset = {from.x0, from.y0, 0},
+            .dstSubresource = layer,
+            .dstOffset = {column * s, row * s, 0},
+            .extent = {uint32_t(from.x1 + 1 - from.x0), uint32_t(from.y1 + 1 - from.y0), 1}};
+        vk.CmdCopyImage(commands, vk_state.picture.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL,
+                        scratch.image, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
+    });
+    return true;
+}

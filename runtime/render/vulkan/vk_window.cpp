@@ -1,0 +1,287 @@
+#include "render/vulkan/vk_window.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr uint32_t MOST_IMAGES = 8;
+constexpr int ACQUISITIONS = 3;  // one more than portions of work under way
+constexpr uint64_t PATIENCE_NS =
+    100000000;  // a display that takes no pictures must not hold the game
+
+struct WindowImage {
+    VkImageView view = nullptr;
+    VkFramebuffer framebuffer = nullptr;
+    VkSemaphore drawn = nullptr;  // waited for by the display, so each image needs its own
+};
+
+struct Window {
+    VkSwapchainKHR chain = nullptr;
+    VkSurfaceFormatKHR format = {};
+    int width = 0, height = 0;
+    uint32_t count = 0;
+    WindowImage images[MOST_IMAGES];
+    VkRenderPass pass = nullptr;
+    VkSemaphore acquired[ACQUISITIONS] = {};
+    int acquisition = 0;
+    int asked_width = 0, asked_height = 0;  // of SDL's window when the images were made
+    bool stale = false;                     // another size or present mode is wanted
+    bool tolerant = false;  // the driver calls the images unsuitable, but new ones are no better
+} window;
+
+int present_mode = 1;
+
+VkSurfaceFormatKHR choose_format() {
+    VkSurfaceFormatKHR formats[16];
+    uint32_t count = 16;
+    vk.GetPhysicalDeviceSurfaceFormatsKHR(vk_state.physical_device, vk_state.surface, &count,
+                                          formats);
+    for (const VkFormat wanted : {VK_FORMAT_B8G8R8A8_UNORM, VK_FORMAT_R8G8B8A8_UNORM}) {
+        for (uint32_t i = 0; i < count; ++i) {
+            if (formats[i].format == wanted &&
+                formats[i].colorSpace == VK_COLOR_SPACE_SRGB_NONLINEAR_KHR) {
+                return formats[i];
+            }
+        }
+    }
+    return count ? formats[0]
+                 : VkSurfaceFormatKHR{VK_FORMAT_B8G8R8A8_UNORM, VK_COLOR_SPACE_SRGB_NONLINEAR_KHR};
+}
+
+VkPresentModeKHR choose_present_mode() {
+    VkPresentModeKHR modes[8];
+    uint32_t count = 8;
+    vk.GetPhysicalDeviceSurfacePresentModesKHR(vk_state.physical_device, vk_state.surface, &count,
+                                               modes);
+    const VkPresentModeKHR wanted =
+        present_mode ? VK_PRESENT_MODE_MAILBOX_KHR : VK_PRESENT_MODE_IMMEDIATE_KHR;
+    return std::find(modes, modes + count, wanted) != modes + count ? wanted
+                                                                    : VK_PRESENT_MODE_FIFO_KHR;
+}
+
+void size_in_pixels(const VkSurfaceCapabilitiesKHR& surface, int& width, int& height) {
+    width = int(surface.currentExtent.width);
+    height = int(surface.currentExtent.height);
+    if (surface.currentExtent.width == UINT32_MAX) {
+        SDL_GetWindowSizeInPixels(vk_state.window, &width, &height);
+        width =
+            std::clamp(width, int(surface.minImageExtent.width), int(surface.maxImageExtent.width));
+        height = std::clamp(height, int(surface.minImageExtent.height),
+                            int(surface.maxImageExtent.height));
+    }
+}
+
+bool make_pass() {
+    const VkAttachmentDescription image = {.format = window.format.format,
+                                           .samples = VK_SAMPLE_COUNT_1_BIT,
+                                           .loadOp = VK_ATTACHMENT_LOAD_OP_CLEAR,
+                                           .storeOp = VK_ATTACHMENT_STORE_OP_STORE,
+                                           .stencilLoadOp = VK_ATTACHMENT_LOAD_OP_DONT_CARE,
+                                           .stencilStoreOp = VK_ATTACHMENT_STORE_OP_DONT_CARE,
+                                           .initialLayout = VK_IMAGE_LAYOUT_UNDEFINED,
+                                           .finalLayout = VK_IMAGE_LAYOUT_PRESENT_SRC_KHR};
+    const VkAttachmentReference place = {0, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL};
+    const VkSubpassDescription subpass = {.pipelineBindPoint = VK_PIPELINE_BIND_POINT_GRAPHICS,
+                                          .colorAttachmentCount = 1,
+                                          .pColorAttachments = &place};
+    const VkSubpassDependency order = {
+        .srcSubpass = VK_SUBPASS_EXTERNAL,
+        .dstSubpass = 0,
+        .srcStageMask = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT,
+        .dstStageMask = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT,
+        .srcAccessMask = 0,
+        .dstAccessMask =
+            VK_ACCESS_COLOR_ATTACHMENT_READ_BIT | VK_ACCESS_COLOR_ATTACHMENT_WRITE_BIT};
+    const VkRenderPassCreateInfo info = {.sType = VK_STRUCTURE_TYPE_RENDER_PASS_CREATE_INFO,
+                                         .attachmentCount = 1,
+                                         .pAttachments = &image,
+                                         .subpassCount = 1,
+                                         .pSubpasses = &subpass,
+                                         .dependencyCount = 1,
+                                         .pDependencies = &order};
+    return vk.CreateRenderPass(vk_state.device, &info, nullptr, &window.pass) == VK_SUCCESS;
+}
+
+bool make_image(VkImage image, WindowImage& made) {
+    const VkImageViewCreateInfo view = {
+        .sType = VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO,
+        .image = image,
+        .viewType = VK_IMAGE_VIEW_TYPE_2D,
+        .format = window.format.format,
+        .subresourceRange = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1}};
+    if (vk.CreateImageView(vk_state.device, &view, nullptr, &made.view) != VK_SUCCESS) {
+        return false;
+    }
+    const VkFramebufferCreateInfo framebuffer = {.sType = VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO,
+                                                 .renderPass = window.pass,
+                                                 .attachmentCount = 1,
+                                                 .pAttachments = &made.view,
+                                                 .width = uint32_t(window.width),
+                                                 .height = uint32_t(window.height),
+                                                 .layers = 1};
+    const VkSemaphoreCreateInfo semaphore = {.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO};
+    return vk.CreateFramebuffer(vk_state.device, &framebuffer, nullptr, &made.framebuffer) ==
+               VK_SUCCESS &&
+           vk.CreateSemaphore(vk_state.device, &semaphore, nullptr, &made.drawn) == VK_SUCCESS;
+}
+
+void delete_images() {
+    for (WindowImage& image : window.images) {
+        vk.DestroySemaphore(vk_state.device, image.drawn, nullptr);
+        vk.DestroyFramebuffer(vk_state.device, image.framebuffer, nullptr);
+        vk.DestroyImageView(vk_state.device, image.view, nullptr);
+        image = {};
+    }
+    window.count = 0;
+}
+
+// Replaces the chain by one of the present size. False when the window has none now.
+bool make_chain() {
+    window.stale = false;
+    VkSurfaceCapabilitiesKHR surface;
+    if (vk.GetPhysicalDeviceSurfaceCapabilitiesKHR(vk_state.physical_device, vk_state.surface,
+                                                   &surface) != VK_SUCCESS) {
+        return false;
+    }
+    size_in_pixels(surface, window.width, window.height);
+    if (window.width <= 0 || window.height <= 0) {
+        return false;
+    }
+    const uint32_t most = surface.maxImageCount ? surface.maxImageCount : MOST_IMAGES;
+    const VkSwapchainKHR old = window.chain;
+    const VkSwapchainCreateInfoKHR info = {
+        .sType = VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR,
+        .surface = vk_state.surface,
+        .minImageCount = std::min({surface.minImageCount + 1, most, MOST_IMAGES}),
+        .imageFormat = window.format.format,
+        .imageColorSpace = window.format.colorSpace,
+        .imageExtent = {uint32_t(window.width), uint32_t(window.height)},
+        .imageArrayLayers = 1,
+        .imageUsage = VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT,
+        .preTransform = surface.currentTransform,
+        .compositeAlpha = VK_COMPOSITE_ALPHA_OPAQUE_BIT_KHR,
+        .presentMode = choose_present_mode(),
+        .clipped = VK_TRUE,
+        .oldSwapchain = old};
+    const VkResult result = vk.CreateSwapchainKHR(vk_state.device, &info, nullptr, &window.chain);
+    vk.DestroySwapchainKHR(vk_state.device, old, nullptr);
+    if (result != VK_SUCCESS) {
+        vk_say("vkCreateSwapchainKHR failed");
+        window.chain = nullptr;
+        return false;
+    }
+    VkImage images[MOST_IMAGES];
+    window.count = MOST_IMAGES;
+    vk.GetSwapchainImagesKHR(vk_state.device, window.chain, &window.count, images);
+    for (uint32_t i = 0; i < window.count; ++i) {
+        if (!make_image(images[i], window.images[i])) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// After a change of the window the old images are of no use.
+bool follow_changes() {
+    int width = 0, height = 0;
+    SDL_GetWindowSizeInPixels(vk_state.window, &width, &height);
+    if (width <= 0 || height <= 0 || SDL_GetWindowFlags(vk_state.window) & SDL_WINDOW_MINIMIZED) {
+        return false;
+    }
+    const bool same_size = width == window.asked_width && height == window.asked_height;
+    if (window.chain && !window.stale && same_size) {
+        return true;
+    }
+    window.tolerant = same_size;
+    window.asked_width = width;
+    window.asked_height = height;
+    vk_finish();
+    vk.DeviceWaitIdle(vk_state.device);  // the display, too, lets go of them
+    delete_images();
+    return make_chain();
+}
+
+void note(VkResult result) {
+    vk_state.lost |= result == VK_ERROR_DEVICE_LOST;
+    window.stale |= result < 0 || (result == VK_SUBOPTIMAL_KHR && !window.tolerant);
+}
+
+}  // namespace
+
+bool vk_make_window() {
+    window = {};
+    window.format = choose_format();
+    const VkSemaphoreCreateInfo semaphore = {.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO};
+    for (VkSemaphore& acquired : window.acquired) {
+        if (vk.CreateSemaphore(vk_state.device, &semaphore, nullptr, &acquired) != VK_SUCCESS) {
+            vk_say("sync object creation failed");
+            return false;
+        }
+    }
+    if (!make_pass()) {
+        vk_say("render pass failed");
+        return false;
+    }
+    make_chain();  // a window without a size gets its images later
+    return true;
+}
+
+void vk_delete_window() {
+    delete_images();
+    vk.DestroySwapchainKHR(vk_state.device, window.chain, nullptr);
+    vk.DestroyRenderPass(vk_state.device, window.pass, nullptr);
+    for (VkSemaphore acquired : window.acquired) {
+        vk.DestroySemaphore(vk_state.device, acquired, nullptr);
+    }
+    window = {};
+}
+
+bool vk_acquire(VulkanWindowImage& image) {
+    if (!follow_changes()) {
+        return false;
+    }
+    const uint64_t start = vk_microseconds();
+    image.acquired = window.acquired[window.acquisition];
+    const VkResult result = vk.AcquireNextImageKHR(vk_state.device, window.chain, PATIENCE_NS,
+                                                   image.acquired, nullptr, &image.index);
+    vk_state.counts.acquire_us += uint32_t(vk_microseconds() - start);
+    note(result);
+    if (result != VK_SUCCESS && result != VK_SUBOPTIMAL_KHR) {
+        return false;
+    }
+    window.acquisition = (window.acquisition + 1) % ACQUISITIONS;
+    const WindowImage& own = window.images[image.index];
+    image.drawn = own.drawn;
+    image.target = {window.pass, own.framebuffer, window.width, window.height};
+    return true;
+}
+
+bool vk_show(const VulkanWindowImage& image) {
+    vk_submit(image.acquired, image.drawn);
+    const VkPresentInfoKHR info = {.sType = VK_STRUCTURE_TYPE_PRESENT_INFO_KHR,
+                                   .waitSemaphoreCount = 1,
+                                   .pWaitSemaphores = &image.drawn,
+                                   .swapchainCount = 1,
+                                   .pSwapchains = &window.chain,
+                                   .pImageIndices = &image.index};
+    const VkResult result =
+        vk_state.lost ? VK_ERROR_DEVICE_LOST : vk.QueuePresentKHR(vk_state.queue, &info);
+    note(result);
+    return result == VK_SUCCESS || result == VK_SUBOPTIMAL_KHR;
+}
+
+VkRenderPass vk_window_pass() {
+    return window.pass;
+}
+
+bool vk_window_wants_linear() {
+    return window.format.format == VK_FORMAT_B8G8R8A8_SRGB ||
+           window.format.format == VK_FORMAT_R8G8B8A8_SRGB;
+}
+
+void vk_set_present_mode(int mode) {
+    window.stale |= (mode != 0) != (present_mode != 0);
+    present_mode = mode;
+}
