@@ -12,7 +12,7 @@ namespace {
 
 constexpr int SHARED_SCANCODES = 258;
 
-constexpr std::pair<int, int> media_keys[] = {
+constexpr std::pair<int, int> MEDIA_KEYS[] = {
     // SDL3's number, SDL2's
     {262, sdl2::SDL_SCANCODE_AUDIOPLAY},   {267, sdl2::SDL_SCANCODE_AUDIONEXT},
     {268, sdl2::SDL_SCANCODE_AUDIOPREV},   {269, sdl2::SDL_SCANCODE_AUDIOSTOP},
@@ -26,7 +26,7 @@ SDL_Scancode outer_scancode(int scancode) {
     if (scancode < SHARED_SCANCODES) {
         return SDL_Scancode(scancode);
     }
-    for (const auto& [outer, inner] : media_keys) {
+    for (const auto& [outer, inner] : MEDIA_KEYS) {
         if (inner == scancode) {
             return SDL_Scancode(outer);
         }
@@ -38,7 +38,7 @@ sdl2::SDL_Scancode inner_scancode(SDL_Scancode scancode) {
     if (scancode < SHARED_SCANCODES) {
         return sdl2::SDL_Scancode(scancode);
     }
-    for (const auto& [outer, inner] : media_keys) {
+    for (const auto& [outer, inner] : MEDIA_KEYS) {
         if (outer == scancode) {
             return sdl2::SDL_Scancode(inner);
         }
@@ -54,7 +54,7 @@ void refresh_keys() {
     for (int i = 0; i < SHARED_SCANCODES && i < count; i++) {
         s_keys[size_t(i)] = keys[i] != 0;
     }
-    for (const auto& [outer, inner] : media_keys) {
+    for (const auto& [outer, inner] : MEDIA_KEYS) {
         s_keys[size_t(outer)] = inner < count && keys[inner] != 0;
     }
 }
@@ -201,7 +201,7 @@ SDL_Event made(SDL_EventType type, const sdl2::SDL_Event& from) {
 }
 
 bool translate_window(const sdl2::SDL_WindowEvent& from, SDL_Event& event) {
-    static constexpr std::pair<Uint8, SDL_EventType> kinds[] = {
+    static constexpr std::pair<Uint8, SDL_EventType> KINDS[] = {
         {sdl2::SDL_WINDOWEVENT_SHOWN, SDL_EVENT_WINDOW_SHOWN},
         {sdl2::SDL_WINDOWEVENT_HIDDEN, SDL_EVENT_WINDOW_HIDDEN},
         {sdl2::SDL_WINDOWEVENT_EXPOSED, SDL_EVENT_WINDOW_EXPOSED},
@@ -216,7 +216,7 @@ bool translate_window(const sdl2::SDL_WindowEvent& from, SDL_Event& event) {
         {sdl2::SDL_WINDOWEVENT_FOCUS_LOST, SDL_EVENT_WINDOW_FOCUS_LOST},
         {sdl2::SDL_WINDOWEVENT_CLOSE, SDL_EVENT_WINDOW_CLOSE_REQUESTED},
         {sdl2::SDL_WINDOWEVENT_DISPLAY_CHANGED, SDL_EVENT_WINDOW_DISPLAY_CHANGED}};
-    for (const auto& [inner_kind, type] : kinds) {
+    for (const auto& [inner_kind, type] : KINDS) {
         if (from.event != inner_kind) {
             continue;
         }

@@ -314,7 +314,7 @@ bool SDL_SyncWindow(SDL_Window*) {
 
 namespace {
 
-constexpr sdl2::SDL_GLattr gl_attributes[] = {
+constexpr sdl2::SDL_GLattr GL_ATTRIBUTES[] = {
     sdl2::SDL_GL_RED_SIZE,
     sdl2::SDL_GL_GREEN_SIZE,
     sdl2::SDL_GL_BLUE_SIZE,
@@ -334,10 +334,10 @@ constexpr sdl2::SDL_GLattr gl_attributes[] = {
 }  // namespace
 
 bool SDL_GL_SetAttribute(SDL_GLAttr attribute, int value) {
-    return sdl2::SDL_GL_SetAttribute(gl_attributes[attribute], value) == 0;
+    return sdl2::SDL_GL_SetAttribute(GL_ATTRIBUTES[attribute], value) == 0;
 }
 bool SDL_GL_GetAttribute(SDL_GLAttr attribute, int* value) {
-    return sdl2::SDL_GL_GetAttribute(gl_attributes[attribute], value) == 0;
+    return sdl2::SDL_GL_GetAttribute(GL_ATTRIBUTES[attribute], value) == 0;
 }
 void SDL_GL_ResetAttributes() {
     sdl2::SDL_GL_ResetAttributes();

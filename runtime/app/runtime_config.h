@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-namespace TessaruneV4 {
+#include "input/console_pads.h"
 
 struct RuntimeConfig {
     struct LanguageOption {

@@ -71,8 +71,8 @@ void plug_pads_in(const LaunchState& launch) {
         const int mode = effective_player_mode_for_sio(g_players[port], port);
         const bool any_device = port == 0 && dev_any_input_enabled();
         sio_set_pad_connected(port, g_players[port].kind != INPUT_NONE || any_device);
-        sio_set_pad_analog(port, mode == TessaruneV4::PAD_MODE_ANALOG, 0x80, 0x80, 0x80, 0x80);
-        sio_set_pad_config_capable(port, mode != TessaruneV4::PAD_MODE_DIGITAL);
+        sio_set_pad_analog(port, mode == PAD_MODE_ANALOG, 0x80, 0x80, 0x80, 0x80);
+        sio_set_pad_config_capable(port, mode != PAD_MODE_DIGITAL);
     }
 }
 

@@ -15,8 +15,8 @@ namespace cdrom {
 
 namespace {
 
-constexpr int kTrackSectorFrames = kRawSector / 4;
-constexpr int kReportEveryFrames = 10;
+constexpr int TRACK_SECTOR_FRAMES = RAW_SECTOR / 4;
+constexpr int REPORT_EVERY_FRAMES = 10;
 
 void note_silence(const StereoFrame* frames, int count, int32_t lba, uint32_t flags) {
     for (int i = 0; i < count; ++i) {
@@ -50,15 +50,15 @@ void push(StereoFrame* frames, int count) {
 // Eight times a second the guest can hear where the disc is, by turns as the time on the disc and
 // the time since the track began, with the loudest sample.
 void report_position(uint32_t lba, int peak) {
-    const uint32_t frame = (lba + kLeadInFrames) % 75;
-    if (!drive.has_mode(kModeReport) || drive.irq_flag != kNoInterrupt ||
-        frame % kReportEveryFrames != 0) {
+    const uint32_t frame = (lba + LEAD_IN_FRAMES) % 75;
+    if (!drive.has_mode(MODE_REPORT) || drive.irq_flag != NO_INTERRUPT ||
+        frame % REPORT_EVERY_FRAMES != 0) {
         return;
     }
     const int64_t start = iso_cdda_track_start_lba(disc, uint32_t(drive.cdda_track));
-    const bool relative = frame / kReportEveryFrames % 2 == 1;
-    const auto time = disc_time(relative ? std::abs(lba - start) : int64_t(lba) + kLeadInFrames);
-    respond(kDataReady,
+    const bool relative = frame / REPORT_EVERY_FRAMES % 2 == 1;
+    const auto time = disc_time(relative ? std::abs(lba - start) : int64_t(lba) + LEAD_IN_FRAMES);
+    respond(DATA_READY,
             {drive.status, to_bcd(uint32_t(drive.cdda_track)), uint8_t(lba >= start), time[0],
              uint8_t(time[1] | (relative ? 0x80 : 0)), time[2], uint8_t(peak), uint8_t(peak >> 8)});
     present_interrupt();
@@ -66,9 +66,9 @@ void report_position(uint32_t lba, int peak) {
 
 void play_track_sector() {
     const uint32_t lba = uint32_t(drive.cdda_lba);
-    StereoFrame frames[kTrackSectorFrames];
-    if (!iso_read_cdda_sector(disc, lba, reinterpret_cast<uint8_t*>(frames), kRawSector)) {
-        std::fill_n(frames, kTrackSectorFrames, StereoFrame{});
+    StereoFrame frames[TRACK_SECTOR_FRAMES];
+    if (!iso_read_cdda_sector(disc, lba, reinterpret_cast<uint8_t*>(frames), RAW_SECTOR)) {
+        std::fill_n(frames, TRACK_SECTOR_FRAMES, StereoFrame{});
     }
     int peak = 0;
     for (const StereoFrame& frame : frames) {
@@ -76,9 +76,9 @@ void play_track_sector() {
     }
     report_position(lba, std::min(peak, 0x7FFF));
     if (drive.muted) {
-        std::fill_n(frames, kTrackSectorFrames, StereoFrame{});
+        std::fill_n(frames, TRACK_SECTOR_FRAMES, StereoFrame{});
     }
-    push(frames, kTrackSectorFrames);
+    push(frames, TRACK_SECTOR_FRAMES);
     ++drive.cdda_sectors;
     trace('d', 0, lba, uint8_t(drive.cdda_track));
 }
@@ -92,10 +92,10 @@ void enter_next_track() {
     if (uint32_t(drive.cdda_lba) < end) {
         return;
     }
-    if (last || drive.has_mode(kModeAutoPause) || !iso_cdda_track_is_audio(disc, track + 1)) {
+    if (last || drive.has_mode(MODE_AUTO_PAUSE) || !iso_cdda_track_is_audio(disc, track + 1)) {
         stop_cdda();
         drive.cdda_countdown = 0;
-        drive.status &= ~kStatusPlaying;
+        drive.status &= ~STATUS_PLAYING;
         drive.cdda_end_pending = 1;
     } else {
         ++drive.cdda_track;
@@ -133,8 +133,8 @@ bool play_xa_sector(const uint8_t* raw, int32_t lba) {
         drive.xa_coding = coding;
         drive.xa_active = 1;
     }
-    StereoFrame decoded[kXaDecodedFrames];
-    StereoFrame output[kXaOutputFrames];
+    StereoFrame decoded[XA_DECODED_FRAMES];
+    StereoFrame output[XA_OUTPUT_FRAMES];
     const int count = decode_xa_sector(raw + 24, format->stereo, drive.xa_history, decoded);
     note_silence(decoded, count, lba, 0);
     const int frames = resample_to_44100(decoded, count, format->rate, output);
@@ -149,7 +149,7 @@ void start_cdda(uint32_t track, uint32_t lba) {
     drive.cdda_playing = 1;
     drive.cdda_track = int32_t(track);
     drive.cdda_lba = int32_t(lba);
-    drive.cdda_countdown = int32_t(kSectorCycles);
+    drive.cdda_countdown = int32_t(SECTOR_CYCLES);
     drive.cdda_end_pending = 0;
 }
 
@@ -166,16 +166,16 @@ void advance_cdda(uint32_t cycles) {
         for (int i = 0; i < 16 && drive.cdda_playing && drive.cdda_countdown <= 0; ++i) {
             play_track_sector();
             ++drive.cdda_lba;
-            drive.cdda_countdown += int32_t(kSectorCycles);
+            drive.cdda_countdown += int32_t(SECTOR_CYCLES);
             enter_next_track();
         }
         if (drive.cdda_playing && drive.cdda_countdown <= 0) {
-            drive.cdda_countdown = int32_t(kSectorCycles);
+            drive.cdda_countdown = int32_t(SECTOR_CYCLES);
         }
     }
-    if (drive.cdda_end_pending && drive.irq_flag == kNoInterrupt) {
+    if (drive.cdda_end_pending && drive.irq_flag == NO_INTERRUPT) {
         drive.cdda_end_pending = 0;
-        respond(kDataEnd, {drive.status});
+        respond(DATA_END, {drive.status});
         present_interrupt();
     }
 }

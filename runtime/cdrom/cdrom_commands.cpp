@@ -11,15 +11,15 @@ namespace cdrom {
 
 namespace {
 
-constexpr int32_t kMotorCycles = 30000;
-constexpr int32_t kShortSeekCycles = 2048;
-constexpr int32_t kLongSeekCycles = 4 * int32_t(kSectorCycles);
-constexpr int32_t kShortSeekSectors = 16;
-constexpr int32_t kInitCycles = 131072;
-constexpr int32_t kGetIdCycles = 33868;
-constexpr int32_t kReadTocCycles = 30000000;
+constexpr int32_t MOTOR_CYCLES = 30000;
+constexpr int32_t SHORT_SEEK_CYCLES = 2048;
+constexpr int32_t LONG_SEEK_CYCLES = 4 * int32_t(SECTOR_CYCLES);
+constexpr int32_t SHORT_SEEK_SECTORS = 16;
+constexpr int32_t INIT_CYCLES = 131072;
+constexpr int32_t GET_ID_CYCLES = 33868;
+constexpr int32_t READ_TOC_CYCLES = 30000000;
 
-enum FaultCode : uint8_t { kBadArgument = 0x10, kMotorWasOn = 0x20, kNoDisc = 0x80 };
+enum FaultCode : uint8_t { BAD_ARGUMENT = 0x10, MOTOR_WAS_ON = 0x20, NO_DISC = 0x80 };
 
 // GetID ends with four letters that tell where the console was sold. The console is taken to be
 // from where its first disc is.
@@ -35,15 +35,15 @@ uint8_t from_bcd(uint8_t value) {
 }
 
 void respond_fault(uint8_t status_bits, FaultCode code) {
-    respond(kFault, {uint8_t(drive.status | status_bits), code});
+    respond(FAULT, {uint8_t(drive.status | status_bits), code});
 }
 
 void acknowledge() {
-    respond(kAcknowledge, {drive.status});
+    respond(ACKNOWLEDGE, {drive.status});
 }
 
 void complete() {
-    respond(kComplete, {drive.status});
+    respond(COMPLETE, {drive.status});
 }
 
 void schedule_second_response(uint8_t command, int32_t cycles) {
@@ -55,11 +55,11 @@ void schedule_second_response(uint8_t command, int32_t cycles) {
 // Each command has its second response behind it.
 
 void getstat(const Bytes16&) {
-    drive.status |= has_disc() ? kStatusMotor : kStatusShellOpen;
+    drive.status |= has_disc() ? STATUS_MOTOR : STATUS_SHELL_OPEN;
     acknowledge();
     if (!drive.lid_open && drive.shell_opened) {
         drive.shell_opened = false;
-        drive.status &= ~kStatusShellOpen;
+        drive.status &= ~STATUS_SHELL_OPEN;
     }
 }
 
@@ -73,7 +73,7 @@ void setloc(const Bytes16& params) {
     const uint8_t frame = params.bytes[2];
     if (minute > 0x99 || second > 0x59 || frame > 0x74 || minute % 16 > 9 || second % 16 > 9 ||
         frame % 16 > 9) {
-        respond_fault(kStatusError, kBadArgument);
+        respond_fault(STATUS_ERROR, BAD_ARGUMENT);
         return;
     }
     const int32_t from = drive.delivered_lba >= 0 ? drive.delivered_lba : drive.setloc_lba;
@@ -81,9 +81,9 @@ void setloc(const Bytes16& params) {
     drive.setloc_second = from_bcd(second);
     drive.setloc_frame = from_bcd(frame);
     drive.setloc_lba =
-        (drive.setloc_minute * 60 + drive.setloc_second) * 75 + drive.setloc_frame - kLeadInFrames;
+        (drive.setloc_minute * 60 + drive.setloc_second) * 75 + drive.setloc_frame - LEAD_IN_FRAMES;
     drive.setloc_pending = 1;
-    drive.setloc_far = std::abs(drive.setloc_lba - from) > kShortSeekSectors;
+    drive.setloc_far = std::abs(drive.setloc_lba - from) > SHORT_SEEK_SECTORS;
     ++stream_generation;
     note_setloc(drive.setloc_lba);
     acknowledge();
@@ -102,7 +102,7 @@ uint32_t cdda_track_at(uint32_t lba) {
 
 void play(const Bytes16& params) {
     if (!has_disc()) {
-        respond(kFault, {uint8_t(drive.status | kStatusError)});
+        respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
         return;
     }
     const uint32_t named = params.count > 0 ? from_bcd(params.bytes[0]) : 0;
@@ -112,7 +112,7 @@ void play(const Bytes16& params) {
     const bool playable =
         track != 0 && track <= iso_cdda_track_count(disc) && iso_cdda_track_is_audio(disc, track);
     if (named && !playable) {
-        respond_fault(kStatusError, kBadArgument);
+        respond_fault(STATUS_ERROR, BAD_ARGUMENT);
         return;
     }
     stop_read_stream();
@@ -122,13 +122,13 @@ void play(const Bytes16& params) {
     if (!named) {
         drive.setloc_pending = 0;
     }
-    drive.status = (drive.status & 0x1F) | kStatusPlaying | kStatusMotor;
+    drive.status = (drive.status & 0x1F) | STATUS_PLAYING | STATUS_MOTOR;
     acknowledge();
 }
 
 void read(Command command) {
     if (!has_disc()) {
-        respond(kFault, {uint8_t(drive.status | kStatusError)});
+        respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
         return;
     }
     if (drive.reading && (!drive.setloc_pending || drive.read_lba() == drive.setloc_lba)) {
@@ -140,11 +140,11 @@ void read(Command command) {
 }
 
 void read_n(const Bytes16&) {
-    read(kReadN);
+    read(READ_N);
 }
 
 void read_s(const Bytes16&) {
-    read(kReadS);
+    read(READ_S);
 }
 
 // Only a restored state has a read waiting here.
@@ -156,22 +156,22 @@ void finish_read() {
 
 // Sound that plays from the disc keeps the motor at the console's pace.
 int32_t motor_cycles() {
-    return drive.xa_active ? kMotorCycles : scaled_cycles(kMotorCycles);
+    return drive.xa_active ? MOTOR_CYCLES : scaled_cycles(MOTOR_CYCLES);
 }
 
 void motor_on(const Bytes16&) {
-    if (drive.status & kStatusMotor) {
-        respond_fault(kStatusError, kMotorWasOn);
+    if (drive.status & STATUS_MOTOR) {
+        respond_fault(STATUS_ERROR, MOTOR_WAS_ON);
         return;
     }
     const int32_t delay = motor_cycles();
     counters.motor.add(delay);
-    schedule_second_response(kMotorOn, delay);
+    schedule_second_response(MOTOR_ON, delay);
     acknowledge();
 }
 
 void finish_motor_on() {
-    drive.status |= kStatusMotor;
+    drive.status |= STATUS_MOTOR;
     complete();
 }
 
@@ -180,7 +180,7 @@ void stop(const Bytes16&) {
     counters.stop.add(delay);
     stop_everything();
     drive.status &= 0x1F;
-    schedule_second_response(kStop, delay);
+    schedule_second_response(STOP, delay);
     acknowledge();
 }
 
@@ -191,12 +191,12 @@ void finish_stop() {
 
 // The further out the head stands, the longer it takes.
 int32_t pause_cycles() {
-    if (!drive.reading && !(drive.status & (kStatusReading | kStatusPlaying))) {
+    if (!drive.reading && !(drive.status & (STATUS_READING | STATUS_PLAYING))) {
         return 5000;
     }
     const int64_t lba = std::max(drive.reading ? drive.read_lba() : drive.delivered_lba, 0);
     const int64_t cycles = lba * 42596 / 4500 + 1124584;
-    return int32_t(drive.has_mode(kModeDoubleSpeed) ? cycles : 2 * cycles);
+    return int32_t(drive.has_mode(MODE_DOUBLE_SPEED) ? cycles : 2 * cycles);
 }
 
 void pause(const Bytes16&) {
@@ -206,7 +206,7 @@ void pause(const Bytes16&) {
     stop_everything();
     drive.cdda_lba = paused_at;
     drive.status &= 0x5F;
-    schedule_second_response(kPause, delay);
+    schedule_second_response(PAUSE, delay);
     acknowledge();
 }
 
@@ -217,8 +217,8 @@ void finish_pause() {
 
 void init(const Bytes16&) {
     stop_everything();
-    drive.status = has_disc() ? kStatusMotor : kStatusShellOpen;
-    schedule_second_response(kInit, kInitCycles);
+    drive.status = has_disc() ? STATUS_MOTOR : STATUS_SHELL_OPEN;
+    schedule_second_response(INIT, INIT_CYCLES);
     acknowledge();
 }
 
@@ -244,7 +244,7 @@ void setfilter(const Bytes16& params) {
 void setmode(const Bytes16& params) {
     if (params.count >= 1) {
         drive.mode = params.bytes[0];
-        if (!drive.has_mode(kModeXa)) {
+        if (!drive.has_mode(MODE_XA)) {
             reset_xa();
         }
     }
@@ -252,8 +252,7 @@ void setmode(const Bytes16& params) {
 }
 
 void getparam(const Bytes16&) {
-    respond(kAcknowledge,
-            {drive.status, drive.mode, 0x00, drive.filter_file, drive.filter_channel});
+    respond(ACKNOWLEDGE, {drive.status, drive.mode, 0x00, drive.filter_file, drive.filter_channel});
 }
 
 // The last sector's place, unless the head has moved away since: a game that has just begun to read
@@ -263,8 +262,8 @@ void getloc_l(const Bytes16&) {
         drive.delivered_lba >= 0 && drive.delivered_lba + 1 == drive.read_lba();
     const int32_t lba = is_behind_last ? drive.delivered_lba : drive.read_lba();
     const SectorHeader& header = drive.header;
-    const auto [minute, second, frame] = disc_time(lba + kLeadInFrames);
-    respond(kAcknowledge,
+    const auto [minute, second, frame] = disc_time(lba + LEAD_IN_FRAMES);
+    respond(ACKNOWLEDGE,
             {minute, second, frame, header.sector_mode ? header.sector_mode : uint8_t(2),
              header.file, header.channel, header.submode, header.coding});
 }
@@ -276,87 +275,87 @@ void getloc_p(const Bytes16&) {
     const uint32_t track = in_audio ? cdda_track_at(uint32_t(lba)) : 1;
     const int32_t start = in_audio ? int32_t(iso_cdda_track_start_lba(disc, track)) : 0;
     const auto relative = disc_time(lba - start);
-    const auto absolute = disc_time(lba + kLeadInFrames);
-    respond(kAcknowledge, {to_bcd(track), 0x01, relative[0], relative[1], relative[2], absolute[0],
-                           absolute[1], absolute[2]});
+    const auto absolute = disc_time(lba + LEAD_IN_FRAMES);
+    respond(ACKNOWLEDGE, {to_bcd(track), 0x01, relative[0], relative[1], relative[2], absolute[0],
+                          absolute[1], absolute[2]});
 }
 
 void get_tn(const Bytes16&) {
-    respond(kAcknowledge, {drive.status, 0x01, to_bcd(std::max(iso_cdda_track_count(disc), 1u))});
+    respond(ACKNOWLEDGE, {drive.status, 0x01, to_bcd(std::max(iso_cdda_track_count(disc), 1u))});
 }
 
 void get_td(const Bytes16& params) {
     if (!has_disc()) {
-        respond_fault(kStatusError, kNoDisc);
+        respond_fault(STATUS_ERROR, NO_DISC);
         return;
     }
-    const auto time = disc_time(int64_t(track_lba(params)) + kLeadInFrames);
-    respond(kAcknowledge, {drive.status, time[0], time[1]});
+    const auto time = disc_time(int64_t(track_lba(params)) + LEAD_IN_FRAMES);
+    respond(ACKNOWLEDGE, {drive.status, time[0], time[1]});
 }
 
 void seek(Command command) {
     if (!has_disc()) {
-        respond(kFault, {uint8_t(drive.status | kStatusError | kStatusSeekError)});
+        respond(FAULT, {uint8_t(drive.status | STATUS_ERROR | STATUS_SEEK_ERROR)});
         return;
     }
-    const int32_t delay = scaled_cycles(drive.setloc_far ? kLongSeekCycles : kShortSeekCycles);
+    const int32_t delay = scaled_cycles(drive.setloc_far ? LONG_SEEK_CYCLES : SHORT_SEEK_CYCLES);
     counters.seek.add(delay);
     stop_everything();
     ++stream_generation;
-    drive.read_time = drive.setloc_lba + kLeadInFrames;
-    drive.status = (drive.status & 0x3F) | kStatusSeeking;
+    drive.read_time = drive.setloc_lba + LEAD_IN_FRAMES;
+    drive.status = (drive.status & 0x3F) | STATUS_SEEKING;
     schedule_second_response(command, delay);
     acknowledge();
 }
 
 void seek_l(const Bytes16&) {
-    seek(kSeekL);
+    seek(SEEK_L);
 }
 
 void seek_p(const Bytes16&) {
-    seek(kSeekP);
+    seek(SEEK_P);
 }
 
 void finish_seek() {
-    drive.status = (drive.status & 0x9F) | kStatusReading;
+    drive.status = (drive.status & 0x9F) | STATUS_READING;
     drive.setloc_far = drive.setloc_pending = 0;
     complete();
 }
 
 void test(const Bytes16& params) {
-    constexpr uint8_t kVersion = 0x20, kLicenceSignals = 0x05;
+    constexpr uint8_t VERSION = 0x20, LICENCE_SIGNALS = 0x05;
     const uint8_t question = params.count > 0 ? params.bytes[0] : 0;
-    if (question == kVersion) {  // the controller's date and version
-        respond(kAcknowledge, {0x94, 0x09, 0x19, 0xC0});
-    } else if (question == kLicenceSignals) {
+    if (question == VERSION) {  // the controller's date and version
+        respond(ACKNOWLEDGE, {0x94, 0x09, 0x19, 0xC0});
+    } else if (question == LICENCE_SIGNALS) {
         // Only the lead-in has them. Games take any other number for a tampered console.
-        respond(kAcknowledge, {0, 0});
+        respond(ACKNOWLEDGE, {0, 0});
     } else {
         acknowledge();
     }
 }
 
 void get_id(const Bytes16&) {
-    schedule_second_response(kGetID, kGetIdCycles);
+    schedule_second_response(GET_ID, GET_ID_CYCLES);
     acknowledge();
 }
 
 void finish_get_id() {
     if (!has_disc()) {
-        respond_fault(kStatusIdError, kNoDisc);
+        respond_fault(STATUS_ID_ERROR, NO_DISC);
         return;
     }
     const auto& [a, b, c, d] = console_letters;
-    respond(kComplete, {drive.status, 0x00, 0x20, 0x00, a, b, c, d});
+    respond(COMPLETE, {drive.status, 0x00, 0x20, 0x00, a, b, c, d});
 }
 
 void read_toc(const Bytes16&) {
-    schedule_second_response(kReadTOC, kReadTocCycles);
+    schedule_second_response(READ_TOC, READ_TOC_CYCLES);
     acknowledge();
 }
 
 void fault(const Bytes16&) {
-    respond(kFault, {uint8_t(drive.status | kStatusError)});
+    respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
 }
 
 struct Action {
@@ -364,31 +363,31 @@ struct Action {
     void (*finish)() = nullptr;  // null: the command ends with its first response
 };
 
-constexpr std::array<Action, 256> kActions = [] {
+constexpr std::array<Action, 256> ACTIONS = [] {
     std::array<Action, 256> actions;
-    actions[kGetstat] = {getstat};
-    actions[kSetloc] = {setloc};
-    actions[kPlay] = {play};
-    actions[kReadN] = {read_n, finish_read};
-    actions[kMotorOn] = {motor_on, finish_motor_on};
-    actions[kStop] = {stop, finish_stop};
-    actions[kPause] = {pause, finish_pause};
-    actions[kInit] = {init, complete};
-    actions[kMute] = {mute};
-    actions[kDemute] = {demute};
-    actions[kSetfilter] = {setfilter};
-    actions[kSetmode] = {setmode};
-    actions[kGetparam] = {getparam};
-    actions[kGetlocL] = {getloc_l};
-    actions[kGetlocP] = {getloc_p};
-    actions[kGetTN] = {get_tn};
-    actions[kGetTD] = {get_td};
-    actions[kSeekL] = {seek_l, finish_seek};
-    actions[kSeekP] = {seek_p, finish_seek};
-    actions[kTest] = {test};
-    actions[kGetID] = {get_id, finish_get_id};
-    actions[kReadS] = {read_s, finish_read};
-    actions[kReadTOC] = {read_toc, complete};
+    actions[GETSTAT] = {getstat};
+    actions[SETLOC] = {setloc};
+    actions[PLAY] = {play};
+    actions[READ_N] = {read_n, finish_read};
+    actions[MOTOR_ON] = {motor_on, finish_motor_on};
+    actions[STOP] = {stop, finish_stop};
+    actions[PAUSE] = {pause, finish_pause};
+    actions[INIT] = {init, complete};
+    actions[MUTE] = {mute};
+    actions[DEMUTE] = {demute};
+    actions[SETFILTER] = {setfilter};
+    actions[SETMODE] = {setmode};
+    actions[GETPARAM] = {getparam};
+    actions[GETLOC_L] = {getloc_l};
+    actions[GETLOC_P] = {getloc_p};
+    actions[GET_TN] = {get_tn};
+    actions[GET_TD] = {get_td};
+    actions[SEEK_L] = {seek_l, finish_seek};
+    actions[SEEK_P] = {seek_p, finish_seek};
+    actions[SELF_TEST] = {test};
+    actions[GET_ID] = {get_id, finish_get_id};
+    actions[READ_S] = {read_s, finish_read};
+    actions[READ_TOC] = {read_toc, complete};
     return actions;
 }();
 
@@ -411,14 +410,14 @@ uint32_t track_lba(const Bytes16& params) {
 }
 
 void start_command(uint8_t command, const Bytes16& params) {
-    kActions[command].run(params);
+    ACTIONS[command].run(params);
 }
 
 bool finish_command(uint8_t command) {
-    if (!kActions[command].finish) {
+    if (!ACTIONS[command].finish) {
         return false;
     }
-    kActions[command].finish();
+    ACTIONS[command].finish();
     return true;
 }
 

@@ -13,6 +13,7 @@
 #include "debug/hooks.h"
 #include "netplay/netplay.h"
 #include "spu/spu_mixer.h"
+#include "support/assertions.h"
 
 // The guest writes parameters and a command, and gets a response with an interrupt some time later.
 // Many commands answer twice: "understood" at once, "done" when the mechanics have moved. Both wait
@@ -27,8 +28,8 @@ uint64_t stream_generation = 1;
 
 namespace {
 
-constexpr int32_t kResponseCycles = 5000;  // from the response to its interrupt
-constexpr int32_t kDeferredCycles = 500;   // from an acknowledgement to a sector that waited
+constexpr int32_t RESPONSE_CYCLES = 5000;  // from the response to its interrupt
+constexpr int32_t DEFERRED_CYCLES = 500;   // from an acknowledgement to a sector that waited
 
 // For comparing the drives of two netplay sides.
 void log_command(const char* step, uint8_t command, const Bytes16& params) {
@@ -53,8 +54,8 @@ void log_command(const char* step, uint8_t command, const Bytes16& params) {
                cycles_until(drive.pending_deadline), drive.pending ? drive.pending_command : 0,
                drive.setloc_minute, drive.setloc_second, drive.setloc_frame, drive.setloc_lba,
                drive.read_time / 4500, drive.read_time / 75 % 60, drive.read_time % 75,
-               command == kGetTN ? iso_cdda_track_count(disc) : 0,
-               command == kGetTD ? int64_t(track_lba(params)) : -1, psx_netplay_is_resimulating());
+               command == GET_TN ? iso_cdda_track_count(disc) : 0,
+               command == GET_TD ? int64_t(track_lba(params)) : -1, psx_netplay_is_resimulating());
     std::fflush(stderr);
 }
 
@@ -77,7 +78,7 @@ void run_command(uint8_t command) {
 }
 
 void write_command(uint8_t command) {
-    if (drive.irq_flag == kNoInterrupt) {
+    if (drive.irq_flag == NO_INTERRUPT) {
         run_command(command);
         return;
     }
@@ -91,7 +92,7 @@ void write_command(uint8_t command) {
 }
 
 void run_queued_command() {
-    if (drive.queued && drive.irq_flag == kNoInterrupt) {
+    if (drive.queued && drive.irq_flag == NO_INTERRUPT) {
         drive.params = drive.queued_params;
         drive.queued = 0;
         run_command(drive.queued_command);
@@ -99,7 +100,7 @@ void run_queued_command() {
 }
 
 void deliver_second_response() {
-    if (!drive.pending || drive.irq_flag != kNoInterrupt || now() < drive.pending_deadline) {
+    if (!drive.pending || drive.irq_flag != NO_INTERRUPT || now() < drive.pending_deadline) {
         return;
     }
     drive.pending = 0;
@@ -113,9 +114,9 @@ void deliver_second_response() {
 }
 
 void present_lid_error() {
-    if (drive.lid_irq_pending && drive.irq_flag == kNoInterrupt) {
-        drive.status = kStatusError | kStatusShellOpen;
-        respond(kFault, {drive.status, 0x08});
+    if (drive.lid_irq_pending && drive.irq_flag == NO_INTERRUPT) {
+        drive.status = STATUS_ERROR | STATUS_SHELL_OPEN;
+        respond(FAULT, {drive.status, 0x08});
         drive.lid_irq_pending = false;
         present_interrupt();
     }
@@ -127,7 +128,7 @@ void close_lid_if_due() {
     }
     drive.lid_open = false;
     drive.lid_close_deadline = 0;
-    drive.status = (drive.status & 0x1E) | kStatusShellOpen | (disc ? kStatusMotor : 0);
+    drive.status = (drive.status & 0x1E) | STATUS_SHELL_OPEN | (disc ? STATUS_MOTOR : 0);
     trace('w', 0, disc != nullptr);
 }
 
@@ -142,7 +143,7 @@ void write_acknowledge(uint8_t value) {
         drive.params.count = 0;
     }
     if (drive.dataready_deferred && drive.dataready_deadline == 0) {
-        drive.dataready_deadline = now() + kDeferredCycles;
+        drive.dataready_deadline = now() + DEFERRED_CYCLES;
     }
     deliver_second_response();
     run_queued_command();
@@ -246,13 +247,14 @@ int32_t cycles_until(uint64_t deadline) {
 }
 
 void respond(Interrupt type, std::initializer_list<uint8_t> bytes) {
+    ASSERT_DOOR(type != NO_INTERRUPT && bytes.size() <= drive.response.bytes.size());
     std::copy(bytes.begin(), bytes.end(), drive.response.bytes.begin());
     drive.response.count = int32_t(bytes.size());
     drive.response_pos = 0;
     drive.irq_flag = type;
     drive.irq_raised = 0;
     ++drive.irq_seq;
-    drive.irq_deadline = now() + kResponseCycles;
+    drive.irq_deadline = now() + RESPONSE_CYCLES;
     event_ring_record_aux(EVENT_DEQ, 19, type);
     trace('I', 0, type);
     if (!(type & drive.irq_enable)) {
@@ -270,7 +272,7 @@ void present_interrupt() {
     psx_irq_raise(IRQ_CDROM, drive.irq_flag);
     event_ring_record(EVENT_ISTAT_RAISE, IRQ_CDROM);
     trace('F', 0, drive.irq_flag);
-    if (drive.irq_flag == kDataReady) {
+    if (drive.irq_flag == DATA_READY) {
         time_interrupt_raised();
     }
 }
@@ -278,11 +280,11 @@ void present_interrupt() {
 void open_lid() {
     stop_everything();
     drive.sector_countdown = 0;
-    drive.status = kStatusError | kStatusShellOpen;
+    drive.status = STATUS_ERROR | STATUS_SHELL_OPEN;
     drive.lid_open = drive.shell_opened = drive.lid_irq_pending = true;
-    drive.lid_close_deadline = now() + kLidCycles;
+    drive.lid_close_deadline = now() + LID_CYCLES;
     present_lid_error();
-    trace('O', 0, kLidCycles);
+    trace('O', 0, LID_CYCLES);
 }
 
 void change_disc(const char* path) {
@@ -309,7 +311,7 @@ void cdrom_init(const char* disc_path) {
         disc = iso_open(disc_path);
         learn_console_region();
     }
-    drive.status = disc ? kStatusMotor : kStatusShellOpen;
+    drive.status = disc ? STATUS_MOTOR : STATUS_SHELL_OPEN;
     trace('N', 0, disc != nullptr);
     cdrom_debug_clear_trace();
     cdrom_debug_clear_command_history();
@@ -360,7 +362,7 @@ uint32_t cdrom_cycles_to_irq(uint32_t device_mask) {
     if (drive.irq_flag & drive.irq_enable & 7 && !drive.irq_raised) {
         sooner(cycles_until(drive.irq_deadline));
     }
-    if (drive.pending && (drive.irq_flag == kNoInterrupt || now() < drive.pending_deadline)) {
+    if (drive.pending && (drive.irq_flag == NO_INTERRUPT || now() < drive.pending_deadline)) {
         sooner(cycles_until(drive.pending_deadline));
     }
     if (drive.dataready_deadline != 0) {

@@ -12,37 +12,32 @@
 namespace cdrom {
 namespace {
 
-constexpr uint32_t kRingMagic = 0x32464443;    // "CDF2"
-constexpr uint32_t kSetlocMagic = 0x33464443;  // "CDF3"
-constexpr uint32_t kLongestDeferral = 501;     // cycles to a deferred sector, plus 1
+constexpr uint32_t RING_MAGIC = 0x32464443;    // "CDF2"
+constexpr uint32_t SETLOC_MAGIC = 0x33464443;  // "CDF3"
+constexpr uint32_t LONGEST_DEFERRAL = 501;     // cycles to a deferred sector, plus 1
 
 struct State {
     Drive drive;
     Speed speed;
-    uint32_t ring_magic = kRingMagic;
-    uint32_t setloc_magic = kSetlocMagic;
+    uint32_t ring_magic = RING_MAGIC;
+    uint32_t setloc_magic = SETLOC_MAGIC;
     uint32_t deferral = 0;
     uint8_t setloc_pending = 0;
 };
 
-void deadline_field(SnapshotCursor& cursor, uint64_t& deadline) {
+void deadline_field(SnapshotCursor& cursor, const char* name, uint64_t& deadline) {
     int32_t left = cycles_until(deadline);
-    cursor.field(left);
+    cursor.field(name, left);
     deadline = left > 0 ? now() + uint64_t(left) : 0;
-}
-
-template <typename... Fields>
-void all(SnapshotCursor& cursor, Fields&... fields) {
-    (cursor.field(fields), ...);
 }
 
 // As the difference from the volumes after power-on: that is what states have that do not know
 // them.
-void volumes_field(SnapshotCursor& cursor, Volumes& volumes) {
+void volumes_field(SnapshotCursor& cursor, const char* name, Volumes& volumes) {
     constexpr Volumes usual;
     for (uint8_t Volumes::*side : {&Volumes::ll, &Volumes::lr, &Volumes::rl, &Volumes::rr}) {
         uint8_t difference = volumes.*side ^ usual.*side;
-        cursor.field(difference);
+        cursor.field(name, difference);
         volumes.*side = difference ^ usual.*side;
     }
 }
@@ -50,70 +45,73 @@ void volumes_field(SnapshotCursor& cursor, Volumes& volumes) {
 // The order of the file. Each part counts, writes or reads, as the cursor does.
 void first_part(SnapshotCursor& cursor, State& state) {
     Drive& d = state.drive;
-    all(cursor, d.index, d.status, d.request, d.irq_enable, d.irq_flag);
-    all(cursor, d.irq_raised, d.irq_seq, d.irq_seq_raised);
-    deadline_field(cursor, d.irq_deadline);
-    cursor.bytes(d.params.bytes.data(), d.params.bytes.size());
-    all(cursor, d.params.count);
-    cursor.bytes(d.response.bytes.data(), d.response.bytes.size());
-    all(cursor, d.response_pos, d.response.count);
+    SNAPSHOT_FIELDS(cursor, d.index, d.status, d.request, d.irq_enable, d.irq_flag);
+    SNAPSHOT_FIELDS(cursor, d.irq_raised, d.irq_seq, d.irq_seq_raised);
+    deadline_field(cursor, "irq_deadline", d.irq_deadline);
+    cursor.numbers("params", d.params.bytes.data(), d.params.bytes.size());
+    SNAPSHOT_FIELDS(cursor, d.params.count);
+    cursor.numbers("response", d.response.bytes.data(), d.response.bytes.size());
+    SNAPSHOT_FIELDS(cursor, d.response_pos, d.response.count);
 
     int32_t waits = d.fifo.waits();  // follows from the two fields around it
-    cursor.bytes(d.fifo.bytes.data(), d.fifo.bytes.size());
-    all(cursor, d.fifo.taken, waits, d.fifo.length);
+    cursor.numbers("fifo", d.fifo.bytes.data(), d.fifo.bytes.size());
+    SNAPSHOT_FIELDS(cursor, d.fifo.taken, waits, d.fifo.length);
 
     // The video frame of the last sector is left out: it would tell equal states apart.
     uint64_t reserved = 0;
     int32_t last_frame = 0;
-    cursor.bytes(d.last.bytes.data(), d.last.bytes.size());
-    all(cursor, d.delivered_lba, d.last.length);
-    volumes_field(cursor, d.staged);
-    volumes_field(cursor, d.applied);
-    all(cursor, reserved, last_frame);
+    cursor.numbers("last", d.last.bytes.data(), d.last.bytes.size());
+    SNAPSHOT_FIELDS(cursor, d.delivered_lba, d.last.length);
+    volumes_field(cursor, "staged_volume", d.staged);
+    volumes_field(cursor, "applied_volume", d.applied);
+    SNAPSHOT_FIELDS(cursor, reserved, last_frame);
     d.last_frame = last_frame;
     SectorHeader& header = d.header;
-    all(cursor, header.drive_mode, header.present, header.sector_mode, header.file, header.channel,
-        header.submode, header.coding);
+    SNAPSHOT_FIELDS(cursor, header.drive_mode, header.present, header.sector_mode, header.file,
+                    header.channel, header.submode, header.coding);
 
     int32_t minute = d.read_time / 4500;
     int32_t second = d.read_time / 75 % 60;
     int32_t frame = d.read_time % 75;
-    all(cursor, d.setloc_minute, d.setloc_second, d.setloc_frame, d.setloc_lba, d.setloc_far);
-    all(cursor, d.reading, minute, second, frame);
+    SNAPSHOT_FIELDS(cursor, d.setloc_minute, d.setloc_second, d.setloc_frame, d.setloc_lba,
+                    d.setloc_far);
+    SNAPSHOT_FIELDS(cursor, d.reading, minute, second, frame);
     d.read_time = int32_t((uint32_t(minute) * 60 + uint32_t(second)) * 75 + uint32_t(frame));
-    all(cursor, d.mode, d.read_command, d.sector_countdown, d.filter_file, d.filter_channel,
-        d.muted);
+    SNAPSHOT_FIELDS(cursor, d.mode, d.read_command, d.sector_countdown, d.filter_file,
+                    d.filter_channel, d.muted);
 
-    all(cursor, d.cdda_playing, d.cdda_track, d.cdda_lba, d.cdda_countdown, d.cdda_end_pending,
-        d.data_end_pending, d.cdda_sectors);
-    all(cursor, d.xa_history.left[0], d.xa_history.left[1], d.xa_history.right[0],
-        d.xa_history.right[1]);
-    all(cursor, d.xa_file, d.xa_channel, d.xa_coding, d.xa_active);
-    all(cursor, state.speed.divisor, state.speed.game, state.speed.instant_rate);
+    SNAPSHOT_FIELDS(cursor, d.cdda_playing, d.cdda_track, d.cdda_lba, d.cdda_countdown,
+                    d.cdda_end_pending, d.data_end_pending, d.cdda_sectors);
+    SNAPSHOT_FIELDS(cursor, d.xa_history.left[0], d.xa_history.left[1], d.xa_history.right[0],
+                    d.xa_history.right[1]);
+    SNAPSHOT_FIELDS(cursor, d.xa_file, d.xa_channel, d.xa_coding, d.xa_active);
+    SNAPSHOT_FIELDS(cursor, state.speed.divisor, state.speed.game, state.speed.instant_rate);
 
-    all(cursor, d.pending_command, d.pending);
-    deadline_field(cursor, d.pending_deadline);
-    all(cursor, d.pending_armed, d.queued_command);
-    cursor.bytes(d.queued_params.bytes.data(), d.queued_params.bytes.size());
-    all(cursor, d.queued_params.count, d.queued, d.dataready_deferred, d.dataready_status);
+    SNAPSHOT_FIELDS(cursor, d.pending_command, d.pending);
+    deadline_field(cursor, "pending_deadline", d.pending_deadline);
+    SNAPSHOT_FIELDS(cursor, d.pending_armed, d.queued_command);
+    cursor.numbers("queued_params", d.queued_params.bytes.data(), d.queued_params.bytes.size());
+    SNAPSHOT_FIELDS(cursor, d.queued_params.count, d.queued, d.dataready_deferred,
+                    d.dataready_status);
 }
 
 void ring_part(SnapshotCursor& cursor, State& state) {
     Drive& d = state.drive;
-    all(cursor, state.ring_magic, d.ring_read_slot, d.ring_write_slot, d.dataready_slot,
-        state.deferral);
+    SNAPSHOT_FIELDS(cursor, state.ring_magic, d.ring_read_slot, d.ring_write_slot, d.dataready_slot,
+                    state.deferral);
     for (Sector& slot : d.ring) {
-        cursor.bytes(slot.bytes.data(), slot.bytes.size());
-        all(cursor, slot.taken, slot.length);
+        const SnapshotGroup group("ring", size_t(&slot - d.ring.data()));
+        cursor.numbers("slot", slot.bytes.data(), slot.bytes.size());
+        SNAPSHOT_FIELDS(cursor, slot.taken, slot.length);
     }
 }
 
 void setloc_part(SnapshotCursor& cursor, State& state) {
-    all(cursor, state.setloc_magic, state.setloc_pending);
+    SNAPSHOT_FIELDS(cursor, state.setloc_magic, state.setloc_pending);
 }
 
 using Part = void (*)(SnapshotCursor&, State&);
-constexpr Part kParts[] = {first_part, ring_part, setloc_part};
+constexpr Part PARTS[] = {first_part, ring_part, setloc_part};
 
 // The present state with what the file stores differently.
 State present_state() {
@@ -135,19 +133,19 @@ bool within(T value, T low, T high) {
 
 bool is_sound(const State& state) {
     const Drive& d = state.drive;
-    constexpr int32_t kFar = 1 << 30;  // places and countdowns beyond it would overflow
+    constexpr int32_t FAR = 1 << 30;  // places and countdowns beyond it would overflow
     const int32_t numbers[] = {d.setloc_lba, d.delivered_lba,    d.read_time,
                                d.cdda_lba,   d.sector_countdown, d.cdda_countdown};
     return std::all_of(std::begin(numbers), std::end(numbers),
-                       [](int32_t number) { return within(number, -kFar, kFar); }) &&
+                       [](int32_t number) { return within(number, -FAR, FAR); }) &&
            within(d.params.count, 0, 16) && within(d.queued_params.count, 0, 16) &&
            within(d.response.count, 0, 16) && within(d.response_pos, 0, 16) &&
-           within(d.last.length, 0, kWholeSector) && within(state.speed.instant_rate, 1, 4096) &&
-           state.ring_magic == kRingMagic && state.setloc_magic == kSetlocMagic &&
+           within(d.last.length, 0, WHOLE_SECTOR) && within(state.speed.instant_rate, 1, 4096) &&
+           state.ring_magic == RING_MAGIC && state.setloc_magic == SETLOC_MAGIC &&
            std::max({d.ring_read_slot, d.ring_write_slot, d.dataready_slot}) < d.ring.size() &&
-           state.deferral <= kLongestDeferral && state.setloc_pending <= 1 &&
+           state.deferral <= LONGEST_DEFERRAL && state.setloc_pending <= 1 &&
            std::all_of(d.ring.begin(), d.ring.end(), [](const Sector& slot) {
-               return slot.length <= kWholeSector && within(slot.taken, 0, slot.length);
+               return slot.length <= WHOLE_SECTOR && within(slot.taken, 0, slot.length);
            });
 }
 
@@ -164,11 +162,11 @@ bool parse(const void* data, size_t length, State& state) {
         return false;
     }
     SnapshotCursor cursor = SnapshotCursor::reading(data, length);
-    for (Part part : kParts) {
+    for (Part part : PARTS) {
         part(cursor, state);
         if (part == first_part) {
             Sector& fifo = state.drive.fifo;
-            fifo.length = within(fifo.length, 0, kWholeSector) ? fifo.length : 0;
+            fifo.length = within(fifo.length, 0, WHOLE_SECTOR) ? fifo.length : 0;
             fifo.taken = within(fifo.taken, 0, fifo.length) ? fifo.taken : 0;
             rebuild_ring(state.drive);
         }
@@ -195,7 +193,7 @@ size_t cdrom_snapshot_bytes(void) {
     static const size_t bytes = [] {
         SnapshotCursor cursor = SnapshotCursor::counting();
         State state;
-        for (Part part : kParts) {
+        for (Part part : PARTS) {
             part(cursor, state);
         }
         return cursor.count();
@@ -206,7 +204,7 @@ size_t cdrom_snapshot_bytes(void) {
 bool cdrom_snapshot_write(void* buffer) {
     SnapshotCursor cursor = SnapshotCursor::writing(buffer, cdrom_snapshot_bytes());
     State state = present_state();
-    for (Part part : kParts) {
+    for (Part part : PARTS) {
         part(cursor, state);
     }
     return cursor.good();
@@ -227,11 +225,11 @@ bool cdrom_snapshot_read(const void* data, size_t length) {
     drive.setloc_pending = state.setloc_pending;
     drive.dataready_deadline = state.deferral ? now() + state.deferral - 1 : 0;
     resync_stream_deadline();
-    if (disc && drive.status & kStatusShellOpen) {
+    if (disc && drive.status & STATUS_SHELL_OPEN) {
         drive.shell_opened = true;
-        if (drive.status & kStatusError) {
+        if (drive.status & STATUS_ERROR) {
             drive.lid_open = true;
-            drive.lid_close_deadline = now() + kLidCycles;
+            drive.lid_close_deadline = now() + LID_CYCLES;
         }
     }
     return true;

@@ -13,12 +13,12 @@ Speed speed;
 
 namespace {
 
-constexpr int kFastestRate = 4096;
-constexpr int32_t kShortestDelay = 500;
-constexpr size_t kMostRoutes = 16;
-constexpr int kLongestRoute = 64;
-constexpr int kBoostVblanks = 180;
-constexpr int32_t kBoostedDelay = 4096;
+constexpr int FASTEST_RATE = 4096;
+constexpr int32_t SHORTEST_DELAY = 500;
+constexpr size_t MOST_ROUTES = 16;
+constexpr int LONGEST_ROUTE = 64;
+constexpr int BOOST_VBLANKS = 180;
+constexpr int32_t BOOSTED_DELAY = 4096;
 
 struct WarmRoute {
     int32_t arm_lba;
@@ -57,31 +57,31 @@ int boost_vblanks = 0;
 // Brings a deadline closer. Returns how far it was, or 0 when it stays.
 int32_t cap(uint64_t& deadline) {
     const int32_t left = cycles_until(deadline);
-    if (left <= kBoostedDelay) {
+    if (left <= BOOSTED_DELAY) {
         return 0;
     }
-    deadline = now() + kBoostedDelay;
+    deadline = now() + BOOSTED_DELAY;
     return left;
 }
 
 // Films and sound keep the console's pace in every mode; data may come sooner.
 bool loads_data() {
-    return drive.reading && !drive.xa_active && !drive.has_mode(kModeRealTime);
+    return drive.reading && !drive.xa_active && !drive.has_mode(MODE_REAL_TIME);
 }
 
 void cap_delays(bool reported) {
     const int32_t pending = drive.pending ? cap(drive.pending_deadline) : 0;
     if (pending && reported) {
         std::fprintf(stderr, "cdrom: savestate clamped pending cmd=0x%02X delay %d -> %d\n",
-                     drive.pending_command, pending, kBoostedDelay);
+                     drive.pending_command, pending, BOOSTED_DELAY);
     }
-    if (loads_data() && drive.sector_countdown > kBoostedDelay) {
+    if (loads_data() && drive.sector_countdown > BOOSTED_DELAY) {
         if (reported) {
             std::fprintf(stderr, "cdrom: savestate clamped read_delay %d -> %d\n",
-                         drive.sector_countdown, kBoostedDelay);
+                         drive.sector_countdown, BOOSTED_DELAY);
         }
-        drive.sector_countdown = kBoostedDelay;
-        drive.sector_deadline = now() + kBoostedDelay;
+        drive.sector_countdown = BOOSTED_DELAY;
+        drive.sector_deadline = now() + BOOSTED_DELAY;
     }
     cap(drive.irq_deadline);
 }
@@ -90,13 +90,13 @@ void cap_delays(bool reported) {
 
 int32_t scaled_cycles(int32_t console_cycles) {
     const int32_t cycles = speed.divisor != 0 ? console_cycles / speed.divisor
-                                              : int32_t(kVideoFrameCycles) / speed.instant_rate;
-    return std::max(cycles, kShortestDelay);
+                                              : int32_t(VIDEO_FRAME_CYCLES) / speed.instant_rate;
+    return std::max(cycles, SHORTEST_DELAY);
 }
 
 int32_t stream_cycles(int32_t console_cycles) {
     return routes.active
-               ? std::max(int32_t(kVideoFrameCycles) / routes.active->rate, kShortestDelay)
+               ? std::max(int32_t(VIDEO_FRAME_CYCLES) / routes.active->rate, SHORTEST_DELAY)
                : scaled_cycles(console_cycles);
 }
 
@@ -183,7 +183,7 @@ void cdrom_notify_game_started(void) {
 }
 
 void cdrom_set_instant_rate(int sectors_per_frame) {
-    speed.instant_rate = std::clamp(sectors_per_frame, 1, kFastestRate);
+    speed.instant_rate = std::clamp(sectors_per_frame, 1, FASTEST_RATE);
 }
 
 int cdrom_get_instant_rate(void) {
@@ -192,13 +192,13 @@ int cdrom_get_instant_rate(void) {
 
 void cdrom_register_warm_route(int arm_lba, const uint32_t* entries, int count,
                                int sectors_per_frame) {
-    if (arm_lba < 0 || !entries || count < 1 || count > kLongestRoute ||
-        routes.all.size() >= kMostRoutes) {
+    if (arm_lba < 0 || !entries || count < 1 || count > LONGEST_ROUTE ||
+        routes.all.size() >= MOST_ROUTES) {
         return;
     }
     routes.disarm();
     routes.all.push_back({arm_lba, std::vector<uint32_t>(entries, entries + count),
-                          std::clamp(sectors_per_frame, 1, kFastestRate)});
+                          std::clamp(sectors_per_frame, 1, FASTEST_RATE)});
     routes.enabled = true;
 }
 
@@ -233,11 +233,11 @@ int cdrom_warm_route_stats_json(char* buffer, size_t size) {
 void cdrom_accelerate_after_savestate(void) {
     const char* probe = std::getenv("PSX_POST_LOAD_PROBE");
     const bool reported = probe && probe[0] == '1';
-    boost_vblanks = kBoostVblanks;
+    boost_vblanks = BOOST_VBLANKS;
     cap_delays(reported);
     if (reported) {
         std::fprintf(stderr, "cdrom: savestate boost armed for %d vblanks (delay cap %d)\n",
-                     kBoostVblanks, kBoostedDelay);
+                     BOOST_VBLANKS, BOOSTED_DELAY);
     }
 }
 

@@ -20,7 +20,7 @@ namespace {
 
 // What the sector under the head is made of.
 struct ReadSector {
-    std::array<uint8_t, kRawSector> raw{};  // only the user data when there is no header
+    std::array<uint8_t, RAW_SECTOR> raw{};  // only the user data when there is no header
     bool has_header = false;
 
     const uint8_t* user_data() const { return &raw[24]; }
@@ -28,13 +28,13 @@ struct ReadSector {
     explicit ReadSector(const uint8_t* supplied) {
         const uint32_t lba = uint32_t(drive.read_lba());
         if (supplied) {
-            std::copy_n(supplied, kRawSector, raw.begin());
+            std::copy_n(supplied, RAW_SECTOR, raw.begin());
             has_header = true;
-        } else if (iso_read_raw_sector(disc, lba, raw.data(), kRawSector)) {
+        } else if (iso_read_raw_sector(disc, lba, raw.data(), RAW_SECTOR)) {
             has_header = true;
         } else {
             raw.fill(0);
-            if (!iso_read_sector(disc, lba, &raw[24], kUserData)) {
+            if (!iso_read_sector(disc, lba, &raw[24], USER_DATA)) {
                 raw.fill(0);
             }
         }
@@ -43,18 +43,18 @@ struct ReadSector {
 
 void fill_sector(Sector& sector, const ReadSector& source) {
     sector = {};
-    if (!drive.has_mode(kModeWholeSector)) {
-        std::copy_n(source.user_data(), kUserData, sector.bytes.begin());
-        sector.length = kUserData;
+    if (!drive.has_mode(MODE_WHOLE_SECTOR)) {
+        std::copy_n(source.user_data(), USER_DATA, sector.bytes.begin());
+        sector.length = USER_DATA;
     } else if (source.has_header) {
-        std::copy_n(&source.raw[12], kWholeSector, sector.bytes.begin());
-        sector.length = kWholeSector;
+        std::copy_n(&source.raw[12], WHOLE_SECTOR, sector.bytes.begin());
+        sector.length = WHOLE_SECTOR;
     } else {  // the image stores no headers: make one up
         const auto time = disc_time(drive.read_time);
         std::copy(time.begin(), time.end(), sector.bytes.begin());
         sector.bytes[3] = 2;
-        std::copy_n(source.user_data(), kUserData, &sector.bytes[12]);
-        sector.length = 12 + kUserData;
+        std::copy_n(source.user_data(), USER_DATA, &sector.bytes[12]);
+        sector.length = 12 + USER_DATA;
     }
 }
 
@@ -74,30 +74,30 @@ bool read_sector(const uint8_t* supplied) {
         header.submode = source.raw[18];
         header.coding = source.raw[19];
     }
-    const bool chosen = !drive.has_mode(kModeFilter) || (header.file == drive.filter_file &&
+    const bool chosen = !drive.has_mode(MODE_FILTER) || (header.file == drive.filter_file &&
                                                          header.channel == drive.filter_channel);
-    const bool is_xa = header.sector_mode == 2 && header.submode & kSubmodeAudio &&
-                       header.submode & kSubmodeRealTime;
+    const bool is_xa = header.sector_mode == 2 && header.submode & SUBMODE_AUDIO &&
+                       header.submode & SUBMODE_REAL_TIME;
     bool played = false;
-    if (is_xa && drive.has_mode(kModeXa) && !drive.muted) {
+    if (is_xa && drive.has_mode(MODE_XA) && !drive.muted) {
         if (chosen) {
             played = play_xa_sector(source.raw.data(), lba);
         } else {
             trace('X', 0, uint32_t(header.coding | header.file << 8 | header.channel << 16));
         }
     }
-    const bool consumed = played || (is_xa && drive.has_mode(kModeFilter));
-    if (header.submode & kSubmodeEndOfFile && header.submode & kSubmodeAudio && chosen) {
+    const bool consumed = played || (is_xa && drive.has_mode(MODE_FILTER));
+    if (header.submode & SUBMODE_END_OF_FILE && header.submode & SUBMODE_AUDIO && chosen) {
         drive.data_end_pending = 1;
-        if (drive.has_mode(kModeAutoPause)) {
+        if (drive.has_mode(MODE_AUTO_PAUSE)) {
             stop_read_stream();
         }
     }
 
     if (consumed) {
         drive.last = {};
-        std::copy_n(source.user_data(), kUserData, drive.last.bytes.begin());
-        drive.last.length = kUserData;
+        std::copy_n(source.user_data(), USER_DATA, drive.last.bytes.begin());
+        drive.last.length = USER_DATA;
     } else {
         drive.ring_write_slot = (drive.ring_write_slot + 1) % drive.ring.size();
         Sector& slot = drive.ring[drive.ring_write_slot];
@@ -121,7 +121,7 @@ bool read_sector(const uint8_t* supplied) {
 }
 
 void respond_data_ready(uint8_t status, uint32_t slot, bool was_deferred) {
-    respond(kDataReady, {status});
+    respond(DATA_READY, {status});
     drive.ring_read_slot = slot;
     refill_fifo(false);
     time_response_stored(was_deferred);
@@ -131,7 +131,7 @@ void respond_data_ready(uint8_t status, uint32_t slot, bool was_deferred) {
 
 void respond_data_end() {
     drive.data_end_pending = 0;
-    respond(kDataEnd, {drive.status});
+    respond(DATA_END, {drive.status});
     present_interrupt();
 }
 
@@ -162,24 +162,24 @@ void hold_back_sector() {
 // Whether the guest has still to take the sector that it was told of. Most games leave the end of a
 // whole sector where it is.
 bool announced_sector_waits() {
-    constexpr int32_t kEnd = kWholeSector - kUserData;
-    return drive.ring[drive.ring_read_slot].waits() || drive.fifo.length - drive.fifo.taken > kEnd;
+    constexpr int32_t END = WHOLE_SECTOR - USER_DATA;
+    return drive.ring[drive.ring_read_slot].waits() || drive.fifo.length - drive.fifo.taken > END;
 }
 
 // A drive faster than the console's must not run away from a guest that takes its time, but it
 // waits no longer than the console's would.
 bool waits_for_guest(bool is_due) {
-    const uint32_t period = drive.has_mode(kModeDoubleSpeed) ? kSectorCycles / 2 : kSectorCycles;
-    return is_hurried() && !drive.xa_active && !drive.has_mode(kModeRealTime) &&
+    const uint32_t period = drive.has_mode(MODE_DOUBLE_SPEED) ? SECTOR_CYCLES / 2 : SECTOR_CYCLES;
+    return is_hurried() && !drive.xa_active && !drive.has_mode(MODE_REAL_TIME) &&
            drive.consumer_wait < int32_t(period) &&
-           ((guest_is_behind() && !drive.has_mode(kModeWholeSector)) ||
+           ((guest_is_behind() && !drive.has_mode(MODE_WHOLE_SECTOR)) ||
             (is_due && announced_sector_waits()));
 }
 
 int32_t next_sector_cycles(uint32_t single_speed_cycles) {
     const int32_t console =
-        int32_t(drive.has_mode(kModeDoubleSpeed) ? single_speed_cycles / 2 : single_speed_cycles);
-    return drive.xa_active || drive.has_mode(kModeRealTime) ? console : stream_cycles(console);
+        int32_t(drive.has_mode(MODE_DOUBLE_SPEED) ? single_speed_cycles / 2 : single_speed_cycles);
+    return drive.xa_active || drive.has_mode(MODE_REAL_TIME) ? console : stream_cycles(console);
 }
 
 EnvSwitch stream_starts_logged("PSX_RB_CD_BISECT", EnvRule::OFF_UNLESS_SET);
@@ -202,7 +202,7 @@ void log_stream_start(int32_t delay) {
 // A running DMA transfer takes sectors without acknowledging anything.
 bool guest_is_behind() {
     return drive.dataready_deferred ||
-           (drive.irq_flag != kNoInterrupt && !dma_cdrom_transfer_active());
+           (drive.irq_flag != NO_INTERRUPT && !dma_cdrom_transfer_active());
 }
 
 void empty_buffers() {
@@ -226,25 +226,25 @@ void refill_fifo(bool again) {
 
 void start_read_stream(Command command) {
     stop_cdda();
-    drive.status &= ~kStatusPlaying;
+    drive.status &= ~STATUS_PLAYING;
     empty_buffers();
     drive.dataready_deferred = 0;
     drive.dataready_deadline = 0;
-    if (drive.has_mode(kModeXa)) {
+    if (drive.has_mode(MODE_XA)) {
         reset_xa();
     }
     if (drive.setloc_pending) {
-        drive.read_time = drive.setloc_lba + kLeadInFrames;
+        drive.read_time = drive.setloc_lba + LEAD_IN_FRAMES;
         drive.setloc_pending = 0;
     }
     drive.read_command = command;
-    const int32_t delay = next_sector_cycles(2 * kSectorCycles);
+    const int32_t delay = next_sector_cycles(2 * SECTOR_CYCLES);
     drive.sector_countdown = delay;
     drive.sector_deadline = now() + uint64_t(delay);
     counters.read_start.add(delay);
     ++counters.stream_starts;
     drive.reading = 1;
-    drive.status |= kStatusReading;
+    drive.status |= STATUS_READING;
     event_ring_record_aux(EVENT_ENQ, 18, uint32_t(delay));
     log_stream_start(delay);
 }
@@ -271,20 +271,20 @@ void deliver_deferred_sector() {
         return;
     }
     drive.dataready_deadline = 0;
-    if (drive.dataready_deferred && drive.irq_flag == kNoInterrupt) {
+    if (drive.dataready_deferred && drive.irq_flag == NO_INTERRUPT) {
         drive.dataready_deferred = 0;
         respond_data_ready(drive.dataready_status, drive.dataready_slot, true);
     }
 }
 
 void deliver_data_end() {
-    if (drive.data_end_pending && drive.irq_flag == kNoInterrupt) {
+    if (drive.data_end_pending && drive.irq_flag == NO_INTERRUPT) {
         respond_data_end();
     }
 }
 
 void schedule_next_sector() {
-    const int32_t delay = next_sector_cycles(kSectorCycles);
+    const int32_t delay = next_sector_cycles(SECTOR_CYCLES);
     drive.consumer_wait = 0;
     drive.sector_countdown += delay;
     if (drive.sector_countdown < 1) {
@@ -303,8 +303,8 @@ void advance_stream(uint32_t cycles) {
     }
     const bool is_due = drive.sector_countdown <= int32_t(cycles);
     if (waits_for_guest(is_due)) {
-        constexpr int32_t kLookAgain = 500;
-        drive.sector_countdown = is_due ? kLookAgain : drive.sector_countdown;
+        constexpr int32_t LOOK_AGAIN = 500;
+        drive.sector_countdown = is_due ? LOOK_AGAIN : drive.sector_countdown;
         drive.consumer_wait += int32_t(cycles);
         ++counters.consumer_waits;
         counters.consumer_wait_cycles += cycles;
@@ -315,7 +315,7 @@ void advance_stream(uint32_t cycles) {
         return;
     }
     time_sector_due();
-    if (drive.irq_flag != kNoInterrupt) {
+    if (drive.irq_flag != NO_INTERRUPT) {
         hold_back_sector();
     } else {
         if (drive.fifo.waits()) {
@@ -360,9 +360,9 @@ uint32_t cdrom_dma_read(void) {
 }
 
 uint32_t cdrom_dma_sector_word_count(void) {
-    const int32_t bytes = drive.fifo.length                  ? drive.fifo.length
-                          : drive.has_mode(kModeWholeSector) ? kWholeSector
-                                                             : kUserData;
+    const int32_t bytes = drive.fifo.length                   ? drive.fifo.length
+                          : drive.has_mode(MODE_WHOLE_SECTOR) ? WHOLE_SECTOR
+                                                              : USER_DATA;
     return uint32_t(bytes + 3) / 4;
 }
 
@@ -371,7 +371,7 @@ bool cdrom_xa_stream_active(void) {
 }
 
 bool cdrom_fmv_stream_pending(void) {
-    return drive.xa_active || (drive.reading && drive.has_mode(kModeRealTime | kModeWholeSector));
+    return drive.xa_active || (drive.reading && drive.has_mode(MODE_REAL_TIME | MODE_WHOLE_SECTOR));
 }
 
 bool cdrom_data_read_active(void) {

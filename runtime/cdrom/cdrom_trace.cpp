@@ -18,8 +18,8 @@ Counters counters;
 
 namespace {
 
-constexpr int32_t kBurstGapFrames = 30;
-constexpr uint64_t kNoRecord = UINT64_MAX;
+constexpr int32_t BURST_GAP_FRAMES = 30;
+constexpr uint64_t NO_RECORD = UINT64_MAX;
 
 template <typename Entry, size_t Size>
 struct Ring {
@@ -53,9 +53,9 @@ Ring<CdromTimingRecord, CDROM_TIMING_RECORDS> timing_ring;
 
 // Records of the sector that is due, of the one held back, and of the last one with a response.
 struct TimedSectors {
-    uint64_t due = kNoRecord;
-    uint64_t deferred = kNoRecord;
-    uint64_t stored = kNoRecord;
+    uint64_t due = NO_RECORD;
+    uint64_t deferred = NO_RECORD;
+    uint64_t stored = NO_RECORD;
 };
 TimedSectors timed;
 
@@ -183,7 +183,7 @@ void record_burst_sector() {
     const int32_t frame = current_frame();
     const int64_t ms = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
     if (burst_count == 0 ||
-        bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + kBurstGapFrames < frame) {
+        bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + BURST_GAP_FRAMES < frame) {
         bursts[burst_count++ % CDROM_BURSTS] = {.first_frame = frame, .first_ms = ms};
     }
     CdromBurst& burst = bursts[(burst_count - 1) % CDROM_BURSTS];
@@ -232,7 +232,7 @@ void time_interrupt_raised() {
     if (CdromTimingRecord* record = mark(timed.stored, CDROM_TIMING_RAISED)) {
         record->raised = now();
     }
-    timed.stored = kNoRecord;
+    timed.stored = NO_RECORD;
 }
 
 }  // namespace cdrom
@@ -355,7 +355,7 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
     if (!buffer || size == 0) {
         return 0;
     }
-    constexpr uint64_t kLateBins[] = {64, 1024, 5000, UINT64_MAX};
+    constexpr uint64_t LATE_BINS[] = {64, 1024, 5000, UINT64_MAX};
     const uint64_t records = timing_ring.count - window.first_record;
     const uint64_t dropped = records > CDROM_TIMING_RECORDS ? records - CDROM_TIMING_RECORDS : 0;
     uint64_t data = 0, exact = 0, early = 0, taken_by_dma = 0, lost = 0, deferred = 0, overdue = 0;
@@ -373,8 +373,8 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
         if (record.actual > record.scheduled) {
             const uint64_t by = record.actual - record.scheduled;
             late.add(by);
-            ++late_bins[std::lower_bound(std::begin(kLateBins), std::end(kLateBins), by) -
-                        kLateBins];
+            ++late_bins[std::lower_bound(std::begin(LATE_BINS), std::end(LATE_BINS), by) -
+                        LATE_BINS];
         } else {
             ++(record.actual < record.scheduled ? early : exact);
         }
@@ -383,7 +383,7 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
         }
         if (record.flags & CDROM_TIMING_RAISED) {
             raised.add(record.raised - record.actual);
-            overdue += record.raised - record.actual > kSectorCycles;
+            overdue += record.raised - record.actual > SECTOR_CYCLES;
         }
         taken_by_dma += (record.flags & CDROM_TIMING_DMA) != 0;
         lost += (record.flags & CDROM_TIMING_LOST) != 0;
@@ -462,5 +462,6 @@ bool cdrom_load_in_progress(void) {
         return !drive.xa_active;
     }
     return burst_count > 0 &&
-           bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + kBurstGapFrames >= current_frame();
+           bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + BURST_GAP_FRAMES >=
+               current_frame();
 }

@@ -16,18 +16,18 @@
 
 namespace {
 
-constexpr size_t kSector = 2352;
-constexpr size_t kSubcode = kChdFrameBytes - kSector;
+constexpr size_t SECTOR = 2352;
+constexpr size_t SUBCODE = CHD_FRAME_BYTES - SECTOR;
 
 using Bytes = std::span<const uint8_t>;
 
 // Puts the two blocks together as frames.
 void interleave(const uint8_t* sectors, const uint8_t* subcode, std::span<uint8_t> hunk) {
-    for (size_t at = 0; at < hunk.size(); at += kChdFrameBytes) {
-        std::memcpy(&hunk[at], sectors, kSector);
-        std::memcpy(&hunk[at + kSector], subcode, kSubcode);
-        sectors += kSector;
-        subcode += kSubcode;
+    for (size_t at = 0; at < hunk.size(); at += CHD_FRAME_BYTES) {
+        std::memcpy(&hunk[at], sectors, SECTOR);
+        std::memcpy(&hunk[at + SECTOR], subcode, SUBCODE);
+        sectors += SECTOR;
+        subcode += SUBCODE;
     }
 }
 
@@ -105,7 +105,7 @@ template <typename SectorMethod, typename SubcodeMethod>
 class DataCodec : public ChdCodec {
   public:
     bool decompress(Bytes data, std::span<uint8_t> hunk) override {
-        const size_t frames = hunk.size() / kChdFrameBytes;
+        const size_t frames = hunk.size() / CHD_FRAME_BYTES;
         const size_t flags_bytes = (frames + 7) / 8;
         const size_t size_bytes = hunk.size() < 65536 ? 2 : 3;
         if (data.size() < flags_bytes + size_bytes) {
@@ -120,15 +120,15 @@ class DataCodec : public ChdCodec {
         if (sectors_size > data.size()) {
             return false;
         }
-        sectors_.resize(frames * kSector);
-        subcode_.resize(frames * kSubcode);
+        sectors_.resize(frames * SECTOR);
+        subcode_.resize(frames * SUBCODE);
         if (!sector_method_(data.first(sectors_size), sectors_) ||
             !subcode_method_(data.subspan(sectors_size), subcode_)) {
             return false;
         }
         for (size_t frame = 0; frame < frames; ++frame) {
             if (flags[frame / 8] >> frame % 8 & 1) {
-                restore_sync_and_parity(&sectors_[frame * kSector]);
+                restore_sync_and_parity(&sectors_[frame * SECTOR]);
             }
         }
         interleave(sectors_.data(), subcode_.data(), hunk);
@@ -144,7 +144,7 @@ class DataCodec : public ChdCodec {
 
 // The header of a FLAC stream: the magic and the one required block. It allows blocks of any size
 // and announces 44100 Hz (20 bits), two channels and 16 bits, the last two counted from 0.
-constexpr std::array<uint8_t, 42> kFlacHeader = {'f', 'L', 'a',  'C',  0x80, 0,   0, 34,
+constexpr std::array<uint8_t, 42> FLAC_HEADER = {'f', 'L', 'a',  'C',  0x80, 0,   0, 34,
                                                  0,   16,  0xFF, 0xFF, 0,    0,   0, 0,
                                                  0,   0,   0x0A, 0xC4, 0x42, 0xF0};
 
@@ -160,10 +160,10 @@ class AudioCodec : public ChdCodec {
     AudioCodec(const AudioCodec&) = delete;
 
     bool decompress(Bytes data, std::span<uint8_t> hunk) override {
-        const size_t frames = hunk.size() / kChdFrameBytes;
+        const size_t frames = hunk.size() / CHD_FRAME_BYTES;
         samples_.clear();
-        wanted_ = frames * kSector;
-        subcode_.resize(frames * kSubcode);
+        wanted_ = frames * SECTOR;
+        subcode_.resize(frames * SUBCODE);
         input_ = data;
         position_ = 0;
         const size_t used = decode();
@@ -193,16 +193,16 @@ class AudioCodec : public ChdCodec {
         FLAC__uint64 end = 0;
         const bool known = FLAC__stream_decoder_get_decode_position(decoder_, &end);
         FLAC__stream_decoder_finish(decoder_);
-        return known && !damaged_ && end >= kFlacHeader.size() ? size_t(end) - kFlacHeader.size()
+        return known && !damaged_ && end >= FLAC_HEADER.size() ? size_t(end) - FLAC_HEADER.size()
                                                                : SIZE_MAX;
     }
 
     static FLAC__StreamDecoderReadStatus read(const FLAC__StreamDecoder*, FLAC__byte* buffer,
                                               size_t* bytes, void* context) {
         auto& self = *static_cast<AudioCodec*>(context);
-        const bool in_header = self.position_ < kFlacHeader.size();
-        const Bytes rest = in_header ? Bytes(kFlacHeader).subspan(self.position_)
-                                     : self.input_.subspan(self.position_ - kFlacHeader.size());
+        const bool in_header = self.position_ < FLAC_HEADER.size();
+        const Bytes rest = in_header ? Bytes(FLAC_HEADER).subspan(self.position_)
+                                     : self.input_.subspan(self.position_ - FLAC_HEADER.size());
         *bytes = std::min(*bytes, rest.size());
         if (*bytes == 0) {
             return FLAC__STREAM_DECODER_READ_STATUS_END_OF_STREAM;

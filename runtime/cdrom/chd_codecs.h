@@ -7,7 +7,7 @@
 #include <memory>
 #include <span>
 
-constexpr size_t kChdFrameBytes = 2352 + 96;
+constexpr size_t CHD_FRAME_BYTES = 2352 + 96;
 
 class ChdCodec {
   public:

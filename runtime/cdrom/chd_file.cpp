@@ -8,12 +8,12 @@
 
 namespace {
 
-constexpr uint32_t kHeaderBytes = 124;
-constexpr uint32_t kVersion = 5;
-constexpr uint32_t kLargestHunk = 1 << 20;
-constexpr uint64_t kMostFrames = 100 * 60 * 75;  // 100 minutes, more than a disc time can tell
-constexpr size_t kMostRecords = 1000;            // a disc has at most 99 tracks
-constexpr uint32_t kLongestRecord = 1 << 12;
+constexpr uint32_t HEADER_BYTES = 124;
+constexpr uint32_t VERSION = 5;
+constexpr uint32_t LARGEST_HUNK = 1 << 20;
+constexpr uint64_t MOST_FRAMES = 100 * 60 * 75;  // 100 minutes, more than a disc time can tell
+constexpr size_t MOST_RECORDS = 1000;            // a disc has at most 99 tracks
+constexpr uint32_t LONGEST_RECORD = 1 << 12;
 
 // A big-endian number of 1 to 8 bytes.
 uint64_t big_endian(const uint8_t* bytes, size_t size) {
@@ -47,16 +47,16 @@ class BitReader {
 };
 
 // What the compressed map says of a hunk. The kinds above 6 only occur in the map: repetitions, and
-// short forms of `kSame` (an earlier hunk) and `kParent` (a hunk of another file).
+// short forms of `SAME` (an earlier hunk) and `PARENT` (a hunk of another file).
 enum MapCode : uint8_t {
-    kStored = 4,
-    kSame = 5,
-    kParent = 6,
-    kRepeatFew = 7,
-    kRepeatMany = 8,
-    kSameAgain = 9,
-    kSameNext = 10,
-    kMapCodes = 16
+    STORED = 4,
+    SAME = 5,
+    PARENT = 6,
+    REPEAT_FEW = 7,
+    REPEAT_MANY = 8,
+    SAME_AGAIN = 9,
+    SAME_NEXT = 10,
+    MAP_CODES = 16
 };
 
 // The Huffman code of the map's 16 symbols, with lengths of up to 8 bits.
@@ -64,7 +64,7 @@ class MapHuffman {
   public:
     // The lengths come first, run-length coded: 1 announces a run, except when doubled.
     bool read_code(BitReader& bits) {
-        std::array<uint8_t, kMapCodes> lengths{};
+        std::array<uint8_t, MAP_CODES> lengths{};
         for (size_t at = 0; at < lengths.size();) {
             uint8_t length = uint8_t(bits.read(4));
             size_t run = 1;
@@ -72,7 +72,7 @@ class MapHuffman {
                 length = uint8_t(bits.read(4));
                 run = length == 1 ? 1 : size_t(bits.read(4)) + 3;
             }
-            if (length > kLongest || run > lengths.size() - at) {
+            if (length > LONGEST || run > lengths.size() - at) {
                 return false;
             }
             std::fill_n(&lengths[at], run, length);
@@ -80,10 +80,10 @@ class MapHuffman {
         }
         // The longest codes have the smallest values; codes of one length follow in symbol order.
         size_t filled = 0;
-        for (unsigned length = kLongest; length > 0; --length) {
+        for (unsigned length = LONGEST; length > 0; --length) {
             for (size_t symbol = 0; symbol < lengths.size(); ++symbol) {
                 if (lengths[symbol] == length) {
-                    const size_t share = size_t(1) << (kLongest - length);
+                    const size_t share = size_t(1) << (LONGEST - length);
                     if (share > table_.size() - filled) {
                         return false;
                     }
@@ -99,7 +99,7 @@ class MapHuffman {
     uint8_t read(BitReader& bits) const {
         unsigned prefix = 0;
         for (unsigned length = 1;; ++length) {
-            prefix |= unsigned(bits.read(1)) << (kLongest - length);
+            prefix |= unsigned(bits.read(1)) << (LONGEST - length);
             if (table_[prefix].length <= length) {
                 return table_[prefix].symbol;
             }
@@ -107,12 +107,12 @@ class MapHuffman {
     }
 
   private:
-    static constexpr unsigned kLongest = 8;
+    static constexpr unsigned LONGEST = 8;
     struct Entry {
         uint8_t symbol;
         uint8_t length;
     };
-    std::array<Entry, 1 << kLongest> table_{};  // by the next 8 bits
+    std::array<Entry, 1 << LONGEST> table_{};  // by the next 8 bits
 };
 
 }  // namespace
@@ -128,23 +128,23 @@ std::unique_ptr<ChdFile> ChdFile::open(const std::filesystem::path& path, std::s
 }
 
 const char* ChdFile::read_header() {
-    uint8_t header[kHeaderBytes];
+    uint8_t header[HEADER_BYTES];
     if (!file_.read_at(0, header, sizeof header) || std::memcmp(header, "MComprHD", 8) != 0) {
         return "it is no CHD file";
     }
-    if (big_endian(header + 8, 4) != kHeaderBytes || big_endian(header + 12, 4) != kVersion) {
+    if (big_endian(header + 8, 4) != HEADER_BYTES || big_endian(header + 12, 4) != VERSION) {
         return "it is a CHD file of another version than 5";
     }
-    if (std::any_of(header + 104, header + kHeaderBytes, [](uint8_t byte) { return byte != 0; })) {
+    if (std::any_of(header + 104, header + HEADER_BYTES, [](uint8_t byte) { return byte != 0; })) {
         return "it only holds the differences from another CHD file";
     }
     const uint64_t bytes = big_endian(header + 32, 8);
     hunk_bytes_ = uint32_t(big_endian(header + 56, 4));
-    if (big_endian(header + 60, 4) != kChdFrameBytes || hunk_bytes_ == 0 ||
-        hunk_bytes_ % kChdFrameBytes != 0 || hunk_bytes_ > kLargestHunk) {
+    if (big_endian(header + 60, 4) != CHD_FRAME_BYTES || hunk_bytes_ == 0 ||
+        hunk_bytes_ % CHD_FRAME_BYTES != 0 || hunk_bytes_ > LARGEST_HUNK) {
         return "it holds no CD";
     }
-    if (bytes > kMostFrames * kChdFrameBytes) {
+    if (bytes > MOST_FRAMES * CHD_FRAME_BYTES) {
         return "it claims to hold more than a CD can";
     }
     hunks_.resize((bytes + hunk_bytes_ - 1) / hunk_bytes_);
@@ -170,7 +170,7 @@ const char* ChdFile::read_plain_map(uint64_t offset) {
         Hunk& hunk = hunks_[i];
         hunk.offset = big_endian(&places[4 * i], 4) * hunk_bytes_;
         hunk.size = hunk_bytes_;
-        hunk.kind = hunk.offset == 0 ? Hunk::kZeros : Hunk::kStored;
+        hunk.kind = hunk.offset == 0 ? Hunk::ZEROS : Hunk::STORED;
         if (hunk.offset + hunk.size > file_.size()) {
             return "it is cut off";
         }
@@ -210,9 +210,9 @@ const char* ChdFile::read_compressed_map(uint64_t offset) {
             --repeat;
         } else {
             const uint8_t symbol = code.read(bits);
-            if (symbol == kRepeatFew) {
+            if (symbol == REPEAT_FEW) {
                 repeat = 2 + code.read(bits);
-            } else if (symbol == kRepeatMany) {
+            } else if (symbol == REPEAT_MANY) {
                 repeat = 2 + 16 + (size_t(code.read(bits)) << 4);
                 repeat += code.read(bits);
             } else {
@@ -230,10 +230,10 @@ const char* ChdFile::read_compressed_map(uint64_t offset) {
         uint64_t target = place;
         uint32_t size = 0;
         uint16_t hunk_crc = 0;
-        if (kinds[i] <= kStored) {
-            size = kinds[i] == kStored ? hunk_bytes_ : uint32_t(bits.read(size_bits));
+        if (kinds[i] <= STORED) {
+            size = kinds[i] == STORED ? hunk_bytes_ : uint32_t(bits.read(size_bits));
             hunk_crc = uint16_t(bits.read(16));
-            if (kinds[i] != kStored && !codecs_[kinds[i]]) {
+            if (kinds[i] != STORED && !codecs_[kinds[i]]) {
                 return "its map is damaged";
             }
             if (size > file_.size() || place > file_.size() - size) {
@@ -241,14 +241,14 @@ const char* ChdFile::read_compressed_map(uint64_t offset) {
             }
             hunk = {place, size, hunk_crc, true, Hunk::Kind(kinds[i])};
             place += size;
-        } else if (kinds[i] == kSame || kinds[i] == kSameAgain || kinds[i] == kSameNext) {
-            same = kinds[i] == kSame ? bits.read(index_bits) : same + (kinds[i] == kSameNext);
+        } else if (kinds[i] == SAME || kinds[i] == SAME_AGAIN || kinds[i] == SAME_NEXT) {
+            same = kinds[i] == SAME ? bits.read(index_bits) : same + (kinds[i] == SAME_NEXT);
             if (same >= i) {
                 return "its map runs in circles";
             }
             target = same;
             hunk = hunks_[same];
-            kinds[i] = kSame;
+            kinds[i] = SAME;
         } else {
             return "its map refers to another file";
         }
@@ -270,14 +270,14 @@ const char* ChdFile::read_compressed_map(uint64_t offset) {
 const char* ChdFile::read_metadata(uint64_t offset) {
     while (offset != 0) {
         uint8_t header[16];
-        if (records_.size() >= kMostRecords) {
+        if (records_.size() >= MOST_RECORDS) {
             return "its track list does not end";
         }
         if (!file_.read_at(offset, header, sizeof header)) {
             return "its track list is cut off";
         }
         const uint32_t size = uint32_t(big_endian(header + 5, 3));
-        std::string text(std::min(size, kLongestRecord), '\0');
+        std::string text(std::min(size, LONGEST_RECORD), '\0');
         if (!file_.read_at(offset + sizeof header, text.data(), text.size())) {
             return "its track list is cut off";
         }
@@ -302,11 +302,11 @@ bool ChdFile::read_hunk(uint32_t index, uint8_t* out) {
         return false;
     }
     const Hunk& hunk = hunks_[index];
-    if (hunk.kind == Hunk::kZeros) {
+    if (hunk.kind == Hunk::ZEROS) {
         std::memset(out, 0, hunk_bytes_);
         return true;
     }
-    if (hunk.kind == Hunk::kStored) {
+    if (hunk.kind == Hunk::STORED) {
         if (!file_.read_at(hunk.offset, out, hunk_bytes_)) {
             return false;
         }

@@ -18,7 +18,7 @@ class ChdFile {
     // Null with the reason in `error` when the file is damaged or of a kind that is not read here.
     static std::unique_ptr<ChdFile> open(const std::filesystem::path& path, std::string& error);
 
-    uint32_t frames_per_hunk() const { return hunk_bytes_ / uint32_t(kChdFrameBytes); }
+    uint32_t frames_per_hunk() const { return hunk_bytes_ / uint32_t(CHD_FRAME_BYTES); }
     uint32_t hunk_bytes() const { return hunk_bytes_; }
     uint32_t hunk_count() const { return uint32_t(hunks_.size()); }
 
@@ -30,12 +30,12 @@ class ChdFile {
 
   private:
     struct Hunk {
-        enum Kind : uint8_t { kCodec0, kCodec1, kCodec2, kCodec3, kStored, kZeros };
+        enum Kind : uint8_t { CODEC0, CODEC1, CODEC2, CODEC3, STORED, ZEROS };
         uint64_t offset = 0;
         uint32_t size = 0;
         uint16_t crc = 0;
         bool has_crc = false;
-        Kind kind = kZeros;
+        Kind kind = ZEROS;
     };
     struct Record {
         std::string tag;

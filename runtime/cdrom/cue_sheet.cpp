@@ -11,7 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr uint64_t kLargestSheet = 1 << 20;  // a real one has a few thousand bytes
+constexpr uint64_t LARGEST_SHEET = 1 << 20;  // a real one has a few thousand bytes
 
 // One line of a sheet, taken apart from left to right.
 class Line {
@@ -202,7 +202,7 @@ size_t CueSheet::data_file_index() const {
 CueSheet parse_cue_sheet(const fs::path& path) {
     CueSheet sheet;
     const FileReader file(path);
-    if (!file.is_open() || file.size() > kLargestSheet) {
+    if (!file.is_open() || file.size() > LARGEST_SHEET) {
         return sheet;
     }
     std::string text(file.size(), '\0');

@@ -10,7 +10,7 @@
 namespace {
 
 bool read_patched(PsxDisc* disc, uint32_t lba, bool raw, uint8_t* out, int capacity) {
-    const uint32_t size = raw ? PS1::kRawSectorBytes : PS1::kSectorBytes;
+    const uint32_t size = raw ? PS1::RAW_SECTOR_BYTES : PS1::SECTOR_BYTES;
     if (!disc || !out || capacity < int(size)) {
         return false;
     }
@@ -125,7 +125,7 @@ bool iso_cdda_track_is_audio(PsxDisc* disc, uint32_t track) {
 }
 
 bool iso_read_cdda_sector(PsxDisc* disc, uint32_t lba, uint8_t* out, int capacity) {
-    if (!disc || !out || capacity < int(PS1::kRawSectorBytes)) {
+    if (!disc || !out || capacity < int(PS1::RAW_SECTOR_BYTES)) {
         return false;
     }
     if (!mods_bring_audio()) {

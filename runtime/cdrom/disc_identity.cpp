@@ -17,17 +17,17 @@
 namespace TessaruneV4 {
 namespace {
 
-using PS1::kRawSectorBytes;
-using PS1::kSectorBytes;
+using PS1::RAW_SECTOR_BYTES;
+using PS1::SECTOR_BYTES;
 
-constexpr uint32_t kVolumeDescriptorLBA = 16;
-constexpr size_t kScannedBytes = 16 << 20;  // where the boot file and its serial are looked for
+constexpr uint32_t VOLUME_DESCRIPTOR_LBA = 16;
+constexpr size_t SCANNED_BYTES = 16 << 20;  // where the boot file and its serial are looked for
 
 struct Region {
     const char* name;
     std::array<const char*, 5> prefixes;
 };
-constexpr Region kRegions[] = {
+constexpr Region REGIONS[] = {
     {"NTSC-U", {"SCUS", "SLUS", "LSP9"}},
     {"PAL", {"SCES", "SLES", "SCED", "SLED"}},
     {"NTSC-J", {"SCPS", "SLPS", "SLPM", "SCPM", "ESPM"}},
@@ -40,12 +40,12 @@ bool is_volume_descriptor(const uint8_t* sector) {
 // The serial in "cdrom:\SCUS_977.31;1", as SYSTEM.CNF names the boot file; empty when there is
 // none.
 std::string scan_boot_serial(std::string_view bytes) {
-    constexpr std::string_view kDevice = "cdrom:";
+    constexpr std::string_view DEVICE = "cdrom:";
     for (size_t colon = bytes.find(':'); colon != std::string_view::npos;
          colon = bytes.find(':', colon + 1)) {
         const size_t end = colon + 1;
-        if (end < kDevice.size() ||
-            !equal_ignoring_case(bytes.substr(end - kDevice.size(), kDevice.size()), kDevice)) {
+        if (end < DEVICE.size() ||
+            !equal_ignoring_case(bytes.substr(end - DEVICE.size(), DEVICE.size()), DEVICE)) {
             continue;
         }
         std::string_view path = bytes.substr(end, 48);
@@ -88,8 +88,8 @@ class Examination {
         : disc_(disc), expected_id_(ascii_upper(expected_id)) {}
 
     void read_contents(PS1::ISOReader& image) {
-        uint8_t sector[kSectorBytes];
-        if (image.ReadSector(kVolumeDescriptorLBA, sector) && is_volume_descriptor(sector)) {
+        uint8_t sector[SECTOR_BYTES];
+        if (image.ReadSector(VOLUME_DESCRIPTOR_LBA, sector) && is_volume_descriptor(sector)) {
             disc_.serial = read_boot_serial(image);
         }
         disc_.toc_opened = true;
@@ -99,18 +99,18 @@ class Examination {
     }
 
     void examine_chd(PS1::ISOReader& image, bool compute_crc) {
-        uint8_t sector[kRawSectorBytes];
+        uint8_t sector[RAW_SECTOR_BYTES];
         disc_.opened = true;
-        if (!image.ReadSector(kVolumeDescriptorLBA, sector) || !is_volume_descriptor(sector)) {
+        if (!image.ReadSector(VOLUME_DESCRIPTOR_LBA, sector) || !is_volume_descriptor(sector)) {
             disc_.reason = "No ISO9660 CD001 header was found in the CHD data track.";
             return;
         }
         take_volume(sector);
-        const size_t bytes = image.GetSectorCount() * size_t(kSectorBytes);
-        std::string start(is_known() ? 0 : std::min(bytes, kScannedBytes), '\0');
+        const size_t bytes = image.GetSectorCount() * size_t(SECTOR_BYTES);
+        std::string start(is_known() ? 0 : std::min(bytes, SCANNED_BYTES), '\0');
         bool readable = true;
-        for (size_t at = 0; readable && at < start.size(); at += kSectorBytes) {
-            readable = image.ReadSector(uint32_t(at / kSectorBytes),
+        for (size_t at = 0; readable && at < start.size(); at += SECTOR_BYTES) {
+            readable = image.ReadSector(uint32_t(at / SECTOR_BYTES),
                                         reinterpret_cast<uint8_t*>(&start[at]));
         }
         if (readable) {
@@ -134,17 +134,17 @@ class Examination {
 
     void examine_file(const FileReader& file, bool compute_crc) {
         disc_.opened = true;
-        uint8_t sector[kSectorBytes];
+        uint8_t sector[SECTOR_BYTES];
         const auto volume_at = [&](uint64_t offset) {
             return file.read_at(offset, sector, sizeof sector) && is_volume_descriptor(sector);
         };
-        if (!volume_at(kVolumeDescriptorLBA * kRawSectorBytes + 24) &&
-            !volume_at(kVolumeDescriptorLBA * kSectorBytes)) {
+        if (!volume_at(VOLUME_DESCRIPTOR_LBA * RAW_SECTOR_BYTES + 24) &&
+            !volume_at(VOLUME_DESCRIPTOR_LBA * SECTOR_BYTES)) {
             disc_.reason = "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
             return;
         }
         take_volume(sector);
-        std::string start(is_known() ? 0 : std::min<uint64_t>(file.size(), kScannedBytes), '\0');
+        std::string start(is_known() ? 0 : std::min<uint64_t>(file.size(), SCANNED_BYTES), '\0');
         if (file.read_at(0, start.data(), start.size())) {
             scan(start);
         } else {
@@ -282,7 +282,7 @@ std::string disc_region(PS1::ISOReader& disc) {
 }
 
 std::string region_from_serial(std::string_view serial) {
-    for (const Region& region : kRegions) {
+    for (const Region& region : REGIONS) {
         for (const char* prefix : region.prefixes) {
             if (prefix && equal_ignoring_case(serial.substr(0, 4), prefix)) {
                 return region.name;

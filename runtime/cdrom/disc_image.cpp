@@ -25,8 +25,8 @@ namespace {
 using TessaruneV4::CueSheet;
 using TessaruneV4::CueTrackRef;
 
-constexpr uint32_t kNoHunk = UINT32_MAX;
-constexpr uint32_t kVolumeDescriptorLBA = 16;
+constexpr uint32_t NO_HUNK = UINT32_MAX;
+constexpr uint32_t VOLUME_DESCRIPTOR_LBA = 16;
 
 // Where a stored sector keeps its user data. `raw` tells that the whole sector is there.
 struct SectorForm {
@@ -37,10 +37,10 @@ struct SectorForm {
 };
 
 // A raw file's data is always taken from where a PlayStation's data track has it.
-constexpr SectorForm kRawFile = {nullptr, true, 24};
-constexpr SectorForm kCookedFile = {nullptr, false, 0};
+constexpr SectorForm RAW_FILE = {nullptr, true, 24};
+constexpr SectorForm COOKED_FILE = {nullptr, false, 0};
 
-constexpr SectorForm kChdForms[] = {
+constexpr SectorForm CHD_FORMS[] = {
     {"MODE1", false, 0},       {"MODE1_RAW", true, 16},   {"MODE2", false, 8},
     {"MODE2_FORM1", false, 0}, {"MODE2_FORM2", false, 0}, {"MODE2_FORM_MIX", false, 8},
     {"MODE2_RAW", true, 24},   {"AUDIO", true, 24, true},
@@ -57,35 +57,36 @@ struct Track {
 struct Span {
     uint64_t start;
     uint64_t count;
-    int file;        // kGap for a gap, kChd for the CHD, else an index
+    int file;        // GAP for a gap, CHD for the CHD, else an index
     uint64_t first;  // sector within the file
     SectorForm form;
 
-    static constexpr int kGap = -1;
-    static constexpr int kChd = -2;
+    static constexpr int GAP = -1;
+    static constexpr int CHD = -2;
 };
 
 // How a file stores sectors. `told` is what a sheet says: 2048, 2352, another number for forms that
 // are not read here, 0 for nothing.
 std::optional<SectorForm> stored_form(const FileReader& file, uint32_t told) {
     if (told != 0) {
-        return told == kRawSectorBytes ? std::optional(kRawFile)
-               : told == kSectorBytes  ? std::optional(kCookedFile)
-                                       : std::nullopt;
+        return told == RAW_SECTOR_BYTES ? std::optional(RAW_FILE)
+               : told == SECTOR_BYTES   ? std::optional(COOKED_FILE)
+                                        : std::nullopt;
     }
     std::array<uint8_t, 12> head;
-    const bool raw = file.read_at(0, head.data(), head.size()) ? head == kSectorSync
-                                                               : file.size() % kRawSectorBytes == 0;
-    return raw ? kRawFile : kCookedFile;
+    const bool raw = file.read_at(0, head.data(), head.size())
+                         ? head == SECTOR_SYNC
+                         : file.size() % RAW_SECTOR_BYTES == 0;
+    return raw ? RAW_FILE : COOKED_FILE;
 }
 
 // What the sheet says of one of its files; tracks that disagree make it unreadable.
 uint32_t told_sector_bytes(const CueSheet& sheet, size_t file) {
-    constexpr uint32_t kConflict = 1;
+    constexpr uint32_t CONFLICT = 1;
     uint32_t told = 0;
     for (const CueTrackRef& track : sheet.tracks) {
         if (track.file == file && track.sector_bytes != 0) {
-            told = told == 0 || told == track.sector_bytes ? track.sector_bytes : kConflict;
+            told = told == 0 || told == track.sector_bytes ? track.sector_bytes : CONFLICT;
         }
     }
     return told;
@@ -125,7 +126,7 @@ struct ISOReader::State {
     uint64_t end = 0;         // sectors laid out so far
     std::unique_ptr<ChdFile> chd;
     std::vector<uint8_t> hunk;
-    uint32_t held_hunk = kNoHunk;
+    uint32_t held_hunk = NO_HUNK;
 
     // Each step of opening returns what is wrong, or an empty text.
     std::string open_image(const std::filesystem::path& path);
@@ -140,7 +141,7 @@ struct ISOReader::State {
             end += count;
         }
     }
-    void add_gap(uint64_t count) { add_span(count, Span::kGap, 0, kRawFile); }
+    void add_gap(uint64_t count) { add_span(count, Span::GAP, 0, RAW_FILE); }
 
     const Track* find_track(uint32_t number) const {
         const auto track = std::find_if(tracks.begin(), tracks.end(), [&](const Track& track) {
@@ -215,7 +216,7 @@ std::string ISOReader::State::add_file(const std::filesystem::path& path, const 
     if (!form) {
         return fmt::format("the sectors of \"{}\" have an unknown size", path.filename().string());
     }
-    const uint64_t sectors = file.size() / (form->raw ? kRawSectorBytes : kSectorBytes);
+    const uint64_t sectors = file.size() / (form->raw ? RAW_SECTOR_BYTES : SECTOR_BYTES);
     if (files.empty()) {
         bin_path = path.string();
     }
@@ -283,9 +284,9 @@ std::string ISOReader::State::open_chd(const std::filesystem::path& path) {
 // `frame` is the place in the CHD, where every track fills up to a multiple of 4 frames.
 std::string ISOReader::State::add_chd_track(const ChdTrack& track, uint64_t& frame) {
     const SectorForm* form = std::find_if(
-        std::begin(kChdForms), std::end(kChdForms),
+        std::begin(CHD_FORMS), std::end(CHD_FORMS),
         [&](const SectorForm& form) { return std::strcmp(form.chd_type, track.type) == 0; });
-    if (form == std::end(kChdForms)) {
+    if (form == std::end(CHD_FORMS)) {
         return fmt::format("a track is of the unknown kind \"{}\"", track.type);
     }
     const uint64_t stored = uint64_t(chd->hunk_count()) * chd->frames_per_hunk();
@@ -300,7 +301,7 @@ std::string ISOReader::State::add_chd_track(const ChdTrack& track, uint64_t& fra
     }
     const int to_start = pregap_stored ? std::min(track.frames, track.pregap) : 0;
     tracks.push_back({track.number, form->big_endian_audio, end + uint64_t(to_start), pregap});
-    add_span(uint64_t(track.frames), Span::kChd, frame, *form);
+    add_span(uint64_t(track.frames), Span::CHD, frame, *form);
     add_gap(uint64_t(track.postgap));
     frame = (frame + uint64_t(track.frames) + 3) / 4 * 4;
     return {};
@@ -310,9 +311,9 @@ std::string ISOReader::State::add_chd_track(const ChdTrack& track, uint64_t& fra
 const uint8_t* ISOReader::State::chd_frame(uint64_t frame) {
     const uint32_t wanted = uint32_t(frame / chd->frames_per_hunk());
     if (wanted != held_hunk) {
-        held_hunk = chd->read_hunk(wanted, hunk.data()) ? wanted : kNoHunk;
+        held_hunk = chd->read_hunk(wanted, hunk.data()) ? wanted : NO_HUNK;
     }
-    return held_hunk == kNoHunk ? nullptr : &hunk[frame % chd->frames_per_hunk() * kChdFrameBytes];
+    return held_hunk == NO_HUNK ? nullptr : &hunk[frame % chd->frames_per_hunk() * CHD_FRAME_BYTES];
 }
 
 bool ISOReader::State::read(uint32_t lba, bool raw, uint8_t* out) {
@@ -320,8 +321,8 @@ bool ISOReader::State::read(uint32_t lba, bool raw, uint8_t* out) {
     if (!span) {
         return false;
     }
-    const uint32_t size = raw ? kRawSectorBytes : kSectorBytes;
-    if (span->file == Span::kGap) {
+    const uint32_t size = raw ? RAW_SECTOR_BYTES : SECTOR_BYTES;
+    if (span->file == Span::GAP) {
         std::memset(out, 0, size);
         return true;
     }
@@ -331,9 +332,9 @@ bool ISOReader::State::read(uint32_t lba, bool raw, uint8_t* out) {
     }
     const uint64_t sector = span->first + (lba - span->start);
     const uint32_t offset = raw ? 0 : form.data_offset;
-    if (span->file != Span::kChd) {
+    if (span->file != Span::CHD) {
         return files[size_t(span->file)].read_at(
-            sector * (form.raw ? kRawSectorBytes : kSectorBytes) + offset, out, size);
+            sector * (form.raw ? RAW_SECTOR_BYTES : SECTOR_BYTES) + offset, out, size);
     }
     const uint8_t* frame = chd_frame(sector);
     if (!frame) {
@@ -349,8 +350,8 @@ bool ISOReader::State::read(uint32_t lba, bool raw, uint8_t* out) {
 }
 
 void ISOReader::State::read_volume_descriptor() {
-    uint8_t sector[kSectorBytes];
-    if (!read(kVolumeDescriptorLBA, false, sector) || std::memcmp(sector, "\1CD001", 6) != 0) {
+    uint8_t sector[SECTOR_BYTES];
+    if (!read(VOLUME_DESCRIPTOR_LBA, false, sector) || std::memcmp(sector, "\1CD001", 6) != 0) {
         return;
     }
     for (uint8_t letter : std::span(sector + 40, 32)) {

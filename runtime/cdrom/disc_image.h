@@ -13,8 +13,8 @@
 
 namespace PS1 {
 
-constexpr uint32_t kSectorBytes = 2048;     // user data
-constexpr uint32_t kRawSectorBytes = 2352;  // sync, header, data and error correction
+constexpr uint32_t SECTOR_BYTES = 2048;      // user data
+constexpr uint32_t RAW_SECTOR_BYTES = 2352;  // sync, header, data and error correction
 
 // LBA 0 is the image's first sector, at disc time 00:02:00.
 class ISOReader {
@@ -31,7 +31,7 @@ class ISOReader {
     const std::string& OpenError() const;
 
     // False when the sector does not exist or cannot be read; raw sectors also when the image
-    // stores only user data. `out` holds kSectorBytes or kRawSectorBytes.
+    // stores only user data. `out` holds SECTOR_BYTES or RAW_SECTOR_BYTES.
     bool ReadSector(uint32_t lba, uint8_t* out);
     bool ReadRawSector(uint32_t lba, uint8_t* out);
 

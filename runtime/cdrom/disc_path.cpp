@@ -15,10 +15,10 @@ namespace {
 namespace fs = std::filesystem;
 
 // Images of plain sectors, in the order in which one is preferred.
-constexpr std::array<const char*, 4> kPlainImages = {".bin", ".img", ".iso", ".car"};
+constexpr std::array<const char*, 4> PLAIN_IMAGES = {".bin", ".img", ".iso", ".car"};
 
 bool is_plain_image(const fs::path& path) {
-    return std::any_of(kPlainImages.begin(), kPlainImages.end(), [&](const char* extension) {
+    return std::any_of(PLAIN_IMAGES.begin(), PLAIN_IMAGES.end(), [&](const char* extension) {
         return path_has_extension_ci(path, extension);
     });
 }
@@ -92,7 +92,7 @@ std::optional<fs::path> find_fallback(const fs::path& cue, const CueSheet& sheet
     if (first != sheet.files.end()) {
         return first->path;
     }
-    for (const char* extension : kPlainImages) {
+    for (const char* extension : PLAIN_IMAGES) {
         const fs::path sibling = fs::path(cue).replace_extension(extension);
         if (is_file(sibling)) {
             return sibling;

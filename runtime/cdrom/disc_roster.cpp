@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr size_t kMostDiscs = 8;
-constexpr size_t kPathBytes = 1024;  // with the final NUL
+constexpr size_t MOST_DISCS = 8;
+constexpr size_t PATH_BYTES = 1024;  // with the final NUL
 
 struct Roster {
     std::vector<std::string> paths;
@@ -22,8 +22,8 @@ Roster roster;
 
 void cdrom_disc_roster_set(const char* const* paths, int count, int selected) {
     roster = {};
-    for (int i = 0; paths && i < count && roster.paths.size() < kMostDiscs; ++i) {
-        if (paths[i] && std::strlen(paths[i]) < kPathBytes) {
+    for (int i = 0; paths && i < count && roster.paths.size() < MOST_DISCS; ++i) {
+        if (paths[i] && std::strlen(paths[i]) < PATH_BYTES) {
             roster.paths.emplace_back(paths[i]);
         }
     }

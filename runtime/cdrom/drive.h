@@ -12,77 +12,77 @@
 
 namespace cdrom {
 
-constexpr uint32_t kSectorCycles = 451584;  // at single speed, 75 sectors a second
-constexpr uint32_t kVideoFrameCycles = 564480;
-constexpr uint32_t kLidCycles = 67737600;  // two seconds
-constexpr int kWholeSector = 2340;         // a raw sector without its sync pattern
-constexpr int kUserData = 2048;
-constexpr int kRawSector = 2352;
+constexpr uint32_t SECTOR_CYCLES = 451584;  // at single speed, 75 sectors a second
+constexpr uint32_t VIDEO_FRAME_CYCLES = 564480;
+constexpr uint32_t LID_CYCLES = 67737600;  // two seconds
+constexpr int WHOLE_SECTOR = 2340;         // a raw sector without its sync pattern
+constexpr int USER_DATA = 2048;
+constexpr int RAW_SECTOR = 2352;
 
 enum Status : uint8_t {
-    kStatusError = 0x01,
-    kStatusMotor = 0x02,
-    kStatusSeekError = 0x04,
-    kStatusIdError = 0x08,
-    kStatusShellOpen = 0x10,
-    kStatusReading = 0x20,
-    kStatusSeeking = 0x40,
-    kStatusPlaying = 0x80
+    STATUS_ERROR = 0x01,
+    STATUS_MOTOR = 0x02,
+    STATUS_SEEK_ERROR = 0x04,
+    STATUS_ID_ERROR = 0x08,
+    STATUS_SHELL_OPEN = 0x10,
+    STATUS_READING = 0x20,
+    STATUS_SEEKING = 0x40,
+    STATUS_PLAYING = 0x80
 };
 
 enum Mode : uint8_t {
-    kModeAutoPause = 0x02,  // stop at the end of an audio file or track
-    kModeReport = 0x04,     // tell the position while CD audio plays
-    kModeFilter = 0x08,     // only the XA audio that Setfilter names
-    kModeWholeSector = 0x20,
-    kModeXa = 0x40,  // XA audio goes to the speakers
-    kModeDoubleSpeed = 0x80
+    MODE_AUTO_PAUSE = 0x02,  // stop at the end of an audio file or track
+    MODE_REPORT = 0x04,      // tell the position while CD audio plays
+    MODE_FILTER = 0x08,      // only the XA audio that Setfilter names
+    MODE_WHOLE_SECTOR = 0x20,
+    MODE_XA = 0x40,  // XA audio goes to the speakers
+    MODE_DOUBLE_SPEED = 0x80
 };
 // A stream with one of these may carry a movie, which keeps the console's pace.
-constexpr uint8_t kModeRealTime = kModeFilter | kModeXa;
+constexpr uint8_t MODE_REAL_TIME = MODE_FILTER | MODE_XA;
 
 enum Interrupt : uint8_t {
-    kNoInterrupt = 0,
-    kDataReady = 1,
-    kComplete = 2,
-    kAcknowledge = 3,
-    kDataEnd = 4,
-    kFault = 5
+    NO_INTERRUPT = 0,
+    DATA_READY = 1,
+    COMPLETE = 2,
+    ACKNOWLEDGE = 3,
+    DATA_END = 4,
+    FAULT = 5
 };
 
 enum Submode : uint8_t {
-    kSubmodeVideo = 0x02,
-    kSubmodeAudio = 0x04,
-    kSubmodeData = 0x08,
-    kSubmodeForm2 = 0x20,
-    kSubmodeRealTime = 0x40,
-    kSubmodeEndOfFile = 0x80
+    SUBMODE_VIDEO = 0x02,
+    SUBMODE_AUDIO = 0x04,
+    SUBMODE_DATA = 0x08,
+    SUBMODE_FORM2 = 0x20,
+    SUBMODE_REAL_TIME = 0x40,
+    SUBMODE_END_OF_FILE = 0x80
 };
 
 enum Command : uint8_t {
-    kGetstat = 0x01,
-    kSetloc = 0x02,
-    kPlay = 0x03,
-    kReadN = 0x06,
-    kMotorOn = 0x07,
-    kStop = 0x08,
-    kPause = 0x09,
-    kInit = 0x0A,
-    kMute = 0x0B,
-    kDemute = 0x0C,
-    kSetfilter = 0x0D,
-    kSetmode = 0x0E,
-    kGetparam = 0x0F,
-    kGetlocL = 0x10,
-    kGetlocP = 0x11,
-    kGetTN = 0x13,
-    kGetTD = 0x14,
-    kSeekL = 0x15,
-    kSeekP = 0x16,
-    kTest = 0x19,
-    kGetID = 0x1A,
-    kReadS = 0x1B,
-    kReadTOC = 0x1E
+    GETSTAT = 0x01,
+    SETLOC = 0x02,
+    PLAY = 0x03,
+    READ_N = 0x06,
+    MOTOR_ON = 0x07,
+    STOP = 0x08,
+    PAUSE = 0x09,
+    INIT = 0x0A,
+    MUTE = 0x0B,
+    DEMUTE = 0x0C,
+    SETFILTER = 0x0D,
+    SETMODE = 0x0E,
+    GETPARAM = 0x0F,
+    GETLOC_L = 0x10,
+    GETLOC_P = 0x11,
+    GET_TN = 0x13,
+    GET_TD = 0x14,
+    SEEK_L = 0x15,
+    SEEK_P = 0x16,
+    SELF_TEST = 0x19,
+    GET_ID = 0x1A,
+    READ_S = 0x1B,
+    READ_TOC = 0x1E
 };
 
 struct Bytes16 {
@@ -92,7 +92,7 @@ struct Bytes16 {
 
 // A sector as the guest gets it: 2048, 2060 or 2340 bytes; length 0 for none.
 struct Sector {
-    std::array<uint8_t, kWholeSector> bytes{};
+    std::array<uint8_t, WHOLE_SECTOR> bytes{};
     int32_t length = 0;
     int32_t taken = 0;  // bytes read, or all of them once the ring handed the sector over
 
@@ -118,7 +118,7 @@ struct Drive {
     uint8_t index = 0;
     uint8_t request = 0;  // bit 7: the guest wants data
     uint8_t irq_enable = 0x1F;
-    uint8_t irq_flag = kNoInterrupt;  // the response that waits for its acknowledgement
+    uint8_t irq_flag = NO_INTERRUPT;  // the response that waits for its acknowledgement
     Bytes16 params;
     Bytes16 response;
     int32_t response_pos = 0;
@@ -191,7 +191,7 @@ struct Drive {
     bool lid_irq_pending = false;
     uint64_t lid_close_deadline = 0;
 
-    int32_t read_lba() const { return read_time - kLeadInFrames; }
+    int32_t read_lba() const { return read_time - LEAD_IN_FRAMES; }
     bool wants_data() const { return (request & 0x80) != 0; }
     bool has_mode(uint8_t bits) const { return (mode & bits) != 0; }
 };
@@ -210,7 +210,7 @@ int32_t cycles_until(uint64_t deadline);
 
 void respond(Interrupt type, std::initializer_list<uint8_t> bytes);
 void present_interrupt();
-void open_lid();  // it closes again after kLidCycles
+void open_lid();  // it closes again after LID_CYCLES
 void change_disc(const char* path);
 
 // ---- cdrom_commands.cpp: what each command does ----

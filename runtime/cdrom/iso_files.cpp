@@ -12,15 +12,15 @@ namespace {
 
 // A directory record: its length, place and size, flags, and the name. Numbers stand in both byte
 // orders, the little-endian one first.
-constexpr size_t kRecordLBA = 2;
-constexpr size_t kRecordSize = 10;
-constexpr size_t kRecordFlags = 25;
-constexpr size_t kRecordNameLength = 32;
-constexpr size_t kRecordName = 33;
-constexpr uint8_t kDirectoryFlag = 0x02;
+constexpr size_t RECORD_LBA = 2;
+constexpr size_t RECORD_SIZE = 10;
+constexpr size_t RECORD_FLAGS = 25;
+constexpr size_t RECORD_NAME_LENGTH = 32;
+constexpr size_t RECORD_NAME = 33;
+constexpr uint8_t DIRECTORY_FLAG = 0x02;
 
 // A directory claims its own size; a real one has a few sectors.
-constexpr uint32_t kLargestDirectory = 1 << 22;
+constexpr uint32_t LARGEST_DIRECTORY = 1 << 22;
 
 // Appends the entries of one directory sector. False at its end mark: a record of length 0 at the
 // very start. Elsewhere such a record only fills up the sector.
@@ -31,37 +31,37 @@ bool list_sector(const uint8_t* sector, size_t size, std::vector<ISOFileEntry>& 
         if (length == 0) {
             return at != 0;
         }
-        if (length > kSectorBytes - at) {
+        if (length > SECTOR_BYTES - at) {
             return false;
         }
         at += length;
-        if (length <= kRecordName) {
+        if (length <= RECORD_NAME) {
             continue;
         }
         const size_t name_length =
-            std::min<size_t>(record[kRecordNameLength], length - kRecordName);
-        std::string name(record + kRecordName, record + kRecordName + name_length);
+            std::min<size_t>(record[RECORD_NAME_LENGTH], length - RECORD_NAME);
+        std::string name(record + RECORD_NAME, record + RECORD_NAME + name_length);
         const bool is_dot = name_length == 1 && uint8_t(name[0]) <= 1;  // "." or ".."
         if (name.empty() || is_dot) {
             continue;
         }
         name.resize(std::min(name.find(';'), name.size()));
-        entries.push_back({std::move(name), load_le<uint32_t>(record + kRecordLBA),
-                           load_le<uint32_t>(record + kRecordSize),
-                           (record[kRecordFlags] & kDirectoryFlag) != 0});
+        entries.push_back({std::move(name), load_le<uint32_t>(record + RECORD_LBA),
+                           load_le<uint32_t>(record + RECORD_SIZE),
+                           (record[RECORD_FLAGS] & DIRECTORY_FLAG) != 0});
     }
     return true;
 }
 
 std::vector<ISOFileEntry> list_directory(ISOReader& disc, const ISOFileEntry& directory) {
     std::vector<ISOFileEntry> entries;
-    uint8_t sector[kSectorBytes];
+    uint8_t sector[SECTOR_BYTES];
     uint32_t lba = directory.lba;
-    if (lba == 0 || directory.size > kLargestDirectory) {
+    if (lba == 0 || directory.size > LARGEST_DIRECTORY) {
         return entries;
     }
     for (uint32_t left = directory.size; left > 0;) {
-        const uint32_t size = std::min(left, kSectorBytes);
+        const uint32_t size = std::min(left, SECTOR_BYTES);
         if (!disc.ReadSector(lba++, sector)) {
             return {};
         }
@@ -93,7 +93,7 @@ std::vector<ISOFileEntry> ISOReader::ListFiles(const std::string& folder) {
         return {};
     }
     ISOFileEntry opened = *directory;
-    opened.size = std::max(opened.size, kSectorBytes);
+    opened.size = std::max(opened.size, SECTOR_BYTES);
     return list_directory(*this, opened);
 }
 
@@ -122,10 +122,10 @@ uint32_t ISOReader::ReadFile(const std::string& path, void* buffer, uint32_t lim
         return 0;
     }
     const uint32_t size = std::min(file.size, limit);
-    uint8_t sector[kSectorBytes];
+    uint8_t sector[SECTOR_BYTES];
     uint32_t done = 0;
-    while (done < size && ReadSector(file.lba + done / kSectorBytes, sector)) {
-        const uint32_t part = std::min(size - done, kSectorBytes);
+    while (done < size && ReadSector(file.lba + done / SECTOR_BYTES, sector)) {
+        const uint32_t part = std::min(size - done, SECTOR_BYTES);
         std::memcpy(static_cast<uint8_t*>(buffer) + done, sector, part);
         done += part;
     }

@@ -6,10 +6,10 @@
 
 namespace {
 
-constexpr size_t kHeader = 12;  // the codes cover the sector from here on
-constexpr size_t kModeByte = 15;
-constexpr size_t kParityP = 0x81C;
-constexpr size_t kParityQ = 0x8C8;
+constexpr size_t HEADER = 12;  // the codes cover the sector from here on
+constexpr size_t MODE_BYTE = 15;
+constexpr size_t PARITY_P = 0x81C;
+constexpr size_t PARITY_Q = 0x8C8;
 
 // Multiplication by 2 in the field of 256 elements with the polynomial 0x11D, and division by 3.
 struct FieldTables {
@@ -23,7 +23,7 @@ struct FieldTables {
         }
     }
 };
-constexpr FieldTables kField;
+constexpr FieldTables FIELD;
 
 constexpr std::array<uint16_t, 256> make_crc_table() {
     std::array<uint16_t, 256> table{};
@@ -36,7 +36,7 @@ constexpr std::array<uint16_t, 256> make_crc_table() {
     }
     return table;
 }
-constexpr std::array<uint16_t, 256> kCrcTable = make_crc_table();
+constexpr std::array<uint16_t, 256> CRC_TABLE = make_crc_table();
 
 constexpr std::array<uint32_t, 256> make_edc_table() {
     std::array<uint32_t, 256> table{};
@@ -62,14 +62,14 @@ void compute_parity(const uint8_t* bytes, size_t lines, size_t length, size_t li
         uint8_t weighted = 0;
         uint8_t sum = 0;
         for (size_t i = 0; i < length; ++i) {
-            weighted = kField.twice[weighted ^ bytes[at]];
+            weighted = FIELD.twice[weighted ^ bytes[at]];
             sum ^= bytes[at];
             at += step;
             if (at >= size) {
                 at -= size;
             }
         }
-        weighted = kField.third[kField.twice[weighted] ^ sum];
+        weighted = FIELD.third[FIELD.twice[weighted] ^ sum];
         parity[line] = weighted;
         parity[line + lines] = weighted ^ sum;
     }
@@ -78,22 +78,22 @@ void compute_parity(const uint8_t* bytes, size_t lines, size_t length, size_t li
 }  // namespace
 
 void restore_sync_and_parity(uint8_t* sector) {
-    std::copy(kSectorSync.begin(), kSectorSync.end(), sector);
+    std::copy(SECTOR_SYNC.begin(), SECTOR_SYNC.end(), sector);
     // In Mode 2 the parity does not depend on the header, so that sectors can be moved.
     std::array<uint8_t, 4> header{};
-    if (sector[kModeByte] == 2) {
-        std::swap_ranges(header.begin(), header.end(), sector + kHeader);
+    if (sector[MODE_BYTE] == 2) {
+        std::swap_ranges(header.begin(), header.end(), sector + HEADER);
     }
-    compute_parity(sector + kHeader, 86, 24, 2, 86, sector + kParityP);
-    compute_parity(sector + kHeader, 52, 43, 86, 88, sector + kParityQ);
+    compute_parity(sector + HEADER, 86, 24, 2, 86, sector + PARITY_P);
+    compute_parity(sector + HEADER, 52, 43, 86, 88, sector + PARITY_Q);
     if (header[3] == 2) {
-        std::swap_ranges(header.begin(), header.end(), sector + kHeader);
+        std::swap_ranges(header.begin(), header.end(), sector + HEADER);
     }
 }
 
 uint16_t crc16_ccitt(uint16_t crc, const uint8_t* data, size_t size) {
     for (size_t i = 0; i < size; ++i) {
-        crc = uint16_t(crc << 8 ^ kCrcTable[crc >> 8 ^ data[i]]);
+        crc = uint16_t(crc << 8 ^ CRC_TABLE[crc >> 8 ^ data[i]]);
     }
     return crc;
 }
@@ -104,7 +104,7 @@ void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_t
     out[1] = to_bcd(track);
     out[2] = 1;  // index
     const auto relative = disc_time(into_track);
-    const auto absolute = disc_time(int64_t(lba) + kLeadInFrames);
+    const auto absolute = disc_time(int64_t(lba) + LEAD_IN_FRAMES);
     std::copy(relative.begin(), relative.end(), out + 3);
     std::copy(absolute.begin(), absolute.end(), out + 6);
     out[9] = 0;

@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-constexpr std::array<uint8_t, 12> kSectorSync = {0x00, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
+constexpr std::array<uint8_t, 12> SECTOR_SYNC = {0x00, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
                                                  0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x00};
 
 // Binary-coded decimal of 0..99.
@@ -22,7 +22,7 @@ constexpr std::array<uint8_t, 3> disc_time(int64_t frames) {
 }
 
 // The first sector of an image is LBA 0, and two seconds of lead-in come before it.
-constexpr int32_t kLeadInFrames = 150;
+constexpr int32_t LEAD_IN_FRAMES = 150;
 
 // The 12 bytes that tell a drive's head where it is: `into_track` sectors after the track's start.
 void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_track, uint32_t lba);

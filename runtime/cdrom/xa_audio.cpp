@@ -2,21 +2,21 @@
 
 namespace {
 
-constexpr int kOutputRate = 44100;
-constexpr int kGroups = 18;
-constexpr int kGroupBytes = 128;
-constexpr int kUnits = 8;
-constexpr int kUnitSamples = 28;
+constexpr int OUTPUT_RATE = 44100;
+constexpr int GROUPS = 18;
+constexpr int GROUP_BYTES = 128;
+constexpr int UNITS = 8;
+constexpr int UNIT_SAMPLES = 28;
 
 // A unit has 28 samples of 4 bits. Each corrects what the two samples before it predict. The byte
 // of parameters holds the kind of prediction and how far the corrections are shifted down.
 void decode_unit(const uint8_t* group, int unit, int32_t history[2], int16_t* out) {
-    static constexpr int kPrediction[4][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}};
+    static constexpr int PREDICTION[4][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}};
     const uint8_t parameters = group[4 + unit];
-    const auto& [k0, k1] = kPrediction[parameters >> 4 & 3];
+    const auto& [k0, k1] = PREDICTION[parameters >> 4 & 3];
     const int scale = 1 << std::max(12 - (parameters & 15), 0);
     const uint8_t* packed = group + 16 + unit / 2;
-    for (int i = 0; i < kUnitSamples; ++i, packed += 4) {
+    for (int i = 0; i < UNIT_SAMPLES; ++i, packed += 4) {
         const int bits = *packed >> (unit % 2 * 4) & 15;
         const int correction = (bits < 8 ? bits : bits - 16) * scale;
         const int sample =
@@ -40,14 +40,14 @@ std::optional<XaFormat> XaFormat::of(uint8_t coding) {
 
 int decode_xa_sector(const uint8_t* data, bool stereo, XaHistory& history, StereoFrame* out) {
     StereoFrame* const begin = out;
-    for (const uint8_t* group = data; group < data + kGroups * kGroupBytes; group += kGroupBytes) {
-        for (int unit = 0; unit < kUnits; ++unit, out += kUnitSamples) {
-            int16_t left[kUnitSamples], right[kUnitSamples];
+    for (const uint8_t* group = data; group < data + GROUPS * GROUP_BYTES; group += GROUP_BYTES) {
+        for (int unit = 0; unit < UNITS; ++unit, out += UNIT_SAMPLES) {
+            int16_t left[UNIT_SAMPLES], right[UNIT_SAMPLES];
             decode_unit(group, unit, history.left, left);
             if (stereo) {  // every second unit is the right side of the one before
                 decode_unit(group, ++unit, history.right, right);
             }
-            for (int i = 0; i < kUnitSamples; ++i) {
+            for (int i = 0; i < UNIT_SAMPLES; ++i) {
                 out[i] = {left[i], stereo ? right[i] : left[i]};
             }
         }
@@ -57,14 +57,14 @@ int decode_xa_sector(const uint8_t* data, bool stereo, XaHistory& history, Stere
 
 int resample_to_44100(const StereoFrame* in, int count, int rate, StereoFrame* out) {
     int frames = 0;
-    for (int i = 0, phase = 0; i < count && frames < kXaOutputFrames; ++frames) {
+    for (int i = 0, phase = 0; i < count && frames < XA_OUTPUT_FRAMES; ++frames) {
         const StereoFrame& from = in[i];
         const StereoFrame& to = in[std::min(i + 1, count - 1)];
         const auto between = [&](int a, int b) {
-            return int16_t(a + int64_t(b - a) * phase / kOutputRate);
+            return int16_t(a + int64_t(b - a) * phase / OUTPUT_RATE);
         };
         out[frames] = {between(from.left, to.left), between(from.right, to.right)};
-        for (phase += rate; phase >= kOutputRate; phase -= kOutputRate) {
+        for (phase += rate; phase >= OUTPUT_RATE; phase -= OUTPUT_RATE) {
             ++i;
         }
     }

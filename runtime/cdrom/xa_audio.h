@@ -19,8 +19,8 @@ struct XaFormat {
     static std::optional<XaFormat> of(uint8_t coding);
 };
 
-constexpr int kXaDecodedFrames = 18 * 8 * 28;  // of a mono sector; a stereo one has half
-constexpr int kXaOutputFrames = 9408;          // at most, from one sector at 44100 Hz
+constexpr int XA_DECODED_FRAMES = 18 * 8 * 28;  // of a mono sector; a stereo one has half
+constexpr int XA_OUTPUT_FRAMES = 9408;          // at most, from one sector at 44100 Hz
 
 // The decoder's last two samples, newest first. They carry on from sector to sector.
 struct XaHistory {

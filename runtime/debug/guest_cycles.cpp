@@ -2,6 +2,7 @@
 
 #include "codegen/overlay_diagnostics.h"
 #include "core/code/ram_dispatch.h"
+#include "core/code/run_records.h"
 #include "core/cpu/exceptions.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"

@@ -9,7 +9,7 @@
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
 #include "core/code/boundary_probe.h"
-#include "core/code/ram_dispatch.h"
+#include "core/code/run_records.h"
 #include "core/code/segment_misses.h"
 #include "core/memory/memory_bus.h"
 #include "debug/guest_peeks.h"

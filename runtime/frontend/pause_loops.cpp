@@ -63,11 +63,11 @@ bool poll_rewind() {
     const float slide_before = std::exchange(slide, psx_rewind_slide());
     const uint16_t pad = held_console_buttons();
     const bool* keys = SDL_GetKeyboardState(nullptr);
-    psx_rewind_nav_held(keys[SDL_SCANCODE_LEFT] || pad & HELD_LEFT,
-                        keys[SDL_SCANCODE_RIGHT] || pad & HELD_RIGHT,
-                        keys[SDL_SCANCODE_RETURN] || keys[SDL_SCANCODE_SPACE] || pad & HELD_CROSS,
+    psx_rewind_nav_held(keys[SDL_SCANCODE_LEFT] || pad & BUTTON_LEFT,
+                        keys[SDL_SCANCODE_RIGHT] || pad & BUTTON_RIGHT,
+                        keys[SDL_SCANCODE_RETURN] || keys[SDL_SCANCODE_SPACE] || pad & BUTTON_CROSS,
                         keys[SDL_SCANCODE_ESCAPE] || keys[SDL_SCANCODE_BACKSPACE] ||
-                            pad & (HELD_SELECT | HELD_R3 | HELD_CIRCLE),
+                            pad & (BUTTON_SELECT | BUTTON_R3 | BUTTON_CIRCLE),
                         SDL_GetTicks());
     return pad || slide != slide_before;
 }
@@ -92,7 +92,7 @@ uint16_t held_console_buttons() {
     }
     uint16_t held = uint16_t(~controller_pad_buttons(player, held_back_pad_buttons()));
     const int x = SDL_GetGamepadAxis(player.gamepad, SDL_GAMEPAD_AXIS_LEFTX);
-    held |= x > pushed ? HELD_RIGHT : x < -pushed ? HELD_LEFT : 0;
+    held |= x > pushed ? BUTTON_RIGHT : x < -pushed ? BUTTON_LEFT : 0;
     return held;
 }
 

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "input/console_pads.h"
+
 union SDL_Event;
 
 // What stands open over the game.
@@ -19,17 +21,6 @@ void run_pause(const PauseScreen& screen);
 // Stays in whatever is open, one after the other.
 void run_open_pauses();
 
-// Console buttons that player 1 holds: bits as the game gets them, but 1 is pressed. The left stick
+// Console buttons that player 1 holds: BUTTON_..., but 1 is pressed. The left stick
 // counts as the directional pad.
-enum HeldButton : uint16_t {
-    HELD_SELECT = 0x0001,
-    HELD_R3 = 0x0004,
-    HELD_UP = 0x0010,
-    HELD_RIGHT = 0x0020,
-    HELD_DOWN = 0x0040,
-    HELD_LEFT = 0x0080,
-    HELD_CIRCLE = 0x2000,
-    HELD_CROSS = 0x4000,
-    HELD_SQUARE = 0x8000
-};
 uint16_t held_console_buttons();

@@ -9,7 +9,7 @@
 
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_diagnostics.h"
-#include "core/code/ram_dispatch.h"
+#include "core/code/run_records.h"
 #include "core/cpu/interpreter.h"
 #include "enhance/frame_generation.h"
 #include "enhance/openxr.h"

@@ -14,6 +14,7 @@
 #include "gpu/ui_prepass.h"
 #include "spu/audio_trace.h"
 #include "spu/spu_registers.h"
+#include "support/assertions.h"
 
 // The registers and what all channels have in common. Most transfers move their words when they are
 // started; for the GPU and the sound processor only the end, with its interrupt, comes as late as
@@ -27,27 +28,27 @@ uint32_t g_dma_initiator_pc;
 
 namespace {
 
-constexpr uint32_t kRegisters = 0x1F801080;
-constexpr uint32_t kDpcrOffset = 0x70;
-constexpr uint32_t kDicrOffset = 0x74;
+constexpr uint32_t REGISTERS = 0x1F801080;
+constexpr uint32_t DPCR_OFFSET = 0x70;
+constexpr uint32_t DICR_OFFSET = 0x74;
 
-constexpr uint32_t kDicrForce = 1u << 15;
-constexpr uint32_t kDicrMasterEnable = 1u << 23;
-constexpr uint32_t kDicrWritable = 0x00FF807F;
-constexpr uint32_t kDicrFlags = 0x7F000000;
-constexpr uint32_t kDicrPending = 1u << 31;
+constexpr uint32_t DICR_FORCE = 1u << 15;
+constexpr uint32_t DICR_MASTER_ENABLE = 1u << 23;
+constexpr uint32_t DICR_WRITABLE = 0x00FF807F;
+constexpr uint32_t DICR_FLAGS = 0x7F000000;
+constexpr uint32_t DICR_PENDING = 1u << 31;
 
-constexpr uint32_t kMaxWords = 0x80000;
-constexpr uint32_t kSpuCyclesPerWord = 48;
+constexpr uint32_t MAX_WORDS = 0x80000;
+constexpr uint32_t SPU_CYCLES_PER_WORD = 48;
 
 uint32_t s_initiators[DMA_CHANNELS];  // guest code that started each channel
 
 // ---- Interrupt ----
 
 uint32_t dicr_with_pending() {
-    const bool pending = (g_dma.dicr & kDicrForce) ||
-                         ((g_dma.dicr & kDicrMasterEnable) && (g_dma.dicr & kDicrFlags));
-    return g_dma.dicr | (pending ? kDicrPending : 0);
+    const bool pending = (g_dma.dicr & DICR_FORCE) ||
+                         ((g_dma.dicr & DICR_MASTER_ENABLE) && (g_dma.dicr & DICR_FLAGS));
+    return g_dma.dicr | (pending ? DICR_PENDING : 0);
 }
 
 // A change of DICR, or a channel that starts or ends.
@@ -66,8 +67,8 @@ void trace(DmaTraceEntry entry) {
 void change_dicr(uint32_t value) {
     const uint32_t before = dicr_with_pending();
     g_dma.dicr = value;
-    if (~before & dicr_with_pending() & kDicrPending) {
-        psx_irq_raise(IRQ_DMA, g_dma.dicr & kDicrFlags);
+    if (~before & dicr_with_pending() & DICR_PENDING) {
+        psx_irq_raise(IRQ_DMA, g_dma.dicr & DICR_FLAGS);
     }
 }
 
@@ -92,10 +93,11 @@ void dma_end_words(const DmaTransfer& outer) {
 }
 
 void dma_complete(uint32_t channel) {
+    ASSERT_DOOR(channel < DMA_CHANNELS);
     DmaChannel& ch = g_dma.channels[channel];
     const uint32_t dicr = dicr_with_pending(), irqs = i_stat;
-    ch.chcr &= ~(kDmaStarted | kDmaTrigger);
-    if ((g_dma.dicr & kDicrMasterEnable) && (g_dma.dicr >> (16 + channel) & 1)) {
+    ch.chcr &= ~(DMA_STARTED | DMA_TRIGGER);
+    if ((g_dma.dicr & DICR_MASTER_ENABLE) && (g_dma.dicr >> (16 + channel) & 1)) {
         change_dicr(g_dma.dicr | 1u << (24 + channel));
     }
     trace({.kind = DMA_TRACE_COMPLETE,
@@ -133,7 +135,7 @@ void start_spu(uint32_t words) {
     }
     audio_trace_event(ch.from_ram() ? AUDIO_EVENT_DMA_IN : AUDIO_EVENT_DMA_OUT, words, first);
     ch.madr = address;
-    dma_complete_later(DMA_SPU, words, words * kSpuCyclesPerWord);  // at most 0x80000 words
+    dma_complete_later(DMA_SPU, words, words * SPU_CYCLES_PER_WORD);  // at most 0x80000 words
 }
 
 // Nothing is plugged into the expansion port.
@@ -178,7 +180,7 @@ void start(uint32_t channel) {
     if (!dma_runs(channel)) {
         return;
     }
-    ch.chcr &= ~kDmaTrigger;
+    ch.chcr &= ~DMA_TRIGGER;
     const uint32_t words = transfer_words(channel);
     trace({.kind = DMA_TRACE_START,
            .channel = int32_t(channel),
@@ -188,7 +190,7 @@ void start(uint32_t channel) {
     event_ring_record_aux(EVENT_DMA_KICK, int(channel), ch.chcr);
     event_ring_record_aux(EVENT_ENQ, int(channel) + 1, words);
 
-    if (words > kMaxWords) {
+    if (words > MAX_WORDS) {
         char message[160];
         snprintf(message, sizeof message,
                  "DMA ch%d insane transfer length 0x%X words (MADR=0x%08X BCR=0x%08X CHCR=0x%08X)",
@@ -250,33 +252,23 @@ void cancel(uint32_t channel) {
 // One list for size, writing and reading.
 void pass_fields(SnapshotCursor& cursor, DmaState& state) {
     for (DmaChannel& ch : state.channels) {
-        cursor.field(ch.madr);
-        cursor.field(ch.bcr);
-        cursor.field(ch.chcr);
+        const SnapshotGroup group("channel", size_t(&ch - state.channels));
+        SNAPSHOT_FIELDS(cursor, ch.madr, ch.bcr, ch.chcr);
     }
-    cursor.field(state.dpcr);
-    cursor.field(state.dicr);
+    SNAPSHOT_FIELDS(cursor, state.dpcr, state.dicr);
+    size_t number = 0;
     for (DmaPacedTransfer* transfer : {&state.mdec_in, &state.mdec_out, &state.cdrom}) {
-        cursor.field(transfer->active);
-        cursor.field(transfer->started);
-        cursor.field(transfer->total);
-        cursor.field(transfer->remaining);
-        cursor.field(transfer->budget);
-        cursor.field(transfer->start);
+        const SnapshotGroup group("transfer", number++);
+        SNAPSHOT_FIELDS(cursor, transfer->active, transfer->started, transfer->total,
+                        transfer->remaining, transfer->budget, transfer->start);
     }
     DmaListWalk& walk = state.walk;
-    for (uint8_t* field : {&walk.active, &walk.phase, &walk.emit, &walk.aborted}) {
-        cursor.field(*field);
-    }
-    for (uint32_t* field : {&walk.start, &walk.node, &walk.next, &walk.words, &walk.word,
-                            &walk.owed, &walk.nodes, &walk.max_nodes, &walk.steps}) {
-        cursor.field(*field);
-    }
-    cursor.field(walk.rank);
+    SNAPSHOT_FIELDS(cursor, walk.active, walk.phase, walk.emit, walk.aborted, walk.start, walk.node,
+                    walk.next, walk.words, walk.word, walk.owed, walk.nodes, walk.max_nodes,
+                    walk.steps, walk.rank);
     for (DmaPendingEnd& end : state.ends) {
-        cursor.field(end.active);
-        cursor.field(end.words);
-        cursor.field(end.cycles);
+        const SnapshotGroup group("end", size_t(&end - state.ends));
+        SNAPSHOT_FIELDS(cursor, end.active, end.words, end.cycles);
     }
 }
 
@@ -308,14 +300,14 @@ uint32_t dma_get_dicr() {
 }
 
 uint32_t dma_read(uint32_t address) {
-    const uint32_t offset = address - kRegisters;
-    if (offset == kDpcrOffset) {
+    const uint32_t offset = address - REGISTERS;
+    if (offset == DPCR_OFFSET) {
         return g_dma.dpcr;
     }
-    if (offset == kDicrOffset) {
+    if (offset == DICR_OFFSET) {
         return dicr_with_pending();
     }
-    if (offset < kDpcrOffset && offset % 4 == 0) {
+    if (offset < DPCR_OFFSET && offset % 4 == 0) {
         const DmaChannel& ch = g_dma.channels[offset / 16];
         if (offset == 16 * DMA_GPU + 8) {
             dma_history_poll(g_dma.walk.active);
@@ -332,14 +324,14 @@ void dma_write(uint32_t address, uint32_t value) {
 }
 
 void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
-    const uint32_t offset = address - kRegisters;
+    const uint32_t offset = address - REGISTERS;
     const auto merged = [=](uint32_t old) { return (old & ~mask) | (value & mask); };
-    if (offset == kDpcrOffset) {
+    if (offset == DPCR_OFFSET) {
         g_dma.dpcr = merged(g_dma.dpcr);
-    } else if (offset == kDicrOffset) {
-        const uint32_t written = (merged(g_dma.dicr) & kDicrWritable) | (g_dma.dicr & kDicrFlags);
+    } else if (offset == DICR_OFFSET) {
+        const uint32_t written = (merged(g_dma.dicr) & DICR_WRITABLE) | (g_dma.dicr & DICR_FLAGS);
         const uint32_t dicr = dicr_with_pending(), irqs = i_stat;
-        change_dicr(written & ~(value & mask & kDicrFlags));
+        change_dicr(written & ~(value & mask & DICR_FLAGS));
         trace({.kind = DMA_TRACE_WRITE,
                .channel = -1,
                .address = address,
@@ -347,7 +339,7 @@ void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
                .mask = mask,
                .dicr_before = dicr,
                .i_stat_before = irqs});
-    } else if (offset < kDpcrOffset && offset % 4 == 0) {
+    } else if (offset < DPCR_OFFSET && offset % 4 == 0) {
         const uint32_t channel = offset / 16;
         DmaChannel& ch = g_dma.channels[channel];
         switch (offset % 16) {
@@ -359,8 +351,8 @@ void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
                 break;
             case 8:
                 ch.chcr = merged(ch.chcr);
-                if (mask & kDmaStarted) {
-                    if (!(value & kDmaStarted)) {
+                if (mask & DMA_STARTED) {
+                    if (!(value & DMA_STARTED)) {
                         cancel(channel);
                     }
                     start(channel);
@@ -443,7 +435,7 @@ uint32_t dma_cycles_to_irq(uint32_t irq_mask) {
 }
 
 uint32_t dma_cycles_to_deliverable_irq(uint32_t irq_mask) {
-    if (!(irq_mask >> IRQ_DMA & 1) || !(g_dma.dicr & kDicrMasterEnable)) {
+    if (!(irq_mask >> IRQ_DMA & 1) || !(g_dma.dicr & DICR_MASTER_ENABLE)) {
         return PSX_NO_EVENT;
     }
     return cycles_to_completion(

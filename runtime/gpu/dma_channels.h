@@ -9,18 +9,18 @@
 #include "gpu/dma_list.h"
 #include "support/bytes.h"
 
-inline constexpr uint32_t kDmaFromRam = 1u << 0;
-inline constexpr uint32_t kDmaStepDown = 1u << 1;
-inline constexpr uint32_t kDmaStarted = 1u << 24;
-inline constexpr uint32_t kDmaTrigger = 1u << 28;
+inline constexpr uint32_t DMA_FROM_RAM = 1u << 0;
+inline constexpr uint32_t DMA_STEP_DOWN = 1u << 1;
+inline constexpr uint32_t DMA_STARTED = 1u << 24;
+inline constexpr uint32_t DMA_TRIGGER = 1u << 28;
 enum DmaSync { DMA_SYNC_MANUAL, DMA_SYNC_BLOCKS, DMA_SYNC_LIST };
 
 struct DmaChannel {
     uint32_t madr, bcr, chcr;
 
     DmaSync sync() const { return DmaSync(chcr >> 9 & 3); }
-    bool from_ram() const { return chcr & kDmaFromRam; }
-    uint32_t step() const { return chcr & kDmaStepDown ? uint32_t(-4) : 4; }
+    bool from_ram() const { return chcr & DMA_FROM_RAM; }
+    uint32_t step() const { return chcr & DMA_STEP_DOWN ? uint32_t(-4) : 4; }
 };
 
 // A transfer that its device paces.
@@ -58,7 +58,7 @@ inline uint32_t dma_ram_word(uint32_t address) {
 
 // Started, and enabled in DPCR.
 inline bool dma_runs(uint32_t channel) {
-    return (g_dma.channels[channel].chcr & kDmaStarted) && (g_dma.dpcr >> (4 * channel + 3) & 1);
+    return (g_dma.channels[channel].chcr & DMA_STARTED) && (g_dma.dpcr >> (4 * channel + 3) & 1);
 }
 
 // BCR's size field, where 0 stands for 0x10000.

@@ -17,8 +17,8 @@
 
 namespace {
 
-constexpr uint32_t kMaxListNodes = 0x40000;
-constexpr uint32_t kForeseenCycles = 4096;
+constexpr uint32_t MAX_LIST_NODES = 0x40000;
+constexpr uint32_t FORESEEN_CYCLES = 4096;
 
 // While the CPU is held for a walk, its end can be foreseen: it does not come before `until_cycle`.
 // Other channels may write to the list, and a VBlank may run code of mods; then it is looked for
@@ -115,7 +115,7 @@ uint32_t dma_cycles_to_list_event() {
     }
     if (psx_cycle_count >= s_hold.until_cycle || s_hold.vblanks != g_vblank_raise_count) {
         s_hold.until_cycle =
-            psx_cycle_count + dma_gpu_ll_cycles_to_end(&g_dma.walk, kForeseenCycles, &gpu_ll_ops,
+            psx_cycle_count + dma_gpu_ll_cycles_to_end(&g_dma.walk, FORESEEN_CYCLES, &gpu_ll_ops,
                                                        nullptr, psx_peek_word);
         s_hold.vblanks = g_vblank_raise_count;
     }
@@ -130,7 +130,7 @@ void dma_start_list() {
     const uint32_t first = psx_mod_gpu_dma_resolve_address(g_dma.channels[DMA_GPU].madr);
     gpu_ws_begin_linked_list();
     gpu_ws_prepass_linked_list(first);
-    dma_gpu_ll_start(&g_dma.walk, first, kMaxListNodes);
+    dma_gpu_ll_start(&g_dma.walk, first, MAX_LIST_NODES);
     gpu_timeline_note(GPU_TIMELINE_LIST_START, first, 0);
     event_ring_record_aux(EVENT_DMA_SCHED, DMA_GPU, g_dma.channels[DMA_GPU].chcr);
     while (g_psx_render_pass_active && g_dma.walk.active) {  // no time passes that could drive it

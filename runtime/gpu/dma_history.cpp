@@ -21,7 +21,7 @@ struct Ring {
     void clear() { total = 0; }
 };
 
-constexpr uint32_t kDiscData = 65536;
+constexpr uint32_t DISC_DATA = 65536;
 
 struct DiscData {
     int32_t lba;
@@ -96,11 +96,11 @@ uint32_t cd_dma_log_get_total() {
 
 void cd_dma_log_get_entry(uint32_t index, int32_t* lba, uint32_t* address, uint32_t* bytes) {
     const uint32_t total = cd_dma_log_get_total();
-    if (index >= total || total - index > kDiscData) {
+    if (index >= total || total - index > DISC_DATA) {
         *lba = -1;
         return;
     }
-    const DiscData& data = s.disc_data.entries[index % kDiscData];
+    const DiscData& data = s.disc_data.entries[index % DISC_DATA];
     *lba = data.lba;
     *address = data.address;
     *bytes = data.bytes;

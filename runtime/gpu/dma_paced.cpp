@@ -13,11 +13,11 @@
 
 namespace {
 
-constexpr uint32_t kBurstWords = 32;  // of the movie decoder; the drive's words share an event too
-constexpr uint32_t kMdecOutCyclesPerWord = 14;
+constexpr uint32_t BURST_WORDS = 32;  // of the movie decoder; the drive's words share an event too
+constexpr uint32_t MDEC_OUT_CYCLES_PER_WORD = 14;
 
 // Stacks and stream buffers lie here, never code that would be worth capturing.
-constexpr uint32_t kNoCodeBegin = 0x1C0000, kNoCodeEnd = 0x200000;
+constexpr uint32_t NO_CODE_BEGIN = 0x1C0000, NO_CODE_END = 0x200000;
 
 void finish(uint32_t channel, DmaPacedTransfer& transfer) {
     transfer = {};
@@ -66,9 +66,10 @@ struct MdecChannel {
     bool right_way() const { return g_dma.channels[channel].from_ram() == from_ram; }
 };
 
-const MdecChannel kMdecChannels[] = {
+const MdecChannel MDEC_CHANNELS[] = {
     {DMA_MDEC_IN, g_dma.mdec_in, true, 1, mdec_dma_write_ready, feed_mdec},
-    {DMA_MDEC_OUT, g_dma.mdec_out, false, kMdecOutCyclesPerWord, mdec_dma_read_ready, drain_mdec},
+    {DMA_MDEC_OUT, g_dma.mdec_out, false, MDEC_OUT_CYCLES_PER_WORD, mdec_dma_read_ready,
+     drain_mdec},
 };
 
 void advance(const MdecChannel& mdec, uint32_t cycles) {
@@ -85,7 +86,7 @@ void advance(const MdecChannel& mdec, uint32_t cycles) {
     }
     transfer.budget += std::min(cycles, UINT32_MAX - transfer.budget);
     const uint32_t words = transfer.budget / mdec.cycles_per_word;
-    if (words < std::min(transfer.remaining, kBurstWords)) {
+    if (words < std::min(transfer.remaining, BURST_WORDS)) {
         return;
     }
     const DmaTransfer outer = dma_begin_words(mdec.channel);
@@ -110,14 +111,14 @@ uint32_t cycles_to_event(const MdecChannel& mdec) {
     if (!mdec.ready()) {
         return PSX_NO_EVENT;
     }
-    const uint32_t burst = std::min(transfer.remaining, kBurstWords) * mdec.cycles_per_word;
+    const uint32_t burst = std::min(transfer.remaining, BURST_WORDS) * mdec.cycles_per_word;
     return burst > transfer.budget ? burst - transfer.budget : 1;
 }
 
 // ---- Drive ----
 
 bool may_hold_code(uint32_t address) {
-    return address < kNoCodeBegin || address >= kNoCodeEnd;
+    return address < NO_CODE_BEGIN || address >= NO_CODE_END;
 }
 
 // The part of a transfer that lies above its first word in RAM.
@@ -146,13 +147,13 @@ uint32_t cycles_to_cdrom_event() {
     if (g_dma.channels[DMA_CDROM].from_ram()) {
         return 1;
     }
-    return cdrom_dma_ready() ? std::min(transfer.remaining, kBurstWords) : PSX_NO_EVENT;
+    return cdrom_dma_ready() ? std::min(transfer.remaining, BURST_WORDS) : PSX_NO_EVENT;
 }
 
 }  // namespace
 
 void dma_start_mdec(uint32_t channel, uint32_t words) {
-    DmaPacedTransfer& transfer = kMdecChannels[channel].transfer;
+    DmaPacedTransfer& transfer = MDEC_CHANNELS[channel].transfer;
     DmaChannel& ch = g_dma.channels[channel];
     if (!transfer.active) {
         ch.madr = dma_ram_address(ch.madr);
@@ -162,7 +163,7 @@ void dma_start_mdec(uint32_t channel, uint32_t words) {
 }
 
 void dma_advance_mdec(uint32_t cycles) {
-    for (const MdecChannel& mdec : kMdecChannels) {
+    for (const MdecChannel& mdec : MDEC_CHANNELS) {
         advance(mdec, cycles);
     }
 }
@@ -170,7 +171,7 @@ void dma_advance_mdec(uint32_t cycles) {
 void dma_start_cdrom(uint32_t words) {
     DmaChannel& ch = g_dma.channels[DMA_CDROM];
     if (ch.from_ram()) {  // the drive takes no data
-        ch.chcr &= ~(kDmaStarted | kDmaTrigger);
+        ch.chcr &= ~(DMA_STARTED | DMA_TRIGGER);
         return;
     }
     if (g_dma.cdrom.active) {
@@ -222,13 +223,13 @@ void dma_cancel_paced(uint32_t channel) {
         dma_history_cdrom_end(false);
         g_dma.cdrom = {};
     } else {
-        kMdecChannels[channel].transfer = {};
+        MDEC_CHANNELS[channel].transfer = {};
     }
 }
 
 uint32_t dma_cycles_to_paced_event() {
-    return std::min({cycles_to_event(kMdecChannels[DMA_MDEC_IN]),
-                     cycles_to_event(kMdecChannels[DMA_MDEC_OUT]), cycles_to_cdrom_event()});
+    return std::min({cycles_to_event(MDEC_CHANNELS[DMA_MDEC_IN]),
+                     cycles_to_event(MDEC_CHANNELS[DMA_MDEC_OUT]), cycles_to_cdrom_event()});
 }
 
 int dma_cdrom_transfer_active() {

@@ -100,8 +100,8 @@ namespace {
 
 // A guest that asks for the status without end may wait for a VBlank that it keeps from coming.
 void force_vblank_on_endless_polling() {
-    constexpr uint32_t patience = 1000;
-    if (++g_gpustat_poll_count < patience) {
+    constexpr uint32_t PATIENCE = 1000;
+    if (++g_gpustat_poll_count < PATIENCE) {
         return;
     }
     g_gpustat_poll_count = 0;
@@ -121,13 +121,13 @@ void force_vblank_on_endless_polling() {
 
 uint32_t gpu_read_gpustat() {
     force_vblank_on_endless_polling();
-    constexpr uint32_t always_ready = 1u << 26 | 1u << 28;
+    constexpr uint32_t ALWAYS_READY = 1u << 26 | 1u << 28;
     return gpu.texpage() | gpu.dither_enabled << 9 | gpu.draw_to_display << 10 |
            gpu.set_mask_bit << 11 | gpu.check_mask_bit << 12 | gpu.interlace_field << 13 |
            gpu.reverse_flag << 14 | gpu.texture_disable << 15 | gpu.hres2 << 16 | gpu.hres1 << 17 |
            gpu.vres << 19 | gpu.video_mode << 20 | gpu.display_depth << 21 |
            gpu.vertical_interlace << 22 | gpu.display_disabled << 23 | gpu.irq1_flag << 24 |
-           uint32_t(gpu.dma_direction != 0) << 25 | always_ready |
+           uint32_t(gpu.dma_direction != 0) << 25 | ALWAYS_READY |
            uint32_t(gpu.vram_read_active) << 27 | gpu.dma_direction << 29 | gpu.lcf << 31;
 }
 
@@ -275,8 +275,8 @@ uint32_t display_width() {
     struct Mode {
         uint32_t width, clocks_per_pixel;
     };
-    static constexpr Mode modes[4] = {{256, 10}, {320, 8}, {512, 5}, {640, 4}};
-    const Mode mode = gpu.hres2 ? Mode{368, 7} : modes[gpu.hres1];
+    static constexpr Mode MODES[4] = {{256, 10}, {320, 8}, {512, 5}, {640, 4}};
+    const Mode mode = gpu.hres2 ? Mode{368, 7} : MODES[gpu.hres1];
     if (gpu.h_display_x1 >= gpu.h_display_x2) {
         return mode.width;
     }

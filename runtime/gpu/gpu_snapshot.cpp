@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <type_traits>
 
 #include "frontend/picture/video_timing.h"
 #include "gpu/gp0_commands.h"
@@ -21,21 +20,16 @@ constexpr uint32_t HOLD_FRAMES = 0xFF, HOLD_ACTIVE = 0x100, HOLD_SPLIT = 0x200;
 
 // The one list of what the section holds: it counts, writes or reads, as the cursor does.
 void pass_fields(SnapshotCursor& cursor, GpuRegisters& registers) {
-    gpu_visit_registers(registers, [&cursor](const char*, auto& value) {
-        if constexpr (std::is_array_v<std::remove_reference_t<decltype(value)>>) {
-            cursor.bytes(value, sizeof value);
-        } else {
-            cursor.field(value);
-        }
-    });
-    cursor.field(registers.depth24_upload_right);
+    gpu_visit_registers(registers,
+                        [&cursor](const char* name, auto& value) { cursor.field(name, value); });
+    SNAPSHOT_FIELDS(cursor, registers.depth24_upload_right);
     uint32_t hold = (uint32_t(registers.depth24_hold_frames) & HOLD_FRAMES) | HOLD_SPLIT |
                     (registers.depth24_hold_active ? HOLD_ACTIVE : 0);
-    cursor.field(hold);
+    SNAPSHOT_FIELDS(cursor, hold);
     registers.depth24_hold_frames = int32_t(hold & HOLD_FRAMES);
     registers.depth24_hold_active =
         (hold & (hold & HOLD_SPLIT ? HOLD_ACTIVE : HOLD_ACTIVE | HOLD_FRAMES)) != 0;
-    cursor.field(registers.last_display_height);
+    SNAPSHOT_FIELDS(cursor, registers.last_display_height);
 }
 
 bool fits(const GpuStream& stream) {
@@ -199,10 +193,10 @@ uint64_t gpu_pass_state_hash() {
     if (!gpu_snapshot_write(section)) {
         return 0;
     }
-    constexpr uint64_t prime = 0x100000001B3;
+    constexpr uint64_t PRIME = 0x100000001B3;
     uint64_t hash = 0x14650FB0739D0383;
     for (uint8_t byte : section) {
-        hash = (hash ^ byte) * prime;
+        hash = (hash ^ byte) * PRIME;
     }
-    return (hash ^ g_gpustat_poll_count) * prime;
+    return (hash ^ g_gpustat_poll_count) * PRIME;
 }

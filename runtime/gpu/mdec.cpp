@@ -9,13 +9,13 @@
 
 namespace {
 
-constexpr uint32_t kMaxInput = 2 * 0xFFFF;  // halfwords of the longest command
+constexpr uint32_t MAX_INPUT = 2 * 0xFFFF;  // halfwords of the longest command
 // The input of a macroblock is never shorter than twelve halfwords, so this holds every picture.
-constexpr uint32_t kMaxOutput = 0x800000;
-constexpr uint64_t kNever = UINT64_MAX;
+constexpr uint32_t MAX_OUTPUT = 0x800000;
+constexpr uint64_t NEVER = UINT64_MAX;
 
-constexpr uint32_t kCyclesPerHundredth = PSX_CYCLES_PER_SECOND / 100;
-constexpr uint32_t kSectionHeader = 340;
+constexpr uint32_t CYCLES_PER_HUNDREDTH = PSX_CYCLES_PER_SECOND / 100;
+constexpr uint32_t SECTION_HEADER = 340;
 
 enum Command { COMMAND_DECODE = 1, COMMAND_QUANTISATION, COMMAND_SCALE };
 enum Depth { DEPTH_4, DEPTH_8, DEPTH_24, DEPTH_15 };
@@ -46,13 +46,13 @@ struct Tables {
 struct {
     Registers r;
     Tables tables;
-    uint64_t last_picture = kNever;  // guest cycle
+    uint64_t last_picture = NEVER;  // guest cycle
     uint32_t decode_count;
-    uint16_t input[kMaxInput];
-    uint8_t output[kMaxOutput + 3];  // read in whole words
+    uint16_t input[MAX_INPUT];
+    uint8_t output[MAX_OUTPUT + 3];  // read in whole words
 } s;
 
-constexpr Registers kReset = {.output_depth = DEPTH_15, .block = 4};
+constexpr Registers RESET = {.output_depth = DEPTH_15, .block = 4};
 
 bool output_waits() {
     return s.r.output_pos < s.r.output_size;
@@ -204,7 +204,7 @@ void begin_command(uint32_t command) {
 
 void control(uint32_t value) {
     if (value >> 31) {
-        s.r = kReset;
+        s.r = RESET;
     }
     s.r.enable_dma_in = value >> 30 & 1;
     s.r.enable_dma_out = value >> 29 & 1;
@@ -212,8 +212,8 @@ void control(uint32_t value) {
 
 // ---- Save state ----
 
-constexpr uint32_t kVersion = 2;  // 1 differs in how it says that there was no picture yet
-constexpr uint64_t kNoPictureInVersion1 = 1000;
+constexpr uint32_t VERSION = 2;  // 1 differs in how it says that there was no picture yet
+constexpr uint64_t NO_PICTURE_IN_VERSION1 = 1000;
 
 struct Header {
     uint32_t version;
@@ -226,33 +226,25 @@ struct Header {
 void pass_header(SnapshotCursor& cursor, Header& header) {
     Registers& r = header.r;
     uint64_t reserved = 0;
-    for (uint32_t* field :
-         {&header.version, &r.command, &r.expected_halfwords, &r.last_status, &r.decode_macroblocks,
-          &r.decode_blocks, &r.decode_stop_reason, &r.decode_input_pos, &r.decode_input_end,
-          &r.dma_in_words, &r.dma_out_words, &r.dma_read_underflows, &r.output_pos}) {
-        cursor.field(*field);
-    }
-    cursor.field(reserved);
-    for (uint8_t* field : {&r.output_bit15, &r.output_signed, &r.output_depth, &r.block, &r.busy,
-                           &r.input_full, &r.enable_dma_in, &r.enable_dma_out}) {
-        cursor.field(*field);
-    }
-    cursor.bytes(&header.tables, sizeof header.tables);
-    cursor.field(r.input_count);
-    cursor.field(r.output_size);
-    cursor.field(header.picture_age);
+    SNAPSHOT_FIELDS(cursor, header.version, r.command, r.expected_halfwords, r.last_status,
+                    r.decode_macroblocks, r.decode_blocks, r.decode_stop_reason, r.decode_input_pos,
+                    r.decode_input_end, r.dma_in_words, r.dma_out_words, r.dma_read_underflows,
+                    r.output_pos, reserved, r.output_bit15, r.output_signed, r.output_depth,
+                    r.block, r.busy, r.input_full, r.enable_dma_in, r.enable_dma_out);
+    cursor.numbers("tables", reinterpret_cast<uint8_t*>(&header.tables), sizeof header.tables);
+    SNAPSHOT_FIELDS(cursor, r.input_count, r.output_size, header.picture_age);
 }
 
 bool parse(const void* data, uint32_t length, Header& header) {
-    if (!data || length < kSectionHeader) {
+    if (!data || length < SECTION_HEADER) {
         return false;
     }
     header = {};
     SnapshotCursor cursor = SnapshotCursor::reading(data, length);
     pass_header(cursor, header);
     const Registers& r = header.r;
-    return (header.version == 1 || header.version == kVersion) && r.input_count <= kMaxInput &&
-           r.expected_halfwords <= kMaxInput && r.output_size <= kMaxOutput &&
+    return (header.version == 1 || header.version == VERSION) && r.input_count <= MAX_INPUT &&
+           r.expected_halfwords <= MAX_INPUT && r.output_size <= MAX_OUTPUT &&
            r.output_pos <= r.output_size && r.output_depth <= DEPTH_15 &&
            cursor.remaining() >= 2 * size_t(r.input_count) + r.output_size;
 }
@@ -260,11 +252,11 @@ bool parse(const void* data, uint32_t length, Header& header) {
 }  // namespace
 
 void mdec_init() {
-    s.r = kReset;
+    s.r = RESET;
     s.tables = {};
     std::fill_n(s.tables.luminance, 64, uint8_t(1));
     std::fill_n(s.tables.chrominance, 64, uint8_t(1));
-    s.last_picture = kNever;
+    s.last_picture = NEVER;
 }
 
 uint32_t mdec_read(uint32_t address) {
@@ -346,7 +338,7 @@ uint32_t mdec_dma_read_word() {
 int mdec_recently_active(uint32_t hundredths) {
     const int64_t age = mdec_color_age_cycles();
     return age >= 0 &&
-           uint64_t(age) <= uint64_t(hundredths) * kCyclesPerHundredth + kCyclesPerHundredth / 2;
+           uint64_t(age) <= uint64_t(hundredths) * CYCLES_PER_HUNDREDTH + CYCLES_PER_HUNDREDTH / 2;
 }
 
 int64_t mdec_color_age_cycles() {
@@ -385,16 +377,16 @@ void mdec_debug_get_state(MdecState* state) {
 }
 
 uint32_t mdec_snapshot_bytes() {
-    return kSectionHeader + 2 * s.r.input_count + s.r.output_size;
+    return SECTION_HEADER + 2 * s.r.input_count + s.r.output_size;
 }
 
 int mdec_snapshot_write(void* buffer) {
     SnapshotCursor cursor = SnapshotCursor::writing(buffer, mdec_snapshot_bytes());
     const int64_t age = mdec_color_age_cycles();
-    Header header = {kVersion, s.r, s.tables, age < 0 ? kNever : uint64_t(age)};
+    Header header = {VERSION, s.r, s.tables, age < 0 ? NEVER : uint64_t(age)};
     pass_header(cursor, header);
-    cursor.put_bytes(s.input, 2 * size_t(s.r.input_count));
-    cursor.put_bytes(s.output, s.r.output_size);
+    cursor.numbers("input", s.input, s.r.input_count);
+    cursor.numbers("output", s.output, s.r.output_size);
     return cursor.good();
 }
 
@@ -410,11 +402,11 @@ int mdec_snapshot_read(const void* data, uint32_t length) {
     }
     s.r = header.r;
     s.tables = header.tables;
-    const uint8_t* bytes = static_cast<const uint8_t*>(data) + kSectionHeader;
+    const uint8_t* bytes = static_cast<const uint8_t*>(data) + SECTION_HEADER;
     std::memcpy(s.input, bytes, 2 * size_t(s.r.input_count));
     std::memcpy(s.output, bytes + 2 * size_t(s.r.input_count), s.r.output_size);
     const bool none = header.picture_age > psx_cycle_count ||
-                      (header.version == 1 && header.picture_age == kNoPictureInVersion1);
-    s.last_picture = none ? kNever : psx_cycle_count - header.picture_age;
+                      (header.version == 1 && header.picture_age == NO_PICTURE_IN_VERSION1);
+    s.last_picture = none ? NEVER : psx_cycle_count - header.picture_age;
     return 1;
 }

@@ -14,7 +14,7 @@ namespace {
 
 // Places of the coefficients in the order in which the stream brings them: along the diagonals,
 // from the lowest frequencies to the highest.
-constexpr std::array<uint8_t, 64> kZigzag = [] {
+constexpr std::array<uint8_t, 64> ZIGZAG = [] {
     std::array<uint8_t, 64> places = {};
     uint32_t count = 0;
     for (int diagonal = 0; diagonal < 15; ++diagonal) {
@@ -45,7 +45,7 @@ void read_coefficients(int16_t coefficients[64], const uint16_t* input, uint32_t
                        uint32_t end, const uint8_t quantisation[64]) {
     uint32_t at = *position;
     uint16_t word = input[at++];
-    while (word == kMdecEndOfBlock && at < end) {  // padding
+    while (word == MDEC_END_OF_BLOCK && at < end) {  // padding
         word = input[at++];
     }
     const int32_t scale = word >> 10;
@@ -54,7 +54,7 @@ void read_coefficients(int16_t coefficients[64], const uint16_t* input, uint32_t
         coefficient(quantisation[0] == 0 ? dc * 32 : dc * quantisation[0] * 16 - 8 * sign(dc));
     for (uint32_t k = 0; at < end && k < 63;) {
         word = input[at++];
-        if (word == kMdecEndOfBlock) {
+        if (word == MDEC_END_OF_BLOCK) {
             break;
         }
         k += (word >> 10) + 1;
@@ -63,7 +63,7 @@ void read_coefficients(int16_t coefficients[64], const uint16_t* input, uint32_t
         }
         const int32_t level = signed_level(word);
         const int32_t factor = quantisation[k] * scale;
-        coefficients[kZigzag[k]] =
+        coefficients[ZIGZAG[k]] =
             coefficient(factor == 0 ? level * 32 : ((level * factor) >> 3) * 16 - 8 * sign(level));
     }
     *position = at;

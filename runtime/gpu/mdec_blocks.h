@@ -8,7 +8,7 @@ struct MdecIdct {
     int16_t by_frequency[64];  // the same, transposed
 };
 
-inline constexpr uint32_t kMdecEndOfBlock = 0xFE00;
+inline constexpr uint32_t MDEC_END_OF_BLOCK = 0xFE00;
 
 // Decodes one block of 8 x 8 samples (-128 to 127, row by row) from `*position` on. Returns false
 // when no input is left. The quantisation table is in zigzag order.

@@ -86,7 +86,7 @@ static bool same_call(const HleRingEntry& a, const HleRingEntry& b) {
 }
 
 static void hle_record(uint32_t vec, uint32_t fn, CPUState* cpu, uint32_t v0, uint8_t route) {
-    constexpr uint64_t compared = 8;  // polling loops make a few calls in turn
+    constexpr uint64_t COMPARED = 8;  // polling loops make a few calls in turn
     const uint64_t now = psx_get_cycle_count();
     const HleRingEntry entry = {
         .seq = s_hle.ring_seq,
@@ -105,7 +105,7 @@ static void hle_record(uint32_t vec, uint32_t fn, CPUState* cpu, uint32_t v0, ui
         .route = route,
         .exc = static_cast<uint8_t>(psx_get_in_exception() != 0),
     };
-    for (uint64_t back = 1; back <= compared && back <= s_hle.ring_seq; back++) {
+    for (uint64_t back = 1; back <= COMPARED && back <= s_hle.ring_seq; back++) {
         HleRingEntry& recent = s_hle.ring[(s_hle.ring_seq - back) % HLE_RING_ENTRIES];
         if (same_call(recent, entry)) {
             recent.repeat++;

@@ -7,11 +7,13 @@
 #include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/instruction_cache.h"
+#include "support/assertions.h"
 
 // The record begins with exactly the section's words, in the section's order.
 static_assert(offsetof(CPUState, gte_ctrl) + sizeof CPUState::gte_ctrl == CPU_SECTION_BYTES);
 
 void psx_cpu_power_on(CPUState* cpu) {
+    this_is_the_emulation_thread();
     *cpu = {};
     cpu->load_issue_reg = CPU_NO_LOAD;
     cpu->gte_data[31] = 32;  // leading zeros of register 30

@@ -18,6 +18,7 @@
 #include "core/code/data_shards.h"
 #include "core/code/load_store_shadow.h"
 #include "core/code/precise_slices.h"
+#include "core/cpu/arithmetic.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_precision.h"
@@ -186,17 +187,6 @@ static inline void psx_store_gte_word(CPUState* cpu, uint32_t pc, uint32_t addre
 
 // ---- Unaligned words ----
 
-// LWL and LWR put a part of the aligned word at `address` & ~3 into the register's old value.
-static inline uint32_t psx_merge_lwl(uint32_t address, uint32_t old, uint32_t word) {
-    const uint32_t shift = 24 - 8 * (address & 3);
-    return word << shift | (old & ((1u << shift) - 1));
-}
-
-static inline uint32_t psx_merge_lwr(uint32_t address, uint32_t old, uint32_t word) {
-    const uint32_t shift = 8 * (address & 3);
-    return word >> shift | (old & ~(0xFFFFFFFFu >> shift));
-}
-
 // The main executable's loads are timed one by one; `reg` is the register that is loaded.
 static inline uint32_t psx_lwl(CPUState* cpu, uint32_t address, uint32_t old, uint32_t reg,
                                uint32_t read_mask) {
@@ -209,15 +199,13 @@ static inline uint32_t psx_lwr(CPUState* cpu, uint32_t address, uint32_t old, ui
 }
 
 static inline void psx_swl(CPUState* cpu, uint32_t address, uint32_t value) {
-    const uint32_t shift = 24 - 8 * (address & 3);
     const uint32_t word = cpu->read32(address & ~3u);
-    cpu->write32(address & ~3u, value >> shift | (word & ~(0xFFFFFFFFu >> shift)));
+    cpu->write32(address & ~3u, psx_merge_swl(address, value, word));
 }
 
 static inline void psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {
-    const uint32_t shift = 8 * (address & 3);
     const uint32_t word = cpu->read32(address & ~3u);
-    cpu->write32(address & ~3u, value << shift | (word & ((1u << shift) - 1)));
+    cpu->write32(address & ~3u, psx_merge_swr(address, value, word));
 }
 
 // Overlay units carry their own copies under their own names; their loads cost no extra time.
@@ -244,40 +232,18 @@ static inline void psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {
 
 // ---- Arithmetic with side effects ----
 
-static inline void psx_mult(CPUState* cpu, uint32_t a, uint32_t b) {
-    const int64_t product = (int64_t)(int32_t)a * (int32_t)b;
-    cpu->lo = (uint32_t)product;
-    cpu->hi = (uint32_t)(product >> 32);
-    psx_muldiv_set(cpu, psx_mult_latency_s(a));
-}
-
-static inline void psx_multu(CPUState* cpu, uint32_t a, uint32_t b) {
-    const uint64_t product = (uint64_t)a * b;
-    cpu->lo = (uint32_t)product;
-    cpu->hi = (uint32_t)(product >> 32);
-    psx_muldiv_set(cpu, psx_mult_latency_u(a));
-}
-
-// The console divides by zero without complaint.
-static inline void psx_div(CPUState* cpu, uint32_t a, uint32_t b) {
-    if (b == 0) {
-        cpu->lo = (int32_t)a < 0 ? 1 : 0xFFFFFFFFu;
-        cpu->hi = a;
-    } else if (a == 0x80000000u && b == 0xFFFFFFFFu) {
-        cpu->lo = a;
-        cpu->hi = 0;
-    } else {
-        cpu->lo = (uint32_t)((int32_t)a / (int32_t)b);
-        cpu->hi = (uint32_t)((int32_t)a % (int32_t)b);
+#define PSX_DEFINE_MULDIV(name, compute, latency)                    \
+    static inline void name(CPUState* cpu, uint32_t a, uint32_t b) { \
+        const PsxHiLo result = compute(a, b);                        \
+        cpu->hi = result.hi;                                         \
+        cpu->lo = result.lo;                                         \
+        psx_muldiv_set(cpu, latency);                                \
     }
-    psx_muldiv_set(cpu, PSX_DIV_LATENCY);
-}
 
-static inline void psx_divu(CPUState* cpu, uint32_t a, uint32_t b) {
-    cpu->lo = b ? a / b : 0xFFFFFFFFu;
-    cpu->hi = b ? a % b : a;
-    psx_muldiv_set(cpu, PSX_DIV_LATENCY);
-}
+PSX_DEFINE_MULDIV(psx_mult, psx_multiply_signed, psx_mult_latency_s(a))
+PSX_DEFINE_MULDIV(psx_multu, psx_multiply_unsigned, psx_mult_latency_u(a))
+PSX_DEFINE_MULDIV(psx_div, psx_divide_signed, PSX_DIV_LATENCY)
+PSX_DEFINE_MULDIV(psx_divu, psx_divide_unsigned, PSX_DIV_LATENCY)
 
 // ADD, ADDI and SUB of BIOS code; `pc` is the instruction's address.
 static inline uint32_t psx_add_trapping(CPUState* cpu, uint32_t a, uint32_t b, uint32_t pc) {

@@ -5,13 +5,13 @@
 
 namespace {
 
-constexpr uint32_t kRingSize = 65536;
-constexpr uint32_t kLineSize = 256;
+constexpr uint32_t RING_SIZE = 65536;
+constexpr uint32_t LINE_SIZE = 256;
 
 struct Console {
-    char ring[kRingSize];
+    char ring[RING_SIZE];
     std::atomic<uint64_t> total;  // a reader on another thread sees whole characters
-    char line[kLineSize];
+    char line[LINE_SIZE];
     uint32_t line_length;
 } s;
 
@@ -20,10 +20,10 @@ struct Console {
 void psx_guest_tty_putchar(int character) {
     const char c = char(character);
     const uint64_t total = s.total.load(std::memory_order_relaxed);
-    s.ring[total % kRingSize] = c;
+    s.ring[total % RING_SIZE] = c;
     s.total.store(total + 1, std::memory_order_release);
 
-    if (c == '\n' || s.line_length == kLineSize) {
+    if (c == '\n' || s.line_length == LINE_SIZE) {
         fprintf(stderr, "tty: %.*s\n", int(s.line_length), s.line);
         s.line_length = 0;
     }
@@ -42,10 +42,10 @@ uint32_t psx_guest_tty_snapshot(char* buffer, uint32_t size, uint64_t* total) {
     if (total) {
         *total = end;
     }
-    uint64_t count = end < kRingSize ? end : kRingSize;
+    uint64_t count = end < RING_SIZE ? end : RING_SIZE;
     count = !buffer ? 0 : count < size ? count : size;
     for (uint64_t i = 0; i < count; i++) {
-        buffer[i] = s.ring[(end - count + i) % kRingSize];
+        buffer[i] = s.ring[(end - count + i) % RING_SIZE];
     }
     return uint32_t(count);
 }

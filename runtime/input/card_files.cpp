@@ -13,6 +13,7 @@
 
 #include "frontend/menus/osd.h"
 #include "input/card_storage.h"
+#include "support/assertions.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
 
@@ -337,6 +338,7 @@ int memcard_read_sector(int slot, uint32_t sector, uint8_t* data) {
 }
 
 int memcard_write_sector(int slot, uint32_t sector, const uint8_t* data) {
+    ASSERT_DOOR(data && on_emulation_thread());
     if (!memcard_is_present(slot) || sector >= CARD_SECTORS) {
         return -1;
     }

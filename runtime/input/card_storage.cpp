@@ -105,11 +105,11 @@ CardStorage::~CardStorage() {
 bool CardStorage::open(const std::string& path) {
     close();
     // Opening a pipe that nobody writes to would wait for ever.
-    constexpr int flags = O_CLOEXEC | O_NONBLOCK;
-    int fd = ::open(path.c_str(), O_RDWR | flags);
+    constexpr int FLAGS = O_CLOEXEC | O_NONBLOCK;
+    int fd = ::open(path.c_str(), O_RDWR | FLAGS);
     writable_ = fd >= 0;
     if (fd < 0) {
-        fd = ::open(path.c_str(), O_RDONLY | flags);
+        fd = ::open(path.c_str(), O_RDONLY | FLAGS);
     }
     struct stat info;
     if (fd < 0 || fstat(fd, &info) != 0 || !S_ISREG(info.st_mode)) {

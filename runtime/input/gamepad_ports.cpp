@@ -19,8 +19,6 @@ PlayerInput g_players[2];
 
 namespace {
 
-constexpr int ANALOG = 1, DIGITAL_ONLY = 2;  // PlayerInput::pad_mode
-
 std::string guid_text(SDL_GUID guid) {
     char text[33];
     SDL_GUIDToString(guid, text, sizeof text);
@@ -90,12 +88,12 @@ void announce(const PlayerInput& player, int port) {
     const PsxModPadPolicy& policy = g_mod_changes.pad_policy[port];
     const int mode = policy.decide ? int(policy.initial_mode) : player.pad_mode;
     const int forced = mod_pad_transform_initial_type(uint32_t(port));
-    const int type = forced >= 0      ? forced
-                     : player.wheel   ? PAD_JOGCON
-                     : mode == ANALOG ? PAD_ANALOG
-                                      : PAD_DIGITAL;
+    const int type = forced >= 0               ? forced
+                     : player.wheel            ? PAD_JOGCON
+                     : mode == PAD_MODE_ANALOG ? PAD_ANALOG
+                                               : PAD_DIGITAL;
     const bool may_configure =
-        policy.decide ? policy.configurable != 0 : player.pad_mode != DIGITAL_ONLY;
+        policy.decide ? policy.configurable != 0 : player.pad_mode != PAD_MODE_DIGITAL;
     sio_set_pad_connected(port, player.kind != INPUT_NONE);
     sio_set_pad_config_capable(port, may_configure || type == PAD_ANALOG || type == PAD_JOGCON);
     sio_set_pad_type(port, type, 0x80, 0x80, 0x80, 0x80);

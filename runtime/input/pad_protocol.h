@@ -5,9 +5,8 @@
 
 #include <stdint.h>
 
+#include "input/console_pads.h"
 #include "support/c_linkage.h"
-
-enum { PAD_DIGITAL = 0, PAD_ANALOG, PAD_JOGCON, PAD_NEGCON };
 
 PSX_C_BEGIN
 

@@ -29,9 +29,7 @@
 
 namespace {
 
-constexpr int ANALOG = 1, DIGITAL = 2;  // PlayerInput::pad_mode
 constexpr uint16_t RELEASED = 0xFFFF, DPAD = 0x00F0;
-constexpr uint16_t UP = 0x0010, RIGHT = 0x0020, DOWN = 0x0040, LEFT = 0x0080;
 constexpr PsxNetPad AT_REST = {RELEASED, {0x80, 0x80, 0x80, 0x80}, PSX_NET_PAD_DIGITAL, 0};
 
 void centre(PsxNetPad& pad) {
@@ -97,13 +95,13 @@ int mode_by_policy(int port, int mode, const Activity& activity, const PsxNetPad
     if (!decide) {
         return mode;
     }
-    const uint32_t given = mode == DIGITAL ? DIGITAL : ANALOG;
+    const uint32_t given = mode == PAD_MODE_DIGITAL ? PAD_MODE_DIGITAL : PAD_MODE_ANALOG;
     const PsxModPolicyInput input = {
         sizeof input,  uint32_t(port + 1),   uint32_t(port),     given,
         given,         activity.stick_moved, activity.dpad_held, pad.buttons,
         pad.sticks[0], pad.sticks[1],        pad.sticks[2],      pad.sticks[3]};
     const uint32_t chosen = decide(&input);
-    if (chosen != ANALOG && chosen != DIGITAL) {
+    if (chosen != PAD_MODE_ANALOG && chosen != PAD_MODE_DIGITAL) {
         std::fprintf(stderr,
                      "tessarune: mod controller policy returned invalid mode %u (player %d)\n",
                      chosen, port + 1);
@@ -164,10 +162,10 @@ bool capture(int port, const Capture& rules, PsxNetPad* pad) {
         read_device_sticks(port, seen.sticks);
         mode = mode_by_policy(port, mode, activity_of(port), seen);
     }
-    const bool has_sticks = rules.with_sticks || player.wheel || mode == ANALOG;
-    pad->type = player.wheel     ? PSX_NET_PAD_ANALOG_CONFIG
-                : mode == ANALOG ? PSX_NET_PAD_ANALOG
-                                 : PSX_NET_PAD_DIGITAL;
+    const bool has_sticks = rules.with_sticks || player.wheel || mode == PAD_MODE_ANALOG;
+    pad->type = player.wheel              ? PSX_NET_PAD_ANALOG_CONFIG
+                : mode == PAD_MODE_ANALOG ? PSX_NET_PAD_ANALOG
+                                          : PSX_NET_PAD_DIGITAL;
     pad->valid = 1;
     if (rules.blank) {
         return true;
@@ -204,9 +202,9 @@ PsxNetPad released_pad(int port) {
     const PsxModPadPolicy& policy = policy_of(port);
     const int mode = policy.decide ? int(policy.initial_mode) : player.pad_mode;
     PsxNetPad pad = AT_REST;
-    pad.type = mode == ANALOG ? PSX_NET_PAD_ANALOG : PSX_NET_PAD_DIGITAL;
+    pad.type = mode == PAD_MODE_ANALOG ? PSX_NET_PAD_ANALOG : PSX_NET_PAD_DIGITAL;
     pad.valid = 1;
-    announce(port, has_device(port), player.wheel || player.pad_mode != DIGITAL);
+    announce(port, has_device(port), player.wheel || player.pad_mode != PAD_MODE_DIGITAL);
     return pad;
 }
 
@@ -225,7 +223,7 @@ PsxNetPad played_by_mod(int port, const PSXModControllerState& state, uint16_t h
                              .mode.value_or(g_players[port].pad_mode);
     const int wanted = state.analog ? own_mode : DIGITAL;
     const int mode = mode_by_policy(port, wanted, activity_of(port), pad);
-    const bool analog = state.analog && mode == ANALOG;
+    const bool analog = state.analog && mode == PAD_MODE_ANALOG;
     pad.type = analog ? PSX_NET_PAD_ANALOG : PSX_NET_PAD_DIGITAL;
     pad.valid = 1;
     if (!analog || blank) {
@@ -234,7 +232,7 @@ PsxNetPad played_by_mod(int port, const PSXModControllerState& state, uint16_t h
     if (blank) {
         pad.buttons = RELEASED;
     }
-    announce(port, true, state.analog && mode != DIGITAL);
+    announce(port, true, state.analog && mode != PAD_MODE_DIGITAL);
     return pad;
 }
 
@@ -342,9 +340,8 @@ void note(int port, const PsxNetPad& pad) {
 }
 
 void trace_start_button(const char* tag, const PsxNetPad& pad) {
-    constexpr uint16_t START = 0x0008;
     if (psx_start_bisect_enabled()) {
-        const int pressed = !(pad.buttons & START);
+        const int pressed = !(pad.buttons & BUTTON_START);
         psx_start_bisect_log(tag, psx_netplay_sim_tick(), -1, pressed, -1, -1, -1, -1,
                              psx_netplay_is_resimulating());
     }
@@ -385,18 +382,18 @@ void apply_input_override_to_sio(uint16_t buttons) {
     PsxNetPad pad = AT_REST;
     pad.buttons = buttons;
     const int own_mode =
-        player.kind == INPUT_NONE && dev_any_input_enabled() ? ANALOG : player.pad_mode;
+        player.kind == INPUT_NONE && dev_any_input_enabled() ? PAD_MODE_ANALOG : player.pad_mode;
     const int mode = mode_by_policy(0, own_mode, {.dpad_held = (buttons & DPAD) != DPAD}, pad);
-    if (mode == ANALOG) {
+    if (mode == PAD_MODE_ANALOG) {
         const auto side = [buttons](uint16_t low, uint16_t high) -> uint8_t {
             return !(buttons & high) ? 0xFF : !(buttons & low) ? 0x00 : 0x80;
         };
-        pad.sticks[0] = side(LEFT, RIGHT);
-        pad.sticks[1] = side(UP, DOWN);
+        pad.sticks[0] = side(BUTTON_LEFT, BUTTON_RIGHT);
+        pad.sticks[1] = side(BUTTON_UP, BUTTON_DOWN);
     }
-    pad.type = player.wheel     ? PSX_NET_PAD_ANALOG_CONFIG
-               : mode == ANALOG ? PSX_NET_PAD_ANALOG
-                                : PSX_NET_PAD_DIGITAL;
+    pad.type = player.wheel              ? PSX_NET_PAD_ANALOG_CONFIG
+               : mode == PAD_MODE_ANALOG ? PSX_NET_PAD_ANALOG
+                                         : PSX_NET_PAD_DIGITAL;
     psx_pad_apply_to_sio(0, &pad);
     note(0, pad);
 }
@@ -431,7 +428,8 @@ bool capture_pad_slot_exclusive(int port, PsxNetPad* record) {
 }
 
 int effective_player_mode_for_sio(const PlayerInput& player, int port) {
-    return sio_pad_on_multitap(port) && !sio_get_multitap_analog() ? DIGITAL : player.pad_mode;
+    return sio_pad_on_multitap(port) && !sio_get_multitap_analog() ? PAD_MODE_DIGITAL
+                                                                   : player.pad_mode;
 }
 
 int psx_mod_read_local_pad_sticks(uint32_t player, uint8_t sticks[4]) {

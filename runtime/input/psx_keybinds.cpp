@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "input/console_pads.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
 
@@ -21,22 +22,22 @@ struct Action {
 };
 
 constexpr Action ACTIONS[KEYBIND_ACTIONS] = {
-    {"up", "Up", 0x0010, SDL_SCANCODE_UP},
-    {"down", "Down", 0x0040, SDL_SCANCODE_DOWN},
-    {"left", "Left", 0x0080, SDL_SCANCODE_LEFT},
-    {"right", "Right", 0x0020, SDL_SCANCODE_RIGHT},
-    {"cross", "Cross (X)", 0x4000, SDL_SCANCODE_X},
-    {"circle", "Circle (O)", 0x2000, SDL_SCANCODE_S},
-    {"square", "Square", 0x8000, SDL_SCANCODE_Z},
-    {"triangle", "Triangle", 0x1000, SDL_SCANCODE_A},
-    {"l1", "L1", 0x0400, SDL_SCANCODE_Q},
-    {"r1", "R1", 0x0800, SDL_SCANCODE_W},
-    {"l2", "L2", 0x0100, SDL_SCANCODE_E},
-    {"r2", "R2", 0x0200, SDL_SCANCODE_R},
-    {"l3", "L3 (stick)", 0x0002, SDL_SCANCODE_T},
-    {"r3", "R3 (stick)", 0x0004, SDL_SCANCODE_Y},
-    {"start", "Start", 0x0008, SDL_SCANCODE_RETURN},
-    {"select", "Select", 0x0001, SDL_SCANCODE_RSHIFT},
+    {"up", "Up", BUTTON_UP, SDL_SCANCODE_UP},
+    {"down", "Down", BUTTON_DOWN, SDL_SCANCODE_DOWN},
+    {"left", "Left", BUTTON_LEFT, SDL_SCANCODE_LEFT},
+    {"right", "Right", BUTTON_RIGHT, SDL_SCANCODE_RIGHT},
+    {"cross", "Cross (X)", BUTTON_CROSS, SDL_SCANCODE_X},
+    {"circle", "Circle (O)", BUTTON_CIRCLE, SDL_SCANCODE_S},
+    {"square", "Square", BUTTON_SQUARE, SDL_SCANCODE_Z},
+    {"triangle", "Triangle", BUTTON_TRIANGLE, SDL_SCANCODE_A},
+    {"l1", "L1", BUTTON_L1, SDL_SCANCODE_Q},
+    {"r1", "R1", BUTTON_R1, SDL_SCANCODE_W},
+    {"l2", "L2", BUTTON_L2, SDL_SCANCODE_E},
+    {"r2", "R2", BUTTON_R2, SDL_SCANCODE_R},
+    {"l3", "L3 (stick)", BUTTON_L3, SDL_SCANCODE_T},
+    {"r3", "R3 (stick)", BUTTON_R3, SDL_SCANCODE_Y},
+    {"start", "Start", BUTTON_START, SDL_SCANCODE_RETURN},
+    {"select", "Select", BUTTON_SELECT, SDL_SCANCODE_RSHIFT},
     {"ls_up", "L-Stick Up", 0, SDL_SCANCODE_UP},
     {"ls_down", "L-Stick Down", 0, SDL_SCANCODE_DOWN},
     {"ls_left", "L-Stick Left", 0, SDL_SCANCODE_LEFT},

@@ -19,66 +19,62 @@ struct State {
     std::array<CardSession, 2> cards;
 };
 
-template <typename... Fields>
-void all(SnapshotCursor& cursor, Fields&... fields) {
-    (cursor.field(fields), ...);
-}
-
 // A field that the file keeps in another type.
 template <typename Stored, typename Value>
-void as(SnapshotCursor& cursor, Value& value) {
+void as(SnapshotCursor& cursor, const char* name, Value& value) {
     Stored stored = Stored(value);
-    cursor.field(stored);
+    cursor.field(name, stored);
     value = Value(stored);
 }
 
 template <typename Stored, typename Value>
-void of_both_pads(SnapshotCursor& cursor, State& state, Value Pad::*field) {
+void of_both_pads(SnapshotCursor& cursor, State& state, const char* name, Value Pad::*field) {
     for (Pad& pad : state.pads) {
-        as<Stored>(cursor, pad.*field);
+        as<Stored>(cursor, name, pad.*field);
     }
 }
 
 void registers(SnapshotCursor& cursor, State& state) {
     Registers& r = state.port.registers;
-    all(cursor, r.tx, r.rx, r.stat, r.mode, r.ctrl, r.baud);
+    SNAPSHOT_FIELDS(cursor, r.tx, r.rx, r.stat, r.mode, r.ctrl, r.baud);
 }
 
 void controllers(SnapshotCursor& cursor, State& state) {
     PadSession& session = state.pad_session;
-    of_both_pads<uint8_t>(cursor, state, &Pad::type);
+    of_both_pads<uint8_t>(cursor, state, "pad_type", &Pad::type);
     uint8_t connected = uint8_t(state.pads[0].connected | state.pads[1].connected << 1);
-    cursor.field(connected);
+    SNAPSHOT_FIELDS(cursor, connected);
     state.pads[0].connected = connected & 1;
     state.pads[1].connected = connected & 2;
-    all(cursor, session.state, state.port.connector);
-    cursor.bytes(session.answer.data(), session.answer.size());
-    all(cursor, session.length, session.position, session.command);
-    of_both_pads<uint8_t>(cursor, state, &Pad::config_mode);
+    SNAPSHOT_FIELDS(cursor, session.state, state.port.connector);
+    cursor.numbers("answer", session.answer.data(), session.answer.size());
+    SNAPSHOT_FIELDS(cursor, session.length, session.position, session.command);
+    of_both_pads<uint8_t>(cursor, state, "pad_config_mode", &Pad::config_mode);
     for (Pad& pad : state.pads) {
         int16_t request = pad.requested_type == NO_REQUEST ? int16_t(-1) : pad.requested_type;
-        cursor.field(request);
+        SNAPSHOT_FIELDS(cursor, request);
         pad.requested_type = uint8_t(request);
     }
 }
 
 void card_body(SnapshotCursor& cursor, CardSession& card) {
     uint16_t sector = card.sector();  // follows from the two bytes after it
-    all(cursor, card.command, sector, card.sector_high, card.sector_low);
-    cursor.bytes(card.frame.data(), card.frame.size());
-    all(cursor, card.position, card.status, card.flag);
+    SNAPSHOT_FIELDS(cursor, card.command, sector, card.sector_high, card.sector_low);
+    cursor.numbers("frame", card.frame.data(), card.frame.size());
+    SNAPSHOT_FIELDS(cursor, card.position, card.status, card.flag);
 }
 
 void memory_cards(SnapshotCursor& cursor, State& state) {
     Port& p = state.port;
     CardSession running = state.cards[size_t(p.card_slot)];
-    all(cursor, running.state, p.card_slot);
+    SNAPSHOT_FIELDS(cursor, running.state, p.card_slot);
     card_body(cursor, running);
     for (CardSession& card : state.cards) {
-        cursor.field(card.state);
+        const SnapshotGroup group("card", size_t(&card - state.cards.data()) + 1);
+        SNAPSHOT_FIELDS(cursor, card.state);
         card_body(cursor, card);
     }
-    cursor.field(p.device);
+    SNAPSHOT_FIELDS(cursor, p.device);
     const bool selected = p.device == Device::CARD || running.state != 0;
     if (!cursor.writes() && selected && (p.card_slot & ~1) == 0) {
         state.cards[size_t(p.card_slot)] = running;
@@ -89,10 +85,11 @@ void pace(SnapshotCursor& cursor, State& state) {
     Port& p = state.port;
     Pace& pace = p.pace;
     int32_t active = pace.active();
-    all(cursor, active, pace.sending.active, pace.sending.byte, pace.sending_cycles,
-        pace.queued.active, pace.queued.byte, pace.sending.irq_enable, pace.queued.irq_enable,
-        pace.ack_pending, pace.ack_cycles, pace.ack_irq_enable, pace.kind, pace.bytes_since_select);
-    all(cursor, p.old_countdown.armed, p.old_countdown.ticks, p.ack_visible_reads);
+    SNAPSHOT_FIELDS(cursor, active, pace.sending.active, pace.sending.byte, pace.sending_cycles,
+                    pace.queued.active, pace.queued.byte, pace.sending.irq_enable,
+                    pace.queued.irq_enable, pace.ack_pending, pace.ack_cycles, pace.ack_irq_enable,
+                    pace.kind, pace.bytes_since_select);
+    SNAPSHOT_FIELDS(cursor, p.old_countdown.armed, p.old_countdown.ticks, p.ack_visible_reads);
 }
 
 void acknowledge(SnapshotCursor& cursor, State& state) {
@@ -100,26 +97,26 @@ void acknowledge(SnapshotCursor& cursor, State& state) {
     LastAcknowledge& last = p.last_acknowledge;
     // This byte counts the devices the other way round.
     uint8_t device = uint8_t((3 - int32_t(last.device)) % 3);
-    all(cursor, device, last.port, last.cycles, last.card_state, p.bytes);
+    SNAPSHOT_FIELDS(cursor, device, last.port, last.cycles, last.card_state, p.bytes);
     last.device = Device((3 - device % 3) % 3);
 }
 
 void motors(SnapshotCursor& cursor, State& state) {
     for (Pad& pad : state.pads) {
-        cursor.bytes(pad.rumble_map.data(), pad.rumble_map.size());
+        cursor.numbers("rumble_map", pad.rumble_map.data(), pad.rumble_map.size());
     }
-    of_both_pads<uint8_t>(cursor, state, &Pad::small_motor);
-    of_both_pads<uint8_t>(cursor, state, &Pad::large_motor);
+    of_both_pads<uint8_t>(cursor, state, "pad_small_motor", &Pad::small_motor);
+    of_both_pads<uint8_t>(cursor, state, "pad_large_motor", &Pad::large_motor);
 }
 
 void jogcons(SnapshotCursor& cursor, State& state) {
-    of_both_pads<uint8_t>(cursor, state, &Pad::jogcon_position);
-    of_both_pads<uint8_t>(cursor, state, &Pad::jogcon_command);
+    of_both_pads<uint8_t>(cursor, state, "pad_jogcon_position", &Pad::jogcon_position);
+    of_both_pads<uint8_t>(cursor, state, "pad_jogcon_command", &Pad::jogcon_command);
 }
 
 void modes(SnapshotCursor& cursor, State& state) {
-    of_both_pads<uint8_t>(cursor, state, &Pad::mode_locked);
-    of_both_pads<uint8_t>(cursor, state, &Pad::analog_kind);
+    of_both_pads<uint8_t>(cursor, state, "pad_mode_locked", &Pad::mode_locked);
+    of_both_pads<uint8_t>(cursor, state, "pad_analog_kind", &Pad::analog_kind);
 }
 
 using Part = void (*)(SnapshotCursor&, State&);

@@ -4,12 +4,11 @@
 
 #include <stdint.h>
 
+#include "input/console_pads.h"
 #include "support/c_linkage.h"
 
-enum { PSX_NET_PAD_DIGITAL = 0, PSX_NET_PAD_ANALOG, PSX_NET_PAD_ANALOG_CONFIG, PSX_NET_PAD_NEGCON };
-
 typedef struct PsxNetPad {
-    uint16_t buttons;   // active low: 0xFFFF is nothing pressed, bit 3 is Start
+    uint16_t buttons;   // active low: 0xFFFF is nothing pressed
     uint8_t sticks[4];  // in the serial port's order; 0x80 is the centre
     uint8_t type;       // PSX_NET_PAD_...
     uint8_t valid;      // 1 when the record holds a sample

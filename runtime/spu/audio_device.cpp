@@ -12,7 +12,7 @@ struct {
     void* user;
 } s;
 
-constexpr uint32_t kDevice = 1;  // there is only one
+constexpr uint32_t DEVICE = 1;  // there is only one
 
 // On SDL's audio thread, under the stream's lock.
 void feed(void*, SDL_AudioStream* stream, int wanted, int) {
@@ -44,7 +44,7 @@ uint32_t psx_sdl_audio_open(const AudioRequest* request, AudioRequest* obtained)
     if (obtained) {
         *obtained = *request;
     }
-    return kDevice;
+    return DEVICE;
 }
 
 bool psx_sdl_audio_is_open() {

@@ -16,14 +16,14 @@
 
 namespace {
 
-constexpr uint32_t kMaxFrames = 2048;                 // moved at a time; what is older is late
-constexpr uint32_t kBytesPerSecond = 44100 * 4;       //
-constexpr uint32_t kMaxQueued = kBytesPerSecond / 5;  // in legacy mode
-constexpr int kSyncTargetMs = 80;
-constexpr int kJoinFrames = 132;  // 3 ms
+constexpr uint32_t MAX_FRAMES = 2048;                  // moved at a time; what is older is late
+constexpr uint32_t BYTES_PER_SECOND = 44100 * 4;       //
+constexpr uint32_t MAX_QUEUED = BYTES_PER_SECOND / 5;  // in legacy mode
+constexpr int SYNC_TARGET_MS = 80;
+constexpr int JOIN_FRAMES = 132;  // 3 ms
 
 struct {
-    int16_t frames[kMaxFrames][2];
+    int16_t frames[MAX_FRAMES][2];
     bool cut;                      // they do not follow what was handed over last
     int16_t last[2];               // of that
     int jump[2];                   // from there to the first of them; fades away
@@ -44,7 +44,7 @@ bool check_legacy_queue(uint32_t& level) {
         ++s.legacy_underruns;
         audio_trace_event(AUDIO_EVENT_UNDERRUN, 1, 0);
     }
-    if (level > kMaxQueued) {
+    if (level > MAX_QUEUED) {
         audio_trace_event(AUDIO_EVENT_PUMP_SKIP, level, 0);
         return false;
     }
@@ -95,12 +95,12 @@ void apply_volume(uint32_t count) {
 void join(uint32_t count, bool fell_silent) {
     for (int side = 0; s.cut && side < 2; ++side) {
         s.jump[side] = (fell_silent ? 0 : s.last[side]) - s.frames[0][side];
-        s.jump_left = kJoinFrames;
+        s.jump_left = JOIN_FRAMES;
     }
     s.cut = false;
     for (uint32_t i = 0; i < count && s.jump_left > 0; ++i, --s.jump_left) {
         for (int side = 0; side < 2; ++side) {
-            const int joined = s.frames[i][side] + s.jump[side] * s.jump_left / kJoinFrames;
+            const int joined = s.frames[i][side] + s.jump[side] * s.jump_left / JOIN_FRAMES;
             s.frames[i][side] = int16_t(std::clamp(joined, INT16_MIN, INT16_MAX));
         }
     }
@@ -139,11 +139,11 @@ int sdl_audio_pump(int sink) {
     if (count == 0) {
         return 0;
     }
-    if (count > kMaxFrames) {
-        spu_output_drop(count - kMaxFrames);
+    if (count > MAX_FRAMES) {
+        spu_output_drop(count - MAX_FRAMES);
         s.cut = true;
-        g_turbo_audio_sink_frames += sink ? count - kMaxFrames : 0;
-        count = kMaxFrames;
+        g_turbo_audio_sink_frames += sink ? count - MAX_FRAMES : 0;
+        count = MAX_FRAMES;
     }
     audio_trace_event(AUDIO_EVENT_PUMP, count, level);
     spu_output_pop(s.frames[0], count);
@@ -216,7 +216,7 @@ int psx_audio_out_stats(AudioOutputStats* stats) {
         stats->overflow_drops = resampler.overflow_frames;
         stats->correction = resampler.correction;
     } else {
-        stats->fill_ms = psx_sdl_audio_queued_size() * 1000.0 / kBytesPerSecond;
+        stats->fill_ms = psx_sdl_audio_queued_size() * 1000.0 / BYTES_PER_SECOND;
         stats->underruns = s.legacy_underruns;
     }
     return 1;

@@ -11,10 +11,10 @@
 
 namespace {
 
-constexpr uint32_t kEvents = 1u << 19;
-constexpr uint32_t kConsoleRate = 44100;
-constexpr int16_t kInaudible = 256;  // and all below
-constexpr uint32_t kNothingQueued = UINT32_MAX;
+constexpr uint32_t EVENTS = 1u << 19;
+constexpr uint32_t CONSOLE_RATE = 44100;
+constexpr int16_t INAUDIBLE = 256;  // and all below
+constexpr uint32_t NOTHING_QUEUED = UINT32_MAX;
 
 struct Tap {
     std::atomic<uint64_t> frames;
@@ -24,17 +24,17 @@ struct Tap {
 };
 
 alignas(LARGE_PAGE) AudioEvent
-    ring[kEvents];  // apart from what has initial values, or the program's file would hold it
+    ring[EVENTS];  // apart from what has initial values, or the program's file would hold it
 
 struct {
     Tap taps[AUDIO_TAPS];
     std::atomic<uint64_t> events;
     std::atomic<uint32_t> frame;
     AudioTraceStats counts;  // of the pump
-} s = {.taps = {{.rate = kConsoleRate},
-                {.rate = kConsoleRate},
-                {.rate = kConsoleRate},
-                {.rate = kConsoleRate}}};
+} s = {.taps = {{.rate = CONSOLE_RATE},
+                {.rate = CONSOLE_RATE},
+                {.rate = CONSOLE_RATE},
+                {.rate = CONSOLE_RATE}}};
 
 }  // namespace
 
@@ -46,7 +46,7 @@ void audio_trace_init() {
         tap.frames.store(0, std::memory_order_release);
     }
     s.counts = {};
-    s.counts.least_queued = kNothingQueued;
+    s.counts.least_queued = NOTHING_QUEUED;
     s.events.store(0, std::memory_order_release);
 }
 
@@ -57,7 +57,7 @@ void audio_trace_set_tap_rate(uint32_t tap, uint32_t rate) {
 }
 
 uint32_t audio_trace_tap_rate(uint32_t tap) {
-    return tap < AUDIO_TAPS ? s.taps[tap].rate : kConsoleRate;
+    return tap < AUDIO_TAPS ? s.taps[tap].rate : CONSOLE_RATE;
 }
 
 void audio_trace_note_frame(uint32_t frame) {
@@ -73,7 +73,7 @@ AudioLevels audio_levels(const int16_t* frames, int count) {
     const auto look_at = [&](Samples samples) {
         highest = samples > highest ? samples : highest;
         lowest = samples < lowest ? samples : lowest;
-        const Samples loud = (samples > kInaudible) | (samples < -kInaudible);
+        const Samples loud = (samples > INAUDIBLE) | (samples < -INAUDIBLE);
         silent -= Frames(samples) == 0;
         quiet -= Frames(loud) == 0;
     };
@@ -115,7 +115,7 @@ void audio_trace_pcm(uint32_t tap_number, const int16_t* frames, int count) {
 
 void audio_trace_event(uint32_t type, uint32_t value, uint32_t level) {
     const uint64_t sequence = s.events.load(std::memory_order_relaxed);
-    ring[sequence % kEvents] = {
+    ring[sequence % EVENTS] = {
         .sequence = sequence,
         .mixed_frames = s.taps[AUDIO_TAP_SPU_OUT].frames.load(std::memory_order_relaxed),
         .frame = s.frame.load(std::memory_order_relaxed),
@@ -156,7 +156,7 @@ void audio_trace_get_stats(AudioTraceStats* stats) {
         const Tap& tap = s.taps[i];
         stats->taps[i] = {audio_trace_tap_total(i), tap.nonzero, tap.audible, tap.peak};
     }
-    if (stats->least_queued == kNothingQueued) {
+    if (stats->least_queued == NOTHING_QUEUED) {
         stats->least_queued = 0;
     }
     stats->events = audio_trace_events_total();
@@ -172,9 +172,9 @@ uint64_t audio_trace_events_total() {
 
 uint32_t audio_trace_events_get(AudioEvent* events, uint32_t max) {
     const uint64_t total = audio_trace_events_total();
-    const uint32_t count = events ? uint32_t(std::min<uint64_t>({total, kEvents, max})) : 0;
+    const uint32_t count = events ? uint32_t(std::min<uint64_t>({total, EVENTS, max})) : 0;
     for (uint32_t i = 0; i < count; ++i) {
-        events[i] = ring[(total - count + i) % kEvents];
+        events[i] = ring[(total - count + i) % EVENTS];
     }
     return count;
 }

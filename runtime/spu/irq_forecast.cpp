@@ -8,14 +8,14 @@
 
 namespace {
 
-constexpr uint32_t kForeseenFrames = 256;
+constexpr uint32_t FORESEEN_FRAMES = 256;
 
 uint64_t s_free_until;
 
 // Frames before capture writes to one of the eight bytes at the interrupt address.
 uint32_t frames_to_capture(uint32_t irq_address) {
-    const uint32_t behind = (g_spu.capture_position - irq_address) & (kSpuCaptureBytes - 1);
-    return behind < 8 ? 0 : (kSpuCaptureBytes - behind + 1) / 2;
+    const uint32_t behind = (g_spu.capture_position - irq_address) & (SPU_CAPTURE_BYTES - 1);
+    return behind < 8 ? 0 : (SPU_CAPTURE_BYTES - behind + 1) / 2;
 }
 
 uint32_t quiet_frames() {
@@ -24,8 +24,8 @@ uint32_t quiet_frames() {
         return 0;  // reverb reads in many places
     }
     uint32_t frames =
-        irq_address < kSpuCaptureEnd ? frames_to_capture(irq_address) : kForeseenFrames;
-    for (uint32_t v = 0; v < kSpuVoices && frames > 0; ++v) {
+        irq_address < SPU_CAPTURE_END ? frames_to_capture(irq_address) : FORESEEN_FRAMES;
+    for (uint32_t v = 0; v < SPU_VOICES && frames > 0; ++v) {
         frames = std::min(frames, spu_frames_to_irq_block(v, frames));
     }
     return frames;

@@ -9,20 +9,20 @@
 #include "spu/spu_mixer.h"
 #include "spu/spu_state.h"
 
-SpuSampleBank g_spu_banks[kSpuBanks];
+SpuSampleBank g_spu_banks[SPU_BANKS];
 
 namespace {
 
 uint32_t s_epoch;
 
 bool bank_filled(uint32_t bank) {
-    return bank < kSpuBanks && g_spu_banks[bank].data;
+    return bank < SPU_BANKS && g_spu_banks[bank].data;
 }
 
 }  // namespace
 
 int spu_register_sample_bank(uint32_t bank, const void* data, uint32_t bytes) {
-    if (bank == 0 || bank >= kSpuBanks || !data || bytes == 0 || bytes % 16 ||
+    if (bank == 0 || bank >= SPU_BANKS || !data || bytes == 0 || bytes % 16 ||
         bytes > SPU_RAM_BYTES) {
         return 0;
     }
@@ -52,7 +52,7 @@ void spu_free_sample_banks() {
 }
 
 int spu_bind_next_voice_bank(uint32_t voice, uint32_t bank) {
-    if (voice >= kSpuConsoleVoices || (bank != 0 && !bank_filled(bank))) {
+    if (voice >= SPU_CONSOLE_VOICES || (bank != 0 && !bank_filled(bank))) {
         return 0;
     }
     g_spu.voices[voice].next_bank = bank;
@@ -60,12 +60,12 @@ int spu_bind_next_voice_bank(uint32_t voice, uint32_t bank) {
 }
 
 int spu_private_voice_play(uint32_t i, uint32_t bank, const void* registers, uint32_t flags) {
-    if (i >= kSpuPrivateVoices || !bank_filled(bank) || !registers ||
+    if (i >= SPU_PRIVATE_VOICES || !bank_filled(bank) || !registers ||
         flags > (PRIVATE_VOICE_NOISE | PRIVATE_VOICE_REVERB)) {
         return 0;
     }
     spu_catch_up();
-    const uint32_t v = kSpuConsoleVoices + i;
+    const uint32_t v = SPU_CONSOLE_VOICES + i;
     uint16_t* own = g_spu.private_registers[i];
     std::memcpy(own, registers, sizeof g_spu.private_registers[i]);
     g_spu.private_flags[i] = uint8_t(flags);
@@ -79,30 +79,30 @@ int spu_private_voice_play(uint32_t i, uint32_t bank, const void* registers, uin
 
 void spu_private_voice_stop(uint32_t voice_mask) {
     spu_catch_up();
-    for (uint32_t i = 0; i < kSpuPrivateVoices; ++i) {
+    for (uint32_t i = 0; i < SPU_PRIVATE_VOICES; ++i) {
         if (voice_mask >> i & 1) {
-            spu_release_voice(kSpuConsoleVoices + i);
+            spu_release_voice(SPU_CONSOLE_VOICES + i);
         }
     }
 }
 
 int spu_private_voice_volume(uint32_t i, int16_t left, int16_t right) {
-    if (i >= kSpuPrivateVoices) {
+    if (i >= SPU_PRIVATE_VOICES) {
         return 0;
     }
     spu_catch_up();
     const uint16_t volumes[2] = {uint16_t(left), uint16_t(right)};
     for (uint32_t side = 0; side < 2; ++side) {
         g_spu.private_registers[i][VOICE_VOLUME + side] = volumes[side];
-        spu_volume_written(volumes[side], g_spu.sweeps[kSpuConsoleVoices + i][side]);
+        spu_volume_written(volumes[side], g_spu.sweeps[SPU_CONSOLE_VOICES + i][side]);
     }
     return 1;
 }
 
 uint32_t spu_private_voice_active() {
     uint32_t mask = 0;
-    for (uint32_t i = 0; i < kSpuPrivateVoices; ++i) {
-        mask |= uint32_t(g_spu.voices[kSpuConsoleVoices + i].active != 0) << i;
+    for (uint32_t i = 0; i < SPU_PRIVATE_VOICES; ++i) {
+        mask |= uint32_t(g_spu.voices[SPU_CONSOLE_VOICES + i].active != 0) << i;
     }
     return mask;
 }

@@ -16,7 +16,7 @@ Resampler sdl_audio_buf;
 
 namespace {
 
-constexpr double kRampSeconds = 0.003;
+constexpr double RAMP_SECONDS = 0.003;
 
 double sinc(double x) {
     return std::abs(x) < 1e-9 ? 1 : std::sin(std::numbers::pi * x) / (std::numbers::pi * x);
@@ -120,7 +120,7 @@ void splice(Resampler* r, uint64_t base) {
 
 template <int CHANNELS>
 void pull(Resampler* r, int16_t* frames, uint32_t count) {
-    const float ramp = float(1 / (r->config.output_rate * kRampSeconds));
+    const float ramp = float(1 / (r->config.output_rate * RAMP_SECONDS));
     const uint64_t half = uint64_t(r->config.taps / 2);
     for (uint32_t i = 0; i < count; ++i) {
         const uint64_t base = uint64_t(r->position);

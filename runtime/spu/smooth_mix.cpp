@@ -18,26 +18,26 @@ SpuSmoothMix g_spu_smooth;
 
 namespace {
 
-constexpr uint32_t kNotes = 1024;
-constexpr uint32_t kFramesOfNote = 64;
-constexpr uint32_t kMaxLag = 56;  // notes by which the smooth mix may run behind
-constexpr uint32_t kCalibrations = 3;
-constexpr uint32_t kMaxCalibrationAttempts = 6;
-constexpr uint32_t kMaxStrikes = 3;
-constexpr uint32_t kMaxRequired = 16;
-constexpr float kFollow = 0.0075f;
-constexpr float kTooQuiet = 0.002f;
+constexpr uint32_t NOTES = 1024;
+constexpr uint32_t FRAMES_OF_NOTE = 64;
+constexpr uint32_t MAX_LAG = 56;  // notes by which the smooth mix may run behind
+constexpr uint32_t CALIBRATIONS = 3;
+constexpr uint32_t MAX_CALIBRATION_ATTEMPTS = 6;
+constexpr uint32_t MAX_STRIKES = 3;
+constexpr uint32_t MAX_REQUIRED = 16;
+constexpr float FOLLOW = 0.0075f;
+constexpr float TOO_QUIET = 0.002f;
 
 enum Verdict { NO_VERDICT, GOOD, BAD };
 
 struct Verifier {
-    float loudness[2][2];         // of the console's and of the smooth mix, left and right
-    uint32_t frames;              // since the last note
-    uint32_t notes;               //
-    float history[2][2][kNotes];  //
-    float gain = 1;               // makes both equally loud
+    float loudness[2][2];        // of the console's and of the smooth mix, left and right
+    uint32_t frames;             // since the last note
+    uint32_t notes;              //
+    float history[2][2][NOTES];  //
+    float gain = 1;              // makes both equally loud
     bool calibrated;
-    float ratios[kCalibrations];
+    float ratios[CALIBRATIONS];
     uint32_t calibration_attempts;
     bool in_use;  // the smooth mix is heard
     uint32_t strikes, good;
@@ -81,18 +81,18 @@ Moments moments(const float* a, const float* b, uint32_t count) {
 // How well the two mixes rise and fall together, at the lag at which they do it best.
 float best_correlation(const Verifier& v) {
     const auto& [console, smooth] = v.history;
-    const double moves = moments(console[0], console[0], kNotes).variance_a +
-                         moments(console[1], console[1], kNotes).variance_a;
+    const double moves = moments(console[0], console[0], NOTES).variance_a +
+                         moments(console[1], console[1], NOTES).variance_a;
     if (moves <= 1e-10) {  // a steady tone fits everything
         return 1;
     }
     double best = 0;
-    for (uint32_t lag = 0; lag <= kMaxLag; lag += 2) {
+    for (uint32_t lag = 0; lag <= MAX_LAG; lag += 2) {
         double sum = 0;
         int sides = 0;
         for (int side = 0; side < 2; ++side) {
             const Moments m =
-                moments(console[side] + kMaxLag, smooth[side] + kMaxLag - lag, kNotes - kMaxLag);
+                moments(console[side] + MAX_LAG, smooth[side] + MAX_LAG - lag, NOTES - MAX_LAG);
             if (m.variance_a > 1e-12 && m.variance_b > 1e-12) {
                 sum += m.covariance / std::sqrt(m.variance_a * m.variance_b);
                 ++sides;
@@ -105,14 +105,15 @@ float best_correlation(const Verifier& v) {
 
 // Corrects a level that is constantly off. Returns whether this comparison was used for that.
 bool calibrate(Verifier& v) {
-    if (v.calibrated || v.calibration_attempts >= kMaxCalibrationAttempts || v.correlation < 0.7f ||
-        v.level_ratio < 0.2f || v.level_ratio > 5 || std::abs(v.level_ratio - 1) <= 0.15f) {
+    if (v.calibrated || v.calibration_attempts >= MAX_CALIBRATION_ATTEMPTS ||
+        v.correlation < 0.7f || v.level_ratio < 0.2f || v.level_ratio > 5 ||
+        std::abs(v.level_ratio - 1) <= 0.15f) {
         return false;
     }
-    v.ratios[v.calibration_attempts++ % kCalibrations] = v.level_ratio;
-    if (v.calibration_attempts >= kCalibrations) {
-        const float typical = (v.ratios[0] + v.ratios[1] + v.ratios[2]) / kCalibrations;
-        v.calibrated = std::all_of(v.ratios, v.ratios + kCalibrations, [=](float ratio) {
+    v.ratios[v.calibration_attempts++ % CALIBRATIONS] = v.level_ratio;
+    if (v.calibration_attempts >= CALIBRATIONS) {
+        const float typical = (v.ratios[0] + v.ratios[1] + v.ratios[2]) / CALIBRATIONS;
+        v.calibrated = std::all_of(v.ratios, v.ratios + CALIBRATIONS, [=](float ratio) {
             return std::abs(ratio - typical) <= 0.1f * typical;
         });
         if (v.calibrated) {
@@ -125,9 +126,9 @@ bool calibrate(Verifier& v) {
 
 Verdict compare(Verifier& v) {
     const auto& [console, smooth] = v.history;
-    const double console_mean = (mean(console[0], kNotes) + mean(console[1], kNotes)) / 2;
-    const double smooth_mean = (mean(smooth[0], kNotes) + mean(smooth[1], kNotes)) / 2;
-    if (console_mean < kTooQuiet) {
+    const double console_mean = (mean(console[0], NOTES) + mean(console[1], NOTES)) / 2;
+    const double smooth_mean = (mean(smooth[0], NOTES) + mean(smooth[1], NOTES)) / 2;
+    if (console_mean < TOO_QUIET) {
         return NO_VERDICT;
     }
     v.level_ratio = float(smooth_mean / console_mean);
@@ -146,7 +147,7 @@ void give_up(Verifier& v) {
     printf("[spu_shadow] DEGRADED: reverting to canon SPU mix \u2014 %s\n", s.info.reason);
     v.in_use = false;
     v.strikes = v.good = 0;
-    v.required = std::min(2 * v.required, kMaxRequired);
+    v.required = std::min(2 * v.required, MAX_REQUIRED);
     ++v.reverts;
 }
 
@@ -156,7 +157,7 @@ void act_on(Verifier& v, Verdict verdict) {
     }
     if (v.in_use) {
         v.strikes = verdict == BAD ? v.strikes + 1 : v.strikes - (v.strikes > 0);
-        if (v.strikes >= kMaxStrikes) {
+        if (v.strikes >= MAX_STRIKES) {
             give_up(v);
         }
     } else {
@@ -171,10 +172,10 @@ void act_on(Verifier& v, Verdict verdict) {
 // Full scale is 1.
 void listen(Verifier& v, const float console[2], const float smooth[2]) {
     for (int side = 0; side < 2; ++side) {
-        v.loudness[0][side] += (std::abs(console[side]) - v.loudness[0][side]) * kFollow;
-        v.loudness[1][side] += (std::abs(smooth[side]) - v.loudness[1][side]) * kFollow;
+        v.loudness[0][side] += (std::abs(console[side]) - v.loudness[0][side]) * FOLLOW;
+        v.loudness[1][side] += (std::abs(smooth[side]) - v.loudness[1][side]) * FOLLOW;
     }
-    if (++v.frames < kFramesOfNote) {
+    if (++v.frames < FRAMES_OF_NOTE) {
         return;
     }
     v.frames = 0;
@@ -183,7 +184,7 @@ void listen(Verifier& v, const float console[2], const float smooth[2]) {
             v.history[mix][side][v.notes] = v.loudness[mix][side];
         }
     }
-    if (++v.notes == kNotes) {
+    if (++v.notes == NOTES) {
         v.notes = 0;
         act_on(v, compare(v));
     }

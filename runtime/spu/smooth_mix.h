@@ -33,7 +33,7 @@ PSX_C_END
 // Of the block of sound being mixed: the voices' sum by side and frame, in the console's units.
 struct SpuSmoothMix {
     bool on;
-    float sides[2][kSpuMaxFrames];
+    float sides[2][SPU_MAX_FRAMES];
 };
 
 extern SpuSmoothMix g_spu_smooth;

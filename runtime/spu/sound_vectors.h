@@ -9,7 +9,7 @@
 #include <emmintrin.h>
 #endif
 
-inline constexpr uint32_t kFramesAtOnce = 4;
+inline constexpr uint32_t FRAMES_AT_ONCE = 4;
 
 // One frame of a voice: four neighbouring samples, and what each counts.
 struct SoundPoint {
@@ -37,7 +37,7 @@ inline void interpolate_frames(int16_t* sound, int32_t level, Next next) {
     const __m128i scaled = _mm_srai_epi32(_mm_madd_epi16(source, _mm_set1_epi32(level)), 15);
     _mm_storel_epi64(reinterpret_cast<__m128i*>(sound), _mm_packs_epi32(scaled, scaled));
 #else
-    for (uint32_t i = 0; i < kFramesAtOnce; ++i) {
+    for (uint32_t i = 0; i < FRAMES_AT_ONCE; ++i) {
         const SoundPoint point = next();
         int32_t sum = 0;
         for (int tap = 0; tap < 4; ++tap) {
@@ -52,7 +52,7 @@ inline void interpolate_frames(int16_t* sound, int32_t level, Next next) {
 inline void add_sound(int32_t* sum, const int16_t* sound, uint32_t frames, int32_t volume) {
     uint32_t i = 0;
 #ifdef __SSE2__
-    for (; i + kFramesAtOnce <= frames; i += kFramesAtOnce) {
+    for (; i + FRAMES_AT_ONCE <= frames; i += FRAMES_AT_ONCE) {
         const __m128i four = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(sound + i));
         const __m128i lanes = _mm_unpacklo_epi16(four, _mm_setzero_si128());
         const __m128i scaled =

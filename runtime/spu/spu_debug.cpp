@@ -10,16 +10,16 @@ static_assert(sizeof(SpuEvent) == 32);
 
 namespace {
 
-constexpr uint32_t kEvents = 1u << 20;
+constexpr uint32_t EVENTS = 1u << 20;
 
 struct {
-    SpuEvent ring[kEvents];
+    SpuEvent ring[EVENTS];
     uint64_t total;
 } s;
 
 uint32_t active_voices() {
     uint32_t mask = 0;
-    for (uint32_t v = 0; v < kSpuConsoleVoices; ++v) {
+    for (uint32_t v = 0; v < SPU_CONSOLE_VOICES; ++v) {
         mask |= uint32_t(g_spu.voices[v].active != 0) << v;
     }
     return mask;
@@ -27,7 +27,7 @@ uint32_t active_voices() {
 
 uint32_t sweeping_voices(uint32_t side) {
     uint32_t mask = 0;
-    for (uint32_t v = 0; v < kSpuConsoleVoices; ++v) {
+    for (uint32_t v = 0; v < SPU_CONSOLE_VOICES; ++v) {
         mask |= uint32_t(spu_voice_registers(v)[VOICE_VOLUME + side] >> 15) << v;
     }
     return mask;
@@ -40,7 +40,7 @@ int32_t main_volume(uint32_t side) {
 }  // namespace
 
 void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address) {
-    SpuEvent& event = s.ring[s.total % kEvents];
+    SpuEvent& event = s.ring[s.total % EVENTS];
     event = {};
     event.sequence = s.total++;
     event.frame = uint32_t(s_frame_count);
@@ -60,9 +60,9 @@ uint64_t spu_event_total() {
 }
 
 uint32_t spu_event_get(SpuEvent* events, uint32_t max) {
-    const uint32_t count = events ? uint32_t(std::min<uint64_t>({s.total, kEvents, max})) : 0;
+    const uint32_t count = events ? uint32_t(std::min<uint64_t>({s.total, EVENTS, max})) : 0;
     for (uint32_t i = 0; i < count; ++i) {
-        events[i] = s.ring[(s.total - count + i) % kEvents];
+        events[i] = s.ring[(s.total - count + i) % EVENTS];
     }
     return count;
 }
@@ -133,7 +133,7 @@ SpuVoiceState* spu_get_voice_state(uint32_t v, SpuVoiceState* state) {
         return nullptr;
     }
     *state = {};
-    if (v < kSpuConsoleVoices) {
+    if (v < SPU_CONSOLE_VOICES) {
         const SpuVoice& voice = g_spu.voices[v];
         const uint16_t* registers = spu_voice_registers(v);
         *state = {

@@ -10,14 +10,14 @@
 #include "spu/spu_voices.h"
 #include "support/bytes.h"
 
-StereoRing<kSpuCdFrames> g_spu_cd;
+StereoRing<SPU_CD_FRAMES> g_spu_cd;
 
 namespace {
 
-constexpr uint32_t kOutputFrames = 16384;
+constexpr uint32_t OUTPUT_FRAMES = 16384;
 
 struct {
-    StereoRing<kOutputFrames> output;
+    StereoRing<OUTPUT_FRAMES> output;
     uint64_t output_drops;
     SpuMixerStats stats;
     bool busy;  // gate and overlay may touch the sound again
@@ -25,10 +25,10 @@ struct {
     void (*overlay)(int16_t* frames, uint32_t count);
 
     // The block being mixed.
-    int16_t block[kSpuMaxFrames][2];
-    int16_t cd[kSpuMaxFrames][2];
-    int16_t dry[kSpuMaxFrames][2];
-    int32_t echo[kSpuMaxFrames][2];
+    int16_t block[SPU_MAX_FRAMES][2];
+    int16_t cd[SPU_MAX_FRAMES][2];
+    int16_t dry[SPU_MAX_FRAMES][2];
+    int32_t echo[SPU_MAX_FRAMES][2];
 } s;
 
 int32_t clamp16(int32_t value) {
@@ -52,9 +52,9 @@ void capture(uint32_t frame) {
     for (int16_t sound : sounds) {
         spu_test_irq(address, address + 1);
         store_le(g_spu_ram + address, sound);
-        address += kSpuCaptureBytes;
+        address += SPU_CAPTURE_BYTES;
     }
-    g_spu.capture_position = (g_spu.capture_position + 2) & (kSpuCaptureBytes - 1);
+    g_spu.capture_position = (g_spu.capture_position + 2) & (SPU_CAPTURE_BYTES - 1);
 }
 
 void mix_block(uint32_t frames) {
@@ -100,7 +100,7 @@ void mix_block(uint32_t frames) {
             if (smooth) {
                 g_spu_smooth.sides[side][frame] *= float(volume) / 32768;
             }
-            if (volume_register & kSpuSweepMode) {
+            if (volume_register & SPU_SWEEP_MODE) {
                 spu_step_sweep(sweep, volume_register);
             }
         }
@@ -132,7 +132,7 @@ void spu_catch_up() {
     g_spu.mixed_cycle += due * PSX_SPU_SAMPLE_CYCLES;
     const bool wanted = !s.suppressed || !s.suppressed();
     while (due > 0) {
-        const uint32_t frames = uint32_t(std::min<uint64_t>(due, kSpuMaxFrames));
+        const uint32_t frames = uint32_t(std::min<uint64_t>(due, SPU_MAX_FRAMES));
         due -= frames;
         mix_block(frames);
         count_levels(frames);

@@ -19,11 +19,11 @@ uint8_t g_spu_ram[SPU_RAM_BYTES];
 
 namespace {
 
-constexpr uint32_t kFirstRegister = 0x1F801C00;
-constexpr uint32_t kVoiceVolumesNow = 0x1F801E00;  // left and right of each voice
+constexpr uint32_t FIRST_REGISTER = 0x1F801C00;
+constexpr uint32_t VOICE_VOLUMES_NOW = 0x1F801E00;  // left and right of each voice
 
 void key_on(uint32_t voices) {
-    for (uint32_t v = 0; v < kSpuConsoleVoices; ++v) {
+    for (uint32_t v = 0; v < SPU_CONSOLE_VOICES; ++v) {
         if (voices >> v & 1) {
             spu_start_voice(v, g_spu.voices[v].next_bank);
             g_spu.end_mask &= ~(1u << v);
@@ -32,7 +32,7 @@ void key_on(uint32_t voices) {
 }
 
 void key_off(uint32_t voices) {
-    for (uint32_t v = 0; v < kSpuConsoleVoices; ++v) {
+    for (uint32_t v = 0; v < SPU_CONSOLE_VOICES; ++v) {
         if (voices >> v & 1) {
             spu_release_voice(v);
         }
@@ -56,7 +56,7 @@ void test_irq_at_transfer(uint32_t bytes) {
 }
 
 void move_transfer_on(uint32_t bytes) {
-    g_spu.transfer_address = (g_spu.transfer_address + bytes) & kSpuRamMask;
+    g_spu.transfer_address = (g_spu.transfer_address + bytes) & SPU_RAM_MASK;
 }
 
 bool transfer_fits(uint32_t bytes) {
@@ -85,7 +85,7 @@ void written_voice(uint32_t index, uint16_t value) {
 }  // namespace
 
 void spu_volume_written(uint16_t value, SpuSweep& sweep) {
-    if (!(value & kSpuSweepMode)) {
+    if (!(value & SPU_SWEEP_MODE)) {
         sweep.level = int16_t(spu_fixed_volume(value));
     }
     sweep.counter = 0;
@@ -100,10 +100,10 @@ void spu_raise_irq() {
 
 uint16_t spu_read(uint32_t address) {
     spu_catch_up();
-    const uint32_t index = (address - kFirstRegister) / 2;
+    const uint32_t index = (address - FIRST_REGISTER) / 2;
     if (index >= SPU_REGISTERS) {
-        const uint32_t half = (address - kVoiceVolumesNow) / 2;
-        if (half >= 2 * kSpuConsoleVoices) {
+        const uint32_t half = (address - VOICE_VOLUMES_NOW) / 2;
+        if (half >= 2 * SPU_CONSOLE_VOICES) {
             return 0;
         }
         const uint32_t v = half / 2, side = half % 2;
@@ -111,10 +111,10 @@ uint16_t spu_read(uint32_t address) {
             spu_volume(spu_voice_registers(v)[VOICE_VOLUME + side], g_spu.sweeps[v][side]));
     }
     const uint16_t value = g_spu.registers[index];
-    if (index < kSpuConsoleVoices * VOICE_REGISTERS) {
+    if (index < SPU_CONSOLE_VOICES * VOICE_REGISTERS) {
         const uint32_t v = index / VOICE_REGISTERS;
         const uint32_t which = index % VOICE_REGISTERS;
-        if (which < VOICE_PITCH && (value & kSpuSweepMode)) {
+        if (which < VOICE_PITCH && (value & SPU_SWEEP_MODE)) {
             return uint16_t(g_spu.sweeps[v][which].level);
         }
         return which == VOICE_LEVEL ? g_spu.voices[v].level : value;
@@ -122,7 +122,7 @@ uint16_t spu_read(uint32_t address) {
     switch (index) {
         case SPU_MAIN_VOLUME:
         case SPU_MAIN_VOLUME + 1:
-            return value & kSpuSweepMode
+            return value & SPU_SWEEP_MODE
                        ? uint16_t(g_spu.main_sweeps[index - SPU_MAIN_VOLUME].level)
                        : value;
         case SPU_MAIN_VOLUME_NOW:
@@ -143,14 +143,14 @@ uint16_t spu_read(uint32_t address) {
 
 void spu_write(uint32_t address, uint16_t value) {
     spu_catch_up();
-    const uint32_t index = (address - kFirstRegister) / 2;
+    const uint32_t index = (address - FIRST_REGISTER) / 2;
     if (index >= SPU_REGISTERS) {
         return;
     }
     spu_forget_irq_forecast();
     audio_trace_event(AUDIO_EVENT_REGISTER, address, value);
     g_spu.registers[index] = value;
-    if (index < kSpuConsoleVoices * VOICE_REGISTERS) {
+    if (index < SPU_CONSOLE_VOICES * VOICE_REGISTERS) {
         written_voice(index, value);
         return;
     }

@@ -14,65 +14,47 @@
 
 namespace {
 
-constexpr uint32_t kSampleClockBytes = 4;  // sections of older states end before it
+constexpr uint32_t SAMPLE_CLOCK_BYTES = 4;  // sections of older states end before it
 
 void pass_sweep(SnapshotCursor& cursor, SpuSweep& sweep) {
-    cursor.field(sweep.level);
-    cursor.field(sweep.counter);
+    SNAPSHOT_FIELDS(cursor, sweep.level, sweep.counter);
 }
 
 void pass_voice(SnapshotCursor& cursor, SpuState& state, uint32_t v) {
     SpuVoice& voice = state.voices[v];
-    for (uint32_t* field :
-         {&voice.active, &voice.address, &voice.repeat_address, &voice.bank, &voice.next_bank}) {
-        cursor.field(*field);
-    }
-    cursor.bytes(voice.samples + 3, 2 * kSpuBlockSamples);
-    cursor.bytes(voice.samples, 2 * 3);
-    cursor.field(voice.sample);
-    cursor.field(voice.pitch_counter);
-    cursor.field(voice.last);
-    cursor.field(voice.second_last);
-    cursor.field(voice.block_flags);
-    cursor.field(voice.level);
-    cursor.field(voice.level_counter);
-    cursor.field(voice.phase);
+    const SnapshotGroup group("voice", v);
+    SNAPSHOT_FIELDS(cursor, voice.active, voice.address, voice.repeat_address, voice.bank,
+                    voice.next_bank);
+    cursor.numbers("samples", voice.samples + 3, SPU_BLOCK_SAMPLES);
+    cursor.numbers("older_samples", voice.samples, 3);
+    SNAPSHOT_FIELDS(cursor, voice.sample, voice.pitch_counter, voice.last, voice.second_last,
+                    voice.block_flags, voice.level, voice.level_counter, voice.phase);
     pass_sweep(cursor, state.sweeps[v][0]);
     pass_sweep(cursor, state.sweeps[v][1]);
 }
 
 // One list for size, writing and reading.
 void pass_registers(SnapshotCursor& cursor, SpuState& state) {
-    cursor.bytes(state.registers, sizeof state.registers);
+    SNAPSHOT_FIELDS(cursor, state.registers);
 }
 
 void pass_console_voices(SnapshotCursor& cursor, SpuState& state) {
-    for (uint32_t v = 0; v < kSpuConsoleVoices; ++v) {
+    for (uint32_t v = 0; v < SPU_CONSOLE_VOICES; ++v) {
         pass_voice(cursor, state, v);
     }
 }
 
 void pass_rest(SnapshotCursor& cursor, SpuState& state) {
-    for (uint32_t* field : {&state.transfer_address, &state.key_on_count, &state.end_mask,
-                            &state.key_on, &state.key_off}) {
-        cursor.field(*field);
-    }
-    cursor.field(state.irq_flag);
-    cursor.field(state.noise);
-    cursor.field(state.noise_timer);
-    cursor.field(state.reverb_position);
-    cursor.field(state.reverb_computes);
-    for (int32_t* pair : {state.reverb_input, state.reverb_output}) {
-        cursor.field(pair[0]);
-        cursor.field(pair[1]);
-    }
-    cursor.field(state.capture_position);
+    SNAPSHOT_FIELDS(cursor, state.transfer_address, state.key_on_count, state.end_mask,
+                    state.key_on, state.key_off, state.irq_flag, state.noise, state.noise_timer,
+                    state.reverb_position, state.reverb_computes, state.reverb_input,
+                    state.reverb_output, state.capture_position);
     pass_sweep(cursor, state.main_sweeps[0]);
     pass_sweep(cursor, state.main_sweeps[1]);
-    for (uint32_t i = 0; state.private_in_use && i < kSpuPrivateVoices; ++i) {
-        cursor.bytes(state.private_registers[i], sizeof state.private_registers[i]);
-        cursor.field(state.private_flags[i]);
-        pass_voice(cursor, state, kSpuConsoleVoices + i);
+    for (uint32_t i = 0; state.private_in_use && i < SPU_PRIVATE_VOICES; ++i) {
+        cursor.field("private_registers", state.private_registers[i]);
+        cursor.field("private_flags", state.private_flags[i]);
+        pass_voice(cursor, state, SPU_CONSOLE_VOICES + i);
     }
 }
 
@@ -83,11 +65,11 @@ uint32_t section_bytes(bool private_in_use) {
     pass_registers(cursor, state);
     pass_console_voices(cursor, state);
     pass_rest(cursor, state);
-    return uint32_t(cursor.count()) + kSampleClockBytes;
+    return uint32_t(cursor.count()) + SAMPLE_CLOCK_BYTES;
 }
 
-const uint32_t kShortBytes = section_bytes(false);
-const uint32_t kLongBytes = section_bytes(true);
+const uint32_t SHORT_BYTES = section_bytes(false);
+const uint32_t LONG_BYTES = section_bytes(true);
 
 // What the mixer uses as an index or an address without looking again.
 bool sound(const SpuState& state) {
@@ -95,8 +77,8 @@ bool sound(const SpuState& state) {
            state.capture_position < 0x400 &&
            std::all_of(std::begin(state.voices), std::end(state.voices),
                        [](const SpuVoice& voice) {
-                           return voice.bank < kSpuBanks && voice.next_bank < kSpuBanks &&
-                                  voice.sample <= kSpuBlockSamples && voice.phase <= PHASE_RELEASE;
+                           return voice.bank < SPU_BANKS && voice.next_bank < SPU_BANKS &&
+                                  voice.sample <= SPU_BLOCK_SAMPLES && voice.phase <= PHASE_RELEASE;
                        }) &&
            std::all_of(
                std::begin(state.private_flags), std::end(state.private_flags),
@@ -108,14 +90,14 @@ bool parse(const void* data, uint32_t length, SpuState& state, uint32_t& sample_
         return false;
     }
     state = {};
-    state.private_in_use = length > kShortBytes;
+    state.private_in_use = length > SHORT_BYTES;
     sample_clock = 0;
     SnapshotCursor cursor = SnapshotCursor::reading(data, length);
     pass_registers(cursor, state);
     pass_console_voices(cursor, state);
     pass_rest(cursor, state);
     if (cursor.remaining()) {
-        cursor.field(sample_clock);
+        SNAPSHOT_FIELDS(cursor, sample_clock);
     }
     return cursor.good() && sound(state);
 }
@@ -123,12 +105,12 @@ bool parse(const void* data, uint32_t length, SpuState& state, uint32_t& sample_
 }  // namespace
 
 uint32_t spu_snapshot_bytes() {
-    return g_spu.private_in_use ? kLongBytes : kShortBytes;
+    return g_spu.private_in_use ? LONG_BYTES : SHORT_BYTES;
 }
 
 int spu_snapshot_len_ok(uint32_t length) {
-    return length == kShortBytes || length == kShortBytes - kSampleClockBytes ||
-           length == kLongBytes || length == kLongBytes - kSampleClockBytes;
+    return length == SHORT_BYTES || length == SHORT_BYTES - SAMPLE_CLOCK_BYTES ||
+           length == LONG_BYTES || length == LONG_BYTES - SAMPLE_CLOCK_BYTES;
 }
 
 int spu_snapshot_write(void* buffer) {
@@ -137,7 +119,8 @@ int spu_snapshot_write(void* buffer) {
     pass_registers(cursor, g_spu);
     pass_console_voices(cursor, g_spu);
     pass_rest(cursor, g_spu);
-    cursor.put(uint32_t(psx_get_cycle_count() - g_spu.mixed_cycle));
+    uint32_t sample_clock = uint32_t(psx_get_cycle_count() - g_spu.mixed_cycle);
+    SNAPSHOT_FIELDS(cursor, sample_clock);
     return cursor.good();
 }
 
@@ -194,7 +177,7 @@ int spu_cd_snapshot_validate(const void* data, uint32_t length) {
         return 0;
     }
     const uint32_t frames = load_le<uint32_t>(data);
-    return frames <= kSpuCdFrames && length == 4 + 4 * frames;
+    return frames <= SPU_CD_FRAMES && length == 4 + 4 * frames;
 }
 
 int spu_cd_snapshot_read(const void* data, uint32_t length) {

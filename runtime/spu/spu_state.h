@@ -7,13 +7,13 @@
 #include "spu/spu_registers.h"
 #include "spu/stereo_ring.h"
 
-inline constexpr uint32_t kSpuConsoleVoices = 24;
-inline constexpr uint32_t kSpuPrivateVoices = 24;  // of plugins; the guest cannot see them
-inline constexpr uint32_t kSpuVoices = kSpuConsoleVoices + kSpuPrivateVoices;
-inline constexpr uint32_t kSpuBlockSamples = 28;  // decoded from 16 bytes
-inline constexpr uint32_t kSpuRamMask = SPU_RAM_BYTES - 1;
-inline constexpr uint32_t kSpuCaptureBytes = 0x400;  // of each of four buffers, the first in RAM
-inline constexpr uint32_t kSpuCaptureEnd = 4 * kSpuCaptureBytes;
+inline constexpr uint32_t SPU_CONSOLE_VOICES = 24;
+inline constexpr uint32_t SPU_PRIVATE_VOICES = 24;  // of plugins; the guest cannot see them
+inline constexpr uint32_t SPU_VOICES = SPU_CONSOLE_VOICES + SPU_PRIVATE_VOICES;
+inline constexpr uint32_t SPU_BLOCK_SAMPLES = 28;  // decoded from 16 bytes
+inline constexpr uint32_t SPU_RAM_MASK = SPU_RAM_BYTES - 1;
+inline constexpr uint32_t SPU_CAPTURE_BYTES = 0x400;  // of each of four buffers, the first in RAM
+inline constexpr uint32_t SPU_CAPTURE_END = 4 * SPU_CAPTURE_BYTES;
 
 // Registers by their place in the file: (address - 0x1F801C00) / 2.
 enum SpuRegister {
@@ -59,16 +59,16 @@ enum SpuControl {
 enum SpuBlockFlag { BLOCK_LOOP_END = 1, BLOCK_REPEAT = 2, BLOCK_LOOP_START = 4 };
 enum SpuEnvelopePhase : uint8_t { PHASE_ATTACK, PHASE_DECAY, PHASE_SUSTAIN, PHASE_RELEASE };
 
-inline constexpr uint16_t kSpuSweepMode = 0x8000;  // in a volume register
+inline constexpr uint16_t SPU_SWEEP_MODE = 0x8000;  // in a volume register
 
 struct SpuVoice {
     uint32_t active;
-    uint32_t address;                       // of the next block, in bytes
-    uint32_t repeat_address;                //
-    uint32_t bank;                          // 0: sound RAM, else a plugin's samples
-    uint32_t next_bank;                     // from the next key-on
-    int16_t samples[3 + kSpuBlockSamples];  // the last three of the block before come first
-    uint32_t sample;            // position in the block; kSpuBlockSamples: the next one is due
+    uint32_t address;                        // of the next block, in bytes
+    uint32_t repeat_address;                 //
+    uint32_t bank;                           // 0: sound RAM, else a plugin's samples
+    uint32_t next_bank;                      // from the next key-on
+    int16_t samples[3 + SPU_BLOCK_SAMPLES];  // the last three of the block before come first
+    uint32_t sample;            // position in the block; SPU_BLOCK_SAMPLES: the next one is due
     uint32_t pitch_counter;     // 1/4096 samples
     int16_t last, second_last;  // what the decoder predicts from
     uint8_t block_flags;
@@ -84,12 +84,12 @@ struct SpuSweep {
 
 struct SpuState {
     uint16_t registers[SPU_REGISTERS];
-    SpuVoice voices[kSpuVoices];
-    SpuSweep sweeps[kSpuVoices][2];  // left, right
+    SpuVoice voices[SPU_VOICES];
+    SpuSweep sweeps[SPU_VOICES][2];  // left, right
     SpuSweep main_sweeps[2];
 
-    uint16_t private_registers[kSpuPrivateVoices][VOICE_REGISTERS];
-    uint8_t private_flags[kSpuPrivateVoices];
+    uint16_t private_registers[SPU_PRIVATE_VOICES][VOICE_REGISTERS];
+    uint8_t private_flags[SPU_PRIVATE_VOICES];
     bool private_in_use;
 
     uint32_t transfer_address;
@@ -117,17 +117,17 @@ struct SpuSampleBank {
     uint32_t bytes;
 };
 
-inline constexpr uint32_t kSpuBanks = 32;
-inline constexpr uint32_t kSpuCdFrames = 8 * 44100;  // of CD audio that may wait
+inline constexpr uint32_t SPU_BANKS = 32;
+inline constexpr uint32_t SPU_CD_FRAMES = 8 * 44100;  // of CD audio that may wait
 
 extern SpuState g_spu;
 extern uint8_t g_spu_ram[SPU_RAM_BYTES];
-extern SpuSampleBank g_spu_banks[kSpuBanks];
-extern StereoRing<kSpuCdFrames> g_spu_cd;
+extern SpuSampleBank g_spu_banks[SPU_BANKS];
+extern StereoRing<SPU_CD_FRAMES> g_spu_cd;
 
 inline const uint16_t* spu_voice_registers(uint32_t voice) {
-    return voice < kSpuConsoleVoices ? &g_spu.registers[voice * VOICE_REGISTERS]
-                                     : g_spu.private_registers[voice - kSpuConsoleVoices];
+    return voice < SPU_CONSOLE_VOICES ? &g_spu.registers[voice * VOICE_REGISTERS]
+                                      : g_spu.private_registers[voice - SPU_CONSOLE_VOICES];
 }
 
 inline uint32_t spu_mask(SpuRegister low) {
@@ -140,7 +140,7 @@ inline int32_t spu_fixed_volume(uint16_t value) {
 }
 
 inline int32_t spu_volume(uint16_t value, const SpuSweep& sweep) {
-    return value & kSpuSweepMode ? sweep.level : spu_fixed_volume(value);
+    return value & SPU_SWEEP_MODE ? sweep.level : spu_fixed_volume(value);
 }
 
 // A volume register was written: the mixer takes it from here.

@@ -3,7 +3,7 @@
 namespace {
 
 // The console's interpolation table: the right half of a windowed sinc, outermost weight first.
-constexpr int16_t kGauss[512] = {
+constexpr int16_t GAUSS[512] = {
     -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,
     -1,    -1,    -1,    0,     0,     0,     0,     1,     1,     1,     1,     1,     1,
     2,     2,     2,     2,     3,     3,     3,     4,     4,     5,     5,     6,     6,
@@ -48,10 +48,10 @@ constexpr int16_t kGauss[512] = {
 
 }  // namespace
 
-const std::array<SpuInterpolation, 256> kSpuInterpolation = [] {
+const std::array<SpuInterpolation, 256> SPU_INTERPOLATION = [] {
     std::array<SpuInterpolation, 256> rows;
     for (int n = 0; n < 256; ++n) {
-        rows[n] = {{kGauss[255 - n], kGauss[511 - n], kGauss[256 + n], kGauss[n]}};
+        rows[n] = {{GAUSS[255 - n], GAUSS[511 - n], GAUSS[256 + n], GAUSS[n]}};
     }
     return rows;
 }();

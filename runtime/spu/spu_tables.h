@@ -10,4 +10,4 @@ struct SpuInterpolation {
 };
 
 // By the upper eight bits of the position between the third and the fourth sample.
-extern const std::array<SpuInterpolation, 256> kSpuInterpolation;
+extern const std::array<SpuInterpolation, 256> SPU_INTERPOLATION;

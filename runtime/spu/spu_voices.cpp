@@ -8,6 +8,7 @@
 #include "spu/sound_vectors.h"
 #include "spu/spu_debug.h"
 #include "spu/spu_tables.h"
+#include "support/assertions.h"
 
 // The console works sample by sample through all voices. Nothing that one voice does changes
 // another, and they meet the rest of the processor only when they read a block from sound RAM,
@@ -19,16 +20,16 @@ SpuVoiceMix g_spu_voice_mix;
 
 namespace {
 
-constexpr uint32_t kOneSample = 4096;  // of the pitch counter
-constexpr uint32_t kBlockEnd = kSpuBlockSamples * kOneSample;
-constexpr int32_t kMaxLevel = 0x7FFF;
-constexpr uint32_t kLevelStep = 0x8000;  // of an envelope's counter
+constexpr uint32_t ONE_SAMPLE = 4096;  // of the pitch counter
+constexpr uint32_t BLOCK_END = SPU_BLOCK_SAMPLES * ONE_SAMPLE;
+constexpr int32_t MAX_LEVEL = 0x7FFF;
+constexpr uint32_t LEVEL_STEP = 0x8000;  // of an envelope's counter
 
 struct {
-    uint16_t noise[kSpuMaxFrames];
-    uint64_t noise_voices, reverb_voices;          // of this block of sound
-    int16_t sound[kSpuMaxFrames + kFramesAtOnce];  // of one voice
-    float smooth_sound[kSpuMaxFrames];             // the same for the smooth mix
+    uint16_t noise[SPU_MAX_FRAMES];
+    uint64_t noise_voices, reverb_voices;            // of this block of sound
+    int16_t sound[SPU_MAX_FRAMES + FRAMES_AT_ONCE];  // of one voice
+    float smooth_sound[SPU_MAX_FRAMES];              // the same for the smooth mix
 } s;
 
 // Frames after which a counter that grows in each of them has reached a limit: 1 to `max`.
@@ -73,7 +74,7 @@ EnvelopeRate envelope_rate(uint32_t rate, bool rising, bool exponential, int32_t
 }
 
 uint16_t stepped(int32_t level, const EnvelopeRate& rate) {
-    return uint16_t(std::clamp(level + rate.step, 0, kMaxLevel));
+    return uint16_t(std::clamp(level + rate.step, 0, MAX_LEVEL));
 }
 
 int32_t sustain_level(const uint16_t* adsr) {
@@ -102,7 +103,7 @@ struct LevelRun {
 };
 
 LevelRun begin_level_run(SpuVoice& voice, const uint16_t* adsr, uint32_t max_frames) {
-    if (voice.phase == PHASE_ATTACK && voice.level == kMaxLevel) {
+    if (voice.phase == PHASE_ATTACK && voice.level == MAX_LEVEL) {
         voice.phase = PHASE_DECAY;
     }
     const EnvelopeRate rate = adsr_rate(voice, adsr);
@@ -115,18 +116,18 @@ LevelRun begin_level_run(SpuVoice& voice, const uint16_t* adsr, uint32_t max_fra
     if (stepped(voice.level, rate) == voice.level) {
         return {max_frames, rate};
     }
-    return {frames_to_reach(kLevelStep, voice.level_counter, rate.increment, max_frames), rate};
+    return {frames_to_reach(LEVEL_STEP, voice.level_counter, rate.increment, max_frames), rate};
 }
 
 void end_level_run(SpuVoice& voice, const uint16_t* adsr, const LevelRun& run) {
     const uint32_t increment = run.rate.increment;
     const uint64_t counter = voice.level_counter + uint64_t(increment) * run.frames;
-    if (counter < kLevelStep) {
+    if (counter < LEVEL_STEP) {
         voice.level_counter = uint32_t(counter);
     } else {  // steps that change nothing still set the counter back, one or many times
         const uint32_t to_step =
-            frames_to_reach(kLevelStep, voice.level_counter, increment, run.frames);
-        const uint32_t period = (kLevelStep + increment - 1) / increment;
+            frames_to_reach(LEVEL_STEP, voice.level_counter, increment, run.frames);
+        const uint32_t period = (LEVEL_STEP + increment - 1) / increment;
         voice.level_counter = (run.frames - to_step) % period * increment;
         voice.level = stepped(voice.level, run.rate);
     }
@@ -140,15 +141,15 @@ void end_level_run(SpuVoice& voice, const uint16_t* adsr, const LevelRun& run) {
 
 // ---- ADPCM ----
 
-constexpr int32_t kFilters[5][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
+constexpr int32_t FILTERS[5][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
 
 void decode_samples(SpuVoice& voice, const uint8_t* block) {
-    std::copy_n(voice.samples + kSpuBlockSamples, 3, voice.samples);
+    std::copy_n(voice.samples + SPU_BLOCK_SAMPLES, 3, voice.samples);
     const uint32_t header = block[0];
     const uint32_t shift = std::min(header & 15, 12u);
-    const int32_t* filter = kFilters[header < 80 ? header >> 4 : 0];
+    const int32_t* filter = FILTERS[header < 80 ? header >> 4 : 0];
     int32_t last = voice.last, second_last = voice.second_last;
-    for (uint32_t i = 0; i < kSpuBlockSamples; ++i) {
+    for (uint32_t i = 0; i < SPU_BLOCK_SAMPLES; ++i) {
         const uint32_t nibble = block[2 + i / 2] >> (i % 2 * 4) & 15;
         // Each sample waits for the one before it, so only what needs `last` comes last.
         const int32_t without_last =
@@ -169,14 +170,14 @@ const uint8_t* block_data(const SpuVoice& voice, uint32_t address) {
         spu_test_irq(address, address + 15);
         return g_spu_ram + address;
     }
-    static const uint8_t kSilentEnd[16] = {0, BLOCK_LOOP_END};
+    static const uint8_t SILENT_END[16] = {0, BLOCK_LOOP_END};
     const SpuSampleBank& bank = g_spu_banks[voice.bank];
-    return bank.bytes >= 16 && bank.bytes - 16 >= address ? bank.data + address : kSilentEnd;
+    return bank.bytes >= 16 && bank.bytes - 16 >= address ? bank.data + address : SILENT_END;
 }
 
 // Where the next block lies, after one with these flags.
 uint32_t next_block(uint8_t flags, uint32_t address, uint32_t repeat_address) {
-    const uint32_t next = (flags & BLOCK_LOOP_END ? repeat_address : address) & kSpuRamMask;
+    const uint32_t next = (flags & BLOCK_LOOP_END ? repeat_address : address) & SPU_RAM_MASK;
     return next > SPU_RAM_BYTES - 16 ? 0 : next;
 }
 
@@ -187,7 +188,7 @@ void begin_block(uint32_t v) {
         const bool repeats = voice.block_flags & BLOCK_REPEAT;
         if (voice.active) {
             spu_record_event(repeats ? SPU_EVENT_END_LOOP : SPU_EVENT_END_STOP, v,
-                             repeats ? voice.repeat_address : voice.repeat_address & kSpuRamMask);
+                             repeats ? voice.repeat_address : voice.repeat_address & SPU_RAM_MASK);
         }
         if (!repeats) {
             voice.phase = PHASE_RELEASE;
@@ -198,12 +199,12 @@ void begin_block(uint32_t v) {
     const uint8_t* block = block_data(voice, address);
     decode_samples(voice, block);
     voice.block_flags = block[1];
-    voice.address = (address + 16) & kSpuRamMask;
+    voice.address = (address + 16) & SPU_RAM_MASK;
     voice.sample = 0;
     if (voice.block_flags & BLOCK_LOOP_START) {
         voice.repeat_address = address;
     }
-    if (v < kSpuConsoleVoices) {
+    if (v < SPU_CONSOLE_VOICES) {
         if (voice.block_flags & BLOCK_LOOP_START) {
             g_spu.registers[v * VOICE_REGISTERS + VOICE_REPEAT] = uint16_t(address / 8);
         }
@@ -229,7 +230,7 @@ void add_side(uint32_t v, uint32_t side, uint32_t first, uint32_t frames, const 
     const bool in_reverb = s.reverb_voices >> v & 1;
     int32_t* dry = g_spu_voice_mix.dry[side] + first;
     int32_t* to_reverb = g_spu_voice_mix.to_reverb[side] + first;
-    if (volume_register & kSpuSweepMode) {
+    if (volume_register & SPU_SWEEP_MODE) {
         SpuSweep& sweep = g_spu.sweeps[v][side];
         for (uint32_t i = 0; i < frames; ++i) {
             spu_step_sweep(sweep, volume_register);
@@ -257,12 +258,12 @@ void sound_samples(const SpuVoice& voice, int16_t* sound, uint32_t frames, uint3
                    uint32_t position, uint32_t pitch) {
     const auto next = [&] {
         const SoundPoint point = {voice.samples + sample,
-                                  kSpuInterpolation[position >> 4 & 0xFF].weights};
+                                  SPU_INTERPOLATION[position >> 4 & 0xFF].weights};
         position += pitch;
-        sample = std::min(position / kOneSample, kSpuBlockSamples - 1);
+        sample = std::min(position / ONE_SAMPLE, SPU_BLOCK_SAMPLES - 1);
         return point;
     };
-    for (uint32_t done = 0; done < frames; done += kFramesAtOnce) {
+    for (uint32_t done = 0; done < frames; done += FRAMES_AT_ONCE) {
         interpolate_frames(sound + done, voice.level, next);
     }
 }
@@ -273,15 +274,15 @@ void smooth_samples(const SpuVoice& voice, float* sound, uint32_t frames, uint32
     const int16_t* block = voice.samples + 3;
     for (uint32_t i = 0; i < frames; ++i) {
         const auto at = [&](int distance) {
-            return float(block[std::clamp(int(sample) + distance, 0, int(kSpuBlockSamples) - 1)]);
+            return float(block[std::clamp(int(sample) + distance, 0, int(SPU_BLOCK_SAMPLES) - 1)]);
         };
         const float a = at(-1), b = at(0), c = at(1), d = at(2);
-        const float t = float(position % kOneSample) / kOneSample;
+        const float t = float(position % ONE_SAMPLE) / ONE_SAMPLE;
         const float curve = b + t * ((c - a) / 2 + t * (a - 2.5f * b + 2 * c - d / 2 +
                                                         t * (1.5f * (b - c) + (d - a) / 2)));
         sound[i] = curve * float(voice.level) / 32768;
         position += pitch;
-        sample = position / kOneSample;
+        sample = position / ONE_SAMPLE;
     }
 }
 
@@ -290,7 +291,7 @@ void sound_voice(uint32_t v, uint32_t first, uint32_t frames, uint32_t pitch) {
     int16_t* sound = s.sound;
     SpuVoice& voice = g_spu.voices[v];
     const uint16_t* adsr = spu_voice_registers(v) + VOICE_ADSR;
-    const uint32_t start = voice.sample * kOneSample + voice.pitch_counter;
+    const uint32_t start = voice.sample * ONE_SAMPLE + voice.pitch_counter;
     uint32_t done = 0;
     if (g_spu_smooth.on) {
         std::fill_n(s.smooth_sound, frames, 0.0f);  // noise has no part in it
@@ -304,7 +305,7 @@ void sound_voice(uint32_t v, uint32_t first, uint32_t frames, uint32_t pitch) {
         } else {
             const uint32_t position = start + done * pitch;
             // After a block's end the counter may run ahead of the sample for one frame.
-            const uint32_t sample = done ? position / kOneSample : voice.sample;
+            const uint32_t sample = done ? position / ONE_SAMPLE : voice.sample;
             sound_samples(voice, sound + done, run.frames, sample, position, pitch);
             if (g_spu_smooth.on) {
                 smooth_samples(voice, s.smooth_sound + done, run.frames, sample, position, pitch);
@@ -326,7 +327,7 @@ void sound_voice(uint32_t v, uint32_t first, uint32_t frames, uint32_t pitch) {
 void sweep_silently(uint32_t v, uint32_t frames) {
     for (uint32_t side = 0; side < 2; ++side) {
         const uint16_t volume_register = spu_voice_registers(v)[VOICE_VOLUME + side];
-        for (uint32_t i = 0; (volume_register & kSpuSweepMode) && i < frames; ++i) {
+        for (uint32_t i = 0; (volume_register & SPU_SWEEP_MODE) && i < frames; ++i) {
             spu_step_sweep(g_spu.sweeps[v][side], volume_register);
         }
     }
@@ -335,23 +336,23 @@ void sweep_silently(uint32_t v, uint32_t frames) {
 // Plays a voice from this frame to the end of its ADPCM block, or of the block of sound.
 void play_voice(uint32_t v, uint32_t first, uint32_t end) {
     SpuVoice& voice = g_spu.voices[v];
-    if (!voice.active && v >= kSpuConsoleVoices) {
+    if (!voice.active && v >= SPU_CONSOLE_VOICES) {
         return;
     }
-    if (voice.sample >= kSpuBlockSamples) {
+    if (voice.sample >= SPU_BLOCK_SAMPLES) {
         begin_block(v);
     }
     const uint32_t pitch = spu_voice_registers(v)[VOICE_PITCH] & 0x3FFF;
-    const uint32_t position = voice.sample * kOneSample + voice.pitch_counter;
-    const uint32_t frames = frames_to_reach(kBlockEnd, position, pitch, end - first);
+    const uint32_t position = voice.sample * ONE_SAMPLE + voice.pitch_counter;
+    const uint32_t frames = frames_to_reach(BLOCK_END, position, pitch, end - first);
     if (voice.active) {
         sound_voice(v, first, frames, pitch);
     } else {
         sweep_silently(v, frames);
     }
     const uint32_t reached = position + frames * pitch;
-    voice.sample = std::min(reached / kOneSample, kSpuBlockSamples);
-    voice.pitch_counter = reached - voice.sample * kOneSample;
+    voice.sample = std::min(reached / ONE_SAMPLE, SPU_BLOCK_SAMPLES);
+    voice.pitch_counter = reached - voice.sample * ONE_SAMPLE;
     if (first + frames < end) {
         g_spu_voice_mix.due[first + frames] |= 1ull << v;
     }
@@ -380,7 +381,7 @@ void make_noise(uint32_t frames) {
 // Finished voices go on reading their blocks while they have a pitch: the guest can see that.
 bool needs_work(uint32_t v) {
     const SpuVoice& voice = g_spu.voices[v];
-    return voice.active || voice.sample == kSpuBlockSamples ||
+    return voice.active || voice.sample == SPU_BLOCK_SAMPLES ||
            (spu_voice_registers(v)[VOICE_PITCH] & 0x3FFF);
 }
 
@@ -393,21 +394,21 @@ uint32_t block_address(uint16_t value) {
 
 uint32_t spu_frames_to_irq_block(uint32_t v, uint32_t max_frames) {
     const SpuVoice& voice = g_spu.voices[v];
-    if (voice.bank != 0 || (!voice.active && v >= kSpuConsoleVoices)) {
+    if (voice.bank != 0 || (!voice.active && v >= SPU_CONSOLE_VOICES)) {
         return max_frames;
     }
     const uint32_t pitch = spu_voice_registers(v)[VOICE_PITCH] & 0x3FFF;
     const uint32_t irq_block = g_spu.registers[SPU_IRQ_ADDRESS] / 2;
     const uint32_t reverb_base = g_spu.registers[SPU_REVERB_BASE] * 8u;
     const bool reverb_writes = g_spu.registers[SPU_CONTROL] & SPU_REVERB_WRITES;
-    uint32_t position = voice.sample * kOneSample + voice.pitch_counter;
+    uint32_t position = voice.sample * ONE_SAMPLE + voice.pitch_counter;
     uint32_t address = voice.address, repeat_address = voice.repeat_address;
     uint8_t flags = voice.block_flags;
     uint32_t frames = 0;
     bool known = true;  // reverb and capture may still change the flags of a block in their reach
     while (true) {
-        if (position < kBlockEnd) {
-            const uint32_t rest = frames_to_reach(kBlockEnd, position, pitch, max_frames - frames);
+        if (position < BLOCK_END) {
+            const uint32_t rest = frames_to_reach(BLOCK_END, position, pitch, max_frames - frames);
             frames += rest;
             position += rest * pitch;
         }
@@ -418,15 +419,16 @@ uint32_t spu_frames_to_irq_block(uint32_t v, uint32_t max_frames) {
         if (address / 16 == irq_block || (address + 15) / 16 == irq_block) {
             return frames;
         }
-        known = address >= kSpuCaptureEnd && (address < reverb_base || !reverb_writes);
+        known = address >= SPU_CAPTURE_END && (address < reverb_base || !reverb_writes);
         flags = g_spu_ram[address + 1];
         repeat_address = flags & BLOCK_LOOP_START ? address : repeat_address;
         address += 16;
-        position -= kBlockEnd;
+        position -= BLOCK_END;
     }
 }
 
 void spu_start_voice(uint32_t v, uint32_t bank) {
+    ASSERT_DOOR(v < SPU_VOICES && bank < SPU_BANKS);
     const uint16_t* registers = spu_voice_registers(v);
     SpuVoice& voice = g_spu.voices[v];
     voice = {};
@@ -434,7 +436,7 @@ void spu_start_voice(uint32_t v, uint32_t bank) {
     voice.address = block_address(registers[VOICE_START]);
     voice.repeat_address = block_address(registers[VOICE_REPEAT]);
     voice.bank = bank;
-    voice.sample = kSpuBlockSamples;
+    voice.sample = SPU_BLOCK_SAMPLES;
     ++g_spu.key_on_count;
     spu_record_event(SPU_EVENT_KEY_ON, v, voice.address);
 }
@@ -451,13 +453,13 @@ void spu_release_voice(uint32_t v) {
 void spu_step_sweep(SpuSweep& sweep, uint16_t volume_register) {
     const bool negative = volume_register & 0x1000;
     const bool rising = !(volume_register & 0x2000);
-    int32_t height = std::clamp(negative ? -sweep.level : int32_t(sweep.level), 0, kMaxLevel);
+    int32_t height = std::clamp(negative ? -sweep.level : int32_t(sweep.level), 0, MAX_LEVEL);
     const EnvelopeRate rate =
         envelope_rate(volume_register & 0x7F, rising, volume_register & 0x4000, height);
     sweep.counter += rate.increment;
     if (sweep.counter & 0x8000) {
         sweep.counter = 0;
-        height = std::clamp(height + rate.step, 0, kMaxLevel);
+        height = std::clamp(height + rate.step, 0, MAX_LEVEL);
     }
     sweep.level = int16_t(negative ? -height : height);
 }
@@ -473,16 +475,16 @@ void spu_begin_voices(uint32_t frames) {
     std::memset(mix.second_captured, 0, frames * sizeof mix.second_captured[0]);
     make_noise(frames);
 
-    constexpr uint64_t kConsole = (1ull << kSpuConsoleVoices) - 1;
-    s.noise_voices = spu_mask(SPU_NOISE_MASK) & kConsole;
-    s.reverb_voices = spu_mask(SPU_REVERB_MASK) & kConsole;
-    for (uint32_t v = 0; v < kSpuConsoleVoices && !mix.due[0]; ++v) {
-        mix.due[0] = needs_work(v) ? kConsole : 0;
+    constexpr uint64_t CONSOLE = (1ull << SPU_CONSOLE_VOICES) - 1;
+    s.noise_voices = spu_mask(SPU_NOISE_MASK) & CONSOLE;
+    s.reverb_voices = spu_mask(SPU_REVERB_MASK) & CONSOLE;
+    for (uint32_t v = 0; v < SPU_CONSOLE_VOICES && !mix.due[0]; ++v) {
+        mix.due[0] = needs_work(v) ? CONSOLE : 0;
     }
-    for (uint32_t i = 0; g_spu.private_in_use && i < kSpuPrivateVoices; ++i) {
-        const uint64_t bit = 1ull << (kSpuConsoleVoices + i);
+    for (uint32_t i = 0; g_spu.private_in_use && i < SPU_PRIVATE_VOICES; ++i) {
+        const uint64_t bit = 1ull << (SPU_CONSOLE_VOICES + i);
         const uint8_t flags = g_spu.private_flags[i];
-        mix.due[0] |= g_spu.voices[kSpuConsoleVoices + i].active ? bit : 0;
+        mix.due[0] |= g_spu.voices[SPU_CONSOLE_VOICES + i].active ? bit : 0;
         s.noise_voices |= flags & PRIVATE_VOICE_NOISE ? bit : 0;
         s.reverb_voices |= flags & PRIVATE_VOICE_REVERB ? bit : 0;
     }

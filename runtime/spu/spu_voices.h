@@ -6,15 +6,15 @@
 
 #include "spu/spu_state.h"
 
-inline constexpr uint32_t kSpuMaxFrames = 2048;  // of a block of sound
+inline constexpr uint32_t SPU_MAX_FRAMES = 2048;  // of a block of sound
 
 // What the voices add up to in the present block of sound, frame by frame.
 struct SpuVoiceMix {
-    int32_t dry[2][kSpuMaxFrames];
-    int32_t to_reverb[2][kSpuMaxFrames];
-    int16_t first_captured[kSpuMaxFrames];   // voice 1
-    int16_t second_captured[kSpuMaxFrames];  // voice 3
-    uint64_t due[kSpuMaxFrames];             // voices whose next ADPCM block begins with a frame
+    int32_t dry[2][SPU_MAX_FRAMES];
+    int32_t to_reverb[2][SPU_MAX_FRAMES];
+    int16_t first_captured[SPU_MAX_FRAMES];   // voice 1
+    int16_t second_captured[SPU_MAX_FRAMES];  // voice 3
+    uint64_t due[SPU_MAX_FRAMES];             // voices whose next ADPCM block begins with a frame
 };
 
 extern SpuVoiceMix g_spu_voice_mix;

@@ -2,12 +2,13 @@
 
 #include <iterator>
 
+#include "input/console_pads.h"
+
 namespace {
 
-constexpr uint16_t kStart = 0x0008;
-constexpr uint16_t kButtons[] = {0x0010, 0x0040, 0x0080, 0x0020,  // up, down, left, right
-                                 0x1000, 0x2000, 0x4000, 0x8000,  // triangle, circle, cross, square
-                                 0x0400, 0x0800, 0x0100, 0x0200};  // L1, R1, L2, R2
+constexpr uint16_t BUTTONS[] = {BUTTON_UP,       BUTTON_DOWN,   BUTTON_LEFT,  BUTTON_RIGHT,
+                                BUTTON_TRIANGLE, BUTTON_CIRCLE, BUTTON_CROSS, BUTTON_SQUARE,
+                                BUTTON_L1,       BUTTON_R1,     BUTTON_L2,    BUTTON_R2};
 
 // Xorshift, which must not fall to 0.
 uint32_t step(uint32_t x) {
@@ -29,10 +30,10 @@ uint16_t RandomPad::next_buttons() {
     random = step(random);
     for (uint32_t presses = random % 3 + 1; presses > 0; presses--) {
         random = step(random);
-        pressed |= kButtons[random % std::size(kButtons)];
+        pressed |= BUTTONS[random % std::size(BUTTONS)];
     }
     random = step(random);
-    pressed |= random % 100 < 8 ? kStart : 0;
+    pressed |= random % 100 < 8 ? BUTTON_START : 0;
     seed_ = step(random);
     hold_frames_ = seed_ % 3 + 1;
     return uint16_t(~pressed);

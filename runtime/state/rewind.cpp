@@ -29,12 +29,12 @@
 
 namespace {
 
-constexpr int kIntervals[] = {1, 4, 8, 12, 15};  // frames
-constexpr int kDepths[] = {50, 100, 150, 200};   // snapshots
-constexpr int kDefaultInterval = 15, kDefaultDepth = 50, kDefaultFilmInterval = 4;
+constexpr int INTERVALS[] = {1, 4, 8, 12, 15};  // frames
+constexpr int DEPTHS[] = {50, 100, 150, 200};   // snapshots
+constexpr int DEFAULT_INTERVAL = 15, DEFAULT_DEPTH = 50, DEFAULT_FILM_INTERVAL = 4;
 
-constexpr uint32_t kFirstRepeatMs = 280, kRepeatMs = 70;
-constexpr float kSlideMs = 180;
+constexpr uint32_t FIRST_REPEAT_MS = 280, REPEAT_MS = 70;
+constexpr float SLIDE_MS = 180;
 
 struct Moment {
     uint32_t tick;
@@ -67,7 +67,7 @@ struct Panel {
     uint64_t slide_start_ms = 0;  // 0: with the next tick
 
     bool drawn = false;
-    std::array<uint32_t, size_t(kRewindPanelWidth) * kRewindPanelHeight> pixels;
+    std::array<uint32_t, size_t(REWIND_PANEL_WIDTH) * REWIND_PANEL_HEIGHT> pixels;
 };
 
 struct Rewind {
@@ -104,23 +104,23 @@ bool is_wanted() {
 }
 int interval() {
     static const std::optional<int> frames = given("PSX_REWIND_INTERVAL", 1, 60);
-    return frames ? nearest(kIntervals, *frames) : s.interval;
+    return frames ? nearest(INTERVALS, *frames) : s.interval;
 }
 int film_interval() {
     static const int frames =
-        given("PSX_REWIND_FMV_INTERVAL", 1, 16).value_or(kDefaultFilmInterval);
+        given("PSX_REWIND_FMV_INTERVAL", 1, 16).value_or(DEFAULT_FILM_INTERVAL);
     return frames;
 }
 int depth() {
     const std::optional<int> snapshots = given("PSX_REWIND_DEPTH", 4, 200);
-    return snapshots ? nearest(kDepths, *snapshots) : s.depth;
+    return snapshots ? nearest(DEPTHS, *snapshots) : s.depth;
 }
 
 // ---- Snapshots ----
 
 bool film_is_playing() {
-    constexpr uint32_t hundredths = 8;
-    return gpu_display_is_depth24() || mdec_recently_active(hundredths) || cdrom_xa_stream_active();
+    constexpr uint32_t HUNDREDTHS = 8;
+    return gpu_display_is_depth24() || mdec_recently_active(HUNDREDTHS) || cdrom_xa_stream_active();
 }
 
 void add_moment(uint32_t tick) {
@@ -218,11 +218,11 @@ void psx_rewind_set_enabled(bool on) {
 }
 
 void psx_rewind_set_depth(int snapshots) {
-    s.depth = nearest(kDepths, snapshots > 0 ? snapshots : kDefaultDepth);
+    s.depth = nearest(DEPTHS, snapshots > 0 ? snapshots : DEFAULT_DEPTH);
 }
 
 void psx_rewind_set_interval(int frames) {
-    s.interval = nearest(kIntervals, frames > 0 ? frames : kDefaultInterval);
+    s.interval = nearest(INTERVALS, frames > 0 ? frames : DEFAULT_INTERVAL);
 }
 
 void psx_rewind_set_title_blocked(bool blocked) {
@@ -313,7 +313,7 @@ void psx_rewind_present_tick(uint64_t now_ms) {
     if (panel.slide_start_ms == 0) {
         panel.slide_start_ms = std::max<uint64_t>(now_ms, 1);
     }
-    const float left = 1 - std::min(float(now_ms - panel.slide_start_ms) / kSlideMs, 1.0f);
+    const float left = 1 - std::min(float(now_ms - panel.slide_start_ms) / SLIDE_MS, 1.0f);
     panel.slide = panel.slide_direction > 0 ? 1 - left * left : left * left;
     if (left <= 0) {
         panel.slide_direction = 0;
@@ -351,7 +351,7 @@ void psx_rewind_nav_held(bool older, bool newer, bool accept, bool cancel, uint6
     const auto begin = [&panel, now_ms](int direction) {
         select(direction);
         panel.repeat_direction = direction;
-        panel.next_repeat_ms = now_ms + kFirstRepeatMs;
+        panel.next_repeat_ms = now_ms + FIRST_REPEAT_MS;
     };
     if (cancel && !before.cancel) {
         close_panel();
@@ -366,7 +366,7 @@ void psx_rewind_nav_held(bool older, bool newer, bool accept, bool cancel, uint6
         panel.repeat_direction = 0;
     } else if (panel.repeat_direction == (older ? -1 : 1) && now_ms >= panel.next_repeat_ms) {
         select(panel.repeat_direction);
-        panel.next_repeat_ms = now_ms + kRepeatMs;
+        panel.next_repeat_ms = now_ms + REPEAT_MS;
     }
 }
 
@@ -387,8 +387,8 @@ bool psx_rewind_overlay_image(const uint32_t** pixels, int* width, int* height) 
         s.panel.drawn = true;
     }
     *pixels = shown ? s.panel.pixels.data() : nullptr;
-    *width = shown ? kRewindPanelWidth : 0;
-    *height = shown ? kRewindPanelHeight : 0;
+    *width = shown ? REWIND_PANEL_WIDTH : 0;
+    *height = shown ? REWIND_PANEL_HEIGHT : 0;
     return shown;
 }
 

@@ -10,15 +10,15 @@
 
 namespace {
 
-constexpr uint32_t kBackground = 0xE0101218, kAccent = 0xFFFFD24D, kBright = 0xFFE2E5EB;
-constexpr int kLabels = 159, kSigns = 163;
+constexpr uint32_t BACKGROUND = 0xE0101218, ACCENT = 0xFFFFD24D, BRIGHT = 0xFFE2E5EB;
+constexpr int LABELS = 159, SIGNS = 163;
 
 void text(const Canvas& canvas, int x, int y, uint32_t color, std::string_view line) {
     draw_text(canvas, font_8x8, x, y, 1, color, ascii_upper(line));
 }
 
 void draw_heading(const Canvas& canvas, const RewindPanel& panel) {
-    text(canvas, 12, 8, kAccent, "REWIND");
+    text(canvas, 12, 8, ACCENT, "REWIND");
     if (panel.moments == 0) {
         text(canvas, 120, 8, 0xFF888888, "NO SNAPSHOTS YET");
         return;
@@ -30,15 +30,15 @@ void draw_heading(const Canvas& canvas, const RewindPanel& panel) {
 }
 
 void draw_buttons(const Canvas& canvas) {
-    draw_dpad_sign(canvas, 12, kSigns);
-    text(canvas, 36, kLabels, kBright, "SEEK");
-    draw_cross_sign(canvas, 116, kSigns);
-    text(canvas, 140, kLabels, kBright, "LOAD");
-    draw_circle_sign(canvas, 216, kSigns);
-    text(canvas, 240, kLabels, kBright, "CLOSE");
+    draw_dpad_sign(canvas, 12, SIGNS);
+    text(canvas, 36, LABELS, BRIGHT, "SEEK");
+    draw_cross_sign(canvas, 116, SIGNS);
+    text(canvas, 140, LABELS, BRIGHT, "LOAD");
+    draw_circle_sign(canvas, 216, SIGNS);
+    text(canvas, 240, LABELS, BRIGHT, "CLOSE");
     char key[32] = "";
     host_keymap_label(HOTKEY_REWIND, key, sizeof key);
-    text(canvas, 512, kLabels, 0xFFAAAAAA, std::string(*key ? key : "F8") + " MENU");
+    text(canvas, 512, LABELS, 0xFFAAAAAA, std::string(*key ? key : "F8") + " MENU");
 }
 
 // The chosen moment is larger than its neighbours, the older ones stand to its left.
@@ -53,14 +53,14 @@ void draw_moment(const Canvas& canvas, const RewindPanel& panel, size_t moment) 
     }
     draw_picture(canvas, x, y, width, height,
                  {panel.thumbnail(moment), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT, SAVE_THUMB_WIDTH});
-    outline_rect(canvas, x, y, width, height, selected ? 3 : 1, selected ? kAccent : 0xFF3A3A3A);
+    outline_rect(canvas, x, y, width, height, selected ? 3 : 1, selected ? ACCENT : 0xFF3A3A3A);
 }
 
 }  // namespace
 
 void draw_rewind_panel(const RewindPanel& panel, uint32_t* pixels) {
-    const Canvas canvas = {pixels, kRewindPanelWidth, kRewindPanelHeight, kRewindPanelWidth};
-    std::fill_n(pixels, kRewindPanelWidth * kRewindPanelHeight, kBackground);
+    const Canvas canvas = {pixels, REWIND_PANEL_WIDTH, REWIND_PANEL_HEIGHT, REWIND_PANEL_WIDTH};
+    std::fill_n(pixels, REWIND_PANEL_WIDTH * REWIND_PANEL_HEIGHT, BACKGROUND);
     draw_heading(canvas, panel);
     draw_buttons(canvas);
     for (size_t moment = 0; moment < panel.moments; moment++) {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <functional>
 
-inline constexpr int kRewindPanelWidth = 640, kRewindPanelHeight = 176;
+inline constexpr int REWIND_PANEL_WIDTH = 640, REWIND_PANEL_HEIGHT = 176;
 
 struct RewindPanel {
     size_t moments;   // how many there are to choose from

@@ -34,15 +34,15 @@ uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
 }  // namespace
 
 bool is_resume_pc(uint32_t pc) {
-    constexpr uint32_t exception_vectors[] = {0x80000000, 0x80000080, 0xBFC00180};
+    constexpr uint32_t EXCEPTION_VECTORS[] = {0x80000000, 0x80000080, 0xBFC00180};
     const uint32_t segment = pc & 0xE0000000;
     const uint32_t phys = pc & 0x1FFFFFFF;
     const bool has_segment = segment == 0 || segment == 0x80000000 || segment == 0xA0000000;
     const bool has_memory = phys < PSX_RAM_CAPACITY || phys - 0x1FC00000 < PSX_BIOS_ROM_BYTES ||
                             psx_mod_arena_at(phys, 4);
     return has_segment && has_memory && pc % 4 == 0 && psx_is_dispatchable(pc) &&
-           std::find(std::begin(exception_vectors), std::end(exception_vectors), pc) ==
-               std::end(exception_vectors);
+           std::find(std::begin(EXCEPTION_VECTORS), std::end(EXCEPTION_VECTORS), pc) ==
+               std::end(EXCEPTION_VECTORS);
 }
 
 uint32_t find_safe_pc(const CPUState& cpu, uint32_t hint) {

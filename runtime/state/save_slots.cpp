@@ -29,7 +29,7 @@ namespace {
 
 enum Operation { SAVE = 0, LOAD = 1 };
 
-constexpr double kSavePatienceMs = 2000;
+constexpr double SAVE_PATIENCE_MS = 2000;
 
 struct Slots {
     SlotFiles files;
@@ -151,7 +151,7 @@ void defer_save(const CPUState& cpu, uint32_t hint) {
     if (!s.deferred_at) {
         s.deferred_at = now;
         report_no_safe_pc("deferring", *s.save, cpu, hint);
-    } else if (now - *s.deferred_at >= kSavePatienceMs) {
+    } else if (now - *s.deferred_at >= SAVE_PATIENCE_MS) {
         const int slot = *s.save;
         s.save = std::nullopt;
         report_no_safe_pc("SAVE FAILED", slot, cpu, hint);
@@ -275,7 +275,7 @@ bool savestate_request_load_protocol(int slot) {
 }
 
 bool savestate_request_load_blob_protocol(const void* state, size_t size) {
-    if (!state || size == 0 || size > kLargestState || !admit(LOAD, -1)) {
+    if (!state || size == 0 || size > LARGEST_STATE || !admit(LOAD, -1)) {
         return false;
     }
     try {

@@ -24,6 +24,7 @@
 #include "state/safe_point.h"
 #include "state/save_slots.h"
 #include "state/state_digest.h"
+#include "state/state_fields.h"
 #include "state/state_file.h"
 #include "support/environment.h"
 
@@ -42,9 +43,9 @@ namespace {
 
 enum class Phase { OFF, BETWEEN_WINDOWS, TAKING_SNAPSHOT, RECORDING, RELOADING, REPLAYING };
 
-constexpr uint32_t kFirstWindow = 900;      // frames after the start
-constexpr uint32_t kSnapshotPatience = 10;  // frames
-constexpr int kPorts = 8;
+constexpr uint32_t FIRST_WINDOW = 900;      // frames after the start
+constexpr uint32_t SNAPSHOT_PATIENCE = 10;  // frames
+constexpr int PORTS = 8;
 
 struct Settings {
     uint32_t interval, span;
@@ -53,12 +54,13 @@ struct Settings {
     bool plays_itself;
 };
 
-using Pads = std::array<PsxNetPad, kPorts>;
+using Pads = std::array<PsxNetPad, PORTS>;
 
 // One frame of a window, as it was after the frontend step.
 struct Frame {
     Pads pads = {};
     StateDigest digest;
+    std::vector<StateView> devices;
     CPUState cpu;
     uint64_t cycle;
     uint32_t cycles_since_vblank;
@@ -89,7 +91,7 @@ struct SelfCheck {
     RandomPad random_pad;
 
     uint32_t frame;  // frontend steps since the start
-    uint32_t next_window = kFirstWindow;
+    uint32_t next_window = FIRST_WINDOW;
     uint32_t deadline;
     uint32_t window;    // its number
     uint32_t switches;  // other loads since the start, when the window began
@@ -170,15 +172,16 @@ Frame present_frame() {
     CPUState without_pc = *s.cpu;  // where the guest stands depends on how its code was run
     without_pc.pc = 0;
     frame.digest = digest_state(without_pc);
+    frame.devices = view_devices(without_pc);
     return frame;
 }
 
 void print_registers(const char* where, uint32_t index, const CPUState& a, const CPUState& b) {
-    constexpr int most = 12;
+    constexpr int MOST = 12;
     int count = 0;
     std::string list;
     const auto compare = [&](const char* name, int number, uint32_t x, uint32_t y) {
-        if (x != y && count++ < most) {
+        if (x != y && count++ < MOST) {
             char entry[32];
             std::snprintf(entry, sizeof entry, " %s%d=%08x/%08x", name, number, x, y);
             list += entry;
@@ -197,7 +200,7 @@ void print_registers(const char* where, uint32_t index, const CPUState& a, const
         compare("gte_c", i, a.gte_ctrl[i], b.gte_ctrl[i]);
     }
     std::fprintf(stderr, "tessarune: selfcheck win#%u %s idx=%u reg_diff n=%d%s%s\n", s.window,
-                 where, index, count, list.c_str(), count > most ? " ..." : "");
+                 where, index, count, list.c_str(), count > MOST ? " ..." : "");
 }
 
 void print_difference(const char* kind, uint32_t index, const std::string& parts, const Frame& a,
@@ -234,6 +237,9 @@ void judge(const Frame& frame) {
             print_difference(kind, index, parts, expected, frame);
         }
         if (is_first) {
+            std::fprintf(stderr, "tessarune: selfcheck win#%u %s idx=%u first difference: %s\n",
+                         s.window, kind, index,
+                         first_difference(expected.devices, frame.devices).c_str());
             print_registers(kind, index, expected.cpu, frame.cpu);
             interrupts_log_last_vblank_irqctx(kind);
         }
@@ -251,7 +257,7 @@ void begin_window() {
     s.switches = state_switches();
     overlay_loader_set_load_freeze(1);
     s.phase = Phase::TAKING_SNAPSHOT;
-    s.deadline = s.frame + kSnapshotPatience;
+    s.deadline = s.frame + SNAPSHOT_PATIENCE;
 }
 
 void take_snapshot(const CPUState& cpu, uint32_t hint) {
@@ -301,7 +307,7 @@ void end_replay() {
 }
 
 void press(const Pads& pads) {
-    for (int port = 0; port < kPorts; port++) {
+    for (int port = 0; port < PORTS; port++) {
         if (pads[size_t(port)].valid) {
             psx_pad_apply_to_sio(port, &pads[size_t(port)]);
         }
@@ -426,7 +432,7 @@ bool psx_selfcheck_replay_input() {
 }
 
 void psx_selfcheck_note_pad(int port, uint16_t buttons, const uint8_t axes[4], uint8_t pad_type) {
-    if (port < 0 || port >= kPorts || s.phase == Phase::OFF) {
+    if (port < 0 || port >= PORTS || s.phase == Phase::OFF) {
         return;
     }
     PsxNetPad& pad = s.pads[size_t(port)];

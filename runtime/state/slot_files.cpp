@@ -37,10 +37,10 @@ const char* bios_folder_of(const fs::path& state, uint32_t openbios_word) {
     struct {
         uint32_t magic, version, bios_word;
     } header = {};
-    const bool is_openbios = FileReader(state).read_at(0, &header, sizeof header) &&
-                             header.magic == kStateMagic && header.version >= kOldestStateVersion &&
-                             header.version <= kStateVersionWithMods && openbios_word != 0 &&
-                             header.bios_word == openbios_word;
+    const bool is_openbios =
+        FileReader(state).read_at(0, &header, sizeof header) && header.magic == STATE_MAGIC &&
+        header.version >= OLDEST_STATE_VERSION && header.version <= STATE_VERSION_WITH_MODS &&
+        openbios_word != 0 && header.bios_word == openbios_word;
     return is_openbios ? "openbios" : "scph1001";
 }
 
@@ -103,10 +103,10 @@ bool is_content_hash(const std::string& text) {
 
 // ---- Thumbnails ----
 
-constexpr size_t kThumbPixels = size_t(SAVE_THUMB_WIDTH) * SAVE_THUMB_HEIGHT;
+constexpr size_t THUMB_PIXELS = size_t(SAVE_THUMB_WIDTH) * SAVE_THUMB_HEIGHT;
 
 // A thumbnail's file: these words, then the pixels.
-constexpr std::array<uint32_t, 3> kThumbHeader = {0x48545350, SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT};
+constexpr std::array<uint32_t, 3> THUMB_HEADER = {0x48545350, SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT};
 using ThumbFile = std::vector<uint32_t>;
 
 }  // namespace
@@ -171,7 +171,7 @@ void draw_thumbnail(uint32_t* pixels, uint32_t color_when_blanked) {
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
     if (display.blanked) {
-        std::fill_n(pixels, kThumbPixels, color_when_blanked);
+        std::fill_n(pixels, THUMB_PIXELS, color_when_blanked);
         return;
     }
     const int width = display.width ? int(display.width) : 320;
@@ -185,19 +185,19 @@ void draw_thumbnail(uint32_t* pixels, uint32_t color_when_blanked) {
 }
 
 bool save_thumbnail(const fs::path& path) {
-    ThumbFile file(kThumbHeader.begin(), kThumbHeader.end());
-    file.resize(kThumbHeader.size() + kThumbPixels);
-    draw_thumbnail(&file[kThumbHeader.size()], 0xFF000000);
+    ThumbFile file(THUMB_HEADER.begin(), THUMB_HEADER.end());
+    file.resize(THUMB_HEADER.size() + THUMB_PIXELS);
+    draw_thumbnail(&file[THUMB_HEADER.size()], 0xFF000000);
     return replace_file(path, file.data(), 4 * file.size());
 }
 
 bool read_thumbnail(const fs::path& path, uint32_t* pixels) {
-    ThumbFile file(kThumbHeader.size() + kThumbPixels);
+    ThumbFile file(THUMB_HEADER.size() + THUMB_PIXELS);
     if (!FileReader(path).read_at(0, file.data(), 4 * file.size()) ||
-        !std::equal(kThumbHeader.begin(), kThumbHeader.end(), file.begin())) {
+        !std::equal(THUMB_HEADER.begin(), THUMB_HEADER.end(), file.begin())) {
         return false;
     }
-    std::copy_n(&file[kThumbHeader.size()], kThumbPixels, pixels);
+    std::copy_n(&file[THUMB_HEADER.size()], THUMB_PIXELS, pixels);
     return true;
 }
 
@@ -217,7 +217,7 @@ void save_texture_residency(const fs::path& path) {
 
 void load_texture_residency(const fs::path& path, int slot) {
     const FileReader file(path);
-    if (file.size() == 0 || file.size() > kLargestState) {
+    if (file.size() == 0 || file.size() > LARGEST_STATE) {
         return;
     }
     std::vector<uint8_t> block(file.size());

@@ -5,13 +5,13 @@
 
 namespace {
 
-constexpr size_t kDefaultDepth = 40;
-constexpr size_t kGreatestDepth = 512;
+constexpr size_t DEFAULT_DEPTH = 40;
+constexpr size_t GREATEST_DEPTH = 512;
 
 }  // namespace
 
 SnapshotRing::SnapshotRing(size_t depth)
-    : slots_(depth == 0 ? kDefaultDepth : std::min(depth, kGreatestDepth)) {}
+    : slots_(depth == 0 ? DEFAULT_DEPTH : std::min(depth, GREATEST_DEPTH)) {}
 
 bool SnapshotRing::capture(uint32_t tick, const std::function<bool(Block& block)>& write) {
     if (!write(spare_) || spare_.empty()) {

@@ -77,7 +77,7 @@ uint32_t root_counters_crc() {
 
 // The last three words of the GPU's section say how a film's picture is held on the host's screen.
 uint32_t picture_crc() {
-    constexpr size_t host_bytes = 12;
+    constexpr size_t HOST_BYTES = 12;
     const auto& gpu = section<gpu_snapshot_bytes, gpu_snapshot_write>();
     presenter().fetch_vram();
     return Crc().add(gpu.data(), gpu.size() - host_bytes).add(gpu_get_vram(), VRAM_BYTES);
@@ -161,13 +161,13 @@ uint32_t StateDigest::core_and_drive() const {
 }
 
 std::string differing_parts(const StateDigest& a, const StateDigest& b) {
-    static constexpr const char* names[STATE_PARTS] = {"cpu",  "clk",  "tim",  "ram",  "dirty",
+    static constexpr const char* NAMES[STATE_PARTS] = {"cpu",  "clk",  "tim",  "ram",  "dirty",
                                                        "av",   "aux",  "cd",   "spad", "dma",
                                                        "sioR", "sioP", "sioM", "sioT"};
     std::string differing;
     for (int part = 0; part < STATE_PARTS; part++) {
         if (a.parts[part] != b.parts[part]) {
-            differing += (differing.empty() ? "" : ",") + std::string(names[part]);
+            differing += (differing.empty() ? "" : ",") + std::string(NAMES[part]);
         }
     }
     return differing;

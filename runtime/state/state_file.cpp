@@ -26,8 +26,8 @@ int g_boot_state_cpu_timing_restored = 0;
 namespace {
 
 struct Header {
-    uint32_t magic = kStateMagic;
-    uint32_t version = kStateVersion;
+    uint32_t magic = STATE_MAGIC;
+    uint32_t version = STATE_VERSION;
     uint32_t bios_word = 0;
     uint32_t game_entry = 0;
     uint32_t codegen_hash = 0xE060FA62;
@@ -47,16 +47,16 @@ struct Frame {
 };
 static_assert(sizeof(Frame) == 16);
 
-constexpr uint32_t kMostSections = 256;
-constexpr size_t kSmallestCompressed = 256;
-constexpr size_t kBlockStep = 64 << 10;
+constexpr uint32_t MOST_SECTIONS = 256;
+constexpr size_t SMALLEST_COMPRESSED = 256;
+constexpr size_t BLOCK_STEP = 64 << 10;
 
-constexpr uint32_t kLayout = 0x1A77DDA4;
-constexpr uint32_t kLayoutLargeRam = 0x384D4252;
+constexpr uint32_t LAYOUT = 0x1A77DDA4;
+constexpr uint32_t LAYOUT_LARGE_RAM = 0x384D4252;
 
 // The layout word of this machine without what plugins keep.
 uint32_t layout_without_plugins() {
-    return psx_mod_memory_layout_cookie() ^ kLayout ^ (psx_ram_8mb_active() ? kLayoutLargeRam : 0);
+    return psx_mod_memory_layout_cookie() ^ LAYOUT ^ (psx_ram_8mb_active() ? LAYOUT_LARGE_RAM : 0);
 }
 
 // ---- Writing ----
@@ -109,7 +109,7 @@ class SectionWriter {
     }
 
     static size_t most_bytes(size_t size, StateForm form) {
-        const bool packed = form == StateForm::COMPRESSED && size >= kSmallestCompressed;
+        const bool packed = form == StateForm::COMPRESSED && size >= SMALLEST_COMPRESSED;
         return sizeof(Frame) + (packed ? 4 + compressBound(size) : size);
     }
 
@@ -118,7 +118,7 @@ class SectionWriter {
 
   private:
     bool compresses(size_t size) const {
-        return form_ == StateForm::COMPRESSED && size >= kSmallestCompressed;
+        return form_ == StateForm::COMPRESSED && size >= SMALLEST_COMPRESSED;
     }
     uint8_t* payload() { return state_.data() + length_ + sizeof(Frame); }
 
@@ -133,7 +133,7 @@ class SectionWriter {
 void make_room(StateBytes& state, size_t size) {
     if (size > state.capacity()) {
         state = {};
-        state.reserve((size + kBlockStep - 1) / kBlockStep * kBlockStep);
+        state.reserve((size + BLOCK_STEP - 1) / BLOCK_STEP * BLOCK_STEP);
     }
     state.resize(size);
 }
@@ -165,7 +165,7 @@ bool write_state(const CPUState& cpu, StateIdentity identity, StateForm form, St
         std::memcpy(writer.begin(plugins.size), plugins.data.get(), plugins.size);
         writer.end(SECTION_PLUGINS, plugins.size);
     }
-    const Header header = {.version = plugins.size ? kStateVersionWithMods : kStateVersion,
+    const Header header = {.version = plugins.size ? STATE_VERSION_WITH_MODS : STATE_VERSION,
                            .bios_word = identity.bios_word,
                            .game_entry = identity.game_entry,
                            .sections = writer.sections(),
@@ -224,7 +224,7 @@ bool must_be_there(const StateSection& section, uint32_t version) {
 }
 
 bool check_sections(std::span<const uint8_t> rest, const Header& header, LoadedState& state) {
-    size_t budget = kLargestState;
+    size_t budget = LARGEST_STATE;
     for (uint32_t i = 0; i < header.sections; i++) {
         if (rest.size() < sizeof(Frame)) {
             return refuse("cut off before section %u of %u", i + 1, header.sections);
@@ -301,7 +301,7 @@ bool load_state(std::span<const uint8_t> bytes, StateIdentity identity, CPUState
         return refuse("%s", reasons.c_str());
     }
     const Header header = load_le<Header>(bytes.data());
-    if (header.sections < 1 || header.sections > kMostSections) {
+    if (header.sections < 1 || header.sections > MOST_SECTIONS) {
         return refuse("%u sections", header.sections);
     }
     LoadedState state;
@@ -379,7 +379,7 @@ std::string boot_state_refusal(std::span<const uint8_t> state, StateIdentity ide
     if (state.size() < sizeof(Header)) {
         return "missing_or_truncated";
     }
-    if (state.size() > kLargestState) {
+    if (state.size() > LARGEST_STATE) {
         return "too_large";
     }
     const Header header = load_le<Header>(state.data());
@@ -395,7 +395,7 @@ std::string boot_state_refusal(std::span<const uint8_t> state, StateIdentity ide
     }
     const uint32_t plugins = header.layout ^ layout_without_plugins();
     if (!psx_mod_snapshot_layout_cookie_matches(plugins)) {
-        if ((plugins ^ psx_mod_snapshot_layout_cookie()) == kLayoutLargeRam) {
+        if ((plugins ^ psx_mod_snapshot_layout_cookie()) == LAYOUT_LARGE_RAM) {
             const uint32_t megabytes = memory_get_ram_bytes() >> 20;
             add("main_ram=%uMiB(want %uMiB)", psx_ram_8mb_active() ? 2u : 8u, megabytes);
         } else {
@@ -403,8 +403,9 @@ std::string boot_state_refusal(std::span<const uint8_t> state, StateIdentity ide
         }
         return reasons;
     }
-    if (header.version < kOldestStateVersion || header.version > kStateVersionWithMods) {
-        add("version=%u(want %u..%u)", header.version, kOldestStateVersion, kStateVersionWithMods);
+    if (header.version < OLDEST_STATE_VERSION || header.version > STATE_VERSION_WITH_MODS) {
+        add("version=%u(want %u..%u)", header.version, OLDEST_STATE_VERSION,
+            STATE_VERSION_WITH_MODS);
     }
     if (header.bios_word != wanted.bios_word) {
         add("bios=%08X(want %08X)", header.bios_word, wanted.bios_word);
@@ -439,7 +440,7 @@ StateBytes boot_state_read_file(const std::filesystem::path& path) {
         refuse("missing %s", path.c_str());
         return {};
     }
-    if (file.size() < sizeof(Header) || file.size() > kLargestState) {
+    if (file.size() < sizeof(Header) || file.size() > LARGEST_STATE) {
         refuse("bad size %llu for %s", static_cast<unsigned long long>(file.size()), path.c_str());
         return {};
     }

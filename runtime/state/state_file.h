@@ -31,7 +31,7 @@ PSX_C_END
 
 using StateBytes = std::vector<uint8_t>;
 
-inline constexpr size_t kLargestState = 64 << 20;
+inline constexpr size_t LARGEST_STATE = 64 << 20;
 
 // The word sum of the BIOS and the start address of the game.
 struct StateIdentity {

@@ -33,8 +33,8 @@
 
 namespace {
 
-constexpr uint32_t kAlways = kOldestStateVersion;
-constexpr uint32_t kOptional = StateSection::kOptional;
+constexpr uint32_t ALWAYS = OLDEST_STATE_VERSION;
+constexpr uint32_t OPTIONAL = StateSection::OPTIONAL;
 
 // ---- Kinds of sections ----
 
@@ -54,8 +54,9 @@ size_t bytes_of() {
 
 // A small record: its fields, where they come from, which values are possible, where they go.
 template <typename Record>
-constexpr StateSection record(uint32_t id, uint32_t required_since) {
-    return {id,
+constexpr StateSection record(const char* name, uint32_t id, uint32_t required_since) {
+    return {name,
+            id,
             required_since,
             [] { return Record::is_used() ? bytes_of<Record>() : 0; },
             [](uint8_t* to, const CPUState& cpu) {
@@ -81,8 +82,9 @@ constexpr StateSection record(uint32_t id, uint32_t required_since) {
 
 // A device that reads and writes its own bytes.
 template <auto bytes, auto write, auto check, auto read>
-constexpr StateSection device(uint32_t id, uint32_t required_since) {
-    return {id,
+constexpr StateSection device(const char* name, uint32_t id, uint32_t required_since) {
+    return {name,
+            id,
             required_since,
             [] { return size_t(bytes()); },
             [](uint8_t* to, const CPUState&) { return bool(write(to)); },
@@ -94,13 +96,14 @@ constexpr StateSection device(uint32_t id, uint32_t required_since) {
 
 // Memory that is copied as it is.
 template <auto memory, auto bytes>
-constexpr StateSection plain(uint32_t id, uint32_t required_since) {
-    return {id,
+constexpr StateSection plain(const char* name, uint32_t id, uint32_t required_since) {
+    return {name,
+            id,
             required_since,
             [] { return size_t(bytes()); },
             [](uint8_t* to, const CPUState&) {
-                std::memcpy(to, memory(), bytes());
-                return true;
+                SnapshotCursor cursor = SnapshotCursor::writing(to, bytes());
+                return cursor.numbers("content", memory(), bytes() / sizeof *memory());
             },
             [](const uint8_t*, size_t size) { return size == bytes(); },
             [](const uint8_t* from, size_t size, CPUState&) {
@@ -119,10 +122,9 @@ struct Interrupts : AlwaysUsed {
     uint32_t status = 0, mask = 0, cycles_since_vblank = 0;
 
     void pass(SnapshotCursor& cursor) {
-        cursor.field(status);
-        cursor.field(mask);
+        SNAPSHOT_FIELDS(cursor, status, mask);
         if (cursor.writes() || cursor.remaining()) {  // old states end here
-            cursor.field(cycles_since_vblank);
+            SNAPSHOT_FIELDS(cursor, cycles_since_vblank);
         }
     }
     void take(const CPUState&) {
@@ -144,11 +146,8 @@ struct RootCounters : AlwaysUsed {
     TimersSnapshot timers = {};
 
     void pass(SnapshotCursor& cursor) {
-        cursor.bytes(timers.count, sizeof timers.count);
-        cursor.bytes(timers.mode, sizeof timers.mode);
-        cursor.bytes(timers.target, sizeof timers.target);
-        cursor.bytes(timers.toggle, sizeof timers.toggle);
-        cursor.bytes(timers.prescale, sizeof timers.prescale);
+        SNAPSHOT_FIELDS(cursor, timers.count, timers.mode, timers.target, timers.toggle,
+                        timers.prescale);
     }
     void take(const CPUState&) { timers_get_snapshot(&timers); }
     bool is_sound() const {
@@ -163,7 +162,7 @@ struct RootCounters : AlwaysUsed {
 struct GuestTime : AlwaysUsed {
     uint64_t cycles = 0;
 
-    void pass(SnapshotCursor& cursor) { cursor.field(cycles); }
+    void pass(SnapshotCursor& cursor) { SNAPSHOT_FIELDS(cursor, cycles); }
     void take(const CPUState&) { cycles = psx_cycle_count; }
     bool is_sound() const { return cycles < uint64_t(1) << 62; }  // deadlines lie ahead of it
     void give(CPUState&) const {
@@ -175,7 +174,7 @@ struct GuestTime : AlwaysUsed {
 struct GameStarted : AlwaysUsed {
     uint32_t started = 0;
 
-    void pass(SnapshotCursor& cursor) { cursor.field(started); }
+    void pass(SnapshotCursor& cursor) { SNAPSHOT_FIELDS(cursor, started); }
     void take(const CPUState&) { started = fntrace_is_game_started() != 0; }
     bool is_sound() const { return started <= 1; }
     void give(CPUState&) const { fntrace_restore_game_started(int(started)); }
@@ -187,13 +186,8 @@ struct Pipeline : AlwaysUsed {
     CPUState cpu = {};
 
     void pass(SnapshotCursor& cursor) {
-        cursor.field(gte_cycles);
-        cursor.field(muldiv_cycles);
-        cursor.bytes(cpu.load_delay, sizeof cpu.load_delay);
-        cursor.field(cpu.load_pending_reg);
-        cursor.field(cpu.load_last_reg);
-        cursor.field(cpu.load_issue_reg);
-        cursor.field(cpu.load_latency);
+        SNAPSHOT_FIELDS(cursor, gte_cycles, muldiv_cycles, cpu.load_delay, cpu.load_pending_reg,
+                        cpu.load_last_reg, cpu.load_issue_reg, cpu.load_latency);
     }
     void take(const CPUState& from) {
         const auto cycles_until = [](uint64_t cycle) {
@@ -204,9 +198,9 @@ struct Pipeline : AlwaysUsed {
         cpu = from;
     }
     bool is_sound() const {
-        constexpr uint32_t longest_cycles = 0x10000;
-        return gte_cycles <= longest_cycles && muldiv_cycles <= longest_cycles &&
-               cpu.load_latency <= longest_cycles &&
+        constexpr uint32_t LONGEST_CYCLES = 0x10000;
+        return gte_cycles <= LONGEST_CYCLES && muldiv_cycles <= LONGEST_CYCLES &&
+               cpu.load_latency <= LONGEST_CYCLES &&
                std::max({cpu.load_pending_reg, cpu.load_last_reg, cpu.load_issue_reg}) <=
                    CPU_NO_LOAD;
     }
@@ -226,7 +220,7 @@ struct CycleScale {
     uint32_t words[3] = {};
 
     static bool is_used() { return psx_guest_cycle_scale_config() != 1; }
-    void pass(SnapshotCursor& cursor) { cursor.bytes(words, sizeof words); }
+    void pass(SnapshotCursor& cursor) { SNAPSHOT_FIELDS(cursor, words); }
     void take(const CPUState&) { psx_guest_cycle_scale_snapshot(words); }
     bool is_sound() const { return true; }
     void give(CPUState&) const { psx_guest_cycle_scale_restore(words); }
@@ -234,42 +228,49 @@ struct CycleScale {
 
 // ---- Sections that are neither ----
 
-constexpr StateSection kCpu = {
-    SECTION_CPU,
-    kAlways,
-    [] { return size_t(CPU_SECTION_BYTES); },
-    [](uint8_t* to, const CPUState& cpu) {
-        psx_cpu_section_write(&cpu, to);
-        return true;
-    },
-    [](const uint8_t*, size_t size) { return size == CPU_SECTION_BYTES; },
-    [](const uint8_t* from, size_t, CPUState& cpu) {
-        psx_cpu_section_read(&cpu, from);
-        return true;
-    }};
+constexpr StateSection CPU = {"cpu",
+                              SECTION_CPU,
+                              ALWAYS,
+                              [] { return size_t(CPU_SECTION_BYTES); },
+                              [](uint8_t* to, const CPUState& cpu) {
+                                  SnapshotCursor cursor =
+                                      SnapshotCursor::writing(to, CPU_SECTION_BYTES);
+                                  CPUState saved = {};
+                                  psx_cpu_section_write(&cpu, &saved);
+                                  SNAPSHOT_FIELDS(cursor, saved.gpr, saved.pc, saved.hi, saved.lo,
+                                                  saved.cop0, saved.gte_data, saved.gte_ctrl);
+                                  return cursor.good();
+                              },
+                              [](const uint8_t*, size_t size) { return size == CPU_SECTION_BYTES; },
+                              [](const uint8_t* from, size_t, CPUState& cpu) {
+                                  psx_cpu_section_read(&cpu, from);
+                                  return true;
+                              }};
 
-constexpr StateSection kVram = {SECTION_VRAM,
-                                kAlways,
-                                [] { return size_t(VRAM_BYTES); },
-                                [](uint8_t* to, const CPUState&) {
-                                    std::memcpy(to, vram_copy_refresh(), VRAM_BYTES);
-                                    return true;
-                                },
-                                [](const uint8_t*, size_t size) { return size == VRAM_BYTES; },
-                                [](const uint8_t* from, size_t, CPUState&) {
-                                    vram_copy_restore(from);
-                                    return true;
-                                }};
+constexpr StateSection VRAM = {"vram",
+                               SECTION_VRAM,
+                               ALWAYS,
+                               [] { return size_t(VRAM_BYTES); },
+                               [](uint8_t* to, const CPUState&) {
+                                   std::memcpy(to, vram_copy_refresh(), VRAM_BYTES);
+                                   return true;
+                               },
+                               [](const uint8_t*, size_t size) { return size == VRAM_BYTES; },
+                               [](const uint8_t* from, size_t, CPUState&) {
+                                   vram_copy_restore(from);
+                                   return true;
+                               }};
 
-constexpr size_t kMostDirtyWords = CODE_PAGE_COUNT / 32;
+constexpr size_t MOST_DIRTY_WORDS = CODE_PAGE_COUNT / 32;
 
 size_t dirty_bitmap_bytes() {
     return 4 * size_t(dirty_ram_get_bitmap_word_count());
 }
 
-constexpr StateSection kDirtyPages = {
+constexpr StateSection DIRTY_PAGES = {
+    "dirty_pages",
     14,
-    kAlways,
+    ALWAYS,
     dirty_bitmap_bytes,
     [](uint8_t* to, const CPUState&) {
         std::memcpy(to, dirty_ram_get_bitmap(), dirty_bitmap_bytes());
@@ -277,7 +278,7 @@ constexpr StateSection kDirtyPages = {
     },
     [](const uint8_t*, size_t size) { return size % 4 == 0 && size <= dirty_bitmap_bytes(); },
     [](const uint8_t* from, size_t size, CPUState&) {
-        std::array<uint32_t, kMostDirtyWords> words = {};
+        std::array<uint32_t, MOST_DIRTY_WORDS> words = {};
         std::memcpy(words.data(), from, size);
         dirty_ram_set_bitmap_words(words.data(), uint32_t(size / 4));
         return true;
@@ -299,61 +300,62 @@ uint32_t scratchpad_bytes() {
 }
 
 // What plugins keep: they hand out a block of their own, which the writer of the file appends.
-constexpr StateSection kPlugins = {SECTION_PLUGINS,
-                                   kStateVersionWithMods,
-                                   [] { return size_t(0); },
-                                   nullptr,
-                                   [](const uint8_t* from, size_t size) {
-                                       return psx_mod_snapshot_validate(from, uint32_t(size)) != 0;
-                                   },
-                                   [](const uint8_t* from, size_t size, CPUState&) {
-                                       return psx_mod_snapshot_read(from, uint32_t(size)) != 0;
-                                   }};
+constexpr StateSection PLUGINS = {"plugins",
+                                  SECTION_PLUGINS,
+                                  STATE_VERSION_WITH_MODS,
+                                  [] { return size_t(0); },
+                                  nullptr,
+                                  [](const uint8_t* from, size_t size) {
+                                      return psx_mod_snapshot_validate(from, uint32_t(size)) != 0;
+                                  },
+                                  [](const uint8_t* from, size_t size, CPUState&) {
+                                      return psx_mod_snapshot_read(from, uint32_t(size)) != 0;
+                                  }};
 
 // Guest time comes before the devices, which store deadlines as distances from it.
-constexpr StateSection kSections[] = {
-    kCpu,
-    plain<memory_get_ram_ptr, memory_get_ram_bytes>(SECTION_RAM, kAlways),
-    plain<memory_get_scratchpad_ptr, scratchpad_bytes>(3, kAlways),
+constexpr StateSection SECTIONS[] = {
+    CPU,
+    plain<memory_get_ram_ptr, memory_get_ram_bytes>("ram", SECTION_RAM, ALWAYS),
+    plain<memory_get_scratchpad_ptr, scratchpad_bytes>("scratchpad", 3, ALWAYS),
     device<psx_mod_memory_snapshot_bytes, write_mod_memory, psx_mod_memory_snapshot_validate,
-           psx_mod_memory_snapshot_read>(SECTION_MOD_MEMORY, kOptional),
-    record<Interrupts>(4, kAlways),
-    record<RootCounters>(5, kAlways),
-    record<GuestTime>(6, kAlways),
+           psx_mod_memory_snapshot_read>("mod_memory", SECTION_MOD_MEMORY, OPTIONAL),
+    record<Interrupts>("interrupts", 4, ALWAYS),
+    record<RootCounters>("root_counters", 5, ALWAYS),
+    record<GuestTime>("time", 6, ALWAYS),
     device<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(
-        7, kAlways),
-    kVram,
+        "gpu", 7, ALWAYS),
+    VRAM,
     device<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(
-        9, kAlways),
-    plain<spu_get_ram_ptr, spu_get_ram_bytes>(SECTION_SPU_RAM, kAlways),
+        "spu", 9, ALWAYS),
+    plain<spu_get_ram_ptr, spu_get_ram_bytes>("spu_ram", SECTION_SPU_RAM, ALWAYS),
     device<cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate,
-           cdrom_snapshot_read>(11, kAlways),
+           cdrom_snapshot_read>("cdrom", 11, ALWAYS),
     device<dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read>(
-        12, kAlways),
+        "dma", 12, ALWAYS),
     device<sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read>(
-        13, kAlways),
+        "serial_port", 13, ALWAYS),
     device<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(
-        15, kAlways),
-    plain<icache_tags, icache_bytes>(16, kOptional),
-    kDirtyPages,
-    record<GameStarted>(18, 9),
+        "mdec", 15, ALWAYS),
+    plain<icache_tags, icache_bytes>("instruction_cache", 16, OPTIONAL),
+    DIRTY_PAGES,
+    record<GameStarted>("game", 18, 9),
     device<spu_cd_snapshot_bytes, spu_cd_snapshot_write, spu_cd_snapshot_validate,
-           spu_cd_snapshot_read>(21, kOptional),
-    record<Pipeline>(20, kOptional),
-    record<CycleScale>(19, kOptional),
-    kPlugins,
+           spu_cd_snapshot_read>("cd_audio", 21, OPTIONAL),
+    record<Pipeline>("pipeline", 20, OPTIONAL),
+    record<CycleScale>("cycle_scale", 19, OPTIONAL),
+    PLUGINS,
 };
 
 }  // namespace
 
 std::span<const StateSection> state_sections() {
-    return kSections;
+    return SECTIONS;
 }
 
 const StateSection* find_state_section(uint32_t id) {
-    const auto* row = std::find_if(std::begin(kSections), std::end(kSections),
+    const auto* row = std::find_if(std::begin(SECTIONS), std::end(SECTIONS),
                                    [id](const StateSection& section) { return section.id == id; });
-    return row == std::end(kSections) ? nullptr : row;
+    return row == std::end(SECTIONS) ? nullptr : row;
 }
 
 uint32_t state_resume_pc(const uint8_t* cpu_section) {

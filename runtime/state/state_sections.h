@@ -8,10 +8,10 @@
 
 #include "guest/cpu_state.h"
 
-inline constexpr uint32_t kStateMagic = 0x50535842;
-inline constexpr uint32_t kStateVersion = 9;
-inline constexpr uint32_t kStateVersionWithMods = 10;  // the first with what plugins keep
-inline constexpr uint32_t kOldestStateVersion = 7;
+inline constexpr uint32_t STATE_MAGIC = 0x50535842;
+inline constexpr uint32_t STATE_VERSION = 9;
+inline constexpr uint32_t STATE_VERSION_WITH_MODS = 10;  // the first with what plugins keep
+inline constexpr uint32_t OLDEST_STATE_VERSION = 7;
 
 enum : uint32_t {
     SECTION_CPU = 1,
@@ -23,8 +23,9 @@ enum : uint32_t {
 };
 
 struct StateSection {
+    const char* name;  // in reports
     uint32_t id;
-    uint32_t required_since;  // the first file version that always has it; kOptional: none has to
+    uint32_t required_since;  // the first file version that always has it; OPTIONAL: none has to
 
     // What the machine would write now; 0 leaves the section out.
     size_t (*bytes)();
@@ -34,7 +35,7 @@ struct StateSection {
     bool (*check)(const uint8_t* from, size_t size);
     bool (*read)(const uint8_t* from, size_t size, CPUState& cpu);
 
-    static constexpr uint32_t kOptional = UINT32_MAX;
+    static constexpr uint32_t OPTIONAL = UINT32_MAX;
 };
 
 std::span<const StateSection> state_sections();

@@ -11,10 +11,10 @@
 
 namespace {
 
-constexpr size_t kPixels = size_t(VRAM_WIDTH) * VRAM_HEIGHT;
+constexpr size_t PIXELS = size_t(VRAM_WIDTH) * VRAM_HEIGHT;
 
 struct VramCopy {
-    uint16_t pixels[kPixels];
+    uint16_t pixels[PIXELS];
     bool follows;  // equal to VRAM but for the rows that the GPU noted
     VramCopyStats stats;
 } s;
@@ -36,7 +36,7 @@ void copy_changed_rows(const uint16_t* vram) {
 
 // Finds writers of VRAM that forget to note their rows.
 void verify() {
-    std::vector<uint16_t> vram(kPixels);
+    std::vector<uint16_t> vram(PIXELS);
     gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, vram.data());
     if (std::memcmp(vram.data(), s.pixels, VRAM_BYTES) != 0) {
         std::fprintf(stderr,

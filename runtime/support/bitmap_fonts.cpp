@@ -10,14 +10,14 @@ constexpr size_t GLYPHS_ABREAST = 8;
 // Reads glyphs from the pictures below.
 template <size_t Glyphs, size_t Width, size_t Height>
 constexpr std::array<uint8_t, Glyphs * Height> read_glyphs(std::string_view art) {
-    constexpr size_t line = GLYPHS_ABREAST * (Width + 1) - 1;
+    constexpr size_t LINE = GLYPHS_ABREAST * (Width + 1) - 1;
     std::array<uint8_t, Glyphs * Height> rows{};
     for (size_t i = 0; i < rows.size(); ++i) {
         const size_t glyph = i / Height;
         const size_t down = glyph / GLYPHS_ABREAST * Height + i % Height;
         const size_t across = glyph % GLYPHS_ABREAST * (Width + 1);
         for (size_t x = 0; x < Width; ++x) {
-            rows[i] |= uint8_t((art[down * line + across + x] == '#') << x);
+            rows[i] |= uint8_t((art[down * LINE + across + x] == '#') << x);
         }
     }
     return rows;
@@ -26,12 +26,12 @@ constexpr std::array<uint8_t, Glyphs * Height> read_glyphs(std::string_view art)
 // clang-format off
 
 // From the space to "~".
-constexpr auto rows_8x8 = read_glyphs<95, 8, 8>(
+constexpr auto ROWS_8X8 = read_glyphs<95, 8, 8>(
 #include "support/font_8x8.inc"
 );
 
 // From the space to "_".
-constexpr auto rows_5x7 = read_glyphs<64, 5, 7>(
+constexpr auto ROWS_5X7 = read_glyphs<64, 5, 7>(
     "..... ..#.. .#.#. .#.#. ..#.. ##... .##.. ..#.."
     "..... ..#.. .#.#. .#.#. .#### ##..# #..#. ..#.."
     "..... ..#.. .#.#. ##### #.#.. ...#. #.#.. .#..."
@@ -100,5 +100,5 @@ constexpr auto rows_5x7 = read_glyphs<64, 5, 7>(
 
 }  // namespace
 
-const BitmapFont font_8x8 = {8, 8, 8, ' ', '~', rows_8x8.data()};
-const BitmapFont font_5x7 = {5, 7, 6, ' ', '_', rows_5x7.data()};
+const BitmapFont font_8x8 = {8, 8, 8, ' ', '~', ROWS_8X8.data()};
+const BitmapFont font_5x7 = {5, 7, 6, ' ', '_', ROWS_5X7.data()};

@@ -2,9 +2,13 @@
 // save-state sections with: one pass without a buffer learns the size, a second one fills it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <string>
+#include <string_view>
 #include <type_traits>
+#include <vector>
 
 // Memory of the host is little-endian on every machine that this program runs on.
 template <typename T>
@@ -20,6 +24,58 @@ inline void store_le(void* to, T value) {
     static_assert(std::is_trivially_copyable_v<T>);
     std::memcpy(to, &value, sizeof value);
 }
+
+// One field of a section, as its device lists it.
+struct SnapshotField {
+    std::string name;
+    size_t offset;
+    size_t bytes;  // of one number
+    size_t count;  // 1, or the length of an array
+    bool is_signed;
+};
+
+// While one of these lives, sections that are written tell it the names of their fields.
+class SnapshotNames {
+  public:
+    SnapshotNames() : outer_(s_listener) { s_listener = this; }
+    ~SnapshotNames() { s_listener = outer_; }
+    SnapshotNames(const SnapshotNames&) = delete;
+    SnapshotNames& operator=(const SnapshotNames&) = delete;
+
+    std::vector<SnapshotField> fields;
+
+  private:
+    friend class SnapshotCursor;
+    friend class SnapshotGroup;
+    static inline SnapshotNames* s_listener = nullptr;
+
+    SnapshotNames* outer_;
+    std::string group_;
+};
+
+// Fields that are passed while this lives belong to one of several alike: "voice3.level".
+class SnapshotGroup {
+  public:
+    SnapshotGroup(const char* name, size_t number) {
+        if (SnapshotNames* names = SnapshotNames::s_listener) {
+            outer_ = names->group_;
+            names->group_ += name + std::to_string(number) + '.';
+        }
+    }
+    ~SnapshotGroup() {
+        if (SnapshotNames* names = SnapshotNames::s_listener) {
+            names->group_ = outer_;
+        }
+    }
+    SnapshotGroup(const SnapshotGroup&) = delete;
+    SnapshotGroup& operator=(const SnapshotGroup&) = delete;
+
+  private:
+    std::string outer_;
+};
+
+// Passes variables to a cursor under their own names.
+#define SNAPSHOT_FIELDS(cursor, ...) (cursor).fields(#__VA_ARGS__, __VA_ARGS__)
 
 // Writer: counts every byte; stores only while a buffer is attached. Reader: fails at the end.
 // After the first failure every further call fails too, so checking `good()` once at the end is
@@ -37,15 +93,33 @@ class SnapshotCursor {
     }
 
     // Writes the value, or replaces it by the next one from the buffer: one list of fields serves
-    // for size, writing and reading.
+    // for size, writing, reading and reports. Arrays are passed as a whole.
     template <typename T>
-    bool field(T& value) {
-        static_assert(std::is_arithmetic_v<T> || std::is_enum_v<T>);
-        return bytes(&value, sizeof value);
+    bool field(std::string_view name, T& value) {
+        using Number = std::remove_all_extents_t<T>;
+        static_assert(std::is_arithmetic_v<Number> || std::is_enum_v<Number>);
+        return numbers(name, reinterpret_cast<Number*>(&value), sizeof value / sizeof(Number));
     }
 
-    bool bytes(void* data, size_t size) {
-        return writes_ ? put_bytes(data, size) : get_bytes(data, size);
+    template <typename T>
+    bool numbers(std::string_view name, T* first, size_t count) {
+        if (SnapshotNames* names = SnapshotNames::s_listener; names && writes_ && position_) {
+            constexpr bool is_signed = std::is_signed_v<T>;
+            names->fields.push_back(
+                {names->group_ + std::string(name), count_, sizeof(T), count, is_signed});
+        }
+        return writes_ ? put_bytes(first, count * sizeof(T)) : get_bytes(first, count * sizeof(T));
+    }
+
+    // SNAPSHOT_FIELDS calls this. `names` are the expressions; what follows the last dot counts.
+    template <typename... Fields>
+    void fields(std::string_view names, Fields&... values) {
+        const auto next = [&names] {
+            const std::string_view expression = names.substr(0, names.find(','));
+            names.remove_prefix(std::min(names.size(), expression.size() + 1));
+            return expression.substr(expression.find_last_of(" .>") + 1);
+        };
+        (field(SnapshotNames::s_listener ? next() : std::string_view(), values), ...);
     }
 
     template <typename T>

@@ -75,9 +75,9 @@ void compress(uint32_t state[8], const uint8_t* block) {
 }  // namespace
 
 void psx_sha256_init(PsxSha256* context) {
-    static constexpr uint32_t initial[8] = {0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A,
+    static constexpr uint32_t INITIAL[8] = {0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A,
                                             0x510E527F, 0x9B05688C, 0x1F83D9AB, 0x5BE0CD19};
-    std::copy(std::begin(initial), std::end(initial), context->state);
+    std::copy(std::begin(INITIAL), std::end(INITIAL), context->state);
     context->total = 0;
     context->buffered = 0;
 }

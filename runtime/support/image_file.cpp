@@ -19,9 +19,9 @@ ImageFile read_image(const std::filesystem::path& path, std::string* error, uint
         }
         return ImageFile();
     };
-    constexpr uint64_t largest = 256 << 20;
+    constexpr uint64_t LARGEST = 256 << 20;
     const FileReader file(path);
-    std::vector<uint8_t> bytes(file.size() <= largest ? size_t(file.size()) : 0);
+    std::vector<uint8_t> bytes(file.size() <= LARGEST ? size_t(file.size()) : 0);
     if (bytes.empty() || !file.read_at(0, bytes.data(), bytes.size())) {
         return refuse("cannot be read");
     }

@@ -33,19 +33,19 @@ size_t utf8_length(std::string_view text) {
 }  // namespace
 
 size_t json_escape_next(std::string_view* text, char escaped[JSON_ESCAPED_CHARACTER]) {
-    static constexpr std::string_view plain = "\"\\\n\r\t", letters = "\"\\nrt";
+    static constexpr std::string_view PLAIN = "\"\\\n\r\t", LETTERS = "\"\\nrt";
     const uint8_t c = uint8_t((*text)[0]);
     std::string_view piece;
     size_t taken = 1;
-    if (const size_t letter = plain.find(char(c)); letter != plain.npos) {
+    if (const size_t letter = PLAIN.find(char(c)); letter != PLAIN.npos) {
         escaped[0] = '\\';
-        escaped[1] = letters[letter];
+        escaped[1] = LETTERS[letter];
         piece = {escaped, 2};
     } else if (c < 0x20 || c == 0x7F) {
-        static constexpr char digits[] = "0123456789abcdef";
+        static constexpr char DIGITS[] = "0123456789abcdef";
         std::memcpy(escaped, "\\u00", 4);
-        escaped[4] = digits[c >> 4];
-        escaped[5] = digits[c & 15];
+        escaped[4] = DIGITS[c >> 4];
+        escaped[5] = DIGITS[c & 15];
         piece = {escaped, 6};
     } else if (const size_t valid = utf8_length(*text)) {
         taken = valid;

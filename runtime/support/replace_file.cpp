@@ -1,4 +1,5 @@
 #include "support/replace_file.h"
+#include "support/assertions.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -132,6 +133,7 @@ bool write_all(int fd, const void* data, size_t size) {
 
 bool replace_file_with(const std::filesystem::path& link, const std::function<bool(int fd)>& write,
                        std::string* error) {
+    ASSERT_DOOR(!link.empty());
     // A link stays a link: the file that it names is replaced.
     std::error_code ignored;
     std::filesystem::path target = std::filesystem::canonical(link, ignored);

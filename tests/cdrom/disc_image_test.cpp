@@ -16,11 +16,11 @@ namespace fs = std::filesystem;
 using PS1::ISOReader;
 
 // The test disc as the reference tool for CHD files packs it.
-const fs::path kPackedDisc = fs::path(AZUZIRA_TEST_DATA) / "test_disc.chd";
-constexpr uint32_t kRawSectorsCrc = 0x4E13407E;
+const fs::path PACKED_DISC = fs::path(AZUZIRA_TEST_DATA) / "test_disc.chd";
+constexpr uint32_t RAW_SECTORS_CRC = 0x4E13407E;
 
 Bytes packed_disc() {
-    const std::string file = content(kPackedDisc);
+    const std::string file = content(PACKED_DISC);
     return Bytes(file.begin(), file.end());
 }
 
@@ -44,7 +44,7 @@ std::string everything(ISOReader& disc) {
         EXPECT_TRUE(disc.ReadSubChannelQ(lba, q, &valid) && valid);
         all.append(q, q + sizeof q);
     }
-    EXPECT_EQ(~crc, kRawSectorsCrc);
+    EXPECT_EQ(~crc, RAW_SECTORS_CRC);
     return all;
 }
 
@@ -58,7 +58,7 @@ void put_big_endian(Bytes& out, size_t at, uint64_t value, size_t size) {
 // A CHD of the test disc whose hunks are compressed with zstd, and whose map gives each symbol a
 // code of four bits: the symbol itself.
 Bytes zstd_chd(const TestDisc& disc) {
-    constexpr size_t kFrames = 8;
+    constexpr size_t FRAMES = 8;
     const std::string tracks[] = {
         "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:40 PREGAP:0 PGTYPE:MODE1 PGSUB:NONE POSTGAP:0",
         "TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:29 PREGAP:10 PGTYPE:VAUDIO PGSUB:NONE POSTGAP:0"};
@@ -73,16 +73,16 @@ Bytes zstd_chd(const TestDisc& disc) {
     put_big_endian(file, 8, 124, 4);
     put_big_endian(file, 12, 5, 4);
     put_big_endian(file, 16, 0x63647A73, 4);  // cdzs
-    put_big_endian(file, 32, 72 * kChdFrameBytes, 8);
-    put_big_endian(file, 56, kFrames * kChdFrameBytes, 4);
-    put_big_endian(file, 60, kChdFrameBytes, 4);
+    put_big_endian(file, 32, 72 * CHD_FRAME_BYTES, 8);
+    put_big_endian(file, 56, FRAMES * CHD_FRAME_BYTES, 4);
+    put_big_endian(file, 60, CHD_FRAME_BYTES, 4);
     file.resize(124);
 
     Bytes map;
     for (int symbol = 0; symbol < 16; symbol += 2) {
         map.push_back(0x44);
     }
-    const size_t hunks = 72 / kFrames;
+    const size_t hunks = 72 / FRAMES;
     map.resize(map.size() + hunks / 2);  // kind 0 for every hunk; half a byte is left over
     std::string bits = "0000";
     const auto add_bits = [&](uint32_t value, int count) {
@@ -97,15 +97,15 @@ Bytes zstd_chd(const TestDisc& disc) {
     };
     uint16_t map_crc = 0xFFFF;
     for (size_t hunk = 0; hunk < hunks; ++hunk) {
-        const auto from = sectors.begin() + long(hunk * kFrames * 2352);
-        const Bytes body(from, from + kFrames * 2352);
+        const auto from = sectors.begin() + long(hunk * FRAMES * 2352);
+        const Bytes body(from, from + FRAMES * 2352);
         Bytes whole;
-        for (size_t frame = 0; frame < kFrames; ++frame) {
+        for (size_t frame = 0; frame < FRAMES; ++frame) {
             whole.insert(whole.end(), &body[frame * 2352], &body[frame * 2352] + 2352);
             whole.resize(whole.size() + 96);
         }
         const Bytes packed = compress(body);
-        const Bytes subcode = compress(Bytes(kFrames * 96));
+        const Bytes subcode = compress(Bytes(FRAMES * 96));
         const uint32_t size = uint32_t(3 + packed.size() + subcode.size());
         const uint16_t crc = crc16_ccitt(0xFFFF, whole.data(), whole.size());
         Bytes entry(12);
@@ -148,7 +148,7 @@ TEST(DiscImage, OneDiscIsTheSameInEveryForm) {
     const TestDisc source;
     ISOReader cue, packed, zstd, cooked;
     ASSERT_TRUE(cue.Open(source.write_cue(folder, "disc"))) << cue.OpenError();
-    ASSERT_TRUE(packed.Open(kPackedDisc)) << packed.OpenError();
+    ASSERT_TRUE(packed.Open(PACKED_DISC)) << packed.OpenError();
     ASSERT_TRUE(zstd.Open(folder.write("zstd.chd", zstd_chd(source)))) << zstd.OpenError();
     ASSERT_TRUE(cooked.Open(folder.write("disc.iso", source.cooked_data()))) << cooked.OpenError();
 
@@ -159,7 +159,7 @@ TEST(DiscImage, OneDiscIsTheSameInEveryForm) {
 
     for (ISOReader* disc : {&cue, &packed, &zstd, &cooked}) {
         EXPECT_EQ(disc->GetVolumeID(), "TINPLATEDERBY");
-        Bytes boot(TestDisc::kBootFileSize + 10);
+        Bytes boot(TestDisc::BOOT_FILE_SIZE + 10);
         EXPECT_EQ(disc->ReadFile("scus_977.31", boot.data(), uint32_t(boot.size())), 5000u);
         boot.resize(5000);
         EXPECT_EQ(boot, noise(5000, 1));
@@ -386,7 +386,7 @@ TEST(DiscIdentity, TellsTheGameInEveryForm) {
         const char* netplay;  // why it will not do, when the whole disc is asked for
     } cases[] = {
         {cue, crc32_compute(track.data(), track.size()), ""},
-        {kPackedDisc, kRawSectorsCrc, ""},
+        {PACKED_DISC, RAW_SECTORS_CRC, ""},
         {iso, 0, "Netplay requires the full .cue"},
     };
     const TessaruneV4::NetplayDiscExpect whole_disc{.require_cue = true, .required_tracks = 2};

@@ -17,9 +17,9 @@
 
 namespace {
 
-constexpr uint32_t kPorts = 0x1F801800;
-constexpr uint64_t kIrqDelay = 5000;      // from a response to its interrupt
-constexpr uint64_t kSectorTime = 451584;  // at single speed
+constexpr uint32_t PORTS = 0x1F801800;
+constexpr uint64_t IRQ_DELAY = 5000;      // from a response to its interrupt
+constexpr uint64_t SECTOR_TIME = 451584;  // at single speed
 
 struct Answer {
     int type = 0;  // 0: the drive stays silent
@@ -42,11 +42,11 @@ class DriveTest : public ConsoleTest {
         i_stat = 0;
     }
 
-    uint8_t read(uint32_t port) { return uint8_t(psx_read_byte(kPorts + port)); }
+    uint8_t read(uint32_t port) { return uint8_t(psx_read_byte(PORTS + port)); }
 
     void write(uint8_t bank, uint32_t port, uint8_t value) {
-        psx_write_byte(kPorts, bank);
-        psx_write_byte(kPorts + port, value);
+        psx_write_byte(PORTS, bank);
+        psx_write_byte(PORTS + port, value);
     }
 
     void command(uint8_t code, const Bytes& params = {}) {
@@ -100,7 +100,7 @@ class DriveTest : public ConsoleTest {
     }
 
     void seek_to(int lba) {
-        const auto time = disc_time(lba + kLeadInFrames);
+        const auto time = disc_time(lba + LEAD_IN_FRAMES);
         run(0x02, Bytes(time.begin(), time.end()));
     }
 
@@ -158,7 +158,7 @@ TEST_F(DriveTest, CommandsAnswerOnceOrTwice) {
         const Answer first = wait();
         EXPECT_EQ(first.type, expected.type);
         EXPECT_EQ(first.bytes, expected.bytes);
-        EXPECT_EQ(first.cycles, kIrqDelay);
+        EXPECT_EQ(first.cycles, IRQ_DELAY);
         acknowledge();
         if (expected.second_type == 0) {
             EXPECT_EQ(cdrom_cycles_to_irq(~0u), PSX_NO_EVENT);
@@ -168,7 +168,7 @@ TEST_F(DriveTest, CommandsAnswerOnceOrTwice) {
         EXPECT_EQ(second.type, expected.second_type);
         EXPECT_EQ(second.bytes, expected.second_bytes);
         EXPECT_EQ(psx_cycle_count - written,
-                  std::max(expected.second_cycles, kIrqDelay) + kIrqDelay);
+                  std::max(expected.second_cycles, IRQ_DELAY) + IRQ_DELAY);
         acknowledge();
     }
 }
@@ -184,7 +184,7 @@ TEST_F(DriveTest, OneCommandWaitsForTheAcknowledgement) {
     acknowledge();
     const Answer answer = wait();
     EXPECT_EQ(answer.bytes.size(), 3u) << "the answer of GetTN";
-    EXPECT_EQ(answer.cycles, kIrqDelay);
+    EXPECT_EQ(answer.cycles, IRQ_DELAY);
     acknowledge();
 
     // A command drops the second response that another still owes.
@@ -202,7 +202,7 @@ TEST_F(DriveTest, PortsHoldSixteenParameters) {
     write(1, 3, 0x40);
     EXPECT_EQ(read(0) & 0x18, 0x18);
     EXPECT_EQ(read(3), 0xE0);
-    EXPECT_EQ(psx_read_byte(kPorts + 1), 0u);
+    EXPECT_EQ(psx_read_byte(PORTS + 1), 0u);
 }
 
 TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
@@ -214,11 +214,11 @@ TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
         uint64_t first, next;
         uint64_t held;  // while the guest has an interrupt to acknowledge
     } cases[] = {
-        {"single speed", 0x00, 1, 32, 2 * kSectorTime, kSectorTime, 0},
-        {"double speed", 0x80, 1, 32, kSectorTime, kSectorTime / 2, 0},
-        {"twice as fast", 0x00, 2, 32, kSectorTime, kSectorTime / 2, kIrqDelay},
-        {"instant", 0x80, 0, 32, 17640, 17640, kIrqDelay},
-        {"movies stay", 0x40, 0, 32, 2 * kSectorTime, kSectorTime, 0},
+        {"single speed", 0x00, 1, 32, 2 * SECTOR_TIME, SECTOR_TIME, 0},
+        {"double speed", 0x80, 1, 32, SECTOR_TIME, SECTOR_TIME / 2, 0},
+        {"twice as fast", 0x00, 2, 32, SECTOR_TIME, SECTOR_TIME / 2, IRQ_DELAY},
+        {"instant", 0x80, 0, 32, 17640, 17640, IRQ_DELAY},
+        {"movies stay", 0x40, 0, 32, 2 * SECTOR_TIME, SECTOR_TIME, 0},
     };
     for (const auto& expected : cases) {
         SCOPED_TRACE(expected.name);
@@ -233,12 +233,12 @@ TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
         ASSERT_EQ(wait().type, 3);
         acknowledge();
         ASSERT_EQ(wait().type, 1);
-        EXPECT_EQ(psx_cycle_count, due + kIrqDelay);
+        EXPECT_EQ(psx_cycle_count, due + IRQ_DELAY);
         acknowledge();
         take_data(2048);
         due += expected.next + expected.held;
         ASSERT_EQ(wait().type, 1);
-        EXPECT_EQ(psx_cycle_count, due + kIrqDelay);
+        EXPECT_EQ(psx_cycle_count, due + IRQ_DELAY);
         acknowledge();
     }
     cdrom_set_speed(0);
@@ -253,7 +253,7 @@ TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
     take_data(2048);
     uint64_t last = psx_cycle_count;
     wait();
-    EXPECT_LE(psx_cycle_count - last, 500 + kIrqDelay) << "sectors are 500 cycles apart";
+    EXPECT_LE(psx_cycle_count - last, 500 + IRQ_DELAY) << "sectors are 500 cycles apart";
 
     // A guest that acknowledges first and takes the data later must not miss a sector.
     acknowledge();
@@ -263,7 +263,7 @@ TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
     take_data(2048);
     last = psx_cycle_count;
     wait();
-    EXPECT_LE(psx_cycle_count - last, 1000 + kIrqDelay);
+    EXPECT_LE(psx_cycle_count - last, 1000 + IRQ_DELAY);
 }
 
 TEST_F(DriveTest, PauseTakesLongerFurtherOut) {
@@ -277,7 +277,7 @@ TEST_F(DriveTest, PauseTakesLongerFurtherOut) {
     EXPECT_EQ(wait().bytes, Bytes{0x02});
     acknowledge();
     EXPECT_EQ(wait().bytes, Bytes{0x02});
-    EXPECT_EQ(psx_cycle_count - start, 31 * 42596 / 4500 + 1124584 + kIrqDelay);
+    EXPECT_EQ(psx_cycle_count - start, 31 * 42596 / 4500 + 1124584 + IRQ_DELAY);
 }
 
 TEST_F(DriveTest, TheGuestReadsWhatIsOnTheDisc) {
@@ -330,21 +330,21 @@ TEST_F(DriveTest, ASectorWaitsForTheGuestUntilTheNextOneComes) {
     seek_to(21);
     run(0x06);
     ASSERT_EQ(wait().type, 1);  // sector 21, not acknowledged while 22 and 23 come
-    pass(kSectorTime + 1000);
+    pass(SECTOR_TIME + 1000);
     cdrom_debug_snapshot(&after);
     EXPECT_EQ(after.deferred - before.deferred, 2u);
     EXPECT_EQ(after.lost - before.lost, 1u);
     acknowledge();
     const Answer answer = wait();
     EXPECT_EQ(answer.type, 1);
-    EXPECT_EQ(answer.cycles, 500 + kIrqDelay);
+    EXPECT_EQ(answer.cycles, 500 + IRQ_DELAY);
     EXPECT_EQ(take_data(2048), source.data[23]);
 }
 
 // An interrupt that the guest leaves unacknowledged is no reason to look at the drive all the time.
 TEST_F(DriveTest, AnInterruptThatWaitsForTheGuestIsNoEvent) {
     command(0x01);
-    EXPECT_EQ(cdrom_cycles_to_irq(~0u), kIrqDelay);
+    EXPECT_EQ(cdrom_cycles_to_irq(~0u), IRQ_DELAY);
     wait();
     EXPECT_EQ(cdrom_cycles_to_irq(~0u), PSX_NO_EVENT);
     EXPECT_EQ(cdrom_cycles_to_irq(~(1u << IRQ_CDROM)), PSX_NO_EVENT);
@@ -362,14 +362,14 @@ TEST(XaAudio, DecodesAsOthersDo) {
                     data[group + i] = uint8_t((data[group + i] & 0x30) | data[group + i] % 13);
                 }
             }
-            StereoFrame frames[kXaDecodedFrames];
+            StereoFrame frames[XA_DECODED_FRAMES];
             const int count = decode_xa_sector(data.data(), stereo, history, frames);
             EXPECT_EQ(count, stereo ? 2016 : 4032);
             crc = crc32_update(crc, frames, uint64_t(count) * sizeof(StereoFrame));
         }
         EXPECT_EQ(~crc, checksum) << stereo;
     }
-    StereoFrame in[kXaDecodedFrames] = {}, out[kXaOutputFrames];
+    StereoFrame in[XA_DECODED_FRAMES] = {}, out[XA_OUTPUT_FRAMES];
     EXPECT_EQ(resample_to_44100(in, 4032, 37800, out), 4704);
     EXPECT_EQ(resample_to_44100(in, 4032, 18900, out), 9408);
     EXPECT_EQ(resample_to_44100(in, 2016, 37800, out), 2352);
@@ -453,7 +453,7 @@ TEST_F(DriveTest, TracksPlayWithoutGaps) {
 TEST_F(DriveTest, APausedTrackGoesOnWhereItWas) {
     seek_to(52);
     run(0x03);
-    pass(3 * kSectorTime + 1000);
+    pass(3 * SECTOR_TIME + 1000);
     EXPECT_EQ(run(0x11).bytes[7], 0x55);
     run(0x09);
     wait();
@@ -580,13 +580,13 @@ TEST_F(DriveTest, AStateGoesOnWhereItWasTaken) {
 
 TEST_F(DriveTest, OlderStatesLoadAndDamagedOnesDoNot) {
     run(0x0A);  // its second response is due after 131072 cycles
-    pass(131072 - kIrqDelay - 1000);
+    pass(131072 - IRQ_DELAY - 1000);
     const Bytes state = snapshot();
     for (size_t length : {4935, 23739, 23744}) {
         insert(cue);
         EXPECT_TRUE(load(state, length)) << length;
         since = psx_cycle_count;
-        EXPECT_EQ(wait().cycles, 1000 + kIrqDelay) << length;
+        EXPECT_EQ(wait().cycles, 1000 + IRQ_DELAY) << length;
     }
     const Bytes before = snapshot();
     const struct {
@@ -623,7 +623,7 @@ TEST_F(DriveTest, AfterALoadTheGuestDoesNotWaitLong) {
     cdrom_accelerate_after_savestate();
     EXPECT_TRUE(cdrom_savestate_cd_wait_active());
     since = psx_cycle_count;
-    EXPECT_EQ(wait().cycles, 4096 + kIrqDelay);
+    EXPECT_EQ(wait().cycles, 4096 + IRQ_DELAY);
     for (int frame = 0; frame < 180; ++frame) {
         EXPECT_EQ(cdrom_savestate_boost_vblanks_remaining(), 180 - frame);
         cdrom_savestate_boost_vblank();
@@ -669,7 +669,7 @@ TEST_F(DriveTest, KnownRoutesLoadFaster) {
     wait();
     acknowledge();
     ASSERT_EQ(wait().type, 1);
-    EXPECT_EQ(psx_cycle_count - start, 564480 / 64 + 2 * kIrqDelay);
+    EXPECT_EQ(psx_cycle_count - start, 564480 / 64 + 2 * IRQ_DELAY);
     acknowledge();
     run(0x09);
     seek_to(30);
@@ -732,8 +732,8 @@ TEST_F(DriveTest, ReportsTellHowLoadingWent) {
     EXPECT_EQ(stats["data_sectors"], 3);
     EXPECT_EQ(stats["schedule_exact"], 3);
     EXPECT_EQ(stats["late_bins"], (std::vector<int>{3, 0, 0, 0, 0}));
-    EXPECT_EQ(stats["exposure_delay_max"], kIrqDelay);
-    EXPECT_EQ(stats["data_span_cycles"], kSectorTime);
+    EXPECT_EQ(stats["exposure_delay_max"], IRQ_DELAY);
+    EXPECT_EQ(stats["data_span_cycles"], SECTOR_TIME);
     CdromTimingRecord record;
     EXPECT_TRUE(cdrom_timing_record(first + 2, &record));
     EXPECT_EQ(record.lba, 2);

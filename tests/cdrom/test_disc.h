@@ -26,7 +26,7 @@ inline Bytes noise(size_t size, uint32_t seed) {
 inline Bytes mode2_sector(int32_t lba, const Bytes& data, uint8_t submode = 0x08, uint8_t file = 0,
                           uint8_t channel = 0, uint8_t coding = 0) {
     Bytes sector(2352);
-    const auto time = disc_time(lba + kLeadInFrames);
+    const auto time = disc_time(lba + LEAD_IN_FRAMES);
     std::copy(time.begin(), time.end(), &sector[12]);
     sector[15] = 2;
     for (size_t copy : {16, 20}) {
@@ -37,7 +37,7 @@ inline Bytes mode2_sector(int32_t lba, const Bytes& data, uint8_t submode = 0x08
     }
     std::memcpy(&sector[24], data.data(), data.size());
     if (submode & 0x20) {  // Form 2 has data where the parity would be
-        std::memcpy(sector.data(), kSectorSync.data(), kSectorSync.size());
+        std::memcpy(sector.data(), SECTOR_SYNC.data(), SECTOR_SYNC.size());
     } else {
         restore_sync_and_parity(sector.data());
     }
@@ -45,21 +45,21 @@ inline Bytes mode2_sector(int32_t lba, const Bytes& data, uint8_t submode = 0x08
 }
 
 struct TestDisc {
-    static constexpr uint32_t kDataSectors = 40;
-    static constexpr uint32_t kPregap = 10;
-    static constexpr uint32_t kAudioSectors = 29;  // with the pregap
-    static constexpr uint32_t kBootFileLBA = 22;
-    static constexpr uint32_t kBootFileSize = 5000;
+    static constexpr uint32_t DATA_SECTORS = 40;
+    static constexpr uint32_t PREGAP = 10;
+    static constexpr uint32_t AUDIO_SECTORS = 29;  // with the pregap
+    static constexpr uint32_t BOOT_FILE_LBA = 22;
+    static constexpr uint32_t BOOT_FILE_SIZE = 5000;
 
     std::vector<Bytes> data;  // 2048 bytes each
     Bytes audio;
 
-    TestDisc() : data(kDataSectors, Bytes(2048)), audio(kAudioSectors * 2352) {
+    TestDisc() : data(DATA_SECTORS, Bytes(2048)), audio(AUDIO_SECTORS * 2352) {
         const std::string cnf = "BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\n";
         std::memcpy(data[21].data(), cnf.data(), cnf.size());
-        const Bytes boot = noise(kBootFileSize, 1);
+        const Bytes boot = noise(BOOT_FILE_SIZE, 1);
         for (size_t at = 0; at < boot.size(); ++at) {
-            data[kBootFileLBA + at / 2048][at % 2048] = boot[at];
+            data[BOOT_FILE_LBA + at / 2048][at % 2048] = boot[at];
         }
         Bytes& volume = data[16];
         std::memcpy(volume.data(), "\1CD001\1", 7);
@@ -70,11 +70,11 @@ struct TestDisc {
         size_t at = add_record(data[18], 0, std::string(1, '\0'), 18, 4096, true);
         at = add_record(data[18], at, std::string(1, '\1'), 18, 4096, true);
         add_record(data[18], at, "SYSTEM.CNF;1", 21, uint32_t(cnf.size()), false);
-        at = add_record(data[19], 0, "SCUS_977.31;1", kBootFileLBA, kBootFileSize, false);
+        at = add_record(data[19], 0, "SCUS_977.31;1", BOOT_FILE_LBA, BOOT_FILE_SIZE, false);
         add_record(data[19], at, "SOUND", 20, 2048, true);
         add_record(data[20], 0, "THEME.XA;1", 30, 3 * 2048, false);
 
-        for (size_t i = kPregap * 2352; i < audio.size(); i += 4) {
+        for (size_t i = PREGAP * 2352; i < audio.size(); i += 4) {
             const int16_t sample = int16_t(int(i / 4 % 100) * 200 - 10000);  // a sawtooth of 441 Hz
             store_le(&audio[i], sample);
             store_le(&audio[i + 2], int16_t(-sample / 2));

@@ -1,4 +1,6 @@
 #include "core/code/ram_dispatch.h"
+#include "core/code/guest_spans.h"
+#include "core/code/run_records.h"
 
 #include <vector>
 

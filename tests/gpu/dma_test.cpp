@@ -15,9 +15,9 @@
 
 namespace {
 
-constexpr uint32_t kDpcr = 0x1F8010F0, kDicr = 0x1F8010F4;
-constexpr uint32_t kAllEnabled = 0x0FEDCBA8 | 0x08888888;
-constexpr uint32_t kDmaIrq = 1u << IRQ_DMA;
+constexpr uint32_t DPCR = 0x1F8010F0, DICR = 0x1F8010F4;
+constexpr uint32_t ALL_ENABLED = 0x0FEDCBA8 | 0x08888888;
+constexpr uint32_t DMA_IRQ = 1u << IRQ_DMA;
 
 constexpr uint32_t madr(uint32_t channel) {
     return 0x1F801080 + 16 * channel;
@@ -34,8 +34,8 @@ class Dma : public ConsoleTest {
     Dma() {
         dma_init();
         gpu_init();
-        mmio_write32(kDpcr, kAllEnabled);
-        mmio_write32(kDicr, 0x00FF0000);  // every channel may interrupt
+        mmio_write32(DPCR, ALL_ENABLED);
+        mmio_write32(DICR, 0x00FF0000);  // every channel may interrupt
     }
 
     static void start(uint32_t channel, uint32_t address, uint32_t blocks, uint32_t control) {
@@ -63,32 +63,32 @@ class Dma : public ConsoleTest {
 };
 
 TEST_F(Dma, InterruptsFollowTheFlagsAndTheirEnables) {
-    const auto pending = [] { return std::exchange(i_stat, 0) == kDmaIrq; };
-    EXPECT_EQ(mmio_read32(kDicr), 0x00FF0000u);
+    const auto pending = [] { return std::exchange(i_stat, 0) == DMA_IRQ; };
+    EXPECT_EQ(mmio_read32(DICR), 0x00FF0000u);
 
-    mmio_write32(kDicr, 0x00FF8000);
+    mmio_write32(DICR, 0x00FF8000);
     EXPECT_TRUE(pending()) << "forced";
-    EXPECT_EQ(mmio_read32(kDicr), 0x80FF8000u);
-    mmio_write32(kDicr, 0x00FF8000);
+    EXPECT_EQ(mmio_read32(DICR), 0x80FF8000u);
+    mmio_write32(DICR, 0x00FF8000);
     EXPECT_FALSE(pending()) << "was pending already";
-    mmio_write32(kDicr, 0x00FE0000);  // not channel 0
+    mmio_write32(DICR, 0x00FE0000);  // not channel 0
 
-    const uint32_t kClearTable = 0x11000002;
-    start(DMA_CLEAR_TABLE, 0x80001000, 3, kClearTable);
+    const uint32_t CLEAR_TABLE = 0x11000002;
+    start(DMA_CLEAR_TABLE, 0x80001000, 3, CLEAR_TABLE);
     EXPECT_TRUE(pending());
-    EXPECT_EQ(mmio_read32(kDicr), 0xC0FE0000u);
+    EXPECT_EQ(mmio_read32(DICR), 0xC0FE0000u);
     EXPECT_EQ(mmio_read32(chcr(DMA_CLEAR_TABLE)), 2u);
-    start(DMA_CLEAR_TABLE, 0x80001000, 3, kClearTable);
+    start(DMA_CLEAR_TABLE, 0x80001000, 3, CLEAR_TABLE);
     EXPECT_FALSE(pending()) << "the flag stood already";
-    mmio_write8(kDicr + 3, 0x00);
-    EXPECT_EQ(mmio_read32(kDicr), 0xC0FE0000u) << "writing 0 keeps a flag";
-    mmio_write8(kDicr + 3, 0x40);
-    EXPECT_EQ(mmio_read32(kDicr), 0x00FE0000u);
+    mmio_write8(DICR + 3, 0x00);
+    EXPECT_EQ(mmio_read32(DICR), 0xC0FE0000u) << "writing 0 keeps a flag";
+    mmio_write8(DICR + 3, 0x40);
+    EXPECT_EQ(mmio_read32(DICR), 0x00FE0000u);
 
-    mmio_write32(kDicr, 0x00BF0000);  // all but the table's channel
-    start(DMA_CLEAR_TABLE, 0x80001000, 3, kClearTable);
+    mmio_write32(DICR, 0x00BF0000);  // all but the table's channel
+    start(DMA_CLEAR_TABLE, 0x80001000, 3, CLEAR_TABLE);
     EXPECT_FALSE(pending());
-    EXPECT_EQ(mmio_read32(kDicr), 0x00BF0000u);
+    EXPECT_EQ(mmio_read32(DICR), 0x00BF0000u);
 
     const uint32_t expected[] = {0xFFFFFF, 0xFF8, 0xFFC};
     EXPECT_EQ(std::memcmp(g_psx_ram + 0xFF8, expected, sizeof expected), 0);
@@ -110,13 +110,13 @@ TEST_F(Dma, TransfersEndAfterTheirTime) {
 
     start(DMA_SPU, 0x2000, 0x00010010, 0x01000201);
     EXPECT_EQ(cycles_until_done(DMA_SPU), 768u);
-    EXPECT_EQ(mmio_read32(kDicr), 0x94FF0000u);
+    EXPECT_EQ(mmio_read32(DICR), 0x94FF0000u);
 
     start(DMA_SPU, 0x2000, 0x00010010, 0x01000201);
     mmio_write32(chcr(DMA_SPU), 0x00000201);  // cancelled
-    mmio_write32(kDicr, 0x7FFF0000);
+    mmio_write32(DICR, 0x7FFF0000);
     psx_advance_cycles(1000);
-    EXPECT_EQ(mmio_read32(kDicr), 0x00FF0000u);
+    EXPECT_EQ(mmio_read32(DICR), 0x00FF0000u);
 }
 
 TEST_F(Dma, TheMovieDecoderTakesAndGivesWordsAtItsOwnPace) {
@@ -165,7 +165,7 @@ TEST_F(Dma, HoldsTheCpuForOneCycleAWord) {
     EXPECT_EQ(psx_get_cycle_count() - before, cycles);
     EXPECT_FALSE(dma_gpu_linked_list_active());
     EXPECT_EQ(mmio_read32(madr(DMA_GPU)), 0xFFFFFFu);
-    EXPECT_EQ(mmio_read32(kDicr), 0x84FF0000u);
+    EXPECT_EQ(mmio_read32(DICR), 0x84FF0000u);
 }
 
 // Long advances while the CPU is held must be the same to the guest as cycle after cycle.
@@ -183,8 +183,8 @@ TEST_F(Dma, WalkingFastEqualsWalkingCycleByCycle) {
         timers_init();
         dma_init();
         g_event_step_conservative = by_cycle;
-        mmio_write32(kDpcr, kAllEnabled);
-        mmio_write32(kDicr, 0x00FF0000);
+        mmio_write32(DPCR, ALL_ENABLED);
+        mmio_write32(DICR, 0x00FF0000);
         mmio_write32(0x1F801124, 0x0058);  // counter 2 interrupts at its target, again and again
         mmio_write32(0x1F801128, 777);
         psx_advance_cycles(PSX_VBLANK_CYCLES_NTSC - 5000);  // the frame ends during the walk
@@ -192,7 +192,7 @@ TEST_F(Dma, WalkingFastEqualsWalkingCycleByCycle) {
         build_table(0x10000, 20000);
         start(DMA_GPU, 0x80010000, 0, 0x01000401);
         Seen seen = {psx_get_cycle_count(),   g_vblank_raise_count, i_stat,
-                     mmio_read32(0x1F801120), mmio_read32(kDicr),   {}};
+                     mmio_read32(0x1F801120), mmio_read32(DICR),    {}};
         seen.dma.resize(dma_snapshot_bytes());
         dma_snapshot_write(seen.dma.data());
         g_event_step_conservative = 0;
@@ -253,7 +253,7 @@ TEST_F(Dma, RemembersWhatItDid) {
     }
     EXPECT_EQ(trace[2].dicr_before, 0x00FF0000u);
     EXPECT_EQ(trace[2].dicr_after, 0x84FF0000u);
-    EXPECT_EQ(trace[2].i_stat_after, kDmaIrq);
+    EXPECT_EQ(trace[2].i_stat_after, DMA_IRQ);
     EXPECT_EQ(trace[3].words, 16u);
 
     DmaHoldTotals before, after;

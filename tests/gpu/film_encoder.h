@@ -38,7 +38,7 @@ inline std::vector<uint16_t> scale_table() {
 }
 
 // Rows and columns of the coefficients in the order of the stream.
-inline constexpr uint8_t kOrder[64] = {
+inline constexpr uint8_t ORDER[64] = {
     0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
     41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
     30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
@@ -52,10 +52,10 @@ inline Block encode(std::vector<uint16_t>& stream, const Block& samples, int sca
     int run = 0;
     for (int k = 0; k < 64; ++k) {
         const double unit = k ? quantisation[k] * scale / 8.0 : quantisation[0];
-        const int level = int(std::lround(exact[kOrder[k]] / unit));
+        const int level = int(std::lround(exact[ORDER[k]] / unit));
         if (k == 0 || level != 0) {
             stream.push_back(uint16_t((k ? run : scale) << 10 | (level & 0x3FF)));
-            kept[kOrder[k]] = level * unit;
+            kept[ORDER[k]] = level * unit;
             run = 0;
         } else {
             ++run;

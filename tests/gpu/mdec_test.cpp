@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr uint32_t kData = 0x1F801820, kControl = 0x1F801824;
+constexpr uint32_t DATA = 0x1F801820, CONTROL = 0x1F801824;
 
 class Mdec : public ConsoleTest {
   protected:
@@ -27,10 +27,10 @@ class Mdec : public ConsoleTest {
     }
 
     static void command(uint32_t word, const std::vector<uint16_t>& input) {
-        mdec_write(kData, word);
+        mdec_write(DATA, word);
         for (size_t i = 0; i < input.size(); i += 2) {
-            mdec_write(kData, input[i] | uint32_t(i + 1 < input.size() ? input[i + 1] : 0xFE00)
-                                             << 16);
+            mdec_write(DATA, input[i] | uint32_t(i + 1 < input.size() ? input[i + 1] : 0xFE00)
+                                            << 16);
         }
     }
     static void decode(uint32_t flags, const std::vector<uint16_t>& stream) {
@@ -39,7 +39,7 @@ class Mdec : public ConsoleTest {
     static std::vector<uint8_t> output() {
         std::vector<uint8_t> bytes;
         while (mdec_dma_read_ready()) {
-            const uint32_t word = mdec_read(kData);
+            const uint32_t word = mdec_read(DATA);
             for (int i = 0; i < 4; ++i) {
                 bytes.push_back(uint8_t(word >> 8 * i));
             }
@@ -129,22 +129,22 @@ TEST_F(Mdec, GreyAndSignedOutput) {
 }
 
 TEST_F(Mdec, StatusTellsWhatIsDue) {
-    mdec_write(kControl, 0x80000000);
-    EXPECT_EQ(mdec_read(kControl), 0x8604FFFFu);
-    mdec_write(kControl, 0xE0000000);
-    EXPECT_EQ(mdec_read(kControl), 0x9604FFFFu);
-    mdec_write(kData, 0x30000006);
-    EXPECT_EQ(mdec_read(kControl), 0xB4040005u);
+    mdec_write(CONTROL, 0x80000000);
+    EXPECT_EQ(mdec_read(CONTROL), 0x8604FFFFu);
+    mdec_write(CONTROL, 0xE0000000);
+    EXPECT_EQ(mdec_read(CONTROL), 0x9604FFFFu);
+    mdec_write(DATA, 0x30000006);
+    EXPECT_EQ(mdec_read(CONTROL), 0xB4040005u);
     for (int i = 0; i < 5; ++i) {
-        mdec_write(kData, 0xFE000000);
+        mdec_write(DATA, 0xFE000000);
     }
-    EXPECT_EQ(mdec_read(kControl), 0xB4040000u);
-    EXPECT_EQ(mdec_read(kData), 0u);
-    mdec_write(kData, 0xFE000000);
-    EXPECT_EQ(mdec_read(kControl), 0x6C04FFFFu);
+    EXPECT_EQ(mdec_read(CONTROL), 0xB4040000u);
+    EXPECT_EQ(mdec_read(DATA), 0u);
+    mdec_write(DATA, 0xFE000000);
+    EXPECT_EQ(mdec_read(CONTROL), 0x6C04FFFFu);
     EXPECT_FALSE(mdec_dma_write_ready());
     EXPECT_EQ(output().size(), 768u);
-    EXPECT_EQ(mdec_read(kControl), 0x9404FFFFu);
+    EXPECT_EQ(mdec_read(CONTROL), 0x9404FFFFu);
 }
 
 TEST_F(Mdec, DamagedStreamsEnd) {
@@ -169,16 +169,16 @@ TEST_F(Mdec, StatesGoOnInTheMiddleOfACommand) {
     };
     decode(0x10000000, std::vector<uint16_t>{8, 0xFE00, 9, 0xFE00, 10, 0xFE00, 11, 0xFE00, 12,
                                              0xFE00, 13, 0xFE00});
-    mdec_read(kData);
+    mdec_read(DATA);
     const std::vector<uint8_t> with_output = save();
     const std::vector<uint8_t> rest = output();
-    mdec_write(kData, 0x38000006);
-    mdec_write(kData, 0xFE000123);
+    mdec_write(DATA, 0x38000006);
+    mdec_write(DATA, 0xFE000123);
     const std::vector<uint8_t> with_input = save();
     EXPECT_EQ(with_input.size(), 344u);
     const auto finish = [] {
         for (int i = 0; i < 5; ++i) {
-            mdec_write(kData, 0xFE000044);
+            mdec_write(DATA, 0xFE000044);
         }
         return output();
     };

@@ -30,8 +30,8 @@ class Bench : public SoundTest {
             spu_catch_up();
             spu_output_flush();
         });
-        write(kIrqAddress, 0x4000 / 8);  // never reached
-        write(kControl, 0xC0C0);
+        write(IRQ_ADDRESS, 0x4000 / 8);  // never reached
+        write(CONTROL, 0xC0C0);
         double best = 1e9;
         for (int attempt = 0; attempt < 10; ++attempt) {
             const auto start = std::chrono::steady_clock::now();
@@ -52,15 +52,15 @@ class Bench : public SoundTest {
             play(voice, 0x10000, 0x0C00 + 0x80 * voice);
         }
         run("24 voices, a frame at a time", 735);
-        write(kReverbBase, 0x8000);
+        write(REVERB_BASE, 0x8000);
         for (uint32_t i = 0; i < 32; ++i) {
-            write(kReverb + 2 * i, 0x0800 + 0x123 * i);
+            write(REVERB + 2 * i, 0x0800 + 0x123 * i);
         }
-        write(kReverbVolume, 0x3000);
-        write(kReverbVolume + 2, 0x3000);
-        write(kReverbVoices, 0xFFFF);
-        write(kReverbVoices + 2, 0x00FF);
-        write(kControl, 0xC080);
+        write(REVERB_VOLUME, 0x3000);
+        write(REVERB_VOLUME + 2, 0x3000);
+        write(REVERB_VOICES, 0xFFFF);
+        write(REVERB_VOICES + 2, 0x00FF);
+        write(CONTROL, 0xC080);
         run("24 voices with reverb, a frame at a time", 735);
         run("24 voices with reverb, 32 samples at a time", 32);
         run("24 voices with reverb, sample by sample", 1);

@@ -217,7 +217,7 @@ class PlainSpu {
             source = int16_t(noise_);
         } else if (me.active) {
             for (int tap = 0; tap < 4; ++tap) {
-                source += kSpuInterpolation[me.counter >> 4 & 0xFF].weights[tap] *
+                source += SPU_INTERPOLATION[me.counter >> 4 & 0xFF].weights[tap] *
                           me.samples[me.index + tap];
             }
             source >>= 15;

@@ -30,24 +30,24 @@ class ResamplerTest : public testing::Test {
 TEST_F(ResamplerTest, TenMinutesWithoutGapClickOrDrift) {
     for (const auto& [drift, minutes] : {std::pair{0.001, 10}, {-0.003, 2}, {0.003, 2}}) {
         start();
-        constexpr double kAmplitude = 12000, kTurn = 2 * std::numbers::pi * 441 / 44100;
-        constexpr uint32_t kPushed = 735, kPulled = 1024;
-        std::vector<int16_t> in(2 * kPushed), out(2 * kPulled);
+        constexpr double AMPLITUDE = 12000, TURN = 2 * std::numbers::pi * 441 / 44100;
+        constexpr uint32_t PUSHED = 735, PULLED = 1024;
+        std::vector<int16_t> in(2 * PUSHED), out(2 * PULLED);
         uint64_t pushed = 0, pulled = 0, crossings = 0;
         double sharpest = 0, before[2] = {};
         while (pulled < uint64_t(minutes) * 60 * 44100) {
             if (double(pushed) <= double(pulled) * (1 + drift)) {
-                for (uint32_t i = 0; i < kPushed; ++i) {
+                for (uint32_t i = 0; i < PUSHED; ++i) {
                     in[2 * i] =
-                        int16_t(std::lrint(kAmplitude * std::sin(kTurn * double(pushed + i))));
+                        int16_t(std::lrint(AMPLITUDE * std::sin(TURN * double(pushed + i))));
                     in[2 * i + 1] = int16_t(-in[2 * i]);
                 }
-                rab_push(&resampler, in.data(), kPushed);
-                pushed += kPushed;
+                rab_push(&resampler, in.data(), PUSHED);
+                pushed += PUSHED;
                 continue;
             }
-            rab_pull(&resampler, out.data(), kPulled);
-            for (uint32_t i = 0; i < kPulled; ++i) {
+            rab_pull(&resampler, out.data(), PULLED);
+            for (uint32_t i = 0; i < PULLED; ++i) {
                 const double now = out[2 * i];
                 ASSERT_LE(std::abs(now + out[2 * i + 1]), 1);
                 if (pulled > 44100) {  // it has begun
@@ -57,12 +57,12 @@ TEST_F(ResamplerTest, TenMinutesWithoutGapClickOrDrift) {
                 before[0] = before[1];
                 before[1] = now;
             }
-            pulled += kPulled;
+            pulled += PULLED;
         }
         EXPECT_EQ(resampler.stats.underrun_frames, 0u) << drift;
         EXPECT_EQ(resampler.stats.overflow_frames, 0u) << drift;
         // A tone of this amplitude bends by so much at its peaks; a click bends further.
-        EXPECT_LT(sharpest, kAmplitude * kTurn * kTurn * 1.05 + 3) << drift;
+        EXPECT_LT(sharpest, AMPLITUDE * TURN * TURN * 1.05 + 3) << drift;
         EXPECT_NEAR(double(crossings) / 2 / double(pulled - 44100) * 44100, 441 * (1 + drift), 0.3);
         EXPECT_NEAR(resampler.stats.fill_ms, 80, 25) << drift;
         EXPECT_NEAR(resampler.stats.correction, drift, 0.001);
@@ -99,53 +99,53 @@ TEST_F(ResamplerTest, StartsWhenFilledAndFadesOutWhenEmpty) {
 // out must not click, and what comes after it must not be late.
 TEST_F(ResamplerTest, LeavesOutSoundOfAHurriedGameWithoutAClick) {
     start();
-    constexpr double kAmplitude = 12000, kTurn = 2 * std::numbers::pi * 100 / 44100;
-    constexpr uint32_t kFrame = 735;
-    std::vector<int16_t> in(2 * kFrame), out(2 * kFrame);
+    constexpr double AMPLITUDE = 12000, TURN = 2 * std::numbers::pi * 100 / 44100;
+    constexpr uint32_t FRAME = 735;
+    std::vector<int16_t> in(2 * FRAME), out(2 * FRAME);
     uint32_t pushed = 0;
     int steepest = 0, before = 0;
     for (int frame = 0; frame < 300; ++frame) {
         for (int copies = frame < 200 ? 3 : 1; copies > 0; --copies) {
-            for (uint32_t i = 0; i < kFrame; ++i, ++pushed) {
+            for (uint32_t i = 0; i < FRAME; ++i, ++pushed) {
                 in[2 * i] = in[2 * i + 1] =
-                    int16_t(std::lrint(kAmplitude * std::sin(kTurn * pushed)));
+                    int16_t(std::lrint(AMPLITUDE * std::sin(TURN * pushed)));
             }
-            rab_push(&resampler, in.data(), kFrame);
+            rab_push(&resampler, in.data(), FRAME);
         }
         if (frame == 200) {
             rab_drop_late(&resampler);
         }
-        rab_pull(&resampler, out.data(), kFrame);
-        for (uint32_t i = 0; i < kFrame; ++i) {
+        rab_pull(&resampler, out.data(), FRAME);
+        for (uint32_t i = 0; i < FRAME; ++i) {
             steepest = std::max(steepest, std::abs(out[2 * i] - before));
             before = out[2 * i];
         }
     }
     EXPECT_GT(resampler.stats.overflow_frames, 44100u);
     EXPECT_EQ(resampler.stats.underrun_frames, 0u);
-    EXPECT_LT(steepest, kAmplitude / 20);
+    EXPECT_LT(steepest, AMPLITUDE / 20);
     EXPECT_NEAR(rab_fill_ms(&resampler), 80, 20);
 }
 
 TEST_F(ResamplerTest, APauseNeitherClicksNorLosesSound) {
     start();
-    constexpr uint32_t kBuffer = 1024;
+    constexpr uint32_t BUFFER = 1024;
     const std::vector<int16_t> loud(2 * 4410, 10000);
-    std::vector<int16_t> out(2 * kBuffer);
+    std::vector<int16_t> out(2 * BUFFER);
     rab_push(&resampler, loud.data(), 4410);
     int steepest = 0, before = 0;
     for (int turn = 0; turn < 6; ++turn) {
         const bool paused = turn >= 1 && turn < 4;
         rab_pause(&resampler, paused);
-        rab_pull(&resampler, out.data(), kBuffer);
-        for (uint32_t i = 0; i < kBuffer; ++i) {
+        rab_pull(&resampler, out.data(), BUFFER);
+        for (uint32_t i = 0; i < BUFFER; ++i) {
             steepest = std::max(steepest, std::abs(out[2 * i] - before));
             before = out[2 * i];
         }
         EXPECT_EQ(before == 0, paused) << turn;
     }
     EXPECT_LT(steepest, 10000 / 100);
-    EXPECT_NEAR(rab_fill_ms(&resampler), 100 - 3 * kBuffer / 44.1, 1);
+    EXPECT_NEAR(rab_fill_ms(&resampler), 100 - 3 * BUFFER / 44.1, 1);
     EXPECT_EQ(resampler.stats.underrun_frames, 0u);
 }
 

@@ -12,54 +12,54 @@
 
 class SoundTest : public ConsoleTest {
   protected:
-    static constexpr uint32_t kVoice = 0x1F801C00;  // 16 bytes for each
-    static constexpr uint32_t kMainVolume = 0x1F801D80;
-    static constexpr uint32_t kReverbVolume = 0x1F801D84;
-    static constexpr uint32_t kKeyOn = 0x1F801D88;
-    static constexpr uint32_t kKeyOff = 0x1F801D8C;
-    static constexpr uint32_t kNoise = 0x1F801D94;
-    static constexpr uint32_t kReverbVoices = 0x1F801D98;
-    static constexpr uint32_t kEnds = 0x1F801D9C;
-    static constexpr uint32_t kReverbBase = 0x1F801DA2;
-    static constexpr uint32_t kIrqAddress = 0x1F801DA4;
-    static constexpr uint32_t kTransferAddress = 0x1F801DA6;
-    static constexpr uint32_t kFifo = 0x1F801DA8;
-    static constexpr uint32_t kControl = 0x1F801DAA;
-    static constexpr uint32_t kStatus = 0x1F801DAE;
-    static constexpr uint32_t kCdVolume = 0x1F801DB0;
-    static constexpr uint32_t kReverb = 0x1F801DC0;
+    static constexpr uint32_t VOICE = 0x1F801C00;  // 16 bytes for each
+    static constexpr uint32_t MAIN_VOLUME = 0x1F801D80;
+    static constexpr uint32_t REVERB_VOLUME = 0x1F801D84;
+    static constexpr uint32_t KEY_ON = 0x1F801D88;
+    static constexpr uint32_t KEY_OFF = 0x1F801D8C;
+    static constexpr uint32_t NOISE = 0x1F801D94;
+    static constexpr uint32_t REVERB_VOICES = 0x1F801D98;
+    static constexpr uint32_t ENDS = 0x1F801D9C;
+    static constexpr uint32_t REVERB_BASE = 0x1F801DA2;
+    static constexpr uint32_t IRQ_ADDRESS = 0x1F801DA4;
+    static constexpr uint32_t TRANSFER_ADDRESS = 0x1F801DA6;
+    static constexpr uint32_t FIFO = 0x1F801DA8;
+    static constexpr uint32_t CONTROL = 0x1F801DAA;
+    static constexpr uint32_t STATUS = 0x1F801DAE;
+    static constexpr uint32_t CD_VOLUME = 0x1F801DB0;
+    static constexpr uint32_t REVERB = 0x1F801DC0;
 
-    static constexpr uint16_t kFullVolume = 0x3FFF;
+    static constexpr uint16_t FULL_VOLUME = 0x3FFF;
     // Full level at once, for ever; ends within a few samples of the release.
-    static constexpr uint16_t kOrgan[2] = {0x000F, 0x0000};
+    static constexpr uint16_t ORGAN[2] = {0x000F, 0x0000};
 
     SoundTest() {
         spu_init();
         spu_catch_up();
-        write(kControl, 0xC000);
-        write(kMainVolume, kFullVolume);
-        write(kMainVolume + 2, kFullVolume);
+        write(CONTROL, 0xC000);
+        write(MAIN_VOLUME, FULL_VOLUME);
+        write(MAIN_VOLUME + 2, FULL_VOLUME);
     }
 
     static void write(uint32_t address, uint32_t value) { spu_write(address, uint16_t(value)); }
 
     static void upload(uint32_t address, const std::vector<uint8_t>& bytes) {
-        write(kTransferAddress, address / 8);
+        write(TRANSFER_ADDRESS, address / 8);
         for (size_t i = 0; i < bytes.size(); i += 2) {
-            write(kFifo, bytes[i] | bytes[i + 1] << 8);
+            write(FIFO, bytes[i] | bytes[i + 1] << 8);
         }
     }
 
     static void play(uint32_t voice, uint32_t address, uint32_t pitch = 0x1000,
-                     const uint16_t* adsr = kOrgan) {
-        const uint32_t registers = kVoice + 16 * voice;
-        write(registers + 0, kFullVolume);
-        write(registers + 2, kFullVolume);
+                     const uint16_t* adsr = ORGAN) {
+        const uint32_t registers = VOICE + 16 * voice;
+        write(registers + 0, FULL_VOLUME);
+        write(registers + 2, FULL_VOLUME);
         write(registers + 4, pitch);
         write(registers + 6, address / 8);
         write(registers + 8, adsr[0]);
         write(registers + 10, adsr[1]);
-        write(kKeyOn + 2 * (voice / 16), 1u << voice % 16);
+        write(KEY_ON + 2 * (voice / 16), 1u << voice % 16);
     }
 
     // Lets this many frames pass and returns them, interleaved.

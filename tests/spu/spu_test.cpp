@@ -37,15 +37,15 @@ TEST_F(Spu, MixesAsTheRulesRead) {
             plain.ram[block + 1] = uint8_t(pick(12) ? 0 : pick(8));
         }
         std::copy(plain.ram.begin(), plain.ram.end(), spu_get_ram_ptr());
-        both(kReverbBase, seed % 4 ? 0xF000 + pick(0xF00) : pick(0x10000));
+        both(REVERB_BASE, seed % 4 ? 0xF000 + pick(0xF00) : pick(0x10000));
         for (uint32_t i = 0; i < 32; ++i) {
-            both(kReverb + 2 * i, pick(3) ? pick(0x1000) : pick(0x10000));
+            both(REVERB + 2 * i, pick(3) ? pick(0x1000) : pick(0x10000));
         }
-        both(kIrqAddress, pick(2) ? pick(0x200) : pick(0x10000));
+        both(IRQ_ADDRESS, pick(2) ? pick(0x200) : pick(0x10000));
 
         for (uint32_t step = 0; step < 60; ++step) {
             for (uint32_t writes = pick(12); writes > 0; --writes) {
-                const uint32_t voice = kVoice + 16 * pick(24);
+                const uint32_t voice = VOICE + 16 * pick(24);
                 switch (pick(10)) {
                     case 0:
                     case 1:
@@ -65,22 +65,22 @@ TEST_F(Spu, MixesAsTheRulesRead) {
                         both(voice + 14, random());
                         break;
                     case 6:
-                        both(kKeyOn + 2 * pick(2), random() & random());
+                        both(KEY_ON + 2 * pick(2), random() & random());
                         break;
                     case 7:
-                        both(kKeyOff + 2 * pick(2), random() & random() & random());
+                        both(KEY_OFF + 2 * pick(2), random() & random() & random());
                         break;
                     case 8:
-                        both(kNoise + 2 * pick(4), random());
+                        both(NOISE + 2 * pick(4), random());
                         break;
                     case 9:
-                        both(kMainVolume + 2 * pick(4), random());
-                        both(kCdVolume + 2 * pick(2), random());
-                        both(kControl, 0x8000 | (random() & 0x3F85));
+                        both(MAIN_VOLUME + 2 * pick(4), random());
+                        both(CD_VOLUME + 2 * pick(2), random());
+                        both(CONTROL, 0x8000 | (random() & 0x3F85));
                         break;
                 }
             }
-            both(kControl, plain.registers[0xD5] | 0x8040);
+            both(CONTROL, plain.registers[0xD5] | 0x8040);
             i_stat = 0;
             plain.irq_hits = 0;
 
@@ -102,19 +102,19 @@ TEST_F(Spu, MixesAsTheRulesRead) {
                     << "seed " << seed << " step " << step << " frame " << i << " of " << frames;
                 ASSERT_EQ(sound[2 * i + 1], expected[1]);
             }
-            ASSERT_EQ(spu_read(kEnds) | spu_read(kEnds + 2) << 16, plain.end_mask);
+            ASSERT_EQ(spu_read(ENDS) | spu_read(ENDS + 2) << 16, plain.end_mask);
             ASSERT_EQ(i_stat >> IRQ_SPU & 1, plain.irq_hits > 0) << seed << " " << step;
-            both(kControl, plain.registers[0xD5] & ~0x40);
+            both(CONTROL, plain.registers[0xD5] & ~0x40);
         }
         ASSERT_TRUE(std::equal(plain.ram.begin(), plain.ram.end(), spu_get_ram_ptr())) << seed;
     }
 }
 
-constexpr double kToneHertz = 4 * 44100.0 / 224;  // four waves in eight blocks
+constexpr double TONE_HERTZ = 4 * 44100.0 / 224;  // four waves in eight blocks
 
 std::vector<uint8_t> tone() {
     return encode_loop(8, 0, [](uint32_t i) {
-        return 20000 * std::sin(2 * std::numbers::pi * kToneHertz * i / 44100);
+        return 20000 * std::sin(2 * std::numbers::pi * TONE_HERTZ * i / 44100);
     });
 }
 
@@ -122,18 +122,18 @@ TEST_F(Spu, PlaysAToneAtItsPitchAndLevel) {
     upload(0x1000, tone());
     play(5, 0x1000, 0x1000);
     listen(1000);
-    const double level = level_at(listen(22400), kToneHertz);
+    const double level = level_at(listen(22400), TONE_HERTZ);
     EXPECT_NEAR(level, 20000, 400);
 
-    write(kVoice + 16 * 5, kFullVolume / 2);  // the left side alone
-    EXPECT_NEAR(level_at(listen(22400), kToneHertz), level / 2, 20);
-    write(kVoice + 16 * 5 + 4, 0x0800);
+    write(VOICE + 16 * 5, FULL_VOLUME / 2);  // the left side alone
+    EXPECT_NEAR(level_at(listen(22400), TONE_HERTZ), level / 2, 20);
+    write(VOICE + 16 * 5 + 4, 0x0800);
     listen(1000);
     const std::vector<int16_t> lower = listen(22400);
-    EXPECT_NEAR(level_at(lower, kToneHertz / 2), level / 2, 200);
-    EXPECT_LT(level_at(lower, kToneHertz), 200);
+    EXPECT_NEAR(level_at(lower, TONE_HERTZ / 2), level / 2, 200);
+    EXPECT_LT(level_at(lower, TONE_HERTZ), 200);
 
-    write(kKeyOff, 1 << 5);
+    write(KEY_OFF, 1 << 5);
     listen(10);
     EXPECT_EQ(loudness(listen(1000)), 0);
 }
@@ -145,17 +145,17 @@ TEST_F(Spu, ASampleWithoutRepeatEndsAndShowsIt) {
     upload(0x1000, once);
     play(0, 0x1000);
     listen(28 * 7 - 1);
-    EXPECT_EQ(spu_read(kEnds), 0);
+    EXPECT_EQ(spu_read(ENDS), 0);
     EXPECT_GT(loudness(listen(28)), 1000);
-    EXPECT_EQ(spu_read(kEnds), 1) << "since the start of the last block";
+    EXPECT_EQ(spu_read(ENDS), 1) << "since the start of the last block";
     listen(2);
     EXPECT_EQ(loudness(listen(1000)), 0);
     play(0, 0x1000);
-    EXPECT_EQ(spu_read(kEnds), 0);
+    EXPECT_EQ(spu_read(ENDS), 0);
 }
 
 TEST_F(Spu, TheEchoOfAClickFadesAway) {
-    write(kReverbBase, 0xC000);
+    write(REVERB_BASE, 0xC000);
     // The delay lines lie one below the other: walls from 0x1000 down, then the filters.
     constexpr uint16_t room[32] = {0x0100, 0x0080,  // lengths of the filters
                                    0x6000, 0x4800, 0xC000, 0x4000, 0xC800,  // reflections and combs
@@ -164,16 +164,16 @@ TEST_F(Spu, TheEchoOfAClickFadesAway) {
                                    0x09F0, 0x06F0, 0x0900, 0x0600, 0x0800, 0x0500, 0x0700, 0x0400,
                                    0x03F0, 0x02E0, 0x01D0, 0x0140, 0x7000, 0x7000};
     for (uint32_t i = 0; i < 32; ++i) {
-        write(kReverb + 2 * i, room[i]);
+        write(REVERB + 2 * i, room[i]);
     }
-    write(kReverbVolume, 0x3000);
-    write(kReverbVolume + 2, 0x3000);
-    write(kReverbVoices, 1);
-    write(kControl, 0xC080);
+    write(REVERB_VOLUME, 0x3000);
+    write(REVERB_VOLUME + 2, 0x3000);
+    write(REVERB_VOICES, 1);
+    write(CONTROL, 0xC080);
     upload(0x1000, tone());
     play(0, 0x1000);
     listen(2000);
-    write(kKeyOff, 1);
+    write(KEY_OFF, 1);
     listen(100);
     double before = 1e9;
     for (int half_second = 0; half_second < 4; ++half_second) {
@@ -191,13 +191,13 @@ TEST_F(Spu, CdAudioIsHeardCapturedAndUsedUp) {
     for (size_t i = 0; i < cd.size(); ++i) {
         cd[i] = int16_t(i % 2 ? -3000 : 5000);
     }
-    write(kCdVolume, 0x7FFF);
-    write(kCdVolume + 2, 0x4000);
+    write(CD_VOLUME, 0x7FFF);
+    write(CD_VOLUME + 2, 0x4000);
     spu_cd_audio_push(cd.data(), 1000);
     EXPECT_EQ(loudness(listen(500)), 0) << "not switched on";
     EXPECT_EQ(load_le<int16_t>(spu_get_ram_ptr() + 0x000), 5000);
     EXPECT_EQ(load_le<int16_t>(spu_get_ram_ptr() + 0x400), -3000);
-    write(kControl, 0xC001);
+    write(CONTROL, 0xC001);
     const std::vector<int16_t> heard = listen(1000);
     EXPECT_NEAR(heard[2 * 499], 5000, 2);
     EXPECT_NEAR(heard[2 * 499 + 1], -1500, 2);
@@ -211,28 +211,28 @@ TEST_F(Spu, CdAudioIsHeardCapturedAndUsedUp) {
 
 TEST_F(Spu, InterruptsOnceUntilAcknowledged) {
     const auto raised = [] { return std::exchange(i_stat, 0) == 1u << IRQ_SPU; };
-    write(kIrqAddress, 0x2000 / 8);
-    write(kTransferAddress, 0x1FF8 / 8);
-    write(kControl, 0xC040);
+    write(IRQ_ADDRESS, 0x2000 / 8);
+    write(TRANSFER_ADDRESS, 0x1FF8 / 8);
+    write(CONTROL, 0xC040);
     for (int i = 0; i < 4; ++i) {
-        write(kFifo, 0x1234);
+        write(FIFO, 0x1234);
     }
     EXPECT_FALSE(raised());
-    write(kFifo, 0x1234);
+    write(FIFO, 0x1234);
     EXPECT_TRUE(raised());
-    EXPECT_EQ(spu_read(kStatus) & 0x40, 0x40);
-    write(kFifo, 0x1234);
+    EXPECT_EQ(spu_read(STATUS) & 0x40, 0x40);
+    write(FIFO, 0x1234);
     EXPECT_FALSE(raised());
-    write(kControl, 0xC000);
-    EXPECT_EQ(spu_read(kStatus) & 0x40, 0);
-    write(kControl, 0xC040);
+    write(CONTROL, 0xC000);
+    EXPECT_EQ(spu_read(STATUS) & 0x40, 0);
+    write(CONTROL, 0xC040);
     EXPECT_TRUE(raised()) << "the transfer still stands there";
 
-    write(kControl, 0xC000);
-    write(kTransferAddress, 0);
+    write(CONTROL, 0xC000);
+    write(TRANSFER_ADDRESS, 0);
     upload(0x1000, tone());
-    write(kIrqAddress, 0x1020 / 8);
-    write(kControl, 0xC040);
+    write(IRQ_ADDRESS, 0x1020 / 8);
+    write(CONTROL, 0xC040);
     play(0, 0x1000);
     listen(56);
     EXPECT_FALSE(raised());
@@ -269,10 +269,10 @@ std::vector<uint8_t> section_9() {
 TEST_F(Spu, StatesGoOnWithTheSameSound) {
     upload(0x1000, tone());
     play(3, 0x1000, 0x1234);
-    write(kVoice + 16 * 3, 0x8000 | 60);
+    write(VOICE + 16 * 3, 0x8000 | 60);
     std::vector<int16_t> cd(2 * 2000, 1234);
-    write(kCdVolume, 0x4000);
-    write(kControl, 0xC001);
+    write(CD_VOLUME, 0x4000);
+    write(CONTROL, 0xC001);
     spu_cd_audio_push(cd.data(), 2000);
     listen(777);
     psx_advance_cycles(500);  // between two samples
@@ -332,9 +332,9 @@ TEST_F(Spu, PluginsPlayTheirOwnSamples) {
     EXPECT_GT(loudness(listen(1000)), 1000);
     play(0, 0x2000);  // only one note was bound; sound RAM is empty
     EXPECT_EQ(loudness(listen(1000)), 0);
-    write(kKeyOff, 1);
+    write(KEY_OFF, 1);
 
-    const uint16_t registers[8] = {kFullVolume, kFullVolume, 0x1000, 0, kOrgan[0], kOrgan[1]};
+    const uint16_t registers[8] = {FULL_VOLUME, FULL_VOLUME, 0x1000, 0, ORGAN[0], ORGAN[1]};
     ASSERT_TRUE(spu_private_voice_play(7, 5, registers, 0));
     EXPECT_EQ(spu_private_voice_active(), 1u << 7);
     EXPECT_GT(loudness(listen(1000)), 1000);
@@ -357,9 +357,9 @@ TEST_F(Spu, TheSmoothMixIsHeardOnlyWhileItFits) {
     spu_init();
     spu_shadow_set_enabled(0);
     spu_catch_up();
-    write(kControl, 0xC000);
-    write(kMainVolume, kFullVolume);
-    write(kMainVolume + 2, kFullVolume);
+    write(CONTROL, 0xC000);
+    write(MAIN_VOLUME, FULL_VOLUME);
+    write(MAIN_VOLUME + 2, FULL_VOLUME);
     upload(0x1000, tone());
     const auto info = [] {
         SpuSmoothInfo info;
@@ -372,7 +372,7 @@ TEST_F(Spu, TheSmoothMixIsHeardOnlyWhileItFits) {
         for (int note = 0; note < notes; ++note) {
             play(0, 0x1000, 0x0C00 + 0x100 * (note % 5));
             last = listen(11025);
-            write(kKeyOff, 1);
+            write(KEY_OFF, 1);
             listen(5000);
         }
         return last;
@@ -385,15 +385,15 @@ TEST_F(Spu, TheSmoothMixIsHeardOnlyWhileItFits) {
     EXPECT_GT(info().correlation, 0.9f);
     EXPECT_NEAR(loudness(play_notes(1)), console, console / 10);
 
-    write(kControl, 0xC001);
+    write(CONTROL, 0xC001);
     const int16_t cd[2] = {1000, 1000};
     spu_cd_audio_push(cd, 1);
     listen(1);
     EXPECT_FALSE(info().proven) << "films and CD music always come from the console's mix";
-    write(kControl, 0xC000);
+    write(CONTROL, 0xC000);
     listen(10);
 
-    write(kNoise, 1);  // has no part in the smooth mix
+    write(NOISE, 1);  // has no part in the smooth mix
     play_notes(20);
     EXPECT_FALSE(info().proven);
 }

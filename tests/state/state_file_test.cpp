@@ -96,7 +96,7 @@ TEST_F(StateFileTest, TellsWhyAHeaderDoesNotFit) {
     EXPECT_EQ(reasons_with({{32, layout ^ 1}}),
               "enhancement_memory_layout_or_execution_profile_or_host_provider");
     EXPECT_EQ(boot_state_refusal(std::span(good).first(35), GAME), "missing_or_truncated");
-    EXPECT_EQ(boot_state_refusal(StateBytes(kLargestState + 1), GAME), "too_large");
+    EXPECT_EQ(boot_state_refusal(StateBytes(LARGEST_STATE + 1), GAME), "too_large");
 }
 
 // What the sections of each version have to be.

@@ -144,7 +144,7 @@ TEST(JsonText, StaysParseableWhateverATextHolds) {
         json.quoted(text);
         json.text("}");
         ASSERT_TRUE(json.complete());
-        EXPECT_NO_THROW(nlohmann::json::parse(std::string_view(buffer, json.length()))) << text;
+        EXPECT_TRUE(nlohmann::json::accept(std::string_view(buffer, json.length()))) << text;
     }
     char tiny[8];
     JsonBuffer json(tiny, sizeof tiny);

@@ -5,6 +5,7 @@
 
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
+#include "core/code/run_records.h"
 #include "core/cpu/exceptions.h"
 #include "core/time/cycles.h"
 #include "guest/dispatch_state.h"

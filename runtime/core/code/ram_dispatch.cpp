@@ -1,16 +1,15 @@
 #include "core/code/ram_dispatch.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_match.h"
-#include "core/code/boundary_probe.h"
 #include "core/code/code_coherence.h"
 #include "core/code/executed_code.h"
 #include "core/code/function_trace.h"
-#include "core/code/precise_slices.h"
+#include "core/code/guest_spans.h"
+#include "core/code/run_records.h"
 #include "core/code/segment_misses.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
@@ -22,7 +21,6 @@
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
-#include "support/c_results.h"
 #include "support/environment.h"
 
 // A dispatch tries the compiled forms of its target, then interprets. The interpreted run goes on
@@ -40,34 +38,6 @@ int g_mixed_depth;
 uint32_t g_dirty_safe_resume_pc;
 int g_cosim_dirty_pump_site;
 
-uint64_t g_dirty_ram_blocks_run;
-uint64_t g_dirty_ram_native_handoffs;
-uint64_t g_dirty_pump_max_gap_insns;
-uint64_t g_dirty_pump_count;
-uint64_t g_dirty_window_dispatches;
-uint64_t g_dirty_ram_guard_yields;
-uint64_t g_dirty_ram_unsupported_midblock;
-uint32_t g_dirty_ram_last_unsupported_entry;
-uint32_t g_dirty_ram_last_unsupported_entry_ra;
-uint32_t g_dirty_ram_last_unsupported_entry_sp;
-uint32_t g_dirty_ram_last_unsupported_insns;
-uint32_t g_dirty_ram_last_unsupported_pc;
-uint32_t g_dirty_ram_last_unsupported_insn;
-const char* g_dirty_ram_last_unsupported_reason;
-DirtyRamBlock g_dirty_ram_block_log;
-uint64_t g_dirty_ram_block_log_seq;
-DirtyRamTransfer g_dirty_ram_flow_log;
-uint64_t g_dirty_ram_flow_log_seq;
-uint32_t g_psx_last_block;
-uint64_t g_pczero_count;
-int g_pczero_latched;
-uint32_t g_pczero_addr;
-uint32_t g_pczero_ra;
-uint32_t g_pczero_in_exc;
-uint32_t g_pczero_async_rfe;
-uint32_t g_pczero_dirty_safe;
-uint64_t g_sentinel_reach_dirty;
-
 namespace {
 
 constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
@@ -76,17 +46,10 @@ constexpr uint32_t GUARD_INSTRUCTIONS = 1000000;  // a run yields to the dispatc
 constexpr uint32_t LONG_RUN = 4096;               // instructions without an interrupt check
 constexpr uint32_t ENTRY_POLL_PERIOD = 64;        // dispatches
 
-struct Span {
-    uint32_t lo, hi;  // physical; both 0 when none runs
-    DirtyRamSpanFailure failure;
-};
-
 struct RunState {
-    Span span;
     uint64_t insns_at_pump;
     uint32_t entry_polls;
     uint32_t continuation_pc;  // where the last run handed over
-    DirtyRamPcEntry* pc_table;
 };
 RunState s;
 
@@ -102,10 +65,6 @@ bool same_address(uint32_t a, uint32_t b) {
     return ((a ^ b) & PHYSICAL) == 0;
 }
 
-bool in_span(uint32_t address) {
-    return (address & PHYSICAL) - s.span.lo < s.span.hi - s.span.lo;
-}
-
 bool is_local_dirty_target(uint32_t address) {
     uint32_t phys = physical(address);
     return phys >= KERNEL_RAM_END && dirty_ram_is_dirty(phys);
@@ -113,11 +72,11 @@ bool is_local_dirty_target(uint32_t address) {
 
 // Whether a word can begin a function. Data that is taken for code mostly fails here.
 bool looks_decodable(uint32_t word) {
-    constexpr uint64_t bit = 1;
-    constexpr auto range = [](int from, int to) { return (bit << (to + 1)) - (bit << from); };
-    constexpr uint64_t PRIMARY = range(2, 16) | bit << 18 | range(32, 38) | range(40, 43) |
-                                 bit << 46 | bit << 48 | bit << 50 | bit << 56 | bit << 58;
-    constexpr uint64_t SPECIAL = bit << 0 | range(2, 4) | range(6, 9) | range(12, 13) |
+    constexpr uint64_t BIT = 1;
+    constexpr auto range = [](int from, int to) { return (BIT << (to + 1)) - (BIT << from); };
+    constexpr uint64_t PRIMARY = range(2, 16) | BIT << 18 | range(32, 38) | range(40, 43) |
+                                 BIT << 46 | BIT << 48 | BIT << 50 | BIT << 56 | BIT << 58;
+    constexpr uint64_t SPECIAL = BIT << 0 | range(2, 4) | range(6, 9) | range(12, 13) |
                                  range(16, 19) | range(24, 27) | range(32, 39) | range(42, 43);
     uint32_t opcode = word >> 26;
     if (opcode == 0) {
@@ -140,25 +99,10 @@ void guard_recursion() {
 
 // --- Statistics ---
 
-DirtyRamPcEntry* find_pc_entry(uint32_t phys) {
-    constexpr uint32_t MAX_PROBES = 128;
-    if (!s.pc_table) {
-        s.pc_table = static_cast<DirtyRamPcEntry*>(
-            std::calloc(DIRTY_RAM_PC_TABLE_SIZE, sizeof(DirtyRamPcEntry)));
-    }
-    for (uint32_t i = 0; s.pc_table && i < MAX_PROBES; i++) {
-        DirtyRamPcEntry& entry = s.pc_table[(phys * 227761u + i) % DIRTY_RAM_PC_TABLE_SIZE];
-        if (entry.pc == phys || entry.pc == 0) {
-            entry.pc = phys;
-            return &entry;
-        }
-    }
-    return nullptr;
-}
-
 DirtyRamPcEntry* note_dispatch(const CPUState* cpu, uint32_t target) {
     const bool fresh = target != s.continuation_pc;
-    DirtyRamPcEntry* entry = g_debug_server_running ? find_pc_entry(physical(target)) : nullptr;
+    DirtyRamPcEntry* entry =
+        g_debug_server_running ? dirty_ram_pc_entry(physical(target)) : nullptr;
     if (entry) {
         entry->dispatches++;
         if (fresh) {
@@ -277,7 +221,8 @@ bool run_overlay(CPUState* cpu, uint32_t target) {
 
 // Whether RAM at the target is code that may be interpreted.
 bool admit(uint32_t target) {
-    if (psx_game_address_in_text(target) || dirty_ram_is_dirty(target) || in_span(target)) {
+    if (psx_game_address_in_text(target) || dirty_ram_is_dirty(target) ||
+        guest_span_contains(target)) {
         return true;
     }
     uint32_t phys = physical(target);
@@ -306,7 +251,7 @@ class Run {
           return_pc_(return_pc),
           entry_ra_(cpu->gpr[GPR_RA]),
           entry_sp_(cpu->gpr[GPR_SP]),
-          from_span_(in_span(entry)),
+          from_span_(guest_span_contains(entry)),
           from_kernel_(physical(entry) < KERNEL_RAM_END),
           from_text_(!from_span_ && psx_game_address_in_text(entry)) {}
 
@@ -486,7 +431,7 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     if (target == PSX_EXCEPTION_SENTINEL) {
         return_through_sentinel(cpu);
     } else {
-        const bool spanned = in_span(target);
+        const bool spanned = guest_span_contains(target);
         if (!spanned && run_overlay(cpu, target)) {
             return true;
         }
@@ -548,7 +493,7 @@ __attribute__((noinline)) int dispatch_elsewhere(CPUState* cpu, uint32_t target,
 int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     guard_recursion();
     const uint32_t first = target;
-    while (!in_span(target) && enter_compiled(cpu, target)) {
+    while (!guest_span_contains(target) && enter_compiled(cpu, target)) {
         if (!stays_in_ram(cpu, return_pc)) {
             return 1;
         }
@@ -563,6 +508,10 @@ int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
         psx_unknown_dispatch(cpu, target, target & PHYSICAL);
     }
     return target != first;
+}
+
+int dirty_ram_enter_compiled(CPUState* cpu, uint32_t target) {
+    return enter_compiled(cpu, target);
 }
 
 int dirty_ram_interp_is_active(void) {
@@ -597,199 +546,4 @@ int dirty_ram_pump_boundary(CPUState* cpu, uint32_t pc, int site) {
 void dirty_ram_irq_ambient_resync_after_restore(void) {
     s.insns_at_pump = g_dirty_ram_insns_run;
     s.entry_polls = 0;
-}
-
-// --- Calls from interpreted code ---
-
-namespace {
-
-enum class Callee { NONE, OVERRIDE, COMPILED, LIBRARY };
-
-// Runs a callee that exists as host code, or a part of it.
-Callee run_host_callee(CPUState* cpu, uint32_t target) {
-    cpu->pc = 0;
-    if (g_psx_func_override_hook && g_psx_func_override_hook(cpu, target & 0x1FFFFFFCu)) {
-        return Callee::OVERRIDE;
-    }
-    cpu->pc = 0;
-    if (enter_compiled(cpu, target)) {
-        return Callee::COMPILED;
-    }
-    cpu->pc = 0;
-    return overlay_loader_call_native(cpu, target) ? Callee::LIBRARY : Callee::NONE;
-}
-
-enum class Return { BAIL, LEFT_PC, BROKEN, HERE };
-
-// How a callee ended that was started for a return to `return_pc` on stack pointer `sp`. BROKEN: it
-// came out elsewhere; the dispatch loop has to find the way on from r31.
-Return check_return(CPUState* cpu, uint32_t return_pc, uint32_t sp) {
-    if (g_psx_call_bail) {
-        if (cpu->pc != return_pc || cpu->gpr[GPR_SP] != sp) {
-            return Return::BAIL;
-        }
-        g_psx_call_bail = 0;
-        g_psx_bail_resolved++;
-        cpu->pc = 0;
-        return Return::HERE;
-    }
-    if (cpu->pc != 0) {
-        return Return::LEFT_PC;
-    }
-    if (cpu->gpr[GPR_SP] == sp && cpu->gpr[GPR_RA] == return_pc) {
-        return Return::HERE;
-    }
-    g_psx_call_bail = 1;
-    g_psx_bail_first++;
-    psx_bail_record(return_pc, sp, cpu->gpr[GPR_RA], cpu->gpr[GPR_SP]);
-    cpu->pc = cpu->gpr[GPR_RA];
-    return Return::BROKEN;
-}
-
-// The callee is back: an interrupt that became due meanwhile is taken before the caller goes on.
-int resume_caller(CPUState* cpu, uint32_t return_pc, uint32_t* next) {
-    if (dirty_ram_pump_boundary(cpu, return_pc, PUMP_AFTER_CALL)) {
-        return 1;
-    }
-    cpu->pc = 0;
-    *next = return_pc;
-    return 0;
-}
-
-int path_of(Callee callee, Return end) {
-    static constexpr int COMPILED[] = {CALL_COMPILED_BAIL, CALL_COMPILED_LEFT_PC,
-                                       CALL_COMPILED_BROKEN, CALL_COMPILED};
-    static constexpr int LIBRARY[] = {CALL_NATIVE_BAIL, CALL_NATIVE_LEFT_PC, CALL_NATIVE_BROKEN,
-                                      CALL_NATIVE};
-    return callee == Callee::OVERRIDE   ? int(CALL_OVERRIDE)
-           : callee == Callee::COMPILED ? COMPILED[int(end)]
-                                        : LIBRARY[int(end)];
-}
-
-int call(CPUState* cpu, uint32_t target, uint32_t return_pc, uint32_t* next, int* path) {
-    const uint32_t sp = cpu->gpr[GPR_SP];
-    Callee callee = run_host_callee(cpu, target);
-    if (callee == Callee::NONE) {
-        // Followed like a jump. A loop of its own would never end when the callee leaves through a
-        // saved context, as exception handlers and longjmp do.
-        *path = CALL_FOLLOWED;
-        cpu->pc = target;
-        return 1;
-    }
-    Return end = check_return(cpu, return_pc, sp);
-    *path = path_of(callee, end);
-    if (end != Return::HERE) {
-        return 1;
-    }
-    int moved = resume_caller(cpu, return_pc, next);
-    *path |= moved ? CALL_REDISPATCHED : 0;
-    return moved;
-}
-
-}  // namespace
-
-int interp_call(CPUState* cpu, uint32_t call_pc, uint32_t target, int by_register, uint32_t* next) {
-    if (g_precise_mode || g_ls_replay_active || in_span(call_pc)) {
-        cpu->pc = target;
-        return 1;
-    }
-    dirty_ram_ld_delay_flush(cpu);
-    int slot = by_register && callret_armed() ? callret_begin(cpu, call_pc, target) : -1;
-    int path;
-    int moved = call(cpu, target, call_pc + 8, next, &path);
-    if (slot >= 0) {
-        callret_end(slot, cpu, path);
-    }
-    return moved;
-}
-
-// --- Spans ---
-
-namespace {
-
-int fail_span(const CPUState* cpu, uint32_t reason, uint32_t start, uint32_t end,
-              uint64_t instructions, uint32_t returned_pc = 0) {
-    s.span.failure = {reason, cpu->pc, start, end, cpu->gpr[GPR_RA], returned_pc, instructions};
-    return 0;
-}
-
-// Whether control left the span by a call that will come back into it.
-bool called_from_span(const CPUState* cpu, uint32_t end) {
-    uint32_t ra = cpu->gpr[GPR_RA];
-    uint32_t call = fetch_word(ra - 8);
-    bool is_call = call >> 26 == 3 || (call & 0xFC00003Fu) == 9;  // JAL, JALR
-    return is_call && in_span(ra - 8) && (ra == end || in_span(ra));
-}
-
-int run_span(CPUState* cpu, uint32_t start, uint32_t end, uint64_t max_instructions) {
-    const uint64_t begin = g_dirty_ram_insns_run;
-    auto fail = [&](uint32_t reason, uint32_t returned_pc = 0) {
-        return fail_span(cpu, reason, start, end, g_dirty_ram_insns_run - begin, returned_pc);
-    };
-    cpu->pc = start;
-    while (cpu->pc != end) {
-        if (cpu->pc == 0) {
-            return fail(SPAN_NO_PC);
-        }
-        if (g_psx_call_bail) {
-            return fail(SPAN_CALL_BAIL);
-        }
-        if (in_span(cpu->pc)) {
-            if (g_dirty_ram_insns_run - begin > max_instructions) {
-                return fail(SPAN_BUDGET);
-            }
-            if (!dirty_ram_dispatch(cpu, cpu->pc, end)) {
-                return fail(SPAN_REFUSED);
-            }
-            continue;
-        }
-        if (!called_from_span(cpu, end)) {
-            return fail(SPAN_LEFT);
-        }
-        const uint32_t callee = cpu->pc;
-        const uint32_t return_pc = cpu->gpr[GPR_RA];
-        cpu->pc = 0;
-        psx_dispatch_call(cpu, callee, return_pc);
-        if (g_psx_call_bail) {
-            return fail(SPAN_CALL_BAIL);
-        }
-        if (cpu->pc != 0 && cpu->pc != return_pc) {
-            return fail(SPAN_WRONG_RETURN, cpu->pc);
-        }
-        cpu->pc = return_pc;
-    }
-    return 1;
-}
-
-}  // namespace
-
-int dirty_ram_run_span(CPUState* cpu, uint32_t start, uint32_t end, uint64_t max_instructions) {
-    if (start % 4 != 0 || end % 4 != 0 || (start ^ end) >> 29 != 0 || start >= end ||
-        s.span.hi != 0) {
-        return fail_span(cpu, SPAN_BAD_ARGUMENTS, start, end, 0);
-    }
-    s.span.lo = start & PHYSICAL;
-    s.span.hi = end & PHYSICAL;
-    int reached = run_span(cpu, start, end, max_instructions);
-    s.span.lo = s.span.hi = 0;
-    dirty_ram_ld_delay_flush(cpu);
-    return reached;
-}
-
-void dirty_ram_span_last_failure(DirtyRamSpanFailure* out) {
-    *out = s.span.failure;
-}
-
-void dirty_ram_span_get(uint32_t* lo, uint32_t* hi) {
-    set_result(lo, s.span.lo);
-    set_result(hi, s.span.hi);
-}
-
-void dirty_ram_span_set(uint32_t lo, uint32_t hi) {
-    s.span.lo = lo;
-    s.span.hi = hi;
-}
-
-const DirtyRamPcEntry* dirty_ram_pc_table(void) {
-    return s.pc_table;
 }

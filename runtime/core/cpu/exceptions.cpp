@@ -50,10 +50,10 @@ int g_psx_in_exception;
 
 namespace {
 
-constexpr uint32_t kVector = 0x80000080, kVectorInRom = 0xBFC00180;
+constexpr uint32_t VECTOR = 0x80000080, VECTOR_IN_ROM = 0xBFC00180;
 
-constexpr uint64_t kHoldoffUnchanged = 8192;  // cycles, when the handler acknowledged nothing
-constexpr uint64_t kHoldoff = 128;
+constexpr uint64_t HOLDOFF_UNCHANGED = 8192;  // cycles, when the handler acknowledged nothing
+constexpr uint64_t HOLDOFF = 128;
 
 // ---- Switches ----
 
@@ -134,7 +134,7 @@ void restore_registers(CPUState* cpu, const SavedRegisters& saved, bool keep_k0)
 // What every BIOS puts at the vector in RAM: lui, addiu and jr with one register. It is followed
 // here; other code runs as it is.
 uint32_t handler_behind(CPUState* cpu, uint32_t vector) {
-    if (vector != kVector) {
+    if (vector != VECTOR) {
         return vector;
     }
     const uint32_t lui = cpu->read32(vector);
@@ -208,10 +208,10 @@ void count_exception_time(uint32_t lines, uint64_t cycles) {
 // A handler that acknowledged nothing would be entered again at once, for ever.
 uint64_t holdoff_after(uint32_t istat_at_delivery) {
     if (pending_lines() && i_stat == istat_at_delivery) {
-        return psx_cycle_count + kHoldoffUnchanged;
+        return psx_cycle_count + HOLDOFF_UNCHANGED;
     }
     const uint32_t active = pending_lines() | (istat_at_delivery & ~i_stat);
-    return active & (1u << IRQ_SIO) ? 0 : psx_cycle_count + kHoldoff;  // pads are in a hurry
+    return active & (1u << IRQ_SIO) ? 0 : psx_cycle_count + HOLDOFF;  // pads are in a hurry
 }
 
 IrqContextRecord* start_record(const CPUState* cpu, uint32_t lines) {
@@ -392,13 +392,13 @@ void exceptions::perform_deferred_switch(CPUState* cpu) {
 }
 
 void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_delay_slot) {
-    constexpr uint32_t kCode = 0x7C, kInDelaySlot = 1u << 31;
+    constexpr uint32_t CODE = 0x7C, IN_DELAY_SLOT = 1u << 31;
     const uint32_t sr = cpu->cop0[COP0_SR];
-    cpu->cop0[COP0_CAUSE] = (cpu->cop0[COP0_CAUSE] & ~(kCode | kInDelaySlot)) | code << 2 |
-                            (in_delay_slot ? kInDelaySlot : 0);
+    cpu->cop0[COP0_CAUSE] = (cpu->cop0[COP0_CAUSE] & ~(CODE | IN_DELAY_SLOT)) | code << 2 |
+                            (in_delay_slot ? IN_DELAY_SLOT : 0);
     cpu->cop0[COP0_EPC] = epc;
     cpu->cop0[COP0_SR] = psx_sr_push(sr);
-    cpu->pc = sr & SR_BEV ? kVectorInRom : kVector;
+    cpu->pc = sr & SR_BEV ? VECTOR_IN_ROM : VECTOR;
 }
 
 uint64_t psx_exception_setjmp_epoch() {

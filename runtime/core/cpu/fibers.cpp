@@ -17,8 +17,8 @@ struct PsxFiber {
 
 namespace {
 
-constexpr size_t kMinStackBytes = 131072;
-constexpr size_t kGuardBytes = 65536;  // whole pages everywhere, and more than any function takes
+constexpr size_t MIN_STACK_BYTES = 131072;
+constexpr size_t GUARD_BYTES = 65536;  // whole pages everywhere, and more than any function takes
 
 PsxFiber* s_current;
 
@@ -30,7 +30,7 @@ void* allocate_stack(size_t bytes) {
     if (stack == MAP_FAILED) {
         return nullptr;
     }
-    mprotect(stack, kGuardBytes, PROT_NONE);
+    mprotect(stack, GUARD_BYTES, PROT_NONE);
     return stack;
 }
 
@@ -67,7 +67,7 @@ PsxFiber* psx_fiber_current() {
 }
 
 PsxFiber* psx_fiber_create(size_t stack_bytes, void (*entry)(void*), void* argument) {
-    stack_bytes = std::max(stack_bytes, kMinStackBytes) + kGuardBytes;
+    stack_bytes = std::max(stack_bytes, MIN_STACK_BYTES) + GUARD_BYTES;
     auto* fiber = static_cast<PsxFiber*>(calloc(1, sizeof(PsxFiber)));
     void* stack = allocate_stack(stack_bytes);
     if (!fiber || !stack || !capture_context(&fiber->context)) {

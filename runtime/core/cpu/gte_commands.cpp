@@ -218,10 +218,10 @@ class Command {
 
     // The sum as the accumulator of MACn holds it, an overflow noted.
     int64_t accumulated(int n, int64_t sum) {
-        constexpr int64_t limit = int64_t(1) << 43;
-        if (sum >= limit) [[unlikely]] {
+        constexpr int64_t LIMIT = int64_t(1) << 43;
+        if (sum >= LIMIT) [[unlikely]] {
             flag_ |= MAC_ABOVE >> (n - 1);
-        } else if (sum < -limit) [[unlikely]] {
+        } else if (sum < -LIMIT) [[unlikely]] {
             flag_ |= MAC_BELOW >> (n - 1);
         }
         return int64_t(uint64_t(sum) << 20) >> 20;
@@ -230,10 +230,10 @@ class Command {
     // start + row n of m * v, checked after each term. Three products of 16-bit numbers stay below
     // 2^32, so that nearly no sum can overflow.
     int64_t row_sum(int n, int64_t start, const Matrix& m, const Vector& v) {
-        constexpr int64_t safe = int64_t(1) << 42;
+        constexpr int64_t SAFE = int64_t(1) << 42;
         const int64_t products[] = {m.at(n - 1, 0) * v[0], m.at(n - 1, 1) * v[1],
                                     m.at(n - 1, 2) * v[2]};
-        if (start > -safe && start < safe) [[likely]] {
+        if (start > -SAFE && start < SAFE) [[likely]] {
             return start + products[0] + products[1] + products[2];
         }
         for (const int64_t product : products) {

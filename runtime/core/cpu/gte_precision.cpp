@@ -9,6 +9,7 @@
 #include "enhance/widescreen.h"
 #include "frontend/frame_step.h"
 #include "gpu/projection_switches.h"
+#include "support/assertions.h"
 
 uint32_t g_gte_watches;
 int g_gte_replaying;
@@ -45,6 +46,7 @@ Place* place_of(int x, int y) {
 }  // namespace
 
 void gte_watch(uint32_t watch, int on) {
+    ASSERT_DOOR(watch != 0 && on_emulation_thread());
     g_gte_watches = on ? g_gte_watches | watch : g_gte_watches & ~watch;
 }
 

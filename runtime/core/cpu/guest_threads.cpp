@@ -25,9 +25,9 @@ uint32_t g_thread_ctx_ring_seq;
 
 namespace {
 
-constexpr uint32_t kProcessPointer = 0x108;  // its first word is the current thread
-constexpr uint32_t kTcbTable = 0x110;
-constexpr uint32_t kTcbTableBytes = 0x114;
+constexpr uint32_t PROCESS_POINTER = 0x108;  // its first word is the current thread
+constexpr uint32_t TCB_TABLE = 0x110;
+constexpr uint32_t TCB_TABLE_BYTES = 0x114;
 
 // A guest thread's host stack, with the fiber scheduler.
 struct HostThread {
@@ -223,19 +223,19 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
 }  // namespace
 
 uint32_t psx_sched_current_tcb(const CPUState* cpu) {
-    const uint32_t process = cpu->read32(kProcessPointer);
+    const uint32_t process = cpu->read32(PROCESS_POINTER);
     return process ? cpu->read32(process) : 0;
 }
 
 void psx_sched_set_current_tcb(CPUState* cpu, uint32_t tcb) {
-    if (const uint32_t process = cpu->read32(kProcessPointer)) {
+    if (const uint32_t process = cpu->read32(PROCESS_POINTER)) {
         cpu->write32(process, tcb);
     }
 }
 
 int psx_tcb_is_valid(const CPUState* cpu, uint32_t tcb) {
-    const uint32_t table = cpu->read32(kTcbTable);
-    const uint32_t bytes = cpu->read32(kTcbTableBytes);
+    const uint32_t table = cpu->read32(TCB_TABLE);
+    const uint32_t bytes = cpu->read32(TCB_TABLE_BYTES);
     return table != 0 && bytes != 0 && tcb - table < bytes && (tcb - table) % TCB_BYTES == 0;
 }
 

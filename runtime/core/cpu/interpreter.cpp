@@ -4,10 +4,12 @@
 
 #include "core/code/boundary_probe.h"
 #include "core/code/executed_code.h"
+#include "core/code/interpreted_calls.h"
 #include "core/code/interpreter_sites.h"
 #include "core/code/mod_code_sites.h"
 #include "core/code/precise_slices.h"
 #include "core/code/ram_dispatch.h"
+#include "core/cpu/arithmetic.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/gte.h"
 #include "core/cpu/mips_instruction.h"
@@ -187,30 +189,6 @@ int move_to(CPUState* cpu, Instruction in, uint32_t*) {
     return 0;
 }
 
-struct HiLo {
-    uint32_t hi, lo;
-};
-
-constexpr auto multiply_signed = [](uint32_t a, uint32_t b) {
-    const uint64_t product = uint64_t(int64_t(int32_t(a)) * int32_t(b));
-    return HiLo{uint32_t(product >> 32), uint32_t(product)};
-};
-constexpr auto multiply_unsigned = [](uint32_t a, uint32_t b) {
-    const uint64_t product = uint64_t(a) * b;
-    return HiLo{uint32_t(product >> 32), uint32_t(product)};
-};
-constexpr auto divide_signed = [](uint32_t a, uint32_t b) {
-    if (b == 0) {
-        return HiLo{a, int32_t(a) < 0 ? 1 : 0xFFFFFFFFu};
-    }
-    if (a == 0x80000000u && b == 0xFFFFFFFFu) {
-        return HiLo{0, a};
-    }
-    return HiLo{uint32_t(int32_t(a) % int32_t(b)), uint32_t(int32_t(a) / int32_t(b))};
-};
-constexpr auto divide_unsigned = [](uint32_t a, uint32_t b) {
-    return b ? HiLo{a % b, a / b} : HiLo{a, 0xFFFFFFFFu};
-};
 uint32_t division_latency(uint32_t) {
     return PSX_DIV_LATENCY;
 }
@@ -219,7 +197,7 @@ template <bool hooked, auto compute, auto latency>
 int multiply_or_divide(CPUState* cpu, Instruction in, uint32_t*) {
     const uint32_t a = cpu->gpr[in.rs()];
     const uint32_t b = cpu->gpr[in.rt()];
-    const HiLo result = compute(a, b);
+    const PsxHiLo result = compute(a, b);
     cpu->hi = result.hi;
     cpu->lo = result.lo;
     psx_muldiv_set(cpu, latency(a));
@@ -476,30 +454,11 @@ constexpr auto as_it_is = [](uint32_t value) { return value; };
 constexpr auto signed_byte = [](uint32_t value) { return uint32_t(int32_t(int8_t(value))); };
 constexpr auto signed_half = [](uint32_t value) { return uint32_t(int32_t(int16_t(value))); };
 
-// LWL and LWR, SWL and SWR: one word at any address is a left and a right part in two aligned
-// words. `merge` takes the word in memory, the register and the byte in the word.
-constexpr auto load_left = [](uint32_t word, uint32_t old, uint32_t byte) {
-    const uint32_t shift = 24 - 8 * byte;
-    return (word << shift) | (old & ~(0xFFFFFFFFu << shift));
-};
-constexpr auto load_right = [](uint32_t word, uint32_t old, uint32_t byte) {
-    const uint32_t shift = 8 * byte;
-    return (word >> shift) | (old & ~(0xFFFFFFFFu >> shift));
-};
-constexpr auto store_left = [](uint32_t word, uint32_t value, uint32_t byte) {
-    const uint32_t shift = 24 - 8 * byte;
-    return (value >> shift) | (word & ~(0xFFFFFFFFu >> shift));
-};
-constexpr auto store_right = [](uint32_t word, uint32_t value, uint32_t byte) {
-    const uint32_t shift = 8 * byte;
-    return (value << shift) | (word & ~(0xFFFFFFFFu << shift));
-};
-
 template <bool hooked, auto merge>
 int load_part(CPUState* cpu, Instruction in, uint32_t*) {
     const uint32_t address = data_address<hooked>(cpu, in);
     const uint32_t word = psx_cyc_load_word(cpu, address & ~3u, in.rt(), 1u << in.rs());
-    return loaded<hooked>(cpu, in, address, merge(word, cpu->gpr[in.rt()], address & 3));
+    return loaded<hooked>(cpu, in, address, merge(address, cpu->gpr[in.rt()], word));
 }
 
 template <bool hooked>
@@ -528,7 +487,7 @@ template <bool hooked, auto merge>
 int store_part(CPUState* cpu, Instruction in, uint32_t*) {
     const uint32_t address = data_address<hooked>(cpu, in);
     const uint32_t old = cpu->read32(address & ~3u);
-    const uint32_t word = merge(old, cpu->gpr[in.rt()], address & 3);
+    const uint32_t word = merge(address, cpu->gpr[in.rt()], old);
     g_debug_last_store_pc = in.pc();
     cpu->write32(address & ~3u, word);
     return stored<hooked>(cpu, in, address, word);
@@ -603,10 +562,10 @@ struct OperationTable {
         set(MFLO, D, move_from_lo<hooked>);
         set(MTHI, S, move_to<hooked, &CPUState::hi>);
         set(MTLO, S, move_to<hooked, &CPUState::lo>);
-        set(MULT, S | T, multiply_or_divide<hooked, multiply_signed, psx_mult_latency_s>);
-        set(MULTU, S | T, multiply_or_divide<hooked, multiply_unsigned, psx_mult_latency_u>);
-        set(DIV, S | T, multiply_or_divide<hooked, divide_signed, division_latency>);
-        set(DIVU, S | T, multiply_or_divide<hooked, divide_unsigned, division_latency>);
+        set(MULT, S | T, multiply_or_divide<hooked, psx_multiply_signed, psx_mult_latency_s>);
+        set(MULTU, S | T, multiply_or_divide<hooked, psx_multiply_unsigned, psx_mult_latency_u>);
+        set(DIV, S | T, multiply_or_divide<hooked, psx_divide_signed, division_latency>);
+        set(DIVU, S | T, multiply_or_divide<hooked, psx_divide_unsigned, division_latency>);
 
         set(J, 0, jump);
         set(JAL, RA, jump_and_link);
@@ -627,13 +586,13 @@ struct OperationTable {
         set(LH, TIMED_LOAD, load<hooked, psx_cyc_load_half, 2, signed_half>);
         set(LHU, TIMED_LOAD, load<hooked, psx_cyc_load_half, 2, as_it_is>);
         set(LW, TIMED_LOAD, load<hooked, psx_cyc_load_word, 4, as_it_is>);
-        set(LWL, TIMED_LOAD, load_part<hooked, load_left>);
-        set(LWR, TIMED_LOAD, load_part<hooked, load_right>);
+        set(LWL, TIMED_LOAD, load_part<hooked, psx_merge_lwl>);
+        set(LWR, TIMED_LOAD, load_part<hooked, psx_merge_lwr>);
         set(SB, S | T, store<hooked, &CPUState::write8, 1>);
         set(SH, S | T, store<hooked, &CPUState::write16, 2>);
         set(SW, S | T, store<hooked, &CPUState::write32, 4>);
-        set(SWL, S | T, store_part<hooked, store_left>);
-        set(SWR, S | T, store_part<hooked, store_right>);
+        set(SWL, S | T, store_part<hooked, psx_merge_swl>);
+        set(SWR, S | T, store_part<hooked, psx_merge_swr>);
         set(LWC2, S, load_to_gte<hooked>);
         set(SWC2, S, store_from_gte<hooked>);
     }

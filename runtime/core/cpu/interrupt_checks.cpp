@@ -29,7 +29,7 @@ using namespace exceptions;
 
 namespace {
 
-constexpr uint64_t kMaintenanceCycles = 0x20000;  // guest time between two polls for requests
+constexpr uint64_t MAINTENANCE_CYCLES = 0x20000;  // guest time between two polls for requests
 
 uint32_t pending_software(const CPUState* cpu) {
     return cpu->cop0[COP0_CAUSE] & cpu->cop0[COP0_SR] & SOFTWARE_INTERRUPTS;
@@ -60,7 +60,7 @@ void poll_requests(CPUState* cpu, uint32_t pc) {
 
 void maintain(CPUState* cpu) {
     if (psx_cycle_count >= s.next_maintenance || g_psx_savestate_pending) {
-        s.next_maintenance = psx_cycle_count + kMaintenanceCycles;
+        s.next_maintenance = psx_cycle_count + MAINTENANCE_CYCLES;
         poll_requests(cpu, latched_pc());
         debug_server_poll(0);
     }

@@ -16,6 +16,7 @@
 #include "input/serial_port.h"
 #include "spu/irq_forecast.h"
 #include "spu/spu_registers.h"
+#include "support/assertions.h"
 #include "support/c_results.h"
 
 uint32_t g_psx_vblank_cycles = PSX_VBLANK_CYCLES_NTSC;
@@ -24,9 +25,9 @@ SpuSampleEventStats g_spu_sample_events;
 
 namespace {
 
-constexpr uint32_t kCauseIp2 = 1u << 10;
-constexpr uint32_t kCardQuietFrames = 10;
-constexpr uint32_t kSpuIrqEnable = 1u << 6;
+constexpr uint32_t CAUSE_IP2 = 1u << 10;
+constexpr uint32_t CARD_QUIET_FRAMES = 10;
+constexpr uint32_t SPU_IRQ_ENABLE = 1u << 6;
 
 struct Controller {
     uint32_t* cause;
@@ -49,7 +50,7 @@ uint64_t card_hold_cycles() {
     }
     const uint64_t now = psx_get_cycle_count();
     const uint64_t quiet = now > s.serial_activity_cycle ? now - s.serial_activity_cycle : 0;
-    const uint64_t limit = uint64_t(kCardQuietFrames) * g_psx_vblank_cycles;
+    const uint64_t limit = uint64_t(CARD_QUIET_FRAMES) * g_psx_vblank_cycles;
     return quiet < limit ? limit - quiet : 0;
 }
 
@@ -80,6 +81,7 @@ bool spu_sample_events_on() {
 }  // namespace
 
 void psx_irq_raise(uint32_t line, uint32_t source) {
+    ASSERT_DOOR(line <= IRQ_LIGHTPEN && on_emulation_thread());
     i_stat |= 1u << (line & 31);
     psx_irq_refresh_cause_ip2();
     device_trace_note(line, source);
@@ -88,7 +90,7 @@ void psx_irq_raise(uint32_t line, uint32_t source) {
 void psx_irq_refresh_cause_ip2() {
     const bool pending = (i_stat & i_mask & IRQ_LINES) != 0;
     if (s.cause) {
-        *s.cause = (*s.cause & ~kCauseIp2) | (pending ? kCauseIp2 : 0);
+        *s.cause = (*s.cause & ~CAUSE_IP2) | (pending ? CAUSE_IP2 : 0);
     }
     if (pending) {
         psx_interrupts_need_check();
@@ -174,7 +176,7 @@ uint32_t psx_spu_sample_event_cycles_to_next() {
         stats.rejected_no_pump++;
         return PSX_NO_EVENT;
     }
-    if (!(spu_ctrl_read() & kSpuIrqEnable)) {
+    if (!(spu_ctrl_read() & SPU_IRQ_ENABLE)) {
         stats.rejected_spu_irq_off++;
         return PSX_NO_EVENT;
     }
@@ -192,7 +194,7 @@ uint32_t psx_spu_sample_event_cycles_to_next() {
 void psx_spu_sample_event_service() {
     SpuSampleEventStats& stats = g_spu_sample_events;
     stats.service_checks++;
-    if (!s.audio_pump || !spu_sample_events_on() || !(spu_ctrl_read() & kSpuIrqEnable)) {
+    if (!s.audio_pump || !spu_sample_events_on() || !(spu_ctrl_read() & SPU_IRQ_ENABLE)) {
         return;
     }
     stats.enabled_services++;

@@ -27,9 +27,9 @@ struct BailEntry {
     uint32_t frame;
 };
 
-constexpr uint32_t kLedgerSize = 1024;
-constexpr uint32_t kLedgerProbes = 16;
-BailEntry s_ledger[kLedgerSize];
+constexpr uint32_t LEDGER_SIZE = 1024;
+constexpr uint32_t LEDGER_PROBES = 16;
+BailEntry s_ledger[LEDGER_SIZE];
 uint32_t s_ledger_distinct;
 
 // The kernel's own way back to a thread: every register, k0 too.
@@ -113,17 +113,17 @@ void psx_arith_overflow(CPUState* cpu) {
 }
 
 void psx_unaligned_access(CPUState* cpu, uint32_t address, uint32_t pc) {
-    constexpr uint32_t kCallbackTable = 0x800DFEE0;
+    constexpr uint32_t CALLBACK_TABLE = 0x800DFEE0;
     char text[1024];
     int length =
         snprintf(text, sizeof text,
                  "ADEL: addr=0x%08X PC=0x%08X ra=0x%08X v0=0x%08X a0=0x%08X t9=0x%08X (hit #%d)\n"
                  "  Callback table at 0x%08X:",
                  address, pc, cpu->gpr[GPR_RA], cpu->gpr[GPR_V0], cpu->gpr[GPR_A0],
-                 cpu->gpr[GPR_T9], 1, kCallbackTable);
+                 cpu->gpr[GPR_T9], 1, CALLBACK_TABLE);
     for (uint32_t i = 0; i < 11; i++) {
         length += snprintf(text + length, sizeof text - size_t(length), " [%u]=0x%08X", i,
-                           cpu->read32(kCallbackTable + 4 * i));
+                           cpu->read32(CALLBACK_TABLE + 4 * i));
     }
     snprintf(text + length, sizeof text - size_t(length),
              "\n  Mask=0x%08X s0=0x%08X s1=0x%08X s2=0x%08X", cpu->read32(0x800DFF0C), cpu->gpr[16],
@@ -150,8 +150,8 @@ void psx_bail_record(uint32_t site_ra, uint32_t site_sp, uint32_t wild_pc, uint3
                         .in_exception = uint32_t(psx_get_in_exception())};
     }
     const uint32_t hash = (site_ra * 433) ^ (wild_pc * 567);
-    for (uint32_t probe = 0; probe < kLedgerProbes; probe++) {
-        BailEntry& entry = s_ledger[(hash + probe) % kLedgerSize];
+    for (uint32_t probe = 0; probe < LEDGER_PROBES; probe++) {
+        BailEntry& entry = s_ledger[(hash + probe) % LEDGER_SIZE];
         if (entry.count == 0) {
             entry = {site_ra, wild_pc, site_sp, guest_sp, 1, uint32_t(s_frame_count)};
             s_ledger_distinct++;
@@ -162,7 +162,7 @@ void psx_bail_record(uint32_t site_ra, uint32_t site_sp, uint32_t wild_pc, uint3
             return;
         }
     }
-    s_ledger[hash % kLedgerSize].count++;  // no room: the first one stands for it
+    s_ledger[hash % LEDGER_SIZE].count++;  // no room: the first one stands for it
 }
 
 void psx_bail_ledger_top(uint32_t* site_ra, uint32_t* wild_pc, uint32_t* site_sp,

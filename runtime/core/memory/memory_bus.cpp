@@ -40,19 +40,19 @@ uint32_t g_guest_last_store_addr, g_guest_last_store_val;
 
 namespace {
 
-constexpr uint32_t kKseg2 = 0xC0000000;
-constexpr uint32_t kCacheControl = 0xFFFE0130;
-constexpr uint32_t kScratchpad = 0x1F800000;
-constexpr uint32_t kExpansion1 = 0x1F000000;
-constexpr uint32_t kBiosRom = 0x1FC00000;
+constexpr uint32_t KSEG2 = 0xC0000000;
+constexpr uint32_t CACHE_CONTROL = 0xFFFE0130;
+constexpr uint32_t SCRATCHPAD = 0x1F800000;
+constexpr uint32_t EXPANSION1 = 0x1F000000;
+constexpr uint32_t BIOS_ROM = 0x1FC00000;
 
-const uint32_t kNoSr = 0;
+const uint32_t NO_SR = 0;
 
 struct Bus {
     uint8_t bios_rom[PSX_BIOS_ROM_BYTES + 4];  // an access may begin at the last byte
     uint32_t bios_checksum;
     uint32_t cache_control;
-    const uint32_t* sr = &kNoSr;
+    const uint32_t* sr = &NO_SR;
     int32_t host_store_depth;
     bool large_ram_requested;
     bool recording_access;  // a recorded access is under way; what it causes is not recorded
@@ -113,32 +113,32 @@ bool is_port(uint32_t phys) {
 
 // RAM in any segment; the mask folds its mirrors.
 bool is_ram(uint32_t address) {
-    return (address & 0x1F800000) == 0 && address < kKseg2;
+    return (address & 0x1F800000) == 0 && address < KSEG2;
 }
 
 template <typename T>
 T read_elsewhere(uint32_t address) {
-    if (sizeof(T) == 4 && address == kCacheControl) {
+    if (sizeof(T) == 4 && address == CACHE_CONTROL) {
         return T(s.cache_control);
     }
-    if (address >= kKseg2) {
+    if (address >= KSEG2) {
         g_kseg2_ignored_reads++;
         return 0;
     }
     const uint32_t phys = address & 0x1FFFFFFF;
-    if ((phys & ~(PSX_SCRATCHPAD_BYTES - 1)) == kScratchpad) {
+    if ((phys & ~(PSX_SCRATCHPAD_BYTES - 1)) == SCRATCHPAD) {
         return read_scratchpad<T>(phys);
     }
     if (is_port(phys)) {
         return T(read_port<T>(phys));
     }
-    if (phys - kBiosRom < PSX_BIOS_ROM_BYTES) {
-        return load_le<T>(s.bios_rom + (phys - kBiosRom));
+    if (phys - BIOS_ROM < PSX_BIOS_ROM_BYTES) {
+        return load_le<T>(s.bios_rom + (phys - BIOS_ROM));
     }
     if (const uint8_t* arena = psx_mod_arena_at(phys, sizeof(T))) {
         return load_le<T>(arena);
     }
-    return (phys & 0x1F800000) == kExpansion1 ? T(~T(0)) : T(0);
+    return (phys & 0x1F800000) == EXPANSION1 ? T(~T(0)) : T(0);
 }
 
 template <typename T>
@@ -156,16 +156,16 @@ T read_raw(uint32_t address) {
 
 template <typename T>
 void write_elsewhere(uint32_t address, T value) {
-    if (sizeof(T) == 4 && address == kCacheControl) {
+    if (sizeof(T) == 4 && address == CACHE_CONTROL) {
         s.cache_control = value;
         return;
     }
-    if (address >= kKseg2) {
+    if (address >= KSEG2) {
         g_kseg2_ignored_writes++;
         return;
     }
     const uint32_t phys = address & 0x1FFFFFFF;
-    if ((phys & ~(PSX_SCRATCHPAD_BYTES - 1)) == kScratchpad) {
+    if ((phys & ~(PSX_SCRATCHPAD_BYTES - 1)) == SCRATCHPAD) {
         forget_precise_word(phys);
         write_scratchpad(phys, value);
     } else if (is_port(phys)) {
@@ -385,7 +385,7 @@ void memory_init(const char* bios_path) {
 }
 
 void memory_set_sr_ptr(const uint32_t* sr) {
-    s.sr = sr ? sr : &kNoSr;
+    s.sr = sr ? sr : &NO_SR;
 }
 
 uint32_t memory_get_sr() {
@@ -467,17 +467,17 @@ uint32_t psx_peek_word_untraced(uint32_t address) {
 }
 
 int psx_peek_word(uint32_t address, uint32_t* value) {
-    if (address >= kKseg2 || address % 4 != 0) {
+    if (address >= KSEG2 || address % 4 != 0) {
         return 0;
     }
     const uint32_t phys = address & 0x1FFFFFFF;
     const uint8_t* at;
     if (is_ram(address)) {
         at = g_psx_ram + (phys & g_psx_ram_mask);
-    } else if (phys - kScratchpad < PSX_SCRATCHPAD_BYTES) {
-        at = g_psx_scratchpad + (phys - kScratchpad);
-    } else if (phys - kBiosRom < PSX_BIOS_ROM_BYTES) {
-        at = s.bios_rom + (phys - kBiosRom);
+    } else if (phys - SCRATCHPAD < PSX_SCRATCHPAD_BYTES) {
+        at = g_psx_scratchpad + (phys - SCRATCHPAD);
+    } else if (phys - BIOS_ROM < PSX_BIOS_ROM_BYTES) {
+        at = s.bios_rom + (phys - BIOS_ROM);
     } else {
         return 0;
     }

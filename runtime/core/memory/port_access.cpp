@@ -34,20 +34,20 @@ uint64_t g_shadow_mmio_hits;
 
 namespace {
 
-constexpr uint32_t kMemoryControl = 0x1F801000;
-constexpr uint32_t kSerial = 0x1F801040;
-constexpr uint32_t kRamSize = 0x1F801060;
-constexpr uint32_t kIrqStatus = 0x1F801070;
-constexpr uint32_t kIrqMask = 0x1F801074;
-constexpr uint32_t kDma = 0x1F801080;
-constexpr uint32_t kTimers = 0x1F801100;
-constexpr uint32_t kCdrom = 0x1F801800;
-constexpr uint32_t kGp0 = 0x1F801810;
-constexpr uint32_t kGp1 = 0x1F801814;
-constexpr uint32_t kMdec = 0x1F801820;
-constexpr uint32_t kSpu = 0x1F801C00;
-constexpr uint32_t kSpuControl = 0x1F801DAA;
-constexpr uint32_t kExpansion2 = 0x1F802000;
+constexpr uint32_t MEMORY_CONTROL = 0x1F801000;
+constexpr uint32_t SERIAL = 0x1F801040;
+constexpr uint32_t RAM_SIZE = 0x1F801060;
+constexpr uint32_t IRQ_STATUS = 0x1F801070;
+constexpr uint32_t IRQ_MASK = 0x1F801074;
+constexpr uint32_t DMA = 0x1F801080;
+constexpr uint32_t TIMERS = 0x1F801100;
+constexpr uint32_t CDROM = 0x1F801800;
+constexpr uint32_t GP0 = 0x1F801810;
+constexpr uint32_t GP1 = 0x1F801814;
+constexpr uint32_t MDEC = 0x1F801820;
+constexpr uint32_t SPU = 0x1F801C00;
+constexpr uint32_t SPU_CONTROL = 0x1F801DAA;
+constexpr uint32_t EXPANSION2 = 0x1F802000;
 
 struct Ports {
     uint32_t memory_control[16];
@@ -81,7 +81,7 @@ void count_access() {
 // What these ports show changes with events alone, and never while guest time passes between two:
 // serial port, interrupts, DMA. Games and the kernel poll them in tight loops.
 bool shows_events_only(uint32_t phys) {
-    return within(phys, kMemoryControl, kTimers - kMemoryControl);
+    return within(phys, MEMORY_CONTROL, TIMERS - MEMORY_CONTROL);
 }
 
 // Whether the devices may stay where they are. A VBlank that a handler holds back is raised where
@@ -112,24 +112,24 @@ void events_moved() {
 
 // The registers that this module keeps itself.
 uint32_t* own_register(uint32_t phys) {
-    if (within(phys, kMemoryControl, sizeof s.memory_control)) {
-        return &s.memory_control[(phys - kMemoryControl) / 4];
+    if (within(phys, MEMORY_CONTROL, sizeof s.memory_control)) {
+        return &s.memory_control[(phys - MEMORY_CONTROL) / 4];
     }
-    return within(phys, kRamSize, 4) ? &s.ram_size : nullptr;
+    return within(phys, RAM_SIZE, 4) ? &s.ram_size : nullptr;
 }
 
 // Word registers. False when no such register is here.
 bool read_word_register(uint32_t word, uint32_t* value) {
-    if (word == kIrqStatus) {
+    if (word == IRQ_STATUS) {
         if (!g_psx_render_pass_active) {
             sio_tick(0);
         }
         *value = i_stat;
-    } else if (word == kIrqMask) {
+    } else if (word == IRQ_MASK) {
         *value = i_mask;
-    } else if (within(word, kDma, 0x80)) {
+    } else if (within(word, DMA, 0x80)) {
         *value = dma_read(word);
-    } else if (within(word, kMdec, 8)) {
+    } else if (within(word, MDEC, 8)) {
         *value = mdec_read(word);
     } else if (const uint32_t* own = own_register(word)) {
         *value = *own;
@@ -141,33 +141,33 @@ bool read_word_register(uint32_t word, uint32_t* value) {
 
 template <typename T>
 uint32_t decode_read(uint32_t phys) {
-    constexpr uint32_t width = sizeof(T);
-    if constexpr (width == 4) {
-        if (phys == kGp1) {
+    constexpr uint32_t WIDTH = sizeof(T);
+    if constexpr (WIDTH == 4) {
+        if (phys == GP1) {
             return gpu_read_gpustat();
         }
-        if (phys == kGp0) {
+        if (phys == GP0) {
             return gpu_read_gpuread();
         }
     }
-    if (width != 2 && within(phys, kCdrom, 4)) {
+    if (WIDTH != 2 && within(phys, CDROM, 4)) {
         return cdrom_read(phys);
     }
-    if (width != 1 && within(phys, kTimers, 0x30)) {
+    if (WIDTH != 1 && within(phys, TIMERS, 0x30)) {
         return timers_read(phys);
     }
-    if (width != 1 && within(phys, kSpu, 0x400)) {  // halfwords: a word takes two
-        return spu_read(phys) | (width == 4 ? uint32_t(spu_read(phys + 2)) << 16 : 0);
+    if (WIDTH != 1 && within(phys, SPU, 0x400)) {  // halfwords: a word takes two
+        return spu_read(phys) | (WIDTH == 4 ? uint32_t(spu_read(phys + 2)) << 16 : 0);
     }
-    if (within(phys, kSerial, width == 1 ? 0x10 : 0x20)) {
-        return sio_read(width == 1 ? phys & ~3u : phys);
+    if (within(phys, SERIAL, WIDTH == 1 ? 0x10 : 0x20)) {
+        return sio_read(WIDTH == 1 ? phys & ~3u : phys);
     }
     uint32_t word;
     const Lane<T> lane(phys);
-    if ((width < 4 || lane.shift == 0) && read_word_register(lane.word, &word)) {
+    if ((WIDTH < 4 || lane.shift == 0) && read_word_register(lane.word, &word)) {
         return word >> lane.shift;
     }
-    if (width == 2 || !within(phys, kExpansion2, 0x1000)) {
+    if (WIDTH == 2 || !within(phys, EXPANSION2, 0x1000)) {
         g_io_openbus_reads++;
     }
     return 0;
@@ -197,14 +197,14 @@ void acknowledge_interrupts(uint32_t keep) {
 template <typename T>
 bool write_word_register(const Lane<T>& lane, uint32_t value) {
     const uint32_t bits = value << lane.shift;
-    if (lane.word == kIrqStatus) {
+    if (lane.word == IRQ_STATUS) {
         acknowledge_interrupts(bits | ~lane.mask);
-    } else if (lane.word == kIrqMask) {
+    } else if (lane.word == IRQ_MASK) {
         interrupt_write_mask_masked(bits, lane.mask, 8 * sizeof(T));
-    } else if (within(lane.word, kDma, 0x80)) {
+    } else if (within(lane.word, DMA, 0x80)) {
         dma_write_masked(lane.word, bits, lane.mask);
         events_moved();
-    } else if (within(lane.word, kMdec, 8)) {
+    } else if (within(lane.word, MDEC, 8)) {
         mdec_write(lane.word, sizeof(T) == 4 ? value : lane.merge(mdec_read(lane.word), value));
         events_moved();
     } else if (uint32_t* own = own_register(lane.word)) {
@@ -218,52 +218,52 @@ bool write_word_register(const Lane<T>& lane, uint32_t value) {
 // A GP0 word is known by where it came from: the port itself, except for the retail BIOS's writer,
 // which has just read it from the list that a0 points behind.
 uint32_t gp0_source() {
-    constexpr uint32_t kShellWriter = 0x80050B1C;
-    if (PSX_UNLIKELY(g_debug_last_store_pc == kShellWriter) && debug_cpu_ptr &&
-        scph1001_relocated_store(kShellWriter, 0xBFC38B1C)) {
+    constexpr uint32_t SHELL_WRITER = 0x80050B1C;
+    if (PSX_UNLIKELY(g_debug_last_store_pc == SHELL_WRITER) && debug_cpu_ptr &&
+        scph1001_relocated_store(SHELL_WRITER, 0xBFC38B1C)) {
         return psx_gpu_packet_key(debug_cpu_ptr->gpr[GPR_A0] - 4);
     }
-    return kGp0;
+    return GP0;
 }
 
 template <typename T>
 void write(uint32_t phys, uint32_t value) {
-    constexpr uint32_t width = sizeof(T);
+    constexpr uint32_t WIDTH = sizeof(T);
     begin_write(phys);
-    debug_server_trace_mmio_write(phys, value, width);
-    if constexpr (width == 4) {
-        if (phys == kGp0) {
+    debug_server_trace_mmio_write(phys, value, WIDTH);
+    if constexpr (WIDTH == 4) {
+        if (phys == GP0) {
             gpu_set_gp0_source(gp0_source());
             gpu_write_gp0(value);
             return;
         }
-        if (phys == kGp1) {
+        if (phys == GP1) {
             gpu_write_gp1(value);
             events_moved();
             return;
         }
     }
     const Lane<T> lane(phys);
-    if (width != 2 && within(phys, kCdrom, 4)) {
+    if (WIDTH != 2 && within(phys, CDROM, 4)) {
         cdrom_write(phys, uint8_t(value));
         events_moved();
-    } else if (within(phys, kTimers, 0x30)) {
-        timers_write(width == 1 ? lane.word : phys,
-                     width == 1 ? lane.merge(timers_read(lane.word), value) : value);
+    } else if (within(phys, TIMERS, 0x30)) {
+        timers_write(WIDTH == 1 ? lane.word : phys,
+                     WIDTH == 1 ? lane.merge(timers_read(lane.word), value) : value);
         events_moved();
-    } else if (width != 1 && within(phys, kSpu, 0x400)) {
+    } else if (WIDTH != 1 && within(phys, SPU, 0x400)) {
         spu_write(phys, uint16_t(value));
-        if (width == 4) {
+        if (WIDTH == 4) {
             spu_write(phys + 2, uint16_t(value >> 16));
         }
-        if (within(kSpuControl, phys, width)) {
+        if (within(SPU_CONTROL, phys, WIDTH)) {
             events_moved();
         }
-    } else if (within(phys, kSerial, 0x20)) {
-        sio_write(width == 1 ? phys & ~3u : phys, value);
+    } else if (within(phys, SERIAL, 0x20)) {
+        sio_write(WIDTH == 1 ? phys & ~3u : phys, value);
         events_moved();
-    } else if ((width < 4 || lane.shift == 0) && write_word_register(lane, value)) {
-    } else if (width == 2 || !within(phys, kExpansion2, 0x1000)) {
+    } else if ((WIDTH < 4 || lane.shift == 0) && write_word_register(lane, value)) {
+    } else if (WIDTH == 2 || !within(phys, EXPANSION2, 0x1000)) {
         g_io_openbus_writes++;
     }
 }
@@ -308,13 +308,13 @@ void ports_reset() {
 }
 
 void interrupt_write_mask_masked(uint32_t value, uint32_t mask, uint32_t width) {
-    constexpr uint32_t kCardBit = 1u << IRQ_SIO;
+    constexpr uint32_t CARD_BIT = 1u << IRQ_SIO;
     const uint32_t old_mask = i_mask;
     const uint32_t new_mask = (old_mask & ~mask) | (value & mask);
     i_mask = new_mask & IRQ_LINES;
 
-    const bool card_on = new_mask & ~old_mask & kCardBit;
-    const bool card_off = old_mask & ~new_mask & kCardBit;
+    const bool card_on = new_mask & ~old_mask & CARD_BIT;
+    const bool card_off = old_mask & ~new_mask & CARD_BIT;
     s.imask_trace[s.imask_trace_next] = {
         old_mask, new_mask, g_debug_current_func_addr,      g_debug_last_store_pc, uint8_t(width),
         card_on,  card_off, uint8_t(psx_get_in_exception())};

@@ -9,31 +9,31 @@
 
 namespace {
 
-constexpr uint32_t kScph1001Crc32 = 0x37157331;
+constexpr uint32_t SCPH1001_CRC32 = 0x37157331;
 
 // Instructions that store through a null pointer.
-constexpr uint32_t kNullStorePcs[] = {0xBFC04E90, 0xBFC04EF0, 0xBFC05164,
-                                      0xBFC0D634, 0x80012434, 0x800125AC};
+constexpr uint32_t NULL_STORE_PCS[] = {0xBFC04E90, 0xBFC04EF0, 0xBFC05164,
+                                       0xBFC0D634, 0x80012434, 0x800125AC};
 
 // The same in BIOS code that runs from RAM: its address there, and in the ROM.
 constexpr struct {
     uint32_t ram_pc, rom_pc;
-} kNullStoreCopies[] = {{0x80056EB4, 0xBFC3EEB4},
-                        {0x800585E4, 0xBFC405E4},
-                        {0x80058788, 0xBFC40788},
-                        {0x80059C50, 0xBFC41C50}};
+} NULL_STORE_COPIES[] = {{0x80056EB4, 0xBFC3EEB4},
+                         {0x800585E4, 0xBFC405E4},
+                         {0x80058788, 0xBFC40788},
+                         {0x80059C50, 0xBFC41C50}};
 
 uint32_t ram_word(uint32_t phys) {
     return load_le<uint32_t>(g_psx_ram + (phys & g_psx_ram_mask));
 }
 
 bool is_null_store() {
-    for (uint32_t pc : kNullStorePcs) {
+    for (uint32_t pc : NULL_STORE_PCS) {
         if (g_debug_last_store_pc == pc) {
             return true;
         }
     }
-    for (const auto& copy : kNullStoreCopies) {
+    for (const auto& copy : NULL_STORE_COPIES) {
         if (scph1001_relocated_store(copy.ram_pc, copy.rom_pc)) {
             return true;
         }
@@ -43,9 +43,9 @@ bool is_null_store() {
 
 // An event control block holds class, status, specification and mode; `phys` is its status.
 bool is_delivered_card_event(uint32_t phys, uint32_t value) {
-    constexpr uint32_t kEnabled = 0x2000, kDelivered = 0x4000, kCardClass = 0xF0000011;
-    if (value != kEnabled || phys < 4 || phys > 0x7FFFF7 || ram_word(phys) != kDelivered ||
-        ram_word(phys - 4) != kCardClass || ram_word(phys + 8) != 0x2000) {
+    constexpr uint32_t ENABLED = 0x2000, DELIVERED = 0x4000, CARD_CLASS = 0xF0000011;
+    if (value != ENABLED || phys < 4 || phys > 0x7FFFF7 || ram_word(phys) != DELIVERED ||
+        ram_word(phys - 4) != CARD_CLASS || ram_word(phys + 8) != 0x2000) {
         return false;
     }
     const uint32_t specification = ram_word(phys + 4);
@@ -62,7 +62,7 @@ uint64_t g_d44_seq;
 
 int scph1001_relocated_store(uint32_t ram_pc, uint32_t rom_pc) {
     const uint32_t phys = ram_pc & 0x1FFFFFFF;
-    return g_debug_last_store_pc == ram_pc && psx_bios_image.crc32 == kScph1001Crc32 &&
+    return g_debug_last_store_pc == ram_pc && psx_bios_image.crc32 == SCPH1001_CRC32 &&
            phys <= 0x7FFFFC &&
            ram_word(phys) == load_le<uint32_t>(memory_get_bios_rom_ptr() + (rom_pc & 0x7FFFC));
 }

@@ -33,8 +33,8 @@ void (*psx_cycle_sample_hook)(uint64_t now, uint32_t periods);
 
 namespace {
 
-constexpr uint32_t kMaxServiceDistance = 0x4000;
-constexpr uint32_t kEveryLine = 0xFFFFFFFF;  // events count whether or not their interrupt is on
+constexpr uint32_t MAX_SERVICE_DISTANCE = 0x4000;
+constexpr uint32_t EVERY_LINE = 0xFFFFFFFF;  // events count whether or not their interrupt is on
 
 struct Clock {
     uint64_t next_event;  // until here none of them needs to be asked
@@ -45,9 +45,9 @@ struct Clock {
 
 uint32_t cycles_to_next_device_event() {
     const uint32_t nearest =
-        std::min({interrupts_cycles_to_vblank(), timers_cycles_to_irq(kEveryLine),
-                  cdrom_cycles_to_irq(kEveryLine), dma_cycles_to_internal_event(),
-                  sio_cycles_to_irq(kEveryLine), psx_spu_sample_event_cycles_to_next()});
+        std::min({interrupts_cycles_to_vblank(), timers_cycles_to_irq(EVERY_LINE),
+                  cdrom_cycles_to_irq(EVERY_LINE), dma_cycles_to_internal_event(),
+                  sio_cycles_to_irq(EVERY_LINE), psx_spu_sample_event_cycles_to_next()});
     return std::max(nearest, 1u);
 }
 
@@ -186,7 +186,7 @@ void psx_devices_service_to_now() {
 }
 
 void psx_devices_recompute_deadline() {
-    s.next_event = psx_cycle_count + std::min(cycles_to_next_device_event(), kMaxServiceDistance);
+    s.next_event = psx_cycle_count + std::min(cycles_to_next_device_event(), MAX_SERVICE_DISTANCE);
     plan_service();
 }
 

@@ -10,7 +10,7 @@ int g_psx_guest_time_frozen;
 
 namespace {
 
-constexpr uint32_t kBudgetCheckCycles = 0x4000;
+constexpr uint32_t BUDGET_CHECK_CYCLES = 0x4000;
 
 struct Span {
     uint64_t start;
@@ -31,7 +31,7 @@ void begin(PsxFrozenTime* saved, const Span& span) {
     s.start = psx_cycle_count;
     g_psx_guest_time_frozen = 1;
     psx_quiet_until = 0;
-    psx_next_service_cycle = psx_cycle_count + kBudgetCheckCycles;
+    psx_next_service_cycle = psx_cycle_count + BUDGET_CHECK_CYCLES;
 }
 
 void end(const PsxFrozenTime& saved, bool restore_count) {
@@ -87,7 +87,7 @@ int psx_cycle_uncharged_end(const PsxFrozenTime* saved) {
 }
 
 void psx_frozen_time_at_deadline() {
-    psx_next_service_cycle = psx_cycle_count + kBudgetCheckCycles;
+    psx_next_service_cycle = psx_cycle_count + BUDGET_CHECK_CYCLES;
     if (s.budget == 0 || psx_cycle_count - s.start <= s.budget) {
         return;
     }

@@ -29,16 +29,16 @@ uint32_t g_idle_skip_last_pc, g_idle_skip_last_quantum;
 
 namespace {
 
-constexpr uint32_t kMaxRoundCycles = 0x8000;
-constexpr uint64_t kMaxSkipCycles = 1200000;
-constexpr uint32_t kRoundsBeforeSkip = 3;
-constexpr int kMaxCheckPointsInLoop = 8;
-constexpr int kChecksWithoutLoop = 64;
-constexpr uint64_t kLookAwayCycles = 4096;
+constexpr uint32_t MAX_ROUND_CYCLES = 0x8000;
+constexpr uint64_t MAX_SKIP_CYCLES = 1200000;
+constexpr uint32_t ROUNDS_BEFORE_SKIP = 3;
+constexpr int MAX_CHECK_POINTS_IN_LOOP = 8;
+constexpr int CHECKS_WITHOUT_LOOP = 64;
+constexpr uint64_t LOOK_AWAY_CYCLES = 4096;
 
 // What a round changes: nothing, one register, or too much to be a waiting loop.
-constexpr int kNoCounter = -1;
-constexpr int kNoLoop = -2;
+constexpr int NO_COUNTER = -1;
+constexpr int NO_LOOP = -2;
 
 // What is known of the guest each time it comes to the candidate.
 struct Visit {
@@ -50,21 +50,21 @@ struct Visit {
 
 struct Round {
     uint32_t cycles;
-    int counter;  // register number, kNoCounter or kNoLoop
+    int counter;  // register number, NO_COUNTER or NO_LOOP
     bool memory_counter;
     int check_points;  // others that were passed on the way
 
     bool operator==(const Round&) const = default;
 };
 
-constexpr Round kUnknownRound = {0, kNoLoop, false, 0};
+constexpr Round UNKNOWN_ROUND = {0, NO_LOOP, false, 0};
 
 struct IdleSkip {
     uint32_t candidate;  // 0: none
     bool armed;          // `visit` is complete
     int check_points;
     Visit visit;
-    Round round = kUnknownRound;
+    Round round = UNKNOWN_ROUND;
     uint32_t equal_rounds;
     int checks_without_loop;
     uint64_t looks_away_until;
@@ -115,14 +115,14 @@ void note_counters() {
 
 void start_candidate(uint32_t pc) {
     forget_candidate();
-    if (++s.checks_without_loop > kChecksWithoutLoop) {
+    if (++s.checks_without_loop > CHECKS_WITHOUT_LOOP) {
         s.checks_without_loop = 0;
-        s.looks_away_until = psx_cycle_count + kLookAwayCycles;
+        s.looks_away_until = psx_cycle_count + LOOK_AWAY_CYCLES;
         g_psx_stores_counted = 0;
         return;
     }
     s.candidate = pc;
-    s.round = kUnknownRound;
+    s.round = UNKNOWN_ROUND;
     note_counters();
 }
 
@@ -142,13 +142,13 @@ void note_visit(const CPUState* cpu, bool stored) {
 // Which register counts down by one.
 int find_counter(const CPUState* cpu) {
     if (cpu->hi != s.visit.hi || cpu->lo != s.visit.lo) {
-        return kNoLoop;
+        return NO_LOOP;
     }
-    int counter = kNoCounter;
+    int counter = NO_COUNTER;
     for (int reg = 1; reg < 32; reg++) {
         if (cpu->gpr[reg] != s.visit.gpr[reg]) {
-            if (counter != kNoCounter || cpu->gpr[reg] != s.visit.gpr[reg] - 1) {
-                return kNoLoop;
+            if (counter != NO_COUNTER || cpu->gpr[reg] != s.visit.gpr[reg] - 1) {
+                return NO_LOOP;
             }
             counter = reg;
         }
@@ -156,19 +156,20 @@ int find_counter(const CPUState* cpu) {
     return counter;
 }
 
-// The round that has just ended; kUnknownRound when it is none of a waiting loop.
+// The round that has just ended; UNKNOWN_ROUND when it is none of a waiting loop.
 Round measure(const CPUState* cpu, bool stored) {
     const uint32_t cycles = uint32_t(psx_cycle_count - s.visit.cycle);
     const int counter = find_counter(cpu);
-    if (counter == kNoLoop || stored != s.visit.stored || cycles == 0 || cycles > kMaxRoundCycles) {
-        return kUnknownRound;
+    if (counter == NO_LOOP || stored != s.visit.stored || cycles == 0 ||
+        cycles > MAX_ROUND_CYCLES) {
+        return UNKNOWN_ROUND;
     }
     if (stored) {
         const uint32_t value = *s.stored_value;
         if (*s.stored_address != s.visit.store_address || value <= 1 ||
             s.visit.store_value != value + 1 ||
-            (counter != kNoCounter && cpu->gpr[counter] != value)) {
-            return kUnknownRound;
+            (counter != NO_COUNTER && cpu->gpr[counter] != value)) {
+            return UNKNOWN_ROUND;
         }
     }
     return {cycles, counter, stored, s.check_points};
@@ -194,7 +195,7 @@ uint32_t rounds_to_skip(const CPUState* cpu) {
     if (s.round.memory_counter) {
         rounds = std::min(rounds, s.visit.store_value - 1);
     }
-    return uint64_t(rounds) * cycles <= kMaxSkipCycles ? rounds : 0;
+    return uint64_t(rounds) * cycles <= MAX_SKIP_CYCLES ? rounds : 0;
 }
 
 void skip(CPUState* cpu, uint32_t rounds) {
@@ -260,7 +261,7 @@ void psx_idle_note_check(CPUState* cpu, uint32_t pc) {
     const bool at_site = memory_counters && is_site(s.candidate ? s.candidate : pc);
     const bool ports_quiet = g_mmio_access_count == s.visit.ports;
     if (at_site && s.candidate && pc != s.candidate && ports_quiet &&
-        s.check_points < kMaxCheckPointsInLoop) {
+        s.check_points < MAX_CHECK_POINTS_IN_LOOP) {
         s.check_points++;
         return;
     }
@@ -278,12 +279,12 @@ void psx_idle_note_check(CPUState* cpu, uint32_t pc) {
     }
 
     const Round round = measure(cpu, stored);
-    const bool stable = round == s.round && s.equal_rounds >= kRoundsBeforeSkip;
-    s.equal_rounds = round == kUnknownRound ? 0 : round == s.round ? s.equal_rounds + 1 : 1;
-    s.checks_without_loop = round == kUnknownRound ? s.checks_without_loop + 1 : 0;
+    const bool stable = round == s.round && s.equal_rounds >= ROUNDS_BEFORE_SKIP;
+    s.equal_rounds = round == UNKNOWN_ROUND ? 0 : round == s.round ? s.equal_rounds + 1 : 1;
+    s.checks_without_loop = round == UNKNOWN_ROUND ? s.checks_without_loop + 1 : 0;
     s.round = round;
     note_visit(cpu, stored);
-    if (stable && round != kUnknownRound && (!round.check_points || round.memory_counter)) {
+    if (stable && round != UNKNOWN_ROUND && (!round.check_points || round.memory_counter)) {
         if (const uint32_t rounds = rounds_to_skip(cpu)) {
             skip(cpu, rounds);
         }
@@ -323,6 +324,6 @@ void psx_idle_skip_reset() {
     forget_candidate();
     s.checks_without_loop = 0;
     s.looks_away_until = 0;
-    s.round = kUnknownRound;
+    s.round = UNKNOWN_ROUND;
     note_counters();
 }

@@ -11,9 +11,9 @@ uint32_t g_psx_icache_tv[PSX_ICACHE_SLOTS];
 namespace {
 
 // A tag that no aligned address equals.
-constexpr uint32_t kNothingCached = 1;
-constexpr uint32_t kInvalid = 2;
-constexpr uint32_t kKseg1 = 0xA0000000;
+constexpr uint32_t NOTHING_CACHED = 1;
+constexpr uint32_t INVALID = 2;
+constexpr uint32_t KSEG1 = 0xA0000000;
 
 enum ShadowState { SHADOW_IDLE, SHADOW_RECORDED, SHADOW_REPLAYING };
 
@@ -40,7 +40,7 @@ int psx_icache_enabled() {
 
 void psx_icache_reset() {
     for (uint32_t& tag : g_psx_icache_tv) {
-        tag = kNothingCached;
+        tag = NOTHING_CACHED;
     }
 }
 
@@ -49,7 +49,7 @@ void psx_icache_fetch_miss(CPUState* cpu, uint32_t pc) {
         return;
     }
     psx_cyc_end_overlap(cpu);
-    if (pc >= kKseg1) {
+    if (pc >= KSEG1) {
         psx_cpu_charge(4);
         return;
     }
@@ -57,20 +57,20 @@ void psx_icache_fetch_miss(CPUState* cpu, uint32_t pc) {
     uint32_t* line = line_of(pc);
     const uint32_t first = (pc >> 2) & 3;
     for (uint32_t word = 0; word < 4; word++) {
-        line[word] = (pc & ~15u) | word << 2 | (word < first ? kInvalid : 0);
+        line[word] = (pc & ~15u) | word << 2 | (word < first ? INVALID : 0);
     }
     psx_cpu_charge(7 - first);
 }
 
 void psx_icache_isc_store(uint32_t cache_control, uint32_t address, uint32_t value) {
-    constexpr uint32_t kCodeCacheOn = 1u << 11, kTagTest = 1u << 2;
-    if (!acts() || !(cache_control & 7) || !(cache_control & kCodeCacheOn)) {
+    constexpr uint32_t CODE_CACHE_ON = 1u << 11, TAG_TEST = 1u << 2;
+    if (!acts() || !(cache_control & 7) || !(cache_control & CODE_CACHE_ON)) {
         return;
     }
-    const uint32_t valid = cache_control & kTagTest ? value << (8 * (address & 3)) : 0;
+    const uint32_t valid = cache_control & TAG_TEST ? value << (8 * (address & 3)) : 0;
     uint32_t* line = line_of(address);
     for (uint32_t word = 0; word < 4; word++) {
-        line[word] = (address & ~15u) | word << 2 | (valid >> word & 1 ? 0 : kInvalid);
+        line[word] = (address & ~15u) | word << 2 | (valid >> word & 1 ? 0 : INVALID);
     }
 }
 

@@ -19,14 +19,14 @@ uint32_t poll_proof_cycles() {
     return uint32_t(cycles);
 }
 
-constexpr uint32_t kScratchpad = 0x1F800000;
-constexpr uint32_t kPorts = 0x1F801000;
-constexpr uint32_t kRamLatency = 3;
+constexpr uint32_t SCRATCHPAD = 0x1F800000;
+constexpr uint32_t PORTS = 0x1F801000;
+constexpr uint32_t RAM_LATENCY = 3;
 
 // Ports with a latency: first address, bytes, cycles.
 constexpr struct {
     uint32_t first, bytes, cycles;
-} kPortLatencies[] = {
+} PORT_LATENCIES[] = {
     {0x1F801810, 0x08, 1},  // GPU
     {0x1F801820, 0x08, 1},  // MDEC
     {0x1F801040, 0x20, 1},  // serial port
@@ -46,7 +46,7 @@ uint32_t port_latency(uint32_t phys, uint32_t width) {
     if (phys - 0x1F801800 < 0x10) {
         return 6 * width;  // CD-ROM
     }
-    for (const auto& port : kPortLatencies) {
+    for (const auto& port : PORT_LATENCIES) {
         if (phys - port.first < port.bytes) {
             return port.cycles;
         }
@@ -56,9 +56,9 @@ uint32_t port_latency(uint32_t phys, uint32_t width) {
 
 // Cycles that a load waits, without those of its start.
 uint32_t load_latency(uint32_t phys, uint32_t width, uint32_t extra) {
-    return extra + (phys < PSX_RAM_CAPACITY  ? kRamLatency
-                    : phys - kPorts < 0x2000 ? port_latency(phys, width)
-                                             : 0);
+    return extra + (phys < PSX_RAM_CAPACITY ? RAM_LATENCY
+                    : phys - PORTS < 0x2000 ? port_latency(phys, width)
+                                            : 0);
 }
 
 }  // namespace
@@ -70,7 +70,7 @@ int psx_load_delay_read_switch() {
 
 void psx_cyc_readmem(CPUState* cpu, uint32_t phys, uint32_t width, uint32_t extra, uint32_t dest) {
     psx_cyc_end_overlap(cpu);
-    if (phys - kScratchpad < PSX_SCRATCHPAD_BYTES) {
+    if (phys - SCRATCHPAD < PSX_SCRATCHPAD_BYTES) {
         cpu->load_latency = 0;
         cpu->load_issue_reg = uint8_t(dest);
         return;
@@ -85,7 +85,7 @@ void psx_cyc_readmem(CPUState* cpu, uint32_t phys, uint32_t width, uint32_t extr
 
 void psx_time_load(uint32_t address, uint32_t width, uint32_t cover) {
     const uint32_t phys = address & 0x1FFFFFFF;
-    if (phys - kScratchpad < PSX_SCRATCHPAD_BYTES) {
+    if (phys - SCRATCHPAD < PSX_SCRATCHPAD_BYTES) {
         psx_time_scratchpad_load(cover);
         return;
     }

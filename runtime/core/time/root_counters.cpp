@@ -26,9 +26,9 @@ enum : uint32_t {
     MODE_WRITABLE = 0x3FF
 };
 
-constexpr uint32_t kBase = 0x1F801100;
-constexpr uint32_t kOverflow = 0x10000;
-constexpr uint32_t kCyclesPerDot = 5;
+constexpr uint32_t BASE = 0x1F801100;
+constexpr uint32_t OVERFLOW = 0x10000;
+constexpr uint32_t CYCLES_PER_DOT = 5;
 
 struct Counter {
     uint16_t count;
@@ -43,7 +43,7 @@ Counter s_counters[3];
 inline uint32_t cycles_per_tick(int index) {
     const uint32_t mode = s_counters[index].mode;
     if (index == 0 && (mode & MODE_PICTURE_CLOCK)) {
-        return kCyclesPerDot;
+        return CYCLES_PER_DOT;
     }
     if (index == 1 && (mode & MODE_PICTURE_CLOCK)) {
         return std::max(g_psx_hblank_cycles, 1u);
@@ -54,7 +54,7 @@ inline uint32_t cycles_per_tick(int index) {
 // A target that equals the count is a whole round away.
 uint32_t ticks_to_target(const Counter& counter) {
     const uint32_t distance = uint16_t(counter.target - counter.count);
-    return distance ? distance : kOverflow;
+    return distance ? distance : OVERFLOW;
 }
 
 void interrupt_event(int index) {
@@ -78,7 +78,7 @@ void count_ticks(int index, uint32_t ticks) {
     Counter& counter = s_counters[index];
     while (ticks > 0) {
         const uint32_t to_target = ticks_to_target(counter);
-        const uint32_t to_overflow = kOverflow - counter.count;
+        const uint32_t to_overflow = OVERFLOW - counter.count;
         const uint32_t step = std::min({ticks, to_target, to_overflow});
         counter.count = uint16_t(counter.count + step);
         if (step == to_target) {
@@ -109,7 +109,7 @@ void timers_init() {
 }
 
 uint32_t timers_read(uint32_t address) {
-    const uint32_t offset = (address & 0x1FFFFFFF) - kBase;
+    const uint32_t offset = (address & 0x1FFFFFFF) - BASE;
     if (offset >= 0x30) {
         return 0;
     }
@@ -130,7 +130,7 @@ uint32_t timers_read(uint32_t address) {
 }
 
 void timers_write(uint32_t address, uint32_t value) {
-    const uint32_t offset = (address & 0x1FFFFFFF) - kBase;
+    const uint32_t offset = (address & 0x1FFFFFFF) - BASE;
     if (offset >= 0x30) {
         return;
     }
@@ -170,7 +170,7 @@ void timers_advance(uint32_t cycles) {
             counter.prescale = uint32_t(total % per_tick);
             ticks = uint32_t(total / per_tick);
         }
-        if (ticks < std::min(ticks_to_target(counter), kOverflow - counter.count)) {
+        if (ticks < std::min(ticks_to_target(counter), OVERFLOW - counter.count)) {
             counter.count = uint16_t(counter.count + ticks);  // nearly always
         } else {
             count_ticks(index, ticks);
@@ -191,7 +191,7 @@ uint32_t timers_cycles_to_irq(uint32_t irq_mask) {
             ticks = ticks_to_target(counter);
         }
         if (counter.mode & MODE_IRQ_AT_OVERFLOW) {
-            ticks = std::min(ticks, kOverflow - counter.count);
+            ticks = std::min(ticks, OVERFLOW - counter.count);
         }
         const uint64_t cycles = uint64_t(ticks) * cycles_per_tick(index);
         nearest = std::min(nearest, cycles - std::min<uint64_t>(cycles, counter.prescale));

@@ -6,7 +6,7 @@
 namespace {
 
 // By GTE command number: its cycles less one.
-constexpr auto kGteLatency = [] {
+constexpr auto GTE_LATENCY = [] {
     constexpr struct {
         uint8_t command, cycles;
     } latencies[] = {{0x00, 14}, {0x01, 14}, {0x06, 7},  {0x0C, 5},  {0x10, 7}, {0x11, 7},
@@ -38,7 +38,7 @@ void psx_muldiv_wait(CPUState* cpu) {
 }
 
 uint32_t psx_gte_cmd_latency(uint32_t command) {
-    return kGteLatency[command & 0x3F];
+    return GTE_LATENCY[command & 0x3F];
 }
 
 void psx_gte_set(CPUState* cpu, uint32_t latency) {

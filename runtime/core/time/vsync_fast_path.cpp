@@ -22,11 +22,11 @@ uint32_t g_vsync_query_function;
 
 namespace {
 
-constexpr uint32_t kAskForCount = 0xFFFFFFFF;  // a0 of the form that only returns the frame count
-constexpr uint32_t kGpuStatus = 0x1F801814;
-constexpr uint32_t kTimer1 = 0x1F801110;
-constexpr uint32_t kMinHorizon = 65;
-constexpr uint32_t kMaxHorizon = 1200000;
+constexpr uint32_t ASK_FOR_COUNT = 0xFFFFFFFF;  // a0 of the form that only returns the frame count
+constexpr uint32_t GPU_STATUS = 0x1F801814;
+constexpr uint32_t TIMER1 = 0x1F801110;
+constexpr uint32_t MIN_HORIZON = 65;
+constexpr uint32_t MAX_HORIZON = 1200000;
 
 // Waiting loops, by the return address of their call.
 struct Sites {
@@ -69,10 +69,10 @@ struct RepeatedCall {
     }
 } s_repeated;
 
-constexpr uint32_t kLines[] = {0, 16, 32, 48, 64, 304, 320};  // of code that a call runs
+constexpr uint32_t LINES[] = {0, 16, 32, 48, 64, 304, 320};  // of code that a call runs
 
 bool lines_are_cached() {
-    return std::all_of(std::begin(kLines), std::end(kLines), [](uint32_t line) {
+    return std::all_of(std::begin(LINES), std::end(LINES), [](uint32_t line) {
         const uint32_t pc = g_vsync_query_function + line;
         return g_psx_icache_tv[(pc >> 2) & (PSX_ICACHE_SLOTS - 1)] == pc;
     });
@@ -93,11 +93,11 @@ void jump_to_next_event(uint32_t return_address) {
         return;
     }
     uint32_t distance = cycles_to_next_event();
-    if (distance < kMinHorizon) {
+    if (distance < MIN_HORIZON) {
         const uint32_t disc = cdrom_cycles_to_irq(0xFFFFFFFF);
-        distance = disc >= kMinHorizon && disc != PSX_NO_EVENT ? disc : distance;
+        distance = disc >= MIN_HORIZON && disc != PSX_NO_EVENT ? disc : distance;
     }
-    if (distance >= kMinHorizon && distance <= kMaxHorizon) {
+    if (distance >= MIN_HORIZON && distance <= MAX_HORIZON) {
         psx_advance_cycles(distance);
         Sites& sites = extra ? s.extra_sites : s.sites;
         sites.hits++;
@@ -147,8 +147,8 @@ bool run_body(CPUState* cpu) {
     store(cpu, entry + 28, 16, S0);
 
     psx_icache_fetch(cpu, entry + 32);
-    psx_cyc_load_word_timing_only(cpu, kGpuStatus, S0, reads(GPR_V0));
-    psx_cyc_load_word_timing_only(cpu, kTimer1, GPR_V0, reads(GPR_V1));
+    psx_cyc_load_word_timing_only(cpu, GPU_STATUS, S0, reads(GPR_V0));
+    psx_cyc_load_word_timing_only(cpu, TIMER1, GPR_V0, reads(GPR_V1));
     r[S0] = r[GPR_V0] = 0;
     load_variable(cpu, GPR_V1, s.timer1_cache);
 
@@ -222,7 +222,7 @@ bool run_and_remember(CPUState* cpu) {
 
 int psx_vsync_query_hle_run(CPUState* cpu) {
     s.calls++;
-    if (!s.enabled || cpu->gpr[GPR_A0] != kAskForCount) {
+    if (!s.enabled || cpu->gpr[GPR_A0] != ASK_FOR_COUNT) {
         s.other_mode++;
         return 0;
     }
@@ -230,8 +230,8 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
         s.diagnostic++;
         return 0;
     }
-    if (variable(cpu, s.gpustat_pointer) != kGpuStatus ||
-        variable(cpu, s.timer1_pointer) != kTimer1) {
+    if (variable(cpu, s.gpustat_pointer) != GPU_STATUS ||
+        variable(cpu, s.timer1_pointer) != TIMER1) {
         s.other_layout++;
         return 0;
     }

@@ -143,11 +143,11 @@ int wanted_direction(uint16_t held) {
     const int step = menu.step;
     menu.step = 0;
     if (step > 0 || keys[SDL_SCANCODE_RIGHT] || keys[SDL_SCANCODE_DOWN] ||
-        held & (HELD_RIGHT | HELD_DOWN)) {
+        held & (BUTTON_RIGHT | BUTTON_DOWN)) {
         return 1;
     }
     return step < 0 || keys[SDL_SCANCODE_LEFT] || keys[SDL_SCANCODE_UP] ||
-                   held & (HELD_LEFT | HELD_UP)
+                   held & (BUTTON_LEFT | BUTTON_UP)
                ? -1
                : 0;
 }
@@ -168,11 +168,11 @@ bool poll() {
     const uint16_t held = held_console_buttons();
     const uint16_t pressed = held & uint16_t(~menu.held);
     menu.held = held;
-    if (pressed & HELD_CROSS) {
+    if (pressed & BUTTON_CROSS) {
         submit(false);
-    } else if (pressed & HELD_SQUARE) {
+    } else if (pressed & BUTTON_SQUARE) {
         submit(true);
-    } else if (shortcut_closes() || pressed & HELD_CIRCLE) {
+    } else if (shortcut_closes() || pressed & BUTTON_CIRCLE) {
         close();
     }
     if (!menu.open) {

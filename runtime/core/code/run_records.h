@@ -1,0 +1,77 @@
+// What reports tell about interpreted code: how much ran, where it began, branched and stopped. The
+// dispatch of RAM writes it. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+extern uint64_t g_dirty_ram_blocks_run;       // interpreted runs ended
+extern uint64_t g_dirty_ram_native_handoffs;  // of these, by compiled code taking over
+extern uint64_t g_dirty_pump_max_gap_insns;   // most instructions between two interrupt checks
+extern uint64_t g_dirty_pump_count;           // checks after long runs
+extern uint64_t g_dirty_window_dispatches;
+extern uint64_t g_dirty_ram_guard_yields;
+
+// Where runs stopped at an instruction that the interpreter refuses, or became too long.
+extern uint64_t g_dirty_ram_unsupported_midblock;
+extern uint32_t g_dirty_ram_last_unsupported_entry;
+extern uint32_t g_dirty_ram_last_unsupported_entry_ra;
+extern uint32_t g_dirty_ram_last_unsupported_entry_sp;
+extern uint32_t g_dirty_ram_last_unsupported_insns;
+extern uint32_t g_dirty_ram_last_unsupported_pc;
+extern uint32_t g_dirty_ram_last_unsupported_insn;
+extern const char* g_dirty_ram_last_unsupported_reason;
+
+// The interpreted run that began last.
+typedef struct DirtyRamBlock {
+    uint64_t sequence;
+    uint32_t target, ra;
+    uint32_t a[4], t[3];
+    uint32_t sp, frame;
+} DirtyRamBlock;
+
+extern DirtyRamBlock g_dirty_ram_block_log;
+extern uint64_t g_dirty_ram_block_log_seq;  // runs ever begun
+extern uint32_t g_psx_last_block;           // the newest one's target
+
+// The branch or jump that interpreted code took last.
+typedef struct DirtyRamTransfer {
+    uint64_t sequence;
+    uint32_t pc, target;
+    uint32_t a[4], ra, sp, frame;
+} DirtyRamTransfer;
+
+extern DirtyRamTransfer g_dirty_ram_flow_log;
+extern uint64_t g_dirty_ram_flow_log_seq;  // ever taken
+
+// Runs that ended without a next address, and the first of them.
+extern uint64_t g_pczero_count;
+extern int g_pczero_latched;
+extern uint32_t g_pczero_addr;
+extern uint32_t g_pczero_ra;
+extern uint32_t g_pczero_in_exc;
+extern uint32_t g_pczero_async_rfe;
+extern uint32_t g_pczero_dirty_safe;
+
+extern uint64_t g_sentinel_reach_dirty;
+
+typedef struct DirtyRamPcEntry {
+    uint32_t pc;  // physical; 0: free
+    uint64_t dispatches;
+    uint64_t instructions;
+    uint64_t fresh_runs;   // not the continuation of an earlier run
+    uint32_t overlay_crc;  // of the resident overlay at the last fresh run
+    int overlay_known;
+    uint32_t caller;  // its ra
+} DirtyRamPcEntry;
+
+#define DIRTY_RAM_PC_TABLE_SIZE 262144u
+
+// Filled while the debug server runs; null before the first interpreted dispatch.
+const DirtyRamPcEntry* dirty_ram_pc_table(void);
+DirtyRamPcEntry* dirty_ram_pc_entry(uint32_t phys);  // null when the table is full
+
+PSX_C_END

@@ -1,0 +1,33 @@
+// The words that a console pad speaks: its buttons, and its kinds as each place numbers them.
+#pragma once
+
+#include <stdint.h>
+
+// As the game gets them, active low: 0xFFFF is nothing pressed.
+enum {
+    BUTTON_SELECT = 0x0001,
+    BUTTON_L3 = 0x0002,
+    BUTTON_R3 = 0x0004,
+    BUTTON_START = 0x0008,
+    BUTTON_UP = 0x0010,
+    BUTTON_RIGHT = 0x0020,
+    BUTTON_DOWN = 0x0040,
+    BUTTON_LEFT = 0x0080,
+    BUTTON_L2 = 0x0100,
+    BUTTON_R2 = 0x0200,
+    BUTTON_L1 = 0x0400,
+    BUTTON_R1 = 0x0800,
+    BUTTON_TRIANGLE = 0x1000,
+    BUTTON_CIRCLE = 0x2000,
+    BUTTON_CROSS = 0x4000,
+    BUTTON_SQUARE = 0x8000
+};
+
+// On the serial port, in states and for mods.
+enum { PAD_DIGITAL = 0, PAD_ANALOG, PAD_JOGCON, PAD_NEGCON };
+
+// In samples that replays keep and peers exchange (netplay/pad_record.h).
+enum { PSX_NET_PAD_DIGITAL = 0, PSX_NET_PAD_ANALOG, PSX_NET_PAD_ANALOG_CONFIG, PSX_NET_PAD_NEGCON };
+
+// In settings: what the player wants the game to find.
+enum PadMode { PAD_MODE_ANALOG = 1, PAD_MODE_DIGITAL = 2 };

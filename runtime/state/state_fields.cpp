@@ -1,0 +1,73 @@
+#include "state/state_fields.h"
+
+#include <algorithm>
+
+int64_t StateView::number(const SnapshotField& field, size_t index) const {
+    uint64_t value = 0;
+    std::memcpy(&value, &bytes[field.offset + index * field.bytes], field.bytes);
+    const unsigned unused = unsigned(64 - 8 * field.bytes);
+    return field.is_signed ? int64_t(value << unused) >> unused : int64_t(value);
+}
+
+StateView view_state(const StateSection& section, const CPUState& cpu) {
+    StateView view{&section, {}, std::vector<uint8_t>(section.bytes())};
+    SnapshotNames names;
+    if (!section.write || view.bytes.empty() || !section.write(view.bytes.data(), cpu)) {
+        view.bytes.clear();
+        return view;
+    }
+    view.fields = std::move(names.fields);
+    return view;
+}
+
+std::vector<StateView> view_devices(const CPUState& cpu) {
+    constexpr uint32_t MEMORIES[] = {SECTION_RAM, SECTION_VRAM, SECTION_SPU_RAM, SECTION_MOD_MEMORY,
+                                     SECTION_PLUGINS};
+    std::vector<StateView> views;
+    for (const StateSection& section : state_sections()) {
+        if (std::ranges::find(MEMORIES, section.id) == std::end(MEMORIES)) {
+            views.push_back(view_state(section, cpu));
+        }
+    }
+    return views;
+}
+
+static std::string name_of(const StateView& view, const SnapshotField& field, size_t index) {
+    std::string name = std::string(view.section->name) + '.' + field.name;
+    return field.count > 1 ? name + '[' + std::to_string(index) + ']' : name;
+}
+
+std::string first_difference(const std::vector<StateView>& a, const std::vector<StateView>& b) {
+    for (size_t i = 0; i < a.size() && i < b.size(); ++i) {
+        if (a[i].bytes == b[i].bytes) {
+            continue;
+        }
+        if (a[i].bytes.size() != b[i].bytes.size()) {
+            return std::string(a[i].section->name) + " has another length";
+        }
+        for (const SnapshotField& field : a[i].fields) {
+            for (size_t n = 0; n < field.count; ++n) {
+                const int64_t left = a[i].number(field, n), right = b[i].number(field, n);
+                if (left != right) {
+                    return name_of(a[i], field, n) + ' ' + std::to_string(left) + '/' +
+                           std::to_string(right);
+                }
+            }
+        }
+    }
+    return "";
+}
+
+std::string state_view_json(const StateView& view) {
+    constexpr size_t LONGEST = 64;
+    std::string text = "{";
+    for (const SnapshotField& field : view.fields) {
+        text +=
+            (text.size() > 1 ? ",\"" : "\"") + field.name + "\":" + (field.count > 1 ? "[" : "");
+        for (size_t n = 0; n < std::min(field.count, LONGEST); ++n) {
+            text += (n ? "," : "") + std::to_string(view.number(field, n));
+        }
+        text += field.count > 1 ? "]" : "";
+    }
+    return text + "}";
+}
