@@ -49,7 +49,7 @@ constexpr std::array<uint32_t, 256> make_edc_table() {
     }
     return table;
 }
-constexpr std::array<uint32_t, 256> kEdcTable = make_edc_table();
+constexpr std::array<uint32_t, 256> EDC_TABLE = make_edc_table();
 
 // The bytes are read as a table of 16-bit columns; every column, or every diagonal, gets two bytes
 // of parity. `step` leads from one byte of a line to the next, `line_step` from one pair of lines
@@ -114,7 +114,7 @@ void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_t
 uint32_t sector_edc(const uint8_t* data, size_t size) {
     uint32_t edc = 0;
     for (size_t i = 0; i < size; ++i) {
-        edc = edc >> 8 ^ kEdcTable[(edc ^ data[i]) & 0xFF];
+        edc = edc >> 8 ^ EDC_TABLE[(edc ^ data[i]) & 0xFF];
     }
     return edc;
 }

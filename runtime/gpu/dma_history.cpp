@@ -33,7 +33,7 @@ struct {
     Ring<DmaCdromEntry, DMA_CDROM_ENTRIES> cdrom;
     DmaCdromEntry open;  // the transfer that runs
     bool is_open;
-    Ring<DiscData, kDiscData> disc_data;
+    Ring<DiscData, DISC_DATA> disc_data;
     Ring<DmaHoldEntry, DMA_HOLD_ENTRIES> holds;
     DmaHoldTotals hold_totals;
     DmaWalkStats walks;

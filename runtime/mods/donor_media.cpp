@@ -85,27 +85,27 @@ bool volume_covers(const uint8_t* sector, uint32_t sectors) {
 }
 
 void read_user_sector(PS1::ISOReader& disc, uint32_t lba, uint8_t* out) {
-    uint8_t raw[PS1::kRawSectorBytes];
+    uint8_t raw[PS1::RAW_SECTOR_BYTES];
     if (!disc.ReadRawSector(lba, raw)) {
         demand(disc.ReadSector(lba, out), "cannot read donor volume sector");
         return;
     }
     const uint8_t mode = raw[15];
     demand(mode == 1 || mode == 2, "donor volume contains a non-data sector");
-    std::memcpy(out, raw + (mode == 1 ? 16 : 24), PS1::kSectorBytes);
+    std::memcpy(out, raw + (mode == 1 ? 16 : 24), PS1::SECTOR_BYTES);
 }
 
 std::vector<uint8_t> read_user_data(PS1::ISOReader& disc, uint64_t size) {
-    uint8_t volume[PS1::kSectorBytes];
+    uint8_t volume[PS1::SECTOR_BYTES];
     read_user_sector(disc, VOLUME_SECTOR, volume);
     demand(is_volume(volume), "donor disc is not a 2048-byte ISO9660 volume");
     const uint32_t sectors = data_track_sectors(disc);
     demand(begins_with_data(disc) && volume_covers(volume, sectors) && sectors >= FEWEST_SECTORS &&
-               uint64_t(sectors) * PS1::kSectorBytes == size,
+               uint64_t(sectors) * PS1::SECTOR_BYTES == size,
            "donor data-track size does not match");
     std::vector<uint8_t> bytes(size);
     for (uint32_t lba = 0; lba < sectors; lba++) {
-        read_user_sector(disc, lba, &bytes[size_t(lba) * PS1::kSectorBytes]);
+        read_user_sector(disc, lba, &bytes[size_t(lba) * PS1::SECTOR_BYTES]);
     }
     return bytes;
 }
@@ -117,7 +117,7 @@ std::vector<uint8_t> read_mode2_data(PS1::ISOReader& disc, uint64_t size) {
            "Mode-2 donor data-track size does not match");
     std::vector<uint8_t> bytes(size);
     for (uint32_t lba = 0; lba < sectors; lba++) {
-        uint8_t raw[PS1::kRawSectorBytes];
+        uint8_t raw[PS1::RAW_SECTOR_BYTES];
         demand(
             disc.ReadRawSector(lba, raw) && raw[15] == 2 && std::memcmp(raw + 16, raw + 20, 4) == 0,
             "donor requires raw Mode-2 sectors (BIN/CUE or raw ISO); cooked ISO loses XA media");
@@ -158,7 +158,7 @@ const uint8_t* sector_of(const ModMode2Disc& disc, uint32_t sector) {
 }
 
 uint32_t sectors_for(uint32_t size) {
-    return size / PS1::kSectorBytes + (size % PS1::kSectorBytes != 0);
+    return size / PS1::SECTOR_BYTES + (size % PS1::SECTOR_BYTES != 0);
 }
 
 bool lies_inside(const ModMode2Disc& disc, const Extent& extent) {
@@ -198,9 +198,9 @@ bool find_in_folder(const ModMode2Disc& disc, const std::string& name, Extent& e
         return false;
     }
     bool found = false;
-    for (uint32_t done = 0; done < folder.size && !found; done += PS1::kSectorBytes) {
-        const uint8_t* sector = sector_of(disc, folder.sector + done / PS1::kSectorBytes);
-        const uint32_t bytes = std::min(folder.size - done, PS1::kSectorBytes);
+    for (uint32_t done = 0; done < folder.size && !found; done += PS1::SECTOR_BYTES) {
+        const uint8_t* sector = sector_of(disc, folder.sector + done / PS1::SECTOR_BYTES);
+        const uint32_t bytes = std::min(folder.size - done, PS1::SECTOR_BYTES);
         if ((sector[2] & FORM_2) || !search_sector(sector + USER_DATA, bytes, name, entry, found)) {
             return false;
         }
@@ -276,14 +276,14 @@ bool ModMode2Disc::read(std::string_view path, std::vector<uint8_t>* bytes) cons
     if (!find(path, &first, &file_size) || file_size > MOST_NESTED_FILE_BYTES) {
         return false;
     }
-    for (uint32_t done = 0; done < file_size; done += PS1::kSectorBytes) {
-        const uint8_t* sector = sector_of(*this, first + done / PS1::kSectorBytes);
+    for (uint32_t done = 0; done < file_size; done += PS1::SECTOR_BYTES) {
+        const uint8_t* sector = sector_of(*this, first + done / PS1::SECTOR_BYTES);
         if (sector[2] & FORM_2) {
             bytes->clear();
             return false;
         }
         const uint8_t* from = sector + USER_DATA;
-        bytes->insert(bytes->end(), from, from + std::min(file_size - done, PS1::kSectorBytes));
+        bytes->insert(bytes->end(), from, from + std::min(file_size - done, PS1::SECTOR_BYTES));
     }
     return true;
 }

@@ -210,7 +210,7 @@ bool append_audio_track(uint32_t count, uint32_t source_lba, const uint8_t* data
         return false;
     }
     const uint32_t first =
-        tracks.empty() ? uint32_t(kLeadInFrames) : tracks.back().start + tracks.back().count;
+        tracks.empty() ? uint32_t(LEAD_IN_FRAMES) : tracks.back().start + tracks.back().count;
     if (uint64_t(first) + count > END_OF_DISC - 1) {
         return false;
     }
@@ -381,9 +381,9 @@ int mod_runtime_read_disc_extent(uint32_t lba, int raw, uint8_t* sector, int cap
         std::memcpy(sector, stored + SUBHEADER_BYTES, USER_BYTES);
         return 1;
     }
-    const auto time = disc_time(int64_t(lba) + kLeadInFrames);
-    std::copy(kSectorSync.begin(), kSectorSync.end(), sector);
-    std::copy(time.begin(), time.end(), sector + kSectorSync.size());
+    const auto time = disc_time(int64_t(lba) + LEAD_IN_FRAMES);
+    std::copy(SECTOR_SYNC.begin(), SECTOR_SYNC.end(), sector);
+    std::copy(time.begin(), time.end(), sector + SECTOR_SYNC.size());
     sector[15] = 2;
     std::memcpy(sector + RAW_HEADER_BYTES, stored, STORED_BYTES);
     return 1;

@@ -140,8 +140,8 @@ size_t psx_mod_memory_snapshot_bytes() {
 }
 
 uint32_t psx_mod_memory_layout_cookie() {
-    constexpr uint32_t tag = 0x4D4F4402, prime = 16777619;
-    return memory.used | packets.used ? packets.used ^ tag ^ memory.used * prime : 0;
+    constexpr uint32_t TAG = 0x4D4F4402, PRIME = 16777619;
+    return memory.used | packets.used ? packets.used ^ TAG ^ memory.used * PRIME : 0;
 }
 
 void psx_mod_memory_snapshot_write(void* buffer) {
