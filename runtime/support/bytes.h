@@ -111,6 +111,15 @@ class SnapshotCursor {
         return writes_ ? put_bytes(first, count * sizeof(T)) : get_bytes(first, count * sizeof(T));
     }
 
+    // The same for formats that nobody reports on.
+    template <typename T>
+    bool field(T& value) {
+        return field(std::string_view(), value);
+    }
+    bool bytes(void* data, size_t size) {
+        return numbers(std::string_view(), static_cast<uint8_t*>(data), size);
+    }
+
     // SNAPSHOT_FIELDS calls this. `names` are the expressions; what follows the last dot counts.
     template <typename... Fields>
     void fields(std::string_view names, Fields&... values) {
