@@ -1,7 +1,10 @@
 #include "state/state_digest.h"
 
+#include <gmock/gmock.h>
+
 #include "input/pad_protocol.h"
 #include "state/machine_fixture.h"
+#include "state/state_fields.h"
 
 namespace {
 
@@ -29,6 +32,19 @@ TEST_F(StateDigestTest, NamesThePartThatChanged) {
         EXPECT_EQ(differing_parts(before, after), part.name);
         EXPECT_EQ(differing_parts(after, digest_state(cpu)), "");
     }
+}
+
+TEST_F(StateDigestTest, TheFirstFieldThatDiffersIsNamed) {
+    spu_write(0x1F801C00, 0x1234);
+    const std::vector<StateView> before = view_devices(cpu);
+    EXPECT_EQ(first_difference(before, view_devices(cpu)), "");
+    dma_write(0x1F801090, 0x1000);  // MADR of channel 1
+    EXPECT_EQ(first_difference(before, view_devices(cpu)), "dma.channel1.madr 0/4096");
+    spu_write(0x1F801C00, 0x1233);
+    EXPECT_EQ(first_difference(before, view_devices(cpu)), "spu.registers[0] 4660/4659");
+    cpu.gpr[5]++;
+    EXPECT_THAT(first_difference(before, view_devices(cpu)), testing::StartsWith("cpu.gpr[5] "));
+    EXPECT_THAT(state_view_json(before.front()), testing::HasSubstr("\"pc\":2147549184,"));
 }
 
 }  // namespace
