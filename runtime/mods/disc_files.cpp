@@ -11,7 +11,7 @@
 #include "support/bytes.h"
 #include "support/c_results.h"
 
-using PS1::kSectorBytes;
+using PS1::SECTOR_BYTES;
 
 namespace TessaruneV4 {
 
@@ -71,10 +71,10 @@ constexpr uint32_t RECORD_EXTENT = 2, RECORD_SIZE = 10, RECORD_FLAGS = 25, RECOR
 
 // 1: found, 0: not in this sector, -1: the sector makes no sense.
 int find_in_sector(const uint8_t* sector, std::string_view name, uint32_t* position) {
-    for (uint32_t at = 0; at < kSectorBytes && sector[at] != 0; at += sector[at]) {
+    for (uint32_t at = 0; at < SECTOR_BYTES && sector[at] != 0; at += sector[at]) {
         const uint8_t* record = sector + at;
         const uint32_t length = record[0];
-        if (length <= RECORD_NAME || at + length > kSectorBytes ||
+        if (length <= RECORD_NAME || at + length > SECTOR_BYTES ||
             RECORD_NAME + record[RECORD_NAME_LENGTH] > length) {
             return -1;
         }
@@ -95,8 +95,8 @@ bool find_in_folder(PS1::ISOReader& disc, std::string_view name, DiscEntry& entr
         return false;
     }
     const uint32_t first = entry.lba;
-    const uint32_t sectors = uint32_t((uint64_t(entry.size) + kSectorBytes - 1) / kSectorBytes);
-    uint8_t sector[kSectorBytes];
+    const uint32_t sectors = uint32_t((uint64_t(entry.size) + SECTOR_BYTES - 1) / SECTOR_BYTES);
+    uint8_t sector[SECTOR_BYTES];
     for (uint32_t lba = first; lba - first < sectors; ++lba) {
         uint32_t position = 0;
         const int found =
@@ -108,7 +108,7 @@ bool find_in_folder(PS1::ISOReader& disc, std::string_view name, DiscEntry& entr
             const uint8_t* record = sector + position;
             entry = {load_le<uint32_t>(record + RECORD_EXTENT),
                      load_le<uint32_t>(record + RECORD_SIZE), (record[RECORD_FLAGS] & 2) != 0,
-                     uint64_t(lba) * kSectorBytes + position};
+                     uint64_t(lba) * SECTOR_BYTES + position};
             return true;
         }
     }
@@ -118,7 +118,7 @@ bool find_in_folder(PS1::ISOReader& disc, std::string_view name, DiscEntry& entr
 // Folders are separated by either slash; a version behind ';' does not count.
 bool find_effective_file(PS1::ISOReader& disc, std::string_view path, DiscEntry& entry) {
     constexpr uint32_t volume_descriptor = 16, root_extent = 158, root_size = 166;
-    uint8_t sector[kSectorBytes];
+    uint8_t sector[SECTOR_BYTES];
     if (!read_modded_sector(disc, volume_descriptor, sector) ||
         std::memcmp(sector, "\1CD001", 6) != 0) {
         return false;
@@ -220,10 +220,10 @@ bool mod_runtime_read_disc_file_sectors(const std::string& path, uint32_t limit,
     DiscEntry file;
     PS1::ISOReader* disc = open_file(path, own, limit, file, reason);
     if (disc) {
-        const uint32_t count = (file.size + kSectorBytes - 1) / kSectorBytes;
-        sectors.resize(size_t(count) * kSectorBytes);
+        const uint32_t count = (file.size + SECTOR_BYTES - 1) / SECTOR_BYTES;
+        sectors.resize(size_t(count) * SECTOR_BYTES);
         for (uint32_t i = 0; i < count && reason.empty(); ++i) {
-            if (!read_modded_sector(*disc, file.lba + i, &sectors[size_t(i) * kSectorBytes])) {
+            if (!read_modded_sector(*disc, file.lba + i, &sectors[size_t(i) * SECTOR_BYTES])) {
                 reason = "unreadable sector " + std::to_string(file.lba + i);
             }
         }
@@ -279,15 +279,15 @@ int psx_mod_read_disc_file(const char* path, void* buffer, uint32_t capacity, ui
     }
     if (buffer) {
         uint8_t* to = static_cast<uint8_t*>(buffer);
-        uint8_t sector[kSectorBytes];
-        for (uint32_t done = 0, i = 0; done < file.size; done += kSectorBytes, ++i) {
+        uint8_t sector[SECTOR_BYTES];
+        for (uint32_t done = 0, i = 0; done < file.size; done += SECTOR_BYTES, ++i) {
             if (i % sectors_between_reports == 0) {
                 report_progress();
             }
             if (!read_modded_sector(*disc, file.lba + i, sector)) {
                 return 0;
             }
-            std::memcpy(to + done, sector, std::min(file.size - done, kSectorBytes));
+            std::memcpy(to + done, sector, std::min(file.size - done, SECTOR_BYTES));
         }
         report_progress();
     }

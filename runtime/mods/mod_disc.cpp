@@ -24,7 +24,7 @@ namespace TessaruneV4 {
 
 namespace {
 
-constexpr uint32_t USER_BYTES = PS1::kSectorBytes, RAW_BYTES = PS1::kRawSectorBytes;
+constexpr uint32_t USER_BYTES = PS1::SECTOR_BYTES, RAW_BYTES = PS1::RAW_SECTOR_BYTES;
 constexpr uint32_t STORED_BYTES = 2336;  // a raw sector from its subheader on
 constexpr uint32_t SUBHEADER_BYTES = 8;
 constexpr uint32_t RAW_HEADER_BYTES = 16;  // sync pattern, time and mode

@@ -80,7 +80,7 @@ uint32_t picture_crc() {
     constexpr size_t HOST_BYTES = 12;
     const auto& gpu = section<gpu_snapshot_bytes, gpu_snapshot_write>();
     presenter().fetch_vram();
-    return Crc().add(gpu.data(), gpu.size() - host_bytes).add(gpu_get_vram(), VRAM_BYTES);
+    return Crc().add(gpu.data(), gpu.size() - HOST_BYTES).add(gpu_get_vram(), VRAM_BYTES);
 }
 
 bool leaves_out_sound_memory() {

@@ -104,9 +104,9 @@ class SnapshotCursor {
     template <typename T>
     bool numbers(std::string_view name, T* first, size_t count) {
         if (SnapshotNames* names = SnapshotNames::s_listener; names && writes_ && position_) {
-            constexpr bool is_signed = std::is_signed_v<T>;
+            constexpr bool IS_SIGNED = std::is_signed_v<T>;
             names->fields.push_back(
-                {names->group_ + std::string(name), count_, sizeof(T), count, is_signed});
+                {names->group_ + std::string(name), count_, sizeof(T), count, IS_SIGNED});
         }
         return writes_ ? put_bytes(first, count * sizeof(T)) : get_bytes(first, count * sizeof(T));
     }

@@ -123,8 +123,8 @@ void psx_sha256_final(PsxSha256* context, uint8_t digest[PSX_SHA256_BYTES]) {
 
 void psx_sha256_compute(const void* data, uint64_t size, uint8_t digest[PSX_SHA256_BYTES]) {
     // The library is several times faster, but takes longer to get going.
-    constexpr uint64_t worth_the_library = 16384;
-    if (size >= worth_the_library &&
+    constexpr uint64_t WORTH_THE_LIBRARY = 16384;
+    if (size >= WORTH_THE_LIBRARY &&
         EVP_Digest(data, size, digest, nullptr, EVP_sha256(), nullptr) == 1) {
         return;
     }
@@ -199,11 +199,11 @@ int psx_sha256_file(const std::filesystem::path& path, uint8_t digest[PSX_SHA256
 namespace {
 
 std::string hexadecimal(const uint8_t* bytes, size_t size) {
-    static constexpr char digits[] = "0123456789abcdef";
+    static constexpr char DIGITS[] = "0123456789abcdef";
     std::string text;
     for (size_t i = 0; i < size; i++) {
-        text += digits[bytes[i] >> 4];
-        text += digits[bytes[i] & 15];
+        text += DIGITS[bytes[i] >> 4];
+        text += DIGITS[bytes[i] & 15];
     }
     return text;
 }

@@ -33,26 +33,26 @@ auto line_of(const auto& at) {
 }
 
 template <typename T>
-constexpr const char* wanted = nullptr;
+constexpr const char* WANTED = nullptr;
 template <>
-constexpr const char* wanted<bool> = "must be true or false";
+constexpr const char* WANTED<bool> = "must be true or false";
 template <>
-constexpr const char* wanted<int64_t> = "must be a whole number";
+constexpr const char* WANTED<int64_t> = "must be a whole number";
 template <>
-constexpr const char* wanted<double> = "must be a number";
+constexpr const char* WANTED<double> = "must be a number";
 template <>
-constexpr const char* wanted<std::string> = "must be a text in quotes";
+constexpr const char* WANTED<std::string> = "must be a text in quotes";
 template <>
-constexpr const char* wanted<std::vector<std::string>> = "must be a list of texts";
+constexpr const char* WANTED<std::vector<std::string>> = "must be a list of texts";
 template <>
-constexpr const char* wanted<std::vector<int64_t>> = "must be a list of whole numbers";
+constexpr const char* WANTED<std::vector<int64_t>> = "must be a list of whole numbers";
 
 template <typename T>
 T convert(const toml::value& value, const char* key) {
     try {
         return toml::get<T>(value);
     } catch (const toml::type_error&) {
-        refuse(value.location(), key, wanted<T>);
+        refuse(value.location(), key, WANTED<T>);
     }
 }
 
@@ -73,12 +73,12 @@ const toml::value& require(const void* node, const char* key) {
 // The library calls itself for every open bracket and every dot of a key: a damaged file could
 // exhaust the stack. Dots in texts count as well, which no line of prose gets near.
 bool nests_too_deeply(std::string_view text) {
-    constexpr int most = 100;
+    constexpr int MOST = 100;
     int depth = 0, dots = 0;
     for (const char letter : text) {
         depth += (letter == '[' || letter == '{') - (letter == ']' || letter == '}');
         dots = letter == '\n' || letter == '=' ? 0 : dots + (letter == '.');
-        if (depth > most || dots > most * 10) {
+        if (depth > MOST || dots > MOST * 10) {
             return true;
         }
     }

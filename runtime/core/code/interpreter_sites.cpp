@@ -61,12 +61,12 @@ struct Culls {
 // A function that compares with the screen's width and its height drops what is outside. `pc` may
 // be one of its comparisons, or the BLTZ before one.
 Culls look_for_culls(uint32_t pc) {
-    constexpr uint32_t around = 512;  // bytes
+    constexpr uint32_t AROUND = 512;  // bytes
     const WidescreenSites& sites = widescreen_sites();
-    const uint32_t place = pc & PHYSICAL, start = place > around ? place - around : 0;
+    const uint32_t place = pc & PHYSICAL, start = place > AROUND ? place - AROUND : 0;
     const auto word_at = [place](int32_t words) { return fetch_word(place + 4 * words); };
     bool width = false, height = false;
-    for (uint32_t at = start; at < place + around; at += 4) {
+    for (uint32_t at = start; at < place + AROUND; at += 4) {
         const uint32_t word = fetch_word(at);
         width |= compares_with(word, sites.widths);
         height |= compares_with(word, sites.heights);
@@ -113,7 +113,7 @@ Culls culls_at(Instruction in) {
 
 // Half of a field of view; 4096 are a full turn.
 int32_t wider_angle(int32_t angle) {
-    constexpr double turn = 4096, half_screen = 160;
+    constexpr double TURN = 4096, HALF_SCREEN = 160;
     const int extra = psx_ws_x_margin_320();
     if (angle == 0 || extra <= 0) {
         return angle;
@@ -121,9 +121,9 @@ int32_t wider_angle(int32_t angle) {
     if (angle >= 1024) {
         return 1023;
     }
-    const double radians = angle * 2 * std::numbers::pi / turn;
-    const double wide = std::atan(std::tan(radians) * (extra + half_screen) / half_screen);
-    return std::clamp(int32_t(std::lround(wide * turn / (2 * std::numbers::pi))), 1, 1023);
+    const double radians = angle * 2 * std::numbers::pi / TURN;
+    const double wide = std::atan(std::tan(radians) * (extra + HALF_SCREEN) / HALF_SCREEN);
+    return std::clamp(int32_t(std::lround(wide * TURN / (2 * std::numbers::pi))), 1, 1023);
 }
 
 uint32_t sum(Instruction in, int32_t a, uint32_t result) {
@@ -143,9 +143,9 @@ uint32_t sum(Instruction in, int32_t a, uint32_t result) {
 
 uint32_t upper_half(Instruction in, int32_t margin, uint32_t result) {
     if (site_at(widescreen_sites().signed_x_bounds, in)) {
-        constexpr int64_t screen = 320;
-        const int64_t wide = screen + 2 * std::max(psx_ws_x_margin_320(), 0);
-        return uint32_t(int32_t(result) * wide / screen);
+        constexpr int64_t SCREEN = 320;
+        const int64_t wide = SCREEN + 2 * std::max(psx_ws_x_margin_320(), 0);
+        return uint32_t(int32_t(result) * wide / SCREEN);
     }
     return listed(WS_SCREEN_X, in) ? uint32_t(wider(int16_t(in.word), margin)) << 16 : result;
 }
