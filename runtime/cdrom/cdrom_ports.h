@@ -29,6 +29,11 @@ void cdrom_tick(void);  // one millisecond of guest time
 // DMA channel 3. `cdrom_dma_ready` tells whether a word waits; a read without one gives 0.
 bool cdrom_dma_ready(void);
 uint32_t cdrom_dma_read(void);
+
+// The sector is used up. Who reads on gets one of its last bytes again and again.
+bool cdrom_dma_sector_ended(void);
+uint32_t cdrom_dma_filler(void);
+
 uint32_t cdrom_dma_sector_word_count(void);  // words of the sector being taken
 
 // A disc is mounted and the lid is closed.

@@ -359,6 +359,16 @@ uint32_t cdrom_dma_read(void) {
     return word;
 }
 
+bool cdrom_dma_sector_ended(void) {
+    return drive.wants_data() && drive.fifo.length > 0 && !word_waits();
+}
+
+uint32_t cdrom_dma_filler(void) {
+    const int32_t length = drive.fifo.length;
+    const int32_t from_end = length == USER_DATA ? 8 : 4;
+    return length < from_end ? 0 : 0x01010101u * drive.fifo.bytes[size_t(length - from_end)];
+}
+
 uint32_t cdrom_dma_sector_word_count(void) {
     const int32_t bytes = drive.fifo.length                   ? drive.fifo.length
                           : drive.has_mode(MODE_WHOLE_SECTOR) ? WHOLE_SECTOR

@@ -150,7 +150,14 @@ void dma_start_gpu() {
         words = dma_block_words(ch.bcr);
     }
     uint32_t address = dma_ram_address(ch.madr);
-    for (uint32_t left = words; left > 0; --left) {
+    uint32_t left = words;
+    while (left > 0 && ch.from_ram() && ch.step() == 4) {
+        const uint32_t run = std::min(left, (g_psx_ram_size - address) / 4);
+        gpu_write_gp0_words(address, g_psx_ram + address, run);
+        address = dma_ram_address(address + 4 * run);
+        left -= run;
+    }
+    for (; left > 0; --left) {
         if (ch.from_ram()) {
             gpu_set_gp0_source(address);
             gpu_write_gp0(dma_ram_word(address));

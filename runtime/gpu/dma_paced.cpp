@@ -139,6 +139,13 @@ void after_disc_data(uint32_t address, uint32_t bytes, int32_t lba) {
     }
 }
 
+// A transfer may go on with the next sector, but not for less than a whole one: then it was meant
+// for a longer sector than the disc has.
+bool reads_past_sector(const DmaPacedTransfer& transfer) {
+    return transfer.remaining < transfer.total && cdrom_dma_sector_ended() &&
+           transfer.remaining < cdrom_dma_sector_word_count();
+}
+
 uint32_t cycles_to_cdrom_event() {
     const DmaPacedTransfer& transfer = g_dma.cdrom;
     if (!transfer.active || transfer.remaining == 0 || !dma_runs(DMA_CDROM)) {
@@ -147,7 +154,9 @@ uint32_t cycles_to_cdrom_event() {
     if (g_dma.channels[DMA_CDROM].from_ram()) {
         return 1;
     }
-    return cdrom_dma_ready() ? std::min(transfer.remaining, BURST_WORDS) : PSX_NO_EVENT;
+    return reads_past_sector(transfer) || cdrom_dma_ready()
+               ? std::min(transfer.remaining, BURST_WORDS)
+               : PSX_NO_EVENT;
 }
 
 }  // namespace
@@ -194,14 +203,15 @@ void dma_advance_cdrom(uint32_t cycles) {
     }
     const uint32_t start = dma_ram_address(transfer.start);
     const uint32_t bytes = captured_bytes(start, transfer.total);
-    if (transfer.remaining > 0 && cdrom_dma_ready()) {
+    const auto ready = [&transfer] { return reads_past_sector(transfer) || cdrom_dma_ready(); };
+    if (transfer.remaining > 0 && ready()) {
         if (transfer.remaining == transfer.total) {
             before_disc_data(start, bytes);
         }
         const DmaTransfer outer = dma_begin_words(DMA_CDROM);
-        for (; cycles > 0 && transfer.remaining > 0 && cdrom_dma_ready(); --cycles) {
+        for (; cycles > 0 && transfer.remaining > 0 && ready(); --cycles) {
             const uint32_t address = dma_ram_address(ch.madr);
-            const uint32_t word = cdrom_dma_read();
+            const uint32_t word = cdrom_dma_sector_ended() ? cdrom_dma_filler() : cdrom_dma_read();
             psx_write_word(address, word);
             dma_history_cdrom_word(address, word);
             dirty_ram_mark_executable_range(address, 4);

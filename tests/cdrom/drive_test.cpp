@@ -11,6 +11,7 @@
 #include "cdrom/xa_audio.h"
 #include "core/console_fixture.h"
 #include "frontend/frame_step.h"
+#include "gpu/dma.h"
 #include "spu/spu_mixer.h"
 #include "support/checksums.h"
 #include "test_disc.h"
@@ -310,6 +311,24 @@ TEST_F(DriveTest, TheGuestReadsWhatIsOnTheDisc) {
     }
     const Bytes raw = mode2_sector(16, source.data[16]);
     EXPECT_EQ(sector, Bytes(raw.begin() + 12, raw.end()));
+}
+
+TEST_F(DriveTest, ATransferForALongerSectorEndsWithFiller) {
+    dma_init();
+    run(0x0E, {0x80});  // 2048 bytes each
+    seek_to(22);
+    run(0x06);
+    ASSERT_EQ(wait().type, 1);
+    write(0, 3, 0x80);
+    psx_write_word(0x1F8010F0, 0x08888888);
+    psx_write_word(0x1F8010B0, 0x10000);
+    psx_write_word(0x1F8010B4, 2340 / 4);
+    psx_write_word(0x1F8010B8, 0x11000000);
+    pass(1000);
+    EXPECT_FALSE(dma_read(0x1F8010B8) & 1 << 24) << "the channel is free again";
+    const uint8_t* got = memory_get_ram_ptr() + 0x10000;
+    EXPECT_EQ(Bytes(got, got + 2048), source.data[22]);
+    EXPECT_EQ(Bytes(got + 2048, got + 2340), Bytes(292, source.data[22][2040]));
 }
 
 TEST_F(DriveTest, ACookedImageGetsHeadersMadeUp) {

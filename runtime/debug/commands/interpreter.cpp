@@ -8,6 +8,7 @@
 #include "core/code/code_coherence.h"
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
+#include "core/code/run_records.h"
 #include "debug/commands/command.h"
 
 namespace {

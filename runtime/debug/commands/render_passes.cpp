@@ -1,6 +1,7 @@
 // Extra passes over the game's drawing code, and the headsets that show them.
 #include "enhance/render_passes.h"
 
+#include "core/code/guest_spans.h"
 #include "core/code/ram_dispatch.h"
 #include "debug/commands/command.h"
 #include "debug/frame_trace_export.h"

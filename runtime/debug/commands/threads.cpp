@@ -3,6 +3,7 @@
 
 #include "core/code/precise_slices.h"
 #include "core/code/ram_dispatch.h"
+#include "core/code/run_records.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
 #include "core/memory/memory_bus.h"
