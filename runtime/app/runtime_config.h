@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "input/console_pads.h"
+namespace TessaruneV4 {
 
 struct RuntimeConfig {
     struct LanguageOption {

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/psx_keybinds.h"
 #include "settings/folders.h"

@@ -221,7 +221,7 @@ PsxNetPad played_by_mod(int port, const PSXModControllerState& state, uint16_t h
     }
     const int own_mode = player_settings(g_settings_sources.mods, size_t(port))
                              .mode.value_or(g_players[port].pad_mode);
-    const int wanted = state.analog ? own_mode : DIGITAL;
+    const int wanted = state.analog ? own_mode : PAD_MODE_DIGITAL;
     const int mode = mode_by_policy(port, wanted, activity_of(port), pad);
     const bool analog = state.analog && mode == PAD_MODE_ANALOG;
     pad.type = analog ? PSX_NET_PAD_ANALOG : PSX_NET_PAD_DIGITAL;

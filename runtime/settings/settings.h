@@ -11,9 +11,9 @@
 #include <variant>
 #include <vector>
 
-namespace TessaruneV4 {
+#include "input/console_pads.h"
 
-enum PadMode { PAD_MODE_ANALOG = 1, PAD_MODE_DIGITAL = 2 };
+namespace TessaruneV4 {
 
 struct AspectRatio {
     int32_t width, height;

@@ -231,5 +231,5 @@ int psx_audio_sync_enabled() {
 }
 
 int psx_audio_sync_target(int buffer_ms) {
-    return g_mod_changes.audio_sync ? kSyncTargetMs : buffer_ms;
+    return g_mod_changes.audio_sync ? SYNC_TARGET_MS : buffer_ms;
 }

@@ -72,7 +72,7 @@ struct Panel {
 
 struct Rewind {
     bool on = false;
-    int depth = kDefaultDepth, interval = kDefaultInterval;
+    int depth = DEFAULT_DEPTH, interval = DEFAULT_INTERVAL;
 
     StateIdentity identity = {};
     std::unique_ptr<History> history;  // none: off

@@ -22,7 +22,7 @@ struct Console {  // a run with a few choices, none of them the default
         game.localization.language = "fr";
         game.controller.p1_device = "030000005e040000";
         game.controller.p1_deadzone = 6553;
-        game.controller.p2_mode = TessaruneV4::PAD_MODE_DIGITAL;
+        game.controller.p2_mode = PAD_MODE_DIGITAL;
         game.hotkeys.fast_forward_speed = 2.5;
         game.hotkeys.rewind_pad = 1004;
         settings_compute();
@@ -56,7 +56,7 @@ TEST(LauncherSettings, ChangeOnlyWhatThePlayerChanges) {
     EXPECT_EQ(g_settings.controller.p1_device, "030000005e040000");
     EXPECT_EQ(g_settings.controller.p1_deadzone, 6553);
     EXPECT_EQ(g_settings.controller.p2_device, "keyboard");
-    EXPECT_EQ(g_settings.controller.p2_mode, TessaruneV4::PAD_MODE_DIGITAL);
+    EXPECT_EQ(g_settings.controller.p2_mode, PAD_MODE_DIGITAL);
     EXPECT_EQ(g_settings.hotkeys.rewind_pad, 1004);
     EXPECT_EQ(g_settings.hotkeys.fast_forward_pad, 1528);
     EXPECT_EQ(g_settings.hotkeys.fast_forward_speed, 2.5);

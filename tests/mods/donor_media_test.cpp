@@ -17,7 +17,7 @@ void both_orders(uint8_t* field) {
 TestDisc donor_disc() {
     TestDisc disc;
     Bytes& volume = disc.data[16];
-    store_le(&volume[80], TestDisc::kDataSectors);
+    store_le(&volume[80], TestDisc::DATA_SECTORS);
     both_orders(&volume[80]);
     volume[129] = volume[130] = 8;
     for (const size_t folder : {18, 19, 20}) {
@@ -85,7 +85,7 @@ TEST(DonorMedia, HaveFilesThatDamageCannotMoveOutside) {
     const ModMode2Disc donor{whole.data(), whole.size()};
     Bytes boot;
     ASSERT_TRUE(donor.read("\\scus_977.31", &boot));
-    EXPECT_EQ(boot, noise(TestDisc::kBootFileSize, 1));
+    EXPECT_EQ(boot, noise(TestDisc::BOOT_FILE_SIZE, 1));
     uint32_t sector = 0, size = 0;
     ASSERT_TRUE(donor.find("sound/THEME.XA", &sector, &size));
     EXPECT_EQ(sector, 30u);
