@@ -457,6 +457,9 @@ bool launcher_model_prepare_rom_patch(LauncherModel& m);  // before Play; the re
 
 const char* launcher_button_name(int button);
 const char* launcher_hotkey_name(int hotkey);
+
+// The hotkey that does the same as the assist control by key; -1: the control has a key of its own.
+int launcher_model_assist_hotkey(const LauncherModel& m, int control);
 const char* launcher_view_name(int view);
 
 // Why a match could not start; null for an unknown code.

@@ -42,6 +42,21 @@ const char* launcher_button_name(int button) {
 const char* launcher_hotkey_name(int hotkey) {
     return name_at(kHotkeyNames, hotkey);
 }
+int launcher_model_assist_hotkey(const LauncherModel& m, int control) {
+    if (m.profile != &kSystemProfilePsx || control < 0 || control >= m.game.assist_count) {
+        return -1;
+    }
+    const std::string_view label = text_or(m.game.assist_labels[control], "?");
+    int found = -1;
+    for (int hotkey = 0; hotkey < LAUNCHER_HOTKEYS; ++hotkey) {
+        const std::string_view name = kHotkeyNames[hotkey];
+        if (name == label || (found < 0 && name.starts_with(label))) {
+            found = hotkey;
+        }
+    }
+    return found;
+}
+
 const char* launcher_view_name(int view) {
     return name_at(kViewNames, view);
 }

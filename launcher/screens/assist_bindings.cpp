@@ -48,19 +48,31 @@ bool binding_button(const std::string& words, bool listens) {
     return button(shown.c_str(), {width, 0}, listens ? Look::CHOSEN : Look::NORMAL);
 }
 
+void draw_key(LauncherModel& m, int control) {
+    const int hotkey = launcher_model_assist_hotkey(m, control);
+    const bool listens = hotkey >= 0 ? m.capture_hotkey && m.hotkey_index == hotkey
+                                     : m.capturing && m.capture_assist && !m.capture_pad &&
+                                           m.capture_index == control;
+    const std::string label = hotkey >= 0 ? m.controls.hotkeys[static_cast<size_t>(hotkey)]
+                                          : key_label(m.settings.assist_keys[control]);
+    if (!binding_button(listens ? "[ press a key... ]" : label, listens)) {
+        return;
+    }
+    if (hotkey >= 0) {
+        launcher_model_begin_hk_capture(m, hotkey);
+    } else {
+        launcher_model_begin_assist_capture(m, control, false);
+    }
+}
+
 void draw_row(LauncherModel& m, int control, bool with_pad) {
-    const bool listens = m.capturing && m.capture_assist && m.capture_index == control;
     ImGui::TableNextRow();
     ImGui::TableNextColumn();
     ImGui::AlignTextToFramePadding();
     text(g_th->text, m.game.assist_labels[control]);
     ImGui::TableNextColumn();
     ImGui::PushID("key");
-    const bool key = listens && !m.capture_pad;
-    if (binding_button(key ? "[ press a key... ]" : key_label(m.settings.assist_keys[control]),
-                       key)) {
-        launcher_model_begin_assist_capture(m, control, false);
-    }
+    draw_key(m, control);
     ImGui::PopID();
     if (!with_pad) {
         return;
@@ -69,7 +81,7 @@ void draw_row(LauncherModel& m, int control, bool with_pad) {
     ImGui::PushID("pad");
     const int code = m.settings.assist_pads[control];
     const std::string label = settings_pad_label(code);
-    const bool pad = listens && m.capture_pad;
+    const bool pad = m.capturing && m.capture_assist && m.capture_pad && m.capture_index == control;
     if (binding_button(pad                   ? "[ press a button... ]"
                        : single_button(code) ? "select + " + label
                                              : label,
@@ -126,7 +138,7 @@ void draw_assist_bindings(LauncherModel& m, const char* table) {
         ImGui::EndTable();
     }
     ImGui::PopStyleVar();
-    if (m.capturing && m.capture_assist) {
+    if ((m.capturing && m.capture_assist) || m.capture_hotkey) {
         text(g_th->warn, "Listening... (Esc cancels, Backspace unbinds)");
     } else if (!with_pad) {
         text_wrapped(g_th->text_dim,

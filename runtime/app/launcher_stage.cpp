@@ -121,7 +121,6 @@ class GameInfo {
         }
         record_.assist_labels = hotkey_labels_;
         record_.assist_count = std::size(host_shortcuts);
-        record_.assist_tools_offered = 1;
         record_.fast_forward_min = 10;  // in tenths
         record_.fast_forward_max = 50;
         record_.fast_forward_preset = 10;
