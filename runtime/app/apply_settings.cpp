@@ -90,7 +90,10 @@ void find_files(LaunchState& launch) {
     } else if (const int place = roster_index_for_disc(discs, launch.disc); place >= 0) {
         launch.selected_disc = place + 1;
     }
-    launch.cards.folder = anchored(g_settings.memcard.dir);
+    // Players who keep a folder for their cards need not say so.
+    launch.cards.folder = !g_settings.memcard.dir.empty() ? anchored(g_settings.memcard.dir)
+                          : path_exists(folder / "cards") ? folder / "cards"
+                                                          : folder;
     launch.cards.file = {anchored(g_settings.memcard.card1), anchored(g_settings.memcard.card2)};
 }
 
@@ -120,24 +123,18 @@ void put_settings_in_force(const TessaruneV4::SettingsLayer& settings, LaunchSta
 }
 
 std::optional<int> choose_card_folder(LaunchState& launch) {
-    const fs::path program_folder = exe_dir_from_argv(launch.program());
-    if (!launch.options.memcard_dir.empty()) {
-        const fs::path folder =
-            anchor_on_exe_dir(launch.program(), launch.options.memcard_dir).lexically_normal();
-        std::error_code error;
-        fs::create_directories(folder, error);
-        if (error) {
-            std::fprintf(stderr, "tessarune: cannot create --memcard-dir %s: %s\n", folder.c_str(),
-                         error.message().c_str());
-            return EXIT_FAILURE;
-        }
-        std::printf("tessarune: CLI writable-state directory = %s\n", folder.c_str());
-        launch.cards.folder = folder;
-        launch.cards.file = {};
+    if (launch.options.memcard_dir.empty()) {
+        return std::nullopt;
     }
-    if (launch.cards.folder.empty()) {
-        launch.cards.folder = program_folder;
+    const fs::path folder = launch.cards.folder.lexically_normal();
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) {
+        std::fprintf(stderr, "tessarune: cannot create --memcard-dir %s: %s\n", folder.c_str(),
+                     error.message().c_str());
+        return EXIT_FAILURE;
     }
+    std::printf("tessarune: CLI writable-state directory = %s\n", folder.c_str());
     return std::nullopt;
 }
 

@@ -148,6 +148,11 @@ std::optional<int> read_command_line(LaunchState& launch) {
     if (options.disc.empty()) {  // the edition's disc of the last run
         options.disc = TessaruneV4::regional::selected_disc().string();
     }
+    if (!options.memcard_dir.empty()) {  // no card of the settings lies there
+        auto& memcard = g_settings_sources.command_line.memcard;
+        memcard.dir = options.memcard_dir;
+        memcard.card1 = memcard.card2 = "";
+    }
     g_settings_sources.environment = TessaruneV4::read_setting_variables();
     settings_compute();
     return std::nullopt;

@@ -10,6 +10,7 @@
 #include "app/game_config.h"
 #include "guest/cpu_state.h"
 #include "netplay/netplay.h"
+#include "settings/folders.h"
 #include "settings/settings.h"
 
 // How the program runs, for everybody who might open a window or a dialog.
@@ -22,11 +23,12 @@ struct HostMode {
 extern HostMode g_host_mode;
 
 struct LaunchState {
-    LaunchState(int argc, char** argv) : argc(argc), argv(argv) {}
+    LaunchState(int argc, char** argv)
+        : argc(argc), argv(argv), program_(program_file(argc > 0 ? argv[0] : nullptr)) {}
 
     const int argc;
     char** const argv;
-    const char* program() const { return argc > 0 ? argv[0] : ""; }
+    const char* program() const { return program_.c_str(); }
 
     // Named on the command line. Its settings stand in g_settings_sources.
     struct {
@@ -70,6 +72,9 @@ struct LaunchState {
 
     int scale = 1;  // internal resolution as a factor of the console's
     CPUState* cpu = nullptr;
+
+  private:
+    const std::filesystem::path program_;
 };
 
 // A stage of start-up. It returns the program's exit status when the program ends here.

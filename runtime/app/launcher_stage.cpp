@@ -272,8 +272,7 @@ void save(const UserSettings& settings, const LaunchState& launch) {
     }
 }
 
-// What the player chose holds for this run and the next ones, where the command line says nothing
-// else.
+// What the player chose holds for this run and the next ones.
 void adopt_choices(const UserSettings& settings, LaunchState& launch) {
     const fs::path bios = settings.bios.path.value_or("");
     launch.bios = bios.string();
@@ -289,6 +288,16 @@ void adopt_choices(const UserSettings& settings, LaunchState& launch) {
             settings.controller.multitap_analog.value_or(false));
     }
     save(settings, launch);
+}
+
+void prefer_chosen_cards(const BrannicLauncherCSettings& chosen) {
+    auto& named = g_settings_sources.command_line.memcard;
+    if (chosen.memcard_path[0][0]) {
+        named.card1.reset();
+    }
+    if (chosen.memcard_path[1][0]) {
+        named.card2.reset();
+    }
 }
 
 }  // namespace
@@ -355,6 +364,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
                 settings.disc.path = normalize_disc_path_for_launch(path).string();
                 launch.options.disc.clear();
             }
+            prefer_chosen_cards(chosen);
             adopt_choices(settings, launch);
             return std::nullopt;
         case LAUNCHER_CLOSED:

@@ -60,7 +60,7 @@ fs::path inside_package(const std::string& relative) {
 void load(const char* program) {
     constexpr int levels = 4;  // the executable's folder and three above it
     constexpr char catalogue[] = "regional-launch.toml";
-    state.self = fs::weakly_canonical(fs::absolute(program));
+    state.self = fs::weakly_canonical(fs::absolute(program_file(program)));
     fs::path folder = state.self.parent_path();
     for (int level = 1; level < levels && !fs::is_regular_file(folder / catalogue); ++level) {
         folder = folder.parent_path();

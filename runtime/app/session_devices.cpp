@@ -214,7 +214,7 @@ std::optional<int> connect_devices(LaunchState& launch) {
     psx_disc_tray_set_host_hook(disc_changed, &launch);
     psx_runtime_menu_init();
     choose_video_standard(launch);
-    if (!launch.game_config_path.empty()) {
+    if (!launch.session_disc.empty()) {
         arm_text_image_guard(launch.game.exe, launch.game.load_address, launch.session_disc);
     }
     mod_runtime_enable_disc_patches();

@@ -92,6 +92,10 @@ void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load
             "native text dispatch will be conservative");
         return;
     }
+    if (load_address == 0) {  // no configuration tells where the game's code ends
+        load_address = load_le<uint32_t>(image.data() + 0x18);
+        expect_code_everywhere();
+    }
     if (starts_other_program(disc_path, image)) {
         expect_code_everywhere();
     }

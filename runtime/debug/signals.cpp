@@ -112,6 +112,7 @@ void psx_crash_trace_install_handlers() {
         sigaction(SIGHUP, &s_before[SIGHUP], nullptr);
     }
     install(SIGALRM, end_at_once, SA_ONSTACK);
+    std::signal(SIGPIPE, SIG_IGN);  // whoever read our output may go, the game goes on
     std::atexit(report_exit);
 }
 

@@ -48,6 +48,7 @@
 #include "gpu/presenter.h"
 #include "gpu/vblank.h"
 #include "guest/compiled_code.h"
+#include "input/host_input.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 #include "input/pad_protocol.h"
@@ -109,11 +110,9 @@ void run_background_steps() {
 // ---- Input ----
 
 void handle_host_input() {
-    hold_back_shortcut_buttons();
     begin_local_mouse();
-    drain_host_events();
-    host_pause_service();
-    recover_lost_gamepads();
+    serve_host(handle_hotkeys);
+    hold_back_shortcut_buttons();
     follow_pad_shortcuts();
     psx_rewind_note_frame();
     psx_rewind_present_tick(SDL_GetTicks());
@@ -148,14 +147,14 @@ void sample_pads_after_waiting() {
     }
     if (psx_local_mouse_installed()) {
         begin_local_mouse();
-        drain_host_events();
-        host_pause_service();
+        serve_host(handle_hotkeys);
         run_open_pauses();
         begin_local_mouse();
     } else {
         SDL_PumpEvents();
+        SDL_UpdateGamepads();
+        host_input_sample();
     }
-    SDL_UpdateGamepads();
     sample_pad_into_sio();
     env_pad_hold_apply();
     latency_ring_restamp_input();
@@ -165,6 +164,7 @@ void sample_pads_after_waiting() {
 void sample_pads_after_showing() {
     if (late_input_counts() && !psx_local_mouse_installed()) {  // its movement was taken already
         SDL_PumpEvents();
+        host_input_sample();
         sample_pad_into_sio();
         env_pad_hold_apply();
     }

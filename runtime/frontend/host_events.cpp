@@ -7,12 +7,14 @@
 
 #include "app/shutdown.h"
 #include "core/time/fast_path_gates.h"
+#include "debug/hooks.h"
 #include "frontend/disc_tray.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/fallback_menu.h"
+#include "frontend/menus/menu_host.h"
 #include "frontend/menus/osd.h"
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/fps_readout.h"
@@ -20,6 +22,7 @@
 #include "frontend/window.h"
 #include "gpu/presenter.h"
 #include "input/gamepad_ports.h"
+#include "input/host_input.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"
 #include "input/pad_sampling.h"
@@ -112,18 +115,13 @@ void key_down(const SDL_KeyboardEvent& key) {
 }
 
 bool confirms_something() {
-    const bool* keys = SDL_GetKeyboardState(nullptr);
+    const bool* keys = g_host_input.held.data();
     if (keys[SDL_SCANCODE_RETURN] || keys[SDL_SCANCODE_KP_ENTER] || keys[SDL_SCANCODE_SPACE] ||
         keys[SDL_SCANCODE_L] || psx_keybinds_pad_word(keys, 1) != 0xFFFF) {
         return true;
     }
     return std::any_of(std::begin(g_players), std::end(g_players), [](const PlayerInput& player) {
-        for (int button = 0; player.gamepad && button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
-            if (SDL_GetGamepadButton(player.gamepad, SDL_GamepadButton(button))) {
-                return true;
-            }
-        }
-        return false;
+        return gamepad_state(player.gamepad).buttons != 0;
     });
 }
 
@@ -174,17 +172,40 @@ bool handle_common_event(const SDL_Event& event) {
     }
 }
 
-void drain_host_events() {
+namespace {
+
+bool drain_events(void (*handle)(const SDL_Event& event)) {
+    bool any = false;
     SDL_Event event;
     while (SDL_PollEvent(&event)) {
-        if (psx_local_mouse_event(&event) || psx_host_input_sink_dispatch(&event) ||
-            handle_common_event(event)) {
-            continue;
-        }
-        if (event.type == SDL_EVENT_KEY_DOWN) {
-            key_down(event.key);
+        any = true;
+        host_input_note_event(event);
+        if (!psx_local_mouse_event(&event) && !psx_host_input_sink_dispatch(&event) &&
+            !handle_common_event(event) && handle) {
+            handle(event);
         }
     }
+    return any;
+}
+
+}  // namespace
+
+void handle_hotkeys(const SDL_Event& event) {
+    if (event.type == SDL_EVENT_KEY_DOWN) {
+        key_down(event.key);
+    }
+}
+
+bool serve_host(void (*handle)(const SDL_Event& event)) {
+    quit_if_signalled();
+    debug_server_poll(0);
+    const bool any = !g_host_output.headless && drain_events(handle);
+    host_input_sample();
+    host_pause_service();
+    if (!g_host_output.headless) {
+        recover_lost_gamepads();
+    }
+    return any;
 }
 
 void recover_lost_gamepads() {

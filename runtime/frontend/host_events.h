@@ -1,4 +1,4 @@
-// The window's events and the hotkeys, drained once a frame. Emulation thread only.
+// The window's events, the hotkeys, and the host's turn. Emulation thread only.
 #pragma once
 
 #include "support/c_linkage.h"
@@ -14,7 +14,12 @@ PSX_C_END
 
 void arm_input_guard();
 
-void drain_host_events();
+// Everything that the host owes the player, whether the game runs or stands still: one list, called
+// in every turn. Events that no menu, mod or window takes go to `handle`, which may be null. True
+// when there were any.
+bool serve_host(void (*handle)(const SDL_Event& event));
+
+void handle_hotkeys(const SDL_Event& event);  // while the game runs
 
 // What concerns the program in every state, also while the game is paused: the window is closed, a
 // gamepad comes or goes. True when the event was one of these. Closing does not return.

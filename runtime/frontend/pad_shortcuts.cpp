@@ -9,6 +9,7 @@
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/savestate_menu.h"
 #include "input/gamepad_ports.h"
+#include "input/host_input.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"
 #include "input/pad_buttons.h"
@@ -60,13 +61,7 @@ bool menu_chord_is_held() {
 }  // namespace
 
 uint32_t held_gamepad_buttons() {
-    uint32_t held = 0;
-    if (SDL_Gamepad* gamepad = g_players[0].gamepad) {
-        for (int button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; ++button) {
-            held |= uint32_t(SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button))) << button;
-        }
-    }
-    return held;
+    return gamepad_state(g_players[0].gamepad).buttons;
 }
 
 uint32_t held_back_pad_buttons() {
@@ -91,8 +86,8 @@ bool fast_forward_is_held() {
         return false;
     }
     bool keys[HOST_KEYS];
-    psx_keybinds_host_keys(SDL_GetKeyboardState(nullptr), keys);
-    return host_keymap_down(HOTKEY_TURBO, keys, SDL_GetModState());
+    psx_keybinds_host_keys(g_host_input.held.data(), keys);
+    return host_keymap_down(HOTKEY_TURBO, keys, g_host_input.modifiers);
 }
 
 void follow_pad_shortcuts() {

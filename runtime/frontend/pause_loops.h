@@ -2,10 +2,6 @@
 // stays here, inside the guest's VBlank, until that is over. Emulation thread only.
 #pragma once
 
-#include <cstdint>
-
-#include "input/console_pads.h"
-
 union SDL_Event;
 
 // What stands open over the game.
@@ -20,7 +16,3 @@ void run_pause(const PauseScreen& screen);
 
 // Stays in whatever is open, one after the other.
 void run_open_pauses();
-
-// Console buttons that player 1 holds: BUTTON_..., but 1 is pressed. The left stick
-// counts as the directional pad.
-uint16_t held_console_buttons();

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "input/gamepad_ports.h"
+#include "input/host_input.h"
 #include "input/stick_response.h"
 #include "mods/mod_changes.h"
 #include "state/rewind.h"
@@ -32,17 +33,16 @@ void psx_input_set_response_floor(int floor) {
 
 bool GamepadReader::is_active(const GamepadSource& source) const {
     if (source.kind == GamepadSource::BUTTON) {
-        return !(source.index < 32 && held_back >> source.index & 1) &&
-               SDL_GetGamepadButton(gamepad, SDL_GamepadButton(source.index));
+        return !(source.index < 32 && held_back >> source.index & 1) && state.holds(source.index);
     }
-    const int value = SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(source.index));
+    const int value = state.axes[size_t(source.index)];
     return source.kind == GamepadSource::AXIS_UP ? value > threshold : value < -threshold;
 }
 
 bool GamepadReader::is_pressed(size_t row, bool without_sticks) const {
-    return gamepad && std::any_of(map[row].begin(), map[row].end(), [&](const auto& source) {
-               return !(without_sticks && is_stick(source)) && is_active(source);
-           });
+    return std::any_of(map[row].begin(), map[row].end(), [&](const auto& source) {
+        return !(without_sticks && is_stick(source)) && is_active(source);
+    });
 }
 
 uint16_t GamepadReader::buttons(Sticks sticks) const {
@@ -72,8 +72,7 @@ void GamepadReader::read_stick(size_t row, int axis, uint8_t* bytes) const {
         is_only(row + 2, {GamepadSource::AXIS_DOWN, axis}) &&
         is_only(row + 3, {GamepadSource::AXIS_UP, axis})) {
         const StickBytes stick = psx_stick_to_dualshock(
-            SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(axis)),
-            SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(axis + 1)), threshold, s_response_floor);
+            state.axes[size_t(axis)], state.axes[size_t(axis) + 1], threshold, s_response_floor);
         bytes[0] = stick.x;
         bytes[1] = stick.y;
         return;
@@ -87,15 +86,14 @@ void GamepadReader::read_stick(size_t row, int axis, uint8_t* bytes) const {
 
 std::array<uint8_t, 4> GamepadReader::sticks() const {
     std::array<uint8_t, 4> bytes = {0x80, 0x80, 0x80, 0x80};
-    if (gamepad) {
-        read_stick(ROW_LEFT_STICK, SDL_GAMEPAD_AXIS_LEFTX, &bytes[0]);
-        read_stick(ROW_RIGHT_STICK, SDL_GAMEPAD_AXIS_RIGHTX, &bytes[2]);
-    }
+    read_stick(ROW_LEFT_STICK, SDL_GAMEPAD_AXIS_LEFTX, &bytes[0]);
+    read_stick(ROW_RIGHT_STICK, SDL_GAMEPAD_AXIS_RIGHTX, &bytes[2]);
     return bytes;
 }
 
 GamepadReader gamepad_of(const PlayerInput& player, uint32_t held_back) {
-    return {player.gamepad, controller_map_for(player), axis_threshold(player.deadzone), held_back};
+    return {gamepad_state(player.gamepad), controller_map_for(player),
+            axis_threshold(player.deadzone), held_back};
 }
 
 uint16_t controller_pad_buttons(const PlayerInput& player, uint32_t held_back) {
@@ -110,7 +108,7 @@ void for_any_gamepad(const std::function<void(const GamepadReader&)>& read) {
         if (!gamepad) {
             gamepad = SDL_OpenGamepad(ids[i]);  // and stays so: it is read again in every frame
         }
-        read({gamepad, common_gamepad_map(), axis_threshold(0)});
+        read({gamepad_state(gamepad), common_gamepad_map(), axis_threshold(0)});
     }
     SDL_free(ids);
 }
@@ -128,19 +126,9 @@ int dev_any_input_enabled() {
 
 namespace {
 
-bool all_are_down(SDL_Gamepad* gamepad, uint32_t buttons) {
-    for (int button = 0; button < 32; ++button) {
-        if (buttons >> button & 1 && !(button < SDL_GAMEPAD_BUTTON_COUNT &&
-                                       SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button)))) {
-            return false;
-        }
-    }
-    return true;
-}
-
-bool half_axis_is_down(SDL_Gamepad* gamepad, int half) {
+bool half_axis_is_down(const GamepadState& gamepad, int half) {
     constexpr int FAR = 16000;
-    const int value = SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(half / 2));
+    const int value = gamepad.axes[size_t(half / 2)];
     return half % 2 ? value > FAR : value < -FAR;
 }
 
@@ -157,17 +145,20 @@ bool needs_back(int shortcut, uint32_t buttons) {
 
 bool hotkey_shortcut_down(int shortcut, int code) {
     constexpr int CHORD = 1000, FIRST_HALF = 100, LAST_HALF = 111;
-    SDL_Gamepad* gamepad = g_players[0].gamepad;
-    if (!gamepad || code <= 0 || code == CHORD) {
+    const GamepadState& gamepad = gamepad_state(g_players[0].gamepad);
+    if (code <= 0 || code == CHORD) {
         return false;
     }
-    const bool back = SDL_GetGamepadButton(gamepad, SDL_GAMEPAD_BUTTON_BACK);
+    const auto all_are_down = [&gamepad](uint32_t buttons) {
+        return (gamepad.buttons & buttons) == buttons;
+    };
+    const bool back = gamepad.holds(SDL_GAMEPAD_BUTTON_BACK);
     if (code > CHORD) {
         const uint32_t buttons = uint32_t(code - CHORD);
-        return (back || !needs_back(shortcut, buttons)) && all_are_down(gamepad, buttons);
+        return (back || !needs_back(shortcut, buttons)) && all_are_down(buttons);
     }
     if (code >= FIRST_HALF && code <= LAST_HALF) {
         return back && half_axis_is_down(gamepad, code - FIRST_HALF);
     }
-    return back && code <= SDL_GAMEPAD_BUTTON_COUNT && all_are_down(gamepad, 1u << (code - 1));
+    return back && code <= GamepadState::buttons_known && gamepad.holds(code - 1);
 }

@@ -9,7 +9,7 @@
 #include "support/c_linkage.h"
 
 struct PlayerInput;
-struct SDL_Gamepad;
+struct GamepadState;
 
 // Gamepad shortcuts. Their codes: 1000 + a mask of SDL's buttons, held together; 1 to 26 and 100 to
 // 111 name a button or half an axis, held with Back; 0 is none.
@@ -31,13 +31,13 @@ void psx_input_set_response_floor(int floor);
 
 PSX_C_END
 
-// ---- One gamepad; null has nothing pressed ----
+// ---- One gamepad ----
 
 // Who reads the sticks: the game's pad has some, or they press its directions.
 enum class Sticks { OF_THEIR_OWN, PRESS_DPAD };
 
 struct GamepadReader {
-    SDL_Gamepad* gamepad;
+    const GamepadState& state;
     const GamepadMap& map;
     int threshold;           // of axes, to be passed
     uint32_t held_back = 0;  // SDL buttons, as bits, that do not count

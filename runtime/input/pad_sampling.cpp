@@ -13,6 +13,7 @@
 #include "frontend/host_services.h"
 #include "frontend/pad_shortcuts.h"
 #include "input/gamepad_ports.h"
+#include "input/host_input.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 #include "input/pad_buttons.h"
@@ -32,12 +33,15 @@ namespace {
 constexpr uint16_t RELEASED = 0xFFFF, DPAD = 0x00F0;
 constexpr PsxNetPad AT_REST = {RELEASED, {0x80, 0x80, 0x80, 0x80}, PSX_NET_PAD_DIGITAL, 0};
 
+// The pedals and buttons of a NeGcon rest at 0; only its twist has a centre.
 void centre(PsxNetPad& pad) {
-    std::copy_n(AT_REST.sticks, 4, pad.sticks);
+    const bool negcon = pad.type == PSX_NET_PAD_NEGCON;
+    pad.sticks[0] = 0x80;
+    std::fill_n(pad.sticks + 1, 3, negcon ? 0x00 : 0x80);
 }
 
 const bool* host_keys() {
-    return SDL_GetKeyboardState(nullptr);
+    return g_host_input.free.data();
 }
 
 bool plays_any_gamepad(int port) {
@@ -62,10 +66,8 @@ const PsxModPadPolicy& policy_of(int port) {
 }
 
 bool stick_is_moved(const GamepadReader& reader) {
-    const auto axis = [&](SDL_GamepadAxis number) {
-        return reader.gamepad ? SDL_GetGamepadAxis(reader.gamepad, number) : 0;
-    };
-    return std::hypot(axis(SDL_GAMEPAD_AXIS_LEFTX), axis(SDL_GAMEPAD_AXIS_LEFTY)) >
+    const auto& axes = reader.state.axes;
+    return std::hypot(axes[SDL_GAMEPAD_AXIS_LEFTX], axes[SDL_GAMEPAD_AXIS_LEFTY]) >
            reader.threshold;
 }
 
@@ -240,7 +242,7 @@ PsxNetPad played_by_mod(int port, const PSXModControllerState& state, uint16_t h
 
 uint32_t trigger_of(SDL_Gamepad* gamepad, SDL_GamepadAxis axis) {
     constexpr int FULL = 32767;
-    const int value = std::max<int>(SDL_GetGamepadAxis(gamepad, axis), 0);
+    const int value = std::max<int>(gamepad_state(gamepad).axes[axis], 0);
     return uint32_t((value * 255 + FULL / 2) / FULL);
 }
 
@@ -305,7 +307,8 @@ void transform(int port, bool played_by_mod, bool blank, PsxNetPad& pad) {
 
 // False when the port has no pad in this frame.
 bool resolve(int port, PsxNetPad* pad) {
-    const bool blank = savestate_input_guard_active();
+    // Menus and the moment after a pause keep everything from the game, whoever plays.
+    const bool blank = savestate_input_guard_active() || psx_host_ui_capture_active();
     PSXModControllerState state;
     int released = 0;
     const bool by_mod = mod_controller_source_sample(uint32_t(port), &state, &released);
@@ -313,7 +316,7 @@ bool resolve(int port, PsxNetPad* pad) {
         *pad = released_pad(port);
         return true;
     }
-    const bool by_host = capture(port, {.blank = blank || psx_host_ui_capture_active() != 0}, pad);
+    const bool by_host = capture(port, {.blank = blank}, pad);
     if (by_mod) {
         *pad = played_by_mod(port, state, pad->buttons, blank);
     }

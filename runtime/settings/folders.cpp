@@ -42,6 +42,20 @@ bool path_exists(const fs::path& path) {
     return fs::exists(path, error) && !error;
 }
 
+fs::path program_file(const char* argument) {
+    const std::string_view name = argument ? argument : "";
+    if (name.empty()) {
+        return {};
+    }
+    std::error_code error;
+    if (name.find('/') == name.npos) {  // found in PATH
+        const fs::path found = fs::read_symlink("/proc/self/exe", error);
+        return error ? fs::path(name) : found;
+    }
+    const fs::path canonical = fs::canonical(name, error);
+    return error ? fs::path(name) : canonical;
+}
+
 fs::path exe_dir_from_argv(const char* program) {
     // A packaged program runs from a mount point; its files lie beside the package.
     const char* package = std::getenv("APPIMAGE");

@@ -26,8 +26,13 @@ std::filesystem::path relative_to_folder(const std::filesystem::path& path,
 // Whether anything of this name exists; an error counts as no.
 bool path_exists(const std::filesystem::path& path);
 
-// `program` is the first command-line argument and may be null. For a packaged program it is the
-// folder that the package lies in.
+// The program's file from the first command-line argument, through links and PATH. An argument that
+// names no file stays: launch scripts name the player's folder in this way. Found out once, by
+// LaunchState; all others are handed the result as `program`.
+std::filesystem::path program_file(const char* argument);
+
+// The folder in which everything lies that the program keeps. For a packaged program it is the one
+// that the package lies in.
 std::filesystem::path exe_dir_from_argv(const char* program);
 
 // Relative to the executable's folder; an empty path stays empty.

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 
 extern char** environ;
@@ -68,12 +69,22 @@ int run_child(const ChildProcess& child, const std::function<void(std::string_vi
         posix_spawn_file_actions_addchdir_np(&actions, child.folder.c_str());
     }
 
+    // Programs expect to end when nobody reads them any more; this one does not.
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    sigset_t usual;
+    sigemptyset(&usual);
+    sigaddset(&usual, SIGPIPE);
+    posix_spawnattr_setsigdefault(&attributes, &usual);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
+
     std::vector<std::string> arguments = child.arguments;
     std::vector<std::string> environment = merged_environment(child.environment);
     pid_t pid = 0;
-    const int code = posix_spawnp(&pid, arguments[0].c_str(), &actions, nullptr,
+    const int code = posix_spawnp(&pid, arguments[0].c_str(), &actions, &attributes,
                                   pointers(arguments).data(), pointers(environment).data());
     posix_spawn_file_actions_destroy(&actions);
+    posix_spawnattr_destroy(&attributes);
     close(ends[1]);
     if (code != 0) {
         close(ends[0]);

@@ -3,9 +3,12 @@
 #include <gmock/gmock.h>
 
 #include "frontend/host_output.h"
+#include "frontend/host_services.h"
 #include "frontend/mod_settings.h"
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"
+#include "input/host_input.h"
+#include "input/host_keymap.h"
 #include "input/mod_pads.h"
 #include "input/pad_buttons.h"
 #include "input/pad_protocol.h"
@@ -49,6 +52,7 @@ class GamepadTest : public testing::Test {
     }
 
     static void sample() {
+        host_input_sample();
         mod_controller_source_begin_frame();
         sample_pad_into_sio();
     }
@@ -120,12 +124,14 @@ TEST_F(GamepadTest, ShortcutsWantTheirButtons) {
     refresh_player_devices();
     pad.press(SDL_GAMEPAD_BUTTON_SOUTH);
     pad.move(SDL_GAMEPAD_AXIS_LEFTX, 16001);
+    host_input_sample();
     EXPECT_FALSE(hotkey_shortcut_down(SHORTCUT_FAST_FORWARD, 1001));
     EXPECT_FALSE(hotkey_shortcut_down(SHORTCUT_REWIND, 1272));
     g_mod_changes.direct_shortcuts = 1 << SHORTCUT_FAST_FORWARD;
     EXPECT_TRUE(hotkey_shortcut_down(SHORTCUT_FAST_FORWARD, 1001));
     pad.press(SDL_GAMEPAD_BUTTON_BACK);
     pad.press(SDL_GAMEPAD_BUTTON_RIGHT_STICK);
+    host_input_sample();
     EXPECT_TRUE(hotkey_shortcut_down(SHORTCUT_REWIND, 1272));
     EXPECT_TRUE(hotkey_shortcut_down(SHORTCUT_REWIND, 1));
     EXPECT_TRUE(hotkey_shortcut_down(SHORTCUT_REWIND, 101));
@@ -187,6 +193,30 @@ TEST_F(GamepadTest, AModMakesAnotherPadOfIt) {
     sio_get_pad_negcon(0, negcon);
     EXPECT_EQ(sticks(0)[0], 0x80 + 64);
     EXPECT_THAT(negcon, ElementsAre(0xFF, 7, 9));
+
+    // Under a menu the game's pad is at rest, pedals up, whatever the mod makes of the player's.
+    psx_host_set_ui_capture(1);
+    sample();
+    psx_host_set_ui_capture(0);
+    sio_get_pad_negcon(0, negcon);
+    EXPECT_EQ(sticks(0)[0], 0x80);
+    EXPECT_THAT(negcon, ElementsAre(0, 0, 0));
+}
+
+TEST_F(GamepadTest, AKeyThatAHotkeyTookStaysAwayFromTheGame) {
+    host_keymap_load(nullptr);
+    const auto key = [](SDL_EventType type) {
+        SDL_Event event = {};
+        event.type = type;
+        event.key.scancode = SDL_SCANCODE_F7;
+        return event;
+    };
+    host_input_note_event(key(SDL_EVENT_KEY_DOWN));  // shorter than a frame, and still seen
+    host_input_sample();
+    EXPECT_TRUE(g_host_input.held[SDL_SCANCODE_F7]);
+    EXPECT_FALSE(g_host_input.free[SDL_SCANCODE_F7]);
+    host_input_sample();
+    EXPECT_FALSE(g_host_input.held[SDL_SCANCODE_F7]);
 }
 
 TEST(StickResponse, IsRadial) {

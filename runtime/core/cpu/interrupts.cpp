@@ -28,6 +28,8 @@ namespace {
 constexpr uint32_t CAUSE_IP2 = 1u << 10;
 constexpr uint32_t CARD_QUIET_FRAMES = 10;
 constexpr uint32_t SPU_IRQ_ENABLE = 1u << 6;
+// No handler takes that long: it is stuck, and its player still wants to close the window.
+constexpr uint32_t STUCK_FRAMES = 30;
 
 struct Controller {
     uint32_t* cause;
@@ -134,6 +136,10 @@ void interrupts_service_scheduled_events() {
         interrupt_checks_note_vblank();
         raise_vblank();
     }
+    if (s.cycles_since_vblank >= STUCK_FRAMES * g_psx_vblank_cycles) {
+        s.cycles_since_vblank -= g_psx_vblank_cycles;
+        gpu_vblank_host_turn();
+    }
 }
 
 uint32_t interrupts_cycles_to_vblank() {
@@ -141,7 +147,9 @@ uint32_t interrupts_cycles_to_vblank() {
         return g_psx_vblank_cycles - s.cycles_since_vblank;
     }
     if (psx_get_in_exception()) {
-        return PSX_NO_EVENT;  // the handler's end asks for service
+        // The handler's end asks for service; only a stuck one gets here.
+        const uint32_t stuck = STUCK_FRAMES * g_psx_vblank_cycles;
+        return stuck > s.cycles_since_vblank ? stuck - s.cycles_since_vblank : 0;
     }
     return uint32_t(card_hold_cycles());
 }

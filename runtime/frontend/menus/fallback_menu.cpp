@@ -9,11 +9,11 @@
 
 #include "frontend/disc_tray.h"
 #include "frontend/menus/menu_draw_software.h"
+#include "frontend/menus/menu_input.h"
 #include "frontend/menus/menu_model.h"
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/pad_shortcuts.h"
 #include "frontend/pause_loops.h"
-#include "input/gamepad_ports.h"
 #include "input/host_keymap.h"
 #include "netplay/netplay.h"
 
@@ -50,6 +50,8 @@ struct Menu {
     char mounted[64] = "";
     std::array<uint32_t, WIDTH * HEIGHT> pixels;
     uint32_t held = 0;  // gamepad buttons in the last turn
+    MenuInputReader reader;
+    bool tells = false;  // a message is shown
 } menu;
 
 void name_mounted_disc() {
@@ -82,53 +84,33 @@ int act(void*, const Item* item) {
 
 // ---- Input ----
 
-void handle_key(const SDL_KeyboardEvent& key) {
-    static constexpr struct {
-        SDL_Scancode key;
-        int input;
-    } inputs[] = {
-        {SDL_SCANCODE_BACKSPACE, MENU_INPUT_BACK}, {SDL_SCANCODE_ESCAPE, MENU_INPUT_BACK},
-        {SDL_SCANCODE_RETURN, MENU_INPUT_CONFIRM}, {SDL_SCANCODE_SPACE, MENU_INPUT_CONFIRM},
-        {SDL_SCANCODE_UP, MENU_INPUT_UP},          {SDL_SCANCODE_DOWN, MENU_INPUT_DOWN},
-        {SDL_SCANCODE_LEFT, MENU_INPUT_LEFT},      {SDL_SCANCODE_RIGHT, MENU_INPUT_RIGHT}};
-    if (!key.repeat &&
-        host_keymap_match_event(HOTKEY_OPEN_LAUNCHER, key.key, key.scancode, key.mod)) {
+void handle_event(const SDL_Event& event) {
+    if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat &&
+        host_keymap_match_event(HOTKEY_OPEN_LAUNCHER, event.key.key, event.key.scancode,
+                                event.key.mod)) {
         psx_runtime_menu_close();
-        return;
-    }
-    for (const auto& input : inputs) {
-        if (key.scancode == input.key) {
-            psx_runtime_menu_input(input.input, key.repeat);
-        }
     }
 }
 
-constexpr uint32_t bit(SDL_GamepadButton button) {
-    return 1u << button;
-}
-
-bool poll_gamepad() {
-    static constexpr struct {
-        SDL_GamepadButton button;
-        int input;
-    } inputs[] = {{SDL_GAMEPAD_BUTTON_EAST, MENU_INPUT_BACK},
-                  {SDL_GAMEPAD_BUTTON_DPAD_UP, MENU_INPUT_UP},
-                  {SDL_GAMEPAD_BUTTON_DPAD_DOWN, MENU_INPUT_DOWN},
-                  {SDL_GAMEPAD_BUTTON_DPAD_LEFT, MENU_INPUT_LEFT},
-                  {SDL_GAMEPAD_BUTTON_DPAD_RIGHT, MENU_INPUT_RIGHT},
-                  {SDL_GAMEPAD_BUTTON_SOUTH, MENU_INPUT_CONFIRM}};
+bool poll() {
+    constexpr uint32_t back = 1u << SDL_GAMEPAD_BUTTON_BACK;
+    constexpr uint32_t left_stick = 1u << SDL_GAMEPAD_BUTTON_LEFT_STICK;
     const uint32_t held = held_gamepad_buttons();
     const uint32_t pressed = held & ~menu.held;
     menu.held = held;
-    if (held & bit(SDL_GAMEPAD_BUTTON_BACK) && pressed & bit(SDL_GAMEPAD_BUTTON_LEFT_STICK)) {
+    if (held & back && pressed & left_stick) {  // the chord that opens it
         psx_runtime_menu_close();
     }
-    for (const auto& input : inputs) {
-        if (pressed & bit(input.button)) {
-            psx_runtime_menu_input(input.input, 0);
+    const MenuInputs inputs = menu.reader.read(SDL_GetTicks());
+    for (int input = MENU_INPUT_BACK; input <= MENU_INPUT_CONFIRM; ++input) {
+        if (inputs.asks(input)) {
+            psx_runtime_menu_input(input, inputs.repeated >> input & 1);
         }
     }
-    return pressed != 0;
+    const bool tells = brannic_runtime_ui_status_visible(menu.model);
+    const bool tells_anew = tells != menu.tells;
+    menu.tells = tells;
+    return inputs.pressed || inputs.repeated || tells_anew;
 }
 
 }  // namespace
@@ -235,15 +217,11 @@ bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* heigh
 }
 
 void run_fallback_menu() {
-    menu.held = held_gamepad_buttons();  // what is down already has opened the menu
+    menu.held = held_gamepad_buttons();
+    menu.reader.ignore_held();
     run_pause({.is_open = [] { return psx_runtime_menu_is_open() != 0; },
                .stops_sound = true,
-               .handle_event =
-                   [](const SDL_Event& event) {
-                       if (event.type == SDL_EVENT_KEY_DOWN) {
-                           handle_key(event.key);
-                       }
-                   },
-               .poll = poll_gamepad});
+               .handle_event = handle_event,
+               .poll = poll});
     forget_held_menu_chord();
 }

@@ -144,8 +144,10 @@ struct Placement {
             nullptr, width, height, margin, margin, float(width) * scale, float(height) * scale};
     }
     OsdOverlay volume_bar(int width, int height) const {
-        const float scale = host_osd_scale(0, int(picture_width), int(picture_height));
         const float margin = host_osd_margin(int(picture_height));
+        const float room = std::max(picture_height - 2 * margin, 1.0f);
+        const float scale = std::min(host_osd_scale(0, int(picture_width), int(picture_height)),
+                                     room / float(height));
         const float shown_width = float(width) * scale, shown_height = float(height) * scale;
         return {nullptr,
                 width,
@@ -172,15 +174,15 @@ struct Placement {
     }
 };
 
-// From the bottom up.
+// From the bottom up. Messages lie on top: menus tell what went wrong with them.
 constexpr struct {
     bool (*image)(const uint32_t** pixels, int* width, int* height);
     OsdOverlay (Placement::*place)(int width, int height) const;
 } overlays[OSD_MOST_OVERLAYS] = {
-    {host_osd_image, &Placement::text},
-    {host_osd_volume_image, &Placement::volume_bar},
     {psx_rewind_overlay_image, &Placement::rewind_panel},
     {psx_host_menu_overlay_image, &Placement::menu},
+    {host_osd_volume_image, &Placement::volume_bar},
+    {host_osd_image, &Placement::text},
 };
 
 // ---- Through SDL's renderer ----

@@ -6,8 +6,11 @@
 #include <string_view>
 
 #include "frontend/host_events.h"
+#include "frontend/menus/menu_input.h"
 #include "frontend/menus/osd.h"
 #include "frontend/pause_loops.h"
+#include "input/console_pads.h"
+#include "input/host_input.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"
 #include "input/pad_buttons.h"
@@ -19,18 +22,13 @@
 
 namespace {
 
-constexpr uint64_t REPEAT_MS = 160;
-
 struct Menu {
     bool open = false;
     int slot = 0;
     uint32_t opened_by = 0;           // this key does nothing until it is let go
     bool opened_by_shortcut = false;  // ... and neither does this chord
-    int step = 0;                     // asked for by a key that may be up again
-    int direction = 0;                // held, with the time of the last step
-    uint64_t stepped_at = 0;
-    uint16_t held = 0;  // console buttons in the last turn
     bool shortcut_held = false;
+    MenuInputReader reader;
 } menu;
 
 bool is_blocked() {
@@ -56,7 +54,6 @@ void select(int slot) {
 
 void close() {
     menu.open = false;
-    menu.step = 0;
     show();
     host_osd_push("Save states closed", 800);
 }
@@ -100,31 +97,11 @@ void key_down(const SDL_KeyboardEvent& key) {
         close();
         return;
     }
-    switch (key.scancode) {
-        case SDL_SCANCODE_ESCAPE:
-        case SDL_SCANCODE_BACKSPACE:
-            close();
-            break;
-        case SDL_SCANCODE_LEFT:
-        case SDL_SCANCODE_UP:
-            menu.step = -1;
-            break;
-        case SDL_SCANCODE_RIGHT:
-        case SDL_SCANCODE_DOWN:
-            menu.step = 1;
-            break;
-        case SDL_SCANCODE_RETURN:
-        case SDL_SCANCODE_SPACE:
-            submit(key.mod & SDL_KMOD_SHIFT);
-            break;
-        case SDL_SCANCODE_L:
-            submit(false);
-            break;
-        case SDL_SCANCODE_S:
-            submit(true);
-            break;
-        default:
-            break;
+    // These may be buttons of the pad too, which would act once more.
+    const bool loads = key.scancode == SDL_SCANCODE_L, saves = key.scancode == SDL_SCANCODE_S;
+    if (loads || saves) {
+        menu.reader.ignore_held();
+        submit(saves);
     }
 }
 
@@ -137,21 +114,6 @@ void handle_event(const SDL_Event& event) {
     }
 }
 
-// -1, 0 or 1: what keys, pad and stick ask for now.
-int wanted_direction(uint16_t held) {
-    const bool* keys = SDL_GetKeyboardState(nullptr);
-    const int step = menu.step;
-    menu.step = 0;
-    if (step > 0 || keys[SDL_SCANCODE_RIGHT] || keys[SDL_SCANCODE_DOWN] ||
-        held & (BUTTON_RIGHT | BUTTON_DOWN)) {
-        return 1;
-    }
-    return step < 0 || keys[SDL_SCANCODE_LEFT] || keys[SDL_SCANCODE_UP] ||
-                   held & (BUTTON_LEFT | BUTTON_UP)
-               ? -1
-               : 0;
-}
-
 bool shortcut_closes() {
     const bool held =
         hotkey_shortcut_down(SHORTCUT_SAVESTATE_MENU, g_settings.hotkeys.save_state_menu_pad);
@@ -162,32 +124,26 @@ bool shortcut_closes() {
 }
 
 bool poll() {
+    const MenuInputs inputs = menu.reader.read(SDL_GetTicks());
     if (!menu.open) {
-        return true;  // by a key, which may be a button of the pad too
+        return true;  // closed by a key
     }
-    const uint16_t held = held_console_buttons();
-    const uint16_t pressed = held & uint16_t(~menu.held);
-    menu.held = held;
-    if (pressed & BUTTON_CROSS) {
-        submit(false);
-    } else if (pressed & BUTTON_SQUARE) {
+    if (inputs.pressed >> MENU_INPUT_CONFIRM & 1) {
+        submit(g_host_input.modifiers & SDL_KMOD_SHIFT);
+    } else if (inputs.buttons & BUTTON_SQUARE) {
         submit(true);
-    } else if (shortcut_closes() || pressed & BUTTON_CIRCLE) {
+    } else if (shortcut_closes() || inputs.pressed >> MENU_INPUT_BACK & 1) {
         close();
     }
     if (!menu.open) {
         return true;
     }
-    const int direction = wanted_direction(held);
-    const uint64_t now = SDL_GetTicks();
-    const bool steps =
-        direction && (direction != menu.direction || now - menu.stepped_at >= REPEAT_MS);
-    menu.direction = direction;
-    if (steps) {
-        menu.stepped_at = now;
-        select(menu.slot + direction);
+    const bool forth = inputs.asks(MENU_INPUT_RIGHT) || inputs.asks(MENU_INPUT_DOWN);
+    const bool back = inputs.asks(MENU_INPUT_LEFT) || inputs.asks(MENU_INPUT_UP);
+    if (forth || back) {
+        select(menu.slot + (forth ? 1 : -1));
     }
-    return steps || pressed;
+    return inputs.pressed || inputs.repeated || inputs.buttons;
 }
 
 }  // namespace
@@ -212,7 +168,7 @@ bool savestate_menu_is_open() {
 }
 
 void savestate_menu_run() {
-    menu.held = held_console_buttons();  // what is down already has opened the menu
+    menu.reader.ignore_held();
     run_pause({.is_open = savestate_menu_is_open,
                .stops_sound = false,
                .handle_event = handle_event,

@@ -209,6 +209,11 @@ bool present_shot_request(const char* path) {
     return true;
 }
 
+bool present_shot_waits() {
+    const std::lock_guard lock(screenshot.mutex);
+    return !screenshot.path.empty();
+}
+
 bool present_shot_take(char* path, size_t size) {
     const std::lock_guard lock(screenshot.mutex);
     if (screenshot.path.empty() || screenshot.path.size() >= size) {

@@ -56,6 +56,8 @@ enum { SCREENSHOT_PATH_BYTES = 512 };
 // one that was not taken yet.
 bool present_shot_request(const char* path);
 
+bool present_shot_waits(void);
+
 // Takes the request, if there is one, with the path to write it to. The taker says afterwards
 // whether it was written.
 bool present_shot_take(char* path, size_t size);

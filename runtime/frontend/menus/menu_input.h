@@ -1,0 +1,31 @@
+// What players ask a menu for, from keys and the first player's pad alike, as MENU_INPUT_... of
+// frontend/menus/menu_model.h. Every menu reads this, so that all of them work alike. Emulation
+// thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "frontend/menus/menu_model.h"
+
+struct MenuInputs {
+    uint32_t held = 0;      // a bit for each MENU_INPUT_...
+    uint32_t pressed = 0;   // since the last turn
+    uint32_t repeated = 0;  // directions that are held and count once more
+    uint16_t buttons = 0;   // of the console's pad, pressed since the last turn: BUTTON_...
+
+    bool holds(int input) const { return held >> input & 1; }
+    bool asks(int input) const { return (pressed | repeated) >> input & 1; }
+};
+
+// One menu's view: it asks once a turn, after host_input_sample().
+class MenuInputReader {
+  public:
+    // What is down already opened the menu, and does nothing until it is let go.
+    void ignore_held();
+    MenuInputs read(uint64_t now_ms);
+
+  private:
+    uint32_t ignored_ = 0, held_ = 0;
+    uint16_t ignored_buttons_ = 0, buttons_ = 0;
+    uint64_t repeats_at_ = 0;
+};
