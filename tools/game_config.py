@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Finds the configuration for a player's disc, and prints its path: game_config.py DISC
 
-That is game.toml when the disc starts the program named there. Any other game gets a copy of it in
-generated/, which names the disc's own program.
+That is game.toml when the disc starts the program described there. Any other game gets a copy of it
+in generated/, which describes the disc's own program.
 """
 
 import json
@@ -14,12 +14,23 @@ import tomllib
 ROOT = pathlib.Path(__file__).resolve().parent.parent
 sys.path.insert(0, str(ROOT / "tessarune"))
 from recompiler.c_files import write_if_changed  # noqa: E402
-from recompiler.disc import DiscError, open_disc  # noqa: E402
+from recompiler.disc import BareProgram, DiscError, open_disc  # noqa: E402
 
 REGIONS = {"U": "NTSC-U", "E": "PAL", "P": "NTSC-J"}  # third letter of the serial
 
 
-def config_text(text, program):
+def layout(contents):
+    """Where the program lies in memory, as game.toml says it."""
+    word = lambda at: int.from_bytes(contents[at : at + 4], "little")  # noqa: E731
+    return {
+        "load_address": f"0x{word(0x18):08X}",
+        "entry_pc": f"0x{word(0x10):08X}",
+        "text_size": f"0x{(word(0x1C) + 0xFFF) & ~0xFFF:X}",
+        "stack_base": f"0x{word(0x38) or 0x801FFFF0:08X}",
+    }
+
+
+def config_text(text, program, contents):
     """game.toml for the disc that starts `program`. The generated files keep their names."""
     serial = re.fullmatch(r"([A-Z]{2}([A-Z])[A-Z])[_-](\d{3})\.?(\d{2})", program.upper())
     usual = tomllib.loads(text)["game"]["exe"]
@@ -30,6 +41,9 @@ def config_text(text, program):
         "exe": f"generated/{program}",
         "window_title": program,
     }
+    if program.upper() == pathlib.Path(usual).name.upper():  # another edition of the same game
+        values = {}
+    values |= layout(contents)
     for key, value in values.items():
         text = re.sub(rf'^{key} = ".*?"', lambda _: f"{key} = {json.dumps(value)}", text, flags=re.MULTILINE)
     return text.replace("[recompiler]\n", f'[recompiler]\nout_stem = "{pathlib.Path(usual).name}"\n')
@@ -38,10 +52,14 @@ def config_text(text, program):
 def main(disc):
     config = ROOT / "game.toml"
     text = config.read_text(encoding="utf-8")
-    program, _ = open_disc(disc).boot_file()
-    if program.upper() != pathlib.Path(tomllib.loads(text)["game"]["exe"]).name.upper():
+    image = open_disc(disc)
+    if isinstance(image, BareProgram):
+        raise DiscError(f"{disc} is a program, not the image of a disc")
+    program, contents = image.boot_file()
+    game = tomllib.loads(text)["game"]
+    if program.upper() != pathlib.Path(game["exe"]).name.upper() or not game.items() >= layout(contents).items():
         config = ROOT / "generated/game.toml"
-        write_if_changed(config, config_text(text, program))
+        write_if_changed(config, config_text(text, program, contents))
     print(config.relative_to(ROOT))
 
 

@@ -12,6 +12,7 @@
 #include "netplay/session_control.h"
 #include "settings/folders.h"
 #include "support/ascii.h"
+#include "support/file_reader.h"
 
 namespace fs = std::filesystem;
 
@@ -57,6 +58,12 @@ fs::path resolve_persisted_disc_path(const fs::path& path, const fs::path& folde
 
 bool validate_disc_for_launch(const fs::path& disc, const std::string& game_id) {
     std::string message;
+    char begin[8] = {};
+    if (FileReader(disc).read_at(0, begin, sizeof begin) &&
+        std::string_view(begin, sizeof begin) == "PS-X EXE") {
+        std::fprintf(stderr, "tessarune: %s is a program, not the image of a disc\n", disc.c_str());
+        return false;
+    }
     if (!TessaruneV4::required_original_disc_matches(disc, &message)) {
         std::fprintf(stderr, "tessarune: %s\n", message.c_str());
         return false;
@@ -89,7 +96,11 @@ bool validate_disc_for_launch(const fs::path& disc, const std::string& game_id) 
 fs::path choose_disc(const LaunchState& launch) {
     const char* program = launch.program();
     const auto usable = [&launch](const fs::path& disc) {
-        return !disc.empty() && path_exists(disc) && validate_disc_for_launch(disc, launch.game.id);
+        if (!disc.empty() && !path_exists(disc)) {
+            std::fprintf(stderr, "tessarune: the disc %s is not there any more\n", disc.c_str());
+            return false;
+        }
+        return !disc.empty() && validate_disc_for_launch(disc, launch.game.id);
     };
     // A disc from the command line is what the player wants: no other takes its place.
     if (!launch.options.disc.empty()) {

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "core/code/function_trace.h"
+#include "core/code/mod_code_sites.h"
 #include "core/memory/memory_bus.h"
 #include "settings/folders.h"
 #include "support/json_text.h"
@@ -130,6 +131,13 @@ int game_options_configure(const std::filesystem::path& values_file,
         }
     }
     read_values_file();
+    std::vector<uint32_t> stores;
+    for (const Field& field : state().fields) {
+        if (field.valid && field.option.init_store_pc && !state().version_rejected) {
+            stores.push_back(field.option.init_store_pc);
+        }
+    }
+    psx_option_stores_set(stores.data(), int(stores.size()), psx_game_option_store);
     return int(state().fields.size());
 }
 

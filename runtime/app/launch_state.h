@@ -70,6 +70,8 @@ struct LaunchState {
     std::filesystem::path bios_image;    // what the session boots
     std::filesystem::path session_disc;  // ... and mounts; empty: none
 
+    uint32_t game_code_crc32 = 0;  // of the disc's program; 0: unknown
+
     int scale = 1;  // internal resolution as a factor of the console's
     CPUState* cpu = nullptr;
 

@@ -7,6 +7,7 @@
 #include "app/host_shortcuts.h"
 #include "app/input_device.h"
 #include "frontend/menus/osd.h"
+#include "frontend/window.h"
 #include "input/pad_protocol.h"
 #include "support/c_results.h"
 
@@ -22,6 +23,13 @@ constexpr int speed_units = 10;         // the launcher counts speeds in tenths
 
 // The launcher's numbers for vertical synchronisation.
 enum { VSYNC_ON = 1, VSYNC_OFF, VSYNC_ADAPTIVE };
+
+// The launcher shows a number where the player has chosen none.
+int shown_window_width() {
+    int width = g_settings.video.window_width, height = 0;
+    clamp_window_aspect(&width, &height, 4, 3);
+    return width;
+}
 
 int aspect_choice(const AspectRatio& aspect) {
     return aspect.width * 9 == aspect.height * 21   ? 2
@@ -57,11 +65,11 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
                                                const SettingsLayer& kept) {
     const auto& video = g_settings.video;
     BrannicLauncherCSettings record = {};
-    record.scale = std::clamp(video.window_width / 320, 1, 4);
+    record.window_width = shown_window_width();
+    record.scale = std::clamp(record.window_width / 320, 1, 4);
     record.fullscreen = video.fullscreen;
     record.aspect = aspect_choice(video.aspect_ratio);
     record.widescreen = record.aspect == 1;
-    record.window_width = video.window_width;
     record.renderer = video.renderer;
     record.render_pipeline = video.render_thread;
     record.present_thread = video.present_thread;
@@ -118,7 +126,9 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState&
     video.aspect_ratio = chosen.aspect == 2   ? AspectRatio{21, 9}
                          : chosen.aspect == 1 ? AspectRatio{16, 9}
                                               : AspectRatio{4, 3};
-    video.window_width = chosen.window_width;
+    if (chosen.window_width != shown_window_width()) {
+        video.window_width = chosen.window_width;
+    }
     video.renderer = chosen.renderer;
     video.render_thread = chosen.render_pipeline != 0;
     video.present_thread = chosen.present_thread != 0;

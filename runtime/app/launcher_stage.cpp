@@ -331,6 +331,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
         return std::nullopt;
     }
     launcher_boot_timing_mark("host:after_sdl_init");
+    psx_outlive_x_errors();
     brannic_launcher_set_preserve_sdl(1);
 
     const std::pair as_set_up(launch.bios, launch.disc);

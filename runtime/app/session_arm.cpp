@@ -1,5 +1,7 @@
 // The last steps before the guest runs: the frontend step is hooked in, the CPU stands at its reset
 // vector, and everything that watches or saves it knows it.
+#include <fmt/format.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -104,6 +106,21 @@ void stage_state_load(const char* text) {
     vr_receipt_await_load(int(slot), refusal);
 }
 
+// Cards are shared, states are not: those of another game would load and then crash. Older versions
+// kept all of them beside the cards; the first game that they may belong to takes them.
+std::filesystem::path state_folder(const LaunchState& launch, const char* bios) {
+    const std::filesystem::path root = launch.cards.folder / "states";
+    const std::filesystem::path folder =
+        root / fmt::format("{}-{:08X}", launch.game.id.empty() ? "game" : launch.game.id,
+                           launch.game_code_crc32);
+    std::error_code error;
+    if (!std::filesystem::exists(root, error)) {
+        std::filesystem::create_directories(folder, error);
+        std::filesystem::rename(launch.cards.folder / bios, folder / bios, error);
+    }
+    return folder;
+}
+
 void configure_save_states(const LaunchState& launch) {
     if (!launch.game.entry_pc) {
         return;  // without it nobody could tell a state of this game from another's
@@ -111,9 +128,9 @@ void configure_save_states(const LaunchState& launch) {
     const uint32_t bios = memory_get_bios_checksum();
     const PsxBiosBackend* bundled = psx_bios_bundled();
     savestate_set_disc_scope(cdrom_disc_roster_count() >= 2 ? launch.selected_disc : 0);
-    savestate_configure(launch.cards.folder.c_str(), bios, launch.game.entry_pc,
-                        psx_bios_image.bundled ? "openbios" : "scph1001",
-                        bundled ? bundled->image->image_wordsum : 0);
+    const char* bios_name = psx_bios_image.bundled ? "openbios" : "scph1001";
+    savestate_configure(state_folder(launch, bios_name).c_str(), bios, launch.game.entry_pc,
+                        bios_name, bundled ? bundled->image->image_wordsum : 0);
     const PsxHostEnhRequests& mods = g_mod_changes.host;
     psx_rewind_set_enabled(mods.rewind_requested != 0);  // PSX_REWIND goes before it
     psx_rewind_set_depth(mods.rewind_requested ? mods.rewind_depth : 50);

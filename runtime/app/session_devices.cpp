@@ -215,7 +215,8 @@ std::optional<int> connect_devices(LaunchState& launch) {
     psx_runtime_menu_init();
     choose_video_standard(launch);
     if (!launch.session_disc.empty()) {
-        arm_text_image_guard(launch.game.exe, launch.game.load_address, launch.session_disc);
+        launch.game_code_crc32 =
+            arm_text_image_guard(launch.game.exe, launch.game.load_address, launch.session_disc);
     }
     mod_runtime_enable_disc_patches();
     set_disc_speed(launch);

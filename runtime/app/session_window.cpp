@@ -109,6 +109,7 @@ bool open_input(const LaunchState& launch) {
     if (!SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) {
         return false;
     }
+    psx_outlive_x_errors();
     load_input_config(launch.program());
     psx_input_set_deadzone(g_settings.controller.deadzone);
     psx_input_set_response_floor(g_settings.controller.anti_deadzone);

@@ -10,6 +10,7 @@
 #include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
 #include "support/ascii.h"
+#include "support/bytes.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
 
@@ -71,8 +72,8 @@ void expect_code_everywhere() {
 
 }  // namespace
 
-void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load_address,
-                          const std::filesystem::path& disc_path) {
+uint32_t arm_text_image_guard(const std::filesystem::path& executable, uint32_t load_address,
+                              const std::filesystem::path& disc_path) {
     static Bytes image;  // the memory bus refers to it as long as the process lives
     std::string source = "local EXE";
     image = read_local(executable);
@@ -90,7 +91,7 @@ void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load
         std::puts(
             "tessarune: WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — "
             "native text dispatch will be conservative");
-        return;
+        return 0;
     }
     if (load_address == 0) {  // no configuration tells where the game's code ends
         load_address = load_le<uint32_t>(image.data() + 0x18);
@@ -100,15 +101,16 @@ void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load
         expect_code_everywhere();
     }
     image.erase(image.begin(), image.begin() + Tessarune::EXE_HEADER_BYTES);
-    if (g_psx_game_text_crc32 &&
-        crc32_compute(image.data(), image.size()) != g_psx_game_text_crc32) {
+    const uint32_t crc32 = crc32_compute(image.data(), image.size());
+    if (g_psx_game_text_crc32 && crc32 != g_psx_game_text_crc32) {
         std::puts(
             "tessarune: WARNING: this program was made from the code of another game, so this one "
             "is interpreted, which is slow; ./play --disc FILE makes the right program");
         expect_code_everywhere();
-        return;
+        return crc32;
     }
     dirty_ram_register_text_image(load_address & 0x1FFFFFFF, image.data(), uint32_t(image.size()));
     std::printf("tessarune: text image guard armed (0x%08X..0x%08X, %s)\n", load_address,
                 load_address + uint32_t(image.size()), source.c_str());
+    return crc32;
 }

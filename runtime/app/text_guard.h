@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <filesystem>
 
-// `executable` may be a file on this machine or only the name of one on the disc.
-void arm_text_image_guard(const std::filesystem::path& executable, uint32_t load_address,
-                          const std::filesystem::path& disc);
+// Returns the CRC-32 of its code, which tells games apart; 0 without any. `executable` may be a
+// file on this machine or only the name of one on the disc.
+uint32_t arm_text_image_guard(const std::filesystem::path& executable, uint32_t load_address,
+                              const std::filesystem::path& disc);

@@ -239,3 +239,13 @@ void psx_set_window_icon(SDL_Window* window, const char* path) {
         SDL_DestroySurface(icon);
     }
 }
+
+// SDL has the library loaded when it speaks to an X server. Without one there is nothing to do.
+void psx_outlive_x_errors() {
+    using Handler = int (*)(void* display, void* error);
+    void* library = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+    if (void* function = library ? dlsym(library, "XSetErrorHandler") : nullptr) {
+        const auto set_handler = reinterpret_cast<Handler (*)(Handler)>(function);
+        set_handler([](void*, void*) { return 0; });
+    }
+}

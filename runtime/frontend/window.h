@@ -38,4 +38,8 @@ const char* psx_window_icon_path(const char* program);
 void psx_apply_window_icon(SDL_Window* window, const char* program);
 void psx_set_window_icon(SDL_Window* window, const char* path);  // "": it stays as it is
 
+// From now on an error of the X server, such as a missing OpenGL driver, is a failed call and no
+// longer the end of the program. Once SDL's video is up.
+void psx_outlive_x_errors(void);
+
 PSX_C_END

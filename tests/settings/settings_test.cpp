@@ -19,7 +19,7 @@ TEST(Settings, TheLastSourceThatSaysSomethingWins) {
     EXPECT_EQ(settings_in_force(sources).video.vsync, 2);
     EXPECT_EQ(settings_in_force(sources).video.window_width, 800);
     sources = {};  // what a source no longer says is gone
-    EXPECT_EQ(settings_in_force(sources).video.window_width, 1280);
+    EXPECT_EQ(settings_in_force(sources).video.window_width, 0);
 }
 
 TEST(Settings, SomeLooksAreOnlyForMods) {

@@ -197,9 +197,12 @@ class OtherGames(unittest.TestCase):
 
     def test_a_game_gets_a_configuration_of_its_own(self):
         text = (ROOT / "game.toml").read_text()
-        config, usual = tomllib.loads(config_text(text, "SLES_012.34")), tomllib.loads(text)
+        program = b"PS-X EXE" + bytes(8) + b"".join(
+            word.to_bytes(4, "little") for word in (0x80020100, 0, 0x80020000, 0x1234)) + bytes(2016)
+        config, usual = tomllib.loads(config_text(text, "SLES_012.34", program)), tomllib.loads(text)
         self.assertEqual((config["game"]["id"], config["game"]["exe"], config["recompiler"]["out_stem"]),
                          ("SLES-01234", "generated/SLES_012.34", "SCUS_977.31"))
+        self.assertEqual((config["game"]["entry_pc"], config["game"]["text_size"]), ("0x80020100", "0x2000"))
         self.assertEqual(config["controller"], usual["controller"])
 
 

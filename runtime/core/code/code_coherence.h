@@ -84,7 +84,13 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count);
 // Some changes that mods make to single instructions exist in interpreted code alone. Functions
 // that contain one of these instructions (physical addresses) are interpreted. Each source has its
 // own list, which a call replaces.
-enum { INTERPRETED_FOR_HOOKS, INTERPRETED_FOR_IMMEDIATES, INTERPRETED_FOR_CLAMPS, INTERPRETED_FOR };
+enum {
+    INTERPRETED_FOR_HOOKS,
+    INTERPRETED_FOR_IMMEDIATES,
+    INTERPRETED_FOR_CLAMPS,
+    INTERPRETED_FOR_OPTIONS,
+    INTERPRETED_FOR
+};
 void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t count);
 
 // What is known about compiled functions is asked for again.

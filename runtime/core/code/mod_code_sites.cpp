@@ -8,6 +8,7 @@
 
 int g_psx_draw_distance_clamp_live;
 int g_psx_mod_immediate_live;
+int g_psx_option_stores_live;
 
 namespace {
 
@@ -19,6 +20,8 @@ struct ModCodeSites {
     std::vector<ModImmediateSite> immediates;  // by address and expected word
     uint8_t selectors[MOD_IMMEDIATE_GROUPS];
     bool activating, online, selected_online;
+    std::vector<uint32_t> option_stores;  // physical
+    PsxOptionStore option_store;
 };
 ModCodeSites s;
 
@@ -176,4 +179,22 @@ uint32_t psx_mod_immediate_patch(uint32_t pc, uint32_t word) {
         }
     }
     return word;
+}
+
+// --- Options ---
+
+void psx_option_stores_set(const uint32_t* sites, int count, PsxOptionStore store) {
+    s.option_stores.assign(sites, sites + count);
+    for (uint32_t& site : s.option_stores) {
+        site &= PHYSICAL;
+    }
+    s.option_store = store;
+    g_psx_option_stores_live = count > 0;
+    dirty_ram_text_interpret_at(INTERPRETED_FOR_OPTIONS, s.option_stores.data(), uint32_t(count));
+}
+
+uint32_t psx_option_store_at(uint32_t pc, uint32_t address, uint32_t value) {
+    const bool known = std::find(s.option_stores.begin(), s.option_stores.end(), pc & PHYSICAL) !=
+                       s.option_stores.end();
+    return known ? s.option_store(address, value) : value;
 }

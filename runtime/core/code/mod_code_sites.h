@@ -61,4 +61,13 @@ extern int g_psx_mod_immediate_live;
 const DrawDistanceSite* psx_draw_distance_clamp_find(uint32_t pc, uint32_t word);  // or null
 uint32_t psx_mod_immediate_patch(uint32_t pc, uint32_t word);  // the word to execute
 
+// --- Options that a game sets up in its RAM, and that the player had set otherwise ---
+
+extern int g_psx_option_stores_live;
+
+// The stores that set them up, by guest address, and what says the value to store instead.
+typedef uint32_t (*PsxOptionStore)(uint32_t address, uint32_t value);
+void psx_option_stores_set(const uint32_t* sites, int count, PsxOptionStore store);
+uint32_t psx_option_store_at(uint32_t pc, uint32_t address, uint32_t value);
+
 PSX_C_END

@@ -477,7 +477,12 @@ int store(CPUState* cpu, Instruction in, uint32_t*) {
     if (address & (width - 1)) {
         return address_error(cpu, in, EXCEPTION_STORE_ADDRESS, address);
     }
-    const uint32_t value = cpu->gpr[in.rt()] & (0xFFFFFFFFu >> (32 - 8 * width));
+    uint32_t value = cpu->gpr[in.rt()] & (0xFFFFFFFFu >> (32 - 8 * width));
+    if constexpr (hooked) {
+        if (g_psx_option_stores_live) {
+            value = psx_option_store_at(in.pc(), address, value);
+        }
+    }
     g_debug_last_store_pc = in.pc();
     (cpu->*write)(address, value);
     return stored<hooked>(cpu, in, address, value);
@@ -629,7 +634,7 @@ inline uint32_t step_scoreboard(CPUState* cpu, Instruction in, uint32_t roles) {
 bool hooks_live() {
     return (g_psx_mod_instruction_hooks | uint32_t(g_psx_mod_immediate_live) |
             uint32_t(g_psx_draw_distance_clamp_live) | uint32_t(g_interpreter_sites_live) |
-            uint32_t(g_pgxp_active)) != 0;
+            uint32_t(g_psx_option_stores_live) | uint32_t(g_pgxp_active)) != 0;
 }
 
 void clamp_draw_distance(CPUState* cpu, Instruction in) {
