@@ -9,6 +9,7 @@
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
 #include "launcher/launcher.h"
+#include "support/environment.h"
 
 std::optional<int> announce_program(LaunchState& launch) {
     if (const auto status = TessaruneV4::regional::startup(launch.argc, launch.argv)) {
@@ -16,9 +17,12 @@ std::optional<int> announce_program(LaunchState& launch) {
     }
     // Whoever reads our output through a pipe gets whole lines, at once.
     static char out_buffer[1024], error_buffer[1024];
+    // What players need to know stands in the errors; ./play keeps the rest in a file.
+    const char* log = environment_text("PSX_LOG_FILE");
+    FILE* details = log && std::freopen(log, "w", stdout) ? stdout : stderr;
     std::setvbuf(stdout, out_buffer, _IOLBF, sizeof out_buffer);
     std::setvbuf(stderr, error_buffer, _IOLBF, sizeof error_buffer);
-    std::fprintf(stderr, "tessarune: main() entered\ntessarune: execution=%s identity=%s\n",
+    std::fprintf(details, "tessarune: main() entered\ntessarune: execution=%s identity=%s\n",
                  build_execution_kind, build_fingerprint().c_str());
     std::fflush(stderr);
     launcher_boot_timing_mark("host:main_enter");

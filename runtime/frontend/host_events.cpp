@@ -57,6 +57,10 @@ void toggle_fullscreen(uint32_t) {
 }
 
 void toggle_scanlines(uint32_t) {
+    if (!presenter().show_vram) {
+        host_osd_push("Scanlines need the OpenGL renderer", 1500);
+        return;
+    }
     float strength = 0;
     const bool on = !psx_video_get_scanlines(&strength);
     psx_video_set_scanlines(on, strength);

@@ -23,6 +23,8 @@
 #include "settings/settings_files.h"
 #include "support/c_results.h"
 
+using namespace TessaruneV4;
+
 namespace {
 
 // What a relaunch is measured against. The resolution follows every change that was made live.
@@ -42,17 +44,27 @@ PsxHostVideoSettings current_settings() {
             .supersample_milli = video.supersample};
 }
 
-uint32_t restart_bits(const PsxHostVideoSettings& now, const PsxHostVideoSettings& wanted) {
-    uint32_t bits = now.renderer != wanted.renderer ? RESTART_FOR_RENDERER : 0;
-    if (now.internal_scale != wanted.internal_scale ||
-        now.internal_resolution != wanted.internal_resolution ||
-        now.supersample_milli != wanted.supersample_milli) {
-        bits |= RESTART_FOR_RESOLUTION;
+// The record's fields and the settings that they are.
+constexpr struct {
+    int32_t PsxHostVideoSettings::*field;
+    const char* key;
+} fields[] = {{&PsxHostVideoSettings::fullscreen_mode, "fullscreen"},
+              {&PsxHostVideoSettings::frame_generation, "frame_generation"},
+              {&PsxHostVideoSettings::renderer, "renderer"},
+              {&PsxHostVideoSettings::internal_resolution, "internal_resolution"},
+              {&PsxHostVideoSettings::internal_scale, "supersampling"},
+              {&PsxHostVideoSettings::render_thread, "render_thread"},
+              {&PsxHostVideoSettings::present_thread, "present_thread"},
+              {&PsxHostVideoSettings::supersample_milli, "supersample"}};
+
+// Calls `note` with the setting of every field that differs.
+template <typename Note>
+void for_differences(const PsxHostVideoSettings* a, const PsxHostVideoSettings* b, Note note) {
+    for (const auto& entry : fields) {
+        if (a && b && a->*entry.field != b->*entry.field) {
+            note(*TessaruneV4::find_setting("video", entry.key));
+        }
     }
-    if (now.render_thread != wanted.render_thread || now.present_thread != wanted.present_thread) {
-        bits |= RESTART_FOR_THREADS;
-    }
-    return bits;
 }
 
 bool change_resolution(int code, int supersample_milli) {
@@ -134,6 +146,28 @@ void apply_look(const PsxHostEnhRequests& mods) {
 
 }  // namespace
 
+uint32_t psx_host_video_live_changes(const PsxHostVideoSettings* current,
+                                     const PsxHostVideoSettings* proposed) {
+    uint32_t bits = 0;
+    for_differences(current, proposed, [&bits](const Setting& setting) { bits |= setting.live; });
+    return bits;
+}
+
+uint32_t psx_host_video_restart_bits(const PsxHostVideoSettings* current,
+                                     const PsxHostVideoSettings* proposed) {
+    return psx_host_video_restart_bits_backend(current, proposed, 1);
+}
+
+uint32_t psx_host_video_restart_bits_backend(const PsxHostVideoSettings* current,
+                                             const PsxHostVideoSettings* proposed,
+                                             int live_resolution) {
+    uint32_t bits = 0;
+    for_differences(current, proposed, [=, &bits](const Setting& setting) {
+        bits |= setting.live && live_resolution ? 0 : setting.restart;
+    });
+    return bits;
+}
+
 void psx_video_current(PsxHostVideoSettings* settings) {
     *settings = current_settings();
     if (!in_force) {
@@ -147,12 +181,12 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
     }
     PsxHostVideoSettings now;
     psx_video_current(&now);
-    const bool resolution_changes = now.internal_resolution != wanted->internal_resolution ||
-                                    now.supersample_milli != wanted->supersample_milli;
-    const bool generation_changes = now.frame_generation != wanted->frame_generation;
+    const uint32_t live = psx_host_video_live_changes(&now, wanted);
+    const bool resolution_changes = live & LIVE_RESOLUTION;
+    const bool generation_changes = live & LIVE_FRAME_GENERATION;
     const bool match = psx_netplay_active();
 
-    if (now.fullscreen_mode != wanted->fullscreen_mode &&
+    if (live & LIVE_FULLSCREEN &&
         psx_window_fullscreen_set(g_host_output.window, wanted->fullscreen_mode) == 0) {
         apply_present_cadence();
         log_present_cadence();
@@ -163,11 +197,14 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
         change_resolution(code, wanted->supersample_milli);
     }
     if (generation_changes && !match && presenter().makes_frames_between) {
-        gl_renderer_set_frame_generation(wanted->frame_generation != 0);
+        g_settings_sources.player.video.frame_generation = wanted->frame_generation != 0;
+        settings_compute();
+        gl_renderer_set_frame_generation(g_settings.video.frame_generation);
     }
     save(*wanted);
     const bool held_back = match && (resolution_changes || generation_changes);
-    return restart_bits(*in_force, *wanted) | (held_back ? RESTART_AFTER_MATCH : 0);
+    return psx_host_video_restart_bits_backend(&*in_force, wanted, 0) |
+           (held_back ? uint32_t(RESTART_AFTER_MATCH) : 0);
 }
 
 int psx_video_resolution_is_live() {

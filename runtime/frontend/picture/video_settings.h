@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "settings/settings.h"
 #include "support/c_linkage.h"
 
 // Passed to menu providers by pointer: the layout is fixed.
@@ -19,17 +20,20 @@ struct PsxHostVideoSettings {
 };
 static_assert(sizeof(PsxHostVideoSettings) == 32);
 
-// What only a relaunch can change, as bits.
-enum {
-    RESTART_FOR_RENDERER = 1,
-    RESTART_FOR_RESOLUTION = 2,
-    RESTART_FOR_THREADS = 4,
-    RESTART_AFTER_MATCH = 8  // not now: a match with others is played
-};
-
 PSX_C_BEGIN
 
 void psx_video_current(PsxHostVideoSettings* settings);
+
+// What differs between the two, as LIVE_... and RESTART_... of settings/settings.h: what changes
+// while the game runs, and what waits for a relaunch. `live_resolution`: the renderer can change it
+// now.
+uint32_t psx_host_video_live_changes(const PsxHostVideoSettings* current,
+                                     const PsxHostVideoSettings* proposed);
+uint32_t psx_host_video_restart_bits(const PsxHostVideoSettings* current,
+                                     const PsxHostVideoSettings* proposed);
+uint32_t psx_host_video_restart_bits_backend(const PsxHostVideoSettings* current,
+                                             const PsxHostVideoSettings* proposed,
+                                             int live_resolution);
 
 // Applies what can change now and saves the rest. Returns RESTART_... for what still waits.
 uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
