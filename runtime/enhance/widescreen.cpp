@@ -1,56 +1,319 @@
 #include "enhance/widescreen.h"
 
-#include <initializer_list>
+#include <algorithm>
+#include <cstdlib>
+#include <numeric>
 
+#include "core/cpu/gte_watch.h"
+#include "core/memory/memory_bus.h"
+#include "enhance/widescreen_state.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
+#include "gpu/projection_switches.h"
 #include "mods/mod_changes.h"
 
-uint32_t gpu_ws_display_width() {
-    GpuDisplayInfo info;
-    gpu_get_display_info(&info);
-    return info.width ? uint32_t(info.width) : 320u;
+WidescreenState widescreen;
+
+namespace {
+
+constexpr uint32_t CROWD = 512, POPULATION = 48;  // projections in a frame
+constexpr int MOST_GUARD = 256, MOST_GATE_VALUES = 16;
+
+WidescreenState& s = widescreen;
+
+void clear(FrameStreak& streak) {
+    streak = {};
 }
 
-uint32_t ws_nw_present_width() {
-    return gpu_ws_display_width();
+// ---- Is the scene one that may be shown wide? --------------------------------------------------
+
+// A scene that its mod wants kept as it was decided, while the display stands still.
+struct {
+    bool valid = false, native = true, retained = false;
+    uint32_t display = 0;
+} scene;
+
+struct {
+    bool on = false;
+    uint64_t refreshed = FrameStreak::NEVER;
+    uint64_t asked = 0;
+    bool was_asked = false;
+} hold;
+
+bool calls(int (*predicate)()) {
+    return predicate && predicate() != 0;
 }
 
-int ws_disp_w() {
-    return int(gpu_ws_display_width());
+bool forced_2d() {
+    static const bool forced = [] {
+        const char* text = std::getenv("PSX_WS_FORCE_2D");
+        return text && *text == '1';
+    }();
+    return forced || s.full_2d;
 }
 
-int ws_local_viewport_layout(int* base_x, int* width, int* present_width, int* extra) {
-    for (int* value : {base_x, width, present_width, extra}) {
-        if (value) {
-            *value = 0;
-        }
+bool world_is_shown() {
+    return s.mode == WIDESCREEN_NATIVE_WIDE && calls(g_mod_changes.world_scene);
+}
+
+bool is_gameplay() {
+    if (world_is_shown()) {
+        return true;
     }
-    return 0;
+    if (s.gameplay.exists()) {
+        return s.gameplay.is_open();
+    }
+    return forced_2d() || (s.gte_game_mode && FrameStreak::within(s.projected, 46));
 }
 
-int gpu_vertical_split_debug(int* active, int* left_age, int* right_age) {
-    return ws_local_viewport_layout(active, left_age, right_age, nullptr);
+// Without anything that says so, wide scenes are those whose polygons reach beyond the picture.
+bool polygons_are_wide() {
+    if (hold.was_asked && s_frame_count < hold.asked) {
+        hold.on = false;
+    }
+    hold.was_asked = true;
+    hold.asked = s_frame_count;
+    if (FrameStreak::within(s.spread.second, 7) ||
+        (hold.on && FrameStreak::within(s.populated.last, 3))) {
+        hold.on = true;
+        hold.refreshed = s_frame_count;
+    }
+    hold.on &= FrameStreak::within(hold.refreshed, 7);
+    return hold.on;
 }
 
-void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
-    *debug = {};
+bool scene_is_wide() {
+    if (!is_gameplay()) {
+        hold.on = false;
+        return false;
+    }
+    return world_is_shown() || forced_2d() || s.gte_game_mode || polygons_are_wide();
 }
 
-// The picture stays as wide as the console's.
-// clang-format off
+bool film_is_shown() {
+    static uint64_t frame = FrameStreak::NEVER;
+    static bool shown = false;
+    if (frame != s_frame_count) {
+        frame = s_frame_count;
+        shown = gpu_display_is_depth24() || mdec_recently_active(30);
+    }
+    return shown;
+}
 
-void gpu_ws_configure(int, int, uint32_t, int, int) {}
-void gpu_ws_set_full_2d(int) {}
-void gpu_ws_set_clear_reveal(int) {}
-void gpu_ws_set_gte_game_mode(int) {}
-void gpu_ws_set_precise_nclip(int) {}
-void gpu_ws_set_auto_ui_squash(int) {}
-void gpu_ws_set_auto_ui_in_place(int) {}
-void gpu_ws_set_auto_ui_proportional(int) {}
-void gpu_ws_set_local_view_only(int) {}
-void gpu_ws_set_cull_guard_pixels(int) {}
-void gpu_ws_set_activation_guard_pixels(int) {}
-void gpu_ws_set_gameplay_state_gate(uint32_t, const uint32_t*, int) {}
+bool retained_scene_is_native() {
+    const int answer = g_mod_changes.retained_scene();
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    const uint32_t start = display.display_x | display.display_y << 10;
+    const bool same_display = answer == 2 && start == scene.display;
+    if (scene.valid && scene.native && answer != 1 && scene.retained && !same_display) {
+        hold.on = false;
+        clear(s.crowded);
+        clear(s.populated);
+        clear(s.spread);
+        s.wide_polygons = 0;
+    }
+    const bool native = !scene_is_wide();
+    if (film_is_shown()) {
+        scene.valid = scene.native = true;
+        scene.retained = false;
+        return true;
+    }
+    if (answer == 1) {
+        scene.retained = true;
+        scene.display = start;
+    } else if (!(scene.retained && same_display)) {
+        scene.retained = false;
+    }
+    if (!scene.retained || !scene.valid) {
+        scene.valid = true;
+        scene.native = native;
+    }
+    return scene.native;
+}
+
+}  // namespace
+
+int gpu_ws_present_native_43() {
+    if (s.mode == WIDESCREEN_OFF) {
+        return 0;
+    }
+    if (calls(g_mod_changes.native_scene)) {
+        return 1;
+    }
+    if (s.mode == WIDESCREEN_NATIVE_WIDE && g_mod_changes.retained_scene) {
+        return retained_scene_is_native();
+    }
+    return !scene_is_wide() || film_is_shown();
+}
+
+int ws_game_mode() {
+    return is_gameplay();
+}
+
+void StateGate::set(uint32_t at, const uint32_t* wanted, int count) {
+    address = at;
+    values.clear();
+    if (wanted) {
+        values.assign(wanted, wanted + std::clamp(count, 0, MOST_GATE_VALUES));
+    }
+}
+
+bool StateGate::is_open() const {
+    return std::find(values.begin(), values.end(), psx_read_word(address)) != values.end();
+}
+
+// ---- What the GTE and the GPU notice -----------------------------------------------------------
+
+void psx_ws_note_gte_project(int vertices) {
+    if (s.counted_frame != s_frame_count) {
+        s.projections_before = s.counted_frame + 1 == s_frame_count ? s.projections : 0;
+        s.projections = 0;
+        s.counted_frame = s_frame_count;
+    }
+    s.projections += uint32_t(vertices);
+    if (s.projections >= CROWD) {
+        s.crowded.note();
+    }
+    if (s.projections >= POPULATION) {
+        s.populated.note();
+    }
+    if (s.projections > 2 && s.gte_game_mode) {
+        s.projected = s_frame_count;
+    }
+}
+
+void gpu_ws_note_gte_sxy(int, int) {}
+
+void ws_note_polygon(int left, int right) {
+    constexpr int BEYOND = 24;
+    if (s.mode == WIDESCREEN_OFF ||
+        (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {
+        return;
+    }
+    if (s.wide_polygons_frame != s_frame_count) {
+        s.wide_polygons_before = s.wide_polygons_frame + 1 == s_frame_count ? s.wide_polygons : 0;
+        s.wide_polygons = 0;
+        s.wide_polygons_frame = s_frame_count;
+    }
+    if (++s.wide_polygons > 3) {
+        s.spread.note();
+    }
+}
+
+int gpu_ws_arranges_ui() {
+    return s.auto_ui_squash && (s.squashes() || ws_nw_configured_offset() > 0) &&
+           !gpu_ws_present_native_43();
+}
+
+int gpu_ws_ui_stays_in_place() {
+    return s.auto_ui_in_place;
+}
+
+int gpu_ws_get_placement(WidePlacement* placement) {
+    if (s.mode == WIDESCREEN_OFF || gpu_ws_present_native_43()) {
+        return 0;
+    }
+    *placement = {s.squash_numerator,
+                  s.squash_denominator,
+                  ws_nw_configured_offset(),
+                  s.auto_ui_proportional && s.mode == WIDESCREEN_SQUASH,
+                  s.hud_corners,
+                  s.backdrop};
+    return 1;
+}
+
+// ---- Margins ------------------------------------------------------------------------------------
+
+int psx_ws_x_margin() {
+    if (s.local_view_only) {
+        return 0;
+    }
+    if (s.margin_override >= 0) {
+        return s.margin_override;
+    }
+    if (s.mode == WIDESCREEN_NATIVE_WIDE && s.is_wider()) {
+        const int sides = s.manual_anchor || s.camera ? 2 : 1;  // all of it may be on one side
+        return ws_nw_configured_offset() * sides + s.cull_guard;
+    }
+    if (!s.squashes() || gpu_ws_present_native_43()) {
+        return 0;
+    }
+    const int width = ws_disp_w(), half = width < 64 ? 160 : width / 2;
+    return (half * (s.squash_numerator - s.squash_denominator) + s.squash_denominator / 2) /
+               s.squash_denominator +
+           s.cull_guard;
+}
+
+int psx_ws_x_margin_320() {
+    const int margin = psx_ws_x_margin(), width = std::min(ws_disp_w(), 640), half = width / 2;
+    return width >= 64 && half != 160 ? int((int64_t(margin) * 160 + width / 4) / half) : margin;
+}
+
+int psx_ws_activation_margin() {
+    const int margin = psx_ws_x_margin();
+    return margin > 0 ? margin + s.activation_guard : 0;
+}
+
+// ---- Configuration ------------------------------------------------------------------------------
+
+void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_anchor,
+                      int hud_sprite_squash, int mode) {
+    s.aspect_width = aspect_width < 1 ? 4 : aspect_width;
+    s.aspect_height = aspect_height < 1 ? 3 : aspect_height;
+    s.mode = mode;
+    s.squash_numerator = s.squash_denominator = 1;
+    if (mode == WIDESCREEN_SQUASH) {
+        const int wide = 3 * s.aspect_width, narrow = 4 * s.aspect_height;
+        const int divisor = std::gcd(wide, narrow);
+        s.squash_numerator = wide / divisor;
+        s.squash_denominator = narrow / divisor;
+    }
+    s.sprite_anchor = sprite_anchor;
+    s.tag_only_hud = sprite_anchor != 0;
+    s.hud_in_thirds = hud_sprite_squash != 0;
+    gte_watch(GTE_WATCH_WIDESCREEN, mode != WIDESCREEN_OFF);
+    ws_nw_sync_target();
+}
+
+void gpu_ws_set_full_2d(int on) {
+    s.full_2d = on != 0;
+}
+void gpu_ws_set_clear_reveal(int on) {
+    s.clear_reveal = on != 0;
+}
+void gpu_ws_set_gte_game_mode(int on) {
+    s.gte_game_mode = on != 0;
+}
+void gpu_ws_set_precise_nclip(int on) {
+    s.precise_nclip = on != 0;
+    gpu_pgxp_rederive_enable();
+}
+void gpu_ws_set_auto_ui_squash(int on) {
+    s.auto_ui_squash = on != 0;
+}
+void gpu_ws_set_auto_ui_in_place(int on) {
+    s.auto_ui_in_place = on != 0;
+}
+void gpu_ws_set_auto_ui_proportional(int on) {
+    s.auto_ui_proportional = on != 0;
+}
+void gpu_ws_set_local_view_only(int on) {
+    s.local_view_only = on != 0;
+}
+void gpu_ws_set_cull_guard_pixels(int pixels) {
+    s.cull_guard = std::clamp(pixels, 0, MOST_GUARD);
+}
+void gpu_ws_set_activation_guard_pixels(int pixels) {
+    s.activation_guard = std::clamp(pixels, 0, MOST_GUARD);
+}
+void gpu_ws_set_gameplay_state_gate(uint32_t address, const uint32_t* values, int count) {
+    s.gameplay.set(address, values, count);
+}
+void gpu_ws_set_margin_override(int pixels) {
+    s.margin_override = std::max(pixels, -1);
+}
+
 void gpu_ws_set_native_scene_predicate(int (*predicate)()) {
     g_mod_changes.native_scene = predicate;
 }
@@ -59,41 +322,79 @@ void psx_mod_set_world_scene_predicate(int (*predicate)()) {
 }
 void psx_mod_set_retained_scene_predicate(int (*predicate)()) {
     g_mod_changes.retained_scene = predicate;
+    scene = {};
+    clear(s.crowded);
 }
-void gpu_ws_set_view_anchor(uint32_t, uint32_t, uint32_t, uint32_t) {}
-void gpu_ws_set_manual_view_anchor(int, int) {}
+
+void gpu_ws_set_nw_backdrop(int on) {
+    s.backdrop = on != 0;
+}
+void gpu_ws_set_nw_flat_backdrop(int on) {
+    s.flat_backdrop = on != 0;
+}
+int gpu_ws_nw_flat_backdrop_enabled() {
+    return s.flat_backdrop;
+}
+void gpu_ws_set_nw_phase_backdrop(int on) {
+    s.phase_backdrop = on != 0;
+}
+void gpu_ws_set_nw_textured_edges(int on, int scale_percent) {
+    s.textured_edges = on != 0;
+    s.textured_edge_scale = scale_percent;
+}
+void gpu_ws_set_nw_hud_corners(int on) {
+    s.hud_corners = on != 0;
+}
+void gpu_ws_set_nw_hud_tag_rects(int on) {
+    s.hud_tag_rects = on != 0;
+}
+void gpu_ws_set_nw_left_hud_packet_range(uint32_t low, uint32_t high) {
+    s.left_hud_low = low & 0x1FFFFFFF;
+    s.left_hud_high = high & 0x1FFFFFFF;
+}
 void gpu_ws_set_adaptive_backdrop_preload(int on) {
     g_mod_changes.adaptive_backdrop_preload = on != 0;
 }
-void gpu_ws_set_margin_override(int) {}
-void gpu_ws_set_nw_backdrop(int) {}
-void gpu_ws_set_nw_flat_backdrop(int) {}
-int gpu_ws_nw_flat_backdrop_enabled() { return 0; }
-void gpu_ws_set_nw_phase_backdrop(int) {}
-void gpu_ws_set_nw_textured_edges(int, int) {}
-void gpu_ws_set_nw_hud_corners(int) {}
-void gpu_ws_set_nw_hud_tag_rects(int) {}
-void gpu_ws_set_nw_left_hud_packet_range(uint32_t, uint32_t) {}
-void ws_nw_sync_target() {}
-int psx_ws_x_margin() { return 0; }
-int psx_ws_x_margin_320() { return 0; }
-int psx_ws_activation_margin() { return 0; }
-void gpu_ws_get_aspect(int* width, int* height) { *width = 4, *height = 3; }
-int gpu_ws_present_native_43() { return 0; }
-int gpu_ws_precise_nclip_enabled() { return 0; }
-int gpu_ws_local_view_only() { return 0; }
-int ws_native_wide_active() { return 0; }
-int ws_nw_configured_offset() { return 0; }
-uint32_t ws_nw_extra() { return 0; }
-int ws_view_enabled() { return 0; }
-int gpu_ws_background_requires_full_composite() { return 0; }
-void gpu_ws_set_netplay_local_viewport(int, int) {}
-void gpu_ws_set_local_viewport_native_wide(int) {}
-void gpu_ws_set_local_viewport_state_gate(uint32_t, const uint32_t*, int) {}
-void gpu_ws_set_local_viewport_width_sites(const uint32_t*, int) {}
-int ws_disp_x() { return 0; }
-uint32_t gpu_ws_netplay_local_viewport_base_x() { return 0; }
-uint32_t gpu_ws_netplay_local_viewport_width() { return 0; }
-int gpu_last_frame_vertical_split_screen() { return 0; }
-void psx_ws_note_gte_project(int) {}
-void gpu_ws_note_gte_sxy(int, int) {}
+
+// ---- What holds now -----------------------------------------------------------------------------
+
+void gpu_ws_get_aspect(int* width, int* height) {
+    *width = s.aspect_width;
+    *height = s.aspect_height;
+}
+
+int gpu_ws_precise_nclip_enabled() {
+    return s.precise_nclip && psx_ws_x_margin() > 0;
+}
+
+int gpu_ws_local_view_only() {
+    return s.local_view_only;
+}
+
+int gpu_ws_background_requires_full_composite() {
+    return s.mode == WIDESCREEN_NATIVE_WIDE && s.is_wider() &&
+           (s.phase_backdrop || s.flat_backdrop);
+}
+
+void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
+    const int native = gpu_ws_present_native_43();
+    const bool sampled = ws_view_enabled() && FrameStreak::within(s.view_frame, 2);
+    const int offset = ws_nw_configured_offset();
+    const WideView view = sampled ? s.view : WideView{offset, offset, 0, 0, 0};
+    *debug = {.configured = s.squashes(),
+              .active = s.squashes() && !native,
+              .game_mode = ws_game_mode(),
+              .present_native_43 = native,
+              .x_margin = psx_ws_x_margin(),
+              .activation_margin = psx_ws_activation_margin(),
+              .squash_numerator = s.squash_numerator,
+              .squash_denominator = s.squash_denominator,
+              .mode = s.mode,
+              .native_wide_extra = int32_t(ws_nw_extra()),
+              .view_anchor = ws_view_enabled(),
+              .view_left = view.left,
+              .view_right = view.right,
+              .view_shift = view.shift,
+              .view_padding = {view.left_pad, view.right_pad},
+              .frame = s_frame_count};
+}

@@ -70,6 +70,8 @@ int ws_nw_configured_offset(void);  // extra pixels on each side of the native-w
 uint32_t ws_nw_extra(void);         // on both sides, 0 while shown at 4:3
 uint32_t ws_nw_present_width(void);
 int ws_view_enabled(void);
+void ws_view_sample(void);  // follows the camera, once a frame
+int ws_game_mode(void);     // the scene is play, and no menu
 uint32_t gpu_ws_display_width(void);
 int gpu_ws_background_requires_full_composite(void);
 
@@ -104,5 +106,24 @@ int gpu_vertical_split_debug(int* active, int* left_age, int* right_age);
 // Only while GTE_WATCH_WIDESCREEN is set (core/cpu/gte_watch.h).
 void psx_ws_note_gte_project(int vertices);
 void gpu_ws_note_gte_sxy(int x, int y);
+
+// ---- For the GPU's commands ----
+
+void ws_note_polygon(int left, int right);  // columns between which it lies
+
+int gpu_ws_arranges_ui(void);  // the interface's parts are looked for and moved
+int gpu_ws_ui_stays_in_place(void);
+
+// What a wide picture does to shapes that are no part of the world.
+typedef struct WidePlacement {
+    int32_t squash_numerator, squash_denominator;  // of the picture when it is shown; 1, 1: none
+    int32_t margin;        // columns on each side of a native-wide surface, else 0
+    int32_t proportional;  // interface parts shrink in height, too
+    int32_t hud_corners;   // without more knowledge, what lies left or right moves outwards
+    int32_t stretches_backdrops;
+} WidePlacement;
+int gpu_ws_get_placement(WidePlacement* placement);  // 0: nothing changes
+
+int ws_draw_area_margin(void);  // what the surface being drawn into has on each side
 
 PSX_C_END

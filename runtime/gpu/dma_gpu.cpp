@@ -33,11 +33,8 @@ const DmaListOps gpu_ll_ops = {
     .resolve_address = [](void*,
                           uint32_t address) { return psx_mod_gpu_dma_resolve_address(address); },
     .read_word = [](void*, uint32_t address) { return psx_read_word(address); },
-    .observe_header = [](void*, uint32_t node,
-                         uint32_t header) { gpu_ws_validate_linked_list_header(node, header); },
     .begin_node =
-        [](void*, uint32_t node, uint32_t words) {
-            gpu_ws_validate_linked_list_node(node, words);
+        [](void*, uint32_t, uint32_t words) {
             gp0_ot_rank += words == 0;
             return 1;
         },

@@ -35,9 +35,6 @@ void read_header(DmaListWalk* walk, const DmaListOps* ops, void* context) {
     }
     walk->node = resolve(ops, context, walk->node);
     const uint32_t header = ops->read_word(context, walk->node);
-    if (ops->observe_header) {
-        ops->observe_header(context, walk->node, header);
-    }
     walk->words = header >> 24;
     walk->word = 0;
     walk->next = header & 0xFFFFFF;

@@ -34,7 +34,6 @@ typedef struct DmaListWalk {
 typedef struct DmaListOps {
     uint32_t (*resolve_address)(void* context, uint32_t address);
     uint32_t (*read_word)(void* context, uint32_t address);
-    void (*observe_header)(void* context, uint32_t node, uint32_t header);
     int (*begin_node)(void* context, uint32_t node, uint32_t words);  // 0: skip its packet
     void (*emit_word)(void* context, uint32_t address, uint32_t word);
     // Reads and passes on several words at once. 0: they have to go one by one.

@@ -7,18 +7,22 @@
 
 #include "core/cpu/pgxp.h"
 #include "core/time/fast_path_gates.h"
+#include "enhance/widescreen.h"
 #include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/precise_vertices.h"
 #include "gpu/renderer_table.h"
+#include "gpu/wide_placement.h"
 #include "mods/texture_banks.h"
 
 namespace {
 
 // Whether nothing of it can be seen.
 bool misses_draw_area(const PixelRect& bounds) {
-    return bounds.x1 < int(gpu.draw_area_left) || bounds.y1 < int(gpu.draw_area_top) ||
-           bounds.x0 > int(gpu.draw_area_right) || bounds.y0 > int(gpu.draw_area_bottom);
+    const int margin = ws_draw_area_margin();
+    return bounds.x1 < int(gpu.draw_area_left) - margin || bounds.y1 < int(gpu.draw_area_top) ||
+           bounds.x0 > int(gpu.draw_area_right) + margin ||
+           bounds.y0 > int(gpu.draw_area_bottom);
 }
 
 // The GPU leaves out triangles and lines that span more than it can count.
@@ -124,6 +128,9 @@ void draw_polygon(DrawCommand& command) {
     if (!drop_what_is_too_large(command) || (may_be_a_mods && !take_mod_texture(command))) {
         return;
     }
+    if (!may_be_a_mods) {
+        gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed);
+    }
     const bool quad = command.corners == 4, shaded = command.has(DRAW_SHADED);
     const bool panel = quad && !shaded && !command.has(DRAW_TEXTURED);
     if (panel && covers_display(command)) {
@@ -161,6 +168,7 @@ void gp0_draw() {
         draw_polygon(command);
         return;
     }
+    gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed);
     const DrawVertex* v = command.vertices;
     const bool drawable = command.shape == DRAW_LINE ? fits(v[0], v[1], v[1])
                                                      : command.width() > 0 && command.height() > 0;

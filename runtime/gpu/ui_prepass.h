@@ -1,6 +1,6 @@
 // Looks through an ordering table before the GPU draws it, to find the parts of the user interface
-// that a widescreen picture must keep together. DMA calls these for every list it walks.
-// Emulation thread only. Nothing is collected yet.
+// that a wide picture must keep together: what lies in front and touches forms a group, and each
+// group belongs to an edge of the screen or to its middle. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -9,9 +9,24 @@
 
 PSX_C_BEGIN
 
-void gpu_ws_prepass_linked_list(uint32_t list_address);
-// For every node header that the walk reads, and before its words are fed.
-void gpu_ws_validate_linked_list_header(uint32_t node_address, uint32_t header);
-void gpu_ws_validate_linked_list_node(uint32_t node_address, uint32_t word_count);
+void gpu_ws_prepass_linked_list(uint32_t list_address);  // for every list that DMA walks
+
+// What a command of the list that is being drawn belongs to.
+typedef struct UiPart {
+    int32_t anchor_x, anchor_y;  // of its group: the point that stays where it is
+    int32_t side;                // -1 the left edge, 0 the middle or its own place, 1 the right edge
+    uint32_t group;
+} UiPart;
+
+// Null for everything else, and where the words are no longer the ones that were looked at.
+const UiPart* gpu_ws_find_ui_part(uint32_t source, const uint32_t* words, int count);
+
+typedef struct UiPrepassStats {
+    uint32_t nodes, items, kept, groups;
+    int32_t front;  // rank of the layer in front; -1: none
+    uint64_t changed;
+} UiPrepassStats;
+UiPrepassStats gpu_ws_ui_prepass_stats(void);
+int gpu_ws_ui_part_at(uint32_t index, int32_t box[4], UiPart* part);  // 0: there are no more
 
 PSX_C_END

@@ -132,6 +132,18 @@ void filter_images() {
                      {{"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}}));
 }
 
+// The demonstration game's: it draws as much of its yard as there is room for.
+void widen_yard() {
+    const std::string shape = Options("tinplate-derby.wide-yard", "wide-yard").text("shape");
+    if (shape == "16:9") {
+        psx_mod_set_fixed_display_aspect(16, 9);
+    } else if (shape == "21:9") {
+        psx_mod_set_fixed_display_aspect(21, 9);
+    } else {
+        psx_mod_set_adaptive_display_aspect(21, 9);
+    }
+}
+
 void choose_resolution() {
     constexpr int players_own = 0, four_times = -104;
     const std::string word =
@@ -185,6 +197,7 @@ const struct Plugin {
     {"psx.image-filtering", filter_images, change_look<filter_images>},
     {"psx.enhanced-audio", psx_host_enh_request_audio, nullptr},
     {"psx.rewind", remember_the_past, nullptr},
+    {"derby.wide-yard", widen_yard, nullptr},
     {"psx.internal-resolution", choose_resolution, change_resolution},
 };
 

@@ -107,6 +107,14 @@ struct HwDevice {
     // Drawing with `check` will ask for the mask bits here, which have changed since the last time.
     void (*refresh_mask)(const PixelRect& area);
 
+    // Surfaces beside the picture, for HwTarget: numbers count from 1, widths are VRAM pixels, and
+    // areas lie in the surface. Null where the device draws no wide pictures.
+    bool (*make_surface)(int surface, int width);  // black; false: there is no room
+    void (*drop_surface)(int surface);
+    void (*clear_surface)(int surface, const PixelRect& area, uint16_t color);
+    void (*copy_to_surface)(int surface, const PixelRect& from, int column);  // from the picture
+    void (*read_surface)(int surface, const PixelRect& area, uint32_t* out, int stride);  // ARGB
+
     // Images for HwReplacement, from rows of RGBA. 0: the card refuses. Null where the device shows
     // no replacements.
     uint32_t (*make_texture)(const uint8_t* pixels, int width, int height);

@@ -10,6 +10,7 @@
 #include "render/hw_replacements.h"
 #include "render/hw_texture_banks.h"
 #include "render/hw_vram.h"
+#include "render/hw_wide.h"
 
 HwDrawState hw_drawing;
 HwDrawOptions hw_options;
@@ -63,12 +64,18 @@ HwScene scene_of(const DrawCommand& command) {
 void draw(const DrawCommand& command, const HwVertex* vertices, int count,
           const HwReplacement& replacement = {}) {
     const PixelRect area = covered(vertices, count);
-    if (area.empty()) {
+    const bool is_wide = hw.target_count > 1;  // then it may be seen in a margin
+    if (area.empty() && !is_wide) {
         return;
     }
     const bool check = hw_drawing.mask.check, set = check && hw_drawing.mask.set;
     hw_vram_flush_uploads();
-    hw_vram_note_drawn(area, !check);
+    if (!area.empty()) {
+        hw_vram_note_drawn(area, !check);
+    } else {
+        hw.unshown.add({hw_drawing.area.x0, hw_drawing.area.y0, hw_drawing.area.x0,
+                        hw_drawing.area.y0});
+    }
 
     const uint32_t words = command.bank ? hw_texture_bank(command.bank) : 0;
     const bool subtract = command.blend == MODE_SUBTRACT;
@@ -244,6 +251,7 @@ void hw_set_draw_area(const PixelRect& area) {
     if (area != hw_drawing.area) {
         hw_batch_flush();
         hw_drawing.area = hw.targets[0].clip = area;
+        hw_wide_follow_draw_area();
     }
 }
 

@@ -1,6 +1,5 @@
 // What the port may change about the console's projection: field of view, the shape of the display,
-// and how far geometry spreads on a wide one. Not built yet: the GTE projects as the console does.
-// Emulation thread only, but for the read function.
+// and how far geometry spreads on a wide one. Emulation thread only, but for the read function.
 #pragma once
 
 #include <stdint.h>

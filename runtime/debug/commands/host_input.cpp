@@ -7,7 +7,7 @@
 #include "frontend/disc_tray.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/menu_host.h"
-#include "frontend/mod_settings.h"
+#include "frontend/picture/display_aspect.h"
 #include "frontend/picture/video_settings.h"
 #include "frontend/window.h"
 #include "netplay/netplay.h"
@@ -66,12 +66,9 @@ void handle_window_size(const char* request, Reply& reply) {
 void handle_display_aspect(const char* request, Reply& reply) {
     const int width = json_get_int(request, "num", -1), height = json_get_int(request, "den", -1);
     const bool adaptive = json_get_int(request, "adaptive", 0) != 0;
-    const auto set =
-        adaptive ? psx_mod_set_adaptive_display_aspect : psx_mod_set_fixed_display_aspect;
-    if (!set(uint32_t(width), uint32_t(height))) {
+    if (!psx_debug_display_aspect(uint32_t(width), uint32_t(height), adaptive)) {
         return reply.fail("invalid display aspect (4:3 or wider, terms 1..99)");
     }
-    host_look_apply_live();
     reply.add({{"num", width}, {"den", height}, {"adaptive", int(adaptive)}});
 }
 

@@ -7,6 +7,7 @@
 #include "frontend/frame_step.h"
 #include "frontend/picture/widescreen_projection.h"
 #include "gpu/projection_switches.h"
+#include "gpu/ui_prepass.h"
 
 namespace {
 
@@ -178,27 +179,31 @@ void handle_ws_backdrop_ring(const char*, Reply& reply) {
 }
 
 void handle_ws_ui_groups(const char*, Reply& reply) {
-    reply.add({{"active", 0},
-               {"squash", 0},
-               {"dense", 0},
-               {"rank", gp0_ot_rank},
+    const UiPrepassStats found = gpu_ws_ui_prepass_stats();
+    GpuWidescreenDebug now;
+    gpu_ws_get_debug(&now);
+    reply.add({{"active", gpu_ws_arranges_ui()},
+               {"squash", now.active},
+               {"rank", found.front},
                {"disp_x", ws_disp_x()},
                {"disp_w", ws_disp_w()},
-               {"join_gap", 24},
-               {"rejected", object({{"opcode", 0},
-                                    {"not_axis", 0},
-                                    {"degenerate", 0},
-                                    {"too_big", 0},
-                                    {"cap", 0},
-                                    {"rank", 0},
-                                    {"stale", 0}})},
-               {"stale_why", list({0, 0, 0, 0, 0})},
-               {"stale_addr", hex(0)},
-               {"backing_panels", 0},
-               {"enclosed_parts", 0},
-               {"n", 0},
-               {"rank_dropped", list({})},
-               {"items", list({})}});
+               {"nodes", found.nodes},
+               {"looked_at", found.items},
+               {"groups", found.groups},
+               {"changed", found.changed},
+               {"n", found.kept}});
+    ReplyList items(reply, "items");
+    int32_t box[4];
+    UiPart part;
+    for (uint32_t i = 0; gpu_ws_ui_part_at(i, box, &part); ++i) {
+        items.add({{"x", box[0]},
+                   {"y", box[1]},
+                   {"w", box[2] - box[0]},
+                   {"h", box[3] - box[1]},
+                   {"root", part.group},
+                   {"anchor", part.anchor_x},
+                   {"side", part.side}});
+    }
 }
 
 void handle_ws_dome_probe(const char*, Reply& reply) {

@@ -7,6 +7,7 @@
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_operations.h"
+#include "render/hw_wide.h"
 
 namespace {
 
@@ -39,6 +40,7 @@ const GpuBackendOps GL_BACKEND = [] {
     ops.scale = scale;
     ops.set_texture_filter = set_texture_filter;
     ops.texture_filter = texture_filter;
+    hw_add_wide_operations(ops);
     return ops;
 }();
 

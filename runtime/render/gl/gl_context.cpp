@@ -16,6 +16,7 @@
 #include "render/hw_replacements.h"
 #include "render/hw_texture_banks.h"
 #include "render/hw_vram.h"
+#include "render/hw_wide.h"
 
 namespace {
 
@@ -135,6 +136,7 @@ bool make_pipeline() {
 }
 
 void destroy_context() {
+    hw_wide_forget();
     SDL_GL_DestroyContext(gl_state.context);  // and with it everything that was made in it
     hw_start(nullptr, 1);
     gl_state = {};

@@ -4,6 +4,7 @@
 
 #include "gpu/wrapped_rect.h"
 #include "render/gl/gl_state.h"
+#include "render/gl/gl_wide.h"
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
@@ -62,7 +63,8 @@ void mark_scene(int count, bool belongs) {
 }
 
 void draw_into(const HwBatch& batch, const HwTarget& target) {
-    gl_draw_into(gl_state.picture);
+    const bool is_picture = target.surface == HwTarget::HW_PICTURE;
+    gl_draw_into(is_picture ? gl_state.picture : gl_wide_surface(target.surface));
     gl_clip(gl_in_picture(target.clip));
     gl.Enable(GL_BLEND);
     gl_switch(GL_STENCIL_TEST, batch.kind.check);
@@ -79,12 +81,15 @@ void draw_into(const HwBatch& batch, const HwTarget& target) {
     } else {
         draw_step(batch.count, ALL, batch.kind.subtract, unmarked);
     }
-    if (batch.kind.scene != HW_SCENE_UNKNOWN) {
+    if (is_picture && batch.kind.scene != HW_SCENE_UNKNOWN) {
         mark_scene(batch.count, batch.kind.scene == HW_SCENE_PART);
     }
 }
 
 void draw(const HwBatch& batch) {
+    for (int i = 1; batch.kind.check && i < batch.target_count; ++i) {
+        gl_refresh_wide_mask(batch.targets[i].surface);
+    }
     gl_use_texture(0, batch.kind.words ? batch.kind.words : gl_state.vram.texture);
     if (!gl_state.batch_vertices) {
         make_vertex_array();
@@ -243,6 +248,11 @@ const HwDevice GL_DEVICE = {
     .fill = fill,
     .copy = copy,
     .refresh_mask = refresh_mask,
+    .make_surface = gl_make_wide_surface,
+    .drop_surface = gl_drop_wide_surface,
+    .clear_surface = gl_clear_wide_surface,
+    .copy_to_surface = gl_copy_to_wide_surface,
+    .read_surface = gl_read_wide_surface,
     .make_texture = make_texture,
     .make_words = make_words,
     .drop_texture = drop_texture,

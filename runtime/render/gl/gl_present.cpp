@@ -22,9 +22,11 @@
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
+#include "render/gl/gl_wide.h"
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
 #include "render/hw_vram.h"
+#include "render/hw_wide.h"
 #include "settings/settings.h"
 #include "state/rewind.h"
 #include "textures/movie_frames.h"
@@ -232,9 +234,33 @@ void gl_renderer_present_vram(int x, int y, int width, int height, int linear, i
     }
 }
 
-// There are no native-wide pictures yet.
-bool gl_renderer_present_wide_fbo(int, int, int, int) {
-    return false;
+bool gl_renderer_present_wide_fbo(int x, int y, int height, int linear) {
+    Moment moment;
+    const HwWidePicture wide = begin_now(&moment) ? hw_wide_picture(x) : HwWidePicture();
+    if (!wide.surface) {
+        return false;
+    }
+    const GlSurface& from = gl_wide_surface(wide.surface);
+    const PixelRect target = fit_display(false);
+    const float s = float(gl_state.scale);
+    begin_frame();
+    draw_bezel(target);
+    gl_draw_quad({.texture = from.texture,
+                  .texture_width = float(from.width),
+                  .texture_height = float(from.height),
+                  .x = 0,
+                  .y = float(y) * s,
+                  .width = float(wide.width) * s,
+                  .height = float(height) * s,
+                  .target = target,
+                  .smooth = linear != 0,
+                  .scanlines = float(height)});
+    const int console = wide.width - 2 * wide.margin;
+    gl_post_effects_run(present.frame, target,
+                        gl_in_picture({x, y, x + console - 1, y + height - 1}), false);
+    note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
+    show_new_frame(moment, wide.width, height, target);
+    return true;
 }
 
 void gl_renderer_present(const uint32_t* pixels, int width, int height, int linear, int force_4_3,

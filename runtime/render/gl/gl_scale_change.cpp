@@ -9,8 +9,10 @@
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_state.h"
+#include "render/gl/gl_wide.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
+#include "render/hw_wide.h"
 #include "support/environment.h"
 
 namespace {
@@ -91,6 +93,9 @@ bool change(int scale) {
     const uint64_t drained = SDL_GetPerformanceCounter();
     const bool changed = replace_picture(scale);
     hw.scale = gl_state.scale;
+    if (!gl_rescale_wide_surfaces(old_scale)) {
+        hw_wide_forget();
+    }
     gl_scale_changed();
     hw.unmasked.add(WHOLE_VRAM);
     hw.unshown.add(WHOLE_VRAM);

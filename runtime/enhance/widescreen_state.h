@@ -1,0 +1,80 @@
+// The engine's own state. Private to runtime/enhance; emulation thread only.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "enhance/widescreen.h"
+#include "frontend/frame_step.h"
+
+// Frames in which something was seen: the last one, and the last that followed upon another.
+struct FrameStreak {
+    static constexpr uint64_t NEVER = uint64_t(-1000);
+    uint64_t last = NEVER, second = NEVER;
+
+    void note() {
+        if (last != s_frame_count) {
+            second = last + 1 == s_frame_count ? s_frame_count : second;
+            last = s_frame_count;
+        }
+    }
+    static bool within(uint64_t frame, uint64_t frames) { return s_frame_count - frame < frames; }
+};
+
+// The game is where it wants to be while the word at an address has one of the values.
+struct StateGate {
+    uint32_t address = 0;
+    std::vector<uint32_t> values;
+
+    void set(uint32_t address, const uint32_t* values, int count);
+    bool exists() const { return address != 0 && !values.empty(); }
+    bool is_open() const;
+};
+
+struct WideView {
+    int left, right;  // columns that are seen beyond the console's picture
+    int shift;        // of the world, to the right
+    int left_pad, right_pad;
+};
+
+struct WidescreenState {
+    int mode = WIDESCREEN_OFF;
+    int aspect_width = 4, aspect_height = 3;
+    int squash_numerator = 1, squash_denominator = 1;  // how much wider the aspect is
+    uint32_t sprite_anchor = 0;
+    bool tag_only_hud = false, hud_in_thirds = false;
+
+    bool full_2d = false, gte_game_mode = false, precise_nclip = false;
+    bool auto_ui_squash = false, auto_ui_in_place = false, auto_ui_proportional = false;
+    bool clear_reveal = false, local_view_only = false;
+    int margin_override = -1;  // negative: none
+    int cull_guard = 0, activation_guard = 0;
+    StateGate gameplay;
+
+    bool backdrop = false, flat_backdrop = false, phase_backdrop = false;
+    bool textured_edges = false, hud_corners = false, hud_tag_rects = false;
+    int textured_edge_scale = 0;
+    uint32_t left_hud_low = 0, left_hud_high = 0;
+
+    // What the GTE and the GPU have noticed.
+    uint64_t counted_frame = FrameStreak::NEVER;
+    uint32_t projections = 0, projections_before = 0;
+    FrameStreak crowded, populated;  // 512 and 48 projections
+    uint64_t projected = FrameStreak::NEVER;
+    uint32_t wide_polygons = 0, wide_polygons_before = 0;
+    uint64_t wide_polygons_frame = FrameStreak::NEVER;
+    FrameStreak spread;  // at least four polygons reached beyond the console's picture
+
+    bool manual_anchor = false;
+    uint32_t camera = 0, camera_minimum = 0, camera_maximum = 0, camera_enable = 0;
+    WideView view = {};
+    uint64_t view_frame = FrameStreak::NEVER;
+
+    bool is_wider() const { return 3 * aspect_width > 4 * aspect_height; }
+    bool squashes() const { return squash_numerator != squash_denominator; }
+    bool follows_camera() const {
+        return camera && camera_minimum && camera_maximum && camera_enable;
+    }
+};
+
+extern WidescreenState widescreen;

@@ -1,0 +1,138 @@
+#include "gpu/wide_placement.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "enhance/widescreen.h"
+#include "enhance/widescreen_primitives.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/ui_prepass.h"
+
+namespace {
+
+struct Screen {
+    int width, height;
+};
+
+Screen screen() {
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    return {ws_disp_w(), display.height > 0 ? display.height : 240};
+}
+
+// Halves go away from zero.
+int divided(int64_t value, int64_t divisor) {
+    const int64_t half = divisor / 2;
+    return int((value + (value < 0 ? -half : half)) / divisor);
+}
+
+template <typename Change>
+void for_each_vertex(DrawCommand& command, Change&& change) {
+    for (int i = 0; i < command.corners; ++i) {
+        change(command.vertices[i]);
+    }
+    command.measure();
+}
+
+// ---- A picture that is stretched when it is shown -----------------------------------------------
+
+// Squeezed around the point that its group is held by, a part looks as on the console.
+void squeeze(DrawCommand& command, const WidePlacement& wide, const UiPart& part) {
+    const int mul = wide.squash_denominator, div = wide.squash_numerator;
+    const double narrow = mul * 4.0 / 3 / div;
+    const double size = wide.proportional && narrow < 1 ? std::sqrt(narrow) : 1;
+    for_each_vertex(command, [&](DrawVertex& vertex) {
+        const int dx = vertex.x - part.anchor_x, dy = vertex.y - part.anchor_y;
+        if (size == 1) {
+            vertex.x = part.anchor_x + divided(int64_t(dx) * mul, div);
+        } else {
+            vertex.x = part.anchor_x + int(std::lround(size * dx * mul / div));
+            vertex.y = part.anchor_y + int(std::lround(size * dy));
+        }
+    });
+    if (command.shape == DRAW_RECTANGLE) {
+        command.vertices[1].x = std::max(command.vertices[1].x, command.vertices[0].x + 1);
+        command.vertices[1].y = std::max(command.vertices[1].y, command.vertices[0].y + 1);
+        command.measure();
+    }
+}
+
+// ---- A picture that has margins ------------------------------------------------------------------
+
+void shift(DrawCommand& command, int columns) {
+    if (columns) {
+        command.move(columns, 0);
+    }
+}
+
+// A fade or a panel over the whole screen.
+bool covers(const DrawCommand& command, const Screen& on) {
+    const bool rectangle = command.shape == DRAW_RECTANGLE;
+    const PixelRect& box = command.bounds;
+    return box.x0 <= 0 && box.y0 <= 0 && box.x1 + rectangle >= on.width &&
+           box.y1 + rectangle >= on.height;
+}
+
+bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
+    constexpr int NEAR = 24, LOWEST = 63;
+    const PixelRect& box = command.bounds;
+    if (box.x0 > NEAR || box.x1 < on.width - NEAR || box.y1 - box.y0 <= LOWEST) {
+        return false;
+    }
+    return std::all_of(command.vertices, command.vertices + command.corners,
+                       [&box](const DrawVertex& v) {
+                           return (v.x <= box.x0 + NEAR || v.x >= box.x1 - NEAR) &&
+                                  (v.y <= box.y0 + NEAR || v.y >= box.y1 - NEAR);
+                       });
+}
+
+void stretch(DrawCommand& command, const Screen& on, int margin) {
+    const int centre = on.width / 2;
+    for_each_vertex(command, [&](DrawVertex& vertex) {
+        vertex.x =
+            centre + divided(int64_t(vertex.x - centre) * (on.width + 2 * margin), on.width);
+    });
+}
+
+int side_of(const DrawCommand& command, int width) {
+    const int third = 3 * (command.bounds.x0 + command.bounds.x1);
+    return third < 2 * width ? -1 : third > 4 * width ? 1 : 0;
+}
+
+void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part) {
+    const Screen on = screen();
+    if (part) {
+        shift(command, part->side * wide.margin);
+        return;
+    }
+    const bool rectangle = command.shape == DRAW_RECTANGLE;
+    if (!command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) && covers(command, on)) {
+        for_each_vertex(command, [&](DrawVertex& vertex) {
+            vertex.x += vertex.x <= 0 ? -wide.margin : wide.margin;
+        });
+    } else if (command.corners == 4 && wide.stretches_backdrops &&
+               is_upright_backdrop(command, on)) {
+        stretch(command, on, wide.margin);
+    } else if (wide.hud_corners && (rectangle || !ws_tagged_world_primitive())) {
+        shift(command, side_of(command, on.width) * wide.margin);
+    }
+}
+
+}  // namespace
+
+void gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
+    WidePlacement wide;
+    if (command.shape == DRAW_POLYGON) {
+        ws_note_polygon(command.bounds.x0, command.bounds.x1);
+    }
+    if (command.shape == DRAW_LINE || !gpu_ws_get_placement(&wide)) {
+        return;
+    }
+    const UiPart* part = gpu_ws_find_ui_part(command.source, words, count);
+    if (wide.margin > 0) {
+        spread(command, wide, part);
+    } else if (part && wide.squash_numerator != wide.squash_denominator) {
+        squeeze(command, wide, *part);
+    }
+}

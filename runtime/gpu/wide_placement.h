@@ -1,0 +1,9 @@
+// Where a wide picture shows what is no part of the world: parts of the interface keep their shape
+// and go to the screen's edges, what covers the whole screen covers the wider one, too. Emulation
+// thread only.
+#pragma once
+
+#include "gpu/draw_command.h"
+
+// For a command as the guest wrote it, before the drawing offset. `words` are the command's.
+void gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count);

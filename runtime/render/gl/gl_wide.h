@@ -1,0 +1,19 @@
+// The surfaces of wide pictures on OpenGL (render/hw_wide.h). Private to render/gl; the thread that
+// owns the context.
+#pragma once
+
+#include "render/gl/gl_state.h"
+
+bool gl_make_wide_surface(int surface, int width);
+void gl_drop_wide_surface(int surface);
+void gl_clear_wide_surface(int surface, const PixelRect& area, uint16_t color);
+void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column);
+void gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride);
+
+// After a change of gl_state.scale. False: the card has no room for them.
+bool gl_rescale_wide_surfaces(int old_scale);
+
+const GlSurface& gl_wide_surface(int surface);
+
+// Drawing is about to spare the pixels that have the mask bit.
+void gl_refresh_wide_mask(int surface);

@@ -1,0 +1,204 @@
+#include "render/hw_wide.h"
+
+#include <algorithm>
+#include <array>
+
+#include "gpu/renderer_table.h"
+#include "render/hw_batch.h"
+#include "render/hw_draw.h"
+#include "render/hw_operations.h"
+#include "render/hw_vram.h"
+
+namespace {
+
+constexpr int NO_BUFFER = -1, MOST_BUFFERS = 4;
+
+struct {
+    int width = 0, margin = 0;  // 0: the picture is as wide as the console's
+    int shift = 0, clip_left = 0, clip_right = 0;
+    int target = NO_BUFFER;
+    std::array<int, MOST_BUFFERS> keys = {NO_BUFFER, NO_BUFFER, NO_BUFFER, NO_BUFFER};
+} wide;
+
+// Surfaces count from 1.
+int surface_of(int key) {
+    const auto found = std::find(wide.keys.begin(), wide.keys.end(), key);
+    return key == NO_BUFFER || found == wide.keys.end() ? 0 : int(found - wide.keys.begin()) + 1;
+}
+
+int make_surface_for(int key) {
+    if (const int surface = surface_of(key)) {
+        return surface;
+    }
+    const auto free = std::find(wide.keys.begin(), wide.keys.end(), NO_BUFFER);
+    const int surface = int(free - wide.keys.begin()) + 1;
+    if (free == wide.keys.end() || !hw.device->make_surface(surface, wide.width)) {
+        return 0;
+    }
+    *free = key;
+    return surface;
+}
+
+void drop_surfaces() {
+    for (int i = 0; i < MOST_BUFFERS; ++i) {
+        if (wide.keys[size_t(i)] != NO_BUFFER) {
+            hw.device->drop_surface(i + 1);
+        }
+    }
+    wide.keys.fill(NO_BUFFER);
+}
+
+// The margins belong to the drawing area where it reaches the screen's edge.
+PixelRect clip_of_target() {
+    const PixelRect& area = hw_drawing.area;
+    const int console = wide.width - 2 * wide.margin;
+    const int left = area.x0 - wide.target, right = area.x1 - wide.target;
+    return {left <= 0 ? wide.clip_left : left + wide.margin, area.y0,
+            right >= console - 1 ? wide.width - 1 - wide.clip_right : right + wide.margin, area.y1};
+}
+
+void follow_target() {
+    const int surface = hw.device && wide.width > 0 && wide.target != NO_BUFFER
+                            ? make_surface_for(wide.target)
+                            : 0;
+    hw.target_count = surface ? 2 : 1;
+    hw.targets[1] = {surface, wide.margin + wide.shift - wide.target, wide.width, clip_of_target()};
+}
+
+// ---- Operations ---------------------------------------------------------------------------------
+
+void configure(int width, int margin) {
+    if (width == wide.width && margin == wide.margin) {
+        return;
+    }
+    hw_batch_flush();
+    if (hw.device) {
+        drop_surfaces();
+    }
+    wide.width = std::max(width, 0);
+    wide.margin = width > 0 ? margin : 0;
+    wide.target = NO_BUFFER;
+    follow_target();
+}
+
+void set_view(int enabled, int shift, int clip_left, int clip_right) {
+    if (!enabled) {
+        shift = clip_left = clip_right = 0;
+    }
+    if (shift == wide.shift && clip_left == wide.clip_left && clip_right == wide.clip_right) {
+        return;
+    }
+    hw_batch_flush();
+    wide.shift = shift;
+    wide.clip_left = clip_left;
+    wide.clip_right = clip_right;
+    follow_target();
+}
+
+void set_target(int key) {
+    if (key != wide.target) {
+        hw_batch_flush();
+        wide.target = key;
+        follow_target();
+    }
+}
+
+void clear(int key, int y, int h, uint16_t color) {
+    if (const int surface = hw.device && wide.width > 0 ? make_surface_for(key) : 0) {
+        hw_batch_flush();
+        hw.device->clear_surface(surface, {0, y, wide.width - 1, std::min(y + h, 512) - 1}, color);
+    }
+}
+
+void clear_margins(int key, int y, int h, uint16_t color, int sides) {
+    const int surface = hw.device && wide.margin > 0 ? make_surface_for(key) : 0;
+    if (!surface) {
+        return;
+    }
+    hw_batch_flush();
+    const int last = std::min(y + h, 512) - 1;
+    if (sides & 1) {
+        hw.device->clear_surface(surface, {0, y, wide.margin - 1, last}, color);
+    }
+    if (sides & 2) {
+        hw.device->clear_surface(surface, {wide.width - wide.margin, y, wide.width - 1, last},
+                                 color);
+    }
+}
+
+// The emulation thread's side: with a render thread, it does the rest.
+template <auto card, typename... Args>
+void pass_on(Args... args) {
+    if (hw_thread_draws()) {
+        rt_record<card>(args...);
+    } else {
+        card(args...);
+    }
+}
+
+int read_picture(uint32_t* out, int stride, int key, int y, int h) {
+    hw_take_back("wide_picture");
+    const HwWidePicture picture = hw_wide_picture(key);
+    if (!picture.surface) {
+        return 0;
+    }
+    const PixelRect area = {0, std::max(y, 0), picture.width - 1, std::min(y + h, 512) - 1};
+    hw.device->read_surface(picture.surface, area, out, stride);
+    return area.width() * area.height() * hw.scale * hw.scale;
+}
+
+int read_whole(uint32_t* out, int capacity, int* width, int* height, int key) {
+    const int columns = wide.width * hw.scale;
+    const int rows = columns > 0 ? std::min(512, capacity / columns / hw.scale) : 0;
+    *width = columns;
+    *height = rows * hw.scale;
+    return rows > 0 ? read_picture(out, columns * 4, key, 0, rows) : 0;
+}
+
+}  // namespace
+
+void hw_add_wide_operations(GpuBackendOps& ops) {
+    ops.wide_configure = [](int width, int margin) { pass_on<configure>(width, margin); };
+    ops.wide_set_view = [](int enabled, int shift, int clip_left, int clip_right) {
+        pass_on<set_view>(enabled, shift, clip_left, clip_right);
+    };
+    ops.wide_set_target = [](int key) { pass_on<set_target>(key); };
+    ops.wide_disable_target = [] { pass_on<set_target>(NO_BUFFER); };
+    ops.wide_clear = [](int key, int y, int h, uint16_t color) {
+        pass_on<clear>(key, y, h, color);
+    };
+    ops.wide_clear_margins = [](int key, int y, int h, uint16_t color, int sides) {
+        pass_on<clear_margins>(key, y, h, color, sides);
+    };
+    ops.render_wide_display = read_picture;
+    ops.wide_dump_full = read_whole;
+}
+
+HwWidePicture hw_wide_picture(int key) {
+    const int surface = hw.device && wide.width > 0 ? surface_of(key) : 0;
+    if (!surface) {
+        return {};
+    }
+    hw_vram_settle();
+    // Uploads, fills and copies reach VRAM alone.
+    if (wide.shift == 0) {
+        const int console = wide.width - 2 * wide.margin;
+        hw.device->copy_to_surface(surface, {key, 0, std::min(key + console, 1024) - 1, 511},
+                                   wide.margin);
+    }
+    return {surface, wide.width, wide.margin};
+}
+
+void hw_wide_follow_draw_area() {
+    if (hw.target_count > 1) {
+        hw.targets[1].clip = clip_of_target();
+    }
+}
+
+void hw_wide_forget() {
+    if (hw.device && wide.width > 0) {
+        drop_surfaces();
+    }
+    wide.target = NO_BUFFER;
+    follow_target();
+}

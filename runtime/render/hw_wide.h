@@ -1,0 +1,25 @@
+// Pictures wider than the console's: a surface of its own for each display buffer, with columns on
+// both sides that the console does not have. What is drawn into the buffer is drawn there, too.
+// Private to render/; the thread that draws.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/pixel_rect.h"
+
+struct GpuBackendOps;
+
+// Fills in what a renderer does for wide pictures. Its device must know surfaces.
+void hw_add_wide_operations(GpuBackendOps& ops);
+
+struct HwWidePicture {
+    int surface = 0;  // of the device; 0: there is none for this buffer
+    int width = 0;    // with both margins, in VRAM pixels
+    int margin = 0;
+};
+
+// The picture of the display buffer at this column, with the console's own part as VRAM has it now.
+HwWidePicture hw_wide_picture(int key);
+
+void hw_wide_follow_draw_area();
+void hw_wide_forget();  // gives the surfaces back, before the device ends
