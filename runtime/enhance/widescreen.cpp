@@ -187,8 +187,7 @@ void gpu_ws_note_gte_sxy(int, int) {}
 
 void ws_note_polygon(int left, int right) {
     constexpr int BEYOND = 24;
-    if (s.mode == WIDESCREEN_OFF ||
-        (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {
+    if (s.mode == WIDESCREEN_OFF || (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {
         return;
     }
     if (s.wide_polygons_frame != s_frame_count) {

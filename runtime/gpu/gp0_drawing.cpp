@@ -21,8 +21,7 @@ namespace {
 bool misses_draw_area(const PixelRect& bounds) {
     const int margin = ws_draw_area_margin();
     return bounds.x1 < int(gpu.draw_area_left) - margin || bounds.y1 < int(gpu.draw_area_top) ||
-           bounds.x0 > int(gpu.draw_area_right) + margin ||
-           bounds.y0 > int(gpu.draw_area_bottom);
+           bounds.x0 > int(gpu.draw_area_right) + margin || bounds.y0 > int(gpu.draw_area_bottom);
 }
 
 // The GPU leaves out triangles and lines that span more than it can count.

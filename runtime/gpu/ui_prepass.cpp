@@ -53,7 +53,8 @@ uint64_t hash_of(const uint32_t* words, int count) {
     return hash;
 }
 
-// ---- The list ------------------------------------------------------------------------------------
+// ---- The list
+// ------------------------------------------------------------------------------------
 
 struct Screen {
     int width, height;
@@ -237,7 +238,8 @@ void keep_interface(const Screen& screen) {
     std::erase_if(items, [](const Item& item) { return !item.kept; });
 }
 
-// ---- Groups --------------------------------------------------------------------------------------
+// ---- Groups
+// --------------------------------------------------------------------------------------
 
 bool belong_together(const Item& a, const Item& b, bool consecutive) {
     constexpr int NEAR_ROWS = 4, NEAR_COLUMNS = 24;

@@ -14,7 +14,7 @@ void gpu_ws_prepass_linked_list(uint32_t list_address);  // for every list that 
 // What a command of the list that is being drawn belongs to.
 typedef struct UiPart {
     int32_t anchor_x, anchor_y;  // of its group: the point that stays where it is
-    int32_t side;                // -1 the left edge, 0 the middle or its own place, 1 the right edge
+    int32_t side;  // -1 the left edge, 0 the middle or its own place, 1 the right edge
     uint32_t group;
 } UiPart;
 

@@ -58,7 +58,8 @@ void squeeze(DrawCommand& command, const WidePlacement& wide, const UiPart& part
     }
 }
 
-// ---- A picture that has margins ------------------------------------------------------------------
+// ---- A picture that has margins
+// ------------------------------------------------------------------
 
 void shift(DrawCommand& command, int columns) {
     if (columns) {
@@ -90,8 +91,7 @@ bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
 void stretch(DrawCommand& command, const Screen& on, int margin) {
     const int centre = on.width / 2;
     for_each_vertex(command, [&](DrawVertex& vertex) {
-        vertex.x =
-            centre + divided(int64_t(vertex.x - centre) * (on.width + 2 * margin), on.width);
+        vertex.x = centre + divided(int64_t(vertex.x - centre) * (on.width + 2 * margin), on.width);
     });
 }
 

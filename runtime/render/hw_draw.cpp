@@ -73,8 +73,8 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
     if (!area.empty()) {
         hw_vram_note_drawn(area, !check);
     } else {
-        hw.unshown.add({hw_drawing.area.x0, hw_drawing.area.y0, hw_drawing.area.x0,
-                        hw_drawing.area.y0});
+        hw.unshown.add(
+            {hw_drawing.area.x0, hw_drawing.area.y0, hw_drawing.area.x0, hw_drawing.area.y0});
     }
 
     const uint32_t words = command.bank ? hw_texture_bank(command.bank) : 0;

@@ -58,9 +58,8 @@ PixelRect clip_of_target() {
 }
 
 void follow_target() {
-    const int surface = hw.device && wide.width > 0 && wide.target != NO_BUFFER
-                            ? make_surface_for(wide.target)
-                            : 0;
+    const int surface =
+        hw.device && wide.width > 0 && wide.target != NO_BUFFER ? make_surface_for(wide.target) : 0;
     hw.target_count = surface ? 2 : 1;
     hw.targets[1] = {surface, wide.margin + wide.shift - wide.target, wide.width, clip_of_target()};
 }

@@ -129,8 +129,8 @@ void gte_projection_place(GteProjection* p) {
     if ((!view.squash.changes() && !dome) || gpu_ws_present_native_43()) {
         return;
     }
-    const bool of_dome = std::binary_search(view.dome_sites.begin(), view.dome_sites.end(),
-                                            gte_call_site(p->cpu));
+    const bool of_dome =
+        std::binary_search(view.dome_sites.begin(), view.dome_sites.end(), gte_call_site(p->cpu));
     const bool is_far = p->depth >= uint32_t(std::max(view.far, 0));
     const Ratio spread = view.squash.changes() && !of_dome ? view.squash
                          : dome && is_far                  ? view.dome

@@ -259,7 +259,7 @@ bool gl_renderer_present_wide_fbo(int x, int y, int height, int linear) {
     gl_post_effects_run(present.frame, target,
                         gl_in_picture({x, y, x + console - 1, y + height - 1}), false);
     note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
-    show_new_frame(moment, wide.width, height, target);
+    show_new_frame(moment, wide.width, height, target, false);
     return true;
 }
 

@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "core/memory/memory_bus.h"
+#include "enhance/widescreen.h"
+#include "gpu/draw_command.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/ui_prepass.h"
+#include "gpu/wide_placement.h"
+
+namespace {
+
+constexpr uint32_t xy(int x, int y) {
+    return uint32_t(x & 0xFFFF) | uint32_t(y) << 16;
+}
+
+class WidePicture : public testing::Test {
+  protected:
+    void SetUp() override {
+        gpu_reset_state(1);
+        gpu_write_gp1(0x03000000);  // display on
+        gpu_write_gp1(0x06C60260);  // 320 columns
+        gpu_write_gp1(0x07040010);  // 240 lines
+        gpu_write_gp1(0x08000001);
+        gpu_ws_set_full_2d(1);
+        gpu_ws_set_auto_ui_squash(1);
+        gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    }
+    void TearDown() override {
+        gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+        gpu_ws_set_auto_ui_squash(0);
+        gpu_ws_set_full_2d(0);
+    }
+
+    // Lists are drawn from their start: what comes last is in front. An empty node ends a layer.
+    uint32_t add(std::vector<uint32_t> words) {
+        const uint32_t node = next_;
+        next_ += 4 + 4 * uint32_t(words.size());
+        psx_write_word(node, uint32_t(words.size()) << 24 | next_);
+        for (size_t i = 0; i < words.size(); ++i) {
+            psx_write_word(node + 4 + 4 * uint32_t(i), words[i]);
+        }
+        last_ = node;
+        commands_.push_back({node + 4, words});
+        return uint32_t(commands_.size() - 1);
+    }
+    uint32_t letter(int x, int y) { return add({0x74808080, xy(x, y), 0x78000000}); }
+    void end_layer() { add({}); }
+    void look_through() {
+        psx_write_word(last_, psx_read_word(last_) | 0xFFFFFF);
+        gpu_ws_prepass_linked_list(FIRST);
+    }
+
+    // Columns by which the command moves.
+    int shift_of(uint32_t command) {
+        const auto& [address, words] = commands_[command];
+        DrawCommand plain, placed;
+        EXPECT_TRUE(draw_decode(words.data(), {.texpage = 0, .source = address}, plain));
+        placed = plain;
+        gpu_place_in_wide_picture(placed, words.data(), int(words.size()));
+        EXPECT_EQ(placed.bounds.width(), plain.bounds.width());
+        return placed.bounds.x0 - plain.bounds.x0;
+    }
+
+    static constexpr uint32_t FIRST = 0x10000;
+    uint32_t next_ = FIRST, last_ = FIRST;
+    std::vector<std::pair<uint32_t, std::vector<uint32_t>>> commands_;
+};
+
+TEST_F(WidePicture, HasMarginsByItsShape) {
+    const struct {
+        int width, height, mode, margin, extra;
+    } cases[] = {
+        {16, 9, WIDESCREEN_NATIVE_WIDE, 53, 106}, {21, 9, WIDESCREEN_NATIVE_WIDE, 120, 240},
+        {4, 3, WIDESCREEN_NATIVE_WIDE, 0, 0},     {16, 9, WIDESCREEN_SQUASH, 53, 0},
+        {21, 9, WIDESCREEN_SQUASH, 120, 0},       {16, 9, WIDESCREEN_OFF, 0, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.width << ":" << c.height << ", mode " << c.mode);
+        gpu_ws_configure(c.width, c.height, 0, 0, c.mode);
+        EXPECT_EQ(psx_ws_x_margin(), c.margin);
+        EXPECT_EQ(int(ws_nw_extra()), c.extra);
+    }
+}
+
+TEST_F(WidePicture, StaysNarrowWhereNothingIsPlayed) {
+    gpu_ws_set_full_2d(0);
+    EXPECT_EQ(gpu_ws_present_native_43(), 1);
+    gpu_ws_set_gte_game_mode(1);
+    EXPECT_EQ(gpu_ws_present_native_43(), 1);
+    psx_ws_note_gte_project(3);
+    EXPECT_EQ(gpu_ws_present_native_43(), 0);
+    gpu_ws_set_gte_game_mode(0);
+}
+
+TEST_F(WidePicture, MovesTheInterfaceInWholeGroups) {
+    end_layer();
+    const uint32_t world = add({0x20404040, xy(10, 100), xy(90, 120), xy(30, 180)});
+    end_layer();
+    const uint32_t dial = add({0x2C808080, xy(256, 176), 0x78000000, xy(312, 176), 0x00000038,
+                               xy(256, 232), 0x00003800, xy(312, 232), 0x00003838});
+    std::vector<uint32_t> line;
+    for (int x = 60; x < 260; x += 10) {  // reaches from the left third into the right one
+        line.push_back(letter(x, 84));
+    }
+    const uint32_t left = letter(10, 8), right = letter(300, 8);
+    end_layer();
+    const uint32_t needle = add({0x200000FF, xy(284, 204), xy(270, 200), xy(286, 208)});
+    look_through();
+
+    EXPECT_EQ(shift_of(left), -53);
+    EXPECT_EQ(shift_of(right), 53);
+    EXPECT_EQ(shift_of(dial), 53);
+    EXPECT_EQ(shift_of(needle), 53);
+    EXPECT_EQ(shift_of(world), 0);
+    for (const uint32_t one : line) {
+        EXPECT_EQ(shift_of(one), 0);
+    }
+
+    // The game writes the next picture while this one is drawn.
+    commands_[left].second[1] = xy(12, 8);
+    EXPECT_EQ(shift_of(left), 0);
+}
+
+TEST_F(WidePicture, FadesCoverTheMargins) {
+    const uint32_t words[] = {0x62000000, xy(0, 0), xy(320, 240)};
+    DrawCommand fade;
+    ASSERT_TRUE(draw_decode(words, {}, fade));
+    gpu_place_in_wide_picture(fade, words, 3);
+    EXPECT_EQ(fade.bounds, (PixelRect{-53, 0, 372, 239}));
+}
+
+}  // namespace
