@@ -36,19 +36,19 @@ void demand(bool holds, const char* reason) {
     }
 }
 
-std::vector<uint8_t> read_whole_file(const std::filesystem::path& path, uint64_t size) {
+ByteRoom read_whole_file(const std::filesystem::path& path, uint64_t size) {
     const FileReader file(path);
     demand(file.is_open() && file.size() == size, "donor file size does not match");
-    std::vector<uint8_t> bytes(size);
+    const ByteRoom bytes(size);
     demand(file.read_at(0, bytes.data(), bytes.size()), "cannot read complete donor file");
     return bytes;
 }
 
 // Dumps come in the order of the cartridge, with the bytes of each half-word swapped, or with
 // those of each word reversed. The first word tells.
-std::vector<uint8_t> read_cartridge(const std::filesystem::path& path, uint64_t size) {
+ByteRoom read_cartridge(const std::filesystem::path& path, uint64_t size) {
     demand(size > 63 && size <= MOST_CARTRIDGE_BYTES && size % 4 == 0, "invalid N64 ROM size");
-    std::vector<uint8_t> bytes = read_whole_file(path, size);
+    const ByteRoom bytes = read_whole_file(path, size);
     const uint32_t first = load_le<uint32_t>(bytes.data());
     if (first == 0x40123780) {
         return bytes;
@@ -57,7 +57,7 @@ std::vector<uint8_t> read_cartridge(const std::filesystem::path& path, uint64_t 
     demand(halves || first == 0x80371240, "unrecognized N64 ROM byte order");
     const size_t unit = halves ? 2 : 4;
     for (size_t at = 0; at < bytes.size(); at += unit) {
-        std::reverse(bytes.begin() + ptrdiff_t(at), bytes.begin() + ptrdiff_t(at + unit));
+        std::reverse(bytes.data() + at, bytes.data() + at + unit);
     }
     return bytes;
 }
@@ -95,7 +95,7 @@ void read_user_sector(PS1::ISOReader& disc, uint32_t lba, uint8_t* out) {
     std::memcpy(out, raw + (mode == 1 ? 16 : 24), PS1::SECTOR_BYTES);
 }
 
-std::vector<uint8_t> read_user_data(PS1::ISOReader& disc, uint64_t size) {
+ByteRoom read_user_data(PS1::ISOReader& disc, uint64_t size) {
     uint8_t volume[PS1::SECTOR_BYTES];
     read_user_sector(disc, VOLUME_SECTOR, volume);
     demand(is_volume(volume), "donor disc is not a 2048-byte ISO9660 volume");
@@ -103,34 +103,34 @@ std::vector<uint8_t> read_user_data(PS1::ISOReader& disc, uint64_t size) {
     demand(begins_with_data(disc) && volume_covers(volume, sectors) && sectors >= FEWEST_SECTORS &&
                uint64_t(sectors) * PS1::SECTOR_BYTES == size,
            "donor data-track size does not match");
-    std::vector<uint8_t> bytes(size);
+    const ByteRoom bytes(size);
     for (uint32_t lba = 0; lba < sectors; lba++) {
-        read_user_sector(disc, lba, &bytes[size_t(lba) * PS1::SECTOR_BYTES]);
+        read_user_sector(disc, lba, bytes.data() + size_t(lba) * PS1::SECTOR_BYTES);
     }
     return bytes;
 }
 
-std::vector<uint8_t> read_mode2_data(PS1::ISOReader& disc, uint64_t size) {
+ByteRoom read_mode2_data(PS1::ISOReader& disc, uint64_t size) {
     const uint32_t sectors = data_track_sectors(disc);
     demand(begins_with_data(disc) && sectors >= FEWEST_SECTORS &&
                uint64_t(sectors) * MODE2_BYTES == size,
            "Mode-2 donor data-track size does not match");
-    std::vector<uint8_t> bytes(size);
+    const ByteRoom bytes(size);
     for (uint32_t lba = 0; lba < sectors; lba++) {
         uint8_t raw[PS1::RAW_SECTOR_BYTES];
         demand(
             disc.ReadRawSector(lba, raw) && raw[15] == 2 && std::memcmp(raw + 16, raw + 20, 4) == 0,
             "donor requires raw Mode-2 sectors (BIN/CUE or raw ISO); cooked ISO loses XA media");
-        std::memcpy(&bytes[size_t(lba) * MODE2_BYTES], raw + 16, MODE2_BYTES);
+        std::memcpy(bytes.data() + size_t(lba) * MODE2_BYTES, raw + 16, MODE2_BYTES);
     }
-    const uint8_t* volume = &bytes[VOLUME_SECTOR * MODE2_BYTES + USER_DATA];
+    const uint8_t* volume = bytes.data() + VOLUME_SECTOR * MODE2_BYTES + USER_DATA;
     demand(is_volume(volume) && volume_covers(volume, sectors),
            "Mode-2 donor has an invalid ISO9660 volume");
     return bytes;
 }
 
-std::vector<uint8_t> read_media(const std::filesystem::path& path, const std::string& kind,
-                                uint64_t size, std::vector<std::filesystem::path>& files) {
+ByteRoom read_media(const std::filesystem::path& path, const std::string& kind, uint64_t size,
+                    std::vector<std::filesystem::path>& files) {
     if (kind == "file") {
         return read_whole_file(path, size);
     }
@@ -223,10 +223,10 @@ bool load_mod_media(const std::filesystem::path& path, const std::string& kind, 
     const PayloadMaker make = [&](Payload& made, std::vector<std::filesystem::path>& files,
                                   std::string* reason) {
         try {
-            std::vector<uint8_t> media = read_media(path, kind, size, files);
+            const ByteRoom media = read_media(path, kind, size, files);
             made.sha256 = fingerprint_bytes(media.data(), media.size());
             demand(made.sha256 == sha256, "donor SHA-256 does not match");
-            made.bytes = SharedBytes(std::move(media));
+            made.bytes = media.share();
             return true;
         } catch (const std::exception& fault) {
             return mod_failure(reason, fault.what());

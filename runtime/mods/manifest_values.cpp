@@ -4,7 +4,6 @@
 #include <charconv>
 
 #include "support/checksums.h"
-#include "support/file_reader.h"
 
 namespace TessaruneV4 {
 
@@ -195,13 +194,18 @@ bool valid_option_value(const ModOption& option, std::string_view value) {
     return false;
 }
 
-bool read_file(const std::filesystem::path& path, std::vector<uint8_t>& bytes, std::string* error) {
-    const FileReader file(path);
+bool open_mod_file(const std::filesystem::path& path, FileReader& file, std::string* error) {
+    file = FileReader(path);
     if (!file.is_open()) {
         return mod_failure(error, "cannot open " + path.string());
     }
-    if (file.size() > MAX_FILE_BYTES) {
-        return mod_failure(error, "archive is too large");
+    return file.size() <= MAX_FILE_BYTES || mod_failure(error, "archive is too large");
+}
+
+bool read_file(const std::filesystem::path& path, std::vector<uint8_t>& bytes, std::string* error) {
+    FileReader file;
+    if (!open_mod_file(path, file, error)) {
+        return false;
     }
     bytes.resize(size_t(file.size()));
     return file.read_at(0, bytes.data(), bytes.size()) ||

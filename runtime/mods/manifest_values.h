@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "mods/package.h"
+#include "support/file_reader.h"
 
 namespace TessaruneV4 {
 
@@ -46,7 +47,8 @@ bool parse_canonical_int64(std::string_view text, int64_t& value);
 
 bool valid_option_value(const ModOption& option, std::string_view value);
 
-// A whole file of at most 256 MiB.
+// Files of at most 256 MiB, opened or read whole.
+bool open_mod_file(const std::filesystem::path& path, FileReader& file, std::string* error);
 bool read_file(const std::filesystem::path& path, std::vector<uint8_t>& bytes, std::string* error);
 
 std::string fingerprint_bytes(const void* data, size_t size);  // SHA-256 as text

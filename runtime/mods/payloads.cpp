@@ -1,5 +1,6 @@
 #include "mods/payloads.h"
 
+#include <sys/mman.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -114,6 +115,18 @@ void remember(const std::string& key, const std::vector<std::filesystem::path>& 
 
 }  // namespace
 
+// Its pages are all there from the beginning: finding them one by one, as they are written, takes
+// longer than reading the file.
+ByteRoom::ByteRoom(size_t size) : size_(size) {
+    const size_t taken = std::max<size_t>(size, 1);
+    void* room = mmap(nullptr, taken, PROT_READ | PROT_WRITE,
+                      MAP_PRIVATE | MAP_ANONYMOUS | MAP_POPULATE, -1, 0);
+    if (room == MAP_FAILED) {
+        throw std::bad_alloc();
+    }
+    data_.reset(static_cast<uint8_t*>(room), [taken](uint8_t* data) { munmap(data, taken); });
+}
+
 bool cached_payload(const std::string& key, const std::filesystem::path& file,
                     const PayloadMaker& make, Payload& payload, std::string* error) {
     payload = {};
@@ -134,14 +147,18 @@ bool cached_payload(const std::string& key, const std::filesystem::path& file,
 
 bool load_payload(const std::filesystem::path& file, Payload& payload, std::string* error) {
     const PayloadMaker read_whole = [&](Payload& made, auto&, std::string* reason) {
-        std::vector<uint8_t> bytes;
-        if (!read_file(file, bytes, reason)) {
+        FileReader reader;
+        if (!open_mod_file(file, reader, reason)) {
             return false;
         }
-        if (made.sha256.empty()) {
-            made.sha256 = fingerprint_bytes(bytes.data(), bytes.size());
+        const ByteRoom room(size_t(reader.size()));
+        if (!reader.read_at(0, room.data(), room.size())) {
+            return mod_failure(reason, "cannot read " + file.string());
         }
-        made.bytes = SharedBytes(std::move(bytes));
+        if (made.sha256.empty()) {
+            made.sha256 = fingerprint_bytes(room.data(), room.size());
+        }
+        made.bytes = room.share();
         return true;
     };
     return cached_payload("file\n" + file.string(), file, read_whole, payload, error);

@@ -45,4 +45,17 @@ class SharedBytes {
     size_t size_ = 0;
 };
 
+// Room for bytes that are yet to be read or made. Throws std::bad_alloc.
+class ByteRoom {
+  public:
+    explicit ByteRoom(size_t size);
+    uint8_t* data() const { return data_.get(); }
+    size_t size() const { return size_; }
+    SharedBytes share() const { return SharedBytes(data_, data_.get(), size_); }
+
+  private:
+    std::shared_ptr<uint8_t> data_;
+    size_t size_;
+};
+
 }  // namespace TessaruneV4
