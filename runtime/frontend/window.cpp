@@ -110,7 +110,7 @@ SDL_Window* psx_window_of_launcher(const char* title, int width, int height, uin
         return nullptr;
     }
     const SDL_WindowFlags its_flags = SDL_GetWindowFlags(window);
-    if (flags & ~its_flags & (SDL_WINDOW_OPENGL | SDL_WINDOW_VULKAN)) {
+    if ((flags ^ its_flags) & (SDL_WINDOW_OPENGL | SDL_WINDOW_VULKAN)) {
         SDL_DestroyWindow(window);
         return nullptr;
     }

@@ -24,8 +24,8 @@ void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_h
 // The launcher leaves its window to the game, so that nothing vanishes between the two.
 void psx_window_leave_to_game(SDL_Window* window);
 
-// That window, with a new size around the same middle. Null when there is none or when it cannot
-// serve the renderer that the flags are for.
+// That window, with a new size around the same middle. Null when there is none or when it was made
+// for other graphics than the flags name: it then closes.
 SDL_Window* psx_window_of_launcher(const char* title, int width, int height, uint64_t flags);
 
 int psx_window_fullscreen_set(SDL_Window* window, int mode);  // 0, or -1 when it stays as it is

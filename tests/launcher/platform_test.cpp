@@ -1,6 +1,7 @@
 // The launcher's window, pads, dialogs and scripts, on a display that exists only in memory.
 #include <GL/gl.h>
 
+#include "frontend/window.h"
 #include "input/virtual_pad.h"
 #include "launcher/file_dialogs.h"
 #include "launcher/gamepads.h"
@@ -54,6 +55,20 @@ TEST_F(Platform, TheWindowFitsItsDisplay) {
     EXPECT_LE(window_.logical_width, 1024 - 32);
     EXPECT_LE(window_.logical_height, 700 - 32);
     EXPECT_EQ(window_.ui_scale, 1);
+}
+
+TEST_F(Platform, OnlyAGameForTheSameGraphicsGoesOnInTheWindow) {
+    launcher_platform_set_quit_sdl(false);
+    for (const SDL_WindowFlags flags : {SDL_WINDOW_OPENGL, SDL_WindowFlags(0)}) {
+        ASSERT_TRUE(open("800x600", 320, 240));
+        SDL_Window* const window = window_.window;
+        launcher_platform_hand_over(window_);
+        SDL_Window* const of_game = psx_window_of_launcher("Game", 640, 480, flags);
+        EXPECT_EQ(of_game, flags ? window : nullptr);
+        EXPECT_EQ(psx_window_of_launcher("Game", 640, 480, flags), nullptr);
+        SDL_DestroyWindow(of_game);
+    }
+    launcher_platform_set_quit_sdl(true);
 }
 
 TEST_F(Platform, PicturesMayHaveTheirCornersColourLeftOut) {
