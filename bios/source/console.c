@@ -55,6 +55,30 @@ static int number_in(const char** format) {
     return value;
 }
 
+static void take_flags(const char** format, Field* field) {
+    for (;; (*format)++) {
+        switch (**format) {
+            case '-':
+                field->left = true;
+                break;
+            case '0':
+                field->zeros = true;
+                break;
+            case '+':
+                field->plus = true;
+                break;
+            case ' ':
+                field->space = true;
+                break;
+            case '#':
+                field->alternate = true;
+                break;
+            default:
+                return;
+        }
+    }
+}
+
 int print(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
@@ -67,27 +91,7 @@ int print(const char* format, ...) {
         }
         format++;
         Field field = {.precision = -1};
-        for (bool flag = true; flag; format += flag) {
-            switch (*format) {
-                case '-':
-                    field.left = true;
-                    break;
-                case '0':
-                    field.zeros = true;
-                    break;
-                case '+':
-                    field.plus = true;
-                    break;
-                case ' ':
-                    field.space = true;
-                    break;
-                case '#':
-                    field.alternate = true;
-                    break;
-                default:
-                    flag = false;
-            }
-        }
+        take_flags(&format, &field);
         if (*format == '*') {
             format++;
             field.width = va_arg(arguments, int);
@@ -98,6 +102,7 @@ int print(const char* format, ...) {
         } else {
             field.width = number_in(&format);
         }
+        take_flags(&format, &field);  // programs of the time write them here, too
         if (*format == '.') {
             format++;
             if (*format == '*') {

@@ -3,8 +3,10 @@
 // frame.
 #include "kernel.h"
 
-// Twice what a device takes for a byte or its acknowledgement, in turns of the waiting loops.
-enum { PATIENCE = 400 };
+// A byte takes a fixed time, and a device that is there acknowledges it in less than another one.
+// How many turns of a loop that is depends on how fast the CPU runs: the wait for the byte counts.
+enum { PATIENCE = 20000, FEWEST_TURNS = 20 };
+static int turns_of_a_byte;
 
 enum { CTRL_SELECT = 0x1003, CTRL_ACKNOWLEDGE = 0x0010 };  // with the interrupt at acknowledge
 
@@ -35,8 +37,9 @@ void serial_acknowledge(void) {
 
 int serial_exchange(int send) {
     SIO_DATA = send;
-    for (int patience = PATIENCE; patience; patience--) {
+    for (int turns = 0; turns < PATIENCE; turns++) {
         if (SIO_STAT & 2) {
+            turns_of_a_byte = turns + FEWEST_TURNS;
             return SIO_DATA;
         }
     }
@@ -44,7 +47,7 @@ int serial_exchange(int send) {
 }
 
 bool serial_acknowledged(void) {
-    for (int patience = PATIENCE; patience; patience--) {
+    for (int patience = turns_of_a_byte; patience; patience--) {
         if (I_STAT & IRQ_SERIAL) {
             serial_acknowledge();
             return true;

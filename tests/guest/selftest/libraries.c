@@ -11,6 +11,12 @@ static volatile int frames;
 static void serve_interrupts(void) {
     for (uint32_t pending; (pending = I_STAT & I_MASK & IS_MINE);) {
         frames += pending & IRQ_VBLANK;
+        if (pending & IRQ_CD) {  // the drive waits until its answer was taken
+            const int index = CD_PORT(0) & 3;
+            CD_PORT(0) = 1;
+            CD_PORT(3) = 0x1F;
+            CD_PORT(0) = index;
+        }
         I_STAT = ~pending;
     }
     return_from_exception();
