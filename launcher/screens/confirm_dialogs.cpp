@@ -54,7 +54,7 @@ void draw_bios_switch(LauncherModel& m) {
         draw_chosen_bios(m, "Selected:", m.bios_pending_path);
         const bool build = draw_generate_button(m);
         ImGui::SameLine(0, g_th->space_sm);
-        const bool built_in = button("Use OpenBIOS", {130, BUTTON_HEIGHT});
+        const bool built_in = button("Use OpenBIOS", {145, BUTTON_HEIGHT});
         ImGui::SameLine(0, g_th->space_sm);
         const bool cancelled = button("Cancel", {100, BUTTON_HEIGHT}) || dialog_cancelled();
         if (build) {
@@ -82,7 +82,7 @@ void draw_bios_not_ready(LauncherModel& m) {
             launcher_model_bios_play_generate(m);
         }
         ImGui::SameLine(0, g_th->space_sm);
-        if (button("Use OpenBIOS", {130, BUTTON_HEIGHT})) {
+        if (button("Use OpenBIOS", {145, BUTTON_HEIGHT})) {
             launcher_model_bios_play_use_openbios(m);
         }
         ImGui::SameLine(0, g_th->space_sm);

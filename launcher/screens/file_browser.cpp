@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "launcher/screens/ui_input.h"
 #include "launcher/screens/widgets.h"
 #include "support/ascii.h"
 
@@ -256,16 +257,20 @@ void draw_builtin_rom_picker_contents() {
     draw_entries(std::clamp(room, 90.0f, 300.0f));
 
     gap(6);
+    bool entered = false;
     if (kind != PickKind::FOLDER) {
         ImGui::AlignTextToFramePadding();
         text(g_th->text_dim, kind == PickKind::SAVE_FILE ? "Save as" : "File");
         ImGui::SameLine();
-        if (std::exchange(g_picker.focus, false)) {
+        // A gamepad can't type: it begins in the list.
+        const bool types = !(ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NavEnableGamepad);
+        if (std::exchange(g_picker.focus, false) && types) {
             ImGui::SetKeyboardFocusHere();
         }
         if (text_field("##builtin_picker_selected", g_picker.selected, content_width())) {
             g_picker.overwrite.clear();
         }
+        entered = ImGui::IsItemDeactivated() && ui_input_enter();
     }
     if (!g_picker.error.empty()) {
         text_wrapped(g_th->warn, g_picker.error);
@@ -275,7 +280,7 @@ void draw_builtin_rom_picker_contents() {
                         : kind == PickKind::OPEN_FILE ? "Use selected file"
                         : !g_picker.overwrite.empty() ? "Overwrite"
                                                       : "Save here";
-    const bool confirmed = button(label, {180, 34}, Look::PRIMARY);
+    const bool confirmed = button(label, {180, 34}, Look::PRIMARY) || entered;
     ImGui::SameLine();
     const bool cancelled = button("Cancel", {110, 34}) || dialog_cancelled();
     if (confirmed && kind == PickKind::FOLDER) {

@@ -18,7 +18,7 @@
 namespace {
 
 constexpr char TITLE[] = "First-run setup";
-constexpr float ROW_HEIGHT = 32, BUTTON_HEIGHT = 34;
+constexpr float ROW_HEIGHT = 32, BUTTON_HEIGHT = 34, BUILT_IN = 145;
 
 enum class SystemKind { PLAYSTATION, GBA, SNES, GENERIC };
 
@@ -251,14 +251,14 @@ BiosWords bios_words(SystemKind kind) {
 
 void draw_use_openbios(LauncherModel& m, float height, const char* help) {
     const bool chosen = *m.settings.bios_path;
-    if (button("Use OpenBIOS##setup", {130, height}, Look::NORMAL, chosen)) {
+    if (button("Use OpenBIOS##setup", {BUILT_IN, height}, Look::NORMAL, chosen)) {
         launcher_model_request_bios_path(m, "");
     }
     tooltip(chosen ? help : "OpenBIOS is already selected.");
 }
 
 void draw_bios_section(LauncherModel& m, SystemKind kind) {
-    constexpr float BROWSE = 120, BUILT_IN = 130;
+    constexpr float BROWSE = 130;
     const BiosWords words = bios_words(kind);
     const bool psx = kind == SystemKind::PLAYSTATION;
     section_title(words.heading);

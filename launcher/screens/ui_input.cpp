@@ -39,7 +39,7 @@ struct InputState {
     double now = 0;
     uint32_t pad_buttons = 0;
     float pad_axes[SDL_GAMEPAD_AXIS_COUNT] = {};
-    bool back = false, to_footer = false;
+    bool back = false, enter = false, to_footer = false;
     bool enter_down = false;
     const void* clicked_in = nullptr;  // the window of the last click
     bool choice_always_shown = false;  // for automatic checks
@@ -284,6 +284,7 @@ void apply(const Input& input) {
             set_key(input.code, input.down);
             if (input.code == SDL_SCANCODE_RETURN || input.code == SDL_SCANCODE_KP_ENTER) {
                 state.enter_down = input.down;
+                state.enter |= input.down;
                 show_choice();
             }
             if (input.down) {
@@ -429,7 +430,7 @@ void ui_input_new_frame(float width, float height, float scale, bool gamepad, bo
     const double now = static_cast<double>(SDL_GetTicksNS()) / SDL_NS_PER_SECOND;
     io.DeltaTime = std::clamp(static_cast<float>(now - state.now), 1e-5f, 0.1f);
     state.now = now;
-    state.back = state.to_footer = false;
+    state.back = state.enter = state.to_footer = false;
     // One change of a button or key a frame; what follows waits for the next one.
     bool changed = false;
     while (!again && !state.waiting.empty()) {
@@ -476,6 +477,10 @@ double ui_input_seconds() {
 
 bool ui_input_back() {
     return state.back;
+}
+
+bool ui_input_enter() {
+    return state.enter;
 }
 
 bool ui_input_to_footer() {

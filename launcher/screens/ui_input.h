@@ -19,4 +19,5 @@ void ui_input_show_state();  // after a frame: cursor and text input as ImGui wa
 
 double ui_input_seconds();  // the time of this frame
 bool ui_input_back();       // Escape, Backspace or the gamepad's right button went down in it
+bool ui_input_enter();      // Return did
 bool ui_input_to_footer();  // Backspace, the gamepad's right button or START did
