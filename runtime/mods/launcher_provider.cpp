@@ -530,6 +530,7 @@ int commit_netplay(void*, const char* path) {
 }  // namespace
 
 const BrannicLauncherCModProvider* mod_runtime_launcher_provider() {
+    resolve_preview();  // what the last session left on may collide
     static BrannicLauncherCModProvider provider = {
         .context = nullptr,
         .package_count = package_count,

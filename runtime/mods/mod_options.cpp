@@ -103,9 +103,7 @@ bool feature_forced_vsync_off(const std::string& package, const std::string& fea
 void resolve_preview() {
     RuntimeMods& mods = runtime_mods();
     mods.preview_plan =
-        mods.base_disc_path.empty()
-            ? ModResolution()
-            : mods.package_manager.resolve(mods.game_id, mods.exe_digest, mods.disc_digest, true);
+        mods.package_manager.resolve(mods.game_id, mods.exe_digest, mods.disc_digest, true);
 }
 
 int change_selection(const std::function<bool(std::string* error)>& change) {

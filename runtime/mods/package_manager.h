@@ -138,7 +138,8 @@ class ModPackageManager {
                                        std::vector<ModResolution::Diagnostic>* diagnostics,
                                        std::vector<std::string>* errors) const;
 
-    // `skip_prepared_media`: leave out what a media preparer has yet to make.
+    // `skip_prepared_media`: for a preview, leave out what a media preparer has yet to make, and
+    // take any disc while `disc_sha256` is empty.
     ModResolution resolve(const std::string& game_id, const std::string& exe_sha256,
                           const std::string& disc_sha256, bool skip_prepared_media) const;
 };

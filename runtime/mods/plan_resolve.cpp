@@ -16,13 +16,13 @@ using ActivePackages = std::map<std::string, ModPackageRef>;
 constexpr std::string_view BUILTIN = "builtin:";
 
 bool matches_target(const ModPackage& package, const std::string& game_id,
-                    const std::string& exe_sha256, const std::string& disc_sha256) {
+                    const std::string& exe_sha256, const std::string& disc_sha256, bool any_disc) {
     const auto fits = [](const std::string& wanted, const std::string& actual) {
         return wanted.empty() || wanted == actual;
     };
     return std::any_of(package.targets.begin(), package.targets.end(), [&](const ModTarget& t) {
         return (t.game_id == "*" || t.game_id == game_id) && fits(t.exe_sha256, exe_sha256) &&
-               fits(t.disc_sha256, disc_sha256);
+               (any_disc || fits(t.disc_sha256, disc_sha256));
     });
 }
 
@@ -167,6 +167,7 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
     ModSelections effective =
         effective_selections(&plan.implicit_features, &plan.diagnostics, &plan.errors);
     ActivePackages active;
+    const bool any_disc = skip_prepared_media && disc_sha256.empty();  // none is chosen yet
     const PlanContext context{*this, active, effective, skip_prepared_media};
 
     for (const auto& [id, versions] : catalog) {
@@ -184,7 +185,7 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
                          })) {
             continue;
         }
-        if (matches_target(*package, game_id, exe_sha256, disc_sha256)) {
+        if (matches_target(*package, game_id, exe_sha256, disc_sha256, any_disc)) {
             active[id] = package;
         } else {
             plan.errors.push_back("package does not target this game/image: " + id);

@@ -10,7 +10,6 @@ struct Launcher {
     explicit Launcher(const ModsFolder& mods) {
         std::string error;
         EXPECT_TRUE(mod_runtime_initialize(mods.root(), "G", 0, "", &error)) << error;
-        runtime_mods().base_disc_path = "disc";  // else nothing is resolved
     }
     ~Launcher() { forget_runtime_mods(); }
 
@@ -73,6 +72,8 @@ TEST(LauncherProvider, ShowsCollisionsOnBothSides) {
         ASSERT_TRUE(table.diagnostic_get(nullptr, shown.package_id, "f", 0, &diagnostic));
         EXPECT_STREQ(diagnostic.package_id, side ? "a" : "b");
     }
+    mod_runtime_launcher_provider();  // the launcher comes back
+    EXPECT_TRUE(launcher.feature(1).has_diagnostic);
     ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 0));
     EXPECT_FALSE(launcher.feature(1).has_diagnostic);
 }
