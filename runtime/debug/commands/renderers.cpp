@@ -9,6 +9,7 @@
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_settings.h"
+#include "render/render_thread.h"
 #include "settings/settings.h"
 
 namespace {
@@ -168,7 +169,37 @@ void handle_gl_interp(const char*, Reply& reply) {
 }
 
 void handle_render_thread(const char*, Reply& reply) {
-    reply.add({{"active", 0}});
+    const RenderThreadStats s = rt_get_stats();
+    if (!s.running) {
+        return reply.add({{"active", 0}});
+    }
+    const auto ms = [](uint64_t ns) { return fixed(double(ns) / 1e6, 3); };
+    reply.add({{"active", 1},
+               {"held", s.held},
+               {"max_frames", s.max_frames_ahead},
+               {"records", s.records},
+               {"bytes", s.bytes},
+               {"frames_produced", s.frames_produced},
+               {"frames_consumed", s.frames_consumed},
+               {"acquires", s.acquires},
+               {"releases", s.releases},
+               {"backpressure_waits", s.frame_limit_waits},
+               {"backpressure_ms", ms(s.frame_limit_wait_ns)},
+               {"ring_full_waits", s.ring_full_waits},
+               {"ring_full_ms", ms(s.ring_full_wait_ns)},
+               {"acquire_ms", ms(s.acquire_wait_ns)},
+               {"render_busy_ms", ms(s.busy_ns)},
+               {"render_idle_ms", ms(s.idle_ns)},
+               {"ring_high_water", s.high_water},
+               // The render thread shows its pictures itself.
+               {"present_thread", object({{"active", 0}})}});
+    RenderThreadAcquireEvent events[16];
+    const int count = rt_acquire_events(events, int(std::size(events)));
+    ReplyList list(reply, "recent_acquires");
+    for (const RenderThreadAcquireEvent& event : std::span(events, size_t(count))) {
+        list.add(
+            {{"frame", event.frame}, {"wait_us", event.wait_ns / 1000}, {"reason", event.reason}});
+    }
 }
 
 // ---- Rings that the renderers don't keep: gpu_timeline and present_ring tell more ----
