@@ -35,12 +35,15 @@ void write_fixed(std::string& out, const Value& value) {
 void write_hex_text(std::string& out, const Value& value) {
     const char* const symbols = "0123456789abcdef";
     const auto* bytes = static_cast<const uint8_t*>(value.data);
-    out += '"';
+    constexpr size_t REST_OF_REPLY = 200;  // or the whole text is copied for it
+    const size_t start = out.size();
+    out.reserve(start + 2 * value.size + REST_OF_REPLY);
+    out.resize(start + 2 * value.size + 2, '"');
+    char* at = &out[start + 1];
     for (size_t i = 0; i < value.size; i++) {
-        out += symbols[bytes[i] >> 4];
-        out += symbols[bytes[i] & 15];
+        *at++ = symbols[bytes[i] >> 4];
+        *at++ = symbols[bytes[i] & 15];
     }
-    out += '"';
 }
 
 void write_json(std::string& out, const Value& value) {
@@ -153,12 +156,13 @@ std::string Reply::as_object() const {
     return members_.empty() ? "{}" : '{' + members_.substr(1) + '}';
 }
 
-std::string Reply::line(int id) const {
+std::string Reply::take_line(int id) {
     if (silent_) {
         return "";
     }
-    return "{\"id\":" + std::to_string(id) + (ok_ ? ",\"ok\":true" : ",\"ok\":false") + members_ +
-           "}\n";
+    members_.insert(0, "{\"id\":" + std::to_string(id) + (ok_ ? ",\"ok\":true" : ",\"ok\":false"));
+    members_ += "}\n";
+    return std::move(members_);
 }
 
 ReplyList::ReplyList(Reply& reply, const char* name) : out_(reply.members_) {

@@ -97,7 +97,7 @@ class Reply {
 
     size_t length() const { return members_.size(); }
     std::string as_object() const;  // the members alone, for an object inside another reply
-    std::string line(int id) const;
+    std::string take_line(int id);
 
   private:
     friend class ReplyList;

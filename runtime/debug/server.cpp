@@ -42,6 +42,7 @@ constexpr size_t LONGEST_REQUEST = 8191;
 constexpr milliseconds LOOK_UP{200};  // how often the server's thread sees that it shall end
 constexpr milliseconds CLIENT_MAY_THINK{10'000}, CLIENT_MAY_READ{15'000};
 constexpr milliseconds GUEST_MAY_BE_BUSY{31'000};
+constexpr int GAME_RUNS_LONGER = 3;  // than the command before the next one, at least
 
 // Lives on while the program ends, for the thread that may still use it.
 struct Server {
@@ -60,6 +61,7 @@ struct Server {
 
     // Emulation thread only.
     uint64_t serving = 0;  // 0: no command runs
+    steady_clock::time_point next_not_before;
     int request_id = 0;
     bool quits = false;
     int port_to_open = -1;
@@ -250,7 +252,7 @@ std::string run_command(const char* request) {
     } else {
         reply.fail("unknown command");
     }
-    return reply.line(s.request_id);
+    return reply.take_line(s.request_id);
 }
 
 void hand_back(std::string answer) {
@@ -278,6 +280,10 @@ void debug_server_serve_request() {
     if (!s.waiting.load(std::memory_order_relaxed) || s.serving) {
         return;
     }
+    const auto start = steady_clock::now();
+    if (start < s.next_not_before) {
+        return;
+    }
     std::string request;
     {
         const std::lock_guard lock(s.mutex);
@@ -288,6 +294,8 @@ void debug_server_serve_request() {
     const uint64_t number = s.serving;
     s.request_id = json_get_int(request.c_str(), "id", 0);
     hand_back(request.empty() ? "" : run_command(request.c_str()));
+    const auto end = steady_clock::now();
+    s.next_not_before = end + GAME_RUNS_LONGER * (end - start);
     if (s.quits) {
         quit_when_sent(number);
     }
@@ -297,7 +305,7 @@ void debug_server_abandon_request(const char* error) {
     if (s.serving) {
         Reply reply;
         reply.fail(error);
-        hand_back(reply.line(s.request_id));
+        hand_back(reply.take_line(s.request_id));
     }
 }
 

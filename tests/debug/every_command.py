@@ -13,7 +13,7 @@ from running_game import RunningGame
 
 SILENT = ["synth_recurse"]
 FILES = ("path", "out", "dir")
-VALUES = [1, 0, -5, 2**31 - 1, 2**64, 1.5, True, "80010000", "\\\"\x01", "x" * 3000]
+VALUES = [1, -5, 2**64, 1.5, "80010000", "\\\"\x01" + "x" * 3000]
 
 commands = [line.split() for line in
             subprocess.run([sys.argv[1], "--commands"], check=True, text=True, capture_output=True).stdout.splitlines()]

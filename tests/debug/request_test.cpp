@@ -70,13 +70,13 @@ TEST(Reply, WritesMembersInOrder) {
         entries.add({});
     }
     reply.splice("\"more\":1");
-    EXPECT_EQ(reply.line(7),
+    EXPECT_EQ(reply.take_line(7),
               "{\"id\":7,\"ok\":true,\"text\":\"a \\\"b\\\"\\n\",\"on\":true,"
               "\"count\":18446744073709551615,\"change\":-1,\"pc\":\"0x001F\",\"share\":0.67,"
               "\"none\":null,\"gpr\":[\"0x00000001\",\"0x0000BEEF\"],"
               "\"entries\":[{\"seq\":1,\"area\":[1,2]},{}],\"more\":1}\n");
     reply.fail("oom");
-    EXPECT_EQ(reply.line(7), "{\"id\":7,\"ok\":false,\"error\":\"oom\"}\n");
+    EXPECT_EQ(reply.take_line(7), "{\"id\":7,\"ok\":false,\"error\":\"oom\"}\n");
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 // what it does to the guest.
 #include "core/memory/memory_bus.h"
 
+#include <cstring>
 #include <vector>
 
 #include "debug/commands/command.h"
@@ -35,8 +36,15 @@ void handle_read_ram(const char* request, Reply& reply) {
         return reply.fail("missing addr");
     }
     std::vector<uint8_t> bytes(size_t(json_get_count(request, "len", 1, 1, int(g_psx_ram_size))));
-    for (uint32_t i = 0; i < bytes.size(); i++) {
-        bytes[i] = uint8_t(psx_read_byte(*address + i));
+    uint32_t i = 0, word;
+    while (i < bytes.size()) {
+        if (bytes.size() - i >= sizeof word && psx_peek_word(*address + i, &word)) {
+            std::memcpy(&bytes[i], &word, sizeof word);
+            i += sizeof word;
+        } else {
+            bytes[i] = uint8_t(psx_read_byte(*address + i));
+            i++;
+        }
     }
     reply.add({{"addr", hex(*address)},
                {"len", bytes.size()},
