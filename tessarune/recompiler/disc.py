@@ -25,7 +25,10 @@ class RawTrack:
         return self.file.read(length)
 
     def sector(self, number):
-        return data_of_sector(self._at(number * self.sector_size, self.sector_size))
+        sector = self._at(number * self.sector_size, self.sector_size)
+        if len(sector) < self.sector_size:
+            raise DiscError(f"{self.file.name} was cut short: sector {number} is missing")
+        return data_of_sector(sector)
 
 
 def data_of_sector(sector):

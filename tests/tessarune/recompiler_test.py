@@ -16,7 +16,7 @@ from guest.disc import Disc  # noqa: E402
 from recompiler.c_files import OutputFolder  # noqa: E402
 from recompiler.code_space import CodeSpace, Segment  # noqa: E402
 from recompiler.discovery import Discovery, TranslationError  # noqa: E402
-from recompiler.disc import open_disc  # noqa: E402
+from recompiler.disc import DiscError, open_disc  # noqa: E402
 from recompiler.functions import divide  # noqa: E402
 from recompiler.game_unit import GameDialect, dispatch_unit, entry_texts  # noqa: E402
 from recompiler.guesses import follow_stored_addresses  # noqa: E402
@@ -225,6 +225,16 @@ class CommandLine(unittest.TestCase):
     def test_files_are_read_from_a_packed_disc(self):
         disc = open_disc(str(ROOT / "tests/data/test_disc.chd"))
         self.assertIn(b"BOOT", disc.file("SYSTEM.CNF"))
+
+    def test_damaged_discs_are_refused_in_a_sentence(self):
+        whole = (ROOT / "tests/data/test_disc.chd").read_bytes()
+        with tempfile.TemporaryDirectory() as folder:
+            for name, data in (("cut.chd", whole[:-2000]), ("cut.iso", bytes(2048 * 16)),
+                               ("other.chd", whole[:200] + bytes(500) + whole[700:])):
+                disc = pathlib.Path(folder, name)
+                disc.write_bytes(data)
+                with self.assertRaisesRegex(DiscError, r"\w+ \w+"):
+                    open_disc(str(disc)).boot_file()
 
     def test_a_game_that_fails_in_training_fails_the_rebuild(self):
         with tempfile.TemporaryDirectory() as folder:
