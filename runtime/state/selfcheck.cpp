@@ -329,10 +329,11 @@ void print_surroundings() {
     psx_kernel_bless_stats(&kernel);
     std::fprintf(stderr,
                  "tessarune: selfcheck win#%u load ambient pre pass=%d irq_resume=%08x "
-                 "irq_chk_pc=%08x tot_chk=%llu code_gen=%u irqctx=%llu idle_skip=%d ovl=%d "
+                 "irq_chk_pc=%08x tot_chk=%llu fast_m=%u code_gen=%u irqctx=%llu idle_skip=%d ovl=%d "
                  "txt_div=%u kb_clean=%llu kb_mism=%llu\n",
                  s.window, s.replay, psx_compiled_irq_resume_pc(), psx_last_irq_check_pc(),
                  static_cast<unsigned long long>(psx_interrupt_total_checks()),
+                 psx_interrupt_fast_maintenance(),
                  g_dirty_ram_code_gen, static_cast<unsigned long long>(g_irqctx_seq),
                  g_idle_skip_enabled, overlay_loader_registered_count(),
                  dirty_ram_text_diverged_pages(), static_cast<unsigned long long>(kernel.blessed),

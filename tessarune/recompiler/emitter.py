@@ -252,7 +252,8 @@ class _FunctionEmitter:
         timed_elsewhere = dialect.timed_elsewhere
         if dialect.times_loads(self.function):
             timed_elsewhere += ("lw",)
-        times = time_instructions([instruction for _, instruction in items], timed_elsewhere)
+        times = time_instructions([instruction for _, instruction in items], timed_elsewhere,
+                                  repeats=block.start in block.successors())
         self.times = {address: time for (address, _), time in zip(items, times)}
         stops = [time.begun for time in times if time.reads_clock]
         stops.append(times[-1].done if times else 0)

@@ -1,8 +1,8 @@
 """The guest cycles of a block, known before it runs.
 
 The cost of instructions follows the same model of overlapping loads that the runtime steps for each
-interpreted instruction (core/time/load_timing.h), with nothing in flight where the block begins and every
-load taken to come from RAM. A load from elsewhere corrects the time while it runs.
+interpreted instruction (core/time/load_timing.h), with nothing in flight where the block begins,
+unless it follows itself, and every load taken to come from RAM. A load from elsewhere corrects the time while it runs.
 
 Products, quotients and GTE commands are ready some time after they began. Instructions that begin
 them or wait for them look at the clock, which has to be right there; everywhere else a block's time
@@ -17,6 +17,7 @@ LOAD_START_CYCLES = 2  # more, when the instruction before was no load
 _UNKNOWN = 64
 _MULTIPLY = frozenset(["mult", "multu", "div", "divu"])
 _GTE_MOVES = frozenset(["mtc2", "ctc2", "mfc2", "cfc2", "lwc2", "swc2"])
+_LOOKS_AT_UNITS = _MULTIPLY | _GTE_MOVES | {"mfhi", "mflo", "cop2"}
 
 
 class InstructionTime:
@@ -43,8 +44,22 @@ class InstructionTime:
         return max(self.latency - self.covers, 0) + (LOAD_START_CYCLES if self.alone else 0)
 
 
-def time_instructions(instructions, timed_elsewhere=()):
-    """An InstructionTime for each of them. Names in `timed_elsewhere` charge their own time."""
+def time_instructions(instructions, timed_elsewhere=(), repeats=False):
+    """An InstructionTime for each of them. Names in `timed_elsewhere` charge their own time. A block
+    that `repeats` itself, waiting for something, begins with what its last turn has in flight."""
+    instructions = list(instructions)
+    if repeats and not any(i.name in _LOOKS_AT_UNITS for i in instructions):
+        first = _time_once(instructions + instructions, timed_elsewhere)
+        times = first[len(instructions):]
+        for time, earlier in zip(times, first):
+            time.begun -= first[len(instructions) - 1].done
+            time.done -= first[len(instructions) - 1].done
+            time.covers = earlier.covers  # also behind the end of the block
+        return times
+    return _time_once(instructions, timed_elsewhere)
+
+
+def _time_once(instructions, timed_elsewhere):
     times = []
     cycles = 0
     loads = {}  # by register: the load that still covers instructions

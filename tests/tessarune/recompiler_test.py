@@ -127,6 +127,11 @@ class Units(unittest.TestCase):
         self.assertEqual([time.done for time in times], [8, 9, 9, 10])
         self.assertEqual(times[0].covers, 1)
 
+    def test_a_load_at_the_end_of_a_loop_covers_its_next_turn(self):
+        turn = [decode(word) for word in (0x24630001, 0x1460FFFE, 0x8C820000)]  # addiu, bnez, lw
+        self.assertEqual(time_instructions(turn)[-1].done, 10)
+        self.assertEqual(time_instructions(turn, repeats=True)[-1].done, 8)
+
 
 class Bios(unittest.TestCase):
     # A kernel function that runs at RAM 0x500 and lies at ROM offset 0x100. Games may replace its

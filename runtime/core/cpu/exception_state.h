@@ -33,6 +33,7 @@ struct DeferredSwitch {
 struct Passes {
     uint64_t all, masked, idle, total, decisions;
     uint32_t since_vblank;
+    uint32_t maintenance;  // looked for requests
 };
 
 struct DeliveryTests {

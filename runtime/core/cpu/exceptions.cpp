@@ -493,6 +493,7 @@ void exceptions_resync_after_restore() {
     s.passes.since_vblank = 0;
     s.next_maintenance = 0;
     s.passes.total = 0;
+    s.passes.maintenance = 0;
     g_dirty_safe_resume_pc = 0;
     g_cosim_dirty_pump_site = PUMP_NONE;
     g_ls_suppress_record = 0;

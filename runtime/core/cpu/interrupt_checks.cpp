@@ -61,6 +61,7 @@ void poll_requests(CPUState* cpu, uint32_t pc) {
 void maintain(CPUState* cpu) {
     if (psx_cycle_count >= s.next_maintenance || g_psx_savestate_pending) {
         s.next_maintenance = psx_cycle_count + MAINTENANCE_CYCLES;
+        s.passes.maintenance++;
         poll_requests(cpu, latched_pc());
         debug_server_poll(0);
     }
@@ -302,6 +303,10 @@ uint64_t psx_last_irq_check_cycle() {
 
 void interrupt_checks_note_vblank() {
     s.passes.since_vblank = 0;
+}
+
+uint32_t psx_interrupt_fast_maintenance() {
+    return s.passes.maintenance;
 }
 
 uint64_t psx_interrupt_total_checks() {

@@ -68,6 +68,7 @@ extern uint64_t g_nestgate_depth, g_nestgate_rfepend, g_nestgate_escreason, g_ne
 
 // Checks that were made. Those that quiet blocks passed over count nowhere.
 uint64_t psx_interrupt_total_checks(void);
+uint32_t psx_interrupt_fast_maintenance(void);  // passes that looked for requests
 
 // Each pointer may be null.
 void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
