@@ -15,6 +15,7 @@
 #include "frontend/frame_step.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_history.h"
+#include "mods/mod_options.h"
 #include "mods/resident_pack.h"
 #include "netplay/netplay.h"
 #include "render/gl/gl_render_thread.h"
@@ -53,6 +54,27 @@ void handle_mod_cmd(const char* request, Reply& reply) {
         return reply.fail("unknown mod command");
     }
     reply.add({{"result", result}, {"reply", answer}});
+}
+
+// With a value: changes the option as a menu in the game does, in the selection and at once.
+void handle_mod_option(const char* request, Reply& reply) {
+    constexpr int longest = 511;
+    const std::string package = json_get_str(request, "package", longest).value_or("");
+    const std::string feature = json_get_str(request, "feature", longest).value_or("");
+    const std::string option = json_get_str(request, "option", longest).value_or("");
+    if (const auto value = json_get_str(request, "value", longest)) {
+        const char* change[] = {package.c_str(), feature.c_str(), option.c_str(), value->c_str()};
+        if (!psx_mod_feature_set_option(change[0], change[1], change[2], change[3])) {
+            return reply.fail("no such option, or not this value");
+        }
+        reply.add({{"live", psx_mod_set_option_live(change[0], change[1], change[2], change[3])}});
+    }
+    char value[longest + 1] = "";
+    if (!psx_mod_option_value(package.c_str(), feature.c_str(), option.c_str(), value,
+                              sizeof value)) {
+        return reply.fail("unknown package, feature or option");
+    }
+    reply.add({{"value", value}});
 }
 
 // Asks for a text with more and more room. "" when even the most is not enough.
@@ -249,6 +271,7 @@ void handle_fmv_hd(const char*, Reply& reply) {
 constexpr Command ROWS[] = {
     {"mod_counters", "", handle_mod_counters},
     {"mod_cmd", "name args", handle_mod_cmd},
+    {"mod_option", "package feature option value", handle_mod_option},
     {"resident_status", "", handle_resident_status},
     {"resident_events", "frame_lo frame_hi count", handle_resident_events},
     {"host_launch_timings", "count", handle_host_launch_timings},
