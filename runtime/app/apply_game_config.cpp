@@ -17,7 +17,7 @@
 #include "core/time/vsync_fast_path.h"
 #include "enhance/widescreen.h"
 #include "frontend/frame_audio.h"
-#include "frontend/menus/text_xlate.h"
+#include "frontend/texts/text_xlate.h"
 #include "input/pad_protocol.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"

@@ -14,7 +14,7 @@
 #include "frontend/frame_audio.h"
 #include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
-#include "frontend/menus/text_xlate.h"
+#include "frontend/texts/text_xlate.h"
 #include "frontend/mod_settings.h"
 #include "frontend/window.h"
 #include "gpu/projection_switches.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "support/ascii.h"
 #include "support/checksums.h"
 
 namespace TessaruneV4 {
@@ -27,14 +28,6 @@ bool parse_number(std::string_view text, int64_t& value) {
     }
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     return error == std::errc() && end == text.data() + text.size();
-}
-
-int hex_digit(char c) {
-    if (is_digit(c)) {
-        return c - '0';
-    }
-    const char lower = char(c | 0x20);
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
 }
 
 int sign_of(int value) {
@@ -141,7 +134,7 @@ bool parse_hex_bytes(std::string_view text, std::vector<uint8_t>& bytes) {
     bytes.clear();
     bytes.reserve(digits.size() / 2);
     for (size_t i = 0; i < digits.size(); i += 2) {
-        const int high = hex_digit(digits[i]), low = hex_digit(digits[i + 1]);
+        const int high = ascii_hex_value(digits[i]), low = ascii_hex_value(digits[i + 1]);
         if (high < 0 || low < 0) {
             return false;
         }

@@ -22,6 +22,13 @@ constexpr bool ascii_is_digit(char digit) {
     return digit >= '0' && digit <= '9';
 }
 
+// -1 for anything but a hexadecimal digit.
+constexpr int ascii_hex_value(char digit) {
+    return ascii_is_digit(digit)                                    ? digit - '0'
+           : ascii_upper(digit) >= 'A' && ascii_upper(digit) <= 'F' ? ascii_upper(digit) - 'A' + 10
+                                                                    : -1;
+}
+
 inline std::string ascii_upper(std::string_view text) {
     std::string upper(text);
     std::transform(upper.begin(), upper.end(), upper.begin(),

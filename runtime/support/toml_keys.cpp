@@ -130,6 +130,18 @@ std::vector<TomlTable> TomlTable::tables(const char* key) const {
     return tables;
 }
 
+std::vector<TomlTable> TomlTable::tables_among(const char* key) const {
+    std::vector<TomlTable> tables;
+    if (is_array(key)) {
+        for (const toml::value& entry : find_value(node_, key)->as_array()) {
+            if (entry.is_table()) {
+                tables.push_back(TomlTable(&entry));
+            }
+        }
+    }
+    return tables;
+}
+
 std::optional<bool> TomlTable::boolean(const char* key) const {
     return find<bool>(node_, key);
 }

@@ -40,6 +40,7 @@ class TomlTable {
 
     TomlTable table(const char* key) const;
     std::vector<TomlTable> tables(const char* key) const;  // an array of tables
+    std::vector<TomlTable> tables_among(const char* key) const;  // other elements are left out
 
     std::optional<bool> boolean(const char* key) const;
     std::optional<int64_t> integer(const char* key) const;

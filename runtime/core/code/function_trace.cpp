@@ -14,7 +14,7 @@
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
-#include "frontend/menus/text_xlate.h"
+#include "frontend/texts/text_xlate.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"

@@ -20,7 +20,7 @@
 #include "debug/probes.h"
 #include "frontend/frame_records.h"
 #include "frontend/frame_step.h"
-#include "frontend/menus/text_xlate.h"
+#include "frontend/texts/text_xlate.h"
 #include "render/vulkan/vk_present.h"
 
 namespace {

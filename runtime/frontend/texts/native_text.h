@@ -1,0 +1,42 @@
+// Texts of a game that draws them itself: translated messages from a catalog, laid out as its glyph
+// codes. Pure functions over the caller's data; any thread. Failures return false with a message.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace TessaruneV4 {
+
+// Strict: overlong, cut and surrogate sequences are refused, and so is the character 0.
+bool native_text_utf8(std::string_view text, std::vector<uint32_t>& characters, std::string& error);
+
+struct NativeTextEntry {
+    std::string id, source, translation;
+    std::string source_sha256;
+};
+
+class NativeTextCatalog {
+  public:
+    // `language` may be empty: any. The catalog stays empty after a failure.
+    bool load(std::string_view json, std::string_view language, std::string& error);
+    const NativeTextEntry* find(const std::string& id) const;
+
+  private:
+    std::map<std::string, NativeTextEntry> entries_;
+};
+
+struct NativeTextLayout {
+    uint32_t line_width, page_lines;
+    uint16_t space_glyph;
+    uint16_t line_bits, page_bits, end_bits;  // in the last glyph of each
+    uint16_t glyph_bits_a, glyph_bits_b;      // in every glyph
+};
+
+bool native_text_encode(std::string_view translation, const std::map<uint32_t, uint16_t>& glyphs,
+                        const NativeTextLayout& layout, std::vector<uint16_t>& codes,
+                        std::string& error);
+
+}  // namespace TessaruneV4

@@ -1,0 +1,576 @@
+#include "frontend/texts/text_xlate.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <optional>
+
+#include "core/code/code_coherence.h"
+#include "core/memory/memory_bus.h"
+#include "frontend/frame_step.h"
+#include "frontend/texts/translation_files.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
+#include "support/environment.h"
+#include "support/json_text.h"
+
+int g_text_xlate_active = 0;
+
+namespace {
+
+constexpr size_t LONGEST_MESSAGE = 512, MOST_CAPTURES = 60000;
+constexpr uint32_t RAM_END = 0x800000;
+
+// A message that the game passed to one of its functions.
+struct Capture {
+    std::vector<uint8_t> start;  // up to 96 bytes
+    size_t length;
+    uint32_t address, pc, ra, frame;
+    uint64_t count;
+    MessageEnd end;
+    bool translated;
+};
+
+struct {
+    std::string language = "en";
+    std::filesystem::path folder;
+    TranslationTables tables;
+    std::map<uint64_t, Capture> captures;  // they outlive a change of language
+    bool translates = false, captures_messages = false;
+    size_t labels_waiting = 0, in_ram_waiting = 0, separators_waiting = 0;
+    uint64_t calls = 0, hits = 0;
+    std::array<uint32_t, 32> copies = {};  // where translations were written lately
+    size_t next_copy = 0;
+} state;
+
+// ---- Guest memory
+// --------------------------------------------------------------------------------
+
+// Only the first 8 MiB count; what lies beyond reads as 0.
+bool is_usable(uint32_t address) {
+    return (address & 0x1F800000) == 0;
+}
+
+uint8_t* byte_at(uint32_t address) {
+    return g_psx_ram + (address & 0x1FFFFFFF & g_psx_ram_mask);
+}
+
+uint8_t read(uint32_t address) {
+    return is_usable(address) ? *byte_at(address) : 0;
+}
+
+bool holds(uint32_t address, const std::vector<uint8_t>& bytes) {
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        if (read(address + uint32_t(i)) != bytes[i]) {
+            return false;
+        }
+    }
+    return is_usable(address) && is_usable(address + uint32_t(bytes.size()) - 1);
+}
+
+void write(uint32_t address, const std::vector<uint8_t>& bytes) {
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        if (is_usable(address + uint32_t(i))) {
+            *byte_at(address + uint32_t(i)) = bytes[i];
+        }
+    }
+}
+
+// Text may lie inside the game's program, which stays known for all of this.
+void patch(uint32_t address, const std::vector<uint8_t>& bytes) {
+    write(address, bytes);
+    dirty_ram_text_bless(address & 0x1FFFFFFF, bytes.data(), uint32_t(bytes.size()));
+}
+
+// ---- Shift-JIS
+// -----------------------------------------------------------------------------------
+
+bool is_lead(uint8_t byte) {
+    return (byte >= 0x81 && byte <= 0x9F) || (byte >= 0xE0 && byte <= 0xFC);
+}
+bool is_trail(uint8_t byte) {
+    return (byte >= 0x40 && byte <= 0x7E) || (byte >= 0x80 && byte <= 0xFC);
+}
+bool is_single(uint8_t byte) {
+    return (byte >= 0x20 && byte <= 0x7E) || (byte >= 0xA1 && byte <= 0xDF);
+}
+
+constexpr uint16_t SPACE = 0x8140;
+
+// What is no ASCII character is a space.
+uint16_t full_width(uint32_t character) {
+    static constexpr char SIGNS[] = "!\"$%&_'()*+,-./:;<=>?@[]";
+    static constexpr uint16_t CODES[] = {0x8149, 0x8168, 0x8190, 0x8193, 0x8195, 0x8151,
+                                         0x8166, 0x8169, 0x816A, 0x8196, 0x817B, 0x8143,
+                                         0x817C, 0x8144, 0x815E, 0x8146, 0x8147, 0x8183,
+                                         0x8181, 0x8184, 0x8148, 0x8197, 0x816D, 0x816E};
+    if ((character >= 'A' && character <= 'Z') || (character >= '0' && character <= '9')) {
+        return uint16_t(character + 0x821F);
+    }
+    if (character >= 'a' && character <= 'z') {
+        return uint16_t(character + 0x8220);
+    }
+    const char* sign = character && character < 0x7F ? std::strchr(SIGNS, int(character)) : nullptr;
+    return sign ? CODES[sign - SIGNS] : SPACE;
+}
+
+// Reads what it can; broken bytes are spaces.
+uint32_t next_character(std::string_view& text) {
+    const auto byte = [&text](size_t i) { return uint8_t(text[i]); };
+    uint32_t character = ' ';
+    size_t length = 1;
+    if (byte(0) < 0x80) {
+        character = byte(0);
+    } else if (byte(0) >= 0xC0 && byte(0) < 0xE0 && text.size() >= 2) {
+        character = (byte(0) & 0x1Fu) << 6 | (byte(1) & 0x3F);
+        length = 2;
+    } else if (byte(0) >= 0xE0 && byte(0) < 0xF0 && text.size() >= 3) {
+        character = (byte(0) & 0x0Fu) << 12 | (byte(1) & 0x3Fu) << 6 | (byte(2) & 0x3F);
+        length = 3;
+    }
+    text.remove_prefix(length);
+    return character >= 0xFF01 && character <= 0xFF5E ? character - 0xFEE0 : character;
+}
+
+enum class Breaks { DROPPED, WRITTEN, SPACES };  // of lines, in a translation
+
+std::vector<uint8_t> encode(std::string_view text, bool low_byte_first, Breaks breaks) {
+    std::vector<uint8_t> bytes;
+    const auto add = [&bytes](int first, int second) {
+        bytes.push_back(uint8_t(first));
+        bytes.push_back(uint8_t(second));
+    };
+    while (!text.empty()) {
+        const uint32_t character = next_character(text);
+        if (breaks != Breaks::SPACES && character == '\n') {
+            if (breaks == Breaks::WRITTEN) {
+                add(0xFE, 0xFF);
+            }
+        } else if (breaks != Breaks::SPACES && (character == '\r' || character == '\f')) {
+            add(character == '\r' ? 0x10 : 0x30, 0xFC);
+        } else if (const uint16_t code = full_width(character); low_byte_first) {
+            add(code & 0xFF, code >> 8);
+        } else {
+            add(code >> 8, code & 0xFF);
+        }
+    }
+    return bytes;
+}
+
+void pad(std::vector<uint8_t>& bytes, size_t length) {
+    while (bytes.size() + 2 <= length) {
+        bytes.insert(bytes.end(), {SPACE & 0xFF, SPACE >> 8});
+    }
+}
+
+// ---- Messages that the game hands to its functions ----------------------------------------------
+
+struct Message {
+    std::vector<uint8_t> bytes;
+    MessageEnd end;
+};
+
+bool is_own_copy(uint32_t address) {
+    return std::any_of(state.copies.begin(), state.copies.end(), [address](uint32_t copy) {
+        return copy && address - copy <= LONGEST_MESSAGE + 3;
+    });
+}
+
+std::optional<Message> message_at(uint32_t address) {
+    const uint8_t first = read(address);
+    if (!is_usable(address) || !(is_single(first) || is_lead(first)) || is_own_copy(address)) {
+        return {};
+    }
+    uint8_t text[LONGEST_MESSAGE];
+    size_t length = 0;
+    int characters = 0, wide = 0;
+    for (uint32_t i = 0; i < LONGEST_MESSAGE; ++i) {
+        const uint8_t byte = read(address + i), next = read(address + i + 1);
+        if (byte == 0 || (byte == 0xFF && next == 0xFF)) {
+            if (wide < 2 && characters < 3) {
+                return {};
+            }
+            return Message{{text, text + length}, byte ? END_FFFF : END_NUL};
+        }
+        const bool is_wide = is_lead(byte) && is_trail(next);
+        if (length + 1 + is_wide > LONGEST_MESSAGE) {
+            return {};
+        }
+        text[length++] = byte;
+        if (is_wide) {
+            text[length++] = next;
+            ++i;
+        }
+        wide += is_wide;
+        characters += is_wide || is_single(byte);
+    }
+    return {};
+}
+
+// Whether it looks like a sentence, and not like any other data.
+bool reads_as_japanese(const std::vector<uint8_t>& bytes) {
+    size_t pairs = 0, common = 0, kana = 0;
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        const uint8_t lead = bytes[i];
+        if (i + 1 >= bytes.size() || !is_lead(lead) || !is_trail(bytes[i + 1])) {
+            continue;
+        }
+        ++i;
+        ++pairs;
+        common += lead <= 0x83 || (lead >= 0x88 && lead <= 0x9F) || (lead >= 0xE0 && lead <= 0xEA);
+        kana += (lead == 0x82 && bytes[i] >= 0x4F) || lead == 0x83;
+    }
+    return kana >= 2 && 5 * common >= 4 * pairs && 4 * common >= bytes.size();
+}
+
+void capture(const CPUState* cpu, uint32_t pc, uint32_t address, const Message& message,
+             uint64_t hash) {
+    constexpr size_t SHORTEST = 4, KEPT = 96;
+    const bool starts = !is_usable(address - 1) || read(address - 1) == 0 ||
+                        (read(address - 1) == 0xFF && read(address - 2) == 0xFF);
+    if (!starts || message.bytes.size() < SHORTEST || !reads_as_japanese(message.bytes)) {
+        return;
+    }
+    auto found = state.captures.find(hash);
+    if (found == state.captures.end()) {
+        if (state.captures.size() >= MOST_CAPTURES) {
+            return;
+        }
+        const size_t kept = std::min(message.bytes.size(), KEPT);
+        found = state.captures
+                    .insert({hash,
+                             {.start = {message.bytes.begin(), message.bytes.begin() + long(kept)},
+                              .length = message.bytes.size(),
+                              .frame = uint32_t(s_frame_count),
+                              .count = 0,
+                              .end = message.end,
+                              .translated = state.tables.messages.contains(hash)}})
+                    .first;
+    }
+    Capture& seen = found->second;
+    ++seen.count;
+    seen.address = address;
+    seen.pc = pc;
+    seen.ra = cpu->gpr[GPR_RA];
+}
+
+// Codes of the game's own between the characters, which a translation would lose.
+bool is_clean(const std::vector<uint8_t>& bytes) {
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        if (i + 1 < bytes.size() && is_lead(bytes[i]) && is_trail(bytes[i + 1])) {
+            ++i;
+        } else if (bytes[i] < 0x20 && bytes[i] != 0x0A && bytes[i] != 0x10) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// Writes the translation below the guest's stack, the `number`th of this call. 0: none fits.
+uint32_t write_translation(const CPUState* cpu, const Message& message, const Translation& wanted,
+                           uint32_t number) {
+    static EnvSwitch any_message("PSX_XLATE_ALLOW_NUL", EnvRule::OFF_UNLESS_1);
+    static EnvSwitch low_byte_first("PSX_XLATE_LE", EnvRule::OFF_UNLESS_1);
+    constexpr uint32_t BELOW_STACK = 0x900, APART = LONGEST_MESSAGE + 8, LOWEST_STACK = 0x80001000;
+    if (message.end == END_NUL && !any_message.on() && !is_clean(message.bytes)) {
+        return 0;
+    }
+    const MessageEnd end = wanted.end == END_NUL ? message.end : wanted.end;
+    std::vector<uint8_t> bytes = encode(wanted.text, low_byte_first.on(),
+                                        end == END_FFFF ? Breaks::WRITTEN : Breaks::DROPPED);
+    const uint32_t stack = cpu->gpr[GPR_SP];
+    const uint32_t place = (stack & ~7u) - BELOW_STACK - number * APART;
+    if (stack < LOWEST_STACK || bytes.size() > LONGEST_MESSAGE || !is_usable(place) ||
+        (place & 0x1FFFFFFF) + bytes.size() + 2 >= RAM_END) {
+        return 0;
+    }
+    end == END_FFFF ? bytes.insert(bytes.end(), {0xFF, 0xFF}) : bytes.insert(bytes.end(), {0});
+    write(place, bytes);
+    state.copies[state.next_copy++ % state.copies.size()] = place;
+    return place;
+}
+
+// ---- Texts that are replaced where they are -----------------------------------------------------
+
+// Whether a label needs no more attention.
+bool replace(const GlyphLabel& label) {
+    if (!is_usable(label.address + label.width - 1) || !holds(label.address, label.source)) {
+        return false;
+    }
+    std::vector<uint8_t> bytes = encode(label.text, true, Breaks::SPACES);
+    bytes.resize(std::min(bytes.size(), size_t(label.width & ~1u)));
+    pad(bytes, label.width);
+    if (bytes.empty()) {
+        return false;
+    }
+    patch(label.address, bytes);
+    return true;
+}
+
+bool replace(const MessageInRam& message) {
+    if (!holds(message.address, message.source)) {
+        return false;
+    }
+    std::vector<uint8_t> bytes = encode(message.translation.text, true, Breaks::WRITTEN);
+    bytes.resize(std::min(bytes.size(), message.source.size() & ~size_t(1)));
+    if (bytes.empty()) {
+        return true;
+    }
+    const MessageEnd end = message.translation.end;
+    if (end != END_NONE) {
+        pad(bytes, message.source.size());
+    }
+    if (end == END_NUL) {
+        bytes.push_back(0);
+    } else if (end == END_FFFF && is_usable(message.address + uint32_t(bytes.size()) + 1)) {
+        bytes.insert(bytes.end(), {0xFF, 0xFF});
+    }
+    patch(message.address, bytes);
+    return true;
+}
+
+bool replace(const MessageSeparator& separator) {
+    if (!holds(separator.address, {SPACE & 0xFF, SPACE >> 8})) {
+        return false;
+    }
+    patch(separator.address, {0xFF, 0xFF});
+    return true;
+}
+
+// Those that are not in RAM yet are tried again later.
+template <typename Text>
+void replace_waiting(std::vector<Text>& texts, size_t& waiting) {
+    if (waiting == 0) {
+        return;
+    }
+    for (Text& text : texts) {
+        text.done = text.done || replace(text);
+    }
+    waiting = size_t(
+        std::count_if(texts.begin(), texts.end(), [](const Text& text) { return !text.done; }));
+}
+
+// Only pictures inside this part of VRAM. Returns how many were replaced.
+int replace_pictures(int x, int y, int width, int height) {
+    int replaced = 0;
+    for (PictureOfText& picture : state.tables.pictures) {
+        const auto each = [&picture](auto&& visit) {
+            for (int i = 0; i < picture.width * picture.height; ++i) {
+                if (!visit(picture.x + i % picture.width, picture.y + i / picture.width,
+                           size_t(i))) {
+                    return false;
+                }
+            }
+            return true;
+        };
+        if (picture.x >= x && picture.y >= y && picture.x + picture.width <= x + width &&
+            picture.y + picture.height <= y + height && each([&](int column, int row, size_t i) {
+                return gr_vram_read(column, row) == picture.source[i];
+            })) {
+            each([&](int column, int row, size_t i) {
+                gr_vram_write(column, row, picture.replacement[i]);
+                return true;
+            });
+            ++picture.applied;
+            ++replaced;
+        }
+    }
+    return replaced;
+}
+
+// ---- Languages
+// -----------------------------------------------------------------------------------
+
+void follow_switches() {
+    g_text_xlate_active = state.translates || state.captures_messages;
+}
+
+void load() {
+    state.tables = {};
+    state.translates = false;
+    std::error_code ignored;
+    if (!state.folder.empty() && std::filesystem::exists(state.folder, ignored)) {
+        state.tables = read_translations(state.folder, state.language);
+        state.translates = !is_games_own_language(state.language) && !state.tables.empty();
+        std::fprintf(stderr,
+                     "[xlate] loaded %zu entries + %zu glyph-labels + %zu vram-patches + %zu "
+                     "msg-inplace from %zu file(s) in %s (lang=%s apply=%s)\n",
+                     state.tables.entries, state.tables.labels.size(), state.tables.pictures.size(),
+                     state.tables.in_ram.size(), state.tables.files, state.folder.string().c_str(),
+                     state.language.c_str(), state.translates ? "on" : "off");
+    }
+    state.labels_waiting = state.tables.labels.size();
+    state.in_ram_waiting = state.tables.in_ram.size();
+    state.separators_waiting = state.tables.separators.size();
+    for (auto& [hash, capture] : state.captures) {
+        capture.translated = state.tables.messages.contains(hash);
+    }
+    follow_switches();
+}
+
+std::string chosen_language(const char* language) {
+    const char* forced = std::getenv("PSX_LANG");
+    return forced && *forced ? forced : language ? language : "";
+}
+
+// ---- Reports
+// -------------------------------------------------------------------------------------
+
+template <typename Text>
+size_t count_done(const std::vector<Text>& texts) {
+    return size_t(std::count_if(texts.begin(), texts.end(), [](const Text& t) { return t.done; }));
+}
+
+void write_stats(JsonBuffer& out) {
+    const TranslationTables& tables = state.tables;
+    uint64_t applied = 0;
+    for (const PictureOfText& picture : tables.pictures) {
+        applied += picture.applied;
+    }
+    const auto word = [](bool on) { return on ? "true" : "false"; };
+    out.format("{\"lang\":\"%s\",\"apply\":%s,\"capture\":%s,\"table_entries\":%zu,",
+               json_escaped(state.language).c_str(), word(state.translates),
+               word(state.captures_messages), tables.messages.size());
+    out.format("\"distinct_captured\":%zu,\"calls\":%llu,\"hits\":%llu,", state.captures.size(),
+               static_cast<unsigned long long>(state.calls),
+               static_cast<unsigned long long>(state.hits));
+    out.format("\"glyph_labels\":%zu,\"glyph_patched\":%zu,\"glyph_pending\":%zu,",
+               tables.labels.size(), count_done(tables.labels), state.labels_waiting);
+    out.format("\"vram_patches\":%zu,\"vram_applied\":%llu,", tables.pictures.size(),
+               static_cast<unsigned long long>(applied));
+    out.format("\"msg_inplace\":%zu,\"msg_inplace_patched\":%zu,\"msg_inplace_pending\":%zu}",
+               tables.in_ram.size(), count_done(tables.in_ram), state.in_ram_waiting);
+}
+
+// Entries that would not leave room for the end are left out.
+template <typename Items, typename Write>
+void write_list(JsonBuffer& out, size_t size, size_t reserve, const Items& items,
+                const Write& write) {
+    out.text("[");
+    bool first = true;
+    for (const auto& item : items) {
+        if (size - out.length() < reserve) {
+            break;
+        }
+        out.text(first ? "" : ",");
+        write(item);
+        first = false;
+    }
+    out.text("]");
+}
+
+void write_captures(JsonBuffer& out, size_t size, bool only_untranslated) {
+    std::vector<const std::pair<const uint64_t, Capture>*> shown;
+    for (const auto& entry : state.captures) {
+        if (!only_untranslated || !entry.second.translated) {
+            shown.push_back(&entry);
+        }
+    }
+    write_list(out, size, 512, shown, [&out](const auto* entry) {
+        const Capture& seen = entry->second;
+        out.format("{\"hash\":\"%016llx\",\"addr\":\"%08x\",\"pc\":\"%08x\",\"ra\":\"%08x\",",
+                   static_cast<unsigned long long>(entry->first), seen.address, seen.pc, seen.ra);
+        out.format("\"len\":%zu,\"count\":%llu,\"term\":\"%s\",\"xl\":%d,\"hex\":\"", seen.length,
+                   static_cast<unsigned long long>(seen.count),
+                   seen.end == END_FFFF ? "ffff" : "nul", int(seen.translated));
+        for (const uint8_t byte : seen.start) {
+            out.format("%02x", byte);
+        }
+        out.text("\"}");
+    });
+}
+
+}  // namespace
+
+void text_xlate_init(const char* folder, const char* language) {
+    if (const std::string wanted = chosen_language(language); !wanted.empty()) {
+        state.language = wanted;
+    }
+    if (folder && *folder) {
+        state.folder = std::filesystem::path(folder) / "translations";
+    }
+    if (const char* wanted = std::getenv("PSX_XLATE_CAPTURE")) {
+        state.captures_messages = *wanted == '1' || (*wanted != '0' && state.captures_messages);
+    }
+    load();
+}
+
+void text_xlate_set_language(const char* language) {
+    const std::string wanted = chosen_language(language);
+    if (wanted != state.language) {
+        state.language = wanted;
+        load();
+    }
+}
+
+void text_xlate_function_entry(CPUState* cpu, uint32_t pc) {
+    constexpr uint64_t CALLS_BETWEEN_LOOKS = 512;
+    if (state.calls++ % CALLS_BETWEEN_LOOKS == 0 && state.translates) {
+        replace_waiting(state.tables.labels, state.labels_waiting);
+        replace_waiting(state.tables.in_ram, state.in_ram_waiting);
+        replace_waiting(state.tables.separators, state.separators_waiting);
+    }
+    uint32_t written = 0;
+    for (uint32_t argument = GPR_A0; argument < GPR_A0 + 4; ++argument) {
+        const uint32_t address = cpu->gpr[argument];
+        const std::optional<Message> message = message_at(address);
+        if (!message) {
+            continue;
+        }
+        const uint64_t hash = message_hash(message->bytes);
+        if (state.captures_messages) {
+            capture(cpu, pc, address, *message, hash);
+        }
+        const auto found = state.tables.messages.find(hash);
+        if (!state.translates || found == state.tables.messages.end()) {
+            continue;
+        }
+        if (const uint32_t copy = write_translation(cpu, *message, found->second, written)) {
+            cpu->gpr[argument] = copy;
+            ++written;
+            ++state.hits;
+        }
+    }
+}
+
+void text_xlate_picture_upload(int x, int y, int width, int height) {
+    if (state.translates) {
+        replace_pictures(x, y, width, height);
+    }
+}
+
+int text_xlate_debug_json(const char* what, char* text, int size) {
+    if (!text || size < 1) {
+        return 0;
+    }
+    const std::string_view wanted = what ? what : "stats";
+    JsonBuffer out(text, size_t(size));
+    if (wanted == "stats") {
+        write_stats(out);
+    } else if (wanted == "reload") {
+        load();
+        out.format("{\"reloaded\":true,\"entries\":%zu}", state.tables.messages.size());
+    } else if (wanted == "vpatch") {
+        const int now = state.translates ? replace_pictures(0, 0, VRAM_WIDTH, VRAM_HEIGHT) : 0;
+        out.format("{\"applied_now\":%d,\"patches\":", now);
+        write_list(out, size_t(size), 160, state.tables.pictures,
+                   [&out](const PictureOfText& picture) {
+                       out.format("{\"x\":%d,\"y\":%d,\"w\":%d,\"h\":%d,\"applied\":%llu}",
+                                  picture.x, picture.y, picture.width, picture.height,
+                                  static_cast<unsigned long long>(picture.applied));
+                   });
+        out.text("}");
+    } else if (wanted == "glyph") {
+        write_list(out, size_t(size), 256, state.tables.labels, [&out](const GlyphLabel& label) {
+            out.format("{\"addr\":\"%08x\",\"width\":%u,\"patched\":%s,\"en\":\"%s\"}",
+                       label.address, label.width, label.done ? "true" : "false",
+                       json_escaped(label.text).c_str());
+        });
+    } else {
+        write_captures(out, size_t(size), wanted == "todo");
+    }
+    return int(out.length());
+}

@@ -1,0 +1,172 @@
+#include "frontend/texts/translation_files.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+#include <system_error>
+
+#include "gpu/gpu_ports.h"
+#include "support/ascii.h"
+#include "support/toml_keys.h"
+
+namespace {
+
+using TessaruneV4::TomlFile;
+using TessaruneV4::TomlTable;
+
+// Values of another type count as absent.
+std::string text_of(const TomlTable& entry, const std::string& key) {
+    return entry.is_text(key.c_str()) ? *entry.text(key.c_str()) : std::string();
+}
+
+int64_t number_of(const TomlTable& entry, const char* key, int64_t usual = 0) {
+    return entry.is_integer(key) ? *entry.integer(key) : usual;
+}
+
+std::vector<uint16_t> pixels_from_hex(std::string_view text) {
+    const std::vector<uint8_t> bytes = bytes_from_hex(text);
+    std::vector<uint16_t> pixels(bytes.size() % 2 ? 0 : bytes.size() / 2);
+    for (size_t i = 0; i < pixels.size(); ++i) {
+        pixels[i] = uint16_t(bytes[2 * i] | bytes[2 * i + 1] << 8);
+    }
+    return pixels;
+}
+
+class Reader {
+  public:
+    Reader(TranslationTables& tables, const std::string& language)
+        : tables_(tables), language_(language) {}
+
+    void read(const std::filesystem::path& path) {
+        const TomlFile file(path);
+        const TomlTable root = file.root();
+        for_each(path, root, "entry", &Reader::add_message);
+        if (!is_games_own_language(language_)) {
+            for_each(path, root, "glyph_label", &Reader::add_label);
+            for_each(path, root, "vram_patch", &Reader::add_picture);
+            for_each(path, root, "msg_sep", &Reader::add_separator);
+        }
+        ++tables_.files;
+    }
+
+  private:
+    void for_each(const std::filesystem::path& path, const TomlTable& root, const char* key,
+                  void (Reader::*add)(const TomlTable&)) {
+        const std::vector<TomlTable> entries = root.tables_among(key);
+        if (const size_t others = root.array_size(key) - entries.size()) {
+            std::fprintf(stderr, "[xlate] %s: %zu of '%s' left out, which are no tables\n",
+                         path.string().c_str(), others, key);
+        }
+        for (const TomlTable& entry : entries) {
+            (this->*add)(entry);
+        }
+    }
+
+    // In the chosen language, or in English where that is not mentioned.
+    std::string translation(const TomlTable& entry, const char* suffix = "") const {
+        const std::string own = language_ + suffix;
+        return text_of(entry, entry.has(own.c_str()) ? own : std::string("en") + suffix);
+    }
+
+    void add_message(const TomlTable& entry) {
+        const std::vector<uint8_t> source = bytes_from_hex(text_of(entry, "src_hex"));
+        Translation wanted = {translation(entry)};
+        if (source.empty() || wanted.text.empty()) {
+            return;
+        }
+        const std::string end = text_of(entry, "term");
+        wanted.end = end == "none" ? END_NONE : end == "ffff" || end == "FFFF" ? END_FFFF : END_NUL;
+        if (const auto address = uint32_t(number_of(entry, "ram_addr"))) {
+            tables_.in_ram.push_back({address, source, wanted});
+        }
+        tables_.messages[message_hash(source)] = std::move(wanted);
+        ++tables_.entries;
+    }
+
+    void add_label(const TomlTable& entry) {
+        GlyphLabel label = {.address = uint32_t(number_of(entry, "addr")),
+                            .width = 0,
+                            .source = bytes_from_hex(text_of(entry, "src_hex")),
+                            .text = translation(entry)};
+        label.width = uint32_t(number_of(entry, "width", int64_t(label.source.size())));
+        if (label.address && !label.source.empty() && !label.text.empty() &&
+            label.width >= label.source.size()) {
+            tables_.labels.push_back(std::move(label));
+        }
+    }
+
+    void add_picture(const TomlTable& entry) {
+        const int64_t x = number_of(entry, "x", -1), y = number_of(entry, "y", -1);
+        const int64_t w = number_of(entry, "w"), h = number_of(entry, "h");
+        if (x < 0 || y < 0 || w < 1 || h < 1 || w > VRAM_WIDTH || h > VRAM_HEIGHT ||
+            x > VRAM_WIDTH - w || y > VRAM_HEIGHT - h) {
+            return;
+        }
+        PictureOfText picture = {int(x),
+                                 int(y),
+                                 int(w),
+                                 int(h),
+                                 pixels_from_hex(text_of(entry, "src_hex")),
+                                 pixels_from_hex(translation(entry, "_hex"))};
+        if (picture.source.size() == size_t(w * h) && picture.replacement.size() == size_t(w * h)) {
+            tables_.pictures.push_back(std::move(picture));
+        }
+    }
+
+    void add_separator(const TomlTable& entry) {
+        if (const auto address = uint32_t(number_of(entry, "addr"))) {
+            tables_.separators.push_back({address});
+        }
+    }
+
+    TranslationTables& tables_;
+    const std::string& language_;
+};
+
+}  // namespace
+
+bool is_games_own_language(std::string_view language) {
+    return language.empty() || language == "jp" || language == "off";
+}
+
+TranslationTables read_translations(const std::filesystem::path& folder,
+                                    const std::string& language) {
+    std::vector<std::filesystem::path> paths;
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
+        if (entry.path().extension() == ".toml" && entry.is_regular_file(ignored)) {
+            paths.push_back(entry.path());
+        }
+    }
+    std::sort(paths.begin(), paths.end());
+    TranslationTables tables;
+    Reader reader(tables, language);
+    for (const std::filesystem::path& path : paths) {
+        try {
+            reader.read(path);
+        } catch (const std::exception& error) {
+            std::fprintf(stderr, "[xlate] %s left out: %s\n", path.string().c_str(), error.what());
+        }
+    }
+    return tables;
+}
+
+uint64_t message_hash(std::span<const uint8_t> bytes) {
+    uint64_t hash = 0x14650FB0739D0383;
+    for (const uint8_t byte : bytes) {
+        hash = (hash ^ byte) * 0x100000001B3;
+    }
+    return hash;
+}
+
+std::vector<uint8_t> bytes_from_hex(std::string_view text) {
+    std::vector<uint8_t> bytes;
+    for (size_t i = 0; i + 1 < text.size(); i += 2) {
+        const int high = ascii_hex_value(text[i]), low = ascii_hex_value(text[i + 1]);
+        if (high < 0 || low < 0) {
+            return {};
+        }
+        bytes.push_back(uint8_t(high << 4 | low));
+    }
+    return bytes;
+}

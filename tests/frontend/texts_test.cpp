@@ -1,0 +1,247 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "core/memory/memory_bus.h"
+#include "frontend/texts/native_font.h"
+#include "frontend/texts/native_text.h"
+#include "frontend/texts/text_xlate.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+using namespace TessaruneV4;
+
+// ---- Translations
+// --------------------------------------------------------------------------------
+
+constexpr uint32_t MESSAGE = 0x80020000, SECOND = 0x80020100, LABEL = 0x80020200,
+                   STACK = 0x801FFF04;
+
+// "aiu" in hiragana.
+const char AIU[] = "\x82\xA0\x82\xA2\x82\xA4";
+
+class Translations : public testing::Test {
+  protected:
+    void SetUp() override {
+        std::memset(g_psx_ram, 0, sizeof g_psx_ram);
+        gpu_reset_state(1);
+        std::filesystem::create_directory(folder / "translations");
+        cpu.gpr[GPR_SP] = STACK;
+        put(MESSAGE, AIU);
+        put(SECOND, "\x82\xA0\x82\xA0");
+    }
+    void TearDown() override {
+        text_xlate_set_language("off");
+        text_xlate_init("", "en");
+    }
+
+    static char* at(uint32_t address) {
+        return reinterpret_cast<char*>(g_psx_ram) + (address & 0x1FFFFF);
+    }
+    static void put(uint32_t address, const char* text) { std::strcpy(at(address), text); }
+
+    void load(const std::string& file, const char* language = "en") {
+        folder.write("translations/game.toml", file);
+        text_xlate_init((folder / "").c_str(), language);
+    }
+    // What the game's function finds behind its argument.
+    std::string passed(uint32_t argument = GPR_A0) const { return at(cpu.gpr[argument]); }
+    void call() { text_xlate_on_dispatch(&cpu, 0x80030000); }
+
+    TemporaryFolder folder;
+    CPUState cpu = {};
+};
+
+TEST_F(Translations, ReachTheFunctionsThatTakeMessages) {
+    load(R"(
+        [[entry]]
+        src_hex = "82a082a282a4"
+        en = "Go 1!\nNow"
+        fr = "Va"
+        [[entry]]
+        src_hex = "82A082A0"
+        en = "B"
+    )");
+    cpu.gpr[GPR_A0] = MESSAGE;
+    cpu.gpr[GPR_A0 + 1] = 7;
+    cpu.gpr[GPR_A0 + 2] = SECOND;
+    call();
+    EXPECT_EQ(passed(), "\x82\x66\x82\x8F\x81\x40\x82\x50\x81\x49\x82\x6D\x82\x8F\x82\x97");
+    EXPECT_EQ(cpu.gpr[GPR_A0 + 1], 7u);
+    EXPECT_EQ(passed(GPR_A0 + 2), "\x82\x61") << "each message has a place of its own";
+    EXPECT_EQ(std::string(at(MESSAGE)), AIU) << "the game's own text stays";
+
+    const uint32_t translated = cpu.gpr[GPR_A0];
+    call();
+    EXPECT_EQ(cpu.gpr[GPR_A0], translated) << "translations are not translated again";
+
+    text_xlate_set_language("fr");
+    cpu.gpr[GPR_A0] = MESSAGE;
+    call();
+    EXPECT_EQ(passed(), "\x82\x75\x82\x81");
+    text_xlate_set_language("jp");
+    cpu.gpr[GPR_A0] = MESSAGE;
+    call();
+    EXPECT_EQ(cpu.gpr[GPR_A0], MESSAGE);
+}
+
+TEST_F(Translations, ReplaceTextsInRamAndPictures) {
+    put(LABEL, "\xA0\x82\xA2\x82\xA4\x82");
+    load(R"(
+        [[glyph_label]]
+        addr = 0x80020200
+        src_hex = "a082a282a482"
+        en = "Go"
+        [[entry]]
+        src_hex = "82a082a282a4"
+        ram_addr = 0x80020000
+        en = "Longer"
+        [[vram_patch]]
+        src_hex = "11112222"
+        en_hex = "33334444"
+        x = 1022
+        y = 511
+        w = 2
+        h = 1
+        [[vram_patch]]
+        src_hex = "11112222"
+        en_hex = "33334444"
+        x = 1023
+        y = 0
+        w = 2
+        h = 1
+    )");
+    for (int i = 0; i < 512; ++i) {  // it is looked for now and then
+        call();
+    }
+    EXPECT_EQ(std::string(at(LABEL)), "\x66\x82\x8F\x82\x40\x81");
+    EXPECT_EQ(std::string(at(MESSAGE)), "\x6B\x82\x8F\x82\x8E\x82");
+
+    gr_vram_write(1022, 511, 0x1111);
+    text_xlate_vram_upload(1022, 511, 1, 1);
+    EXPECT_EQ(gr_vram_read(1022, 511), 0x1111);
+    gr_vram_write(1023, 511, 0x2222);
+    text_xlate_vram_upload(1000, 500, 24, 12);
+    EXPECT_EQ(gr_vram_read(1022, 511), 0x3333);
+    EXPECT_EQ(gr_vram_read(1023, 511), 0x4444);
+}
+
+TEST_F(Translations, SurviveBrokenEntriesAndFiles) {
+    folder.write("translations/broken.toml", "[[entry]\n");
+    load(R"(entry = [7, {src_hex = "82a0 82a2", en = "spaces"}, {src_hex = "82a082a282a4", en = ""},
+                     {src_hex = "82a082a0f", en = "B", term = 3}])");
+    char text[600];
+    text_xlate_debug_json("stats", text, sizeof text);
+    EXPECT_NE(std::strstr(text, "\"table_entries\":1,"), nullptr) << text;
+    cpu.gpr[GPR_A0] = SECOND;
+    call();
+    EXPECT_EQ(passed(), "\x82\x61");
+}
+
+TEST_F(Translations, ListMessagesThatNobodyTranslated) {
+    setenv("PSX_XLATE_CAPTURE", "1", 1);
+    load("", "jp");
+    setenv("PSX_XLATE_CAPTURE", "0", 1);
+    cpu.gpr[GPR_A0] = MESSAGE;
+    cpu.gpr[GPR_A0 + 1] = SECOND + 2;  // in the middle of a message
+    call();
+    call();
+    char text[4096];
+    text_xlate_debug_json("todo", text, sizeof text);
+    EXPECT_NE(std::strstr(text, "\"addr\":\"80020000\""), nullptr) << text;
+    EXPECT_NE(std::strstr(text, "\"count\":2"), nullptr) << text;
+    EXPECT_EQ(std::strstr(text, "\"addr\":\"80020102\""), nullptr) << text;
+    unsetenv("PSX_XLATE_CAPTURE");
+}
+
+// ---- Games that draw their text themselves ------------------------------------------------------
+
+TEST(NativeText, FillsLinesAndPages) {
+    std::map<uint32_t, uint16_t> glyphs;
+    for (uint32_t c = 'a'; c <= 'z'; ++c) {
+        glyphs[c] = uint16_t(c);
+    }
+    constexpr uint16_t LINE = 0x1000, PAGE = 0x2000, END = 0x4000;
+    const NativeTextLayout layout = {10, 2, '_', LINE, PAGE, END, 0x100, 0};
+    const struct {
+        const char* text;
+        const char* error;
+        const char* shown;  // / ends a line, | a page
+    } cases[] = {{"apple five six", "", "apple_five/six|"},
+                 {"a b\nc\nd", "", "a_b/c|d|"},
+                 {"a\fb", "", "a|b|"},
+                 {"a\n b", "", "a/b|"},
+                 {"a\n\nb", "Empty translated line/page", ""},
+                 {"a\n", "Translation ends with an empty line/page", ""},
+                 {"abcdefghijk", "A translated word exceeds the native line width", ""},
+                 {"a\xC3\xA9", "Unsupported native glyph U+00E9", ""},
+                 {"a\xC0\x80", "Invalid UTF-8 text", ""},
+                 {"", "Empty translated message", ""}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        std::vector<uint16_t> codes;
+        std::string error, shown;
+        EXPECT_EQ(native_text_encode(c.text, glyphs, layout, codes, error), !*c.error);
+        EXPECT_EQ(error, c.error);
+        for (const uint16_t code : codes) {
+            EXPECT_TRUE(code & 0x100);
+            shown += char(code);
+            shown += code & PAGE ? "|" : code & LINE ? "/" : "";
+        }
+        EXPECT_EQ(shown, c.shown);
+        EXPECT_TRUE(codes.empty() || codes.back() & END);
+    }
+}
+
+TEST(NativeText, TakesCatalogsWholeOrNotAtAll) {
+    const auto catalog = [](const std::string& second) {
+        const std::string sha(64, 'a');
+        return R"({"schema": 1, "language": "fr", "entries": [
+            {"id": "one", "original": "x", "translation": "y", "source_sha256": ")" +
+               sha + "\"}" + second + "]}";
+    };
+    NativeTextCatalog texts;
+    std::string error;
+    EXPECT_TRUE(texts.load(catalog(""), "", error)) << error;
+    ASSERT_NE(texts.find("one"), nullptr);
+    EXPECT_EQ(texts.find("one")->translation, "y");
+    EXPECT_FALSE(texts.load(catalog(""), "de", error));
+    EXPECT_FALSE(texts.load(catalog(R"(, {"id": "two", "original": "x", "translation": "y",
+                                         "source_sha256": "AB"})"),
+                            "fr", error));
+    EXPECT_EQ(error, "Missing source SHA-256: two");
+    EXPECT_EQ(texts.find("one"), nullptr);
+    EXPECT_FALSE(texts.load("{", "", error));
+    EXPECT_FALSE(error.empty());
+}
+
+TEST(NativeFont, PutsAccentsAboveLetters) {
+    NativeFontAtlas atlas = {16, 12, 8, 12, std::vector<uint8_t>(96)};
+    for (int row = 0; row < 6; ++row) {  // a bar in the first cell, from the very top
+        atlas.pixels[size_t(row) * 8 + 1] = 0x55;
+    }
+    std::string error;
+    const NativeFontAtlas before = atlas;
+    EXPECT_FALSE(native_font_compose(atlas, 0, 2, NativeGlyphMark::ACUTE, error));
+    ASSERT_TRUE(native_font_compose(atlas, 0, 1, NativeGlyphMark::ACUTE, error)) << error;
+    const auto cell_row = [&atlas](int row) {
+        std::string text;
+        for (int column = 8; column < 16; ++column) {
+            text += atlas.pixels[size_t(row * 16 + column) / 2] >> column % 2 * 4 & 15 ? '#' : '.';
+        }
+        return text;
+    };
+    EXPECT_EQ(cell_row(0), "....##..");
+    EXPECT_EQ(cell_row(1), "...##...");
+    EXPECT_EQ(cell_row(2), "........");
+    EXPECT_EQ(cell_row(3), "..##....");
+    EXPECT_EQ(cell_row(9), "........");
+    EXPECT_FALSE(native_font_compose(atlas, 0, 1, NativeGlyphMark::TILDE, error));
+    EXPECT_EQ(error, "Destination glyph cell is occupied");
+    EXPECT_TRUE(std::equal(before.pixels.begin(), before.pixels.begin() + 4, atlas.pixels.begin()));
+}
+
+}  // namespace
