@@ -18,6 +18,7 @@ class ModCodeSites : public ConsoleTest {
         psx_mod_set_draw_distance_clamp(0);
         psx_mod_immediate_set_sites(nullptr, 0);
         psx_draw_distance_set_clamp_sites(nullptr, 0);
+        psx_option_stores_set(nullptr, 0, nullptr);
     }
 
     // T1 after addiu t1, t0, 7.
@@ -70,6 +71,22 @@ TEST_F(ModCodeSites, ClampsCapTheRegisterBeforeTheInstruction) {
     EXPECT_EQ(psx_draw_distance_set_clamp_sites(many.data(), 300), 256);
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
               "tessarune: [[draw_distance.clamp]] lists 300 sites; keeping the first 256\n");
+}
+
+TEST_F(ModCodeSites, OptionsAreStoredAsThePlayerHadSetThem) {
+    const auto store = [&](uint32_t address, uint32_t value) {
+        uint32_t next;
+        cpu.gpr[T0] = 0x80010000;
+        cpu.gpr[T1] = value;
+        exec_one_fetched(&cpu, address, sw(T1, 4, T0), &next);
+        return cpu.read_word(0x80010004);
+    };
+    const uint32_t site = CODE;
+    psx_option_stores_set(&site, 1, [](uint32_t address, uint32_t value) {
+        return address == 0x80010004 ? value + 1 : 0;
+    });
+    EXPECT_EQ(store(CODE, 5), 6u);
+    EXPECT_EQ(store(CODE + 4, 5), 5u);  // the game's menu, say
 }
 
 }  // namespace
