@@ -79,7 +79,7 @@ TEST_F(ModCodeSites, OptionsAreStoredAsThePlayerHadSetThem) {
         cpu.gpr[T0] = 0x80010000;
         cpu.gpr[T1] = value;
         exec_one_fetched(&cpu, address, sw(T1, 4, T0), &next);
-        return cpu.read_word(0x80010004);
+        return psx_read_word(0x80010004);
     };
     const uint32_t site = CODE;
     psx_option_stores_set(&site, 1, [](uint32_t address, uint32_t value) {

@@ -6,6 +6,7 @@ import json
 import os
 import pathlib
 import re
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -63,7 +64,7 @@ def main(build, config, disc):
         (scratch / "bios").mkdir()
         (scratch / "bios/openbios.bin").symlink_to(ROOT / "bios/openbios.bin")
         program = scratch / "yard"  # keeps everything beside itself
-        program.symlink_to(build / "speed_yard")
+        shutil.copy(build / "speed_yard", program)
         samples = scratch / "samples"
         game = [program, "--headless", "--game", config, "--disc", disc, "--memcard-dir", scratch]
 
