@@ -240,8 +240,8 @@ void draw_toolbar(LauncherModel& m) {
         disable_all(m);
     }
     tooltip("Disable every installed mod feature");
-    same_line_for(MOD_LIST_WIDTH);
-    text_field("##mod_search", m.mod_search, std::min(MOD_LIST_WIDTH, content_width()),
+    same_line_for(MOD_SEARCH_WIDTH);
+    text_field("##mod_search", m.mod_search, std::min(MOD_SEARCH_WIDTH, content_width()),
                "Search features, groups, packages...");
 }
 
@@ -377,7 +377,7 @@ void draw_mod_features(LauncherModel& m) {
     draw_toolbar(m);
     const std::vector<ListedModFeature> listed = listed_mod_features(m.game.mod_provider);
     const ListedModFeature* selected = select_feature(m, listed);
-    mod_pane("##mod_feature_list", MOD_LIST_WIDTH, [&] { draw_list(m, listed); });
+    mod_pane("##mod_feature_list", mod_list_width(), [&] { draw_list(m, listed); });
     ImGui::SameLine(0, column_gap());
     mod_pane("##mod_feature_detail", 0, [&] {
         if (selected) {

@@ -222,7 +222,7 @@ void draw_installed_packages(LauncherModel& m) {
         pick_mod_package(m);
     }
     ImGui::SameLine(0, g_th->space_sm);
-    text_field("##mod_search", m.mod_search, std::min(MOD_LIST_WIDTH, content_width()),
+    text_field("##mod_search", m.mod_search, std::min(MOD_SEARCH_WIDTH, content_width()),
                "Search mods and options...");
 
     const std::vector<ListedPackage> listed = listed_packages(mods);
@@ -231,7 +231,7 @@ void draw_installed_packages(LauncherModel& m) {
         selected = listed.begin();
         m.mod_package_selected = selected->index;
     }
-    mod_pane("##mod_list", MOD_LIST_WIDTH, [&] { draw_package_list(m, listed); });
+    mod_pane("##mod_list", mod_list_width(), [&] { draw_package_list(m, listed); });
     ImGui::SameLine(0, column_gap());
     mod_pane("##mod_detail", 0, [&] {
         if (selected != listed.end()) {
@@ -293,6 +293,10 @@ void draw_mod_packages(LauncherModel& m) {
 }
 
 }  // namespace
+
+float mod_list_width() {
+    return std::min(330.0f, 0.48f * content_width());
+}
 
 void mod_pane(const char* id, float width, const Contents& contents) {
     ImGui::PushStyleColor(ImGuiCol_ChildBg, color(g_th->panel_alt));

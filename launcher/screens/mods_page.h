@@ -11,7 +11,8 @@ void draw_mods_page(LauncherModel& m);
 
 // ---- Shared by the two tabs ----
 
-constexpr float MOD_LIST_WIDTH = 330, MOD_ROW_HEIGHT = 48;
+constexpr float MOD_ROW_HEIGHT = 48, MOD_SEARCH_WIDTH = 330;
+float mod_list_width();
 
 // A part of the page with a scroll bar of its own, down to the foot. Width 0: all that is left.
 void mod_pane(const char* id, float width, const Contents& contents);
