@@ -60,6 +60,7 @@ void hw_start(const HwDevice* device, int scale) {
           .vram = hw.vram,
           .dual = device && hw.dual,
           .marks_scene = hw.marks_scene};
+    hw.targets[0].clip = hw_drawing.area;
     if (device) {
         hw_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
     }

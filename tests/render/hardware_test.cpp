@@ -3,9 +3,11 @@
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <vector>
 
+#include "enhance/widescreen.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/drawing.h"
@@ -112,7 +114,10 @@ class Hardware : public testing::TestWithParam<int> {
         SDL_DestroyWindow(window_);
         SDL_Quit();
         const std::string said = testing::internal::GetCapturedStdout();
-        EXPECT_EQ(said.find("Validation"), said.npos) << said;
+        EXPECT_EQ(said.find("Validation"), said.npos);
+        if (HasFailure()) {
+            std::fputs(said.c_str(), stdout);  // which also has the reasons
+        }
     }
 
     static void APIENTRY on_message(GLenum, GLenum type, GLuint, GLenum, GLsizei,
@@ -437,6 +442,50 @@ TEST_P(Hardware, WhatCommandsMakeOfEachOtherIsTheSameEverywhere) {
         EXPECT_EQ(at, vram[0].end())
             << "seed " << seed << " at " << place % VRAM_WIDTH << ", " << place / VRAM_WIDTH;
     }
+}
+
+// A display of 320 columns at 16:9.
+TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
+    START(2);
+    constexpr int width = 426, margin = 53, key = 320, scale = 2;
+    constexpr uint32_t green = 0xFF00F800, blue = 0xFF0000F8, black = 0xFF000000;
+    for (const uint32_t word :
+         {0x03000000u, 0x05000000u | key, 0x06C60260u, 0x07040010u, 0x08000001u}) {
+        gpu_write_gp1(word);
+    }
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    std::vector<uint32_t> pixels(width * scale * 8 * scale);
+    const auto pixel = [&](int x, int y) {
+        EXPECT_EQ(gr_render_wide_display(pixels.data(), width * scale * 4, key, 0, 8),
+                  int(pixels.size()));
+        return pixels[size_t((y * width * scale + x) * scale)];
+    };
+    send({0xE3000000 | key, 0xE4000000 | (key + 319) | 239 << 10, 0xE5000000 | key});
+    send({0x6000F800, xy(0x7E2, 2), xy(60, 4)});  // from 30 columns left of the screen
+    EXPECT_EQ(pixel(margin - 31, 3), black);
+    EXPECT_EQ(pixel(margin - 30, 3), green);
+    EXPECT_EQ(pixel(margin + 29, 3), green);
+    EXPECT_EQ(pixel(margin + 30, 3), black);
+    EXPECT_EQ(gr_vram_read(key - 1, 3), 0);  // the other buffer is not touched
+
+    upload(key + 100, 0, 8, 8, 31 << 10);  // what the guest writes is seen, too
+    EXPECT_EQ(pixel(margin + 100, 0), blue);
+    gr_wide_clear_margins(key, 0, 4, 31 << 10, 2);
+    EXPECT_EQ(pixel(0, 0), black);
+    EXPECT_EQ(pixel(width - margin, 3), blue);
+    EXPECT_EQ(pixel(width - margin, 4), black);
+    EXPECT_TRUE(presenter().show_vram({key, 0, width, 240, true}));
+
+    // Marked pixels of the surface stay as they are, too.
+    send({0xE6000001, 0x60F80000, xy(0x7E2, 0), xy(40, 2)});
+    send({0xE6000002, 0x6000F800, xy(0x7D8, 0), xy(50, 2), 0xE6000000});
+    EXPECT_EQ(pixel(margin - 40, 0), green);
+    EXPECT_EQ(pixel(margin - 30, 0), blue);
+
+    EXPECT_FALSE(presenter().show_vram({0, 0, width, 240, true}));
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
 }
 
 TEST_P(Hardware, AnUnchangedPictureIsNotShownAgain) {

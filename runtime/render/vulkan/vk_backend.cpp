@@ -2,6 +2,7 @@
 
 #include "gpu/soft_renderer.h"
 #include "render/hw_operations.h"
+#include "render/hw_wide.h"
 #include "render/vulkan/vk_device.h"
 #include "render/vulkan/vk_state.h"
 
@@ -36,6 +37,7 @@ const GpuBackendOps VK_BACKEND = [] {
     ops.scale = scale;
     ops.set_texture_filter = set_texture_filter;
     ops.texture_filter = texture_filter;
+    hw_add_wide_operations(ops);
     return ops;
 }();
 

@@ -8,6 +8,7 @@
 
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
+#include "render/hw_wide.h"
 #include "render/vulkan/vk_backend.h"
 #include "render/vulkan/vk_device.h"
 #include "render/vulkan/vk_present.h"
@@ -250,6 +251,7 @@ void vk_renderer_shutdown() {
         return;
     }
     hw_fetch_vram();
+    hw_wide_forget();
     vk_finish();
     hw_start(nullptr, 1);
     close();
@@ -258,6 +260,7 @@ void vk_renderer_shutdown() {
 bool vk_renderer_revive() {
     SDL_Window* const window = vk_state.window;
     vk_say("the device was lost; starting again");
+    hw_wide_forget();
     hw_start(nullptr, 1);
     close();
     return vk_renderer_init_context(window);

@@ -13,6 +13,10 @@
 
 namespace {
 
+constexpr VkImageUsageFlags DRAWN = VK_IMAGE_USAGE_SAMPLED_BIT |
+                                    VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT |
+                                    VK_IMAGE_USAGE_TRANSFER_SRC_BIT;
+
 struct Pipelines {
     // Made when first needed; by subtraction, textures' smoothness and the rule for mask bits.
     VkPipeline draw[2][2][3];
@@ -24,6 +28,10 @@ VulkanBuffer words_for_ram;
 bool smooth_textures = false;
 
 // ---- Triangles ------------------------------------------------------------------------------
+
+constexpr PixelRect whole(const VulkanTarget& target) {
+    return {0, 0, target.width - 1, target.height - 1};
+}
 
 // Pixels are "marked" where a texel has bit 15, and everywhere in a blended plain shape: there
 // blending applies.
@@ -41,7 +49,7 @@ VkPipeline draw_pipeline(bool subtract, VulkanStencilRule stencil) {
         pipeline = vk_make_pipeline(
             {.vertex = DRAW_VERT,
              .fragment = DRAW_FRAG,
-             .pass = vk_state.draw.pass,
+             .pass = vk_picture().draw.pass,
              .vertices = true,
              .smooth_textures = smooth_textures,
              .blended = true,
@@ -66,8 +74,27 @@ void draw_step(VkCommandBuffer commands, const HwBatch& batch, DrawConstants& co
     vk.CmdDraw(commands, uint32_t(batch.count), 1, 0, 0);
 }
 
+// The surface, ready to be drawn into.
+const VulkanTarget& use_surface(int number) {
+    VulkanSurface& surface = vk_state.drawn[number];
+    vk_use(surface.colors, USE_COLORS);
+    vk_use(surface.stencil, USE_STENCIL);
+    return surface.draw;
+}
+
+void refresh_mask_of(VulkanSurface& surface, const PixelRect& area) {
+    vk_use(surface.colors, USE_SAMPLED);
+    vk_use(surface.stencil, USE_STENCIL);
+    VkCommandBuffer commands = vk_commands_in(surface.mask);
+    const VkClearAttachment clear = {.aspectMask = VK_IMAGE_ASPECT_STENCIL_BIT};
+    const VkClearRect rect = {vk_clip(area, surface.mask.width, surface.mask.height), 0, 1};
+    vk.CmdClearAttachments(commands, 1, &clear, 1, &rect);
+    vk_draw_area(commands, pipelines.mask, surface.colors.exact, nullptr, 0, whole(surface.mask),
+                 area);
+}
+
 void draw_into(const HwBatch& batch, const HwTarget& target) {
-    const VulkanTarget& surface = vk_state.draw;
+    const VulkanTarget& surface = use_surface(target.surface);
     VkCommandBuffer commands = vk_commands_in(surface);
     const VkViewport viewport = {0, 0, float(surface.width), float(surface.height), 0, 1};
     const VkRect2D clip = vk_clip(vk_in_picture(target.clip), surface.width, surface.height);
@@ -105,10 +132,17 @@ void draw(const HwBatch& batch) {
     const bool textured = batch.vertices[0].texture & VERTEX_TEXTURED;
     ++(textured ? vk_state.counts.tex : vk_state.counts.geo);
 
+    for (int i = 0; i < batch.target_count; ++i) {
+        VulkanSurface& surface = vk_state.drawn[batch.targets[i].surface];
+        const bool wide = &surface != &vk_picture();
+        if (wide && batch.kind.check && surface.mask_is_old) {
+            refresh_mask_of(surface, whole(surface.mask));
+        }
+        surface.mask_is_old = !batch.kind.check;
+        vk_state.counts.wide += wide;
+    }
     vk_use(vk_state.words, USE_SAMPLED);
-    vk_use(vk_state.picture, USE_COLORS);
-    vk_use(vk_state.stencil, USE_STENCIL);
-    VkCommandBuffer commands = vk_commands_in(vk_state.draw);
+    VkCommandBuffer commands = vk_commands_in(use_surface(HwTarget::HW_PICTURE));
     vk.CmdBindDescriptorSets(commands, VK_PIPELINE_BIND_POINT_GRAPHICS, vk_state.layout, 0, 1,
                              &vk_state.words.exact, 0, nullptr);
     vk.CmdBindVertexBuffers(commands, 0, 1, &vertices.buffer, &vertices.offset);
@@ -118,10 +152,6 @@ void draw(const HwBatch& batch) {
 }
 
 // ---- Copies of VRAM -------------------------------------------------------------------------
-
-constexpr PixelRect whole(const VulkanTarget& target) {
-    return {0, 0, target.width - 1, target.height - 1};
-}
 
 size_t pixels_of(const PixelRect& area) {
     return size_t(area.x1 + 1 - area.x0) * size_t(area.y1 + 1 - area.y0);
@@ -153,57 +183,64 @@ void upload(const PixelRect* areas, int count, const uint16_t* vram) {
 
 void unpack(const PixelRect* areas, int count) {
     vk_use(vk_state.words, USE_SAMPLED);
-    vk_use(vk_state.picture, USE_COLORS);
-    vk_use(vk_state.stencil, USE_STENCIL);
-    VkCommandBuffer commands = vk_commands_in(vk_state.draw);
+    VkCommandBuffer commands = vk_commands_in(use_surface(HwTarget::HW_PICTURE));
     for (int i = 0; i < count; ++i) {
         ++vk_state.counts.blit;
         vk_draw_area(commands, pipelines.unpack, vk_state.words.exact, &vk_state.scale, 4,
-                     whole(vk_state.draw), vk_in_picture(areas[i]));
+                     whole(vk_picture().draw), vk_in_picture(areas[i]));
     }
 }
 
 void pack(const PixelRect& area) {
     ++vk_state.counts.pack;
-    vk_use(vk_state.picture, USE_SAMPLED);
+    vk_use(vk_picture().colors, USE_SAMPLED);
     vk_use(vk_state.words, USE_COLORS);
-    vk_draw_area(vk_commands_in(vk_state.pack), pipelines.pack, vk_state.picture.exact,
+    vk_draw_area(vk_commands_in(vk_state.pack), pipelines.pack, vk_picture().colors.exact,
                  &vk_state.scale, 4, whole(vk_state.pack), area);
 }
 
-void read_back(const PixelRect& area, uint16_t* vram) {
-    vk_use(vk_state.words, USE_COPY_FROM);
-    const uint32_t w = uint32_t(area.x1 + 1 - area.x0), h = uint32_t(area.y1 + 1 - area.y0);
-    const VkBufferImageCopy region = {.imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},
-                                      .imageOffset = {area.x0, area.y0, 0},
-                                      .imageExtent = {w, h, 1}};
-    vk.CmdCopyImageToBuffer(vk_commands(), vk_state.words.image,
-                            VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL, words_for_ram.buffer, 1, &region);
+// Waits until the card has written the pixels there.
+void read_image(VulkanImage& image, const PixelRect& area, const VulkanBuffer& to) {
+    vk_use(image, USE_COPY_FROM);
+    const VkBufferImageCopy region = {
+        .imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},
+        .imageOffset = {area.x0, area.y0, 0},
+        .imageExtent = {uint32_t(area.width()), uint32_t(area.height()), 1}};
+    vk.CmdCopyImageToBuffer(vk_commands(), image.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL,
+                            to.buffer, 1, &region);
     const VkMemoryBarrier barrier = {.sType = VK_STRUCTURE_TYPE_MEMORY_BARRIER,
                                      .srcAccessMask = VK_ACCESS_TRANSFER_WRITE_BIT,
                                      .dstAccessMask = VK_ACCESS_HOST_READ_BIT};
     vk.CmdPipelineBarrier(vk_commands(), VK_PIPELINE_STAGE_TRANSFER_BIT, VK_PIPELINE_STAGE_HOST_BIT,
                           0, 1, &barrier, 0, nullptr, 0, nullptr);
     vk_finish();
+}
+
+void read_back(const PixelRect& area, uint16_t* vram) {
+    read_image(vk_state.words, area, words_for_ram);
     if (!vk_state.lost) {
+        const size_t row = size_t(area.width()) * 2;
         const uint8_t* from = words_for_ram.mapped;
-        for (int y = area.y0; y <= area.y1; ++y, from += w * 2) {
-            std::memcpy(vram + y * VRAM_WIDTH + area.x0, from, w * 2);
+        for (int y = area.y0; y <= area.y1; ++y, from += row) {
+            std::memcpy(vram + y * VRAM_WIDTH + area.x0, from, row);
         }
     }
 }
 
 // ---- Inside of the picture ------------------------------------------------------------------
 
-void fill(const PixelRect& area, uint16_t color) {
-    vk_use(vk_state.picture, USE_COLORS);
-    vk_use(vk_state.stencil, USE_STENCIL);
+void clear(int number, const PixelRect& area, uint16_t color) {
     const auto level = [color](int shift) { return float((color >> shift & 31) << 3) / 255; };
-    const VkClearAttachment clear = {.aspectMask = VK_IMAGE_ASPECT_COLOR_BIT,
-                                     .clearValue = {{{level(0), level(5), level(10), 0}}}};
-    const VulkanTarget& surface = vk_state.draw;
+    const VkClearAttachment clear = {
+        .aspectMask = VK_IMAGE_ASPECT_COLOR_BIT,
+        .clearValue = {{{level(0), level(5), level(10), float(color >> 15)}}}};
+    const VulkanTarget& surface = use_surface(number);
     const VkClearRect rect = {vk_clip(vk_in_picture(area), surface.width, surface.height), 0, 1};
     vk.CmdClearAttachments(vk_commands_in(surface), 1, &clear, 1, &rect);
+}
+
+void fill(const PixelRect& area, uint16_t color) {
+    clear(HwTarget::HW_PICTURE, area, color & 0x7FFF);
 }
 
 void copy(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits mask) {
@@ -212,14 +249,12 @@ void copy(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits m
         return;
     }
     vk_use(vk_state.scratch, USE_SAMPLED);
-    vk_use(vk_state.picture, USE_COLORS);
-    vk_use(vk_state.stencil, USE_STENCIL);
     const int s = vk_state.scale;
-    VkCommandBuffer commands = vk_commands_in(vk_state.draw);
+    VkCommandBuffer commands = vk_commands_in(use_surface(HwTarget::HW_PICTURE));
     for_each_wrapped_piece(dst_x, dst_y, w, h, [&](const PixelRect& piece, int column, int row) {
         const int32_t constants[3] = {(column - piece.x0) * s, (row - piece.y0) * s, mask.set};
         vk_draw_area(commands, mask.check ? pipelines.copy_checked : pipelines.copy,
-                     vk_state.scratch.exact, constants, sizeof constants, whole(vk_state.draw),
+                     vk_state.scratch.exact, constants, sizeof constants, whole(vk_picture().draw),
                      vk_in_picture(piece));
     });
 }
@@ -227,18 +262,10 @@ void copy(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits m
 // Most games never ask for the mask bits, so the stencil is only brought up to date when drawing
 // must spare marked pixels.
 void refresh_mask(const PixelRect& area) {
-    vk_use(vk_state.picture, USE_SAMPLED);
-    vk_use(vk_state.stencil, USE_STENCIL);
-    VkCommandBuffer commands = vk_commands_in(vk_state.mask);
-    const PixelRect pixels = vk_in_picture(area);
-    const VkClearAttachment clear = {.aspectMask = VK_IMAGE_ASPECT_STENCIL_BIT};
-    const VkClearRect rect = {vk_clip(pixels, vk_state.mask.width, vk_state.mask.height), 0, 1};
-    vk.CmdClearAttachments(commands, 1, &clear, 1, &rect);
-    vk_draw_area(commands, pipelines.mask, vk_state.picture.exact, nullptr, 0, whole(vk_state.mask),
-                 pixels);
+    refresh_mask_of(vk_picture(), vk_in_picture(area));
 }
 
-// ---- Start ----------------------------------------------------------------------------------
+// ---- Surfaces -------------------------------------------------------------------------------
 
 // A pass that keeps what its images hold. `format` may be undefined, `stencil` null.
 bool make_target(VulkanTarget& target, VkFormat format, const VulkanImage* colors,
@@ -319,6 +346,81 @@ void delete_target(VulkanTarget& target) {
     target = {};
 }
 
+bool make_surface(VulkanSurface& surface, int width, int height) {
+    return vk_make_image(surface.colors, VK_FORMAT_R8G8B8A8_UNORM, width, height,
+                         DRAWN | VK_IMAGE_USAGE_TRANSFER_DST_BIT) &&
+           vk_make_image(surface.stencil, vk_state.stencil_format, width, height,
+                         VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT) &&
+           make_target(surface.draw, VK_FORMAT_R8G8B8A8_UNORM, &surface.colors, &surface.stencil) &&
+           make_target(surface.mask, VK_FORMAT_UNDEFINED, nullptr, &surface.stencil);
+}
+
+void delete_surface(VulkanSurface& surface) {
+    surface.mask_is_old = true;
+    delete_target(surface.draw);
+    delete_target(surface.mask);
+    vk_delete_image(surface.colors);
+    vk_delete_image(surface.stencil);
+}
+
+// ---- Wide surfaces --------------------------------------------------------------------------
+
+void clear_surface(int number, const PixelRect& area, uint16_t color) {
+    clear(number, area, color);
+    vk_state.drawn[number].mask_is_old = true;
+    ++vk_state.counts.wclr;
+}
+
+void drop_surface(int number) {
+    vk_finish();
+    delete_surface(vk_state.drawn[number]);
+}
+
+bool make_wide_surface(int number, int width) {
+    if (!make_surface(vk_state.drawn[number], width * vk_state.scale,
+                      VRAM_HEIGHT * vk_state.scale)) {
+        drop_surface(number);
+        return false;
+    }
+    clear_surface(number, {0, 0, width - 1, VRAM_HEIGHT - 1}, 0);
+    return true;
+}
+
+void copy_to_surface(int number, const PixelRect& area, int column) {
+    VulkanSurface& surface = vk_state.drawn[number];
+    vk_use(vk_picture().colors, USE_COPY_FROM);
+    vk_use(surface.colors, USE_COPY_TO);
+    const PixelRect from = vk_in_picture(area);
+    const VkImageSubresourceLayers layer = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
+    const VkImageCopy region = {.srcSubresource = layer,
+                                .srcOffset = {from.x0, from.y0, 0},
+                                .dstSubresource = layer,
+                                .dstOffset = {column * vk_state.scale, from.y0, 0},
+                                .extent = {uint32_t(from.width()), uint32_t(from.height()), 1}};
+    vk.CmdCopyImage(vk_commands(), vk_picture().colors.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL,
+                    surface.colors.image, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
+    surface.mask_is_old = true;
+}
+
+void read_surface(int number, const PixelRect& area, uint32_t* out, int stride) {
+    const PixelRect part = vk_in_picture(area);
+    VulkanBuffer pixels;
+    if (!vk_make_buffer(pixels, size_t(part.width()) * size_t(part.height()) * 4)) {
+        return;
+    }
+    read_image(vk_state.drawn[number].colors, part, pixels);
+    const uint8_t* rgba = pixels.mapped;
+    for (int y = 0; y < part.height(); ++y) {
+        uint32_t* row = out + size_t(y) * size_t(stride / 4);
+        for (int x = 0; x < part.width(); ++x, rgba += 4) {
+            row[x] = 0xFF000000 | uint32_t(rgba[0] << 16 | rgba[1] << 8 | rgba[2]);
+        }
+    }
+    vk_delete_buffer(pixels);
+}
+
+// ---- Start ----------------------------------------------------------------------------------
+
 VkFormat choose_stencil_format() {
     for (const VkFormat format : {VK_FORMAT_D24_UNORM_S8_UINT, VK_FORMAT_D32_SFLOAT_S8_UINT}) {
         VkFormatProperties properties;
@@ -331,21 +433,12 @@ VkFormat choose_stencil_format() {
 }
 
 bool make_images(int scale) {
-    constexpr VkImageUsageFlags drawn = VK_IMAGE_USAGE_SAMPLED_BIT |
-                                        VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT |
-                                        VK_IMAGE_USAGE_TRANSFER_SRC_BIT;
     vk_state.scale = scale;
     vk_state.stencil_format = choose_stencil_format();
-    const int width = VRAM_WIDTH * scale, height = VRAM_HEIGHT * scale;
-    return vk_make_image(vk_state.picture, VK_FORMAT_R8G8B8A8_UNORM, width, height, drawn) &&
+    return make_surface(vk_picture(), VRAM_WIDTH * scale, VRAM_HEIGHT * scale) &&
            vk_make_image(vk_state.words, VK_FORMAT_R16_UINT, VRAM_WIDTH, VRAM_HEIGHT,
-                         drawn | VK_IMAGE_USAGE_TRANSFER_DST_BIT) &&
-           vk_make_image(vk_state.stencil, vk_state.stencil_format, width, height,
-                         VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT) &&
-           make_target(vk_state.draw, VK_FORMAT_R8G8B8A8_UNORM, &vk_state.picture,
-                       &vk_state.stencil) &&
-           make_target(vk_state.pack, VK_FORMAT_R16_UINT, &vk_state.words, nullptr) &&
-           make_target(vk_state.mask, VK_FORMAT_UNDEFINED, nullptr, &vk_state.stencil);
+                         DRAWN | VK_IMAGE_USAGE_TRANSFER_DST_BIT) &&
+           make_target(vk_state.pack, VK_FORMAT_R16_UINT, &vk_state.words, nullptr);
 }
 
 bool make_pipelines() {
@@ -354,14 +447,14 @@ bool make_pipelines() {
         return vk_make_pipeline({.vertex = WHOLE_VERT,
                                  .fragment = program,
                                  .pass = target.pass,
-                                 .colors = &target != &vk_state.mask,
+                                 .colors = &target != &vk_picture().mask,
                                  .stencil = stencil});
     };
-    pipelines.unpack = whole_area(UNPACK_FRAG, vk_state.draw);
+    pipelines.unpack = whole_area(UNPACK_FRAG, vk_picture().draw);
     pipelines.pack = whole_area(PACK_FRAG, vk_state.pack);
-    pipelines.mask = whole_area(MASK_FRAG, vk_state.mask, STENCIL_MARK);
-    pipelines.copy = whole_area(COPY_FRAG, vk_state.draw);
-    pipelines.copy_checked = whole_area(COPY_FRAG, vk_state.draw, STENCIL_SPARE);
+    pipelines.mask = whole_area(MASK_FRAG, vk_picture().mask, STENCIL_MARK);
+    pipelines.copy = whole_area(COPY_FRAG, vk_picture().draw);
+    pipelines.copy_checked = whole_area(COPY_FRAG, vk_picture().draw, STENCIL_SPARE);
     return pipelines.unpack && pipelines.pack && pipelines.mask && pipelines.copy &&
            pipelines.copy_checked && draw_pipeline(false, STENCIL_OFF);
 }
@@ -377,6 +470,11 @@ const HwDevice VK_DEVICE = {
     .fill = fill,
     .copy = copy,
     .refresh_mask = refresh_mask,
+    .make_surface = make_wide_surface,
+    .drop_surface = drop_surface,
+    .clear_surface = clear_surface,
+    .copy_to_surface = copy_to_surface,
+    .read_surface = read_surface,
 };
 
 bool vk_make_device(int scale) {
@@ -396,13 +494,12 @@ void vk_delete_device() {
         vk.DestroyPipeline(vk_state.device, pipeline, nullptr);
     }
     pipelines = {};
-    for (VulkanTarget* target : {&vk_state.draw, &vk_state.pack, &vk_state.mask}) {
-        delete_target(*target);
+    for (VulkanSurface& surface : vk_state.drawn) {
+        delete_surface(surface);
     }
-    for (VulkanImage* image :
-         {&vk_state.picture, &vk_state.words, &vk_state.stencil, &vk_state.scratch}) {
-        vk_delete_image(*image);
-    }
+    delete_target(vk_state.pack);
+    vk_delete_image(vk_state.words);
+    vk_delete_image(vk_state.scratch);
     vk_delete_buffer(words_for_ram);
 }
 
@@ -430,7 +527,7 @@ bool vk_gather_rect(int x, int y, int w, int h) {
             return false;
         }
     }
-    vk_use(vk_state.picture, USE_COPY_FROM);
+    vk_use(vk_picture().colors, USE_COPY_FROM);
     vk_use(scratch, USE_COPY_TO);
     VkCommandBuffer commands = vk_commands();
     for_each_wrapped_piece(x, y, w, h, [&](const PixelRect& piece, int column, int row) {
@@ -442,7 +539,7 @@ bool vk_gather_rect(int x, int y, int w, int h) {
             .dstSubresource = layer,
             .dstOffset = {column * s, row * s, 0},
             .extent = {uint32_t(from.x1 + 1 - from.x0), uint32_t(from.y1 + 1 - from.y0), 1}};
-        vk.CmdCopyImage(commands, vk_state.picture.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL,
+        vk.CmdCopyImage(commands, vk_picture().colors.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL,
                         scratch.image, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
     });
     return true;

@@ -15,6 +15,7 @@
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
 #include "render/hw_vram.h"
+#include "render/hw_wide.h"
 #include "render/vulkan/vk_context.h"
 #include "render/vulkan/vk_device.h"
 #include "render/vulkan/vk_programs.h"
@@ -35,6 +36,7 @@ struct Source {
     PixelRect part = {};
     int lines = 0;  // of a film that leaves bars above and below; 0: the picture fills its frame
     bool smooth = false, framed_43 = false;
+    int middle = 0;  // of a wide picture: the columns that the console would show
 };
 
 struct Presents {
@@ -141,6 +143,9 @@ PixelRect fit(const VulkanTarget& window, bool framed_43) {
 }
 
 PixelRect place(const VulkanTarget& window, const Source& source) {
+    if (source.middle > 0) {
+        return hw_fit(window.width, window.height, 4 * source.part.width(), 3 * source.middle);
+    }
     PixelRect target = fit(window, source.framed_43);
     if (source.lines > 0 && source.lines < CONSOLE_LINES) {
         const int full = target.y1 + 1 - target.y0;
@@ -222,10 +227,17 @@ void show(const Source& source, bool of_vram) {
 
 // A display that a game shakes or scrolls may run over VRAM's edge.
 Source source_of(const VramPicture& p) {
+    if (p.wide) {
+        const HwWidePicture wide = hw_wide_picture(p.x);
+        return {.image = wide.surface ? &vk_state.drawn[wide.surface].colors : nullptr,
+                .part = vk_in_picture({0, p.y, wide.width - 1, p.y + p.height - 1}),
+                .smooth = p.smooth,
+                .middle = (wide.width - 2 * wide.margin) * vk_state.scale};
+    }
     const bool wraps = !WHOLE_VRAM.contains({p.x, p.y, p.x + p.width - 1, p.y + p.height - 1}) &&
                        vk_gather_rect(p.x, p.y, p.width, p.height);
     const int x = wraps ? 0 : p.x, y = wraps ? 0 : p.y;
-    return {.image = wraps ? &vk_state.scratch : &vk_state.picture,
+    return {.image = wraps ? &vk_state.scratch : &vk_picture().colors,
             .part = vk_in_picture({x, y, x + p.width - 1, y + p.height - 1}),
             .smooth = p.smooth,
             .framed_43 = p.framed_43};
@@ -234,21 +246,30 @@ Source source_of(const VramPicture& p) {
 // ---- The presenter --------------------------------------------------------------------------
 
 bool show_vram(const VramPicture& picture) {
-    if (picture.wide || !vk_state.device) {
+    if (!vk_state.device) {
         return false;
     }
     hw_vram_settle();
-    if (!hw_must_present(picture.x, picture.y, picture.width, picture.height, hw_this_moment())) {
+    Source source;
+    if (picture.wide) {
+        source = source_of(picture);
+        if (!source.image) {
+            return false;
+        }
+    } else if (!hw_must_present(picture.x, picture.y, picture.width, picture.height,
+                                hw_this_moment())) {
         gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, GPU_PRESENT_VRAM,
                           uint32_t(picture.x | picture.y << 16));
         vk_submit();
         return true;
+    } else {
+        source = source_of(picture);
     }
     presents.last_vram = picture;
     presents.last_of_vram = true;
     gpu_timeline_note(GPU_TIMELINE_PRESENT, GPU_PRESENT_VRAM,
                       uint32_t(picture.x | picture.y << 16));
-    show(source_of(picture), true);
+    show(source, !picture.wide);
     return true;
 }
 

@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "gpu/pixel_rect.h"
+#include "render/hw_device.h"
 #include "render/vulkan/vk_functions.h"
 
 struct SDL_Window;
@@ -41,11 +42,21 @@ struct VulkanTarget {
     int width = 0, height = 0;
 };
 
+// What triangles are drawn into: colours, a stencil, and passes over both or the stencil alone.
+struct VulkanSurface {
+    VulkanImage colors, stencil;
+    VulkanTarget draw, mask;
+    bool mask_is_old =
+        true;  // of a wide surface; the picture's is looked after by render/hw_vram.h
+};
+
 // What happened since the last present, under the names that vk_perf_json() has.
 struct VulkanWorkCounts {
     uint32_t wait_us, acquire_us, present_us, alloc, alloc_kb, oneshot, submit, sync, pack, blit,
         upload, copy, geo, tex, wide, wclr;
 };
+
+constexpr int MOST_WIDE_SURFACES = 4;
 
 struct VulkanState {
     SDL_Window* window = nullptr;
@@ -59,11 +70,12 @@ struct VulkanState {
     bool lost = false;  // the driver gave the device up
 
     int scale = 1;
-    // The picture and the words of render/hw_device.h, the picture's stencil, and the source of
-    // copies inside of the picture, which grows with them.
-    VulkanImage picture, words, stencil, scratch;
+    // Of render/hw_device.h: the picture, then the wide surfaces.
+    VulkanSurface drawn[1 + MOST_WIDE_SURFACES];
+    // VRAM's words, and the source of copies inside of the picture, which grows with them.
+    VulkanImage words, scratch;
     VkFormat stencil_format = VK_FORMAT_D24_UNORM_S8_UINT;
-    VulkanTarget draw, pack, mask;  // into the picture, the words, the stencil alone
+    VulkanTarget pack;  // into the words
 
     VkSampler nearest = nullptr, linear = nullptr;
     VkDescriptorSetLayout set_layout = nullptr;  // one image
@@ -74,6 +86,10 @@ struct VulkanState {
 };
 
 extern VulkanState vk_state;
+
+inline VulkanSurface& vk_picture() {
+    return vk_state.drawn[HwTarget::HW_PICTURE];
+}
 
 void vk_say(const char* text);  // one line on standard output
 uint64_t vk_microseconds();
