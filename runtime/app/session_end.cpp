@@ -19,6 +19,7 @@
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
 #include "frontend/host_output.h"
+#include "frontend/menus/menu_host.h"
 #include "frontend/relaunch.h"
 #include "gpu/presenter.h"
 #include "input/card_files.h"
@@ -36,6 +37,7 @@
 namespace {
 
 CPUState* running_cpu = nullptr;
+const LaunchState* running = nullptr;
 
 // The last functions that the guest entered, and what stands around its stack pointer.
 void write_exit_trace() {
@@ -72,7 +74,7 @@ void write_exit_trace() {
 }
 
 // In a new process, which has nothing of this session in it. Returns only when that failed.
-void open_launcher_again(const LaunchState& launch) {
+void start_again(const LaunchState& launch, bool in_launcher) {
     std::string disc = launch.session_disc.string();
     std::vector<char*> arguments;
     for (int i = 0; i < launch.argc; ++i) {
@@ -83,8 +85,9 @@ void open_launcher_again(const LaunchState& launch) {
             arguments.push_back(launch.argv[i]);
         }
     }
-    char launcher_option[] = "--launcher", disc_option[] = "--disc";
-    arguments.push_back(launcher_option);
+    std::string launcher_option = in_launcher ? "--launcher" : "--no-launcher";
+    char disc_option[] = "--disc";
+    arguments.push_back(launcher_option.data());
     if (!disc.empty()) {
         arguments.insert(arguments.end(), {disc_option, disc.data()});
     }
@@ -93,6 +96,7 @@ void open_launcher_again(const LaunchState& launch) {
 }
 
 void close_window() {
+    brannic_overlay_end();
     presenter().close();
     set_presenter(NO_PRESENTER);
     if (g_host_output.window) {
@@ -134,6 +138,16 @@ void quit_program(const char* origin) {
     end_program(EXIT_SUCCESS);
 }
 
+void start_program_again(const char* origin, int in_launcher) {
+    psx_crash_trace_set_exit_origin(origin);
+    shutdown_runtime();
+    close_window();
+    if (running) {
+        start_again(*running, in_launcher != 0);
+    }
+    std::exit(EXIT_FAILURE);
+}
+
 void quit_if_signalled() {
     if (const char* origin = psx_end_requested()) {
         psx_limit_ending();
@@ -146,6 +160,7 @@ std::optional<int> run_guest(LaunchState& launch) {
         join_match();
     }
     running_cpu = launch.cpu;
+    running = &launch;
     const auto to_lobby = [] { return g_returns_to_lobby && psx_return_to_lobby_requested(); };
     if (!to_lobby()) {  // the match may have ended before it began
         psx_scheduler_run(running_cpu);
@@ -176,7 +191,7 @@ std::optional<int> run_guest(LaunchState& launch) {
     }
     close_window();
     if (wants_launcher && !g_host_mode.headless) {
-        open_launcher_again(launch);
+        start_again(launch, true);
     }
     return EXIT_SUCCESS;
 }

@@ -15,6 +15,9 @@ __attribute__((noreturn)) void end_program(int status);
 // run report; a literal.
 __attribute__((noreturn)) void quit_program(const char* origin);
 
+// The same, and a new process then shows the launcher, or plays the same disc at once.
+__attribute__((noreturn)) void start_program_again(const char* origin, int in_launcher);
+
 // The same when a signal has asked for it. Every loop that holds the program for long calls this.
 void quit_if_signalled(void);
 

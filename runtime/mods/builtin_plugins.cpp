@@ -8,8 +8,10 @@
 
 #include "core/cpu/pgxp.h"
 #include "core/memory/memory_bus.h"
+#include "frontend/menus/menu_host.h"
 #include "frontend/mod_settings.h"
 #include "frontend/picture/internal_resolution.h"
+#include "launcher/game_menu.h"
 #include "mods/host_requests.h"
 #include "mods/mod_options.h"
 #include "mods/plugin_api.h"
@@ -169,6 +171,10 @@ void remember_the_past() {
                                 options.one_of("interval", {1, 4, 8, 12, 15}));
 }
 
+void offer_game_menu() {
+    psx_menu_set_provider(brannic_ui_psx_menu_provider());
+}
+
 // ---- Changes while the game runs ----
 
 template <void (*apply)()>
@@ -197,6 +203,7 @@ const struct Plugin {
     {"psx.image-filtering", filter_images, change_look<filter_images>},
     {"psx.enhanced-audio", psx_host_enh_request_audio, nullptr},
     {"psx.rewind", remember_the_past, nullptr},
+    {"psx.game-menu", offer_game_menu, nullptr},
     {"derby.wide-yard", widen_yard, nullptr},
     {"psx.internal-resolution", choose_resolution, change_resolution},
 };

@@ -265,6 +265,9 @@ constexpr SDL_Keymod SDL_KMOD_NONE = 0, SDL_KMOD_SHIFT = 0x3, SDL_KMOD_CTRL = 0x
                      SDL_KMOD_ALT = 0x300, SDL_KMOD_GUI = 0xC00;
 constexpr SDL_Keycode SDLK_UNKNOWN = 0, SDLK_RETURN = 13, SDLK_ESCAPE = 27, SDLK_BACKSPACE = 8,
                       SDLK_TAB = 9, SDLK_SPACE = 32, SDLK_DELETE = 127;
+// Keys without a character: the scancode, marked.
+constexpr SDL_Keycode SDLK_F10 = 0x40000043, SDLK_RIGHT = 0x4000004F, SDLK_LEFT = 0x40000050,
+                      SDLK_DOWN = 0x40000051, SDLK_UP = 0x40000052, SDLK_KP_ENTER = 0x40000058;
 
 const bool* SDL_GetKeyboardState(int* count);  // stays valid and current
 SDL_Keymod SDL_GetModState();

@@ -85,16 +85,14 @@ void handle_scanline(const char* request, Reply& reply) {
 }
 
 void handle_menu_host(const char*, Reply& reply) {
-    const PsxMenuProvider* provider = psx_menu_provider();
-    const bool open = provider && provider->is_open && provider->is_open(provider->user_data) != 0;
-    const char* reason = psx_host_pause_reason();
+    const PsxMenuState menu = psx_menu_state();
     PsxHostVideoSettings video;
     psx_video_current(&video);
-    reply.add({{"provider", provider ? provider->name : ""},
-               {"attached", int(provider != nullptr)},
-               {"default_selection", 0},
-               {"open", int(open)},
-               {"paused", int(reason && std::string_view(reason) == "overlay")},
+    reply.add({{"provider", menu.provider},
+               {"attached", menu.attached},
+               {"default_selection", menu.default_selection},
+               {"open", menu.open},
+               {"paused", menu.paused},
                {"pause_depth", psx_host_pause_depth()},
                {"ui_capture", psx_host_ui_capture_active()},
                {"netplay", psx_netplay_active()},

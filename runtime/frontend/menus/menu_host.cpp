@@ -1,8 +1,332 @@
 #include "frontend/menus/menu_host.h"
 
-// No provider is attached yet.
+#include <SDL3/SDL.h>
 
-static const PsxMenuProvider* registered = nullptr;
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "app/shutdown.h"
+#include "frontend/disc_tray.h"
+#include "frontend/host_output.h"
+#include "frontend/host_services.h"
+#include "frontend/menus/fallback_menu.h"
+#include "frontend/menus/osd.h"
+#include "gpu/renderer_table.h"
+#include "input/gamepad_map.h"
+#include "input/psx_keybinds.h"
+#include "launcher/game_menu.h"
+#include "mods/mod_options.h"
+#include "mods/mod_session.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_context.h"
+#include "render/hw_operations.h"
+
+namespace {
+
+constexpr uint32_t HELD_UNTIL_THE_MATCH_ENDS = 1u << 31;
+
+struct ModRequest {
+    std::string package, feature, option, value;  // without an option: the feature itself
+};
+
+// What the menu may see, and what it has asked for.
+struct {
+    std::mutex mutex;
+    PsxHostVideoSettings now = {};
+    std::optional<PsxHostVideoSettings> at_start;
+    int applied_resolution = 0, applied_supersample = 0;
+    bool netplay = false;
+    int discs = 0, mounted = 0;
+    std::vector<std::string> disc_paths;
+
+    std::optional<PsxHostVideoSettings> video;
+    std::optional<BrannicLauncherCSettings> launcher;
+    std::vector<ModRequest> mods;
+} shared;
+
+constexpr int NO_EXIT = -1;
+std::atomic<int> pause_wanted, exit_wanted = NO_EXIT, disc_wanted;
+std::atomic<bool> bindings_changed;
+
+const PsxMenuProvider* registered = nullptr;
+const PsxMenuProvider* attached = nullptr;
+bool holds_pause = false;
+
+struct {
+    std::string program, title, keybinds, config, assets;
+} paths;
+
+void publish() {
+    PsxHostVideoSettings now;
+    psx_video_current(&now);
+    int resolution, supersample;
+    psx_video_resolution_applied(&resolution, &supersample, nullptr, nullptr);
+    std::vector<std::string> discs;
+    for (int disc = 1; disc <= psx_disc_tray_disc_count(); ++disc) {
+        const char* path = psx_disc_tray_disc_path(disc);
+        discs.push_back(path ? path : "");
+    }
+    const std::lock_guard lock(shared.mutex);
+    shared.now = now;
+    shared.at_start = shared.at_start.value_or(now);
+    shared.applied_resolution = resolution;
+    shared.applied_supersample = supersample;
+    shared.netplay = psx_netplay_active() != 0;
+    shared.discs = int(discs.size());
+    shared.mounted = psx_disc_tray_mounted_disc();
+    if (shared.disc_paths != discs) {
+        shared.disc_paths = std::move(discs);
+    }
+}
+
+// With the lock held.
+uint32_t restart_bits(const PsxHostVideoSettings& wanted) {
+    const PsxHostVideoSettings& now = shared.now;
+    PsxHostVideoSettings start = shared.at_start.value_or(now);
+    start.internal_resolution = shared.applied_resolution;
+    start.supersample_milli = shared.applied_supersample;
+    const uint32_t since_start = psx_host_video_restart_bits_backend(&start, &wanted, 0);
+    uint32_t bits = since_start & psx_host_video_restart_bits(&now, &wanted);
+    if (wanted.internal_resolution != now.internal_resolution ||
+        wanted.supersample_milli != now.supersample_milli) {
+        bits |= since_start & TessaruneV4::RESTART_FOR_RESOLUTION;
+    }
+    const bool more_than_the_window =
+        (psx_host_video_live_changes(&now, &wanted) & ~uint32_t(TessaruneV4::LIVE_FULLSCREEN)) != 0;
+    return bits | (shared.netplay && more_than_the_window ? HELD_UNTIL_THE_MATCH_ENDS : 0);
+}
+
+// With the lock held. What launcher screens change, as video settings.
+PsxHostVideoSettings video_of(const BrannicLauncherCSettings& from) {
+    PsxHostVideoSettings video = shared.now;
+    video.fullscreen_mode = !from.fullscreen ? 0 : std::max(video.fullscreen_mode, 1);
+    video.frame_generation = from.frame_generation;
+    video.renderer = from.renderer;
+    video.render_thread = from.render_pipeline != 0;
+    video.present_thread = from.present_thread != 0;
+    return video;
+}
+
+// ---- The host's callbacks, from any thread
+// -------------------------------------------------------
+
+int set_paused(int paused) {
+    const std::lock_guard lock(shared.mutex);
+    if (paused && shared.netplay) {
+        return 0;
+    }
+    pause_wanted = paused != 0;
+    return 1;
+}
+
+int netplay_active() {
+    const std::lock_guard lock(shared.mutex);
+    return shared.netplay;
+}
+
+void video_get(PsxHostVideoSettings* settings) {
+    const std::lock_guard lock(shared.mutex);
+    if (settings) {
+        *settings = shared.now;
+    }
+}
+
+uint32_t video_apply(const PsxHostVideoSettings* settings) {
+    const std::lock_guard lock(shared.mutex);
+    if (!settings) {
+        return 0;
+    }
+    shared.video = *settings;
+    return restart_bits(*settings);
+}
+
+int mod_set(const char* package, const char* feature, const char* option, const char* value) {
+    if (!package || !feature || !value) {
+        return 0;
+    }
+    const std::lock_guard lock(shared.mutex);
+    if (shared.netplay && !(option && psx_mod_option_live_host_only(package, feature))) {
+        return 0;
+    }
+    shared.mods.push_back({package, feature, option ? option : "", value});
+    return option && psx_mod_option_live_capable(package, feature);
+}
+
+void request_exit(int kind) {
+    exit_wanted = kind == MENU_EXIT_LAUNCHER || kind == MENU_EXIT_RELAUNCH ? kind : MENU_EXIT_QUIT;
+}
+
+int disc_count() {
+    const std::lock_guard lock(shared.mutex);
+    return shared.discs;
+}
+
+int disc_mounted() {
+    const std::lock_guard lock(shared.mutex);
+    return shared.mounted;
+}
+
+const char* disc_path(int disc) {
+    const std::lock_guard lock(shared.mutex);
+    return disc >= 1 && disc <= shared.discs ? shared.disc_paths[size_t(disc) - 1].c_str()
+                                             : nullptr;
+}
+
+int disc_insert(int disc) {
+    const std::lock_guard lock(shared.mutex);
+    if (disc < 1 || disc > shared.discs) {
+        return -1;
+    }
+    if (shared.netplay) {
+        return DISC_NETPLAY;
+    }
+    disc_wanted = disc;
+    return 0;
+}
+
+void launcher_game_info(BrannicLauncherCGameInfo* info) {
+    static constexpr const char* RENDERERS[] = {"Software", "OpenGL"};
+    if (info) {
+        info->title = paths.title.c_str();
+        info->system_name = "PLAYSTATION";
+        info->system_id = "psx";
+        info->medium_word = "Disc";
+        info->keybinds_path = paths.keybinds.c_str();
+        info->config_path = paths.config.c_str();
+        info->renderer_labels = RENDERERS;
+        info->renderer_count = 2;
+    }
+}
+
+void launcher_settings_get(BrannicLauncherCSettings* settings) {
+    const std::lock_guard lock(shared.mutex);
+    if (settings) {
+        settings->fullscreen = shared.now.fullscreen_mode;
+        settings->frame_generation = shared.now.frame_generation;
+        settings->renderer = shared.now.renderer;
+        settings->render_pipeline = shared.now.render_thread;
+        settings->present_thread = shared.now.present_thread;
+    }
+}
+
+uint32_t launcher_settings_apply(const BrannicLauncherCSettings* settings) {
+    const std::lock_guard lock(shared.mutex);
+    if (!settings) {
+        return 0;
+    }
+    shared.launcher = *settings;
+    return restart_bits(video_of(*settings));
+}
+
+PsxMenuHost host = {.version = 1,
+                    .set_paused = set_paused,
+                    .netplay_active = netplay_active,
+                    .video_get = video_get,
+                    .video_apply = video_apply,
+                    .mod_set = mod_set,
+                    .reload_bindings = [] { bindings_changed = true; },
+                    .request_exit = request_exit,
+                    .disc_count = disc_count,
+                    .disc_mounted = disc_mounted,
+                    .disc_path = disc_path,
+                    .disc_insert = disc_insert,
+                    .launcher_game_info = launcher_game_info,
+                    .launcher_settings_get = launcher_settings_get,
+                    .launcher_settings_apply = launcher_settings_apply,
+                    .assets_dir = "",
+                    .default_selection = 0};
+
+// ---- What the menu has asked for, on the emulation thread ---------------------------------------
+
+bool menu_is_open() {
+    return attached && attached->is_open && attached->is_open(attached->user_data) != 0;
+}
+
+void serve_pause() {
+    const bool open = menu_is_open(), wanted = open && pause_wanted;
+    psx_host_set_ui_capture(open);
+    if (wanted && !holds_pause) {
+        holds_pause = psx_host_pause_push("overlay") != 0;
+    } else if (!wanted && holds_pause) {
+        psx_host_pause_pop();
+        holds_pause = false;
+    }
+}
+
+void serve_settings() {
+    std::unique_lock lock(shared.mutex);
+    auto video = std::exchange(shared.video, {});
+    if (const auto launcher = std::exchange(shared.launcher, {})) {
+        video = video_of(*launcher);
+    }
+    const std::vector<ModRequest> mods = std::exchange(shared.mods, {});
+    lock.unlock();
+    if (video) {
+        psx_video_apply_live(&*video);
+    }
+    for (const ModRequest& mod : mods) {
+        const char *package = mod.package.c_str(), *feature = mod.feature.c_str(),
+                   *option = mod.option.c_str(), *value = mod.value.c_str();
+        if (mod.option.empty()) {
+            psx_mod_feature_enable(package, feature, mod.value == "true");
+        } else {
+            psx_mod_feature_set_option(package, feature, option, value);
+            psx_mod_set_option_live(package, feature, option, value);
+        }
+    }
+    if (!mods.empty()) {
+        psx_mod_save_selection();
+    }
+    if (bindings_changed.exchange(false)) {
+        psx_keybinds_init(paths.program.c_str());
+        load_input_config(paths.program.c_str());
+    }
+}
+
+void serve_disc() {
+    const int disc = disc_wanted.exchange(0);
+    if (disc == 0) {
+        return;
+    }
+    const int result = psx_disc_tray_cycle(disc, DISC_REQUEST_MENU);
+    if (result != DISC_CHANGED) {
+        host_osd_push("Disc unavailable. Check files and choose again.", 5000);
+        if (attached && attached->set_open) {
+            attached->set_open(attached->user_data, 1);
+        }
+    }
+    std::printf("tessarune: in-game menu disc %d -> %d\n", disc, result);
+}
+
+void serve_exit() {
+    switch (exit_wanted.exchange(NO_EXIT)) {
+        case MENU_EXIT_QUIT:
+            quit_program("menu_quit");
+        case MENU_EXIT_LAUNCHER:
+            start_program_again("menu_to_frontend", true);
+        case MENU_EXIT_RELAUNCH:
+            start_program_again("menu_relaunch", false);
+        default:
+            break;
+    }
+}
+
+int pass_event(const void* event, void*) {
+    return attached->event ? attached->event(attached->user_data, event) : 0;
+}
+
+void draw(int width, int height, void*) {
+    attached->draw(attached->user_data, width, height);
+}
+
+}  // namespace
 
 int psx_menu_set_provider(const PsxMenuProvider* provider) {
     if (provider && provider->version != 1) {
@@ -11,10 +335,72 @@ int psx_menu_set_provider(const PsxMenuProvider* provider) {
     registered = provider;
     return 1;
 }
+
 const PsxMenuProvider* psx_menu_provider() {
     return registered;
 }
 
-void host_pause_service() {}
+PsxMenuState psx_menu_state() {
+    const PsxMenuProvider* provider = attached ? attached : registered;
+    return {provider && provider->name ? provider->name : "", attached != nullptr,
+            host.default_selection, menu_is_open(), holds_pause};
+}
 
-void brannic_overlay_setup(const char*, const std::string&) {}
+void host_pause_service() {
+    if (!attached) {
+        return;
+    }
+    publish();
+    serve_pause();
+    serve_settings();
+    serve_disc();
+    serve_exit();
+    publish();
+}
+
+void brannic_overlay_setup(const char* program, const std::string& game_title) {
+    const char* wanted = std::getenv("PSX_OVERLAY");
+    const PsxMenuProvider* provider = registered ? registered : brannic_ui_psx_menu_provider();
+    host.default_selection = !registered;
+    if (!provider || !provider->attach || attached || g_host_output.headless ||
+        gr_backend() != RENDERER_OPENGL || (wanted && *wanted == '0')) {
+        return;
+    }
+    const std::filesystem::path folder =
+        std::filesystem::path(program ? program : "").parent_path();
+    paths = {program ? program : "", game_title, (folder / "keybinds.ini").string(),
+             (folder / "config.ini").string(), (folder / "assets").string()};
+    host.assets_dir = paths.assets.c_str();
+    publish();
+    if (!provider->attach(provider->user_data, g_host_output.window, SDL_GL_GetCurrentContext(),
+                          &host)) {
+        return;
+    }
+    attached = provider;
+    psx_host_set_input_sink(pass_event, nullptr);
+    if (provider->draw) {
+        psx_host_overlay_set_draw_cb(draw, nullptr);
+    }
+    psx_runtime_menu_set_fallback_enabled(0);
+    std::printf("tessarune: in-game menu ready (%s)\n",
+                provider->name ? provider->name : "provider");
+}
+
+void brannic_overlay_end() {
+    if (!attached) {
+        return;
+    }
+    hw_take_back("menu");
+    psx_host_overlay_set_draw_cb(nullptr, nullptr);
+    psx_host_set_input_sink(nullptr, nullptr);
+    psx_host_set_ui_capture(0);
+    pause_wanted = 0;
+    if (std::exchange(holds_pause, false)) {
+        psx_host_pause_pop();
+    }
+    const PsxMenuProvider* provider = std::exchange(attached, nullptr);
+    if (provider->detach) {
+        provider->detach(provider->user_data);
+    }
+    psx_runtime_menu_set_fallback_enabled(1);
+}

@@ -55,11 +55,19 @@ PSX_C_BEGIN
 int psx_menu_set_provider(const PsxMenuProvider* provider);
 const PsxMenuProvider* psx_menu_provider(void);
 
+// For the debug server.
+struct PsxMenuState {
+    const char* provider;
+    int32_t attached, default_selection, open, paused;
+};
+PsxMenuState psx_menu_state(void);
+
 // Carries out what the menu has asked for: settings, discs, options, leaving. Once a frame, and in
 // pauses.
 void host_pause_service(void);
 
 PSX_C_END
 
-// Attaches a provider, once the OpenGL renderer is up.
+// Attaches a provider, once the OpenGL renderer is up, and parts from it before that ends.
 void brannic_overlay_setup(const char* program, const std::string& game_title);
+void brannic_overlay_end();

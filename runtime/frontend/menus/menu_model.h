@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -75,6 +76,8 @@ struct BrannicRuntimeUi {
     BrannicRuntimeUiDesc desc = {};
     std::vector<std::string> pages;
     std::vector<std::string> prompts;  // to be confirmed, by item; "" or missing: none
+    std::shared_ptr<const void>
+        owned;  // what the description points to, where nobody else keeps it
 
     bool open = false;
     bool in_section = false;  // inside a page, not in the list of pages
