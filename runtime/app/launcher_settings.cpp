@@ -61,6 +61,26 @@ void take_player(const BrannicLauncherCSettings& chosen, size_t player, LaunchSt
 
 }  // namespace
 
+void offer_settings(BrannicLauncherCGameInfo& record) {
+    static constexpr const char* renderers[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
+    record.renderer_labels = renderers;
+    record.renderer_count = g_settings.video.offer_vulkan ? 3 : 2;
+    record.renderer_choice_offered = 1;
+    record.window_size_offered = 1;
+    record.vsync_offered = 1;
+    record.linear_filter_hidden = 1;
+    record.render_pipeline_offered = g_settings.video.offer_render_pipeline;
+    record.quick_mods_offered = g_settings.launcher.quick_controls;
+
+    const auto& pads = g_settings.controller;
+    record.pad_modes_offered = 1;
+    record.analog_pads_allowed = !pads.lock_mode;
+    record.default_pad_mode = pads.p1_mode;
+    record.controller_panel_hidden = pads.lock_device;
+    record.deadzone_steps = 1;
+    record.bindings_in_settings = 1;
+}
+
 BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
                                                const SettingsLayer& kept) {
     const auto& video = g_settings.video;

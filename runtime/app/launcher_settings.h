@@ -5,6 +5,9 @@
 #include "launcher/launcher_api.h"
 #include "settings/settings_files.h"
 
+// Which settings the launcher shows.
+void offer_settings(BrannicLauncherCGameInfo& record);
+
 // What is in force now, in the launcher's form. `kept` holds what only settings.toml knows.
 BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
                                                const TessaruneV4::SettingsLayer& kept);

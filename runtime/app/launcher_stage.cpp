@@ -53,7 +53,7 @@ class GameInfo {
   public:
     explicit GameInfo(const LaunchState& launch) : launch_(launch) {
         describe_game();
-        offer_choices();
+        offer_settings(record_);
         offer_hotkeys();
         list_discs();
         answer_questions();
@@ -92,26 +92,6 @@ class GameInfo {
         }
         record_.languages = languages_.data();
         record_.language_count = int32_t(languages_.size());
-    }
-
-    void offer_choices() {
-        static constexpr const char* renderers[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
-        record_.renderer_labels = renderers;
-        record_.renderer_count = g_settings.video.offer_vulkan ? 3 : 2;
-        record_.renderer_choice_offered = 1;
-        record_.window_size_offered = 1;
-        record_.vsync_offered = 1;
-        record_.linear_filter_hidden = 1;
-        record_.render_pipeline_offered = g_settings.video.offer_render_pipeline;
-        record_.quick_mods_offered = g_settings.launcher.quick_controls;
-
-        const auto& pads = g_settings.controller;
-        record_.pad_modes_offered = 1;
-        record_.analog_pads_allowed = !pads.lock_mode;
-        record_.default_pad_mode = pads.p1_mode;
-        record_.controller_panel_hidden = pads.lock_device;
-        record_.deadzone_steps = 1;
-        record_.bindings_in_settings = 1;
     }
 
     void offer_hotkeys() {
