@@ -136,10 +136,11 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
     out->track_count = int32_t(identity.track_count);
     out->fingerprint_ok = 1;
     const bool right_game = serial.empty() || identity.id_matches;
+    const bool changed = identity.crc_computed && !identity.crc_matches;
     out->verdict = !identity.opened || !identity.has_iso_volume || !right_game
                        ? LAUNCHER_DISC_REJECTED
-                   : identity.crc_computed && !identity.crc_matches ? LAUNCHER_DISC_DOUBTFUL
-                                                                    : LAUNCHER_DISC_ACCEPTED;
+                   : changed || identity.cut_short ? LAUNCHER_DISC_DOUBTFUL
+                                                   : LAUNCHER_DISC_ACCEPTED;
 
     std::string message = identity.reason;
     if (!identity.has_iso_volume) {
@@ -150,7 +151,10 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
         message = identity.serial.empty()
                       ? fmt::format("This disc names no game; {} is needed.", serial)
                       : fmt::format("This is the disc of another game. Choose {}.", serial);
-    } else if (message.empty() && out->verdict == LAUNCHER_DISC_DOUBTFUL) {
+    } else if (message.empty() && identity.cut_short) {
+        message =
+            "The end of this image is missing, and the game may stop there. Copy the disc again.";
+    } else if (message.empty() && changed) {
         message = "This image differs from the known one: it may be damaged or changed.";
     }
     copy_text(out->message, message);

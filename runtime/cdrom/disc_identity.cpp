@@ -11,6 +11,7 @@
 #include "cdrom/cue_sheet.h"
 #include "cdrom/disc_path.h"
 #include "support/ascii.h"
+#include "support/bytes.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
 
@@ -21,6 +22,7 @@ using PS1::RAW_SECTOR_BYTES;
 using PS1::SECTOR_BYTES;
 
 constexpr uint32_t VOLUME_DESCRIPTOR_LBA = 16;
+constexpr uint32_t GAPS = 300;              // sectors around a track, which some dumps leave out
 constexpr size_t SCANNED_BYTES = 16 << 20;  // where the boot file and its serial are looked for
 
 struct Region {
@@ -176,6 +178,8 @@ class Examination {
         disc_.has_iso_volume = true;
         disc_.volume_id.assign(descriptor + 40, descriptor + 72);
         disc_.volume_id.resize(disc_.volume_id.find_last_not_of({" \t\0", 3}) + 1);
+        const uint64_t present = uint64_t(disc_.leadout_lba) + GAPS;
+        disc_.cut_short = disc_.toc_opened && present < load_le<uint32_t>(descriptor + 80);
     }
 
     void scan(std::string_view start) {

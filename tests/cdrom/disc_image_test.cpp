@@ -418,6 +418,12 @@ TEST(DiscIdentity, SaysWhatIsWrong) {
     EXPECT_FALSE(missing.opened);
     EXPECT_FALSE(missing.netplay_ok);
     EXPECT_EQ(missing.reason, "Could not open the disc image or its CUE-referenced BIN file.");
+    TestDisc source;
+    for (const uint32_t sectors : {TestDisc::DATA_SECTORS + 150, 1000u}) {
+        store_le(&source.data[16][80], sectors);
+        const fs::path iso = folder.write("disc.iso", source.cooked_data());
+        EXPECT_EQ(TessaruneV4::identify_disc(iso).cut_short, sectors == 1000);
+    }
     const auto chd = TessaruneV4::identify_disc(folder.write("text.chd", "x"));
     EXPECT_EQ(chd.reason, "Could not open or decode the CHD disc image.");
 }
