@@ -8,7 +8,7 @@
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
 #include "core/memory/memory_bus.h"
-#include "frontend/frame_step.h"
+#include "core/time/frame_count.h"
 #include "guest/dispatch_state.h"
 #include "support/json_text.h"
 

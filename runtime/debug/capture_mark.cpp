@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/time/frame_count.h"
 #include "debug/display_ring.h"
 #include "debug/gpu_timeline.h"
 #include "debug/present_images.h"
 #include "enhance/widescreen.h"
-#include "frontend/frame_step.h"
 #include "gpu/gpu_history.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "frontend/frame_step.h"
 #include "gpu/presenter.h"
 #include "support/environment.h"
 

@@ -5,8 +5,8 @@
 
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "frontend/frame_step.h"
 #include "gpu/gpu_ports.h"
 #include "input/pad_protocol.h"
 #include "input/serial_port.h"

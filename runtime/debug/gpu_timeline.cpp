@@ -3,8 +3,8 @@
 #include <iterator>
 
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "frontend/frame_step.h"
 #include "support/record_ring.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "debug/pad_overrides.h"
 
+#include "core/time/frame_count.h"
 #include "debug/frame_history.h"
 #include "debug/hooks.h"
-#include "frontend/frame_step.h"
 #include "input/pad_protocol.h"
 
 PadOverrides g_pad_overrides;

@@ -1,10 +1,10 @@
 #include "debug/probes.h"
 
+#include "core/time/frame_count.h"
 #include "debug/event_ring.h"
 #include "debug/guest_cycles.h"
 #include "debug/hooks.h"
 #include "debug/server.h"
-#include "frontend/frame_step.h"
 #include "support/record_ring.h"
 
 CPUState* debug_cpu_ptr = nullptr;

@@ -1,8 +1,8 @@
 #include "debug/read_watch.h"
 
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "frontend/frame_step.h"
 
 namespace {
 

@@ -12,12 +12,12 @@
 #include "core/code/run_records.h"
 #include "core/code/segment_misses.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/frame_count.h"
 #include "debug/guest_peeks.h"
 #include "debug/hooks.h"
 #include "debug/probes.h"
 #include "debug/report_file.h"
 #include "frontend/frame_records.h"
-#include "frontend/frame_step.h"
 #include "guest/dispatch_state.h"
 #include "netplay/netplay.h"
 

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
-#include "frontend/frame_step.h"
 
 // Frames in which something was seen: the last one, and the last that followed upon another.
 struct FrameStreak {

@@ -2,9 +2,9 @@
 
 #include <SDL3/SDL.h>
 
+#include "core/time/frame_count.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frame_step.h"
 #include "frontend/menus/osd.h"
 #include "guest/bios_hle.h"
 #include "netplay/netplay.h"

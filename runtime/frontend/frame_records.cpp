@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
-#include "frontend/frame_step.h"
 #include "support/json_text.h"
 #include "support/record_ring.h"
 

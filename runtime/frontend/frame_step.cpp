@@ -62,8 +62,6 @@
 #include "state/rewind.h"
 #include "state/selfcheck.h"
 
-uint64_t s_frame_count = 0;
-
 namespace {
 
 constexpr int FRAMES_PER_FAST_PICTURE = 30;  // of disc loads and skipped films

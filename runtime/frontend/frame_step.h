@@ -5,11 +5,10 @@
 
 #include <stdint.h>
 
+#include "core/time/frame_count.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
-
-extern uint64_t s_frame_count;  // steps since the program started
 
 // The callback for gpu_set_vblank_callback.
 void sdl_vblank_present(void);

@@ -1,16 +1,9 @@
 // The window's events, the hotkeys, and the host's turn. Emulation thread only.
 #pragma once
 
-#include "support/c_linkage.h"
+#include "frontend/hooks.h"
 
 union SDL_Event;
-
-PSX_C_BEGIN
-
-// For a moment after every pause: the game must not see the keys that ended it.
-bool savestate_input_guard_active(void);
-
-PSX_C_END
 
 void arm_input_guard();
 

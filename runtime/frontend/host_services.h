@@ -3,6 +3,7 @@
 // draw functions, which renderers call from the thread that presents.
 #pragma once
 
+#include "frontend/hooks.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -42,6 +43,5 @@ int psx_host_input_sink_dispatch(const void* sdl_event);  // 1 when the sink too
 
 // While set, the game sees released pads.
 void psx_host_set_ui_capture(int on);
-int psx_host_ui_capture_active(void);
 
 PSX_C_END

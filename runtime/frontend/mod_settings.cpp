@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <iterator>
 
+#include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
-#include "frontend/frame_step.h"
 #include "gpu/renderer_table.h"
 #include "mods/mod_options.h"
 #include "netplay/netplay.h"

@@ -4,14 +4,7 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
-// SDL's buttons, as bits, that player 1's pad must not show to the game in this frame.
-uint32_t held_back_pad_buttons(void);
-
-PSX_C_END
+#include "frontend/hooks.h"
 
 void hold_back_shortcut_buttons();  // once a frame, before everything that reads pads
 void follow_pad_shortcuts();        // opens and switches what was asked for

@@ -4,7 +4,7 @@
 
 #include <cstdio>
 
-#include "frontend/frame_step.h"
+#include "core/time/frame_count.h"
 #include "frontend/host_output.h"
 #include "input/gamepad_ports.h"
 #include "input/pad_protocol.h"

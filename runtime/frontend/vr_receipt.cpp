@@ -7,8 +7,8 @@
 #include <optional>
 #include <string>
 
+#include "core/time/frame_count.h"
 #include "enhance/openxr.h"
-#include "frontend/frame_step.h"
 #include "state/save_slots.h"
 #include "support/environment.h"
 #include "support/json_text.h"

@@ -5,7 +5,7 @@
 #include "cdrom/cdrom_trace.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
-#include "frontend/frame_step.h"
+#include "core/time/frame_count.h"
 #include "gpu/dma.h"
 #include "guest/dispatch_state.h"
 #include "support/c_results.h"

@@ -8,7 +8,7 @@
 
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
-#include "frontend/texts/text_xlate.h"
+#include "frontend/hooks.h"
 #include "gpu/draw_command.h"
 #include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"

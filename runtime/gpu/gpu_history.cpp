@@ -4,9 +4,9 @@
 #include <numeric>
 
 #include "core/memory/memory_bus.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen_primitives.h"
-#include "frontend/frame_step.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"

@@ -9,7 +9,7 @@
 #include "core/cpu/interrupts.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
-#include "frontend/picture/video_timing.h"
+#include "frontend/hooks.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "frontend/picture/video_timing.h"
+#include "frontend/hooks.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "frontend/menus/osd.h"
+#include "frontend/hooks.h"
 #include "input/card_storage.h"
 #include "support/assertions.h"
 #include "support/file_reader.h"

@@ -4,7 +4,7 @@
 
 #include <cstdio>
 
-#include "frontend/menus/osd.h"
+#include "frontend/hooks.h"
 #include "input/psx_keybinds.h"
 
 using psx::LocalMousePolicy;

@@ -11,7 +11,7 @@
 #include "input/host_input.h"
 #include "input/stick_response.h"
 #include "mods/mod_changes.h"
-#include "state/rewind.h"
+#include "state/hooks.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
 

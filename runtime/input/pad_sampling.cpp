@@ -8,10 +8,8 @@
 #include <cstdlib>
 
 #include "debug/hooks.h"
-#include "frontend/host_events.h"
+#include "frontend/hooks.h"
 #include "frontend/host_output.h"
-#include "frontend/host_services.h"
-#include "frontend/pad_shortcuts.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
 #include "input/mod_pads.h"
@@ -22,7 +20,7 @@
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "netplay/start_trace.h"
-#include "state/selfcheck.h"
+#include "state/hooks.h"
 
 // A pad goes through these hands: the player's device and the keyboard; a mod that plays itself; a
 // mod that changes what comes out; the mouse, for player 1's right stick. The record that results

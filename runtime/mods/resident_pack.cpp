@@ -6,7 +6,7 @@
 #include <stdexcept>
 
 #include "core/time/cycles.h"
-#include "frontend/frame_step.h"
+#include "core/time/frame_count.h"
 #include "mods/plugin_api.h"
 #include "mods/resident_data.h"
 #include "support/bytes.h"

@@ -5,14 +5,14 @@
 #include <cstring>
 
 #include "frontend/frame_audio.h"
-#include "frontend/menus/osd.h"
+#include "frontend/hooks.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "spu/audio_device.h"
 #include "spu/audio_trace.h"
 #include "spu/resampler.h"
 #include "spu/spu_mixer.h"
-#include "state/selfcheck.h"
+#include "state/hooks.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "frontend/frame_step.h"
+#include "core/time/frame_count.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_state.h"
 

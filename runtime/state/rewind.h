@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "guest/cpu_state.h"
+#include "state/hooks.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -26,8 +27,6 @@ int psx_rewind_discard_history(void);
 
 // ---- Queries ----
 
-bool psx_rewind_enabled(void);
-bool psx_rewind_title_blocked(void);
 bool psx_rewind_is_open(void);
 bool psx_rewind_needs_present(void);  // the panel is open or moving
 uint32_t psx_rewind_snap_count(void);
@@ -49,10 +48,5 @@ float psx_rewind_slide(void);  // 0: hidden, 1: fully shown
 
 // The panel's picture, 0xAARRGGBB, which rewind keeps. False, and no picture, while it is hidden.
 bool psx_rewind_overlay_image(const uint32_t** pixels, int* width, int* height);
-
-// ---- The safe point ----
-
-// As savestate_poll: takes a snapshot that is due, or goes back to the chosen one.
-void psx_rewind_poll(CPUState* cpu, uint32_t resume_pc);
 
 PSX_C_END

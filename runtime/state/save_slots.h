@@ -8,6 +8,7 @@
 #include <ctime>
 
 #include "guest/cpu_state.h"
+#include "state/hooks.h"
 #include "support/c_linkage.h"
 
 enum { SAVE_SLOTS = 12, SAVE_THUMB_WIDTH = 128, SAVE_THUMB_HEIGHT = 96 };
@@ -28,9 +29,6 @@ PSX_C_BEGIN
 // (its start address). `openbios_word` is the word sum of the built-in BIOS.
 void savestate_configure(const char* root, uint32_t bios_word, uint32_t game_entry,
                          const char* bios_token, uint32_t openbios_word);
-
-// Keeps the states of each disc apart; 0 or less for a game on one disc.
-void savestate_set_disc_scope(int disc_number);
 
 // Keeps the states of each set of mods apart. `hash` is 64 lower-case hexadecimal digits, or null
 // for no mods; anything else blocks saving and returns false.
@@ -79,13 +77,5 @@ bool savestate_write_slot(int slot, const void* state, size_t size);
 
 // Whether the slot's state fits this session; `reasons` tells why not.
 bool savestate_slot_compatible(int slot, char* reasons, size_t size);
-
-// ---- The safe point ----
-
-extern int g_psx_savestate_pending;  // a request waits: poll at every check
-
-// Called between guest blocks; `resume_pc` is where the guest goes on, 0 when unknown. After a load
-// it does not return.
-void savestate_poll(CPUState* cpu, uint32_t resume_pc);
 
 PSX_C_END

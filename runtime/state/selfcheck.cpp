@@ -14,8 +14,8 @@
 #include "core/cpu/interrupts.h"
 #include "core/cpu/scheduler.h"
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "core/time/idle_skip.h"
-#include "frontend/frame_step.h"
 #include "frontend/menus/savestate_notices.h"
 #include "gpu/gpu_ports.h"
 #include "netplay/netplay.h"
@@ -327,17 +327,18 @@ void replay_frame() {
 void print_surroundings() {
     KernelBlessStats kernel;
     psx_kernel_bless_stats(&kernel);
-    std::fprintf(stderr,
-                 "tessarune: selfcheck win#%u load ambient pre pass=%d irq_resume=%08x "
-                 "irq_chk_pc=%08x tot_chk=%llu fast_m=%u code_gen=%u irqctx=%llu idle_skip=%d ovl=%d "
-                 "txt_div=%u kb_clean=%llu kb_mism=%llu\n",
-                 s.window, s.replay, psx_compiled_irq_resume_pc(), psx_last_irq_check_pc(),
-                 static_cast<unsigned long long>(psx_interrupt_total_checks()),
-                 psx_interrupt_fast_maintenance(),
-                 g_dirty_ram_code_gen, static_cast<unsigned long long>(g_irqctx_seq),
-                 g_idle_skip_enabled, overlay_loader_registered_count(),
-                 dirty_ram_text_diverged_pages(), static_cast<unsigned long long>(kernel.blessed),
-                 static_cast<unsigned long long>(kernel.rejected));
+    std::fprintf(
+        stderr,
+        "tessarune: selfcheck win#%u load ambient pre pass=%d irq_resume=%08x "
+        "irq_chk_pc=%08x tot_chk=%llu fast_m=%u code_gen=%u irqctx=%llu idle_skip=%d ovl=%d "
+        "txt_div=%u kb_clean=%llu kb_mism=%llu\n",
+        s.window, s.replay, psx_compiled_irq_resume_pc(), psx_last_irq_check_pc(),
+        static_cast<unsigned long long>(psx_interrupt_total_checks()),
+        psx_interrupt_fast_maintenance(), g_dirty_ram_code_gen,
+        static_cast<unsigned long long>(g_irqctx_seq), g_idle_skip_enabled,
+        overlay_loader_registered_count(), dirty_ram_text_diverged_pages(),
+        static_cast<unsigned long long>(kernel.blessed),
+        static_cast<unsigned long long>(kernel.rejected));
 }
 
 // The machine as it came back must be the same every time, before it runs.

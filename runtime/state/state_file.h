@@ -9,16 +9,10 @@
 #pragma once
 
 #include "guest/cpu_state.h"
+#include "state/hooks.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
-
-// 1 after a load that restored the busy times and pending loads of the CPU. Resynchronising guest
-// time reads and clears it.
-extern int g_boot_state_cpu_timing_restored;
-
-// The game's own code has just started: writes the state file that was asked for, if any.
-void boot_state_trigger_capture(const CPUState* cpu);
 
 PSX_C_END
 

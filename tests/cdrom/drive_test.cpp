@@ -10,7 +10,7 @@
 #include "cdrom/disc_roster.h"
 #include "cdrom/xa_audio.h"
 #include "core/console_fixture.h"
-#include "frontend/frame_step.h"
+#include "core/time/frame_count.h"
 #include "gpu/dma.h"
 #include "spu/spu_mixer.h"
 #include "support/checksums.h"

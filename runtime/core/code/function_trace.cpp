@@ -12,13 +12,13 @@
 #include "core/cpu/traps.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "frontend/frame_step.h"
-#include "frontend/texts/text_xlate.h"
+#include "frontend/hooks.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
-#include "state/state_file.h"
+#include "state/hooks.h"
 #include "support/environment.h"
 
 int g_fntrace_listens = 1;

@@ -6,7 +6,7 @@
 #include <stdint.h>
 
 #include "core/time/cycles.h"
-#include "frontend/texts/text_xlate.h"
+#include "frontend/hooks.h"
 #include "guest/cpu_state.h"
 #include "mods/mod_hooks.h"
 #include "support/c_linkage.h"

@@ -14,14 +14,14 @@
 #include "core/cpu/interrupts.h"
 #include "core/cpu/scheduler.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "frontend/frame_step.h"
 #include "gpu/dma.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
 #include "netplay/netplay.h"
-#include "state/selfcheck.h"
+#include "state/hooks.h"
 #include "support/environment.h"
 
 // A delivery does what the CPU does (Cause, SR, EPC), then runs the guest's handler in a dispatch

@@ -6,8 +6,8 @@
 #include <cstdlib>
 
 #include "core/cpu/gte_watch.h"
+#include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
-#include "frontend/frame_step.h"
 #include "gpu/projection_switches.h"
 #include "support/assertions.h"
 

@@ -15,9 +15,7 @@
 #include "debug/hooks.h"
 #include "gpu/vblank.h"
 #include "netplay/netplay.h"
-#include "state/rewind.h"
-#include "state/save_slots.h"
-#include "state/selfcheck.h"
+#include "state/hooks.h"
 #include "support/c_results.h"
 
 // Most checks find nothing, and nothing can change before the next device event. After such a pass

@@ -5,8 +5,8 @@
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
 #include "core/cpu/interrupts.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "frontend/frame_step.h"
 #include "guest/dispatch_state.h"
 #include "support/c_results.h"
 

@@ -9,12 +9,13 @@
 #include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycle_scale.h"
+#include "core/time/frame_count.h"
 #include "core/time/frozen_time.h"
 #include "core/time/idle_skip.h"
 #include "core/time/root_counters.h"
 #include "gpu/dma.h"
 #include "input/serial_port.h"
-#include "state/state_file.h"
+#include "state/hooks.h"
 #include "support/environment.h"
 
 // The count runs ahead of the devices. When it reaches the deadline, or when a port is touched, the
@@ -22,6 +23,7 @@
 // event, so that every device sees its interrupt at the exact cycle. Devices that charge cycles
 // meanwhile only add to the count.
 
+uint64_t s_frame_count;
 uint64_t psx_cycle_count;
 uint64_t psx_next_service_cycle;
 uint64_t psx_serviced_cycle;

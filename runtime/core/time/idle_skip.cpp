@@ -10,7 +10,7 @@
 #include "core/time/cycles.h"
 #include "guest/dispatch_state.h"
 #include "netplay/netplay.h"
-#include "state/selfcheck.h"
+#include "state/hooks.h"
 
 // A loop shows itself by its check point: the guest comes back there with the same registers, or
 // with one of them smaller by one, after the same number of cycles, having stored nothing and

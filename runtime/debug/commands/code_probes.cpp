@@ -1,9 +1,9 @@
 // Looking over the shoulder of guest code at chosen addresses: how long the way between two of them
 // takes, who comes by, and with which registers.
+#include "core/time/frame_count.h"
 #include "debug/code_watches.h"
 
 #include "debug/commands/command.h"
-#include "frontend/frame_step.h"
 
 namespace {
 

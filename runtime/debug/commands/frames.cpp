@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/frame_history.h"
-#include "frontend/frame_step.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <cstring>
 #include <vector>
 
+#include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/hooks.h"
 #include "debug/read_watch.h"
-#include "frontend/frame_step.h"
 #include "gpu/gpu_ports.h"
 
 namespace {

@@ -1,4 +1,5 @@
 // Mods, the way to the first frame, netplay, and how pictures reach the display.
+#include "core/time/frame_count.h"
 #include "mods/plugin_reports.h"
 
 #include <cstdlib>
@@ -12,7 +13,6 @@
 #include "debug/launch_timing.h"
 #include "debug/present_images.h"
 #include "enhance/frame_generation.h"
-#include "frontend/frame_step.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_history.h"
 #include "mods/mod_options.h"

@@ -1,9 +1,9 @@
 // The console's pads, pressed by tools. Everything here reaches the game.
 #include <algorithm>
 
+#include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/pad_overrides.h"
-#include "frontend/frame_step.h"
 #include "input/pad_protocol.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "core/code/boundary_probe.h"
 #include "core/code/data_shards.h"
 #include "core/code/segment_misses.h"
+#include "core/time/frame_count.h"
 #include "core/time/idle_skip.h"
 #include "core/time/vsync_fast_path.h"
 #include "debug/commands/command.h"
@@ -19,7 +20,6 @@
 #include "debug/phase_sampler.h"
 #include "debug/probes.h"
 #include "frontend/frame_records.h"
-#include "frontend/frame_step.h"
 #include "frontend/texts/text_xlate.h"
 #include "render/vulkan/vk_present.h"
 

@@ -2,9 +2,9 @@
 #include "enhance/widescreen.h"
 
 #include "core/cpu/gte_projection.h"
+#include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "enhance/widescreen_primitives.h"
-#include "frontend/frame_step.h"
 #include "frontend/picture/widescreen_projection.h"
 #include "gpu/projection_switches.h"
 #include "gpu/ui_prepass.h"

@@ -5,21 +5,18 @@
 #include <cmath>
 #include <cstdint>
 
+#include "frontend/hooks.h"
 #include "support/c_linkage.h"
 
 struct SDL_Renderer;
 
 PSX_C_BEGIN
 
-// Shows one line (63 characters count) for so long; 0 or less means two seconds.
-void host_osd_push(const char* text, int milliseconds);
-
 // A line that stays, and two below it. Null or "" removes a line; the second returns 0 when nothing
 // changed.
 void host_osd_set_status(const char* text);
 int host_osd_set_diagnostics(const char* line1, const char* line2);
 
-int host_volume_get(void);  // 0 to 100
 void host_volume_set(int volume);
 int host_volume_adjust(int change);  // shows the bar too; returns the new volume
 void host_osd_show_volume(int level, int milliseconds);

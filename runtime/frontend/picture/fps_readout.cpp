@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <string>
 
+#include "core/time/frame_count.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frame_step.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"

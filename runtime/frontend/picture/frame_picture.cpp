@@ -6,9 +6,9 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
 #include "frontend/frame_records.h"
-#include "frontend/frame_step.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/depth24_staging.h"

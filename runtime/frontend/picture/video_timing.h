@@ -5,13 +5,13 @@
 
 #include <stdint.h>
 
+#include "frontend/hooks.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
 
 extern uint32_t g_psx_lines_per_frame;
 
-int psx_video_timing_set_pal(int pal);  // 1 when this changed the standard
 int psx_video_timing_is_pal(void);
 uint32_t psx_video_timing_generation(void);  // counts the changes
 

@@ -1,0 +1,50 @@
+// What the console and its devices tell the program around them, and ask it. Hooks keep the order
+// of the rooms: whoever stands lower includes this and nothing else from here. Emulation thread
+// only.
+#pragma once
+
+#include <stdbool.h>
+#include <stdint.h>
+
+#include "guest/cpu_state.h"
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// Shows one line (63 characters count) for so long; 0 or less means two seconds.
+void host_osd_push(const char* text, int milliseconds);
+
+int psx_video_timing_set_pal(int pal);  // 1 when this changed the standard
+int host_volume_get(void);              // 0 to 100
+
+// ---- Texts of the game in another language ----
+
+extern int g_text_xlate_active;
+void text_xlate_function_entry(CPUState* cpu, uint32_t pc);
+void text_xlate_picture_upload(int x, int y, int width, int height);
+
+// Every dispatched guest address.
+static inline void text_xlate_on_dispatch(CPUState* cpu, uint32_t pc) {
+    if (g_text_xlate_active) {
+        text_xlate_function_entry(cpu, pc);
+    }
+}
+
+// Every rectangle of VRAM that the guest has finished uploading.
+static inline void text_xlate_vram_upload(int x, int y, int width, int height) {
+    if (g_text_xlate_active) {
+        text_xlate_picture_upload(x, y, width, height);
+    }
+}
+
+// ---- What the game must not see of the player's input ----
+
+// For a moment after every pause: the keys that ended it.
+bool savestate_input_guard_active(void);
+
+int psx_host_ui_capture_active(void);  // anything: pads are released
+
+// SDL's buttons, as bits, that player 1's pad hides in this frame.
+uint32_t held_back_pad_buttons(void);
+
+PSX_C_END
