@@ -7,6 +7,7 @@
 #include "gpu/renderer_table.h"
 #include "mods/mod_changes.h"
 #include "render/gl/gl_diagnostics.h"
+#include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_settings.h"
 #include "render/render_thread.h"
@@ -156,16 +157,17 @@ void handle_fmv_chroma(const char* request, Reply& reply) {
 // ---- Pictures between frames, and threads ----
 
 void handle_gl_interp(const char*, Reply& reply) {
-    reply.add({{"enabled", int(g_settings.video.frame_interpolation)},
-               {"suspended", 0},
-               {"history", 0},
-               {"host_hz", fixed(host_refresh_hz(), 3)},
-               {"target_hz", fixed(g_settings.video.frame_interpolation_fps, 3)},
-               {"swaps", 0},
-               {"source", g_mod_changes.frame_interpolation_source ? "flip" : "vblank"},
-               {"flip_period", 0},
-               {"captures", 0},
-               {"duplicates", 0}});
+    const GlInterpolationStats now = gl_renderer_interpolation_stats();
+    reply.add({{"enabled", now.enabled},
+               {"suspended", now.suspended},
+               {"history", now.frames},
+               {"host_hz", fixed(now.host_rate, 3)},
+               {"target_hz", fixed(now.present_rate, 3)},
+               {"swaps", now.presents},
+               {"source", now.source ? "flip" : "vblank"},
+               {"flip_period", now.vblanks_per_frame},
+               {"captures", now.captures},
+               {"duplicates", now.duplicates}});
 }
 
 void handle_render_thread(const char*, Reply& reply) {

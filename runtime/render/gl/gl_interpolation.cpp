@@ -1,11 +1,213 @@
 #include "render/gl/gl_interpolation.h"
 
-// Nothing is shown between guest frames yet.
+#include <SDL3/SDL.h>
 
-void gl_renderer_set_interpolation(int, int, double, double, double) {}
-void gl_renderer_set_interpolation_blend(int) {}
-void gl_renderer_set_interpolation_source(int) {}
-void gl_renderer_set_interpolation_suspended(int) {}
+#include <algorithm>
+#include <cstdio>
+
+#include "debug/hooks.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/picture/interpolation_schedule.h"
+#include "render/gl/gl_between.h"
+#include "render/gl/gl_shaders.h"
+#include "render/hw_operations.h"
+
+namespace {
+
+constexpr double FASTEST = 1000;  // frames a second
+
+struct {
+    bool enabled = false, suspended = false, follows_flips = false;
+    int blend = BLEND_CROSSFADE;
+    double host_rate = 0, present_rate = 0, guest_rate = 0;
+} settings;
+
+struct {
+    GlSurface frames[2], mixed;
+    int newest = 0, known = 0;
+    FrameInterpolationSchedule schedule = {};
+    FrameFlipTracker flips = {};
+    uint64_t presents = 0, captures = 0, duplicates = 0;
+    GLuint program = 0;
+} state;
+
+// What changes much snaps to the nearer frame instead of being seen twice.
+constexpr const char* BLEND_FRAGMENT = R"(
+uniform sampler2D u_previous, u_current;
+uniform float u_weight;
+uniform bool u_by_motion;
+out vec4 frag;
+void main() {
+    ivec2 at = ivec2(gl_FragCoord.xy);
+    vec3 previous = texelFetch(u_previous, at, 0).rgb, current = texelFetch(u_current, at, 0).rgb;
+    float weight = u_weight;
+    if (u_by_motion) {
+        vec3 d = abs(current - previous);
+        float still = 1.0 - smoothstep(0.08, 0.20, max(d.r, max(d.g, d.b)));
+        weight = mix(step(0.5, weight), weight, still);
+    }
+    frag = vec4(mix(previous, current, weight), 1.0);
+}
+)";
+
+void restart() {
+    state.known = 0;
+    frame_interpolation_schedule_reset(&state.schedule);
+    frame_flip_tracker_reset(&state.flips);
+}
+
+void capture(const GlSurface& frame) {
+    state.newest = state.known ? 1 - state.newest : 0;
+    GlSurface& copy = state.frames[state.newest];
+    if (copy.width != frame.width || copy.height != frame.height) {
+        gl_delete_surface(copy);
+        gl_grow_surface(copy, frame.width, frame.height);
+    }
+    gl_draw_into(copy);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, frame.framebuffer);
+    gl.BlitFramebuffer(0, 0, frame.width, frame.height, 0, 0, frame.width, frame.height,
+                       GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    state.known = std::min(state.known + 1, 2);
+    ++state.captures;
+}
+
+const GlSurface& blended(float weight) {
+    const GlSurface &current = state.frames[state.newest],
+                    &previous = state.frames[1 - state.newest];
+    if (state.known < 2 || weight >= 1 || settings.blend == BLEND_HOLD) {
+        return current;
+    }
+    if (!state.program) {
+        state.program = gl_link_program(GL_WHOLE_VERTEX, BLEND_FRAGMENT);
+    }
+    GlSurface& mixed = state.mixed;
+    if (mixed.width != current.width || mixed.height != current.height) {
+        gl_delete_surface(mixed);
+        gl_grow_surface(mixed, current.width, current.height);
+    }
+    gl_draw_into(mixed);
+    gl_use_texture(1, current.texture);
+    gl_use_texture(0, previous.texture);
+    gl.UseProgram(state.program);
+    gl.Uniform1i(gl_uniform(state.program, "u_previous"), 0);
+    gl.Uniform1i(gl_uniform(state.program, "u_current"), 1);
+    gl.Uniform1f(gl_uniform(state.program, "u_weight"), weight);
+    gl.Uniform1i(gl_uniform(state.program, "u_by_motion"), settings.blend == BLEND_BY_MOTION);
+    gl_draw_whole(state.program);
+    return mixed;
+}
+
+void wait_until(uint64_t time) {
+    const uint64_t second = SDL_GetPerformanceFrequency();
+    while (SDL_GetPerformanceCounter() < time) {
+        psx_host_wait_until(time, second, second);
+    }
+}
+
+}  // namespace
+
+void gl_renderer_set_interpolation(int on, int blend, double host_rate, double present_rate,
+                                   double guest_rate) {
+    auto wanted = settings;
+    wanted.host_rate = host_rate;
+    present_rate = std::max(present_rate > 0 ? present_rate : host_rate, guest_rate);
+    wanted.enabled = on && guest_rate >= 1 && guest_rate <= FASTEST && present_rate <= FASTEST;
+    wanted.present_rate = wanted.enabled ? present_rate : 0;
+    wanted.guest_rate = wanted.enabled ? guest_rate : 0;
+    const bool changed = wanted.enabled != settings.enabled ||
+                         wanted.present_rate != settings.present_rate ||
+                         wanted.guest_rate != settings.guest_rate;
+    wanted.blend = blend;
+    hw_take_back("set_interpolation");
+    settings = wanted;
+    if (!changed) {
+        return;
+    }
+    restart();
+    if (!settings.enabled) {
+        std::printf("tessarune: GL temporal frame blending disabled (host %.1f Hz)\n", host_rate);
+        return;
+    }
+    std::printf(
+        "tessarune: GL temporal frame blending enabled: %.1f presents/s from %.3f guest frames/s "
+        "on the render thread (%s; no motion vectors)\n",
+        settings.present_rate, settings.guest_rate,
+        blend == BLEND_HOLD        ? "hold, in-between frames from render passes"
+        : blend == BLEND_BY_MOTION ? "change-adaptive blend"
+                                   : "linear blend");
+}
+
+void gl_renderer_set_interpolation_blend(int blend) {
+    settings.blend = blend;
+}
+
+void gl_renderer_set_interpolation_source(int source) {
+    if (settings.follows_flips == (source == 1)) {
+        return;
+    }
+    settings.follows_flips = source == 1;
+    restart();
+    if (settings.follows_flips && settings.enabled) {
+        std::puts("tessarune: GL temporal blending follows guest frame flips (flip-aware source)");
+    }
+}
+
+void gl_renderer_set_interpolation_suspended(int suspended) {
+    if (settings.suspended != (suspended != 0)) {
+        settings.suspended = suspended != 0;
+        restart();
+    }
+}
+
 int gl_renderer_interpolation_owns_cadence() {
-    return 0;
+    return gl_state.context && settings.enabled && !settings.suspended && !rt_running();
+}
+
+GlInterpolationStats gl_renderer_interpolation_stats() {
+    return {settings.enabled,   settings.suspended,    state.known,         settings.follows_flips,
+            settings.host_rate, settings.present_rate, state.flips.cadence, state.presents,
+            state.captures,     state.duplicates};
+}
+
+bool gl_show_between(const GlSurface& frame, bool is_new,
+                     void (*show)(const GlSurface& frame, const void* moment), const void* moment) {
+    if (!gl_renderer_interpolation_owns_cadence()) {
+        return false;
+    }
+    const GlSurface& last = state.frames[state.newest];
+    if (last.width != frame.width || last.height != frame.height) {
+        restart();
+    }
+    const bool taken = state.known == 0 || is_new || !settings.follows_flips;
+    double from = 0, to = 1;
+    if (settings.follows_flips) {
+        frame_flip_tracker_vblank(&state.flips, taken, &from, &to);
+    }
+    taken ? capture(frame) : void(++state.duplicates);
+    if (!frame_interpolation_schedule_begin_phase(
+            &state.schedule, SDL_GetPerformanceCounter(), SDL_GetPerformanceFrequency(),
+            settings.guest_rate, settings.present_rate, from, to)) {
+        return false;
+    }
+    uint64_t time;
+    float weight;
+    while (frame_interpolation_schedule_next(&state.schedule, SDL_GetPerformanceCounter(), &time,
+                                             &weight)) {
+        wait_until(time);
+        show(blended(weight), moment);
+        ++state.presents;
+    }
+    wait_until(frame_interpolation_schedule_end(&state.schedule));
+    return true;
+}
+
+void gl_interpolation_end() {
+    for (GlSurface* surface : {&state.frames[0], &state.frames[1], &state.mixed}) {
+        gl_delete_surface(*surface);
+    }
+    if (state.program) {
+        gl.DeleteProgram(state.program);
+    }
+    state.program = 0;
+    restart();
 }

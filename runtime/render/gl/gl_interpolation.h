@@ -1,13 +1,17 @@
-// Shows blends between guest frames, where the display is faster than the game. Emulation thread
-// only.
+// Shows blends between guest frames, where the display is faster than the game. While it does, its
+// presents wait for their time themselves. Emulation thread only; not together with a render
+// thread.
 #pragma once
+
+#include <stdint.h>
 
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
 
-// `blend`: 0 crossfade, 1 by motion, 2 hold. Rates in frames a second; a `present_rate` of 0 is the
-// host's.
+enum { BLEND_CROSSFADE = 0, BLEND_BY_MOTION, BLEND_HOLD };
+
+// Rates in frames a second; a `present_rate` of 0 is the host's.
 void gl_renderer_set_interpolation(int on, int blend, double host_rate, double present_rate,
                                    double guest_rate);
 void gl_renderer_set_interpolation_blend(int blend);
@@ -16,5 +20,13 @@ void gl_renderer_set_interpolation_suspended(int suspended);
 
 // Whether presents wait for their time themselves, so that the frontend must not.
 int gl_renderer_interpolation_owns_cadence(void);
+
+typedef struct GlInterpolationStats {
+    int enabled, suspended, frames, source;  // `frames`: 0 to 2 are known
+    double host_rate, present_rate;
+    uint32_t vblanks_per_frame;
+    uint64_t presents, captures, duplicates;
+} GlInterpolationStats;
+GlInterpolationStats gl_renderer_interpolation_stats(void);
 
 PSX_C_END

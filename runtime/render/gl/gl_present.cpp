@@ -15,8 +15,10 @@
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/wrapped_rect.h"
+#include "render/gl/gl_between.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
+#include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_scale_change.h"
@@ -146,21 +148,29 @@ void draw_bezel(const PixelRect& picture) {
     }
 }
 
-void show_frame(const Moment& moment, bool of_vram) {
+void show(const GlSurface& frame, const void* moment) {
+    const auto& copies = static_cast<const Moment*>(moment)->copies;
+    gl_show(frame, fit_display(false), copies ? &*copies : nullptr);
+}
+
+void show_frame(const Moment& moment, bool of_vram, bool blends = false, bool is_new = true) {
     present.has_frame = true;
     hw_note_presented(of_vram, moment);
-    gl_show(present.frame, fit_display(false), moment.copies ? &*moment.copies : nullptr);
+    if (!blends || !gl_show_between(present.frame, is_new, show, &moment)) {
+        show(present.frame, &moment);
+    }
     gl_take_pending_scale();
 }
 
 void show_new_frame(const Moment& moment, int source_width, int source_height,
-                    const PixelRect& target, bool of_vram) {
+                    const PixelRect& target, bool of_vram, bool blends = false,
+                    bool is_new = true) {
     present.picture = target;
     psx_video_telemetry_compose(PRESENTER_OPENGL, uint32_t(gl_state.scale), uint32_t(source_width),
                                 uint32_t(source_height), uint32_t(present.frame.width),
                                 uint32_t(present.frame.height), uint32_t(target.x1 + 1 - target.x0),
                                 uint32_t(target.y1 + 1 - target.y0));
-    show_frame(moment, of_vram);
+    show_frame(moment, of_vram, blends, is_new);
 }
 
 void note_in_timeline(int kind, int x, int y) {
@@ -173,8 +183,9 @@ void present_vram(int x, int y, int width, int height, bool smooth, bool force_4
                   const Moment& moment) {
     hw_vram_settle();
 
+    const bool is_new = hw.unshown.touches({x, y, x + width - 1, y + height - 1});
     HwMoment now = moment;
-    now.wanted |= gl_post_effects_move();
+    now.wanted |= gl_post_effects_move() || gl_renderer_interpolation_owns_cadence();
     if (!hw_must_present(x, y, width, height, now)) {
         note_in_timeline(GPU_TIMELINE_PRESENT_SKIP, x, y);
         return;
@@ -204,7 +215,7 @@ void present_vram(int x, int y, int width, int height, bool smooth, bool force_4
         wraps ? PixelRect{0, 0, width * scale - 1, height * scale - 1} : gl_in_picture(source),
         false);
     note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
-    show_new_frame(moment, width, height, target, true);
+    show_new_frame(moment, width, height, target, true, true, is_new);
 }
 
 void present_recorded(VramPicture picture, Moment* moment) {
@@ -256,10 +267,12 @@ bool gl_renderer_present_wide_fbo(int x, int y, int height, int linear) {
                   .smooth = linear != 0,
                   .scanlines = float(height)});
     const int console = wide.width - 2 * wide.margin;
-    gl_post_effects_run(present.frame, target,
-                        gl_in_picture({x, y, x + console - 1, y + height - 1}), false);
+    const PixelRect middle = {x, y, x + console - 1, y + height - 1};
+    const bool is_new = hw.unshown.touches(middle);
+    hw.unshown.remove(middle);
+    gl_post_effects_run(present.frame, target, gl_in_picture(middle), false);
     note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
-    show_new_frame(moment, wide.width, height, target, false);
+    show_new_frame(moment, wide.width, height, target, false, true, is_new);
     return true;
 }
 
@@ -349,6 +362,7 @@ int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {
 }
 
 void gl_present_end() {
+    gl_interpolation_end();
     gpu_fmv_hd_shutdown();
     present = {};
     gl_show_end();
