@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "enhance/widescreen.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_picture.h"
@@ -21,8 +22,10 @@
 #include "programs/drawing_sheet.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_functions.h"
+#include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_render_thread.h"
+#include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_shaders.h"
 #include "render/render_thread.h"
@@ -265,6 +268,50 @@ TEST_F(OpenGl, MessagesLieOverThePictureAlsoWhileItStands) {
     EXPECT_EQ(pixel(7, 7), 0xF80000);
     EXPECT_EQ(pixel(8, 8), 0x202020);  // the message's own ground
     EXPECT_EQ(pixel(100, 8), 0xF80000);
+}
+
+TEST_F(OpenGl, AWidePictureShowsWhatLiesBesideTheScreen) {
+    start(2);
+    gl_renderer_set_display_aspect(16, 9);  // 640 x 360 in the middle of the window, 1.5 a column
+    for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
+        gpu_write_gp1(word);
+    }
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    send({0x02000000, xy(0, 0), xy(320, 240)});
+    send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000});
+    send({0x280000FF, xy(-40 & 0xFFFF, 50), xy(-10 & 0xFFFF, 50), xy(-40 & 0xFFFF, 90),
+          xy(-10 & 0xFFFF, 90)});
+    send({0x2800FF00, xy(300, 50), xy(360, 50), xy(300, 90), xy(360, 90)});
+    upload(100, 50, 40, 40, 0x7C00);
+    const auto expect_picture = [] {
+        const Shot pixel([] { show_guest_picture(); });
+        const auto at = [&pixel](int x) { return pixel((x + 53) * 3 / 2, 60 + 70 * 3 / 2); };
+        EXPECT_EQ(at(-25), 0xF80000);
+        EXPECT_EQ(at(10), 0);
+        EXPECT_EQ(at(120), 0x0000F8);
+        EXPECT_EQ(at(310), 0x00F800);
+        EXPECT_EQ(at(350), 0x00F800) << "from the screen into the margin";
+        EXPECT_EQ(at(370), 0);
+    };
+    expect_picture();
+    EXPECT_EQ(gl_renderer_set_internal_scale_live(3), 3);
+    expect_picture();
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
+}
+
+TEST_F(OpenGl, BlendsLieBetweenTwoPictures) {
+    start(1);
+    gl_renderer_set_interpolation(1, BLEND_CROSSFADE, 60, 240, 60);
+    send({0x020000FF, xy(0, 0), xy(320, 240)});
+    gl_renderer_present_vram(0, 0, 320, 240, 0, 0);
+    send({0x02FF0000, xy(0, 0), xy(320, 240)});
+    const Shot pixel([] { gl_renderer_present_vram(0, 0, 320, 240, 0, 0); });
+    const int red = pixel(100, 100) >> 16, blue = pixel(100, 100) & 0xFF;
+    EXPECT_GT(red, 100);  // the first of four
+    EXPECT_NEAR(red + blue, 0xF8, 2);
+    gl_renderer_set_interpolation(0, BLEND_CROSSFADE, 60, 0, 60);
 }
 
 TEST_F(OpenGl, TheDriverTakesEveryProgram) {
