@@ -26,12 +26,5 @@ void gpu_ws_restore_linked_list_rank(int32_t rank) {
     gp0_ot_rank = rank;
 }
 
-// Every primitive is foreground of a picture that is as wide as the console's.
-// clang-format off
-
-int psx_ws_prim_in_backdrop() { return PRIMITIVE_FOREGROUND; }
-int psx_ws_prim_is_tagged() { return 0; }
-int ws_tagged_world_primitive() { return 0; }
-int psx_ws_dbg_gate_frame_snapshot(int value) { return value; }
+// The columns of tiled 2D backdrops are not streamed yet.
 void gpu_ws_bg2d_configure(const WidescreenBackground2d*) {}
-void gpu_ws_bg2d_set_host_arena(uint32_t, uint32_t) {}

@@ -1,5 +1,5 @@
-// What single GPU primitives are in a wide picture: part of the backdrop, of the head-up display,
-// of the world. The GP0 decoder and the rasterisers ask while they draw. Emulation thread only.
+// How backdrops are stretched over a wide picture, and which primitives the debug server selects.
+// Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -7,12 +7,6 @@
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
-
-enum { PRIMITIVE_FOREGROUND = 0, PRIMITIVE_BACKDROP, PRIMITIVE_EDGE_STRIP };
-
-int psx_ws_prim_in_backdrop(void);  // PRIMITIVE_... of the one being drawn
-int psx_ws_prim_is_tagged(void);
-int ws_tagged_world_primitive(void);
 
 // How a backdrop is stretched over the wider picture. Percentages of 0 mean: by the aspect.
 extern uint32_t g_ws_bd_stretch_on;
@@ -29,7 +23,6 @@ extern uint32_t g_ws_backdrop_lo, g_ws_backdrop_hi;
 // Which primitives the debug server selects by hand, and how many matched in the last frame.
 extern uint32_t g_dbg_mode, g_dbg_lo, g_dbg_hi, g_dbg_clut;
 extern uint32_t g_dbg_match_n, g_dbg_match_tagged;
-int psx_ws_dbg_gate_frame_snapshot(int value);  // at every present; returns its argument
 
 // What the presenter stretched in the last frame.
 extern uint32_t g_bdg_applied, g_bdg_prims, g_bdg_cur, g_bdg_base, g_bdg_w, g_bdg_off;
@@ -48,6 +41,5 @@ typedef struct WidescreenBackground2d {
 } WidescreenBackground2d;
 
 void gpu_ws_bg2d_configure(const WidescreenBackground2d* layout);
-void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size);
 
 PSX_C_END

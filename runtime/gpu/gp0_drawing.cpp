@@ -174,6 +174,7 @@ void gp0_draw() {
     command.move(gpu.draw_offset_x, gpu.draw_offset_y);
     if (drawable && !misses_draw_area(command.bounds)) {
         gr_draw(command);
+        gpu_continue_in_margins(command, gpu.gp0_command, gpu.gp0_words_needed);
     }
 }
 

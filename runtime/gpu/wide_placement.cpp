@@ -4,9 +4,11 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
-#include "enhance/widescreen_primitives.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/gpu_registers.h"
+#include "gpu/renderer_table.h"
 #include "gpu/ui_prepass.h"
 
 namespace {
@@ -100,13 +102,58 @@ int side_of(const DrawCommand& command, int width) {
     return third < 2 * width ? -1 : third > 4 * width ? 1 : 0;
 }
 
-void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part) {
+// A bar grows into the margins where it touches the screen's edge.
+void extend(DrawCommand& command, const Screen& on, int margin) {
+    for_each_vertex(command, [&](DrawVertex& vertex) {
+        vertex.x += vertex.x <= 0 ? -margin : vertex.x >= on.width ? margin : 0;
+    });
+}
+
+void enlarge(DrawCommand& command, const Screen& on, float scale) {
+    const auto from = [scale](int middle, int place) {
+        return middle + int(std::lround(float(place - middle) * scale));
+    };
+    for_each_vertex(command, [&](DrawVertex& vertex) {
+        vertex.x = from(on.width / 2, vertex.x);
+        vertex.y = from(on.height / 2, vertex.y);
+    });
+}
+
+// What a mod knows about the command. False: nothing.
+bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const Screen& on,
+                      const uint32_t* words, int count) {
+    const auto tag = [&](WideTag kind) { return wide_tag(kind, command.source, words, count); };
+    if (const float* is_world = tag(WideTag::WORLD); is_world && *is_world != 0) {
+        return true;
+    }
+    for (const WideTag kind : {WideTag::ROLE, WideTag::HUD, WideTag::HUD_PROJECTED}) {
+        if (const float* side = tag(kind)) {
+            shift(command, int(*side) * wide.margin);
+            return true;
+        }
+    }
+    if (tag(WideTag::BACKGROUND)) {
+        stretch(command, on, wide.margin);
+    } else if (tag(WideTag::SCREEN_MASK)) {
+        extend(command, on, wide.margin);
+    } else if (const float* scale = tag(WideTag::RADIAL_MASK)) {
+        enlarge(command, on, *scale);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
+            const uint32_t* words, int count) {
     const Screen on = screen();
+    if (spread_as_tagged(command, wide, on, words, count)) {
+        return;
+    }
     if (part) {
         shift(command, part->side * wide.margin);
         return;
     }
-    const bool rectangle = command.shape == DRAW_RECTANGLE;
     if (!command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) && covers(command, on)) {
         for_each_vertex(command, [&](DrawVertex& vertex) {
             vertex.x += vertex.x <= 0 ? -wide.margin : wide.margin;
@@ -114,7 +161,7 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part)
     } else if (command.corners == 4 && wide.stretches_backdrops &&
                is_upright_backdrop(command, on)) {
         stretch(command, on, wide.margin);
-    } else if (wide.hud_corners && (rectangle || !ws_tagged_world_primitive())) {
+    } else if (wide.hud_corners) {
         shift(command, side_of(command, on.width) * wide.margin);
     }
 }
@@ -131,8 +178,47 @@ void gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int 
     }
     const UiPart* part = gpu_ws_find_ui_part(command.source, words, count);
     if (wide.margin > 0) {
-        spread(command, wide, part);
-    } else if (part && wide.squash_numerator != wide.squash_denominator) {
+        spread(command, wide, part, words, count);
+        return;
+    }
+    if (wide.squash_numerator == wide.squash_denominator) {
+        return;
+    }
+    if (const float* side = wide_tag(WideTag::HUD, command.source, words, count)) {
+        const int width = ws_disp_w(), edge = int(*side + 1) * width / 2;
+        squeeze(command, wide, {.anchor_x = edge, .anchor_y = 0, .side = int(*side), .group = 0});
+    } else if (part) {
         squeeze(command, wide, *part);
+    }
+}
+
+void gpu_continue_in_margins(const DrawCommand& command, const uint32_t* words, int count) {
+    const int margin = ws_draw_area_margin();
+    if (margin == 0 || command.shape != DRAW_RECTANGLE) {
+        return;
+    }
+    const int left = int(gpu.draw_area_left), right = left + ws_disp_w();
+    const float* period = wide_tag(WideTag::REPEAT, command.source, words, count);
+    if (!period) {
+        return;
+    }
+    const PixelRect margins[] = {{left - margin, 0, left, 0}, {right, 0, right + margin, 0}};
+    const DrawVertex first = command.vertices[0], last = command.vertices[1];
+    const int step = int(*period);
+    const int from = (left - margin - last.x) / step - 1,
+              to = (right + margin - first.x) / step + 1;
+    for (int copy = from; copy <= to; ++copy) {
+        for (const PixelRect& side : margins) {
+            DrawCommand piece = command;
+            DrawVertex(&v)[4] = piece.vertices;
+            v[0].x = std::max(first.x + copy * step, side.x0);
+            v[1].x = std::min(last.x + copy * step, side.x1);
+            if (copy != 0 && v[0].x < v[1].x) {
+                v[0].u = int16_t(first.u + v[0].x - first.x - copy * step);
+                v[1].u = int16_t(v[0].u + v[1].x - v[0].x);
+                piece.measure();
+                gr_draw(piece);
+            }
+        }
     }
 }

@@ -3,7 +3,9 @@
 #include <vector>
 
 #include "core/memory/memory_bus.h"
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
+#include "frontend/frame_step.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/ui_prepass.h"
@@ -120,6 +122,31 @@ TEST_F(WidePicture, MovesTheInterfaceInWholeGroups) {
     // The game writes the next picture while this one is drawn.
     commands_[left].second[1] = xy(12, 8);
     EXPECT_EQ(shift_of(left), 0);
+}
+
+TEST_F(WidePicture, FollowsWhatModsKnow) {
+    const auto node_of = [this](uint32_t command) { return commands_[command].first - 4; };
+    const uint32_t score = letter(200, 30), tree = letter(12, 100), bar = letter(100, 9);
+    const uint32_t mask = add({0x28000000, xy(0, 0), xy(320, 0), xy(0, 20), xy(320, 20)});
+    EXPECT_TRUE(psx_mod_anchor_hud_primitive(node_of(score), -3));
+    EXPECT_TRUE(psx_mod_tag_hud_primitive(node_of(bar), 1));
+    EXPECT_TRUE(psx_mod_tag_world_primitive(node_of(tree), 1));
+    EXPECT_TRUE(psx_mod_tag_screen_mask_quad(node_of(mask)));
+    EXPECT_FALSE(psx_mod_tag_screen_mask_quad(node_of(score)));
+    EXPECT_FALSE(psx_mod_tag_radial_screen_mask_quad(node_of(mask), 65));
+    EXPECT_FALSE(psx_mod_anchor_hud_primitive(node_of(score) + 2, 1));
+    EXPECT_EQ(shift_of(score), -53);
+    EXPECT_EQ(shift_of(bar), 53);
+    EXPECT_EQ(shift_of(tree), 0);
+
+    DrawCommand placed;
+    const auto& [address, words] = commands_[mask];
+    ASSERT_TRUE(draw_decode(words.data(), {.texpage = 0, .source = address}, placed));
+    gpu_place_in_wide_picture(placed, words.data(), int(words.size()));
+    EXPECT_EQ(placed.bounds, (PixelRect{-53, 0, 373, 20}));
+
+    s_frame_count += 3;
+    EXPECT_EQ(shift_of(score), 0) << "tags hold for two more frames";
 }
 
 TEST_F(WidePicture, FadesCoverTheMargins) {

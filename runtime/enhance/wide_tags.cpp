@@ -1,0 +1,160 @@
+#include "enhance/wide_tags.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <unordered_map>
+
+#include "core/memory/memory_bus.h"
+#include "core/memory/mod_memory.h"
+#include "enhance/widescreen_state.h"
+#include "gpu/gpu_ports.h"
+
+namespace {
+
+constexpr int LONGEST_COMMAND = 12;
+constexpr uint64_t KEPT = 3;  // frames, with that of the tag
+constexpr size_t MOST_TAGS = 4096;
+
+struct Packet {
+    uint32_t words[LONGEST_COMMAND];
+    int count = 0;  // 0: no drawing command stands there
+
+    uint32_t opcode() const { return words[0] >> 24; }
+};
+
+struct Tag {
+    uint64_t frame;
+    uint64_t hash;  // 0: the words do not matter
+    float value;
+};
+
+std::array<std::unordered_map<uint32_t, Tag>, size_t(WideTag::COUNT)> tags;
+
+uint64_t hash_of(const uint32_t* words, int count) {
+    uint64_t hash = 0x14650FB0739D0383 ^ uint64_t(count);
+    for (int i = 0; i < count; ++i) {
+        hash = (hash ^ words[i]) * 0x100000001B3;
+        hash ^= hash >> 32;
+    }
+    return hash | 1;
+}
+
+Packet packet_of(uint32_t node) {
+    Packet packet;
+    if (node % 4 != 0) {
+        return packet;
+    }
+    const auto word = [node](int i) {
+        return psx_read_word(psx_mod_gpu_dma_resolve_address(node + 4 + 4 * uint32_t(i)));
+    };
+    const uint32_t opcode = word(0) >> 24;
+    const int count = opcode >= 0x20 && opcode < 0x80 ? gpu_gp0_command_word_count(opcode) : 0;
+    if (count < 1 || count > LONGEST_COMMAND) {
+        return packet;
+    }
+    for (int i = 0; i < count; ++i) {
+        packet.words[i] = word(i);
+    }
+    packet.count = count;
+    return packet;
+}
+
+int put(WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
+    if (widescreen.mode == WIDESCREEN_OFF || packet.count == 0) {
+        return 0;
+    }
+    auto& known = tags[size_t(kind)];
+    if (known.size() >= MOST_TAGS) {
+        std::erase_if(known, [](const auto& entry) {
+            return !FrameStreak::within(entry.second.frame, KEPT);
+        });
+    }
+    if (known.size() >= MOST_TAGS) {
+        return 0;
+    }
+    const bool any_words = kind == WideTag::ROLE || kind == WideTag::WORLD;
+    known[psx_gpu_packet_key(node + 4)] = {
+        s_frame_count, any_words ? 0 : hash_of(packet.words, packet.count), value};
+    return 1;
+}
+
+int put_if(bool fits, WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
+    return fits ? put(kind, node, packet, value) : 0;
+}
+
+// A textured rectangle of any size.
+bool is_sprite(const Packet& packet) {
+    return (packet.opcode() & 0xFE) == 0x64;
+}
+
+bool is_flat_quad(const Packet& packet) {
+    return (packet.opcode() & 0xFD) == 0x28;
+}
+
+float sign(int side) {
+    return side < 0 ? -1.0f : side > 0 ? 1.0f : 0.0f;
+}
+
+}  // namespace
+
+int psx_mod_anchor_hud_primitive(uint32_t node, int side) {
+    return put(WideTag::HUD, node, packet_of(node), sign(side));
+}
+int psx_mod_anchor_hud_primitive_projected(uint32_t node, int side) {
+    return put(WideTag::HUD_PROJECTED, node, packet_of(node), sign(side));
+}
+int psx_mod_tag_hud_primitive(uint32_t node, int side) {
+    return put(WideTag::ROLE, node, packet_of(node), float(side));
+}
+int psx_mod_tag_world_primitive(uint32_t node, int is_world) {
+    return put(WideTag::WORLD, node, packet_of(node), is_world != 0);
+}
+
+int psx_mod_tag_background_primitive(uint32_t node) {
+    const Packet packet = packet_of(node);
+    const bool opaque_polygon = packet.count && packet.opcode() < 0x40 && !(packet.opcode() & 2);
+    return put_if(opaque_polygon || (packet.count && is_sprite(packet)), WideTag::BACKGROUND, node,
+                  packet);
+}
+
+int psx_mod_tag_screen_mask_quad(uint32_t node) {
+    const Packet packet = packet_of(node);
+    return put_if(packet.count && is_flat_quad(packet), WideTag::SCREEN_MASK, node, packet);
+}
+
+int psx_mod_tag_radial_screen_mask_quad(uint32_t node, float scale) {
+    constexpr float LARGEST = 64;
+    const Packet packet = packet_of(node);
+    const bool quad = packet.count && (is_flat_quad(packet) || (packet.opcode() & 0xFD) == 0x38);
+    return put_if(quad && std::isfinite(scale) && scale >= 1 && scale <= LARGEST,
+                  WideTag::RADIAL_MASK, node, packet, scale);
+}
+
+int psx_mod_tag_repeat_rect(uint32_t node, int period) {
+    constexpr int LONGEST = 4096, TEXELS = 256;
+    const Packet packet = packet_of(node);
+    if (packet.count == 0 || !is_sprite(packet) || period < 1 || period > LONGEST) {
+        return 0;
+    }
+    const int width = int(packet.words[3] & 0xFFFF), height = int(packet.words[3] >> 16);
+    const int u = int(packet.words[2] & 0xFF);
+    return put_if(width >= 1 && u + width <= TEXELS && height >= 1 && height < VRAM_HEIGHT,
+                  WideTag::REPEAT, node, packet, float(period));
+}
+
+int psx_mod_tag_black_reveal_rect(uint32_t node) {
+    const Packet packet = packet_of(node);
+    return put_if(packet.count && is_sprite(packet), WideTag::REVEAL, node, packet);
+}
+
+const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int count) {
+    const auto& known = tags[size_t(kind)];
+    if (known.empty() || source == GPU_NO_SOURCE) {
+        return nullptr;
+    }
+    const auto found = known.find(psx_gpu_packet_key(source));
+    const bool holds = found != known.end() && FrameStreak::within(found->second.frame, KEPT) &&
+                       (found->second.hash == 0 || found->second.hash == hash_of(words, count));
+    return holds ? &found->second.value : nullptr;
+}

@@ -1,0 +1,48 @@
+// What mods know about single GPU packets, for wide pictures: parts of the head-up display, of the
+// world, of the backdrop. A packet is named by the guest address of its node in the ordering table,
+// in every frame anew: a tag holds for the next two frames, and only while the packet's words stay
+// the same. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+PSX_C_BEGIN
+
+// Each returns 0 when the packet, or what it holds, does not fit.
+
+// `side`: -1 moves it with the left edge, 0 keeps it in the middle, 1 moves it with the right edge.
+// The other form is for parts that went through the game's projection.
+int psx_mod_anchor_hud_primitive(uint32_t node, int side);
+int psx_mod_anchor_hud_primitive_projected(uint32_t node, int side);
+
+int psx_mod_tag_hud_primitive(uint32_t node, int side);        // whatever its words are
+int psx_mod_tag_world_primitive(uint32_t node, int is_world);  // stays where it is
+int psx_mod_tag_background_primitive(uint32_t node);           // stretched over the margins
+int psx_mod_tag_screen_mask_quad(uint32_t node);  // a bar that reaches into the margins
+int psx_mod_tag_radial_screen_mask_quad(uint32_t node, float scale);  // around the middle, 1 to 64
+int psx_mod_tag_repeat_rect(uint32_t node, int period);               // goes on in the margins
+int psx_mod_tag_black_reveal_rect(uint32_t node);  // the margins beside it are cleared
+
+PSX_C_END
+
+#ifdef __cplusplus
+
+enum class WideTag {
+    HUD,
+    HUD_PROJECTED,
+    ROLE,
+    WORLD,
+    BACKGROUND,
+    SCREEN_MASK,
+    RADIAL_MASK,
+    REPEAT,
+    REVEAL,
+    COUNT
+};
+
+// The tag's value for the command at `source`, or null.
+const float* wide_tag(WideTag tag, uint32_t source, const uint32_t* words, int count);
+
+#endif
