@@ -33,6 +33,7 @@
 #include "render/vulkan/vk_context.h"
 #include "state/rewind.h"
 #include "support/environment.h"
+#include "textures/texture_packs.h"
 
 namespace {
 
@@ -113,6 +114,7 @@ void shutdown_runtime() {
     psx_netplay_shutdown();
     psx_rewind_shutdown();
     memcard_flush_all();
+    gpu_hd_textures_shutdown();  // writes the last dumps
     autocompile_shutdown();
     overlay_autocapture_shutdown();
     overlay_capture_wait_pending();

@@ -165,6 +165,9 @@ std::vector<TextureImages::File> duck_texture_pack_files(const DuckTexturePack& 
 
 uint64_t duck_texture_hash_rect(const uint16_t* vram, const PixelRect& area);
 
+// Whether any replacement belongs to an upload of this hash.
+bool duck_texture_pack_replaces(const DuckTexturePack& pack, uint64_t hash);
+
 // False: not remembered, it is too large or lies partly outside.
 bool duck_texture_pack_track_upload(DuckTexturePack& pack, int x, int y, int w, int h,
                                     const uint16_t* vram);

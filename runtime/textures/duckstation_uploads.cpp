@@ -172,6 +172,11 @@ uint64_t duck_texture_hash_rect(const uint16_t* vram, const PixelRect& area) {
     return XXH3_64bits_digest(&state);
 }
 
+bool duck_texture_pack_replaces(const Pack& pack, uint64_t hash) {
+    return std::any_of(std::begin(pack.uploads_index), std::end(pack.uploads_index),
+                       [hash](const Pack::EntriesByHash& index) { return index.count(hash) != 0; });
+}
+
 DuckTexturePack::SharedSource duck_texture_capture(Pack& pack, const PixelRect& area,
                                                    const uint16_t* vram, bool is_page) {
     const uint64_t bytes = uint64_t(area.width()) * uint64_t(area.height()) * 2;

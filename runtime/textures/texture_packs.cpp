@@ -39,7 +39,7 @@ struct Session {
     Compositions compositions;
     std::string last_error;
     std::deque<std::string> diagnostics;  // handed out; callers keep the pointers
-    std::vector<PixelRect> resident;      // uploads with a hashed replacement, oldest first
+    std::vector<PixelRect> resident;      // uploads with a replacement, oldest first
     uint64_t draw_queries = 0, matched_draws = 0, ready_draws = 0, applied_draws = 0;
     uint64_t gl_uploads = 0, gl_evictions = 0;
 };
@@ -89,6 +89,32 @@ void reset_tracking(Session& session) {
         session.hashed->uploads.reset();
     }
     duck_texture_pack_reset_tracking(*session.named);
+}
+
+// --- Uploads that survive a state load ---
+
+void remember_resident(Session& session, const PixelRect& area) {
+    if (std::find(session.resident.begin(), session.resident.end(), area) !=
+        session.resident.end()) {
+        return;
+    }
+    session.resident.push_back(area);
+    uint64_t pixels = 0;
+    for (const PixelRect& one : session.resident) {
+        pixels += uint64_t(one.width()) * uint64_t(one.height());
+    }
+    while (session.resident.size() > 1 &&
+           (session.resident.size() > MOST_RESIDENT || pixels > VRAM_WORDS)) {
+        const PixelRect& oldest = session.resident.front();
+        pixels -= uint64_t(oldest.width()) * uint64_t(oldest.height());
+        session.resident.erase(session.resident.begin());
+    }
+}
+
+void remember_resident(Session& session, const DuckTexturePack::Upload& upload) {
+    if (duck_texture_pack_replaces(*session.named, upload.source->hash)) {
+        remember_resident(session, upload.source->area);
+    }
 }
 
 // --- A new folder ---
@@ -170,6 +196,10 @@ bool carry_tracking_over(const Session& old, Session& session, std::string* erro
         *error = "Could not preserve texture-upload tracking during reload.";
         return false;
     }
+    session.resident = old.resident;
+    for (const DuckTexturePack::Upload& upload : session.named->uploads) {
+        remember_resident(session, upload);
+    }
     if (!old.hashed || !session.hashed) {
         return true;
     }
@@ -182,7 +212,6 @@ bool carry_tracking_over(const Session& old, Session& session, std::string* erro
         *error = "Could not restore Beetle texture-upload tracking during reload.";
         return false;
     }
-    session.resident = old.resident;
     return true;
 }
 
@@ -255,6 +284,7 @@ void offer_dump(Session& session, const HdTextureDrawQuery& query, bool semi_tra
     if (duck_texture_pack_dump_draw(*session.named, query, semi_transparent, &error) < 0) {
         session.dump_failed = true;
         session.last_error = error;
+        duck_texture_pack_reset_dump(*session.named);  // unwritten dumps would fill its memory
     }
 }
 
@@ -381,26 +411,6 @@ int acquire_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4], uint
     image->generation = state.generation;
     session->ready_draws++;
     return 1;
-}
-
-// --- Uploads that survive a state load ---
-
-void remember_resident(Session& session, const PixelRect& area) {
-    if (std::find(session.resident.begin(), session.resident.end(), area) !=
-        session.resident.end()) {
-        return;
-    }
-    session.resident.push_back(area);
-    uint64_t pixels = 0;
-    for (const PixelRect& one : session.resident) {
-        pixels += uint64_t(one.width()) * uint64_t(one.height());
-    }
-    while (session.resident.size() > 1 &&
-           (session.resident.size() > MOST_RESIDENT || pixels > VRAM_WORDS)) {
-        const PixelRect& oldest = session.resident.front();
-        pixels -= uint64_t(oldest.width()) * uint64_t(oldest.height());
-        session.resident.erase(session.resident.begin());
-    }
 }
 
 std::vector<uint16_t> read_vram(int x, int y, int w, int h) {
@@ -567,7 +577,9 @@ void gpu_hd_textures_track_upload(int x, int y, int width, int height, const uin
             remember_resident(*session, {x, y, x + width - 1, y + height - 1});
         }
     }
-    duck_texture_pack_track_upload(*session->named, x, y, width, height, state.vram);
+    if (duck_texture_pack_track_upload(*session->named, x, y, width, height, state.vram)) {
+        remember_resident(*session, session->named->uploads.back());
+    }
 }
 
 void gpu_hd_textures_begin_copy(int source_x, int source_y, int x, int y, int width, int height) {
@@ -613,15 +625,23 @@ void gpu_hd_textures_restage() {
         return;
     }
     reset_tracking(*session);
-    if (!session->hashed || !state.vram) {
+    if (!state.vram) {
         return;
     }
+    DuckTexturePack& named = *session->named;
     for (const PixelRect& area : session->resident) {
-        const std::vector<uint16_t> words =
-            read_vram(area.x0, area.y0, area.width(), area.height());
-        if (session->hashed->texture_hashes.count(crc32_compute(words.data(), words.size() * 2))) {
-            session->hashed->uploads.track(area.x0, area.y0, area.width(), area.height(),
-                                           words.data());
+        const int width = area.width(), height = area.height();
+        if (session->hashed) {
+            const std::vector<uint16_t> words = read_vram(area.x0, area.y0, width, height);
+            if (session->hashed->texture_hashes.count(
+                    crc32_compute(words.data(), words.size() * 2))) {
+                session->hashed->uploads.track(area.x0, area.y0, width, height, words.data());
+            }
+        } else if (WHOLE_VRAM.contains(area) &&
+                   duck_texture_pack_replaces(named, duck_texture_hash_rect(state.vram, area)) &&
+                   duck_texture_pack_track_upload(named, area.x0, area.y0, width, height,
+                                                  state.vram)) {
+            named.uploads.back().source->used = true;  // it is whole: nothing is to be joined to it
         }
     }
 }

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "frontend/menus/savestate_notices.h"
 #include "gpu/gpu_ports.h"
 #include "support/checksums.h"
 #include "support/image_file.h"
@@ -137,9 +138,18 @@ TEST_F(TexturePacks, DumpedTextureCanBeRepainted) {
     ASSERT_TRUE(gpu_hd_textures_reload(error, sizeof error)) << error;
     EXPECT_EQ(drawn_colour(8, 8, 40, 40), 0x123456u);
 
-    // Something else is drawn there now.
+    // Something else is drawn there now, until a state from before is loaded.
+    const std::vector<uint16_t> before = vram_;
     upload(640, 0, 4, 4, [](int, int) { return 0; });
     GpuHdTextureImage image;
+    EXPECT_FALSE(draw(8, 8, 40, 40, &image));
+    std::copy(before.begin(), before.end(), vram_.begin());
+    psx_frontend_on_savestate_loaded();
+    EXPECT_EQ(drawn_colour(8, 8, 40, 40), 0x123456u);
+
+    // And a state in which there is another texture.
+    vram_[640] ^= 1;
+    psx_frontend_on_savestate_loaded();
     EXPECT_FALSE(draw(8, 8, 40, 40, &image));
 }
 
@@ -264,6 +274,9 @@ TEST(TextureImageFiles, AreCheckedBeforeTheyAreDecoded) {
     giant[18] = 0x1F;  // 8,192 columns announced, in a file of a few bytes
     giant[22] = 0x1F;
     const Bytes good = png(8, 4, 0x102030);
+    Bytes bottomless = encode_png(plain(64, 4096, 0).data(), 64, 4096, 4, PngPacking::STORED);
+    bottomless[22] = 0;  // only 64 of its rows are announced
+    bottomless[23] = 64;
     const struct {
         const char* message;
         Bytes file;
@@ -276,6 +289,7 @@ TEST(TextureImageFiles, AreCheckedBeforeTheyAreDecoded) {
         {"texture image is empty", {}, 128},
         {"texture image must be PNG, JPEG, or WebP", {'G', 'I', 'F', '8'}, 128},
         {"malformed PNG/JPEG texture image payload", {good.begin(), good.begin() + 40}, 128},
+        {"malformed PNG/JPEG texture image payload", bottomless, UINT64_MAX},
         {"malformed WebP texture image payload", {webp.begin(), webp.end() - 4}, 128},
     };
     for (const auto& [expected, file, budget] : cases) {

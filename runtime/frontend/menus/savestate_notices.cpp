@@ -18,11 +18,13 @@
 #include "mods/mod_snapshot.h"
 #include "netplay/netplay.h"
 #include "state/save_slots.h"
+#include "textures/texture_packs.h"
 
 namespace {
 
 // The renderers' copies of VRAM are those of another moment.
 void show_new_vram() {
+    gpu_hd_textures_restage();
     presenter().restage_vram();
     presenter().forget();
     expect_loaded_picture();
