@@ -120,6 +120,25 @@ int main() {
            halves(0, &texture, modulated, 1));
     report("textured sprites, 4 bits, modulated, blended", screen, sprites(modulated, 1));
 
+    std::puts("the screen as the host shows it, and a scaled sprite:");
+    for (const int scale : {1, 2, 4}) {
+        sw_renderer_set_scale(scale);
+        sw_renderer_init(vram.data());
+        const double pixels = screen * scale * scale;
+        std::vector<uint32_t> shown(size_t(512 * 240 * scale * scale));
+        char what[32];
+        std::snprintf(what, sizeof what, "read-out at %dx", scale);
+        report(what, pixels, seconds([&] {
+                   sw_render_display_hires(shown.data(), 512 * scale * 4, 0, 0, 512, 240);
+               }));
+        const DrawCommand sprite =
+            rectangle({0, 0, 0, 0, neutral}, {256, 240, 256, 240}, 0, &texture);
+        std::snprintf(what, sizeof what, "sprite at %dx", scale);
+        report(what, pixels / 2, seconds([&] { sw_draw(sprite); }));
+    }
+    sw_renderer_set_scale(1);
+    sw_renderer_init(vram.data());
+
     const std::vector<Mesh> triangles = mesh();
     double covered = 0;
     for (const Mesh& t : triangles) {
