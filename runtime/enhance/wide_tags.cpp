@@ -8,6 +8,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
 #include "enhance/widescreen_state.h"
+#include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
 
 namespace {
@@ -25,20 +26,12 @@ struct Packet {
 
 struct Tag {
     uint64_t frame;
-    uint64_t hash;  // 0: the words do not matter
+    bool any_words;
+    uint64_t hash;
     float value;
 };
 
 std::array<std::unordered_map<uint32_t, Tag>, size_t(WideTag::COUNT)> tags;
-
-uint64_t hash_of(const uint32_t* words, int count) {
-    uint64_t hash = 0x14650FB0739D0383 ^ uint64_t(count);
-    for (int i = 0; i < count; ++i) {
-        hash = (hash ^ words[i]) * 0x100000001B3;
-        hash ^= hash >> 32;
-    }
-    return hash | 1;
-}
 
 Packet packet_of(uint32_t node) {
     Packet packet;
@@ -74,8 +67,8 @@ int put(WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
         return 0;
     }
     const bool any_words = kind == WideTag::ROLE || kind == WideTag::WORLD;
-    known[psx_gpu_packet_key(node + 4)] = {
-        s_frame_count, any_words ? 0 : hash_of(packet.words, packet.count), value};
+    known[psx_gpu_packet_key(node + 4)] = {s_frame_count, any_words,
+                                           draw_hash_words(packet.words, packet.count), value};
     return 1;
 }
 
@@ -154,7 +147,8 @@ const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int 
         return nullptr;
     }
     const auto found = known.find(psx_gpu_packet_key(source));
-    const bool holds = found != known.end() && FrameStreak::within(found->second.frame, KEPT) &&
-                       (found->second.hash == 0 || found->second.hash == hash_of(words, count));
+    const bool holds =
+        found != known.end() && FrameStreak::within(found->second.frame, KEPT) &&
+        (found->second.any_words || found->second.hash == draw_hash_words(words, count));
     return holds ? &found->second.value : nullptr;
 }

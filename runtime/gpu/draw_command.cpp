@@ -110,6 +110,27 @@ bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand&
     return true;
 }
 
+uint64_t draw_hash_words(const uint32_t* words, int count) {
+    uint64_t hash = 0x14650FB0739D0383 ^ uint64_t(count);
+    for (int i = 0; i < count; ++i) {
+        hash = (hash ^ words[i]) * 0x100000001B3;
+        hash ^= hash >> 32;
+    }
+    return hash;
+}
+
+bool DrawCommand::fills_its_box() const {
+    int seen = 0;
+    for (int i = 0; i < corners; ++i) {
+        const DrawVertex& v = vertices[i];
+        if ((v.x != bounds.x0 && v.x != bounds.x1) || (v.y != bounds.y0 && v.y != bounds.y1)) {
+            return false;
+        }
+        seen |= 1 << ((v.x == bounds.x1) + 2 * (v.y == bounds.y1));
+    }
+    return bounds.x0 != bounds.x1 && bounds.y0 != bounds.y1 && seen == 15;
+}
+
 void DrawCommand::measure() {
     bounds = {vertices[0].x, vertices[0].y, vertices[0].x, vertices[0].y};
     if (shape == DRAW_RECTANGLE) {

@@ -77,6 +77,9 @@ struct DrawCommand {
     // The record's length without the vertices that it does not use, for copies.
     size_t bytes() const { return offsetof(DrawCommand, vertices) + corners * sizeof(DrawVertex); }
 
+    // True when each corner of the bounding box has a vertex, in whatever order.
+    bool fills_its_box() const;
+
     void measure();
     void move(int x, int y);
     // Makes it an upright rectangle with the first vertex's colour.
@@ -104,6 +107,9 @@ struct DrawContext {
 // Decodes the words of one command; the drawing offset is not added yet. False for commands that
 // don't draw, and for polylines, which have no fixed length.
 bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand& command);
+
+// Tells packets apart whose words were written anew.
+uint64_t draw_hash_words(const uint32_t* words, int count);
 
 // 8 bits a channel to 5; the rest of the word may be anything.
 constexpr uint16_t draw_color15(uint32_t color) {

@@ -53,19 +53,6 @@ bool is_upright(const DrawVertex (&v)[4]) {
     return v[0].y == v[1].y && v[2].y == v[3].y && v[0].x == v[2].x && v[1].x == v[3].x;
 }
 
-// True when each corner of the bounding box has a vertex, in whatever order.
-bool fills_its_box(const DrawCommand& command) {
-    const PixelRect& box = command.bounds;
-    int seen = 0;
-    for (const DrawVertex& v : command.vertices) {
-        if ((v.x != box.x0 && v.x != box.x1) || (v.y != box.y0 && v.y != box.y1)) {
-            return false;
-        }
-        seen |= 1 << ((v.x == box.x1) + 2 * (v.y == box.y1));
-    }
-    return box.x0 != box.x1 && box.y0 != box.y1 && seen == 15;
-}
-
 // An untextured quad that covers the whole display. The drawing offset is not in it yet.
 bool covers_display(const DrawCommand& command) {
     const DrawVertex(&v)[4] = command.vertices;
@@ -143,7 +130,7 @@ void draw_polygon(DrawCommand& command) {
     if (misses_draw_area(command.bounds)) {
         return;
     }
-    if (panel && command.blended() && fills_its_box(command)) {
+    if (panel && command.blended() && command.fills_its_box()) {
         // As two triangles it could show its diagonal.
         const PixelRect box = command.bounds;
         command.make_rectangle(box.x0, box.y0, box.x1, box.y1);

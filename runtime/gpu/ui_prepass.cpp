@@ -44,15 +44,6 @@ int height_of(const PixelRect& box) {
     return box.y1 - box.y0;
 }
 
-uint64_t hash_of(const uint32_t* words, int count) {
-    uint64_t hash = 0x14650FB0739D0383;
-    for (int i = 0; i < count; ++i) {
-        hash = (hash ^ words[i]) * 0x100000001B3;
-        hash ^= hash >> 32;
-    }
-    return hash;
-}
-
 // ---- The list
 // ------------------------------------------------------------------------------------
 
@@ -64,22 +55,6 @@ bool fills_too_much(const PixelRect& box, const Screen& screen) {
     const int border = screen.width / 64;
     return (box.x0 <= border && box.x1 >= screen.width - border) ||
            (width_of(box) > screen.width / 2 && height_of(box) > screen.height / 4);
-}
-
-bool is_upright(const DrawCommand& command) {
-    if (command.shape == DRAW_RECTANGLE) {
-        return true;
-    }
-    int seen = 0;
-    const PixelRect& box = command.bounds;
-    for (int i = 0; i < command.corners; ++i) {
-        const DrawVertex& v = command.vertices[i];
-        if ((v.x != box.x0 && v.x != box.x1) || (v.y != box.y0 && v.y != box.y1)) {
-            return false;
-        }
-        seen |= 1 << ((v.x == box.x1) + 2 * (v.y == box.y1));
-    }
-    return seen == 15 && box.x0 != box.x1 && box.y0 != box.y1;
 }
 
 bool shows_flat_picture(const DrawCommand& command) {
@@ -110,7 +85,7 @@ void collect(uint32_t address, const uint32_t* words, int count, int rank, const
     if (width_of(box) <= 0 || height_of(box) <= 0 || fills_too_much(box, screen)) {
         return;
     }
-    const bool upright = is_upright(command);
+    const bool upright = rectangle || command.fills_its_box();
     if (upright) {
         prepass.stats.front = std::max(prepass.stats.front, rank);
     }
@@ -125,7 +100,7 @@ void collect(uint32_t address, const uint32_t* words, int count, int rank, const
                              .is_sprite = rectangle || (upright && shows_flat_picture(command)),
                              .kept = false,
                              .words = count,
-                             .hash = hash_of(words, count),
+                             .hash = draw_hash_words(words, count),
                              .part = {}});
 }
 
@@ -202,13 +177,17 @@ bool is_enclosed(const Item& item) {
 
 // The layer up to which only the interface was drawn: the first one with polygons of the world.
 int last_layer_of_interface() {
-    int world = -1;
+    std::vector<const Item*> polygons;
     for (const Item& item : prepass.items) {
-        if (!item.is_upright && item.rank > world && !is_enclosed(item)) {
-            world = item.rank;
+        if (!item.is_upright) {
+            polygons.push_back(&item);
         }
     }
-    return world;
+    std::sort(polygons.begin(), polygons.end(),
+              [](const Item* a, const Item* b) { return a->rank > b->rank; });
+    const auto world = std::find_if(polygons.begin(), polygons.end(),
+                                    [](const Item* item) { return !is_enclosed(*item); });
+    return world == polygons.end() ? -1 : (*world)->rank;
 }
 
 void keep_interface(const Screen& screen) {
@@ -323,7 +302,7 @@ const UiPart* gpu_ws_find_ui_part(uint32_t source, const uint32_t* words, int co
         return nullptr;
     }
     const Item& item = prepass.items[found->second];
-    if (item.words != count || item.hash != hash_of(words, count)) {
+    if (item.words != count || item.hash != draw_hash_words(words, count)) {
         ++prepass.stats.changed;
         return nullptr;
     }
