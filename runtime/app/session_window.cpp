@@ -246,7 +246,6 @@ bool create_window(const LaunchState& launch) {
 
 // SDL's own renderer, for pictures that the CPU makes.
 std::optional<int> open_software_present() {
-    HostOutput& output = g_host_output;
     const int scale = software_output_scale();
     const size_t staged = size_t(std::min(scale, 4));
     if (!ensure_sdl_pixel_buf_capacity(staged * staged * 640 * 576)) {
@@ -256,13 +255,7 @@ std::optional<int> open_software_present() {
     if (presenter().show_vram) {
         return std::nullopt;
     }
-    constexpr int with_vsync = 3, without = 1;
-    output.sdl_renderer = psx_sdl_create_renderer(
-        output.window, present_effective_swap_interval() ? with_vsync : without, 0);
-    if (!output.sdl_renderer) {
-        output.sdl_renderer = SDL_CreateRenderer(output.window, nullptr);
-    }
-    if (!output.sdl_renderer) {
+    if (!open_sdl_renderer()) {
         return fail("SDL_CreateRenderer failed");
     }
     set_presenter(SOFTWARE_PRESENTER);

@@ -4,9 +4,6 @@ void psx_frontend_netplay_force_sw_gpu() {}
 int netplay_gl_dual_quality() {
     return 0;
 }
-int ensure_sw_sdl_present() {
-    return -1;
-}
 void netplay_hold_last_present_tick() {}
 int netplay_replay_catchup_should_live_present(uint32_t) {
     return 0;

@@ -10,7 +10,6 @@ PSX_C_BEGIN
 
 void psx_frontend_netplay_force_sw_gpu(void);
 int netplay_gl_dual_quality(void);
-int ensure_sw_sdl_present(void);  // 0: the SDL renderer is ready; -1: failed
 void netplay_hold_last_present_tick(void);
 int netplay_replay_catchup_should_live_present(uint32_t frames_remaining);
 int netplay_local_viewport_slot(void);  // 0, 1 or -1

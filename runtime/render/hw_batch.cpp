@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "render/hw_vram.h"
+#include "render/hw_wide.h"
 
 namespace {
 
@@ -67,7 +68,8 @@ void hw_batch_flush() {
     if (batch.kind.check) {
         hw_vram_refresh_mask();
     }
-    hw.device->draw({batch.vertices, count, batch.kind, hw.targets, hw.target_count});
+    const int targets = hw_wide_needs(batch.vertices, count) ? hw.target_count : 1;
+    hw.device->draw({batch.vertices, count, batch.kind, hw.targets, targets});
     ++batch.counts.flushes;
     batch.counts.vertices += uint64_t(count);
 }

@@ -194,6 +194,14 @@ void hw_wide_follow_draw_area() {
     }
 }
 
+bool hw_wide_needs(const HwVertex* vertices, int count) {
+    const float left = float(wide.target), right = left + float(wide.width - 2 * wide.margin);
+    return hw.target_count > 1 &&
+           (wide.shift != 0 || !std::all_of(vertices, vertices + count, [=](const HwVertex& v) {
+                return v.x >= left && v.x <= right;
+            }));
+}
+
 void hw_wide_forget() {
     if (hw.device && wide.width > 0) {
         drop_surfaces();

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "gpu/pixel_rect.h"
+#include "render/hw_device.h"
 
 struct GpuBackendOps;
 
@@ -22,4 +23,9 @@ struct HwWidePicture {
 HwWidePicture hw_wide_picture(int key);
 
 void hw_wide_follow_draw_area();
+
+// Whether these triangles are seen in a margin. The console's own part is copied from VRAM before
+// it is shown, so what lies inside of it is drawn once.
+bool hw_wide_needs(const HwVertex* vertices, int count);
+
 void hw_wide_forget();  // gives the surfaces back, before the device ends

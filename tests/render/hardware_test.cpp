@@ -23,6 +23,7 @@
 #include "render/gl/gl_settings.h"
 #include "render/vulkan/vk_context.h"
 #include "render/vulkan/vk_present.h"
+#include "render/vulkan/vk_state.h"
 #include "state/state_digest.h"
 #include "state/vram_copy.h"
 
@@ -54,7 +55,7 @@ void upload(int x, int y, int w, int h, uint16_t pixel) {
 
 class Hardware : public testing::TestWithParam<int> {
   protected:
-    bool vulkan() const { return GetParam() == RENDERER_VULKAN; }
+    bool vulkan() const { return renderer_ == RENDERER_VULKAN; }
 
     void SetUp() override {
         setenv("VK_INSTANCE_LAYERS", "VK_LAYER_KHRONOS_validation", 0);
@@ -65,7 +66,7 @@ class Hardware : public testing::TestWithParam<int> {
         if (!open_window("offscreen") && !open_window("x11")) {
             GTEST_SKIP() << "there is no way to draw: " << SDL_GetError();
         }
-        gr_set_backend(GetParam());
+        gr_set_backend(renderer_);
         gpu_init();
         gl_renderer_set_dithering(0);  // the software renderer has none
         testing::internal::CaptureStdout();
@@ -127,6 +128,22 @@ class Hardware : public testing::TestWithParam<int> {
         }
     }
 
+    // All pixels of the drawing sheet, as fine as the card has them.
+    std::vector<uint32_t> fine_sheet(int scale) {
+        start(scale);
+        std::vector<uint32_t> pixels(size_t(VRAM_WIDTH * VRAM_HEIGHT * scale * scale));
+        gr_wide_configure(VRAM_WIDTH, 0);
+        gr_wide_set_target(0);
+        draw_sheet();
+        int width = 0, height = 0;
+        if (!gr_wide_dump_full(pixels.data(), int(pixels.size()), &width, &height, 0)) {
+            pixels.clear();
+        }
+        gr_wide_configure(0, 0);
+        return pixels;
+    }
+
+    int renderer_ = GetParam();
     SDL_Window* window_ = nullptr;
 };
 
@@ -214,6 +231,31 @@ TEST_P(Hardware, DrawsTheSheetAsSoftwareDoes) {
         draw_sheet();
         compare_sheets(whole_vram(), software, scale);
     }
+}
+
+// Gradients may be rounded differently, by one step of 255.
+TEST_P(Hardware, FinePicturesAreTheSameWithBoth) {
+    if (!vulkan()) {
+        return;
+    }
+    constexpr int scale = 4;
+    const std::vector<uint32_t> mine = fine_sheet(scale);
+    TearDown();
+    renderer_ = RENDERER_OPENGL;
+    SetUp();
+    const std::vector<uint32_t> other = IsSkipped() ? mine : fine_sheet(scale);
+    if (IsSkipped()) {
+        return;
+    }
+    ASSERT_EQ(mine.size(), size_t(VRAM_WIDTH * VRAM_HEIGHT * scale * scale));
+    ASSERT_EQ(other.size(), mine.size());
+    int different = 0;
+    for (size_t i = 0; i < mine.size(); ++i) {
+        for (const int shift : {0, 8, 16}) {
+            different += std::abs(int(mine[i] >> shift & 255) - int(other[i] >> shift & 255)) > 1;
+        }
+    }
+    EXPECT_EQ(different, 0);
 }
 
 TEST_P(Hardware, TheGuestReadsWhatWasDrawn) {
@@ -486,6 +528,22 @@ TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
     EXPECT_FALSE(presenter().show_vram({0, 0, width, 240, true}));
     gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
     gpu_ws_set_full_2d(0);
+}
+
+TEST_P(Hardware, TheGameGoesOnWhenTheDeviceIsLost) {
+    if (!vulkan()) {
+        return;
+    }
+    START(1);
+    send({0x02FFFFFF, xy(0, 0), xy(16, 16)});
+    presenter().fetch_vram();
+    vk_state.lost = true;
+    presenter().show_vram({0, 0, 320, 240});
+    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0x600000FF, xy(8, 8), xy(8, 8)});
+    presenter().show_vram({0, 0, 320, 240});
+    EXPECT_FALSE(vk_state.lost);
+    EXPECT_EQ(gr_vram_read(7, 7), 0x7FFF);
+    EXPECT_EQ(gr_vram_read(15, 15), 0x1F);
 }
 
 TEST_P(Hardware, AnUnchangedPictureIsNotShownAgain) {

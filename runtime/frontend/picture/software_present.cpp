@@ -174,6 +174,27 @@ int ensure_sdl_present_texture(int width, int height) {
     return 0;
 }
 
+bool open_sdl_renderer() {
+    constexpr int with_vsync = 3, without = 1;
+    SDL_Window* window = g_host_output.window;
+    SDL_Renderer*& renderer = g_host_output.sdl_renderer;
+    renderer = psx_sdl_create_renderer(window,
+                                       present_effective_swap_interval() ? with_vsync : without, 0);
+    renderer = renderer ? renderer : SDL_CreateRenderer(window, nullptr);
+    return renderer != nullptr;
+}
+
+int ensure_sw_sdl_present() {
+    if (!g_host_output.sdl_renderer && !open_sdl_renderer()) {
+        std::fprintf(stderr, "tessarune: netplay SW present: SDL_CreateRenderer failed: %s\n",
+                     SDL_GetError());
+        return -1;
+    }
+    set_software_display_aspect();
+    const int scale = software_output_scale();
+    return ensure_sdl_present_texture(scale * 640, scale * 576);
+}
+
 void set_software_display_aspect() {
     if (g_host_output.sdl_renderer) {
         SDL_SetRenderLogicalPresentation(g_host_output.sdl_renderer, logical_width(),

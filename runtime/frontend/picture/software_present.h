@@ -25,6 +25,9 @@ SDL_Renderer* psx_sdl_create_renderer(SDL_Window* window, int flags, unsigned re
 bool ensure_sdl_pixel_buf_capacity(size_t pixels);
 int ensure_sdl_present_texture(int width, int height);
 
+// Makes whatever of this is missing. 0: SDL's renderer is ready; -1 after a message.
+int ensure_sw_sdl_present(void);
+
 // Presents, takes a screenshot that was asked for and counts the frame.
 void software_present_with_telemetry(SDL_Renderer* renderer);
 
@@ -33,6 +36,8 @@ PSX_C_END
 uint32_t* staging_buffer();  // valid until it grows
 
 extern const Presenter SOFTWARE_PRESENTER;
+
+bool open_sdl_renderer();  // on the game's window; false: SDL refuses
 
 void forget_software_picture();  // so that it is not shown again
 

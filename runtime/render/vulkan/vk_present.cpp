@@ -10,7 +10,9 @@
 #include "debug/hooks.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
+#include "frontend/picture/software_present.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
 #include "gpu/vram_tiles.h"
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
@@ -192,8 +194,12 @@ struct Overlays {
 
 // Shows a picture, or black where there is none, with everything that lies over it.
 void show(const Source& source, bool of_vram) {
-    if (vk_state.lost && !vk_renderer_revive()) {
-        return;
+    if (vk_state.lost) {
+        if (!vk_renderer_revive()) {
+            gr_set_backend(RENDERER_SOFTWARE);
+            set_presenter(SOFTWARE_PRESENTER);
+        }
+        return;  // the next picture is shown again
     }
     VulkanWindowImage window;
     if (!vk_acquire(window)) {
