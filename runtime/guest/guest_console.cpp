@@ -13,6 +13,7 @@ struct Console {
     std::atomic<uint64_t> total;  // a reader on another thread sees whole characters
     char line[LINE_SIZE];
     uint32_t line_length;
+    FILE* lines;  // null: standard error
 } s;
 
 }  // namespace
@@ -24,12 +25,16 @@ void psx_guest_tty_putchar(int character) {
     s.total.store(total + 1, std::memory_order_release);
 
     if (c == '\n' || s.line_length == LINE_SIZE) {
-        fprintf(stderr, "tty: %.*s\n", int(s.line_length), s.line);
+        fprintf(s.lines ? s.lines : stderr, "tty: %.*s\n", int(s.line_length), s.line);
         s.line_length = 0;
     }
     if (c != '\n' && c != '\r') {
         s.line[s.line_length++] = c;
     }
+}
+
+void psx_guest_tty_print_to(FILE* file) {
+    s.lines = file;
 }
 
 void psx_guest_tty_reset() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <stdint.h>
+#include <stdio.h>
 
 #include "support/c_linkage.h"
 
@@ -10,6 +11,7 @@ PSX_C_BEGIN
 
 void psx_guest_tty_putchar(int character);
 void psx_guest_tty_reset(void);
+void psx_guest_tty_print_to(FILE* file);  // instead of standard error
 
 // Copies the newest characters, oldest first, and returns how many. `total` (may be null) receives
 // the number of characters ever printed.
