@@ -57,7 +57,8 @@ Frame describe(const GpuDisplayInfo& display) {
     frame.native_43 = film || waits || gpu_ws_present_native_43();
     frame.wide = !frame.native_43 && ws_native_wide_active() && gr_wide_supported();
     frame.width = int(display.width + (frame.wide ? ws_nw_extra() : 0));
-    frame.framed_43 = frame.native_43 || (!waits && g_session_facts.native_wide);
+    frame.framed_43 =
+        frame.native_43 || (!waits && g_session_facts.native_wide && !widescreen_squeezes());
     return frame;
 }
 

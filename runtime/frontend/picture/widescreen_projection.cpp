@@ -6,6 +6,7 @@
 #include "core/cpu/gte_projection.h"
 #include "enhance/widescreen.h"
 #include "frontend/host_output.h"
+#include "gpu/renderer_table.h"
 #include "settings/settings.h"
 
 namespace {
@@ -40,7 +41,7 @@ Projection wanted_projection() {
     if (width * 3 == height * 4) {
         return {WIDESCREEN_OFF, 4, 3};
     }
-    if (g_session_facts.native_wide) {
+    if (g_session_facts.native_wide && gr_wide_supported()) {
         return {WIDESCREEN_NATIVE_WIDE, width, height};
     }
     return gpu_ws_local_view_only() ? Projection{WIDESCREEN_OFF, 4, 3}
@@ -82,6 +83,10 @@ void follow_widescreen_projection() {
 
 bool widescreen_waits_for_game() {
     return waits_for_game;
+}
+
+bool widescreen_squeezes() {
+    return applied.mode == WIDESCREEN_SQUASH;
 }
 
 void psx_ws_set_native_wide(int on) {

@@ -18,4 +18,7 @@ PSX_C_END
 void force_widescreen_projection();  // with the next refresh, changed or not
 
 void follow_widescreen_projection();  // once a frame
-bool widescreen_waits_for_game();     // 4:3 until the game has started
+bool widescreen_waits_for_game();
+
+// The game draws more of the world into the console's width, and the picture is to be stretched.
+bool widescreen_squeezes();     // 4:3 until the game has started
