@@ -37,6 +37,8 @@ class Present : public testing::Test {
         g_host_output.sdl_renderer = psx_sdl_create_renderer(g_host_output.window, 0, 0);
         ASSERT_TRUE(g_host_output.sdl_renderer) << SDL_GetError();
         set_software_display_aspect();
+        SDL_RenderPresent(
+            g_host_output.sdl_renderer);  // SDL 3.2 places things right from the next picture on
         ASSERT_EQ(ensure_sdl_present_texture(640, 576), 0);
         set_presenter(SOFTWARE_PRESENTER);
     }

@@ -288,7 +288,7 @@ TEST(TextureImageFiles, AreCheckedBeforeTheyAreDecoded) {
         {"texture image exceeds decoded RGBA budget (maximum 64 MiB)", giant, UINT64_MAX},
         {"texture image is empty", {}, 128},
         {"texture image must be PNG, JPEG, or WebP", {'G', 'I', 'F', '8'}, 128},
-        {"malformed PNG/JPEG texture image payload", {good.begin(), good.begin() + 40}, 128},
+        {"malformed PNG/JPEG texture image payload", {good.begin(), good.end() - 20}, 128},
         {"malformed PNG/JPEG texture image payload", bottomless, UINT64_MAX},
         {"malformed WebP texture image payload", {webp.begin(), webp.end() - 4}, 128},
     };
