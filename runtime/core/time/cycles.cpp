@@ -83,6 +83,8 @@ void walk_devices_to(uint64_t target) {
 }
 
 // For finding a fault that depends on when devices are serviced: every cycle is a step of its own.
+// A run may differ a little from the usual one: translated code charges its loads early and takes
+// back what it charged too much, which is not possible here.
 __attribute__((cold)) void step_devices(uint32_t cycles) {
     interrupts_service_scheduled_events();
     for (; cycles > 0; cycles--) {
