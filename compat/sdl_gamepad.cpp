@@ -1,4 +1,5 @@
 // Gamepads, virtual joysticks and force feedback.
+#include <list>
 #include <vector>
 
 #include "sdl2.h"
@@ -193,8 +194,9 @@ SDL_JoystickID SDL_AttachVirtualJoystick(const SDL_VirtualJoystickDesc* wanted) 
     description.button_mask = wanted->button_mask;
     description.axis_mask = wanted->axis_mask;
     description.name = wanted->name;
-    // Lives as long as the device may call it: to the end of the program.
-    description.userdata = new RumbleReceiver{wanted->userdata, wanted->Rumble};
+    // The device may call it as long as anybody has it open.
+    static std::list<RumbleReceiver> receivers;
+    description.userdata = &receivers.emplace_back(wanted->userdata, wanted->Rumble);
     description.Rumble = forward_rumble;
     const int index = sdl2::SDL_JoystickAttachVirtualEx(&description);
     return index < 0 ? 0 : outer_id(sdl2::SDL_JoystickGetDeviceInstanceID(index));
