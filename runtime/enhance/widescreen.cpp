@@ -222,6 +222,20 @@ int gpu_ws_get_placement(WidePlacement* placement) {
     return 1;
 }
 
+int psx_ws_backdrop_x(int x) {
+    WidePlacement wide;
+    if (!gpu_ws_get_placement(&wide)) {
+        return x;
+    }
+    const int width = ws_disp_w(), centre = width / 2;
+    const auto scaled = [x, centre](int64_t numerator, int64_t denominator) {
+        const int64_t product = (x - centre) * numerator, half = denominator / 2;
+        return centre + int((product + (product < 0 ? -half : half)) / denominator);
+    };
+    return wide.margin > 0 ? scaled(width + 2 * wide.margin, width)
+                           : scaled(wide.squash_denominator, wide.squash_numerator);
+}
+
 // ---- Margins ------------------------------------------------------------------------------------
 
 int psx_ws_x_margin() {

@@ -124,6 +124,8 @@ typedef struct WidePlacement {
 } WidePlacement;
 int gpu_ws_get_placement(WidePlacement* placement);  // 0: nothing changes
 
+int psx_ws_backdrop_x(int x);  // where a column of a backdrop lies then
+
 int ws_draw_area_margin(void);  // what the surface being drawn into has on each side
 
 PSX_C_END

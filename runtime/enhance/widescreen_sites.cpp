@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/code/interpreter_sites.h"
+#include "enhance/view_cone.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ void update_live() {
     g_interpreter_sites_live = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects,
                                    s.cull_keeps, s.cull_scales, s.sxy_culls) ||
                                std::any_of(std::begin(s.lists), std::end(s.lists), any) ||
+                               view_cone_has_sites() ||
                                (s.finds_culls && !s.widths.empty() && !s.heights.empty());
 }
 
@@ -136,6 +138,10 @@ void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_
     }
 }
 
-// Nothing widens these yet.
-void gpu_ws_set_aspect_cone(const WidescreenAspectCone*, const WidescreenAspectConeSite*, int) {}
-void psx_ws_set_backdrop_sites(const uint32_t*, int) {}
+void psx_ws_set_backdrop_sites(const uint32_t* addresses, int count) {
+    set_list(WS_BACKDROP_X, "backdrop.x_sites", addresses, count);
+}
+
+void widescreen_sites_changed() {
+    update_live();
+}

@@ -116,6 +116,7 @@ enum WidescreenSiteList {
     WS_BGEZ,
     WS_BRANCH_KEEP,
     WS_CLIP_EDGE_X_LOAD,
+    WS_BACKDROP_X,
     WIDESCREEN_SITE_LISTS
 };
 
@@ -133,3 +134,4 @@ struct WidescreenSites {
 };
 
 const WidescreenSites& widescreen_sites();
+void widescreen_sites_changed();  // other tables of sites did

@@ -3,6 +3,7 @@
 
 #include "console_fixture.h"
 #include "core/cpu/interpreter.h"
+#include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
 #include "mips_words.h"
 
@@ -191,6 +192,45 @@ TEST_F(InterpreterSites, AreFoundByTheSizesOfTheScreen) {
     psx_write_word(GAME + 4, right);
     result(bltz, -20);
     EXPECT_EQ(cpu.pc, GAME + 8);
+}
+
+TEST_F(InterpreterSites, ObjectsBesideTheConeAreKept) {
+    constexpr uint32_t OBJECT = 0x80030000, COUNT = 0x80031000;
+    const uint32_t word = immediate(SLTI, T0, T2, 724);  // 45 degrees to each side
+    const WidescreenAspectConeSite site = {GAME, word, 724, 16, 17, 18, 19, 1};
+    WidescreenAspectCone cone = {.forward_addr = DATA,
+                                 .forward_offsets = {0, 2, 4},
+                                 .object_type_offset = 0,
+                                 .hysteresis_pixels = 20,
+                                 .queue_reserve = 8,
+                                 .queue_count_addrs = {COUNT},
+                                 .queue_capacities = {40},
+                                 .queue_type_masks = {1 << 3}};
+    gpu_ws_set_aspect_cone(&cone, &site, 1);
+    psx_write_word(DATA, 4096u << 16);  // straight ahead
+    psx_write_word(DATA + 4, 0);
+    psx_write_byte(OBJECT, 3);
+    const auto drops = [&](int x, int number = 0) {
+        cpu.gpr[16] = OBJECT + 0x100 * uint32_t(number);
+        cpu.gpr[17] = uint32_t(x);
+        cpu.gpr[18] = 1000;
+        cpu.gpr[19] = 0;
+        return result(word, 0) != 0;  // the game would drop it
+    };
+    EXPECT_FALSE(drops(900));
+    EXPECT_FALSE(drops(1300));
+    EXPECT_FALSE(drops(1400)) << "it was seen before";
+    EXPECT_TRUE(drops(1400, 1));
+    EXPECT_TRUE(drops(1500));
+    gpu_ws_set_cull_guard_pixels(40);
+    EXPECT_FALSE(drops(1300));
+    psx_write_half(COUNT, 32);
+    EXPECT_TRUE(drops(1300)) << "the game's queue is full";
+    gpu_ws_set_cull_guard_pixels(0);
+    margin = 0;
+    EXPECT_TRUE(drops(900));
+    cone = {};
+    gpu_ws_set_aspect_cone(&cone, nullptr, 0);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "core/code/code_coherence.h"
 #include "core/cpu/interpreter.h"
 #include "core/cpu/mips_instruction.h"
+#include "enhance/view_cone.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
 
@@ -181,7 +182,8 @@ int32_t cull_scaled(int32_t value, int32_t half_extent) {
 }
 
 // SLT and SLTU
-uint32_t compared(Instruction in, int32_t a, int32_t b, int32_t margin, uint32_t result) {
+uint32_t compared(const CPUState* cpu, Instruction in, int32_t a, int32_t b, int32_t margin,
+                  uint32_t result) {
     const WidescreenSites& sites = widescreen_sites();
     const bool is_signed = in.operation() == Operation::SLT;
     if (!is_signed && site_at(sites.packed_x, in)) {  // in the upper halves
@@ -194,6 +196,9 @@ uint32_t compared(Instruction in, int32_t a, int32_t b, int32_t margin, uint32_t
         operand = cull_scaled(operand, site->half_extent);
         return is_signed ? a < b : uint32_t(a) < uint32_t(b);
     }
+    if (is_signed && view_cone_has_sites()) {
+        result = view_cone_result(cpu, in, result);
+    }
     if (const WidescreenCullKeepSite* site = site_at(sites.cull_keeps, in)) {
         return uint32_t(site->result);
     }
@@ -204,9 +209,13 @@ uint32_t compared(Instruction in, int32_t a, int32_t b, int32_t margin, uint32_t
 }
 
 // SLTI and SLTIU
-uint32_t compared_with_constant(Instruction in, int32_t a, int32_t margin, uint32_t result) {
+uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, int32_t margin,
+                                uint32_t result) {
     const int32_t immediate = int32_t(in.signed_immediate());
     const bool is_signed = in.operation() == Operation::SLTI;
+    if (is_signed && view_cone_has_sites()) {
+        result = view_cone_result(cpu, in, result);
+    }
     if (const WidescreenCullKeepSite* site = site_at(widescreen_sites().cull_keeps, in)) {
         return uint32_t(site->result);
     }
@@ -259,10 +268,10 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
             return in_common(cpu, in, margin, result);
         case Operation::SLT:
         case Operation::SLTU:
-            return compared(in, a, b, margin, result);
+            return compared(cpu, in, a, b, margin, result);
         case Operation::SLTI:
         case Operation::SLTIU:
-            return compared_with_constant(in, a, margin, result);
+            return compared_with_constant(cpu, in, a, margin, result);
         default:
             return result;
     }
@@ -313,6 +322,9 @@ uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {
     }
     if (is_word && listed(WS_XCLIP_LOAD, in)) {
         return INT32_MAX;
+    }
+    if (operation == Operation::LH && listed(WS_BACKDROP_X, in)) {
+        return uint32_t(psx_ws_backdrop_x(x));
     }
     if (listed(WS_CLIP_EDGE_X_LOAD, in)) {
         const int32_t width = widescreen_sites().clip_edge_width;

@@ -1,0 +1,147 @@
+#include "enhance/view_cone.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "core/memory/memory_bus.h"
+#include "enhance/widescreen.h"
+#include "enhance/widescreen_sites.h"
+#include "enhance/widescreen_state.h"
+
+namespace {
+
+constexpr int MOST_SITES = 256, QUEUES = 3, PROBES = 8;
+
+// Whether an object was seen when its site last asked.
+struct Memory {
+    uint32_t site, object;  // 0: free
+    uint64_t frame;
+    bool visible;
+};
+
+struct {
+    WidescreenAspectCone cone = {};
+    std::vector<WidescreenAspectConeSite> sites;
+    std::array<Memory, 512> objects = {};
+    int margin = 0;  // that the memory belongs to
+} s;
+
+struct Direction {
+    double x, z, y;
+};
+
+Direction forward() {
+    const auto part = [](int i) {
+        return double(int16_t(psx_read_half(s.cone.forward_addr + s.cone.forward_offsets[i])));
+    };
+    return {part(0), part(1), part(2)};
+}
+
+// Columns on a screen of 320.
+bool is_inside(const Direction& d, const Direction& f, int cosine, int margin) {
+    constexpr double HALF_SCREEN = 160, ONE = 4096;
+    const double level = std::hypot(f.x, f.z);
+    const double depth = (d.x * f.x + d.z * f.z + d.y * f.y) / ONE;
+    if (cosine < 1 || cosine > 1023 || margin < 0 || level < 1 || depth <= 0) {
+        return false;
+    }
+    const double c = cosine / 1024.0, radius = depth * std::sqrt(1 - c * c) / c;
+    const double up =
+        std::abs(f.z * f.y * d.z + f.x * f.y * d.x - level * level * d.y) / (level * ONE);
+    const double aside = std::abs(d.x * f.z - d.z * f.x) / level;
+    return up <= radius && aside <= radius * (margin + HALF_SCREEN) / HALF_SCREEN;
+}
+
+Memory& memory_of(uint32_t site, uint32_t object) {
+    const uint32_t home = (object >> 2) * 433 ^ (site >> 2) * 119;
+    const auto at = [home](uint32_t probe) -> Memory& {
+        return s.objects[(home + probe) % s.objects.size()];
+    };
+    Memory* oldest = &at(0);
+    for (uint32_t i = 0; i < PROBES; ++i) {
+        Memory& slot = at(i);
+        if (slot.object == object && slot.site == site && object != 0) {
+            slot.frame = s_frame_count;
+            return slot;
+        }
+        oldest = slot.object == 0 || (oldest->object != 0 && slot.frame < oldest->frame) ? &slot
+                                                                                         : oldest;
+    }
+    *oldest = {site, object, s_frame_count, false};
+    return *oldest;
+}
+
+// The game may have no room for more objects of this kind.
+bool is_crowded(uint32_t object) {
+    if (object == 0) {
+        return true;
+    }
+    const uint8_t type = psx_read_byte(object + s.cone.object_type_offset);
+    for (int i = 0; i < QUEUES && type < 32; ++i) {
+        if (s.cone.queue_type_masks[i] >> type & 1) {
+            const uint32_t capacity = s.cone.queue_capacities[i];
+            return s.cone.queue_count_addrs[i] && capacity &&
+                   psx_read_half(s.cone.queue_count_addrs[i]) + s.cone.queue_reserve >= capacity;
+        }
+    }
+    return false;
+}
+
+// As psx_ws_x_margin_320() does with the margin.
+int on_320(int pixels) {
+    const int width = std::min(ws_disp_w(), 640), half = width / 2;
+    return width >= 64 && half != 160 ? (pixels * 160 + width / 4) / half : pixels;
+}
+
+}  // namespace
+
+void gpu_ws_set_aspect_cone(const WidescreenAspectCone* cone, const WidescreenAspectConeSite* sites,
+                            int count) {
+    s = {};
+    s.cone = *cone;
+    if (sites) {
+        s.sites.assign(sites, sites + std::clamp(count, 0, MOST_SITES));
+    }
+    widescreen_sites_changed();
+}
+
+bool view_cone_has_sites() {
+    return !s.sites.empty();
+}
+
+uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result) {
+    const auto site =
+        std::find_if(s.sites.begin(), s.sites.end(), [in](const WidescreenAspectConeSite& known) {
+            return ((known.address ^ in.pc()) & 0x1FFFFFFF) == 0 && known.expected == in.word;
+        });
+    const int margin = psx_ws_x_margin_320();
+    if (site == s.sites.end() || margin < 1) {
+        return result;
+    }
+    if (s.margin != margin) {  // another picture: what was visible there says nothing
+        s.objects = {};
+        s.margin = margin;
+    }
+    const auto part = [cpu](uint32_t reg) { return double(int16_t(cpu->gpr[reg & 31])); };
+    const uint32_t object = cpu->gpr[site->object_reg & 31];
+    Memory& memory = memory_of(site->address & 0x1FFFFFFF, object);
+    if (result == 0) {
+        memory.visible = true;
+        return 0;
+    }
+    const Direction direction = {part(site->x_reg), part(site->z_reg), part(site->y_reg)};
+    const Direction ahead = forward();
+    const auto seen_with = [&](int columns) {
+        return is_inside(direction, ahead, site->cosine_threshold, columns);
+    };
+    if (seen_with(std::max(margin - on_320(widescreen.cull_guard), 0))) {
+        memory.visible = true;
+        return 0;
+    }
+    const int longer = on_320(int(s.cone.hysteresis_pixels));
+    memory.visible = (seen_with(margin) || (memory.visible && seen_with(margin + longer))) &&
+                     !(site->queue_guard && is_crowded(object));
+    return !memory.visible;
+}
