@@ -78,9 +78,13 @@ void draw_badges(const BrannicLauncherCModFeature& feature, ImVec2 right) {
 
 void draw_feature_row(LauncherModel& m, const ListedModFeature& item) {
     const BrannicLauncherCModFeature& feature = item.feature;
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    if (!mod_row_near_view(at)) {
+        ImGui::Dummy({0, MOD_ROW_HEIGHT});
+        return;
+    }
     ImGui::PushID(feature.package_id);
     ImGui::PushID(feature.id);
-    const ImVec2 at = ImGui::GetCursorScreenPos();
     const float line = ImGui::GetTextLineHeight();
     const float right = at.x + content_width();
     ImGui::SetCursorScreenPos({at.x, at.y + (MOD_ROW_HEIGHT - line) / 2 - 4});
@@ -103,16 +107,16 @@ void draw_feature_row(LauncherModel& m, const ListedModFeature& item) {
     ImGui::PopID();
 }
 
-void draw_list(LauncherModel& m, const std::vector<ListedModFeature>& listed) {
+void draw_list(LauncherModel& m, const ListedModFeatures& listed) {
     bool any = false, open = false;
     const char* group = nullptr;
-    for (const ListedModFeature& item : listed) {
-        if (!matches_search(m.mod_search, item.feature)) {
+    for (const ListedModFeature* item : listed) {
+        if (!matches_search(m.mod_search, item->feature)) {
             continue;
         }
         any = true;
-        if (!group || std::strcmp(group, item.feature.group) != 0) {
-            group = item.feature.group;
+        if (!group || std::strcmp(group, item->feature.group) != 0) {
+            group = item->feature.group;
             ImGui::PushID(*group ? group : "##general");
             if (!m.mod_search.empty()) {
                 ImGui::SetNextItemOpen(true);
@@ -122,7 +126,7 @@ void draw_list(LauncherModel& m, const std::vector<ListedModFeature>& listed) {
             ImGui::PopID();
         }
         if (open) {
-            draw_feature_row(m, item);
+            draw_feature_row(m, *item);
         }
     }
     if (!any) {
@@ -132,19 +136,18 @@ void draw_list(LauncherModel& m, const std::vector<ListedModFeature>& listed) {
 }
 
 // A selection that is not listed moves to the first row that is shown.
-const ListedModFeature* select_feature(LauncherModel& m,
-                                       const std::vector<ListedModFeature>& listed) {
+const ListedModFeature* select_feature(LauncherModel& m, const ListedModFeatures& listed) {
     const auto selected =
         std::ranges::find(listed, m.mod_feature_selected, &ListedModFeature::index);
     if (selected != listed.end()) {
-        return &*selected;
+        return *selected;
     }
-    const auto shown = std::ranges::find_if(listed, [&](const ListedModFeature& item) {
-        return matches_search(m.mod_search, item.feature);
+    const auto shown = std::ranges::find_if(listed, [&](const ListedModFeature* item) {
+        return matches_search(m.mod_search, item->feature);
     });
-    const ListedModFeature* first = shown != listed.end() ? &*shown
+    const ListedModFeature* first = shown != listed.end() ? *shown
                                     : listed.empty()      ? nullptr
-                                                          : listed.data();
+                                                          : listed.front();
     m.mod_feature_selected = first ? first->index : 0;
     return first;
 }
@@ -282,21 +285,22 @@ bool launcher_mod_package_listed(const BrannicLauncherCModProvider* mods,
     return !has_features;
 }
 
-std::vector<ListedModFeature> listed_mod_features(const BrannicLauncherCModProvider* mods) {
-    std::vector<ListedModFeature> listed;
-    if (!mods || !mods->feature_count || !mods->feature_get) {
-        return listed;
-    }
-    const int count = mods->feature_count(mods->context);
+ListedModFeatures listed_mod_features(const BrannicLauncherCModProvider* mods) {
+    static std::vector<ListedModFeature> records;  // keeps its room from frame to frame
+    ListedModFeatures listed;
+    const int count =
+        mods && mods->feature_count && mods->feature_get ? mods->feature_count(mods->context) : 0;
+    records.resize(static_cast<size_t>(std::max(count, 0)));
     for (int i = 0; i < count; i++) {
-        ListedModFeature item = {i, {}};
+        ListedModFeature& item = records[static_cast<size_t>(i)];
+        item.index = i;
         if (read_feature(mods, i, item.feature) &&
             launcher_mod_feature_listed(mods, item.feature)) {
-            listed.push_back(item);
+            listed.push_back(&item);
         }
     }
-    std::ranges::stable_sort(listed, {}, [](const ListedModFeature& item) {
-        const BrannicLauncherCModFeature& f = item.feature;
+    std::ranges::stable_sort(listed, {}, [](const ListedModFeature* item) {
+        const BrannicLauncherCModFeature& f = item->feature;
         return std::tuple<std::string_view, std::string_view, std::string_view, std::string_view>(
             f.group, f.name, f.package_id, f.id);
     });
@@ -375,7 +379,7 @@ void drop_mod_package(LauncherModel& m, const char* file) {
 
 void draw_mod_features(LauncherModel& m) {
     draw_toolbar(m);
-    const std::vector<ListedModFeature> listed = listed_mod_features(m.game.mod_provider);
+    const ListedModFeatures listed = listed_mod_features(m.game.mod_provider);
     const ListedModFeature* selected = select_feature(m, listed);
     mod_pane("##mod_feature_list", mod_list_width(), [&] { draw_list(m, listed); });
     ImGui::SameLine(0, column_gap());
@@ -392,8 +396,8 @@ void draw_quick_mods(LauncherModel& m) {
     eyebrow_tracked("Quick Mods");
     const bool open = launcher_model_can_open_mods(m);
     ImGui::BeginDisabled(!open);
-    for (const ListedModFeature& item : listed_mod_features(m.game.mod_provider)) {
-        const BrannicLauncherCModFeature& feature = item.feature;
+    for (const ListedModFeature* item : listed_mod_features(m.game.mod_provider)) {
+        const BrannicLauncherCModFeature& feature = item->feature;
         if (!feature.quick_visible) {
             continue;
         }

@@ -25,8 +25,9 @@ bool launcher_mod_package_listed(const BrannicLauncherCModProvider* mods,
                                  const BrannicLauncherCModPackage& package);
 int launcher_mod_listed_feature_count(const BrannicLauncherCModProvider* mods);
 
-// All that are listed, by group and name.
-std::vector<ListedModFeature> listed_mod_features(const BrannicLauncherCModProvider* mods);
+// All that are listed, by group and name. Valid until the next call: the records are large.
+using ListedModFeatures = std::vector<const ListedModFeature*>;
+ListedModFeatures listed_mod_features(const BrannicLauncherCModProvider* mods);
 
 // Switches a feature, and asks for files that it lacks.
 void change_mod_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature, bool enabled);

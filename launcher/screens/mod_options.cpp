@@ -15,7 +15,13 @@
 
 namespace {
 
-constexpr float EDITOR_WIDTH = 230;
+// The label at the left, and the editor in what is left of the row. Returns its width.
+float draw_label(const BrannicLauncherCModOption& option) {
+    const float room = content_width() - text_width(option.label) - g_th->space_md;
+    const float width = std::clamp(room, 100.0f, 230.0f);
+    row_label_right(option.label, width);
+    return width;
+}
 
 // What the player is typing, until it is kept. A value that changes elsewhere replaces it.
 struct Edit {
@@ -40,9 +46,9 @@ Edit& edit_of(ImGuiID field, const BrannicLauncherCModOption& option) {
 }
 
 std::optional<std::string> draw_integer(const BrannicLauncherCModOption& option) {
-    row_label_right(option.label, EDITOR_WIDTH);
+    const float width = draw_label(option);
     Edit& edit = edit_of(ImGui::GetID("##integer"), option);
-    ImGui::SetNextItemWidth(EDITOR_WIDTH);
+    ImGui::SetNextItemWidth(width);
     const int64_t step = std::max<int64_t>(option.step, 1);
     const int64_t before = edit.number;
     ImGui::InputScalar("##integer", ImGuiDataType_S64, &edit.number, &step);
@@ -56,9 +62,9 @@ std::optional<std::string> draw_integer(const BrannicLauncherCModOption& option)
 }
 
 std::optional<std::string> draw_text(const BrannicLauncherCModOption& option) {
-    row_label_right(option.label, EDITOR_WIDTH);
+    const float width = draw_label(option);
     Edit& edit = edit_of(ImGui::GetID("##text"), option);
-    text_field("##text", edit.words, EDITOR_WIDTH);
+    text_field("##text", edit.words, width);
     return ImGui::IsItemDeactivatedAfterEdit() ? std::optional(edit.words) : std::nullopt;
 }
 
@@ -77,8 +83,8 @@ std::optional<std::string> draw_choice(const BrannicLauncherCModOption& option,
         }
     }
     std::optional<std::string> chosen;
-    row_label_right(option.label, EDITOR_WIDTH);
-    combo("##choice", shown, EDITOR_WIDTH, [&] {
+    const float width = draw_label(option);
+    combo("##choice", shown, width, [&] {
         for (const Choice& entry : all) {
             ImGui::PushID(entry.value.c_str());
             if (choice(entry.label, entry.value == option.value)) {

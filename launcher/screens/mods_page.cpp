@@ -82,6 +82,10 @@ void draw_package_list(LauncherModel& m, const std::vector<ListedPackage>& liste
             continue;
         }
         any = true;
+        if (!mod_row_near_view(ImGui::GetCursorScreenPos())) {
+            ImGui::Dummy({0, MOD_ROW_HEIGHT});
+            continue;
+        }
         ImGui::PushID(index);
         const char* state = features ? "" : package.enabled ? "  [enabled]" : "  [disabled]";
         if (mod_row(ImGui::GetCursorScreenPos(), content_width(), package.name,
@@ -309,6 +313,11 @@ void mod_pane(const char* id, float width, const Contents& contents) {
     ImGui::EndChild();
     ImGui::PopStyleVar(2);
     ImGui::PopStyleColor();
+}
+
+bool mod_row_near_view(ImVec2 at) {
+    constexpr float MARGIN = 4 * MOD_ROW_HEIGHT;
+    return ImGui::IsRectVisible({at.x, at.y - MARGIN}, {at.x + 1, at.y + MOD_ROW_HEIGHT + MARGIN});
 }
 
 bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view below,

@@ -17,5 +17,8 @@ float mod_list_width();
 // A part of the page with a scroll bar of its own, down to the foot. Width 0: all that is left.
 void mod_pane(const char* id, float width, const Contents& contents);
 
+// Rows far from what is seen need not be drawn. Keys and gamepads reach the ones next to it.
+bool mod_row_near_view(ImVec2 at);
+
 // A row of two lines that can be selected. True when it was clicked.
 bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view below, bool selected);

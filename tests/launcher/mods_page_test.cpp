@@ -24,9 +24,9 @@ class ModsPage : public LauncherTest {
         init(file("a.cue"));
     }
     ListedModFeature feature(const std::string& id) const {
-        for (const ListedModFeature& item : listed_mod_features(m.game.mod_provider)) {
-            if (item.feature.id == id) {
-                return item;
+        for (const ListedModFeature* item : listed_mod_features(m.game.mod_provider)) {
+            if (item->feature.id == id) {
+                return *item;
             }
         }
         ADD_FAILURE() << id;
@@ -54,8 +54,8 @@ TEST_F(ModsPage, ListsFeaturesByGroupAndName) {
                        ::feature("h", "hidden = true\n"));
     open();
     std::string order;
-    for (const ListedModFeature& item : listed_mod_features(m.game.mod_provider)) {
-        order += item.feature.id;
+    for (const ListedModFeature* item : listed_mod_features(m.game.mod_provider)) {
+        order += item->feature.id;
     }
     EXPECT_EQ(order, "zab");
 }
