@@ -1,3 +1,5 @@
+#include <SDL3/SDL.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -12,6 +14,14 @@ std::atomic<const char*> g_psx_fatal_reason;
 
 namespace {
 
+bool window_closed() {
+    bool closed = false;
+    for (SDL_Event event; SDL_PollEvent(&event);) {
+        closed |= event.type == SDL_EVENT_QUIT;
+    }
+    return closed;
+}
+
 // Whoever looks for the fault can still ask what happened.
 void serve_debugger() {
     int listening = 0, port = 0;
@@ -24,7 +34,7 @@ void serve_debugger() {
                  "post-mortem ring queries.\n",
                  g_psx_fatal_reason.load(), port);
     debug_server_abandon_request(g_psx_fatal_reason);
-    while (!psx_end_requested()) {
+    while (!psx_end_requested() && !window_closed()) {
         debug_server_poll(0);
         psx_host_sleep_ms(1);
     }
