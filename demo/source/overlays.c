@@ -8,11 +8,21 @@
 
 uint32_t work_memory[0x60000 / 4];
 
+int read_disc_file(const char* name, void* to, int room) {
+    int size = -1;
+    while (size <= 0) {
+        const int file = open_file(name, OPEN_READ);
+        if (file >= 0) {
+            size = read_file(file, to, room);
+            close_file(file);
+        }
+    }
+    return size;
+}
+
 static void load(const char* name, uint32_t address) {
     enum { LARGEST = 0x20000 };
-    const int file = open_file(name, OPEN_READ);
-    read_file(file, (void*)address, LARGEST);
-    close_file(file);
+    read_disc_file(name, (void*)address, LARGEST);
     flush_cache();
 }
 

@@ -7,6 +7,9 @@
 // For everything that comes from the disc and does not stay: pictures, sounds, frames of film.
 extern uint32_t work_memory[0x60000 / 4];
 
+// Returns the file's size, as soon as the drive is closed and its disc holds the file.
+int read_disc_file(const char* name, void* to, int room);
+
 // Places barrels: calls `place` with number and position. Returns the arrangement's name.
 typedef const char* Arrangement(void (*place)(int number, int x, int z));
 enum { ARRANGEMENTS = 11, ARRANGEMENT_SIZE = 2048 };

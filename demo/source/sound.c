@@ -48,9 +48,7 @@ void start_sound(void) {
 }
 
 void load_sounds(void) {
-    const int file = open_file("cdrom:\\DATA\\SOUNDS.BIN;1", OPEN_READ);
-    const int size = read_file(file, work_memory, sizeof work_memory);
-    close_file(file);
+    const int size = read_disc_file("cdrom:\\DATA\\SOUNDS.BIN;1", work_memory, sizeof work_memory);
 
     SPU(TRANSFER_MODE) = 4;
     SPU(TRANSFER_ADDRESS) = SOUND_MEMORY / 8;

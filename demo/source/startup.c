@@ -17,9 +17,7 @@ typedef struct Upload {
 } Upload;
 
 static void load_pictures(void) {
-    const int file = open_file("cdrom:\\DATA\\PICTURES.BIN;1", OPEN_READ);
-    read_file(file, work_memory, sizeof work_memory);
-    close_file(file);
+    read_disc_file("cdrom:\\DATA\\PICTURES.BIN;1", work_memory, sizeof work_memory);
     const Upload* next = (const Upload*)work_memory;
     while (next->width) {
         upload(next->x, next->y, next->width, next->height, next->pixels);

@@ -163,6 +163,9 @@ void check(CPUState* cpu) {
         return;
     }
     if (g_psx_in_exception && !(cpu->cop0[COP0_SR] & SR_IEC)) {
+        if (psx_cycle_count >= s.next_maintenance) {
+            debug_server_poll(0);  // the handler may never end
+        }
         let_blocks_pass();
         return;
     }
