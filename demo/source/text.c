@@ -18,23 +18,38 @@ void draw_picture(int texture, int x, int y, int u, int v, int width, int height
                GPU_XY(x + width, y + height), bottom | right);
 }
 
+// Takes the next letter from a text. Translations, which the port puts in the place of texts, have
+// letters of double width, two bytes each.
+static int next_letter(const char** text) {
+    const uint8_t first = (uint8_t)*(*text)++;
+    if (first != 0x81 && first != 0x82) {
+        return first;
+    }
+    const uint8_t second = (uint8_t)*(*text)++;
+    if (first == 0x82) {
+        return second < 0x60 ? second - 0x4F + '0' : (second - 0x60) % 33 + 'A';
+    }
+    return second == 0x49 ? '!' : second == 0x66 ? '\'' : second == 0x7C ? '-' : ' ';
+}
+
 // Of characters without a picture there is only the gap.
-static int glyph_of(char letter) {
+static int next_glyph(const char** text) {
+    const int letter = next_letter(text);
     return letter > ' ' && letter <= 'Z' ? font_glyphs[letter - ' '] : -1;
 }
 
 int text_width(const char* text) {
     int width = 0;
-    for (; *text; text++) {
-        const int glyph = glyph_of(*text);
+    while (*text) {
+        const int glyph = next_glyph(&text);
         width += glyph < 0 ? SPACE : font_widths[glyph];
     }
     return width;
 }
 
 void draw_text(int x, int y, uint32_t colour, const char* text) {
-    for (; *text; text++) {
-        const int glyph = glyph_of(*text);
+    while (*text) {
+        const int glyph = next_glyph(&text);
         if (glyph < 0) {
             x += SPACE;
             continue;
