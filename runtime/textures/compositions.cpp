@@ -37,8 +37,14 @@ class Painter {
         const int texels = texels_per_word(query_.depth), bits = 16 / texels;
         const int width = int(image_.width), height = int(image_.height);
         uint8_t* pixel = image_.rgba.data();
+        int last_v = -1;
         for (int y = 0; y < height; ++y) {
             const int v = query_.v_min + texels_.v * (2 * y + 1) / (2 * height);
+            if (v == last_v) {
+                pixel = std::copy_n(pixel - width * 4, width * 4, pixel);
+                continue;
+            }
+            last_v = v;
             const uint16_t* row = query_.vram + size_t(query_.page_y + v) * VRAM_WIDTH;
             for (int x = 0; x < width; ++x, pixel += 4) {
                 const int u = query_.u_min + texels_.u * (2 * x + 1) / (2 * width);
@@ -55,34 +61,50 @@ class Painter {
     }
 
     void paint_part(const DuckTextureMatch& match, const DecodedTextureImage& part, bool linear) {
-        const double width = image_.width, height = image_.height;
         const PixelRect& seen = match.visible;
-        const auto begin = [](double size, int from, int of) { return int(size * from / of); };
-        const auto end = [](double size, int to, int of) {
-            return int(std::min(size, std::ceil(size * to / of)));
-        };
-        for (int y = begin(height, seen.y0 - query_.v_min, texels_.v);
-             y < end(height, seen.y1 + 1 - query_.v_min, texels_.v); ++y) {
-            const double v = (y + 0.5) * texels_.v / height + query_.v_min;
-            for (int x = begin(width, seen.x0 - query_.u_min, texels_.u);
-                 x < end(width, seen.x1 + 1 - query_.u_min, texels_.u); ++x) {
-                const double u = (x + 0.5) * texels_.u / width + query_.u_min;
-                if (u < seen.x0 || u >= seen.x1 + 1 || v < seen.y0 || v >= seen.y1 + 1) {
-                    continue;
-                }
-                sample(part, match.key->semi_transparent,
-                       (u - match.origin_u) * part.width / match.key->width,
-                       (v - match.origin_v) * part.height / match.key->height, linear,
-                       &image_.rgba[(size_t(y) * image_.width + size_t(x)) * 4]);
+        const std::vector<Line> columns =
+            lines_of(image_.width, texels_.u, query_.u_min, seen.x0, seen.x1 + 1, match.origin_u,
+                     part.width, match.key->width);
+        for (const Line& row :
+             lines_of(image_.height, texels_.v, query_.v_min, seen.y0, seen.y1 + 1, match.origin_v,
+                      part.height, match.key->height)) {
+            uint8_t* pixels = &image_.rgba[row.at * image_.width * 4];
+            const uint8_t* nearest = &part.rgba[row.nearest * part.width * 4];
+            for (const Line& column : columns) {
+                sample(part, match.key->semi_transparent, nearest + column.nearest * 4,
+                       column.place, row.place, linear, pixels + column.at * 4);
             }
         }
     }
 
   private:
+    // A column or row of the image, and where it lies in a part.
+    struct Line {
+        size_t at, nearest;
+        double place;
+    };
+
+    // Those that show texels from `begin` to `end`.
+    static std::vector<Line> lines_of(uint32_t size, int texels, int first, int begin, int end,
+                                      int origin, uint32_t part_size, int part_texels) {
+        std::vector<Line> lines;
+        for (uint32_t at = 0; at < size; ++at) {
+            const double texel = (at + 0.5) * texels / size + first;
+            if (texel >= begin && texel < end) {
+                const double place = (texel - origin) * part_size / part_texels;
+                lines.push_back({at, nearest_to(place, part_size), place});
+            }
+        }
+        return lines;
+    }
+
+    static size_t nearest_to(double place, uint32_t size) {
+        return size_t(std::clamp(std::floor(place), 0.0, size - 1.0));
+    }
+
     static const uint8_t* texel(const DecodedTextureImage& part, double x, double y) {
-        const auto column = size_t(std::clamp(std::floor(x), 0.0, part.width - 1.0));
-        const auto row = size_t(std::clamp(std::floor(y), 0.0, part.height - 1.0));
-        return &part.rgba[(row * part.width + column) * 4];
+        return &part.rgba[(nearest_to(y, part.height) * part.width + nearest_to(x, part.width)) *
+                          4];
     }
 
     // The console knows three kinds of texel: see-through (0), solid, and half (128) in draws that
@@ -95,9 +117,8 @@ class Painter {
         return texel[3] < 128 ? 0 : 255;
     }
 
-    static void sample(const DecodedTextureImage& part, bool semi_transparent, double x, double y,
-                       bool linear, uint8_t* pixel) {
-        const uint8_t* nearest = texel(part, x, y);
+    static void sample(const DecodedTextureImage& part, bool semi_transparent,
+                       const uint8_t* nearest, double x, double y, bool linear, uint8_t* pixel) {
         const int alpha = alpha_of(nearest, semi_transparent);
         if (alpha == 0) {
             std::fill_n(pixel, 4, uint8_t(0));
@@ -164,31 +185,41 @@ void Compositions::describe(const HdTextureDrawQuery& query,
     }
 }
 
-const Composition* Compositions::find(uint64_t parts) {
+const Composition* Compositions::find(uint64_t parts, OnCard on_card) {
     for (Entry& entry : entries_) {
-        if (entry.parts == parts && entry.signature == signature_) {
+        const Composition& known = entry.composition;
+        if (entry.parts == parts && entry.signature == signature_ &&
+            (known.image || (on_card && on_card(known.key)))) {
             entry.last_use = ++clock_;
             counters_.hits++;
-            return &entry.composition;
+            return &known;
         }
     }
     return nullptr;
 }
 
 void Compositions::make_room(uint64_t bytes) {
-    while (!entries_.empty() &&
-           (entries_.size() >= MOST_COMPOSITIONS || bytes_ + bytes > MOST_BYTES)) {
-        const auto oldest = std::min_element(
-            entries_.begin(), entries_.end(),
-            [](const Entry& a, const Entry& b) { return a.last_use < b.last_use; });
-        bytes_ -= oldest->composition.image->rgba.size();
-        entries_.erase(oldest);
+    const auto forget_pixels = [this](Entry& entry) {
+        if (entry.composition.image) {
+            bytes_ -= entry.composition.image->rgba.size();
+            entry.composition.image = nullptr;
+        }
+    };
+    std::sort(entries_.begin(), entries_.end(),
+              [](const Entry& a, const Entry& b) { return a.last_use < b.last_use; });
+    if (entries_.size() >= MOST_COMPOSITIONS) {
+        forget_pixels(entries_.front());
+        entries_.erase(entries_.begin());
+    }
+    for (auto oldest = entries_.begin(); oldest != entries_.end() && bytes_ + bytes > MOST_BYTES;
+         ++oldest) {
+        forget_pixels(*oldest);
     }
 }
 
 const Composition* Compositions::make(const HdTextureDrawQuery& query,
                                       const std::vector<DuckTextureMatch>& matches, bool linear,
-                                      const std::vector<Part>& parts) {
+                                      OnCard on_card, const std::vector<Part>& parts) {
     uint64_t present = 0;
     for (size_t i = 0; i < parts.size(); ++i) {
         present |= uint64_t(parts[i] != nullptr) << i;
@@ -196,8 +227,18 @@ const Composition* Compositions::make(const HdTextureDrawQuery& query,
     if (!present) {
         return nullptr;
     }
-    if (const Composition* known = find(present)) {
+    if (const Composition* known = find(present, on_card)) {
         return known;
+    }
+    // Large images take longer to make than a frame lasts. The game's own texture shows meanwhile.
+    constexpr std::chrono::milliseconds most_time(8);
+    constexpr int SHARE = 5;  // of all time
+    const auto start = std::chrono::steady_clock::now();
+    time_to_make_ = std::min<std::chrono::steady_clock::duration>(
+        most_time, time_to_make_ + (start - last_make_) / SHARE);
+    last_make_ = start;
+    if (time_to_make_.count() <= 0) {
+        return nullptr;
     }
     const Size scale = finest_scale(matches, parts);
     const double width = std::ceil(scale.x * (query.u_max - query.u_min + 1));
@@ -216,11 +257,18 @@ const Composition* Compositions::make(const HdTextureDrawQuery& query,
             painter.paint_part(matches[i], *parts[i], linear);
         }
     }
+    std::erase_if(entries_, [&](const Entry& entry) {  // without its pixels
+        return entry.parts == present && entry.signature == signature_;
+    });
     make_room(image->rgba.size());
     bytes_ += image->rgba.size();
     counters_.builds++;
     counters_.pixels += uint64_t(image->width) * image->height;
     static uint64_t sequence;
-    entries_.push_back({signature_, present, ++clock_, {image, ++sequence | uint64_t(1) << 63}});
+    entries_.push_back({signature_,
+                        present,
+                        ++clock_,
+                        {image, image->width, image->height, ++sequence | uint64_t(1) << 63}});
+    time_to_make_ -= std::chrono::steady_clock::now() - start;
     return &entries_.back().composition;
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <vector>
 
@@ -11,7 +12,8 @@
 #include "textures/duckstation_texture_pack.h"
 
 struct Composition {
-    TextureImage image;
+    TextureImage image;  // null: only the graphics card has it
+    uint32_t width, height;
     uint64_t key;
 };
 
@@ -24,16 +26,21 @@ class Compositions {
     // The decoded image of a match; null while it is not ready.
     using Part = TextureImage;
 
+    // Tells whether the graphics card has the image of this key.
+    using OnCard = bool (*)(uint64_t key);
+
     // `parts` are asked for only when there is no finished image yet. Null: nothing to show now.
+    // Images beyond the budget lose their pixels. They are made anew unless the card has them;
+    // without `on_card` there are always pixels.
     template <typename Parts>
     const Composition* find_or_make(const HdTextureDrawQuery& query,
                                     const std::vector<DuckTextureMatch>& matches, bool linear,
-                                    Parts&& parts) {
+                                    OnCard on_card, Parts&& parts) {
         describe(query, matches, linear);
-        if (const Composition* whole = find(all_parts(matches.size()))) {
+        if (const Composition* whole = find(all_parts(matches.size()), on_card)) {
             return whole;
         }
-        return make(query, matches, linear, parts());
+        return make(query, matches, linear, on_card, parts());
     }
 
     void clear();
@@ -51,15 +58,17 @@ class Compositions {
 
     void describe(const HdTextureDrawQuery& query, const std::vector<DuckTextureMatch>& matches,
                   bool linear);
-    const Composition* find(uint64_t parts);
+    const Composition* find(uint64_t parts, OnCard on_card);
     const Composition* make(const HdTextureDrawQuery& query,
                             const std::vector<DuckTextureMatch>& matches, bool linear,
-                            const std::vector<Part>& parts);
+                            OnCard on_card, const std::vector<Part>& parts);
     void make_room(uint64_t bytes);
 
     std::vector<Entry> entries_;
     std::vector<uint64_t> signature_;  // of the draw in question
     std::array<uint16_t, 256> palette_;
     uint64_t bytes_ = 0, clock_ = 0;
+    std::chrono::steady_clock::time_point last_make_ = {};
+    std::chrono::steady_clock::duration time_to_make_ = {};  // that frames can spare
     Counters counters_ = {};
 };

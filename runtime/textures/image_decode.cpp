@@ -184,3 +184,18 @@ std::vector<uint8_t> read_encoded_image(const std::filesystem::path& path) {
     }
     return bytes;
 }
+
+bool texture_image_probe_file(const std::filesystem::path& path, TextureImageProbe* probe) {
+    constexpr uint64_t USUAL_HEADER = 16384;
+    const FileReader file(path);
+    std::string message;
+    std::vector<uint8_t> start(std::min(file.size(), USUAL_HEADER));
+    if (!file.read_at(0, start.data(), start.size())) {
+        return false;
+    }
+    if (texture_image_probe(start.data(), start.size(), LARGEST_DECODED_IMAGE, probe, &message)) {
+        return true;
+    }
+    const std::vector<uint8_t> bytes = read_encoded_image(path);
+    return texture_image_probe(bytes.data(), bytes.size(), LARGEST_DECODED_IMAGE, probe, &message);
+}

@@ -28,6 +28,9 @@ bool texture_image_probe(const uint8_t* bytes, size_t size, uint64_t budget,
 bool texture_image_decode(const uint8_t* bytes, size_t size, uint64_t budget,
                           DecodedTextureImage* image, std::string* message);
 
+// Reads no more of the file than it takes to know the size.
+bool texture_image_probe_file(const std::filesystem::path& path, TextureImageProbe* probe);
+
 // The whole file; empty when it cannot be read, has nothing in it or is larger than an encoded
 // image may be.
 std::vector<uint8_t> read_encoded_image(const std::filesystem::path& path);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <stdexcept>
 #include <system_error>
@@ -198,6 +199,9 @@ int TextureImages::preload(const std::vector<File>& files, uint64_t budget, unsi
         return -1;
     }
 
+    // The game waits for this, so what takes too long is left to be decoded when it is drawn.
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+
     // Memory is reserved by what the header says, so no thread decodes what cannot be kept.
     std::atomic<uint64_t> left = budget - stats->resident_bytes;
     const auto reserve = [&left](uint64_t bytes) {
@@ -208,11 +212,12 @@ int TextureImages::preload(const std::vector<File>& files, uint64_t budget, unsi
     };
     stats->worker_errors = uint32_t(psx_texpreload::run(jobs.size(), threads, [&](size_t index) {
         Job& job = jobs[index];
-        const std::vector<uint8_t> bytes = read_encoded_image(job.file->path);
+        if (std::chrono::steady_clock::now() > deadline) {
+            job.over_budget = true;
+            return;
+        }
         TextureImageProbe probe;
-        std::string message;
-        if (!texture_image_probe(bytes.data(), bytes.size(), LARGEST_DECODED_IMAGE, &probe,
-                                 &message)) {
+        if (!texture_image_probe_file(job.file->path, &probe)) {
             return;
         }
         const uint64_t decoded = uint64_t(probe.width) * probe.height * 4;
@@ -220,10 +225,8 @@ int TextureImages::preload(const std::vector<File>& files, uint64_t budget, unsi
             job.over_budget = true;
             return;
         }
-        DecodedTextureImage image;
-        if (texture_image_decode(bytes.data(), bytes.size(), decoded, &image, &message)) {
-            job.image = std::make_shared<DecodedTextureImage>(std::move(image));
-        } else {
+        job.image = decode_file(job.file->path, decoded);
+        if (!job.image) {
             left += decoded;
         }
     }));

@@ -22,7 +22,7 @@ using TextureImage = std::shared_ptr<const DecodedTextureImage>;
 struct HdPreloadStats {
     uint32_t total;          // images of the pack
     uint32_t resident;       // of these, in memory for good
-    uint32_t over_budget;    // did not fit
+    uint32_t over_budget;    // did not fit, or would have kept the game waiting
     uint32_t failed;         // cannot be read
     uint32_t worker_errors;  // jobs that ended with an exception
     uint64_t resident_bytes;
@@ -48,7 +48,7 @@ class TextureImages {
     // Bytes of decoded images that may be kept; 0 decodes nothing more.
     void set_budget(uint64_t bytes);
 
-    // Decodes all of them now, on several threads, and keeps them for good. 1: every one; 0: some
+    // Decodes them now, on several threads, and keeps them for good. 1: every one; 0: some
     // are left to request(); -1: those in memory already exceed the budget.
     int preload(const std::vector<File>& files, uint64_t budget, unsigned threads,
                 HdPreloadStats* stats);

@@ -353,10 +353,16 @@ bool use_single(DuckTexturePack& pack, const DuckTextureMatch& match, bool card_
 }
 
 bool use_composition(Session& session, const HdTextureDrawQuery& query,
-                     const std::vector<DuckTextureMatch>& matches, GpuHdTextureImage* image) {
+                     const std::vector<DuckTextureMatch>& matches, bool card_may_have_it,
+                     GpuHdTextureImage* image) {
     DuckTexturePack& pack = *session.named;
+    const Compositions::OnCard is_on_card = [](uint64_t key) {
+        int width, height;
+        return state.card && state.card->cached(key, state.generation, &width, &height) != 0;
+    };
     const Composition* composition = session.compositions.find_or_make(
-        query, matches, pack.config.replacement_scale_linear_filter, [&] {
+        query, matches, pack.config.replacement_scale_linear_filter,
+        card_may_have_it ? is_on_card : nullptr, [&] {
             std::vector<TextureImage> parts;
             for (const DuckTextureMatch& match : matches) {
                 parts.push_back(decoded(pack, match));
@@ -366,7 +372,13 @@ bool use_composition(Session& session, const HdTextureDrawQuery& query,
     if (!composition) {
         return false;
     }
-    fill_pixels(image, composition->image);
+    if (composition->image) {
+        fill_pixels(image, composition->image);
+    } else {
+        image->width = composition->width;
+        image->height = composition->height;
+        image->stride = image->width * 4;
+    }
     image->key = composition->key;
     image->origin_u = query.u_min;
     image->origin_v = query.v_min;
@@ -387,7 +399,7 @@ bool find_named(Session& session, const HdTextureDrawQuery& query, bool semi_tra
         matches->size() == 1 &&
         matches->front().visible.contains({query.u_min, query.v_min, query.u_max, query.v_max});
     return single ? use_single(*session.named, matches->front(), card_may_have_it, image)
-                  : use_composition(session, query, *matches, image);
+                  : use_composition(session, query, *matches, card_may_have_it, image);
 }
 
 int acquire_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4], uint32_t window,
