@@ -10,6 +10,7 @@
 #include "enhance/widescreen.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
+#include "frontend/picture/software_present.h"
 #include "gpu/drawing.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
@@ -543,6 +544,14 @@ TEST_P(Hardware, TheGameGoesOnWhenTheDeviceIsLost) {
     presenter().show_vram({0, 0, 320, 240});
     EXPECT_FALSE(vk_state.lost);
     EXPECT_EQ(gr_vram_read(7, 7), 0x7FFF);
+    EXPECT_EQ(gr_vram_read(15, 15), 0x1F);
+
+    vk_state.lost = true;
+    vk_state.window = nullptr;  // nothing to start again on
+    presenter().show_vram({0, 0, 320, 240});
+    EXPECT_STREQ(presenter().name, SOFTWARE_PRESENTER.name);
+    send({0x600000FF, xy(0, 0), xy(8, 8)});
+    EXPECT_EQ(gr_vram_read(7, 7), 0x1F);
     EXPECT_EQ(gr_vram_read(15, 15), 0x1F);
 }
 
