@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -17,3 +19,9 @@ struct ImageFile {
 // than the caller wants: a small file can hold a huge picture.
 ImageFile read_image(const std::filesystem::path& path, std::string* error,
                      uint64_t most_pixels = UINT64_MAX);
+
+// The same from memory, as stb_image returns it. Damaged files get no more memory than their
+// picture needs. Null when it cannot be read.
+using ImagePixels = std::unique_ptr<uint8_t, decltype(&std::free)>;
+bool read_image_size(const uint8_t* bytes, size_t size, int* width, int* height);
+ImagePixels decode_image(const uint8_t* bytes, size_t size, int* width, int* height);

@@ -1,15 +1,13 @@
 #include "textures/image_decode.h"
 
-#include <stb/stb_image.h>
 #include <webp/decode.h>
-#include <zlib.h>
 
 #include <algorithm>
 #include <cstring>
-#include <memory>
 #include <new>
 
 #include "support/file_reader.h"
+#include "support/image_file.h"
 
 namespace {
 
@@ -25,7 +23,7 @@ const char* read_header(const uint8_t* bytes, size_t size, TextureImageProbe* pr
     const bool png = begins_with(bytes, size, "\x89PNG\r\n\x1A\n", 8);
     if (png || begins_with(bytes, size, "\xFF\xD8", 2)) {
         int width, height;
-        if (!stbi_info_from_memory(bytes, int(size), &width, &height, nullptr)) {
+        if (!read_image_size(bytes, size, &width, &height)) {
             return png ? "malformed PNG texture image header"
                        : "malformed JPEG texture image header";
         }
@@ -67,50 +65,6 @@ const char* check(const uint8_t* bytes, size_t size, uint64_t budget, TextureIma
     return nullptr;
 }
 
-// Whether the rows of a PNG unpack to no more than `most` bytes. A small picture can hide gigabytes
-// behind its rows, and stb_image would unpack them all.
-bool rows_fit(const uint8_t* bytes, size_t size, uint64_t most) {
-    constexpr uint64_t BEST_PACKING = 1032, HARMLESS = 64 << 20;
-    if (size * BEST_PACKING <= HARMLESS) {
-        return true;
-    }
-    z_stream stream = {};
-    if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) {
-        return false;
-    }
-    const std::unique_ptr<z_stream, decltype(&inflateEnd)> end(&stream, inflateEnd);
-    uint8_t rows[32768];
-    uint64_t unpacked = 0;
-    size_t header = 2;  // of the packed data, before its first block
-    for (size_t chunk = 8, length; size - chunk >= 12; chunk += length + 12) {
-        const uint8_t* b = bytes + chunk;
-        length = size_t(b[0]) << 24 | size_t(b[1]) << 16 | size_t(b[2]) << 8 | b[3];
-        if (length > size - chunk - 12) {
-            break;
-        }
-        if (std::memcmp(b + 4, "IDAT", 4) != 0) {
-            continue;
-        }
-        const size_t skipped = std::min(header, length);
-        header -= skipped;
-        stream.next_in = const_cast<uint8_t*>(b + 8 + skipped);
-        stream.avail_in = uInt(length - skipped);
-        do {
-            stream.next_out = rows;
-            stream.avail_out = sizeof rows;
-            const int result = inflate(&stream, Z_NO_FLUSH);
-            unpacked += sizeof rows - stream.avail_out;
-            if (result == Z_STREAM_END) {
-                return unpacked <= most;
-            }
-            if (unpacked > most || (result != Z_OK && result != Z_BUF_ERROR)) {
-                return false;
-            }
-        } while (stream.avail_out == 0 || stream.avail_in > 0);
-    }
-    return true;
-}
-
 const char* decode(const uint8_t* bytes, size_t size, const TextureImageProbe& probe,
                    std::vector<uint8_t>* rgba) {
     const size_t decoded = size_t(probe.width) * probe.height * 4;
@@ -120,15 +74,8 @@ const char* decode(const uint8_t* bytes, size_t size, const TextureImageProbe& p
                    ? nullptr
                    : "malformed WebP texture image payload";
     }
-    // Interlaced pictures of 16 bits a channel need the most.
-    if (probe.format == TextureImageProbe::PNG &&
-        !rows_fit(bytes, size, 2 * decoded + 4 * probe.height + 64)) {
-        return "malformed PNG/JPEG texture image payload";
-    }
     int width, height;
-    const std::unique_ptr<stbi_uc, decltype(&stbi_image_free)> pixels(
-        stbi_load_from_memory(bytes, int(size), &width, &height, nullptr, STBI_rgb_alpha),
-        stbi_image_free);
+    const ImagePixels pixels = decode_image(bytes, size, &width, &height);
     if (!pixels) {
         return "malformed PNG/JPEG texture image payload";
     }

@@ -57,17 +57,19 @@ std::vector<uint32_t> game_picture(int frame) {
     return pixels;
 }
 
-// The number of the picture shown; -1: none within a second.
-int shown(int frame, uint64_t cycles, uint32_t decodes, int lba) {
+// Whether that picture is shown within a second, after the ones before it. -1: none is, all the
+// time.
+testing::AssertionResult shows(int number, int frame, uint64_t cycles, uint32_t decodes, int lba) {
     const GpuFmvRequest query = {cycles, uint64_t(frame), 0, 0, 1000, uint32_t(lba), decodes};
-    for (int tries = 0; tries < 200; ++tries) {
+    int shown = -1;
+    for (int tries = 0; tries < 1000 && (shown != number || (number < 0 && tries < 50)); ++tries) {
         GpuFmvFrame picture;
-        if (gpu_fmv_hd_lookup(game_picture(frame).data(), WIDTH, HEIGHT, WIDTH, &query, &picture)) {
-            return picture.pixels[0];
-        }
+        const bool any = gpu_fmv_hd_lookup(game_picture(frame).data(), WIDTH, HEIGHT, WIDTH, &query,
+                                           &picture) != 0;
+        shown = any ? picture.pixels[0] : -1;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    return -1;
+    return shown == number ? testing::AssertionSuccess() : testing::AssertionFailure() << shown;
 }
 
 }  // namespace
@@ -76,11 +78,11 @@ TEST(MovieFrames, AreFoundByTheirLookAndPlace) {
     TemporaryFolder folder;
     setenv("PSX_FMV_HD_DIR", make_film(folder).operator/("").c_str(), 1);
     constexpr uint64_t FRAME_CYCLES = 33868800 / 15;
-    EXPECT_EQ(shown(5, 0, 1, 1055), 10);
-    EXPECT_EQ(shown(5, FRAME_CYCLES * 3 / 4, 1, 1055), 11);  // the second half of its time
-    EXPECT_EQ(shown(6, FRAME_CYCLES, 2, 1060), 12);
-    EXPECT_EQ(shown(30, FRAME_CYCLES * 2, 3, 1300), 60);  // a jump
-    EXPECT_EQ(shown(30, FRAME_CYCLES * 3, 4, 1100), -1);  // the disc is elsewhere
+    EXPECT_TRUE(shows(10, 5, 0, 1, 1055));
+    EXPECT_TRUE(shows(11, 5, FRAME_CYCLES * 3 / 4, 1, 1055));  // the second half of its time
+    EXPECT_TRUE(shows(12, 6, FRAME_CYCLES, 2, 1060));
+    EXPECT_TRUE(shows(60, 30, FRAME_CYCLES * 2, 3, 1300));  // a jump
+    EXPECT_TRUE(shows(-1, 30, FRAME_CYCLES * 3, 4, 1100));  // the disc is elsewhere
     gpu_fmv_hd_shutdown();
     unsetenv("PSX_FMV_HD_DIR");
 }

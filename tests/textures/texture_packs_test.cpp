@@ -274,9 +274,11 @@ TEST(TextureImageFiles, AreCheckedBeforeTheyAreDecoded) {
     giant[18] = 0x1F;  // 8,192 columns announced, in a file of a few bytes
     giant[22] = 0x1F;
     const Bytes good = png(8, 4, 0x102030);
-    Bytes bottomless = encode_png(plain(64, 4096, 0).data(), 64, 4096, 4, PngPacking::STORED);
+    Bytes bottomless = encode_png(plain(64, 32768, 0).data(), 64, 32768, 4);
     bottomless[22] = 0;  // only 64 of its rows are announced
     bottomless[23] = 64;
+    Bytes many_codes = {0xFF, 0xD8, 0xFF, 0xC4, 0x0F, 0xFF, 0x00};
+    many_codes.resize(4096, 0xFF);
     const struct {
         const char* message;
         Bytes file;
@@ -290,6 +292,7 @@ TEST(TextureImageFiles, AreCheckedBeforeTheyAreDecoded) {
         {"texture image must be PNG, JPEG, or WebP", {'G', 'I', 'F', '8'}, 128},
         {"malformed PNG/JPEG texture image payload", {good.begin(), good.end() - 20}, 128},
         {"malformed PNG/JPEG texture image payload", bottomless, UINT64_MAX},
+        {"malformed JPEG texture image header", many_codes, 128},
         {"malformed WebP texture image payload", {webp.begin(), webp.end() - 4}, 128},
     };
     for (const auto& [expected, file, budget] : cases) {
