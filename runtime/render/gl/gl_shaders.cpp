@@ -66,6 +66,7 @@ uniform float u_width_scale;  // 2 / the target's width
 
 out vec2 v_texcoord;
 noperspective out vec3 v_color;
+out vec4 v_shade;  // the same for shapes in perspective: colour times w, and w
 flat out uvec3 v_texture;
 
 void main() {
@@ -73,6 +74,7 @@ void main() {
     v_color = a_color.rgb;
     v_texture = a_texture;
     float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
+    v_shade = a_texcoord.z > 0.0 ? vec4(a_color.rgb * w, w) : vec4(0.0);
     vec2 place = vec2((a_position.x + u_offset + u_shift) * u_width_scale,
                       (a_position.y + u_shift) / 256.0);
     gl_Position = vec4((place - 1.0) * w, 0.0, w);
@@ -94,6 +96,7 @@ uniform vec4 u_image_area;  // its first texel in the page, and 1 / the texels t
 
 in vec2 v_texcoord;
 noperspective in vec3 v_color;
+in vec4 v_shade;
 flat in uvec3 v_texture;
 
 layout(location = 0, index = 0) out vec4 frag;
@@ -254,7 +257,9 @@ vec3 dithered(vec3 color) {
 }
 
 void main() {
-    vec3 color = v_color;
+    // Colours spread evenly over the screen, as on the console. Where shapes in perspective are cut
+    // off at its edge, drivers lose what is marked as not in perspective.
+    vec3 color = v_shade.a > 0.0 ? v_shade.rgb / v_shade.a : v_color;
     bool textured = flagged(22), mask = flagged(25);
     int blend = int(v_texture.x >> 27 & 7u);  // 0 none, else the mode + 1
     bool marked = blend != 0;

@@ -17,6 +17,7 @@ layout(push_constant) uniform Constants {
 layout(location = 0) in vec2 v_texcoord;
 layout(location = 1) noperspective in vec3 v_color;
 layout(location = 2) flat in uvec3 v_texture;
+layout(location = 3) in vec4 v_shade;
 
 layout(location = 0, index = 0) out vec4 frag;
 layout(location = 0, index = 1) out vec4 blend_factor;  // of the pixel below
@@ -80,7 +81,8 @@ vec3 dithered(vec3 color) {
 }
 
 void main() {
-    vec3 color = v_color;
+    // As on OpenGL: what is cut off at the screen's edge keeps its colours this way.
+    vec3 color = v_shade.a > 0.0 ? v_shade.rgb / v_shade.a : v_color;
     bool textured = flagged(22), mask = flagged(25);
     int blend = int(v_texture.x >> 27 & 7u);  // 0 none, else the mode + 1
     bool marked = blend != 0;

@@ -18,12 +18,14 @@ layout(push_constant) uniform Constants {
 layout(location = 0) out vec2 v_texcoord;
 layout(location = 1) noperspective out vec3 v_color;
 layout(location = 2) flat out uvec3 v_texture;
+layout(location = 3) out vec4 v_shade;  // colour times w, and w, for shapes in perspective
 
 void main() {
     v_texcoord = a_texcoord.xy;
     v_color = a_color.rgb;
     v_texture = a_texture;
     float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
+    v_shade = a_texcoord.z > 0.0 ? vec4(a_color.rgb * w, w) : vec4(0.0);
     vec2 place = vec2((a_position.x + constants.offset + constants.shift) * constants.width_scale,
                       (a_position.y + constants.shift) / 256.0);
     gl_Position = vec4((place - 1.0) * w, 0.0, w);
