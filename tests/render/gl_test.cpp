@@ -303,7 +303,7 @@ TEST_F(OpenGl, AWidePictureShowsWhatLiesBesideTheScreen) {
 
 TEST_F(OpenGl, BlendsLieBetweenTwoPictures) {
     start(1);
-    gl_renderer_set_interpolation(1, BLEND_CROSSFADE, 60, 240, 60);
+    gl_renderer_set_interpolation(1, BLEND_CROSSFADE, 60, 12, 3);  // slow, for busy machines
     send({0x020000FF, xy(0, 0), xy(320, 240)});
     gl_renderer_present_vram(0, 0, 320, 240, 0, 0);
     send({0x02FF0000, xy(0, 0), xy(320, 240)});

@@ -189,6 +189,7 @@ bool gl_show_between(const GlSurface& frame, bool is_new,
             settings.guest_rate, settings.present_rate, from, to)) {
         return false;
     }
+    const uint64_t before = state.presents;
     uint64_t time;
     float weight;
     while (frame_interpolation_schedule_next(&state.schedule, SDL_GetPerformanceCounter(), &time,
@@ -196,6 +197,9 @@ bool gl_show_between(const GlSurface& frame, bool is_new,
         wait_until(time);
         show(blended(weight), moment);
         ++state.presents;
+    }
+    if (state.presents == before) {  // too late for all of them
+        return false;
     }
     wait_until(frame_interpolation_schedule_end(&state.schedule));
     return true;
