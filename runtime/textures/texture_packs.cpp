@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <deque>
 #include <filesystem>
 #include <string>
@@ -674,14 +675,55 @@ ResidencyHeader residency_header(const HdTexturePack& pack) {
     return {0x52444850, 2, crc32_compute(state.vram, VRAM_BYTES), pack.identity};  // "PHDR"
 }
 
+// For packs of named files the places of uploads are enough: what lies there tells by its own hash
+// whether it is replaced.
+struct Place {
+    uint16_t x, y, w, h;
+};
+constexpr Place PLACES_MARK = {0x4850, 0x4E44, 1, 0};  // "PHDN", version
+
+int save_places(const Session& session, uint8_t** block, size_t* size) {
+    const size_t bytes = (session.resident.size() + 1) * sizeof(Place);
+    if (session.resident.empty() || !(*block = static_cast<uint8_t*>(std::malloc(bytes)))) {
+        return 0;
+    }
+    *size = bytes;
+    uint8_t* out = *block;
+    store_le(out, PLACES_MARK);
+    for (const PixelRect& area : session.resident) {
+        store_le(out += sizeof(Place), Place{uint16_t(area.x0), uint16_t(area.y0),
+                                             uint16_t(area.width()), uint16_t(area.height())});
+    }
+    return 1;
+}
+
+int load_places(Session& session, const uint8_t* block, size_t size) {
+    if (size % sizeof(Place) != 0 || size / sizeof(Place) > MOST_RESIDENT + 1 ||
+        std::memcmp(block, &PLACES_MARK, sizeof(Place)) != 0) {
+        return 0;
+    }
+    for (size_t at = sizeof(Place); at < size; at += sizeof(Place)) {
+        const auto [x, y, w, h] = load_le<Place>(block + at);
+        const PixelRect area = {x, y, x + w - 1, y + h - 1};
+        if (!area.empty() && WHOLE_VRAM.contains(area)) {
+            remember_resident(session, area);
+        }
+    }
+    gpu_hd_textures_restage();
+    return 1;
+}
+
 }  // namespace
 
 int gpu_hd_textures_residency_save(uint8_t** block, size_t* size) {
     *block = nullptr;
     *size = 0;
     const Session* session = state.session.get();
-    if (!session || !session->hashed || !state.vram) {
+    if (!session || !state.vram) {
         return 0;
+    }
+    if (!session->hashed) {
+        return save_places(*session, block, size);
     }
     const std::vector<uint8_t> tracking = session->hashed->uploads.save();
     const ResidencyHeader header = residency_header(*session->hashed);
@@ -698,9 +740,14 @@ int gpu_hd_textures_residency_save(uint8_t** block, size_t* size) {
 }
 
 int gpu_hd_textures_residency_load(const uint8_t* block, size_t size) {
-    const Session* session = state.session.get();
-    return size >= sizeof(ResidencyHeader) && session && session->hashed && state.vram &&
-           load_le<ResidencyHeader>(block) == residency_header(*session->hashed) &&
+    Session* session = state.session.get();
+    if (size < sizeof(ResidencyHeader) || !session || !state.vram) {
+        return 0;
+    }
+    if (!session->hashed) {
+        return load_places(*session, block, size);
+    }
+    return load_le<ResidencyHeader>(block) == residency_header(*session->hashed) &&
            session->hashed->uploads.load(block + sizeof(ResidencyHeader),
                                          size - sizeof(ResidencyHeader));
 }

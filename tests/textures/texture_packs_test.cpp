@@ -147,6 +147,18 @@ TEST_F(TexturePacks, DumpedTextureCanBeRepainted) {
     psx_frontend_on_savestate_loaded();
     EXPECT_EQ(drawn_colour(8, 8, 40, 40), 0x123456u);
 
+    // The same in a new session, which saw no upload.
+    uint8_t* places;
+    size_t size;
+    ASSERT_TRUE(gpu_hd_textures_residency_save(&places, &size));
+    gpu_hd_textures_shutdown();
+    ASSERT_TRUE(use(folder_ / "pack", true, false));
+    EXPECT_FALSE(draw(8, 8, 40, 40, &image));
+    EXPECT_TRUE(gpu_hd_textures_residency_load(places, size));
+    EXPECT_FALSE(gpu_hd_textures_residency_load(places, size - 1));
+    std::free(places);
+    EXPECT_EQ(drawn_colour(8, 8, 40, 40), 0x123456u);
+
     // And a state in which there is another texture.
     vram_[640] ^= 1;
     psx_frontend_on_savestate_loaded();
