@@ -81,6 +81,16 @@ struct Eight {
         : low(__builtin_convertvector(left + span * at.low, Ints)),
           high(__builtin_convertvector(left + span * at.high, Ints)) {}
 
+    // In perspective: values of the row's `part` that are weighted by its third one.
+    Eight(const EdgeValues::Ends& row, int part, const Positions& at)
+        : low(weighted(row, part, at.low)), high(weighted(row, part, at.high)) {}
+
+    static Ints weighted(const EdgeValues::Ends& row, int part, const SwFloats& at) {
+        const SwFloats weight = row.left[2] + row.span[2] * at;
+        const SwFloats usable = weight > 1e-12f ? weight : SwFloats{} + 1;  // beside the row
+        return __builtin_convertvector((row.left[part] + row.span[part] * at) / usable, Ints);
+    }
+
     Pixels pixels() const {
 #ifdef __SSE2__
         return Pixels(_mm_packs_epi32(__m128i(low), __m128i(high)));
@@ -143,11 +153,21 @@ void gouraud_pass(const SwSurface& surface, const SwPoint (&p)[3], const SwFloat
 
 // --- With texture -------------------------------------------------------------------------------
 
+// Texels of the corners, times their weight, and the weight: what spreads evenly in perspective.
+void weigh(const SwTexturedTriangle& t, SwFloats (&weighted)[3]) {
+    for (int i = 0; i < 3; ++i) {
+        const float q = t.perspective ? t.weights[i] : 0;
+        weighted[i] = SwFloats{t.coordinates[i][0] * q, t.coordinates[i][1] * q, q, 0};
+    }
+}
+
 template <TextureDepth DEPTH, SwShading SHADING, Blend MODE>
 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3], const SwTexturedTriangle& t) {
     const SwMaskRule mask;
     const SwOrder order(p);
-    const EdgeValues coordinates(p, order, t.coordinates);
+    SwFloats weighted[3];
+    weigh(t, weighted);
+    const EdgeValues coordinates(p, order, t.perspective ? weighted : t.coordinates);
     const EdgeValues colors(p, order, SHADING == SHADING_SMOOTH ? t.colors : t.coordinates);
     const SwTexture texture = t.texture;
     const SwTextureWindow window = sw.window;
@@ -158,7 +178,8 @@ void textured_rows(const SwSurface& surface, const SwPoint (&p)[3], const SwText
         for (int x = row.from; x < row.to; x += LANES) {
             SwGroup group(x, row.to, surface.width);
             Positions at(group.x, row);
-            const Eight u(uv.left[0], uv.span[0], at), v(uv.left[1], uv.span[1], at);
+            const Eight u = t.perspective ? Eight(uv, 0, at) : Eight(uv.left[0], uv.span[0], at);
+            const Eight v = t.perspective ? Eight(uv, 1, at) : Eight(uv.left[1], uv.span[1], at);
             const Ints us[2] = {window.u(u.low), window.u(u.high)};
             const Ints places[2] = {texture.row(window.v(v.low)) | texture.column<DEPTH>(us[0]),
                                     texture.row(window.v(v.high)) | texture.column<DEPTH>(us[1])};
@@ -189,10 +210,7 @@ void textured_pixels(const SwSurface& surface, const SwPoint (&p)[3], const SwTe
     const EdgeValues coordinates(p, order, t.coordinates);
     const EdgeValues colors(p, order, t.colors);
     SwFloats weighted[3];
-    for (int i = 0; i < 3; ++i) {
-        const float q = t.perspective ? t.weights[i] : 0;
-        weighted[i] = SwFloats{t.coordinates[i][0] * q, t.coordinates[i][1] * q, q, 0};
-    }
+    weigh(t, weighted);
     const EdgeValues perspective(p, order, weighted);
     const float offset = sw_filter_offset(surface.scale);
     sw_for_each_row(surface, p, order, [&](const SwRow& row) {
@@ -226,11 +244,11 @@ void textured_pass(const SwSurface& surface, const SwPoint (&p)[3], const SwText
                            std::max({p[0].x, p[1].x, p[2].x}), std::max({p[0].y, p[1].y, p[2].y})};
         reads_itself = t.texture.lies_in(drawn.within(surface.clip), t.texels);
     }
-    if (sw.filter_active || t.perspective || reads_itself) {
+    if (sw.filter_active || reads_itself) {
         textured_pixels(surface, p, t);
         return;
     }
-    if (sw.avx2) {
+    if (sw.avx2 && !t.perspective) {
         sw_textured_rows_avx2(surface, p, t);
         return;
     }
