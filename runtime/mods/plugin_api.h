@@ -34,6 +34,8 @@
 //   input/mouse_policy.h         steering with the mouse
 //   core/code/mod_code_sites.h   the numbers in the game's code that game.toml offers
 //   enhance/widescreen.h         how wide the picture is, and which scenes stay narrow
+//   enhance/wide_tags.h          what single GPU packets are in a wide picture
+//   frontend/menus/menu_host.h   a menu of its own over the game
 //   guest/function_overrides.h   rules for host code in place of guest functions
 #pragma once
 
