@@ -69,12 +69,15 @@ void shift(DrawCommand& command, int columns) {
     }
 }
 
-// A fade or a panel over the whole screen.
+// A fade or a panel over the whole screen, or a bar from one side of it to the other. A bar may lie
+// outside of the screen, so it only grows where the drawing area keeps it from the rest of VRAM.
 bool covers(const DrawCommand& command, const Screen& on) {
     const bool rectangle = command.shape == DRAW_RECTANGLE;
     const PixelRect& box = command.bounds;
-    return box.x0 <= 0 && box.y0 <= 0 && box.x1 + rectangle >= on.width &&
-           box.y1 + rectangle >= on.height;
+    const bool all_columns = box.x0 <= 0 && box.x1 + rectangle >= on.width;
+    const bool all_rows = box.y0 <= 0 && box.y1 + rectangle >= on.height;
+    const bool framed = int(gpu.draw_area_right) - int(gpu.draw_area_left) < on.width;
+    return all_columns && (all_rows || (rectangle && framed));
 }
 
 bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
@@ -150,14 +153,12 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
     if (spread_as_tagged(command, wide, on, words, count)) {
         return;
     }
-    if (part) {
-        shift(command, part->side * wide.margin);
-        return;
-    }
     if (!command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) && covers(command, on)) {
         for_each_vertex(command, [&](DrawVertex& vertex) {
             vertex.x += vertex.x <= 0 ? -wide.margin : wide.margin;
         });
+    } else if (part) {
+        shift(command, part->side * wide.margin);
     } else if (command.corners == 4 && wide.stretches_backdrops &&
                is_upright_backdrop(command, on)) {
         stretch(command, on, wide.margin);

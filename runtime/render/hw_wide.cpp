@@ -142,6 +142,9 @@ int read_picture(uint32_t* out, int stride, int key, int y, int h) {
         return 0;
     }
     const PixelRect area = {0, std::max(y, 0), picture.width - 1, std::min(y + h, 512) - 1};
+    if (area.empty()) {
+        return 0;
+    }
     hw.device->read_surface(picture.surface, area, out, stride);
     return area.width() * area.height() * hw.scale * hw.scale;
 }

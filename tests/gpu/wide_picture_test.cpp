@@ -149,12 +149,16 @@ TEST_F(WidePicture, FollowsWhatModsKnow) {
     EXPECT_EQ(shift_of(score), 0) << "tags hold for two more frames";
 }
 
-TEST_F(WidePicture, FadesCoverTheMargins) {
-    const uint32_t words[] = {0x62000000, xy(0, 0), xy(320, 240)};
-    DrawCommand fade;
-    ASSERT_TRUE(draw_decode(words, {}, fade));
-    gpu_place_in_wide_picture(fade, words, 3);
-    EXPECT_EQ(fade.bounds, (PixelRect{-53, 0, 372, 239}));
+TEST_F(WidePicture, FadesAndBarsCoverTheMargins) {
+    gpu_write_gp0(0xE3000000);
+    gpu_write_gp0(0xE4000000 | 319 | 239 << 10);
+    for (const int height : {240, 24}) {
+        const uint32_t words[] = {0x62000000, xy(0, 0), xy(320, height)};
+        DrawCommand fade;
+        ASSERT_TRUE(draw_decode(words, {}, fade));
+        gpu_place_in_wide_picture(fade, words, 3);
+        EXPECT_EQ(fade.bounds, (PixelRect{-53, 0, 372, height - 1}));
+    }
 }
 
 }  // namespace
