@@ -518,6 +518,10 @@ TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
     EXPECT_EQ(pixel(0, 0), black);
     EXPECT_EQ(pixel(width - margin, 3), blue);
     EXPECT_EQ(pixel(width - margin, 4), black);
+    send({0x6000F800, xy(0, 6), xy(320, 1)});  // a bar over the whole width
+    EXPECT_EQ(pixel(0, 6), green);
+    EXPECT_EQ(pixel(width - 1, 6), green);
+    EXPECT_EQ(gr_vram_read(key - 1, 6), 0);
     EXPECT_TRUE(presenter().show_vram({key, 0, width, 240, true}));
 
     // Marked pixels of the surface stay as they are, too.
@@ -553,6 +557,23 @@ TEST_P(Hardware, TheGameGoesOnWhenTheDeviceIsLost) {
     send({0x600000FF, xy(0, 0), xy(8, 8)});
     EXPECT_EQ(gr_vram_read(7, 7), 0x1F);
     EXPECT_EQ(gr_vram_read(15, 15), 0x1F);
+}
+
+TEST_P(Hardware, NothingIsLostWhenMemoryRunsOut) {
+    if (!vulkan()) {
+        return;
+    }
+    START(1);
+    vk.AllocateMemory = [](VkDevice, const VkMemoryAllocateInfo*, const VkAllocationCallbacks*,
+                           VkDeviceMemory*) { return VK_ERROR_OUT_OF_DEVICE_MEMORY; };
+    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10});
+    for (uint16_t pixel = 1; pixel <= 4; ++pixel) {
+        const std::vector<uint16_t> vram(VRAM_WIDTH * VRAM_HEIGHT, pixel);
+        gr_vram_transfer_in(0, 0, VRAM_WIDTH, VRAM_HEIGHT, vram.data());
+        send({0x60F80000, xy(8, 8), xy(1, 1)});
+    }
+    EXPECT_EQ(gr_vram_read(8, 8), 0x7C00);
+    EXPECT_EQ(gr_vram_read(9, 8), 4);
 }
 
 TEST_P(Hardware, AnUnchangedPictureIsNotShownAgain) {

@@ -85,8 +85,7 @@ int queue_family_of(VkPhysicalDevice card) {
 bool choose_card() {
     VkPhysicalDevice cards[8];
     uint32_t count = 8;
-    vk.EnumeratePhysicalDevices(vk_state.instance, &count, cards);
-    if (count == 0) {
+    if (vk.EnumeratePhysicalDevices(vk_state.instance, &count, cards) < 0 || count == 0) {
         return fail("no Vulkan physical devices");
     }
     int best = 0;

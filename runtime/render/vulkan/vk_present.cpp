@@ -279,22 +279,6 @@ bool show_vram(const VramPicture& picture) {
     return true;
 }
 
-void show_staged(const StagedPicture& picture) {
-    if (!vk_state.device || picture.width <= 0 || picture.height <= 0) {
-        return;
-    }
-    hw_vram_settle();
-    if (upload(presents.staged, picture.pixels, picture.width, picture.height)) {
-        presents.last = {.image = &presents.staged,
-                         .part = {0, 0, picture.width - 1, picture.height - 1},
-                         .lines = picture.height,
-                         .smooth = g_settings.video.antialiasing && !picture.depth24,
-                         .framed_43 = picture.framed_43};
-        presents.last_of_vram = false;
-        show(presents.last, false);
-    }
-}
-
 void show_blank() {
     if (vk_state.device) {
         hw_vram_settle();
@@ -302,6 +286,25 @@ void show_blank() {
         presents.last_of_vram = false;
         show({}, false);
     }
+}
+
+void show_staged(const StagedPicture& picture) {
+    if (!vk_state.device) {
+        return;
+    }
+    hw_vram_settle();
+    if (picture.width <= 0 || picture.height <= 0 ||
+        !upload(presents.staged, picture.pixels, picture.width, picture.height)) {
+        show_blank();
+        return;
+    }
+    presents.last = {.image = &presents.staged,
+                     .part = {0, 0, picture.width - 1, picture.height - 1},
+                     .lines = picture.height,
+                     .smooth = g_settings.video.antialiasing && !picture.depth24,
+                     .framed_43 = picture.framed_43};
+    presents.last_of_vram = false;
+    show(presents.last, false);
 }
 
 void show_again() {

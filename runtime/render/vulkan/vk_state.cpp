@@ -189,6 +189,12 @@ bool vk_start_commands() {
             vk_say("sync object creation failed");
             return false;
         }
+        VulkanBuffer first;
+        if (!vk_make_buffer(first, CHUNK)) {
+            vk_say("vertex buffer memory failed");
+            return false;
+        }
+        portion.chunks.push_back(first);
     }
     return true;
 }
@@ -285,10 +291,9 @@ void vk_finish() {
     }
 }
 
-VulkanStream vk_stream(size_t bytes) {
-    if (recorder.portion().streamed > MOST_STREAMED) {
-        vk_submit();
-    }
+namespace {
+
+VulkanStream take_memory(size_t bytes) {
     record();  // the memory may still be in use until then
     Portion& portion = recorder.portion();
     bytes = (bytes + 15) & ~size_t(15);
@@ -309,6 +314,20 @@ VulkanStream vk_stream(size_t bytes) {
     portion.used += bytes;
     portion.streamed += bytes;
     return {chunk.buffer, offset, chunk.mapped + offset};
+}
+
+}  // namespace
+
+VulkanStream vk_stream(size_t bytes) {
+    if (recorder.portion().streamed > MOST_STREAMED) {
+        vk_submit();
+    }
+    VulkanStream stream = take_memory(bytes);
+    for (int i = 0; i < PORTIONS && !stream.memory; ++i) {
+        vk_finish();  // there is no more memory, but what the card has finished with serves again
+        stream = take_memory(bytes);
+    }
+    return stream;
 }
 
 // ---- Images ---------------------------------------------------------------------------------

@@ -27,7 +27,7 @@ struct Window {
     VkSemaphore acquired[ACQUISITIONS] = {};
     int acquisition = 0;
     int asked_width = 0, asked_height = 0;  // of SDL's window when the images were made
-    bool stale = false;                     // another size or present mode is wanted
+    bool stale = false;     // another size or present mode is wanted, or some images are missing
     bool tolerant = false;  // the driver calls the images unsuitable, but new ones are no better
 } window;
 
@@ -36,8 +36,10 @@ int present_mode = 1;
 VkSurfaceFormatKHR choose_format() {
     VkSurfaceFormatKHR formats[16];
     uint32_t count = 16;
-    vk.GetPhysicalDeviceSurfaceFormatsKHR(vk_state.physical_device, vk_state.surface, &count,
-                                          formats);
+    if (vk.GetPhysicalDeviceSurfaceFormatsKHR(vk_state.physical_device, vk_state.surface, &count,
+                                              formats) < 0) {
+        count = 0;
+    }
     for (const VkFormat wanted : {VK_FORMAT_B8G8R8A8_UNORM, VK_FORMAT_R8G8B8A8_UNORM}) {
         for (uint32_t i = 0; i < count; ++i) {
             if (formats[i].format == wanted &&
@@ -53,8 +55,10 @@ VkSurfaceFormatKHR choose_format() {
 VkPresentModeKHR choose_present_mode() {
     VkPresentModeKHR modes[8];
     uint32_t count = 8;
-    vk.GetPhysicalDeviceSurfacePresentModesKHR(vk_state.physical_device, vk_state.surface, &count,
-                                               modes);
+    if (vk.GetPhysicalDeviceSurfacePresentModesKHR(vk_state.physical_device, vk_state.surface,
+                                                   &count, modes) < 0) {
+        count = 0;
+    }
     const VkPresentModeKHR wanted =
         present_mode ? VK_PRESENT_MODE_MAILBOX_KHR : VK_PRESENT_MODE_IMMEDIATE_KHR;
     return std::find(modes, modes + count, wanted) != modes + count ? wanted
@@ -139,7 +143,7 @@ void delete_images() {
 
 // Replaces the chain by one of the present size. False when the window has none now.
 bool make_chain() {
-    window.stale = false;
+    window.stale = true;
     VkSurfaceCapabilitiesKHR surface;
     if (vk.GetPhysicalDeviceSurfaceCapabilitiesKHR(vk_state.physical_device, vk_state.surface,
                                                    &surface) != VK_SUCCESS) {
@@ -180,6 +184,7 @@ bool make_chain() {
             return false;
         }
     }
+    window.stale = false;
     return true;
 }
 
