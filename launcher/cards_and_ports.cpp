@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr char CARD_PATH_TOO_LONG[] = "The path of that memory card is too long.";
+
 bool is_slot(int slot) {
     return slot >= 0 && slot < LAUNCHER_CARD_SLOTS;
 }
@@ -35,14 +37,24 @@ void lm_inspect_memcard(LauncherModel& m, int slot) {
 }
 
 void launcher_model_set_memcard_path(LauncherModel& m, int slot, std::string_view path) {
-    if (is_slot(slot) && store_path(m.settings.memcard_path[slot], path)) {
-        m.cards[size_t(slot)].created = false;
-        lm_inspect_memcard(m, slot);
+    if (!is_slot(slot)) {
+        return;
     }
+    if (!store_path(m.settings.memcard_path[slot], path)) {
+        m.status_line = CARD_PATH_TOO_LONG;
+        return;
+    }
+    m.status_line.clear();
+    m.cards[size_t(slot)].created = false;
+    lm_inspect_memcard(m, slot);
 }
 
 bool launcher_model_new_memcard(LauncherModel& m, int slot, std::string_view path) {
     if (!is_slot(slot) || path.empty()) {
+        return false;
+    }
+    if (path.size() >= sizeof m.settings.memcard_path[slot]) {
+        m.status_line = CARD_PATH_TOO_LONG;
         return false;
     }
     const std::string file(path);
@@ -52,7 +64,6 @@ bool launcher_model_new_memcard(LauncherModel& m, int slot, std::string_view pat
                                     : "The new memory card could not be written there.";
         return false;
     }
-    m.status_line.clear();
     launcher_model_set_memcard_path(m, slot, path);
     m.cards[size_t(slot)].created = true;
     return true;

@@ -160,6 +160,8 @@ void launcher_model_import_sram(LauncherModel& m, const fs::path& path) {
     }
     if (!back_up_save(m.game.save_ram_path) || !replace_by_copy(path, m.game.save_ram_path)) {
         m.status_line = "The save could not be imported; the one you had is unchanged.";
+    } else {
+        m.status_line.clear();
     }
 }
 

@@ -239,6 +239,8 @@ void check_picture_settings(LauncherModel& m) {
 void check_input_settings(LauncherModel& m) {
     const BrannicLauncherCGameInfo& game = m.game;
     BrannicLauncherCSettings& s = m.settings;
+    m.zapper_mouse = s.zapper_mouse >= 0;
+    m.zapper_crosshair = s.zapper_crosshair >= 0;
     if (game.deadzone_steps) {
         s.deadzone_pct[0] = s.deadzone_pct[1] = std::clamp(s.deadzone_pct[0], 0, 50) / 5 * 5;
     }

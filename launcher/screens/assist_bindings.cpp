@@ -13,8 +13,9 @@ namespace {
 // Codes of shortcuts: a button from 1, half an axis from 100, a mask of buttons from 1000.
 constexpr int AXES = 100, CHORDS = 1000;
 
-bool single_button(int code) {
-    return code > 0 && code < CHORDS;
+// This console's single buttons are shortcuts only while Select is held.
+bool needs_select(const LauncherModel& m, int code) {
+    return has_binding_files(m) && code > 0 && code < CHORDS;
 }
 
 std::string settings_pad_button_label(int button) {
@@ -82,9 +83,9 @@ void draw_row(LauncherModel& m, int control, bool with_pad) {
     const int code = m.settings.assist_pads[control];
     const std::string label = settings_pad_label(code);
     const bool pad = m.capturing && m.capture_assist && m.capture_pad && m.capture_index == control;
-    if (binding_button(pad                   ? "[ press a button... ]"
-                       : single_button(code) ? "select + " + label
-                                             : label,
+    if (binding_button(pad                     ? "[ press a button... ]"
+                       : needs_select(m, code) ? "select + " + label
+                                               : label,
                        pad)) {
         launcher_model_begin_assist_capture(m, control, true);
     }
@@ -117,7 +118,7 @@ std::string settings_pad_label(int code) {
 
 void draw_assist_bindings(LauncherModel& m, const char* table) {
     const bool gamepad = m.settings.player_source[0] == LAUNCHER_SOURCE_GAMEPAD;
-    const bool with_pad = player_pad_connected(m, 0);
+    const bool with_pad = !has_binding_files(m) || player_pad_connected(m, 0);
     bool single = false;
     ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, ImVec2(8, 4));
     if (ImGui::BeginTable(table, with_pad ? 3 : 2,
@@ -133,7 +134,7 @@ void draw_assist_bindings(LauncherModel& m, const char* table) {
             ImGui::PushID(control);
             draw_row(m, control, with_pad);
             ImGui::PopID();
-            single |= single_button(m.settings.assist_pads[control]);
+            single |= needs_select(m, m.settings.assist_pads[control]);
         }
         ImGui::EndTable();
     }

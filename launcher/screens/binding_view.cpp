@@ -207,6 +207,70 @@ void draw_mouse(LauncherModel& m) {
     }
 }
 
+void draw_gyro_meter(float output, bool present) {
+    constexpr float WIDEST = 360, HEIGHT = 26;
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float width = std::min(content_width(), WIDEST), middle = at.x + width / 2;
+    const float needle = middle + output * width / 2;
+    ImDrawList* drawing = ImGui::GetWindowDrawList();
+    drawing->AddRectFilled(at, {at.x + width, at.y + HEIGHT}, packed(g_th->frame), g_th->radius_sm);
+    for (const float share : {-0.4f, -0.2f, 0.0f, 0.2f, 0.4f}) {
+        const float x = middle + share * width;
+        drawing->AddLine({x, at.y + 4}, {x, at.y + HEIGHT - 4}, packed(g_th->border));
+    }
+    drawing->AddRectFilled({std::min(middle, needle), at.y + 8},
+                           {std::max(middle, needle), at.y + HEIGHT - 8}, packed(g_th->accent));
+    drawing->AddLine({needle, at.y + 2}, {needle, at.y + HEIGHT - 2},
+                     packed(present ? g_th->ok : g_th->warn), 2);
+    ImGui::Dummy({width, HEIGHT});
+}
+
+void draw_motion(LauncherModel& m) {
+    constexpr float STRONGEST = 1536, PER_RADIAN = -128;  // what the game gets
+    eyebrow_tracked("MOTION");
+    ImGui::AlignTextToFramePadding();
+    text(g_th->text_dim, "Gyro sensitivity");
+    ImGui::SameLine(0, g_th->space_md);
+    float sensitivity = m.settings.gyro_sensitivity;
+    if (slider("##gyrosens", sensitivity, 0.25f, 4, 240, "%.2fx")) {
+        launcher_model_set_gyro_sensitivity(m, sensitivity);
+    }
+    const LauncherPadInfo* pad = connected_pad(m.settings.pad_guid[m.player]);
+    if (!pad) {  // any other will do
+        const auto found = std::ranges::find_if(
+            g_pads, [](const LauncherPadInfo& other) { return other.gyro_rate.has_value(); });
+        pad = found == g_pads.end() ? nullptr : &*found;
+    }
+    const bool present = pad && pad->gyro_rate;
+    const float rate = present ? *pad->gyro_rate : 0;
+    const float output =
+        std::clamp(rate * PER_RADIAN * m.settings.gyro_sensitivity, -STRONGEST, STRONGEST);
+    text(present ? g_th->text : g_th->text_dim, !pad ? "No gyro controller detected"
+                                                : present
+                                                    ? pad->name
+                                                    : "Selected controller has no gyro sensor");
+    draw_gyro_meter(output / STRONGEST, present);
+    text(g_th->text_dim,
+         fmt::format("Output {:+} / 1536   Sensor {:+.2f} rad/s", std::lround(output), rate));
+    text_wrapped(g_th->text_dim,
+                 "A compatible controller motion sensor is used automatically. Mouse drag remains "
+                 "available as a fallback.");
+    if (present) {
+        ui_wake_within(1.0 / 30);
+    }
+}
+
+void draw_zapper(LauncherModel& m) {
+    eyebrow_tracked("ZAPPER (LIGHT GUN)");
+    text_wrapped(g_th->text_dim, "The mouse is the Zapper: move to aim, left-click to fire.");
+    if (checkbox("Mouse acts as the Zapper", m.zapper_mouse)) {
+        launcher_model_toggle_zapper_mouse(m);
+    }
+    if (checkbox("Show crosshair (hides the OS cursor)", m.zapper_crosshair)) {
+        launcher_model_toggle_zapper_crosshair(m);
+    }
+}
+
 // ---- Buttons -----------------------------------------------------------------------------------
 
 // The table of all buttons. `cell` draws the controls of one into the width that it gets.
@@ -472,12 +536,20 @@ void panel_controller_config_draw(LauncherModel& m) {
         gap(column_gap() - g_th->space_sm);
         card("cfg_mouse", [&] { draw_mouse(m); });
     }
+    if (m.game.gyro_offered && m.player == 0) {
+        gap(column_gap() - g_th->space_sm);
+        card("cfg_motion", [&] { draw_motion(m); });
+    }
     if (m.game.bindings_hidden) {
         return;
     }
     gap(column_gap() - g_th->space_sm);
     card("cfg_binds",
          [&] { has_gamepad(m) ? draw_gamepad_bindings(m) : draw_keyboard_bindings(m); });
+    if (m.game.zapper_offered) {
+        gap(column_gap() - g_th->space_sm);
+        card("cfg_zapper", [&] { draw_zapper(m); });
+    }
     if (m.game.assist_count > 0) {
         gap(column_gap() - g_th->space_sm);
         card("cfg_assist_binds", [&] { draw_shortcuts(m); });

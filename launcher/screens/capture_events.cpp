@@ -5,6 +5,7 @@
 #include "input/gamepad_map.h"
 #include "launcher/gamepads.h"
 #include "launcher/screens/controller_panel.h"
+#include "launcher/screens/ui_input.h"
 
 namespace {
 
@@ -155,6 +156,12 @@ bool capture_waits(const LauncherModel& m) {
 }
 
 void capture_event(LauncherModel& m, const SDL_Event& event) {
+    // The key or button that began the capture is still held. The page must see it go, or its next
+    // press would do nothing.
+    if (event.type == SDL_EVENT_KEY_UP || event.type == SDL_EVENT_MOUSE_BUTTON_UP ||
+        event.type == SDL_EVENT_GAMEPAD_BUTTON_UP) {
+        ui_input_event(event);
+    }
     if (event.type == SDL_EVENT_KEY_DOWN) {
         const SDL_KeyboardEvent& key = event.key;
         if (key.scancode == SDL_SCANCODE_ESCAPE) {

@@ -124,7 +124,8 @@ void draw_controller(LauncherModel& m) {
     }
 }
 
-// Pages without a function do not exist yet, and no button leads to them.
+// Pages without a function do not exist yet. No button leads to them; a script or a host that asks
+// for one gets an empty page with the way back.
 struct Page {
     LauncherView view;
     void (*draw)(LauncherModel& m);
@@ -217,7 +218,16 @@ void draw_header(LauncherModel& m) {
     }
     draw_header_buttons(m, buttons, {right - taken, at.y + 6});
 
-    ImGui::SetCursorScreenPos({at.x, at.y + height + 10});
+    const ImVec2 rule = {at.x, at.y + height + 10};
+    const ImU32 no_glow = packed(g_th->accent_alt, 0);
+    for (int step = 1; step <= 3; step++) {  // the rule glows, less and less towards its middle
+        const float grown = static_cast<float>(8 - 2 * step);
+        const ImU32 glow = packed(g_th->accent_alt, static_cast<float>(step) / 60);
+        ImGui::GetWindowDrawList()->AddRectFilledMultiColor(
+            {rule.x, rule.y - grown}, {(rule.x + right) / 2, rule.y + 2 + grown}, glow, no_glow,
+            no_glow, glow);
+    }
+    ImGui::SetCursorScreenPos(rule);
     draw_rule(2, packed(g_th->accent_alt, 0.9f), packed(g_th->accent_alt, 0.15f));
     ImGui::Dummy({0, 14 - ImGui::GetStyle().ItemSpacing.y});
 }
@@ -366,7 +376,9 @@ void draw_ui(LauncherModel& m, bool closing) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(0, 0));
     ImGui::PushID(m.view);  // every page keeps its own place
     ImGui::BeginChild("body", {0, height}, false, ImGuiWindowFlags_NavFlattened);
-    PAGES[m.view].draw(m);
+    if (PAGES[m.view].draw) {
+        PAGES[m.view].draw(m);
+    }
     ImGui::EndChild();
     ImGui::PopID();
     ImGui::PopStyleVar();

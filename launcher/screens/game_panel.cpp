@@ -284,7 +284,9 @@ float height_below_cover(const LauncherModel& m) {
 void draw_verdict_block(LauncherModel& m) {
     draw_headline(m);
     // The reason stands right below: what is wrong, and what to do about it.
-    if (m.rom_present && !m.disc_message.empty() && m.disc_verdict != LAUNCHER_DISC_ACCEPTED) {
+    const bool unfit_for_matches = m.game.netplay_available && !m.disc_fingerprint_ok;
+    if (m.rom_present && !m.disc_message.empty() &&
+        (m.disc_verdict != LAUNCHER_DISC_ACCEPTED || unfit_for_matches)) {
         text_wrapped(g_th->text_dim, m.disc_message);
     }
     gap(2);

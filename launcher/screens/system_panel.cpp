@@ -28,15 +28,28 @@ void row_bios(const LauncherModel& m, const std::string& value, float button_wid
 void draw_retail_bios(LauncherModel& m) {
     constexpr float BROWSE = 96;
     const bool chosen = *m.settings.bios_path;
-    row_bios(m, chosen ? m.settings.bios_path : "OpenBIOS", BROWSE);
+    const bool psx = m.profile == &kSystemProfilePsx;
+    const bool gba = std::string_view(m.profile->id) == "gba";  // has no built-in one
+    row_bios(m,
+             chosen ? m.settings.bios_path
+             : gba  ? "Retail GBA BIOS required"
+                    : "OpenBIOS",
+             BROWSE);
     if (button("Browse", {BROWSE, BUTTON_HEIGHT})) {
-        request_bios_picker(m, "Select BIOS file", false);
+        request_bios_picker(
+            m, gba ? "Select Game Boy Advance BIOS (gba_bios.bin)" : "Select BIOS file", false);
     }
-    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + text_width("BIOS") + g_th->space_md);
-    if (button("Use OpenBIOS", {0, BUTTON_HEIGHT}, Look::NORMAL, chosen)) {
-        launcher_model_request_bios_path(m, "");
+    if (psx || chosen) {
+        ImGui::SetCursorPosX(ImGui::GetCursorPosX() + text_width("BIOS") + g_th->space_md);
+        if (button(psx ? "Use OpenBIOS" : "Clear", {0, BUTTON_HEIGHT}, Look::NORMAL, chosen)) {
+            launcher_model_request_bios_path(m, "");
+        }
+        tooltip(!chosen ? "OpenBIOS is already selected."
+                : psx   ? "Switch to bundled OpenBIOS (no rebuild)."
+                : gba ? "Remove this selection. A retail GBA BIOS is required before the game can "
+                        "launch."
+                      : "Stop using this BIOS and go back to the one included with this build.");
     }
-    tooltip(chosen ? "Switch to bundled OpenBIOS (no rebuild)." : "OpenBIOS is already selected.");
     // A refused file leaves the old choice, so the reason must be seen here.
     const bool warning = m.bios_rejected || !m.bios_usable;
     if (!m.bios_status_text.empty() && (chosen || warning)) {

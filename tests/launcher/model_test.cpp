@@ -299,6 +299,11 @@ TEST_F(LauncherTest, ANewCardNeverReplacesAFile) {
     EXPECT_FALSE(launcher_model_new_memcard(m, 0, kept));
     EXPECT_EQ(content(kept), "content");
     EXPECT_THAT(m.status_line, HasSubstr("exists already"));
+    launcher_model_set_memcard_path(m, 1, kept);  // as the message says
+    EXPECT_EQ(m.status_line, "");
+    launcher_model_set_memcard_path(m, 1, "");
+    EXPECT_FALSE(launcher_model_new_memcard(m, 1, std::string(600, 'x')));
+    EXPECT_THAT(m.status_line, HasSubstr("too long"));
     EXPECT_FALSE(launcher_model_new_memcard(m, 1, "no folder/a.mcd"));
     EXPECT_EQ(m.settings.memcard_path[0], card);
     EXPECT_THAT(m.settings.memcard_path[1], StrEq(""));

@@ -96,6 +96,7 @@ TEST_F(Screens, FitWindowsOfEverySize) {
     game_.discs = discs;
     game_.disc_count = 2;
     game_.rewind_offered = game_.scanlines_offered = game_.shader_offered = 1;
+    game_.gyro_offered = game_.zapper_offered = 1;
     game_.assist_tools_offered = game_.setup_mode = game_.toolchain_step = 1;
     game_.credits_text = "100 % tin";
     for (const bool setup : {false, true}) {
@@ -140,6 +141,36 @@ TEST_F(Screens, EscapeAnswersQuestionsWithNoAndLeavesPages) {
     EXPECT_EQ(m.view, LAUNCHER_VIEW_SETTINGS);
     press(SDL_SCANCODE_ESCAPE);
     EXPECT_EQ(m.view, LAUNCHER_VIEW_DASHBOARD);
+}
+
+TEST_F(Screens, EveryPageThatAScriptAsksForHasAWayBack) {
+    init();
+    for (int view = 1; view < LAUNCHER_VIEWS; view++) {
+        launcher_model_set_view(m, view);
+        frame();
+        press(SDL_SCANCODE_ESCAPE);
+        press(SDL_SCANCODE_ESCAPE);
+        EXPECT_EQ(m.view, LAUNCHER_VIEW_DASHBOARD) << "from " << view;
+    }
+}
+
+TEST_F(Screens, TheKeyThatBeginsACaptureCanBePressedAgain) {
+    init();
+    SDL_Event event = {};
+    event.type = SDL_EVENT_KEY_DOWN;
+    event.key.scancode = SDL_SCANCODE_SPACE;
+    event.key.down = true;
+    ui_input_event(event);
+    frames_for_input();
+    const auto held = [] { return ImGui::IsKeyDown(ImGui::GetKeyIndex(ImGuiKey_Space)); };
+    EXPECT_TRUE(held());
+    launcher_model_begin_capture(m, 6);
+    event.type = SDL_EVENT_KEY_UP;
+    event.key.down = false;
+    capture_event(m, event);
+    frames_for_input();
+    EXPECT_FALSE(held());
+    EXPECT_TRUE(m.capturing);
 }
 
 // ---- Captures ----
