@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <unordered_map>
+#include <vector>
 
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
@@ -85,6 +86,16 @@ bool is_flat_quad(const Packet& packet) {
     return (packet.opcode() & 0xFD) == 0x28;
 }
 
+// The frame of the last vertex at each place of the screen, with a bit that says that there was
+// one. Empty: nobody wants to know.
+std::vector<uint16_t> projected;
+constexpr size_t PLACES_ACROSS = 1024, PLACES_DOWN = 512;
+constexpr uint16_t SEEN = 0x8000;
+
+uint16_t& projected_at(int x, int y) {
+    return projected[size_t(y) % PLACES_DOWN * PLACES_ACROSS + size_t(x) % PLACES_ACROSS];
+}
+
 float sign(int side) {
     return side < 0 ? -1.0f : side > 0 ? 1.0f : 0.0f;
 }
@@ -139,6 +150,33 @@ int psx_mod_tag_repeat_rect(uint32_t node, int period) {
 int psx_mod_tag_black_reveal_rect(uint32_t node) {
     const Packet packet = packet_of(node);
     return put_if(packet.count && is_sprite(packet), WideTag::REVEAL, node, packet);
+}
+
+void psx_mod_set_gte_sxy_tracking(int on) {
+    projected.assign(on ? PLACES_ACROSS * PLACES_DOWN : 0, 0);
+}
+void gpu_ws_note_gte_sxy(int x, int y) {
+    if (!projected.empty()) {
+        projected_at(x, y) = uint16_t(s_frame_count | SEEN);
+    }
+}
+int psx_mod_gte_sxy_recent(int x, int y) {
+    constexpr uint64_t RECENT = 8;
+    const uint16_t frame = projected.empty() ? 0 : projected_at(x, y);
+    return frame && (uint64_t(s_frame_count) - frame) % SEEN <= RECENT;
+}
+
+int psx_mod_widescreen_x_margin() {
+    return psx_ws_x_margin();
+}
+int psx_mod_widescreen_view_x_margin() {
+    return ws_nw_configured_offset();
+}
+void psx_mod_set_widescreen_view_anchor(int on, int columns) {
+    gpu_ws_set_manual_view_anchor(on, columns);
+}
+void psx_mod_set_adaptive_backdrop_preload(int on) {
+    gpu_ws_set_adaptive_backdrop_preload(on);
 }
 
 const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int count) {

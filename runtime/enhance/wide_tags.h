@@ -25,6 +25,21 @@ int psx_mod_tag_radial_screen_mask_quad(uint32_t node, float scale);  // around 
 int psx_mod_tag_repeat_rect(uint32_t node, int period);               // goes on in the margins
 int psx_mod_tag_black_reveal_rect(uint32_t node);  // the margins beside it are cleared
 
+// Whether the GTE has projected a vertex to this place of the screen in the last eight frames; it
+// is noted while tracking is on.
+void psx_mod_set_gte_sxy_tracking(int on);
+int psx_mod_gte_sxy_recent(int x, int y);
+
+// Columns on each side that the game shall fill, and those of the whole picture.
+int psx_mod_widescreen_x_margin(void);
+int psx_mod_widescreen_view_x_margin(void);
+
+// Moves the view to the side, as far as its margin. Off: it follows the game's camera, where known.
+void psx_mod_set_widescreen_view_anchor(int on, int columns);
+
+// Games that draw a scrolling backdrop in columns draw those of the margins, too.
+void psx_mod_set_adaptive_backdrop_preload(int on);
+
 PSX_C_END
 
 #ifdef __cplusplus

@@ -183,8 +183,6 @@ void psx_ws_note_gte_project(int vertices) {
     }
 }
 
-void gpu_ws_note_gte_sxy(int, int) {}
-
 void ws_note_polygon(int left, int right) {
     constexpr int BEYOND = 24;
     if (s.mode == WIDESCREEN_OFF || (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {

@@ -1,4 +1,7 @@
 #include "core/mips_words.h"
+#include "core/time/frame_count.h"
+#include "enhance/wide_tags.h"
+#include "enhance/widescreen.h"
 #include "guest/bios_backends.h"
 #include "mods/mod_hooks.h"
 #include "mods/mod_options.h"
@@ -251,6 +254,19 @@ TEST_F(Plugins, TakeOptionsWhileTheGameRuns) {
     accepts = true;
     psx_mod_set_option_live("p", "f", "size", "eight bytes");
     EXPECT_EQ(value("size"), "-");  // not cut
+}
+
+TEST_F(Plugins, AskWhereVerticesWereProjected) {
+    gpu_ws_note_gte_sxy(-5, 50);
+    EXPECT_FALSE(psx_mod_gte_sxy_recent(-5, 50)) << "nobody took notes";
+    psx_mod_set_gte_sxy_tracking(1);
+    gpu_ws_note_gte_sxy(-5, 50);
+    s_frame_count += 8;
+    EXPECT_TRUE(psx_mod_gte_sxy_recent(-5, 50));
+    EXPECT_FALSE(psx_mod_gte_sxy_recent(5, 50));
+    s_frame_count++;
+    EXPECT_FALSE(psx_mod_gte_sxy_recent(-5, 50)) << "too long ago";
+    psx_mod_set_gte_sxy_tracking(0);
 }
 
 }  // namespace
