@@ -5,11 +5,15 @@
 
 #include "core/code/interpreter_sites.h"
 #include "enhance/view_cone.h"
+#include "enhance/widescreen.h"
+#include "enhance/widescreen_primitives.h"
+#include "mods/mod_changes.h"
 
 namespace {
 
 constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 constexpr int MOST_SITES = 256, MOST_SPECIAL_SITES = 64, MOST_IMMEDIATES = 8;
+constexpr int32_t ADAPTIVE = -2;
 
 WidescreenSites s;
 
@@ -19,7 +23,7 @@ void update_live() {
     g_interpreter_sites_live = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects,
                                    s.cull_keeps, s.cull_scales, s.sxy_culls) ||
                                std::any_of(std::begin(s.lists), std::end(s.lists), any) ||
-                               view_cone_has_sites() ||
+                               view_cone_has_sites() || s.finds_backdrops ||
                                (s.finds_culls && !s.widths.empty() && !s.heights.empty());
 }
 
@@ -53,6 +57,12 @@ void set_table(std::vector<Site>& table, const Site* sites, int count, int most 
         }
     }
     update_live();
+}
+
+// In columns, or ADAPTIVE; any other negative number: as far as it goes.
+int32_t backdrop_margin() {
+    const int32_t tuned = g_ws_bd_margin;  // by the debug server
+    return tuned == 0 && g_mod_changes.adaptive_backdrop_preload ? ADAPTIVE : tuned;
 }
 
 }  // namespace
@@ -124,8 +134,9 @@ void gpu_ws_set_sxy_cull_sites(const WidescreenSxyCullSite* sites, int count) {
     set_table(s.sxy_culls, sites, count, MOST_SPECIAL_SITES);
 }
 
-void gpu_ws_set_auto_hooks(int cull, int) {
+void gpu_ws_set_auto_hooks(int cull, int backdrop) {
     s.finds_culls = cull != 0;
+    s.finds_backdrops = backdrop != 0;
     update_live();
 }
 void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_t* heights,
@@ -140,6 +151,22 @@ void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_
 
 void psx_ws_set_backdrop_sites(const uint32_t* addresses, int count) {
     set_list(WS_BACKDROP_X, "backdrop.x_sites", addresses, count);
+}
+
+bool psx_ws_backdrop_preload() {
+    return backdrop_margin() != 0 && ws_native_wide_active();
+}
+
+int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance) {
+    constexpr int64_t FARTHEST = 0x3FFF, HIGHEST = 0x7FFF;
+    int64_t outwards = backdrop_margin();
+    if (outwards == ADAPTIVE) {
+        const int64_t width = ws_disp_w(), margin = std::max(psx_ws_x_margin(), 0);
+        outwards = std::min((distance * margin + width - 1) / width, FARTHEST);
+    } else if (outwards < 0) {
+        outwards = FARTHEST;
+    }
+    return int32_t(std::clamp<int64_t>(is_last ? value + outwards : value - outwards, 0, HIGHEST));
 }
 
 void widescreen_sites_changed() {

@@ -100,6 +100,11 @@ PSX_C_END
 
 // ---- For core/code/interpreter_sites.cpp --------------------------------------------------------
 
+// Whether more columns of scrolling backdrops are drawn, and a bound of theirs, moved outwards.
+// `distance` is that between both bounds.
+bool psx_ws_backdrop_preload();
+int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance);
+
 enum WidescreenSiteList {
     WS_SCREEN_X,
     WS_BIAS,
@@ -131,6 +136,7 @@ struct WidescreenSites {
     int32_t clip_edge_width = 320;
     bool finds_culls = false;               // also code that compares with one of each:
     std::vector<uint32_t> widths, heights;  // of the screen
+    bool finds_backdrops = false;           // code that scrolls them
 };
 
 const WidescreenSites& widescreen_sites();

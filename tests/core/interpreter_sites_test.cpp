@@ -3,8 +3,10 @@
 
 #include "console_fixture.h"
 #include "core/cpu/interpreter.h"
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
+#include "gpu/gpu_ports.h"
 #include "mips_words.h"
 
 namespace {
@@ -192,6 +194,41 @@ TEST_F(InterpreterSites, AreFoundByTheSizesOfTheScreen) {
     psx_write_word(GAME + 4, right);
     result(bltz, -20);
     EXPECT_EQ(cpu.pc, GAME + 8);
+}
+
+TEST_F(InterpreterSites, BackdropsGetMoreColumns) {
+    constexpr uint32_t COLUMN = 11, LBU = 36, COPY = GAME + 28;
+    const uint32_t code[] = {lui(T0, 0x6666),
+                             immediate(ORI, T0, T0, 0x6667),
+                             lui(T1, 0x1F80),
+                             immediate(LH, T1, T2, 0x176),
+                             special(24, T2, T0, 0),             // MULT
+                             special(16, 0, 0, COLUMN),          // MFHI
+                             special(3, 0, COLUMN, COLUMN, 5)};  // SRA
+    for (uint32_t i = 0; i < std::size(code); ++i) {
+        psx_write_word(GAME + 4 * i, code[i]);
+    }
+    const auto copied = [&](uint32_t word, int32_t distance) {
+        psx_write_word(COPY, word);
+        psx_write_word(COPY + 4, immediate(LBU, COLUMN, T1, uint32_t(distance)));
+        cpu.gpr[COLUMN] = 100;
+        uint32_t next;
+        exec_one_fetched(&cpu, COPY, word, &next);
+        return cpu.gpr[T2];
+    };
+    gpu_reset_state(1);
+    gpu_write_gp1(0x06C60260);  // 320 columns
+    gpu_write_gp1(0x08000001);
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    gpu_ws_set_auto_hooks(0, 1);
+    EXPECT_EQ(copied(addu(T2, COLUMN, 0), 80), 100u) << "no mod wants them";
+    psx_mod_set_adaptive_backdrop_preload(1);
+    EXPECT_EQ(copied(addu(T2, COLUMN, 0), 80), 86u) << "the first one: 80 * 53 / 320 before";
+    EXPECT_EQ(copied(special(37, COLUMN, 0, T2), -80), 114u) << "the last one";
+    psx_mod_set_adaptive_backdrop_preload(0);
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
 }
 
 TEST_F(InterpreterSites, ObjectsBesideTheConeAreKept) {

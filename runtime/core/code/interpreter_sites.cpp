@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "core/code/backdrop_columns.h"
 #include "core/code/code_coherence.h"
 #include "core/cpu/interpreter.h"
 #include "core/cpu/mips_instruction.h"
@@ -44,6 +45,22 @@ int32_t scaled(int64_t value, int64_t numerator, int64_t denominator) {
 }
 
 // ---- Culls that are found by themselves ---------------------------------------------------------
+
+// What was found out about an instruction holds until code changes.
+template <typename Found>
+Found remembered(Instruction in, Found (*find)(uint32_t pc)) {
+    struct Answer {
+        uint32_t pc, generation, word;
+        Found found;
+    };
+    static std::array<Answer, 8192> answers;
+    Answer& answer = answers[(in.pc() >> 2) % answers.size()];
+    if (answer.pc != in.pc() || answer.generation != g_dirty_ram_code_gen ||
+        answer.word != in.word) {
+        answer = {in.pc(), g_dirty_ram_code_gen, in.word, find(in.pc())};
+    }
+    return answer.found;
+}
 
 bool contains(const std::vector<uint32_t>& list, uint32_t value) {
     return std::find(list.begin(), list.end(), value) != list.end();
@@ -94,20 +111,7 @@ Culls look_for_culls(uint32_t pc) {
 }
 
 Culls culls_at(Instruction in) {
-    struct Answer {
-        uint32_t pc, generation, word;
-        Culls culls;
-    };
-    static std::array<Answer, 8192> answers;
-    if (!widescreen_sites().finds_culls) {
-        return {};
-    }
-    Answer& answer = answers[(in.pc() >> 2) % answers.size()];
-    if (answer.pc != in.pc() || answer.generation != g_dirty_ram_code_gen ||
-        answer.word != in.word) {
-        answer = {in.pc(), g_dirty_ram_code_gen, in.word, look_for_culls(in.pc())};
-    }
-    return answer.culls;
+    return widescreen_sites().finds_culls ? remembered(in, look_for_culls) : Culls{};
 }
 
 // ---- Single instructions; `margin` is what the picture has more on each side, above 0 -----------
@@ -171,6 +175,17 @@ uint32_t in_common(const CPUState* cpu, Instruction in, int32_t margin, uint32_t
         }
     }
     return result;
+}
+
+// The first or the last column of a backdrop, which is copied here.
+uint32_t column(Instruction in, uint32_t result) {
+    if (!widescreen_sites().finds_backdrops || !psx_ws_backdrop_preload()) {
+        return result;
+    }
+    const BackdropBound bound = remembered(in, find_backdrop_bound);
+    return bound.distance
+               ? uint32_t(psx_ws_backdrop_value(int32_t(result), bound.is_last, bound.distance))
+               : result;
 }
 
 int32_t cull_scaled(int32_t value, int32_t half_extent) {
@@ -266,6 +281,9 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
             return in.rs() == 0 && listed(WS_NEGSUB, in) ? uint32_t(-margin - b) : result;
         case Operation::AND:
             return in_common(cpu, in, margin, result);
+        case Operation::ADDU:
+        case Operation::OR:
+            return column(in, result);
         case Operation::SLT:
         case Operation::SLTU:
             return compared(cpu, in, a, b, margin, result);
