@@ -8,7 +8,7 @@
 
 PSX_C_BEGIN
 
-// Whether an option change reaches the running game, and whether the host of a match may make it.
+// Whether an option change reaches the running game, and whether a match allows it.
 int psx_mod_option_live_capable(const char* package, const char* feature);
 int psx_mod_option_live_host_only(const char* package, const char* feature);
 

@@ -259,8 +259,9 @@ void measure(const fs::path& disc) {
     }
 }
 
-// The match runs without them when that fails.
-void commit_netplay_own_features(const fs::path& disc, bool drop_host_only) {
+// The match runs without them when that fails. `only_host`: of the features that others don't
+// notice, just those that leave the game itself alone, too.
+void commit_netplay_own_features(const fs::path& disc, bool only_host) {
     mod_runtime_clear_for_netplay(nullptr);
     if (!mods().initialized) {
         return;
@@ -270,8 +271,8 @@ void commit_netplay_own_features(const fs::path& disc, bool drop_host_only) {
     if (const ModResolution plan = resolve(mods().package_manager); plan.ok) {
         kept = mod_runtime_netplay_view_features(plan);
     }
-    if (drop_host_only) {
-        std::erase_if(kept, is_host_only);
+    if (only_host) {
+        std::erase_if(kept, [](const std::string& name) { return !is_host_only(name); });
     }
     if (kept.empty()) {
         return;

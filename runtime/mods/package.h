@@ -55,7 +55,7 @@ struct ModFeature {
     bool hidden = false;
     bool legacy = false;
     bool quick = false;      // listed among the quick mods unless the player says otherwise
-    bool host_only = false;  // nothing but plugins that only the host of a match runs
+    bool host_only = false;  // nothing but plugins that no match ever notices
     bool vsync_off = false;  // vsync is off while the feature is on
 };
 

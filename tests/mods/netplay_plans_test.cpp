@@ -30,15 +30,17 @@ class NetplayPlans : public RuntimeModsTest {
   protected:
     NetplayPlans() {
         offer = {};
-        for (const char* id : {"view.own", "view.shared"}) {
+        for (const char* id : {"view.own", "view.shared", "view.look"}) {
             psx_mod_register_activation_plugin(id, [] {});
         }
         folder.add("game", ANY_GAME + feature("a") + feature("b") + PATCH);
         folder.add("view", ANY_GAME + feature("own") + feature("shared") +
                                plugin("own", "netplay = \"local_view\"\n") + plugin("shared", ""));
+        folder.add("look",
+                   ANY_GAME + feature("look") + plugin("look", "netplay = \"host_only\"\n"));
         EXPECT_TRUE(mod_runtime_initialize(folder.root(), "GAME", 0x80010000, "", &error)) << error;
         for (auto [package, feature] :
-             {std::pair{"game", "a"}, {"view", "own"}, {"view", "shared"}}) {
+             {std::pair{"game", "a"}, {"view", "own"}, {"view", "shared"}, {"look", "look"}}) {
             EXPECT_TRUE(mods.package_manager.set_feature_enabled(package, feature, true, &error));
         }
     }
@@ -105,20 +107,26 @@ TEST_F(NetplayPlans, FollowTheHostOnlyWhenTheContentIsTheSame) {
     ASSERT_TRUE(mod_runtime_commit_for_netplay("", &error)) << error;
     EXPECT_EQ(mod_runtime_fingerprint(), plan.fingerprint);
     EXPECT_FALSE(mods.package_manager.feature_enabled("view", "shared"));
+    EXPECT_TRUE(mods.package_manager.feature_enabled("look", "look")) << "nobody else notices";
     mod_runtime_end_netplay();
     expect_own_selection();
 }
 
-TEST_F(NetplayPlans, OfAPlainMatchKeepWhatOnlyTheOwnPictureShows) {
+TEST_F(NetplayPlans, OfAPlainMatchKeepWhatNobodyElseNotices) {
     offer.valid = 1;  // of no mods
     ASSERT_TRUE(mod_runtime_commit_for_netplay("", &error)) << error;
     EXPECT_TRUE(mods.own_view_only);
     EXPECT_TRUE(mod_runtime_netplay_view_active());
     ASSERT_EQ(mods.committed_plan.plugins.size(), 1u);
-    EXPECT_EQ(mods.committed_plan.plugins[0].plugin_id, "view.own");
+    EXPECT_EQ(mods.committed_plan.plugins[0].plugin_id, "view.look");
     EXPECT_TRUE(mods.committed_plan.writes.empty());
 
+    ASSERT_TRUE(mod_runtime_commit_netplay_view("", &error));
+    ASSERT_EQ(mods.committed_plan.plugins.size(), 2u);
+    EXPECT_EQ(mods.committed_plan.plugins[1].plugin_id, "view.own");
+
     mods.package_manager.set_feature_enabled("view", "own", false, &error);
+    mods.package_manager.set_feature_enabled("look", "look", false, &error);
     ASSERT_TRUE(mod_runtime_commit_netplay_view("", &error));
     EXPECT_FALSE(mods.committed_plan.ok);
     EXPECT_FALSE(mods.own_view_only);
