@@ -170,7 +170,12 @@ bool write_block(const std::vector<const Section*>& sections, const std::vector<
         }
     }
     return out.good() && out.count() == total && psx_mod_snapshot_ready() &&
-           live_providers() == sections && psx_mod_snapshot_validate(block, total);
+           live_providers() == sections &&
+           std::equal(sections.begin(), sections.end(), sizes.begin(),
+                      [](const Section* section, uint32_t size) {
+                          return section->calls.size() == size;
+                      }) &&
+           psx_mod_snapshot_validate(block, total);
 }
 
 }  // namespace
