@@ -28,16 +28,37 @@ void flush_folder(const std::filesystem::path& folder) {
     }
 }
 
+// While a draft has or gets its name, no other program may touch the names in its folder. Held for
+// moments only.
+class FolderLock {
+  public:
+    explicit FolderLock(const std::string& folder)
+        : fd_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+        while (fd_ >= 0 && flock(fd_, LOCK_EX) != 0 && errno == EINTR) {
+        }
+    }
+    ~FolderLock() {
+        if (fd_ >= 0) {
+            close(fd_);
+        }
+    }
+    FolderLock(const FolderLock&) = delete;
+
+  private:
+    int fd_;
+};
+
 // The new content until it stands in the target's place. Where the file system allows it, the draft
 // has no name while it is written. Its later name is always the same, so that what a kill leaves
 // behind is gone with the next draft.
 class Draft {
   public:
     explicit Draft(const std::filesystem::path& target)
-        : target_(target.string()), name_(target_ + ".new") {
-        const std::string folder = target.has_parent_path() ? target.parent_path().string() : ".";
+        : folder_(target.has_parent_path() ? target.parent_path().string() : "."),
+          target_(target.string()),
+          name_(target_ + ".new") {
         if (access(OPEN_FILES, X_OK) == 0) {
-            fd_ = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+            fd_ = open(folder_.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
         }
         if (fd_ < 0) {
             open_named();
@@ -57,21 +78,12 @@ class Draft {
     int fd() const { return fd_; }
 
     bool replace_target() {
-        // Another program may take the name away between the two steps.
-        for (int tries = 0; tries < 100; ++tries) {
-            if (!named_ && !take_name()) {
-                return false;
-            }
-            if (rename(name_.c_str(), target_.c_str()) == 0) {
-                named_ = false;
-                return true;
-            }
-            if (errno != ENOENT || !unnamed_at_first_) {
-                return false;
-            }
-            named_ = false;
+        const FolderLock lock(folder_);
+        if ((!named_ && !take_name()) || rename(name_.c_str(), target_.c_str()) != 0) {
+            return false;
         }
-        return false;
+        named_ = false;
+        return true;
     }
 
   private:
@@ -79,7 +91,7 @@ class Draft {
 
     // The lock tells a draft that is being written from one that a kill left behind.
     void open_named() {
-        unnamed_at_first_ = false;
+        const FolderLock lock(folder_);
         const std::string stem = name_;
         for (int i = 2; i < 100; name_ = stem + std::to_string(i++)) {
             fd_ = open(name_.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW, 0600);
@@ -96,6 +108,7 @@ class Draft {
         }
     }
 
+    // A file gets its first name only once. What has the name already is left from a kill.
     bool take_name() {
         const std::string self = std::string(OPEN_FILES) + "/" + std::to_string(fd_);
         while (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, name_.c_str(), AT_SYMLINK_FOLLOW) != 0) {
@@ -107,9 +120,8 @@ class Draft {
         return true;
     }
 
-    std::string target_, name_;
+    std::string folder_, target_, name_;
     bool named_ = false;  // the draft has its name now
-    bool unnamed_at_first_ = true;
     int fd_ = -1;
 };
 

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <future>
 #include <nlohmann/json.hpp>
 
 #include "support/bytes.h"
@@ -89,6 +90,22 @@ TEST_F(Files, AKillWhileWritingLeavesNothingBehind) {
     ASSERT_EQ(waitpid(child, &status, 0), child);
     EXPECT_TRUE(WIFSIGNALED(status));
     EXPECT_EQ(content(path), "old");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
+}
+
+TEST_F(Files, SeveralProgramsReplaceOneFileAtATime) {
+    const auto path = folder / "settings";
+    const auto write_often = [&path] {
+        int failed = 0;
+        for (int i = 0; i < 200; ++i) {
+            failed += !replace_file(path, "whole");
+        }
+        return failed;
+    };
+    auto other = std::async(std::launch::async, write_often);
+    EXPECT_EQ(write_often(), 0);
+    EXPECT_EQ(other.get(), 0);
+    EXPECT_EQ(content(path), "whole");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
 }
 
