@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "launcher/config_ini.h"
 #include "launcher/screens/pick_requests.h"
 #include "launcher/screens/pictures.h"
 #include "launcher/screens/setting_rows.h"
@@ -37,8 +38,13 @@ bool shader_path_matches(const fs::path& preset, const std::string& stored) {
            (fs::equivalent(preset, stored, error) || fs::equivalent(preset, asset(stored), error));
 }
 
-// As it is stored: from the folder in which the program runs.
-std::string stored_path(const fs::path& preset) {
+// As it is stored: from the folder in which the program runs, or beside which it lies where the
+// host keeps the path in its own file.
+std::string stored_path(const LauncherModel& m, const fs::path& preset) {
+    if (launcher_settings_supported(m.game)) {
+        const fs::path shaders = "assets/shaders";
+        return shaders / preset.lexically_relative(asset(shaders.native()));
+    }
     std::error_code error;
     const fs::path relative = fs::relative(preset, fs::current_path(error), error);
     return error || relative.empty() ? preset.string() : relative.string();
@@ -91,7 +97,7 @@ void draw_shader_row(LauncherModel& m) {
         }
         for (const ShaderPresetEntry& preset : presets) {
             if (choice(preset.name, current != presets.end() && &preset == &*current)) {
-                launcher_model_set_shader_path(m, stored_path(preset.path));
+                launcher_model_set_shader_path(m, stored_path(m, preset.path));
             }
             tooltip(preset.path.string());
         }

@@ -2,7 +2,8 @@
 """From the launcher into the game and back, as often as GAMES says: again_and_again.py PROGRAM GAME DISC
 
 Every visit to the launcher changes a setting, plays and is returned to, in one window and one process
-number; at last the player closes it. PROGRAM is tests/state/scripted_run.cpp with the game's code.
+number; at last the player closes it. More than two games need a screen that has room for the widest
+window. PROGRAM is tests/state/scripted_run.cpp with the game's code.
 """
 
 import os
