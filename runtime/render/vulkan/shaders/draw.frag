@@ -47,12 +47,13 @@ uint texel(ivec2 at) {
     }
     int depth = int(v_texture.x >> 5 & 3u);
     int x = int(v_texture.x & 15u) * 64, y = int(v_texture.x >> 4 & 1u) * 256 + at.y;
-    if (depth == 2) {
-        return word(x + at.x, y);
-    }
+    // One read for all depths: drivers that draw on the CPU take every branch.
     int bits = 4 << depth;
-    uint index = word(x + (at.x * bits >> 4), y) >> (at.x * bits & 15) & ((1u << bits) - 1u);
-    return word(int(v_texture.x >> 7 & 63u) * 16 + int(index), int(v_texture.x >> 13 & 511u));
+    uint part = word(x + (at.x * bits >> 4), y) >> (at.x * bits & 15) & ((1u << bits) - 1u);
+    if (depth == 2) {
+        return part;
+    }
+    return word(int(v_texture.x >> 7 & 63u) * 16 + int(part), int(v_texture.x >> 13 & 511u));
 }
 
 vec3 color_of(uint pixel) {
