@@ -51,7 +51,7 @@ VkPipeline draw_pipeline(bool subtract, VulkanStencilRule stencil) {
              .fragment = DRAW_FRAG,
              .pass = vk_picture().draw.pass,
              .vertices = true,
-             .smooth_textures = smooth_textures,
+             .variant = smooth_textures,
              .blended = true,
              .target = subtract ? VK_BLEND_FACTOR_ONE : VK_BLEND_FACTOR_SRC1_ALPHA,
              .operation = subtract ? VK_BLEND_OP_REVERSE_SUBTRACT : VK_BLEND_OP_ADD,

@@ -42,7 +42,7 @@ struct Source {
 };
 
 struct Presents {
-    VkPipeline picture = nullptr, overlay = nullptr;
+    VkPipeline pipelines[4] = {};             // by KIND_MEAN and KIND_OVERLAY
     VulkanImage staged;                       // the last picture that the CPU made
     VulkanImage overlays[OSD_MOST_OVERLAYS];  // each keeps its image, as their sizes differ
     int aspect_width = 4, aspect_height = 3;
@@ -81,7 +81,6 @@ struct QuadConstants {
     float left, top, right, bottom;
     float width, height;
     float scale_x, scale_y;
-    int32_t kind;
 };
 
 void draw_quad(VkCommandBuffer commands, const Source& source, const PixelRect& target,
@@ -100,11 +99,9 @@ void draw_quad(VkCommandBuffer commands, const Source& source, const PixelRect& 
                                      .width = w,
                                      .height = h,
                                      .scale_x = scale_x,
-                                     .scale_y = scale_y,
-                                     .kind = (shrinks ? KIND_MEAN : 0) |
-                                             (overlay ? KIND_OVERLAY : 0) |
-                                             (vk_window_wants_linear() ? KIND_LINEAR : 0)};
-    vk_draw_area(commands, overlay ? presents.overlay : presents.picture,
+                                     .scale_y = scale_y};
+    const int kind = (shrinks ? KIND_MEAN : 0) | (overlay ? KIND_OVERLAY : 0);
+    vk_draw_area(commands, presents.pipelines[kind],
                  source.smooth || shrinks ? source.image->smooth : source.image->exact, &constants,
                  sizeof constants, target, target);
 }
@@ -343,21 +340,30 @@ void vk_renderer_set_display_aspect(int width, int height) {
 }
 
 bool vk_start_presents() {
-    const VulkanPipelineOptions picture = {
-        .vertex = PRESENT_VERT, .fragment = PRESENT_FRAG, .pass = vk_window_pass()};
-    VulkanPipelineOptions overlay = picture;
-    overlay.blended = true;
-    overlay.source = VK_BLEND_FACTOR_SRC_ALPHA;
-    overlay.target = VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA;
-    presents.picture = vk_make_pipeline(picture);
-    presents.overlay = vk_make_pipeline(overlay);
+    for (int kind = 0; kind < int(std::size(presents.pipelines)); ++kind) {
+        VulkanPipelineOptions options = {
+            .vertex = PRESENT_VERT,
+            .fragment = PRESENT_FRAG,
+            .pass = vk_window_pass(),
+            .variant = kind | (vk_window_wants_linear() ? KIND_LINEAR : 0)};
+        if (kind & KIND_OVERLAY) {
+            options.blended = true;
+            options.source = VK_BLEND_FACTOR_SRC_ALPHA;
+            options.target = VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA;
+        }
+        presents.pipelines[kind] = vk_make_pipeline(options);
+        if (!presents.pipelines[kind]) {
+            return false;
+        }
+    }
     hw_forget_presented();
-    return presents.picture && presents.overlay;
+    return true;
 }
 
 void vk_end_presents() {
-    vk.DestroyPipeline(vk_state.device, presents.picture, nullptr);
-    vk.DestroyPipeline(vk_state.device, presents.overlay, nullptr);
+    for (VkPipeline pipeline : presents.pipelines) {
+        vk.DestroyPipeline(vk_state.device, pipeline, nullptr);
+    }
     vk_delete_image(presents.staged);
     for (VulkanImage& image : presents.overlays) {
         vk_delete_image(image);

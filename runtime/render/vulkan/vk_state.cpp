@@ -448,9 +448,8 @@ VkStencilOpState stencil_state(VulkanStencilRule rule) {
 }  // namespace
 
 VkPipeline vk_make_pipeline(const VulkanPipelineOptions& options) {
-    const VkBool32 smooth = options.smooth_textures;
-    const VkSpecializationMapEntry entry = {0, 0, sizeof smooth};
-    const VkSpecializationInfo constants = {1, &entry, sizeof smooth, &smooth};
+    const VkSpecializationMapEntry entry = {0, 0, sizeof options.variant};
+    const VkSpecializationInfo constants = {1, &entry, sizeof options.variant, &options.variant};
     const VkPipelineShaderStageCreateInfo stages[2] = {
         {.sType = VK_STRUCTURE_TYPE_PIPELINE_SHADER_STAGE_CREATE_INFO,
          .stage = VK_SHADER_STAGE_VERTEX_BIT,

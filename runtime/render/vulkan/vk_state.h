@@ -159,7 +159,7 @@ struct VulkanPipelineOptions {
     bool vertices =
         false;           // reads those of render/hw_device.h; otherwise the program makes its own
     bool colors = true;  // the pass has an image for them
-    bool smooth_textures = false;
+    int variant = 0;     // of the fragment program: its constant 0
     bool blended = false;
     VkBlendFactor source = VK_BLEND_FACTOR_ONE, target = VK_BLEND_FACTOR_ZERO;
     VkBlendOp operation = VK_BLEND_OP_ADD;

@@ -1,11 +1,13 @@
 #version 450
+// Bits: 1 the mean of what a pixel covers, 2 an overlay with its transparency, 4 the window wants
+// linear light.
+layout(constant_id = 0) const int KIND = 0;
+
 layout(set = 0, binding = 0) uniform sampler2D u_picture;
 layout(push_constant) uniform Constants {
     vec4 uv_rect;
     vec2 size;   // texels
     vec2 scale;  // window pixels for a texel
-    int kind;    // bits: 1 the mean of what a pixel covers, 2 an overlay with its transparency,
-                 // 4 the window wants linear light
 } constants;
 layout(location = 0) in vec2 v_texcoord;
 layout(location = 0) out vec4 frag;
@@ -33,10 +35,10 @@ vec3 mean() {
 
 void main() {
     vec4 pixel = fetch(v_texcoord);
-    vec3 color = (constants.kind & 1) != 0 ? mean() : pixel.rgb;
-    if ((constants.kind & 4) != 0) {
+    vec3 color = (KIND & 1) != 0 ? mean() : pixel.rgb;
+    if ((KIND & 4) != 0) {
         color = mix(color / 12.92, pow((color + 0.055) / 1.055, vec3(2.4)),
                     greaterThan(color, vec3(0.04045)));
     }
-    frag = vec4(color, (constants.kind & 2) != 0 ? pixel.a : 1.0);
+    frag = vec4(color, (KIND & 2) != 0 ? pixel.a : 1.0);
 }

@@ -4,7 +4,6 @@ layout(push_constant) uniform Constants {
     vec4 uv_rect;  // left, top, right, bottom
     vec2 size;
     vec2 scale;
-    int kind;
 } constants;
 layout(location = 0) out vec2 v_texcoord;
 
