@@ -14,8 +14,8 @@
 #include "frontend/frame_audio.h"
 #include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
-#include "frontend/texts/text_xlate.h"
 #include "frontend/mod_settings.h"
+#include "frontend/texts/text_xlate.h"
 #include "frontend/window.h"
 #include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
@@ -63,6 +63,7 @@ void reset_what_mods_change(const LaunchState& launch) {
     render_pass_reset_session();
     psx_ram_reset_size_request();
     psx_mod_set_texture_bank_resolver(nullptr);
+    psx_mod_set_texture_bank_batching(0);
 }
 
 bool refuse(const char* reason) {

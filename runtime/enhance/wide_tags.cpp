@@ -152,6 +152,12 @@ int psx_mod_tag_black_reveal_rect(uint32_t node) {
     return put_if(packet.count && is_sprite(packet), WideTag::REVEAL, node, packet);
 }
 
+int psx_mod_tag_feedback_rect(uint32_t node) {
+    const Packet packet = packet_of(node);
+    return put_if(packet.count && (packet.opcode() & 0xFC) == 0x64, WideTag::FEEDBACK, node,
+                  packet);
+}
+
 void psx_mod_set_gte_sxy_tracking(int on) {
     projected.assign(on ? PLACES_ACROSS * PLACES_DOWN : 0, 0);
 }

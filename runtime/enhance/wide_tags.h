@@ -24,6 +24,8 @@ int psx_mod_tag_screen_mask_quad(uint32_t node);  // a bar that reaches into the
 int psx_mod_tag_radial_screen_mask_quad(uint32_t node, float scale);  // around the middle, 1 to 64
 int psx_mod_tag_repeat_rect(uint32_t node, int period);               // goes on in the margins
 int psx_mod_tag_black_reveal_rect(uint32_t node);  // the margins beside it are cleared
+// Draws an earlier picture over this one: in the margins, that picture's own margins.
+int psx_mod_tag_feedback_rect(uint32_t node);
 
 // Whether the GTE has projected a vertex to this place of the screen in the last eight frames; it
 // is noted while tracking is on.
@@ -54,6 +56,7 @@ enum class WideTag {
     RADIAL_MASK,
     REPEAT,
     REVEAL,
+    FEEDBACK,
     COUNT
 };
 

@@ -284,6 +284,7 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
     s.tag_only_hud = sprite_anchor != 0;
     s.hud_in_thirds = hud_sprite_squash != 0;
     gte_watch(GTE_WATCH_WIDESCREEN, mode != WIDESCREEN_OFF);
+    gpu_pgxp_rederive_enable();
     ws_nw_sync_target();
 }
 
@@ -372,6 +373,10 @@ void gpu_ws_set_adaptive_backdrop_preload(int on) {
 void gpu_ws_get_aspect(int* width, int* height) {
     *width = s.aspect_width;
     *height = s.aspect_height;
+}
+
+int gpu_ws_wants_precise_nclip() {
+    return s.precise_nclip && s.mode != WIDESCREEN_OFF && s.is_wider();
 }
 
 int gpu_ws_precise_nclip_enabled() {

@@ -64,6 +64,7 @@ int psx_ws_activation_margin(void);  // the same for objects that only come into
 void gpu_ws_get_aspect(int* width, int* height);
 int gpu_ws_present_native_43(void);  // the scene is shown at 4:3
 int gpu_ws_precise_nclip_enabled(void);
+int gpu_ws_wants_precise_nclip(void);  // it is, whenever the picture is wide
 int gpu_ws_local_view_only(void);
 int ws_native_wide_active(void);
 int ws_nw_configured_offset(void);  // extra pixels on each side of the native-wide surface

@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 
+#include "core/code/code_coherence.h"
 #include "core/code/interpreter_sites.h"
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/mips_instruction.h"
 #include "enhance/view_cone.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_primitives.h"
@@ -17,13 +21,24 @@ constexpr int32_t ADAPTIVE = -2;
 
 WidescreenSites s;
 
+struct ClipSite {
+    uint32_t address, expected;
+    bool one_before;
+};
+
+struct {
+    std::vector<ClipSite> by_zero, by_sign;
+    uint64_t rescues = 0;
+} clips;
+
 // The interpreter asks only while there is anything to find.
 void update_live() {
     const auto any = [](const auto&... tables) { return (!tables.empty() || ...); };
     g_interpreter_sites_live = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects,
                                    s.cull_keeps, s.cull_scales, s.sxy_culls) ||
                                std::any_of(std::begin(s.lists), std::end(s.lists), any) ||
-                               view_cone_has_sites() || s.finds_backdrops ||
+                               any(clips.by_zero, clips.by_sign) || view_cone_has_sites() ||
+                               s.finds_backdrops ||
                                (s.finds_culls && !s.widths.empty() && !s.heights.empty());
 }
 
@@ -65,7 +80,104 @@ int32_t backdrop_margin() {
     return tuned == 0 && g_mod_changes.adaptive_backdrop_preload ? ADAPTIVE : tuned;
 }
 
+// ---- Branches on the sign of NCLIP --------------------------------------------------------------
+
+// A plugin that names other code was built for another game: going on would change that at random.
+void require(bool holds, const char* problem) {
+    if (!holds) {
+        std::fprintf(stderr, "[widescreen] NCLIP sites: %s\n", problem);
+        std::abort();
+    }
+}
+
+bool tests_sign(Instruction in) {
+    const Operation operation = in.operation();
+    return operation == Operation::REGIMM
+               ? in.rt() <= 1
+               : in.rt() == 0 && (operation == Operation::BLEZ || operation == Operation::BGTZ);
+}
+
+bool tests_zero(Instruction in) {
+    return in.operation() == Operation::BLEZ && in.rs() != 0 && in.rt() == 0;
+}
+
+void set_clip_sites(std::vector<ClipSite>& sites, const uint32_t* addresses, const uint32_t* words,
+                    int count, bool (*fits)(Instruction)) {
+    require(count <= MOST_SITES, "too many");
+    sites.clear();
+    for (int i = 0; addresses && words && i < count; ++i) {
+        require(addresses[i] % 4 == 0 && fits(Instruction(words[i], addresses[i])),
+                "not such a branch");
+        sites.push_back({addresses[i] & PHYSICAL, words[i], false});
+    }
+    std::vector<uint32_t> interpreted;
+    for (const auto* table : {&clips.by_zero, &clips.by_sign}) {
+        for (const ClipSite& site : *table) {
+            interpreted.push_back(site.address);
+        }
+    }
+    dirty_ram_text_interpret_at(INTERPRETED_FOR_CLIPS, interpreted.data(),
+                                uint32_t(interpreted.size()));
+    update_live();
+}
+
+ClipSite* clip_site(std::vector<ClipSite>& sites, uint32_t pc, uint32_t word) {
+    const auto found = std::find_if(sites.begin(), sites.end(), [=](const ClipSite& site) {
+        return site.address == (pc & PHYSICAL) && site.expected == word;
+    });
+    return found == sites.end() ? nullptr : &*found;
+}
+
+bool takes(Instruction in, int sign) {
+    switch (in.operation()) {
+        case Operation::BGTZ:
+            return sign > 0;
+        case Operation::BLEZ:
+            return sign <= 0;
+        default:
+            return in.rt() == 0 ? sign < 0 : sign >= 0;  // BLTZ, BGEZ
+    }
+}
+
 }  // namespace
+
+void psx_mod_set_native_wide_nclip_zero_sites(const uint32_t* addresses, const uint32_t* words,
+                                              int count) {
+    set_clip_sites(clips.by_zero, addresses, words, count, tests_zero);
+}
+
+void psx_mod_set_native_wide_nclip_sites(const uint32_t* addresses, const uint32_t* words,
+                                         int count) {
+    clips.rescues = 0;
+    set_clip_sites(clips.by_sign, addresses, words, count, tests_sign);
+}
+
+void psx_mod_set_native_wide_nclip_previous_site(uint32_t address, uint32_t word) {
+    ClipSite* site = clip_site(clips.by_sign, address, word);
+    require(site != nullptr, "not listed");
+    site->one_before = true;
+}
+
+uint64_t gpu_ws_native_wide_nclip_rescues() {
+    return clips.rescues;
+}
+
+bool psx_ws_nclip_branch(uint32_t pc, uint32_t word, int32_t value, bool taken) {
+    if ((clips.by_zero.empty() && clips.by_sign.empty()) || !gpu_ws_precise_nclip_enabled()) {
+        return taken;
+    }
+    bool decision = taken;
+    int sign;
+    if (clip_site(clips.by_zero, pc, word)) {
+        decision = taken && !(value == 0 && gte_nclip_zero_positive());
+    } else if (const ClipSite* site = clip_site(clips.by_sign, pc, word)) {
+        const auto exact_sign =
+            site->one_before ? gte_nclip_native_wide_previous_sign : gte_nclip_native_wide_sign;
+        decision = exact_sign(value, &sign) ? takes(Instruction(word, pc), sign) : taken;
+    }
+    clips.rescues += decision != taken;
+    return decision;
+}
 
 const WidescreenSites& widescreen_sites() {
     return s;

@@ -96,6 +96,23 @@ void gpu_ws_set_auto_hooks(int cull, int backdrop);
 void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_t* heights,
                           int height_count);
 
+// ---- For plugins --------------------------------------------------------------------------------
+// Branches that drop triangles by the sign of NCLIP. With "precise_nclip" in game.toml they see the
+// sign that the triangle has in a wide picture, where corners far outside of the screen are not cut
+// off. The functions that hold them are interpreted. Each call replaces its table.
+
+// BLEZ reg: a triangle that the console finds infinitely thin stays when it faces the player.
+void psx_mod_set_native_wide_nclip_zero_sites(const uint32_t* addresses, const uint32_t* words,
+                                              int count);
+// BLEZ, BGTZ, BLTZ or BGEZ of a register that holds MAC0.
+void psx_mod_set_native_wide_nclip_sites(const uint32_t* addresses, const uint32_t* words,
+                                         int count);
+// The listed site tests the result of the NCLIP before the newest one.
+void psx_mod_set_native_wide_nclip_previous_site(uint32_t address, uint32_t word);
+
+// Triangles that were kept, or dropped, against the console's own decision.
+uint64_t gpu_ws_native_wide_nclip_rescues(void);
+
 PSX_C_END
 
 // ---- For core/code/interpreter_sites.cpp --------------------------------------------------------
@@ -104,6 +121,9 @@ PSX_C_END
 // `distance` is that between both bounds.
 bool psx_ws_backdrop_preload();
 int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance);
+
+// Whether the branch is taken, by the exact sign where there is one.
+bool psx_ws_nclip_branch(uint32_t pc, uint32_t word, int32_t value, bool taken);
 
 enum WidescreenSiteList {
     WS_SCREEN_X,

@@ -345,6 +345,13 @@ bool gpu_is_display_buffer(int x) {
     return display_buffers.holds(x);
 }
 
+int gpu_find_display_buffer(int column, int width) {
+    const int *first = display_buffers.x, *last = first + display_buffers.count;
+    const int* found =
+        std::find_if(first, last, [=](int x) { return x <= column && column < x + width; });
+    return found == last ? -1 : *found;
+}
+
 void gpu_get_crtc_debug(int* h_x1, int* h_x2, int* v_y1, int* v_y2, int* hres1, int* hres2) {
     set_result(h_x1, gpu.h_display_x1);
     set_result(h_x2, gpu.h_display_x2);

@@ -172,3 +172,5 @@ extern uint32_t g_gpustat_poll_count;
 
 // Whether the display has started at this VRAM column lately, so that a frame is drawn there.
 bool gpu_is_display_buffer(int x);
+// The column where a frame of this width begins that holds the given one; -1: none does.
+int gpu_find_display_buffer(int column, int width);

@@ -23,7 +23,7 @@ void follow_projections() {
 void gpu_pgxp_rederive_enable() {
     gte_record_places(wanted.texture_correction || gte_geometry_correction_enabled());
     pgxp_set_enabled(wanted.texture_correction || gte_geometry_correction_enabled() ||
-                     gpu_ws_precise_nclip_enabled() ||
+                     gpu_ws_wants_precise_nclip() ||
                      g_mod_changes.native_wide_projection_correction);
 }
 

@@ -167,6 +167,56 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
     }
 }
 
+// ---- What goes on beside the screen -------------------------------------------------------------
+
+void repeat(const DrawCommand& command, int margin, int step) {
+    const int left = int(gpu.draw_area_left), right = left + ws_disp_w();
+    const PixelRect margins[] = {{left - margin, 0, left, 0}, {right, 0, right + margin, 0}};
+    const DrawVertex first = command.vertices[0], last = command.vertices[1];
+    const int from = (left - margin - last.x) / step - 1,
+              to = (right + margin - first.x) / step + 1;
+    for (int copy = from; copy <= to; ++copy) {
+        for (const PixelRect& side : margins) {
+            DrawCommand piece = command;
+            DrawVertex(&v)[4] = piece.vertices;
+            v[0].x = std::max(first.x + copy * step, side.x0);
+            v[1].x = std::min(last.x + copy * step, side.x1);
+            if (copy != 0 && v[0].x < v[1].x) {
+                v[0].u = int16_t(first.u + v[0].x - first.x - copy * step);
+                v[1].u = int16_t(v[0].u + v[1].x - v[0].x);
+                piece.measure();
+                gr_draw(piece);
+            }
+        }
+    }
+}
+
+// The rectangle shows a picture that was drawn before, and reaches one side of the screen or both.
+void feed_back(const DrawCommand& command, int margin) {
+    constexpr int DIRECT = 2;
+    const int left = int(gpu.draw_area_left), width = ws_disp_w(), right = left + width;
+    const DrawVertex &first = command.vertices[0], &last = command.vertices[1];
+    const int column = (command.texpage & 15) * 64 + first.u;
+    const int row = (command.texpage >> 4 & 1) * 256 + first.v;
+    const int buffer = gpu_find_display_buffer(column, width);
+    if (command.texture_depth() != DIRECT || buffer < 0 ||
+        int(gpu.draw_area_right) - left + 1 != width) {
+        return;
+    }
+    const uint32_t color = first.color;
+    const auto draw = [&](int from, int to) {
+        gr_wide_feedback_rect(buffer, column + from - first.x, row, to, first.y, margin,
+                              command.height(), int(color & 0xFF), int(color >> 8 & 0xFF),
+                              int(color >> 16 & 0xFF), command.has(DRAW_RAW), command.blend);
+    };
+    if (first.x <= left && left < last.x) {
+        draw(left - margin, left - margin);
+    }
+    if (first.x < right && right <= last.x) {
+        draw(right, right);
+    }
+}
+
 }  // namespace
 
 void gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
@@ -198,28 +248,10 @@ void gpu_continue_in_margins(const DrawCommand& command, const uint32_t* words, 
     if (margin == 0 || command.shape != DRAW_RECTANGLE) {
         return;
     }
-    const int left = int(gpu.draw_area_left), right = left + ws_disp_w();
-    const float* period = wide_tag(WideTag::REPEAT, command.source, words, count);
-    if (!period) {
-        return;
+    if (const float* period = wide_tag(WideTag::REPEAT, command.source, words, count)) {
+        repeat(command, margin, int(*period));
     }
-    const PixelRect margins[] = {{left - margin, 0, left, 0}, {right, 0, right + margin, 0}};
-    const DrawVertex first = command.vertices[0], last = command.vertices[1];
-    const int step = int(*period);
-    const int from = (left - margin - last.x) / step - 1,
-              to = (right + margin - first.x) / step + 1;
-    for (int copy = from; copy <= to; ++copy) {
-        for (const PixelRect& side : margins) {
-            DrawCommand piece = command;
-            DrawVertex(&v)[4] = piece.vertices;
-            v[0].x = std::max(first.x + copy * step, side.x0);
-            v[1].x = std::min(last.x + copy * step, side.x1);
-            if (copy != 0 && v[0].x < v[1].x) {
-                v[0].u = int16_t(first.u + v[0].x - first.x - copy * step);
-                v[1].u = int16_t(v[0].u + v[1].x - v[0].x);
-                piece.measure();
-                gr_draw(piece);
-            }
-        }
+    if (wide_tag(WideTag::FEEDBACK, command.source, words, count)) {
+        feed_back(command, margin);
     }
 }

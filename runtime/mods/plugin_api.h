@@ -35,6 +35,7 @@
 //   core/code/mod_code_sites.h   the numbers in the game's code that game.toml offers
 //   enhance/widescreen.h         how wide the picture is, and which scenes stay narrow
 //   enhance/wide_tags.h          what single GPU packets are in a wide picture
+//   enhance/widescreen_sites.h   where the game's code drops triangles that a wide picture shows
 //   frontend/menus/menu_host.h   a menu of its own over the game
 //   guest/function_overrides.h   rules for host code in place of guest functions
 #pragma once

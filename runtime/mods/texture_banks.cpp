@@ -90,6 +90,15 @@ void psx_mod_set_texture_bank_resolver(PsxModTextureBankResolver resolver) {
     s.resolver = resolver;
 }
 
+void psx_mod_set_texture_bank_batching(int on) {
+    hw_set_texture_bank_batching(on != 0);
+}
+
+int mod_texture_bank_batchable(int bank, int check_mask, int blend) {
+    constexpr int SUBTRACT = 2;
+    return bank != 0 && !check_mask && blend != SUBTRACT && hw_texture_bank_batching();
+}
+
 uint32_t psx_mod_alloc_texture_packet_memory(uint32_t length, uint32_t alignment) {
     constexpr uint32_t shortest = 40;
     if (psx_mod_host_output_scope() || length < shortest || s.regions.size() == MOST_REGIONS) {
@@ -111,6 +120,7 @@ int mod_texture_banks_reset_session() {
         return 0;
     }
     s = {};
+    psx_mod_set_texture_bank_batching(0);
     return 1;
 }
 

@@ -31,6 +31,10 @@ int psx_mod_define_texture_bank(uint32_t bank, uint32_t width, uint32_t height,
 int psx_mod_forget_texture_bank_range(uint32_t first, uint32_t count);
 void psx_mod_set_texture_bank_resolver(PsxModTextureBankResolver resolver);
 
+// Off at the start of a session: every triangle is then drawn alone. On, many are drawn at once,
+// which is much faster; those that subtract or check mask bits stay alone.
+void psx_mod_set_texture_bank_batching(int on);
+
 // Zeroed guest memory for packets, at most 16 times; a guest address or 0.
 uint32_t psx_mod_alloc_texture_packet_memory(uint32_t length, uint32_t alignment);
 
@@ -39,6 +43,9 @@ uint32_t psx_mod_alloc_texture_packet_memory(uint32_t length, uint32_t alignment
 // `reset`: drop the banks of the last session. 0 when refused.
 int mod_texture_banks_begin_session(int reset);
 int mod_texture_banks_reset_session(void);
+
+// Whether a triangle with blend mode 0 to 3, or -1, may be drawn together with others.
+int mod_texture_bank_batchable(int bank, int check_mask, int blend);
 
 // 16-bit pixels of a bank; null without any.
 const uint16_t* mod_texture_bank_pixels(int bank, int* width, int* height);

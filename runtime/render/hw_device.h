@@ -114,6 +114,10 @@ struct HwDevice {
     void (*clear_surface)(int surface, const PixelRect& area, uint16_t color);
     void (*copy_to_surface)(int surface, const PixelRect& from, int column);  // from the picture
     void (*read_surface)(int surface, const PixelRect& area, uint32_t* out, int stride);  // ARGB
+    // The area as a texture for HwBatchKind::words, from its first texel on; every pixel is marked,
+    // so that it blends, but black without the mask bit, which is transparent. Holds until the next
+    // call; 0: refused. Null where the device cannot.
+    uint32_t (*surface_words)(int surface, const PixelRect& area);
 
     // Images for HwReplacement, from rows of RGBA. 0: the card refuses. Null where the device shows
     // no replacements.

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "gpu/texel_range.h"
+#include "mods/texture_banks.h"
 #include "render/hw_batch.h"
 #include "render/hw_operations.h"
 #include "render/hw_replacements.h"
@@ -80,9 +81,17 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
     const uint32_t words = command.bank ? hw_texture_bank(command.bank) : 0;
     const bool subtract = command.blend == MODE_SUBTRACT;
     const bool textured = command.has(DRAW_TEXTURED) && (subtract || (check && !set));
+    const bool alone =
+        command.bank && !mod_texture_bank_batchable(command.bank, check, command.blend);
+    if (alone) {
+        hw_batch_flush();
+    }
     hw_batch_add(vertices, count,
                  {subtract, check, set, textured, replacement, scene_of(command), words},
                  textured && command.blended());
+    if (alone) {
+        hw_batch_flush();
+    }
 }
 
 // ---- Textures -------------------------------------------------------------------------------

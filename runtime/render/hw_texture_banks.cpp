@@ -9,6 +9,18 @@
 
 namespace {
 std::map<uint32_t, uint32_t> textures;  // of the card, by bank
+bool batching = false;
+}  // namespace
+
+void hw_set_texture_bank_batching(bool on) {
+    if (on != batching) {
+        hw_take_back("texture_bank");
+        batching = on;
+    }
+}
+
+bool hw_texture_bank_batching() {
+    return batching;
 }
 
 bool hw_texture_banks_supported() {

@@ -10,5 +10,9 @@ bool hw_texture_banks_supported();
 // sends a command that uses it.
 uint32_t hw_texture_bank(uint32_t bank);
 
+// Whether triangles with such textures may be drawn together with others.
+void hw_set_texture_bank_batching(bool on);
+bool hw_texture_bank_batching();
+
 // What was drawn before keeps them.
 void hw_forget_texture_banks(uint32_t first = 0, uint32_t last = UINT32_MAX);

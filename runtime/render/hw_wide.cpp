@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <vector>
 
 #include "gpu/renderer_table.h"
 #include "render/hw_batch.h"
@@ -125,6 +126,64 @@ void clear_margins(int key, int y, int h, uint16_t color, int sides) {
     }
 }
 
+// Draws a part of another buffer's picture into that of the target, and nothing into VRAM.
+void feed_back(int from_key, int from_x, int from_y, int to_x, int to_y, int w, int h, int red,
+               int green, int blue, int raw, int mode) {
+    const int into = hw.target_count > 1 ? hw.targets[1].surface : 0;
+    const HwWidePicture source = into ? hw_wide_picture(from_key) : HwWidePicture{};
+    if (!source.surface || source.surface == into || !hw.device->surface_words) {
+        return;
+    }
+    const int column = from_x - from_key + wide.margin + wide.shift;
+    const PixelRect wanted = {column, from_y, column + w - 1, from_y + h - 1};
+    const PixelRect area = wanted.within({0, 0, wide.width - 1, 511});
+    hw_batch_flush();
+    const uint32_t words = area.empty() ? 0 : hw.device->surface_words(source.surface, area);
+    if (!words) {
+        return;
+    }
+    to_x += area.x0 - wanted.x0;
+    to_y += area.y0 - wanted.y0;
+
+    constexpr int PAGES_WIDE = 3 * 64, PAGE_ROWS = 256, DIRECT = 2;  // 255 is the last texel
+    std::vector<HwVertex> vertices;
+    const uint32_t look = VERTEX_TEXTURED | VERTEX_AFFINE | DIRECT << 5 | (raw ? VERTEX_RAW : 0) |
+                          uint32_t(mode + 1) << VERTEX_BLEND_SHIFT;
+    for (int y = 0; y < area.height(); y += PAGE_ROWS) {
+        for (int x = 0; x < area.width(); x += PAGES_WIDE) {
+            const int across = std::min(area.width() - x, PAGES_WIDE);
+            const int down = std::min(area.height() - y, PAGE_ROWS);
+            const uint32_t page = uint32_t(x / 64 | y / PAGE_ROWS << 4);
+            const uint32_t limits = uint32_t(across - 1) << 16 | uint32_t(down - 1) << 24;
+            const auto corner = [&](int right, int bottom) {
+                const float u = float(right * across), v = float(bottom * down);
+                vertices.push_back({float(to_x + x) + u,
+                                    float(to_y + y) + v,
+                                    u,
+                                    v,
+                                    0,
+                                    {uint8_t(red), uint8_t(green), uint8_t(blue), 0},
+                                    look | page,
+                                    0,
+                                    limits});
+            };
+            for (const int place : {0, 1, 2, 1, 2, 3}) {
+                corner(place & 1, place >> 1);
+            }
+        }
+    }
+    constexpr int SUBTRACT = 2;
+    const bool check = hw_drawing.mask.check, subtract = mode == SUBTRACT;
+    HwBatchKind kind = {};
+    kind.subtract = subtract;
+    kind.check = check;
+    kind.set = check && hw_drawing.mask.set;
+    kind.textured = subtract || (check && !kind.set);
+    kind.words = words;
+    hw.device->draw({vertices.data(), int(vertices.size()), kind, &hw.targets[1], 1});
+    hw.unshown.add({wide.target, std::max(to_y, 0), wide.target, std::max(to_y, 0)});
+}
+
 // The emulation thread's side: with a render thread, it does the rest.
 template <auto card, typename... Args>
 void pass_on(Args... args) {
@@ -171,6 +230,10 @@ void hw_add_wide_operations(GpuBackendOps& ops) {
     };
     ops.wide_clear_margins = [](int key, int y, int h, uint16_t color, int sides) {
         pass_on<clear_margins>(key, y, h, color, sides);
+    };
+    ops.wide_feedback_rect = [](int from_key, int from_x, int from_y, int to_x, int to_y, int w,
+                                int h, int r, int g, int b, int raw, int mode) {
+        pass_on<feed_back>(from_key, from_x, from_y, to_x, to_y, w, h, r, g, b, raw, mode);
     };
     ops.render_wide_display = read_picture;
     ops.wide_dump_full = read_whole;

@@ -2,9 +2,13 @@
 
 #include <vector>
 
+#include "core/code/interpreter_sites.h"
+#include "core/cpu/gte.h"
+#include "core/cpu/pgxp.h"
 #include "core/memory/memory_bus.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_sites.h"
 #include "frontend/frame_step.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
@@ -159,6 +163,46 @@ TEST_F(WidePicture, FadesAndBarsCoverTheMargins) {
         gpu_place_in_wide_picture(fade, words, 3);
         EXPECT_EQ(fade.bounds, (PixelRect{-53, 0, 372, height - 1}));
     }
+}
+
+// The game asks NCLIP which way a triangle faces, and drops those that face away.
+TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
+    constexpr uint32_t PLACE = 0x80010000, V0 = 2, MAC0 = 24, NCLIP = 0x1400006;
+    const uint32_t drops = 6u << 26 | V0 << 21 | 4;  // BLEZ v0
+    gpu_ws_set_precise_nclip(1);
+    CPUState cpu = {};
+    cpu.gte_ctrl[26] = 200;
+    const auto dropped = [&](std::initializer_list<std::pair<double, double>> corners) {
+        int i = 0;
+        for (const auto& [x, y] : corners) {
+            const uint32_t point = xy(std::clamp(int(x), -1024, 1023), int(y));
+            pgxp_gte_push_sxy(int32_t(x * 65536), int32_t(y * 65536), 400, point);
+            cpu.gte_data[12 + i] = point;
+            cpu.gte_data[17 + i++] = 400;
+        }
+        gte_execute(&cpu, NCLIP);
+        cpu.gpr[V0] = cpu.gte_data[MAC0];
+        const int taken = int32_t(cpu.gpr[V0]) <= 0;
+        return interpreter_site_branch(&cpu, PLACE, drops, taken) != 0;
+    };
+    const auto wall = {
+        std::pair(1100.0, 0.0), {1200.0, 50.0}, {1150.0, 100.0}};  // far to the right
+    const auto blade = {std::pair(10.0, 10.0), {20.0, 10.25}, {30.0, 10.75}};
+    EXPECT_TRUE(dropped(wall));
+
+    psx_mod_set_native_wide_nclip_sites(&PLACE, &drops, 1);
+    EXPECT_FALSE(dropped(wall));
+    EXPECT_TRUE(dropped({{1100, 0}, {1150, 100}, {1200, 50}})) << "from behind";
+    EXPECT_FALSE(dropped({{10, 10}, {50, 20}, {30, 60}}));
+    EXPECT_TRUE(dropped(blade));
+    EXPECT_EQ(gpu_ws_native_wide_nclip_rescues(), 1u);
+
+    psx_mod_set_native_wide_nclip_sites(nullptr, nullptr, 0);
+    psx_mod_set_native_wide_nclip_zero_sites(&PLACE, &drops, 1);
+    EXPECT_FALSE(dropped(blade));
+    EXPECT_TRUE(dropped({{10, 10}, {30, 10.75}, {20, 10.25}}));
+    psx_mod_set_native_wide_nclip_zero_sites(nullptr, nullptr, 0);
+    gpu_ws_set_precise_nclip(0);
 }
 
 }  // namespace

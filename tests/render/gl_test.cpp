@@ -8,6 +8,8 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "core/memory/memory_bus.h"
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
@@ -297,6 +299,56 @@ TEST_F(OpenGl, AWidePictureShowsWhatLiesBesideTheScreen) {
     expect_picture();
     EXPECT_EQ(gl_renderer_set_internal_scale_live(3), 3);
     expect_picture();
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
+}
+
+// Trails of light: the game draws its last picture over the new one, as far as it knows it.
+TEST_F(OpenGl, EarlierPicturesReachTheMarginsToo) {
+    constexpr int width = 426, margin = 53, scale = 2;
+    constexpr uint32_t NODE = 0x10000, half_blend_direct = 0x100;
+    start(scale);
+    for (const uint32_t word : {0x03000000u, 0x05000140u, 0x06C60260u, 0x07040010u, 0x08000001u,
+                                0x05000000u}) {  // both buffers were shown
+        gpu_write_gp1(word);
+    }
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000});
+    send({0x280000FF, xy(-40 & 0xFFFF, 4), xy(-10 & 0xFFFF, 4), xy(-40 & 0xFFFF, 20),
+          xy(-10 & 0xFFFF, 20)});
+    send({0x2800FF00, xy(330, 4), xy(360, 4), xy(330, 20), xy(360, 20)});
+
+    gpu_write_gp1(0x05000140);
+    send({0xE3000000 | 320, 0xE4000000 | 639 | 239 << 10, 0xE5000000 | 320});
+    const auto draw = [](int x, int columns) {  // from the same place of the other buffer
+        send({0xE1000000 | half_blend_direct | uint32_t(x / 64)});
+        const uint32_t words[] = {0x67808080, xy(x, 0), 0, xy(columns, 240)};
+        for (uint32_t i = 0; i < 4; ++i) {
+            psx_write_word(NODE + 4 + 4 * i, words[i]);
+        }
+        EXPECT_TRUE(psx_mod_tag_feedback_rect(NODE));
+        for (uint32_t i = 0; i < 4; ++i) {
+            gpu_set_gp0_source(NODE + 4 + 4 * i);
+            gpu_write_gp0(words[i]);
+        }
+        gpu_set_gp0_source(GPU_NO_SOURCE);
+    };
+    draw(0, 256);
+    draw(256, 64);
+    std::vector<uint32_t> pixels(width * scale * 240 * scale);
+    ASSERT_EQ(gr_render_wide_display(pixels.data(), width * scale * 4, 320, 0, 240),
+              int(pixels.size()));
+    const auto at = [&](int x, int y) {
+        return pixels[size_t(y * scale * width * scale + (x + margin) * scale)] & 0xFFFFFF;
+    };
+    EXPECT_EQ(at(-41, 10), 0u);
+    EXPECT_EQ(at(-39, 10), 0x7C0000u) << "half of it";
+    EXPECT_EQ(at(-11, 10), 0x7C0000u);
+    EXPECT_EQ(at(-9, 10), 0u);
+    EXPECT_EQ(at(-20, 21), 0u);
+    EXPECT_EQ(at(331, 19), 0x007C00u);
+    EXPECT_EQ(at(361, 19), 0u);
     gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
     gpu_ws_set_full_2d(0);
 }

@@ -89,6 +89,7 @@ enum {
     INTERPRETED_FOR_IMMEDIATES,
     INTERPRETED_FOR_CLAMPS,
     INTERPRETED_FOR_OPTIONS,
+    INTERPRETED_FOR_CLIPS,
     INTERPRETED_FOR
 };
 void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t count);

@@ -322,7 +322,7 @@ int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken
             taken = (uint32_t(value) & site->reject_mask) != 0;
         }
     }
-    return taken;
+    return psx_ws_nclip_branch(pc, word, value, taken != 0);
 }
 
 uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {

@@ -43,6 +43,16 @@ Place* place_of(int x, int y) {
                : nullptr;
 }
 
+// What a culling test would have found on a screen without edges. The console cuts corners off
+// at -1024 and 1023 before the test, so large triangles that begin there seem to face away.
+struct ExactClip {
+    int32_t mac0 = 0;
+    int sign = 0;
+    bool cut_off = false;         // and every corner is otherwise where the console has it
+    bool thin_but_whole = false;  // the console finds 0, though nothing was cut off
+};
+ExactClip newest_clip, clip_before;
+
 }  // namespace
 
 void gte_watch(uint32_t watch, int on) {
@@ -128,6 +138,7 @@ void gte_precision_tracking_set(int on) {
 
 void gte_precision_timeline_invalidate(void) {
     correction.generation += FRAMES_KEPT + 1;
+    newest_clip = clip_before = {};
 }
 
 int gte_precision_load_word(uint32_t address, uint32_t word, int32_t* x_q16, int32_t* y_q16,
@@ -142,9 +153,75 @@ void gte_watched_command_begin(CPUState*, uint32_t command) {
     }
 }
 
+namespace {
+
+ExactClip exact_clip(const CPUState* cpu, int32_t mac0) {
+    constexpr int LEFTMOST = -1024, RIGHTMOST = 1023, FARTHEST_EXACT = 4095;
+    constexpr int SXY0 = 12, SZ1 = 17, DISTANCE = 26;
+    const uint32_t distance = cpu->gte_ctrl[DISTANCE] & 0xFFFF;
+    int64_t x[3], y[3];
+    bool consistent = true, cut = false, on_screen = true;
+    for (int i = 0; i < 3; ++i) {
+        const uint32_t point = cpu->gte_data[SXY0 + i], depth = cpu->gte_data[SZ1 + i] & 0xFFFF;
+        int32_t exact_x, exact_y;
+        if (!pgxp_get_gte_sxy_checked(i, point, &exact_x, &exact_y)) {
+            return {};
+        }
+        x[i] = exact_x;
+        y[i] = exact_y;
+        const int column = exact_x >> 16, row = exact_y >> 16;
+        const int shown_x = int16_t(point), shown_y = int16_t(point >> 16);
+        const bool cut_here = (shown_x == RIGHTMOST && column > RIGHTMOST) ||
+                              (shown_x == LEFTMOST && column < LEFTMOST);
+        consistent = consistent && depth != 0 && depth >= distance / 2 && row == shown_y &&
+                     std::abs(column) <= FARTHEST_EXACT && (cut_here || column == shown_x);
+        cut = cut || cut_here;
+        on_screen = on_screen && shown_x > LEFTMOST && shown_x < RIGHTMOST && shown_y > LEFTMOST &&
+                    shown_y < RIGHTMOST && distance < 2 * depth;
+    }
+    const int64_t area = (x[1] - x[0]) * (y[2] - y[0]) - (x[2] - x[0]) * (y[1] - y[0]);
+    return {mac0, area < 0 ? -1 : area > 0, cut && consistent,
+            !cut && consistent && on_screen && mac0 == 0};
+}
+
+int sign_where_cut_off(const ExactClip& clip, int32_t mac0, int* sign) {
+    if (!clip.cut_off || clip.mac0 != mac0 || g_gte_replaying) {
+        return 0;
+    }
+    *sign = clip.sign;
+    return 1;
+}
+
+int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0);
+
+}  // namespace
+
+int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
+    mac0 = clip_by_exact_places(cpu, mac0);
+    if (!g_gte_replaying && gpu_ws_precise_nclip_enabled()) {
+        clip_before = newest_clip;
+        newest_clip = exact_clip(cpu, mac0);
+    }
+    return mac0;
+}
+
+int gte_nclip_native_wide_sign(int32_t mac0, int* sign) {
+    return sign_where_cut_off(newest_clip, mac0, sign);
+}
+
+int gte_nclip_native_wide_previous_sign(int32_t mac0, int* sign) {
+    return sign_where_cut_off(clip_before, mac0, sign);
+}
+
+int gte_nclip_zero_positive() {
+    return newest_clip.thin_but_whole && newest_clip.sign > 0 && !g_gte_replaying;
+}
+
+namespace {
+
 // Thin triangles that only just face the player, or away from him, come out wrong where the
 // console counts whole pixels.
-int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
+int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
     int64_t area;
     if (!correction.enabled || !pgxp_culling() || g_gte_replaying ||
         !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
@@ -156,6 +233,8 @@ int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
     const int64_t pixels = size < HALF ? 1 : std::min<int64_t>(0x7FFFFFFF, (size + HALF) >> 32);
     return int32_t(area < 0 ? -pixels : pixels);
 }
+
+}  // namespace
 
 void gte_watched_product(const PgxpMvmva* product) {
     if (!g_gte_replaying) {

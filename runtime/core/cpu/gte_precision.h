@@ -25,6 +25,15 @@ extern int g_gte_replaying;
 int gte_replay_side_effects_begin(void);
 void gte_replay_side_effects_end(void);
 
+// The exact sign behind the newest NCLIP, or the one before it, when corners of its triangle were
+// cut off at the edge of what the GPU can address. 0: they were not, or MAC0 came from another one.
+// For wide pictures, whose margins show such triangles.
+int gte_nclip_native_wide_sign(int32_t mac0, int* sign);
+int gte_nclip_native_wide_previous_sign(int32_t mac0, int* sign);
+
+// Whether the newest NCLIP gave 0 for a triangle that faces the player.
+int gte_nclip_zero_positive(void);
+
 // Everything recorded so far is stale: after a state load.
 void gte_precision_timeline_invalidate(void);
 

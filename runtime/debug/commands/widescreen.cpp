@@ -1,5 +1,6 @@
 // Pictures wider than the console's: tuning how they are made while the game runs.
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_sites.h"
 
 #include "core/cpu/gte_projection.h"
 #include "core/time/frame_count.h"
@@ -77,7 +78,7 @@ void handle_ws_nw(const char* request, Reply& reply) {
                {"nw_extra", now.native_wide_extra},
                {"projection_correction", correction},
                {"projection_vertices", vertices},
-               {"nclip_rescues", 0},
+               {"nclip_rescues", gpu_ws_native_wide_nclip_rescues()},
                {"oversize_triangles", 0}});
 }
 

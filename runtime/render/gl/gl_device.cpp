@@ -87,8 +87,10 @@ void draw_into(const HwBatch& batch, const HwTarget& target) {
 }
 
 void draw(const HwBatch& batch) {
-    for (int i = 1; batch.kind.check && i < batch.target_count; ++i) {
-        gl_refresh_wide_mask(batch.targets[i].surface);
+    for (int i = 0; batch.kind.check && i < batch.target_count; ++i) {
+        if (const int surface = batch.targets[i].surface; surface != HwTarget::HW_PICTURE) {
+            gl_refresh_wide_mask(surface);
+        }
     }
     gl_use_texture(0, batch.kind.words ? batch.kind.words : gl_state.vram.texture);
     if (!gl_state.batch_vertices) {
@@ -253,6 +255,7 @@ const HwDevice GL_DEVICE = {
     .clear_surface = gl_clear_wide_surface,
     .copy_to_surface = gl_copy_to_wide_surface,
     .read_surface = gl_read_wide_surface,
+    .surface_words = gl_wide_surface_words,
     .make_texture = make_texture,
     .make_words = make_words,
     .drop_texture = drop_texture,

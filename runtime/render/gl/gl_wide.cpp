@@ -11,6 +11,7 @@ struct WideSurface {
     GlSurface color;
     GLuint depth_stencil = 0;
     GLuint stencil_framebuffer = 0;  // without the colours, which are read meanwhile
+    GlSurface words;                 // a part of it as a texture, made when first needed
 };
 
 std::array<WideSurface, 4> surfaces;
@@ -21,6 +22,7 @@ WideSurface& at(int surface) {
 
 void drop(WideSurface& surface) {
     gl_delete_surface(surface.color);
+    gl_delete_surface(surface.words);
     gl.DeleteFramebuffers(1, &surface.stencil_framebuffer);
     gl.DeleteRenderbuffers(1, &surface.depth_stencil);
     surface = {};
@@ -104,6 +106,35 @@ void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column) {
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gl_state.picture.framebuffer);
     gl.BlitFramebuffer(source.x0, source.y0, source.x1 + 1, source.y1 + 1, left, source.y0,
                        left + source.width(), source.y1 + 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+}
+
+uint32_t gl_wide_surface_words(int surface, const PixelRect& area) {
+    WideSurface& wide = at(surface);
+    GlSurface& words = wide.words;
+    const PixelRect from = gl_in_picture(area);
+    if (!gl_grow_surface(gl_state.scratch, from.width(), from.height())) {
+        return 0;
+    }
+    if (!words.texture) {
+        words.width = VRAM_WIDTH;
+        words.height = VRAM_HEIGHT;
+        words.texture =
+            gl_make_texture(GL_R16UI, words.width, words.height, GL_RED_INTEGER, GL_UNSIGNED_SHORT);
+        words.framebuffer = gl_make_framebuffer(words.texture, 0);
+    }
+    gl_draw_into(gl_state.scratch);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, wide.color.framebuffer);
+    gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, 0, 0, from.width(),
+                       from.height(), GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    gl_draw_into(words);
+    gl_clip({0, 0, area.width() - 1, area.height() - 1});
+    gl_use_texture(0, gl_state.scratch.texture);
+    const GLuint pack = gl_state.programs.pack;
+    gl.UseProgram(pack);
+    gl.Uniform1i(gl_uniform(pack, "u_marks"), true);
+    gl_draw_whole(pack);
+    gl.Uniform1i(gl_uniform(pack, "u_marks"), false);
+    return words.framebuffer ? words.texture : 0;
 }
 
 void gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride) {

@@ -8,6 +8,7 @@ bool gl_make_wide_surface(int surface, int width);
 void gl_drop_wide_surface(int surface);
 void gl_clear_wide_surface(int surface, const PixelRect& area, uint16_t color);
 void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column);
+uint32_t gl_wide_surface_words(int surface, const PixelRect& area);
 void gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride);
 
 // After a change of gl_state.scale. False: the card has no room for them.
