@@ -31,8 +31,8 @@ int psx_mod_define_texture_bank(uint32_t bank, uint32_t width, uint32_t height,
 int psx_mod_forget_texture_bank_range(uint32_t first, uint32_t count);
 void psx_mod_set_texture_bank_resolver(PsxModTextureBankResolver resolver);
 
-// Off at the start of a session: every triangle is then drawn alone. On, many are drawn at once,
-// which is much faster; those that subtract or check mask bits stay alone.
+// Off at the start of a session: every semi-transparent triangle is then drawn alone. On, many are
+// drawn at once, which is much faster; those that subtract or check mask bits stay alone.
 void psx_mod_set_texture_bank_batching(int on);
 
 // Zeroed guest memory for packets, at most 16 times; a guest address or 0.

@@ -81,8 +81,8 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
     const uint32_t words = command.bank ? hw_texture_bank(command.bank) : 0;
     const bool subtract = command.blend == MODE_SUBTRACT;
     const bool textured = command.has(DRAW_TEXTURED) && (subtract || (check && !set));
-    const bool alone =
-        command.bank && !mod_texture_bank_batchable(command.bank, check, command.blend);
+    const bool alone = command.bank && command.blended() &&
+                       !mod_texture_bank_batchable(command.bank, check, command.blend);
     if (alone) {
         hw_batch_flush();
     }

@@ -107,7 +107,7 @@ void gl_renderer_set_fmv_chroma_smoothing(int on) {
     change_options(options);
 }
 
-// ---- Not there yet: wide pictures, depth, texture banks -----------------
+// ---- Not there yet: fitting wide pictures to the card, and depth -------------------------------
 
 void gl_renderer_set_wide_fast(int) {}
 bool gl_renderer_fit_wide_aspect(int, int*, int*) {
