@@ -11,6 +11,7 @@
 #include <thread>
 #include <utility>
 
+#include "support/file_reader.h"
 #include "support/replace_file.h"
 
 namespace {
@@ -133,20 +134,7 @@ void CardStorage::close() {
 }
 
 bool CardStorage::read_at(uint64_t offset, void* buffer, size_t size) const {
-    char* to = static_cast<char*>(buffer);
-    while (size > 0) {
-        const ssize_t got = pread(fd_, to, size, off_t(offset));
-        if (got < 0 && errno == EINTR) {
-            continue;
-        }
-        if (got <= 0) {
-            return false;
-        }
-        to += got;
-        offset += uint64_t(got);
-        size -= size_t(got);
-    }
-    return true;
+    return ::read_at(fd_, offset, buffer, size);
 }
 
 void CardStorage::remember() {

@@ -24,13 +24,10 @@ FileReader::~FileReader() {
     }
 }
 
-bool FileReader::read_at(uint64_t offset, void* buffer, size_t size) const {
-    if (offset > size_ || size > size_ - offset) {
-        return false;
-    }
+bool read_at(int fd, uint64_t offset, void* buffer, size_t size) {
     char* to = static_cast<char*>(buffer);
     while (size > 0) {
-        const ssize_t got = pread(fd_, to, size, off_t(offset));
+        const ssize_t got = pread(fd, to, size, off_t(offset));
         if (got < 0 && errno == EINTR) {
             continue;
         }
@@ -42,4 +39,8 @@ bool FileReader::read_at(uint64_t offset, void* buffer, size_t size) const {
         size -= size_t(got);
     }
     return true;
+}
+
+bool FileReader::read_at(uint64_t offset, void* buffer, size_t size) const {
+    return offset <= size_ && size <= size_ - offset && ::read_at(fd_, offset, buffer, size);
 }

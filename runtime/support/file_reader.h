@@ -7,6 +7,9 @@
 #include <filesystem>
 #include <utility>
 
+// All `size` bytes at the offset, or false.
+bool read_at(int fd, uint64_t offset, void* buffer, size_t size);
+
 class FileReader {
   public:
     FileReader() = default;

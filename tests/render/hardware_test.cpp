@@ -11,6 +11,7 @@
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/software_present.h"
+#include "gp0_words.h"
 #include "gpu/drawing.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
@@ -36,23 +37,6 @@ uint32_t gpu_receive() {
 }
 
 namespace {
-
-constexpr uint32_t xy(int x, int y) {
-    return uint32_t(x) | uint32_t(y) << 16;
-}
-
-void send(std::initializer_list<uint32_t> words) {
-    for (const uint32_t word : words) {
-        gpu_write_gp0(word);
-    }
-}
-
-void upload(int x, int y, int w, int h, uint16_t pixel) {
-    send({0xA0000000, xy(x, y), xy(w, h)});
-    for (int i = 0; i < w * h; i += 2) {
-        gpu_write_gp0(pixel * 0x10001u);
-    }
-}
 
 class Hardware : public testing::TestWithParam<int> {
   protected:
