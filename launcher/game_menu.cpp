@@ -83,6 +83,7 @@ int get_value(void*, const BrannicRuntimeUiItem* item, int* value) {
     return 0;
 }
 
+// Whoever has set a message answers 0: the menu would replace it with its own.
 int apply_video() {
     constexpr uint32_t AFTER_THE_MATCH = 1u << 31, ANY_RESTART = 7;
     if (!menu.host || !menu.host->video_apply) {
@@ -91,12 +92,13 @@ int apply_video() {
     const uint32_t answer = menu.host->video_apply(&menu.video);
     if (answer & AFTER_THE_MATCH) {
         brannic_runtime_ui_set_status(menu.model, "Applies after the match");
-        return 1;
+        return 0;
     }
     menu.restart = answer & ANY_RESTART;
     if (menu.restart) {
         brannic_runtime_ui_set_status(menu.model,
                                       "Applies with a quick restart when you close the menu");
+        return 0;
     }
     return 1;
 }
@@ -122,16 +124,17 @@ int set_value(void*, const BrannicRuntimeUiItem* item, int value) {
     return 0;
 }
 
-void insert_disc() {
+int insert_disc() {
     const int answer = menu.host->disc_insert ? menu.host->disc_insert(menu.disc) : -1;
     if (answer == 0) {
         brannic_runtime_ui_close(menu.model);
-    } else {
-        brannic_runtime_ui_set_status(menu.model,
-                                      answer == INSERT_REFUSED_IN_MATCHES
-                                          ? "Disc changes are unavailable in this game mode."
-                                          : "That disc could not be inserted.");
+        return 1;
     }
+    brannic_runtime_ui_set_status(menu.model,
+                                  answer == INSERT_REFUSED_IN_MATCHES
+                                      ? "Disc changes are unavailable in this game mode."
+                                      : "That disc could not be inserted.");
+    return 0;
 }
 
 int act(void*, const BrannicRuntimeUiItem* item) {
@@ -151,7 +154,7 @@ int act(void*, const BrannicRuntimeUiItem* item) {
     } else if (is(item, "system.quit")) {
         leave(MENU_EXIT_QUIT);
     } else if (is(item, "media.insert")) {
-        insert_disc();
+        return insert_disc();
     } else {
         return 0;
     }

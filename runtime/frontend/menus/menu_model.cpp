@@ -11,7 +11,7 @@ using Item = BrannicRuntimeUiItem;
 
 namespace {
 
-constexpr size_t DEEPEST_FOLDER = 8, LONGEST_FOLDER_PATH = 191, LONGEST_STATUS = 47;
+constexpr size_t DEEPEST_FOLDER = 8, LONGEST_FOLDER_PATH = 191, LONGEST_STATUS = 63;
 constexpr uint64_t PROMPT_MS = 3000, CONFIRMATION_MS = 1500;
 
 // ---- Paths ----
