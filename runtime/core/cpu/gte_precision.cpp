@@ -192,7 +192,20 @@ int sign_where_cut_off(const ExactClip& clip, int32_t mac0, int* sign) {
     return 1;
 }
 
-int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0);
+// Thin triangles that only just face the player, or away from him, come out wrong where the
+// console counts whole pixels.
+int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
+    int64_t area;
+    if (!correction.enabled || !pgxp_culling() || g_gte_replaying ||
+        !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
+        (area < 0) == (mac0 < 0 && mac0 != 0)) {
+        return mac0;
+    }
+    constexpr int64_t HALF = 0x80000000;
+    const int64_t size = std::abs(area);
+    const int64_t pixels = size < HALF ? 1 : std::min<int64_t>(0x7FFFFFFF, (size + HALF) >> 32);
+    return int32_t(area < 0 ? -pixels : pixels);
+}
 
 }  // namespace
 
@@ -216,25 +229,6 @@ int gte_nclip_native_wide_previous_sign(int32_t mac0, int* sign) {
 int gte_nclip_zero_positive() {
     return newest_clip.thin_but_whole && newest_clip.sign > 0 && !g_gte_replaying;
 }
-
-namespace {
-
-// Thin triangles that only just face the player, or away from him, come out wrong where the
-// console counts whole pixels.
-int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
-    int64_t area;
-    if (!correction.enabled || !pgxp_culling() || g_gte_replaying ||
-        !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
-        (area < 0) == (mac0 < 0 && mac0 != 0)) {
-        return mac0;
-    }
-    constexpr int64_t HALF = 0x80000000;
-    const int64_t size = std::abs(area);
-    const int64_t pixels = size < HALF ? 1 : std::min<int64_t>(0x7FFFFFFF, (size + HALF) >> 32);
-    return int32_t(area < 0 ? -pixels : pixels);
-}
-
-}  // namespace
 
 void gte_watched_product(const PgxpMvmva* product) {
     if (!g_gte_replaying) {

@@ -18,6 +18,7 @@
 #include "frontend/host_services.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/osd.h"
+#include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"
 #include "input/psx_keybinds.h"
@@ -249,8 +250,18 @@ bool menu_is_open() {
     return attached && attached->is_open && attached->is_open(attached->user_data) != 0;
 }
 
+void draw(int width, int height, void*) {
+    attached->draw(attached->user_data, width, height);
+}
+
 void serve_pause() {
     const bool open = menu_is_open(), wanted = open && pause_wanted;
+    if (open != (psx_host_ui_capture_active() != 0)) {
+        // Whoever may draw over the picture has it shown anew all the time.
+        hw_take_back("menu");
+        psx_host_overlay_set_draw_cb(open && attached->draw ? draw : nullptr, nullptr);
+        presenter().forget();
+    }
     psx_host_set_ui_capture(open);
     if (wanted && !holds_pause) {
         holds_pause = psx_host_pause_push("overlay") != 0;
@@ -322,10 +333,6 @@ int pass_event(const void* event, void*) {
     return attached->event ? attached->event(attached->user_data, event) : 0;
 }
 
-void draw(int width, int height, void*) {
-    attached->draw(attached->user_data, width, height);
-}
-
 }  // namespace
 
 int psx_menu_set_provider(const PsxMenuProvider* provider) {
@@ -378,7 +385,7 @@ void brannic_overlay_setup(const char* program, const std::string& game_title) {
     }
     attached = provider;
     psx_host_set_input_sink(pass_event, nullptr);
-    if (provider->draw) {
+    if (provider->draw && !provider->is_open) {
         psx_host_overlay_set_draw_cb(draw, nullptr);
     }
     psx_runtime_menu_set_fallback_enabled(0);
