@@ -1,0 +1,41 @@
+// The manifest beside a native overlay library tells which guest code the library was made from.
+// Text, one fact a line, values as hex digits without a prefix:
+//
+//   S A0000000             segment of all entries, 0x80000000 without this line; before the first F
+//   P 0123456789ABCDEF     number that the library repeats; optional
+//   F 801F2000 1234ABCD    a function: its guest entry, the CRC-32 over all its ranges in order
+//   R 801F2000 000000E4    a range of the function before: start (always 0x80...), length; up to 16
+//
+// Other lines are comments, but no line has more than 128 characters or any beyond ASCII. An entry
+// lies in one of its function's ranges, no two functions have the same one, and the delay slot of
+// every branch lies inside of the ranges.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+constexpr int OVERLAY_MOST_RANGES = 16;
+
+struct OverlayManifestRecord {
+    uint32_t entry;  // with its segment
+    uint32_t expected_crc;
+    uint32_t present;  // 1
+    uint32_t range_start[OVERLAY_MOST_RANGES];
+    uint32_t range_length[OVERLAY_MOST_RANGES];
+    int32_t range_count;
+};
+
+struct OverlayManifest {
+    std::vector<OverlayManifestRecord> records;
+    uint32_t segment = 0x80000000u;
+    uint64_t pair_id = 0;
+    bool has_pair_id = false;
+    int provenance = 0;  // 0: no such line, 1: hosted, 2: orphan, -1: unclear
+};
+
+// An unreadable or malformed manifest has no records.
+OverlayManifest overlay_manifest_read(const std::string& path);
+
+// Whether a single record may become a native function.
+bool overlay_record_is_valid(const OverlayManifestRecord& record);
