@@ -14,7 +14,7 @@
 #include "launcher/file_dialogs.h"
 #include "launcher/jobs.h"
 #include "launcher/model_parts.h"
-#include "launcher/netplay_handover.h"
+#include "launcher/netplay/handover.h"
 #include "launcher/screens/window_loop.h"
 #include "launcher/window.h"
 #include "support/environment.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "launcher/model_parts.h"
-#include "launcher/netplay_api.h"
+#include "launcher/netplay/netplay_api.h"
 
 namespace {
 

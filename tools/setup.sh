@@ -11,7 +11,7 @@ packages=(cmake ninja-build ccache g++ mold pkg-config python3
     libstb-dev libxxhash-dev libimgui-dev libwebp-dev libfreetype-dev libharfbuzz-dev libssl-dev
     zlib1g-dev liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev
     libvulkan-dev glslang-tools fonts-lato)
-test_packages=(xvfb xauth xdotool mesa-vulkan-drivers vulkan-validationlayers)
+test_packages=(fonts-noto-color-emoji xvfb xauth xdotool mesa-vulkan-drivers vulkan-validationlayers)
 
 build=build-release
 log=$build/setup.log

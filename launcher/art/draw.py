@@ -15,6 +15,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), ".."
 from demo.art import car  # noqa: E402
 from demo.art.canvas import Canvas, bar, boxed, disc, mix, noise, polygon, ring, stroke  # noqa: E402
 from demo.art.lettering import GLYPHS, nearest_to, segments  # noqa: E402
+from launcher.art import flags  # noqa: E402
 
 DENSITY = 2  # pixels of a picture in a unit of its drawing
 FINE = 2     # steps in a pixel, where an edge meets nothing
@@ -268,6 +269,7 @@ def main():
             ("verdict_bad.tga", verdict(BAD, sign((9.5, 9.5, 18.5, 18.5), (18.5, 9.5, 9.5, 18.5)))),
             ("verdict_none.tga", verdict(GREY, sign((9, 14, 19, 14))))):
         save(os.path.join(folder, name), picture)
+    flags.save_sheet(os.path.join(folder, "flags.png"))
     save_solid(os.path.join(folder, "boxart.tga"), lid())
 
 

@@ -115,7 +115,7 @@ void draw_rename_dialog(LauncherModel& m) {
             ImGui::SetKeyboardFocusHere();
         }
         const bool entered =
-            text_field("##rename_pad", view.new_name, content_width(), "", Report::ENTER);
+            text_field("##rename_pad", view.new_name, content_width(), {.report = Report::ENTER});
         constexpr size_t LONGEST = 63;
         if (view.new_name.size() > LONGEST) {
             view.new_name.resize(LONGEST);

@@ -41,7 +41,7 @@ bool editor_row(const char* label, Editor& editor, const std::string& value, con
     const float room = std::max(content_width() - buttons, 80.0f);
     bool saved = false;
     if (editor.open) {
-        saved = text_field("##edit", editor.text, room, "", Report::ENTER);
+        saved = text_field("##edit", editor.text, room, {.report = Report::ENTER});
         ImGui::SameLine(0, g_th->space_sm);
         saved |= button("Save", {EDIT_WIDTH, EDIT_HEIGHT});
         ImGui::SameLine(0, g_th->space_sm);
@@ -264,7 +264,7 @@ void panel_identity_draw(LauncherModel& m) {
         eyebrow_tracked("ONLINE");
         text(g_th->text_dim, "Player name");
         std::string name = m.settings.player_name;
-        if (text_field("##identity_name", name, content_width(), "console default")) {
+        if (text_field("##identity_name", name, content_width(), {.hint = "console default"})) {
             const size_t length =
                 name.copy(m.settings.player_name, sizeof m.settings.player_name - 1);
             m.settings.player_name[length] = 0;

@@ -235,8 +235,8 @@ void draw_builtin_rom_picker_contents() {
     text(g_th->text_dim, "Folder");
     ImGui::SameLine();
     std::string folder = g_picker.folder;
-    if (text_field("##builtin_picker_directory", folder, content_width() - buttons, "",
-                   Report::ENTER)) {
+    if (text_field("##builtin_picker_directory", folder, content_width() - buttons,
+                   {.report = Report::ENTER})) {
         if (is_folder(folder)) {
             go_to(folder);
         } else {

@@ -2,15 +2,40 @@
 
 #include <imgui_freetype.h>
 
+#include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <initializer_list>
+#include <set>
+#include <vector>
 
+#include "launcher/emoji.h"
+#include "launcher/screens/emoji_text.h"
 #include "launcher/screens/pictures.h"
 #include "launcher/screens/widgets.h"
 
 namespace {
 
-ImFont* fonts[static_cast<int>(UiFont::COUNT)];
+constexpr size_t FONTS = static_cast<size_t>(UiFont::COUNT);
+constexpr size_t MOST_LATE_LETTERS = 4096;  // strangers' names must not fill the graphics card
+
+ImFont* fonts[FONTS];
+
+// Letters that a text needed although no font had them from the beginning. They are looked for in
+// all fonts when the atlas is built again.
+struct LateLetters {
+    std::set<ImWchar> letters;
+    std::vector<ImWchar> ranges;  // in ImGui's form
+} late[FONTS];
+bool late_letters_wait = false;
+
+// Who may have them, in this order.
+constexpr const char* FONTS_OF_THE_WORLD[] = {
+    "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
+    "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
+    "/usr/share/fonts/truetype/droid/DroidSansFallbackFull.ttf",
+    "/usr/share/fonts/truetype/wqy/wqy-zenhei.ttc",
+};
 
 // Latin with its accents, Greek and Cyrillic for the names of folders, and punctuation.
 constexpr ImWchar LETTERS[] = {0x0020, 0x00FF, 0x0100, 0x017F, 0x0370, 0x03FF, 0x0400,
@@ -49,6 +74,26 @@ ImFont* add_font(const std::string& path, float size, float scale, const ImWchar
         font->Scale = 1 / scale;
     }
     return font;
+}
+
+// One of the four fonts, with the letters that were asked for since.
+void add_ui_font(UiFont which, const std::string& path, float size, float scale,
+                 const ImWchar* ranges) {
+    const auto place = static_cast<size_t>(which);
+    LateLetters& more = late[place];
+    fonts[place] = add_font(path, size, scale, ranges);
+    if (more.letters.empty()) {
+        return;
+    }
+    more.ranges.clear();
+    for (const ImWchar letter : more.letters) {
+        more.ranges.insert(more.ranges.end(), {letter, letter});
+    }
+    more.ranges.push_back(0);
+    add_font(path, size, scale, more.ranges.data(), true);
+    for (const char* other : FONTS_OF_THE_WORLD) {
+        add_font(find_font({other}), size, scale, more.ranges.data(), true);
+    }
 }
 
 void apply_style(const LauncherTheme& theme) {
@@ -111,6 +156,27 @@ ImFont* ui_font(UiFont font) {
     return fonts[static_cast<int>(font)];
 }
 
+void ui_need_letters(std::string_view words) {
+    if (std::all_of(words.begin(), words.end(), [](char c) { return uint8_t(c) < 0x80; })) {
+        return;
+    }
+    const ImFont* font = ImGui::GetFont();
+    const auto which = static_cast<size_t>(std::find(fonts, fonts + FONTS, font) - fonts);
+    for (size_t at = 0; which < FONTS && at < words.size();) {
+        const Utf8Character letter = utf8_decode(words, at);
+        at += letter.length;
+        const auto code = static_cast<ImWchar>(letter.code);
+        if (letter.code == code && letter.code != 0xFFFD && !font->FindGlyphNoFallback(code) &&
+            late[which].letters.size() < MOST_LATE_LETTERS) {
+            late_letters_wait |= late[which].letters.insert(code).second;
+        }
+    }
+}
+
+bool ui_fonts_outdated() {
+    return late_letters_wait || emoji_atlas_dirty();
+}
+
 void ui_build_fonts(const LauncherTheme& theme, float scale) {
     const std::string regular = find_font({"assets/fonts/LatoLatin-Regular.ttf",
                                            "/usr/share/fonts/truetype/lato/Lato-Regular.ttf",
@@ -125,18 +191,20 @@ void ui_build_fonts(const LauncherTheme& theme, float scale) {
     atlas.FontBuilderIO = ImGuiFreeType::GetBuilderForFreeType();
     atlas.FontBuilderFlags = ImGuiFreeTypeBuilderFlags_LightHinting;
     const float size = theme.font_size;
-    const auto set = [](UiFont font, ImFont* loaded) { fonts[static_cast<int>(font)] = loaded; };
-    set(UiFont::BODY, add_font(regular, size, scale, LETTERS));
+    late_letters_wait = false;
+    add_ui_font(UiFont::BODY, regular, size, scale, LETTERS);
     if (!signs.empty()) {
         add_font(signs, size, scale, SIGNS, true);
     }
     if (!japanese.empty()) {
         add_font(japanese, size, scale, atlas.GetGlyphRangesJapanese(), true);
     }
-    set(UiFont::STRONG, add_font(bold, size, scale, LATIN));
-    set(UiFont::CAPTION, add_font(bold, size - 4, scale, LATIN));
-    set(UiFont::TITLE, add_font(bold, size * 1.55f, scale, LATIN));
+    add_ui_font(UiFont::STRONG, bold, size, scale, LATIN);
+    add_ui_font(UiFont::CAPTION, bold, size - 4, scale, LATIN);
+    add_ui_font(UiFont::TITLE, bold, size * 1.55f, scale, LATIN);
+    emoji_reserve(atlas, static_cast<int>(std::lround(size * scale)));
     atlas.Build();
+    emoji_place(atlas);
     ImGui::GetIO().FontDefault = ui_font(UiFont::BODY);
     apply_style(theme);
 }

@@ -245,7 +245,7 @@ void draw_toolbar(LauncherModel& m) {
     tooltip("Disable every installed mod feature");
     same_line_for(MOD_SEARCH_WIDTH);
     text_field("##mod_search", m.mod_search, std::min(MOD_SEARCH_WIDTH, content_width()),
-               "Search features, groups, packages...");
+               {.hint = "Search features, groups, packages..."});
 }
 
 }  // namespace

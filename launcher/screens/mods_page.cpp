@@ -227,7 +227,7 @@ void draw_installed_packages(LauncherModel& m) {
     }
     ImGui::SameLine(0, g_th->space_sm);
     text_field("##mod_search", m.mod_search, std::min(MOD_SEARCH_WIDTH, content_width()),
-               "Search mods and options...");
+               {.hint = "Search mods and options..."});
 
     const std::vector<ListedPackage> listed = listed_packages(mods);
     auto selected = std::ranges::find(listed, m.mod_package_selected, &ListedPackage::index);

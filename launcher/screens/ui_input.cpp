@@ -9,6 +9,7 @@
 #include <deque>
 #include <string>
 
+#include "launcher/screens/emoji_text.h"
 #include "support/environment.h"
 
 namespace {
@@ -293,7 +294,7 @@ void apply(const Input& input) {
             }
             break;
         case Kind::TEXT:
-            ImGui::GetIO().AddInputCharactersUTF8(input.text.c_str());
+            ImGui::GetIO().AddInputCharactersUTF8(emoji_display(input.text).c_str());
             break;
         case Kind::PAD_BUTTON:
             if (input.down) {
@@ -317,13 +318,13 @@ void apply(const Input& input) {
 
 const char* clipboard_text(void*) {
     char* text = SDL_GetClipboardText();
-    state.clipboard = text ? text : "";
+    state.clipboard = emoji_display(text ? text : "");
     SDL_free(text);
     return state.clipboard.c_str();
 }
 
 void set_clipboard_text(void*, const char* text) {
-    SDL_SetClipboardText(text);
+    SDL_SetClipboardText(emoji_restore(text).c_str());
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "launcher/screens/emoji_text.h"
 #include "launcher/screens/fonts.h"
 #include "launcher/screens/ui_input.h"
 
@@ -59,6 +60,35 @@ class Region {
     ImRect work_, content_;
 };
 
+// Words as ImGui can show them: emoji have letters of their own, and the fonts learn what they
+// lack. Plain words are not copied.
+class Shown {
+  public:
+    explicit Shown(std::string_view words) : words_(words) {
+        if (std::any_of(words.begin(), words.end(), [](char c) { return uint8_t(c) >= 0x80; })) {
+            own_ = emoji_display(words);
+            words_ = own_;
+            ui_need_letters(words_);
+        }
+    }
+    Shown(const Shown&) = delete;
+    operator std::string_view() const { return words_; }
+
+  private:
+    std::string own_;
+    std::string_view words_;
+};
+
+float shown_width(std::string_view words) {
+    return ImGui::CalcTextSize(words.data(), words.data() + words.size()).x;
+}
+
+void draw_words(const ThemeColor& ink, std::string_view words) {
+    ImGui::PushStyleColor(ImGuiCol_Text, color(ink));
+    ImGui::TextUnformatted(words.data(), words.data() + words.size());
+    ImGui::PopStyleColor();
+}
+
 std::vector<std::string_view> wrapped_lines(std::string_view words, float width) {
     const ImFont* font = ImGui::GetFont();
     const float scale = ImGui::GetFontSize() / font->FontSize;
@@ -103,14 +133,16 @@ bool draw_button(const char* label, ImVec2 size, const ButtonColors& colors, boo
     ImGui::PushStyleColor(ImGuiCol_Text, color(colors.ink));
     // A narrow button keeps its label whole: the side insets give way first.
     const ImVec2 padding = ImGui::GetStyle().FramePadding;
-    const float label_width = ImGui::CalcTextSize(label, nullptr, true).x;
+    const std::string shown = emoji_display(label);
+    ui_need_letters(shown);
+    const float label_width = ImGui::CalcTextSize(shown.c_str(), nullptr, true).x;
     const float inset =
         size.x > 0 ? std::clamp((size.x - label_width) / 2, 4.0f, padding.x) : padding.x;
     const float height =
         size.y > 0 ? std::min(padding.y, (size.y - ImGui::GetFontSize()) / 2) : padding.y;
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, ImVec2(inset, std::max(height, 0.0f)));
     ImGui::BeginDisabled(!enabled);
-    const bool clicked = ImGui::Button(label, size);
+    const bool clicked = ImGui::Button(shown.c_str(), size);
     ImGui::EndDisabled();
     ImGui::PopStyleVar();
     ImGui::PopStyleColor(4);
@@ -201,16 +233,15 @@ void align_right(float width) {
 // ---- Text --------------------------------------------------------------------------------------
 
 void text(const ThemeColor& ink, std::string_view words) {
-    ImGui::PushStyleColor(ImGuiCol_Text, color(ink));
-    ImGui::TextUnformatted(words.data(), words.data() + words.size());
-    ImGui::PopStyleColor();
+    draw_words(ink, Shown(words));
 }
 
 void text_wrapped(const ThemeColor& ink, std::string_view words, float width) {
+    const Shown shown(words);
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(0, LEADING));
     ImGui::BeginGroup();
-    for (const std::string_view line : wrapped_lines(words, width > 0 ? width : content_width())) {
-        text(ink, line);
+    for (const std::string_view line : wrapped_lines(shown, width > 0 ? width : content_width())) {
+        draw_words(ink, line);
     }
     ImGui::EndGroup();
     ImGui::PopStyleVar();
@@ -218,12 +249,13 @@ void text_wrapped(const ThemeColor& ink, std::string_view words, float width) {
 }
 
 float wrapped_height(std::string_view words, float width) {
-    const auto lines = static_cast<float>(wrapped_lines(words, width).size());
+    const Shown shown(words);
+    const auto lines = static_cast<float>(wrapped_lines(shown, width).size());
     return lines * (ImGui::GetTextLineHeight() + LEADING) - LEADING;
 }
 
 float text_width(std::string_view words) {
-    return ImGui::CalcTextSize(words.data(), words.data() + words.size()).x;
+    return shown_width(Shown(words));
 }
 
 void eyebrow_tracked(std::string_view words) {
@@ -257,16 +289,18 @@ void section_title(std::string_view words) {
     ImGui::PopFont();
 }
 
-std::string elide_left(std::string_view words, float width) {
-    if (text_width(words) <= width) {
+std::string elide_left(std::string_view text, float width) {
+    const Shown shown(text);
+    const std::string_view words = shown;
+    if (shown_width(words) <= width) {
         return std::string(words);
     }
     const std::string dots = "…";
-    const float room = width - text_width(dots);
+    const float room = width - shown_width(dots);
     size_t first = 0, last = words.size();  // the cut lies in between
     while (first < last) {
         const size_t middle = (first + last) / 2;
-        if (text_width(words.substr(middle)) <= room) {
+        if (shown_width(words.substr(middle)) <= room) {
             last = middle;
         } else {
             first = middle + 1;
@@ -278,16 +312,18 @@ std::string elide_left(std::string_view words, float width) {
     return dots + std::string(words.substr(first));
 }
 
-std::string elide_right(std::string_view words, float width) {
-    if (text_width(words) <= width) {
+std::string elide_right(std::string_view text, float width) {
+    const Shown shown(text);
+    const std::string_view words = shown;
+    if (shown_width(words) <= width) {
         return std::string(words);
     }
     const std::string dots = "…";
-    const float room = width - text_width(dots);
+    const float room = width - shown_width(dots);
     size_t first = 0, last = words.size();
     while (first < last) {
         const size_t middle = (first + last + 1) / 2;
-        if (text_width(words.substr(0, middle)) <= room) {
+        if (shown_width(words.substr(0, middle)) <= room) {
             first = middle;
         } else {
             last = middle - 1;
@@ -460,7 +496,8 @@ void combo(const char* id, std::string_view shown, float width, const Contents& 
 }
 
 bool choice(std::string_view label, bool chosen, bool enabled) {
-    const std::string words(label);
+    const std::string words = emoji_display(label);
+    ui_need_letters(words);
     const bool clicked =
         ImGui::Selectable(words.c_str(), chosen, enabled ? 0 : ImGuiSelectableFlags_Disabled,
                           {0, ImGui::GetTextLineHeight() + 6});
@@ -519,10 +556,22 @@ bool slider(const char* id, float& value, float low, float high, float width, co
     return moved;
 }
 
-bool text_field(const char* id, std::string& words, float width, const char* hint, Report report) {
+bool text_field(const char* id, std::string& words, float width, const FieldRules& rules) {
+    ImGuiInputTextFlags flags = ImGuiInputTextFlags_CallbackEdit;
+    flags |= rules.report == Report::ENTER ? ImGuiInputTextFlags_EnterReturnsTrue : 0;
+    flags |= rules.letters == Letters::DIGITS ? ImGuiInputTextFlags_CharsDecimal : 0;
+    flags |= rules.letters == Letters::HIDDEN ? ImGuiInputTextFlags_Password : 0;
+    const std::string before = emoji_display(words);
+    std::string shown = before;
+    size_t most_bytes = rules.most_bytes;
+    ui_need_letters(shown);
     ImGui::SetNextItemWidth(width);
-    return ImGui::InputTextWithHint(
-        id, hint, &words, report == Report::ENTER ? ImGuiInputTextFlags_EnterReturnsTrue : 0);
+    const bool reported =
+        ImGui::InputTextWithHint(id, rules.hint, &shown, flags, emoji_input_callback, &most_bytes);
+    if (shown != before) {
+        words = emoji_restore(shown);
+    }
+    return reported;
 }
 
 void progress_bar(float fraction, float height) {

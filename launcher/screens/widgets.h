@@ -5,6 +5,7 @@
 
 #include <imgui.h>
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -96,10 +97,16 @@ bool choice(std::string_view label, bool chosen, bool enabled = true);
 bool slider(const char* id, int& value, int low, int high, float width, const char* format);
 bool slider(const char* id, float& value, float low, float high, float width, const char* format);
 
-// A line of text that the player edits. True as `report` says; `hint` shows while it is empty.
+// A line of text that the player edits. True as `report` says.
 enum class Report { EVERY_CHANGE, ENTER };
-bool text_field(const char* id, std::string& words, float width, const char* hint = "",
-                Report report = Report::EVERY_CHANGE);
+enum class Letters { ANY, DIGITS, HIDDEN };
+struct FieldRules {
+    const char* hint = "";  // shown while it is empty
+    Report report = Report::EVERY_CHANGE;
+    size_t most_bytes = SIZE_MAX;
+    Letters letters = Letters::ANY;
+};
+bool text_field(const char* id, std::string& words, float width, const FieldRules& rules = {});
 
 // A negative fraction: the end is not known.
 void progress_bar(float fraction, float height);

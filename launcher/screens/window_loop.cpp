@@ -122,15 +122,19 @@ void lay_out(Loop& loop, bool again) {
     ImGui::Render();
 }
 
-void draw_frame(Loop& loop) {
-    launcher_platform_refresh_metrics(loop.window);
-    if (loop.font_scale != loop.window.ui_scale) {
+void update_fonts(Loop& loop) {
+    if (loop.font_scale != loop.window.ui_scale || ui_fonts_outdated()) {
         loop.font_scale = loop.window.ui_scale;
         ui_build_fonts(loop.theme, loop.font_scale);
         ImGui_ImplOpenGL3_DestroyFontsTexture();
         ImGui_ImplOpenGL3_CreateFontsTexture();
     }
+}
+
+void draw_frame(Loop& loop) {
+    launcher_platform_refresh_metrics(loop.window);
     for (int pass = 0; pass < LAYOUT_PASSES; pass++) {
+        update_fonts(loop);  // the first pass may have met new letters
         ui_take_wake_time();
         lay_out(loop, pass > 0);
     }

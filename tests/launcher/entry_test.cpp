@@ -1,7 +1,7 @@
 // The launcher's one call: what it hands back, and a match that was arranged outside.
 
 #include "launcher/launcher.h"
-#include "launcher/netplay_api.h"
+#include "launcher/netplay/netplay_api.h"
 #include "launcher_fixture.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "launcher/netplay_handover.h"
+#include "launcher/netplay/handover.h"
 
 #include <fmt/format.h>
 
@@ -9,7 +9,7 @@
 
 #include "launcher/launcher.h"
 #include "launcher/model_parts.h"
-#include "launcher/netplay_api.h"
+#include "launcher/netplay/netplay_api.h"
 #include "netplay/match_record.h"
 #include "support/environment.h"
 #include "support/file_reader.h"

@@ -1,4 +1,4 @@
-#include "launcher/udp_ports.h"
+#include "launcher/netplay/udp_ports.h"
 
 #include <arpa/inet.h>
 #include <netinet/in.h>

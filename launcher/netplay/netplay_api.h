@@ -9,24 +9,103 @@
 #include "launcher/launcher_api.h"
 
 typedef struct BrannicLauncherCLobby {
-    char address[204];  // "lan:" before one of the local network
+    char address[96];  // "lan:" before one of the local network
+    char name[96];
+    char region[4];  // the host's country, two letters
+    int32_t players;
+    int32_t linked;  // two consoles, linked
     int32_t room_size;
     int32_t has_password;
-    uint8_t host_data[28];
+    int32_t latency_ms;  // below 0: unknown
+    int32_t latency_estimated;
+    int32_t spectators_allowed;
+    int32_t spectators, most_spectators;
+    uint8_t host_data[8];
 } BrannicLauncherCLobby;
+
+// What the player wants of a room of his own.
+typedef struct BrannicLauncherCNewLobby {
+    const char* name;
+    const char* endpoint;  // address:port that others reach it by
+    const char* password;  // "": none
+    const BrannicLauncherCSettings* settings;
+    int32_t lan;
+    int32_t room_size;
+} BrannicLauncherCNewLobby;
 
 typedef struct BrannicLauncherCHostAddress {
     char address[64];
     char label[64];
 } BrannicLauncherCHostAddress;
 
-// Filled by the host for the lobby's own pages.
-typedef struct BrannicLauncherCRoomMember BrannicLauncherCRoomMember;
-typedef struct BrannicLauncherCLobbyMod BrannicLauncherCLobbyMod;
-typedef struct BrannicLauncherCChatLine BrannicLauncherCChatLine;
-typedef struct BrannicLauncherCOnlinePlayer BrannicLauncherCOnlinePlayer;
-typedef struct BrannicLauncherCMatchQueue BrannicLauncherCMatchQueue;
-typedef struct BrannicLauncherCMatchOffer BrannicLauncherCMatchOffer;
+typedef struct BrannicLauncherCRoomMember {
+    int32_t slot;   // 0 to 7; spectators from the room's first spectator slot on
+    char name[64];  // "": nobody sits there
+    char account[40];
+    int32_t has_game;
+    int32_t is_host;
+    int32_t latency_ms;  // below 0: not measured
+    int32_t is_local;
+    int32_t bios_known;  // the next two count
+    int32_t has_retail_bios;
+    int32_t uses_openbios;
+    int32_t is_spectator;
+    int32_t memcard_capable;
+    int32_t memcard_present;
+    int32_t memcard_offered;
+    char region[4];
+    int32_t lobby_mods;  // the room runs mods, of which the member lacks ...
+    int32_t missing_mods;
+    int32_t missing_files;
+    char files_needed[256];  // "package/feature;package/feature"
+} BrannicLauncherCRoomMember;
+
+typedef struct BrannicLauncherCLobbyMod {
+    char package_id[96];
+    char version[32];
+    char name[64];
+    int32_t installed;
+    char note[100];  // why it can't be used here, for example
+    int32_t built_in;
+    char host_runs[192];  // lines
+    char features[192];   // between commas
+} BrannicLauncherCLobbyMod;
+
+typedef struct BrannicLauncherCChatLine {
+    char sender[64];
+    char message_id[40];
+    char account[40];
+    char text[256];
+    int32_t is_system;  // from the server or the room
+    int32_t is_notice;  // has no sender
+    uint32_t serial;    // grows with every line
+} BrannicLauncherCChatLine;
+
+typedef struct BrannicLauncherCOnlinePlayer {
+    char name[64];
+    char account[40];
+    char region[4];
+    int32_t is_local;
+    int32_t in_lobby;
+    int32_t hosting;
+    char lobby[96];
+} BrannicLauncherCOnlinePlayer;
+
+typedef struct BrannicLauncherCMatchQueue {
+    char name[64];
+    char label[96];
+    char description[256];
+    char release[64];
+} BrannicLauncherCMatchQueue;
+
+typedef struct BrannicLauncherCMatchOffer {
+    char opponent[64];
+    char handle[64];
+    char region[4];
+    char queue[96];
+    int32_t latency_ms;  // below 0: unknown
+    int32_t seconds_left;
+} BrannicLauncherCMatchOffer;
 
 struct BrannicLauncherCNetplayCallbacks {
     void* user_data;
@@ -90,6 +169,8 @@ struct BrannicLauncherCNetplayCallbacks {
     int (*lobby_mod_count)(void* user);
     int (*lobby_mod)(void* user, int index, BrannicLauncherCLobbyMod* out);
     int (*lobby_missing_mod_count)(void* user);
+    // Mods of strangers are code. A host hands what arrives to the mod provider's `install`, which
+    // checks it as every other package.
     int (*mods_download_all)(void* user);
     int (*mods_download_supported)(void* user);
     int (*mods_download)(void* user, int index);          // -2: it runs already
@@ -126,15 +207,15 @@ struct BrannicLauncherCNetplayCallbacks {
     int (*automatch_answer)(void* user, int accept);
     const char* (*automatch_error)(void* user);
     const char* (*default_player_name)(void* user);
-    void (*reserved95)(void);
-    void (*reserved96)(void);
-    void (*reserved97)(void);
-    int (*moderation_report)(void* user, const char* message, int one, int reason,
+    int (*lobby_create)(void* user, const BrannicLauncherCNewLobby* lobby);  // -4: port in use
+    void (*set_match_rollback_allowed)(void* user, int allowed);
+    int (*server_chat_send)(void* user, const char* text);
+    int (*moderation_report)(void* user, const char* message, int one, const char* reason,
                              const char* note);
-    void (*reserved99)(void);
+    int (*server_chat_count)(void* user);
     void (*lan_discovery)(void* user, int where);  // 1 LAN, 2 online
-    void (*reserved101)(void);
-    void (*reserved102)(void);
+    int (*server_chat_message)(void* user, int index, BrannicLauncherCChatLine* out);
+    int (*most_players)(void* user, int lan);  // in a room of that kind
     void (*reserved103)(void);
     void (*reserved104)(void);
     void (*reserved105)(void);
@@ -165,4 +246,9 @@ static_assert(offsetof(BrannicLauncherCNetplayCallbacks, lobby_default_url) == 1
 static_assert(offsetof(BrannicLauncherCNetplayCallbacks, launch_take) == 27 * sizeof(void*));
 static_assert(offsetof(BrannicLauncherCNetplayCallbacks, launch_ingest) == 118 * sizeof(void*));
 static_assert(sizeof(BrannicLauncherCLobby) == 240);
+static_assert(offsetof(BrannicLauncherCLobby, room_size) == 204);
+static_assert(sizeof(BrannicLauncherCRoomMember) == 424);
+static_assert(sizeof(BrannicLauncherCLobbyMod) == 684);
+static_assert(offsetof(BrannicLauncherCLobbyMod, features) == 492);
+static_assert(sizeof(BrannicLauncherCChatLine) == 412);
 #endif
