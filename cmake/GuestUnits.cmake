@@ -59,7 +59,8 @@ function(add_game_executable target)
     add_guest_units(${target}_units ${ARG_GAME} ${ARG_BIOS})
     add_executable(${target} ${CMAKE_SOURCE_DIR}/runtime/app/main.cpp
         $<$<STREQUAL:${AZUZIRA_PROFILE},generate>:${CMAKE_SOURCE_DIR}/cmake/end_of_training.c>)
-    set_target_properties(${target} PROPERTIES OUTPUT_NAME ${ARG_OUTPUT_NAME} ENABLE_EXPORTS ON)
+    set_target_properties(${target} PROPERTIES OUTPUT_NAME ${ARG_OUTPUT_NAME})
+    export_to_libraries(${target})
     target_link_libraries(${target} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,runtime> ${target}_units
         own_warnings)
 endfunction()

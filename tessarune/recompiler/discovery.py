@@ -42,9 +42,11 @@ class _Trace:
 
 
 class Discovery:
-    def __init__(self, space, is_interpreted=True):
+    def __init__(self, space, is_interpreted=True, only_calls=None):
         self.space = space
         self.is_interpreted = is_interpreted  # what is left out here runs in the interpreter
+        # Given for captured code, of which pages are missing: called functions that were seen running.
+        self.only_calls = only_calls
         self.entries = set()  # function starts
         self.code = {}
         self.leaders = set()
@@ -89,7 +91,8 @@ class Discovery:
             self.tables.update(trace.tables)
             self.loose_ends.update(trace.loose_ends)
             self.outside |= trace.outside
-            pending.extend(sorted(trace.calls - self.entries, reverse=True))
+            calls = trace.calls if self.only_calls is None else trace.calls & self.only_calls
+            pending.extend(sorted(calls - self.entries, reverse=True))
         return accepted
 
     def _trace(self, trace, root, guess):
@@ -140,11 +143,12 @@ class Discovery:
         if kind in (Kind.BRANCH, Kind.JUMP, Kind.CALL):
             target = self.space.locate(instruction.target(address))
         if kind == Kind.BRANCH:
-            if target is None:
+            if target is not None:
+                trace.leaders.add(target)
+                trace.edges.append((address, target))
+                pending.append((target, False))
+            elif self.only_calls is None:
                 return "its branch leaves the image"
-            trace.leaders.add(target)
-            trace.edges.append((address, target))
-            pending.append((target, False))
             if not instruction.always or instruction.writes:
                 trace.leaders.add(after)
                 pending.append((after, instruction.always))

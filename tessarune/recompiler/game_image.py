@@ -21,6 +21,29 @@ class OverlayConfig:
         self.fragments = [int(text, 16) for text in table.get("fragments", [])]
 
 
+class Patches:
+    """Instructions that [[recompiler.patch]] tables replace."""
+
+    def __init__(self, tables):
+        self.tables = tables
+        self.applied = set()
+
+    def apply(self, text, load_address):
+        for patch in self.tables:
+            address = int(patch["address"], 16)
+            expected, replacement = (
+                int(patch[key], 16).to_bytes(4, "little") for key in ("expected", "replacement")
+            )
+            offset = (address & PHYSICAL) - (load_address & PHYSICAL)
+            # The same address may hold other code in another image.
+            if 0 <= offset <= len(text) - 4 and text[offset : offset + 4] == expected:
+                text[offset : offset + 4] = replacement
+                self.applied.add(patch["id"])
+
+    def unused(self):
+        return [patch["id"] for patch in self.tables if patch["id"] not in self.applied]
+
+
 class GameConfig:
     """What the recompiler needs of game.toml."""
 
@@ -39,8 +62,7 @@ class GameConfig:
         self.stem = recompiler.get("out_stem") or self._stem(self.boot_name)
         self.whole_image = recompiler.get("discovery", "whole-image") == "whole-image"
         self.seeds = recompiler.get("seeds")
-        self.patches = recompiler.get("patch", [])
-        self.applied_patches = set()
+        self.patches = Patches(recompiler.get("patch", []))
         self.overlays = [OverlayConfig(table, file) for table in recompiler.get("overlay", [])
                          for file in table.get("files") or [table["file"]]]
         self.bios_config = recompiler.get("bios_config") or "bios/openbios.toml"
@@ -61,22 +83,6 @@ class GameConfig:
             with open(os.path.join(self.project_root, self.seeds), encoding="utf-8") as file:
                 addresses += [int(line.split()[0], 16) for line in file if line.split("#")[0].strip()]
         return addresses
-
-    def apply_patches(self, text, load_address):
-        """Replaces the instructions that [[recompiler.patch]] names."""
-        for patch in self.patches:
-            address = int(patch["address"], 16)
-            expected, replacement = (
-                int(patch[key], 16).to_bytes(4, "little") for key in ("expected", "replacement")
-            )
-            offset = (address & PHYSICAL) - (load_address & PHYSICAL)
-            # The same address may hold other code in another image.
-            if 0 <= offset <= len(text) - 4 and text[offset : offset + 4] == expected:
-                text[offset : offset + 4] = replacement
-                self.applied_patches.add(patch["id"])
-
-    def unused_patches(self):
-        return [patch["id"] for patch in self.patches if patch["id"] not in self.applied_patches]
 
 
 def discover_game(executable, config):
@@ -101,7 +107,7 @@ def discover_fragment(data, overlay, config, start):
 
 def _space(config, data, load_address):
     text = bytearray(data)
-    config.apply_patches(text, load_address)
+    config.patches.apply(text, load_address)
     return CodeSpace([Segment(load_address, bytes(text))])
 
 

@@ -18,12 +18,13 @@ def follow_stored_addresses(discovery):
     located.discard(None)
     return discovery.follow(
         (address for address in located
-         if address & 3 == 0 and address not in discovery.code and _begins_function(space, address)),
+         if address & 3 == 0 and address not in discovery.code and begins_function(space, address)),
         guess=True,
     )
 
 
-def _begins_function(space, address):
+def begins_function(space, address):
+    """Whether the code at the address looks like a function's first instructions."""
     first = space.word(address)
     if first & 0xFFFF8000 == MAKES_STACK_FRAME:
         return True
@@ -67,5 +68,3 @@ def follow_gaps(discovery):
                     position += 1
                     break
     return found
-
-

@@ -88,7 +88,7 @@ class GameTranslation:
                      game_unit.dispatch_unit(functions, self.executable.load_address, text_crc, dialect))
         folder.write(*self.boot_file)  # the program takes the game's place in RAM from its header
         folder.finish()
-        unused = self.config.unused_patches()
+        unused = self.config.patches.unused()
         if unused:
             raise TranslationError(f"no code holds what the patches {', '.join(unused)} replace")
         instructions = len(game.code) + sum(unit.instruction_count for unit in units)

@@ -1,0 +1,95 @@
+"""Code that the interpreter ran, as the program captured it: the pages with their bytes, which words
+ran, and at which addresses execution came in. Finds the functions in it."""
+
+import base64
+import json
+
+from .code_space import PHYSICAL, CodeSpace, Segment
+from .discovery import Discovery
+from .functions import divide
+from .guesses import begins_function
+
+SCHEMA = "tessarune overlay capture v3"
+SEGMENTS = {"kuseg": 0x00000000, "kseg0": 0x80000000, "kseg1": 0xA0000000}
+
+
+class CaptureError(Exception):
+    """A file that is no capture."""
+
+
+class CapturedRun:
+    """Pages that follow each other. All addresses are physical."""
+
+    def __init__(self, record):
+        if record["schema"] != SCHEMA:
+            raise CaptureError(f"unknown schema {record['schema']!r}")
+        self.start = int(record["load_addr"], 16) & PHYSICAL
+        # A guard word behind the pages completes an instruction pair that ends them.
+        self.data = base64.b64decode(record["bytes_b64"], validate=True)
+        if len(self.data) != record["size"] or self.start & 3:
+            raise CaptureError("a run of pages has another size than it says")
+        self.executed = self._addresses(record["executed_pcs"])
+        self.entries = {
+            segment: self._addresses(record["dispatch_entry_segments"].get(name, []))
+            for name, segment in SEGMENTS.items()
+        }
+
+    @staticmethod
+    def _addresses(texts):
+        return {int(text, 16) & PHYSICAL for text in texts}
+
+
+def read_captures(path):
+    """The runs of one capture file."""
+    try:
+        with open(path, encoding="utf-8") as file:
+            return [CapturedRun(record) for record in json.load(file)]
+    except (ValueError, KeyError, TypeError, AttributeError) as problem:
+        raise CaptureError(f"{path} is no capture: {problem!r}") from problem
+
+
+def segments_of(runs):
+    """The segments through which the code was entered, each with the physical addresses that ran
+    there. Only entries tell their segment; whatever else ran is taken to belong to the usual one."""
+    entered = {segment: set().union(*(run.entries[segment] for run in runs))
+               for segment in SEGMENTS.values()}
+    used = [segment for segment, entries in entered.items() if entries]
+    usual = SEGMENTS["kseg0"] if not used or SEGMENTS["kseg0"] in used else used[0]
+    for segment, entries in entered.items():
+        if entries or segment == usual:
+            yield segment, entries, segment == usual
+
+
+def find_functions(runs, segment, entries, takes_rest, patch=lambda data, address: None):
+    """All functions of the captured pages that ran in this segment. `patch` may change the code that
+    is translated."""
+    pieces = []
+    for run in runs:
+        data = bytearray(run.data)
+        patch(data, segment | run.start)
+        pieces.append(Segment(segment | run.start, bytes(data)))
+    executed = {segment | address for run in runs for address in run.executed}
+    entries = {segment | address for address in entries}
+    discovery = Discovery(CodeSpace(pieces), only_calls=executed)
+    _follow(discovery, executed if takes_rest else set(), entries)
+    functions = divide(discovery, discovery.space)
+    return discovery.space, [
+        function for function in functions
+        if any(address in executed for block in function.blocks for address, _ in block.items)
+    ]
+
+
+def _follow(discovery, executed, entries):
+    """First what surely begins a function; then whatever else ran. From below, because a place in
+    the middle of a function comes after its beginning."""
+    space = discovery.space
+    discovery.follow(address for address in entries if begins_function(space, address))
+    for address in sorted(executed | entries):
+        if address in discovery.code:
+            continue
+        before = discovery.code.get(address - 4)
+        if before and before.has_slot and address not in entries:
+            continue  # a delay slot
+        discovery.follow([address])
+    # Wherever execution came in, it can come in again.
+    discovery.leaders |= entries & discovery.code.keys()

@@ -1,0 +1,108 @@
+"""The folder of native overlay libraries that belongs to one program and one game
+(codegen/overlay_cache.h). Others read it while it is written, so every file appears complete."""
+
+import os
+import re
+import shutil
+import tempfile
+import time
+
+from .code_space import PHYSICAL
+from .overlay_library import KSEG0, PAGE, Record
+
+SEGMENT_FOLDERS = {0x80000000: "", 0x00000000: "seg-kuseg", 0xA0000000: "seg-kseg1"}
+SEEN_FILE = "captures.seen"
+WORK_PREFIX = ".compiling-"
+FORGOTTEN_SECONDS = 3600  # a run that left its files behind was killed
+
+
+def codegen_words(include):
+    """The constants of codegen/overlay_codegen_hash.h, by which libraries and program know each other."""
+    with open(os.path.join(include, "overlay_codegen_hash.h"), encoding="utf-8") as file:
+        found = dict(re.findall(r"#define PSX_OVERLAY_CODEGEN_(\w+) (\w+?)u?\n", file.read()))
+    return int(found["VERSION"], 0), int(found["HASH"], 0)
+
+
+def folder_name(root, game_key, tier, arch, include, game_code, flavor):
+    version, code_hash = codegen_words(include)
+    return os.path.join(root, game_key, tier, arch,
+                        f"cg{version}_{code_hash:08x}_gc{game_code:08x}_f{flavor}")
+
+
+def read_manifest(path):
+    """The records of a manifest that this tool wrote; none of a damaged one."""
+    records = []
+    try:
+        with open(path, encoding="ascii") as file:
+            for line in file:
+                letter, *words = line.split()
+                if letter == "F":
+                    records.append(Record(int(words[0], 16), int(words[1], 16), ()))
+                elif letter == "R":
+                    records[-1].ranges += ((int(words[0], 16), int(words[1], 16)),)
+    except (OSError, ValueError, IndexError):
+        return []
+    return records
+
+
+class LibraryFolder:
+    def __init__(self, path):
+        self.path = path
+        os.makedirs(path, exist_ok=True)
+        for name in os.listdir(path):
+            full = os.path.join(path, name)
+            if name.startswith(WORK_PREFIX) and os.stat(full).st_mtime < time.time() - FORGOTTEN_SECONDS:
+                shutil.rmtree(full, ignore_errors=True)
+        self.work = tempfile.mkdtemp(prefix=WORK_PREFIX, dir=path)
+
+    def close(self):
+        shutil.rmtree(self.work, ignore_errors=True)
+
+    def _segment_folder(self, segment):
+        return os.path.join(self.path, SEGMENT_FOLDERS[segment])
+
+    def known_records(self, segment, pages, ram):
+        """Keys of all records that libraries cover which the program would load while RAM is like this:
+        everything in them matches, as far as it can be told."""
+        folder = self._segment_folder(segment)
+        known = set()
+        for name in os.listdir(folder) if os.path.isdir(folder) else ():
+            stem, extension = os.path.splitext(name)
+            if extension != ".so" or int(stem[:8], 16) not in pages:
+                continue
+            records = read_manifest(os.path.join(folder, f"{stem}.ranges"))
+            if all(ram.crc(record.ranges) in (None, record.crc) for record in records):
+                known.update(record.key() for record in records)
+        return known
+
+    def publish(self, library, built):
+        """Moves a built library and its manifest into place."""
+        folder = self._segment_folder(library.segment)
+        os.makedirs(folder, exist_ok=True)
+        manifest = f"{built}.ranges"
+        with open(manifest, "w", encoding="ascii") as file:
+            file.write(library.manifest)
+        for path in (manifest, built):
+            descriptor = os.open(path, os.O_RDONLY)
+            os.fsync(descriptor)
+            os.close(descriptor)
+        # Whoever finds a library looks for its manifest.
+        os.replace(manifest, os.path.join(folder, f"{library.stem}.ranges"))
+        os.replace(built, os.path.join(folder, f"{library.stem}.so"))
+
+    # ---- Captures that were compiled already ----
+
+    def seen_captures(self):
+        try:
+            with open(os.path.join(self.path, SEEN_FILE), encoding="utf-8") as file:
+                return set(file.read().split())
+        except FileNotFoundError:
+            return set()
+
+    def add_seen_capture(self, *names):
+        with open(os.path.join(self.path, SEEN_FILE), "a", encoding="utf-8") as file:
+            file.write("".join(f"{name}\n" for name in names))
+
+
+def pages_of(runs):
+    return {(run.start + offset) & PHYSICAL for run in runs for offset in range(0, len(run.data), PAGE)}

@@ -1,0 +1,142 @@
+"""Compiles the code that the running game brought into RAM, from the files in which the program
+captured it, to libraries that the program loads. The program starts this in the background; the last
+line tells it how many libraries were made, failed, and were there already."""
+
+import argparse
+import os
+import tomllib
+import zlib
+from concurrent.futures import ThreadPoolExecutor
+from time import monotonic
+
+from .captures import CaptureError, find_functions, read_captures, segments_of
+from .compiler import CompileError, Compiler
+from .game_image import Patches
+from .library_folder import LibraryFolder, folder_name, pages_of
+from .overlay_library import CapturedBytes, function_records, group_by_page
+
+COMPILER_SECONDS = 120
+HISTORY_SECONDS = 15  # after these, older captures wait for the next run
+
+
+def parse(arguments):
+    parser = argparse.ArgumentParser(prog="compile_overlays.py", description=__doc__)
+    parser.add_argument("--captures", required=True, help="the latest capture; older ones lie in FILE.d")
+    parser.add_argument("--game-toml", help="the game's configuration")
+    parser.add_argument("--recompiler", help="the recompiler's program; its modules are used")
+    parser.add_argument("--runtime-include", required=True, help="headers for generated code")
+    parser.add_argument("--project-root", help="folder of the tools")
+    parser.add_argument("--out-dir", required=True, help="root of the libraries' folders")
+    parser.add_argument("--cps", action="store_true", help="functions resume at any block; always so")
+    parser.add_argument("--compiler", choices=["gcc", "tcc"], default="gcc")
+    parser.add_argument("--gcc", help="the compiler itself, when it is not the system's")
+    parser.add_argument("--tcc")
+    parser.add_argument("--game-key", default=os.environ.get("PSX_OVERLAY_GAME_KEY"),
+                        help="the game's folder; by default its id")
+    parser.add_argument("--game-code", default=os.environ.get("PSX_OVERLAY_GAME_CODE", "0"),
+                        help="hexadecimal number of the configuration that generated code depends on")
+    return parser.parse_args(arguments)
+
+
+def game_document(path):
+    if not path or not os.path.isfile(path):
+        return {}
+    with open(path, "rb") as file:
+        return tomllib.load(file)
+
+
+class Run:
+    def __init__(self, options):
+        document = game_document(options.game_toml)
+        game = document.get("game") or document.get("program") or {}
+        self.patches = Patches(document.get("recompiler", {}).get("patch", []))
+        self.compiler = Compiler(options.compiler, getattr(options, options.compiler),
+                                 options.runtime_include)
+        self.folder = LibraryFolder(folder_name(
+            options.out_dir, options.game_key or game.get("id", ""), options.compiler,
+            os.environ.get("PSX_OVERLAY_ARCH_ABI", "linux-x86_64"), options.runtime_include,
+            int(options.game_code, 16), int(os.environ.get("PSX_OVERLAY_FLAVOR", "0"))))
+        self.workers = ThreadPoolExecutor(max(1, (os.cpu_count() or 2) // 2))
+        self.made = self.failed = self.skipped = 0
+
+    def compile_captures(self, latest):
+        """The latest capture, then those that no run has seen yet, the newest first."""
+        seen = self.folder.seen_captures()
+        started = monotonic()
+        for path in [latest, *history(latest, seen)]:
+            if path != latest and monotonic() > started + HISTORY_SECONDS:
+                print("older captures are left for the next run")
+                break
+            try:
+                with open(path, "rb") as file:
+                    data = file.read()
+            except FileNotFoundError:
+                continue
+            names = {f"{zlib.crc32(data):08x}-{len(data)}"}
+            if path != latest:
+                names.add(os.path.basename(path))
+            if names & seen or self.compile_capture(path):
+                self.folder.add_seen_capture(*sorted(names - seen))
+                seen |= names
+
+    def compile_capture(self, path):
+        """False when some of it has to be tried again."""
+        try:
+            runs = read_captures(path)
+        except CaptureError as problem:
+            print(problem)  # an older program's, perhaps; nobody can mend it
+            return True
+        ram = CapturedBytes(runs)
+        jobs = []
+        for segment, entries, is_usual in segments_of(runs):
+            space, functions = find_functions(runs, segment, entries, is_usual, self.patches.apply)
+            known = self.folder.known_records(segment, pages_of(runs), ram)
+            new = []
+            for function in functions:
+                records = function_records(function, ram)
+                if not records or all(record.key() in known for record in records):
+                    self.skipped += 1
+                else:
+                    new.append((function, records))
+            jobs += [(library, self.workers.submit(self.build, library, library.text()))
+                     for library in group_by_page(space, segment, new)]
+        failed_before = self.failed
+        for library, job in jobs:
+            try:
+                job.result()
+                self.made += 1
+            except (CompileError, OSError) as problem:
+                self.failed += 1
+                print(f"{library.stem}: {problem}")
+        return self.failed == failed_before
+
+    def build(self, library, text):
+        stem = os.path.join(self.folder.work, f"{library.segment:08X}_{library.stem}")
+        with open(f"{stem}.c", "w", encoding="utf-8") as file:
+            file.write(text)
+        self.compiler.build_library([f"{stem}.c"], f"{stem}.so", COMPILER_SECONDS)
+        self.folder.publish(library, f"{stem}.so")
+
+
+def history(latest, seen):
+    """Captures that a newer one has replaced, the newest first."""
+    folder = f"{latest}.d"
+    names = os.listdir(folder) if os.path.isdir(folder) else []
+    paths = [os.path.join(folder, name) for name in names if name.endswith(".json") and name not in seen]
+    return sorted(paths, key=os.path.getmtime, reverse=True)
+
+
+def main(arguments):
+    options = parse(arguments)
+    try:
+        run = Run(options)
+        try:
+            run.compile_captures(options.captures)
+        finally:
+            run.workers.shutdown(cancel_futures=True)
+            run.folder.close()
+    except (CompileError, OSError) as problem:
+        print(f"failed: {problem}")
+        return 1
+    print(f"PSX_SHARD_RESULT ok={run.made} failed={run.failed} skipped={run.skipped}")
+    return 0

@@ -1,0 +1,153 @@
+"""Writes native overlay libraries: code that the game brought into RAM, compiled while it runs.
+
+One library holds the functions that begin in one page of RAM. Overlays take turns in RAM by pages, so
+its functions come and go together, and the runtime loads it when all of them are there. What it
+exports stands in codegen/overlay_host_table.h, the text of its manifest in codegen/overlay_cache.h.
+"""
+
+import hashlib
+import zlib
+
+from .c_files import GENERATED_NOTE
+from .code_space import PHYSICAL
+from .emitter import emit_function, hexa
+from .mips import Kind, decode
+from .overlay_unit import OverlayDialect
+
+ABI = 35
+KSEG0 = 0x80000000
+PAGE = 0x1000
+MOST_RANGES = 16  # of one function in a manifest
+PROVENANCE = "# tessarune overlay provenance hosted-v1"
+
+
+class LibraryDialect(OverlayDialect):
+    """Functions carry the names by which the runtime looks for them."""
+
+    def __init__(self, space):
+        super().__init__(space, "library")
+
+    def function_name(self, address):
+        return f"func_{address:08X}"
+
+
+class Record:
+    """What the manifest says of one entry: the CRC-32 that RAM must have over the ranges."""
+
+    __slots__ = ("entry", "crc", "ranges")
+
+    def __init__(self, entry, crc, ranges):
+        self.entry, self.crc, self.ranges = entry, crc, ranges
+
+    def key(self):
+        return self.entry, self.crc, self.ranges
+
+
+class CapturedBytes:
+    """RAM as far as a capture holds it."""
+
+    def __init__(self, runs):
+        self.runs = runs
+
+    def read(self, start, length):
+        """The bytes from a physical address on, or None."""
+        for run in self.runs:
+            offset = start - run.start
+            if 0 <= offset <= len(run.data) - length:
+                return run.data[offset : offset + length]
+        return None
+
+    def crc(self, ranges):
+        """CRC-32 over the ranges in order, or None when some of them were not captured."""
+        crc = 0
+        for start, length in ranges:
+            data = self.read(start & PHYSICAL, length)
+            if data is None:
+                return None
+            crc = zlib.crc32(data, crc)
+        return crc
+
+
+def _merged_ranges(function):
+    """The function's code as physical ranges, not more than a manifest takes: small gaps are filled."""
+    ranges = [(start & PHYSICAL, length) for start, length in function.code_ranges()]
+    while len(ranges) > MOST_RANGES:
+        gaps = [(after[0] - before[0] - before[1], position)
+                for position, (before, after) in enumerate(zip(ranges, ranges[1:]))]
+        position = min(gaps)[1]
+        start, (last, length) = ranges[position][0], ranges[position + 1]
+        ranges[position : position + 2] = [(start, last + length - start)]
+    return ranges
+
+
+def _is_branch(word):
+    return 1 <= word >> 26 <= 7 or (word >> 26 == 0 and word & 0x3F in (8, 9))
+
+
+def _runtime_accepts(ranges, ram):
+    """The runtime refuses code in which a delay slot is not covered, whatever the words are."""
+    for start, length in ranges:
+        data = ram.read(start, length)
+        words = [int.from_bytes(data[i : i + 4], "little") for i in range(0, length, 4)]
+        for word, slot in zip(words, [*words[1:], None]):
+            if word >> 26 in (0x14, 0x15, 0x16, 0x17) or (0x10 <= word >> 26 <= 0x13 and word >> 21 & 31 == 8):
+                return False
+            if _is_branch(word) and (slot is None or _is_branch(slot)
+                                     or (word >> 26 == 1 and decode(word) is None)):
+                return False
+    return True
+
+
+def function_records(function, ram):
+    """The manifest's records of a function, one for each entry; none when it cannot be watched."""
+    ranges = _merged_ranges(function)
+    crc = ram.crc(ranges)
+    if crc is None or not _runtime_accepts(ranges, ram):
+        return []
+    ranges = tuple((KSEG0 | start, length) for start, length in ranges)
+    return [Record(entry, crc, ranges) for entry in function.entries]
+
+
+class Library:
+    """The functions of one page, as C text and manifest."""
+
+    def __init__(self, space, segment, page, functions):
+        self.segment = segment
+        self.functions = [function for function, _ in functions]
+        self.records = [record for _, records in functions for record in records]
+        self.dialect = LibraryDialect(space)
+        lines = [f"S {segment:08X}\n"]
+        for record in self.records:
+            lines.append(f"F {record.entry:08X} {record.crc:08X}\n")
+            lines += [f"R {start:08X} {length:08X}\n" for start, length in record.ranges]
+        digest = hashlib.sha256("".join(lines).encode()).digest()
+        self.pair_id = int.from_bytes(digest[:8], "little")
+        self.manifest = f"{PROVENANCE}\nP {self.pair_id:016X}\n{''.join(lines)}"
+        self.stem = f"{page:08X}_{int.from_bytes(digest[8:12], 'little'):08X}"
+
+    def text(self):
+        out = [GENERATED_NOTE, "#define PSX_UNIT_SLICES 1\n", '#include "guest/generated_unit.h"\n',
+               '#include "codegen/overlay_host_table.h"\n\n',
+               "PSX_DECLARE_UNALIGNED_ACCESS(library)\nPSX_DEFINE_UNALIGNED_ACCESS(library)\n\n",
+               '#define EXPORTED __attribute__((visibility("default")))\n',
+               f"EXPORTED uint32_t overlay_abi(void) {{ return {ABI}; }}\n",
+               f"EXPORTED uint64_t overlay_pair_id(void) {{ return 0x{self.pair_id:016X}u; }}\n",
+               "EXPORTED void overlay_init(const OverlayHostCallbacks* host) { (void)host; }\n",
+               "EXPORTED void overlay_flush_cycles(void) {} // blocks charge their time at once\n\n"]
+        out += [f"EXPORTED void func_{record.entry:08X}(CPUState* cpu);\n" for record in self.records]
+        for function in self.functions:
+            out += ["\n", emit_function(function, self.dialect)]
+            for entry in function.entries[1:]:
+                # Not at its beginning: the first function takes it as an address to resume at.
+                out.append(f"void func_{entry:08X}(CPUState* cpu) {{ "
+                           f"if (cpu->pc == 0) {{ cpu->pc = {hexa(entry)}; }} "
+                           f"func_{function.start:08X}(cpu); }}\n")
+        return "".join(out)
+
+
+def group_by_page(space, segment, functions):
+    """One library for each page in which functions begin. `functions` come with their records."""
+    pages = {}
+    for function, records in functions:
+        pages.setdefault(function.start & PHYSICAL & -PAGE, []).append((function, records))
+    return [Library(space, segment, page, pages[page]) for page in sorted(pages)]

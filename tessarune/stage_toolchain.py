@@ -1,0 +1,122 @@
+#!/usr/bin/env python3
+"""Makes the folder from which the program compiles code while it runs, and the files that tie the two
+together. The build calls this: stage_toolchain.py FOLDER RUNTIME_FOLDER COMPILER
+
+    FOLDER/compile_overlays.py, bios_module_build.py, tessarune-*   the tools
+    FOLDER/recompiler/, python/bin/python3                          what they need
+    FOLDER/include/                                                 headers of generated code
+    FOLDER/include/overlay_codegen_hash.h                           a number for all of that
+    FOLDER/program_exports.txt                                      symbols that generated code uses
+    FOLDER/headers.d                                                dependencies, for the build
+"""
+
+import hashlib
+import os
+import pathlib
+import re
+import shutil
+import subprocess
+import sys
+
+from recompiler.c_files import write_if_changed
+
+SOURCES = pathlib.Path(__file__).resolve().parent
+TOOLS = {"compile_overlays.py": "compile_overlays.py", "tessarune-game": "tessarune_cli.py"}
+HEADERS = ("guest/generated_unit.h", "guest/bios_dispatch_loop.h", "codegen/overlay_host_table.h")
+CODEGEN_VERSION = 18
+FLAVOR = 0
+
+HASH_TEXT = """\
+// What code that is compiled later relies on, as one number: the recompiler and the headers of generated
+// code. Libraries carry it in their folder's name, so those made for another program are never loaded.
+// Written by the build; tools read this file as text.
+#pragma once
+
+#define PSX_OVERLAY_CODEGEN_VERSION {version}
+#define PSX_OVERLAY_CODEGEN_HASH 0x{digest:08X}u
+#define PSX_OVERLAY_CODEGEN_FLAVOR {flavor}
+"""
+
+
+def preprocess(compiler, runtime, *options):
+    includes = "".join(f'#include "{header}"\n' for header in HEADERS)
+    settings = "#define PSX_UNIT_SLICES 1\n#define PSX_BIOS_NAME(name) name\n"
+    return subprocess.run([compiler, "-std=gnu11", f"-I{runtime}", *options, "-x", "c", "-"],
+                          input=settings + includes, text=True, capture_output=True, check=True).stdout
+
+
+def own_headers(compiler, runtime):
+    """All headers of ours that generated code includes."""
+    rule = preprocess(compiler, runtime, "-MM").replace("\\\n", " ")
+    paths = {pathlib.Path(name).resolve() for name in rule.split()[1:] if name != "-"}
+    return sorted(path for path in paths if path.is_relative_to(runtime))
+
+
+def declared_symbols(compiler, runtime):
+    """Names of the functions and variables that these headers declare."""
+    lines, is_ours = [], False
+    for line in preprocess(compiler, runtime, "-E").splitlines():
+        marker = re.match(r'# \d+ "(.*?)"', line)
+        if marker:
+            is_ours = pathlib.Path(marker[1]).is_relative_to(runtime)
+        elif is_ours:
+            lines.append(line)
+    text = " ".join(lines)
+    while (shorter := re.sub(r"\{[^{}]*\}", "<>", text)) != text:
+        text = shorter
+    text = re.sub(r"\)\s*<>", ");", text)  # a function's body ends its declaration
+    symbols = set()
+    for declaration in text.split(";"):
+        declaration = re.sub(r"__attribute__\s*\(\([^()]*(\([^()]*\))?[^()]*\)\)", "", declaration).strip()
+        if not declaration or re.match(r"(typedef|static|enum|struct \w+ <>|union \w+ <>|_Static)", declaration):
+            continue
+        pointer = re.search(r"\(\s*\*\s*(\w+)\s*\)\s*\(", declaration)
+        if pointer and declaration.startswith("extern"):
+            symbols.add(pointer[1])
+        elif "(" in declaration:
+            symbols.add(re.search(r"(\w+)\s*\(", declaration)[1])
+        else:
+            symbols.update(re.search(r"(\w+)\s*(\[.*)?$", part.strip())[1]
+                           for part in declaration.split(","))
+    return sorted(symbols)
+
+
+def main(folder, runtime, compiler):
+    folder, runtime = pathlib.Path(folder).resolve(), pathlib.Path(runtime).resolve()
+    headers = own_headers(compiler, runtime)
+    modules = sorted((SOURCES / "recompiler").glob("*.py"))
+    copies = {folder / "include" / path.relative_to(runtime): path for path in headers}
+    copies |= {folder / "recompiler" / path.name: path for path in modules}
+    copies |= {folder / name: SOURCES / source for name, source in TOOLS.items()}
+
+    digest = hashlib.sha256()
+    for place, source in sorted(copies.items()):
+        data = source.read_bytes()
+        digest.update(f"{place.relative_to(folder)} {len(data)}\n".encode() + data)
+        write_if_changed(str(place), data)
+        if place.parent == folder:
+            place.chmod(0o755)
+    for kind in ("include", "recompiler"):  # what was renamed since
+        for place in (folder / kind).rglob("*.[hp]*"):
+            if place not in copies and place.name != "overlay_codegen_hash.h" and place.suffix != ".pyc":
+                place.unlink()
+
+    python = folder / "python/bin/python3"
+    python.parent.mkdir(parents=True, exist_ok=True)
+    interpreter = os.path.realpath(sys.executable)
+    if not python.is_symlink() or os.readlink(python) != interpreter:
+        python.unlink(missing_ok=True)
+        python.symlink_to(interpreter)
+    if not shutil.which("gcc"):
+        write_if_changed(str(folder / "compiler.txt"), f"{shutil.which(compiler)}\n")
+
+    exports = "".join(f"    {name};\n" for name in declared_symbols(compiler, runtime))
+    write_if_changed(str(folder / "program_exports.txt"), f"{{\n{exports}}};\n")
+    mark = folder / "include/overlay_codegen_hash.h"
+    write_if_changed(str(mark), HASH_TEXT.format(
+        version=CODEGEN_VERSION, digest=int.from_bytes(digest.digest()[:4], "little"), flavor=FLAVOR))
+    (folder / "headers.d").write_text(f"{mark}: {' '.join(map(str, headers))}\n", encoding="utf-8")
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
