@@ -45,8 +45,7 @@ bool is(const BrannicRuntimeUiItem* item, std::string_view key) {
     return item->key == key;
 }
 
-// ---- What the host says
-// --------------------------------------------------------------------------
+// ---- What the host says ----
 
 int discs() {
     return menu.host && menu.host->disc_count ? menu.host->disc_count() : 0;
@@ -63,8 +62,33 @@ void pause(bool wanted) {
     menu.paused = wanted && done;
 }
 
-// ---- Items
-// ---------------------------------------------------------------------------------------
+// ---- What outlives the game: an option of the mod that brings this menu ----
+
+constexpr char PACKAGE[] = "psx.feature.game-menu", FEATURE[] = "game-menu", PAUSES[] = "pause";
+
+bool should_pause() {
+    BrannicLauncherCGameInfo game = {};
+    if (menu.host->launcher_game_info) {
+        menu.host->launcher_game_info(&game);
+    }
+    const BrannicLauncherCModProvider* mods = game.mod_provider;
+    BrannicLauncherCModOption option;
+    for (int i = 0; mods && mods->feature_option_get(mods->context, PACKAGE, FEATURE, i, &option);
+         ++i) {
+        if (std::string_view(option.id) == PAUSES) {
+            return std::string_view(option.value) == "true";
+        }
+    }
+    return true;
+}
+
+void keep_pausing(bool pauses) {
+    if (menu.host && menu.host->mod_set) {
+        menu.host->mod_set(PACKAGE, FEATURE, PAUSES, pauses ? "true" : "false");
+    }
+}
+
+// ---- Items ----
 
 int get_value(void*, const BrannicRuntimeUiItem* item, int* value) {
     const struct {
@@ -114,6 +138,7 @@ int set_value(void*, const BrannicRuntimeUiItem* item, int value) {
     }
     if (is(item, "system.pause_in_menu")) {
         menu.pauses = value != 0;
+        keep_pausing(menu.pauses);
         pause(menu.pauses && brannic_runtime_ui_is_open(menu.model));
         return 1;
     }
@@ -232,8 +257,7 @@ BrannicRuntimeUi* make_model(int disc_count) {
     return brannic_runtime_ui_create_standard(&desc);
 }
 
-// ---- Input
-// ---------------------------------------------------------------------------------------
+// ---- Input ----
 
 void input(int code, bool repeats = false) {
     if (!menu.model) {
@@ -339,8 +363,7 @@ int take_event(void*, const void* sdl_event) {
     }
 }
 
-// ---- Drawing
-// -------------------------------------------------------------------------------------
+// ---- Drawing ----
 
 // The launcher, or whoever else draws with Dear ImGui, has a context of its own.
 class OwnContext {
@@ -392,7 +415,7 @@ void draw(void*, int width, int height) {
     }
     constexpr float USUAL_WIDTH = 960, USUAL_HEIGHT = 600;
     const float fit = std::min(float(width) / USUAL_WIDTH, float(height) / USUAL_HEIGHT);
-    const float scale = std::clamp(std::floor(fit * 4) / 4, 0.5f, 6.0f);
+    const float scale = std::clamp(std::floor(fit * 8) / 8, 0.5f, 6.0f);
     const OwnContext context;
     follow_size(scale);
     const uint64_t now = SDL_GetPerformanceCounter();
@@ -422,8 +445,7 @@ void stop_drawing() {
     menu.drawn = 0;
 }
 
-// ---- The provider
-// --------------------------------------------------------------------------------
+// ---- The provider ----
 
 void detach(void*) {
     const std::lock_guard guard(lock);
@@ -442,6 +464,7 @@ int attach(void*, SDL_Window*, void*, const PsxMenuHost* host) {
     }
     brannic_runtime_ui_destroy(menu.model);
     menu.host = host;
+    menu.pauses = should_pause();
     menu.model = make_model(disc_count);
     return menu.model != nullptr;
 }

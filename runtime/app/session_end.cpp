@@ -2,8 +2,10 @@
 // order it all goes.
 #include <SDL3/SDL.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -145,7 +147,9 @@ void start_program_again(const char* origin, int in_launcher) {
     shutdown_runtime();
     close_window();
     if (running) {
+        std::fputs("tessarune: relaunching\n", stderr);
         start_again(*running, in_launcher != 0);
+        std::fprintf(stderr, "tessarune: relaunch failed (%s)\n", std::strerror(errno));
     }
     std::exit(EXIT_FAILURE);
 }

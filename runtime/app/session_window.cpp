@@ -185,7 +185,7 @@ void open_opengl(const LaunchState& launch) {
     }
     set_presenter(GL_PRESENTER);
     dynres_setup();
-    brannic_overlay_setup(launch.program(), "");
+    brannic_overlay_setup(launch.program(), g_settings.runtime.window_title);
     load_bezel(launch);
     remember_scale();
     const double period_ms = pacing_period_ms();

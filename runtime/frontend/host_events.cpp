@@ -28,6 +28,7 @@
 #include "input/pad_sampling.h"
 #include "input/psx_keybinds.h"
 #include "netplay/netplay.h"
+#include "netplay/session_control.h"
 #include "settings/settings.h"
 #include "state/rewind.h"
 #include "state/selfcheck.h"
@@ -110,6 +111,10 @@ void key_down(const SDL_KeyboardEvent& key) {
         !psx_rewind_is_open() && psx_runtime_menu_open()) {
         return;
     }
+    if (key.key == SDLK_ESCAPE && psx_netplay_active()) {
+        netplay_soft_exit("netplay_escape");
+        return;
+    }
     for (const auto& hotkey : hotkeys) {
         if ((!key.repeat || hotkey.repeats) && matches(key, hotkey.hotkey)) {
             hotkey.act(key.key);
@@ -155,6 +160,10 @@ bool savestate_input_guard_active() {
 bool handle_common_event(const SDL_Event& event) {
     switch (event.type) {
         case SDL_EVENT_QUIT:
+            if (psx_netplay_active()) {
+                netplay_soft_exit("sdl_window_close");
+                return true;
+            }
             quit_program("sdl_window_close");
         case SDL_EVENT_GAMEPAD_ADDED:
             refresh_player_devices();

@@ -4,6 +4,7 @@
 #include "frontend/disc_tray.h"
 #include "frontend/host_services.h"
 #include "frontend/mod_settings.h"
+#include "frontend/relaunch.h"
 #include "mods/mod_changes.h"
 #include "settings/settings.h"
 
@@ -52,6 +53,16 @@ TEST(ModSettings, RefuseWhatMakesNoSense) {
     EXPECT_TRUE(psx_mod_set_disc_speed(2, 0));
     EXPECT_EQ(g_mod_changes.instant_rate, -1);
     mod_changes_reset();
+}
+
+TEST(CommandLine, QuotesWhatWouldFallApart) {
+    const char* const arguments[] = {"plain", "", "two words\\", "a\\\"b", "c:\\d"};
+    char* line = psx_win_cmdline_join(int(std::size(arguments)), arguments);
+    EXPECT_STREQ(line, R"(plain "" "two words\\" "a\\\"b" c:\d)");
+    std::free(line);
+    char cut[4];
+    EXPECT_EQ(psx_win_cmdline_quote("a b", cut, sizeof cut), 5u);
+    EXPECT_STREQ(cut, "\"a ");
 }
 
 TEST(DiscTray, KeepsARecordOfEveryAttempt) {

@@ -3,11 +3,13 @@
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
+#include <string>
 #include <vector>
 
 #include "frontend/menus/menu_host.h"
 #include "frontend/menus/menu_model.h"
 #include "frontend/menus/menu_standard.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -18,7 +20,16 @@ struct {
     std::vector<int> exits;
     PsxHostVideoSettings video = {};
     uint32_t restart = 0;
+    std::string pauses = "true";  // as its mods keep it
 } host;
+
+const BrannicLauncherCModProvider MODS = {.feature_option_get = [](void*, const char*, const char*,
+                                                                   int index,
+                                                                   BrannicLauncherCModOption* out) {
+    copy_text(out->id, "pause");
+    copy_text(out->value, host.pauses);
+    return int(index == 0);
+}};
 
 PsxMenuHost host_record(bool by_default) {
     return {.version = 1,
@@ -33,6 +44,11 @@ PsxMenuHost host_record(bool by_default) {
                     host.video = *wanted;
                     return host.restart;
                 },
+            .mod_set =
+                [](const char*, const char*, const char*, const char* value) {
+                    host.pauses = value;
+                    return 0;
+                },
             .request_exit = [](int kind) { host.exits.push_back(kind); },
             .disc_count = [] { return host.discs; },
             .disc_mounted = [] { return 1; },
@@ -41,6 +57,7 @@ PsxMenuHost host_record(bool by_default) {
                     host.inserted = disc;
                     return 0;
                 },
+            .launcher_game_info = [](BrannicLauncherCGameInfo* out) { out->mod_provider = &MODS; },
             .default_selection = by_default};
 }
 
@@ -89,6 +106,16 @@ TEST_F(GameMenu, LeavesTheGameAfterASecondPress) {
     press(SDLK_RETURN);
     EXPECT_EQ(host.exits, std::vector<int>{MENU_EXIT_QUIT});
     EXPECT_FALSE(is_open());
+}
+
+TEST_F(GameMenu, RemembersWhetherItPauses) {
+    ASSERT_TRUE(attach(1));
+    press({SDLK_F10, SDLK_DOWN, SDLK_RETURN, SDLK_DOWN, SDLK_RETURN});
+    EXPECT_FALSE(host.paused);
+    menu.detach(nullptr);
+    ASSERT_TRUE(menu.attach(nullptr, nullptr, nullptr, &record));
+    press(SDLK_F10);
+    EXPECT_TRUE(is_open() && !host.paused);
 }
 
 TEST_F(GameMenu, ChangesDiscs) {

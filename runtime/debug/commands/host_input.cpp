@@ -4,13 +4,11 @@
 #include <string_view>
 
 #include "debug/commands/command.h"
-#include "frontend/disc_tray.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/menu_host.h"
 #include "frontend/picture/display_aspect.h"
 #include "frontend/picture/video_settings.h"
 #include "frontend/window.h"
-#include "netplay/netplay.h"
 
 namespace {
 
@@ -85,23 +83,7 @@ void handle_scanline(const char* request, Reply& reply) {
 }
 
 void handle_menu_host(const char*, Reply& reply) {
-    const PsxMenuState menu = psx_menu_state();
-    PsxHostVideoSettings video;
-    psx_video_current(&video);
-    reply.add({{"provider", menu.provider},
-               {"attached", menu.attached},
-               {"default_selection", menu.default_selection},
-               {"open", menu.open},
-               {"paused", menu.paused},
-               {"pause_depth", psx_host_pause_depth()},
-               {"ui_capture", psx_host_ui_capture_active()},
-               {"netplay", psx_netplay_active()},
-               {"internal_resolution", video.internal_resolution},
-               {"fullscreen", video.fullscreen_mode},
-               {"render_thread", video.render_thread},
-               {"frame_generation", video.frame_generation},
-               {"disc_count", psx_disc_tray_disc_count()},
-               {"disc_mounted", psx_disc_tray_mounted_disc()}});
+    reply.splice(text_from<size_t>(1024, psx_debug_menu_host_json));
 }
 
 constexpr Command ROWS[] = {

@@ -194,9 +194,10 @@ int psx_runtime_menu_insert() {
         return 1;
     }
     name_mounted_disc();
-    brannic_runtime_ui_set_status(menu.model, result == DISC_OPEN_FAILED
-                                                  ? "Could not open that disc."
-                                                  : "Disc changes are unavailable now.");
+    brannic_runtime_ui_set_status(
+        menu.model, result == DISC_OPEN_FAILED
+                        ? "Could not open that disc. Check its image files and try again."
+                        : "Disc changes are unavailable in this game mode.");
     return 0;
 }
 
@@ -204,9 +205,9 @@ BrannicRuntimeUi* psx_runtime_menu_model() {
     return menu.model;
 }
 
-bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* height) {
+bool psx_runtime_menu_overlay_image(const uint32_t** pixels, int* width, int* height) {
     if (!psx_runtime_menu_is_open()) {
-        return psx_savestate_menu_overlay_image(pixels, width, height);
+        return false;
     }
     menu.pixels.fill(0xFF10151C);
     brannic_runtime_ui_render_argb8888(menu.model, menu.pixels.data(), WIDTH, HEIGHT, WIDTH * 4);
@@ -214,6 +215,11 @@ bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* heigh
     *width = WIDTH;
     *height = HEIGHT;
     return true;
+}
+
+bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* height) {
+    return psx_runtime_menu_overlay_image(pixels, width, height) ||
+           psx_savestate_menu_overlay_image(pixels, width, height);
 }
 
 void run_fallback_menu() {

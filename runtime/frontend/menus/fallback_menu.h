@@ -27,8 +27,11 @@ int psx_runtime_menu_insert(void);
 
 BrannicRuntimeUi* psx_runtime_menu_model(void);  // null for games on one disc
 
-// The picture of the menu that is open, this one or that of the save slots: 0xAARRGGBB, valid until
-// the next call. False, and no picture, when neither is.
+// The menu's picture while it is open: 0xAARRGGBB, valid until the next call. False, and no
+// picture, when it is closed.
+bool psx_runtime_menu_overlay_image(const uint32_t** pixels, int* width, int* height);
+
+// The same of whichever menu is open, this one or that of the save slots.
 bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* height);
 
 PSX_C_END

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "frontend/menus/menu_model.h"
@@ -19,6 +21,12 @@ ImVec4 vector(const ThemeColor& color, float alpha = 1) {
 }
 ImU32 packed(const ThemeColor& color, float alpha = 1) {
     return ImGui::ColorConvertFloat4ToU32(vector(color, alpha));
+}
+
+// A mouse that lies still takes nothing away from the keyboard.
+bool pointed() {
+    const ImVec2 moved = ImGui::GetIO().MouseDelta;
+    return ImGui::IsItemHovered() && (moved.x != 0 || moved.y != 0);
 }
 
 // Style values and colours until the end of a scope.
@@ -118,14 +126,15 @@ class Drawing {
 
   private:
     void apply(Style& style) const {
-        const float bar = large_ ? std::max(1.5f * theme_.space_lg, 30.0f) : 12;
+        const ImGuiStyle& usual = ImGui::GetStyle();
+        const float finger = std::max(1.5f * theme_.space_lg, 30.0f);
         style.set(ImGuiStyleVar_WindowRounding, theme_.radius_md)
             .set(ImGuiStyleVar_ChildRounding, theme_.radius_sm)
             .set(ImGuiStyleVar_FrameRounding, theme_.radius_sm)
             .set(ImGuiStyleVar_WindowPadding, ImVec2(theme_.space_lg, theme_.space_lg))
             .set(ImGuiStyleVar_ItemSpacing, ImVec2(theme_.space_sm, theme_.space_sm))
-            .set(ImGuiStyleVar_ScrollbarSize, bar)
-            .set(ImGuiStyleVar_GrabMinSize, bar)
+            .set(ImGuiStyleVar_ScrollbarSize, large_ ? finger : usual.ScrollbarSize)
+            .set(ImGuiStyleVar_GrabMinSize, large_ ? finger : usual.GrabMinSize)
             .set(ImGuiStyleVar_SelectableTextAlign, ImVec2(0, 0.5f))
             .set(ImGuiCol_WindowBg, vector(theme_.bg, ui_.opacity * 0.98f))
             .set(ImGuiCol_ChildBg, vector(theme_.panel_alt, ui_.opacity * 0.96f))
@@ -202,7 +211,8 @@ class Drawing {
 
     void body(float height) {
         const float all = ImGui::GetWindowWidth();
-        if (all < (large_ ? 900 : 640)) {
+        one_pane_ = all < (large_ ? 900 : 640);
+        if (one_pane_) {
             pane("##content", 0, height, [this] { ui_.in_section ? section() : pages(); });
             return;
         }
@@ -231,7 +241,7 @@ class Drawing {
             ImGui::PushID(int(i));
             const bool clicked = ImGui::Selectable("##page", here, 0, {0, theme_.row_height});
             ImGui::PopID();
-            const bool pointed = ImGui::IsItemHovered();
+            const bool chosen = pointed();
             write(at, theme_.row_height, ui_.pages[i].c_str(),
                   here ? theme_.accent_alt : theme_.text);
             if (here && !ui_.in_section) {
@@ -239,7 +249,7 @@ class Drawing {
             }
             if (clicked) {
                 brannic_runtime_ui_enter_section(&ui_, i);
-            } else if (pointed && !here) {
+            } else if (chosen && !here) {
                 const bool inside = ui_.in_section;
                 brannic_runtime_ui_enter_section(&ui_, i);
                 ui_.in_section = inside;
@@ -250,8 +260,11 @@ class Drawing {
     void section() {
         char title[256];
         brannic_runtime_ui_page_title(&ui_, title, sizeof title);
-        if (!ui_.folder.empty() && ImGui::SmallButton("< Back")) {
-            brannic_runtime_ui_leave_folder(&ui_);
+        if ((one_pane_ || !ui_.folder.empty()) && ImGui::SmallButton("< Back")) {
+            if (!brannic_runtime_ui_leave_folder(&ui_)) {
+                brannic_runtime_ui_leave_section(&ui_);
+                return;
+            }
         }
         ImGui::TextDisabled("%s", title);
         ImGui::Separator();
@@ -259,56 +272,123 @@ class Drawing {
         const bool inside = std::exchange(ui_.in_section, true);
         const size_t count = brannic_runtime_ui_view_row_count(&ui_);
         const size_t selected = brannic_runtime_ui_view_selected_row(&ui_);
+        bool used = false;
         for (size_t i = 0; i < count; ++i) {
             BrannicRuntimeUiRow shown;
             if (brannic_runtime_ui_view_row(&ui_, i, &shown)) {
                 ImGui::PushID(int(i));
-                row(shown, i, inside && i == selected);
+                used |= row(shown, i, inside && i == selected);
                 ImGui::PopID();
             }
         }
-        ui_.in_section = ui_.in_section && inside;
+        ui_.in_section = ui_.in_section && (inside || used);
     }
 
-    void row(const BrannicRuntimeUiRow& row, size_t index, bool selected) {
+    std::string value_text(const BrannicRuntimeUiRow& row) const {
+        const BrannicRuntimeUiItem& item = *row.item;
+        const std::string_view value = row.value;
+        if (item.kind == MENU_TEXT) {
+            return std::string(value.empty() ? "(not set)" : value);
+        }
+        if (item.kind == MENU_ACTION) {
+            return "OPEN";
+        }
+        int number;
+        if (std::string_view(item.key) == "input.gyro_sensitivity" &&
+            brannic_runtime_ui_current_value(&ui_, &item, &number)) {
+            char text[32];
+            std::snprintf(text, sizeof text, "%.2fx", number / 100.0);
+            return text;
+        }
+        return std::string(value == "?" ? "Unavailable" : value);
+    }
+
+    // True when the mouse has chosen the row.
+    bool row(const BrannicRuntimeUiRow& row, size_t index, bool selected) {
         const BrannicRuntimeUiItem* item = row.item;
         const bool has_help = item && item->help && *item->help;
+        const bool is_range = item && item->kind == MENU_RANGE;
+        const bool has_controls = is_range || (item && item->kind == MENU_TEXT);
         const float line = ImGui::GetTextLineHeight();
         const float height = has_help
                                  ? std::max(theme_.row_height, 2 * line + 2 + 2 * theme_.space_sm)
                                  : theme_.row_height;
         const ImVec2 at = ImGui::GetCursorScreenPos();
-        const float right = at.x + ImGui::GetContentRegionAvail().x - theme_.space_md;
-        const bool clicked = ImGui::Selectable("##setting", selected, 0, {0, height});
+        float right = at.x + ImGui::GetContentRegionAvail().x - theme_.space_md;
+        const bool clicked = ImGui::Selectable(
+            "##setting", selected, has_controls ? ImGuiSelectableFlags_AllowItemOverlap : 0,
+            {0, height});
+        const bool chosen = clicked || pointed();
         if (selected) {
             mark(at, height);
-            ImGui::SetScrollHereY(0.5f);
+            if (!chosen) {
+                ImGui::SetScrollHereY(0.5f);
+            }
+        }
+        const ImVec2 below = {at.x, ImGui::GetItemRectMax().y};
+        int step = 0;
+        if (is_range) {
+            step = steps({right, at.y}, height, row.enabled != 0);
+            right -= 2 * step_width() + 2 * step_gap();
         }
         const float fade = row.enabled ? 1 : 0.65f;
         const float top = has_help ? theme_.space_sm : (height - line) / 2;
         ImDrawList& list = *ImGui::GetWindowDrawList();
+        const std::string label = item ? row.label : std::string(row.label) + "  >";
         list.AddText({at.x + theme_.space_md, at.y + top},
-                     packed(row.enabled ? theme_.text : theme_.text_dim, fade), row.label);
+                     packed(row.enabled ? theme_.text : theme_.text_dim, fade), label.c_str());
         if (has_help) {
             list.AddText({at.x + theme_.space_md, at.y + top + line + 2},
                          packed(theme_.text_dim, fade), item->help);
         }
-        const char* value = item ? row.value : ">";
-        list.AddText({right - ImGui::CalcTextSize(value).x, at.y + top},
-                     packed(selected && row.enabled ? theme_.accent_alt : theme_.text_dim, fade),
-                     value);
-        if (selected && ui_.editing && item && item->kind == MENU_TEXT) {
-            edit(*item, right);
-        } else if (clicked) {
-            ui_.row = index;
-            brannic_runtime_ui_adjust_current(&ui_, 1, 1, 0);
+        const std::string value = item ? value_text(row) : "";
+        const bool edited = selected && ui_.editing && item && item->kind == MENU_TEXT;
+        if (edited) {
+            edit(*item, {right, at.y + (height - ImGui::GetFrameHeight()) / 2});
+        } else {
+            const float middle = is_range ? (height - line) / 2 : top;
+            list.AddText(
+                {right - ImGui::CalcTextSize(value.c_str()).x, at.y + middle},
+                packed(selected && row.enabled ? theme_.accent_alt : theme_.text_dim, fade),
+                value.c_str());
         }
+        if (is_range || edited) {  // on with the next row
+            ImGui::SetCursorScreenPos(below);
+            ImGui::Dummy({0, 0});
+        }
+        if (chosen || step) {
+            ui_.row = index;
+        }
+        if (step || (clicked && !is_range && !edited)) {
+            brannic_runtime_ui_adjust_current(&ui_, step ? step : 1, 1, 0);
+        }
+        return clicked || step;
     }
 
-    void edit(const BrannicRuntimeUiItem& item, float right) {
+    // ---- Controls inside a row ----
+
+    float step_width() const { return large_ ? std::max(0.9f * theme_.row_height, 76.0f) : 38; }
+    float step_gap() const { return large_ ? 12 : 6; }
+
+    // The buttons of a range, up to the given corner. Returns the step that was asked for.
+    int steps(ImVec2 corner, float height, bool enabled) const {
+        const float tall = std::min(height - 2 * theme_.space_xs, step_width());
+        int step = 0;
+        const auto button = [&](const char* sign, float left, int direction) {
+            ImGui::SetCursorScreenPos({left, corner.y + (height - tall) / 2});
+            if (ImGui::Button(sign, {step_width(), tall}) && enabled) {
+                step = direction;
+            }
+        };
+        button("-", corner.x - 2 * step_width() - step_gap(), -1);
+        button("+", corner.x - step_width(), 1);
+        return step;
+    }
+
+    void edit(const BrannicRuntimeUiItem& item, ImVec2 corner) {
         const float width =
             large_ ? std::clamp(0.42f * ImGui::GetWindowWidth(), 240.0f, 520.0f) : 200;
-        ImGui::SameLine(right - ImGui::GetWindowPos().x - width);
+        ImGui::SetCursorScreenPos({corner.x - width, corner.y});
         ImGui::SetNextItemWidth(width);
         if (!ImGui::IsAnyItemActive()) {
             ImGui::SetKeyboardFocusHere();
@@ -317,6 +397,9 @@ class Drawing {
                              ImGuiInputTextFlags_EnterReturnsTrue)) {
             brannic_runtime_ui_commit_text(&ui_, &item, ui_.edited);
             ui_.editing = false;
+        } else if (ImGui::IsItemDeactivated() ||
+                   (ImGui::IsAnyItemActive() && !ImGui::IsItemActive())) {
+            ui_.editing = false;  // Escape, or the mouse is elsewhere
         }
     }
 
@@ -338,6 +421,7 @@ class Drawing {
     const bool large_;
     const ImVec2 display_;
     LauncherTheme theme_;
+    bool one_pane_ = false;  // pages and rows take turns
 };
 
 }  // namespace

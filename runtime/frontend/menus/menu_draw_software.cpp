@@ -142,15 +142,13 @@ class Drawing {
     void footer() {
         const int top = height_ - FOOTER;
         fill(left_ + 8, top - 4, right_ - left_ - 16, 1, theme_argb(theme_.border));
-        if (brannic_runtime_ui_status_visible(&ui_)) {
-            write_right(right_ - 8, top + 3, theme_.accent_alt, ui_.status);
-            return;
-        }
-        std::string_view rest = hint();
+        const bool tells = brannic_runtime_ui_status_visible(&ui_) != 0;
+        const ThemeColor& color = tells ? theme_.accent_alt : theme_.text_dim;
+        std::string_view rest = tells ? ui_.status : hint();
         const std::string_view first = fitting_words(rest, right_ - left_ - 16);
         rest.remove_prefix(first.size());
-        write(left_ + 8, top + 3, theme_.text_dim, first, right_ - 4);
-        write(left_ + 8, top + 13, theme_.text_dim,
+        write(left_ + 8, top + 3, color, first, right_ - 4);
+        write(left_ + 8, top + 13, color,
               rest.substr(std::min(rest.find_first_not_of(' '), rest.size())), right_ - 4);
     }
 

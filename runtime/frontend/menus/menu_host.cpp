@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -12,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "app/launcher_settings.h"
 #include "app/shutdown.h"
 #include "frontend/disc_tray.h"
 #include "frontend/host_output.h"
@@ -21,13 +23,16 @@
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"
+#include "input/gamepad_ports.h"
 #include "input/psx_keybinds.h"
 #include "launcher/game_menu.h"
 #include "mods/mod_options.h"
 #include "mods/mod_session.h"
 #include "netplay/netplay.h"
+#include "netplay/session_control.h"
 #include "render/gl/gl_context.h"
 #include "render/hw_operations.h"
+#include "support/json_text.h"
 
 namespace {
 
@@ -46,6 +51,7 @@ struct {
     bool netplay = false;
     int discs = 0, mounted = 0;
     std::vector<std::string> disc_paths;
+    int player_source[2] = {};
 
     std::optional<PsxHostVideoSettings> video;
     std::optional<BrannicLauncherCSettings> launcher;
@@ -58,11 +64,13 @@ std::atomic<bool> bindings_changed;
 
 const PsxMenuProvider* registered = nullptr;
 const PsxMenuProvider* attached = nullptr;
+const void* disc_ops = nullptr;
 bool holds_pause = false;
 
 struct {
     std::string program, title, keybinds, config, assets;
 } paths;
+BrannicLauncherCGameInfo game = {};  // as launcher screens inside the game see it
 
 void publish() {
     PsxHostVideoSettings now;
@@ -84,6 +92,9 @@ void publish() {
     shared.mounted = psx_disc_tray_mounted_disc();
     if (shared.disc_paths != discs) {
         shared.disc_paths = std::move(discs);
+    }
+    for (size_t player = 0; player < std::size(shared.player_source); ++player) {
+        shared.player_source[player] = g_players[player].kind;
     }
 }
 
@@ -115,8 +126,7 @@ PsxHostVideoSettings video_of(const BrannicLauncherCSettings& from) {
     return video;
 }
 
-// ---- The host's callbacks, from any thread
-// -------------------------------------------------------
+// ---- The host's callbacks, from any thread ----
 
 int set_paused(int paused) {
     const std::lock_guard lock(shared.mutex);
@@ -193,16 +203,8 @@ int disc_insert(int disc) {
 }
 
 void launcher_game_info(BrannicLauncherCGameInfo* info) {
-    static constexpr const char* RENDERERS[] = {"Software", "OpenGL"};
     if (info) {
-        info->title = paths.title.c_str();
-        info->system_name = "PLAYSTATION";
-        info->system_id = "psx";
-        info->medium_word = "Disc";
-        info->keybinds_path = paths.keybinds.c_str();
-        info->config_path = paths.config.c_str();
-        info->renderer_labels = RENDERERS;
-        info->renderer_count = 2;
+        *info = game;
     }
 }
 
@@ -214,6 +216,9 @@ void launcher_settings_get(BrannicLauncherCSettings* settings) {
         settings->renderer = shared.now.renderer;
         settings->render_pipeline = shared.now.render_thread;
         settings->present_thread = shared.now.present_thread;
+        std::copy(std::begin(shared.player_source), std::end(shared.player_source),
+                  settings->player_source);
+        std::fill(std::begin(settings->memcard_enabled), std::end(settings->memcard_enabled), 1);
     }
 }
 
@@ -316,17 +321,53 @@ void serve_disc() {
     std::printf("tessarune: in-game menu disc %d -> %d\n", disc, result);
 }
 
+void release_pause() {
+    pause_wanted = 0;
+    if (std::exchange(holds_pause, false)) {
+        psx_host_pause_pop();
+    }
+}
+
+// A match ends before the program does, or in its place.
 void serve_exit() {
+    const bool match = psx_netplay_active();
     switch (exit_wanted.exchange(NO_EXIT)) {
         case MENU_EXIT_QUIT:
-            quit_program("menu_quit");
+            match ? netplay_soft_exit("menu_quit") : quit_program("menu_quit");
+            break;
         case MENU_EXIT_LAUNCHER:
+            release_pause();
+            if (attached->set_open) {
+                attached->set_open(attached->user_data, 0);
+            }
+            if (match) {
+                netplay_soft_exit("menu_to_frontend");
+                break;
+            }
+            std::puts("tessarune: in-game menu -> frontend loop");
             start_program_again("menu_to_frontend", true);
         case MENU_EXIT_RELAUNCH:
+            std::puts("tessarune: in-game menu -> relaunch for restart-only settings");
             start_program_again("menu_relaunch", false);
         default:
             break;
     }
+}
+
+// The launcher's own checks and callbacks stay out: a disc in use is not chosen again.
+void describe_game() {
+    static constexpr const char* RENDERERS[] = {"Software", "OpenGL"};
+    game = {};
+    offer_settings(game);
+    game.title = paths.title.c_str();
+    game.system_name = "PLAYSTATION";
+    game.system_id = "psx";
+    game.medium_word = "Disc";
+    game.keybinds_path = paths.keybinds.c_str();
+    game.config_path = paths.config.c_str();
+    game.renderer_labels = RENDERERS;
+    game.renderer_count = int32_t(std::size(RENDERERS));
+    game.mod_provider = TessaruneV4::mod_runtime_launcher_provider();
 }
 
 int pass_event(const void* event, void*) {
@@ -347,10 +388,41 @@ const PsxMenuProvider* psx_menu_provider() {
     return registered;
 }
 
-PsxMenuState psx_menu_state() {
+void psx_menu_set_disc_ops(const void* ops) {
+    disc_ops = ops;
+}
+const void* psx_menu_disc_ops() {
+    return disc_ops;
+}
+
+int psx_debug_menu_host_json(char* text, size_t size) {
     const PsxMenuProvider* provider = attached ? attached : registered;
-    return {provider && provider->name ? provider->name : "", attached != nullptr,
-            host.default_selection, menu_is_open(), holds_pause};
+    const bool open = menu_is_open();
+    publish();
+    JsonBuffer out(text, size);
+    out.text("\"provider\":");
+    out.quoted(provider && provider->name ? provider->name : "");
+    const std::lock_guard lock(shared.mutex);
+    const struct {
+        const char* name;
+        int value;
+    } members[] = {{"attached", attached != nullptr},
+                   {"default_selection", host.default_selection},
+                   {"open", open},
+                   {"paused", holds_pause},
+                   {"pause_depth", psx_host_pause_depth()},
+                   {"ui_capture", psx_host_ui_capture_active()},
+                   {"netplay", shared.netplay},
+                   {"internal_resolution", shared.now.internal_resolution},
+                   {"fullscreen", shared.now.fullscreen_mode},
+                   {"render_thread", shared.now.render_thread},
+                   {"frame_generation", shared.now.frame_generation},
+                   {"disc_count", psx_disc_tray_disc_count()},
+                   {"disc_mounted", psx_disc_tray_mounted_disc()}};
+    for (const auto& member : members) {
+        out.format(",\"%s\":%d", member.name, member.value);
+    }
+    return int(out.length());
 }
 
 void host_pause_service() {
@@ -378,6 +450,7 @@ void brannic_overlay_setup(const char* program, const std::string& game_title) {
     paths = {program ? program : "", game_title, (folder / "keybinds.ini").string(),
              (folder / "config.ini").string(), (folder / "assets").string()};
     host.assets_dir = paths.assets.c_str();
+    describe_game();
     publish();
     if (!provider->attach(provider->user_data, g_host_output.window, SDL_GL_GetCurrentContext(),
                           &host)) {
@@ -401,10 +474,7 @@ void brannic_overlay_end() {
     psx_host_overlay_set_draw_cb(nullptr, nullptr);
     psx_host_set_input_sink(nullptr, nullptr);
     psx_host_set_ui_capture(0);
-    pause_wanted = 0;
-    if (std::exchange(holds_pause, false)) {
-        psx_host_pause_pop();
-    }
+    release_pause();
     const PsxMenuProvider* provider = std::exchange(attached, nullptr);
     if (provider->detach) {
         provider->detach(provider->user_data);

@@ -4,6 +4,7 @@
 // the next frame step carries out. Both layouts are fixed.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -55,12 +56,12 @@ PSX_C_BEGIN
 int psx_menu_set_provider(const PsxMenuProvider* provider);
 const PsxMenuProvider* psx_menu_provider(void);
 
-// For the debug server.
-struct PsxMenuState {
-    const char* provider;
-    int32_t attached, default_selection, open, paused;
-};
-PsxMenuState psx_menu_state(void);
+// What a plugin that knows discs publishes for its provider. The host only keeps it.
+void psx_menu_set_disc_ops(const void* ops);
+const void* psx_menu_disc_ops(void);
+
+// For the debug server: the members of one JSON object, without braces. Returns the length.
+int psx_debug_menu_host_json(char* text, size_t size);
 
 // Carries out what the menu has asked for: settings, discs, options, leaving. Once a frame, and in
 // pauses.

@@ -68,6 +68,16 @@ std::vector<Entry> entries_of(const BrannicRuntimeUi& ui) {
     return entries;
 }
 
+std::vector<const Item*> items_of(const BrannicRuntimeUi& ui, size_t page) {
+    std::vector<const Item*> items;
+    for (size_t i = 0; page < ui.pages.size() && i < ui.desc.item_count; ++i) {
+        if (section_of(ui.desc.items[i]) == ui.pages[page]) {
+            items.push_back(&ui.desc.items[i]);
+        }
+    }
+    return items;
+}
+
 bool can_select(BrannicRuntimeUi& ui, const Entry& entry) {
     return !entry.item || !ui.desc.skip_disabled ||
            brannic_runtime_ui_item_enabled(&ui, entry.item);
@@ -401,6 +411,31 @@ void brannic_runtime_ui_page_title(const BrannicRuntimeUi* ui, char* text, size_
         title.replace(slash, 1, " > ");
     }
     copy_text(text, size, title);
+}
+
+size_t brannic_runtime_ui_page_entry_count(const BrannicRuntimeUi* ui) {
+    return ui ? entries_of(*ui).size() : 0;
+}
+
+const Item* brannic_runtime_ui_page_entry(const BrannicRuntimeUi* ui, size_t index, char* name,
+                                          size_t size) {
+    const std::vector<Entry> entries = ui ? entries_of(*ui) : std::vector<Entry>();
+    if (index >= entries.size()) {
+        return nullptr;
+    }
+    if (!entries[index].item && name && size) {
+        copy_text(name, size, entries[index].folder);
+    }
+    return entries[index].item;
+}
+
+size_t brannic_runtime_ui_section_item_count(const BrannicRuntimeUi* ui, size_t page) {
+    return ui ? items_of(*ui, page).size() : 0;
+}
+
+const Item* brannic_runtime_ui_section_item(const BrannicRuntimeUi* ui, size_t page, size_t index) {
+    const std::vector<const Item*> items = ui ? items_of(*ui, page) : std::vector<const Item*>();
+    return index < items.size() ? items[index] : nullptr;
 }
 
 // --- Values -------------------------------------------------------------------------------------

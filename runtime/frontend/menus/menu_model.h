@@ -127,6 +127,16 @@ int brannic_runtime_ui_view_row(BrannicRuntimeUi* ui, size_t index, BrannicRunti
 // "Display > Advanced"
 void brannic_runtime_ui_page_title(const BrannicRuntimeUi* ui, char* text, size_t size);
 
+// The rows of the current page or folder, entered or not. A folder has no item, only a name.
+size_t brannic_runtime_ui_page_entry_count(const BrannicRuntimeUi* ui);
+const BrannicRuntimeUiItem* brannic_runtime_ui_page_entry(const BrannicRuntimeUi* ui, size_t index,
+                                                          char* name, size_t size);
+
+// The items of any page that lie in no folder.
+size_t brannic_runtime_ui_section_item_count(const BrannicRuntimeUi* ui, size_t page);
+const BrannicRuntimeUiItem* brannic_runtime_ui_section_item(const BrannicRuntimeUi* ui, size_t page,
+                                                            size_t index);
+
 // ---- Values ----
 
 // Changes the selected row by one step; `activate` also runs actions and enters folders.

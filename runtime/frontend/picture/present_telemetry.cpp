@@ -209,6 +209,10 @@ bool present_shot_request(const char* path) {
     return true;
 }
 
+bool psx_video_telemetry_capture(const char* path) {
+    return present_shot_request(path);
+}
+
 bool present_shot_waits() {
     const std::lock_guard lock(screenshot.mutex);
     return !screenshot.path.empty();

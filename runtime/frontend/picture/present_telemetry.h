@@ -55,6 +55,7 @@ enum { SCREENSHOT_PATH_BYTES = 512 };
 // Asks for one. False when nobody can take it or the path is too long. A second request replaces
 // one that was not taken yet.
 bool present_shot_request(const char* path);
+bool psx_video_telemetry_capture(const char* path);  // the same, for plugins
 
 bool present_shot_waits(void);
 

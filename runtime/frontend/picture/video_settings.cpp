@@ -12,6 +12,8 @@
 #include "frontend/mod_settings.h"
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/internal_resolution.h"
+#include "frontend/picture/present_telemetry.h"
+#include "frontend/picture/widescreen_projection.h"
 #include "frontend/window.h"
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
@@ -173,6 +175,19 @@ void psx_video_current(PsxHostVideoSettings* settings) {
     if (!in_force) {
         in_force = *settings;
     }
+}
+
+void psx_video_config_telemetry(PsxVideoConfigTelemetry* config) {
+    static constexpr uint32_t PRESENTERS[] = {PRESENTER_SOFTWARE, PRESENTER_OPENGL,
+                                              PRESENTER_VULKAN};
+    const AspectRatio& aspect = g_settings.video.aspect_ratio;
+    *config = {.presenter = g_host_output.headless ? 0 : PRESENTERS[gr_backend()],
+               .resolution = 0,
+               .aspect_width = uint32_t(aspect.width),
+               .aspect_height = uint32_t(aspect.height),
+               .widescreen = aspect.width * 3 != aspect.height * 4 && !widescreen_waits_for_game()};
+    psx_video_resolution_info(&config->resolution, nullptr, nullptr, nullptr, nullptr, nullptr,
+                              nullptr, nullptr);
 }
 
 uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {

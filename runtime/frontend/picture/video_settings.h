@@ -20,9 +20,18 @@ struct PsxHostVideoSettings {
 };
 static_assert(sizeof(PsxHostVideoSettings) == 32);
 
+// What shows the picture, and in which shape.
+struct PsxVideoConfigTelemetry {
+    uint32_t presenter;  // PRESENTER_... of present_telemetry.h; 0: nobody
+    int32_t resolution;  // as psx_video_resolution_info gives it
+    uint32_t aspect_width, aspect_height;
+    uint32_t widescreen;  // 0 until the game has started
+};
+
 PSX_C_BEGIN
 
 void psx_video_current(PsxHostVideoSettings* settings);
+void psx_video_config_telemetry(PsxVideoConfigTelemetry* config);
 
 // What differs between the two, as LIVE_... and RESTART_... of settings/settings.h: what changes
 // while the game runs, and what waits for a relaunch. `live_resolution`: the renderer can change it

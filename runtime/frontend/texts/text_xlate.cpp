@@ -46,8 +46,7 @@ struct {
     size_t next_copy = 0;
 } state;
 
-// ---- Guest memory
-// --------------------------------------------------------------------------------
+// ---- Guest memory ----
 
 // Only the first 8 MiB count; what lies beyond reads as 0.
 bool is_usable(uint32_t address) {
@@ -85,8 +84,7 @@ void patch(uint32_t address, const std::vector<uint8_t>& bytes) {
     dirty_ram_text_bless(address & 0x1FFFFFFF, bytes.data(), uint32_t(bytes.size()));
 }
 
-// ---- Shift-JIS
-// -----------------------------------------------------------------------------------
+// ---- Shift-JIS ----
 
 bool is_lead(uint8_t byte) {
     return (byte >= 0x81 && byte <= 0x9F) || (byte >= 0xE0 && byte <= 0xFC);
@@ -101,7 +99,7 @@ bool is_single(uint8_t byte) {
 constexpr uint16_t SPACE = 0x8140;
 
 // What is no ASCII character is a space.
-uint16_t full_width(uint32_t character) {
+uint16_t fw_sjis_for_ascii(uint32_t character) {
     static constexpr char SIGNS[] = "!\"$%&_'()*+,-./:;<=>?@[]";
     static constexpr uint16_t CODES[] = {0x8149, 0x8168, 0x8190, 0x8193, 0x8195, 0x8151,
                                          0x8166, 0x8169, 0x816A, 0x8196, 0x817B, 0x8143,
@@ -151,7 +149,7 @@ std::vector<uint8_t> encode(std::string_view text, bool low_byte_first, Breaks b
             }
         } else if (breaks != Breaks::SPACES && (character == '\r' || character == '\f')) {
             add(character == '\r' ? 0x10 : 0x30, 0xFC);
-        } else if (const uint16_t code = full_width(character); low_byte_first) {
+        } else if (const uint16_t code = fw_sjis_for_ascii(character); low_byte_first) {
             add(code & 0xFF, code >> 8);
         } else {
             add(code >> 8, code & 0xFF);
@@ -258,7 +256,7 @@ void capture(const CPUState* cpu, uint32_t pc, uint32_t address, const Message& 
 }
 
 // Codes of the game's own between the characters, which a translation would lose.
-bool is_clean(const std::vector<uint8_t>& bytes) {
+bool sj_clean_text(const std::vector<uint8_t>& bytes) {
     for (size_t i = 0; i < bytes.size(); ++i) {
         if (i + 1 < bytes.size() && is_lead(bytes[i]) && is_trail(bytes[i + 1])) {
             ++i;
@@ -275,7 +273,7 @@ uint32_t write_translation(const CPUState* cpu, const Message& message, const Tr
     static EnvSwitch any_message("PSX_XLATE_ALLOW_NUL", EnvRule::OFF_UNLESS_1);
     static EnvSwitch low_byte_first("PSX_XLATE_LE", EnvRule::OFF_UNLESS_1);
     constexpr uint32_t BELOW_STACK = 0x900, APART = LONGEST_MESSAGE + 8, LOWEST_STACK = 0x80001000;
-    if (message.end == END_NUL && !any_message.on() && !is_clean(message.bytes)) {
+    if (message.end == END_NUL && !any_message.on() && !sj_clean_text(message.bytes)) {
         return 0;
     }
     const MessageEnd end = wanted.end == END_NUL ? message.end : wanted.end;
@@ -381,8 +379,7 @@ int replace_pictures(int x, int y, int width, int height) {
     return replaced;
 }
 
-// ---- Languages
-// -----------------------------------------------------------------------------------
+// ---- Languages ----
 
 void follow_switches() {
     g_text_xlate_active = state.translates || state.captures_messages;
@@ -416,8 +413,7 @@ std::string chosen_language(const char* language) {
     return forced && *forced ? forced : language ? language : "";
 }
 
-// ---- Reports
-// -------------------------------------------------------------------------------------
+// ---- Reports ----
 
 template <typename Text>
 size_t count_done(const std::vector<Text>& texts) {
@@ -473,9 +469,9 @@ void write_captures(JsonBuffer& out, size_t size, bool only_untranslated) {
         const Capture& seen = entry->second;
         out.format("{\"hash\":\"%016llx\",\"addr\":\"%08x\",\"pc\":\"%08x\",\"ra\":\"%08x\",",
                    static_cast<unsigned long long>(entry->first), seen.address, seen.pc, seen.ra);
-        out.format("\"len\":%zu,\"count\":%llu,\"term\":\"%s\",\"xl\":%d,\"hex\":\"", seen.length,
+        out.format("\"len\":%zu,\"count\":%llu,\"term\":\"%s\",\"xl\":%s,\"hex\":\"", seen.length,
                    static_cast<unsigned long long>(seen.count),
-                   seen.end == END_FFFF ? "ffff" : "nul", int(seen.translated));
+                   seen.end == END_FFFF ? "ffff" : "nul", seen.translated ? "true" : "false");
         for (const uint8_t byte : seen.start) {
             out.format("%02x", byte);
         }

@@ -23,8 +23,8 @@ int64_t number_of(const TomlTable& entry, const char* key, int64_t usual = 0) {
     return entry.is_integer(key) ? *entry.integer(key) : usual;
 }
 
-std::vector<uint16_t> pixels_from_hex(std::string_view text) {
-    const std::vector<uint8_t> bytes = bytes_from_hex(text);
+std::vector<uint16_t> hex_to_halfwords(std::string_view text) {
+    const std::vector<uint8_t> bytes = hex_to_bytes(text);
     std::vector<uint16_t> pixels(bytes.size() % 2 ? 0 : bytes.size() / 2);
     for (size_t i = 0; i < pixels.size(); ++i) {
         pixels[i] = uint16_t(bytes[2 * i] | bytes[2 * i + 1] << 8);
@@ -69,7 +69,7 @@ class Reader {
     }
 
     void add_message(const TomlTable& entry) {
-        const std::vector<uint8_t> source = bytes_from_hex(text_of(entry, "src_hex"));
+        const std::vector<uint8_t> source = hex_to_bytes(text_of(entry, "src_hex"));
         Translation wanted = {translation(entry)};
         if (source.empty() || wanted.text.empty()) {
             return;
@@ -86,7 +86,7 @@ class Reader {
     void add_label(const TomlTable& entry) {
         GlyphLabel label = {.address = uint32_t(number_of(entry, "addr")),
                             .width = 0,
-                            .source = bytes_from_hex(text_of(entry, "src_hex")),
+                            .source = hex_to_bytes(text_of(entry, "src_hex")),
                             .text = translation(entry)};
         label.width = uint32_t(number_of(entry, "width", int64_t(label.source.size())));
         if (label.address && !label.source.empty() && !label.text.empty() &&
@@ -106,8 +106,8 @@ class Reader {
                                  int(y),
                                  int(w),
                                  int(h),
-                                 pixels_from_hex(text_of(entry, "src_hex")),
-                                 pixels_from_hex(translation(entry, "_hex"))};
+                                 hex_to_halfwords(text_of(entry, "src_hex")),
+                                 hex_to_halfwords(translation(entry, "_hex"))};
         if (picture.source.size() == size_t(w * h) && picture.replacement.size() == size_t(w * h)) {
             tables_.pictures.push_back(std::move(picture));
         }
@@ -159,7 +159,7 @@ uint64_t message_hash(std::span<const uint8_t> bytes) {
     return hash;
 }
 
-std::vector<uint8_t> bytes_from_hex(std::string_view text) {
+std::vector<uint8_t> hex_to_bytes(std::string_view text) {
     std::vector<uint8_t> bytes;
     for (size_t i = 0; i + 1 < text.size(); i += 2) {
         const int high = ascii_hex_value(text[i]), low = ascii_hex_value(text[i + 1]);

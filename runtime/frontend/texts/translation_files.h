@@ -71,4 +71,4 @@ TranslationTables read_translations(const std::filesystem::path& folder,
 uint64_t message_hash(std::span<const uint8_t> bytes);
 
 // Empty when anything but digits is in it. A digit that is left over at the end does not count.
-std::vector<uint8_t> bytes_from_hex(std::string_view text);
+std::vector<uint8_t> hex_to_bytes(std::string_view text);
