@@ -17,14 +17,15 @@ function(add_guest_units target)
     use_guest_unit_options(${target})
 endfunction()
 
-# add_translated_program(TARGET NAME [FILE ADDRESS]...): an object library with the code of the guest
-# program NAME (cmake/GuestPrograms.cmake), translated while building, and of the overlays beside it.
-# It stands in for a game's units.
+# add_translated_program(TARGET NAME [CONFIG TEXT] [FILE ADDRESS]...): an object library with the code of
+# the guest program NAME (cmake/GuestPrograms.cmake), translated while building, and of the overlays
+# beside it. It stands in for a game's units. The text is more of its game.toml.
 function(add_translated_program target name)
     find_package(Python3 REQUIRED COMPONENTS Interpreter)
+    cmake_parse_arguments(ARG "" "CONFIG" "" ${ARGN})
     set(folder ${CMAKE_BINARY_DIR}/translated/${name})
-    set(config "[game]\nexe = \"${name}.exe\"\n[recompiler]\nout_dir = \"${folder}\"\n")
-    set(overlays ${ARGN})
+    set(config "[game]\nexe = \"${name}.exe\"\n[recompiler]\nout_dir = \"${folder}\"\n${ARG_CONFIG}")
+    set(overlays ${ARG_UNPARSED_ARGUMENTS})
     while(overlays)
         list(POP_FRONT overlays file address)
         string(APPEND config

@@ -1,19 +1,23 @@
 // Translated code, the interpreter and the guest's interrupts take turns at one function.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <initializer_list>
+#include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
 
 #include "core/code/code_coherence.h"
 #include "core/code/function_trace.h"
+#include "core/code/load_store_shadow.h"
 #include "core/code/precise_slices.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
 #include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "core/time/root_counters.h"
 #include "debug/code_watches.h"
 #include "guest/bios_backends.h"
@@ -127,6 +131,32 @@ TEST_F(TranslatedCode, ProbesCountAsInInterpretedCode) {
         EXPECT_EQ(pc_probe_get(1)->count, 10u);
     }
     pc_probe_clear();
+}
+
+// RAM gets another instruction, and the translation is told to ignore that: now the two disagree.
+TEST_F(TranslatedCode, IsComparedWithTheInterpreter) {
+    const auto report = [](int (*get)(char*, int)) {
+        char text[8192];
+        get(text, sizeof text);
+        return nlohmann::json::parse(text);
+    };
+    s_frame_count = 5;
+    ls_func_set_window(1, 10);
+    EXPECT_EQ(run(10), 30u);
+    EXPECT_EQ(report(ls_get_func_json)["segments_checked"], 1);
+    EXPECT_EQ(report(ls_get_func_json)["kind"], "none");
+
+    const uint32_t place = addition(), changed = fetch_word(place) + 1;
+    dirty_ram_text_bless(place, &changed, sizeof changed);
+    memcpy(g_psx_ram + (place & 0x1FFFFF), &changed, sizeof changed);
+    EXPECT_EQ(run(10), 30u);
+    EXPECT_EQ(interpreted, 0u);
+    const auto found = report(ls_get_func_json);
+    EXPECT_EQ(found["kind"], "gpr");
+    EXPECT_EQ(found["interp_expected"], "0x00000028");
+    EXPECT_EQ(found["compiled_actual"], "0x0000001E");
+    EXPECT_EQ(found["entry"], fmt::format("0x{:08X}", function));
+    ls_func_set_window(0, 0);
 }
 
 TEST_F(TranslatedCode, KernelCodePassesArgumentsFromTheDelaySlot) {

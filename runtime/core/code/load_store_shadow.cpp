@@ -1,15 +1,578 @@
 #include "core/code/load_store_shadow.h"
 
-int g_ls_suppress_record = 0;
+#include <fmt/format.h>
 
-uint32_t ls_read_hook(uint32_t, uint32_t, uint32_t value) {
-    return value;
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <string>
+
+#include "core/code/precise_slices.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/interpreter.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/frame_count.h"
+#include "guest/dispatch_state.h"
+
+int g_ls_suppress_record;
+int g_ls_checks_calls;
+
+namespace {
+
+constexpr uint32_t MOST_ACCESSES = 65536;
+constexpr uint32_t MOST_CALL_STEPS = 250000, MOST_BLOCK_STEPS = 512;
+constexpr uint32_t REPORTED_ACCESSES = 48;
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+
+struct Access {
+    bool is_store;
+    uint8_t width;
+    uint32_t address, value;
+
+    bool is_same_place(bool store, uint32_t other_width, uint32_t other_address) const {
+        return is_store == store && width == other_width && address == other_address;
+    }
+};
+
+// The first place where a replay left the record. `expected` is the interpreter's, `actual` the
+// compiled code's address or value.
+struct Difference {
+    uint32_t kind, pc, address, expected, actual;
+};
+
+struct Trace {
+    std::array<Access, MOST_ACCESSES> accesses;
+    uint32_t recorded, replayed;
+    bool overflow;
+    bool exhausted;     // the replay wanted more than was recorded
+    bool unreplayable;  // a store that no replay can repeat
+    uint32_t replay_pc;
+    Difference difference;
+
+    void clear() {
+        recorded = 0;
+        overflow = unreplayable = false;
+        rewind();
+    }
+    void rewind() {
+        replayed = 0;
+        exhausted = false;
+        difference = {};
+    }
+    bool ended_early() const { return difference.kind != LS_SAME || exhausted; }
+    void differ(uint32_t kind, uint32_t address, uint32_t expected, uint32_t actual) {
+        if (difference.kind == LS_SAME) {
+            difference = {kind, replay_pc, address, expected, actual};
+        }
+    }
+};
+Trace s_trace;
+
+struct Window {
+    uint32_t first, last;  // guest frames
+
+    bool holds(uint64_t frame) const { return frame >= first && frame <= last; }
+};
+
+struct Report {
+    std::string kind = "none";
+    uint32_t frame = 0, place = 0;  // of the call or block
+    uint32_t pc = 0, address = 0, expected = 0, actual = 0, reg = 0;
+    uint32_t recorded = 0, replayed = 0, steps = 0;
+    std::array<Access, REPORTED_ACCESSES> accesses = {};
+
+    bool is_found() const { return kind != "none"; }
+};
+
+struct {
+    Window window;
+    bool record_only, armed, captured;
+    uint32_t entry, start_pc;
+    CPUState begin;
+    uint64_t checked, exceptions, overflows, unhandled, conflicts, outside;
+    Report report;
+} s_call;
+
+struct {
+    Window window;
+    bool record_only, armed;
+    uint32_t pc;
+    CPUState begin;
+    uint64_t checked;
+    Report report;
+} s_block;
+
+struct {
+    enum { NONE, RECORDING, REPLAYING } state;
+    bool exception_seen;
+} s_native;
+
+void set_mode(uint8_t mode) {
+    g_ls_mode = mode;
+    g_ls_replay_active = mode == LS_REPLAYING;
 }
 
-void ls_write_hook(uint32_t, uint32_t, uint32_t) {}
+bool is_program_ram(uint32_t pc) {
+    const uint32_t phys = pc & PHYSICAL;
+    return phys >= 0x10000 && phys < g_psx_ram_size;
+}
 
-void ls_shadow_record_unreplayable(uint32_t, uint32_t) {}
+// ---- Replays in the interpreter ----
 
-void ls_note_exception_entry(void) {}
+// Everything outside the copied CPU that interpreted code touches.
+class ReplayScope {
+  public:
+    ReplayScope() {
+        dirty_ram_ld_delay_save(&delay_);
+        dirty_ram_ld_delay_discard();
+        gte_replay_side_effects_begin();
+        g_precise_mode = 1;  // calls are followed, and nobody else's interrupts are taken
+        s_trace.rewind();
+        set_mode(LS_REPLAYING);
+    }
+    ~ReplayScope() {
+        set_mode(LS_OFF);
+        g_precise_mode = precise_mode_;
+        gte_replay_side_effects_end();
+        dirty_ram_ld_delay_restore(&delay_);
+        g_interpreter_abort = abort_;
+        g_debug_last_store_pc = last_store_pc_;
+        g_debug_current_func_addr = current_function_;
+        g_pc0_reason = pc0_reason_;
+        g_dirty_ram_insns_run = instructions_;
+    }
 
-void ls_at_leader(uint32_t, CPUState*) {}
+  private:
+    DirtyRamLoadDelay delay_;
+    const int precise_mode_ = g_precise_mode, pc0_reason_ = g_pc0_reason;
+    const InterpreterAbort abort_ = g_interpreter_abort;
+    const uint32_t last_store_pc_ = g_debug_last_store_pc;
+    const uint32_t current_function_ = g_debug_current_func_addr;
+    const uint64_t instructions_ = g_dirty_ram_insns_run;
+};
+
+// Traps and returns from exceptions reach beyond the copy of the CPU. The two calls that only
+// switch interrupts don't.
+bool is_replayable(const CPUState& cpu, uint32_t word) {
+    constexpr uint32_t RFE_MASK = 0xFE00003F, RFE = 0x42000010;
+    const uint32_t function = word & 0xFC00003F;
+    return !(function == 0x0C && cpu.gpr[GPR_A0] - 1 > 1) && function != 0x0D &&
+           (word & RFE_MASK) != RFE;
+}
+
+enum class Step { SEQUENTIAL, TRANSFER, UNSUPPORTED };
+
+Step replay_step(CPUState* cpu, uint32_t* pc) {
+    const uint32_t word = fetch_word(*pc);
+    if (!is_replayable(*cpu, word)) {
+        return Step::UNSUPPORTED;
+    }
+    s_trace.replay_pc = *pc;
+    uint32_t next;
+    const bool moved = exec_one_fetched(cpu, *pc, word, &next);
+    if (g_interpreter_abort.active) {
+        g_interpreter_abort.active = 0;
+        return Step::UNSUPPORTED;
+    }
+    *pc = moved ? cpu->pc : next;
+    return moved ? Step::TRANSFER : Step::SEQUENTIAL;
+}
+
+// ---- Reports ----
+
+void take_difference(Report* report, const char* otherwise) {
+    static constexpr const char* KINDS[] = {"none", "read-addr", "write-addr", "write-val"};
+    const Difference& difference = s_trace.difference;
+    report->kind = difference.kind ? KINDS[difference.kind] : otherwise;
+    report->pc = difference.kind ? difference.pc : s_trace.replay_pc;
+    report->address = difference.address;
+    report->expected = difference.kind ? difference.expected : s_trace.recorded;
+    report->actual = difference.kind ? difference.actual : s_trace.replayed;
+}
+
+void add_trace(Report* report, uint32_t frame, uint32_t place, uint32_t steps) {
+    report->frame = frame;
+    report->place = place;
+    report->steps = steps;
+    report->recorded = s_trace.recorded;
+    report->replayed = s_trace.replayed;
+    std::copy_n(s_trace.accesses.begin(), REPORTED_ACCESSES, report->accesses.begin());
+}
+
+std::string trace_json(const Report& report, size_t room) {
+    std::string text = "[";
+    for (uint32_t i = 0; i < std::min(report.recorded, REPORTED_ACCESSES); i++) {
+        const Access& access = report.accesses[i];
+        const std::string entry =
+            fmt::format("{}\"{}{}:{:08X}={:08X}\"", i ? "," : "", access.is_store ? 'W' : 'R',
+                        access.width, access.address, access.value);
+        if (text.size() + entry.size() + 3 > room) {
+            break;
+        }
+        text += entry;
+    }
+    return text + "]";
+}
+
+int put_text(const std::string& text, char* out, int size) {
+    if (size <= 0) {
+        return 0;
+    }
+    const size_t length = std::min(text.size(), size_t(size) - 1);
+    memcpy(out, text.data(), length);
+    out[length] = 0;
+    return int(length);
+}
+
+// ---- Compiled calls ----
+
+void compare_cpus(const CPUState& interpreted, const CPUState& compiled, uint32_t pc) {
+    Report& report = s_call.report;
+    const auto differ = [&](const char* kind, uint32_t reg, uint32_t expected, uint32_t actual) {
+        if (expected != actual && !report.is_found()) {
+            report.kind = kind;
+            report.pc = s_trace.replay_pc;
+            report.reg = reg;
+            report.expected = expected;
+            report.actual = actual;
+        }
+    };
+    if (compiled.pc != 0) {
+        differ("pc", 0, pc & PHYSICAL, compiled.pc & PHYSICAL);
+    }
+    for (uint32_t reg = 0; reg < 32; reg++) {
+        differ("gpr", reg, interpreted.gpr[reg], compiled.gpr[reg]);
+    }
+    differ("hi", 0, interpreted.hi, compiled.hi);
+    differ("lo", 0, interpreted.lo, compiled.lo);
+}
+
+void replay_call(const CPUState& compiled) {
+    CPUState cpu = s_call.begin;
+    uint32_t pc = s_call.start_pc, steps = 0;
+    Step last = Step::SEQUENTIAL;
+    {
+        const ReplayScope scope;
+        while (steps < MOST_CALL_STEPS && last != Step::UNSUPPORTED && !s_trace.ended_early()) {
+            const bool is_back = compiled.pc != 0 && steps > 0 &&
+                                 ((pc ^ compiled.pc) & PHYSICAL) == 0 &&
+                                 s_trace.replayed == s_trace.recorded;
+            if (is_back) {
+                break;
+            }
+            last = replay_step(&cpu, &pc);
+            steps++;
+        }
+        dirty_ram_ld_delay_flush(&cpu);
+    }
+    s_call.checked++;
+    Report& report = s_call.report;
+    if (s_trace.ended_early()) {
+        take_difference(&report, "trace-exhausted");
+    } else if (last == Step::UNSUPPORTED || steps == MOST_CALL_STEPS) {
+        take_difference(&report, last == Step::UNSUPPORTED ? "unsupported" : "path-cap");
+    } else if (s_trace.replayed != s_trace.recorded) {
+        take_difference(&report, "trace-leftover");
+    } else {
+        compare_cpus(cpu, compiled, pc);
+    }
+    if (report.is_found()) {
+        g_ls_checks_calls = 0;
+        add_trace(&report, uint32_t(s_frame_count), s_call.entry, steps);
+    }
+}
+
+void capture_call(uint32_t pc, const CPUState* cpu) {
+    s_call.begin = *cpu;
+    s_call.start_pc = pc | 0x80000000;
+    s_call.captured = true;
+    s_trace.clear();
+    set_mode(LS_RECORDING);
+}
+
+void end_call() {
+    if (s_call.captured) {
+        set_mode(LS_OFF);
+    }
+    s_call.armed = s_call.captured = false;
+}
+
+// ---- Blocks ----
+
+void replay_block(uint32_t leader) {
+    CPUState cpu = s_block.begin;
+    uint32_t pc = s_block.pc | 0x80000000, steps = 0;
+    {
+        const ReplayScope scope;
+        Step last = Step::SEQUENTIAL;
+        while (steps < MOST_BLOCK_STEPS && last == Step::SEQUENTIAL && !s_trace.ended_early() &&
+               (steps == 0 || (pc & PHYSICAL) != (leader & PHYSICAL))) {
+            last = replay_step(&cpu, &pc);
+            steps++;
+        }
+    }
+    s_block.checked++;
+    if (s_trace.ended_early()) {
+        take_difference(&s_block.report, "trace-exhausted");
+        add_trace(&s_block.report, uint32_t(s_frame_count), s_block.pc, steps);
+    }
+}
+
+void check_block(uint32_t pc, const CPUState* cpu) {
+    if (s_block.armed) {
+        set_mode(LS_OFF);
+        s_block.armed = false;
+        if (!s_block.window.holds(s_frame_count)) {
+            return;
+        }
+        if (s_block.record_only) {
+            s_block.checked++;
+        } else if (!s_trace.overflow && !s_trace.unreplayable) {
+            replay_block(pc);
+        }
+    }
+    if (s_block.window.holds(s_frame_count) && is_program_ram(pc) && !s_block.report.is_found() &&
+        !psx_get_in_exception()) {
+        s_block.pc = pc;
+        s_block.begin = *cpu;
+        s_block.armed = true;
+        s_trace.clear();
+        set_mode(LS_RECORDING);
+    }
+}
+
+}  // namespace
+
+// ---- The memory bus ----
+
+uint32_t ls_read_hook(uint32_t address, uint32_t width, uint32_t value) {
+    if (g_ls_mode == LS_RECORDING) {
+        if (s_trace.recorded == MOST_ACCESSES) {
+            s_trace.overflow = true;
+        } else {
+            s_trace.accesses[s_trace.recorded++] = {false, uint8_t(width), address, value};
+        }
+        return value;
+    }
+    if (s_trace.replayed == s_trace.recorded) {
+        s_trace.exhausted = true;
+        return 0;
+    }
+    const Access& access = s_trace.accesses[s_trace.replayed];
+    if (access.is_same_place(false, width, address)) {
+        s_trace.replayed++;
+        return access.value;
+    }
+    s_trace.differ(LS_LOAD_ADDRESS, address, address, access.address);
+    return 0;
+}
+
+void ls_write_hook(uint32_t address, uint32_t width, uint32_t value) {
+    if (g_ls_mode == LS_RECORDING) {
+        if (s_trace.recorded == MOST_ACCESSES) {
+            s_trace.overflow = true;
+        } else {
+            s_trace.accesses[s_trace.recorded++] = {true, uint8_t(width), address, value};
+        }
+        return;
+    }
+    if (s_trace.replayed == s_trace.recorded) {
+        s_trace.exhausted = true;
+        return;
+    }
+    const Access& access = s_trace.accesses[s_trace.replayed];
+    if (!access.is_same_place(true, width, address)) {
+        s_trace.differ(LS_STORE_ADDRESS, address, address, access.address);
+        return;
+    }
+    s_trace.replayed++;
+    if (access.value != value) {
+        s_trace.differ(LS_STORE_VALUE, address, value, access.value);
+    }
+}
+
+void ls_shadow_record_unreplayable(uint32_t, uint32_t) {
+    s_trace.unreplayable = true;
+}
+
+// A handler may never come back to the code that it interrupted, so what was begun ends here.
+void ls_note_exception_entry() {
+    if (s_call.armed) {
+        s_call.exceptions++;
+        end_call();
+    }
+    if (s_native.state == s_native.RECORDING) {
+        s_native.exception_seen = true;
+    }
+}
+
+void ls_at_leader(uint32_t block_pc, CPUState* cpu) {
+    if (s_call.armed) {
+        if (!s_call.captured && g_ls_mode == LS_OFF) {
+            capture_call(block_pc, cpu);
+        }
+        return;
+    }
+    if (s_block.window.last != 0 && cpu && s_native.state == s_native.NONE &&
+        !s_block.report.is_found()) {
+        check_block(block_pc, cpu);
+    }
+}
+
+// ---- Compiled calls ----
+
+void ls_func_enter(uint32_t entry, const CPUState* cpu) {
+    if (!cpu || s_call.window.last == 0 || s_call.report.is_found()) {
+        return;
+    }
+    if (g_ls_mode != LS_OFF || s_call.armed) {
+        s_call.conflicts++;
+    } else if (psx_get_in_exception()) {
+        s_call.exceptions++;
+    } else if (!s_call.window.holds(s_frame_count)) {
+        s_call.outside++;
+    } else if (is_program_ram(entry)) {
+        s_call.armed = true;
+        s_call.entry = s_call.start_pc = entry;
+    }
+}
+
+void ls_func_exit(uint32_t entry, const CPUState* cpu, int ran_compiled) {
+    if (!s_call.armed) {
+        return;
+    }
+    const bool captured = s_call.captured;
+    end_call();
+    if (entry != s_call.entry) {
+        s_call.conflicts++;
+    } else if (!captured || !ran_compiled) {
+        s_call.unhandled++;
+    } else if (s_trace.overflow || s_trace.unreplayable) {
+        s_call.overflows++;
+    } else if (s_call.record_only) {
+        s_call.checked++;
+    } else {
+        replay_call(*cpu);
+    }
+}
+
+// ---- Windows and reports ----
+
+void ls_func_set_window(uint32_t first_frame, uint32_t last_frame) {
+    s_call.window = {first_frame, last_frame};
+    g_ls_checks_calls = last_frame != 0 && !s_call.report.is_found();
+}
+
+void ls_func_set_record_only(int on) {
+    s_call.record_only = on != 0;
+}
+
+void ls_set_window(uint32_t first_frame, uint32_t last_frame) {
+    if (s_block.armed) {
+        set_mode(LS_OFF);
+        s_block.armed = false;
+    }
+    s_block.window = {first_frame, last_frame};
+}
+
+void ls_set_record_only(int on) {
+    s_block.record_only = on != 0;
+}
+
+int ls_get_func_json(char* text, int size) {
+    const Report& r = s_call.report;
+    const std::string head = fmt::format(
+        "{{\"found\":{},\"kind\":\"{}\",\"frame\":{},\"entry\":\"0x{:08X}\",\"pc\":\"0x{:08X}\","
+        "\"addr\":\"0x{:08X}\",\"interp_expected\":\"0x{:08X}\",\"compiled_actual\":\"0x{:08X}\","
+        "\"reg\":{},\"segments_checked\":{},\"skipped_irq\":{},\"skipped_overflow\":{},"
+        "\"skipped_unhandled\":{},\"skipped_conflict\":{},\"skipped_disabled\":{},"
+        "\"window\":[{},{}],\"trace_ops\":{},\"replay_ops\":{},\"steps\":{},\"div_idx\":{},"
+        "\"trace\":",
+        int(r.is_found()), r.kind, r.frame, r.place, r.pc, r.address, r.expected, r.actual, r.reg,
+        s_call.checked, s_call.exceptions, s_call.overflows, s_call.unhandled, s_call.conflicts,
+        s_call.outside, s_call.window.first, s_call.window.last, r.recorded, r.replayed, r.steps,
+        r.replayed);
+    const size_t room = size_t(std::max(size, 0)) > head.size() ? size_t(size) - head.size() : 0;
+    return put_text(head + trace_json(r, room) + "}", text, size);
+}
+
+int ls_get_diverge_json(char* text, int size) {
+    const Report& r = s_block.report;
+    const std::string head = fmt::format(
+        "{{\"found\":{},\"kind\":\"{}\",\"frame\":{},\"block\":\"0x{:08X}\",\"pc\":\"0x{:08X}\","
+        "\"addr\":\"0x{:08X}\",\"interp_expected\":\"0x{:08X}\",\"compiled_actual\":\"0x{:08X}\","
+        "\"reg\":0,\"blocks_checked\":{},\"window\":[{},{}],\"div_idx\":{},\"trace\":",
+        int(r.is_found()), r.kind, r.frame, r.place, r.pc, r.address, r.expected, r.actual,
+        s_block.checked, s_block.window.first, s_block.window.last, r.replayed);
+    const size_t room = size_t(std::max(size, 0)) > head.size() ? size_t(size) - head.size() : 0;
+    return put_text(head + trace_json(r, room) + "}", text, size);
+}
+
+// ---- Native overlay calls ----
+
+int ls_shadow_record_begin() {
+    if (s_native.state != s_native.NONE || g_ls_mode != LS_OFF || s_call.armed || s_block.armed) {
+        return 0;
+    }
+    s_trace.clear();
+    s_native = {s_native.RECORDING, false};
+    set_mode(LS_RECORDING);
+    return 1;
+}
+
+int ls_shadow_record_end(uint32_t* accesses, uint32_t* exception_seen) {
+    if (s_native.state != s_native.RECORDING) {
+        return 0;
+    }
+    set_mode(LS_OFF);
+    s_native.state = s_native.NONE;
+    if (accesses) {
+        *accesses = s_trace.recorded;
+    }
+    if (exception_seen) {
+        *exception_seen = s_native.exception_seen;
+    }
+    return !s_trace.overflow && !s_trace.unreplayable;
+}
+
+int ls_shadow_replay_begin() {
+    if (s_native.state != s_native.NONE || g_ls_mode != LS_OFF || s_trace.overflow ||
+        s_trace.unreplayable) {
+        return 0;
+    }
+    s_trace.rewind();
+    s_trace.replay_pc = 0;
+    s_native.state = s_native.REPLAYING;
+    set_mode(LS_REPLAYING);
+    return 1;
+}
+
+int ls_shadow_replay_end(uint32_t* replayed, uint32_t* difference, uint32_t* pc, uint32_t* address,
+                         uint32_t* expected, uint32_t* actual) {
+    if (s_native.state != s_native.REPLAYING) {
+        return 0;
+    }
+    set_mode(LS_OFF);
+    s_native.state = s_native.NONE;
+    const Difference& first = s_trace.difference;
+    const auto put = [](uint32_t* place, uint32_t value) {
+        if (place) {
+            *place = value;
+        }
+    };
+    put(replayed, s_trace.replayed);
+    put(difference, first.kind);
+    put(pc, first.pc);
+    put(address, first.address);
+    put(expected, first.expected);
+    put(actual, first.actual);
+    return s_trace.replayed == s_trace.recorded && !s_trace.ended_early();
+}
+
+void ls_shadow_abort() {
+    if (s_native.state != s_native.NONE) {
+        set_mode(LS_OFF);
+    }
+    s_native = {};
+}

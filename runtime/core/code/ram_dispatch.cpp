@@ -9,6 +9,7 @@
 #include "core/code/executed_code.h"
 #include "core/code/function_trace.h"
 #include "core/code/guest_spans.h"
+#include "core/code/load_store_shadow.h"
 #include "core/code/run_records.h"
 #include "core/code/segment_misses.h"
 #include "core/cpu/exceptions.h"
@@ -182,6 +183,12 @@ int run_compiled(Function function, Args... args) {
 
 // Main-executable code that starts exactly here.
 int enter_compiled(CPUState* cpu, uint32_t target) {
+    if (PSX_UNLIKELY(g_ls_checks_calls)) {
+        ls_func_enter(target, cpu);
+        const int ran = run_compiled(psx_dispatch_game_compiled, cpu, target);
+        ls_func_exit(target, cpu, ran);
+        return ran;
+    }
     return run_compiled(psx_dispatch_game_compiled, cpu, target);
 }
 

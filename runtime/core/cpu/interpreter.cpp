@@ -660,7 +660,9 @@ int execute_hooked(CPUState* cpu, Instruction in, uint32_t* next) {
 // Leaves nothing out.
 __attribute__((noinline)) int execute_fully(CPUState* cpu, Instruction in, uint32_t* next) {
     const uint32_t operation = uint32_t(in.operation());
-    executed_code_note_instruction(in.pc());
+    if (!g_ls_replay_active) {  // the code itself ran compiled
+        executed_code_note_instruction(in.pc());
+    }
     psx_icache_fetch(cpu, in.pc());
     uint32_t roles = PLAIN.roles[operation];
     if (roles & ROLE_BY_FORM) {

@@ -7,6 +7,7 @@
 #include "cdrom/cdrom_speed.h"
 #include "core/code/boundary_probe.h"
 #include "core/code/data_shards.h"
+#include "core/code/load_store_shadow.h"
 #include "core/code/segment_misses.h"
 #include "core/time/frame_count.h"
 #include "core/time/idle_skip.h"
@@ -223,14 +224,28 @@ void handle_idle_skip(const char* request, Reply& reply) {
                {"last_quantum", g_idle_skip_last_quantum}});
 }
 
-// ---- Compiled code against the interpreter. This program does not compare them as it runs ----
+// ---- Compiled code against the interpreter, in programs whose generated code reports its blocks
+// ----
 
-void handle_lockstep(const char*, Reply& reply) {
-    reply.add({{"lockstep", json("{\"active\":0}")}});
+void set_lockstep(const char* request, void (*set_record_only)(int),
+                  void (*set_window)(uint32_t, uint32_t)) {
+    if (const int on = json_get_int(request, "record_only", -1); on >= 0) {
+        set_record_only(on);
+    }
+    const int first = json_get_int(request, "lo", -1), last = json_get_int(request, "hi", -1);
+    if (first >= 0 && last >= 0) {
+        set_window(uint32_t(first), uint32_t(last));
+    }
 }
 
-void handle_lockstep_func(const char*, Reply& reply) {
-    reply.add({{"lockstep_func", json("{\"active\":0}")}});
+void handle_lockstep(const char* request, Reply& reply) {
+    set_lockstep(request, ls_set_record_only, ls_set_window);
+    reply.add({{"lockstep", json(text_from(4096, ls_get_diverge_json))}});
+}
+
+void handle_lockstep_func(const char* request, Reply& reply) {
+    set_lockstep(request, ls_func_set_record_only, ls_func_set_window);
+    reply.add({{"lockstep_func", json(text_from(8192, ls_get_func_json))}});
 }
 
 void handle_ce_profile(const char*, Reply& reply) {
