@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -48,6 +49,19 @@ int fail(std::string* error, const std::string& program, int code) {
 
 }  // namespace
 
+void ChildGroup::end(int signal) {
+    const std::lock_guard lock(mutex_);
+    ended_ = true;
+    if (leader_ != 0) {
+        kill(-leader_, signal);
+    }
+}
+
+void work_in_background() {
+    constexpr int lower = 10;
+    setpriority(PRIO_PROCESS, 0, lower);  // here, 0 is the calling thread
+}
+
 int run_child(const ChildProcess& child, const std::function<void(std::string_view)>& on_output,
               std::string* error) {
     if (child.arguments.empty()) {
@@ -76,13 +90,25 @@ int run_child(const ChildProcess& child, const std::function<void(std::string_vi
     sigemptyset(&usual);
     sigaddset(&usual, SIGPIPE);
     posix_spawnattr_setsigdefault(&attributes, &usual);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
+    posix_spawnattr_setpgroup(&attributes, 0);
+    posix_spawnattr_setflags(
+        &attributes, short(POSIX_SPAWN_SETSIGDEF | (child.group ? POSIX_SPAWN_SETPGROUP : 0)));
 
     std::vector<std::string> arguments = child.arguments;
     std::vector<std::string> environment = merged_environment(child.environment);
     pid_t pid = 0;
-    const int code = posix_spawnp(&pid, arguments[0].c_str(), &actions, &attributes,
-                                  pointers(arguments).data(), pointers(environment).data());
+    const auto start = [&] {
+        return posix_spawnp(&pid, arguments[0].c_str(), &actions, &attributes,
+                            pointers(arguments).data(), pointers(environment).data());
+    };
+    int code;
+    if (ChildGroup* group = child.group) {
+        const std::lock_guard lock(group->mutex_);
+        code = group->ended_ ? ECANCELED : start();
+        group->leader_ = code == 0 ? pid : 0;
+    } else {
+        code = start();
+    }
     posix_spawn_file_actions_destroy(&actions);
     posix_spawnattr_destroy(&attributes);
     close(ends[1]);
@@ -106,6 +132,15 @@ int run_child(const ChildProcess& child, const std::function<void(std::string_vi
     }
     close(ends[0]);
 
+    // Until it is waited for, nobody else gets the child's id, nor that of its group.
+    if (ChildGroup* group = child.group) {
+        siginfo_t ignored;
+        while (waitid(P_PID, id_t(pid), &ignored, WEXITED | WNOWAIT) < 0 && errno == EINTR) {
+        }
+        const std::lock_guard lock(group->mutex_);
+        group->leader_ = 0;
+        kill(-pid, SIGKILL);
+    }
     int status = 0;
     while (waitpid(pid, &status, 0) < 0) {
         if (errno != EINTR) {

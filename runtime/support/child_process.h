@@ -5,16 +5,39 @@
 #include <sys/types.h>
 
 #include <functional>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
+
+struct ChildProcess;
+
+// Lets other threads end a child while it runs, together with all that it has started.
+class ChildGroup {
+  public:
+    // A child that has not been started yet then never is; for one that has ended nothing happens.
+    void end(int signal);
+
+  private:
+    friend int run_child(const ChildProcess&, const std::function<void(std::string_view)>&,
+                         std::string*);
+
+    std::mutex mutex_;
+    pid_t leader_ = 0;  // 0: none, or it may be somebody else's by now
+    bool ended_ = false;
+};
 
 struct ChildProcess {
     std::vector<std::string> arguments;    // the first is the program, looked up in PATH
     std::vector<std::string> environment;  // "NAME=value", added to or replacing our own
     std::string folder;                    // working folder; empty: ours
     bool merge_errors = true;              // standard error goes the way of standard output
+    ChildGroup* group = nullptr;           // what the child leaves running ends with it, too
 };
+
+// What the calling thread does from now on, and the programs that it starts, leaves the CPU to the
+// game whenever that wants it.
+void work_in_background();
 
 // Runs to the end. `on_output` (may be empty) gets the output as it comes, in pieces of any size.
 // Returns the exit status, 128 + signal for a killed child, or -1 with `error` (may be null) set

@@ -183,4 +183,19 @@ TEST(ChildProcess, ArgumentsArriveAsGivenAndStatusComesBack) {
     EXPECT_NE(error.find("/no/such/program"), std::string::npos);
 }
 
+TEST(ChildProcess, AGroupEndsWithItsLeader) {
+    ChildGroup group;
+    std::string output;
+    // What it leaves behind has closed its output, so that nobody waits for it.
+    EXPECT_EQ(run_child({.arguments = {"sh", "-c", "sleep 60 >/dev/null 2>&1 & echo $!"},
+                         .group = &group},
+                        [&](std::string_view piece) { output += piece; }),
+              0);
+    const std::string state = content("/proc/" + std::to_string(std::stoi(output)) + "/stat");
+    EXPECT_TRUE(state.empty() || state.find(") S") == state.npos) << state;
+
+    group.end(SIGTERM);
+    EXPECT_EQ(run_child({.arguments = {"true"}, .group = &group}, {}), -1);
+}
+
 }  // namespace
