@@ -234,7 +234,7 @@ T read_recorded(uint32_t address) {
     if (g_ls_mode == LS_REPLAYING) {
         return T(ls_read_hook(address, sizeof(T), 0));
     }
-    if (sizeof(T) > 1 && g_ds_recording && g_dma_exec_depth <= 0 && !psx_get_in_exception()) {
+    if (g_ds_recording && g_dma_exec_depth <= 0 && !psx_get_in_exception()) {
         ds_note_read(address, sizeof(T));
     }
     if (!may_record_access()) {
