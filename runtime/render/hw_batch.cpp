@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "render/hw_records.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
 
@@ -59,12 +60,15 @@ void hw_batch_add(const HwVertex* vertices, int count, HwBatchKind kind, bool or
     batch.count += count;
 }
 
-void hw_batch_flush() {
+void hw_batch_flush(int line) {
     const int count = batch.count;
     if (count == 0) {
         return;
     }
     batch.count = 0;
+    if (g_debug_server_running) {
+        hw_count_batch_end(line, (batch.vertices[0].texture & VERTEX_TEXTURED) != 0);
+    }
     if (batch.kind.check) {
         hw_vram_refresh_mask();
     }

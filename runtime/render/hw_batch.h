@@ -10,7 +10,8 @@
 // by side share a batch.
 void hw_batch_add(const HwVertex* vertices, int count, HwBatchKind kind, bool order_matters);
 
-void hw_batch_flush();
+// `line`: of the caller, for statistics.
+void hw_batch_flush(int line = __builtin_LINE());
 void hw_batch_forget();  // without drawing it
 
 struct HwBatchCounts {

@@ -8,6 +8,7 @@
 #include "mods/texture_banks.h"
 #include "render/hw_batch.h"
 #include "render/hw_operations.h"
+#include "render/hw_records.h"
 #include "render/hw_replacements.h"
 #include "render/hw_texture_banks.h"
 #include "render/hw_vram.h"
@@ -73,6 +74,7 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
     hw_vram_flush_uploads();
     if (!area.empty()) {
         hw_vram_note_drawn(area, !check);
+        hw_record(HW_DREW, area);
     } else {
         hw.unshown.add(
             {hw_drawing.area.x0, hw_drawing.area.y0, hw_drawing.area.x0, hw_drawing.area.y0});

@@ -8,6 +8,7 @@
 #include "frontend/menus/savestate_menu.h"
 #include "gpu/wrapped_rect.h"
 #include "render/hw_operations.h"
+#include "render/hw_records.h"
 #include "render/hw_vram.h"
 #include "state/rewind.h"
 
@@ -61,6 +62,9 @@ bool hw_must_present(int x, int y, int width, int height, const HwMoment& moment
 }
 
 void hw_note_presented(bool of_vram, const HwMoment& moment) {
+    if (of_vram) {
+        hw_record(HW_PRESENTED, presented.part);
+    }
     presented.of_vram = of_vram;
     presented.messages = moment.messages;
     presented.forced -= presented.forced > 0;

@@ -8,6 +8,7 @@
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
+#include "render/hw_records.h"
 
 HwState hw;
 int g_hw_pending_uploads;
@@ -70,7 +71,10 @@ void hw_start(const HwDevice* device, int scale) {
 
 void hw_vram_queue_upload(int x, int y, int w, int h) {
     if (hw.device) {
-        for_each_wrapped_piece(x, y, w, h, [](const PixelRect& piece, int, int) { queue(piece); });
+        for_each_wrapped_piece(x, y, w, h, [](const PixelRect& piece, int, int) {
+            hw_record(HW_RECEIVED, piece);
+            queue(piece);
+        });
     }
 }
 
@@ -85,6 +89,7 @@ void hw_vram_flush_uploads_now() {
     hw.device->unpack(uploads, count);
     for (int i = 0; i < count; ++i) {
         const PixelRect& area = uploads[i];
+        hw_record(HW_UPLOADED, area);
         hw.unmasked.add(area);
         note_changed(area);
         counts.pixels += uint64_t(area.x1 + 1 - area.x0) * uint64_t(area.y1 + 1 - area.y0);
@@ -102,6 +107,15 @@ void hw_vram_restage() {
     hw_vram_flush_uploads();
     hw.unpacked.clear();
     hw.unread.clear();
+}
+
+PixelRect hw_vram_pending_uploads() {
+    PixelRect all = {VRAM_WIDTH, VRAM_HEIGHT, -1, -1};
+    for (int i = 0; i < g_hw_pending_uploads; ++i) {
+        all = {std::min(all.x0, uploads[i].x0), std::min(all.y0, uploads[i].y0),
+               std::max(all.x1, uploads[i].x1), std::max(all.y1, uploads[i].y1)};
+    }
+    return all;
 }
 
 HwUploadCounts hw_upload_counts() {
@@ -133,6 +147,7 @@ void hw_vram_pack() {
     const PixelRect area = hw.unpacked.bounds();
     if (!area.empty()) {
         hw.unpacked.clear();
+        hw_record(HW_PACKED, area);
         hw.device->pack(area);
     }
 }
@@ -158,6 +173,7 @@ void hw_fill_rect(int x, int y, int w, int h, uint16_t color) {
     }
     hw_vram_settle();
     for_each_wrapped_piece(x, y, w, h, [color](const PixelRect& piece, int, int) {
+        hw_record(HW_FILLED, piece);
         hw.device->fill(piece, color);
         hw_vram_note_drawn(piece, true);
     });
@@ -168,6 +184,9 @@ void hw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
         return;
     }
     hw_vram_settle();
+    for_each_wrapped_piece(src_x, src_y, w, h, [](const PixelRect& piece, int, int) {
+        hw_record(HW_COPIED_FROM, piece);
+    });
     const HwMaskBits mask = hw_drawing.mask;
     // The console copies row by row. Where the target lies a little below the source, it meets rows
     // that it has written itself, and the first ones repeat.
@@ -182,6 +201,7 @@ void hw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
         }
         hw.device->copy(src_x, src_y + row, dst_x, dst_y + row, w, count, mask);
         for_each_wrapped_piece(dst_x, dst_y + row, w, count, [](const PixelRect& piece, int, int) {
+            hw_record(HW_COPIED_TO, piece);
             hw_vram_note_drawn(piece, true);
         });
     }
@@ -197,6 +217,7 @@ void hw_vram_read_back(const PixelRect& wanted) {
     hw.unread.remove(area);
     hw_vram_settle();
     hw_vram_pack();
+    hw_record(HW_READ_BACK, area);
     hw.device->read_back(area, hw.vram);
     gpu_vram_dirty_mark_rows(area.y0, area.y1 + 1 - area.y0);
 }

@@ -57,6 +57,8 @@ inline void hw_vram_flush_uploads() {
 // The CPU wrote this rectangle of the copy in RAM; it wraps at VRAM's edges.
 void hw_vram_queue_upload(int x, int y, int w, int h);
 
+PixelRect hw_vram_pending_uploads();  // around all that waits; empty when nothing does
+
 // The card takes over the whole copy in RAM and forgets what it drew.
 void hw_vram_restage();
 

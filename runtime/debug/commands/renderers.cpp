@@ -1,4 +1,6 @@
 // The renderers on the graphics card: what they hold, and how they draw.
+#include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <vector>
 
@@ -31,13 +33,21 @@ void handle_gl_fbo_peek(const char* request, Reply& reply) {
         std::snprintf(text, sizeof text, "%04x", pixel);
         digits += text;
     }
+    int gpu_ahead;
+    GlWaitingRects uploads, pack;
+    gl_renderer_diag(&gpu_ahead, &uploads, &pack);
+    const auto members = [](const GlWaitingRects& rects) {
+        const GlVramBox& box = rects.box;
+        return std::array{rects.count, box.left, box.top, box.right, box.bottom};
+    };
+    const std::array pending = members(uploads), packing = members(pack);
     reply.add({{"x", x},
                {"y", y},
                {"w", width},
                {"h", height},
-               {"gpu_dirty", 0},
-               {"pending", list({0, 0, 0, 0, 0})},
-               {"pack", list({0, 0, 0, 0, 0})},
+               {"gpu_dirty", gpu_ahead},
+               {"pending", numbers(pending.data(), pending.size())},
+               {"pack", numbers(packing.data(), packing.size())},
                {"hex", digits}});
 }
 
@@ -49,9 +59,11 @@ void handle_gl_vram_diff(const char*, Reply& reply) {
     if (samples < 0) {
         return reply.fail("GL pipeline inactive");
     }
+    int gpu_ahead;
+    gl_renderer_diag(&gpu_ahead, nullptr, nullptr);
     reply.add({{"mismatches", count},
                {"bbox", list({box.left, box.top, box.right, box.bottom})},
-               {"gpu_dirty", 0}});
+               {"gpu_dirty", gpu_ahead}});
     ReplyList differing(reply, "samples_xy_fbo_cpu");
     for (int i = 0; i < samples; i++) {
         differing.add(
@@ -107,7 +119,7 @@ void handle_post_aa(const char* request, Reply& reply) {
         gl_renderer_set_post_aa(mode);
     }
     reply.add({{"mode", gl_renderer_post_aa()},
-               {"passes", int(gl_renderer_post_aa() != 0)},
+               {"passes", gl_renderer_post_aa_passes()},
                {"gpu_us", fixed(0, 1)}});
 }
 
@@ -151,7 +163,8 @@ void handle_fmv_chroma(const char* request, Reply& reply) {
     if (const auto on = json_get_switch(request, "on")) {
         gl_renderer_set_fmv_chroma_smoothing(*on);
     }
-    reply.add({{"on", int(gl_picture_options.film_chroma_smoothing)}, {"frames", 0}});
+    reply.add({{"on", int(gl_picture_options.film_chroma_smoothing)},
+               {"frames", gl_renderer_fmv_chroma_frames()}});
 }
 
 // ---- Pictures between frames, and threads ----
@@ -204,9 +217,27 @@ void handle_render_thread(const char*, Reply& reply) {
     }
 }
 
-// ---- Rings that the renderers don't keep: gpu_timeline and present_ring tell more ----
+// ---- What happened, and why ----
 
-void handle_no_events(const char*, Reply& reply) {
+void handle_gl_coh_ring(const char* request, Reply& reply) {
+    static constexpr const char* KINDS[] = {"?",       "flush",  "fill", "copy_src",
+                                            "copy",    "draw",   "pack", "ensure",
+                                            "present", "upload", "peek", "diff"};
+    const uint64_t total = gl_renderer_coh_total();
+    const uint64_t wanted = uint64_t(json_get_count(request, "n", 200, 1, 8192));
+    const int frame_min = json_get_int(request, "frame_min", -1);
+    reply.add({{"total", total}});
+    ReplyList events(reply, "events");
+    GlCoherenceRecord e;
+    for (uint64_t i = total - std::min(total, wanted); i < total; i++) {
+        if (gl_renderer_coh_get(i, &e) && (frame_min < 0 || e.frame >= uint32_t(frame_min))) {
+            events.add(list({i, e.frame, KINDS[e.kind < std::size(KINDS) ? e.kind : 0], e.box.left,
+                             e.box.top, e.box.right, e.box.bottom}));
+        }
+    }
+}
+
+void handle_gl_present_ring(const char*, Reply& reply) {
     reply.add({{"total", 0}, {"events", list({})}});
 }
 
@@ -214,8 +245,20 @@ void handle_frame_perf(const char*, Reply& reply) {
     reply.fail("no frame_perf samples (GL timer queries unavailable, or no GL frames yet)");
 }
 
+void add_batch_sites(Reply& reply, const char* name, bool textured) {
+    constexpr int MOST = 128;
+    int32_t lines[MOST];
+    uint64_t counts[MOST];
+    const int known = gl_renderer_batch_sites(textured, lines, counts, MOST);
+    ReplyList sites(reply, name);
+    for (int i = 0; i < known; i++) {
+        sites.add(list({lines[i], counts[i]}));
+    }
+}
+
 void handle_batch_sites(const char*, Reply& reply) {
-    reply.add({{"tex", list({})}, {"flat", list({})}});
+    add_batch_sites(reply, "tex", true);
+    add_batch_sites(reply, "flat", false);
 }
 
 constexpr Command ROWS[] = {
@@ -234,8 +277,8 @@ constexpr Command ROWS[] = {
     {"fmv_chroma", "on", handle_fmv_chroma},
     {"gl_interp", "", handle_gl_interp},
     {"render_thread", "", handle_render_thread},
-    {"gl_coh_ring", "n frame_min", handle_no_events},
-    {"gl_present_ring", "n", handle_no_events},
+    {"gl_coh_ring", "n frame_min", handle_gl_coh_ring},
+    {"gl_present_ring", "n", handle_gl_present_ring},
     {"frame_perf", "", handle_frame_perf},
     {"batch_sites", "", handle_batch_sites},
     {"synth_recurse", "", [](const char*, Reply& reply) { reply.stay_silent(); }},

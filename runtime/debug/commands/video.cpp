@@ -12,6 +12,8 @@
 #include "frontend/picture/dynres_host.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
+#include "render/gl/gl_context.h"
+#include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_scale_change.h"
 #include "textures/texture_packs.h"
 
@@ -27,15 +29,27 @@ void handle_video_info(const char*, Reply& reply) {
     gpu_get_display_info(&display);
     int dynamic, level, floor;
     psx_dynres_summary(&dynamic, &level, &floor, nullptr);
+    GlScaleInfo gl;
+    const int has_gl = gl_renderer_scale_info(&gl);
     reply.add({{"dynamic", dynamic}, {"level", level}, {"floor", floor}});
-    reply.add({{"backend", BACKENDS[gr_backend()]},
+    reply.add({{"alloc_scale", gl.allocation_scale},
+               {"backend", BACKENDS[gr_backend()]},
                {"preset", preset},
                {"reference_lines", lines},
                {"requested_scale", scale},
                {"effective_scale", gr_scale()},
                {"texture_filter", gr_texture_filter()},
                {"internal_lines", display.height * std::max(gr_scale(), 1)},
-               {"hidpi_window", dense},
+               {"gl", has_gl},
+               {"gl_max_dim", gl.largest_texture},
+               {"gl_max_scale", gl.largest},
+               {"gl_swap_interval", gl_renderer_get_swap_interval()},
+               {"gl_clamp_reason", gl.clamp_reason},
+               {"gl_alloc_retries", gl.allocation_retries},
+               {"gl_budget_mib", gl.budget_mib},
+               {"fbo_w", gl.surface_width},
+               {"fbo_h", gl.surface_height}});
+    reply.add({{"hidpi_window", dense},
                {"window_w", width},
                {"window_h", height},
                {"drawable_w", wide},
@@ -43,7 +57,16 @@ void handle_video_info(const char*, Reply& reply) {
                {"display_x", display.display_x},
                {"display_y", display.display_y},
                {"display_w", display.width},
-               {"display_h", display.height}});
+               {"display_h", display.height},
+               {"hr_scale", gl.window_scale},
+               {"windowed", gl.windowed},
+               {"hires_window_x", gl.window_x},
+               {"hires_window_w", gl.window_width},
+               {"hires_fbo_w", gl.window_surface_width},
+               {"hires_fbo_h", gl.window_surface_height},
+               {"hires_window_grows", gl.window_grows},
+               {"hires_window_tiles", gl.window_tiles},
+               {"hires_window_mib", gl.window_mib}});
 }
 
 void handle_video_set(const char* request, Reply& reply) {

@@ -21,6 +21,7 @@
 namespace {
 
 int swap_interval = 1;
+GlScaleChoice scale_choice;
 
 constexpr uint64_t MIB = 1 << 20, DEFAULT_BUDGET = 2048 * MIB;
 constexpr uint64_t BYTES_PER_PIXEL = 8;  // colour, depth and stencil
@@ -68,8 +69,8 @@ GlScaleLimits read_limits() {
 }
 
 int choose_scale(int requested) {
-    const GlScaleLimits limits = read_limits();
-    const char* reason;
+    auto& [limits, reason, retries] = scale_choice;
+    limits = read_limits();
     const int scale = gl_fitting_scale(requested, limits, &reason);
     if (scale != requested) {
         std::printf(
@@ -97,6 +98,7 @@ bool make_largest_picture(int scale) {
         if (scale == 1) {
             return false;
         }
+        ++scale_choice.retries;
         std::printf("tessarune: GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx\n",
                     VRAM_WIDTH * scale, VRAM_HEIGHT * scale, scale, scale - 1);
     }
@@ -178,6 +180,10 @@ void gl_scale_changed() {
     gl_update_draw_program();
 }
 
+const GlScaleChoice& gl_scale_choice() {
+    return scale_choice;
+}
+
 int gl_largest_fitting_scale(int requested) {
     return choose_scale(requested);
 }
@@ -249,4 +255,10 @@ int gl_renderer_set_swap_interval(int interval) {
         apply_swap_interval();
     }
     return 0;
+}
+
+int gl_renderer_get_swap_interval() {
+    hw_take_back("get_swap_interval");
+    int interval;
+    return gl_state.context && SDL_GL_GetSwapInterval(&interval) ? interval : -2;
 }

@@ -14,6 +14,7 @@ int gl_renderer_init_context(SDL_Window* window);
 void gl_renderer_shutdown(void);
 
 int gl_renderer_set_swap_interval(int interval);  // 0, 1, or -1 for adaptive
+int gl_renderer_get_swap_interval(void);          // -2: nobody knows
 
 PSX_C_END
 
@@ -32,6 +33,14 @@ uint64_t gl_parse_budget(const char* text);
 // The largest scale up to `requested` that fits, at least 1. `reason` names what stood against
 // more, "" when nothing did.
 int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** reason);
+
+// What came of the last choice.
+struct GlScaleChoice {
+    GlScaleLimits limits = {};
+    const char* reason = "";  // as above
+    int retries = 0;          // scales for which the card had no room after all
+};
+const GlScaleChoice& gl_scale_choice();
 
 int gl_requested_scale();
 int gl_largest_fitting_scale(int requested);  // on this card

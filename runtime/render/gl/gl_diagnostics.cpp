@@ -1,13 +1,90 @@
 #include "render/gl/gl_diagnostics.h"
 
 #include <algorithm>
+#include <string_view>
 #include <vector>
 
+#include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
+#include "render/gl/gl_quad.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_batch.h"
 #include "render/hw_operations.h"
+#include "render/hw_records.h"
 #include "render/hw_vram.h"
+#include "support/c_results.h"
+
+int gl_renderer_scale_info(GlScaleInfo* info) {
+    if (!info) {
+        return 0;
+    }
+    *info = {};
+    hw_take_back("scale_info");
+    const GlScaleChoice& choice = gl_scale_choice();
+    const std::string_view reason = choice.reason;
+    const int texture = gl_state.largest_texture;
+    info->requested = gl_requested_scale();
+    info->largest =
+        texture > 0 ? std::clamp(texture / VRAM_HEIGHT, 1, GL_LARGEST_SCALE) : GL_LARGEST_SCALE;
+    info->largest_texture = texture;
+    info->clamp_reason = reason == "texture limit"   ? 1
+                         : reason == "memory budget" ? 2
+                         : reason == "ceiling"       ? 4
+                                                     : 0;
+    info->allocation_retries = choice.retries;
+    info->budget_mib = int32_t(choice.limits.budget >> 20);
+    if (!gl_state.context) {
+        return 0;
+    }
+    info->live = info->window_scale = info->allocation_scale = gl_state.scale;
+    info->surface_width = gl_state.picture.width;
+    info->surface_height = gl_state.picture.height;
+    SDL_GetWindowSizeInPixels(gl_state.window, &info->drawable_width, &info->drawable_height);
+    return 1;
+}
+
+static GlWaitingRects waiting(int count, const PixelRect& area) {
+    return area.empty() ? GlWaitingRects()
+                        : GlWaitingRects{count, {area.x0, area.y0, area.x1, area.y1}};
+}
+
+void gl_renderer_diag(int* gpu_ahead, GlWaitingRects* uploads, GlWaitingRects* pack) {
+    hw_take_back("diag");
+    set_result(gpu_ahead, int(hw.unread.any()));
+    set_result(uploads, waiting(g_hw_pending_uploads, hw_vram_pending_uploads()));
+    set_result(pack, waiting(1, hw.unpacked.bounds()));
+}
+
+uint64_t gl_renderer_coh_total() {
+    hw_take_back("coh_total");
+    return hw_record_total();
+}
+
+int gl_renderer_coh_get(uint64_t index, GlCoherenceRecord* record) {
+    hw_take_back("coh_get");
+    HwRecord kept;
+    if (!hw_record_get(index, &kept)) {
+        return 0;
+    }
+    *record = {kept.frame, kept.kind, {kept.x0, kept.y0, kept.x1, kept.y1}};
+    return 1;
+}
+
+int gl_renderer_batch_sites(int textured, int32_t* lines, uint64_t* counts, int most) {
+    hw_take_back("batch_sites");
+    HwBatchSite sites[HW_MOST_BATCH_SITES];
+    const int count = hw_batch_sites(textured != 0, sites, std::min(most, HW_MOST_BATCH_SITES));
+    for (int i = 0; i < count; ++i) {
+        lines[i] = sites[i].line;
+        counts[i] = sites[i].count;
+    }
+    return count;
+}
+
+uint64_t gl_renderer_fmv_chroma_frames() {
+    hw_take_back("fmv_chroma_stats");
+    return gl_smooth_chroma_quads();
+}
 
 int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels) {
     const PixelRect area = {x, y, x + width - 1, y + height - 1};
@@ -17,6 +94,7 @@ int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels) 
     hw_take_back("fbo_peek");
     hw_vram_settle();
     hw_vram_pack();
+    hw_record(HW_PEEKED, area);
     gl.BindFramebuffer(GL_FRAMEBUFFER, gl_state.vram.framebuffer);
     gl.PixelStorei(GL_PACK_ALIGNMENT, 2);
     gl.ReadPixels(x, y, width, height, GL_RED_INTEGER, GL_UNSIGNED_SHORT, pixels);
@@ -30,6 +108,7 @@ int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint
     if (!gl_renderer_fbo_peek(0, 0, VRAM_WIDTH, VRAM_HEIGHT, card.data())) {
         return 0;
     }
+    hw_record(HW_COMPARED, WHOLE_VRAM);
     const uint16_t* ram = gpu_get_vram();
     int kept = 0;
     *count = 0;

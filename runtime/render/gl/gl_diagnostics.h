@@ -9,7 +9,47 @@ struct GlVramBox {
     int32_t left, top, right, bottom;  // inclusive
 };
 
+// How fine VRAM's picture is, and why it is no finer.
+struct GlScaleInfo {
+    int32_t requested, live, largest;
+    int32_t largest_texture;  // pixels in each direction
+    int32_t clamp_reason;     // 1 the card's textures, 2 the memory budget, 4 the renderer's limit
+    int32_t allocation_retries;  // scales that the card had no room for
+    int32_t budget_mib;
+    int32_t surface_width, surface_height;  // of the picture
+    int32_t drawable_width, drawable_height;
+    // A part of VRAM that is finer than the rest. This renderer has no such parts: all is as fine.
+    int32_t window_scale, windowed, window_x, window_width;
+    int32_t window_surface_width, window_surface_height;
+    int32_t window_grows, window_tiles, window_mib;
+    int32_t allocation_scale;
+};
+
+// What waits between RAM, the card's words and its picture. Boxes are inclusive, 0 for nothing.
+struct GlWaitingRects {
+    int32_t count;
+    GlVramBox box;
+};
+
 PSX_C_BEGIN
+
+int gl_renderer_scale_info(GlScaleInfo* info);  // 0 without OpenGL
+
+// `gpu_ahead`: the card has drawn what RAM does not hold yet. Null pointers are skipped.
+void gl_renderer_diag(int* gpu_ahead, GlWaitingRects* uploads, GlWaitingRects* pack);
+
+// The last things that happened to VRAM on the card; kinds as HwRecordKind of render/hw_records.h.
+struct GlCoherenceRecord {
+    uint32_t frame, kind;
+    GlVramBox box;
+};
+uint64_t gl_renderer_coh_total(void);
+int gl_renderer_coh_get(uint64_t index, GlCoherenceRecord* record);  // 0: overwritten
+
+// The places in the code that had batches of triangles drawn, and how often. Returns how many.
+int gl_renderer_batch_sites(int textured, int32_t* lines, uint64_t* counts, int most);
+
+uint64_t gl_renderer_fmv_chroma_frames(void);  // shown with smooth colours
 
 // Pixels of VRAM as the graphics card has them, row by row. 0 without OpenGL, and for a rectangle
 // that is empty or leaves VRAM.

@@ -50,7 +50,7 @@ struct State {
     GlSurface scene_mask;   // as large as VRAM's picture, with its stencil
     GlSurface scene_depth;  // a copy that can be read
     GLuint fill = 0, resolve = 0, resolve_depth = 0;
-    uint64_t runs = 0, reused = 0;
+    uint64_t runs = 0, reused = 0, smoothing_runs = 0;
 } s;
 
 struct ModUniforms {
@@ -420,6 +420,7 @@ void run_chain(int slot, const Target& target) {
         effect.chain.set_uniform("u_thr", s.threshold);
         s.runs++;
     }
+    s.smoothing_runs += slot >= FXAA;
     bool source_is_copied = false;
     for (size_t i = 0; i < effect.passes.size(); ++i) {
         if (!run_pass(effect, i, target, &source_is_copied)) {
@@ -512,6 +513,10 @@ float gl_renderer_get_bloom() {
 
 int gl_renderer_post_aa() {
     return s.smoothing;
+}
+uint64_t gl_renderer_post_aa_passes() {
+    hw_take_back("post_aa_stats");
+    return s.smoothing_runs;
 }
 
 void gl_renderer_set_post_aa(int mode) {

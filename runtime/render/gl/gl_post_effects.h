@@ -14,6 +14,7 @@ void gl_renderer_set_bloom(float strength);  // 0 (off) to 2; PSX_BLOOM goes bef
 float gl_renderer_get_bloom(void);
 void gl_renderer_set_post_aa(int mode);  // 0 off, 1 FXAA, 2 FXAA, finer
 int gl_renderer_post_aa(void);
+uint64_t gl_renderer_post_aa_passes(void);  // runs so far
 
 // Reads a chain file; "" or null removes the chain. PSX_POST_SHADER goes before.
 void gl_renderer_set_post_shader(const char* path);

@@ -7,6 +7,8 @@ namespace {
 // From here on single samples would miss texels.
 constexpr float MUCH_FINER = 1.25f;
 
+uint64_t smooth_chroma_quads = 0;
+
 GlSampling film_sampling(GlFilmFilter filter) {
     return filter == FILM_SHARP     ? SAMPLE_SHARP
            : filter == FILM_BICUBIC ? SAMPLE_BICUBIC
@@ -43,6 +45,7 @@ void gl_draw_quad(const GlQuad& quad) {
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
 
+    smooth_chroma_quads += quad.smooth_chroma;
     const GLuint program = present_program(sampling, quad.smooth_chroma);
     const auto uniform = [program](const char* name) { return gl_uniform(program, name); };
     gl.UseProgram(program);
@@ -59,4 +62,8 @@ void gl_draw_quad(const GlQuad& quad) {
     gl.Uniform1f(uniform("u_scanline_lines"), quad.scanlines);
     gl.Uniform1f(uniform("u_scanline_scale"), quad.scanlines > 0 ? height / quad.scanlines : 0);
     gl_draw_whole(program);
+}
+
+uint64_t gl_smooth_chroma_quads() {
+    return smooth_chroma_quads;
 }

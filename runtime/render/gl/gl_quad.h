@@ -17,3 +17,5 @@ struct GlQuad {
 };
 
 void gl_draw_quad(const GlQuad& quad);
+
+uint64_t gl_smooth_chroma_quads();  // drawn so far
