@@ -10,6 +10,8 @@ SECTIONS {
         KEEP(*(.text.vsync))
         . = 0x8200;
         KEEP(*(.text.sight))
+        . = 0x8240;
+        KEEP(*(.text.port))
         KEEP(*maths*.o(.text .text.*))
         KEEP(*screen*.o(.text .text.*))
         . = 0xA954;

@@ -9,11 +9,26 @@
 
 enum { SCORE_FRAMES = 600, HINT_FRAMES = 240 };
 
-static const char* const hints[] = {
-    "KNOCK OVER THE BARRELS",     "A ROW OF BARRELS COUNTS MORE",
-    "SO DOES A LONG JUMP",        "CROSS DRIVES - SQUARE REVERSES",
-    "CIRCLE PULLS THE HANDBRAKE", "A SECOND PAD JOINS WITH START",
+typedef struct Hint {
+    int button;  // 0: the text says it all
+    const char* text;
+} Hint;
+
+static const Hint hints[] = {
+    {0, "KNOCK OVER THE BARRELS"},        {PAD_CROSS, "DRIVES"},
+    {PAD_SQUARE, "BRAKES AND REVERSES"},  {PAD_CIRCLE, "PULLS THE HANDBRAKE"},
+    {0, "A ROW OF BARRELS COUNTS MORE"},  {0, "SO DOES A LONG JUMP"},
+    {0, "A SECOND PAD JOINS WITH START"},
 };
+
+static void draw_hint(const Hint* hint) {
+    enum { BOTTOM = 212 };
+    if (hint->button) {
+        draw_pair_centred(BOTTOM, TEXT_GREY, button_name(hint->button), hint->text);
+    } else {
+        draw_text_centred(BOTTOM, TEXT_GREY, hint->text);
+    }
+}
 
 static void circle_yard(Camera* camera, int frame) {
     const int around = frame * 2;
@@ -28,7 +43,7 @@ static void circle_yard(Camera* camera, int frame) {
 static void draw_lines(int frame, int score) {
     draw_picture(TEXTURE_TITLE, 32, 18, 0, 0, 255, 92, GPU_NEUTRAL);
     if (frame & 32) {
-        draw_text_centred(150, GPU_NEUTRAL, "PRESS START");
+        draw_pair_centred(150, GPU_NEUTRAL, "PRESS", button_name(PAD_START));
     }
     if (score >= 0 && frame < SCORE_FRAMES) {
         draw_text(104, 176, TEXT_YELLOW, score && score == best_score ? "NEW BEST" : "SCORE");
@@ -37,7 +52,7 @@ static void draw_lines(int frame, int score) {
         draw_text(104, 176, TEXT_YELLOW, "BEST");
         draw_number(216, 176, GPU_NEUTRAL, best_score);
     }
-    draw_text_centred(212, TEXT_GREY, hints[frame / HINT_FRAMES % ARRAY_SIZE(hints)]);
+    draw_hint(&hints[frame / HINT_FRAMES % ARRAY_SIZE(hints)]);
 }
 
 // `score` is -1 when no round has been played yet.

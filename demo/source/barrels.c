@@ -13,7 +13,9 @@ enum {
     REACH = RADIUS + 95,  // from a car's end to a barrel that it touches
     GRAVITY = 150,
     DROP_HEIGHT = 900,
-    LIE_FRAMES = 420
+    LIE_FRAMES = 420,
+    CLEARANCE = 2600,  // nothing falls from the sky between a car and who follows it
+    BUMPER = 95        // as in car.c
 };
 
 typedef enum State { STANDING, TUMBLING } State;
@@ -30,6 +32,16 @@ typedef struct Barrel {
 
 static Barrel barrels[BARRELS];
 
+static int is_clear(int x, int z) {
+    for (const Car* car = cars; car < cars + CARS; car++) {
+        if (distance(x - (car->x >> 8), z - (car->z >> 8)) < CLEARANCE) {
+            return 0;
+        }
+    }
+    return 1;
+}
+
+// Where a car is near, it stands there already.
 void place_barrel(int number, int x, int z) {
     int push_x, push_z;
     push_out(&x, &z, 0, REACH, &push_x, &push_z);  // not where no car can get
@@ -37,7 +49,7 @@ void place_barrel(int number, int x, int z) {
                                .z = z << 8,
                                .home_x = x,
                                .home_z = z,
-                               .height = (DROP_HEIGHT + number * 60) << 8};
+                               .height = is_clear(x, z) ? (DROP_HEIGHT + number * 60) << 8 : 0};
 }
 
 static void fall(Barrel* barrel) {
@@ -103,8 +115,46 @@ static void tumble(Barrel* barrel) {
         const int upright = turn_between((barrel->tilt & (TURN / 2 - 1)), TURN / 4);
         barrel->spin = barrel->climb ? barrel->spin * 3 / 4 : upright / 4;
     }
-    if (--barrel->frames_left == 0) {
+    if (--barrel->frames_left < 0 && is_clear(barrel->home_x, barrel->home_z)) {
         place_barrel(barrel - barrels, barrel->home_x, barrel->home_z);
+    }
+}
+
+// A car pushes a barrel that lies in its way before it, unless a wall holds the barrel.
+static void push_aside(Barrel* barrel, Car* car) {
+    if (magnitude(barrel->height - car->height) > 120 << 8) {
+        return;  // one flies over the other
+    }
+    const int ahead_x = sine(car->heading >> 4), ahead_z = cosine(car->heading >> 4);
+    for (int end = -BUMPER; end <= BUMPER; end += 2 * BUMPER) {
+        const int dx = ((barrel->x - car->x) >> 8) - (end * ahead_x >> 12);
+        const int dz = ((barrel->z - car->z) >> 8) - (end * ahead_z >> 12);
+        const int gap = distance(dx, dz);
+        if (gap == 0 || gap >= BUMPER + RADIUS) {
+            continue;
+        }
+        const int away_x = dx * ONE / gap, away_z = dz * ONE / gap;
+        int x = (barrel->x >> 8) + ((BUMPER + RADIUS - gap) * away_x >> 12);
+        int z = (barrel->z >> 8) + ((BUMPER + RADIUS - gap) * away_z >> 12);
+        int push_x, push_z;
+        if (push_out(&x, &z, barrel->height >> 8, RADIUS, &push_x, &push_z)) {
+            const int left =
+                BUMPER + RADIUS - distance(dx + x - (barrel->x >> 8), dz + z - (barrel->z >> 8));
+            car->x -= maximum(left, 0) * away_x >> 4;
+            car->z -= maximum(left, 0) * away_z >> 4;
+        }
+        barrel->x = x << 8;
+        barrel->z = z << 8;
+        const int against = ((car->speed_x - barrel->speed_x) * (away_x >> 4) +
+                             (car->speed_z - barrel->speed_z) * (away_z >> 4)) >>
+                            8;
+        if (against > 0) {  // the barrel weighs a quarter of the car
+            barrel->speed_x += against * away_x >> 12;
+            barrel->speed_z += against * away_z >> 12;
+            car->speed_x -= against * away_x >> 14;
+            car->speed_z -= against * away_z >> 14;
+            car->bump = maximum(car->bump, against / 2);
+        }
     }
 }
 
@@ -113,6 +163,9 @@ void move_barrels(int knocked[2]) {
     for (Barrel* barrel = barrels; barrel < barrels + BARRELS; barrel++) {
         if (barrel->state == TUMBLING) {
             tumble(barrel);
+            for (int i = 0; i < CARS && barrel->state == TUMBLING; i++) {
+                push_aside(barrel, &cars[i]);
+            }
             continue;
         }
         if (barrel->height || barrel->climb) {

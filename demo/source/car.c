@@ -28,6 +28,13 @@ static int on_grass(const Car* car) {
     return maximum(magnitude(car->x), magnitude(car->z)) >> 8 > GRASS;
 }
 
+// Loses one part in 2^share of a speed and a little more, until the car stands.
+static int slowed(int speed, int share) {
+    enum { LEAST = 10 };
+    const int left = magnitude(speed) - (magnitude(speed) >> share) - LEAST;
+    return left <= 0 ? 0 : speed < 0 ? -left : left;
+}
+
 static void push_and_steer(Car* car, const Controls* controls, int sine_h, int cosine_h) {
     int forward = (car->speed_x * sine_h + car->speed_z * cosine_h) >> 12;
     int sideways = (car->speed_x * cosine_h - car->speed_z * sine_h) >> 12;
@@ -41,16 +48,14 @@ static void push_and_steer(Car* car, const Controls* controls, int sine_h, int c
                        controls->throttle >>
                    8;
     } else {
-        forward -= forward >> 7;
+        forward = slowed(forward, 7);
     }
     if (controls->handbrake) {
-        forward -= forward >> 6;
-        sideways -= sideways >> 5;
-    } else {
-        sideways -= sideways >> 3;
+        forward = slowed(forward, 6);
     }
+    sideways = slowed(sideways, controls->handbrake ? 5 : 3);
     if (on_grass(car)) {
-        forward -= forward >> 6;
+        forward = slowed(forward, 6);
     }
 
     // The faster, the wider the curve.

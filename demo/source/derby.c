@@ -22,7 +22,8 @@ enum {
     GAIN_FRAMES = 70,
     COUNTDOWN_FRAMES = 180,
     ROUND_FRAMES = 90 * 60,
-    RESULT_FRAMES = 480
+    RESULT_FRAMES = 480,
+    NOTICE = 60  // row of what is said in the middle
 };
 
 Driver drivers[2];
@@ -119,9 +120,9 @@ static void follow(int number, int height, Camera* camera) {
     camera->pitch = whole ? -130 : -90;
     camera->x = limited((car->x >> 8) - (sine(yaw) * behind >> 12), -edge, edge);
     camera->z = limited((car->z >> 8) - (cosine(yaw) * behind >> 12), -edge, edge);
-    // Over a ramp it rises, to see the car behind it.
-    const int ground = ground_height(camera->x, camera->z, above) << 8;
-    heights[number] += (maximum(car->height, ground) - heights[number]) / 8;
+    // Near a ramp or a crate it rises, to see the car behind it.
+    const int rise = rise_over_solids(camera->x, camera->z, above) << 8;
+    heights[number] += (maximum(car->height, rise) - heights[number]) / 8;
     camera->y = -above - (heights[number] >> 8);
 }
 
@@ -137,8 +138,8 @@ void draw_yard(const Camera* camera, int top, int height) {
     }
 }
 
-// `name` stands above the notice while a round is announced; both may be null.
-static void draw_frame(int frames_left, const char* name, const char* notice) {
+// Everything but words, which the caller adds before finish_frame.
+static void begin_round_frame(int frames_left) {
     Camera camera;
     const int players = 1 + drivers[1].plays;
     const int height = SCREEN_HEIGHT / players;
@@ -154,17 +155,6 @@ static void draw_frame(int frames_left, const char* name, const char* notice) {
                    GPU_XY(SCREEN_WIDTH, 2));
     }
     draw_time(frames_left);
-    if (name) {
-        draw_text_centred(36, TEXT_CREAM, name);
-        draw_text_centred(84, TEXT_CREAM, "KNOCK OVER THE BARRELS");
-    }
-    if (notice) {
-        draw_text_centred(60, TEXT_YELLOW, notice);
-    }
-    if (frames_left == 0) {
-        draw_result();
-    }
-    finish_frame();
 }
 
 // START lets a second driver in at any time, and stops the game for those who drive.
@@ -174,21 +164,40 @@ static int start_pressed(void) {
     return (drove[0] && pads[0].pressed & PAD_START) || (drove[1] && pads[1].pressed & PAD_START);
 }
 
-static void pause(int frames_left) {
+static int select_pressed(void) {
+    return (drivers[0].plays && pads[0].pressed & PAD_SELECT) ||
+           (drivers[1].plays && pads[1].pressed & PAD_SELECT);
+}
+
+// Returns whether the round goes on.
+static int pause(int frames_left) {
     for (int i = 0; i < CARS; i++) {
         set_engine(i, 0, 0);
     }
-    do {
-        draw_frame(frames_left, 0, "PAUSE");
+    for (;;) {
+        begin_round_frame(frames_left);
+        draw_text_centred(NOTICE, TEXT_YELLOW, "PAUSE");
+        draw_pair_centred(NOTICE + 30, TEXT_CREAM, button_name(PAD_START), "GOES ON");
+        draw_pair_centred(NOTICE + 48, TEXT_CREAM, button_name(PAD_SELECT), "ENDS THE ROUND");
+        finish_frame();
         read_pads();
-    } while (!start_pressed());
+        if (select_pressed()) {
+            return 0;
+        }
+        if (start_pressed()) {
+            return 1;
+        }
+    }
+}
+
+static int best_of_players(void) {
+    return maximum(drivers[0].score, drivers[1].plays ? drivers[1].score : 0);
 }
 
 int play_round(const char* name) {
     for (int i = 0; i < CARS; i++) {
         drivers[i] = (Driver){.plays = drivers[i].plays};
     }
-    place_cars();
     play_sound(SOUND_RATCHET, FULL_VOLUME / 2);
     for (int left = COUNTDOWN_FRAMES, signal = left; left > 0; left -= move_derby(0, 0)) {
         if (left <= signal) {
@@ -196,20 +205,30 @@ int play_round(const char* name) {
             signal -= 60;
         }
         start_pressed();
-        draw_frame(ROUND_FRAMES, name, (const char[]){'1' + (left - 1) / 60, 0});
+        begin_round_frame(ROUND_FRAMES);
+        draw_text_centred(NOTICE - 24, TEXT_CREAM, name);
+        draw_text_centred(NOTICE, TEXT_YELLOW, (const char[]){'1' + (left - 1) / 60, 0});
+        draw_text_centred(NOTICE + 24, TEXT_CREAM, "KNOCK OVER THE BARRELS");
+        finish_frame();
     }
     play_sound(SOUND_START, FULL_VOLUME / 2);
     for (int left = ROUND_FRAMES; left > 0; left -= move_derby(1, 1)) {
-        if (start_pressed()) {
-            pause(left);
+        if (start_pressed() && !pause(left)) {
+            return best_of_players();
         }
-        draw_frame(left, 0, left > ROUND_FRAMES - 50 ? "GO!" : 0);
+        begin_round_frame(left);
+        if (left > ROUND_FRAMES - 50) {
+            draw_text_centred(NOTICE, TEXT_YELLOW, "GO!");
+        }
+        finish_frame();
     }
     for (int left = RESULT_FRAMES; left > 0; left -= move_derby(0, 0)) {
         if (left < RESULT_FRAMES - 60 && (pads[0].pressed | pads[1].pressed) & PAD_START) {
             break;
         }
-        draw_frame(0, 0, 0);
+        begin_round_frame(0);
+        draw_result();
+        finish_frame();
     }
-    return maximum(drivers[0].score, drivers[1].plays ? drivers[1].score : 0);
+    return best_of_players();
 }

@@ -23,6 +23,7 @@ int move_derby(int throttle, int counts);
 // The yard as one of the views of a frame.
 void draw_yard(const Camera* camera, int top, int height);
 
-// From the start to the last second and the result. `name` is that of the barrels' arrangement.
+// From the start to the last second and the result, or to where a player ends it. The cars stand at
+// the start. `name` is that of the barrels' arrangement.
 // Returns the best score of a player.
 int play_round(const char* name);

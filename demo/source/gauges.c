@@ -33,9 +33,10 @@ void draw_gauges(int number, int height) {
     const int kmh = distance(car->speed_x, car->speed_z) * TOP_SPEED_KMH / TOP_SPEED;
     draw_number(RIGHT, TOP, car_colours[number], driver->score);
     if (driver->gain_frames) {
-        draw_number(RIGHT, 24 + driver->gain_frames / 8, TEXT_CREAM, driver->gain);
+        draw_number(RIGHT - 48, TOP + driver->gain_frames / 8, TEXT_CREAM, driver->gain);
     }
     if (height == SCREEN_HEIGHT) {
+        draw_number(RIGHT, TOP + 18, car_colours[!number], drivers[!number].score);
         draw_speedometer(car, 256, 176);
         draw_number(250, 218, TEXT_CREAM, kmh);
     } else {

@@ -53,6 +53,26 @@ void read_pads(void) {
     }
 }
 
+const char* button_name(int button) {
+    int own_button_name(int button, char* name);
+    static char name[16];
+    if (own_button_name(button, name)) {
+        return name;
+    }
+    switch (button) {
+        case PAD_START:
+            return "START";
+        case PAD_SELECT:
+            return "SELECT";
+        case PAD_CROSS:
+            return "CROSS";
+        case PAD_SQUARE:
+            return "SQUARE";
+        default:
+            return "CIRCLE";
+    }
+}
+
 Controls controls_of(const Pad* pad) {
     const int backwards = pad->held & (PAD_SQUARE | PAD_DOWN);
     const int forwards = pad->held & (PAD_CROSS | PAD_UP);

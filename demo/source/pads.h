@@ -30,3 +30,6 @@ void start_reading_pads(void);
 void read_pads(void);     // once a frame
 void note_presses(void);  // for the interrupt handler, once a picture
 Controls controls_of(const Pad* pad);
+
+// What the player presses for it: the button's own name, or the key that stands for it.
+const char* button_name(int button);

@@ -1,6 +1,7 @@
 #include "rival.h"
 
 #include "barrels.h"
+#include "derby.h"
 #include "maths.h"
 
 enum {
@@ -29,10 +30,19 @@ static Controls drive_around(Mind* mind, const Car* car) {
                                                                : mind->side};
 }
 
+// It is no better than whom it drives against: once it is ahead, it takes its time.
+static int eagerness(int number) {
+    enum { USUAL = 200 };
+    const Driver* other = &drivers[!number];
+    const int lead = other->plays ? drivers[number].score - other->score * 9 / 10 : 0;
+    return lead > 0 ? maximum(80 - lead * 4, 0) : minimum(USUAL - lead, 256);
+}
+
 Controls drive_by_itself(int number) {
     const Car* car = &cars[number];
     Mind* mind = &minds[number];
-    mind->stood = magnitude(car->forward) < 1 << 8 ? mind->stood + 1 : 0;
+    const int pace = eagerness(number);
+    mind->stood = pace && magnitude(car->forward) < 1 << 8 ? mind->stood + 1 : 0;
     if (mind->stood > PATIENCE && mind->detour < GO_AROUND) {
         *mind = (Mind){.detour = BACK_OFF + GO_AROUND, .side = random_number() & 1 ? 256 : -256};
     }
@@ -47,7 +57,8 @@ Controls drive_by_itself(int number) {
     const int turn = turn_between(heading, direction_of(to_x - x, to_z - z));
     const int sharp = magnitude(turn) > SHARP_TURN;
     if (sharp && distance(to_x - x, to_z - z) < TURNING_CIRCLE) {
-        return (Controls){.throttle = 200};  // first away from it
+        return (Controls){.throttle = pace};  // first away from it
     }
-    return (Controls){.throttle = sharp ? 110 : 200, .steering = limited(turn, -256, 256)};
+    return (Controls){.throttle = sharp ? minimum(pace, 110) : pace,
+                      .steering = limited(turn, -256, 256)};
 }

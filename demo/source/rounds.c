@@ -10,14 +10,15 @@
 void play_rounds(void) {
     Title title;
     load_title(&title);
-    load_arrangement(0)(place_barrel);
     place_cars();
+    load_arrangement(0)(place_barrel);
     start_music();
     print("demo: ready\n");
     title.show();
     for (int round = 1;; round++) {
         wait_for_saved_score();
         stop_disc();
+        place_cars();
         const char* name = load_arrangement(round % ARRANGEMENTS)(place_barrel);
         start_music();
         const int score = play_round(name);

@@ -88,6 +88,20 @@ int push_out(int* x, int* z, int height, int radius, int* push_x, int* push_z) {
     return *push_x || *push_z;
 }
 
+int rise_over_solids(int x, int z, int height) {
+    enum { NEAR = 800, ABOVE = 240 };
+    int highest = 0;
+    for (const Solid* solid = solids; solid < solids + ARRAY_SIZE(solids); solid++) {
+        const int aside_x = maximum(magnitude(x - solid->x) - solid->half_x, 0);
+        const int aside_z = maximum(magnitude(z - solid->z) - solid->half_z, 0);
+        const int rise = solid->height + ABOVE - height;
+        if (rise > highest && aside_x < NEAR && aside_z < NEAR) {
+            highest = maximum(highest, rise * (NEAR - maximum(aside_x, aside_z)) / NEAR);
+        }
+    }
+    return highest;
+}
+
 static int depth_entry(int x, int height, int z) {
     return limited(depth_of(x, -height, z) >> DEPTH_SHIFT, DEPTH_NEAR, DEPTH_FAR);
 }

@@ -26,6 +26,10 @@ int ground_height(int x, int z, int height);
 // one; (*push_x, *push_z) then tells the direction of the push, 4096 long.
 int push_out(int* x, int* z, int height, int radius, int* push_x, int* push_z);
 
+// How much higher than `height` above the ground an eye must be to look over what stands near this
+// place. It changes little from one place to the next.
+int rise_over_solids(int x, int z, int height);
+
 void draw_solids(void);
 
 // The entry of the depth table for a thing of this size: before or behind the solids next to it.

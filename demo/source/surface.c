@@ -149,10 +149,11 @@ __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const C
 }
 
 // A divided face may miss pixels at its edges, since the corners between are rounded on their own.
-// What shows there is a plain face behind it.
+// What shows there is a plain face behind it, a row lower at its upper edge so as not to show
+// there.
 static void back_up(const Corner corners[4], uint32_t colour, int depth) {
-    ADD_PACKET(depth, GPU_QUAD | colour, corners[0].screen, corners[1].screen, corners[2].screen,
-               corners[3].screen);
+    ADD_PACKET(depth, GPU_QUAD | colour, corners[0].screen + GPU_XY(0, 1),
+               corners[1].screen + GPU_XY(0, 1), corners[2].screen, corners[3].screen);
 }
 
 HOT void draw_faces(const Face* faces, int count, int depth) {

@@ -21,11 +21,11 @@ void draw_picture(int texture, int x, int y, int u, int v, int width, int height
 // Takes the next letter from a text. Translations, which the port puts in the place of texts, have
 // letters of double width, two bytes each.
 static int next_letter(const char** text) {
-    const uint8_t first = (uint8_t)*(*text)++;
+    const uint8_t first = (uint8_t) * (*text)++;
     if (first != 0x81 && first != 0x82) {
         return first;
     }
-    const uint8_t second = (uint8_t)*(*text)++;
+    const uint8_t second = (uint8_t) * (*text)++;
     if (first == 0x82) {
         return second < 0x60 ? second - 0x4F + '0' : (second - 0x60) % 33 + 'A';
     }
@@ -62,6 +62,13 @@ void draw_text(int x, int y, uint32_t colour, const char* text) {
 
 void draw_text_centred(int y, uint32_t colour, const char* text) {
     draw_text((SCREEN_WIDTH - text_width(text)) / 2, y, colour, text);
+}
+
+void draw_pair_centred(int y, uint32_t colour, const char* first, const char* second) {
+    const int second_at = text_width(first) + SPACE;
+    const int x = (SCREEN_WIDTH - second_at - text_width(second)) / 2;
+    draw_text(x, y, colour, first);
+    draw_text(x + second_at, y, colour, second);
 }
 
 void draw_number(int right, int y, uint32_t colour, int number) {

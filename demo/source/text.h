@@ -20,4 +20,5 @@ void draw_picture(int texture, int x, int y, int u, int v, int width, int height
 int text_width(const char* text);
 void draw_text(int x, int y, uint32_t colour, const char* text);
 void draw_text_centred(int y, uint32_t colour, const char* text);  // for the whole screen's width
-void draw_number(int right, int y, uint32_t colour, int number);   // ends left of `right`
+void draw_pair_centred(int y, uint32_t colour, const char* first, const char* second);
+void draw_number(int right, int y, uint32_t colour, int number);  // ends left of `right`

@@ -360,6 +360,13 @@ const char* psx_keybinds_button_label(int action) {
     return is_action(action) ? ACTIONS[action].label : "?";
 }
 
+int psx_keybinds_action_of(uint16_t pad_bit) {
+    const auto found =
+        std::find_if(std::begin(ACTIONS), std::end(ACTIONS),
+                     [pad_bit](auto& action) { return pad_bit && action.pad_bit == pad_bit; });
+    return found == std::end(ACTIONS) ? -1 : int(found - ACTIONS);
+}
+
 int psx_keybinds_get_button(int player, int action) {
     return is_player(player) && is_action(action)
                ? s.bindings[size_t(player - 1)].first[size_t(action)]

@@ -33,6 +33,7 @@ int psx_keybinds_file_is_current(void);
 
 const char* psx_keybinds_button_name(int action);   // as in the file; "?" for none
 const char* psx_keybinds_button_label(int action);  // as players read it
+int psx_keybinds_action_of(uint16_t pad_bit);       // of a button; -1: no such button
 int psx_keybinds_get_button(int player, int action);
 int psx_keybinds_get_button_alt(int player, int action);  // the second key
 

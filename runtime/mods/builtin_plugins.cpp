@@ -11,10 +11,13 @@
 #include "frontend/menus/menu_host.h"
 #include "frontend/mod_settings.h"
 #include "frontend/picture/internal_resolution.h"
+#include "input/gamepad_ports.h"
+#include "input/psx_keybinds.h"
 #include "launcher/game_menu.h"
 #include "mods/host_requests.h"
 #include "mods/mod_options.h"
 #include "mods/plugin_api.h"
+#include "support/ascii.h"
 
 namespace {
 
@@ -146,6 +149,29 @@ void widen_yard() {
     }
 }
 
+// Its function own_button_name (demo/source/port.S): who plays with the keyboard reads the names of
+// his own keys.
+constexpr uint32_t OWN_BUTTON_NAME = 0x80018240, OWN_BUTTON_NAME_CODE[] = {0x03E00008, 0x00001025};
+
+int name_own_key(CPUState* cpu) {
+    constexpr int LONGEST = 15;
+    constexpr const char* LETTERS = " ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789.:-!'/";
+    const int action = psx_keybinds_action_of(uint16_t(cpu->gpr[GPR_A0]));
+    std::string name = key_name(action >= 0 ? psx_keybinds_get_button(1, action) : 0);
+    for (char& letter : name) {
+        letter = ascii_upper(letter);
+    }
+    if (g_players[0].gamepad || action < 0 || name.size() > LONGEST ||
+        name.find_first_not_of(LETTERS) != std::string::npos) {
+        return 0;
+    }
+    for (size_t i = 0; i <= name.size(); ++i) {
+        psx_mod_write_byte(cpu->gpr[GPR_A1] + uint32_t(i), uint8_t(name.c_str()[i]));
+    }
+    cpu->gpr[GPR_V0] = 1;
+    return 1;
+}
+
 void choose_resolution() {
     constexpr int players_own = 0, four_times = -104;
     const std::string word =
@@ -205,6 +231,7 @@ const struct Plugin {
     {"psx.rewind", remember_the_past, nullptr},
     {"psx.game-menu", offer_game_menu, nullptr},
     {"derby.wide-yard", widen_yard, nullptr},
+    {"derby.own-keys", [] {}, nullptr},
     {"psx.internal-resolution", choose_resolution, change_resolution},
 };
 
@@ -213,6 +240,8 @@ const struct Plugin {
         psx_mod_register_activation_plugin(plugin.id, plugin.activate);
         psx_mod_register_option_changed_plugin(plugin.id, plugin.option_changed);
     }
+    psx_mod_register_function_override("derby.own-keys", OWN_BUTTON_NAME, name_own_key,
+                                       OWN_BUTTON_NAME_CODE, std::size(OWN_BUTTON_NAME_CODE), 0);
     return true;
 }();
 

@@ -30,6 +30,10 @@ void upload_overlay(GlSurface& texture, const OsdOverlay& image) {
                0, image.width, image.height};
 }
 
+// A pixel's middle may lie exactly between two texels; all such pixels must take the same one, or
+// lines change their thickness on their way.
+constexpr float OFF_THE_EDGE = 1.0f / 64;
+
 void draw_overlays(const GlSurface& window, const PixelRect& picture, const OsdOverlay* images,
                    int count) {
     gl_draw_into(window);
@@ -45,8 +49,8 @@ void draw_overlays(const GlSurface& window, const PixelRect& picture, const OsdO
         gl_draw_quad({.texture = overlay_textures[i].texture,
                       .texture_width = float(image.width),
                       .texture_height = float(image.height),
-                      .x = 0,
-                      .y = 0,
+                      .x = OFF_THE_EDGE,
+                      .y = OFF_THE_EDGE,
                       .width = float(image.width),
                       .height = float(image.height),
                       .target = {left, top + 1 - int(std::lround(image.shown_height)),
