@@ -269,7 +269,12 @@ void name_player(LauncherModel& m) {
     if (host && host->default_player_name && !m.settings.player_name[0]) {
         copy_text(m.settings.player_name, text_or(host->default_player_name(host->user_data), ""));
     }
-    m.netplay_room_name = std::string(m.settings.player_name) + "'s Lobby";
+    if (m.settings.player_name[0]) {
+        m.netplay.room_name = std::string(m.settings.player_name) + "'s Lobby";
+    }
+    if (host && host->lobby_default_url) {
+        m.netplay.server = text_or(host->lobby_default_url(host->user_data), "");
+    }
 }
 
 // ---- First-run setup ----
@@ -327,7 +332,7 @@ void launcher_model_init(LauncherModel& m, const BrannicLauncherCSettings* setti
     m.profile = &choose_profile(m.game);
     clamp_to(m.game.player_count, 1, m.profile->max_players);
     name_player(m);
-    m.netplay_room_size = launcher_model_netplay_room_max_players(m);
+    m.netplay.room_size = launcher_model_netplay_room_max_players(m, false);
     check_pad_modes(m);
     for (int port = 0; port < launcher_model_pak_ports(m); ++port) {
         lm_inspect_pak(m, port);
@@ -369,6 +374,11 @@ void launcher_model_commit(LauncherModel& m, BrannicLauncherCSettings* out) {
     }
 }
 
+std::filesystem::path launcher_model_player_folder(const LauncherModel& m) {
+    return has_text(m.game.config_path) ? std::filesystem::path(m.game.config_path).parent_path()
+                                        : m.program_folder;
+}
+
 // ---- Pages ----
 
 void launcher_model_set_view(LauncherModel& m, int view) {
@@ -378,16 +388,16 @@ void launcher_model_set_view(LauncherModel& m, int view) {
     const bool netplay = view == LAUNCHER_VIEW_NETPLAY || view == LAUNCHER_VIEW_LOBBY ||
                          view == LAUNCHER_VIEW_NETPLAY_MODE ||
                          view == LAUNCHER_VIEW_NETPLAY_SIGN_IN;
-    const bool enters = netplay && m.game.netplay_available && !m.netplay_entered;
-    const bool leaves = view == LAUNCHER_VIEW_DASHBOARD && m.netplay_entered;
+    const bool enters = netplay && m.game.netplay_available && !m.netplay.entered;
+    const bool leaves = view == LAUNCHER_VIEW_DASHBOARD && m.netplay.entered;
     if (enters || leaves) {
-        m.netplay_entered = enters;
+        m.netplay.entered = enters;
         if (m.game.netplay_enter) {
             m.game.netplay_enter(enters, enters ? view : 0);
         }
     }
     if (m.view == LAUNCHER_VIEW_NETPLAY && view != LAUNCHER_VIEW_NETPLAY) {
-        m.netplay_list_requested = false;
+        m.netplay.list_requested = false;
     }
     m.view = view;
 }
@@ -446,10 +456,10 @@ int launcher_model_visible_player_count(const LauncherModel& m) {
     return two_ports ? 2 : m.game.player_count;
 }
 
-int launcher_model_netplay_room_max_players(const LauncherModel& m) {
+int launcher_model_netplay_room_max_players(const LauncherModel& m, bool lan) {
     const BrannicLauncherCNetplayCallbacks* host =
         m.game.netplay_available ? m.game.netplay : nullptr;
-    const int answer = host && host->room_max_players ? host->room_max_players(host->user_data) : 0;
+    const int answer = host && host->most_players ? host->most_players(host->user_data, lan) : 0;
     return std::clamp(answer >= 2 ? answer : m.game.player_count, 2, 8);
 }
 

@@ -14,6 +14,7 @@
 
 #include "input/launcher_binds.h"
 #include "launcher/launcher_api.h"
+#include "launcher/netplay/netplay_state.h"
 #include "launcher/system_profiles.h"
 
 enum LauncherView {
@@ -162,11 +163,7 @@ struct LauncherModel {
     bool mods_tab = false;  // installed packages; else features
     int mod_package_selected = 0, mod_feature_selected = 0;
 
-    // ---- Netplay ----
-    bool netplay_entered = false;
-    bool netplay_list_requested = false;
-    std::string netplay_room_name, netplay_address = "127.0.0.1", netplay_port = "7777";
-    int netplay_room_size = 2;
+    NetplayState netplay;
 
     // ---- Other consoles ----
     struct Pak {
@@ -189,6 +186,9 @@ void launcher_model_init(LauncherModel& m, const BrannicLauncherCSettings* setti
 // Hands the settings back, and remembers a cartridge image for the next run.
 void launcher_model_commit(LauncherModel& m, BrannicLauncherCSettings* out);
 
+// Where the player's own files lie: beside the host's configuration.
+std::filesystem::path launcher_model_player_folder(const LauncherModel& m);
+
 void launcher_model_set_view(LauncherModel& m, int view);
 void launcher_model_open_config(LauncherModel& m, int player);
 
@@ -202,7 +202,7 @@ void launcher_model_skip_confirm(LauncherModel& m);
 void launcher_model_skip_cancel(LauncherModel& m);
 
 int launcher_model_visible_player_count(const LauncherModel& m);
-int launcher_model_netplay_room_max_players(const LauncherModel& m);
+int launcher_model_netplay_room_max_players(const LauncherModel& m, bool lan);
 int launcher_model_pak_ports(const LauncherModel& m);
 
 // ---- The game's file and the disc set. Discs count from 0 ----
@@ -464,3 +464,6 @@ const char* launcher_view_name(int view);
 
 // Why a match could not start; null for an unknown code.
 const char* launcher_model_relay_error_text(std::string_view code, bool guests_unreachable);
+
+// What the lobby service's error codes mean.
+std::string lobby_error_text(std::string_view code, bool guests_unreachable);

@@ -1,4 +1,6 @@
 // Fixed names, and texts that several pages show.
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "launcher/model_parts.h"
@@ -102,4 +104,55 @@ const char* launcher_model_relay_error_text(std::string_view code, bool guests_u
                      "endpoint was found. Check port forwarding/UPnP and remove any spectators.";
     }
     return nullptr;
+}
+
+std::string lobby_error_text(std::string_view code, bool guests_unreachable) {
+    static constexpr struct {
+        std::string_view code;
+        const char* text;
+    } ERRORS[] = {
+        {"password_invalid",
+         "That password can't be used. Use a shorter one without control characters."},
+        {"need_players", "Need two players before starting."},
+        {"missing_endpoints",
+         "Peer connection info missing — have guests rejoin, then retry Play."},
+        {"host_slot_fixed", "Host stays in seat 1. Rearrange guests among the other seats."},
+        {"not_host", "Only the host can start the match."},
+        {"not_all_ready",
+         "Lobby server is outdated (ready gate). Retry Play, or redeploy brannic-net-server main."},
+        {"connect_timeout_ice",
+         "Online connection timed out. Allow the game through your firewall, then rejoin and "
+         "retry."},
+        {"connect_timeout_lan",
+         "LAN connection timed out. Check the address, firewall, and that both players are still "
+         "in the lobby."},
+        {"peer_disconnected", "The other player stopped responding. Rejoin to retry."},
+        {"transport_unavailable",
+         "Online transport could not start. This build must include ICE/NAT traversal."},
+        {"netplay_start_failed", "Netplay could not start. Check the log and retry."},
+        {"disc_mismatch",
+         "Disc dump does not match the host (TOC / tracks). Mount the same supported .cue dump."},
+        {"version_mismatch", "Game version does not match the lobby."},
+        {"game_mismatch", "This lobby is for a different game."},
+        {"peer_needs_mods",
+         "Cannot start yet: a player is missing mods this lobby uses. Open Mods to see who, or "
+         "turn the mod off."},
+        {"peer_not_ready", "Cannot start yet: a player has not selected their copy of the game."},
+        {"local_not_ready", "Cannot start yet: select your copy of the game first."},
+        {"peer_needs_files",
+         "Cannot start yet: a player has not selected the files this lobby's mods need (a ROM of "
+         "another game)."},
+        {"need_mods",
+         "This lobby needs mods you do not have. Open Mods to see which, install them, then join "
+         "again."},
+        {"mod_offer_too_large",
+         "Too many mods installed to announce to the lobby. Remove some and try again."},
+    };
+    for (const auto& error : ERRORS) {
+        if (error.code == code) {
+            return error.text;
+        }
+    }
+    const char* const relay = launcher_model_relay_error_text(code, guests_unreachable);
+    return relay ? relay : fmt::format("Lobby error: {}", code);
 }

@@ -156,7 +156,7 @@ bool run_page_command(LauncherModel& m, const std::string& name, const std::stri
     if (name == "view") {
         const int view = view_by_name(value);
         if (view == LAUNCHER_VIEW_NETPLAY) {
-            m.netplay_list_requested = false;
+            m.netplay.list_requested = false;
         }
         launcher_model_set_view(m, view);
     } else if (name == "player") {

@@ -216,7 +216,7 @@ struct BrannicLauncherCNetplayCallbacks {
     void (*lan_discovery)(void* user, int where);  // 1 LAN, 2 online
     int (*server_chat_message)(void* user, int index, BrannicLauncherCChatLine* out);
     int (*most_players)(void* user, int lan);  // in a room of that kind
-    void (*reserved103)(void);
+    int (*automatch_offered)(void* user);      // by the server
     void (*reserved104)(void);
     void (*reserved105)(void);
     void (*reserved106)(void);

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "launcher/emoji.h"
@@ -27,6 +29,7 @@ struct {
     size_t bytes = 0;  // of all pictures
     int height = 0;    // pixels; 0 before fonts were built
     bool dirty = false;
+    std::string typed;  // waits for a text field
 } state;
 
 void render(EmojiSprite& sprite) {
@@ -103,9 +106,25 @@ std::string emoji_restore(std::string_view text) {
     return restored;
 }
 
+void emoji_type(const std::string& words) {
+    if (brannic_emoji_scan(words, 0) && ImGui::GetIO().WantTextInput) {
+        state.typed += words;
+    } else {
+        ImGui::GetIO().AddInputCharactersUTF8(words.c_str());
+    }
+}
+
 int emoji_input_callback(ImGuiInputTextCallbackData* data) {
-    if (data->EventFlag != ImGuiInputTextFlags_CallbackEdit) {
-        return 0;
+    if (data->EventFlag == ImGuiInputTextFlags_CallbackAlways) {
+        if (state.typed.empty()) {
+            return 0;
+        }
+        if (data->HasSelection()) {
+            const int first = std::min(data->SelectionStart, data->SelectionEnd);
+            data->DeleteChars(first, std::abs(data->SelectionEnd - data->SelectionStart));
+            data->CursorPos = first;
+        }
+        data->InsertChars(data->CursorPos, emoji_display(std::exchange(state.typed, "")).c_str());
     }
     const std::string_view typed(data->Buf, size_t(data->BufTextLen));
     std::string text = emoji_restore(typed);

@@ -15,8 +15,12 @@ std::string emoji_display(std::string_view text);
 std::string emoji_restore(std::string_view text);
 
 // Keeps a text field in the form that is displayed while the player types. `UserData` points to the
-// most bytes (size_t) that its text may have.
+// most bytes (size_t) that its text may have. For the events "edit" and "always".
 int emoji_input_callback(ImGuiInputTextCallbackData* data);
+
+// The player has typed this. ImGui takes no letters for private use from a keyboard, so that words
+// with emoji wait here for the callback of the field that is being edited.
+void emoji_type(const std::string& words);
 
 // ---- For ui_build_fonts ----
 

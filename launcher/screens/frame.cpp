@@ -6,6 +6,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "launcher/netplay/lobby_actions.h"
+#include "launcher/netplay/lobby_widgets.h"
+#include "launcher/netplay/netplay_pages.h"
 #include "launcher/screens/dialogs.h"
 #include "launcher/screens/fonts.h"
 #include "launcher/screens/mod_commit.h"
@@ -124,41 +127,59 @@ void draw_controller(LauncherModel& m) {
     }
 }
 
-// Pages without a function do not exist yet. No button leads to them; a script or a host that asks
-// for one gets an empty page with the way back.
 struct Page {
     LauncherView view;
     void (*draw)(LauncherModel& m);
 };
 
 constexpr Page PAGES[] = {
-    {LAUNCHER_VIEW_DASHBOARD, draw_dashboard},   {LAUNCHER_VIEW_SETTINGS, draw_settings},
-    {LAUNCHER_VIEW_CONTROLLER, draw_controller}, {LAUNCHER_VIEW_NETPLAY, nullptr},
-    {LAUNCHER_VIEW_MODS, draw_mods_page},        {LAUNCHER_VIEW_ASSIST_TOOLS, draw_assist_tools},
-    {LAUNCHER_VIEW_CREDITS, draw_credits},       {LAUNCHER_VIEW_LOBBY, nullptr},
-    {LAUNCHER_VIEW_NETPLAY_MODE, nullptr},       {LAUNCHER_VIEW_NETPLAY_SIGN_IN, nullptr},
+    {LAUNCHER_VIEW_DASHBOARD, draw_dashboard},
+    {LAUNCHER_VIEW_SETTINGS, draw_settings},
+    {LAUNCHER_VIEW_CONTROLLER, draw_controller},
+    {LAUNCHER_VIEW_NETPLAY, draw_lobby_browser},
+    {LAUNCHER_VIEW_MODS, draw_mods_page},
+    {LAUNCHER_VIEW_ASSIST_TOOLS, draw_assist_tools},
+    {LAUNCHER_VIEW_CREDITS, draw_credits},
+    {LAUNCHER_VIEW_LOBBY, draw_lobby},
+    {LAUNCHER_VIEW_NETPLAY_MODE, draw_netplay_mode},
+    {LAUNCHER_VIEW_NETPLAY_SIGN_IN, draw_netplay_sign_in},
 };
-
-bool page_exists(LauncherView view) {
-    return PAGES[view].draw != nullptr;
-}
 
 // ---- Header ------------------------------------------------------------------------------------
 
 struct HeaderButton {
-    const char* label;
+    std::string label;
     LauncherView view;
     bool enabled = true;
     const char* help = "";
+    bool names_player = false;  // asks for the name instead of opening a page
+
+    float width() const { return names_player ? 170 : HEADER_BUTTON; }
 };
 
+bool in_room(const LauncherModel& m) {
+    return m.game.netplay_available && m.view == LAUNCHER_VIEW_LOBBY;
+}
+
 std::vector<HeaderButton> header_buttons(const LauncherModel& m) {
+    std::vector<HeaderButton> buttons;
     if (m.view != LAUNCHER_VIEW_DASHBOARD) {
-        const bool netplay =
-            m.view == LAUNCHER_VIEW_NETPLAY || m.view == LAUNCHER_VIEW_NETPLAY_SIGN_IN;
-        return {{"< Back", netplay ? LAUNCHER_VIEW_NETPLAY_MODE : LAUNCHER_VIEW_DASHBOARD}};
+        const bool lobbies = m.view == LAUNCHER_VIEW_NETPLAY;
+        if (in_room(m)) {
+            return buttons;  // one leaves a room, not its page
+        }
+        if (m.game.netplay_available && (lobbies || m.view == LAUNCHER_VIEW_NETPLAY_MODE)) {
+            const std::string name = np_player_name(m);
+            buttons.push_back({.label = name.empty() ? "Set player name" : name,
+                               .view = LAUNCHER_VIEW_NETPLAY,
+                               .names_player = true});
+        }
+        buttons.push_back({"< Back", lobbies || m.view == LAUNCHER_VIEW_NETPLAY_SIGN_IN
+                                         ? LAUNCHER_VIEW_NETPLAY_MODE
+                                         : LAUNCHER_VIEW_DASHBOARD});
+        return buttons;
     }
-    std::vector<HeaderButton> buttons = {{"Settings", LAUNCHER_VIEW_SETTINGS}};
+    buttons.push_back({"Settings", LAUNCHER_VIEW_SETTINGS});
     if (m.game.mod_provider) {
         const bool open = launcher_model_can_open_mods(m);
         buttons.push_back({"Mods", LAUNCHER_VIEW_MODS, open,
@@ -176,19 +197,26 @@ std::vector<HeaderButton> header_buttons(const LauncherModel& m) {
 void draw_header_buttons(LauncherModel& m, const std::vector<HeaderButton>& buttons, ImVec2 at) {
     for (const HeaderButton& entry : buttons) {
         ImGui::SetCursorScreenPos(at);
-        if (button(entry.label, {HEADER_BUTTON, 34}, Look::NORMAL, entry.enabled)) {
+        if (entry.names_player) {
+            if (named_button("##name_button", entry.label, {entry.width(), 34})) {
+                np_ask_for_name(m);
+            }
+        } else if (button(entry.label.c_str(), {entry.width(), 34}, Look::NORMAL, entry.enabled)) {
             launcher_model_set_view(m, entry.view);
         }
         tooltip(entry.help, Tip::AT_ONCE);
-        at.x += HEADER_BUTTON + HEADER_SPACE;
+        at.x += entry.width() + HEADER_SPACE;
     }
 }
 
 void draw_header(LauncherModel& m) {
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const std::vector<HeaderButton> buttons = header_buttons(m);
-    const float taken =
-        static_cast<float>(buttons.size()) * (HEADER_BUTTON + HEADER_SPACE) - HEADER_SPACE;
+    const std::string mods = in_room(m) ? lobby_mod_summary(m) : "";
+    float taken = mods.empty() ? -HEADER_SPACE : std::min(text_width(mods), 360.0f);
+    for (const HeaderButton& entry : buttons) {
+        taken += entry.width() + HEADER_SPACE;
+    }
     const float right = at.x + content_width();
     ImGui::PushFont(ui_font(UiFont::TITLE));
     const float title_height = ImGui::GetTextLineHeight();
@@ -217,6 +245,11 @@ void draw_header(LauncherModel& m) {
         text(g_th->text_dim, elide_right(m.game.system_name, room));
     }
     draw_header_buttons(m, buttons, {right - taken, at.y + 6});
+    if (!mods.empty()) {
+        ImGui::SetCursorScreenPos({right - taken, at.y + 6});
+        center_in_row(34);
+        text(g_th->accent_alt, elide_right(mods, taken));
+    }
 
     const ImVec2 rule = {at.x, at.y + height + 10};
     const ImU32 no_glow = packed(g_th->accent_alt, 0);
@@ -286,6 +319,14 @@ void draw_footer(LauncherModel& m) {
     draw_rule(1.5f, packed(g_th->border, 0.2f), packed(g_th->accent_alt, 0.7f));
     const ImVec2 at = {top.x, std::floor(top.y + 1.5f + 22.25f)};
     const float right = at.x + content_width();
+    if (m.view == LAUNCHER_VIEW_NETPLAY || in_room(m)) {
+        ImGui::SetCursorScreenPos(at);
+        in_room(m) ? draw_lobby_footer(m) : draw_browser_footer(m);
+        return;
+    }
+    if (m.view == LAUNCHER_VIEW_NETPLAY_MODE && m.game.netplay_available) {
+        return;  // a match begins in a lobby
+    }
     float left = at.x;
     if (m.view == LAUNCHER_VIEW_SETTINGS && launcher_model_can_restore_defaults(m)) {
         ImGui::SetCursorScreenPos({at.x, at.y + 6});
@@ -311,8 +352,7 @@ void draw_footer(LauncherModel& m) {
         if (button("QUIT GAME", {SIDE_WIDTH, PLAY_HEIGHT})) {
             m.outcome = LAUNCHER_OUTCOME_QUIT;
         }
-    } else if (m.game.netplay_available && page_exists(LAUNCHER_VIEW_NETPLAY_MODE) &&
-               m.view <= LAUNCHER_VIEW_CONTROLLER) {
+    } else if (m.game.netplay_available && m.view <= LAUNCHER_VIEW_CONTROLLER) {
         x -= SIDE_WIDTH + 12;
         ImGui::SetCursorScreenPos({x, at.y});
         if (button("NETPLAY", {SIDE_WIDTH, PLAY_HEIGHT})) {
@@ -376,9 +416,7 @@ void draw_ui(LauncherModel& m, bool closing) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(0, 0));
     ImGui::PushID(m.view);  // every page keeps its own place
     ImGui::BeginChild("body", {0, height}, false, ImGuiWindowFlags_NavFlattened);
-    if (PAGES[m.view].draw) {
-        PAGES[m.view].draw(m);
-    }
+    PAGES[m.view].draw(m);
     ImGui::EndChild();
     ImGui::PopID();
     ImGui::PopStyleVar();
@@ -387,10 +425,12 @@ void draw_ui(LauncherModel& m, bool closing) {
     draw_footer(m);
     if (m.view != LAUNCHER_VIEW_DASHBOARD && ui_input_back() && !m.capturing && !m.capture_hotkey &&
         ui_back_pressed() && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
-        launcher_model_set_view(m, header_buttons(m)[0].view);
+        const std::vector<HeaderButton> buttons = header_buttons(m);
+        launcher_model_set_view(m, buttons.empty() ? m.view : buttons.back().view);
     }
     draw_setup_wizard_modal(m);
     draw_setup_progress_modal(m, closing);
     draw_confirm_dialogs(m);
+    draw_netplay_dialogs(m);
     ImGui::End();
 }

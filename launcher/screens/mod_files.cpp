@@ -91,7 +91,7 @@ void open_folder(LauncherModel& m, const BrannicLauncherCModResource& resource) 
                                  : fmt::format("Could not open folder: {}", error);
 }
 
-void draw_buttons(LauncherModel& m, const BrannicLauncherCModFeature& feature,
+void draw_buttons(LauncherModel& m, const std::string& package, const std::string& feature,
                   const BrannicLauncherCModResource& resource) {
     const bool bound = *resource.path != 0;
     const std::string select = is_texture_pack(resource)
@@ -99,13 +99,13 @@ void draw_buttons(LauncherModel& m, const BrannicLauncherCModFeature& feature,
                                    : fmt::format("{} {}", bound ? "Change" : "Select",
                                                  is_folder(resource) ? "folder" : "file");
     if (button(select.c_str())) {
-        pick_mod_feature_resource(m, feature.package_id, feature.id, resource, [](Answer) {});
+        pick_mod_feature_resource(m, package, feature, resource, [](Answer) {});
     }
     if (bound && !resource.required) {
         ImGui::SameLine(0, g_th->space_sm);
         if (button("Clear selection")) {
             const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-            if (mods->feature_resource_set_path(mods->context, feature.package_id, feature.id,
+            if (mods->feature_resource_set_path(mods->context, package.c_str(), feature.c_str(),
                                                 resource.id, "")) {
                 m.mod_status =
                     fmt::format("{} selection cleared. Changes apply on PLAY.", resource.label);
@@ -120,25 +120,6 @@ void draw_buttons(LauncherModel& m, const BrannicLauncherCModFeature& feature,
             open_folder(m, resource);
         }
     }
-}
-
-void draw_file(LauncherModel& m, const BrannicLauncherCModFeature& feature,
-               const BrannicLauncherCModResource& resource) {
-    ImGui::PushID(resource.id);
-    text(g_th->text, fmt::format("{}{}", resource.label, resource.required ? "" : " (optional)"));
-    if (*resource.description) {
-        text_wrapped(g_th->text_dim, resource.description);
-    }
-    text_wrapped(state_color(resource), *resource.status ? resource.status : "Not selected");
-    if (*resource.path) {
-        const std::string_view path = resource.path;
-        text(g_th->text_dim,
-             elide_left(path.substr(path.find_last_of("/\\") + 1), content_width()));
-        tooltip(path, Tip::AT_ONCE);
-    }
-    draw_buttons(m, feature, resource);
-    gap(4);
-    ImGui::PopID();
 }
 
 std::string launcher_directory_path_url(const fs::path& folder) {
@@ -178,6 +159,25 @@ bool launcher_directory_url(const std::string& path, std::string& url, std::stri
     return false;
 }
 
+void draw_mod_file(LauncherModel& m, const std::string& package, const std::string& feature,
+                   const BrannicLauncherCModResource& resource) {
+    ImGui::PushID(resource.id);
+    text(g_th->text, fmt::format("{}{}", resource.label, resource.required ? "" : " (optional)"));
+    if (*resource.description) {
+        text_wrapped(g_th->text_dim, resource.description);
+    }
+    text_wrapped(state_color(resource), *resource.status ? resource.status : "Not selected");
+    if (*resource.path) {
+        const std::string_view path = resource.path;
+        text(g_th->text_dim,
+             elide_left(path.substr(path.find_last_of("/\\") + 1), content_width()));
+        tooltip(path, Tip::AT_ONCE);
+    }
+    draw_buttons(m, package, feature, resource);
+    gap(4);
+    ImGui::PopID();
+}
+
 void draw_mod_files(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
     const int count =
@@ -193,7 +193,7 @@ void draw_mod_files(LauncherModel& m, const BrannicLauncherCModFeature& feature)
         BrannicLauncherCModResource resource = {};
         if (mods->feature_resource_get(mods->context, feature.package_id, feature.id, i,
                                        &resource)) {
-            draw_file(m, feature, resource);
+            draw_mod_file(m, feature.package_id, feature.id, resource);
         }
     }
 }

@@ -7,6 +7,8 @@
 #include "launcher/model.h"
 
 void draw_mod_files(LauncherModel& m, const BrannicLauncherCModFeature& feature);
+void draw_mod_file(LauncherModel& m, const std::string& package, const std::string& feature,
+                   const BrannicLauncherCModResource& resource);
 
 // Asks for each required file that is missing, one after the other, from this one on. The player
 // ends the row by cancelling.

@@ -294,7 +294,7 @@ void apply(const Input& input) {
             }
             break;
         case Kind::TEXT:
-            ImGui::GetIO().AddInputCharactersUTF8(emoji_display(input.text).c_str());
+            emoji_type(input.text);
             break;
         case Kind::PAD_BUTTON:
             if (input.down) {

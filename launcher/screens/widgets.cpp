@@ -459,7 +459,9 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
                          radius + 2, ImDrawFlags_None, g_th->focus_ring_width);
     }
     ImGui::PushFont(ui_font(UiFont::STRONG));
-    const ImVec2 words = ImGui::CalcTextSize(label);
+    const std::string shown = emoji_display(label);
+    ui_need_letters(shown);
+    const ImVec2 words = ImGui::CalcTextSize(shown.c_str());
     float x = at.x + (size.x - words.x - (arrow ? ARROW + ARROW_GAP : 0)) / 2;
     const float middle = at.y + size.y / 2;
     const ImU32 ink = packed(g_th->on_accent, alpha);
@@ -468,7 +470,7 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
                                    ink);
         x += ARROW + ARROW_GAP;
     }
-    drawing->AddText({x, std::floor(middle - words.y / 2)}, ink, label);
+    drawing->AddText({x, std::floor(middle - words.y / 2)}, ink, shown.c_str());
     ImGui::PopFont();
     ImGui::EndDisabled();
     return clicked && enabled;
@@ -557,7 +559,8 @@ bool slider(const char* id, float& value, float low, float high, float width, co
 }
 
 bool text_field(const char* id, std::string& words, float width, const FieldRules& rules) {
-    ImGuiInputTextFlags flags = ImGuiInputTextFlags_CallbackEdit;
+    ImGuiInputTextFlags flags =
+        ImGuiInputTextFlags_CallbackEdit | ImGuiInputTextFlags_CallbackAlways;
     flags |= rules.report == Report::ENTER ? ImGuiInputTextFlags_EnterReturnsTrue : 0;
     flags |= rules.letters == Letters::DIGITS ? ImGuiInputTextFlags_CharsDecimal : 0;
     flags |= rules.letters == Letters::HIDDEN ? ImGuiInputTextFlags_Password : 0;

@@ -15,6 +15,7 @@
 #include "launcher/gamepads.h"
 #include "launcher/jobs.h"
 #include "launcher/launcher.h"
+#include "launcher/netplay/lobby_actions.h"
 #include "launcher/screens/capture_events.h"
 #include "launcher/screens/controller_panel.h"
 #include "launcher/screens/file_browser.h"
@@ -186,6 +187,7 @@ void run(Loop& loop) {
             mod_commit_poll(m, loop.window.close_requested);
         } else {
             poll_devices(loop);
+            netplay_poll(m);
         }
         if (m.job_busy) {
             launcher_model_poll_prepare_disc(m);

@@ -1,0 +1,546 @@
+#include "launcher/netplay/lobby_actions.h"
+
+#include <SDL3/SDL.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <sstream>
+#include <utility>
+
+#include "launcher/model_parts.h"
+#include "launcher/moderation.h"
+#include "launcher/netplay/udp_ports.h"
+#include "launcher/screens/mod_features.h"
+#include "support/replace_file.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view LAN_PREFIX = "lan:";
+constexpr char NAME_REJECTED[] = "That name can't be used. Please pick another one.";
+constexpr char CONNECTING[] = "Connecting to lobby server…";
+
+bool connected(const LauncherModel& m) {
+    return lobby_ask(m, &LobbyHost::lobby_is_connected, 0);
+}
+bool connecting(const LauncherModel& m) {
+    return lobby_ask(m, &LobbyHost::lobby_is_connecting, 0);
+}
+
+bool in_room(const LauncherModel& m) {
+    return lobby_offers(m, &LobbyHost::in_room) ? lobby_ask(m, &LobbyHost::in_room, 0)
+                                                : m.netplay.joined_lan;
+}
+
+// The room decides which page shows, not the player.
+void follow_room(LauncherModel& m) {
+    const bool inside = in_room(m);
+    if (inside && m.view != LAUNCHER_VIEW_LOBBY) {
+        launcher_model_set_view(m, LAUNCHER_VIEW_LOBBY);
+    } else if (!inside && m.view == LAUNCHER_VIEW_LOBBY) {
+        m.netplay.joined_lan = m.netplay.room_settings_open = m.netplay.room_mods_open = false;
+        launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY);
+    }
+}
+
+// What browsing the lobbies needs besides the list itself.
+void keep_browsing(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    if (!n.settings_read) {
+        n.settings_read = true;
+        np_read_network_settings(m);
+    }
+    if (np_player_name(m).empty() && !std::exchange(n.name_asked, true)) {
+        np_ask_for_name(m);
+    }
+    if (!n.list_requested) {
+        np_refresh_lobby_list(m);
+    }
+    lobby_tell(m, &LobbyHost::lan_discovery, static_cast<int>(n.mode));
+    const bool waits = n.status.starts_with("Connecting");
+    if (connected(m)) {
+        n.status = waits ? "" : n.status;
+        const std::string blocked = brannic_moderation_blocked_list();
+        if (n.blocked_accounts != blocked) {
+            lobby_tell(m, &LobbyHost::set_blocked_list, blocked.c_str());
+            n.blocked_accounts = blocked;
+        }
+    } else {
+        n.blocked_accounts.reset();
+        if (waits && !connecting(m)) {
+            n.status = "Could not reach lobby server.";
+        }
+    }
+}
+
+// What the others in the room want to know of us.
+void report_ourselves(const LauncherModel& m) {
+    if (m.profile == &kSystemProfilePsx) {
+        lobby_tell(m, &LobbyHost::local_set_memcard, np_card_usable(m), -1);
+    }
+    lobby_tell(m, &LobbyHost::local_set_ready, launcher_model_can_launch(m));
+}
+
+fs::path network_settings(const LauncherModel& m) {
+    return launcher_model_player_folder(m) / "saves/netplay/network settings";
+}
+
+std::string usual_room_name(const LauncherModel& m) {
+    return np_player_name(m) + "'s Lobby";
+}
+
+}  // namespace
+
+void netplay_poll(LauncherModel& m) {
+    if (!lobby_host(m) || m.outcome != LAUNCHER_OUTCOME_NONE) {
+        return;
+    }
+    follow_room(m);
+    const bool browses = m.view == LAUNCHER_VIEW_NETPLAY, plays = m.view == LAUNCHER_VIEW_LOBBY;
+    if (!browses && !plays && m.view != LAUNCHER_VIEW_NETPLAY_MODE &&
+        m.view != LAUNCHER_VIEW_NETPLAY_SIGN_IN) {
+        return;
+    }
+    if (!std::exchange(m.netplay.moderation_read, true)) {
+        brannic_moderation_load(launcher_model_player_folder(m));
+    }
+    lobby_tell(m, &LobbyHost::lobby_pump);
+    const int sign_in = lobby_ask(m, &LobbyHost::sign_in_state, 0);
+    const double now = static_cast<double>(SDL_GetTicksNS()) / SDL_NS_PER_SECOND;
+    m.netplay.waits_since = sign_in != 1                ? -1
+                            : m.netplay.waits_since < 0 ? now
+                                                        : m.netplay.waits_since;
+    if (m.view == LAUNCHER_VIEW_NETPLAY_SIGN_IN && sign_in == 2) {
+        np_browse(m, NetplayMode::ONLINE);
+    }
+    if (browses) {
+        keep_browsing(m);
+    } else if (plays) {
+        report_ourselves(m);
+    }
+    if (browses || plays) {
+        np_ingest_last_error(m);
+        if (lobby_ask(m, &LobbyHost::launch_pending, 0)) {
+            np_try_launch(m);
+        }
+    }
+}
+
+void np_browse(LauncherModel& m, NetplayMode mode) {
+    m.netplay.mode = mode;
+    m.netplay.list_requested = false;
+    m.netplay.status = mode == NetplayMode::ONLINE ? CONNECTING : "";
+    launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY);
+}
+
+void np_leave_room(LauncherModel& m) {
+    m.netplay.joined_lan = m.netplay.room_settings_open = m.netplay.room_mods_open = false;
+    lobby_tell(m, &LobbyHost::lobby_leave);
+    launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY);
+}
+
+bool np_card_usable(const LauncherModel& m) {
+    const LauncherModel::Card& card = m.cards[0];
+    const bool broken = m.settings.memcard_path[0][0] && card.inspected && !card.formatted;
+    return m.settings.memcard_enabled[0] && !broken;
+}
+
+// ---- Lobbies -----------------------------------------------------------------------------------
+
+void np_refresh_host_ip(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    if (!lobby_host(m)) {
+        return;
+    }
+    n.addresses.clear();
+    const auto add = [&n](const std::string& address, const std::string& label) {
+        const bool known = std::ranges::any_of(
+            n.addresses, [&](const HostAddress& other) { return other.address == address; });
+        if (!address.empty() && !known) {
+            n.addresses.push_back({address, label});
+        }
+    };
+    for (int i = 0; i < 8; i++) {
+        BrannicLauncherCHostAddress entry = {};
+        if (!lobby_ask(m, &LobbyHost::host_address, 0, i, &entry)) {
+            break;
+        }
+        add(field_text(entry.address), field_text(entry.label));
+    }
+    char own[64] = "";
+    if (n.addresses.empty() &&
+        lobby_ask(m, &LobbyHost::local_address, 0, own, static_cast<int>(sizeof own))) {
+        add(field_text(own), "Local network");
+    }
+    if (n.addresses.empty()) {
+        n.address = "Unavailable";
+        return;
+    }
+    const std::string wanted = n.preferred_address.empty() ? n.address : n.preferred_address;
+    const auto same = std::ranges::find(n.addresses, wanted, &HostAddress::address);
+    n.address = n.preferred_address =
+        same == n.addresses.end() ? n.addresses.front().address : same->address;
+}
+
+void np_refresh_lobby_list(LauncherModel& m) {
+    if (m.netplay.mode == NetplayMode::LAN) {
+        lobby_tell(m, &LobbyHost::lan_discovery, 1);
+        lobby_tell(m, &LobbyHost::lobby_request_list);
+        m.netplay.status.clear();
+    } else {
+        np_connect_and_list(m);
+    }
+    m.netplay.list_requested = true;
+    m.netplay.selected = -1;
+}
+
+void np_connect_and_list(LauncherModel& m) {
+    if (m.settings.player_name[0]) {
+        lobby_tell(m, &LobbyHost::lobby_set_name, static_cast<const char*>(m.settings.player_name));
+    }
+    const bool online = connected(m);
+    if (!online && !connecting(m)) {
+        lobby_tell(m, &LobbyHost::lobby_connect);
+    }
+    lobby_tell(m, &LobbyHost::lobby_request_list);
+    m.netplay.list_requested = true;
+    if (!online) {
+        m.netplay.status = CONNECTING;
+    }
+}
+
+std::string np_join(LauncherModel& m, const std::string& address, int room_size,
+                    const std::string& password, const JoinErrors& errors) {
+    const std::string bind = launcher_udp_prepare_guest_bind();
+    if (bind.empty()) {
+        return "No free UDP port near 7778. Try again.";
+    }
+    switch (
+        lobby_ask(m, &LobbyHost::lobby_join, -1, address.c_str(), password.c_str(), bind.c_str())) {
+        case 0:
+            break;
+        case -2:
+            return "Incorrect password.";
+        case -3:
+            return errors.nobody;
+        default:
+            return errors.other;
+    }
+    NetplayState& n = m.netplay;
+    n.joined_lan = address.starts_with(LAN_PREFIX);
+    n.lan_address = n.joined_lan ? address.substr(LAN_PREFIX.size()) : "";
+    n.room_size =
+        room_size > 1 ? room_size : launcher_model_netplay_room_max_players(m, n.joined_lan);
+    return "";
+}
+
+void np_join_selected(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    if (!lobby_host(m)) {
+        return;
+    }
+    if (n.selected < 0) {
+        n.status = "Select a lobby from the server list.";
+        return;
+    }
+    BrannicLauncherCLobby lobby = {};
+    if (!lobby_ask(m, &LobbyHost::lobby_list_entry, 0, n.selected, &lobby)) {
+        n.status = "Selected lobby is no longer available.";
+        return;
+    }
+    if (lobby.has_password && !n.password_open) {
+        n.password.clear();
+        n.status.clear();
+        n.password_open = true;
+        return;
+    }
+    n.status = np_join(
+        m, field_text(lobby.address), lobby.room_size, n.password_open ? n.password : "",
+        {n.password_open ? "No LAN/Direct IP lobby at that address."
+                         : "No LAN/Direct IP lobby at that address. If the host is online, join "
+                           "from the server list.",
+         "Could not join lobby."});
+    n.password_open &= !n.status.empty();
+}
+
+void np_host_lobby(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    if (!launcher_model_netplay_disc_ok(m)) {
+        n.status = m.disc_message.empty() ? "Mount the supported .cue dump before hosting."
+                                          : m.disc_message;
+        return;
+    }
+    if (np_player_name(m).empty()) {
+        np_ask_for_name(m);
+        return;
+    }
+    n.host_lan = n.mode == NetplayMode::LAN;
+    if (!n.host_lan) {
+        np_connect_and_list(m);
+    }
+    np_refresh_host_ip(m);
+    if (n.room_name.empty()) {
+        n.room_name = usual_room_name(m);
+    }
+    n.host_password.clear();
+    n.host_error.clear();
+    n.host_open = true;
+}
+
+bool np_create_lobby(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    if (lobby_ask(m, &LobbyHost::name_check, 0, n.room_name.c_str())) {
+        n.room_name_error = "That lobby name can't be used. Please rename the lobby.";
+        return false;
+    }
+    if (!n.host_lan) {
+        np_connect_and_list(m);
+    }
+    const std::string port_text = n.port.empty() ? "7777" : n.port;
+    std::string endpoint =
+        fmt::format("{}:{}", n.address.empty() ? "127.0.0.1" : n.address, port_text);
+    const std::string taken =
+        n.host_lan ? fmt::format(
+                         "Port {} is already in use. Choose a different port for this LAN "
+                         "lobby.",
+                         port_text)
+                   : fmt::format("No free UDP port near {}. Try again.", port_text);
+    int port = launcher_endpoint_port(endpoint);
+    const bool free = n.host_lan ? launcher_udp_port_available(port)
+                                 : (port = launcher_udp_find_free_port(port, 32)) > 0;
+    if (!free) {
+        n.host_error = taken;
+        return false;
+    }
+    endpoint = launcher_endpoint_with_port(endpoint, port);
+    n.room_size =
+        std::clamp(n.room_size, 2, launcher_model_netplay_room_max_players(m, n.host_lan));
+    lobby_tell(m, &LobbyHost::set_match_rollback_allowed, n.rollback);
+    lobby_tell(m, &LobbyHost::set_match_input_prediction, n.prediction);
+    lobby_tell(m, &LobbyHost::set_match_input_delay, n.input_delay);
+    const BrannicLauncherCNewLobby lobby = {
+        .name = n.room_name.empty() ? "Netplay Lobby" : n.room_name.c_str(),
+        .endpoint = endpoint.c_str(),
+        .password = n.host_password.c_str(),
+        .settings = &m.settings,
+        .lan = n.host_lan,
+        .room_size = n.room_size};
+    const int result = lobby_ask(m, &LobbyHost::lobby_create, -1, &lobby);
+    if (result) {
+        n.host_error = result == -4 ? taken : "Could not create lobby.";
+        return false;
+    }
+    n.port = std::to_string(port);
+    n.lan_address = endpoint;
+    n.preferred_address = n.address;
+    n.joined_lan = n.host_lan || !connected(m);
+    n.host_error.clear();
+    np_save_network_settings(m);
+    return true;
+}
+
+// ---- Automatic matches -------------------------------------------------------------------------
+
+void np_join_queue(LauncherModel& m, const std::string& queue) {
+    m.netplay.status.clear();
+    if (lobby_ask(m, &LobbyHost::automatch_join, 1, queue.c_str())) {
+        const std::string why = lobby_text(m, &LobbyHost::automatch_error);
+        m.netplay.status = why.empty() ? "Could not join the automatch queue." : why;
+    }
+}
+
+void np_toggle_automatch(LauncherModel& m) {
+    if (lobby_ask(m, &LobbyHost::automatch_state, 0) == 1) {
+        lobby_tell(m, &LobbyHost::automatch_leave);
+    } else if (lobby_ask(m, &LobbyHost::automatch_queue_count, 0) >= 2) {
+        m.netplay.queues_open = true;
+    } else {
+        np_join_queue(m, "");
+    }
+}
+
+// ---- The match ---------------------------------------------------------------------------------
+
+void np_try_launch(LauncherModel& m) {
+    BrannicLauncherCNetplayLaunch match = {};
+    if (!lobby_ask(m, &LobbyHost::launch_take, 0, &match) || !match.settled) {
+        return;
+    }
+    if (!launcher_model_can_launch(m)) {
+        std::fprintf(stderr, "netplay: launch refused: no verified %s selected\n",
+                     m.game.medium_word);
+        m.netplay.status = fmt::format("Cannot start: select your {} first.", m.game.medium_word);
+        lobby_tell(m, &LobbyHost::launch_acknowledge);
+        return;
+    }
+    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    if (mods && mods->commit_netplay &&
+        !mods->commit_netplay(mods->context, launcher_model_rom_path(m).c_str())) {
+        mod_note_error(m);
+        m.netplay.status = fmt::format("Cannot start: {}", m.mod_status);
+        return;  // while the service keeps the match, it is tried again
+    }
+    m.settings.session_area = match;
+    lobby_tell(m, &LobbyHost::launch_acknowledge);
+    m.outcome = LAUNCHER_OUTCOME_PLAY;
+}
+
+int np_input_delay(int latency_ms, bool rollback) {
+    if (!rollback) {
+        constexpr int FRAME_MS = 33;
+        return latency_ms ? std::min((latency_ms + FRAME_MS - 1) / FRAME_MS + 3, 20) : 4;
+    }
+    constexpr struct {
+        int below_ms, frames;
+    } STEPS[] = {{50, 4}, {80, 5}, {120, 7}, {160, 8}, {200, 9}};
+    for (const auto& step : STEPS) {
+        if (latency_ms < step.below_ms) {
+            return step.frames;
+        }
+    }
+    return 10;
+}
+
+int np_prediction(int input_delay) {
+    return input_delay < 3 ? 6 : std::min(input_delay + 4, 16);
+}
+
+void np_start_match(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    lobby_tell(m, &LobbyHost::set_match_rollback_allowed, n.rollback);
+    int latency_ms = 0;
+    for (int i = 0, count = lobby_ask(m, &LobbyHost::room_member_count, 0); i < count; i++) {
+        BrannicLauncherCRoomMember member = {};
+        if (lobby_ask(m, &LobbyHost::room_member, 0, i, &member) && !member.is_local) {
+            latency_ms = std::max(latency_ms, member.latency_ms);
+        }
+    }
+    if (!n.delay_by_hand) {
+        n.input_delay = np_input_delay(latency_ms, n.rollback);
+        lobby_tell(m, &LobbyHost::set_match_input_delay, n.input_delay);
+    }
+    if (n.rollback && !n.prediction_by_hand) {
+        n.prediction = np_prediction(n.input_delay);
+        lobby_tell(m, &LobbyHost::set_match_input_prediction, n.prediction);
+    }
+    lobby_tell(m, &LobbyHost::announce_mods_ready,
+               lobby_ask(m, &LobbyHost::lobby_missing_mod_count, 0) <= 0);
+    if (lobby_ask(m, &LobbyHost::lobby_start, 1, &m.settings)) {
+        n.status = "Could not start lobby (need at least two players, or server rejected start).";
+        return;
+    }
+    n.status = "Starting match…";
+    if (lobby_ask(m, &LobbyHost::launch_pending, 0)) {
+        n.status.clear();
+        np_try_launch(m);
+    }
+}
+
+void np_ingest_last_error(LauncherModel& m) {
+    const std::string code = lobby_text(m, &LobbyHost::last_error);
+    if (code.empty()) {
+        return;
+    }
+    NetplayState& n = m.netplay;
+    if (code == "name_rejected") {
+        n.name_error = NAME_REJECTED;
+        m.settings.player_name[0] = '\0';
+        n.name.clear();
+        n.name_open = n.name_asked = true;
+    } else if (code == "lobby_name_rejected") {
+        n.room_name_error = "That lobby name can't be used. Please rename the lobby.";
+    } else if (code == "cooldown") {
+        const std::string why = lobby_text(m, &LobbyHost::matchmaking_cooldown_text);
+        n.status = fmt::format("Matchmaking: {}", why.empty() ? "Cooldown For Declining" : why);
+    } else {
+        n.status = lobby_error_text(code, lobby_ask(m, &LobbyHost::relay_flag, 0));
+    }
+    lobby_tell(m, &LobbyHost::clear_error);
+}
+
+// ---- The player --------------------------------------------------------------------------------
+
+std::string np_signed_in_name(const LauncherModel& m) {
+    return lobby_ask(m, &LobbyHost::sign_in_state, 0) == 2
+               ? lobby_text(m, &LobbyHost::signed_in_name)
+               : "";
+}
+
+std::string np_player_name(const LauncherModel& m) {
+    const std::string account = np_signed_in_name(m);
+    return account.empty() ? field_text(m.settings.player_name) : account;
+}
+
+void np_ask_for_name(LauncherModel& m) {
+    m.netplay.name = np_player_name(m);
+    m.netplay.name_error.clear();
+    m.netplay.name_open = true;
+}
+
+bool np_take_name(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    const bool signed_in = !np_signed_in_name(m).empty();
+    if (lobby_ask(m, &LobbyHost::name_check, 0, n.name.c_str()) ||
+        (signed_in && lobby_ask(m, &LobbyHost::rename, 0, n.name.c_str()))) {
+        n.name_error = NAME_REJECTED;
+        return false;
+    }
+    if (!signed_in) {
+        const bool usual = n.room_name.empty() || n.room_name == usual_room_name(m);
+        copy_text(m.settings.player_name, n.name);
+        n.room_name = usual ? usual_room_name(m) : n.room_name;
+        lobby_tell(m, &LobbyHost::lobby_set_name, static_cast<const char*>(m.settings.player_name));
+    }
+    return true;
+}
+
+// ---- What outlasts a run -----------------------------------------------------------------------
+
+void np_read_network_settings(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    const struct {
+        std::string_view key;
+        std::string* value;
+        size_t most;
+    } fields[] = {{"lobby_url", &n.server, 255},
+                  {"preferred_ip", &n.preferred_address, 63},
+                  {"preferred_port", &n.port, 15}};
+    if (const auto file = lm_read_whole_file(network_settings(m))) {
+        std::istringstream lines(std::string(file->begin(), file->end()));
+        for (std::string line; std::getline(lines, line);) {
+            line.resize(std::min(line.find('\r'), line.size()));
+            const size_t sign = line.find('=');
+            for (const auto& field : fields) {
+                if (line.substr(0, sign) == field.key && sign + 1 < line.size()) {
+                    *field.value = line.substr(sign + 1, field.most);
+                }
+            }
+        }
+        if (!n.server.empty()) {
+            lobby_tell(m, &LobbyHost::lobby_set_url, n.server.c_str());
+        }
+    }
+    lobby_tell(m, &LobbyHost::open_hook_b, 1);
+    lobby_tell(m, &LobbyHost::open_hook_a, 1);
+    np_refresh_host_ip(m);
+}
+
+void np_save_network_settings(const LauncherModel& m) {
+    const NetplayState& n = m.netplay;
+    const fs::path file = network_settings(m);
+    std::error_code error;
+    fs::create_directories(file.parent_path(), error);
+    replace_file(
+        file, fmt::format("lobby_url={}\npreferred_ip={}\npreferred_port={}\n", n.server,
+                          n.preferred_address.empty() ? n.address : n.preferred_address, n.port));
+}
+
+std::string one_line(std::string_view words) {
+    std::string line(words);
+    std::ranges::replace_if(
+        line, [](char c) { return static_cast<uint8_t>(c) < ' ' || c == 0x7F; }, ' ');
+    return line;
+}

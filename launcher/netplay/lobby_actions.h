@@ -1,0 +1,56 @@
+// What the netplay pages do with the host's lobby service, and what they say when it fails. Window
+// thread.
+#pragma once
+
+#include "launcher/netplay/lobby_host.h"
+
+// What is due while a netplay page is open: the service runs, its errors become words, a settled
+// match begins. Once before each frame.
+void netplay_poll(LauncherModel& m);
+
+void np_browse(LauncherModel& m, NetplayMode mode);  // opens the page of lobbies
+void np_leave_room(LauncherModel& m);
+bool np_card_usable(const LauncherModel& m);  // our memory card can come into a match
+
+// ---- Lobbies ----
+
+void np_refresh_host_ip(LauncherModel& m);  // which addresses this machine has
+void np_refresh_lobby_list(LauncherModel& m);
+void np_connect_and_list(LauncherModel& m);
+void np_join_selected(LauncherModel& m);
+
+// Joins a lobby from a port of our own. What went wrong; "" for success.
+struct JoinErrors {
+    const char *nobody, *other;
+};
+std::string np_join(LauncherModel& m, const std::string& address, int room_size,
+                    const std::string& password, const JoinErrors& errors);
+
+// Opens a room with the fields of the dialog. False with its error.
+bool np_create_lobby(LauncherModel& m);
+
+void np_host_lobby(LauncherModel& m);  // asks for what a new room needs
+void np_toggle_automatch(LauncherModel& m);
+void np_join_queue(LauncherModel& m, const std::string& queue);
+
+// ---- The match ----
+
+void np_try_launch(LauncherModel& m);
+void np_start_match(LauncherModel& m);  // by the host of the room
+void np_ingest_last_error(LauncherModel& m);
+
+// Frames of delay that hide this latency, and frames to run ahead of the others.
+int np_input_delay(int latency_ms, bool rollback);
+int np_prediction(int input_delay);
+
+// ---- The player ----
+
+std::string np_signed_in_name(const LauncherModel& m);  // "" for a guest
+std::string np_player_name(const LauncherModel& m);
+void np_ask_for_name(LauncherModel& m);
+bool np_take_name(LauncherModel& m);  // the name in the dialog; false with its error
+
+// ---- The file beside the player's settings ----
+
+void np_read_network_settings(LauncherModel& m);
+void np_save_network_settings(const LauncherModel& m);

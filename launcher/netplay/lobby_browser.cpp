@@ -1,0 +1,338 @@
+// The lobbies that one can join, who is online, and what everybody there can read.
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "launcher/moderation.h"
+#include "launcher/netplay/chat_panel.h"
+#include "launcher/netplay/lobby_actions.h"
+#include "launcher/netplay/lobby_widgets.h"
+#include "launcher/netplay/netplay_pages.h"
+
+namespace {
+
+constexpr float ONLINE_WIDTH = 300, CHAT_HEIGHT = 230;
+constexpr float LOBBY_ROW = 34, PLAYER_ROW = 28, BUTTON = 46;
+
+constexpr ChatPanelIo SERVER_CHAT = {
+    .send = &LobbyHost::server_chat_send,
+    .count = &LobbyHost::server_chat_count,
+    .get = &LobbyHost::server_chat_message,
+    .id = "server_chat",
+    .title = "SERVER CHAT",
+    .empty =
+        "Everyone online for this game sees this — no history, only what is said while you are "
+        "here.",
+    .hint = "Message everyone playing this game…",
+    .failed = "Server chat is not available right now."};
+
+void begin_cells(float padding_x) {
+    ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, ImVec2(padding_x, 3));
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(g_th->space_sm, 0));
+}
+void end_cells() {
+    ImGui::PopStyleVar(2);
+}
+
+void cell(const ThemeColor& ink, std::string_view words, float row) {
+    ImGui::TableNextColumn();
+    center_in_row(row);
+    text(ink, elide_right(words, content_width()));
+}
+
+// ---- Lobbies -----------------------------------------------------------------------------------
+
+void draw_lobby_row(LauncherModel& m, int index, const BrannicLauncherCLobby& lobby) {
+    const auto join = [&] {
+        m.netplay.selected = index;
+        m.netplay.status.clear();
+        np_join_selected(m);
+    };
+    ImGui::TableNextRow(ImGuiTableRowFlags_None, LOBBY_ROW);
+    ImGui::TableNextColumn();
+    const ImVec2 at = ImGui::GetCursorPos();
+    if (ImGui::Selectable("##lobby_row", m.netplay.selected == index,
+                          ImGuiSelectableFlags_SpanAllColumns |
+                              ImGuiSelectableFlags_AllowItemOverlap |
+                              ImGuiSelectableFlags_AllowDoubleClick,
+                          {0, LOBBY_ROW - 6})) {
+        m.netplay.selected = index;
+        m.netplay.status.clear();
+        if (ImGui::IsMouseDoubleClicked(ImGuiMouseButton_Left)) {
+            join();
+        }
+    }
+    ImGui::SetCursorPos(at);
+    center_in_row(LOBBY_ROW - 6);
+    np_draw_country_flag(field_text(lobby.region));
+    const std::string name = field_text(lobby.name);
+    const std::string tags = fmt::format("{}{}", lobby.linked ? "  [PSX-Link]" : "",
+                                         lobby.has_password ? "  [locked]" : "");
+    text(g_th->text, elide_right(name.empty() ? "Unnamed lobby" : name,
+                                 std::max(content_width() - text_width(tags), 20.0f)));
+    if (!tags.empty()) {
+        ImGui::SameLine(0, 0);
+        text(g_th->text_dim, tags);
+    }
+    const float row = LOBBY_ROW - 6;
+    cell(g_th->text, fmt::format("{}/{}", lobby.players, lobby.room_size), row);
+    if (lobby.spectators_allowed && lobby.most_spectators > 0) {
+        cell(g_th->text, fmt::format("{}/{}", lobby.spectators, lobby.most_spectators), row);
+    } else {
+        cell(g_th->text_dim, "No", row);
+    }
+    if (lobby.latency_ms < 0) {
+        cell(g_th->text_dim, "—", row);
+    } else {
+        cell(lobby.latency_estimated ? g_th->text_dim : g_th->text,
+             fmt::format("{}{} ms", lobby.latency_estimated ? "~" : "", lobby.latency_ms), row);
+    }
+    ImGui::TableNextColumn();
+    if (button("Join", {64, row}, Look::NORMAL, launcher_model_netplay_disc_ok(m))) {
+        join();
+    }
+}
+
+void draw_lobbies(LauncherModel& m) {
+    eyebrow_tracked("LOBBIES");
+    if (!m.netplay.status.empty()) {
+        text_wrapped(g_th->warn, m.netplay.status);
+        gap(4);
+    }
+    begin_cells(12);
+    if (ImGui::BeginTable("netplay_lobby_table", 5,
+                          ImGuiTableFlags_SizingStretchProp | ImGuiTableFlags_BordersInnerH |
+                              ImGuiTableFlags_RowBg)) {
+        ImGui::TableSetupColumn("Lobby", ImGuiTableColumnFlags_WidthStretch);
+        ImGui::TableSetupColumn("Players", ImGuiTableColumnFlags_WidthFixed, 64);
+        ImGui::TableSetupColumn("Spectators", ImGuiTableColumnFlags_WidthFixed, 82);
+        ImGui::TableSetupColumn("Latency", ImGuiTableColumnFlags_WidthFixed, 64);
+        ImGui::TableSetupColumn("##join", ImGuiTableColumnFlags_WidthFixed, 66);
+        ImGui::TableHeadersRow();
+        bool any = false;
+        for (int i = 0, count = lobby_ask(m, &LobbyHost::lobby_count, 0); i < count; i++) {
+            BrannicLauncherCLobby lobby = {};
+            if (lobby_ask(m, &LobbyHost::lobby_list_entry, 0, i, &lobby)) {
+                any = true;
+                ImGui::PushID(i);
+                draw_lobby_row(m, i, lobby);
+                ImGui::PopID();
+            }
+        }
+        if (!any) {
+            ImGui::TableNextRow(ImGuiTableRowFlags_None, LOBBY_ROW);
+            cell(g_th->text_dim, "No lobbies yet - host one.", LOBBY_ROW - 6);
+        }
+        ImGui::EndTable();
+    }
+    end_cells();
+}
+
+// ---- Players online ----------------------------------------------------------------------------
+
+void draw_player_row(LauncherModel& m, const BrannicLauncherCOnlinePlayer& player) {
+    const std::string account = field_text(player.account), name = field_text(player.name);
+    const float row = PLAYER_ROW - 6;
+    ImGui::TableNextRow(ImGuiTableRowFlags_None, PLAYER_ROW);
+    ImGui::TableNextColumn();
+    center_in_row(row);
+    np_draw_country_flag(field_text(player.region));
+    const char* const note = player.is_local                          ? "(you)"
+                             : brannic_moderation_is_ignored(account) ? "(ignored)"
+                                                                      : "";
+    text(player.is_local ? g_th->accent_alt : g_th->text,
+         elide_right(name.empty() ? "Player" : name,
+                     std::max(content_width() - text_width(note) - 6, 20.0f)));
+    if (!player.is_local) {
+        np_player_menu(m, account, name);
+    }
+    if (*note) {
+        ImGui::SameLine(0, 6);
+        text(g_th->text_dim, note);
+    }
+    if (player.in_lobby) {
+        cell(player.hosting ? g_th->ok : g_th->text, player.hosting ? "Hosting" : "In lobby", row);
+        tooltip(field_text(player.lobby), Tip::AT_ONCE);
+    } else {
+        cell(g_th->text_dim, "Browsing", row);
+    }
+}
+
+void draw_players_online(LauncherModel& m) {
+    const int count = lobby_ask(m, &LobbyHost::players_online_count, 0);
+    const ImVec2 at = ImGui::GetCursorPos();
+    align_right(text_width(std::to_string(count)));
+    text(g_th->text_dim, std::to_string(count));
+    tooltip("Players on the lobby server for this game.", Tip::AT_ONCE);
+    ImGui::SetCursorPos(at);
+    eyebrow_tracked("PLAYERS ONLINE");
+    if (count < 1) {
+        text_wrapped(g_th->text_dim, "Nobody else is online for this game.");
+        return;
+    }
+    begin_cells(8);
+    if (ImGui::BeginTable("netplay_online_table", 2,
+                          ImGuiTableFlags_SizingStretchProp | ImGuiTableFlags_RowBg)) {
+        ImGui::TableSetupColumn("Player", ImGuiTableColumnFlags_WidthStretch);
+        ImGui::TableSetupColumn("Where", ImGuiTableColumnFlags_WidthFixed, 76);
+        for (int i = 0; i < count; i++) {
+            BrannicLauncherCOnlinePlayer player = {};
+            if (lobby_ask(m, &LobbyHost::players_online_entry, 0, i, &player) &&
+                (player.is_local || !brannic_moderation_is_blocked(field_text(player.account)))) {
+                ImGui::PushID(i);
+                draw_player_row(m, player);
+                ImGui::PopID();
+            }
+        }
+        ImGui::EndTable();
+    }
+    end_cells();
+}
+
+// ---- The foot ----------------------------------------------------------------------------------
+
+struct Automatch {
+    bool supported, offered;
+    int state;
+
+    bool queued() const { return state == 1; }
+    bool answers() const { return state >= 2; }  // a match was found
+    bool clickable() const { return offered && !answers(); }
+};
+
+Automatch automatch_of(const LauncherModel& m) {
+    const bool supported = lobby_offers(m, &LobbyHost::automatch_offered);
+    return {supported, lobby_ask(m, &LobbyHost::automatch_offered, 0) != 0,
+            lobby_ask(m, &LobbyHost::automatch_state, 0)};
+}
+
+std::string automatch_label(const LauncherModel& m, const Automatch& match) {
+    const int seconds = lobby_ask(m, &LobbyHost::automatch_seconds, 0);
+    return match.queued() ? fmt::format("⚡ Queued {}:{:02}", seconds / 60, seconds % 60)
+                          : "⚡ Automatch";
+}
+
+const char* automatch_help(const LauncherModel& m, const Automatch& match) {
+    if (!match.supported) {
+        return "This build has no automatch support yet";
+    }
+    if (!match.offered) {
+        return "This lobby server does not offer automatch";
+    }
+    if (match.answers()) {
+        return "Answer the match offer to continue";
+    }
+    if (match.queued()) {
+        return lobby_ask(m, &LobbyHost::automatch_waiting, 0) > 0
+                   ? "Others are waiting in this queue - click to leave"
+                   : "Nobody else is waiting yet - click to leave";
+    }
+    return "Queue for a match against anyone else waiting";
+}
+
+void open_network_settings(LauncherModel& m) {
+    m.netplay.new_server = lobby_text(m, &LobbyHost::lobby_default_url);
+    m.netplay.network_open = true;
+}
+
+constexpr char REFRESH_HELP[] = "Reload server lobbies and rescan LAN/Direct IP";
+
+void draw_narrow_footer(LauncherModel& m, const Automatch& match) {
+    if (button("Actions##np_footer", {160, BUTTON}, Look::PRIMARY, lobby_host(m))) {
+        ImGui::OpenPopup("##netplay_footer_menu");
+    }
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(g_th->space_md, g_th->space_md));
+    const bool open = ImGui::BeginPopup("##netplay_footer_menu");
+    ImGui::PopStyleVar();
+    if (!open) {
+        return;
+    }
+    if (ImGui::MenuItem("Host Lobby")) {
+        np_host_lobby(m);
+    }
+    if (ImGui::MenuItem("Network Settings")) {
+        open_network_settings(m);
+    }
+    if (ImGui::MenuItem("Refresh")) {
+        np_refresh_lobby_list(m);
+    }
+    tooltip(REFRESH_HELP);
+    if (m.netplay.mode == NetplayMode::LAN) {
+        m.netplay.direct_open |= ImGui::MenuItem("Join Direct");
+    } else {
+        if (choice(automatch_label(m, match), false, match.clickable())) {
+            np_toggle_automatch(m);
+        }
+        tooltip(automatch_help(m, match));
+    }
+    ImGui::EndPopup();
+}
+
+}  // namespace
+
+void draw_lobby_browser(LauncherModel& m) {
+    if (!lobby_host(m)) {
+        return;
+    }
+    draw_netplay_view_choice(m);
+    const bool online = m.netplay.mode == NetplayMode::ONLINE;
+    const float width = content_width(), height = ImGui::GetContentRegionAvail().y;
+    const bool players =
+        online && width >= 820 &&
+        lobby_offers(m, &LobbyHost::players_online_count, &LobbyHost::players_online_entry);
+    const bool chat = online && height > 430 && lobby_ask(m, &LobbyHost::lobby_is_connected, 0) &&
+                      lobby_offers(m, SERVER_CHAT.send, SERVER_CHAT.count, SERVER_CHAT.get);
+    const float list_width = players ? width - ONLINE_WIDTH - column_gap() : width;
+    const float list_height = chat ? height - CHAT_HEIGHT - column_gap() : height;
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    lobby_pane("netplay_lobbies", {list_width, list_height}, [&] { draw_lobbies(m); });
+    if (players) {
+        ImGui::SetCursorScreenPos({at.x + list_width + column_gap(), at.y});
+        lobby_pane("netplay_online", {ONLINE_WIDTH, height}, [&] { draw_players_online(m); });
+    }
+    if (chat) {
+        ImGui::SetCursorScreenPos({at.x, at.y + list_height + column_gap()});
+        lobby_pane("netplay_server_chat", {list_width, CHAT_HEIGHT},
+                   [&] { draw_chat_panel(m, SERVER_CHAT, m.netplay.server_chat); });
+    }
+}
+
+void draw_browser_footer(LauncherModel& m) {
+    constexpr float HOST = 190, SETTINGS = 170, REFRESH = 120;
+    const Automatch match = automatch_of(m);
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float right = at.x + content_width();
+    const bool host = lobby_host(m);
+    if (content_width() < 708) {
+        draw_narrow_footer(m, match);
+        return;
+    }
+    if (neon_cta("##np_host", "Host Lobby", {HOST, BUTTON}, host, false)) {
+        np_host_lobby(m);
+    }
+    ImGui::SameLine(0, 12);
+    if (button("Network Settings", {SETTINGS, BUTTON}, Look::NORMAL, host)) {
+        open_network_settings(m);
+    }
+    ImGui::SameLine(0, g_th->space_sm);
+    if (button("Refresh", {REFRESH, BUTTON}, Look::NORMAL, host)) {
+        np_refresh_lobby_list(m);
+    }
+    tooltip(REFRESH_HELP);
+    ImGui::SetCursorScreenPos({right - HOST, at.y});
+    if (m.netplay.mode == NetplayMode::LAN && host) {
+        m.netplay.direct_open |= button("Join Direct", {HOST, BUTTON});
+        return;
+    }
+    if (neon_cta("##np_automatch", automatch_label(m, match).c_str(), {HOST, BUTTON},
+                 match.clickable(), false)) {
+        np_toggle_automatch(m);
+    }
+    tooltip(automatch_help(m, match));
+    if (match.queued()) {
+        const std::string waiting =
+            fmt::format("{} waiting", lobby_ask(m, &LobbyHost::automatch_waiting, 0));
+        ImGui::SetCursorScreenPos({right - (HOST + text_width(waiting)) / 2, at.y + BUTTON + 2});
+        text(g_th->text_dim, waiting);
+    }
+}

@@ -1,0 +1,51 @@
+// Asking the host's lobby service, which may offer any part of it or none. Window thread.
+#pragma once
+
+#include <cstring>
+#include <string>
+#include <type_traits>
+
+#include "launcher/model.h"
+#include "launcher/netplay/netplay_api.h"
+
+using LobbyHost = BrannicLauncherCNetplayCallbacks;
+
+inline const LobbyHost* lobby_host(const LauncherModel& m) {
+    return m.game.netplay_available ? m.game.netplay : nullptr;
+}
+
+template <typename... Slots>
+bool lobby_offers(const LauncherModel& m, Slots... slots) {
+    const LobbyHost* host = lobby_host(m);
+    return host && ((host->*slots != nullptr) && ...);
+}
+
+// The host's answer; `otherwise` where it does not offer the slot.
+template <typename Answer, typename... Wanted, typename... Given>
+Answer lobby_ask(const LauncherModel& m, Answer (*LobbyHost::*slot)(void*, Wanted...),
+                 std::type_identity_t<Answer> otherwise, Given... given) {
+    const LobbyHost* host = lobby_host(m);
+    return host && host->*slot ? (host->*slot)(host->user_data, given...) : otherwise;
+}
+
+template <typename Answer, typename... Wanted, typename... Given>
+void lobby_tell(const LauncherModel& m, Answer (*LobbyHost::*slot)(void*, Wanted...),
+                Given... given) {
+    const LobbyHost* host = lobby_host(m);
+    if (host && host->*slot) {
+        (host->*slot)(host->user_data, given...);
+    }
+}
+
+// Texts came through strangers' hands: a field may lack its end, and a name may hold line feeds.
+std::string one_line(std::string_view words);
+
+template <size_t Size>
+std::string field_text(const char (&field)[Size]) {
+    return one_line({field, strnlen(field, Size)});
+}
+
+inline std::string lobby_text(const LauncherModel& m, const char* (*LobbyHost::*slot)(void*)) {
+    const char* const words = lobby_ask(m, slot, nullptr);
+    return one_line(words ? words : "");
+}

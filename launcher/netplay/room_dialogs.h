@@ -1,0 +1,13 @@
+// What a room asks and shows over its page: the match's settings, its mods, seats that others want,
+// and what a player still has to select. Window thread.
+#pragma once
+
+#include "launcher/netplay/room_snapshot.h"
+
+void draw_lobby_settings(LauncherModel& m, const LobbySnapshot& room);
+void draw_lobby_mods(LauncherModel& m, const LobbySnapshot& room);
+void draw_swap_question(LauncherModel& m, const LobbySnapshot& room);
+void draw_game_needed(LauncherModel& m, const LobbySnapshot& room);
+void draw_files_needed(LauncherModel& m, const LobbySnapshot& room);
+
+void lobby_pick_game_rom(LauncherModel& m);  // asks for the game's medium

@@ -1,0 +1,249 @@
+// The netplay pages with a lobby service in memory behind them.
+#include "launcher/moderation.h"
+#include "launcher/netplay/seat_table.h"
+#include "launcher/screens/emoji_text.h"
+#include "screens_fixture.h"
+#include "test_lobby.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StrEq;
+
+class Lobby : public Screens {
+  protected:
+    Lobby() {
+        host_ = lobby_.host();
+        game_.netplay_available = 1;
+        game_.netplay = &host_;
+        game_.config_path = config_.c_str();
+        game_.disc_verify = [](const char*, BrannicLauncherCDiscVerify* out) {
+            out->recognised = out->fingerprint_ok = 1;
+            out->verdict = LAUNCHER_DISC_ACCEPTED;
+            copy_text(out->fingerprint, "f");
+            return 1;
+        };
+        copy_text(settings_.player_name, "Lena");
+        lobby_.name = "Lena";
+        lobby_.lobbies = {TestLobby::lobby("a", "Sunday ☀️", 34),
+                          TestLobby::lobby("locked", "x", -1)};
+        lobby_.lobbies[1].has_password = 1;
+    }
+    void open(NetplayMode mode = NetplayMode::ONLINE) {
+        init(file("a.cue"));
+        np_browse(m, mode);
+        frame();
+        frame();
+    }
+    void enter(bool as_host) {
+        init(file("a.cue"));
+        lobby_.enter(as_host);
+        launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY);
+        frame();
+    }
+
+    const std::string config_ = folder_ / "config.ini";
+    TestLobby lobby_;
+    BrannicLauncherCNetplayCallbacks host_;
+};
+
+TEST_F(Lobby, LeadsFromTheDashboardToTheMatch) {
+    init(file("a.cue"));
+    frame();
+    EXPECT_THAT(words_, HasSubstr("NETPLAY"));
+    np_browse(m, NetplayMode::ONLINE);
+    frame();
+    frame();
+    EXPECT_TRUE(lobby_.connected);
+    EXPECT_THAT(words_, AllOf(HasSubstr(emoji_display("Sunday ☀️")), HasSubstr("34 ms")));
+
+    m.netplay.selected = 0;
+    np_join_selected(m);
+    frame();
+    EXPECT_EQ(m.view, LAUNCHER_VIEW_LOBBY);
+    EXPECT_THAT(words_, HasSubstr("Waiting for the host"));
+    m.netplay.room_chat.refocus = true;
+    frame();
+    type("go 🏁");
+    press(SDL_SCANCODE_RETURN);
+    EXPECT_THAT(lobby_.room_chat.back().text, StrEq("go 🏁"));
+    EXPECT_THAT(words_, HasSubstr(emoji_display("go 🏁")));
+
+    lobby_.pending = 7;
+    frame();
+    EXPECT_EQ(m.outcome, LAUNCHER_OUTCOME_PLAY);
+    EXPECT_EQ(m.settings.session_area.settled, 7u);
+    EXPECT_EQ(lobby_.acknowledged, 1);
+}
+
+TEST_F(Lobby, ShowsNothingWithoutAHost) {
+    game_.netplay_available = 0;
+    init(file("a.cue"));
+    frame();
+    EXPECT_THAT(words_, Not(HasSubstr("NETPLAY")));
+}
+
+TEST_F(Lobby, AHostMovesPlayersByDragging) {
+    enter(true);
+    constexpr float HANDLE = 54, SECOND_ROW = 230, THIRD_ROW = 272;  // in a window of 1100 by 880
+    push_mouse(HANDLE, SECOND_ROW, true);
+    move_mouse(HANDLE + 100, SECOND_ROW + 10);
+    move_mouse(HANDLE + 200, THIRD_ROW);
+    push_mouse(HANDLE + 200, THIRD_ROW, false);
+    EXPECT_THAT(lobby_.at(2) ? lobby_.at(2)->name : "", StrEq("Rosa"));
+
+    lobby_.members.push_back(TestLobby::member(1, "Tom", "us"));
+    lobby_.members.back().latency_ms = 130;
+    np_start_match(m);
+    EXPECT_EQ(lobby_.delay, 8);
+    EXPECT_EQ(lobby_.prediction, 12);
+    EXPECT_EQ(m.outcome, LAUNCHER_OUTCOME_PLAY);
+}
+
+TEST_F(Lobby, AGuestMovesHimselfAndAsksForSeats) {
+    enter(false);
+    const auto move = [&](int from, int to) {
+        move_lobby_member(m, np_lobby_snapshot(m), from, to);
+    };
+    move(0, 2);  // somebody else
+    move(1, 3);
+    move(1, 0);
+    move(1, 99);
+    EXPECT_EQ(lobby_.log, "move 3\nswap 0\n");
+    host_.room_move_self = nullptr;
+    move(1, 2);
+    EXPECT_EQ(m.netplay.status, "Could not move to P3 (seat refused by the host).");
+
+    lobby_.asks_to_swap = "Rosa";
+    frame();
+    EXPECT_TRUE(dialog_shows("Swap seats?"));
+    press(SDL_SCANCODE_ESCAPE);
+    lobby_.asks_to_swap = "Rosa";  // again, too soon
+    frame();
+    EXPECT_EQ(lobby_.log, "move 3\nswap 0\nkept\nkept\n");
+}
+
+TEST_F(Lobby, IgnoredPlayersStayUnheardAfterARestart) {
+    lobby_.chat = {TestLobby::line("Mallory", "account-m", "buy my tin"),
+                   TestLobby::line("Rosa", "account-r", "hello")};
+    open();
+    EXPECT_THAT(words_, HasSubstr("buy my tin"));
+    brannic_moderation_set("account-m", "Mallory", MODERATION_IGNORED);
+    frame();
+    EXPECT_THAT(words_, AllOf(Not(HasSubstr("buy my tin")), HasSubstr("hello")));
+    brannic_moderation_set("account-m", "", MODERATION_BLOCKED);
+    frame();
+    EXPECT_EQ(lobby_.blocked, "account-m");
+
+    brannic_moderation_load(folder_ / "nowhere");
+    m.netplay = {};
+    open();
+    EXPECT_THAT(words_, AllOf(Not(HasSubstr("buy my tin")), HasSubstr("hello")));
+}
+
+TEST_F(Lobby, SaysWhyNobodyCouldJoin) {
+    open();
+    const auto join = [&](int lobby) {
+        m.netplay.selected = lobby;
+        np_join_selected(m);
+        return m.netplay.status;
+    };
+    EXPECT_EQ(join(-1), "Select a lobby from the server list.");
+    EXPECT_EQ(join(9), "Selected lobby is no longer available.");
+    join(1);
+    EXPECT_TRUE(m.netplay.password_open);
+    m.netplay.password = "lead";
+    EXPECT_EQ(join(1), "Incorrect password.");
+    m.netplay.password = "tin";
+    EXPECT_EQ(join(1), "");
+    EXPECT_FALSE(m.netplay.password_open);
+    EXPECT_EQ(lobby_.last_join, "locked tin");
+
+    const struct {
+        const char *code, *text;
+    } errors[] = {{"cooldown", "Matchmaking: Cooldown For Declining"},
+                  {"not_host", "Only the host can start the match."},
+                  {"relay_unavailable", "Couldn't start through the host. A guest can't"},
+                  {"%s%n", "Lobby error: %s%n"}};
+    for (const auto& error : errors) {
+        lobby_.error = error.code;
+        np_ingest_last_error(m);
+        EXPECT_THAT(m.netplay.status, HasSubstr(error.text));
+        EXPECT_EQ(lobby_.error, "");
+    }
+}
+
+TEST_F(Lobby, AMatchWithoutTheGameIsRefused) {
+    host.verdict = LAUNCHER_DISC_REJECTED;
+    game_.disc_verify = nullptr;
+    init();
+    lobby_.enter(false);
+    lobby_.pending = 1;
+    frame();
+    frame();
+    EXPECT_EQ(m.outcome, LAUNCHER_OUTCOME_NONE);
+    EXPECT_EQ(lobby_.acknowledged, 1);
+    EXPECT_EQ(m.netplay.status, "Cannot start: select your Disc first.");
+}
+
+TEST_F(Lobby, RemembersItsAddresses) {
+    open();
+    m.netplay.server = "wss://tin.invalid:1";
+    m.netplay.port = "7801";
+    np_save_network_settings(m);
+    EXPECT_EQ(content(folder_ / "saves/netplay/network settings"),
+              "lobby_url=wss://tin.invalid:1\npreferred_ip=192.0.2.7\npreferred_port=7801\n");
+    m.netplay = {};
+    open();
+    EXPECT_EQ(m.netplay.port, "7801");
+    EXPECT_THAT(lobby_.log, HasSubstr("url wss://tin.invalid:1\n"));
+}
+
+TEST_F(Lobby, StrangersWordsNeitherBreakAPageNorMeanAnything) {
+    std::string evil = "%s%n##id\n\xF0\x9F\x98";
+    evil.resize(600, 'W');
+    lobby_.lobbies = {TestLobby::lobby(evil.c_str(), evil.c_str(), 2147483647)};
+    lobby_.lobbies[0].players = lobby_.lobbies[0].room_size = -2147483647 - 1;
+    lobby_.chat = {TestLobby::line(evil.c_str(), evil.c_str(), evil.c_str())};
+    std::fill_n(lobby_.chat[0].text, sizeof lobby_.chat[0].text, 'W');  // without its end
+    BrannicLauncherCOnlinePlayer player = {};
+    copy_text(player.name, evil);
+    lobby_.players = {player};
+    lobby_.asks_to_swap = evil;
+    for (const ImVec2 size : {ImVec2(640, 480), {820, 600}, {1100, 880}}) {
+        width_ = size.x;
+        height_ = size.y;
+        for (const bool inside : {false, true}) {
+            init(file("a.cue"));
+            m.netplay = {};
+            m.netplay.host_open = m.netplay.report_open = !inside;
+            lobby_.enter(true);
+            lobby_.members[1] = TestLobby::member(1, evil.c_str(), "%s");
+            lobby_.members.push_back(TestLobby::member(-5, evil.c_str(), ""));
+            lobby_.members.push_back(TestLobby::member(2147483647, evil.c_str(), ""));
+            lobby_.room_chat = lobby_.chat;
+            lobby_.inside = inside;
+            np_browse(m, NetplayMode::ONLINE);
+            frame();
+            frame();
+            EXPECT_THAT(cut_windows(), IsEmpty()) << width_ << " wide, inside " << inside;
+        }
+    }
+}
+
+TEST(LobbyMatch, DelayFollowsLatency) {
+    const struct {
+        int latency_ms, rollback, lockstep;
+    } cases[] = {{0, 4, 4}, {49, 4, 5}, {60, 5, 5}, {130, 8, 7}, {200, 10, 10}, {5000, 10, 20}};
+    for (const auto& entry : cases) {
+        EXPECT_EQ(np_input_delay(entry.latency_ms, true), entry.rollback) << entry.latency_ms;
+        EXPECT_EQ(np_input_delay(entry.latency_ms, false), entry.lockstep) << entry.latency_ms;
+    }
+    EXPECT_EQ(np_prediction(2), 6);
+    EXPECT_EQ(np_prediction(14), 16);
+}
+
+}  // namespace
