@@ -42,4 +42,8 @@ typedef struct WidescreenBackground2d {
 
 void gpu_ws_bg2d_configure(const WidescreenBackground2d* layout);
 
+// The last bounds of backdrops that were moved outwards, for the debug server: the members of one
+// JSON object, without braces. Returns the length.
+int psx_ws_backdrop_ring_json(char* text, int size);
+
 PSX_C_END

@@ -8,10 +8,14 @@
 #include "core/code/interpreter_sites.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/mips_instruction.h"
+#include "core/time/frame_count.h"
+#include "debug/hooks.h"
 #include "enhance/view_cone.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_primitives.h"
 #include "mods/mod_changes.h"
+#include "support/json_text.h"
+#include "support/record_ring.h"
 
 namespace {
 
@@ -30,6 +34,13 @@ struct {
     std::vector<ClipSite> by_zero, by_sign;
     uint64_t rescues = 0;
 } clips;
+
+struct BackdropBound {
+    uint32_t frame;
+    bool is_last;
+    int32_t distance, value, result;
+};
+RecordRing<BackdropBound, 512> moved_bounds;  // while the debug server runs
 
 // The interpreter asks only while there is anything to find.
 void update_live() {
@@ -278,9 +289,30 @@ int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance) {
     } else if (outwards < 0) {
         outwards = FARTHEST;
     }
-    return int32_t(std::clamp<int64_t>(is_last ? value + outwards : value - outwards, 0, HIGHEST));
+    const int32_t result =
+        int32_t(std::clamp<int64_t>(is_last ? value + outwards : value - outwards, 0, HIGHEST));
+    if (g_debug_server_running) {
+        moved_bounds.add({uint32_t(s_frame_count), is_last, distance, value, result});
+    }
+    return result;
 }
 
 void widescreen_sites_changed() {
     update_live();
+}
+
+int psx_ws_backdrop_ring_json(char* text, int size) {
+    constexpr size_t LONGEST_ENTRY = 200;
+    JsonBuffer out(text, size_t(size));
+    const uint64_t oldest = moved_bounds.oldest(), total = moved_bounds.total();
+    out.format("\"seq\":%u,\"n\":%d,\"ents\":[", uint32_t(total), int(total - oldest));
+    for (uint64_t i = oldest; i < total && out.length() + LONGEST_ENTRY < size_t(size); ++i) {
+        const BackdropBound& b = moved_bounds[i];
+        out.format("%s{\"f\":%u,\"pc\":\"00000000\",\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d,",
+                   i == oldest ? "" : ",", b.frame, b.is_last ? 2 : 1, b.distance, int16_t(b.value),
+                   int16_t(b.result));
+        out.text("\"ext\":0,\"cam\":0,\"cnt\":0,\"base\":\"00000000\",\"dl\":\"00000000\"}");
+    }
+    out.text("]");
+    return int(out.length());
 }

@@ -1,12 +1,16 @@
 #include "gpu/gpu_history.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <memory>
 #include <numeric>
 
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
+#include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
@@ -81,6 +85,49 @@ void capture_quad(const uint32_t* words) {
     s.captures_quads = s.quad_count < GPU_QUADS_KEPT;
 }
 
+// ---- Census ----
+
+struct CensusRecord {
+    uint32_t frame, source;
+    int16_t camera_x, camera_y;
+    int16_t x, y, left, right;  // the first vertex, and the columns of all
+    int16_t area_left;
+    uint8_t opcode;
+    bool tagged;
+};
+using CensusRing = RecordRing<CensusRecord, 2 << 20>;
+
+struct {
+    std::unique_ptr<CensusRing> ring;  // made when it is first switched on
+    bool on = false;
+} census;
+
+int16_t camera(uint32_t address) {
+    uint32_t word = 0;
+    psx_peek_word(address & ~3u, &word);
+    return int16_t(word >> (address & 2) * 8);
+}
+
+void take_census(uint32_t source, const uint32_t* words, uint32_t length) {
+    constexpr uint32_t CAMERA_X = 0x1F800176, CAMERA_Y = 0x1F800186;  // where one engine keeps it
+    const int x = gp0_vertex_x(words[1]), y = gp0_vertex_y(words[1]);
+    DrawCommand command;
+    const PixelRect bounds = draw_decode(words, {.texpage = 0, .source = source}, command)
+                                 ? command.bounds
+                                 : PixelRect{x, y, x, y};
+    census.ring->add({.frame = uint32_t(s_frame_count),
+                      .source = source,
+                      .camera_x = camera(CAMERA_X),
+                      .camera_y = camera(CAMERA_Y),
+                      .x = int16_t(x),
+                      .y = int16_t(y),
+                      .left = int16_t(bounds.x0),
+                      .right = int16_t(bounds.x1),
+                      .area_left = int16_t(gpu.draw_area_left),
+                      .opcode = uint8_t(words[0] >> 24),
+                      .tagged = wide_tag(WideTag::HUD, source, words, int(length)) != nullptr});
+}
+
 }  // namespace
 
 uint64_t gpu_get_gp0_count() {
@@ -113,6 +160,9 @@ void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count) 
         s.upload_runs = false;
     }
     const uint32_t opcode = words[0] >> 24;
+    if (census.on && opcode >= 0x20 && opcode < 0x80) {
+        take_census(source, words, count);
+    }
     if (opcode >> 5 == 5 && s.upload_count < GPU_UPLOADS_KEPT) {
         s.uploads[s.upload_count++] = transfer(words);
         s.upload_runs = true;
@@ -176,4 +226,41 @@ uint32_t gpu_get_shaded_quad_capture(const GpuQuadRecord** quads) {
     s.captures_quads = false;
     *quads = s.quads;
     return s.quad_count;
+}
+
+void gpu_ws_census_set(int on) {
+    if (on && !census.ring) {
+        census.ring = std::make_unique<CensusRing>();
+    }
+    census.on = on != 0;
+    if (on) {
+        gpu_history_arm();
+    }
+}
+
+uint64_t gpu_ws_census_seq() {
+    return census.ring ? census.ring->total() : 0;
+}
+
+int gpu_ws_census_dump(uint32_t first, uint32_t last, const char* path) {
+    if (!census.ring) {
+        return 0;
+    }
+    std::FILE* file = std::fopen(path, "w");
+    if (!file) {
+        return -1;
+    }
+    std::fputs("frame,src_addr,cam_x,cam_y,x,y,xmin,xmax,base_x,opcode,tagged\n", file);
+    int rows = 0;
+    for (uint64_t i = census.ring->oldest(); i < census.ring->total(); ++i) {
+        const CensusRecord& r = (*census.ring)[i];
+        if (r.frame >= first && r.frame <= last) {
+            std::fprintf(file, "%u,0x%08X,%d,%d,%d,%d,%d,%d,%d,0x%02X,%u\n", r.frame, r.source,
+                         r.camera_x, r.camera_y, r.x, r.y, r.left, r.right, r.area_left, r.opcode,
+                         unsigned(r.tagged));
+            ++rows;
+        }
+    }
+    std::fclose(file);
+    return rows;
 }

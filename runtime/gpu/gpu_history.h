@@ -86,4 +86,11 @@ enum { GPU_QUADS_KEPT = 32 };
 void gpu_arm_shaded_quad_capture(void);                             // forgets the last ones
 uint32_t gpu_get_shaded_quad_capture(const GpuQuadRecord** quads);  // ends it; how many
 
+// ---- A census of drawing commands, for finding out what games draw beside the screen ----
+
+void gpu_ws_census_set(int on);
+uint64_t gpu_ws_census_seq(void);  // commands counted so far
+// Writes those of the frames from `first` to `last` as CSV. Returns how many; -1: no file.
+int gpu_ws_census_dump(uint32_t first, uint32_t last, const char* path);
+
 PSX_C_END

@@ -85,10 +85,10 @@ void handle_pace_state(const char*, Reply& reply) {
                {"tx_writes_buffered", c.writes_queued},
                {"tx_writes_dropped_busy", c.writes_dropped},
                {"tx_writes_dropped_cross_device", 0},
-               {"tx_buffer_promoted", c.writes_queued},
-               {"tx_buffer_promoted_during_card", 0},
-               {"pad_byte_processed_in_card_data", 0},
-               {"cross_device_pad_during_card", 0}});
+               {"tx_buffer_promoted", c.promoted},
+               {"tx_buffer_promoted_during_card", c.promoted_during_card},
+               {"pad_byte_processed_in_card_data", c.pad_bytes_during_card},
+               {"cross_device_pad_during_card", c.pad_bytes_during_card}});
 }
 
 // ---- Bytes ----

@@ -7,6 +7,7 @@
 #include "debug/commands/command.h"
 #include "enhance/widescreen_primitives.h"
 #include "frontend/picture/widescreen_projection.h"
+#include "gpu/gpu_history.h"
 #include "gpu/projection_switches.h"
 #include "gpu/ui_prepass.h"
 
@@ -176,7 +177,7 @@ void handle_ws_tag_stats(const char*, Reply& reply) {
 }
 
 void handle_ws_backdrop_ring(const char*, Reply& reply) {
-    reply.add({{"seq", 0}, {"n", 0}, {"ents", list({})}});
+    reply.splice(text_from(65536, psx_ws_backdrop_ring_json));
 }
 
 void handle_ws_ui_groups(const char*, Reply& reply) {
@@ -214,13 +215,19 @@ void handle_ws_dome_probe(const char*, Reply& reply) {
 void handle_ws_census(const char* request, Reply& reply) {
     const std::string action = json_get_str(request, "action", 15).value_or("");
     if (action == "on" || action == "off") {
-        return reply.add({{"on", int(action == "on")}, {"seq", 0}});
+        gpu_ws_census_set(action == "on");
+        return reply.add({{"on", int(action == "on")}, {"seq", gpu_ws_census_seq()}});
     }
-    if (json_get_int(request, "start", -1) < 0 || json_get_int(request, "end", -1) < 0) {
+    const int first = json_get_int(request, "start", -1), last = json_get_int(request, "end", -1);
+    if (first < 0 || last < 0) {
         return reply.fail("missing start/end (or action on|off)");
     }
     const std::string path = json_get_str(request, "out", 255).value_or("psx_census.csv");
-    reply.add({{"rows", 0}, {"path", path}, {"seq", 0}});
+    const int rows = gpu_ws_census_dump(uint32_t(first), uint32_t(last), path.c_str());
+    if (rows < 0) {
+        return reply.fail("census dump: cannot open file");
+    }
+    reply.add({{"rows", rows}, {"path", path}, {"seq", gpu_ws_census_seq()}});
 }
 
 void handle_zevk_freshfix(const char* request, Reply& reply) {
