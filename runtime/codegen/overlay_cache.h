@@ -1,4 +1,4 @@
-// Where native overlay libraries lie on disk, and the list of those that were found there:
+// Where native overlay libraries lie on disk, and what their file names say:
 //
 //   ROOT/GAME/TIER/ARCH/cg18_e060fa62_gcXXXXXXXX_f0/            code in the 0x80000000 segment
 //                                                  /seg-kuseg/  in the 0x00000000 segment
@@ -11,7 +11,7 @@
 // two versions of a region apart. TIER is "gcc" or "tcc", ARCH overlay_loader_arch_abi(), XXXXXXXX
 // behind "gc" the game-code word that start-up gives to the loader. A library is only looked at
 // when its manifest is there, so writers move the library into place first and the manifest last.
-// The start-up worker uses this, after it has ended the emulation thread.
+// No state; any thread.
 #pragma once
 
 #include <cstdint>
@@ -20,22 +20,38 @@
 
 enum OverlayTier { OVERLAY_TIER_OTHER = 0, OVERLAY_TIER_TCC = 1, OVERLAY_TIER_GCC = 2 };
 
-extern const char OVERLAY_RESIDENT_MARKER[];  // must stand in a .resident file
+inline constexpr char OVERLAY_RESIDENT_MARKER[] = "tessarune bios resident shard v1";
 
 const char* overlay_loader_arch_abi();  // "linux-x86_64", "macos-arm64"
 uint32_t overlay_loader_codegen_hash();
 
+const char* overlay_tier_folder(OverlayTier tier);  // "gcc", "tcc"
 std::string overlay_cache_tag(uint32_t game_code);  // "cg18_..."
 std::string overlay_cache_folder(const std::string& root, const std::string& game_key,
                                  OverlayTier tier, uint32_t game_code);
 
-// The words in a library's file name; false for every other name.
-struct OverlayCacheName {
+struct OverlayCacheFile {
+    std::string path;
     uint32_t region, crc;
+    int64_t modified;  // seconds
 };
-bool overlay_cache_name_parse(const std::string& name, OverlayCacheName* words);
 
-// Top three bits of the guest addresses of a library's code, by the folder that holds it.
-uint32_t overlay_cache_segment(const std::string& path);
-bool overlay_cache_is_bios_resident(const std::string& path);
-OverlayTier overlay_cache_tier_of_path(const std::string& path);
+// The words in a library's file name; false for every other name.
+bool psx_overlay_cache_name_parse(const std::string& name, OverlayCacheFile* file);
+
+// The libraries that lie directly in a folder, in the order of their names.
+std::vector<OverlayCacheFile> psx_overlay_posix_scan_cache_dir(const std::string& folder);
+
+// The name of a neighbour that holds libraries for other generated code; empty: there is none.
+std::string psx_overlay_posix_find_other_cache_tag(const std::string& folder,
+                                                   const std::string& tag);
+
+// What the folders of a library's path tell: top three bits of its code's guest addresses, tier.
+uint32_t cache_seg_from_path(const std::string& path);
+OverlayTier overlay_tier_of_path(const std::string& path);
+
+std::string overlay_side_file(const std::string& library, const char* extension);
+bool cache_path_is_bios_resident(const std::string& path);
+
+// Absolute and without links; empty when nothing is there.
+std::string overlay_path_canonicalize(const std::string& path);

@@ -1,62 +1,319 @@
 #include "codegen/overlay_diagnostics.h"
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
+#include <cstring>
+#include <iterator>
+#include <memory>
 
+#include "codegen/overlay_loader.h"
+#include "codegen/overlay_running.h"
+#include "codegen/overlay_tables.h"
+#include "core/time/cycles.h"
 #include "support/c_results.h"
+#include "support/checksums.h"
+#include "support/json_text.h"
+
+using ULL = unsigned long long;
+
+int g_overlay_fp_enabled;
+
+// ---- The log of native calls --------------------------------------------------------------------
 
 namespace {
 
-int write_json(char* text, int size, const char* json) {
-    return std::snprintf(text, size_t(size), "%s", json);
+struct NativeFingerprint {
+    uint64_t sequence, cycle;
+    uint32_t address, in_crc, out_crc;
+    int kind;  // 1: native
+    PsxRegisterSnapshot in, out;
+};
+
+constexpr size_t FINGERPRINTS_KEPT = 65536;
+
+struct {
+    std::unique_ptr<std::array<NativeFingerprint, FINGERPRINTS_KEPT>> records;
+    uint64_t count;
+} s_fp;
+
+void write_words(FILE* file, const PsxRegisterSnapshot& registers) {
+    for (const uint32_t& word : registers.gpr) {
+        std::fprintf(file, "\"0x%08X\",", word);
+    }
+    std::fprintf(file, "\"0x%08X\",\"0x%08X\"", registers.hi, registers.lo);
 }
 
 }  // namespace
 
 void overlay_regs_snap(PsxRegisterSnapshot* snapshot, const CPUState* cpu) {
-    for (int i = 0; i < 32; ++i) {
-        snapshot->gpr[i] = cpu->gpr[i];
-    }
+    std::copy(std::begin(cpu->gpr), std::end(cpu->gpr), snapshot->gpr);
     snapshot->hi = cpu->hi;
     snapshot->lo = cpu->lo;
 }
 
-// No library is loaded, so there is nothing to report.
-// clang-format off
+uint32_t overlay_regs_crc(const PsxRegisterSnapshot* registers) {
+    return crc32_compute(registers->gpr + 1, sizeof *registers - sizeof registers->gpr[0]);
+}
 
-int overlay_fp_enabled() { return 0; }
-void overlay_fp_log(uint32_t, const PsxRegisterSnapshot*, const CPUState*, int) {}
-int overlay_loader_write_fp_file(const char*) { return -1; }
-void overlay_loader_get_counters(PsxOverlayCounters* counters) { *counters = {}; }
-void overlay_loader_get_status(PsxOverlayStatus* status) { *status = {}; }
-int overlay_loader_call_unit_depth() { return 0; }
-const char* overlay_loader_last_msg() { return ""; }
-uint64_t overlay_loader_gen_fastpath() { return 0; }
-uint32_t overlay_loader_range_link_count() { return 0; }
-int overlay_loader_range_index_overflow() { return 0; }
-uint32_t overlay_loader_lazy_manifest_count() { return 0; }
-int overlay_loader_lazy_manifest_overflow() { return 0; }
-uint32_t overlay_loader_candidate_overflow() { return 0; }
-uint32_t overlay_loader_pair_aliases() { return 0; }
-uint64_t overlay_loader_segment_alias_interp() { return 0; }
-uint64_t overlay_loader_segment_native() { return 0; }
-void overlay_loader_get_ci_skip_diag(uint64_t* a, uint64_t* b, uint64_t* c, uint64_t* d, uint64_t* e, uint64_t* f) { clear_results(a, b, c, d, e, f); }
-void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds) { clear_results(loads, microseconds); }
-int overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls) { clear_results(address, calls); return 0; }
-void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences) { clear_results(calls, divergences); }
-void overlay_loader_get_reload_debug(uint32_t* a, uint32_t* b, uint32_t* c, uint32_t* d, uint32_t* e, uint32_t* f, uint32_t* g) { clear_results(a, b, c, d, e, f, g); }
-int overlay_loader_dump_candidates(char* text, int size) { return write_json(text, size, "[]"); }
-int overlay_loader_dump_candidates_at(uint32_t, char* text, int size) { return write_json(text, size, "[]"); }
-int overlay_loader_dump_lazy_at(uint32_t, char* text, int size) { return write_json(text, size, "[]"); }
-int overlay_loader_dump_native_ring(char* text, int size) { return write_json(text, size, "{}"); }
-int overlay_loader_dump_shadow(char* text, int size) { return write_json(text, size, "{}"); }
-int overlay_loader_dump_shadow_detail(char* text, int size) { return write_json(text, size, "{}"); }
-void overlay_loader_cps_probe_set(uint32_t) {}
-void overlay_loader_cps_probe_get(PsxOverlayProbe* probe) { *probe = {}; }
-void overlay_loader_set_native_exec(int) {}
-void overlay_loader_set_diff_mode(int) {}
-void overlay_loader_set_irq_suppress(int, int) {}
-void overlay_loader_get_irq_suppress(int* on, int* mode, uint64_t* suppressed) { clear_results(on, mode, suppressed); }
-int overlay_loader_native_block_add(uint32_t) { return 0; }
-void overlay_loader_native_block_clear() {}
-uint64_t overlay_loader_native_block_hits() { return 0; }
-int overlay_loader_native_block_list(uint32_t*, int) { return 0; }
+void overlay_fp_log(uint32_t pc, const PsxRegisterSnapshot* before, const CPUState* after,
+                    int ran_native) {
+    if (!s_fp.records) {
+        s_fp.records = std::make_unique<std::array<NativeFingerprint, FINGERPRINTS_KEPT>>();
+    }
+    NativeFingerprint& record = (*s_fp.records)[s_fp.count % FINGERPRINTS_KEPT];
+    record = {.sequence = s_fp.count++,
+              .cycle = psx_get_cycle_count(),
+              .address = pc & OVERLAY_PHYSICAL,
+              .kind = ran_native,
+              .in = *before};
+    overlay_regs_snap(&record.out, after);
+    record.in_crc = overlay_regs_crc(&record.in);
+    record.out_crc = overlay_regs_crc(&record.out);
+}
+
+int overlay_loader_write_fp_file(const char* path) {
+    FILE* const file = std::fopen(path, "w");
+    if (!file) {
+        return -1;
+    }
+    const uint64_t kept = std::min<uint64_t>(s_fp.count, FINGERPRINTS_KEPT);
+    std::fputc('[', file);
+    for (uint64_t i = s_fp.count - kept; i < s_fp.count; i++) {
+        const NativeFingerprint& record = (*s_fp.records)[i % FINGERPRINTS_KEPT];
+        std::fprintf(file,
+                     "%s{\"seq\":%llu,\"cycle\":%llu,\"addr\":\"0x%08X\",\"in\":\"0x%08X\","
+                     "\"out\":\"0x%08X\",\"native\":%d,\"in_regs\":[",
+                     i == s_fp.count - kept ? "" : ",\n", ULL(record.sequence), ULL(record.cycle),
+                     record.address, record.in_crc, record.out_crc, record.kind);
+        write_words(file, record.in);
+        std::fputs("],\"out_regs\":[", file);
+        write_words(file, record.out);
+        std::fputs("]}", file);
+    }
+    std::fputs("]\n", file);
+    return std::fclose(file) == 0 ? int(kept) : -1;
+}
+
+// ---- Counters -----------------------------------------------------------------------------------
+
+void overlay_loader_get_counters(PsxOverlayCounters* counters) {
+    const auto& count = g_overlays.count;
+    const OverlayLastWrite write = overlay_last_write();
+    *counters = {.loads = uint32_t(g_overlays.loaded.size()),
+                 .invalidations = uint32_t(count.invalidations),
+                 .native_dispatches = count.native_dispatches,
+                 .interpreter_fallbacks = count.interpreter_fallbacks,
+                 .stale_blocked = count.stale,
+                 .last_write_pc = write.pc,
+                 .last_write_address = write.address,
+                 .last_write_size = write.size,
+                 .regions = uint32_t(g_overlays.loaded.size()),
+                 .revalidations = uint32_t(count.revalidations)};
+}
+
+void overlay_loader_get_status(PsxOverlayStatus* status) {
+    *status = {.active = g_overlays.ready,
+               .regions = g_overlays.count.valid_candidates,
+               .regions_checked = int(g_overlays.regions.size()),
+               .last_crc = g_overlays.count.last_crc,
+               .last_file_found = g_overlays.count.lazy_load_tried};
+    copy_text(status->cache_folder, g_overlays.cache_root);
+    copy_text(status->game_key, g_overlays.game_key);
+    status->region_crc_count =
+        int(std::min(g_overlays.regions.size(), std::size(status->region_crcs)));
+    std::copy_n(g_overlays.regions.begin(), status->region_crc_count, status->region_crcs);
+}
+
+void overlay_loader_get_reload_debug(uint32_t* valid, uint32_t* self_modified, uint32_t* candidates,
+                                     uint32_t* loads, uint32_t* last_crc, uint32_t* rehashes,
+                                     uint32_t* mismatches) {
+    set_result(valid, g_overlays.count.valid_candidates);
+    set_result(self_modified, g_overlays.count.self_modified);
+    set_result(candidates, g_overlays.candidates.size());
+    set_result(loads, g_overlays.loaded.size());
+    set_result(last_crc, g_overlays.count.last_crc);
+    set_result(rehashes, g_overlays.count.rehashes);
+    set_result(mismatches, g_overlays.count.mismatches);
+}
+
+// Nobody measures the loading by itself; debug/host_spans.cpp does.
+void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds) {
+    clear_results(loads, microseconds);
+}
+
+uint32_t overlay_loader_last_crc() {
+    return g_overlays.count.last_crc;
+}
+int overlay_loader_registered_count() {
+    return g_overlays.count.valid_candidates;
+}
+uint64_t overlay_loader_gen_fastpath() {
+    return g_overlays.count.fast_hits;
+}
+uint32_t overlay_loader_range_link_count() {
+    return g_overlays.range_links;
+}
+int overlay_loader_range_index_overflow() {
+    return g_overlays.range_links_full;
+}
+uint32_t overlay_loader_lazy_manifest_count() {
+    return uint32_t(g_overlays.lazy.size());
+}
+int overlay_loader_lazy_manifest_overflow() {
+    return g_overlays.lazy_full;
+}
+uint32_t overlay_loader_candidate_overflow() {
+    return uint32_t(g_overlays.count.dropped_candidates);
+}
+uint32_t overlay_loader_pair_aliases() {
+    return uint32_t(g_overlays.count.reused_pairs);
+}
+uint64_t overlay_loader_segment_native() {
+    return g_overlays.count.segment_native;
+}
+uint64_t overlay_loader_segment_alias_interp() {
+    return g_overlays.count.segment_interpreted;
+}
+
+// ---- Dumps --------------------------------------------------------------------------------------
+
+namespace {
+
+// A record is taken whole or not at all, and what closes the text always has room.
+class Dump {
+  public:
+    Dump(char* text, int size, const char* closing)
+        : out_(text, std::max(size_t(size), LONGEST_CLOSING) - LONGEST_CLOSING),
+          text_(text),
+          capacity_(size_t(size)),
+          closing_(closing) {}
+
+    JsonBuffer& out() { return out_; }
+
+    template <typename... Values>
+    bool record(const char* format, Values... values) {
+        char one[1024];
+        const int length = std::snprintf(one, sizeof one, format, values...);
+        std::string piece = first_ ? "" : ",";
+        piece.append(one, size_t(std::clamp(length, 0, int(sizeof one) - 1)));
+        first_ = false;
+        return out_.text(piece);
+    }
+
+    int finish() {
+        const size_t length = out_.length();
+        copy_text(text_ + length, ptrdiff_t(capacity_ - length), closing_);
+        return int(length + std::strlen(closing_));
+    }
+
+  private:
+    static constexpr size_t LONGEST_CLOSING = 4;
+    JsonBuffer out_;
+    char* const text_;
+    const size_t capacity_;
+    const char* const closing_;
+    bool first_ = true;
+};
+
+struct LiveCode {
+    uint32_t crc;
+    int matches;
+};
+
+LiveCode live(const OverlayCode& code) {
+    uint32_t crc;
+    const bool in_ram = overlay_code_live_crc(code, &crc);
+    return {crc, in_ram && crc == code.expected_crc};
+}
+
+int state_of(const OverlayCandidate& candidate) {
+    return candidate.disabled ? 2 : candidate.code.match != OVERLAY_MATCHES;
+}
+
+}  // namespace
+
+int overlay_loader_dump_candidates(char* text, int size) {
+    Dump dump(text, size, "]");
+    dump.out().text("[");
+    for (const OverlayCandidate& c : g_overlays.candidates) {
+        const LiveCode now = live(c.code);
+        if (!dump.record("{\"addr\":\"0x%08X\",\"state\":%d,\"nranges\":%u,\"crc\":\"0x%08X\","
+                         "\"live\":\"0x%08X\",\"match\":%d,\"val_gen\":%u,\"gen\":%u,\"dll\":%d,"
+                         "\"diff_passes\":%u}",
+                         c.entry, state_of(c), c.code.range_count, c.code.expected_crc, now.crc,
+                         now.matches, c.code.page_writes, overlay_code_page_writes(c.code), c.owner,
+                         c.diff_passes)) {
+            break;
+        }
+    }
+    return dump.finish();
+}
+
+int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size) {
+    Dump dump(text, size, "]");
+    dump.out().text("[");
+    for (int32_t i = overlay_first_candidate(pc & OVERLAY_PHYSICAL); i >= 0;
+         i = g_overlays.candidates[size_t(i)].next) {
+        const OverlayCandidate& c = g_overlays.candidates[size_t(i)];
+        const LiveCode now = live(c.code);
+        if (!dump.record("{\"index\":%d,\"addr\":\"0x%08X\",\"seg\":\"0x%08X\",\"state\":%d,"
+                         "\"nranges\":%u,\"crc\":\"0x%08X\",\"live\":\"0x%08X\",\"match\":%d,"
+                         "\"val_gen\":%u,\"gen\":%u,\"dll\":%d,\"diff_passes\":%u,"
+                         "\"device_touch\":%d}",
+                         i, c.entry, c.segment, state_of(c), c.code.range_count,
+                         c.code.expected_crc, now.crc, now.matches, c.code.page_writes,
+                         overlay_code_page_writes(c.code), c.owner, c.diff_passes,
+                         c.device_touch)) {
+            break;
+        }
+    }
+    return dump.finish();
+}
+
+int overlay_loader_dump_lazy_at(uint32_t pc, char* text, int size) {
+    const uint32_t physical = pc & OVERLAY_PHYSICAL;
+    Dump dump(text, size, "]}");
+    dump.out().format("{\"recovered_region\":\"0x%08X\",\"entries\":[",
+                      overlay_region_start(physical));
+    for (int32_t i = g_overlay_code_known ? g_overlays.lazy_by_entry[overlay_entry_hash(physical)]
+                                          : -1;
+         i >= 0; i = g_overlays.lazy[size_t(i)].next_same_hash) {
+        const OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
+        const OverlayCacheEntry& library = g_overlays.cache[size_t(record.library)];
+        const LiveCode now = live(record.code);
+        if ((record.entry & OVERLAY_PHYSICAL) == physical &&
+            !dump.record("{\"li\":%d,\"ci\":%d,\"region\":\"0x%08X\",\"entry\":\"0x%08X\","
+                         "\"file\":\"%s\",\"funcs\":%d,\"indexed\":%d,\"loaded\":%d,"
+                         "\"crc\":\"0x%08X\",\"live\":\"0x%08X\",\"match\":%d,\"contains\":%d}",
+                         i, record.library, library.file.region, record.entry,
+                         library.file.path.substr(library.file.path.rfind('/') + 1).c_str(),
+                         library.manifest_records, library.record_count, library.is_loaded,
+                         record.code.expected_crc, now.crc, now.matches,
+                         overlay_code_contains(record.code, physical))) {
+            break;
+        }
+    }
+    return dump.finish();
+}
+
+int overlay_loader_dump_native_ring(char* text, int size) {
+    const uint64_t calls = g_overlays.count.native_calls;
+    Dump dump(text, size, "]}");
+    dump.out().format(
+        "{\"native_exec\":%d,\"calls_total\":%llu,\"would_run\":%llu,\"in_progress\":\"0x%08X\","
+        "\"recent\":[",
+        g_overlay_switches.native_exec, ULL(calls), ULL(g_overlays.count.would_run),
+        g_overlay_native_entry);
+    for (uint64_t back = 0; back < std::min<uint64_t>(calls, OVERLAY_NATIVE_CALLS_KEPT); back++) {
+        const OverlayNativeCall& call = overlay_native_call_record(calls - back);
+        if (call.sequence != calls - back ||
+            !dump.record("{\"addr\":\"0x%08X\",\"crc\":\"0x%08X\",\"frame\":%u,\"seq\":%llu,"
+                         "\"returned\":%d}",
+                         call.address, call.expected_crc, call.frame, ULL(call.sequence),
+                         call.returned)) {
+            break;
+        }
+    }
+    return dump.finish();
+}

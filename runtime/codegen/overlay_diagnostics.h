@@ -16,8 +16,12 @@ typedef struct PsxRegisterSnapshot {
     uint32_t gpr[32], hi, lo;
 } PsxRegisterSnapshot;
 
-int overlay_fp_enabled(void);
+extern int g_overlay_fp_enabled;  // set when the loader starts
+static inline int overlay_fp_enabled(void) {
+    return g_overlay_fp_enabled;
+}
 void overlay_regs_snap(PsxRegisterSnapshot* snapshot, const CPUState* cpu);
+uint32_t overlay_regs_crc(const PsxRegisterSnapshot* registers);  // without r0
 void overlay_fp_log(uint32_t pc, const PsxRegisterSnapshot* before, const CPUState* after,
                     int ran_native);
 int overlay_loader_write_fp_file(const char* path);  // records; -1: not opened
@@ -50,13 +54,14 @@ typedef struct PsxOverlayStatus {
 
 void overlay_loader_get_status(PsxOverlayStatus* status);
 
-// Guest address of the native function that runs now; 0: none. Recorders ask for every record, so
-// there is no call.
+// Physical address of the native function that runs now; 0: none. Recorders ask for every record,
+// so there is no call. The sampler's thread may ask, too.
+extern uint32_t g_overlay_native_entry;
 static inline uint32_t overlay_loader_get_inprogress(void) {
-    return 0;
+    return g_overlay_native_entry;
 }
 static inline uint32_t overlay_loader_native_inprogress(void) {
-    return 0;
+    return g_overlay_native_entry;
 }
 int overlay_loader_call_unit_depth(void);
 const char* overlay_loader_last_msg(void);
@@ -71,11 +76,14 @@ uint32_t overlay_loader_pair_aliases(void);
 uint64_t overlay_loader_segment_alias_interp(void);
 uint64_t overlay_loader_segment_native(void);
 
-// Interrupt checks that native calls left out, by reason.
+// Interrupt checks of native calls: those that were left out, by reason, and the others.
 void overlay_loader_get_ci_skip_diag(uint64_t* in_unit, uint64_t* suppressed, uint64_t* idle,
-                                     uint64_t* masked, uint64_t* deliveries, uint64_t* entries);
+                                     uint64_t* masked, uint64_t* not_needed, uint64_t* delivered);
 void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds);
-int overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls);
+
+// The function that ran most since the last question; 0 unless PSX_RUNTIME_PERF_DIAG is set.
+void overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls);
+
 void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences);
 void overlay_loader_get_reload_debug(uint32_t* registered, uint32_t* valid, uint32_t* candidates,
                                      uint32_t* loads, uint32_t* region_crc, uint32_t* attempts,
@@ -100,9 +108,11 @@ void overlay_loader_cps_probe_get(PsxOverlayProbe* probe);
 
 // Switches.
 void overlay_loader_set_native_exec(int on);
-void overlay_loader_set_diff_mode(int on);
-void overlay_loader_set_irq_suppress(int on, int mode);
-void overlay_loader_get_irq_suppress(int* on, int* mode, uint64_t* suppressed);
+int overlay_loader_get_native_exec(void);
+void overlay_loader_set_diff_mode(int on);  // native calls are compared with the interpreter
+// Interrupt checks of native code are left out: all with a rate of 0, else all but every rate-th.
+void overlay_loader_set_irq_suppress(int on, int rate);
+void overlay_loader_get_irq_suppress(int* on, int* rate, uint64_t* suppressed);
 
 // Addresses that never run natively; -1: the list is full.
 int overlay_loader_native_block_add(uint32_t address);

@@ -1,29 +1,407 @@
 #include "codegen/overlay_loader.h"
 
-#include "codegen/overlay_match.h"
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <utility>
 
-int g_call_unit_depth;
-void (*g_overlay_flush_pending_cycles)(uint32_t address, uint32_t value);
+#include "codegen/overlay_diagnostics.h"
+#include "codegen/overlay_host_calls.h"
+#include "codegen/overlay_running.h"
+#include "codegen/overlay_shadow.h"
+#include "codegen/overlay_tables.h"
+#include "codegen/shared_library.h"
+#include "core/code/data_shards.h"
+#include "core/memory/memory_bus.h"
+#include "debug/hooks.h"
+#include "netplay/netplay.h"
+#include "support/environment.h"
 
-// No library is loaded: every address goes to the code in the program or to the interpreter.
-// clang-format off
+// Libraries are found by their names, and their manifests tell what they hold. So hundreds of them
+// cost nothing but a few tables, until the guest brings the code of one into RAM and calls it.
 
-int overlay_loader_dispatch(CPUState*, uint32_t) { return 0; }
-int overlay_loader_call_native(CPUState*, uint32_t) { return 0; }
-int overlay_loader_is_candidate(uint32_t) { return 0; }
-CPUState* psx_native_bad_entry(CPUState* cpu, uint32_t, uint32_t) { return cpu; }
-void overlay_loader_active_write_check(uint32_t, uint32_t) {}
-void overlay_loader_note_code_write() {}
-void overlay_loader_resync_validation_after_restore() { overlay_match_forget_all(); }
-uint32_t overlay_loader_last_crc() { return 0; }
-void overlay_loader_shadow_escape_fixup(uint64_t) {}
-void overlay_loader_shadow_scheduler_escape_fixup() {}
-int overlay_loader_shadow_native_thread_switch_bail() { return 0; }
-int psx_overlay_shadow_diff_active() { return 0; }
-void overlay_loader_set_load_freeze(int) {}
-int overlay_loader_load_frozen() { return 0; }
-void overlay_loader_clear_lazy_miss() {}
-void overlay_loader_rescan() {}
-int overlay_loader_registered_count() { return 0; }
-void overlay_loader_native_nesting(int* depth, uint32_t* running) { *depth = 0; *running = 0; }
-void overlay_loader_set_native_nesting(int, uint32_t) {}
+namespace {
+
+char s_last_message[256];
+
+// ---- Finding libraries ----
+
+// The file has another version than the one that was looked at.
+bool is_replaced(const OverlayCacheEntry& entry, const OverlayCacheFile& file) {
+    return !entry.is_loaded && entry.file.modified != file.modified;
+}
+
+// True when what is known about the libraries' code no longer holds.
+bool add_folder(const std::string& folder, OverlayTier tier) {
+    bool forget = false;
+    for (OverlayCacheFile& file : psx_overlay_posix_scan_cache_dir(folder)) {
+        OverlayCacheEntry* known = overlay_find_in_cache(file.path);
+        if (known && !is_replaced(*known, file)) {
+            continue;
+        }
+        if (!known && g_overlays.cache.size() == MAX_OVERLAY_LIBRARIES) {
+            loader_log(
+                "*** CACHE INDEX FULL (%zu): further DLLs near %s are being IGNORED — their "
+                "regions will run interpreted. Raise CACHE_IDX_CAP.",
+                MAX_OVERLAY_LIBRARIES, file.path.c_str());
+            break;
+        }
+        forget |= known && known->is_indexed;
+        known = known ? known : &g_overlays.cache.emplace_back();
+        *known = {.segment = cache_seg_from_path(file.path),
+                  .tier = tier,
+                  .is_resident = cache_path_is_bios_resident(file.path),
+                  .is_loaded = g_overlays.loaded.contains(file.path)};
+        known->file = std::move(file);
+    }
+    abi_preflight_sweep(folder);
+    return forget;
+}
+
+bool scan_tier_cache_dirs(OverlayTier tier) {
+    const std::string folder = overlay_cache_folder(g_overlays.cache_root, g_overlays.game_key,
+                                                    tier, g_overlays.game_code);
+    bool forget = false;
+    for (const char* segment : {"", "/seg-kuseg", "/seg-kseg1"}) {
+        forget |= add_folder(folder + segment, tier);
+    }
+    return forget;
+}
+
+// ---- What they hold ----
+
+void forget_lazy_records() {
+    for (OverlayCacheEntry& entry : g_overlays.cache) {
+        entry.is_indexed = false;
+    }
+    g_overlays.exact_entries.reset();
+    for (const OverlayCandidate& candidate : g_overlays.candidates) {
+        g_overlays.exact_entries.set(candidate.entry / 4);
+    }
+    g_overlays.lazy.clear();
+    g_overlays.lazy_by_entry.fill(-1);
+    for (std::vector<int32_t>& records : g_overlays.lazy_by_page) {
+        records.clear();
+    }
+    g_overlays.lazy_links = 0;
+    g_overlays.lazy_full = false;
+}
+
+bool link_lazy_record(int32_t index, const OverlayCode& code) {
+    for (uint32_t i = 0; i < code.range_count; i++) {
+        const PsxCodeRange& range = code.ranges[i];
+        const uint32_t last =
+            std::min((range.address + range.length - 1) >> CODE_PAGE_SHIFT, CODE_PAGE_COUNT - 1);
+        for (uint32_t page = range.address >> CODE_PAGE_SHIFT; page <= last; page++) {
+            std::vector<int32_t>& links = g_overlays.lazy_by_page[page];
+            if (!links.empty() && links.back() == index) {
+                continue;
+            }
+            if (g_overlays.lazy_links == MAX_OVERLAY_LAZY_LINKS) {
+                return false;
+            }
+            links.push_back(index);
+            g_overlays.lazy_links++;
+        }
+    }
+    return true;
+}
+
+// False when the tables are full.
+bool index_library(int32_t library) {
+    OverlayCacheEntry& entry = g_overlays.cache[size_t(library)];
+    entry.manifest_records = entry.record_count = 0;
+    entry.first_record = int32_t(g_overlays.lazy.size());
+    const std::string path = overlay_side_file(entry.file.path, ".ranges");
+    const OverlayManifest manifest = parse_manifest(path);
+    if (manifest.records.empty()) {
+        return true;
+    }
+    if (manifest.segment != entry.segment) {
+        loader_log(
+            "manifest %s names segment 0x%08X, its directory 0x%08X -- left to the interpreter",
+            path.c_str(), manifest.segment, entry.segment);
+        return true;
+    }
+    entry.is_indexed = true;
+    entry.manifest_records = int32_t(manifest.records.size());
+    for (const OverlayManifestRecord& record : manifest.records) {
+        if (!man_structurally_valid(record)) {
+            continue;
+        }
+        if (g_overlays.lazy.size() == MAX_OVERLAY_LAZY_RECORDS) {
+            return false;
+        }
+        const uint32_t physical = record.entry & OVERLAY_PHYSICAL;
+        const int32_t index = int32_t(g_overlays.lazy.size());
+        int32_t& newest = g_overlays.lazy_by_entry[overlay_entry_hash(physical)];
+        g_overlays.lazy.push_back({library, record.entry, overlay_code_of(record), newest});
+        newest = index;
+        entry.record_count++;
+        g_overlays.exact_entries.set(physical / 4);
+        if (!link_lazy_record(index, g_overlays.lazy.back().code)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void report_other_builds() {
+    for (const OverlayTier tier : {OVERLAY_TIER_GCC, OVERLAY_TIER_TCC}) {
+        const std::string tag = overlay_cache_tag(g_overlays.game_code);
+        std::string folder = overlay_cache_folder(g_overlays.cache_root, g_overlays.game_key, tier,
+                                                  g_overlays.game_code);
+        folder.resize(folder.size() - tag.size() - 1);
+        const std::string other = psx_overlay_posix_find_other_cache_tag(folder, tag);
+        if (!other.empty()) {
+            const char* const name = overlay_tier_folder(tier);
+            loader_log(
+                "*** OVERLAY CACHE HASH MISMATCH: this build reads %s/%s but shards exist under "
+                "%s/%s. The autocompile is writing to a DIFFERENT codegen/config hash than this "
+                "runtime reads -> ALL overlays run INTERPRETED (slow). Fix "
+                "overlay_autocompile_cmd's "
+                "--recompiler/--runtime-include to match THIS build's framework.",
+                name, tag.c_str(), name, other.c_str());
+        }
+    }
+}
+
+void print_inventory() {
+    std::fprintf(stderr, "overlay cache scan: %zu shared library file(s) indexed [arch=%s]\n",
+                 g_overlays.cache.size(), overlay_loader_arch_abi());
+    for (size_t i = 0; i < g_overlays.cache.size(); i++) {
+        const OverlayCacheEntry& entry = g_overlays.cache[i];
+        std::fprintf(stderr, "  [%zu] %s (region=0x%08X, functions=%d%s)\n", i,
+                     entry.file.path.substr(entry.file.path.rfind('/') + 1).c_str(),
+                     entry.file.region, entry.record_count,
+                     entry.is_resident ? ", BIOS-resident" : "");
+    }
+}
+
+// New libraries are added to what is known, so that a scan during play takes no time.
+void scan_cache() {
+    bool forget = scan_tier_cache_dirs(OVERLAY_TIER_GCC);
+    forget |= scan_tier_cache_dirs(OVERLAY_TIER_TCC);
+    if (forget) {
+        forget_lazy_records();
+    }
+    bool has_usable = false;
+    for (size_t i = 0; i < g_overlays.cache.size(); i++) {
+        const OverlayCacheEntry& entry = g_overlays.cache[i];
+        has_usable |= !entry.has_failed;
+        if (!entry.is_indexed && !entry.has_failed && !g_overlays.lazy_full) {
+            g_overlays.lazy_full = !index_library(int32_t(i));
+        }
+    }
+    if (!has_usable) {
+        report_other_builds();
+    }
+    if (environment_switch("PSX_OVERLAY_CACHE_INVENTORY").value_or(false)) {
+        print_inventory();
+    }
+}
+
+void preload_resident() {
+    int libraries = 0, functions = 0;
+    for (size_t i = 0; i < g_overlays.cache.size(); i++) {
+        const OverlayCacheEntry& entry = g_overlays.cache[i];
+        if (entry.is_resident && entry.is_complete() && !entry.is_suppressed && !entry.is_loaded) {
+            const int registered = load_one_dll(std::string(entry.file.path), nullptr);
+            libraries += registered > 0;
+            functions += std::max(registered, 0);
+        }
+    }
+    if (libraries) {
+        loader_log("preloaded %d exact-guarded BIOS resident shard(s), %d candidates", libraries,
+                   functions);
+    }
+}
+
+void take_up_cache() {
+    scan_cache();
+    preload_resident();
+    g_overlay_code_known = !g_overlays.lazy.empty() || !g_overlays.candidates.empty();
+}
+
+// ---- Switches ----
+
+bool is_switched_on(const char* name, const char* message) {
+    const bool on = environment_switch(name).value_or(false);
+    if (on) {
+        loader_log("%s set: %s", name, message);
+    }
+    return on;
+}
+
+void block_listed_addresses() {
+    const char* const text = environment_text("PSX_NATIVE_BLOCK");
+    if (!text) {
+        return;
+    }
+    constexpr std::string_view SEPARATORS = " \t,";
+    const std::string_view list = text;
+    for (size_t begin = 0; (begin = list.find_first_not_of(SEPARATORS, begin)) < list.size();) {
+        const size_t end = std::min(list.find_first_of(SEPARATORS, begin), list.size());
+        const std::string piece(list.substr(begin, end - begin));
+        if (const uint32_t address = uint32_t(std::strtoul(piece.c_str(), nullptr, 0))) {
+            overlay_loader_native_block_add(address);
+        }
+        begin = end;
+    }
+    const int count = overlay_loader_native_block_list(nullptr, 0);
+    loader_log("PSX_NATIVE_BLOCK seeded %d native-block entr%s from '%s'", count,
+               count == 1 ? "y" : "ies", text);
+}
+
+void read_interrupt_switches() {
+    OverlayInterruptPolicy& policy = g_overlay_interrupts;
+    if (is_switched_on("PSX_OVERLAY_IRQ_SUPPRESS",
+                       "native overlay IRQ checks suppressed from boot")) {
+        overlay_loader_set_irq_suppress(1, 0);
+    } else if (environment_text("PSX_OVERLAY_IRQ_RATELIMIT")) {
+        const uint32_t rate = std::max(environment_word("PSX_OVERLAY_IRQ_RATELIMIT", 1), 1u);
+        overlay_loader_set_irq_suppress(1, int(rate));
+        loader_log("PSX_OVERLAY_IRQ_RATELIMIT set: native overlay IRQ checks every %u call(s)",
+                   rate);
+    }
+    if (environment_text("PSX_OVERLAY_IRQ_BUDGET")) {
+        policy.cycle_budget = environment_word("PSX_OVERLAY_IRQ_BUDGET", 0);
+        loader_log("PSX_OVERLAY_IRQ_BUDGET set: native overlay IRQ checks every %u guest cycle(s)",
+                   policy.cycle_budget);
+    }
+    policy.skip_cdrom_only = is_switched_on("PSX_OVERLAY_IRQ_NO_CDROM",
+                                            "native overlay CDROM-only IRQ checks suppressed");
+    policy.defer_cdrom =
+        is_switched_on("PSX_OVERLAY_IRQ_DEFER_CDROM", "native overlay CDROM IRQ delivery deferred");
+    policy.return_pump = is_switched_on("PSX_OVERLAY_IRQ_POST_PUMP",
+                                        "native overlay dispatch-return IRQ pump enabled");
+}
+
+void read_switches() {
+    block_listed_addresses();
+    if (is_switched_on("PSX_OVERLAY_NATIVE_OFF", "native overlay exec OFF from boot")) {
+        g_overlay_switches.native_exec = false;
+    }
+    read_interrupt_switches();
+    if (is_switched_on("PSX_OVERLAY_DIFF", "native/interp shadow diff ON from boot")) {
+        g_overlay_switches.diff_mode = true;
+    }
+    if (environment_text("PSX_OVERLAY_DIFF_ADDR")) {
+        const uint32_t address = environment_word("PSX_OVERLAY_DIFF_ADDR", 0);
+        overlay_shadow_set_address(address);
+        loader_log("PSX_OVERLAY_DIFF_ADDR set: shadow diff restricted to 0x%08X", address);
+    }
+}
+
+// Where a library that others bring really lies; empty when it is none of the cache's.
+std::string accept_published(const std::string& path) {
+    if (!g_overlays.ready || path.empty()) {
+        return {};
+    }
+    if (g_overlays.canonical_root.empty()) {
+        g_overlays.canonical_root = overlay_path_canonicalize(g_overlays.cache_root);
+        if (g_overlays.canonical_root.empty()) {
+            loader_log("publication rejected: cache root %s does not canonicalize",
+                       g_overlays.cache_root.c_str());
+            return {};
+        }
+    }
+    const std::string canonical = overlay_path_canonicalize(path);
+    OverlayCacheFile file;
+    return canonical.starts_with(g_overlays.canonical_root + "/") &&
+                   psx_overlay_cache_name_parse(canonical.substr(canonical.rfind('/') + 1), &file)
+               ? canonical
+               : std::string();
+}
+
+}  // namespace
+
+struct OverlayPublished {
+    void* library;
+    std::string path;
+};
+
+void loader_log(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(s_last_message, sizeof s_last_message, format, arguments);
+    va_end(arguments);
+}
+
+const char* overlay_loader_last_msg() {
+    return s_last_message;
+}
+
+void overlay_loader_init(const char* cache_root, const char* game_key, uint32_t game_code) {
+    g_overlay_switches.counts_calls = environment_switch("PSX_RUNTIME_PERF_DIAG").value_or(false);
+    g_overlays.candidates.reserve(MAX_OVERLAY_CANDIDATES);
+    g_overlays.lazy.reserve(MAX_OVERLAY_LAZY_RECORDS);
+    g_overlays.cache_root = cache_root;
+    g_overlays.game_key = game_key;
+    g_overlays.canonical_root.clear();
+    g_overlays.game_code = game_code;
+    ds_init(cache_root, game_key);
+    forget_lazy_records();
+    take_up_cache();
+    read_switches();
+    g_overlays.ready = true;
+}
+
+void overlay_loader_rescan() {
+    if (!g_overlays.ready || overlay_loader_load_frozen() || psx_netplay_is_resimulating()) {
+        return;
+    }
+    const uint64_t start = host_span_begin();
+    take_up_cache();
+    overlay_loader_clear_lazy_miss();
+    host_span_end(HOST_SPAN_LOADER_RESCAN, start, int32_t(g_overlays.cache.size()));
+}
+
+OverlayPublished* overlay_loader_prepare_published(const char* path) {
+    const std::string canonical = accept_published(path);
+    std::string error;
+    void* const library =
+        canonical.empty() ? nullptr : psx_overlay_posix_library_open(canonical, &error);
+    return library ? new OverlayPublished{library, canonical} : nullptr;
+}
+
+int overlay_loader_commit_published(OverlayPublished* published) {
+    if (!published) {
+        return 0;
+    }
+    const uint64_t start = host_span_begin();
+    void* const library = std::exchange(published->library, nullptr);
+    const std::string path = accept_published(published->path);
+    int result = 0;
+    if (overlay_loader_load_frozen() || psx_netplay_is_resimulating() || path.empty() ||
+        g_overlays.loaded.contains(path)) {
+        psx_overlay_posix_library_close(library);
+    } else {
+        result = load_one_dll(path, library);
+        g_overlay_code_known |= result > 0;
+    }
+    delete published;
+    host_span_end(HOST_SPAN_PUBLISH_COMMIT, start, result);
+    return result;
+}
+
+void overlay_loader_discard_prepared(OverlayPublished* published) {
+    if (published) {
+        psx_overlay_posix_library_close(published->library);
+        delete published;
+    }
+}
+
+int overlay_loader_has_cached_crc(uint32_t region, uint32_t crc) {
+    return std::any_of(
+        g_overlays.cache.begin(), g_overlays.cache.end(), [=](const OverlayCacheEntry& entry) {
+            const auto begin = g_overlays.lazy.begin() + entry.first_record;
+            return entry.is_indexed && !entry.has_failed && entry.file.region == region &&
+                   entry.file.crc == crc && entry.is_complete() &&
+                   std::all_of(begin, begin + entry.record_count, [](OverlayLazyRecord& record) {
+                       return overlay_code_matches(record.code);
+                   });
+        });
+}

@@ -7,8 +7,12 @@
 //   R 801F2000 000000E4    a range of the function before: start (always 0x80...), length; up to 16
 //
 // Other lines are comments, but no line has more than 128 characters or any beyond ASCII. An entry
-// lies in one of its function's ranges, no two functions have the same one, and the delay slot of
-// every branch lies inside of the ranges.
+// lies in one of its function's ranges, and no two functions have the same one. The ranges hold
+// instructions only, with the delay slot of each branch, which is no branch itself.
+//
+// A function whose entry is the lowest address of its ranges is also called for every other address
+// in them, with that address in cpu->pc; it answers psx_native_bad_entry where it can't go on.
+// Places where others can't be entered so need an F line of their own.
 #pragma once
 
 #include <cstdint>
@@ -35,7 +39,7 @@ struct OverlayManifest {
 };
 
 // An unreadable or malformed manifest has no records.
-OverlayManifest overlay_manifest_read(const std::string& path);
+OverlayManifest parse_manifest(const std::string& path);
 
 // Whether a single record may become a native function.
-bool overlay_record_is_valid(const OverlayManifestRecord& record);
+bool man_structurally_valid(const OverlayManifestRecord& record);

@@ -88,17 +88,23 @@ StaticMatchEntry* find_entry(std::span<const PsxCodeRange> code, uint32_t crc) {
 void compute(StaticMatchEntry* entry, std::span<const PsxCodeRange> code, uint32_t expected_crc,
              uint32_t page_writes) {
     uint32_t crc = 0xFFFFFFFFu, low = UINT32_MAX, high = 0;
+    bool interpreted = false;  // a mod changes an instruction, which only the interpreter can
     for (const PsxCodeRange& range : code) {
         const uint32_t start = ram_offset(range.address);
         overlay_watch_set_range(start, range.length);
         crc = crc32_update(crc, g_psx_ram + start, range.length);
         low = std::min(low, start);
         high = std::max(high, start + range.length);
+        interpreted |= dirty_ram_is_interpreted_at(start, range.length) != 0;
     }
     s.computations++;
     const bool is_new = !entry->ranges;
-    *entry = {code.data(), uint32_t(code.size()), expected_crc,
-              page_writes, ~crc == expected_crc,  low,
+    *entry = {code.data(),
+              uint32_t(code.size()),
+              expected_crc,
+              page_writes,
+              ~crc == expected_crc && !interpreted,
+              low,
               high};
     if (is_new) {
         for_pages(*entry, [entry](auto& entries) { entries.push_back(entry); });

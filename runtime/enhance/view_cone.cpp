@@ -111,27 +111,45 @@ bool view_cone_has_sites() {
     return !s.sites.empty();
 }
 
-uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result) {
+namespace {
+
+const WidescreenAspectConeSite* site_at(uint32_t pc) {
     const auto site =
-        std::find_if(s.sites.begin(), s.sites.end(), [in](const WidescreenAspectConeSite& known) {
-            return ((known.address ^ in.pc()) & 0x1FFFFFFF) == 0 && known.expected == in.word;
+        std::find_if(s.sites.begin(), s.sites.end(), [pc](const WidescreenAspectConeSite& known) {
+            return ((known.address ^ pc) & 0x1FFFFFFF) == 0;
         });
+    return site == s.sites.end() ? nullptr : &*site;
+}
+
+}  // namespace
+
+uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result) {
+    const WidescreenAspectConeSite* const site = site_at(in.pc());
+    if (!site || site->expected != in.word) {
+        return result;
+    }
+    const auto part = [cpu](uint32_t reg) { return int16_t(cpu->gpr[reg & 31]); };
+    return psx_ws_aspect_cone_result(in.pc(), result, cpu->gpr[site->object_reg & 31],
+                                     part(site->x_reg), part(site->z_reg), part(site->y_reg));
+}
+
+uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object, int32_t x,
+                                   int32_t z, int32_t y) {
+    const WidescreenAspectConeSite* const site = site_at(pc);
     const int margin = psx_ws_x_margin_320();
-    if (site == s.sites.end() || margin < 1) {
+    if (!site || margin < 1) {
         return result;
     }
     if (s.margin != margin) {  // another picture: what was visible there says nothing
         s.objects = {};
         s.margin = margin;
     }
-    const auto part = [cpu](uint32_t reg) { return double(int16_t(cpu->gpr[reg & 31])); };
-    const uint32_t object = cpu->gpr[site->object_reg & 31];
     Memory& memory = memory_of(site->address & 0x1FFFFFFF, object);
     if (result == 0) {
         memory.visible = true;
         return 0;
     }
-    const Direction direction = {part(site->x_reg), part(site->z_reg), part(site->y_reg)};
+    const Direction direction = {double(x), double(z), double(y)};
     const Direction ahead = forward();
     const auto seen_with = [&](int columns) {
         return is_inside(direction, ahead, site->cosine_threshold, columns);

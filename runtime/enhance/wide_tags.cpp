@@ -158,6 +158,12 @@ int psx_mod_tag_feedback_rect(uint32_t node) {
                   packet);
 }
 
+void psx_ws_sprite_tag(CPUState* cpu) {
+    if (widescreen.sprite_anchor) {
+        psx_mod_tag_hud_primitive(cpu->gpr[GPR_A0], 0);
+    }
+}
+
 void psx_mod_set_gte_sxy_tracking(int on) {
     projected.assign(on ? PLACES_ACROSS * PLACES_DOWN : 0, 0);
 }

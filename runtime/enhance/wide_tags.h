@@ -6,6 +6,7 @@
 
 #include <stdint.h>
 
+#include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -26,6 +27,9 @@ int psx_mod_tag_repeat_rect(uint32_t node, int period);               // goes on
 int psx_mod_tag_black_reveal_rect(uint32_t node);  // the margins beside it are cleared
 // Draws an earlier picture over this one: in the margins, that picture's own margins.
 int psx_mod_tag_feedback_rect(uint32_t node);
+
+// A function of the game's begins that draws a part of the head-up display: a0 is the node.
+void psx_ws_sprite_tag(CPUState* cpu);
 
 // Whether the GTE has projected a vertex to this place of the screen in the last eight frames; it
 // is noted while tracking is on.

@@ -1,8 +1,10 @@
 #include "enhance/widescreen_sites.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <numbers>
 
 #include "core/code/code_coherence.h"
 #include "core/code/interpreter_sites.h"
@@ -295,6 +297,75 @@ int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance) {
         moved_bounds.add({uint32_t(s_frame_count), is_last, distance, value, result});
     }
     return result;
+}
+
+// ---- Numbers of the game ------------------------------------------------------------------------
+
+namespace {
+
+// Halves go away from zero.
+int32_t scaled(int64_t value, int64_t numerator, int64_t denominator) {
+    const int64_t product = value * numerator, half = denominator / 2;
+    return int32_t((product + (product < 0 ? -half : half)) / denominator);
+}
+
+}  // namespace
+
+int32_t psx_ws_screen_x_bound(int32_t bound) {
+    const int32_t margin = psx_ws_x_margin();
+    return bound < 0 ? bound - margin : bound > 0 ? bound + margin : 0;
+}
+
+uint32_t psx_ws_player_x_bound(uint32_t value) {
+    constexpr int64_t SCREEN = 320;
+    const int64_t wide = SCREEN + 2 * std::max(psx_ws_x_margin_320(), 0);
+    return uint32_t(int32_t(value) * wide / SCREEN);
+}
+
+int32_t psx_ws_depth_bound(int32_t bound) {
+    int width, height;
+    gpu_ws_get_aspect(&width, &height);
+    return psx_ws_x_margin() > 0 && height > 0 ? scaled(bound, 3 * width, 4 * height) : bound;
+}
+
+int32_t psx_ws_plane_nx(int32_t value) {
+    int width, height;
+    gpu_ws_get_aspect(&width, &height);
+    return psx_ws_x_margin() > 0 && width > 0 ? scaled(value, 4 * height, 3 * width) : value;
+}
+
+int32_t psx_ws_xclip_bound(int32_t bound) {
+    return psx_ws_x_margin() > 0 ? INT32_MAX : bound;
+}
+
+int32_t psx_ws_angle_widen(int32_t angle) {
+    constexpr double TURN = 4096, HALF_SCREEN = 160;
+    const int extra = psx_ws_x_margin_320();
+    if (angle == 0 || extra <= 0) {
+        return angle;
+    }
+    if (angle >= 1024) {
+        return 1023;
+    }
+    const double radians = angle * 2 * std::numbers::pi / TURN;
+    const double wide = std::atan(std::tan(radians) * (extra + HALF_SCREEN) / HALF_SCREEN);
+    return std::clamp(int32_t(std::lround(wide * TURN / (2 * std::numbers::pi))), 1, 1023);
+}
+
+int32_t psx_ws_cull_scale(int32_t value, int32_t half_extent) {
+    const int64_t extra = std::max(psx_ws_x_margin_320(), 0);
+    return half_extent <= 0
+               ? value
+               : int32_t(std::clamp<int64_t>(value * (half_extent + extra) / half_extent, INT32_MIN,
+                                             INT32_MAX));
+}
+
+uint32_t psx_ws_cull_keep_result(uint32_t result, uint32_t forced) {
+    return psx_ws_x_margin() > 0 ? forced : result;
+}
+
+int psx_ws_masked_reject(uint32_t value, uint32_t mask) {
+    return (psx_ws_x_margin() > 0 ? value & mask : value) != 0;
 }
 
 void widescreen_sites_changed() {

@@ -115,6 +115,21 @@ uint64_t gpu_ws_native_wide_nclip_rescues(void);
 
 PSX_C_END
 
+// ---- What numbers of the game become on a wide picture ------------------------------------------
+// Native code asks at its sites as interpreted code does (core/code/interpreter_sites.cpp).
+
+PSX_C_BEGIN
+int32_t psx_ws_screen_x_bound(int32_t bound);  // away from the middle, which is 0
+uint32_t psx_ws_player_x_bound(uint32_t value);
+int32_t psx_ws_depth_bound(int32_t bound);
+int32_t psx_ws_plane_nx(int32_t value);  // of a plane at the side of the view
+int32_t psx_ws_xclip_bound(int32_t bound);
+int32_t psx_ws_angle_widen(int32_t angle);  // half a field of view; 4096 are a full turn
+int32_t psx_ws_cull_scale(int32_t value, int32_t half_extent);
+uint32_t psx_ws_cull_keep_result(uint32_t result, uint32_t forced);
+int psx_ws_masked_reject(uint32_t value, uint32_t mask);
+PSX_C_END
+
 // ---- For core/code/interpreter_sites.cpp --------------------------------------------------------
 
 // Whether more columns of scrolling backdrops are drawn, and a bound of theirs, moved outwards.

@@ -1,14 +1,22 @@
 #include "core/code/boundary_probe.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
 #include "core/code/run_records.h"
 #include "core/cpu/exceptions.h"
+#include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
+#include "debug/hooks.h"
 #include "guest/dispatch_state.h"
+#include "support/c_results.h"
+#include "support/environment.h"
+#include "support/json_text.h"
+#include "support/record_ring.h"
 
 uint32_t g_callret_lo = 0;
 uint32_t g_callret_hi = 0;
@@ -17,10 +25,30 @@ uint64_t g_callret_seq = 0;
 
 namespace {
 
+struct Crossing {
+    uint64_t cycle;
+    uint32_t frame, return_pc, target, result, sp, ra, istat, imask;
+    int mixed_depth, returns;
+};
+
+struct FrameCrossings {
+    uint32_t frame, crossings;
+    int deepest;
+    uint64_t cycles;
+};
+
 struct {
     uint32_t watched[32];
-    int count;
-    int crossings_per_frame, stack_kb, first_frame;
+    int count = -1;  // -1: PSX_XPROBE_WATCH was not read yet
+    bool thresholds_known = false;
+    int crossings_per_frame = 0, stack_kb = 0, first_frame = 0;
+    bool tripped = false;
+    uint32_t first_depth_frame = 0;
+    uint64_t first_depth_cycle = 0;
+    uint64_t frame_start = 0;  // cycle
+    FrameCrossings frame = {};
+    RecordRing<FrameCrossings, 512> frames;
+    RecordRing<Crossing, 16384> calls;
 } s_probe;
 
 CallReturn::CallReturnRegisters registers_of(const CPUState* cpu, uint32_t pc) {
@@ -66,7 +94,66 @@ void callret_end(int slot, CPUState* cpu, int path) {
     call.last_function = g_debug_current_func_addr;
 }
 
+namespace {
+
+void read_thresholds() {
+    if (!s_probe.thresholds_known) {
+        s_probe.thresholds_known = true;
+        s_probe.crossings_per_frame = environment_integer("PSX_XPROBE_FRAME_TRIP").value_or(0);
+        s_probe.stack_kb = environment_integer("PSX_XPROBE_STK_KB").value_or(0);
+        s_probe.first_frame = environment_integer("PSX_XPROBE_WARMUP").value_or(0);
+    }
+}
+
+void close_frame(uint32_t next) {
+    if (s_probe.frame.crossings) {
+        s_probe.frame.cycles = psx_get_cycle_count() - s_probe.frame_start;
+        s_probe.frames.add(s_probe.frame);
+    }
+    s_probe.frame = {.frame = next};
+    s_probe.frame_start = psx_get_cycle_count();
+}
+
+bool is_watched(uint32_t target) {
+    const int count = dirty_ram_xprobe_watch_count();
+    return std::find(s_probe.watched, s_probe.watched + count, target & 0x1FFFFFFF) !=
+           s_probe.watched + count;
+}
+
+}  // namespace
+
+void dirty_ram_xprobe_call_note(const CPUState* cpu, uint32_t target, uint32_t return_pc,
+                                int returns) {
+    if (!is_watched(target)) {
+        return;
+    }
+    const uint32_t frame = parity_host_frame();
+    if (frame != s_probe.frame.frame) {
+        close_frame(frame);
+    }
+    s_probe.frame.crossings++;
+    s_probe.frame.deepest = std::max(s_probe.frame.deepest, g_mixed_depth);
+    if (g_mixed_depth > 0 && s_probe.first_depth_cycle == 0) {
+        s_probe.first_depth_frame = frame;
+        s_probe.first_depth_cycle = psx_get_cycle_count();
+    }
+    s_probe.calls.add({psx_get_cycle_count(), frame, return_pc, target,
+                       cpu->gpr[returns ? GPR_V0 : GPR_A0], cpu->gpr[GPR_SP], cpu->gpr[GPR_RA],
+                       i_stat, i_mask, g_mixed_depth, returns});
+    read_thresholds();
+    if (!s_probe.tripped && int64_t(frame) >= s_probe.first_frame &&
+        s_probe.crossings_per_frame > 0 &&
+        s_probe.frame.crossings > uint32_t(s_probe.crossings_per_frame)) {
+        s_probe.tripped = true;
+        psx_fatal_halt(
+            "xprobe: interp<->compiled boundary onset trip (per-frame crossings/host-stack over "
+            "armed threshold — see xprobe rings)");
+    }
+}
+
 void dirty_ram_xprobe_arm(int crossings_per_frame, int stack_kb, int first_frame) {
+    s_probe.thresholds_known = true;
+    s_probe.tripped = false;
     s_probe.crossings_per_frame = crossings_per_frame;
     s_probe.stack_kb = stack_kb;
     s_probe.first_frame = first_frame;
@@ -87,11 +174,15 @@ void dirty_ram_xprobe_watch_set(const char* addresses) {
 }
 
 int dirty_ram_xprobe_watch_count() {
+    if (s_probe.count < 0) {
+        const char* const addresses = environment_text("PSX_XPROBE_WATCH");
+        dirty_ram_xprobe_watch_set(addresses ? addresses : "");
+    }
     return s_probe.count;
 }
 
 int dirty_ram_xprobe_watch_get(int index, uint32_t* physical) {
-    if (index < 0 || index >= s_probe.count) {
+    if (index < 0 || index >= dirty_ram_xprobe_watch_count()) {
         return 0;
     }
     *physical = s_probe.watched[index];
@@ -102,13 +193,65 @@ int dirty_ram_re954_json(char*, size_t) {
     return 0;
 }
 
-// No native overlay library makes calls yet.
 int dirty_ram_xprobe_json(char* text, size_t size) {
-    return std::snprintf(text, size,
-                         "{\"tripped\":0,\"trip_frame\":0,\"mixed_depth_now\":%d,"
-                         "\"first_depth_frame\":0,\"first_depth_cycle\":0,\"frame_trip\":%d,"
-                         "\"stk_kb_trip\":%d,\"warmup\":%d,\"watched\":[],\"summary\":[],"
-                         "\"detail\":[]}",
-                         g_mixed_depth, s_probe.crossings_per_frame, s_probe.stack_kb,
-                         s_probe.first_frame);
+    constexpr uint64_t BEFORE_TRIP = 24;
+    constexpr size_t CLOSING = 32;
+    close_frame(parity_host_frame());
+    read_thresholds();
+    JsonBuffer out(text, std::max(size, CLOSING) - CLOSING);
+    const uint64_t newest = s_probe.calls.total();
+    const uint32_t trip_frame = newest ? s_probe.calls[newest - 1].frame : 0;
+    out.format(
+        "{\"tripped\":%d,\"trip_frame\":%u,\"mixed_depth_now\":%d,\"first_depth_frame\":%u,"
+        "\"first_depth_cycle\":%llu,\"frame_trip\":%d,\"stk_kb_trip\":%d,\"warmup\":%d",
+        s_probe.tripped, trip_frame, g_mixed_depth, s_probe.first_depth_frame,
+        static_cast<unsigned long long>(s_probe.first_depth_cycle), s_probe.crossings_per_frame,
+        s_probe.stack_kb, s_probe.first_frame);
+
+    // Each list ends where the text is full.
+    const auto list = [&](const char* name, uint64_t first, uint64_t end, const auto& one) {
+        std::string records = std::string(",\"") + name + "\":[";
+        for (uint64_t i = first; i < end; i++) {
+            const std::string record = (i == first ? "" : ",") + one(i);
+            if (out.length() + records.size() + record.size() + CLOSING > size) {
+                break;
+            }
+            records += record;
+        }
+        out.text(records + "]");
+    };
+    const auto call = [](uint64_t i, const std::string& more) {
+        const Crossing& c = s_probe.calls[i];
+        char record[256];
+        snprintf(record, sizeof record,
+                 "{\"f\":%u,\"cyc\":%llu,\"op\":\"RES\",\"site\":%d,\"src\":\"0x%08X\","
+                 "\"tgt\":\"0x%08X\",\"ds\":\"0x%08X\",\"sp\":\"0x%08X\",\"ra\":\"0x%08X\","
+                 "\"d\":%d,\"stk\":0",
+                 c.frame, static_cast<unsigned long long>(c.cycle), 20 + c.returns, c.return_pc,
+                 c.target, c.result, c.sp, c.ra, c.mixed_depth);
+        return record + more + "}";
+    };
+    uint64_t trip = newest;
+    while (trip > s_probe.calls.oldest() && s_probe.calls[trip - 1].frame == trip_frame) {
+        trip--;
+    }
+    list("watched", s_probe.calls.newest_from(64), newest, [&](uint64_t i) { return call(i, ""); });
+    list("summary", s_probe.frames.oldest(), s_probe.frames.total(), [](uint64_t i) {
+        const FrameCrossings& f = s_probe.frames[i];
+        char record[128];
+        snprintf(record, sizeof record,
+                 "{\"f\":%u,\"cr\":%u,\"a954\":%u,\"dmax\":%d,\"stk\":0,\"cyc\":%llu}", f.frame,
+                 f.crossings, f.crossings, f.deepest, static_cast<unsigned long long>(f.cycles));
+        return std::string(record);
+    });
+    list("detail", std::max(s_probe.calls.oldest(), trip - std::min(trip, BEFORE_TRIP)), newest,
+         [&](uint64_t i) {
+             char more[64];
+             snprintf(more, sizeof more, ",\"ist\":\"0x%X\",\"imk\":\"0x%X\"",
+                      s_probe.calls[i].istat, s_probe.calls[i].imask);
+             return call(i, more);
+         });
+    const size_t length = out.length();
+    copy_text(text + length, ptrdiff_t(size - length), "}");
+    return int(length + 1);
 }

@@ -62,6 +62,11 @@ extern uint64_t g_callret_seq;
 
 // ---- Calls of watched addresses ----
 
+// Around each call that native overlay code makes through the host; `returns` is 1 after it. Ends
+// the program when a frame has more of them than the probe is armed for.
+void dirty_ram_xprobe_call_note(const CPUState* cpu, uint32_t target, uint32_t return_pc,
+                                int returns);
+
 void dirty_ram_xprobe_arm(int crossings_per_frame, int stack_kb, int first_frame);
 void dirty_ram_xprobe_watch_set(const char* addresses);  // numbers, at most 32
 int dirty_ram_xprobe_watch_count(void);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "codegen/overlay_loader.h"
+#include "codegen/overlay_match.h"
 #include "core/code/executed_code.h"
 #include "core/memory/memory_bus.h"
 #include "core/memory/store_guards.h"
@@ -393,6 +394,7 @@ void dirty_ram_reset_for_boot(void) {
     std::memset(g_code_page_interest, CODE_PAGE_KERNEL, KERNEL_RAM_END >> CODE_PAGE_SHIFT);
     g_code_page_interest[WATCHED_WORD_PHYS >> CODE_PAGE_SHIFT] = CODE_PAGE_REPORTED;
     note_all_pages_written();
+    overlay_loader_note_code_write();
     executed_code_reset();
     g_dirty_ram_code_gen++;
 }
@@ -477,6 +479,12 @@ void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t
     list.assign(addresses, addresses + count);
     std::sort(list.begin(), list.end());
     forget_text_answers();
+    overlay_match_forget_all();
+    overlay_loader_note_code_write();
+}
+
+int dirty_ram_is_interpreted_at(uint32_t phys, uint32_t length) {
+    return is_interpreted(phys, length);
 }
 
 void dirty_ram_text_forget_answers(void) {

@@ -93,6 +93,7 @@ enum {
     INTERPRETED_FOR
 };
 void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t count);
+int dirty_ram_is_interpreted_at(uint32_t phys, uint32_t length);  // one of them lies there
 
 // What is known about compiled functions is asked for again.
 void dirty_ram_text_forget_answers(void);

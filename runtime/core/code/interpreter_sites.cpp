@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <numbers>
 
 #include "core/code/backdrop_columns.h"
 #include "core/code/code_coherence.h"
@@ -31,17 +29,6 @@ const Site* site_at(const std::vector<Site>& sites, Instruction in) {
         return site.address == (in.pc() & PHYSICAL) && site.expected == in.word;
     });
     return found == sites.end() ? nullptr : &*found;
-}
-
-// Away from the middle; 0 is the middle.
-int32_t wider(int32_t x, int32_t margin) {
-    return x < 0 ? x - margin : x > 0 ? x + margin : 0;
-}
-
-// Halves go away from zero.
-int32_t scaled(int64_t value, int64_t numerator, int64_t denominator) {
-    const int64_t product = value * numerator, half = denominator / 2;
-    return int32_t((product + (product < 0 ? -half : half)) / denominator);
 }
 
 // ---- Culls that are found by themselves ---------------------------------------------------------
@@ -116,29 +103,14 @@ Culls culls_at(Instruction in) {
 
 // ---- Single instructions; `margin` is what the picture has more on each side, above 0 -----------
 
-// Half of a field of view; 4096 are a full turn.
-int32_t wider_angle(int32_t angle) {
-    constexpr double TURN = 4096, HALF_SCREEN = 160;
-    const int extra = psx_ws_x_margin_320();
-    if (angle == 0 || extra <= 0) {
-        return angle;
-    }
-    if (angle >= 1024) {
-        return 1023;
-    }
-    const double radians = angle * 2 * std::numbers::pi / TURN;
-    const double wide = std::atan(std::tan(radians) * (extra + HALF_SCREEN) / HALF_SCREEN);
-    return std::clamp(int32_t(std::lround(wide * TURN / (2 * std::numbers::pi))), 1, 1023);
-}
-
 uint32_t sum(Instruction in, int32_t a, uint32_t result) {
     const WidescreenSites& sites = widescreen_sites();
     const int32_t immediate = int32_t(in.signed_immediate());
     if (site_at(sites.angles, in)) {
-        return uint32_t(wider_angle(immediate));
+        return uint32_t(psx_ws_angle_widen(immediate));
     }
     if (in.operation() == Operation::ADDIU && in.rs() == 0 && site_at(sites.signed_x_bounds, in)) {
-        return uint32_t(wider(immediate, psx_ws_x_margin()));
+        return uint32_t(psx_ws_screen_x_bound(immediate));
     }
     if (listed(WS_BIAS_LOWER, in)) {
         return uint32_t(a + immediate - psx_ws_activation_margin());
@@ -146,13 +118,12 @@ uint32_t sum(Instruction in, int32_t a, uint32_t result) {
     return listed(WS_BIAS, in) ? uint32_t(a + immediate + psx_ws_activation_margin()) : result;
 }
 
-uint32_t upper_half(Instruction in, int32_t margin, uint32_t result) {
+uint32_t upper_half(Instruction in, uint32_t result) {
     if (site_at(widescreen_sites().signed_x_bounds, in)) {
-        constexpr int64_t SCREEN = 320;
-        const int64_t wide = SCREEN + 2 * std::max(psx_ws_x_margin_320(), 0);
-        return uint32_t(int32_t(result) * wide / SCREEN);
+        return psx_ws_player_x_bound(result);
     }
-    return listed(WS_SCREEN_X, in) ? uint32_t(wider(int16_t(in.word), margin)) << 16 : result;
+    return listed(WS_SCREEN_X, in) ? uint32_t(psx_ws_screen_x_bound(int16_t(in.word))) << 16
+                                   : result;
 }
 
 // One register holds x and y of a vertex, the other what all vertices before had in common. A
@@ -188,14 +159,6 @@ uint32_t column(Instruction in, uint32_t result) {
                : result;
 }
 
-int32_t cull_scaled(int32_t value, int32_t half_extent) {
-    const int64_t extra = std::max(psx_ws_x_margin_320(), 0);
-    return half_extent <= 0
-               ? value
-               : int32_t(std::clamp<int64_t>(value * (half_extent + extra) / half_extent, INT32_MIN,
-                                             INT32_MAX));
-}
-
 // SLT and SLTU
 uint32_t compared(const CPUState* cpu, Instruction in, int32_t a, int32_t b, int32_t margin,
                   uint32_t result) {
@@ -208,7 +171,7 @@ uint32_t compared(const CPUState* cpu, Instruction in, int32_t a, int32_t b, int
     }
     if (const WidescreenCullScaleSite* site = site_at(sites.cull_scales, in)) {
         int32_t& operand = site->operand ? b : a;
-        operand = cull_scaled(operand, site->half_extent);
+        operand = psx_ws_cull_scale(operand, site->half_extent);
         return is_signed ? a < b : uint32_t(a) < uint32_t(b);
     }
     if (is_signed && view_cone_has_sites()) {
@@ -235,9 +198,7 @@ uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, 
         return uint32_t(site->result);
     }
     if (listed(WS_DEPTH, in)) {
-        int width, height;
-        gpu_ws_get_aspect(&width, &height);
-        const int32_t bound = scaled(immediate, 3 * width, 4 * height);
+        const int32_t bound = psx_ws_depth_bound(immediate);
         return is_signed ? a < bound : uint32_t(a) < uint32_t(bound);
     }
     const auto found = [in] {
@@ -272,10 +233,10 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
             return sum(in, a, result);
         case Operation::ORI:
             return in.rs() == 0 && site_at(widescreen_sites().signed_x_bounds, in)
-                       ? uint32_t(wider(int32_t(result), margin))
+                       ? uint32_t(psx_ws_screen_x_bound(int32_t(result)))
                        : result;
         case Operation::LUI:
-            return upper_half(in, margin, result);
+            return upper_half(in, result);
         case Operation::SUB:
         case Operation::SUBU:
             return in.rs() == 0 && listed(WS_NEGSUB, in) ? uint32_t(-margin - b) : result;
@@ -334,12 +295,10 @@ uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {
         return value;
     }
     if (is_word && listed(WS_PLANE_NX, in)) {
-        int width, height;
-        gpu_ws_get_aspect(&width, &height);
-        return uint32_t(scaled(x, 4 * height, 3 * width));
+        return uint32_t(psx_ws_plane_nx(x));
     }
     if (is_word && listed(WS_XCLIP_LOAD, in)) {
-        return INT32_MAX;
+        return uint32_t(psx_ws_xclip_bound(x));
     }
     if (operation == Operation::LH && listed(WS_BACKDROP_X, in)) {
         return uint32_t(psx_ws_backdrop_x(x));

@@ -226,6 +226,11 @@ int gte_nclip_native_wide_previous_sign(int32_t mac0, int* sign) {
     return sign_where_cut_off(clip_before, mac0, sign);
 }
 
+int gte_nclip_exact_sign(int32_t mac0, uint32_t) {
+    return newest_clip.mac0 == mac0 && newest_clip.sign != 0 ? newest_clip.sign
+                                                             : (mac0 > 0) - (mac0 < 0);
+}
+
 int gte_nclip_zero_positive() {
     return newest_clip.thin_but_whole && newest_clip.sign > 0 && !g_gte_replaying;
 }

@@ -31,6 +31,9 @@ void gte_replay_side_effects_end(void);
 int gte_nclip_native_wide_sign(int32_t mac0, int* sign);
 int gte_nclip_native_wide_previous_sign(int32_t mac0, int* sign);
 
+// The sign of MAC0, or the exact one where MAC0 comes from the newest NCLIP and that is known.
+int gte_nclip_exact_sign(int32_t mac0, uint32_t site);
+
 // Whether the newest NCLIP gave 0 for a triangle that faces the player.
 int gte_nclip_zero_positive(void);
 

@@ -5,12 +5,15 @@
 
 #include <cstdint>
 
+#include "codegen/overlay_loader.h"
 #include "guest/function_overrides.h"
 
 struct GuestNesting {
     int dispatch_depth = 0;
     int call_bail = 0;
-    int native_overlay_calls = 0;
+    int native_overlay_units = 0;
+    OverlayNesting native_overlays = {};
+    int idle_note_suppress = 0;
     int interpreter_active = 0;
     int exec_phase = 0;
     int mixed_depth = 0;

@@ -305,7 +305,7 @@ void write_in_render_pass(uint32_t address, T value) {
 template <typename T>
 void write_observed(uint32_t address, T value) {
     if (PSX_UNLIKELY(g_overlay_flush_pending_cycles != nullptr)) {
-        g_overlay_flush_pending_cycles(address, value);
+        g_overlay_flush_pending_cycles();
     }
     if (PSX_UNLIKELY(g_psx_render_pass_active)) {
         write_in_render_pass(address, value);

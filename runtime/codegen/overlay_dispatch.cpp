@@ -1,0 +1,464 @@
+#include <algorithm>
+#include <array>
+
+#include "codegen/overlay_diagnostics.h"
+#include "codegen/overlay_host_calls.h"
+#include "codegen/overlay_loader.h"
+#include "codegen/overlay_match.h"
+#include "codegen/overlay_running.h"
+#include "codegen/overlay_shadow.h"
+#include "codegen/overlay_tables.h"
+#include "core/code/ram_dispatch.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/frame_count.h"
+#include "debug/hooks.h"
+#include "guest/dispatch_state.h"
+#include "support/c_results.h"
+#include "support/environment.h"
+
+// Guest calls into modified RAM come here when the program itself has no code for them. Most find
+// their function with one look into a table and run it. For the others the order is: a function
+// that begins there, one that can go on there, a library on disk that has one; and what is in none
+// of them is remembered, so that the interpreter is reached quickly.
+//
+// Guest code may leave a library's function by a long jump. No frame between here and there owns
+// anything, and what is raised around a call also stands in OverlayNesting.
+
+int g_overlay_code_known;
+int g_call_unit_depth;
+void (*g_overlay_flush_pending_cycles)();
+uint32_t g_overlay_native_entry;
+const OverlayCall* g_overlay_running;
+OverlaySwitches g_overlay_switches = {.native_exec = true};
+
+namespace {
+
+// Addresses without native code, until anything changes that could give them some.
+struct Miss {
+    uint32_t pc;  // 0: free
+    uint32_t dirty_code;
+    uint64_t code_writes, known_libraries;
+};
+
+struct BadEntry {
+    uint32_t function, pc;
+    uint64_t count;
+};
+
+struct {
+    std::array<Miss, 16384> misses;
+    BadEntry bad_entry;
+    OverlayLastWrite last_write;
+    std::array<OverlayNativeCall, OVERLAY_NATIVE_CALLS_KEPT> calls;
+    std::array<uint32_t, 64> blocked;  // physical
+    int blocked_count;
+    uint64_t blocked_hits;
+    struct {
+        uint32_t address;
+        uint64_t count;
+    } hot[256];
+    PsxOverlayProbe probe;
+} s;
+
+EnvSwitch s_units("PSX_OVERLAY_UNIT_DEFER", EnvRule::ON_UNLESS_0);
+
+int interpret() {
+    g_overlays.count.interpreter_fallbacks++;
+    return 0;
+}
+
+int would_run() {
+    g_overlays.count.would_run++;
+    return interpret();
+}
+
+// ---- Misses ----
+
+Miss& miss_of(uint32_t pc) {
+    return s.misses[(pc & 0xFFFF) / 4];
+}
+
+bool is_known_miss(uint32_t pc) {
+    const Miss& miss = miss_of(pc);
+    return miss.pc == pc && miss.code_writes == g_overlays.code_writes &&
+           miss.known_libraries == g_overlays.known_libraries &&
+           miss.dirty_code == g_dirty_ram_code_gen;
+}
+
+void remember_miss(uint32_t pc) {
+    miss_of(pc) = {pc, g_dirty_ram_code_gen, g_overlays.code_writes, g_overlays.known_libraries};
+}
+
+// ---- Running ----
+
+OverlayNativeCall* note_call(const OverlayCandidate& candidate, uint32_t resume) {
+    const uint64_t sequence = g_overlays.count.native_calls;
+    OverlayNativeCall& call = s.calls[sequence % s.calls.size()];
+    call = {resume ? resume : candidate.entry, candidate.code.expected_crc, uint32_t(s_frame_count),
+            sequence, 0};
+    return &call;
+}
+
+void count_hot(uint32_t address) {
+    auto& hot = s.hot[(address / 4 * 177) & 0xFF];
+    hot.count = hot.address == address ? hot.count + 1 : 1;
+    hot.address = address;
+}
+
+// Enters the function. 0: it refused and did nothing.
+int run(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
+    const uint64_t sequence = ++g_overlays.count.native_calls;
+    OverlayNativeCall* const record =
+        g_debug_server_running ? note_call(candidate, resume) : nullptr;
+    if (g_overlay_switches.counts_calls) {
+        count_hot(candidate.entry);
+    }
+    const uint32_t pc_before = cpu->pc;
+    const uint64_t bad_entries = s.bad_entry.count, start_cycle = psx_cycle_count;
+
+    overlay_native_call(cpu, candidate, resume);
+
+    if (record && record->sequence == sequence) {
+        record->returned = 1;
+    }
+    if (s.bad_entry.count != bad_entries && psx_cycle_count == start_cycle) {
+        cpu->pc = pc_before;
+        return 0;
+    }
+    if (g_overlay_interrupts.return_pump && !g_overlay_shadow.active) {
+        overlay_check_on_return(cpu);
+    }
+    g_overlays.count.native_dispatches++;
+    return 1;
+}
+
+int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resume) {
+    if (resume && g_overlay_shadow.candidate == &candidate) {
+        return run(cpu, candidate, resume);
+    }
+    const bool is_kernel = (pc & OVERLAY_PHYSICAL) < OVERLAY_KERNEL_END;
+    if (candidate.device_touch) {
+        return interpret();
+    }
+    if (g_overlay_switches.diff_mode && !is_kernel && overlay_shadow_wants(candidate)) {
+        return resume ? overlay_shadow_skip_interior() : overlay_shadow_run(cpu, candidate, pc);
+    }
+    if (!g_overlay_switches.native_exec) {
+        return would_run();
+    }
+    if (overlay_native_blocked(candidate.entry) || (resume && overlay_native_blocked(pc))) {
+        return would_run();
+    }
+    if (!run(cpu, candidate, resume)) {
+        remember_miss(pc);
+        return interpret();
+    }
+    return 1;
+}
+
+OverlayCandidate* find_exact(uint32_t segment, uint32_t physical) {
+    for (int32_t i = overlay_first_candidate(physical); i >= 0;) {
+        OverlayCandidate& candidate = g_overlays.candidates[size_t(i)];
+        if (candidate.segment == segment && !candidate.disabled) {
+            if (overlay_candidate_is_valid(candidate)) {
+                return &candidate;
+            }
+            g_overlays.count.stale++;
+        }
+        i = candidate.next;
+    }
+    return nullptr;
+}
+
+// ---- One address that a tool asks about ----
+
+enum {
+    PROBE_PENDING = -1,
+    PROBE_NOTHING_THERE = 0,
+    PROBE_RAN = 2,
+    PROBE_REFUSED = 3,
+    PROBE_SWITCHED_OFF = 4,
+    PROBE_COMPARED = 5
+};
+
+void note_probe(int32_t chosen, uint32_t physical) {
+    const auto& all = g_overlays.candidates;
+    const OverlayCandidate* const found = chosen < 0 ? nullptr : &all[size_t(chosen)];
+    s.probe = {
+        .pc = physical,
+        .count = s.probe.count + 1,
+        .chosen_address = found ? found->entry : 0,
+        .chosen_index = chosen,
+        .chosen_ranges = found ? int(found->code.range_count) : -1,
+        .crc_matched = found ? 1 : -1,
+        .outcome = found ? PROBE_PENDING : PROBE_NOTHING_THERE,
+        .in_range = int(std::count_if(all.begin(), all.end(), [=](const OverlayCandidate& c) {
+            return !c.disabled && overlay_code_contains(c.code, physical);
+        }))};
+}
+
+int dispatch(CPUState* cpu, uint32_t pc, uint32_t segment, uint32_t physical) {
+    const bool may_load = physical < OVERLAY_KERNEL_END || physical >= g_overlay_region_floor ||
+                          dirty_ram_is_dirty(pc);
+    if (may_load && is_known_miss(pc)) {
+        return interpret();
+    }
+    for (bool has_loaded = false;; has_loaded = true) {
+        if (OverlayCandidate* const exact = find_exact(segment, physical)) {
+            return enter(cpu, *exact, pc, 0);
+        }
+        const int32_t inside = g_psx_cps_mode ? overlay_find_by_range(segment, physical) : -1;
+        OverlayCandidate* const around =
+            inside < 0 ? nullptr : &g_overlays.candidates[size_t(inside)];
+        const bool wants_library = !around || (around->device_touch && overlay_has_lazy_entry(pc));
+        if (may_load && !has_loaded && wants_library && try_load_region(segment, physical)) {
+            continue;
+        }
+        if (PSX_UNLIKELY(s.probe.pc == physical) && physical != 0) {
+            note_probe(inside, physical);
+        }
+        if (around) {
+            const int ran = enter(cpu, *around, pc, pc);
+            if (s.probe.outcome == PROBE_PENDING) {
+                s.probe.outcome = ran                            ? PROBE_RAN
+                                  : around->device_touch         ? PROBE_REFUSED
+                                  : g_overlay_switches.diff_mode ? PROBE_COMPARED
+                                                                 : PROBE_SWITCHED_OFF;
+            }
+            return ran;
+        }
+        if (may_load) {
+            remember_miss(pc);
+        }
+        return interpret();
+    }
+}
+
+bool is_guest_segment(uint32_t segment) {
+    return segment == 0 || segment == 0x80000000u || segment == 0xA0000000u;
+}
+
+}  // namespace
+
+void overlay_native_call(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
+    const OverlayCall call = {&candidate, g_overlay_running};
+    const uint32_t outer_entry = g_overlay_native_entry;
+    const int outer_phase = g_exec_phase;
+    void (*const outer_flush)() = g_overlay_flush_pending_cycles;
+    if (outer_flush) {
+        outer_flush();
+    }
+    g_overlay_running = &call;
+    g_overlay_native_entry = candidate.entry;
+    g_overlay_flush_pending_cycles = g_overlays.owners[size_t(candidate.owner)];
+    g_exec_phase = EXEC_PHASE_LIBRARY;
+    cpu->pc = resume;
+    candidate.function(cpu);
+    if (g_overlay_flush_pending_cycles) {
+        g_overlay_flush_pending_cycles();
+    }
+    g_exec_phase = outer_phase;
+    g_overlay_flush_pending_cycles = outer_flush;
+    g_overlay_native_entry = outer_entry;
+    g_overlay_running = call.outer;
+}
+
+int overlay_loader_dispatch_known(CPUState* cpu, uint32_t pc) {
+    const uint32_t segment = pc & OVERLAY_SEGMENT;
+    if (!is_guest_segment(segment)) {
+        return interpret();
+    }
+    PsxRegisterSnapshot before;
+    const bool logs = overlay_fp_enabled() && overlay_loader_is_candidate(pc);
+    if (logs) {
+        overlay_regs_snap(&before, cpu);
+    }
+    const int ran = dispatch(cpu, pc, segment, pc & OVERLAY_PHYSICAL);
+    if (logs && ran) {
+        overlay_fp_log(pc, &before, cpu, 1);
+    }
+    if (segment != 0x80000000u) {
+        (ran ? g_overlays.count.segment_native : g_overlays.count.segment_interpreted)++;
+    }
+    return ran;
+}
+
+int overlay_loader_call_known(CPUState* cpu, uint32_t target) {
+    const uint32_t segment = target & OVERLAY_SEGMENT;
+    if (!g_overlay_switches.native_exec || !is_guest_segment(segment)) {
+        return 0;
+    }
+    int32_t known = overlay_first_candidate(target & OVERLAY_PHYSICAL);
+    while (known >= 0 && g_overlays.candidates[size_t(known)].segment != segment) {
+        known = g_overlays.candidates[size_t(known)].next;
+    }
+    if (known < 0 && !overlay_has_lazy_entry(target)) {
+        return 0;
+    }
+    const int depth = g_call_unit_depth;
+    g_call_unit_depth += s_units.on();
+    const int ran = overlay_loader_dispatch_known(cpu, target);
+    g_call_unit_depth = depth;
+    return ran;
+}
+
+int overlay_loader_is_candidate(uint32_t address) {
+    return (address & 0x1F800000u) == 0 && address % 4 == 0 &&
+           g_overlays.exact_entries.test((address & OVERLAY_PHYSICAL) / 4);
+}
+
+CPUState* psx_native_bad_entry(CPUState* cpu, uint32_t function, uint32_t pc) {
+    s.bad_entry = {function, pc, s.bad_entry.count + 1};
+    return cpu;
+}
+
+void overlay_loader_bad_entry_stats(uint32_t* function, uint32_t* pc, uint64_t* count) {
+    set_result(function, s.bad_entry.function);
+    set_result(pc, s.bad_entry.pc);
+    set_result(count, s.bad_entry.count);
+}
+
+// ---- Code changes -------------------------------------------------------------------------------
+
+void overlay_loader_active_write_check(uint32_t address, uint32_t size) {
+    const uint32_t physical = address & OVERLAY_PHYSICAL;
+    for (const OverlayCall* call = g_overlay_running; call; call = call->outer) {
+        OverlayCandidate& running = *call->candidate;
+        const OverlayCode& code = running.code;
+        const bool hits = std::any_of(
+            code.ranges, code.ranges + code.range_count, [=](const PsxCodeRange& range) {
+                return physical < range.address + range.length && range.address < physical + size;
+            });
+        if (hits && !running.disabled) {
+            overlay_candidate_disable(running);
+            g_overlays.count.self_modified++;
+            s.last_write = {g_debug_last_store_pc, address, size};
+            loader_log("blacklist self-mod entry 0x%08X (write 0x%08X)", running.entry, address);
+        }
+    }
+}
+
+void overlay_loader_note_code_write() {
+    g_overlays.code_writes++;
+}
+
+void overlay_loader_resync_validation_after_restore() {
+    overlay_match_forget_all();
+}
+
+// ---- Leaving by a long jump ---------------------------------------------------------------------
+
+OverlayNesting overlay_loader_nesting_take() {
+    if (g_overlay_flush_pending_cycles) {
+        g_overlay_flush_pending_cycles();
+    }
+    const OverlayNesting nesting = {g_overlay_running, g_overlay_native_entry,
+                                    g_overlay_flush_pending_cycles};
+    const OverlayNesting none = {};
+    overlay_loader_nesting_put(&none);
+    return nesting;
+}
+
+void overlay_loader_nesting_put(const OverlayNesting* nesting) {
+    g_overlay_running = nesting->innermost;
+    g_overlay_native_entry = nesting->entry;
+    g_overlay_flush_pending_cycles = nesting->flush_pending_cycles;
+}
+
+// ---- Switches, reports --------------------------------------------------------------------------
+
+bool overlay_running_contains(uint32_t pc) {
+    const OverlayCandidate* const running =
+        g_overlay_running ? g_overlay_running->candidate : nullptr;
+    return running && running->segment == (pc & OVERLAY_SEGMENT) &&
+           overlay_code_contains(running->code, pc & OVERLAY_PHYSICAL);
+}
+
+void overlay_loader_set_native_exec(int on) {
+    g_overlay_switches.native_exec = on != 0;
+}
+
+int overlay_loader_get_native_exec() {
+    return g_overlay_switches.native_exec;
+}
+
+void overlay_loader_set_load_freeze(int frozen) {
+    g_overlay_switches.load_freeze = frozen != 0;
+}
+
+int overlay_loader_load_frozen() {
+    return g_overlay_switches.load_freeze;
+}
+
+void overlay_loader_clear_lazy_miss() {
+    g_overlays.known_libraries++;
+    g_overlays.regions.clear();
+}
+
+void overlay_loader_cps_probe_set(uint32_t pc) {
+    s.probe = {.pc = pc & OVERLAY_PHYSICAL,
+               .chosen_index = -2,
+               .chosen_ranges = -1,
+               .crc_matched = -1,
+               .outcome = PROBE_NOTHING_THERE};
+}
+
+void overlay_loader_cps_probe_get(PsxOverlayProbe* probe) {
+    *probe = s.probe;
+}
+
+int overlay_loader_call_unit_depth() {
+    return g_call_unit_depth;
+}
+
+bool overlay_native_blocked(uint32_t address) {
+    const auto end = s.blocked.begin() + s.blocked_count;
+    const bool blocked = std::find(s.blocked.begin(), end, address & OVERLAY_PHYSICAL) != end;
+    s.blocked_hits += blocked;
+    return blocked;
+}
+
+int overlay_loader_native_block_add(uint32_t address) {
+    const uint32_t physical = address & OVERLAY_PHYSICAL;
+    const auto end = s.blocked.begin() + s.blocked_count;
+    if (std::find(s.blocked.begin(), end, physical) == end) {
+        if (end == s.blocked.end()) {
+            return -1;
+        }
+        *end = physical;
+        s.blocked_count++;
+    }
+    return s.blocked_count;
+}
+
+void overlay_loader_native_block_clear() {
+    s.blocked_count = 0;
+    s.blocked_hits = 0;
+}
+
+uint64_t overlay_loader_native_block_hits() {
+    return s.blocked_hits;
+}
+
+int overlay_loader_native_block_list(uint32_t* addresses, int capacity) {
+    std::copy_n(s.blocked.begin(), std::clamp(capacity, 0, s.blocked_count), addresses);
+    return s.blocked_count;
+}
+
+const OverlayNativeCall& overlay_native_call_record(uint64_t sequence) {
+    return s.calls[sequence % s.calls.size()];
+}
+
+OverlayLastWrite overlay_last_write() {
+    return s.last_write;
+}
+
+void overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls) {
+    const auto hottest =
+        std::max_element(std::begin(s.hot), std::end(s.hot),
+                         [](const auto& a, const auto& b) { return a.count < b.count; });
+    set_result(address, hottest->address);
+    set_result(calls, hottest->count);
+    std::fill(std::begin(s.hot), std::end(s.hot), std::decay_t<decltype(*hottest)>{});
+}

@@ -1,0 +1,327 @@
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+
+#include "codegen/overlay_host_calls.h"
+#include "codegen/overlay_tables.h"
+#include "codegen/shared_library.h"
+#include "debug/hooks.h"
+#include "support/replace_file.h"
+
+// A library is checked completely before any of it is used: interface, manifest, every export. What
+// fails stays on disk, because a compiler may be in the middle of replacing it, and its code goes
+// to the interpreter.
+
+namespace {
+
+size_t free_candidates() {
+    return MAX_OVERLAY_CANDIDATES - g_overlays.candidates.size();
+}
+
+// ---- Pairs of library and manifest that were seen before ----
+
+bool is_same(const OverlayManifestRecord& a, const OverlayManifestRecord& b) {
+    bool same = a.entry == b.entry && a.expected_crc == b.expected_crc && a.present == b.present &&
+                a.range_count == b.range_count;
+    for (int i = 0; same && i < a.range_count; i++) {
+        same = ((a.range_start[i] ^ b.range_start[i]) & OVERLAY_PHYSICAL) == 0 &&
+               a.range_length[i] == b.range_length[i];
+    }
+    return same;
+}
+
+bool is_known_pair(int tier, const OverlayManifest& manifest) {
+    return manifest.has_pair_id && manifest.provenance != -1 &&
+           std::any_of(g_overlays.loaded_pairs.begin(), g_overlays.loaded_pairs.end(),
+                       [&](const OverlayLoadedPair& pair) {
+                           return pair.tier == tier && pair.provenance == manifest.provenance &&
+                                  pair.pair_id == manifest.pair_id &&
+                                  std::equal(pair.records.begin(), pair.records.end(),
+                                             manifest.records.begin(), manifest.records.end(),
+                                             is_same);
+                       });
+}
+
+void remember_pair(int tier, const OverlayManifest& manifest) {
+    if (manifest.has_pair_id && manifest.provenance != -1 &&
+        g_overlays.loaded_pairs.size() < MAX_OVERLAY_LIBRARIES) {
+        g_overlays.loaded_pairs.push_back(
+            {tier, manifest.provenance, manifest.pair_id, manifest.records});
+    }
+}
+
+// ---- Registration ----
+
+void link_to_pages(int32_t index, const OverlayCode& code) {
+    for (uint32_t i = 0; i < code.range_count; i++) {
+        const PsxCodeRange& range = code.ranges[i];
+        const uint32_t last = (range.address + range.length - 1) >> CODE_PAGE_SHIFT;
+        for (uint32_t page = range.address >> CODE_PAGE_SHIFT;
+             page <= std::min(last, CODE_PAGE_COUNT - 1); page++) {
+            std::vector<int32_t>& links = g_overlays.by_page[page];
+            if (!links.empty() && links.back() == index) {
+                continue;
+            }
+            if (g_overlays.range_links == MAX_OVERLAY_RANGE_LINKS) {
+                g_overlays.range_links_full = true;
+                return;
+            }
+            links.push_back(index);
+            g_overlays.range_links++;
+        }
+    }
+}
+
+void link_to_entry(int32_t index, OverlayCandidate& candidate) {
+    uint32_t slot = overlay_entry_hash(candidate.entry);
+    while (g_overlays.entries[slot].entry != 0 &&
+           g_overlays.entries[slot].entry != candidate.entry) {
+        slot = (slot + 1) & 0xFFFF;
+    }
+    const bool is_new = g_overlays.entries[slot].entry == 0;
+    int32_t* place = &g_overlays.entries[slot].first;
+    if (is_new) {
+        g_overlays.entries[slot] = {candidate.entry, -1};
+    }
+    while (*place >= 0 && g_overlays.candidates[size_t(*place)].tier > candidate.tier) {
+        place = &g_overlays.candidates[size_t(*place)].next;
+    }
+    candidate.next = *place;
+    *place = index;
+}
+
+void add_candidate(const OverlayManifestRecord& record, PsxGuestFunction function,
+                   OverlayTier tier) {
+    const int32_t index = int32_t(g_overlays.candidates.size());
+    g_overlays.candidates.push_back({.entry = record.entry & OVERLAY_PHYSICAL,
+                                     .segment = record.entry & OVERLAY_SEGMENT,
+                                     .function = function,
+                                     .code = overlay_code_of(record),
+                                     .tier = uint8_t(tier),
+                                     .owner = int32_t(g_overlays.owners.size()) - 1,
+                                     .next = -1});
+    OverlayCandidate& candidate = g_overlays.candidates.back();
+    link_to_entry(index, candidate);
+    link_to_pages(index, candidate.code);
+    g_overlays.exact_entries.set(candidate.entry / 4);
+    g_overlays.known_candidates++;
+    overlay_candidate_is_valid(candidate);
+}
+
+// ---- Loading ----
+
+// Gives the candidates up that the library would have needed.
+int suppress(OverlayCacheEntry& entry, size_t records) {
+    entry.is_suppressed = true;
+    g_overlays.count.dropped_candidates += records;
+    loader_log(
+        "*** CANDIDATE TABLE SHORTFALL (%zu): suppressing %s (%zu manifest candidates, %zu slots "
+        "remain); native coverage is falling back to the interpreter",
+        MAX_OVERLAY_CANDIDATES, entry.file.path.c_str(), records, free_candidates());
+    return 0;
+}
+
+struct Library {
+    const std::string& path;
+    const OverlayManifest& manifest;
+    void* handle;
+
+    // False with a message.
+    bool fits() const {
+        const char* const name = path.c_str();
+        const auto abi = library_function<uint32_t()>(handle, "overlay_abi");
+        const uint32_t version = abi ? abi() : 0;
+        if (version != OVERLAY_ABI) {
+            loader_log(
+                "ABI/flavor mismatch in %s: dll=0x%X runtime=0x%X — rejecting without pathname "
+                "deletion",
+                name, version, OVERLAY_ABI);
+            return false;
+        }
+        const auto pair_id = library_function<uint64_t()>(handle, "overlay_pair_id");
+        if ((pair_id != nullptr) != manifest.has_pair_id ||
+            (pair_id && pair_id() != manifest.pair_id)) {
+            loader_log(
+                "DLL/manifest pair mismatch in %s -- rejecting without deleting (publication may "
+                "be in progress)",
+                name);
+            return false;
+        }
+        if (!psx_overlay_posix_library_symbol(handle, "overlay_init")) {
+            loader_log("no overlay_init in %s", name);
+            return false;
+        }
+        for (const OverlayManifestRecord& record : manifest.records) {
+            if (!psx_overlay_posix_library_entry(handle, record.entry)) {
+                loader_log(
+                    "manifest/export mismatch in %s: missing func_%08X -- rejecting whole DLL",
+                    name, record.entry);
+                return false;
+            }
+        }
+        if (!psx_overlay_posix_library_symbol(handle, "overlay_flush_cycles")) {
+            loader_log("no ABI-v11 cycle flush export in %s", name);
+            return false;
+        }
+        return true;
+    }
+
+    int register_all(OverlayTier tier) const {
+        library_function<void(const OverlayHostCallbacks*)>(
+            handle, "overlay_init")(overlay_loader_callbacks());
+        g_overlays.owners.push_back(library_function<void()>(handle, "overlay_flush_cycles"));
+        int registered = 0;
+        for (const OverlayManifestRecord& record : manifest.records) {
+            // Physical address 0 marks what is free in the tables, and holds no function.
+            if (man_structurally_valid(record) && (record.entry & OVERLAY_PHYSICAL) != 0) {
+                add_candidate(record,
+                              reinterpret_cast<PsxGuestFunction>(
+                                  psx_overlay_posix_library_entry(handle, record.entry)),
+                              tier);
+                registered++;
+            }
+        }
+        if (size_t(registered) == manifest.records.size()) {
+            remember_pair(tier, manifest);
+        }
+        if (registered == 0) {
+            g_overlays.owners.pop_back();
+        }
+        loader_log("loaded %s -> %d manifest candidates", path.c_str(), registered);
+        return registered;
+    }
+};
+
+// The same as load_one_dll, except that the caller closes a library that brought nothing.
+int load(const std::string& path, void*& handle) {
+    const char* const name = path.c_str();
+    if (g_overlays.loaded.size() >= MAX_OVERLAY_LIBRARIES) {
+        loader_log(
+            "*** LOADED-DLL TABLE FULL (%zu): refusing %s -- its region stays interpreted. Raise "
+            "MAX_LOADED_DLLS.",
+            MAX_OVERLAY_LIBRARIES, name);
+        return 0;
+    }
+    OverlayCacheEntry* const entry = overlay_find_in_cache(path);
+    const OverlayTier tier = entry ? entry->tier : overlay_tier_of_path(path);
+    const std::string manifest_path = overlay_side_file(path, ".ranges");
+    const OverlayManifest manifest = parse_manifest(manifest_path);
+    const uint32_t segment = cache_seg_from_path(path);
+    if (manifest.records.empty()) {
+        loader_log("no/empty manifest %s — DLL left to interpreter", manifest_path.c_str());
+        return 0;
+    }
+    if (manifest.segment != segment) {
+        loader_log(
+            "manifest %s names segment 0x%08X, not its directory's 0x%08X -- DLL left to "
+            "interpreter",
+            manifest_path.c_str(), manifest.segment, segment);
+        return 0;
+    }
+    const size_t records = manifest.records.size();
+    const bool has_room = records <= free_candidates();
+    if (entry && !has_room && !is_known_pair(tier, manifest)) {
+        g_overlays.count.candidates_full |= free_candidates() == 0;
+        return entry->is_suppressed ? 0 : suppress(*entry, records);
+    }
+    std::string error;
+    if (!handle && !(handle = psx_overlay_posix_library_open(path, &error))) {
+        loader_log("dlopen(%s) failed: %s", name, error.c_str());
+        return 0;
+    }
+    const Library library = {path, manifest, handle};
+    if (!library.fits()) {
+        return 0;
+    }
+    if (is_known_pair(tier, manifest)) {
+        g_overlays.count.reused_pairs++;
+        loader_log("validated duplicate overlay pair in %s -- reusing canonical candidate bundle",
+                   name);
+        return -1;
+    }
+    if (!has_room) {
+        g_overlays.count.dropped_candidates += records;
+        loader_log(
+            "*** CANDIDATE TABLE SHORTFALL (%zu): rejecting complete %s pair (%zu manifest "
+            "candidates); native coverage is falling back to the interpreter",
+            MAX_OVERLAY_CANDIDATES, name, records);
+        return 0;
+    }
+    return library.register_all(tier);
+}
+
+}  // namespace
+
+int load_one_dll(const std::string& path, void* handle) {
+    const uint64_t start = host_span_begin();
+    const int result = load(path, handle);
+    if (result <= 0) {
+        psx_overlay_posix_library_close(handle);
+    }
+    if (result != 0) {
+        g_overlays.loaded.insert(path);
+        g_overlays.known_libraries++;
+        if (OverlayCacheEntry* const entry = overlay_find_in_cache(path)) {
+            entry->is_loaded = true;
+        }
+    }
+    host_span_end(HOST_SPAN_LIBRARY_LOAD, start, result);
+    return result;
+}
+
+OverlayCacheEntry* overlay_find_in_cache(const std::string& path) {
+    const auto found =
+        std::find_if(g_overlays.cache.begin(), g_overlays.cache.end(),
+                     [&path](const OverlayCacheEntry& entry) { return entry.file.path == path; });
+    return found == g_overlays.cache.end() ? nullptr : &*found;
+}
+
+// ---- Preflight ----
+
+namespace {
+
+bool has_our_abi(const std::string& path) {
+    std::string error;
+    void* const library = psx_overlay_posix_library_open(path, &error);
+    if (!library) {
+        loader_log("ABI preflight rejecting unloadable %s: %s", path.c_str(), error.c_str());
+        return false;
+    }
+    const auto abi = library_function<uint32_t()>(library, "overlay_abi");
+    const uint32_t version = abi ? abi() : 0;
+    psx_overlay_posix_library_close(library);
+    if (version != OVERLAY_ABI) {
+        loader_log("ABI preflight rejecting %s: dll=0x%X runtime=0x%X", path.c_str(), version,
+                   OVERLAY_ABI);
+    }
+    return version == OVERLAY_ABI;
+}
+
+}  // namespace
+
+void abi_preflight_sweep(const std::string& folder) {
+    char name[32];
+    std::snprintf(name, sizeof name, ".abi_%08x.ok", OVERLAY_ABI);
+    const std::filesystem::path marker = std::filesystem::path(folder) / name;
+    std::error_code ignored;
+    if (std::filesystem::exists(marker, ignored)) {
+        return;
+    }
+    size_t kept = 0, rejected = 0;
+    for (OverlayCacheEntry& entry : g_overlays.cache) {
+        if (std::filesystem::path(entry.file.path).parent_path() != marker.parent_path()) {
+            continue;
+        }
+        if (!entry.is_abi_checked) {
+            entry.is_abi_checked = true;
+            entry.has_failed = !entry.is_loaded && !has_our_abi(entry.file.path);
+        }
+        (entry.has_failed ? rejected : kept)++;
+    }
+    if (rejected) {
+        loader_log("abi preflight: rejected %zu stale DLL(s), kept %zu in %s", rejected, kept,
+                   folder.c_str());
+    } else if (kept) {
+        replace_file(marker, "", nullptr);
+    }
+}

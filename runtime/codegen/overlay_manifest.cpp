@@ -1,0 +1,173 @@
+#include "codegen/overlay_manifest.h"
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <optional>
+#include <string_view>
+
+#include "support/ascii.h"
+
+// Whatever is not exactly as it should be fails the whole file: a library whose manifest was cut
+// off or mixed up must not run for code that it was not made from.
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF, SEGMENT = 0xE0000000, RAM_SPACE = 0x800000;
+constexpr std::string_view PROVENANCE = "# tessarune overlay provenance ";
+constexpr std::string_view SEPARATORS = "\t\v\f\r ";
+constexpr size_t LONGEST_LINE = 128;
+
+class Parser {
+  public:
+    void line(std::string_view text) {
+        const size_t length = std::min(text.find('\r'), text.size());
+        broken_ |= length > LONGEST_LINE || std::any_of(text.begin(), text.end(), [](char c) {
+                       return c == '\0' || (uint8_t(c) & 0x80) != 0;
+                   });
+        if (text.ends_with('\r')) {
+            text.remove_suffix(1);
+        }
+        if (text.starts_with(PROVENANCE)) {
+            const std::string_view origin = text.substr(PROVENANCE.size());
+            result_.provenance = result_.provenance != 0 ? -1
+                                 : origin == "hosted-v1" ? 1
+                                 : origin == "orphan-v1" ? 2
+                                                         : -1;
+        }
+        rest_ = text;
+        skip_separators();
+        if (rest_.empty() || std::string_view("FPRS").find(rest_[0]) == std::string_view::npos ||
+            (rest_.size() > 1 && SEPARATORS.find(rest_[1]) == std::string_view::npos)) {
+            return;
+        }
+        const char kind = rest_[0];
+        rest_.remove_prefix(1);
+        fact(kind);
+    }
+
+    OverlayManifest finish() {
+        std::vector<uint32_t> entries;
+        for (const OverlayManifestRecord& record : result_.records) {
+            broken_ |= !lies_in_its_ranges(record);
+            entries.push_back(record.entry & PHYSICAL);
+        }
+        std::sort(entries.begin(), entries.end());
+        broken_ |= std::adjacent_find(entries.begin(), entries.end()) != entries.end();
+        if (broken_ || entries.empty() || !man_structurally_valid(result_.records.back())) {
+            return {};
+        }
+        return std::move(result_);
+    }
+
+  private:
+    void skip_separators() {
+        rest_.remove_prefix(std::min(rest_.find_first_not_of(SEPARATORS), rest_.size()));
+    }
+
+    uint64_t value(size_t most_digits) {
+        const std::string_view before = rest_;
+        skip_separators();
+        uint64_t value = 0;
+        size_t digits = 0;
+        for (; digits < rest_.size() && ascii_hex_value(rest_[digits]) >= 0; digits++) {
+            value = value << 4 | uint64_t(ascii_hex_value(rest_[digits]));
+        }
+        broken_ |= digits == 0 || digits > most_digits || rest_.size() == before.size();
+        rest_.remove_prefix(digits);
+        return value;
+    }
+
+    void fact(char kind) {
+        std::vector<OverlayManifestRecord>& records = result_.records;
+        if (kind == 'S') {
+            result_.segment = uint32_t(value(8));
+            broken_ |= !records.empty() || has_segment_ ||
+                       (result_.segment != 0 && result_.segment != 0x80000000u &&
+                        result_.segment != 0xA0000000u);
+            has_segment_ = true;
+        } else if (kind == 'P') {
+            result_.pair_id = value(16);
+            broken_ |= result_.has_pair_id;
+            result_.has_pair_id = true;
+        } else if (kind == 'F') {
+            OverlayManifestRecord record = {.present = 1};
+            record.entry = uint32_t(value(8));
+            record.expected_crc = uint32_t(value(8));
+            broken_ |= (record.entry & SEGMENT) != result_.segment;
+            records.push_back(record);
+        } else {
+            const uint32_t start = uint32_t(value(8)), length = uint32_t(value(8));
+            if (records.empty()) {
+                return;
+            }
+            OverlayManifestRecord& record = records.back();
+            broken_ |= length == 0 || record.range_count == OVERLAY_MOST_RANGES;
+            if (record.range_count < OVERLAY_MOST_RANGES) {
+                record.range_start[record.range_count] = start;
+                record.range_length[record.range_count++] = length;
+            }
+        }
+        skip_separators();
+        broken_ |= !rest_.empty();
+    }
+
+    static bool lies_in_its_ranges(const OverlayManifestRecord& record) {
+        const uint32_t entry = record.entry & PHYSICAL;
+        bool inside = false;
+        for (int i = 0; i < record.range_count; i++) {
+            const uint32_t start = record.range_start[i] & PHYSICAL;
+            const uint32_t length = record.range_length[i];
+            if (start >= RAM_SPACE || length > RAM_SPACE - start) {
+                return false;
+            }
+            inside |= entry - start < length;
+        }
+        return inside;
+    }
+
+    OverlayManifest result_;
+    std::string_view rest_;
+    bool has_segment_ = false;
+    bool broken_ = false;
+};
+
+}  // namespace
+
+OverlayManifest parse_manifest(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    const std::string text((std::istreambuf_iterator<char>(file)), {});
+    Parser parser;
+    for (size_t begin = 0; begin < text.size();) {
+        const size_t end = std::min(text.find('\n', begin), text.size());
+        parser.line(std::string_view(text).substr(begin, end - begin));
+        begin = end + 1;
+    }
+    return parser.finish();
+}
+
+bool man_structurally_valid(const OverlayManifestRecord& record) {
+    constexpr uint32_t KSEG0 = 0x80000000;
+    const uint32_t segment = record.entry & SEGMENT, entry = record.entry & PHYSICAL;
+    if (!record.present || record.range_count < 1 || record.range_count > OVERLAY_MOST_RANGES ||
+        (segment != 0 && segment != KSEG0 && segment != 0xA0000000u) || entry >= RAM_SPACE ||
+        entry % 4 != 0) {
+        return false;
+    }
+    bool inside = false;
+    for (int i = 0; i < record.range_count; i++) {
+        const uint32_t start = record.range_start[i] - KSEG0, length = record.range_length[i];
+        if (start >= RAM_SPACE || start % 4 != 0 || length < 4 || length % 4 != 0 ||
+            length > RAM_SPACE - start) {
+            return false;
+        }
+        for (int k = 0; k < i; k++) {
+            const uint32_t other = record.range_start[k] - KSEG0;
+            if (start < other + record.range_length[k] && other < start + length) {
+                return false;
+            }
+        }
+        inside |= entry - start < length;
+    }
+    return inside;
+}

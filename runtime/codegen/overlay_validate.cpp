@@ -1,0 +1,369 @@
+#include <algorithm>
+#include <array>
+#include <tuple>
+
+#include "codegen/overlay_loader.h"
+#include "codegen/overlay_tables.h"
+#include "core/cpu/mips_instruction.h"
+#include "core/memory/memory_bus.h"
+#include "debug/hooks.h"
+#include "netplay/netplay.h"
+#include "support/bytes.h"
+#include "support/checksums.h"
+
+// Native code runs only while RAM holds the very bytes that it was made from. That is asked at
+// every guest call, so the answer is kept: until any page that holds code is written, then until
+// one of the code's own pages is. Only then its CRC is computed again.
+
+OverlayTables g_overlays;
+
+// ---- Code in RAM --------------------------------------------------------------------------------
+
+namespace {
+
+bool is_usable(const PsxCodeRange& range) {
+    return range.address < OVERLAY_RAM_SPACE && range.length != 0 &&
+           range.length <= g_psx_ram_size - (range.address & g_psx_ram_mask);
+}
+
+template <typename Work>
+bool for_ranges(const OverlayCode& code, Work work) {
+    bool all_usable = code.range_count != 0;
+    for (uint32_t i = 0; i < code.range_count; i++) {
+        if (is_usable(code.ranges[i])) {
+            work(code.ranges[i].address & g_psx_ram_mask, code.ranges[i].length);
+        } else {
+            all_usable = false;
+        }
+    }
+    return all_usable;
+}
+
+enum class Branch { NONE, JUMPS, REFUSED };
+
+// Whether a word is a branch that translated code can hold.
+Branch branch_kind(uint32_t word) {
+    const uint32_t opcode = word >> 26, function = word & 0x3F, rs = word >> 21 & 31,
+                   rt = word >> 16 & 31;
+    if (opcode == 0) {
+        return function == 8 || function == 9 ? Branch::JUMPS : Branch::NONE;
+    }
+    if (opcode == 1) {
+        return (rt & 0x0E) == 0 ? Branch::JUMPS : Branch::REFUSED;
+    }
+    if (opcode <= 7) {
+        return Branch::JUMPS;
+    }
+    const bool likely = opcode >= 0x14 && opcode <= 0x17;
+    const bool on_coprocessor = opcode >= 0x10 && opcode <= 0x13 && rs == 8;
+    return likely || on_coprocessor ? Branch::REFUSED : Branch::NONE;
+}
+
+}  // namespace
+
+OverlayCode overlay_code_of(const OverlayManifestRecord& record) {
+    OverlayCode code = {};
+    code.range_count = uint32_t(std::clamp(record.range_count, 0, OVERLAY_MOST_RANGES));
+    for (uint32_t i = 0; i < code.range_count; i++) {
+        code.ranges[i] = {record.range_start[i] & OVERLAY_PHYSICAL, record.range_length[i]};
+    }
+    code.expected_crc = record.expected_crc;
+    code.match = OVERLAY_UNTESTED;
+    return code;
+}
+
+uint32_t overlay_code_page_writes(const OverlayCode& code) {
+    uint32_t sum = 0;
+    for_ranges(code, [&sum](uint32_t start, uint32_t length) {
+        sum += overlay_watch_pagegen_sum(start, length);
+    });
+    return sum;
+}
+
+bool overlay_code_live_crc(const OverlayCode& code, uint32_t* crc) {
+    uint32_t running = 0xFFFFFFFFu;
+    const bool usable = for_ranges(code, [&running](uint32_t start, uint32_t length) {
+        running = crc32_update(running, g_psx_ram + start, length);
+    });
+    *crc = usable ? ~running : 0;
+    return usable;
+}
+
+bool overlay_code_contains(const OverlayCode& code, uint32_t physical) {
+    return std::any_of(
+        code.ranges, code.ranges + code.range_count,
+        [physical](const PsxCodeRange& range) { return physical - range.address < range.length; });
+}
+
+bool ranges_delay_slots_hashed(const PsxCodeRange* ranges, uint32_t count) {
+    const auto is_ours = [=](uint32_t slot) {
+        return std::any_of(ranges, ranges + count, [slot](const PsxCodeRange& range) {
+            return slot - range.address < range.length;
+        });
+    };
+    for (uint32_t i = 0; i < count; i++) {
+        const PsxCodeRange& range = ranges[i];
+        if (!is_usable(range) || (range.address | range.length) % 4 != 0) {
+            return false;
+        }
+        for (uint32_t at = range.address; at < range.address + range.length; at += 4) {
+            const Branch branch = branch_kind(load_le<uint32_t>(g_psx_ram + (at & g_psx_ram_mask)));
+            const uint32_t slot = at + 4;
+            if (branch == Branch::REFUSED ||
+                (branch == Branch::JUMPS &&
+                 (!is_ours(slot) || branch_kind(load_le<uint32_t>(
+                                        g_psx_ram + (slot & g_psx_ram_mask))) != Branch::NONE))) {
+                return false;
+            }
+        }
+    }
+    return count != 0;
+}
+
+bool overlay_code_test(OverlayCode& code) {
+    const uint32_t writes = overlay_code_page_writes(code);
+    if (code.match == OVERLAY_UNTESTED || writes != code.page_writes) {
+        // A new boot has forgotten what was watched.
+        for_ranges(code, overlay_watch_set_range);
+        const bool usable = overlay_code_live_crc(code, &g_overlays.count.last_crc);
+        const bool matches = usable && g_overlays.count.last_crc == code.expected_crc &&
+                             ranges_delay_slots_hashed(code.ranges, code.range_count);
+        code.match = matches ? OVERLAY_MATCHES : OVERLAY_DIFFERS;
+        code.page_writes = writes;
+        g_overlays.count.rehashes++;
+        g_overlays.count.mismatches += !matches;
+    } else {
+        g_overlays.count.fast_hits++;
+    }
+    if (code.match != OVERLAY_DIFFERS) {
+        const bool hooked =
+            std::any_of(code.ranges, code.ranges + code.range_count, [](const PsxCodeRange& range) {
+                return dirty_ram_is_interpreted_at(range.address, range.length);
+            });
+        code.match = hooked ? OVERLAY_HOOKED : OVERLAY_MATCHES;
+    }
+    code.unchanged_at = g_overlays.code_writes;
+    return code.match == OVERLAY_MATCHES;
+}
+
+// ---- Candidates ---------------------------------------------------------------------------------
+
+bool overlay_candidate_is_valid(OverlayCandidate& candidate) {
+    if (candidate.disabled) {
+        return false;
+    }
+    const bool is_new = candidate.code.match == OVERLAY_UNTESTED;
+    const bool valid = overlay_code_matches(candidate.code);
+    if (valid != candidate.counted_valid) {
+        candidate.counted_valid = valid;
+        g_overlays.count.valid_candidates += valid ? 1 : -1;
+        g_overlays.count.revalidations += valid && !is_new;
+        g_overlays.count.invalidations += !valid;
+    }
+    return valid;
+}
+
+void overlay_candidate_disable(OverlayCandidate& candidate) {
+    g_overlays.count.valid_candidates -= candidate.counted_valid;
+    candidate.counted_valid = false;
+    candidate.disabled = true;
+}
+
+bool range_candidate_matches(OverlayCandidate& candidate, uint32_t segment, uint32_t physical) {
+    const OverlayCode& code = candidate.code;
+    const bool opens_its_code = std::none_of(
+        code.ranges, code.ranges + code.range_count,
+        [&candidate](const PsxCodeRange& range) { return range.address < candidate.entry; });
+    return !candidate.disabled && candidate.segment == segment && opens_its_code &&
+           overlay_code_contains(code, physical) && overlay_candidate_is_valid(candidate);
+}
+
+int32_t overlay_find_by_range(uint32_t segment, uint32_t physical) {
+    struct Answer {
+        uint32_t key;
+        int32_t candidate;
+        uint64_t known_candidates, code_writes;  // 0: nothing is remembered
+    };
+    static std::array<Answer, 16384> answers;
+
+    if (physical >= OVERLAY_RAM_SPACE || g_overlays.candidates.empty()) {
+        return -1;
+    }
+    const uint32_t key = segment | physical;
+    Answer& answer = answers[key * 14769u % answers.size()];
+    if (answer.key == key && answer.known_candidates == g_overlays.known_candidates) {
+        if (answer.code_writes == g_overlays.code_writes) {
+            const bool disabled =
+                answer.candidate >= 0 && g_overlays.candidates[size_t(answer.candidate)].disabled;
+            if (!disabled) {
+                return answer.candidate;
+            }
+        } else if (answer.candidate >= 0 &&
+                   range_candidate_matches(g_overlays.candidates[size_t(answer.candidate)], segment,
+                                           physical)) {
+            answer.code_writes = g_overlays.code_writes;
+            return answer.candidate;
+        }
+    }
+    int32_t best = -1;
+    const auto consider = [&](int32_t index) {
+        OverlayCandidate& candidate = g_overlays.candidates[size_t(index)];
+        if ((best < 0 || candidate.tier >= g_overlays.candidates[size_t(best)].tier) &&
+            range_candidate_matches(candidate, segment, physical)) {
+            best = index;
+        }
+    };
+    if (g_overlays.range_links_full) {
+        for (int32_t i = 0; i < int32_t(g_overlays.candidates.size()); i++) {
+            consider(i);
+        }
+    } else {
+        for (const int32_t index : g_overlays.by_page[physical >> CODE_PAGE_SHIFT]) {
+            consider(index);
+        }
+    }
+    answer = {key, best, g_overlays.known_candidates, g_overlays.code_writes};
+    return best;
+}
+
+int32_t overlay_first_candidate(uint32_t physical) {
+    for (uint32_t slot = overlay_entry_hash(physical);; slot = (slot + 1) & 0xFFFF) {
+        if (g_overlays.entries[slot].entry == physical) {
+            return physical ? g_overlays.entries[slot].first : -1;
+        }
+        if (g_overlays.entries[slot].entry == 0) {
+            return -1;
+        }
+    }
+}
+
+// ---- Libraries that are not open yet ------------------------------------------------------------
+
+namespace {
+
+struct Choice {
+    const OverlayLazyRecord* record = nullptr;
+    int fit = 0;  // 2: the whole library is in RAM, 1: it was made from this region
+};
+
+bool is_whole_in_ram(const OverlayCacheEntry& library) {
+    if (!library.is_complete()) {
+        return false;
+    }
+    const auto begin = g_overlays.lazy.begin() + library.first_record;
+    return std::all_of(begin, begin + library.record_count,
+                       [](OverlayLazyRecord& record) { return overlay_code_matches(record.code); });
+}
+
+class Search {
+  public:
+    Search(uint32_t segment, uint32_t physical) : pc_(segment | physical), physical_(physical) {}
+
+    // The library to open, -1: none. One with a function that begins here goes before one that can
+    // go on here.
+    int32_t find() {
+        for (int32_t i = g_overlays.lazy_by_entry[overlay_entry_hash(physical_)]; i >= 0;
+             i = g_overlays.lazy[size_t(i)].next_same_hash) {
+            OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
+            if (record.entry == pc_) {
+                consider(record);
+            }
+        }
+        if (!best_.record && physical_ < OVERLAY_RAM_SPACE) {
+            for (const int32_t i : g_overlays.lazy_by_page[physical_ >> CODE_PAGE_SHIFT]) {
+                OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
+                if (((record.entry ^ pc_) & OVERLAY_SEGMENT) == 0 &&
+                    overlay_code_contains(record.code, physical_)) {
+                    consider(record);
+                }
+            }
+        }
+        return best_.record ? best_.record->library : -1;
+    }
+
+  private:
+    void consider(OverlayLazyRecord& record) {
+        const OverlayCacheEntry& library = g_overlays.cache[size_t(record.library)];
+        if (library.has_failed || library.is_suppressed || library.is_loaded ||
+            !overlay_code_matches(record.code)) {
+            return;
+        }
+        const Choice choice = {&record, is_whole_in_ram(library) ? 2
+                                        : library.file.region == overlay_region_start(physical_)
+                                            ? 1
+                                            : 0};
+        if (!best_.record || is_better(choice, library)) {
+            best_ = choice;
+        }
+    }
+
+    bool is_better(const Choice& choice, const OverlayCacheEntry& library) const {
+        const OverlayCacheEntry& other = g_overlays.cache[size_t(best_.record->library)];
+        return std::tie(library.tier, choice.fit, library.file.modified, library.file.path) >
+               std::tie(other.tier, best_.fit, other.file.modified, other.file.path);
+    }
+
+    const uint32_t pc_, physical_;
+    Choice best_;
+};
+
+void remember_region(uint32_t start) {
+    constexpr size_t MOST_REGIONS = 256;
+    std::vector<uint32_t>& regions = g_overlays.regions;
+    if (regions.size() < MOST_REGIONS &&
+        std::find(regions.begin(), regions.end(), start) == regions.end()) {
+        regions.push_back(start);
+    }
+}
+
+bool load_for(uint32_t segment, uint32_t physical) {
+    remember_region(segment | overlay_region_start(physical));
+    for (int32_t found; (found = Search(segment, physical).find()) >= 0;) {
+        g_overlays.count.lazy_load_tried = true;
+        if (load_one_dll(g_overlays.cache[size_t(found)].file.path, nullptr) > 0) {
+            return true;
+        }
+        g_overlays.cache[size_t(found)].has_failed = true;
+    }
+    return false;
+}
+
+}  // namespace
+
+uint32_t overlay_region_start(uint32_t physical) {
+    const uint32_t floor = physical < OVERLAY_KERNEL_END       ? 0
+                           : physical < g_overlay_region_floor ? OVERLAY_KERNEL_END
+                                                               : g_overlay_region_floor;
+    const auto is_modified = [](uint32_t page) {
+        return (dirty_ram_get_bitmap_word(page / 32) >> page % 32 & 1) != 0;
+    };
+    uint32_t page = physical >> CODE_PAGE_SHIFT;
+    while (page > floor >> CODE_PAGE_SHIFT && is_modified(page - 1)) {
+        page--;
+    }
+    return page << CODE_PAGE_SHIFT;
+}
+
+bool overlay_has_lazy_entry(uint32_t pc) {
+    for (int32_t i = g_overlays.lazy_by_entry[overlay_entry_hash(pc & OVERLAY_PHYSICAL)]; i >= 0;
+         i = g_overlays.lazy[size_t(i)].next_same_hash) {
+        if (g_overlays.lazy[size_t(i)].entry == pc) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool try_load_region(uint32_t segment, uint32_t physical) {
+    const bool known = !g_overlays.lazy.empty() &&
+                       (g_overlays.lazy_by_entry[overlay_entry_hash(physical)] >= 0 ||
+                        (physical < OVERLAY_RAM_SPACE &&
+                         !g_overlays.lazy_by_page[physical >> CODE_PAGE_SHIFT].empty()));
+    if (!known || overlay_loader_load_frozen() || psx_netplay_is_resimulating()) {
+        return false;
+    }
+    const uint64_t start = host_span_begin();
+    const bool loaded = load_for(segment, physical);
+    host_span_end(HOST_SPAN_LAZY_LOAD, start, int32_t(segment | physical));
+    return loaded;
+}
