@@ -228,7 +228,7 @@ LiveCode live(const OverlayCode& code) {
 }
 
 int state_of(const OverlayCandidate& candidate) {
-    return candidate.disabled ? 2 : candidate.code.match != OVERLAY_MATCHES;
+    return candidate.disabled ? 2 : candidate.code->match != OVERLAY_MATCHES;
 }
 
 }  // namespace
@@ -237,13 +237,13 @@ int overlay_loader_dump_candidates(char* text, int size) {
     Dump dump(text, size, "]");
     dump.out().text("[");
     for (const OverlayCandidate& c : g_overlays.candidates) {
-        const LiveCode now = live(c.code);
+        const LiveCode now = live(*c.code);
         if (!dump.record("{\"addr\":\"0x%08X\",\"state\":%d,\"nranges\":%u,\"crc\":\"0x%08X\","
                          "\"live\":\"0x%08X\",\"match\":%d,\"val_gen\":%u,\"gen\":%u,\"dll\":%d,"
                          "\"diff_passes\":%u}",
-                         c.entry, state_of(c), c.code.range_count, c.code.expected_crc, now.crc,
-                         now.matches, c.code.page_writes, overlay_code_page_writes(c.code), c.owner,
-                         c.diff_passes)) {
+                         c.entry, state_of(c), c.code->range_count, c.code->expected_crc, now.crc,
+                         now.matches, c.code->page_writes, overlay_code_page_writes(*c.code),
+                         c.owner, c.diff_passes)) {
             break;
         }
     }
@@ -256,14 +256,14 @@ int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size) {
     for (int32_t i = overlay_first_candidate(pc & OVERLAY_PHYSICAL); i >= 0;
          i = g_overlays.candidates[size_t(i)].next) {
         const OverlayCandidate& c = g_overlays.candidates[size_t(i)];
-        const LiveCode now = live(c.code);
+        const LiveCode now = live(*c.code);
         if (!dump.record("{\"index\":%d,\"addr\":\"0x%08X\",\"seg\":\"0x%08X\",\"state\":%d,"
                          "\"nranges\":%u,\"crc\":\"0x%08X\",\"live\":\"0x%08X\",\"match\":%d,"
                          "\"val_gen\":%u,\"gen\":%u,\"dll\":%d,\"diff_passes\":%u,"
                          "\"device_touch\":%d}",
-                         i, c.entry, c.segment, state_of(c), c.code.range_count,
-                         c.code.expected_crc, now.crc, now.matches, c.code.page_writes,
-                         overlay_code_page_writes(c.code), c.owner, c.diff_passes,
+                         i, c.entry, c.segment, state_of(c), c.code->range_count,
+                         c.code->expected_crc, now.crc, now.matches, c.code->page_writes,
+                         overlay_code_page_writes(*c.code), c.owner, c.diff_passes,
                          c.device_touch)) {
             break;
         }
@@ -281,7 +281,7 @@ int overlay_loader_dump_lazy_at(uint32_t pc, char* text, int size) {
          i >= 0; i = g_overlays.lazy[size_t(i)].next_same_hash) {
         const OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
         const OverlayCacheEntry& library = g_overlays.cache[size_t(record.library)];
-        const LiveCode now = live(record.code);
+        const LiveCode now = live(*record.code);
         if ((record.entry & OVERLAY_PHYSICAL) == physical &&
             !dump.record("{\"li\":%d,\"ci\":%d,\"region\":\"0x%08X\",\"entry\":\"0x%08X\","
                          "\"file\":\"%s\",\"funcs\":%d,\"indexed\":%d,\"loaded\":%d,"
@@ -289,8 +289,8 @@ int overlay_loader_dump_lazy_at(uint32_t pc, char* text, int size) {
                          i, record.library, library.file.region, record.entry,
                          library.file.path.substr(library.file.path.rfind('/') + 1).c_str(),
                          library.manifest_records, library.record_count, library.is_loaded,
-                         record.code.expected_crc, now.crc, now.matches,
-                         overlay_code_contains(record.code, physical))) {
+                         record.code->expected_crc, now.crc, now.matches,
+                         overlay_code_contains(*record.code, physical))) {
             break;
         }
     }

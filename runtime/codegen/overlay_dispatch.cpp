@@ -95,8 +95,8 @@ void remember_miss(uint32_t pc) {
 OverlayNativeCall* note_call(const OverlayCandidate& candidate, uint32_t resume) {
     const uint64_t sequence = g_overlays.count.native_calls;
     OverlayNativeCall& call = s.calls[sequence % s.calls.size()];
-    call = {resume ? resume : candidate.entry, candidate.code.expected_crc, uint32_t(s_frame_count),
-            sequence, 0};
+    call = {resume ? resume : candidate.entry, candidate.code->expected_crc,
+            uint32_t(s_frame_count), sequence, 0};
     return &call;
 }
 
@@ -190,11 +190,11 @@ void note_probe(int32_t chosen, uint32_t physical) {
         .count = s.probe.count + 1,
         .chosen_address = found ? found->entry : 0,
         .chosen_index = chosen,
-        .chosen_ranges = found ? int(found->code.range_count) : -1,
+        .chosen_ranges = found ? int(found->code->range_count) : -1,
         .crc_matched = found ? 1 : -1,
         .outcome = found ? PROBE_PENDING : PROBE_NOTHING_THERE,
         .in_range = int(std::count_if(all.begin(), all.end(), [=](const OverlayCandidate& c) {
-            return !c.disabled && overlay_code_contains(c.code, physical);
+            return !c.disabled && overlay_code_contains(*c.code, physical);
         }))};
 }
 
@@ -325,7 +325,7 @@ void overlay_loader_active_write_check(uint32_t address, uint32_t size) {
     const uint32_t physical = address & OVERLAY_PHYSICAL;
     for (const OverlayCall* call = g_overlay_running; call; call = call->outer) {
         OverlayCandidate& running = *call->candidate;
-        const OverlayCode& code = running.code;
+        const OverlayCode& code = *running.code;
         const bool hits = std::any_of(
             code.ranges, code.ranges + code.range_count, [=](const PsxCodeRange& range) {
                 return physical < range.address + range.length && range.address < physical + size;
@@ -372,7 +372,7 @@ bool overlay_running_contains(uint32_t pc) {
     const OverlayCandidate* const running =
         g_overlay_running ? g_overlay_running->candidate : nullptr;
     return running && running->segment == (pc & OVERLAY_SEGMENT) &&
-           overlay_code_contains(running->code, pc & OVERLAY_PHYSICAL);
+           overlay_code_contains(*running->code, pc & OVERLAY_PHYSICAL);
 }
 
 void overlay_loader_set_native_exec(int on) {

@@ -96,16 +96,17 @@ void add_candidate(const OverlayManifestRecord& record, PsxGuestFunction functio
     g_overlays.candidates.push_back({.entry = record.entry & OVERLAY_PHYSICAL,
                                      .segment = record.entry & OVERLAY_SEGMENT,
                                      .function = function,
-                                     .code = overlay_code_of(record),
+                                     .code = &overlay_code_of(record, g_overlays.codes),
                                      .tier = uint8_t(tier),
                                      .owner = int32_t(g_overlays.owners.size()) - 1,
                                      .next = -1});
     OverlayCandidate& candidate = g_overlays.candidates.back();
     link_to_entry(index, candidate);
-    link_to_pages(index, candidate.code);
+    link_to_pages(index, *candidate.code);
     g_overlays.exact_entries.set(candidate.entry / 4);
     g_overlays.known_candidates++;
-    overlay_candidate_is_valid(candidate);
+    candidate.counted_valid = overlay_code_matches(*candidate.code);
+    g_overlays.count.valid_candidates += candidate.counted_valid;
 }
 
 // ---- Loading ----

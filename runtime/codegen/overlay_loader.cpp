@@ -4,6 +4,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -81,6 +82,7 @@ void forget_lazy_records() {
         g_overlays.exact_entries.set(candidate.entry / 4);
     }
     g_overlays.lazy.clear();
+    g_overlays.lazy_codes.clear();
     g_overlays.lazy_by_entry.fill(-1);
     for (std::vector<int32_t>& records : g_overlays.lazy_by_page) {
         records.clear();
@@ -137,11 +139,12 @@ bool index_library(int32_t library) {
         const uint32_t physical = record.entry & OVERLAY_PHYSICAL;
         const int32_t index = int32_t(g_overlays.lazy.size());
         int32_t& newest = g_overlays.lazy_by_entry[overlay_entry_hash(physical)];
-        g_overlays.lazy.push_back({library, record.entry, overlay_code_of(record), newest});
+        g_overlays.lazy.push_back(
+            {library, record.entry, &overlay_code_of(record, g_overlays.lazy_codes), newest});
         newest = index;
         entry.record_count++;
         g_overlays.exact_entries.set(physical / 4);
-        if (!link_lazy_record(index, g_overlays.lazy.back().code)) {
+        if (!link_lazy_record(index, *g_overlays.lazy.back().code)) {
             return false;
         }
     }
@@ -223,6 +226,21 @@ void take_up_cache() {
     scan_cache();
     preload_resident();
     g_overlay_code_known = !g_overlays.lazy.empty() || !g_overlays.candidates.empty();
+}
+
+// Whatever remembers something about the old tables finds it outdated.
+void start_afresh() {
+    const uint64_t code_writes = g_overlays.code_writes + 1;
+    const uint64_t known_libraries = g_overlays.known_libraries + 1;
+    const uint64_t known_candidates = g_overlays.known_candidates + 1;
+    std::destroy_at(&g_overlays);
+    std::construct_at(&g_overlays);
+    g_overlays.code_writes = code_writes;
+    g_overlays.known_libraries = known_libraries;
+    g_overlays.known_candidates = known_candidates;
+    g_overlays.candidates.reserve(MAX_OVERLAY_CANDIDATES);
+    g_overlays.lazy.reserve(MAX_OVERLAY_LAZY_RECORDS);
+    forget_lazy_records();
 }
 
 // ---- Switches ----
@@ -336,14 +354,11 @@ const char* overlay_loader_last_msg() {
 
 void overlay_loader_init(const char* cache_root, const char* game_key, uint32_t game_code) {
     g_overlay_switches.counts_calls = environment_switch("PSX_RUNTIME_PERF_DIAG").value_or(false);
-    g_overlays.candidates.reserve(MAX_OVERLAY_CANDIDATES);
-    g_overlays.lazy.reserve(MAX_OVERLAY_LAZY_RECORDS);
+    start_afresh();
     g_overlays.cache_root = cache_root;
     g_overlays.game_key = game_key;
-    g_overlays.canonical_root.clear();
     g_overlays.game_code = game_code;
     ds_init(cache_root, game_key);
-    forget_lazy_records();
     take_up_cache();
     read_switches();
     g_overlays.ready = true;
@@ -401,7 +416,7 @@ int overlay_loader_has_cached_crc(uint32_t region, uint32_t crc) {
             return entry.is_indexed && !entry.has_failed && entry.file.region == region &&
                    entry.file.crc == crc && entry.is_complete() &&
                    std::all_of(begin, begin + entry.record_count, [](OverlayLazyRecord& record) {
-                       return overlay_code_matches(record.code);
+                       return overlay_code_matches(*record.code);
                    });
         });
 }

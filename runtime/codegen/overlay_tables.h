@@ -7,6 +7,7 @@
 #include <array>
 #include <bitset>
 #include <cstdint>
+#include <deque>
 #include <set>
 #include <string>
 #include <vector>
@@ -47,7 +48,10 @@ struct OverlayCode {
     uint64_t unchanged_at;
 };
 
-OverlayCode overlay_code_of(const OverlayManifestRecord& record);  // untested
+// The record's code, untested. Functions that can be entered at several places have a record for
+// each; those side by side share their code.
+using OverlayCodes = std::deque<OverlayCode>;
+OverlayCode& overlay_code_of(const OverlayManifestRecord& record, OverlayCodes& codes);
 
 // Whether RAM holds the code now. Costs a comparison until any page with code is written, some
 // additions until one of its own is, then a CRC.
@@ -67,7 +71,7 @@ struct OverlayCandidate {
     uint32_t entry;  // physical
     uint32_t segment;
     PsxGuestFunction function;
-    OverlayCode code;
+    OverlayCode* code;
     bool counted_valid;  // in `valid_candidates`
     bool disabled;       // for good
     bool device_touch;   // differed from the interpreter: never run
@@ -104,7 +108,7 @@ struct OverlayCacheEntry {
 struct OverlayLazyRecord {
     int32_t library;
     uint32_t entry;  // with its segment
-    OverlayCode code;
+    OverlayCode* code;
     int32_t next_same_hash;  // newer ones first
 };
 
@@ -125,6 +129,7 @@ struct OverlayTables {
     std::string cache_root, game_key, canonical_root;
     uint32_t game_code = 0;
 
+    OverlayCodes codes, lazy_codes;
     std::vector<OverlayCandidate> candidates;  // room for all is reserved
     struct {
         uint32_t entry;  // physical; 0: free

@@ -61,15 +61,21 @@ Branch branch_kind(uint32_t word) {
 
 }  // namespace
 
-OverlayCode overlay_code_of(const OverlayManifestRecord& record) {
-    OverlayCode code = {};
-    code.range_count = uint32_t(std::clamp(record.range_count, 0, OVERLAY_MOST_RANGES));
+OverlayCode& overlay_code_of(const OverlayManifestRecord& record, OverlayCodes& codes) {
+    OverlayCode code = {.range_count = uint32_t(record.range_count),
+                        .expected_crc = record.expected_crc,
+                        .match = OVERLAY_UNTESTED};
     for (uint32_t i = 0; i < code.range_count; i++) {
         code.ranges[i] = {record.range_start[i] & OVERLAY_PHYSICAL, record.range_length[i]};
     }
-    code.expected_crc = record.expected_crc;
-    code.match = OVERLAY_UNTESTED;
-    return code;
+    const bool is_new =
+        codes.empty() || codes.back().expected_crc != code.expected_crc ||
+        !std::equal(code.ranges, code.ranges + code.range_count, codes.back().ranges,
+                    codes.back().ranges + codes.back().range_count,
+                    [](const PsxCodeRange& a, const PsxCodeRange& b) {
+                        return a.address == b.address && a.length == b.length;
+                    });
+    return is_new ? codes.emplace_back(code) : codes.back();
 }
 
 uint32_t overlay_code_page_writes(const OverlayCode& code) {
@@ -152,12 +158,11 @@ bool overlay_candidate_is_valid(OverlayCandidate& candidate) {
     if (candidate.disabled) {
         return false;
     }
-    const bool is_new = candidate.code.match == OVERLAY_UNTESTED;
-    const bool valid = overlay_code_matches(candidate.code);
+    const bool valid = overlay_code_matches(*candidate.code);
     if (valid != candidate.counted_valid) {
         candidate.counted_valid = valid;
         g_overlays.count.valid_candidates += valid ? 1 : -1;
-        g_overlays.count.revalidations += valid && !is_new;
+        g_overlays.count.revalidations += valid;
         g_overlays.count.invalidations += !valid;
     }
     return valid;
@@ -170,7 +175,7 @@ void overlay_candidate_disable(OverlayCandidate& candidate) {
 }
 
 bool range_candidate_matches(OverlayCandidate& candidate, uint32_t segment, uint32_t physical) {
-    const OverlayCode& code = candidate.code;
+    const OverlayCode& code = *candidate.code;
     const bool opens_its_code = std::none_of(
         code.ranges, code.ranges + code.range_count,
         [&candidate](const PsxCodeRange& range) { return range.address < candidate.entry; });
@@ -251,8 +256,9 @@ bool is_whole_in_ram(const OverlayCacheEntry& library) {
         return false;
     }
     const auto begin = g_overlays.lazy.begin() + library.first_record;
-    return std::all_of(begin, begin + library.record_count,
-                       [](OverlayLazyRecord& record) { return overlay_code_matches(record.code); });
+    return std::all_of(begin, begin + library.record_count, [](OverlayLazyRecord& record) {
+        return overlay_code_matches(*record.code);
+    });
 }
 
 class Search {
@@ -273,7 +279,7 @@ class Search {
             for (const int32_t i : g_overlays.lazy_by_page[physical_ >> CODE_PAGE_SHIFT]) {
                 OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
                 if (((record.entry ^ pc_) & OVERLAY_SEGMENT) == 0 &&
-                    overlay_code_contains(record.code, physical_)) {
+                    overlay_code_contains(*record.code, physical_)) {
                     consider(record);
                 }
             }
@@ -285,7 +291,7 @@ class Search {
     void consider(OverlayLazyRecord& record) {
         const OverlayCacheEntry& library = g_overlays.cache[size_t(record.library)];
         if (library.has_failed || library.is_suppressed || library.is_loaded ||
-            !overlay_code_matches(record.code)) {
+            !overlay_code_matches(*record.code)) {
             return;
         }
         const Choice choice = {&record, is_whole_in_ram(library) ? 2

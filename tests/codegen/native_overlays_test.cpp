@@ -1,0 +1,336 @@
+// Native overlay libraries, written by hand: the same guest code runs interpreted and natively.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <vector>
+
+#include "codegen/overlay_cache.h"
+#include "codegen/overlay_diagnostics.h"
+#include "codegen/overlay_loader.h"
+#include "codegen/overlay_manifest.h"
+#include "core/code/code_coherence.h"
+#include "core/code/ram_dispatch.h"
+#include "core/console_fixture.h"
+#include "core/mips_words.h"
+#include "guest/bios_backends.h"
+#include "guest/dispatch_state.h"
+#include "support/checksums.h"
+#include "support/child_process.h"
+#include "support/no_guest_units/no_bios.h"
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+namespace {
+
+enum : uint32_t { V0 = 2, A0 = 4, T0 = 8, RA = 31 };
+constexpr uint32_t CODE = 0x80100000, RETURN = 0x80102000;
+
+// v0 = a0 + (a0 - 1) + ... + 1; takes 3 + 4 * a0 cycles when all of it is cached.
+const std::vector<uint32_t> SUM = {addu(V0, 0, 0),
+                                   addu(V0, V0, A0),
+                                   addiu(A0, A0, uint32_t(-1)),
+                                   bne(A0, 0, uint32_t(-3)),
+                                   NOP,
+                                   jr(RA),
+                                   NOP};
+const char SUM_FUNCTION[] =
+    "void func_80100000(CPUState* cpu) {\n"
+    "    if (cpu->pc != 0 && cpu->pc != 0x80100004) {\n"
+    "        host->native_bad_entry(cpu, 0x80100000, cpu->pc);\n"
+    "        return;\n"
+    "    }\n"
+    "    if (cpu->pc == 0) { cpu->gpr[2] = 0; cycles++; }\n"
+    "    do { cpu->gpr[2] += cpu->gpr[4]; cycles += 4; } while (--cpu->gpr[4] != 0);\n"
+    "    cycles += 2;\n"
+    "    cpu->pc = cpu->gpr[31];\n"
+    "}\n";
+
+class NativeOverlays : public ConsoleTest {
+  protected:
+    NativeOverlays() {
+        std::string name = (fs::temp_directory_path() / "overlays.XXXXXX").string();
+        root = mkdtemp(name.data());
+        folder = overlay_cache_folder(root, "GAME", OVERLAY_TIER_GCC, 0);
+        fs::create_directories(folder);
+        psx_bios_activate(&no_bios_backend);
+        cpu.cop0[COP0_SR] = 0;
+        put(CODE, SUM);
+    }
+    ~NativeOverlays() override {
+        overlay_loader_set_native_exec(1);
+        fs::remove_all(root);
+    }
+
+    static void put(uint32_t address, const std::vector<uint32_t>& words) {
+        for (const uint32_t word : words) {
+            psx_write_word(address, word);
+            address += 4;
+        }
+    }
+
+    // The exports that a library needs, but for those that are left out.
+    static std::string source(const std::string& functions = SUM_FUNCTION,
+                              const std::string& without = "") {
+        const std::map<std::string, std::string> exports = {
+            {"abi", "uint32_t overlay_abi(void) { return OVERLAY_ABI; }\n"},
+            {"init", "void overlay_init(const OverlayHostCallbacks* table) { host = table; }\n"},
+            {"flush",
+             "void overlay_flush_cycles(void) {\n"
+             "    uint32_t charged = cycles; cycles = 0; if (charged) "
+             "host->charge_cycles(charged);\n"
+             "}\n"}};
+        std::string text =
+            "#include \"codegen/overlay_host_table.h\"\n"
+            "static const OverlayHostCallbacks* host;\nstatic uint32_t cycles;\n" +
+            functions;
+        for (const auto& [name, code] : exports) {
+            text += name == without ? "" : code;
+        }
+        return text;
+    }
+
+    std::string library(const std::string& text, const char* name = "00100000_00000001") {
+        const std::string path = folder + "/" + name;
+        std::ofstream(path + ".c") << text;
+        std::string messages;
+        const int status = run_child({{NATIVE_COMPILER, "-shared", "-fPIC", "-O1", "-I",
+                                       RUNTIME_HEADERS, "-o", path + ".so", path + ".c"}},
+                                     [&](std::string_view piece) { messages += piece; });
+        EXPECT_EQ(status, 0) << messages;
+        return path + ".so";
+    }
+
+    static std::string manifest_of(uint32_t entry, uint32_t words) {
+        char text[128];
+        std::snprintf(text, sizeof text, "F %08X %08X\nR %08X %08X\n", entry,
+                      crc32_compute(g_psx_ram + (entry & 0x1FFFFF), words * 4), entry, words * 4);
+        return text;
+    }
+
+    void manifest(const std::string& text, const char* name = "00100000_00000001") {
+        std::ofstream(folder + "/" + name + ".ranges") << text;
+    }
+
+    void start() { overlay_loader_init(root.c_str(), "GAME", 0); }
+
+    struct Outcome {
+        uint32_t v0, pc;
+        uint64_t cycles;
+        bool native;
+        bool operator==(const Outcome&) const = default;
+    };
+
+    Outcome call(uint32_t pc = CODE, uint32_t a0 = 10) {
+        PsxOverlayCounters before, after;
+        overlay_loader_get_counters(&before);
+        cpu.gpr[V0] = 0;
+        cpu.gpr[A0] = a0;
+        cpu.gpr[RA] = RETURN;
+        cpu.pc = 0;
+        const uint64_t start = psx_cycle_count;
+        EXPECT_TRUE(dirty_ram_dispatch(&cpu, pc, RETURN));
+        overlay_loader_get_counters(&after);
+        return {cpu.gpr[V0], cpu.pc, psx_cycle_count - start,
+                after.native_dispatches > before.native_dispatches};
+    }
+
+    std::string root, folder;
+};
+
+TEST_F(NativeOverlays, RunWhileRamHoldsTheirCode) {
+    call();  // the instruction cache holds it now
+    const Outcome interpreted = call();
+    ASSERT_EQ(interpreted, (Outcome{55, RETURN, 43, false}));
+    library(source());
+    manifest(manifest_of(CODE, 7));
+    start();
+    const Outcome native = {55, RETURN, 43, true};
+    EXPECT_EQ(call(), native) << overlay_loader_last_msg();
+    EXPECT_EQ(call(), native);
+    EXPECT_EQ(overlay_loader_native_inprogress(), 0u);
+
+    overlay_loader_set_native_exec(0);
+    EXPECT_EQ(call(), interpreted);
+    overlay_loader_set_native_exec(1);
+
+    const uint32_t loop = psx_read_word(CODE + 8);
+    psx_write_word(CODE + 8, addiu(A0, A0, uint32_t(-2)));
+    EXPECT_EQ(call(), (Outcome{30, RETURN, 23, false}));
+    psx_write_word(CODE + 8, loop);
+    EXPECT_EQ(call(), native);
+
+    // Another state was loaded: RAM has other code, without a store of the guest's.
+    std::swap(g_psx_ram[0x100002], g_psx_ram[0x100006]);
+    overlay_watch_invalidate_after_ram_restore();
+    EXPECT_FALSE(call().native);
+    std::swap(g_psx_ram[0x100002], g_psx_ram[0x100006]);
+    overlay_watch_invalidate_after_ram_restore();
+    EXPECT_EQ(call(), native);
+
+    // A new boot: the same code comes to the same place again.
+    memory_init("/dev/zero");
+    put(CODE, SUM);
+    EXPECT_EQ(call().v0, 55u);
+    EXPECT_TRUE(call().native);
+    psx_write_word(CODE + 8, addiu(A0, A0, uint32_t(-2)));
+    EXPECT_FALSE(call().native);
+}
+
+TEST_F(NativeOverlays, GoOnInsideOfAFunction) {
+    library(source());
+    manifest(manifest_of(CODE, 7));
+    start();
+    g_psx_cps_mode = 1;
+    EXPECT_EQ(call(CODE + 4), (Outcome{55, RETURN, 42, true})) << overlay_loader_last_msg();
+    EXPECT_EQ(call(CODE + 8).v0, 45u);  // refused, so interpreted as far as the loop's start
+    uint32_t function, pc;
+    uint64_t refusals;
+    overlay_loader_bad_entry_stats(&function, &pc, &refusals);
+    EXPECT_EQ(function, CODE);
+    EXPECT_EQ(pc, CODE + 8);
+    EXPECT_EQ(call(CODE + 8).v0, 45u);
+    uint64_t more_refusals;
+    overlay_loader_bad_entry_stats(nullptr, nullptr, &more_refusals);
+    EXPECT_EQ(more_refusals, refusals);  // it is not asked twice
+    g_psx_cps_mode = 0;
+}
+
+TEST_F(NativeOverlays, ThatOverwriteThemselvesAreInterpretedFromThenOn) {
+    library(
+        source("void func_80100000(CPUState* cpu) {\n"
+               "    cpu->write32(0x80100010, 0); cpu->gpr[2] = 55; cycles += 43;\n"
+               "    cpu->pc = cpu->gpr[31];\n}\n"));
+    manifest(manifest_of(CODE, 7));
+    start();
+    EXPECT_TRUE(call().native) << overlay_loader_last_msg();
+    EXPECT_THAT(overlay_loader_last_msg(), HasSubstr("blacklist self-mod entry 0x00100000"));
+    EXPECT_EQ(call().v0, 55u);
+    EXPECT_FALSE(call().native);
+}
+
+TEST_F(NativeOverlays, AppearWhileTheGameRuns) {
+    start();
+    EXPECT_FALSE(call().native);
+    library(source("", "abi"));  // a file that is not complete yet
+    manifest(manifest_of(CODE, 7));
+    overlay_loader_rescan();
+    EXPECT_FALSE(call().native);
+    EXPECT_THAT(overlay_loader_last_msg(), HasSubstr("rejected 1 stale DLL(s), kept 0"));
+    const std::string path = library(source());
+    fs::last_write_time(path, fs::last_write_time(path) + std::chrono::seconds(2));
+    overlay_loader_set_load_freeze(1);
+    overlay_loader_rescan();
+    EXPECT_FALSE(call().native);
+    overlay_loader_set_load_freeze(0);
+    overlay_loader_rescan();
+    EXPECT_TRUE(call().native) << overlay_loader_last_msg();
+}
+
+TEST_F(NativeOverlays, AreRefusedWhenAnythingIsWrong) {
+    const std::string good = manifest_of(CODE, 7);
+    const struct {
+        const char* what;
+        std::string text, manifest, message;
+    } cases[] = {
+        {"no interface", source(SUM_FUNCTION, "abi"), good, "ABI/flavor mismatch"},
+        {"another interface",
+         source(SUM_FUNCTION, "abi") + "uint32_t overlay_abi(void) { return 34; }", good,
+         "dll=0x22 runtime=0x23"},
+        {"a number that the manifest lacks",
+         source() + "uint64_t overlay_pair_id(void) { return 7; }", good,
+         "DLL/manifest pair mismatch"},
+        {"another number", source() + "uint64_t overlay_pair_id(void) { return 7; }",
+         "P 8\n" + good, "DLL/manifest pair mismatch"},
+        {"no start", source(SUM_FUNCTION, "init"), good, "no overlay_init"},
+        {"a missing function", source(""), good, "missing func_80100000"},
+        {"no time", source(SUM_FUNCTION, "flush"), good, "no ABI-v11 cycle flush export"},
+        {"a missing symbol", source() + "void nowhere(void); void f(void) { nowhere(); }", good,
+         "undefined symbol: nowhere"},
+    };
+    int number = 0;
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        char name[24];
+        std::snprintf(name, sizeof name, "00100000_%08X", ++number);
+        const std::string path = library(one.text, name);
+        manifest(one.manifest, name);
+        if (number == 1) {
+            start();
+        }
+        // As a service delivers them: the folder's own check would stop some of them before.
+        EXPECT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())),
+                  0);
+        if (one.message != "undefined symbol: nowhere") {
+            EXPECT_THAT(overlay_loader_last_msg(), HasSubstr(one.message));
+        }
+        EXPECT_TRUE(fs::exists(path));
+        EXPECT_FALSE(call().native);
+    }
+    // Cut off in the middle: the system itself would crash on it.
+    const std::string path = library(source(), "00100000_000000AA");
+    manifest(good, "00100000_000000AA");
+    fs::resize_file(path, 5000);
+    EXPECT_EQ(overlay_loader_prepare_published(path.c_str()), nullptr);
+    // Code for another segment.
+    const std::string sound = library(source(), "00100000_000000AB");
+    manifest("S A0000000\nF A0100000 1\nR 80100000 1C\n", "00100000_000000AB");
+    EXPECT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(sound.c_str())), 0);
+    EXPECT_THAT(overlay_loader_last_msg(), HasSubstr("names segment 0xA0000000"));
+    // From elsewhere.
+    EXPECT_EQ(overlay_loader_prepare_published("/lib/x86_64-linux-gnu/libc.so.6"), nullptr);
+}
+
+TEST_F(NativeOverlays, ManifestsAreTakenWholeOrNotAtAll) {
+    const std::string function = "F 800A0000 1234ABCD\nR 800A0000 00000100\n";
+    const struct {
+        std::string text;
+        size_t records;
+    } cases[] = {
+        {function, 1},
+        {"# tessarune overlay provenance hosted-v1\r\n P 1\r\n" + function, 1},
+        {"f 1\n# F\nFX\nR 80000000 4\n" + function, 1},  // comments, and a range of nothing
+        {"S A0000000\nF A00A0000 1\nR 800A0000 100\n", 1},
+        {function + "F 800A0010 1\nR 800A0010 4", 2},
+        {"", 0},
+        {"F 800A0000 1234ABCD\n", 0},
+        {"F 800A0000 1234ABCD\nR 800A0000\n", 0},
+        {"F 800A0000 1234ABCD\nR 800A0000 0\n", 0},
+        {"F 800A0000 1234ABCD\nR 800A0004 100\n", 0},
+        {"F 800A0000 1234ABCD\nR 807FFFFC 8\n", 0},
+        {"F 800A0000 012345678\nR 800A0000 100\n", 0},
+        {"F A00A0000 1\nR 800A0000 100\n", 0},
+        {"S A0000000\nF A00A0000 1\nR A00A0000 100\n", 0},
+        {function + "S 80000000\n", 0},
+        {"S 80000000\nS 80000000\n" + function, 0},
+        {"P 1\nP 1\n" + function, 0},
+        {function + function, 0},
+        {function + "# \xC3\xBC\n", 0},
+        {function + "#" + std::string(128, ' ') + "\n", 0},
+    };
+    for (const auto& one : cases) {
+        manifest(one.text);
+        EXPECT_EQ(parse_manifest(folder + "/00100000_00000001.ranges").records.size(), one.records)
+            << one.text;
+    }
+    EXPECT_EQ(parse_manifest("/nowhere").records.size(), 0u);
+}
+
+TEST_F(NativeOverlays, FilesAreKnownByTheirNames) {
+    OverlayCacheFile file;
+    EXPECT_TRUE(psx_overlay_cache_name_parse("12345678_9abcDEF0.so", &file));
+    EXPECT_EQ(file.region, 0x12345678u);
+    EXPECT_EQ(file.crc, 0x9ABCDEF0u);
+    EXPECT_TRUE(psx_overlay_cache_name_parse("12345678_9abcdef0_00000001.so", &file));
+    for (const char* name : {"12345678-9ABCDEF0.so", "1234567_89ABCDEF0.so", "12345678_9ABCDEF0.sp",
+                             "12345678_9abcdef0_0000000x.so", "x"}) {
+        EXPECT_FALSE(psx_overlay_cache_name_parse(name, &file)) << name;
+    }
+    EXPECT_EQ(cache_seg_from_path("a/SEG-kseg1/x.so"), 0xA0000000u);
+    EXPECT_EQ(cache_seg_from_path("seg-kuseg/a/x.so"), 0x80000000u);
+}
+
+}  // namespace
