@@ -33,6 +33,8 @@ struct Ring {
     uint64_t capacity = 0;
     int max_frames_ahead = 1;
     void (*own_context)(bool take) = nullptr;
+    uint64_t (*tick)(uint64_t now_ns) = nullptr;
+    uint64_t next_tick = 0;  // 0: none is wanted; the render thread's own
 
     std::atomic<uint64_t> head = 0, tail = 0;  // bytes ever written and done
     std::atomic<uint64_t> produced = 0, consumed = 0;
@@ -49,19 +51,18 @@ struct Ring {
     bool held = false;
 
     std::atomic<uint64_t> busy_ns = 0, idle_ns = 0;
+    std::atomic<uint64_t> stalls = 0, stall_ns = 0;  // of the emulation
     RenderThreadStats stats = {};
     RenderThreadAcquireEvent events[EVENTS_KEPT];
 
     Header* at(uint64_t position) { return &memory[(position & (capacity - 1)) / sizeof(Header)]; }
 };
 
+using Clock = std::chrono::steady_clock;
+
 std::unique_ptr<Ring> ring;
 std::thread thread;
 thread_local bool on_render_thread = false;
-
-uint64_t now_ns() {
-    return uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
-}
 
 void wake() {
     ring->bytes_since_wake = 0;
@@ -87,18 +88,37 @@ uint64_t timed_wait(Ready ready) {
     if (ready()) {
         return 0;
     }
-    const uint64_t start = now_ns();
+    const uint64_t start = rt_now_ns();
     wait_until(ready);
-    return now_ns() - start;
+    return rt_now_ns() - start;
+}
+
+void note_stall(uint64_t waited) {
+    ring->stalls += waited > 0;
+    ring->stall_ns += waited;
 }
 
 void wait_for_room(uint64_t end) {
     const uint64_t waited = timed_wait([end] { return end - ring->tail <= ring->capacity; });
+    note_stall(waited);
     ring->stats.ring_full_waits += waited > 0;
     ring->stats.ring_full_wait_ns += waited;
 }
 
 // ---- The render thread ----
+
+// Returns the time after it.
+uint64_t run_due_tick() {
+    const uint64_t start = rt_now_ns();
+    if (!ring->next_tick || start < ring->next_tick) {
+        return start;
+    }
+    ring->next_tick = 0;
+    rt_tick_at(ring->tick(start));
+    const uint64_t end = rt_now_ns();
+    ring->busy_ns += end - start;
+    return end;
+}
 
 // Nothing is left to do. False: the thread ends.
 bool rest() {
@@ -110,11 +130,18 @@ bool rest() {
         __builtin_ia32_pause();
 #endif
     }
-    const uint64_t start = now_ns();
+    const uint64_t start = rt_now_ns();
     std::unique_lock lock(ring->mutex);
     ring->sleeping = true;
-    ring->work.wait(lock,
-                    [] { return ring->head != ring->tail || ring->wants_context || ring->stop; });
+    const auto is_needed = [] {
+        return ring->head != ring->tail || ring->wants_context || ring->stop;
+    };
+    if (ring->next_tick) {
+        ring->work.wait_until(lock, Clock::time_point(std::chrono::nanoseconds(ring->next_tick)),
+                              is_needed);
+    } else {
+        ring->work.wait(lock, is_needed);
+    }
     ring->sleeping = false;
     if (ring->head == ring->tail && ring->wants_context) {
         ring->own_context(false);
@@ -125,7 +152,7 @@ bool rest() {
             ring->own_context(true);
         }
     }
-    ring->idle_ns += now_ns() - start;
+    ring->idle_ns += rt_now_ns() - start;
     return ring->head != ring->tail || !ring->stop;
 }
 
@@ -133,20 +160,20 @@ void render_main() {
     on_render_thread = true;
     ring->own_context(true);
     for (;;) {
+        const uint64_t start = run_due_tick();
         if (ring->head == ring->tail) {
             if (!rest()) {
                 break;
             }
             continue;
         }
-        const uint64_t start = now_ns();
         const Header* record = ring->at(ring->tail);
         if (record->call) {
             record->call(record + 1);
         }
         ring->consumed += record->ends_frame;
         ring->tail += record->size;
-        ring->busy_ns += now_ns() - start;
+        ring->busy_ns += rt_now_ns() - start;
         if (ring->awaited) {
             const std::lock_guard lock(ring->mutex);
             ring->progress.notify_all();
@@ -171,6 +198,7 @@ bool rt_start(const RenderThreadConfig& config) {
     ring->capacity = config.ring_bytes;
     ring->max_frames_ahead = std::max(config.max_frames_ahead, 1);
     ring->own_context = config.own_context;
+    ring->tick = config.tick;
     ring->has_context = true;
     ring->own_context(false);
     ring->running = true;
@@ -255,8 +283,34 @@ void rt_frame_end() {
     wake();
     const uint64_t waited = timed_wait(
         [] { return ring->produced - ring->consumed <= uint64_t(ring->max_frames_ahead); });
+    note_stall(waited);
     ring->stats.frame_limit_waits += waited > 0;
     ring->stats.frame_limit_wait_ns += waited;
+}
+
+uint64_t rt_now_ns() {
+    return uint64_t(Clock::now().time_since_epoch().count());
+}
+
+void rt_tick_at(uint64_t ns) {
+    if (ns && ring->tick && (!ring->next_tick || ns < ring->next_tick)) {
+        ring->next_tick = ns;
+    }
+}
+
+int rt_frames_ahead() {
+    const uint64_t ahead = ring->produced - ring->consumed;
+    return ahead > 1 ? int(ahead) - 1 : 0;
+}
+
+uint64_t rt_backpressure_events() {
+    return ring->stalls;
+}
+uint64_t rt_backpressure_ns() {
+    return ring->stall_ns;
+}
+uint64_t rt_render_idle_ns() {
+    return ring->idle_ns;
 }
 
 void rt_drain() {
@@ -271,7 +325,7 @@ void rt_acquire(const char* reason) {
     if (!ring || ring->held || on_render_thread) {
         return;
     }
-    const uint64_t start = now_ns();
+    const uint64_t start = rt_now_ns();
     {
         const std::lock_guard lock(ring->mutex);
         ring->wants_context = true;
@@ -280,7 +334,7 @@ void rt_acquire(const char* reason) {
     wait_until([] { return !ring->has_context; });
     ring->own_context(true);
     ring->held = true;
-    const uint64_t waited = now_ns() - start;
+    const uint64_t waited = rt_now_ns() - start;
     ring->stats.acquire_wait_ns += waited;
     ring->events[ring->stats.acquires++ % EVENTS_KEPT] = {ring->produced, waited, reason};
 }

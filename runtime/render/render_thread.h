@@ -13,6 +13,9 @@ struct RenderThreadConfig {
     uint64_t ring_bytes = 32 << 20;  // a power of two
     int max_frames_ahead = 1;        // of the thread, before the emulation waits for it
     void (*own_context)(bool take);  // called on the thread that takes the context or gives it up
+    // Render thread: called when the time has come that it asked for. Returns when to call it
+    // again; 0: not before rt_tick_at(). May be null.
+    uint64_t (*tick)(uint64_t now_ns) = nullptr;
 };
 
 bool rt_start(const RenderThreadConfig& config);
@@ -22,6 +25,16 @@ bool rt_on_render_thread();  // any thread
 
 void rt_frame_end();  // waits while the thread is too far behind
 void rt_drain();      // until everything recorded is done
+
+// ---- For the render thread ----
+
+uint64_t rt_now_ns();          // any thread; the clock of all times here
+void rt_tick_at(uint64_t ns);  // at the latest
+int rt_frames_ahead();         // whole frames that wait behind the one that it draws
+// How often the emulation has waited for it, and for how long.
+uint64_t rt_backpressure_events();
+uint64_t rt_backpressure_ns();
+uint64_t rt_render_idle_ns();  // how long it had nothing to do
 
 // Takes the context over. Until it is given back nothing may be recorded. `reason` is a literal.
 void rt_acquire(const char* reason);

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstring>
 #include <random>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -66,4 +67,25 @@ TEST(RenderThread, MakesEveryCallInOrder) {
     rt_stop();
     EXPECT_EQ(owners, 1);
     EXPECT_FALSE(rt_running());
+}
+
+// The thread wakes up by itself for what is due, also while there is nothing else to do.
+TEST(RenderThread, TicksWhenItIsAsked) {
+    static std::atomic<int> ticks;
+    static std::atomic<uint64_t> earliest;
+    owners = 1;
+    ticks = 0;
+    ASSERT_TRUE(rt_start({.own_context = own_context, .tick = [](uint64_t now_ns) {
+                              EXPECT_GE(now_ns, earliest);
+                              earliest = now_ns + 2000000;
+                              return ++ticks < 5 ? earliest.load() : 0;
+                          }}));
+    earliest = rt_now_ns() + 5000000;
+    rt_record<rt_tick_at>(earliest.load());
+    for (int ms = 0; ms < 2000 && ticks < 5; ++ms) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(ticks, 5);
+    rt_stop();
 }
