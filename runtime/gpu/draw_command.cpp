@@ -158,7 +158,7 @@ void DrawCommand::make_rectangle(int left, int top, int right, int bottom) {
     shape = DRAW_RECTANGLE;
     corners = 2;
     halves = 0;
-    flags &= uint8_t(~(DRAW_PRECISE | DRAW_PERSPECTIVE | DRAW_DEPTH));
+    flags &= uint8_t(~(DRAW_PRECISE | DRAW_PERSPECTIVE | DRAW_DEPTH | DRAW_ORIGIN));
     vertices[0].x = left;
     vertices[0].y = top;
     vertices[1].x = right;

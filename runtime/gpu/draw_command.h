@@ -26,6 +26,7 @@ enum DrawFlags : uint8_t {
     DRAW_PRECISE = 8,       // precise_x and precise_y
     DRAW_PERSPECTIVE = 16,  // weight, above 0
     DRAW_DEPTH = 32,        // depth
+    DRAW_ORIGIN = 64,       // origin, of at least one vertex
 };
 
 struct DrawVertex {
@@ -37,6 +38,7 @@ struct DrawVertex {
     int32_t precise_x, precise_y;  // VRAM pixels, 16.16
     float weight;                  // of perspective: reciprocal depth, on any scale
     float depth;                   // on the way into the screen; 0: not a vertex in space
+    uint32_t origin;  // which vertex of the game's world it is (core/cpu/gte_origins.h); 0: unknown
 
     bool is_3d() const { return depth > 0; }
 };

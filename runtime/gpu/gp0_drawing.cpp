@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "core/cpu/gte_origins.h"
 #include "core/cpu/pgxp.h"
 #include "core/time/fast_path_gates.h"
 #include "enhance/widescreen.h"
@@ -130,11 +131,15 @@ void draw_polygon(DrawCommand& command) {
     if (misses_draw_area(command.bounds)) {
         return;
     }
-    if (panel && command.blended() && command.fills_its_box()) {
+    // What stands in space may turn away in the next moment, and is no sprite.
+    const bool in_space = PSX_UNLIKELY(gte_fg_source_enabled()) && !may_be_a_mods &&
+                          gpu_add_origins(command, gpu.gp0_command);
+    if (panel && !in_space && command.blended() && command.fills_its_box()) {
         // As two triangles it could show its diagonal.
         const PixelRect box = command.bounds;
         command.make_rectangle(box.x0, box.y0, box.x1, box.y1);
-    } else if (quad && !shaded && command.has(DRAW_TEXTURED) && is_sprite(command.vertices)) {
+    } else if (quad && !in_space && !shaded && command.has(DRAW_TEXTURED) &&
+               is_sprite(command.vertices)) {
         make_sprite(command);
     } else if (PSX_UNLIKELY(g_pgxp_active) && command.bank == 0) {
         gpu_add_precision(command, gpu.gp0_command);

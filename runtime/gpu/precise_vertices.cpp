@@ -1,7 +1,9 @@
 #include "gpu/precise_vertices.h"
 
 #include <algorithm>
+#include <cstdlib>
 
+#include "core/cpu/gte_origins.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp.h"
 #include "gpu/gpu_registers.h"
@@ -80,6 +82,20 @@ bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
     return true;
 }
 
+// Two vertices may have met at a point of the screen. Then the one counts that was projected by the
+// same code as another corner, or else lies about as deep.
+uint32_t nearer_origin(const uint32_t (&ids)[2], const GteOrigin& neighbour) {
+    GteOrigin a, b;
+    if (!gte_fg_source_read(ids[0], &a) || !gte_fg_source_read(ids[1], &b)) {
+        return 0;
+    }
+    const bool a_belongs = a.site == neighbour.site, b_belongs = b.site == neighbour.site;
+    if (a_belongs != b_belongs) {
+        return a_belongs ? a.id : b.id;
+    }
+    return std::abs(b.z - neighbour.z) < std::abs(a.z - neighbour.z) ? b.id : a.id;
+}
+
 }  // namespace
 
 void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
@@ -92,4 +108,27 @@ void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
         command.flags |= DRAW_PERSPECTIVE;
         precise_draw_stats.straightened += command.corners == 4 ? 2 : 1;
     }
+}
+
+bool gpu_add_origins(DrawCommand& command, const uint32_t* words) {
+    uint32_t ids[4][2];
+    int counts[4], certain = -1;
+    for (int i = command.corners - 1; i >= 0; --i) {
+        counts[i] = gte_fg_source_lookup(words[command.vertex_word(i)], ids[i]);
+        command.vertices[i].origin = counts[i] == 1 ? ids[i][0] : 0;
+        certain = counts[i] == 1 ? i : certain;
+    }
+    if (certain < 0) {
+        return false;
+    }
+    command.flags |= DRAW_ORIGIN;
+    bool all = true;
+    for (int i = 0; i < command.corners; ++i) {
+        GteOrigin neighbour;
+        if (counts[i] == 2 && gte_fg_source_read(ids[certain][0], &neighbour)) {
+            command.vertices[i].origin = nearer_origin(ids[i], neighbour);
+        }
+        all &= command.vertices[i].origin != 0;
+    }
+    return all;
 }

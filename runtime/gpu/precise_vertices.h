@@ -9,6 +9,10 @@
 // `words` are the command's. Its vertices may have moved since they were decoded.
 void gpu_add_precision(DrawCommand& command, const uint32_t* words);
 
+// Says which vertices of the game's world its corners are, while gte_fg_source_enabled(). True when
+// all of them are some.
+bool gpu_add_origins(DrawCommand& command, const uint32_t* words);
+
 struct PreciseDrawStats {
     uint64_t triangles, vertices;  // with positions of their own
     uint64_t straightened;         // in perspective

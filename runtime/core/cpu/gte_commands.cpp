@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 
+#include "core/cpu/gte_origins.h"
 #include "core/cpu/gte_watch.h"
 #include "enhance/projection.h"
 
@@ -586,6 +587,9 @@ uint32_t gte_packed_colour(const uint32_t* data) {
     gte_watched_command_begin(cpu, command);
     const bool known = Command<true>(cpu, command).run();
     gte_watched_command_end(cpu, command);
+    if (g_gte_watches & GTE_WATCH_CAPTURE) {
+        gte_record_origins(cpu, command);
+    }
     if (lent) {
         std::copy_n(own, 8, cpu->gte_ctrl);
     }
@@ -593,8 +597,13 @@ uint32_t gte_packed_colour(const uint32_t* data) {
 }
 
 bool gte_run_command(CPUState* cpu, uint32_t command) {
-    if (g_gte_watches) [[unlikely]] {
+    if (!g_gte_watches) [[likely]] {
+        return Command<false>(cpu, command).run();
+    }
+    if (g_gte_watches != GTE_WATCH_CAPTURE) {
         return run_watched(cpu, command);
     }
-    return Command<false>(cpu, command).run();
+    const bool known = Command<false>(cpu, command).run();  // the registers tell the rest
+    gte_record_origins(cpu, command);
+    return known;
 }

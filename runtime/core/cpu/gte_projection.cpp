@@ -112,10 +112,14 @@ int gte_postfx_projection_read(GteScreenProjection* out) {
     return 0;
 }
 
+uint32_t gte_projection_distance(uint32_t console) {
+    return view.distance.changes() && console != 0
+               ? uint32_t(std::clamp<int64_t>(view.distance.of(console), 1, 0xFFFF))
+               : console;
+}
+
 void gte_projection_begin(GteProjection* p) {
-    if (view.distance.changes() && p->distance != 0) {
-        p->distance = uint32_t(std::clamp<int64_t>(view.distance.of(p->distance), 1, 0xFFFF));
-    }
+    p->distance = gte_projection_distance(p->distance);
 }
 
 void gte_projection_turn(GteProjection*) {}

@@ -10,6 +10,7 @@ PSX_C_BEGIN
 
 // The distance of the projection plane times num / den; 1, 1 is the console's.
 void gte_set_fov_scale(int num, int den);
+uint32_t gte_projection_distance(uint32_t console);  // with that
 void gte_set_display_aspect(int width, int height);  // 4, 3 is the console's
 
 void gte_ws_set_far_threshold(int depth);
