@@ -78,6 +78,8 @@ struct HwBatch {
 struct HwMaskBits {
     bool set = false;    // every drawn pixel gets the mask bit
     bool check = false;  // pixels that have it stay as they are
+
+    bool operator==(const HwMaskBits&) const = default;
 };
 
 // A pixel belongs to a triangle when its top-left corner does, not its centre: so the console

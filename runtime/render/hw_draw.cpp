@@ -16,6 +16,7 @@
 
 HwDrawState hw_drawing;
 HwDrawOptions hw_options;
+const HwDrawObserver* hw_draw_observer;
 
 namespace {
 
@@ -275,6 +276,9 @@ void hw_set_options(const HwDrawOptions& options) {
 }
 
 void hw_draw(const DrawCommand& command) {
+    if (hw_draw_observer) [[unlikely]] {
+        hw_draw_observer->draw(command);
+    }
     switch (command.shape) {
         case DRAW_POLYGON:
             command.for_each_triangle(

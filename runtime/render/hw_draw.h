@@ -13,9 +13,19 @@ struct HwDrawState {
     HwMaskBits mask;
     bool dither = false;
     uint32_t texture_window = 0;
+
+    bool operator==(const HwDrawState&) const = default;
 };
 
 extern HwDrawState hw_drawing;
+
+// Somebody who learns of everything that is drawn into VRAM's picture, before it is.
+struct HwDrawObserver {
+    void (*draw)(const DrawCommand& command);
+    void (*fill)(const PixelRect& area, uint16_t color);
+    void (*paste)(const PixelRect& area);  // pixels from the CPU, or copied inside VRAM
+};
+extern const HwDrawObserver* hw_draw_observer;  // null: nobody
 
 // What the player chose. The renderers' programs obey it.
 struct HwDrawOptions {

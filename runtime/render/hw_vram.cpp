@@ -36,6 +36,12 @@ bool join(PixelRect& a, const PixelRect& b) {
     return true;
 }
 
+void tell_pasted(const PixelRect& area) {
+    if (hw_draw_observer) [[unlikely]] {
+        hw_draw_observer->paste(area);
+    }
+}
+
 void queue(PixelRect area) {
     for (int i = 0; i < g_hw_pending_uploads;) {
         if (join(area, uploads[i])) {  // and what it has become may meet others
@@ -73,6 +79,7 @@ void hw_vram_queue_upload(int x, int y, int w, int h) {
     if (hw.device) {
         for_each_wrapped_piece(x, y, w, h, [](const PixelRect& piece, int, int) {
             hw_record(HW_RECEIVED, piece);
+            tell_pasted(piece);
             queue(piece);
         });
     }
@@ -174,6 +181,9 @@ void hw_fill_rect(int x, int y, int w, int h, uint16_t color) {
     hw_vram_settle();
     for_each_wrapped_piece(x, y, w, h, [color](const PixelRect& piece, int, int) {
         hw_record(HW_FILLED, piece);
+        if (hw_draw_observer) [[unlikely]] {
+            hw_draw_observer->fill(piece, color);
+        }
         hw.device->fill(piece, color);
         hw_vram_note_drawn(piece, true);
     });
@@ -202,6 +212,7 @@ void hw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
         hw.device->copy(src_x, src_y + row, dst_x, dst_y + row, w, count, mask);
         for_each_wrapped_piece(dst_x, dst_y + row, w, count, [](const PixelRect& piece, int, int) {
             hw_record(HW_COPIED_TO, piece);
+            tell_pasted(piece);
             hw_vram_note_drawn(piece, true);
         });
     }

@@ -21,6 +21,28 @@ struct {
     std::array<int, MOST_BUFFERS> keys = {NO_BUFFER, NO_BUFFER, NO_BUFFER, NO_BUFFER};
 } wide;
 
+// What the emulation thread has asked for.
+struct {
+    int width = 0;
+    std::array<int, MOST_BUFFERS> keys = {NO_BUFFER, NO_BUFFER, NO_BUFFER, NO_BUFFER};
+} asked;
+
+void note_configured(int width) {
+    if (width != asked.width) {
+        asked.width = width;
+        asked.keys.fill(NO_BUFFER);
+    }
+}
+
+void note_used(int key) {
+    auto& keys = asked.keys;
+    if (asked.width > 0 && std::find(keys.begin(), keys.end(), key) == keys.end()) {
+        if (const auto free = std::find(keys.begin(), keys.end(), NO_BUFFER); free != keys.end()) {
+            *free = key;
+        }
+    }
+}
+
 // Surfaces count from 1.
 int surface_of(int key) {
     const auto found = std::find(wide.keys.begin(), wide.keys.end(), key);
@@ -219,16 +241,24 @@ int read_whole(uint32_t* out, int capacity, int* width, int* height, int key) {
 }  // namespace
 
 void hw_add_wide_operations(GpuBackendOps& ops) {
-    ops.wide_configure = [](int width, int margin) { pass_on<configure>(width, margin); };
+    ops.wide_configure = [](int width, int margin) {
+        note_configured(width);
+        pass_on<configure>(width, margin);
+    };
     ops.wide_set_view = [](int enabled, int shift, int clip_left, int clip_right) {
         pass_on<set_view>(enabled, shift, clip_left, clip_right);
     };
-    ops.wide_set_target = [](int key) { pass_on<set_target>(key); };
+    ops.wide_set_target = [](int key) {
+        note_used(key);
+        pass_on<set_target>(key);
+    };
     ops.wide_disable_target = [] { pass_on<set_target>(NO_BUFFER); };
     ops.wide_clear = [](int key, int y, int h, uint16_t color) {
+        note_used(key);
         pass_on<clear>(key, y, h, color);
     };
     ops.wide_clear_margins = [](int key, int y, int h, uint16_t color, int sides) {
+        note_used(key);
         pass_on<clear_margins>(key, y, h, color, sides);
     };
     ops.wide_feedback_rect = [](int from_key, int from_x, int from_y, int to_x, int to_y, int w,
@@ -237,6 +267,14 @@ void hw_add_wide_operations(GpuBackendOps& ops) {
     };
     ops.render_wide_display = read_picture;
     ops.wide_dump_full = read_whole;
+}
+
+int hw_wide_margin() {
+    return wide.margin;
+}
+
+bool hw_wide_is_expected(int key) {
+    return std::find(asked.keys.begin(), asked.keys.end(), key) != asked.keys.end();
 }
 
 HwWidePicture hw_wide_picture(int key) {

@@ -22,6 +22,12 @@ struct HwWidePicture {
 // The picture of the display buffer at this column, with the console's own part as VRAM has it now.
 HwWidePicture hw_wide_picture(int key);
 
+int hw_wide_margin();  // 0: no picture is wide
+
+// Emulation thread: whether the buffer has such a picture, unless the card had no room for it. With
+// a render thread nobody can ask.
+bool hw_wide_is_expected(int key);
+
 void hw_wide_follow_draw_area();
 
 // Whether these triangles are seen in a margin. The console's own part is copied from VRAM before

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "core/cpu/gte.h"
 #include "core/memory/memory_bus.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
@@ -23,6 +24,7 @@
 #include "mods/plugin_api.h"
 #include "mods/texture_banks.h"
 #include "programs/drawing_sheet.h"
+#include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_interpolation.h"
@@ -31,6 +33,7 @@
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_shaders.h"
+#include "render/gl/gl_wide.h"
 #include "render/render_thread.h"
 #include "support/checksums.h"
 #include "support/image_file.h"
@@ -112,6 +115,85 @@ TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {
     }
     EXPECT_EQ(pictures[0], pictures[1]);
     EXPECT_EQ(rt_get_stats().frames_produced, 3u);
+}
+
+// A game that shows a new frame with every second picture of the display, its camera moving past a
+// field of triangles. The corners come from the GTE, as the runtime expects.
+class SlowGame {
+  public:
+    SlowGame() {
+        constexpr uint32_t one = 0x1000;
+        cpu_.gte_ctrl[0] = cpu_.gte_ctrl[2] = cpu_.gte_ctrl[4] = one;
+        cpu_.gte_ctrl[24] = 160 << 16;
+        cpu_.gte_ctrl[25] = 120 << 16;
+        cpu_.gte_ctrl[26] = 200;
+    }
+
+    void show_frame(int camera_x) {
+        const uint32_t top = frame_++ % 2 * 240;
+        cpu_.gte_ctrl[5] = uint32_t(-camera_x);
+        send({0xE3000000 | top << 10, 0xE4000000 | (top + 239) << 10 | 319, 0xE5000000 | top << 11,
+              0x02000000, xy(0, int(top)), xy(320, 240)});
+        for (int i = 0; i < 64; ++i) {
+            const int x = i % 8 * 80 - 280, y = i / 8 * 40 - 140, z = 400 + i * 37 % 200;
+            const uint32_t colour = i == RED ? 0x0000FF : 0x008000;
+            send({0x20000000 | colour, project(x, y, z), project(x + 50, y, z),
+                  project(x, y + 30, z)});
+        }
+        for (int vblank = 0; vblank < 2; ++vblank) {
+            presenter().show_vram({0, int(top), 320, 240, false, false, false});
+            gl_renderer_render_thread_frame_boundary();
+        }
+    }
+
+    // Where the red triangle's corner is seen.
+    static double column(double camera_x) {
+        return 160 + 200 * (RED % 8 * 80 - 280 - camera_x) / (400 + RED * 37 % 200);
+    }
+
+  private:
+    static constexpr int RED = 28;
+
+    uint32_t project(int x, int y, int z) {
+        constexpr uint32_t command = 0x00080001;
+        cpu_.gte_data[0] = uint32_t(x & 0xFFFF) | uint32_t(y) << 16;
+        cpu_.gte_data[1] = uint32_t(z);
+        psx_hle_gte_execute(&cpu_, command);
+        return cpu_.gte_data[14];
+    }
+
+    CPUState cpu_ = {};
+    uint32_t frame_ = 0;
+};
+
+TEST_F(OpenGl, PicturesBetweenFramesShowTheMotion) {
+    start(1);
+    ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    setenv("PSX_FRAME_GEN_FORCE", "1", 1);
+    gl_renderer_set_frame_generation(1);
+    gl_renderer_frame_gen_configure(240, 59.94);
+    SlowGame game;
+    int camera = 0;
+    uint64_t generated = 0;
+    for (int frame = 0; frame < 50 && !generated; ++frame) {
+        game.show_frame(camera += 40);
+        rt_drain();
+        gl_renderer_frame_gen_counts(&generated, nullptr);
+    }
+    ASSERT_TRUE(generated);
+    const auto red = [](const uint32_t* row) {
+        return int(std::find(row, row + 320, 0xFFF80000) - row);
+    };
+    std::vector<uint32_t> picture(320 * 512);
+    gl_renderer_render_thread_sync("test");
+    gl_read_wide_surface(GL_GENERATED_SURFACE, {0, 0, 319, 511}, picture.data(), 320 * 4);
+    int column = 320;
+    for (int row = 0; row < 480; ++row) {
+        column = std::min(column, red(&picture[size_t(row) * 320]));
+    }
+    EXPECT_GT(column, SlowGame::column(camera) + 1);
+    EXPECT_LT(column, SlowGame::column(camera - 40) - 1);
+    gl_renderer_set_frame_generation(0);
 }
 
 TEST_F(OpenGl, ModsBringTexturesOfTheirOwn) {

@@ -2,9 +2,9 @@
 
 #include <cstdio>
 
-#include "enhance/frame_generation.h"
 #include "frontend/frame_pacing.h"
 #include "gpu/renderer_table.h"
+#include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_render_thread.h"
 #include "settings/settings.h"
 
@@ -28,8 +28,8 @@ void start() {
     log_present_cadence();
     std::printf("tessarune: render thread on (OpenGL, %d frame(s) in flight)\n",
                 g_settings.video.render_thread_frames);
+    gl_renderer_set_frame_generation_method(g_settings.video.frame_generation_method);
     if (g_settings.video.frame_generation) {
-        gl_renderer_set_frame_generation_method(g_settings.video.frame_generation_method);
         gl_renderer_set_frame_generation(1);
         std::puts(
             "tessarune: Smooth motion (frame generation) on (render thread, from surplus only)");

@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <optional>
 
-#include "enhance/frame_generation.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
 #include "frontend/mod_settings.h"
@@ -20,6 +19,7 @@
 #include "gpu/scanout.h"
 #include "mods/host_requests.h"
 #include "netplay/netplay.h"
+#include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
 #include "settings/settings_files.h"

@@ -1,12 +1,21 @@
-// How the presenter lets pictures between guest frames be shown (render/gl/gl_interpolation.h).
+// How the presenter lets pictures between guest frames be shown: blends of them
+// (render/gl/gl_interpolation.h) or pictures of the motion between them (render/gl/framegen).
 // Private to render/gl.
 #pragma once
 
 #include "render/gl/gl_state.h"
 
-// The presenter has composed a frame; `moment` is for `show`. Shows what lies between it and the one
-// before for as long as a guest frame takes. False: it is to be shown as usual.
+// The presenter has composed a frame; `moment` is for `show`. Shows what lies between it and the
+// one before for as long as a guest frame takes. False: it is to be shown as usual.
 bool gl_show_between(const GlSurface& frame, bool is_new,
                      void (*show)(const GlSurface& frame, const void* moment), const void* moment);
 
 void gl_interpolation_end();  // the context is about to go
+
+// ---- The render thread, with frame generation ----
+
+// Shows the frame that is held back. False: none is.
+bool gl_show_held();
+
+// Shows a part of the surface instead, in the same place and with what lies over the frame.
+void gl_show_instead(const GlSurface& surface, const PixelRect& texels);

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_show.h"
@@ -240,6 +241,7 @@ void gl_renderer_shutdown() {
     hw_thread_stop();
     if (gl_state.context) {
         hw_fetch_vram();
+        fg_end();
         gl_present_end();
         hw_replacements_end();
         hw_forget_texture_banks();

@@ -7,6 +7,7 @@
 #define GL_FUNCTIONS(X)        \
     X(ActiveTexture)           \
     X(AttachShader)            \
+    X(BeginQuery)              \
     X(BindBuffer)              \
     X(BindFramebuffer)         \
     X(BindRenderbuffer)        \
@@ -19,6 +20,7 @@
     X(CheckFramebufferStatus)  \
     X(Clear)                   \
     X(ClearColor)              \
+    X(ClearDepth)              \
     X(ClearStencil)            \
     X(ColorMask)               \
     X(CompileShader)           \
@@ -30,15 +32,19 @@
     X(DeleteRenderbuffers)     \
     X(DeleteShader)            \
     X(DeleteTextures)          \
+    X(DepthFunc)               \
+    X(DepthMask)               \
     X(Disable)                 \
     X(DrawArrays)              \
     X(DrawBuffer)              \
     X(Enable)                  \
     X(EnableVertexAttribArray) \
+    X(EndQuery)                \
     X(FramebufferRenderbuffer) \
     X(FramebufferTexture2D)    \
     X(GenBuffers)              \
     X(GenFramebuffers)         \
+    X(GenQueries)              \
     X(GenRenderbuffers)        \
     X(GenTextures)             \
     X(GenVertexArrays)         \
@@ -47,6 +53,8 @@
     X(GetIntegerv)             \
     X(GetProgramInfoLog)       \
     X(GetProgramiv)            \
+    X(GetQueryObjectiv)        \
+    X(GetQueryObjectui64v)     \
     X(GetShaderInfoLog)        \
     X(GetShaderiv)             \
     X(GetString)               \
@@ -70,6 +78,7 @@
     X(Uniform2i)               \
     X(Uniform3f)               \
     X(Uniform4f)               \
+    X(Uniform4fv)              \
     X(UseProgram)              \
     X(VertexAttribIPointer)    \
     X(VertexAttribPointer)     \

@@ -15,6 +15,8 @@
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/wrapped_rect.h"
+#include "render/gl/framegen/fg_frames.h"
+#include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_between.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
@@ -89,8 +91,8 @@ void load_image(const void* pixels, int width, int height, GLenum format) {
 
 // ---- Steps of every present -----------------------------------------------------------------
 
-void begin_frame() {
-    gl_draw_into(present.frame);
+void begin_frame(const GlSurface& frame) {
+    gl_draw_into(frame);
     gl.ClearColor(0, 0, 0, 1);
     gl.Clear(GL_COLOR_BUFFER_BIT);
 }
@@ -103,7 +105,7 @@ void change_frame_size(int width, int height) {
     hw_forget_presented();
     if (gl_grow_surface(present.frame, width, height) && present.has_frame) {
         const PixelRect to = present.picture = hw_fit(width, height, from.width(), from.height());
-        begin_frame();
+        begin_frame(present.frame);
         gl.BindFramebuffer(GL_READ_FRAMEBUFFER, old.framebuffer);
         gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, to.x0, to.y0, to.x1 + 1,
                            to.y1 + 1, GL_COLOR_BUFFER_BIT, GL_LINEAR);
@@ -132,8 +134,8 @@ bool begin_now(Moment* moment) {
     return follow_window(*moment);
 }
 
-void draw_bezel(const PixelRect& picture) {
-    const GlSurface &frame = present.frame, &bezel = present.bezel;
+void draw_bezel(const GlSurface& frame, const PixelRect& picture) {
+    const GlSurface& bezel = present.bezel;
     const PixelRect whole = {0, 0, frame.width - 1, frame.height - 1};
     if (bezel.texture && picture != whole) {
         gl_draw_quad({.texture = bezel.texture,
@@ -148,9 +150,11 @@ void draw_bezel(const PixelRect& picture) {
     }
 }
 
+void show(const GlSurface& frame, const Moment& moment, bool generated) {
+    gl_show(frame, fit_display(false), moment.copies ? &*moment.copies : nullptr, generated);
+}
 void show(const GlSurface& frame, const void* moment) {
-    const auto& copies = static_cast<const Moment*>(moment)->copies;
-    gl_show(frame, fit_display(false), copies ? &*copies : nullptr);
+    show(frame, *static_cast<const Moment*>(moment), false);
 }
 
 void show_frame(const Moment& moment, bool of_vram, bool blends = false, bool is_new = true) {
@@ -162,15 +166,18 @@ void show_frame(const Moment& moment, bool of_vram, bool blends = false, bool is
     gl_take_pending_scale();
 }
 
-void show_new_frame(const Moment& moment, int source_width, int source_height,
-                    const PixelRect& target, bool of_vram, bool blends = false,
-                    bool is_new = true) {
+void note_composed(int source_width, int source_height, const PixelRect& target) {
     present.picture = target;
     psx_video_telemetry_compose(PRESENTER_OPENGL, uint32_t(gl_state.scale), uint32_t(source_width),
                                 uint32_t(source_height), uint32_t(present.frame.width),
                                 uint32_t(present.frame.height), uint32_t(target.x1 + 1 - target.x0),
                                 uint32_t(target.y1 + 1 - target.y0));
-    show_frame(moment, of_vram, blends, is_new);
+}
+
+void show_new_frame(const Moment& moment, int source_width, int source_height,
+                    const PixelRect& target) {
+    note_composed(source_width, source_height, target);
+    show_frame(moment, false);
 }
 
 void note_in_timeline(int kind, int x, int y) {
@@ -179,101 +186,167 @@ void note_in_timeline(int kind, int x, int y) {
     }
 }
 
-void present_vram(int x, int y, int width, int height, bool smooth, bool force_4_3,
-                  const Moment& moment) {
+// ---- Pictures that are on the card --------------------------------------------------------------
+
+struct Source {
+    const GlSurface* surface;
+    PixelRect texels;  // that are shown
+    PixelRect scene;   // the same in VRAM's picture, for post effects
+};
+
+// A display that a game shakes or scrolls may run over VRAM's edge.
+Source find_in_vram(const PixelRect& part) {
+    const PixelRect texels = gl_in_picture(part);
+    if (WHOLE_VRAM.contains(part) ||
+        !gl_gather_rect(part.x0, part.y0, part.width(), part.height())) {
+        return {&gl_state.picture, texels, texels};
+    }
+    const PixelRect gathered = texels.moved(-texels.x0, -texels.y0);
+    return {&gl_state.scratch, gathered, gathered};
+}
+
+Source find_wide(const HwWidePicture& wide, const PixelRect& console) {
+    return {&gl_wide_surface(wide.surface),
+            gl_in_picture({0, console.y0, wide.width - 1, console.y1}), gl_in_picture(console)};
+}
+
+PixelRect compose(const GlSurface& frame, const Source& source, const VramPicture& picture,
+                  bool generated) {
+    const PixelRect target = fit_display(picture.framed_43 && !picture.wide);
+    const PixelRect& texels = source.texels;
+    begin_frame(frame);
+    draw_bezel(frame, target);
+    gl_draw_quad({.texture = source.surface->texture,
+                  .texture_width = float(source.surface->width),
+                  .texture_height = float(source.surface->height),
+                  .x = float(texels.x0),
+                  .y = float(texels.y0),
+                  .width = float(texels.width()),
+                  .height = float(texels.height()),
+                  .target = target,
+                  .smooth = picture.smooth,
+                  .scanlines = float(picture.height)});
+    gl_post_effects_run(frame, target, source.scene, generated);
+    return target;
+}
+
+// Composes the picture, and shows it unless it is to be held back. False: there is no wide one.
+bool present_from_card(const VramPicture& picture, const Moment& moment, bool hold = false) {
+    const HwWidePicture wide = picture.wide ? hw_wide_picture(picture.x) : HwWidePicture();
+    if (picture.wide && !wide.surface) {
+        return false;
+    }
     hw_vram_settle();
 
-    const bool is_new = hw.unshown.touches({x, y, x + width - 1, y + height - 1});
+    const int x = picture.x, y = picture.y, width = picture.width - 2 * wide.margin;
+    const PixelRect part = {x, y, x + width - 1, y + picture.height - 1};
+    const bool is_new = hw.unshown.touches(part);
     HwMoment now = moment;
-    now.wanted |= gl_post_effects_move() || gl_renderer_interpolation_owns_cadence();
-    if (!hw_must_present(x, y, width, height, now)) {
+    now.wanted |=
+        hold || picture.wide || gl_post_effects_move() || gl_renderer_interpolation_owns_cadence();
+    if (!hw_must_present(x, y, width, picture.height, now)) {
         note_in_timeline(GPU_TIMELINE_PRESENT_SKIP, x, y);
-        return;
+        return true;
     }
-
-    // A display that a game shakes or scrolls may run over VRAM's edge.
-    const PixelRect source = {x, y, x + width - 1, y + height - 1};
-    const bool wraps = !WHOLE_VRAM.contains(source) && gl_gather_rect(x, y, width, height);
-    const GlSurface& from = wraps ? gl_state.scratch : gl_state.picture;
-    const PixelRect target = fit_display(force_4_3);
-    const float s = float(gl_state.scale);
-    begin_frame();
-    draw_bezel(target);
-    gl_draw_quad({.texture = from.texture,
-                  .texture_width = float(from.width),
-                  .texture_height = float(from.height),
-                  .x = wraps ? 0 : float(x) * s,
-                  .y = wraps ? 0 : float(y) * s,
-                  .width = float(width) * s,
-                  .height = float(height) * s,
-                  .target = target,
-                  .smooth = smooth,
-                  .scanlines = float(height)});
-    const int scale = gl_state.scale;
-    gl_post_effects_run(
-        present.frame, target,
-        wraps ? PixelRect{0, 0, width * scale - 1, height * scale - 1} : gl_in_picture(source),
-        false);
+    const PixelRect target = compose(
+        present.frame, picture.wide ? find_wide(wide, part) : find_in_vram(part), picture, false);
     note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
-    show_new_frame(moment, width, height, target, true, true, is_new);
+    note_composed(picture.width, picture.height, target);
+    if (hold) {
+        present.has_frame = true;
+        hw_note_presented(!picture.wide, moment);
+    } else {
+        show_frame(moment, !picture.wide, true, is_new);
+    }
+    return true;
+}
+
+// ---- On the render thread -----------------------------------------------------------------------
+
+// The frame that pictures lead to.
+struct {
+    std::unique_ptr<Moment> moment;  // null: none is held back
+    VramPicture picture;
+    GlSurface instead;
+} held;
+
+FgDisplay display_of(const VramPicture& picture) {
+    const int margin = picture.wide ? hw_wide_picture(picture.x).margin : 0;
+    return {{picture.x, picture.y, picture.x + picture.width - 2 * margin - 1,
+             picture.y + picture.height - 1},
+            margin,
+            picture.wide,
+            gl_state.scale};
 }
 
 void present_recorded(VramPicture picture, Moment* moment) {
-    const std::unique_ptr<Moment> owned(moment);
-    if (follow_window(*owned)) {
-        present_vram(picture.x, picture.y, picture.width, picture.height, picture.smooth,
-                     picture.framed_43, *owned);
+    std::unique_ptr<Moment> owned(moment);
+    if (picture.wide && !hw_wide_picture(picture.x).surface) {  // the card has no room for it
+        picture.width -= 2 * hw_wide_margin();
+        picture.wide = false;
+        picture.framed_43 = true;
+    }
+    const FgAnswer answer =
+        gl_renderer_frame_generation() ? fg_frame_arrives(display_of(picture)) : FgAnswer::SHOW;
+    if (answer == FgAnswer::KEEP || !follow_window(*owned)) {
+        return;
+    }
+    present_from_card(picture, *owned, answer == FgAnswer::HOLD);
+    if (answer == FgAnswer::HOLD) {
+        held.moment = std::move(owned);
+        held.picture = picture;
+        fg_frame_is_held();
     }
 }
 
-void show_vram(const VramPicture& picture) {
+bool show_vram(const VramPicture& picture) {
     if (!hw_thread_draws()) {
-        gl_renderer_present_vram(picture.x, picture.y, picture.width, picture.height,
-                                 picture.smooth, picture.framed_43);
-        return;
+        Moment moment;
+        return begin_now(&moment) ? present_from_card(picture, moment) : !picture.wide;
+    }
+    if (picture.wide && !hw_wide_is_expected(picture.x)) {
+        return false;
     }
     auto* moment = new Moment(this_moment());
     moment->copies = gl_take_messages(fit_display(moment->width, moment->height));
     rt_record<present_recorded>(picture, moment);
+    return true;
 }
 
 }  // namespace
 
-void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3) {
-    if (Moment moment; begin_now(&moment)) {
-        present_vram(x, y, width, height, linear != 0, force_4_3 != 0, moment);
+bool gl_show_held() {
+    const std::unique_ptr<Moment> moment = std::move(held.moment);
+    if (moment) {
+        show(present.frame, moment.get());
+        gl_take_pending_scale();
     }
+    return moment != nullptr;
 }
 
-bool gl_renderer_present_wide_fbo(int x, int y, int height, int linear) {
-    Moment moment;
-    const HwWidePicture wide = begin_now(&moment) ? hw_wide_picture(x) : HwWidePicture();
-    if (!wide.surface) {
-        return false;
+void gl_show_instead(const GlSurface& surface, const PixelRect& texels) {
+    GlSurface& frame = held.instead;
+    if (frame.width != present.frame.width || frame.height != present.frame.height) {
+        gl_delete_surface(frame);
+        if (!gl_grow_surface(frame, present.frame.width, present.frame.height)) {
+            return;
+        }
     }
-    const GlSurface& from = gl_wide_surface(wide.surface);
-    const PixelRect target = fit_display(false);
-    const float s = float(gl_state.scale);
-    begin_frame();
-    draw_bezel(target);
-    gl_draw_quad({.texture = from.texture,
-                  .texture_width = float(from.width),
-                  .texture_height = float(from.height),
-                  .x = 0,
-                  .y = float(y) * s,
-                  .width = float(wide.width) * s,
-                  .height = float(height) * s,
-                  .target = target,
-                  .smooth = linear != 0,
-                  .scanlines = float(height)});
-    const int console = wide.width - 2 * wide.margin;
-    const PixelRect middle = {x, y, x + console - 1, y + height - 1};
-    const bool is_new = hw.unshown.touches(middle);
-    hw.unshown.remove(middle);
-    gl_post_effects_run(present.frame, target, gl_in_picture(middle), false);
-    note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
-    show_new_frame(moment, wide.width, height, target, false, true, is_new);
-    return true;
+    compose(frame, {&surface, texels, texels}, held.picture, true);
+    show(frame, *held.moment, true);
+}
+
+void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3) {
+    if (Moment moment; begin_now(&moment)) {
+        present_from_card({.x = x,
+                           .y = y,
+                           .width = width,
+                           .height = height,
+                           .wide = false,
+                           .smooth = linear != 0,
+                           .framed_43 = force_4_3 != 0},
+                          moment);
+    }
 }
 
 void gl_renderer_present(const uint32_t* pixels, int width, int height, int linear, int force_4_3,
@@ -306,8 +379,8 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
         target.x1 = target.x0 + std::max(full * active_width / width, 1) - 1;
     }
     const GlFilmFilter filter = gl_picture_options.film_filter;
-    begin_frame();
-    draw_bezel(target);
+    begin_frame(present.frame);
+    draw_bezel(present.frame, target);
     gl_draw_quad(
         {.texture = image.texture,
          .texture_width = float(image.width),
@@ -321,14 +394,13 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
          .film_filter = has_better ? FILM_BILINEAR : filter,
          .smooth_chroma = !has_better && present.film && gl_picture_options.film_chroma_smoothing,
          .scanlines = float(height)});
-    show_new_frame(moment, shown_width, height, target, false);
+    show_new_frame(moment, shown_width, height, target);
 }
 
 void gl_renderer_present_blank() {
     if (Moment moment; begin_now(&moment)) {
-        begin_frame();
-        show_new_frame(moment, 0, 0, {0, 0, present.frame.width - 1, present.frame.height - 1},
-                       false);
+        begin_frame(present.frame);
+        show_new_frame(moment, 0, 0, {0, 0, present.frame.width - 1, present.frame.height - 1});
     }
 }
 
@@ -363,6 +435,7 @@ int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {
 
 void gl_present_end() {
     gl_interpolation_end();
+    held = {};
     gpu_fmv_hd_shutdown();
     present = {};
     gl_show_end();
@@ -370,14 +443,7 @@ void gl_present_end() {
 
 const Presenter GL_PRESENTER = {
     .name = "opengl",
-    .show_vram =
-        [](const VramPicture& p) {
-            if (p.wide) {
-                return gl_renderer_present_wide_fbo(p.x, p.y, p.height, p.smooth);
-            }
-            show_vram(p);
-            return true;
-        },
+    .show_vram = show_vram,
     .show_staged =
         [](const StagedPicture& p) {
             present.film = p.depth24;

@@ -14,9 +14,6 @@ PSX_C_BEGIN
 // `linear` scales smoothly, `force_4_3` ignores the display aspect.
 void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3);
 
-// Shows the native-wide picture of the display buffer at `x`. False when there is none.
-bool gl_renderer_present_wide_fbo(int x, int y, int height, int linear);
-
 // Shows a picture made by the CPU, 0xAARRGGBB, cropped to its first `active_width` columns (0:
 // all). `movie` tells where in a film it belongs, for replacement frames; null for none.
 void gl_renderer_present(const uint32_t* pixels, int width, int height, int linear, int force_4_3,

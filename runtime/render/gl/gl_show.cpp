@@ -10,7 +10,7 @@
 #include "frontend/picture/present_telemetry.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_scale_change.h"
-#include "support/png.h"
+#include "render/gl/gl_screenshots.h"
 
 namespace {
 
@@ -61,20 +61,6 @@ void draw_overlays(const GlSurface& window, const PixelRect& picture, const OsdO
     gl.Disable(GL_BLEND);
 }
 
-bool write_screenshot(const char* path, const GlSurface& window) {
-    const size_t row = size_t(window.width) * 3;
-    std::vector<uint8_t> pixels(row * size_t(window.height));
-    gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
-    gl.ReadPixels(0, 0, window.width, window.height, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
-    gl.PixelStorei(GL_PACK_ALIGNMENT, 4);
-    for (size_t top = 0, bottom = size_t(window.height) - 1; top < bottom; ++top, --bottom) {
-        std::swap_ranges(pixels.begin() + ptrdiff_t(top * row),
-                         pixels.begin() + ptrdiff_t((top + 1) * row),
-                         pixels.begin() + ptrdiff_t(bottom * row));
-    }
-    return write_png(path, pixels.data(), uint32_t(window.width), uint32_t(window.height), 3);
-}
-
 }  // namespace
 
 GlMessages gl_take_messages(const PixelRect& picture) {
@@ -88,7 +74,8 @@ GlMessages gl_take_messages(const PixelRect& picture) {
     return messages;
 }
 
-void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages* messages) {
+void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages* messages,
+             bool generated) {
     const GlSurface window = {0, 0, frame.width, frame.height};
     gl_draw_into(window);
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, frame.framebuffer);
@@ -104,11 +91,7 @@ void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages*
     psx_host_hud_draw(frame.width, frame.height);
     psx_host_overlay_draw(frame.width, frame.height);
 
-    char path[SCREENSHOT_PATH_BYTES];
-    if (present_shot_take(path, sizeof path)) {
-        gl.BindFramebuffer(GL_FRAMEBUFFER, 0);
-        present_shot_done(write_screenshot(path, window));
-    }
+    gl_take_screenshots(window, generated);
     latency_ring_mark(LATENCY_SWAP_BEGIN);
     const uint64_t start = SDL_GetPerformanceCounter();
     psx_video_telemetry_present(SDL_GL_SwapWindow(gl_state.window));

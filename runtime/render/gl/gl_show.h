@@ -18,7 +18,9 @@ GlMessages gl_take_messages(const PixelRect& picture);
 
 // Copies the frame into the window and shows it with everything that lies over it. `picture` is the
 // part of the window that messages and menus use. Without `messages` they are as they are now.
-void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages* messages);
+// `generated`: it lies between two frames of the game.
+void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages* messages,
+             bool generated = false);
 
 // Forget what they keep on the card, which goes with the context.
 void gl_show_end();

@@ -14,7 +14,7 @@ struct WideSurface {
     GlSurface words;                 // a part of it as a texture, made when first needed
 };
 
-std::array<WideSurface, 4> surfaces;
+std::array<WideSurface, GL_WIDE_SURFACES> surfaces;
 
 WideSurface& at(int surface) {
     return surfaces[size_t(surface - 1)];

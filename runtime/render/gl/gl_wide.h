@@ -4,6 +4,9 @@
 
 #include "render/gl/gl_state.h"
 
+// Those of render/hw_wide.h, and one more for pictures between frames (render/gl/framegen).
+constexpr int GL_WIDE_SURFACES = 5, GL_GENERATED_SURFACE = GL_WIDE_SURFACES;
+
 bool gl_make_wide_surface(int surface, int width);
 void gl_drop_wide_surface(int surface);
 void gl_clear_wide_surface(int surface, const PixelRect& area, uint16_t color);

@@ -1,12 +1,14 @@
-// Frames made between the game's own, up to the display's rate, by the OpenGL renderer. The
-// frontend sets it up, the renderer's threads drive it. Off in this program. Calls that name a
-// thread are made there, all others on the emulation thread.
+// Pictures between the game's own, up to the display's rate ("Smooth motion"): the settings and
+// what there is to tell. They are made by the OpenGL renderer's render thread, from what it drew
+// for the last two frames; each frame is shown after the pictures that lead to it. Emulation thread
+// only.
 #pragma once
 
 #include <stdint.h>
 
 #include "support/c_linkage.h"
 
+// Redrawn with everything where it is at that moment, or the last frame's pixels moved there.
 enum { FRAME_GENERATION_REDRAW = 0, FRAME_GENERATION_REPROJECTION };
 
 PSX_C_BEGIN
@@ -23,20 +25,22 @@ void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz);
 void gl_renderer_frame_gen_hold(int over_budget, double seconds);
 double gl_renderer_frame_gen_real_share(void);  // of a frame interval, for drawing real frames
 
-// Null pointers are skipped.
+// Null pointers are skipped. Pictures and frames that were shown; what pictures have cost.
 void gl_renderer_frame_gen_counts(uint64_t* generated, uint64_t* real);
 void gl_renderer_frame_gen_costs(uint64_t* generated, uint64_t* samples, uint64_t* total_ns);
-int gl_renderer_frame_gen_json(char* text, int size);  // length written
-
-// Where the next triangle comes from: tag, view-space x, y and z, projection distance and screen
-// position of its three corners.
-void gl_renderer_fg_source(const uint32_t tags[3], const int32_t positions[9],
-                           const int32_t distances[3], const int32_t x[3], const int32_t y[3]);
-
-// Render thread: draws and shows generated frames that are due. Returns when to come back, 0:
-// never.
-uint64_t fg_tick(void* user, uint64_t now_ns);
-void fg_present_real(void);  // shows the real frame that was held back for its time
-void fg_trip(const char* reason);
+int gl_renderer_frame_gen_json(char* text, int size);  // members without braces; length written
 
 PSX_C_END
+
+// ---- For the rest of the renderer ----
+
+void fg_guest_frame_ended();  // emulation thread, while a render thread draws
+
+// Render thread: shows pictures that are due. Returns when to come back, 0: when there is something
+// to do.
+uint64_t fg_tick(uint64_t now_ns);
+
+// Render thread: the emulation is about to draw by itself.
+void fg_context_lent();
+
+void fg_end();  // the context is about to go

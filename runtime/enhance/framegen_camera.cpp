@@ -1,0 +1,481 @@
+// Both frames tell for many corners which vertex of the world they are and where the eye sees it.
+// When nothing but the camera moved, one turn and one shift carry all older positions onto the
+// newer ones. Some corners belong to things that move by themselves, and some are mistaken for
+// others; so motions are guessed from three corners at a time, and the one that most corners agree
+// with wins.
+#include "enhance/framegen_camera.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <iterator>
+#include <tuple>
+
+namespace {
+
+using Point = std::array<double, 3>;
+
+double length(const Point& p) {
+    return std::sqrt(p[0] * p[0] + p[1] * p[1] + p[2] * p[2]);
+}
+
+Point operator-(const Point& a, const Point& b) {
+    return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
+}
+
+// ---- Corners that both frames have ------------------------------------------------------------
+
+struct Corner {
+    uint32_t source;
+    float at[3];
+    float distance;
+
+    auto key() const { return std::tie(source, at[0], at[1], at[2]); }
+    Point point() const { return {at[0], at[1], at[2]}; }
+};
+
+std::vector<Corner> gather(const FgPrimList& list, uint32_t area_key) {
+    std::vector<Corner> corners;
+    for (const FgPrim& prim : list) {
+        for (int i = 0; prim.area_key == area_key && i < 3; ++i) {
+            if (prim.sources[i]) {
+                const float* at = prim.view[i];
+                corners.push_back({prim.sources[i], {at[0], at[1], at[2]}, prim.distance[i]});
+            }
+        }
+    }
+    std::sort(corners.begin(), corners.end(),
+              [](const Corner& a, const Corner& b) { return a.key() < b.key(); });
+    corners.erase(std::unique(corners.begin(), corners.end(),
+                              [](const Corner& a, const Corner& b) { return a.key() == b.key(); }),
+                  corners.end());
+    return corners;
+}
+
+struct Pair {
+    const Corner* newer;
+    Point from, to;
+    double tolerance;  // squared
+    bool inlier = false;
+};
+
+// One vertex of a model may be seen many times, once for each thing that looks like it. Then only
+// one that is much nearer than the next is taken for the same.
+std::vector<Pair> find_pairs(const std::vector<Corner>& older, const std::vector<Corner>& newer,
+                             float inlier_px) {
+    constexpr double MUCH_NEARER = 0.5;
+    std::vector<Pair> pairs;
+    auto run = older.begin();
+    for (const Corner& corner : newer) {
+        while (run != older.end() && run->source < corner.source) {
+            ++run;
+        }
+        const Point to = corner.point();
+        const Corner* nearest = nullptr;
+        double first = 0, second = -1;
+        for (auto it = run; it != older.end() && it->source == corner.source; ++it) {
+            const double away = length(it->point() - to);
+            if (!nearest || away < first) {
+                second = nearest ? first : -1;
+                first = away;
+                nearest = &*it;
+            } else if (second < 0 || away < second) {
+                second = away;
+            }
+        }
+        if (nearest && (second < 0 || first <= MUCH_NEARER * second)) {
+            const double off = std::max(std::abs(to[2]), 1.0) * double(inlier_px) /
+                               std::max(double(corner.distance), 1.0);
+            pairs.push_back({&corner, nearest->point(), to, off * off});
+        }
+    }
+    return pairs;
+}
+
+// ---- The motion that carries points onto others -----------------------------------------------
+
+struct Motion {
+    std::array<double, 4> turn;  // unit quaternion
+    double matrix[3][3];         // the same
+    Point shift;
+
+    Point of(const Point& p) const {
+        Point moved = shift;
+        for (size_t row = 0; row < 3; ++row) {
+            moved[row] += matrix[row][0] * p[0] + matrix[row][1] * p[1] + matrix[row][2] * p[2];
+        }
+        return moved;
+    }
+
+    bool explains(const Pair& pair) const {
+        const Point off = of(pair.from) - pair.to;
+        return off[0] * off[0] + off[1] * off[1] + off[2] * off[2] < pair.tolerance;
+    }
+};
+
+// The eigenvector of the largest eigenvalue of a symmetric matrix, by Jacobi's rotations.
+std::array<double, 4> largest_eigenvector(double (&n)[4][4]) {
+    constexpr int MOST_SWEEPS = 50;
+    constexpr double DIAGONAL = 1e-30, NOTHING = 1e-300;
+    double vectors[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    for (int sweep = 0; sweep < MOST_SWEEPS; ++sweep) {
+        double rest = 0;
+        for (int p = 0; p < 4; ++p) {
+            for (int q = p + 1; q < 4; ++q) {
+                rest += n[p][q] * n[p][q];
+            }
+        }
+        if (rest < DIAGONAL) {
+            break;
+        }
+        for (int p = 0; p < 4; ++p) {
+            for (int q = p + 1; q < 4; ++q) {
+                if (std::abs(n[p][q]) < NOTHING) {
+                    continue;
+                }
+                const double theta = (n[q][q] - n[p][p]) / (2 * n[p][q]);
+                const double t =
+                    (theta >= 0 ? 1 : -1) / (std::abs(theta) + std::sqrt(theta * theta + 1));
+                const double c = 1 / std::sqrt(t * t + 1), s = t * c;
+                for (int i = 0; i < 4; ++i) {
+                    const double a = n[i][p], b = n[i][q];
+                    n[i][p] = c * a - s * b;
+                    n[i][q] = s * a + c * b;
+                }
+                for (int i = 0; i < 4; ++i) {
+                    const double a = n[p][i], b = n[q][i];
+                    n[p][i] = c * a - s * b;
+                    n[q][i] = s * a + c * b;
+                }
+                for (int i = 0; i < 4; ++i) {
+                    const double a = vectors[i][p], b = vectors[i][q];
+                    vectors[i][p] = c * a - s * b;
+                    vectors[i][q] = s * a + c * b;
+                }
+            }
+        }
+    }
+    int best = 0;
+    for (int i = 1; i < 4; ++i) {
+        best = n[i][i] > n[best][best] ? i : best;
+    }
+    return {vectors[0][best], vectors[1][best], vectors[2][best], vectors[3][best]};
+}
+
+// Horn's closed form: the best rigid motion between two sets of points. `pairs` are visited twice.
+template <typename ForEachPair>
+bool fit_rigid(ForEachPair&& for_each_pair, Motion& motion) {
+    Point from = {}, to = {};
+    int count = 0;
+    for_each_pair([&](const Pair& pair) {
+        for (size_t i = 0; i < 3; ++i) {
+            from[i] += pair.from[i];
+            to[i] += pair.to[i];
+        }
+        ++count;
+    });
+    for (size_t i = 0; i < 3; ++i) {
+        from[i] /= count;
+        to[i] /= count;
+    }
+    double s[3][3] = {};
+    for_each_pair([&](const Pair& pair) {
+        const Point a = pair.from - from, b = pair.to - to;
+        for (size_t i = 0; i < 3; ++i) {
+            for (size_t j = 0; j < 3; ++j) {
+                s[i][j] += a[i] * b[j];
+            }
+        }
+    });
+    double n[4][4] = {
+        {s[0][0] + s[1][1] + s[2][2], s[1][2] - s[2][1], s[2][0] - s[0][2], s[0][1] - s[1][0]},
+        {0, s[0][0] - s[1][1] - s[2][2], s[0][1] + s[1][0], s[2][0] + s[0][2]},
+        {0, 0, -s[0][0] + s[1][1] - s[2][2], s[1][2] + s[2][1]},
+        {0, 0, 0, -s[0][0] - s[1][1] + s[2][2]}};
+    for (int row = 0; row < 4; ++row) {
+        for (int column = 0; column < row; ++column) {
+            n[row][column] = n[column][row];
+        }
+    }
+    auto turn = largest_eigenvector(n);
+    const double size =
+        std::sqrt(turn[0] * turn[0] + turn[1] * turn[1] + turn[2] * turn[2] + turn[3] * turn[3]);
+    if (size == 0) {
+        return false;
+    }
+    for (double& part : turn) {
+        part /= turn[0] < 0 ? -size : size;
+    }
+    motion.turn = turn;
+    fg_rotation_matrix(turn.data(), motion.matrix);
+    motion.shift = {};
+    motion.shift = to - motion.of(from);
+    return true;
+}
+
+// ---- One view -----------------------------------------------------------------------------------
+
+template <typename Visit>
+void for_each_inlier(const std::vector<Pair>& pairs, Visit&& visit) {
+    for (const Pair& pair : pairs) {
+        if (pair.inlier) {
+            visit(pair);
+        }
+    }
+}
+
+int mark_inliers(std::vector<Pair>& pairs, const Motion& motion) {
+    int count = 0;
+    for (Pair& pair : pairs) {
+        pair.inlier = motion.explains(pair);
+        count += pair.inlier;
+    }
+    return count;
+}
+
+// Guesses from three pairs at a time; returns how many agree with the best one.
+int guess_motion(const std::vector<Pair>& pairs, int iterations, Motion& best) {
+    const uint32_t count = uint32_t(pairs.size());
+    uint32_t random = count ^ 0x9E3779B9;
+    const auto next = [&] {
+        random = random * 1664525 + 1013904223;
+        return (random >> 8) % count;
+    };
+    int agree = 0;
+    for (int i = 0; i < iterations; ++i) {
+        const uint32_t a = next(), b = next(), c = next();
+        if (a == b || b == c || a == c) {
+            continue;
+        }
+        const auto three = [&](auto&& visit) {
+            visit(pairs[a]);
+            visit(pairs[b]);
+            visit(pairs[c]);
+        };
+        Motion guess;
+        if (!fit_rigid(three, guess)) {
+            continue;
+        }
+        const int inliers = int(std::count_if(
+            pairs.begin(), pairs.end(), [&](const Pair& pair) { return guess.explains(pair); }));
+        if (inliers > agree) {
+            agree = inliers;
+            best = guess;
+        }
+    }
+    return agree;
+}
+
+double median_depth(const std::vector<Corner>& corners) {
+    constexpr int BINS = 64;
+    if (corners.empty()) {
+        return 0;
+    }
+    const auto [nearest, farthest] =
+        std::minmax_element(corners.begin(), corners.end(),
+                            [](const Corner& a, const Corner& b) { return a.at[2] < b.at[2]; });
+    const double low = double(nearest->at[2]), range = double(farthest->at[2]) - low;
+    if (range <= 0) {
+        return low;
+    }
+    size_t bins[BINS] = {}, before = 0;
+    for (const Corner& corner : corners) {
+        ++bins[size_t((double(corner.at[2]) - low) / range * (BINS - 0.001))];
+    }
+    int bin = 0;
+    while ((before += bins[bin]) * 2 < corners.size()) {
+        ++bin;
+    }
+    return low + range * (bin + 0.5) / BINS;
+}
+
+// Returns why the view has no motion, or null.
+const char* fit_view(const std::vector<Corner>& corners, std::vector<Pair>& pairs,
+                     const FgCamParams& params, FgView& view) {
+    const int count = int(pairs.size());
+    view.vertices = uint32_t(corners.size());
+    view.pairs = uint32_t(count);
+    if (count < params.min_pairs) {
+        return "few pairs";
+    }
+    Motion motion;
+    if (guess_motion(pairs, params.iterations, motion) < 3) {
+        return "no consistent camera";
+    }
+    for (int i = 0; i < 2; ++i) {  // every pair that agrees makes it better
+        if (Motion better;
+            mark_inliers(pairs, motion) >= 3 &&
+            fit_rigid([&](auto&& visit) { for_each_inlier(pairs, visit); }, better)) {
+            motion = better;
+        }
+    }
+    const int inliers = mark_inliers(pairs, motion);
+    view.inliers = uint32_t(inliers);
+    std::copy(motion.turn.begin(), motion.turn.end(), view.rotation);
+    std::copy(motion.shift.begin(), motion.shift.end(), view.translation);
+
+    const double depth = median_depth(corners);
+    if (params.min_inlier_share * float(count) > float(inliers) || inliers < params.min_pairs) {
+        return "few inliers";
+    }
+    if (2 * std::acos(std::min(motion.turn[0], 1.0)) > double(params.max_turn)) {
+        return "camera turned too far";
+    }
+    if (depth > 0 && length(motion.shift) > depth * double(params.max_shift)) {
+        return "camera moved too far";
+    }
+    return nullptr;
+}
+
+void place_view(const FgPrimList& newer, const std::vector<Pair>& pairs, const FgView& view,
+                int index, float object_tolerance, std::vector<FgVertexPlacement>& placements) {
+    for (size_t i = 0; i < newer.size(); ++i) {
+        const FgPrim& prim = newer[i];
+        for (size_t k = 0; prim.area_key == view.area_key && k < 3; ++k) {
+            if (!prim.sources[k]) {
+                continue;
+            }
+            FgVertexPlacement& placement = placements[3 * i + k];
+            placement.state = FG_CAMERA;
+            placement.view = int8_t(index);
+            const float* at = prim.view[k];
+            const Corner corner = {prim.sources[k], {at[0], at[1], at[2]}, 0};
+            const auto pair = std::lower_bound(
+                pairs.begin(), pairs.end(), corner,
+                [](const Pair& a, const Corner& b) { return a.newer->key() < b.key(); });
+            if (pair == pairs.end() || pair->newer->key() != corner.key()) {
+                continue;
+            }
+            placement.paired = true;
+            const double reach = std::abs(pair->to[2]) * double(object_tolerance) + 1;
+            if (!pair->inlier && length(pair->from - pair->to) < reach) {
+                placement.state = FG_OBJECT;
+                std::copy(pair->from.begin(), pair->from.end(), placement.older);
+            }
+        }
+    }
+}
+
+// ---- All views ----------------------------------------------------------------------------------
+
+struct ViewPrims {
+    int with_source[FG_MOST_VIEWS] = {};
+};
+
+// Returns why there are none that could be fitted, or null.
+const char* find_views(const FgPrimList& newer, FgCameraFit& fit, ViewPrims& prims) {
+    for (const FgPrim& prim : newer) {
+        if (!prim.has_source()) {
+            continue;
+        }
+        FgView* end = fit.views + fit.view_count;
+        FgView* view = std::find_if(
+            fit.views, end, [&](const FgView& known) { return known.area_key == prim.area_key; });
+        if (view == end) {
+            if (fit.view_count == FG_MOST_VIEWS) {
+                return "too many views";
+            }
+            ++fit.view_count;
+            view->area_key = prim.area_key;
+            std::copy(std::begin(prim.area), std::end(prim.area), view->area);
+        }
+        ++prims.with_source[view - fit.views];
+    }
+    return fit.view_count ? nullptr : "no projections";
+}
+
+// What lies between corners that move moves with them.
+void place_neighbours(const FgPrimList& newer, std::vector<FgVertexPlacement>& placements) {
+    for (size_t i = 0; i < newer.size(); ++i) {
+        FgVertexPlacement* p = &placements[3 * i];
+        if (std::any_of(p, p + 3, [](const auto& at) { return at.state == FG_OBJECT; })) {
+            for (int k = 0; k < 3; ++k) {
+                p[k].state = p[k].state == FG_CAMERA && !p[k].paired ? FG_NEIGHBOUR : p[k].state;
+            }
+        }
+    }
+    for (size_t i = 0; i < newer.size(); ++i) {
+        FgVertexPlacement* p = &placements[3 * i];
+        const auto placed =
+            std::count_if(p, p + 3, [](const auto& at) { return at.state != FG_UNCHANGED; });
+        if (placed == 0 || placed == 3) {
+            continue;
+        }
+        const int8_t view = p[2].view >= 0 ? p[2].view : p[1].view >= 0 ? p[1].view : p[0].view;
+        for (int k = 0; k < 3; ++k) {
+            if (p[k].state == FG_UNCHANGED && !newer[i].sources[k]) {
+                p[k].state = FG_NEIGHBOUR;
+                p[k].view = view;
+            }
+        }
+    }
+}
+
+void count_placements(const std::vector<FgVertexPlacement>& placements, FgCameraFit& fit) {
+    uint32_t counts[4] = {};
+    for (const FgVertexPlacement& placement : placements) {
+        ++counts[placement.state];
+    }
+    fit.unchanged = counts[FG_UNCHANGED];
+    fit.camera = counts[FG_CAMERA];
+    fit.object = counts[FG_OBJECT];
+    fit.neighbour = counts[FG_NEIGHBOUR];
+}
+
+}  // namespace
+
+float FgCameraFit::largest_area() const {
+    float largest = 0;
+    for (int i = 0; i < view_count; ++i) {
+        largest = std::max(largest, views[i].area_size());
+    }
+    return largest;
+}
+
+void fg_rotation_matrix(const double turn[4], double (&matrix)[3][3]) {
+    const double w = turn[0], x = turn[1], y = turn[2], z = turn[3];
+    const double rows[3][3] = {{1 - 2 * (y * y + z * z), 2 * (x * y - w * z), 2 * (x * z + w * y)},
+                               {2 * (x * y + w * z), 1 - 2 * (x * x + z * z), 2 * (y * z - w * x)},
+                               {2 * (x * z - w * y), 2 * (y * z + w * x), 1 - 2 * (x * x + y * y)}};
+    std::copy(&rows[0][0], &rows[0][0] + 9, &matrix[0][0]);
+}
+
+bool fg_cam_fit(const FgPrimList& older, const FgPrimList& newer, const FgCamParams& params,
+                FgCameraFit& fit, std::vector<FgVertexPlacement>& placements) {
+    fit = {};
+    fit.skip_small_views = params.skip_small_views;
+    fit.prims = uint32_t(newer.size());
+    placements.assign(3 * newer.size(), {});
+    ViewPrims prims;
+    if (const char* reason = find_views(newer, fit, prims)) {
+        fit.reason = reason;
+        return false;
+    }
+    bool any_ok = false, all_ok = true;
+    for (int i = 0; i < fit.view_count; ++i) {
+        FgView& view = fit.views[i];
+        const std::vector<Corner> before = gather(older, view.area_key);
+        const std::vector<Corner> now = gather(newer, view.area_key);
+        std::vector<Pair> pairs = find_pairs(before, now, params.inlier_px);
+        if (const char* reason = fit_view(now, pairs, params, view)) {
+            view.reason = reason;
+            if (prims.with_source[i] >= params.min_pairs) {
+                fit.reason = all_ok ? reason : fit.reason;
+                all_ok = false;
+            }
+            continue;
+        }
+        view.ok = any_ok = true;
+        place_view(newer, pairs, view, i, params.object_tolerance, placements);
+    }
+    // A view that failed has placed nothing, so the others can stand alone.
+    fit.verdict = any_ok && (all_ok || params.accept_partial);
+    if (!fit.verdict) {
+        fit.reason = all_ok ? fit.views[0].reason : fit.reason;
+        placements.assign(3 * newer.size(), {});
+        return false;
+    }
+    place_neighbours(newer, placements);
+    count_placements(placements, fit);
+    return true;
+}

@@ -1,0 +1,441 @@
+#include "enhance/framegen_place.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <iterator>
+#include <utility>
+
+namespace {
+
+struct Offset {
+    double x = 0, y = 0;
+};
+
+using Offsets = std::vector<Offset>;
+using Placements = std::vector<FgVertexPlacement>;
+
+// ---- Motions ------------------------------------------------------------------------------------
+
+// The same turn, part of the way.
+void part_of_turn(const double whole[4], double time, double (&matrix)[3][3]) {
+    constexpr double NOTHING = 1e-9;
+    const double c = std::min(std::abs(whole[0]), 1.0), s = std::sqrt(std::max(1 - c * c, 0.0));
+    double turn[4] = {1, 0, 0, 0};
+    if (s > NOTHING) {
+        const double angle = std::acos(c) * time;
+        turn[0] = std::cos(angle);
+        for (int i = 1; i < 4; ++i) {
+            turn[i] = std::copysign(1, whole[0]) * whole[i] / s * std::sin(angle);
+        }
+    }
+    fg_rotation_matrix(turn, matrix);
+}
+
+// From the newer frame: back to the older one, and part of the way again.
+struct ViewMotion {
+    double matrix[3][3], shift[3];
+
+    ViewMotion() = default;
+    ViewMotion(const FgView& view, double time) {
+        double whole[3][3], part[3][3];
+        fg_rotation_matrix(view.rotation, whole);
+        part_of_turn(view.rotation, time, part);
+        for (int row = 0; row < 3; ++row) {
+            shift[row] = time * view.translation[row];
+            for (int column = 0; column < 3; ++column) {
+                matrix[row][column] = 0;
+                for (int k = 0; k < 3; ++k) {
+                    matrix[row][column] += part[row][k] * whole[column][k];
+                }
+                shift[row] -= matrix[row][column] * view.translation[column];
+            }
+        }
+    }
+
+    double row(int n, const float (&p)[3]) const {
+        return matrix[n][0] * double(p[0]) + matrix[n][1] * double(p[1]) +
+               matrix[n][2] * double(p[2]) + shift[n];
+    }
+};
+
+// ---- Corners in space ---------------------------------------------------------------------------
+
+struct Placing {
+    const FgPrimList& prims;
+    FgCameraFit& fit;
+    const Placements& placements;
+    double time;
+
+    Offsets offsets;
+
+    Placing(const FgPrimList& newer, FgCameraFit& of, const Placements& states, double at)
+        : prims(newer), fit(of), placements(states), time(at), offsets(states.size()) {}
+
+    static bool is_placed(FgPlaced state) { return state == FG_CAMERA || state == FG_OBJECT; }
+
+    void place_in_space();
+    void place_on_edges();
+    void place_in_triangles();
+    void weld();
+
+    std::vector<bool> on_edge;
+};
+
+void Placing::place_in_space() {
+    constexpr double NEAREST = 16, NEAREST_SHARE = 0.25;
+    ViewMotion motions[FG_MOST_VIEWS];
+    for (int i = 0; i < fit.view_count; ++i) {
+        motions[i] = ViewMotion(fit.views[i], time);
+    }
+    for (size_t i = 0; i < placements.size(); ++i) {
+        const FgVertexPlacement& placement = placements[i];
+        const FgPrim& prim = prims[i / 3];
+        const float(&now)[3] = prim.view[i % 3];
+        if (!is_placed(placement.state) || now[2] < 1) {
+            continue;
+        }
+        double between[3];
+        for (int n = 0; n < 3; ++n) {
+            const double before = double(placement.older[n]);
+            between[n] = placement.state == FG_OBJECT ? before + time * (double(now[n]) - before)
+                                                      : motions[placement.view].row(n, now);
+        }
+        const double z = double(now[2]), nearest = std::max(NEAREST_SHARE * z, NEAREST);
+        if (between[2] < nearest) {
+            between[2] = nearest;
+            ++fit.clamped;
+        }
+        const double distance = double(prim.distance[i % 3]);
+        offsets[i].x = distance * (between[0] / between[2] - double(now[0]) / z);
+        offsets[i].y = distance * (between[1] / between[2] - double(now[1]) / z);
+    }
+}
+
+// ---- Corners whose place in space nobody knows --------------------------------------------------
+
+// All of them by where they are on the screen.
+class ScreenGrid {
+  public:
+    template <typename IsWanted>
+    ScreenGrid(const FgPrimList& prims, size_t corners, IsWanted&& is_wanted)
+        : first_(size_t(SIDE * SIDE), -1), next_(corners, -1) {
+        for (size_t i = 0; i < corners; ++i) {
+            const int column = cell(prims[i / 3].x[i % 3]), row = cell(prims[i / 3].y[i % 3]);
+            if (is_wanted(i) && is_inside(column) && is_inside(row)) {
+                next_[i] = std::exchange(first_[index(column, row)], int(i));
+            }
+        }
+    }
+
+    template <typename Visit>
+    void visit_box(float left, float top, float right, float bottom, Visit&& visit) const {
+        constexpr int MOST_CELLS = 4096;
+        const int x0 = std::clamp(cell(left), LOW, HIGH), x1 = std::clamp(cell(right), LOW, HIGH);
+        const int y0 = std::clamp(cell(top), LOW, HIGH), y1 = std::clamp(cell(bottom), LOW, HIGH);
+        if ((x1 - x0 + 1) * (y1 - y0 + 1) > MOST_CELLS) {
+            return;
+        }
+        for (int row = y0; row <= y1; ++row) {
+            for (int column = x0; column <= x1; ++column) {
+                for (int i = first_[index(column, row)]; i >= 0; i = next_[size_t(i)]) {
+                    visit(size_t(i));
+                }
+            }
+        }
+    }
+
+  private:
+    static constexpr int LOW = -64, HIGH = 128, SIDE = HIGH - LOW + 1;
+
+    static int cell(float at) { return int(std::floor(std::clamp(at, -1e6f, 1e6f) / 16)); }
+    static bool is_inside(int at) { return at >= LOW && at <= HIGH; }
+    static size_t index(int column, int row) { return size_t((row - LOW) * SIDE + column - LOW); }
+
+    std::vector<int> first_, next_;
+};
+
+// Large faces are often divided, and the points between belong to their edges.
+void Placing::place_on_edges() {
+    constexpr float NEAR = 0.75f;
+    const auto is_neighbour = [this](size_t i) { return placements[i].state == FG_NEIGHBOUR; };
+    on_edge.assign(placements.size(), false);
+    const ScreenGrid grid(prims, placements.size(), is_neighbour);
+    std::vector<float> nearest(placements.size(), NEAR);
+    for (size_t i = 0; i < placements.size(); ++i) {
+        const size_t j = i % 3 == 2 ? i - 2 : i + 1;
+        const FgPrim& prim = prims[i / 3];
+        const float ax = prim.x[i % 3], ay = prim.y[i % 3];
+        const float dx = prim.x[j % 3] - ax, dy = prim.y[j % 3] - ay, size = dx * dx + dy * dy;
+        if (!is_placed(placements[i].state) || !is_placed(placements[j].state) || size < 1) {
+            continue;
+        }
+        grid.visit_box(std::min(ax, ax + dx), std::min(ay, ay + dy), std::max(ax, ax + dx),
+                       std::max(ay, ay + dy), [&](size_t at) {
+                           const float px = prims[at / 3].x[at % 3] - ax,
+                                       py = prims[at / 3].y[at % 3] - ay;
+                           const float along = (px * dx + py * dy) / size;
+                           const float off = std::hypot(px - along * dx, py - along * dy);
+                           if (along > 0 && along < 1 && off < nearest[at]) {
+                               nearest[at] = off;
+                               on_edge[at] = true;
+                               const Offset &a = offsets[i], &b = offsets[j];
+                               offsets[at] = {a.x + double(along) * (b.x - a.x),
+                                              a.y + double(along) * (b.y - a.y)};
+                           }
+                       });
+    }
+}
+
+// Mean offsets by place on the screen, to a sixteenth of a pixel.
+class Means {
+  public:
+    explicit Means(size_t most)
+        : entries_(std::max<size_t>(std::bit_ceil(2 * most), 64)), mask_(entries_.size() - 1) {}
+
+    struct Entry {
+        int32_t x = 0, y = 0;
+        uint32_t count = 0;  // 0: free
+        Offset sum;
+
+        Offset mean() const { return {sum.x / count, sum.y / count}; }
+    };
+
+    // `apart` keeps what lies at the same place apart.
+    Entry& at(const FgPrimList& prims, size_t corner, int apart) {
+        const auto sixteenths = [](float at) { return int32_t(std::lrint(16 * at)); };
+        const int32_t x = sixteenths(prims[corner / 3].x[corner % 3]) ^ apart << 24;
+        const int32_t y = sixteenths(prims[corner / 3].y[corner % 3]);
+        size_t i = (uint32_t(x) * 73856093u ^ uint32_t(y) * 19349663u) & mask_;
+        while (entries_[i].count && (entries_[i].x != x || entries_[i].y != y)) {
+            i = (i + 1) & mask_;
+        }
+        entries_[i].x = x;
+        entries_[i].y = y;
+        return entries_[i];
+    }
+
+    void add(const FgPrimList& prims, size_t corner, int apart, const Offset& offset) {
+        Entry& entry = at(prims, corner, apart);
+        entry.sum.x += offset.x;
+        entry.sum.y += offset.y;
+        ++entry.count;
+    }
+
+  private:
+    std::vector<Entry> entries_;
+    size_t mask_;
+};
+
+void Placing::place_in_triangles() {
+    const auto wants = [this](size_t i) {
+        return placements[i].state == FG_NEIGHBOUR && !on_edge[i];
+    };
+    Means means(fit.neighbour);
+    for (size_t first = 0; first < placements.size(); first += 3) {
+        Offset mean;
+        int count = 0;
+        for (size_t i = first; i < first + 3; ++i) {
+            if (is_placed(placements[i].state)) {
+                mean.x += offsets[i].x;
+                mean.y += offsets[i].y;
+                ++count;
+            }
+        }
+        if (count == 0 || count == 3) {
+            continue;
+        }
+        mean = {mean.x / count, mean.y / count};
+        double spread = 0;
+        for (size_t i = first; i < first + 3; ++i) {
+            if (is_placed(placements[i].state)) {
+                const double dx = offsets[i].x - mean.x, dy = offsets[i].y - mean.y;
+                spread = std::max(spread, dx * dx + dy * dy);
+            }
+        }
+        for (size_t i = first; i < first + 3; ++i) {
+            if (wants(i)) {
+                means.add(prims, i, 0, mean);
+                fit.guessed += spread > 1;
+            }
+        }
+    }
+    for (size_t i = 0; i < placements.size(); ++i) {
+        if (const Means::Entry* entry = wants(i) ? &means.at(prims, i, 0) : nullptr;
+            entry && entry->count) {
+            offsets[i] = entry->mean();
+        }
+    }
+}
+
+// Corners that meet go on doing so.
+void Placing::weld() {
+    Means means(placements.size());
+    for (const bool collects : {true, false}) {
+        for (size_t i = 0; i < placements.size(); ++i) {
+            const FgVertexPlacement& placement = placements[i];
+            if (placement.state == FG_UNCHANGED) {
+                continue;
+            }
+            if (collects) {
+                means.add(prims, i, placement.view, offsets[i]);
+            } else {
+                offsets[i] = means.at(prims, i, placement.view).mean();
+            }
+        }
+    }
+}
+
+void widen_gaps(const FgView& view, float x, float y, const Offset& offset, float (&gaps)[4]) {
+    const auto [left, top, right, bottom] = view.area;
+    const float to_x = x + float(offset.x), to_y = y + float(offset.y);
+    const auto widen = [&gaps](int side, float gap) { gaps[side] = std::max(gaps[side], gap); };
+    if (x <= left + 1) {
+        widen(0, to_x - left);
+    }
+    if (y <= top + 1) {
+        widen(1, to_y - top);
+    }
+    if (x >= right - 1) {
+        widen(2, right - to_x);
+    }
+    if (y >= bottom - 1) {
+        widen(3, bottom - to_y);
+    }
+}
+
+}  // namespace
+
+void FgPlaces::take(const FgPrimList& list) {
+    x.clear();
+    y.clear();
+    for (const FgPrim& prim : list) {
+        x.insert(x.end(), std::begin(prim.x), std::end(prim.x));
+        y.insert(y.end(), std::begin(prim.y), std::end(prim.y));
+    }
+}
+
+void fg_cam_place(const FgPrimList& newer, FgCameraFit& fit,
+                  const std::vector<FgVertexPlacement>& placements, double time, FgPlaces& places,
+                  FgEdgeGaps* gaps) {
+    constexpr float SMALL_VIEW = 0.15f;  // of the largest one
+    places.take(newer);
+    fit.clamped = fit.guessed = 0;
+    if (gaps) {
+        *gaps = {};
+    }
+    if (time >= 1 || !fit.verdict) {
+        return;
+    }
+    Placing placing(newer, fit, placements, std::max(time, 0.0));
+    placing.place_in_space();
+    if (fit.neighbour) {
+        placing.place_on_edges();
+        placing.place_in_triangles();
+    }
+    placing.weld();
+
+    const float smallest = fit.skip_small_views ? SMALL_VIEW * fit.largest_area() : 0;
+    for (size_t i = 0; i < placements.size(); ++i) {
+        const FgVertexPlacement& placement = placements[i];
+        if (placement.state == FG_UNCHANGED || placement.view < 0) {
+            continue;
+        }
+        const FgView& view = fit.views[placement.view];
+        const Offset offset = view.area_size() < smallest ? Offset() : placing.offsets[i];
+        if (gaps) {
+            widen_gaps(view, places.x[i], places.y[i], offset, gaps->of[placement.view]);
+        }
+        places.x[i] += float(offset.x);
+        places.y[i] += float(offset.y);
+    }
+}
+
+FgViewMotion fg_view_affine(const FgView& view, double time) {
+    const ViewMotion motion(view, time);
+    FgViewMotion result;
+    for (int row = 0; row < 3; ++row) {
+        result.shift[row] = float(motion.shift[row]);
+        for (int column = 0; column < 3; ++column) {
+            result.matrix[row][column] = float(motion.matrix[row][column]);
+        }
+    }
+    return result;
+}
+
+FgViewMotion fg_view_affine_older(const FgView& view, double time) {
+    double part[3][3];
+    part_of_turn(view.rotation, time, part);
+    FgViewMotion result;
+    for (int row = 0; row < 3; ++row) {
+        result.shift[row] = float(time * view.translation[row]);
+        for (int column = 0; column < 3; ++column) {
+            result.matrix[row][column] = float(part[row][column]);
+        }
+    }
+    return result;
+}
+
+// ---- What is no part of the world ---------------------------------------------------------------
+
+void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, double time, float max_move,
+                 FgPlaces& places) {
+    constexpr int MOST_COMPARED = 8;
+    if (time <= 0 || time >= 1) {
+        return;
+    }
+    size_t cursor = 0;
+    for (size_t i = 0; i < list.size(); ++i) {
+        const FgPrim& prim = list[i];
+        if (prim.has_source()) {
+            continue;
+        }
+        size_t match = cursor;
+        for (int compared = 0; match < other.size(); ++match) {
+            if (other[match].has_source()) {
+                continue;
+            }
+            if (other[match].draw_key == prim.draw_key && other[match].area_key == prim.area_key) {
+                break;
+            }
+            if (++compared == MOST_COMPARED) {
+                match = other.size();
+                break;
+            }
+        }
+        if (match == other.size()) {
+            continue;
+        }
+        const FgPrim& moved = other[match];
+        cursor = match + 1;
+        float farthest = 0;
+        for (int k = 0; k < 3; ++k) {
+            farthest = std::max(
+                {farthest, std::abs(moved.x[k] - prim.x[k]), std::abs(moved.y[k] - prim.y[k])});
+        }
+        if (farthest == 0 || farthest > max_move) {
+            continue;
+        }
+        for (size_t k = 0; k < 3; ++k) {
+            places.x[3 * i + k] = prim.x[k] + (moved.x[k] - prim.x[k]) * float(time);
+            places.y[3 * i + k] = prim.y[k] + (moved.y[k] - prim.y[k]) * float(time);
+        }
+    }
+}
+
+std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float max_move) {
+    constexpr float LARGEST = 48;
+    std::vector<bool> matches(list.size());
+    FgPlaces places;
+    places.take(list);
+    fg_hud_lerp(list, other, 0.5, max_move, places);
+    for (size_t i = 0; i < list.size(); ++i) {
+        const FgPrim& prim = list[i];
+        const auto [left, right] = std::minmax({prim.x[0], prim.x[1], prim.x[2]});
+        const auto [top, bottom] = std::minmax({prim.y[0], prim.y[1], prim.y[2]});
+        const bool moves = !std::equal(prim.x, prim.x + 3, &places.x[3 * i]) ||
+                           !std::equal(prim.y, prim.y + 3, &places.y[3 * i]);
+        matches[i] = moves && right - left <= LARGEST && bottom - top <= LARGEST;
+    }
+    return matches;
+}

@@ -1,0 +1,258 @@
+#include "render/gl/framegen/fg_frames.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "enhance/framegen_place.h"
+#include "render/gl/framegen/fg_pictures.h"
+#include "render/gl/framegen/fg_state.h"
+#include "render/gl/framegen/fg_timers.h"
+#include "render/gl/gl_scale_change.h"
+#include "render/gl/gl_state.h"
+#include "render/render_thread.h"
+
+namespace {
+
+constexpr double SHARE = 0.85;  // of the time between two frames, for everything that is drawn
+constexpr uint64_t WARM_NS = 500'000'000;
+constexpr int MOST_VBLANKS = 4;
+
+struct {
+    bool known = false;  // the last frame
+    int x = 0, y = 0;
+    int presents = 0;  // since it was first shown
+    uint64_t stall_ns = 0;
+    GlHostLedger swaps = {};
+    FgPlan next = {};  // for the frame that is being composed
+} frames;
+
+struct Rates {
+    double interval;  // from frame to frame, seconds
+    double refresh_hz;
+    double real_cost;
+};
+
+double guest_rate() {
+    constexpr double CONSOLE = 59.94;
+    const double rate = fg.guest_hz;
+    return rate > 1 ? rate : CONSOLE;
+}
+
+void follow_swaps() {
+    GlHostLedger now;
+    gl_renderer_host_ledger(&now);
+    if (const uint64_t count = now.swaps - frames.swaps.swaps) {
+        const double cost = double(now.swap_ticks - frames.swaps.swap_ticks) / double(count) /
+                            double(SDL_GetPerformanceFrequency());
+        const double before = fg.swap_cost;
+        fg.swap_cost = before > 0 ? 0.9 * before + 0.1 * cost : cost;
+    }
+    frames.swaps = now;
+    fg.status.swaps = now.swaps;
+}
+
+// ---- Signs that pictures take too much time -----------------------------------------------------
+
+void heed_failures(uint64_t now_ns, bool is_behind) {
+    constexpr double CHEAP_MS = 3, MOST_STALLED = 0.25;  // of the interval
+    FgCounts& counts = fg.status.counts;
+    const bool warm = now_ns - fg_last_generated_ns() <= WARM_NS;
+    if (fg.guest_late.exchange(false)) {
+        const bool harmless = fg.reprojects && fg.status.generated_cpu_ms < CHEAP_MS;
+        warm && !harmless ? fg_trip("guest late") : void(++counts.ignored_late);
+    }
+    const uint64_t stalled = rt_backpressure_ns() - frames.stall_ns;
+    frames.stall_ns += stalled;
+    const double most = fg.vblanks_per_frame * MOST_STALLED / guest_rate();
+    if (stalled && warm && fg_seconds(stalled) > most) {
+        fg_trip("queue backed up");
+    } else {
+        counts.ignored_stalls += stalled > 0;
+    }
+    if (is_behind && warm) {
+        ++counts.trips_behind;
+        fg_ceiling_trip(fg.ceiling, fg.status.last_planned, fg_seconds(now_ns));
+    }
+}
+
+// ---- How many -----------------------------------------------------------------------------------
+
+int count_pictures(const Rates& rates, uint64_t now_ns, bool is_behind) {
+    const double now = fg_seconds(now_ns);
+    if (fg.forced) {
+        return std::max(fg.status.slots - 1, 1);
+    }
+    FgRefusal refusal = FG_BUDGET;
+    int pictures = 0;
+    if (!fg_breaker_open(fg.breaker, now)) {
+        refusal = FG_BREAKER;
+    } else if (is_behind) {
+        refusal = FG_BEHIND;
+    } else if (now_ns < fg.held_until_ns) {
+        refusal = FG_HELD;
+    } else {
+        const double estimate = fg_cost_estimate(fg.cost, now, fg.budget);
+        pictures = fg_plan(fg_ceiling_get(fg.ceiling, now), rates.interval,
+                           fg_plan_hz(rates.interval, rates.refresh_hz), rates.real_cost,
+                           estimate > 0 ? estimate + fg.swap_cost : 0, SHARE);
+    }
+    if (pictures == 0) {
+        ++fg.status.counts.not_planned;
+        ++fg.status.counts.not_planned_by[refusal];
+    }
+    return pictures;
+}
+
+// ---- Whether both frames can be used ------------------------------------------------------------
+
+bool refuse(const char* reason) {
+    std::snprintf(fg.status.no_plan_because, sizeof fg.status.no_plan_because, "%s", reason);
+    return false;
+}
+
+bool are_usable(int older, int newer) {
+    if (newer < 0) {
+        return refuse("newer list is another buffer");
+    }
+    if (older < 0 || !fg_slot(older).valid) {
+        return refuse("older list invalid");
+    }
+    if (!fg_slot(newer).valid) {
+        return refuse("newer list invalid");
+    }
+    const FgDisplay &before = fg_slot(older).display, &now = fg_slot(newer).display;
+    const PixelRect &a = before.part, &b = now.part;
+    if (a.width() != b.width() || a.height() != b.height()) {
+        std::snprintf(fg.status.no_plan_because, sizeof fg.status.no_plan_because,
+                      "display size changed %dx%d@%d,%d -> %dx%d@%d,%d", a.width(), a.height(),
+                      a.x0, a.y0, b.width(), b.height(), b.x0, b.y0);
+        return false;
+    }
+    if (before.scale == 0) {  // it was never shown
+        return refuse("no scale");
+    }
+    return before.width() == now.width() && before.wide == now.wide ? refuse("") || true
+                                                                    : refuse("wide width changed");
+}
+
+// ---- How everything moved -----------------------------------------------------------------------
+
+// A view that is as wide as the console's picture reaches into the margins of a wide one.
+void widen_views(const FgDisplay& display) {
+    FgCameraFit& fit = fg.status.fit;
+    for (int i = 0; i < fit.view_count; ++i) {
+        float(&area)[4] = fit.views[i].area;
+        if (area[0] <= 0 && area[2] >= float(display.part.width() - 1)) {
+            area[0] -= float(display.margin);
+            area[2] += float(display.margin);
+        }
+    }
+}
+
+// Where the camera moves ahead, the older frame shows everything that is seen later, and is the
+// better one to draw again.
+bool moves_ahead(const FgCameraFit& fit) {
+    const FgView* largest =
+        std::max_element(fit.views, fit.views + fit.view_count,
+                         [](const FgView& a, const FgView& b) { return a.vertices < b.vertices; });
+    return largest->translation[2] > 0;
+}
+
+bool find_motion(FgPlan& plan) {
+    constexpr float LEAST_SHARE = 0.3f;
+    const FgPrimList &older = fg_slot(plan.older).prims, &newer = fg_slot(plan.newer).prims;
+    FgCameraFit& fit = fg.status.fit;
+    FgCamParams params;
+    if (fg.reprojects) {
+        params.min_inlier_share = LEAST_SHARE;
+        params.accept_partial = params.skip_small_views = true;
+    }
+    plan.backwards = !fg.reprojects && fg_cam_fit(newer, older, params, fit, plan.placements) &&
+                     moves_ahead(fit);
+    if (!plan.backwards && !fg_cam_fit(older, newer, params, fit, plan.placements)) {
+        return false;
+    }
+    const FgSlot& drawn = fg_slot(fg_pair(plan).drawn);
+    if (drawn.display.wide) {
+        widen_views(drawn.display);
+    }
+    FgPlaces places;
+    fg_cam_place(drawn.prims, fit, plan.placements, 1.0 / (plan.pictures + 1), places, nullptr);
+    if (fit.clamped) {
+        fit.verdict = false;
+        fit.reason = "camera passes through geometry";
+    }
+    return fit.verdict;
+}
+
+bool plan_pictures(const FgDisplay& display, uint64_t now_ns, bool is_behind) {
+    FgStatus& status = fg.status;
+    const Rates rates = {fg.vblanks_per_frame / guest_rate(), fg.refresh_hz,
+                         fg_frame_cost() * fg.vblanks_per_frame + fg.swap_cost};
+    status.slots = fg_slots(rates.interval, rates.refresh_hz);
+    fg.budget = rates.interval * SHARE - rates.real_cost - fg.swap_cost;
+    fg_collect_picture_costs();
+
+    FgPlan& plan = frames.next;
+    plan.newer = fg_capture_shown(display);
+    plan.older = fg_capture_before(plan.newer);
+    plan.pictures =
+        are_usable(plan.older, plan.newer) ? count_pictures(rates, now_ns, is_behind) : 0;
+    status.last_planned = plan.pictures;
+    if (plan.pictures == 0) {
+        return false;
+    }
+    const uint64_t start = rt_now_ns();
+    const bool moves = find_motion(plan);
+    status.match_ms = fg_seconds(rt_now_ns() - start) * 1000;
+    if (!moves) {
+        ++status.counts.rejected;
+        status.rejected_because = status.fit.reason;
+    }
+    plan.arrival_ns = now_ns;
+    plan.interval_ns = uint64_t(rates.interval * 1e9);
+    plan.step_ns = uint64_t(fg_step_s(plan.pictures, rates.interval, rates.refresh_hz) * 1e9);
+    status.last_planned = moves || fg.forced ? plan.pictures : 0;
+    return status.last_planned > 0;
+}
+
+}  // namespace
+
+FgAnswer fg_frame_arrives(const FgDisplay& display) {
+    fg_frame_work();
+    const uint64_t now_ns = rt_now_ns();
+    const int x = display.part.x0, y = display.part.y0;
+    ++frames.presents;
+    if (frames.known && x == frames.x && y == frames.y) {
+        ++fg.status.counts.repeats;
+        return fg_running_plan() ? FgAnswer::KEEP : FgAnswer::SHOW;
+    }
+    fg_end_plan();
+    ++fg.status.counts.flips;
+    fg.vblanks_per_frame = frames.known ? std::min(frames.presents, MOST_VBLANKS) : 1;
+    frames.known = true;
+    frames.x = x;
+    frames.y = y;
+    frames.presents = 0;
+
+    follow_swaps();
+    if (const char* reason = fg.hold_reason.exchange(nullptr)) {
+        fg.status.last_hold = reason;
+    }
+    const bool is_behind = rt_frames_ahead() > 1;
+    heed_failures(now_ns, is_behind);
+    fg_set_up_breaker();
+    const bool planned = plan_pictures(display, now_ns, is_behind);
+    fg_publish_status();
+    return planned ? FgAnswer::HOLD : FgAnswer::SHOW;
+}
+
+void fg_frame_is_held() {
+    fg_begin_plan(std::move(frames.next));
+}
+
+void fg_forget_frames() {
+    frames.known = false;
+    frames.presents = 0;
+}

@@ -1,0 +1,224 @@
+#include "render/gl/framegen/fg_pictures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "render/gl/framegen/fg_capture.h"
+#include "render/gl/framegen/fg_redraw.h"
+#include "render/gl/framegen/fg_state.h"
+#include "render/gl/framegen/fg_timers.h"
+#include "render/gl/framegen/frame_generation.h"
+#include "render/gl/gl_between.h"
+#include "render/gl/gl_wide.h"
+#include "render/hw_vram.h"
+#include "render/hw_wide.h"
+#include "render/render_thread.h"
+
+namespace {
+
+constexpr uint64_t WARM_NS = 500'000'000;
+constexpr int COLD_SAMPLES = 2;  // after the surface was made
+
+struct {
+    std::optional<FgPlan> plan;
+    int next = 1;  // picture
+    uint64_t due_ns = 0;
+    uint64_t stalls = 0;  // when the plan began
+    uint64_t last_generated_ns = 0;
+    int width = 0, scale = 0;  // of the surface; 0: there is none
+} state;
+
+// ---- One picture --------------------------------------------------------------------------------
+
+bool make_surface(const FgDisplay& display) {
+    if (state.width == display.width() && state.scale == hw.scale) {
+        return true;
+    }
+    fg_drop_surface();
+    if (!gl_make_wide_surface(GL_GENERATED_SURFACE, display.width())) {
+        return false;
+    }
+    state.width = display.width();
+    state.scale = hw.scale;
+    fg_cost_cold(fg.cost, COLD_SAMPLES);
+    return true;
+}
+
+// Where a frame lies on the card.
+struct Source {
+    GLuint framebuffer;
+    int column;  // of its first column, in console pixels
+};
+
+Source source_of(const FgDisplay& display) {
+    if (display.wide) {
+        const HwWidePicture wide = hw_wide_picture(display.part.x0);
+        return {wide.surface ? gl_wide_surface(wide.surface).framebuffer : 0, 0};
+    }
+    return {gl_state.picture.framebuffer, display.part.x0};
+}
+
+// Copies a part of the frame, counted from its first pixel, to the same place of the picture, which
+// begins at row `top` of its surface.
+void copy_frame(const FgDisplay& display, const PixelRect& part, int top) {
+    const Source source = source_of(display);
+    if (!source.framebuffer || part.empty()) {
+        return;
+    }
+    const PixelRect from = gl_in_picture(part.moved(source.column, display.part.y0));
+    const PixelRect to = gl_in_picture(part.moved(0, top));
+    gl_draw_into(gl_wide_surface(GL_GENERATED_SURFACE));
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
+    gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, to.x0, to.y0, to.x1 + 1,
+                       to.y1 + 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+}
+
+// Where the picture has moved away from a view's edge, the newer frame shows through.
+void fill_gaps(const FgDisplay& display, const FgEdgeGaps& gaps, int top) {
+    const FgCameraFit& fit = fg.status.fit;
+    const PixelRect whole = {0, 0, display.width() - 1, display.part.height() - 1};
+    for (int i = 0; i < fit.view_count; ++i) {
+        const float* area = fit.views[i].area;
+        const PixelRect view = PixelRect{int(area[0]), int(area[1]), int(area[2]), int(area[3])}
+                                   .moved(display.margin, 0)
+                                   .within(whole);
+        for (int side = 0; side < 4; ++side) {
+            const float gap = gaps.of[i][side];
+            if (gap <= 0 || view.empty()) {
+                continue;
+            }
+            const int strip = int(std::ceil(gap)) + 1;
+            PixelRect part = view;
+            switch (side) {
+                case 0:
+                    part.x1 = std::min(part.x1, part.x0 + strip - 1);
+                    break;
+                case 1:
+                    part.y1 = std::min(part.y1, part.y0 + strip - 1);
+                    break;
+                case 2:
+                    part.x0 = std::max(part.x0, part.x1 - strip + 1);
+                    break;
+                case 3:
+                    part.y0 = std::max(part.y0, part.y1 - strip + 1);
+                    break;
+            }
+            copy_frame(display, part, top);
+        }
+    }
+}
+
+bool make_picture(FgPlan& plan, double phase) {
+    const FgDisplay& display = fg_slot(plan.newer).display;
+    if (display.scale != hw.scale || !make_surface(display)) {
+        return false;
+    }
+    hw_vram_settle();
+    // The frame that is drawn again keeps its rows.
+    const int top = fg_slot(fg_pair(plan).drawn).display.part.y0;
+    const PixelRect whole = {0, 0, display.width() - 1, display.part.height() - 1};
+    copy_frame(display, whole, top);
+    FgEdgeGaps gaps;
+    fg_redraw(plan, phase, nullptr, gaps);
+    fill_gaps(display, gaps, top);
+    gl_show_instead(gl_wide_surface(GL_GENERATED_SURFACE), gl_in_picture(whole.moved(0, top)));
+    return true;
+}
+
+// ---- The plan -----------------------------------------------------------------------------------
+
+void finish() {
+    const uint64_t step_ns = state.plan->step_ns;
+    state.plan.reset();
+    fg_capture_keep(-1, -1);
+    if (gl_show_held()) {
+        ++fg.real;
+        state.due_ns = fg_next_due(state.due_ns, rt_now_ns(), step_ns);
+    }
+}
+
+void cut_short(uint64_t& reason) {
+    ++reason;
+    fg_end_plan();
+}
+
+}  // namespace
+
+void fg_begin_plan(FgPlan&& plan) {
+    const bool in_step =
+        state.due_ns >= plan.arrival_ns && state.due_ns <= plan.arrival_ns + plan.step_ns;
+    state.due_ns = in_step ? state.due_ns : plan.arrival_ns;
+    state.next = 1;
+    state.stalls = rt_backpressure_events();
+    fg_capture_keep(plan.older, plan.newer);
+    state.plan = std::move(plan);
+    rt_tick_at(fg_tick(rt_now_ns()));
+}
+
+const FgPlan* fg_running_plan() {
+    return state.plan ? &*state.plan : nullptr;
+}
+
+void fg_end_plan() {
+    if (state.plan) {
+        fg.status.counts.flushed += state.next <= state.plan->pictures;
+        finish();
+    }
+}
+
+uint64_t fg_last_generated_ns() {
+    return state.last_generated_ns;
+}
+
+void fg_drop_surface() {
+    if (state.width) {
+        gl_drop_wide_surface(GL_GENERATED_SURFACE);
+        state.width = state.scale = 0;
+    }
+}
+
+uint64_t fg_tick(uint64_t now_ns) {
+    if (!state.plan) {
+        return 0;
+    }
+    FgPlan& plan = *state.plan;
+    FgCounts& counts = fg.status.counts;
+    const int ahead = rt_frames_ahead();
+    const uint64_t stalls = rt_backpressure_events();
+    if (!fg.forced && (ahead > 0 || stalls != state.stalls)) {
+        if (stalls == state.stalls && ahead > 1 && now_ns - state.last_generated_ns < WARM_NS) {
+            ++counts.trips_behind;
+            fg_ceiling_trip(fg.ceiling, plan.pictures, fg_seconds(now_ns));
+        }
+        if (state.next > plan.pictures) {
+            finish();
+        } else {
+            cut_short(stalls == state.stalls ? counts.ended_ahead : counts.ended_stalled);
+        }
+        return 0;
+    }
+    if (state.due_ns > now_ns) {
+        return state.due_ns;
+    }
+    if (state.next > plan.pictures) {
+        finish();
+        return 0;
+    }
+    const double phase = fg_clock_phase(now_ns - plan.arrival_ns, plan.step_ns, plan.interval_ns);
+    if (phase == 0) {
+        cut_short(counts.ended_by_phase);
+        return 0;
+    }
+    fg_picture_begins();
+    const bool made = make_picture(plan, phase);
+    fg_picture_ends();
+    if (made) {
+        ++fg.generated;
+        state.last_generated_ns = now_ns;
+    }
+    ++state.next;
+    state.due_ns = fg_next_due(state.due_ns, now_ns, plan.step_ns);
+    return state.due_ns;
+}

@@ -1,0 +1,33 @@
+// Shows the pictures that were planned between two frames, each at its time, and then the newer
+// frame, which the presenter holds back until then (render/gl/gl_between.h). Private to
+// render/gl/framegen; the render thread.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "enhance/framegen_camera.h"
+
+struct FgPlan {
+    int older, newer;  // slots
+    bool backwards;    // the motion was found from the newer frame to the older one
+    int pictures;
+    uint64_t arrival_ns, interval_ns, step_ns;
+    std::vector<FgVertexPlacement> placements;  // of the frame that the motion leads to
+};
+
+// The frame that is drawn again, and the other one.
+struct FgPair {
+    int drawn, other;
+};
+inline FgPair fg_pair(const FgPlan& plan) {
+    return plan.backwards ? FgPair{plan.older, plan.newer} : FgPair{plan.newer, plan.older};
+}
+
+void fg_begin_plan(FgPlan&& plan);  // the presenter holds the newer frame
+const FgPlan* fg_running_plan();    // null: there is none
+void fg_end_plan();                 // shows the newer frame now, if one is held
+
+uint64_t fg_last_generated_ns();  // when the last picture was shown
+
+void fg_drop_surface();
