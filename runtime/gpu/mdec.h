@@ -40,6 +40,17 @@ uint32_t mdec_get_decode_count(void);  // since the program started
 
 void mdec_debug_get_state(MdecState* state);
 
+// The decoder keeps no trace of events: there is nothing to count, to copy or to forget.
+static inline uint64_t mdec_debug_get_event_total(void) {
+    return 0;
+}
+static inline uint32_t mdec_debug_copy_events(void* events, uint32_t most) {
+    (void)events;
+    (void)most;
+    return 0;
+}
+static inline void mdec_debug_clear(void) {}
+
 // Section 15 of save states; its size depends on what is being decoded. 1 on success; a section
 // that is refused changes nothing.
 uint32_t mdec_snapshot_bytes(void);

@@ -8,6 +8,7 @@
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
+#include "support/c_results.h"
 
 FuncOverrideNesting g_func_override_nesting;
 
@@ -185,5 +186,20 @@ int func_override_get(int index, FuncOverrideInfo* info) {
     const Override& entry = s_overrides[size_t(index)];
     *info = {entry.name.c_str(),       entry.address, entry.hits, entry.misses,
              int(entry.guards.size()), entry.cycles};
+    return 1;
+}
+
+int func_override_get_ex(int index, char* name, size_t name_size, uint32_t* address, uint64_t* hits,
+                         uint64_t* misses, int* guard_count, int* cycles) {
+    FuncOverrideInfo info;
+    if (!func_override_get(index, &info)) {
+        return 0;
+    }
+    copy_text(name, ptrdiff_t(name_size), info.name);
+    set_result(address, info.address);
+    set_result(hits, info.hits);
+    set_result(misses, info.misses);
+    set_result(guard_count, info.guard_count);
+    set_result(cycles, info.cycles);
     return 1;
 }

@@ -68,4 +68,8 @@ typedef struct FuncOverrideInfo {
 int func_override_count(void);
 int func_override_get(int index, FuncOverrideInfo* info);  // 0: no such override
 
+// The same, each part to its own place; null ones are skipped.
+int func_override_get_ex(int index, char* name, size_t name_size, uint32_t* address, uint64_t* hits,
+                         uint64_t* misses, int* guard_count, int* cycles);
+
 PSX_C_END

@@ -244,22 +244,6 @@ uint32_t trigger_of(SDL_Gamepad* gamepad, SDL_GamepadAxis axis) {
     return uint32_t((value * 255 + FULL / 2) / FULL);
 }
 
-void add_triggers(int port, bool blank, PSXModPadFrame& frame) {
-    const PlayerInput& player = g_players[port];
-    if (player.kind != INPUT_GAMEPAD) {
-        return;
-    }
-    frame.host_flags |= PSX_MOD_PAD_GAMEPAD;
-    const auto add = [&](SDL_GamepadAxis axis, uint32_t flag, uint32_t& value) {
-        if (player.gamepad && SDL_GamepadHasAxis(player.gamepad, axis)) {
-            frame.host_flags |= flag;
-            value = blank ? 0 : trigger_of(player.gamepad, axis);
-        }
-    };
-    add(SDL_GAMEPAD_AXIS_LEFT_TRIGGER, PSX_MOD_PAD_LEFT_TRIGGER, frame.left_trigger);
-    add(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, PSX_MOD_PAD_RIGHT_TRIGGER, frame.right_trigger);
-}
-
 void transform(int port, bool played_by_mod, bool blank, PsxNetPad& pad) {
     PsxNetPad seen = pad;
     if (!played_by_mod && !blank && pad.type == PSX_NET_PAD_DIGITAL) {
@@ -267,19 +251,20 @@ void transform(int port, bool played_by_mod, bool blank, PsxNetPad& pad) {
         capture(port, {.with_sticks = true}, &seen);
     }
     const auto& [left_x, left_y, right_x, right_y] = seen.sticks;
-    PSXModPadFrame frame = {sizeof frame,
-                            uint32_t(port),
-                            seen.buttons,
-                            left_x,
-                            left_y,
-                            right_x,
-                            right_y,
-                            pad.type,
-                            0,
-                            0,
-                            0};
-    frame.host_flags = played_by_mod ? PSX_MOD_PAD_FROM_SOURCE : 0;
-    add_triggers(port, blank, frame);
+    PadHostExtras extras;
+    pad_ext_host_extras(port, &extras);
+    const PSXModPadFrame frame = {
+        sizeof frame,
+        uint32_t(port),
+        seen.buttons,
+        left_x,
+        left_y,
+        right_x,
+        right_y,
+        pad.type,
+        extras.flags | (played_by_mod ? uint32_t(PSX_MOD_PAD_FROM_SOURCE) : 0),
+        blank ? 0 : extras.left_trigger,
+        blank ? 0 : extras.right_trigger};
     const PSXModPadOutput current = {sizeof current, pad.buttons,   pad.type,      pad.sticks[0],
                                      pad.sticks[1],  pad.sticks[2], pad.sticks[3], {0, 0, 0}};
     PSXModPadOutput output;
@@ -420,6 +405,23 @@ void env_pad_hold_apply() {
         sio_set_pad_state_slot(port, uint16_t(held.words[port]));
     }
     debug_server_override_pads();
+}
+
+void pad_ext_host_extras(int port, PadHostExtras* extras) {
+    const PlayerInput& player = g_players[port];
+    *extras = {};
+    if (player.kind != INPUT_GAMEPAD) {
+        return;
+    }
+    extras->flags = PSX_MOD_PAD_GAMEPAD;
+    const auto add = [&](SDL_GamepadAxis axis, uint32_t flag, uint32_t& value) {
+        if (player.gamepad && SDL_GamepadHasAxis(player.gamepad, axis)) {
+            extras->flags |= flag;
+            value = trigger_of(player.gamepad, axis);
+        }
+    };
+    add(SDL_GAMEPAD_AXIS_LEFT_TRIGGER, PSX_MOD_PAD_LEFT_TRIGGER, extras->left_trigger);
+    add(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, PSX_MOD_PAD_RIGHT_TRIGGER, extras->right_trigger);
 }
 
 bool capture_pad_slot_exclusive(int port, PsxNetPad* record) {

@@ -31,6 +31,14 @@ void apply_input_override_to_sio(uint16_t buttons);  // active low, on port 0
 // hexadecimal, with a comma between them.
 void env_pad_hold_apply(void);
 
+// What a mod that changes the pad is told about the player's gamepad: PSX_MOD_PAD_... flags of
+// input/mod_pads.h, and how far the triggers are pressed, 0 to 255.
+typedef struct PadHostExtras {
+    uint32_t flags;
+    uint32_t left_trigger, right_trigger;
+} PadHostExtras;
+void pad_ext_host_extras(int port, PadHostExtras* extras);
+
 // What the port's own device says, and nobody else: the local player's part of a netplay frame.
 // False without a device; the record is then at rest.
 bool capture_pad_slot_exclusive(int port, PsxNetPad* record);

@@ -4,6 +4,7 @@
 #include <SDL3/SDL.h>
 #include <gmock/gmock.h>
 
+#include "input/pad_binds.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -105,6 +106,29 @@ TEST_F(LauncherBindsTest, FilesOfOldVersionsAreMended) {
     EXPECT_THAT(content(folder / "input.ini"), HasSubstr("up = dpup\ndown = dpdown\nleft = a\n"));
     EXPECT_THAT(content(folder / "input.ini"), HasSubstr("ls_up     = lefty-\n"));
     EXPECT_EQ(player(1).keys[START], "Return");
+}
+
+TEST(PadBinds, ServeCallersInC) {
+    const TemporaryFolder folder;
+    const std::string path = folder / "input.ini";
+    const auto label = [&](int row) {
+        char text[48];
+        bui_pad_binds_label(&PSX_PAD_LAYOUT, path.c_str(), "0300A1B2", row, text, sizeof text);
+        return std::string(text);
+    };
+    bui_pad_binds_set(&PSX_PAD_LAYOUT, path.c_str(), "0300A1B2", 4, PAD_BIND_AXIS,
+                      SDL_GAMEPAD_AXIS_LEFT_TRIGGER, 1);
+    bui_pad_binds_remember(&PSX_PAD_LAYOUT, path.c_str(), "0300A1B2", "Gamepad", 120);
+    bui_pad_binds_init(&PSX_PAD_LAYOUT, path.c_str());
+    EXPECT_EQ(label(4), "lefttrigger+");
+    EXPECT_EQ(bui_pad_binds_deadzone(&PSX_PAD_LAYOUT, path.c_str(), "0300a1b2"), 100);
+    char guid[40], name[64];
+    ASSERT_TRUE(bui_pad_binds_known_at(&PSX_PAD_LAYOUT, path.c_str(), 0, guid, sizeof guid, name,
+                                       sizeof name));
+    EXPECT_STREQ(name, "Controller …0300a1b2");
+    bui_pad_binds_delete(&PSX_PAD_LAYOUT, path.c_str(), "0300A1B2");
+    EXPECT_EQ(bui_pad_binds_known_count(&PSX_PAD_LAYOUT, path.c_str()), 0);
+    EXPECT_EQ(label(4), PSX_PAD_LAYOUT.rows[4].default_source);
 }
 
 }  // namespace

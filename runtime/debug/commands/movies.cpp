@@ -34,12 +34,11 @@ void handle_mdec_state(const char*, Reply& reply) {
                {"dma_in_words", s.dma_in_words},
                {"dma_out_words", s.dma_out_words},
                {"dma_read_underflows", s.dma_read_underflows},
-               {"trace_total", 0}});
+               {"trace_total", mdec_debug_get_event_total()}});
 }
 
-// The decoder tells its state, but keeps no events.
 void handle_mdec_trace(const char*, Reply& reply) {
-    reply.add({{"total", 0},
+    reply.add({{"total", mdec_debug_get_event_total()},
                {"oldest", 0},
                {"seq_lo", 0},
                {"seq_hi", 0},
