@@ -1,32 +1,412 @@
 #include "codegen/background_compile.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <iterator>
+#include <memory>
+#include <mutex>
+#include <sstream>
+#include <system_error>
+
+#include "codegen/overlay_cache.h"
+#include "codegen/overlay_codegen_hash.h"
+#include "codegen/overlay_loader.h"
+#include "debug/hooks.h"
+#include "support/child_process.h"
+#include "support/environment.h"
+#include "support/json_text.h"
 
 namespace {
 
-int no() {
-    return 0;
+using namespace std::chrono_literals;
+
+constexpr uint32_t FAILURES_TO_WARN = 3;
+
+// What the compiler says, as it comes.
+class CompileOutput {
+  public:
+    struct Result {
+        bool seen = false;
+        unsigned ok = 0, failed = 0, skipped = 0;
+    };
+
+    void add(std::string_view piece) {
+        const std::lock_guard lock(mutex_);
+        tail_ += piece;
+        tail_.erase(0, tail_.size() - std::min(tail_.size(), TAIL));
+        for (const char c : piece) {
+            if (c == '\n') {
+                end_line();
+            } else if (c != '\r') {
+                line_ += c;
+            }
+        }
+    }
+    void end() {
+        const std::lock_guard lock(mutex_);
+        if (!line_.empty()) {
+            end_line();
+            malformed_++;
+        }
+    }
+
+    Result result() const {
+        const std::lock_guard lock(mutex_);
+        return result_;
+    }
+    bool malformed() const {
+        const std::lock_guard lock(mutex_);
+        return malformed_ != 0;
+    }
+    std::string tail(size_t length = TAIL) const {
+        const std::lock_guard lock(mutex_);
+        return tail_.substr(tail_.size() - std::min(tail_.size(), length));
+    }
+
+  private:
+    static constexpr size_t TAIL = 8192, LONGEST_LINE = 1023;
+
+    void end_line() {
+        if (line_.size() > LONGEST_LINE) {
+            malformed_++;
+        } else if (const size_t start = line_.find("PSX_SHARD_RESULT"); start != line_.npos) {
+            take_result(line_.c_str() + start);
+        }
+        line_.clear();
+    }
+
+    void take_result(const char* line) {
+        Result result{.seen = true};
+        int length = 0;
+        if (std::sscanf(line, "PSX_SHARD_RESULT ok=%u failed=%u skipped=%u%n", &result.ok,
+                        &result.failed, &result.skipped, &length) != 3) {
+            return;
+        }
+        for (const char* more = line + length; *(more += std::strspn(more, " \t"));) {
+            more += std::strspn(more, KEY);
+            const size_t digits = *more == '=' ? std::strspn(more + 1, DIGITS) : 0;
+            if (digits == 0) {
+                return;
+            }
+            more += 1 + digits;
+        }
+        result_ = result;
+    }
+
+    static constexpr char DIGITS[] = "0123456789";
+    static constexpr char KEY[] = "0123456789_abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+
+    mutable std::mutex mutex_;
+    std::string line_, tail_;
+    Result result_;
+    unsigned malformed_ = 0;
+};
+
+// One run of the compiler. The thread that watches it ends with it.
+struct Run {
+    ChildGroup group;
+    CompileOutput output;
+    std::future<int> exit;  // its status, as run_child gives it; valid until the run is taken up
+};
+
+struct {
+    CompileCommand command;
+    std::unique_ptr<Run> run;  // the last one; null: none yet
+    int last_exit = -1;
+    uint32_t runs = 0, failures = 0, rescans = 0, failed_libraries = 0;
+    uint32_t failures_in_a_row = 0;
+    std::chrono::steady_clock::time_point retry_at;
+    bool warned = false;
+    char degraded[600] = "";  // the crash report reads it, too
+} s;
+
+enum State { IDLE, RUNNING, DONE };
+
+State state() {
+    return !s.run || !s.run->exit.valid()                          ? IDLE
+           : s.run->exit.wait_for(0s) == std::future_status::ready ? DONE
+                                                                   : RUNNING;
 }
 
-void nothing() {}
+// Only the first reason counts.
+__attribute__((format(printf, 1, 2))) void autocompile_set_degraded(const char* format, ...) {
+    if (!s.degraded[0]) {
+        va_list arguments;
+        va_start(arguments, format);
+        std::vsnprintf(s.degraded, sizeof s.degraded, format, arguments);
+        va_end(arguments);
+    }
+}
+
+void warn_of_failures() {
+    s.warned = true;
+    autocompile_set_degraded(
+        "overlay autocompile failed %u consecutive runs (last exit %d); nothing is being compiled "
+        "to native code, so overlay execution stays in the interpreter. Check [runtime] "
+        "overlay_autocompile_cmd in game.toml: every path in it must resolve from the process "
+        "working directory.",
+        s.failures_in_a_row, s.last_exit);
+    std::string said = s.run->output.tail();
+    if (said.empty()) {
+        said = "    (no output captured)\n";
+    }
+    std::printf(
+        "tessarune: WARNING: overlay autocompile has failed %u consecutive runs (last exit %d).\n"
+        "  Nothing is being compiled to native code, so overlay execution stays in the interpreter "
+        "and\n  frame times will be far worse than this build is capable of.\n"
+        "  Check [runtime] overlay_autocompile_cmd in game.toml: every path in it must resolve "
+        "from the\n  process working directory, and the recompiler and tools/compile_overlays.py "
+        "it "
+        "names must exist.\n  Last compiler output:\n%s%s",
+        s.failures_in_a_row, s.last_exit, said.c_str(), said.ends_with('\n') ? "" : "\n");
+}
+
+void autocompile_note_failure() {
+    constexpr std::chrono::seconds longest = 300s;
+    s.failures++;
+    s.failures_in_a_row++;
+    const auto doubled = 1s * (1 << std::min(s.failures_in_a_row - 1, 9u));
+    s.retry_at = std::chrono::steady_clock::now() + std::min(doubled, longest);
+    if (s.failures_in_a_row >= FAILURES_TO_WARN && !s.warned) {
+        warn_of_failures();
+    }
+}
+
+int watch(Run& run, const ChildProcess& child) {
+    work_in_background();
+    std::string error;
+    const int status = run_child(
+        child, [&run](std::string_view piece) { run.output.add(piece); }, &error);
+    if (!error.empty()) {
+        run.output.add(error + "\n");
+    }
+    run.output.end();
+    return status;
+}
+
+std::vector<std::string> compiler_environment() {
+    char game_code[16];
+    std::snprintf(game_code, sizeof game_code, "%08x", s.command.game_code);
+    return {"PSX_OVERLAY_CACHE_DIR=" + s.command.cache_folder,
+            "PSX_OVERLAY_CAPTURES=" + s.command.captures,
+            "PSX_OVERLAY_LIVE_AUTOCOMPILE=1",
+            "PSX_OVERLAY_FLAVOR=" + std::to_string(PSX_OVERLAY_CODEGEN_FLAVOR),
+            std::string("PSX_OVERLAY_ARCH_ABI=") + overlay_loader_arch_abi(),
+            "PSX_OVERLAY_GAME_KEY=" + s.command.game_key,
+            std::string("PSX_OVERLAY_GAME_CODE=") + game_code};
+}
+
+int autocompile_configured() {
+    return !s.command.command.empty();
+}
+
+int autocompile_request() {
+    if (!autocompile_configured() || state() != IDLE ||
+        std::chrono::steady_clock::now() < s.retry_at) {
+        return 0;
+    }
+    const uint64_t span = host_span_begin();
+    s.run = std::make_unique<Run>();
+    s.last_exit = -1;
+    ChildProcess child{.arguments = {"/bin/sh", "-c", s.command.command},
+                       .environment = compiler_environment(),
+                       .folder = s.command.folder,
+                       .group = &s.run->group};
+    try {
+        s.run->exit = std::async(std::launch::async, [&run = *s.run, child = std::move(child)] {
+            return watch(run, child);
+        });
+        s.runs++;
+    } catch (const std::system_error&) {
+        autocompile_note_failure();
+    }
+    host_span_end(HOST_SPAN_COMPILE_REQUEST, span, 0);
+    return s.run->exit.valid();
+}
+
+void autocompile_poll_main() {
+    if (state() != DONE) {
+        return;
+    }
+    s.last_exit = s.run->exit.get();
+    const CompileOutput::Result result = s.run->output.result();
+    s.failed_libraries += result.failed;
+    overlay_loader_rescan();
+    s.rescans++;
+    if (s.last_exit != 0 || !result.seen || result.failed != 0 || s.run->output.malformed()) {
+        autocompile_note_failure();
+    } else {
+        s.failures_in_a_row = 0;
+        s.retry_at = {};
+    }
+}
+
+// The first word, as the shell takes it.
+std::string first_word(const std::string& command) {
+    const char quote = command.empty() ? '\0' : command[0];
+    return quote == '"' || quote == '\'' ? command.substr(1, command.find(quote, 1) - 1)
+                                         : command.substr(0, command.find_first_of(" \t"));
+}
+
+void check_interpreter(const std::string& program) {
+    if (program.find('/') == program.npos) {
+        return;  // the shell looks for it
+    }
+    if (access(program.c_str(), X_OK) == 0) {
+        std::printf("tessarune: overlay autocompile interpreter: %s\n", program.c_str());
+        return;
+    }
+    autocompile_set_degraded(
+        "overlay autocompile interpreter \"%s\" is missing or not executable; every compile run "
+        "will fail and overlay execution will stay in the interpreter.",
+        program.c_str());
+    std::printf(
+        "tessarune: overlay autocompile interpreter '%s' is missing or not executable — every "
+        "compile run will fail.\n",
+        program.c_str());
+}
+
+// The end of the output that fits into a text of this size once it is escaped.
+std::string escaped_tail(const CompileOutput& output, size_t size) {
+    std::string text = output.tail(900);
+    while (json_escaped(text).size() >= size) {
+        text.erase(0, 100);
+    }
+    return text;
+}
 
 }  // namespace
 
 const CodeProvider* code_provider_active() {
-    static const CodeProvider none = {"none", no, no, no, nothing};
-    return &none;
+    static const CodeProvider provider = {"gcc", autocompile_configured, autocompile_request,
+                                          autocompile_busy, autocompile_poll_main};
+    return &provider;
 }
 
 int autocompile_busy() {
-    return 0;
+    return state() != IDLE;
 }
 
-void autocompile_shutdown() {}
+void autocompile_shutdown() {
+    constexpr std::chrono::seconds patience = 3s;
+    if (state() == RUNNING) {
+        s.run->group.end(SIGTERM);
+        if (s.run->exit.wait_for(patience) != std::future_status::ready) {
+            s.run->group.end(SIGKILL);
+        }
+    }
+    s.run.reset();  // waits for its thread
+}
 
 const char* autocompile_degraded_reason() {
-    return nullptr;
+    return s.degraded[0] ? s.degraded : nullptr;
 }
 
 int autocompile_status_json(char* text, int size) {
-    return std::snprintf(text, size_t(size), "{\"configured\":0}");
+    static constexpr const char* states[] = {"idle", "running", "done"};
+    const auto wait = std::chrono::duration_cast<std::chrono::milliseconds>(
+        s.retry_at - std::chrono::steady_clock::now());
+    const CompileOutput::Result result = s.run ? s.run->output.result() : CompileOutput::Result();
+    JsonBuffer json(text, size_t(size));
+    json.format("{\"degraded\":%d,\"degraded_reason\":", s.degraded[0] != 0);
+    json.quoted(s.degraded);
+    json.format(
+        ",\"configured\":%d,\"state\":\"%s\",\"runs\":%u,\"fails\":%u,\"rescans\":%u,"
+        "\"last_exit\":%d,\"consecutive_fails\":%u,\"retry_ms\":%lld,\"shard_ok\":%u,"
+        "\"shard_fail\":%u,\"shard_skipped\":%u,\"shard_fail_total\":%u,\"shard_result_seen\":%d",
+        autocompile_configured(), states[state()], s.runs, s.failures, s.rescans, s.last_exit,
+        s.failures_in_a_row, std::max<long long>(wait.count(), 0), result.ok, result.failed,
+        result.skipped, s.failed_libraries, result.seen);
+    for (const char* unused :  // single libraries are not taken up while a run goes on
+         {"ready", "ready_highwater", "preparing", "prepare_count", "prepare_fail", "prepare_retry",
+          "prepare_giveup", "prepare_total_us", "prepare_max_us", "prepare_last_us"}) {
+        json.format(",\"publish_%s\":0", unused);
+    }
+    json.text(",\"output_tail\":");
+    json.quoted(s.run ? escaped_tail(s.run->output, 2048) : "");
+    json.text("}");
+    return int(json.length());
+}
+
+const char* overlay_backend_name(OverlayBackend backend) {
+    return backend == OverlayBackend::GCC ? "gcc" : "tcc";
+}
+
+OverlayBackend overlay_backend_resolve(const std::string& wanted, bool gcc_available) {
+    const char* variable = environment_text("PSX_OVERLAY_BACKEND");
+    for (const std::string& choice : {std::string(variable ? variable : ""), wanted}) {
+        if (choice == "gcc") {
+            return OverlayBackend::GCC;
+        }
+        if (choice == "tcc" || choice == "auto-no-gcc") {
+            return OverlayBackend::TCC;
+        }
+        if (choice == "auto") {
+            break;
+        }
+    }
+    return gcc_available ? OverlayBackend::GCC : OverlayBackend::TCC;
+}
+
+bool autocompile_toolchain_available() {
+    const char* path = environment_text("PATH");
+    std::istringstream folders(path ? path : "");
+    for (std::string folder; std::getline(folders, folder, ':');) {
+        for (const char* compiler : {"gcc", "cc", "clang"}) {
+            if (!folder.empty() && access((folder + "/" + compiler).c_str(), X_OK) == 0) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+bool autocompile_check_toolchain_hash(const std::string& include_folder, uint32_t hash) {
+    static constexpr std::string_view name = "PSX_OVERLAY_CODEGEN_HASH";
+    const std::string header = include_folder + "/overlay_codegen_hash.h";
+    std::ifstream file(header);
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    const size_t found = text.find(name);
+    if (found == text.npos) {
+        return true;
+    }
+    const char* number = text.c_str() + found + name.size();
+    char* end = nullptr;
+    const unsigned long its_hash = std::strtoul(number, &end, 0);
+    if (end == number || its_hash == hash) {
+        return true;
+    }
+    autocompile_set_degraded(
+        "stale overlay toolchain: %s names codegen hash 0x%08lx but this runtime was built with "
+        "0x%08x, so compiled shards would land in a cache directory the runtime never reads and "
+        "every overlay would stay interpreted. Restage overlay_toolchain/ from the framework this "
+        "runtime was built against (tessarune_cli.py rebuild, or tools/release_stage.py).",
+        header.c_str(), its_hash, hash);
+    return false;
+}
+
+void autocompile_configure(const CompileCommand& command) {
+    constexpr size_t longest = 8191;
+    s.command = command;
+    if (command.command.size() > longest) {
+        std::fprintf(
+            stderr,
+            "tessarune: overlay autocompile command is %zu chars, over the %zu-char limit; "
+            "autocompile DISABLED. Shorten the command (an @file for long "
+            "--force-interior lists) instead of relying on truncation.\n",
+            command.command.size(), longest);
+        s.command.command.clear();
+        return;
+    }
+    check_interpreter(first_word(command.command));
 }

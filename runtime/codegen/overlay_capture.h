@@ -1,5 +1,7 @@
-// Overlay code that the disc brings into RAM is captured, so that it can be compiled for later
-// runs. Emulation thread only.
+// Code in RAM that the interpreter runs is captured, so that it can be compiled while the game goes
+// on and for later runs. Captures are taken of code that the disc is about to overwrite, by
+// themselves when much is interpreted, and at the end of a session; threads of their own write
+// them. Emulation thread only, unless a function says otherwise.
 #pragma once
 
 #include <stdint.h>
@@ -8,12 +10,16 @@
 
 PSX_C_BEGIN
 
+// Both are off until start-up has a place for captures, and a compiler.
+void overlay_capture_set_enabled(int enabled);
+void overlay_autocapture_set_enabled(int enabled);
+
 // Around every transfer from the disc into RAM; `address` is physical.
 void overlay_capture_before_dma(uint32_t address, uint32_t size);
 void overlay_capture_on_dma(uint32_t address, uint32_t size, const void* data);
 
-int overlay_capture_count(void);
-uint32_t overlay_capture_write_json(void);  // hash of what was written; 0: nothing was
+int overlay_capture_count(void);            // places that the disc has brought data to
+uint64_t overlay_capture_write_json(void);  // hash of what was written; 0: nothing was
 void overlay_capture_wait_pending(void);
 
 // Captures by itself, one step for each guest frame.

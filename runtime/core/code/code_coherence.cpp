@@ -390,12 +390,12 @@ void dirty_ram_reset_for_boot(void) {
     s_dirty.clear();
     forget_text_writes();
     std::fill(std::begin(s_text.unsynced.words), std::end(s_text.unsynced.words), 0xFFFFFFFFu);
+    executed_code_reset();
     std::memset(g_code_page_interest, 0, sizeof g_code_page_interest);
     std::memset(g_code_page_interest, CODE_PAGE_KERNEL, KERNEL_RAM_END >> CODE_PAGE_SHIFT);
     g_code_page_interest[WATCHED_WORD_PHYS >> CODE_PAGE_SHIFT] = CODE_PAGE_REPORTED;
     note_all_pages_written();
     overlay_loader_note_code_write();
-    executed_code_reset();
     g_dirty_ram_code_gen++;
 }
 

@@ -1,6 +1,9 @@
 #include "core/code/executed_code.h"
 
+#include <algorithm>
 #include <cstring>
+
+static constexpr uint32_t WORDS_PER_PAGE = (1u << CODE_PAGE_SHIFT) / 128;  // of a bitmap
 
 uint32_t g_dirty_ram_exec_pc_bitmap[RAM_WORD_BITMAP_WORDS];
 uint32_t g_dirty_ram_dispatch_pc_bitmap[RAM_WORD_BITMAP_WORDS];
@@ -34,8 +37,16 @@ void executed_code_note_store(uint32_t phys) {
           bit)) {
         return;  // data beside the code
     }
-    constexpr uint32_t WORDS_PER_PAGE = (1u << CODE_PAGE_SHIFT) / 128;
-    uint32_t page = phys >> CODE_PAGE_SHIFT;
+    executed_code_forget_page(phys >> CODE_PAGE_SHIFT);
+}
+
+int executed_code_in_page(uint32_t page) {
+    const uint32_t* words = g_dirty_ram_exec_pc_bitmap + page * WORDS_PER_PAGE;
+    return (g_code_page_interest[page] & CODE_PAGE_EXECUTED) &&
+           std::any_of(words, words + WORDS_PER_PAGE, [](uint32_t word) { return word != 0; });
+}
+
+void executed_code_forget_page(uint32_t page) {
     auto clear = [first = page * WORDS_PER_PAGE](uint32_t* bitmap) {
         std::memset(bitmap + first, 0, WORDS_PER_PAGE * sizeof *bitmap);
     };
@@ -48,10 +59,9 @@ void executed_code_note_store(uint32_t phys) {
 }
 
 void executed_code_reset(void) {
-    std::memset(g_dirty_ram_exec_pc_bitmap, 0, sizeof g_dirty_ram_exec_pc_bitmap);
-    std::memset(g_dirty_ram_dispatch_pc_bitmap, 0, sizeof g_dirty_ram_dispatch_pc_bitmap);
-    std::memset(g_dirty_ram_dispatch_seg_bitmap, 0, sizeof g_dirty_ram_dispatch_seg_bitmap);
-    for (uint8_t& interest : g_code_page_interest) {
-        interest &= uint8_t(~CODE_PAGE_EXECUTED);
+    for (uint32_t page = 0; page < CODE_PAGE_COUNT; page++) {
+        if (g_code_page_interest[page] & CODE_PAGE_EXECUTED) {
+            executed_code_forget_page(page);
+        }
     }
 }

@@ -45,6 +45,8 @@ void executed_code_note_dispatch(uint32_t pc);
 // A store into a page that holds executed code; `phys` is folded into RAM.
 void executed_code_note_store(uint32_t phys);
 
+int executed_code_in_page(uint32_t page);  // whether any instruction was executed there
+void executed_code_forget_page(uint32_t page);
 void executed_code_reset(void);
 
 PSX_C_END

@@ -1,0 +1,342 @@
+#include "codegen/capture_file.h"
+
+#include <fcntl.h>
+#include <openssl/evp.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cctype>
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+#include <mutex>
+
+#include "core/code/executed_code.h"
+#include "core/memory/memory_bus.h"
+#include "support/file_reader.h"
+#include "support/json_text.h"
+#include "support/replace_file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr uint32_t PAGE = 1 << CODE_PAGE_SHIFT;
+constexpr uint32_t BITMAP_WORDS_PER_PAGE = PAGE / 4 / 32;
+constexpr uint32_t GUARD = 4;
+constexpr uint32_t KERNEL_END = 0x10000;
+constexpr uint32_t KUSEG = 0, KSEG0 = 0x80000000, KSEG1 = 0xA0000000;
+
+struct {
+    std::atomic<uint32_t> serial;
+
+    std::mutex commit;  // guards all that follows
+    fs::path latest = "overlay_captures.json";
+    uint32_t latest_serial = 0;
+    struct {
+        bool enabled = false;
+        fs::path log, folder;
+        std::string game, session;
+        uint32_t sequence = 0;
+        uint64_t last_hash = 0;  // 0: none yet
+    } history;
+    bool failing = false;  // and the player knows
+} s;
+
+// ---- Taking a snapshot ----
+
+// Code below and above these addresses comes from different places, so it is not one piece.
+bool begins_a_piece(uint32_t page) {
+    return page == KERNEL_END / PAGE || page == g_overlay_region_floor / PAGE;
+}
+
+CapturedRun copy_run(uint32_t first_page, uint32_t end_page) {
+    CapturedRun run{.address = first_page * PAGE, .size = (end_page - first_page) * PAGE};
+    const uint8_t* bytes = g_psx_ram + run.address;
+    const uint32_t end = end_page * PAGE;
+    run.bytes.assign(bytes, bytes + run.size + (end + GUARD <= g_psx_ram_size ? GUARD : 0));
+    const uint32_t* bitmaps[] = {g_dirty_ram_exec_pc_bitmap, g_dirty_ram_dispatch_pc_bitmap,
+                                 g_dirty_ram_dispatch_seg_bitmap[0],
+                                 g_dirty_ram_dispatch_seg_bitmap[1],
+                                 g_dirty_ram_dispatch_seg_bitmap[2]};
+    for (size_t mark = 0; mark < run.marks.size(); mark++) {
+        run.marks[mark].assign(bitmaps[mark] + first_page * BITMAP_WORDS_PER_PAGE,
+                               bitmaps[mark] + end_page * BITMAP_WORDS_PER_PAGE);
+    }
+    return run;
+}
+
+// ---- The text ----
+
+void append_hex(std::string& text, uint32_t value) {
+    for (int shift = 28; shift >= 0; shift -= 4) {
+        text += "0123456789ABCDEF"[value >> shift & 15];
+    }
+}
+
+// The addresses of all words that have both marks.
+void append_addresses(std::string& text, const CapturedRun& run, uint32_t segment,
+                      CapturedRun::Mark mark, CapturedRun::Mark other) {
+    text += '[';
+    const char* separator = "\"0x";
+    for (size_t i = 0; i < run.marks[mark].size(); i++) {
+        for (uint32_t rest = run.marks[mark][i] & run.marks[other][i]; rest; rest &= rest - 1) {
+            text += separator;
+            append_hex(text, segment | (run.address + uint32_t(i * 32 + __builtin_ctz(rest)) * 4));
+            text += '"';
+            separator = ", \"0x";
+        }
+    }
+    text += ']';
+}
+
+void append_base64(std::string& text, const std::vector<uint8_t>& bytes) {
+    const size_t start = text.size();
+    text.resize(start + (bytes.size() + 2) / 3 * 4 + 1);
+    EVP_EncodeBlock(reinterpret_cast<uint8_t*>(text.data() + start), bytes.data(),
+                    int(bytes.size()));
+    text.pop_back();  // its NUL
+}
+
+// Tools compare captures as text, so their members, their order and their layout stay as they are.
+void append_record(std::string& text, const CapturedRun& run) {
+    using Run = CapturedRun;
+    const size_t guard = run.bytes.size() - run.size;
+    text += "  {\n    \"schema\": \"tessarune overlay capture v3\",\n    \"load_addr\": \"0x";
+    append_hex(text, KSEG0 | run.address);
+    text += "\",\n    \"size\": " + std::to_string(run.bytes.size());
+    text += ",\n    \"guard_bytes\": " + std::to_string(guard);
+    text += ",\n    \"bytes_b64\": \"";
+    append_base64(text, run.bytes);
+    text += "\",\n    \"executed_pcs\": ";
+    append_addresses(text, run, KSEG0, Run::EXECUTED, Run::EXECUTED);
+    text += ",\n    \"dispatch_entry_pcs\": ";
+    append_addresses(text, run, KSEG0, Run::ENTERED, Run::ENTERED);
+    text += ",\n    \"dispatch_entry_segments\": {\"kuseg\": ";
+    append_addresses(text, run, KUSEG, Run::ENTERED, Run::ENTERED_KUSEG);
+    text += ", \"kseg0\": ";
+    append_addresses(text, run, KSEG0, Run::ENTERED, Run::ENTERED_KSEG0);
+    text += ", \"kseg1\": ";
+    append_addresses(text, run, KSEG1, Run::ENTERED, Run::ENTERED_KSEG1);
+    text += "},\n    \"function_entry_pcs\": [],\n    \"seeds\": ";
+    append_addresses(text, run, KSEG0, Run::ENTERED, Run::ENTERED);
+    text += "\n  }";
+}
+
+// FNV-1a, from a beginning of its own.
+uint64_t hash_of(const std::string& text) {
+    uint64_t hash = 0x14650FB0739D0383;
+    for (const char c : text) {
+        hash = (hash ^ uint8_t(c)) * 0x100000001B3;
+    }
+    return hash;
+}
+
+// ---- The files ----
+
+bool holds(const fs::path& path, const std::string& text) {
+    const FileReader file(path);
+    std::string content(text.size(), '\0');
+    return file.is_open() && file.size() == text.size() &&
+           file.read_at(0, content.data(), content.size()) && content == text;
+}
+
+// Once for each time that the disk begins to refuse: captures are tried again and again.
+void report_failure(const char* format, const fs::path& path) {
+    if (!s.failing) {
+        std::fprintf(stderr, format, path.c_str());
+        s.failing = true;
+    }
+}
+
+// Under its hash, for good.
+bool keep(const std::string& text, uint64_t hash) {
+    const fs::path folder = s.latest.string() + ".d";
+    std::error_code ignored;
+    fs::create_directory(folder, ignored);
+    char name[40];
+    std::snprintf(name, sizeof name, "%016llX.json", static_cast<unsigned long long>(hash));
+    for (unsigned other = 1; fs::exists(folder / name, ignored); other++) {
+        if (holds(folder / name, text)) {
+            return true;
+        }
+        std::snprintf(name, sizeof name, "%016llX-%u.json", static_cast<unsigned long long>(hash),
+                      other);
+    }
+    if (!replace_file(folder / name, text)) {
+        report_failure("tessarune: ERROR: additive capture history write failed: %s\n",
+                       folder / name);
+        return false;
+    }
+    return true;
+}
+
+bool replace_latest(const std::string& text, uint32_t serial) {
+    if (s.latest_serial > serial) {
+        return true;  // a newer one stands there
+    }
+    if (!replace_file(s.latest, text)) {
+        report_failure("tessarune: ERROR: latest capture write failed: %s\n", s.latest);
+        return false;
+    }
+    s.latest_serial = serial;
+    return true;
+}
+
+// Blanks between the values go; those in texts stay.
+std::string compact(const std::string& json) {
+    std::string text;
+    text.reserve(json.size());
+    bool quoted = false;
+    for (const char c : json) {
+        quoted ^= c == '"';  // nothing in a capture needs an escape
+        if (quoted || !std::isspace(uint8_t(c))) {
+            text += c;
+        }
+    }
+    return text;
+}
+
+// A line that a kill cut short does not swallow the next one.
+bool append_line(const fs::path& path, std::string line) {
+    const FileReader old(path);
+    char last = '\n';
+    if (old.is_open() && old.size() > 0 && old.read_at(old.size() - 1, &last, 1) && last != '\n') {
+        line.insert(0, 1, '\n');
+    }
+    const int fd = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
+    const bool written = fd >= 0 && write_all(fd, line.data(), line.size()) && fsync(fd) == 0;
+    if (fd >= 0) {
+        close(fd);
+    }
+    return written;
+}
+
+void log_capture(const std::string& text, uint64_t hash, const char* reason) {
+    auto& history = s.history;
+    if (!history.enabled || hash == history.last_hash) {
+        return;
+    }
+    history.sequence++;
+    char number[24], digits[20];
+    std::snprintf(number, sizeof number, "%04u", history.sequence);
+    std::snprintf(digits, sizeof digits, "%016llX", static_cast<unsigned long long>(hash));
+    fs::path copy;
+    if (!history.folder.empty()) {
+        copy = history.folder /
+               (history.game + "_" + history.session + "_" + number + "_" + digits + ".json");
+        if (!replace_file(copy, text)) {
+            std::fprintf(stderr, "tessarune: failed to persist overlay capture snapshot %s\n",
+                         copy.c_str());
+            copy.clear();
+        }
+    }
+    std::string line = "{\"schema\":\"tessarune overlay capture addendum ";
+    line += copy.empty() ? "v1" : "v2";
+    line += "\",\"game\":\"" + history.game + "\",\"session\":\"" + history.session +
+            "\",\"sequence\":" + std::to_string(history.sequence) + ",\"reason\":\"" + reason +
+            "\",\"fnv64\":\"" + digits;
+    line += copy.empty() ? "\",\"captures\":" + compact(text)
+                         : "\",\"snapshot\":\"" + json_escaped(copy.string()) + "\"";
+    line += "}\n";
+    if (!append_line(history.log, std::move(line))) {
+        std::fprintf(stderr, "tessarune: failed to append overlay capture history %s\n",
+                     history.log.c_str());
+    } else if (history.folder.empty() || !copy.empty()) {
+        history.last_hash = hash;
+    }
+}
+
+}  // namespace
+
+size_t CaptureSnapshot::memory() const {
+    size_t size = sizeof *this;
+    for (const CapturedRun& run : runs) {
+        size += sizeof run + run.bytes.size() + run.marks.size() * run.marks[0].size() * 4;
+    }
+    return size;
+}
+
+CodePages capture_executed_pages() {
+    CodePages pages;
+    for (uint32_t page = 0; page < g_psx_ram_size / PAGE; page++) {
+        pages[page] = executed_code_in_page(page);
+    }
+    return pages;
+}
+
+CaptureSnapshot capture_snapshot_create(const CodePages& pages) {
+    CaptureSnapshot snapshot;
+    for (uint32_t page = 0; page < pages.size(); page++) {
+        const uint32_t first = page;
+        while (page < pages.size() && pages[page] && (page == first || !begins_a_piece(page))) {
+            page++;
+        }
+        if (page > first) {
+            snapshot.runs.push_back(copy_run(first, page));
+            page--;
+        }
+    }
+    snapshot.serial = ++s.serial;
+    return snapshot;
+}
+
+std::string capture_text(const CaptureSnapshot& snapshot) {
+    std::string text = "[\n";
+    for (const CapturedRun& run : snapshot.runs) {
+        text += &run == snapshot.runs.data() ? "" : ",\n";
+        append_record(text, run);
+    }
+    text += "\n]\n";
+    return text;
+}
+
+uint64_t write_and_commit_snapshot(const CaptureSnapshot& snapshot, const char* reason) {
+    const std::string text = capture_text(snapshot);
+    const uint64_t hash = hash_of(text);
+    const std::lock_guard lock(s.commit);
+    const bool kept = keep(text, hash);
+    const bool latest = replace_latest(text, snapshot.serial);
+    if (!kept) {
+        return 0;
+    }
+    s.failing &= !latest;
+    log_capture(text, hash, reason);
+    return hash;
+}
+
+bool overlay_capture_set_path(const std::string& path) {
+    constexpr size_t longest = 767;
+    if (path.size() > longest) {
+        std::fprintf(stderr, "tessarune: overlay capture path is too long (%zu bytes)\n",
+                     path.size());
+        return false;
+    }
+    const std::lock_guard lock(s.commit);
+    s.latest = path.empty() ? "overlay_captures.json" : path;
+    return true;
+}
+
+void overlay_capture_configure_history(bool enabled, const std::string& folder,
+                                       const std::string& game_id) {
+    const std::lock_guard lock(s.commit);
+    s.history = {};
+    s.history.enabled = enabled;
+    s.history.folder = folder;
+    s.history.log = s.latest.parent_path() / "overlay_captures.addendum.jsonl";
+    s.history.game = game_id.empty() ? "UNKNOWN" : game_id.substr(0, 63);
+    for (char& c : s.history.game) {
+        c = std::isalnum(uint8_t(c)) || c == '-' ? c : '_';
+    }
+    char start[32];
+    const std::time_t now = std::time(nullptr);
+    std::tm utc;
+    std::strftime(start, sizeof start, "%Y%m%dT%H%M%SZ", gmtime_r(&now, &utc));
+    s.history.session = std::string(start) + "-p" + std::to_string(getpid());
+    if (enabled) {
+        std::printf("tessarune: durable overlay capture history enabled (%s%s%s)\n",
+                    s.history.log.c_str(),
+                    folder.empty() ? "" : "; immutable dir=", folder.c_str());
+    }
+}
