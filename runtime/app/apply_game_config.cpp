@@ -278,9 +278,7 @@ void apply(const GameConfig& config, LaunchState& launch) {
     launch.game = config.game;
     launch.config = runtime;
     launch.project_root = config.project_root;
-    if (g_settings.runtime.overlay_cache) {
-        launch.overlay_config_hash = TessaruneV4::overlay_codegen_config_hash(config);
-    }
+    launch.overlay_config_hash = TessaruneV4::overlay_codegen_config_hash(config);
     launch.native_wide = config.widescreen.native_wide;
     launch.sprite_anchor_address = config.widescreen.sprite_anchor_addr;
     launch.sprite_tags = !config.widescreen.sprite_tag_funcs.empty();

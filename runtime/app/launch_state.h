@@ -48,7 +48,7 @@ struct LaunchState {
     // game.toml: the game, and what the runtime must know of it besides the settings.
     std::filesystem::path game_config_path;  // empty: none
     std::filesystem::path project_root;
-    uint32_t overlay_config_hash = 0;  // of all that changes overlays' native code; 0: not cached
+    uint32_t overlay_config_hash = 0;  // of all that changes overlays' native code
     TessaruneV4::GameConfig::Game game;
     TessaruneV4::RuntimeConfig config;
     bool native_wide = true;

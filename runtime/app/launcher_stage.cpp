@@ -357,6 +357,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
             std::puts("tessarune: relaunch after generate/rebuild");
             save(settings, launch);
             std::fflush(nullptr);
+            join_overlay_worker(launch);
             psx_game_codegen_relaunch_or_exit(
                 brannic_launcher_relaunch_exe(path, sizeof path) ? path : launch.program());
         case LAUNCHER_QUIT:

@@ -20,12 +20,14 @@ constexpr Stage stages[] = {
     choose_card_folder,
     load_game_options,
     open_mods,
+    start_overlay_worker,
     check_disc_for_launcher,
     enter_game_mode,
     run_launcher,
 
     // The session. Mods are active before memory exists, because they may ask for more of it, and
     // the BIOS is chosen before its shortcuts are armed, because choosing switches them off.
+    join_overlay_worker,
     select_disc,
     commit_mods,
     begin_session,

@@ -17,6 +17,7 @@ std::optional<int> apply_settings(LaunchState& launch);     // settings.toml and
 std::optional<int> choose_card_folder(LaunchState& launch);
 std::optional<int> load_game_options(LaunchState& launch);
 std::optional<int> open_mods(LaunchState& launch);
+std::optional<int> start_overlay_worker(LaunchState& launch);
 std::optional<int> check_disc_for_launcher(LaunchState& launch);  // --launcher-disc-check
 std::optional<int> enter_game_mode(LaunchState& launch);
 std::optional<int> run_launcher(LaunchState& launch);  // when the player wants to see it
@@ -26,6 +27,7 @@ void put_settings_in_force(const TessaruneV4::SettingsLayer& settings, LaunchSta
 
 // Bringing the session up ----------------------------------------------------------------------
 
+std::optional<int> join_overlay_worker(LaunchState& launch);
 std::optional<int> select_disc(LaunchState& launch);
 std::optional<int> commit_mods(LaunchState& launch);
 std::optional<int> begin_session(LaunchState& launch);

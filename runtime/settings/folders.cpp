@@ -47,13 +47,18 @@ fs::path program_file(const char* argument) {
     if (name.empty()) {
         return {};
     }
-    std::error_code error;
     if (name.find('/') == name.npos) {  // found in PATH
-        const fs::path found = fs::read_symlink("/proc/self/exe", error);
-        return error ? fs::path(name) : found;
+        const fs::path found = running_program();
+        return found.empty() ? fs::path(name) : found;
     }
+    std::error_code error;
     const fs::path canonical = fs::canonical(name, error);
     return error ? fs::path(name) : canonical;
+}
+
+fs::path running_program() {
+    std::error_code error;
+    return fs::read_symlink("/proc/self/exe", error);
 }
 
 fs::path exe_dir_from_argv(const char* program) {

@@ -31,6 +31,9 @@ bool path_exists(const std::filesystem::path& path);
 // LaunchState; all others are handed the result as `program`.
 std::filesystem::path program_file(const char* argument);
 
+// The file that runs now, whatever name it was started by: its tools lie beside it.
+std::filesystem::path running_program();
+
 // The folder in which everything lies that the program keeps. For a packaged program it is the one
 // that the package lies in.
 std::filesystem::path exe_dir_from_argv(const char* program);

@@ -1,0 +1,260 @@
+#include "codegen/overlay_worker.h"
+
+#include <cstdio>
+#include <fstream>
+#include <optional>
+#include <stdexcept>
+#include <string_view>
+#include <system_error>
+
+#include "codegen/background_compile.h"
+#include "codegen/capture_file.h"
+#include "codegen/overlay_cache.h"
+#include "codegen/overlay_capture.h"
+#include "codegen/overlay_diagnostics.h"
+#include "codegen/overlay_loader.h"
+#include "debug/launch_timing.h"
+#include "guest/dispatch_state.h"
+#include "settings/folders.h"
+#include "support/environment.h"
+#include "support/ini_document.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr char CAPTURES[] = "PSX_OVERLAY_CAPTURES", CAPTURE_ROOT[] = "PSX_OVERLAY_CAPTURE_ROOT";
+constexpr char CAPTURE_FILE[] = "overlay_captures.json";
+
+// ---- Where captures go ----
+
+struct CapturePlace {
+    std::string captures, root;
+    fs::path base;  // of relative paths
+
+    bool empty() const { return captures.empty() && root.empty(); }
+};
+
+std::string unquoted(std::string_view text) {
+    const bool quoted = text.size() >= 2 && text.front() == text.back() &&
+                        (text.front() == '"' || text.front() == '\'');
+    return std::string(quoted ? text.substr(1, text.size() - 2) : text);
+}
+
+CapturePlace read_environment_file(const fs::path& path) {
+    CapturePlace place{.base = path.parent_path()};
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);) {
+        const std::string_view text = ini_trimmed(line);
+        const size_t equals = text.find('=');
+        if (text.starts_with('#') || equals == text.npos) {
+            continue;
+        }
+        const std::string_view key = ini_trimmed(text.substr(0, equals));
+        if (key == CAPTURES) {
+            place.captures = unquoted(ini_trimmed(text.substr(equals + 1)));
+        } else if (key == CAPTURE_ROOT) {
+            place.root = unquoted(ini_trimmed(text.substr(equals + 1)));
+        }
+    }
+    return place;
+}
+
+CapturePlace find_capture_place(const fs::path& project_root, const fs::path& folder) {
+    constexpr int levels = 8;
+    const char* captures = environment_text(CAPTURES);
+    const char* root = environment_text(CAPTURE_ROOT);
+    CapturePlace place{captures ? captures : "", root ? root : "", project_root};
+    std::vector<fs::path> files = {project_root / ".tessarune.env", project_root / ".env"};
+    fs::path above = folder;
+    for (int level = 0; level < levels; above = above.parent_path(), level++) {
+        files.push_back(above / ".tessarune.env");
+        if (above == above.parent_path()) {
+            break;
+        }
+    }
+    for (size_t i = 0; i < files.size() && place.empty(); i++) {
+        place = read_environment_file(files[i]);
+    }
+    return place;
+}
+
+bool create_folder(const fs::path& folder, const char* purpose) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) {
+        std::fprintf(stderr, "tessarune: cannot create overlay capture %s %s: %s\n", purpose,
+                     folder.c_str(), error.message().c_str());
+    }
+    return !error;
+}
+
+fs::path open_capture_store(const OverlayWorkerInputs& inputs) {
+    const fs::path usual = inputs.folder / CAPTURE_FILE;
+    fs::path captures =
+        resolve_overlay_capture_path(inputs.project_root, inputs.folder, inputs.game_id);
+    captures = create_folder(captures.parent_path(), "store") ? captures.lexically_normal() : usual;
+    if (!overlay_capture_set_path(captures)) {
+        captures = usual;
+        if (!overlay_capture_set_path(captures)) {
+            throw std::runtime_error("overlay capture path exceeds runtime limit");
+        }
+    }
+    overlay_capture_set_enabled(1);
+    std::printf("tessarune: additive overlay capture store = %s (+ .d history)\n",
+                captures.c_str());
+
+    fs::path history;
+    if (inputs.capture_history && !inputs.capture_history_folder.empty()) {
+        history = inputs.project_root / inputs.capture_history_folder;
+        if (!create_folder(history, "history")) {
+            history.clear();
+        }
+    }
+    overlay_capture_configure_history(inputs.capture_history, history, inputs.game_id);
+    return captures;
+}
+
+// ---- The libraries that are there ----
+
+void open_libraries(const OverlayWorkerInputs& inputs, const fs::path& cache) {
+    overlay_loader_init(cache.c_str(), inputs.game_id.c_str(), inputs.config_hash);
+    for (const uint32_t address : inputs.native_block) {
+        overlay_loader_native_block_add(address);
+    }
+    if (const size_t count = inputs.native_block.size()) {
+        std::printf("tessarune: overlay native blocklist seeded with %zu entr%s\n", count,
+                    count == 1 ? "y" : "ies");
+    }
+}
+
+// ---- The compiler ----
+
+struct Toolchain {
+    fs::path folder;
+    bool usable = false;
+    std::string gcc;  // that comes with it; empty: the one in PATH
+
+    fs::path python() const { return folder / "python/bin/python3"; }
+};
+
+Toolchain find_toolchain(const OverlayWorkerInputs& inputs) {
+    constexpr char name[] = "overlay_toolchain";
+    Toolchain tools{.folder = inputs.folder / name};
+    if (!path_exists(tools.folder)) {
+        tools.folder = inputs.program_folder / name;
+    }
+    tools.usable =
+        path_exists(tools.python()) &&
+        (environment_switch("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN").value_or(false) ||
+         autocompile_check_toolchain_hash(tools.folder / "include", overlay_loader_codegen_hash()));
+    std::ifstream file(tools.folder / "compiler.txt");
+    std::getline(file, tools.gcc);
+    tools.gcc.erase(tools.gcc.find_last_not_of(" \r\n") + 1);
+    if (!path_exists(tools.gcc)) {
+        tools.gcc.clear();
+    }
+    return tools;
+}
+
+// As one word for the shell.
+std::string shell_word(const fs::path& path) {
+    std::string text = "'";
+    for (const char c : path.string()) {
+        text += c == '\'' ? "'\\''" : std::string(1, c);
+    }
+    return text + "'";
+}
+
+std::string own_command(const OverlayWorkerInputs& inputs, const Toolchain& tools,
+                        OverlayBackend backend, const fs::path& captures, const fs::path& cache) {
+    const fs::path config = inputs.game_config.empty() ? "game.toml" : inputs.game_config;
+    std::string command =
+        shell_word(tools.python()) + " " + shell_word(tools.folder / "compile_overlays.py") +
+        " --captures " + shell_word(captures) + " --game-toml " + shell_word(config) +
+        " --recompiler " + shell_word(tools.folder / "tessarune-game") + " --runtime-include " +
+        shell_word(tools.folder / "include") + " --project-root " + shell_word(tools.folder) +
+        " --out-dir " + shell_word(cache);
+    if (g_psx_cps_mode) {
+        command += " --cps";
+    }
+    command += std::string(" --compiler ") + overlay_backend_name(backend);
+    if (backend == OverlayBackend::TCC) {
+        command += " --tcc " + shell_word(tools.folder / "tcc/tcc");
+    } else if (!tools.gcc.empty()) {
+        command += " --gcc " + shell_word(tools.gcc);
+    }
+    return command;
+}
+
+// Empty when nothing can compile.
+std::string choose_command(const OverlayWorkerInputs& inputs, const Toolchain& tools,
+                           OverlayBackend backend, const fs::path& captures,
+                           const fs::path& cache) {
+    if (const char* command = environment_text("PSX_OVERLAY_AUTOCOMPILE_CMD")) {
+        std::puts("tessarune: overlay autocompile command overridden by environment");
+        return command;
+    }
+    const bool tcc = backend == OverlayBackend::TCC;
+    const std::string& configured = tcc ? inputs.tcc_command : inputs.gcc_command;
+    if (!configured.empty()) {
+        return configured;
+    }
+    if (!tools.usable) {
+        if (tcc) {
+            std::printf(
+                "tessarune: tcc tier active but no bundled toolchain at %s (overlay gaps -> "
+                "interpreter)\n",
+                tools.folder.c_str());
+        }
+        return "";
+    }
+    if (tcc) {
+        std::printf("tessarune: tcc tier using bundled toolchain (%s)\n", tools.folder.c_str());
+    } else {
+        std::printf("tessarune: gcc tier using bundled toolchain (%s) with %s\n",
+                    tools.folder.c_str(), tools.gcc.empty() ? "gcc from PATH" : tools.gcc.c_str());
+    }
+    return own_command(inputs, tools, backend, captures, cache);
+}
+
+void set_up_compiler(const OverlayWorkerInputs& inputs, const fs::path& captures,
+                     const fs::path& cache) {
+    const Toolchain tools = find_toolchain(inputs);
+    const bool gcc = (tools.usable || !inputs.gcc_command.empty()) &&
+                     (autocompile_toolchain_available() || !tools.gcc.empty());
+    const OverlayBackend backend = overlay_backend_resolve(inputs.backend, gcc);
+    const std::string command = choose_command(inputs, tools, backend, captures, cache);
+    if (environment_switch("PSX_OVERLAY_AUTOCOMPILE_OFF").value_or(false)) {
+        std::puts("tessarune: overlay autocompile disabled by environment");
+        return;
+    }
+    if (command.empty()) {
+        return;
+    }
+    const char* folder = environment_text("PSX_OVERLAY_AUTOCOMPILE_CWD");
+    autocompile_configure({command, folder ? folder : inputs.project_root, cache, captures,
+                           inputs.game_id, inputs.config_hash});
+    overlay_autocapture_set_enabled(1);
+    std::printf("tessarune: overlay autocompile enabled (%s); cache=%s; captures=%s\n",
+                overlay_backend_name(backend), cache.c_str(), captures.c_str());
+}
+
+}  // namespace
+
+fs::path resolve_overlay_capture_path(const fs::path& project_root, const fs::path& folder,
+                                      const std::string& game_id) {
+    const CapturePlace place = find_capture_place(project_root, folder);
+    return !place.captures.empty() ? place.base / place.captures
+           : !place.root.empty()   ? place.base / place.root / game_id / CAPTURE_FILE
+                                   : folder / CAPTURE_FILE;
+}
+
+void prepare_overlays(const OverlayWorkerInputs& inputs) {
+    TessaruneV4::HostLaunchTimingScope timing(TessaruneV4::HostLaunchStage::OverlayWorker);
+    const fs::path cache = inputs.folder / "cache";
+    const fs::path captures = open_capture_store(inputs);
+    open_libraries(inputs, cache);
+    set_up_compiler(inputs, captures, cache);
+    timing.mark_ok();
+}
