@@ -3,17 +3,16 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <cstring>
 #include <iterator>
 #include <memory>
 
+#include "codegen/overlay_dump.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_running.h"
 #include "codegen/overlay_tables.h"
 #include "core/time/cycles.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
-#include "support/json_text.h"
 
 using ULL = unsigned long long;
 
@@ -180,42 +179,6 @@ uint64_t overlay_loader_segment_alias_interp() {
 
 namespace {
 
-// A record is taken whole or not at all, and what closes the text always has room.
-class Dump {
-  public:
-    Dump(char* text, int size, const char* closing)
-        : out_(text, std::max(size_t(size), LONGEST_CLOSING) - LONGEST_CLOSING),
-          text_(text),
-          capacity_(size_t(size)),
-          closing_(closing) {}
-
-    JsonBuffer& out() { return out_; }
-
-    template <typename... Values>
-    bool record(const char* format, Values... values) {
-        char one[1024];
-        const int length = std::snprintf(one, sizeof one, format, values...);
-        std::string piece = first_ ? "" : ",";
-        piece.append(one, size_t(std::clamp(length, 0, int(sizeof one) - 1)));
-        first_ = false;
-        return out_.text(piece);
-    }
-
-    int finish() {
-        const size_t length = out_.length();
-        copy_text(text_ + length, ptrdiff_t(capacity_ - length), closing_);
-        return int(length + std::strlen(closing_));
-    }
-
-  private:
-    static constexpr size_t LONGEST_CLOSING = 4;
-    JsonBuffer out_;
-    char* const text_;
-    const size_t capacity_;
-    const char* const closing_;
-    bool first_ = true;
-};
-
 struct LiveCode {
     uint32_t crc;
     int matches;
@@ -234,7 +197,7 @@ int state_of(const OverlayCandidate& candidate) {
 }  // namespace
 
 int overlay_loader_dump_candidates(char* text, int size) {
-    Dump dump(text, size, "]");
+    OverlayDump dump(text, size, "]");
     dump.out().text("[");
     for (const OverlayCandidate& c : g_overlays.candidates) {
         const LiveCode now = live(*c.code);
@@ -251,7 +214,7 @@ int overlay_loader_dump_candidates(char* text, int size) {
 }
 
 int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size) {
-    Dump dump(text, size, "]");
+    OverlayDump dump(text, size, "]");
     dump.out().text("[");
     for (int32_t i = overlay_first_candidate(pc & OVERLAY_PHYSICAL); i >= 0;
          i = g_overlays.candidates[size_t(i)].next) {
@@ -273,7 +236,7 @@ int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size) {
 
 int overlay_loader_dump_lazy_at(uint32_t pc, char* text, int size) {
     const uint32_t physical = pc & OVERLAY_PHYSICAL;
-    Dump dump(text, size, "]}");
+    OverlayDump dump(text, size, "]}");
     dump.out().format("{\"recovered_region\":\"0x%08X\",\"entries\":[",
                       overlay_region_start(physical));
     for (int32_t i = g_overlay_code_known ? g_overlays.lazy_by_entry[overlay_entry_hash(physical)]
@@ -299,7 +262,7 @@ int overlay_loader_dump_lazy_at(uint32_t pc, char* text, int size) {
 
 int overlay_loader_dump_native_ring(char* text, int size) {
     const uint64_t calls = g_overlays.count.native_calls;
-    Dump dump(text, size, "]}");
+    OverlayDump dump(text, size, "]}");
     dump.out().format(
         "{\"native_exec\":%d,\"calls_total\":%llu,\"would_run\":%llu,\"in_progress\":\"0x%08X\","
         "\"recent\":[",

@@ -134,15 +134,16 @@ int run(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
 }
 
 int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resume) {
-    if (resume && g_overlay_shadow.candidate == &candidate) {
-        return run(cpu, candidate, resume);
-    }
     const bool is_kernel = (pc & OVERLAY_PHYSICAL) < OVERLAY_KERNEL_END;
     if (candidate.device_touch) {
         return interpret();
     }
     if (g_overlay_switches.diff_mode && !is_kernel && overlay_shadow_wants(candidate)) {
-        return resume ? overlay_shadow_skip_interior() : overlay_shadow_run(cpu, candidate, pc);
+        if (!resume && overlay_shadow_run(cpu, candidate, pc)) {
+            return 1;
+        }
+        overlay_shadow_note_interior();
+        return interpret();
     }
     if (!g_overlay_switches.native_exec) {
         return would_run();

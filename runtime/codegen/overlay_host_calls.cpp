@@ -3,6 +3,7 @@
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_running.h"
+#include "codegen/overlay_shadow.h"
 #include "core/code/boundary_probe.h"
 #include "core/code/mod_code_sites.h"
 #include "core/code/precise_slices.h"
@@ -110,6 +111,7 @@ void overlay_show_hidden_interrupts() {
 }
 
 void overlay_dispatch_call_probed(CPUState* cpu, uint32_t target, uint32_t return_pc) {
+    overlay_shadow_end_at_call(cpu, target);
     dirty_ram_xprobe_call_note(cpu, target, return_pc, 0);
     const int phase = g_exec_phase;
     g_exec_phase = EXEC_PHASE_COMPILED;

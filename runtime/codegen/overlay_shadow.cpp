@@ -1,25 +1,395 @@
 #include "codegen/overlay_shadow.h"
 
+#include <algorithm>
+#include <csetjmp>
+#include <cstdlib>
+#include <iterator>
+#include <vector>
+
 #include "codegen/overlay_diagnostics.h"
+#include "codegen/overlay_dump.h"
 #include "codegen/overlay_host_calls.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_running.h"
+#include "core/code/load_store_shadow.h"
+#include "core/code/precise_slices.h"
+#include "core/code/ram_dispatch.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/interpreter.h"
+#include "core/cpu/interrupt_checks.h"
+#include "core/time/cycles.h"
+#include "core/time/instruction_cache.h"
+#include "guest/dispatch_state.h"
 #include "support/c_results.h"
+
+// A generated function runs until control leaves it, be it for a call, and is entered again behind
+// the call. So the interpreter also runs until it leaves the function's code. What a second run
+// could not repeat ends it earlier, and then nothing is compared: traps, changes of the CPU's
+// state, and interrupts.
+//
+// Native code charges its time by blocks, as if all of it were cached, and keeps no record of loads
+// in flight. The function is put into the instruction cache before the interpreter runs it; what
+// remains is a few cycles for each block, so the times must only be close to each other.
 
 OverlayShadow g_overlay_shadow;
 
-void overlay_shadow_set_address(uint32_t) {}
+namespace {
 
-bool overlay_shadow_wants(const OverlayCandidate&) {
-    return false;
+constexpr uint32_t MOST_STEPS = 100000, MOST_CONTINUATIONS = 8192, CLEAN_PASSES = 32;
+constexpr size_t MOST_RECORDS = 512, MOST_RECORDS_OF_ONE = 16;
+
+enum DivergenceKind {
+    SAME = 0,
+    DIFFERENT_PC = 1,
+    DIFFERENT_REGISTER = 2,
+    DIFFERENT_HI = 3,
+    DIFFERENT_LO = 4,
+    DIFFERENT_COP0 = 5,
+    DIFFERENT_GTE_DATA = 6,
+    DIFFERENT_GTE_CONTROL = 7,
+    DIFFERENT_TIME = 15,
+    DIFFERENT_MEMORY = 16,
+    SWITCHED_THREAD = 18
+};
+
+struct MemoryDifference {
+    uint32_t accesses, replayed, kind, pc, address, expected, actual;
+};
+
+struct ShadowDivergence {
+    uint64_t number;  // of the comparison
+    uint32_t entry;
+    int kind, index;
+    uint32_t native, interpreted;
+    uint64_t native_cycles, interpreted_cycles;
+    MemoryDifference memory;
+};
+
+// What a comparison changes outside of the CPU.
+struct Ambient {
+    int precise_mode, exec_phase, call_bail, pc0_reason;
+    uint32_t function_address, last_store_pc;
+};
+
+struct {
+    uint32_t address = 0;  // physical; the only function to compare
+    uint64_t epoch = 0;    // of the exception frame in which the comparison began
+    Ambient ambient = {};
+    CPUState before = {}, native = {};
+    jmp_buf native_end;
+    bool wants_thread_switch = false;
+
+    uint64_t calls = 0, divergences = 0, skipped = 0, interior = 0;
+    uint32_t escapes = 0, native_escapes = 0;
+    std::vector<ShadowDivergence> records;
+    struct {
+        uint32_t entry;  // 0: none yet
+        PsxRegisterSnapshot native, interpreted;
+    } first = {};
+} s;
+
+Ambient ambient_now() {
+    return {g_precise_mode,
+            g_exec_phase,
+            g_psx_call_bail,
+            g_pc0_reason,
+            g_debug_current_func_addr,
+            g_debug_last_store_pc};
 }
 
-int overlay_shadow_run(CPUState*, OverlayCandidate&, uint32_t) {
-    return 0;
+void restore(const Ambient& ambient) {
+    g_precise_mode = ambient.precise_mode;
+    g_exec_phase = ambient.exec_phase;
+    g_psx_call_bail = ambient.call_bail;
+    g_pc0_reason = ambient.pc0_reason;
+    g_debug_current_func_addr = ambient.function_address;
+    g_debug_last_store_pc = ambient.last_store_pc;
 }
 
-int overlay_shadow_skip_interior() {
-    return 0;
+// ---- The interpreter's side ---------------------------------------------------------------------
+
+// SYSCALL, BREAK, RFE and MTC0.
+bool reaches_beyond_the_cpu(uint32_t word) {
+    const uint32_t opcode = word >> 26, function = word & 0x3F, rs = word >> 21 & 31;
+    return (opcode == 0 && (function == 0x0C || function == 0x0D)) ||
+           (opcode == 0x10 && (rs == 4 || rs >= 16));
+}
+
+void put_into_instruction_cache(uint32_t pc, const OverlayCode& code) {
+    for (uint32_t i = 0; i < code.range_count; i++) {
+        const PsxCodeRange& range = code.ranges[i];
+        for (uint32_t at = range.address; at < range.address + range.length; at += 4) {
+            g_psx_icache_tv[(at >> 2) & (PSX_ICACHE_SLOTS - 1)] = at | (pc & OVERLAY_SEGMENT);
+        }
+    }
+}
+
+struct InterpretedPart {
+    uint32_t steps;
+    bool whole;  // the function's code was left in a way that can be repeated
+};
+
+// Leaves the next address in cpu->pc.
+InterpretedPart interpret(CPUState* cpu, uint32_t pc, const OverlayCode& code) {
+    InterpretedPart part = {};
+    g_exec_phase = EXEC_PHASE_INTERPRETER;
+    g_precise_mode = 1;  // calls are followed, and nobody else takes interrupts
+    while (part.steps < MOST_STEPS) {
+        const uint32_t word = fetch_word(pc);
+        if (reaches_beyond_the_cpu(word)) {
+            break;
+        }
+        uint32_t next;
+        const bool moved = exec_one_fetched(cpu, pc, word, &next);
+        if (g_interpreter_abort.active) {
+            g_interpreter_abort.active = 0;
+            break;
+        }
+        g_dirty_ram_insns_run++;
+        part.steps++;
+        pc = moved ? cpu->pc : next;
+        if (!overlay_code_contains(code, pc & OVERLAY_PHYSICAL)) {
+            part.whole = true;
+            break;
+        }
+        if (moved && psx_interrupt_is_due(cpu)) {
+            break;
+        }
+    }
+    cpu->pc = pc;
+    return part;
+}
+
+// ---- The native side ----------------------------------------------------------------------------
+
+// Runs on its own copy of the CPU. False when the function refused to go on somewhere.
+bool run_natively(OverlayCandidate& candidate) {
+    uint64_t refusals_before, refusals;
+    overlay_loader_bad_entry_stats(nullptr, nullptr, &refusals_before);
+    const OverlayNesting outer = {g_overlay_running, g_overlay_native_entry,
+                                  g_overlay_flush_pending_cycles};
+    g_overlay_shadow.candidate = &candidate;
+    if (setjmp(s.native_end) == 0) {
+        overlay_native_call(&s.native, candidate, 0);
+        for (uint32_t i = 0; i < MOST_CONTINUATIONS && s.native.pc != 0 &&
+                             overlay_code_contains(*candidate.code, s.native.pc & OVERLAY_PHYSICAL);
+             i++) {
+            overlay_native_call(&s.native, candidate, s.native.pc);
+        }
+    }
+    overlay_loader_nesting_take();  // charges what a function had counted that did not return
+    overlay_loader_nesting_put(&outer);
+    g_overlay_shadow.candidate = nullptr;
+    overlay_loader_bad_entry_stats(nullptr, nullptr, &refusals);
+    return refusals == refusals_before;
+}
+
+// ---- Comparison ---------------------------------------------------------------------------------
+
+struct Difference {
+    int kind = SAME, index = -1;
+    uint32_t native = 0, interpreted = 0;
+};
+
+Difference first_difference(const CPUState& native, const CPUState& interpreted) {
+    constexpr uint32_t PENDING_LINE = 1 << 10;  // devices show it in the real CPU alone
+    Difference found;
+    const auto compare = [&found](int kind, int index, uint32_t a, uint32_t b) {
+        if (found.kind == SAME && a != b) {
+            found = {kind, index, a, b};
+        }
+    };
+    compare(DIFFERENT_PC, -1, native.pc, interpreted.pc);
+    for (int i = 0; i < 32; i++) {
+        compare(DIFFERENT_REGISTER, i, native.gpr[i], interpreted.gpr[i]);
+    }
+    compare(DIFFERENT_HI, -1, native.hi, interpreted.hi);
+    compare(DIFFERENT_LO, -1, native.lo, interpreted.lo);
+    for (int i = 0; i < 32; i++) {
+        const uint32_t ignored = i == COP0_CAUSE ? PENDING_LINE : 0;
+        compare(DIFFERENT_COP0, i, native.cop0[i] | ignored, interpreted.cop0[i] | ignored);
+    }
+    for (int i = 0; i < 32; i++) {
+        compare(DIFFERENT_GTE_DATA, i, native.gte_data[i], interpreted.gte_data[i]);
+    }
+    for (int i = 0; i < 32; i++) {
+        compare(DIFFERENT_GTE_CONTROL, i, native.gte_ctrl[i], interpreted.gte_ctrl[i]);
+    }
+    return found;
+}
+
+bool are_close(uint64_t native, uint64_t interpreted) {
+    constexpr uint64_t ANYWAY = 32;
+    return std::max(native, interpreted) - std::min(native, interpreted) <=
+           ANYWAY + interpreted / 2;
+}
+
+void record(OverlayCandidate& candidate, const ShadowDivergence& divergence,
+            const CPUState& interpreted) {
+    s.divergences++;
+    candidate.diff_passes = 0;
+    candidate.device_touch = true;
+    if (divergence.kind == SWITCHED_THREAD && !candidate.disabled) {
+        overlay_candidate_disable(candidate);
+        loader_log("blacklist shadow scheduler divergence 0x%08X", candidate.entry);
+    }
+    if (s.first.entry == 0) {
+        s.first.entry = candidate.entry;
+        overlay_regs_snap(&s.first.native, &s.native);
+        overlay_regs_snap(&s.first.interpreted, &interpreted);
+    }
+    const auto of_this = std::count_if(
+        s.records.begin(), s.records.end(),
+        [&candidate](const ShadowDivergence& one) { return one.entry == candidate.entry; });
+    if (s.records.size() < MOST_RECORDS && size_t(of_this) < MOST_RECORDS_OF_ONE) {
+        s.records.push_back(divergence);
+    }
+}
+
+// The interpreter has come to `interpreted`, from s.before.
+void compare(OverlayCandidate& candidate, const CPUState& interpreted, uint64_t start_cycle,
+             uint32_t accesses) {
+    const uint64_t interpreted_cycles = psx_cycle_count - start_cycle;
+    const Ambient ambient = ambient_now();
+    s.native = s.before;
+    s.wants_thread_switch = false;
+    if (!ls_shadow_replay_begin()) {
+        s.skipped++;
+        return;
+    }
+    psx_icache_shadow_replay_begin();
+    psx_cycle_replay_begin(start_cycle);
+    gte_replay_side_effects_begin();
+    const bool ran = run_natively(candidate);
+    gte_replay_side_effects_end();
+    const uint64_t native_cycles = psx_cycle_replay_end() - start_cycle;
+    psx_icache_shadow_replay_end();
+    MemoryDifference memory = {.accesses = accesses};
+    const bool same_memory =
+        ls_shadow_replay_end(&memory.replayed, &memory.kind, &memory.pc, &memory.address,
+                             &memory.expected, &memory.actual);
+    restore(ambient);
+    if (!ran) {
+        s.skipped++;
+        return;
+    }
+    Difference difference = first_difference(s.native, interpreted);
+    if (!same_memory) {
+        difference = {.kind = DIFFERENT_MEMORY};
+    } else if (difference.kind == SAME && !are_close(native_cycles, interpreted_cycles)) {
+        difference = {DIFFERENT_TIME, -1, uint32_t(native_cycles), uint32_t(interpreted_cycles)};
+    } else if (difference.kind == SAME && s.wants_thread_switch) {
+        difference = {.kind = SWITCHED_THREAD};
+    }
+    if (difference.kind == SAME) {
+        candidate.diff_passes += candidate.diff_passes < CLEAN_PASSES;
+        return;
+    }
+    record(candidate,
+           {s.calls, candidate.entry, difference.kind, difference.index, difference.native,
+            difference.interpreted, native_cycles, interpreted_cycles, memory},
+           interpreted);
+}
+
+void shadow_escape_cleanup() {
+    if (!g_overlay_shadow.active) {
+        return;
+    }
+    if (OverlayCandidate* const candidate = g_overlay_shadow.candidate) {
+        candidate->device_touch = true;
+        candidate->diff_passes = 0;
+        s.native_escapes++;
+    }
+    gte_replay_side_effects_end();
+    psx_cycle_replay_end();
+    psx_icache_shadow_abort();
+    ls_shadow_abort();
+    restore(s.ambient);
+    s.escapes++;
+    g_overlay_shadow = {};
+}
+
+}  // namespace
+
+bool overlay_shadow_wants(const OverlayCandidate& candidate) {
+    if (g_overlay_shadow.active || g_psx_precise_slice ||
+        (s.address == 0 && candidate.diff_passes >= CLEAN_PASSES)) {
+        return false;
+    }
+    // Also the functions that share code with the chosen one.
+    const auto overlaps = [&candidate](const OverlayCode& code) {
+        return std::any_of(
+            code.ranges, code.ranges + code.range_count, [&candidate](const PsxCodeRange& range) {
+                return overlay_code_contains(*candidate.code, range.address) ||
+                       std::any_of(candidate.code->ranges,
+                                   candidate.code->ranges + candidate.code->range_count,
+                                   [&range](const PsxCodeRange& other) {
+                                       return other.address - range.address < range.length;
+                                   });
+            });
+    };
+    bool chosen = s.address == 0 || candidate.entry == s.address ||
+                  overlay_code_contains(*candidate.code, s.address);
+    for (int32_t i = chosen ? -1 : overlay_first_candidate(s.address); i >= 0 && !chosen;
+         i = g_overlays.candidates[size_t(i)].next) {
+        chosen = overlaps(*g_overlays.candidates[size_t(i)].code);
+    }
+    return chosen;
+}
+
+int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc) {
+    if (psx_get_in_exception()) {
+        return 0;
+    }
+    if (g_overlay_flush_pending_cycles) {
+        g_overlay_flush_pending_cycles();
+    }
+    put_into_instruction_cache(pc, *candidate.code);
+    s.ambient = ambient_now();
+    s.epoch = psx_exception_setjmp_epoch();
+    s.before = *cpu;
+    g_overlay_shadow.active = true;
+    const uint64_t start_cycle = psx_cycle_count;
+    const bool records = psx_icache_shadow_record_begin() && ls_shadow_record_begin();
+
+    const InterpretedPart part = interpret(cpu, pc, *candidate.code);
+
+    uint32_t accesses = 0, exception_seen = 0;
+    const bool recorded = records && ls_shadow_record_end(&accesses, &exception_seen);
+    restore(s.ambient);
+    s.calls += part.steps != 0;
+    if (recorded && part.whole && !exception_seen && overlay_code_matches(*candidate.code)) {
+        compare(candidate, *cpu, start_cycle, accesses);
+    } else {
+        s.skipped += part.steps != 0;
+    }
+    psx_icache_shadow_abort();
+    g_overlay_shadow = {};
+    if (part.steps == 0) {
+        cpu->pc = s.before.pc;
+        return 0;
+    }
+    const uint32_t next = cpu->pc;
+    if (!psx_block_end(cpu, next)) {
+        cpu->pc = next;
+    }
+    return 1;
+}
+
+void overlay_shadow_note_interior() {
+    s.interior++;
+}
+
+void overlay_shadow_end_at_call(CPUState* cpu, uint32_t target) {
+    if (g_overlay_shadow.candidate) {
+        cpu->pc = target;
+        longjmp(s.native_end, 1);
+    }
+}
+
+void overlay_shadow_set_address(uint32_t address) {
+    s.address = address & OVERLAY_PHYSICAL;
 }
 
 int psx_overlay_shadow_diff_active() {
@@ -30,25 +400,85 @@ void overlay_loader_set_diff_mode(int on) {
     g_overlay_switches.diff_mode = on != 0;
 }
 
+// ---- Leaving by a long jump ---------------------------------------------------------------------
+
 int overlay_loader_shadow_native_thread_switch_bail() {
-    return 0;
+    if (!g_overlay_shadow.candidate) {
+        return 0;
+    }
+    s.wants_thread_switch = true;
+    g_psx_call_bail = 1;
+    return 1;
 }
 
-void overlay_loader_shadow_escape_fixup(uint64_t) {
+void overlay_loader_shadow_escape_fixup(uint64_t epoch) {
     overlay_loader_nesting_take();
+    if (s.epoch >= epoch) {
+        shadow_escape_cleanup();
+    }
 }
 
 void overlay_loader_shadow_scheduler_escape_fixup() {
     overlay_loader_nesting_take();
+    shadow_escape_cleanup();
     overlay_show_hidden_interrupts();
 }
 
+// ---- Reports ------------------------------------------------------------------------------------
+
 void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences) {
-    clear_results(calls, divergences);
+    set_result(calls, s.calls);
+    set_result(divergences, s.divergences);
 }
-int overlay_loader_dump_shadow(char*, int) {
-    return 0;
+
+int overlay_loader_dump_shadow(char* text, int size) {
+    using ULL = unsigned long long;
+    OverlayDump dump(text, size, "]}");
+    dump.out().format(
+        "{\"diff_mode\":%d,\"shadow_calls\":%llu,\"divergences\":%llu,\"skipped_device\":%llu,"
+        "\"interior_gated\":%llu,\"in_shadow\":%d,\"native_exec\":%d,\"escapes\":%u,"
+        "\"escapes_native\":%u,\"records\":[",
+        g_overlay_switches.diff_mode, ULL(s.calls), ULL(s.divergences), ULL(s.skipped),
+        ULL(s.interior), g_overlay_shadow.active, g_overlay_switches.native_exec, s.escapes,
+        s.native_escapes);
+    for (const ShadowDivergence& d : s.records) {
+        const bool is_register = d.kind == DIFFERENT_REGISTER;
+        if (!dump.record(
+                "{\"seq\":%llu,\"addr\":\"0x%08X\",\"kind\":%d,\"index\":%d,\"reg\":%d,"
+                "\"reg_native\":\"0x%08X\",\"reg_interp\":\"0x%08X\",\"hi\":%d,\"lo\":%d,"
+                "\"ram_off\":-1,\"ram_native\":\"0x00000000\",\"ram_interp\":\"0x00000000\","
+                "\"cycle_native\":%llu,\"cycle_interp\":%llu,\"trace_ops\":%u,\"replay_ops\":%u,"
+                "\"trace_kind\":%u,\"trace_pc\":\"0x%08X\",\"trace_addr\":\"0x%08X\","
+                "\"trace_expected\":\"0x%08X\",\"trace_actual\":\"0x%08X\"}",
+                ULL(d.number), d.entry, d.kind, d.index, is_register ? d.index : -1, d.native,
+                d.interpreted, d.kind == DIFFERENT_HI, d.kind == DIFFERENT_LO, ULL(d.native_cycles),
+                ULL(d.interpreted_cycles), d.memory.accesses, d.memory.replayed, d.memory.kind,
+                d.memory.pc, d.memory.address, d.memory.expected, d.memory.actual)) {
+            break;
+        }
+    }
+    return dump.finish();
 }
-int overlay_loader_dump_shadow_detail(char*, int) {
-    return 0;
+
+int overlay_loader_dump_shadow_detail(char* text, int size) {
+    static constexpr const char* NAMES[] = {"zero", "at", "v0", "v1", "a0", "a1", "a2", "a3",
+                                            "t0",   "t1", "t2", "t3", "t4", "t5", "t6", "t7",
+                                            "s0",   "s1", "s2", "s3", "s4", "s5", "s6", "s7",
+                                            "t8",   "t9", "k0", "k1", "gp", "sp", "fp", "ra"};
+    const PsxRegisterSnapshot &native = s.first.native, &interpreted = s.first.interpreted;
+    char closing[128];
+    std::snprintf(closing, sizeof closing,
+                  "],\"hi\":{\"native\":\"0x%08X\",\"interp\":\"0x%08X\"},"
+                  "\"lo\":{\"native\":\"0x%08X\",\"interp\":\"0x%08X\"}}",
+                  native.hi, interpreted.hi, native.lo, interpreted.lo);
+    OverlayDump dump(text, size, closing);
+    dump.out().format("{\"captured\":%d,\"addr\":\"0x%08X\",\"regs\":[", s.first.entry != 0,
+                      s.first.entry);
+    for (int i = 0; i < 32; i++) {
+        if (native.gpr[i] != interpreted.gpr[i]) {
+            dump.record("{\"r\":%d,\"name\":\"%s\",\"native\":\"0x%08X\",\"interp\":\"0x%08X\"}", i,
+                        NAMES[i], native.gpr[i], interpreted.gpr[i]);
+        }
+    }
+    return dump.finish();
 }

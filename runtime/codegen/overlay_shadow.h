@@ -1,6 +1,7 @@
-// Compares native overlay code with the interpreter while the game runs: the interpreter executes a
-// call for real, then the native function gets the same registers and the same memory. A function
-// that differs is never run again. For the loader's own files; emulation thread only.
+// Compares native overlay code with the interpreter while the game runs. The interpreter executes a
+// call for real, as far as the function goes; then the native function gets the registers from
+// before and the same answers from memory, and must come to the same result. One that does not is
+// never run again. For the loader's own files; emulation thread only.
 #pragma once
 
 #include "codegen/overlay_tables.h"
@@ -8,7 +9,7 @@
 
 struct OverlayShadow {
     bool active;
-    const OverlayCandidate* candidate;  // whose native side runs now
+    OverlayCandidate* candidate;  // whose native side runs now
 };
 extern OverlayShadow g_overlay_shadow;
 
@@ -16,5 +17,10 @@ void overlay_shadow_set_address(uint32_t address);  // compares this function al
 
 // Whether the next call of the candidate is to be compared.
 bool overlay_shadow_wants(const OverlayCandidate& candidate);
+
+// 0: not now, and nothing was done. Else the call is made, and cpu->pc the next address.
 int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc);
-int overlay_shadow_skip_interior();  // only whole calls are compared
+void overlay_shadow_note_interior();  // an entry that is interpreted instead of being compared
+
+// A native function that is being compared calls another one: its part ends here, without return.
+void overlay_shadow_end_at_call(CPUState* cpu, uint32_t target);

@@ -212,6 +212,69 @@ TEST_F(NativeOverlays, ThatOverwriteThemselvesAreInterpretedFromThenOn) {
     EXPECT_FALSE(call().native);
 }
 
+TEST_F(NativeOverlays, ThatDifferFromTheInterpreterAreNamedAndGivenUp) {
+    const auto text_from = [](int (*dump)(char*, int)) {
+        std::string text(65536, 0);
+        text.resize(size_t(dump(text.data(), int(text.size()))));
+        return text;
+    };
+    // The second function stores a0 + 1, natively a0 + 2 once a0 is large; the third calls another.
+    constexpr uint32_t STORE = CODE + 0x100, CALL = CODE + 0x200, DATA = 0x80110000;
+    put(STORE, {lui(T0, DATA >> 16), addiu(A0, A0, 1), jr(RA), sw(A0, 0, T0)});
+    put(CALL, {addiu(T0, RA, 0), jump(3, CODE), addiu(A0, A0, 1), jr(T0), addiu(V0, V0, 1)});
+    library(source(std::string(SUM_FUNCTION) +
+                   "void func_80100100(CPUState* cpu) {\n"
+                   "    cpu->gpr[8] = 0x80110000; cpu->gpr[4]++; cycles += 4;\n"
+                   "    cpu->write32(cpu->gpr[8], cpu->gpr[4] + (cpu->gpr[4] > 50));\n"
+                   "    cpu->pc = cpu->gpr[31];\n}\n"
+                   "void func_80100200(CPUState* cpu) {\n"
+                   "    cpu->gpr[8] = cpu->gpr[31]; cpu->gpr[4]++; cpu->gpr[31] = 0x8010020C;\n"
+                   "    cycles += 3; host->dispatch_call(cpu, 0x80100000, 0x8010020C);\n"
+                   "    cpu->gpr[2]++; cpu->pc = cpu->gpr[8];\n}\n"));
+    manifest(manifest_of(CODE, 7) + manifest_of(STORE, 4) + manifest_of(CALL, 5));
+    start();
+    overlay_loader_set_diff_mode(1);
+    const auto summary = [] {
+        std::pair<uint64_t, uint64_t> numbers;
+        overlay_loader_get_shadow_summary(&numbers.first, &numbers.second);
+        return numbers;
+    };
+    EXPECT_EQ(call().v0, 55u) << overlay_loader_last_msg();
+    EXPECT_EQ(summary(), std::pair(uint64_t(1), uint64_t(0)))
+        << text_from(overlay_loader_dump_shadow);
+    EXPECT_EQ(call(STORE, 10).pc, RETURN);
+    EXPECT_EQ(summary().second, 0u) << text_from(overlay_loader_dump_shadow);
+    EXPECT_EQ(call(CALL, 9).pc, CODE);  // as far as the function goes by itself
+    EXPECT_EQ(summary(), std::pair(uint64_t(3), uint64_t(0)))
+        << text_from(overlay_loader_dump_shadow);
+
+    EXPECT_EQ(call(STORE, 60).pc, RETURN);
+    EXPECT_EQ(psx_read_word(DATA), 61u);  // the interpreter's
+    EXPECT_EQ(summary(), std::pair(uint64_t(4), uint64_t(1)));
+    EXPECT_THAT(text_from(overlay_loader_dump_shadow),
+                HasSubstr("\"addr\":\"0x00100100\",\"kind\":16"));
+    overlay_loader_set_diff_mode(0);
+    EXPECT_FALSE(call(STORE, 10).native);
+    EXPECT_TRUE(call().native);
+
+    // A library with a wrong sum.
+    fs::remove(folder + "/00100000_00000001.so");
+    library(
+        source("void func_80100000(CPUState* cpu) {\n"
+               "    cpu->gpr[2] = 56; cpu->gpr[4] = 0; cycles += 43; cpu->pc = cpu->gpr[31];\n}\n"),
+        "00100000_00000002");
+    manifest(manifest_of(CODE, 7), "00100000_00000002");
+    start();
+    overlay_loader_set_diff_mode(1);
+    EXPECT_EQ(call().v0, 55u);
+    EXPECT_EQ(summary().second, 2u);
+    EXPECT_THAT(text_from(overlay_loader_dump_shadow),
+                HasSubstr("\"kind\":2,\"index\":2,\"reg\":2"));
+    EXPECT_EQ(call(), (Outcome{55, RETURN, 43, false}));
+    overlay_loader_set_diff_mode(0);
+    EXPECT_EQ(call(), (Outcome{55, RETURN, 43, false}));
+}
+
 TEST_F(NativeOverlays, AppearWhileTheGameRuns) {
     start();
     EXPECT_FALSE(call().native);

@@ -216,7 +216,7 @@ void check_in_netplay(CPUState* cpu) {
 }  // namespace
 
 void psx_check_interrupts(CPUState* cpu) {
-    if (g_psx_guest_time_frozen) {
+    if (g_psx_guest_time_frozen || g_ls_replay_active) {
         return;
     }
     if (psx_cycle_count >= psx_next_service_cycle) {  // a port was written since the last charge
