@@ -150,6 +150,12 @@ void hand_over(Setter setter, const std::vector<Record>& list) {
 void apply_local_viewport(const GameConfig& config) {
     const auto& netplay = config.netplay;
     const bool split = netplay.local_viewport == "vertical_split";
+    const std::string& aspect = netplay.local_viewport_aspect;
+    g_local_view = {split, aspect == "16:9"       ? LocalViewAspect::WIDE
+                           : aspect == "21:9"     ? LocalViewAspect::ULTRAWIDE
+                           : aspect == "fixed"    ? LocalViewAspect::FIXED
+                           : aspect == "adaptive" ? LocalViewAspect::ADAPTIVE
+                                                  : LocalViewAspect::NONE};
     hand_over(gpu_ws_set_local_viewport_width_sites, netplay.local_viewport_width_sites);
     gpu_ws_set_local_viewport_native_wide(split && netplay.local_viewport_renderer != "projection");
     gpu_ws_set_local_viewport_state_gate(netplay.local_viewport_state_addr,

@@ -189,6 +189,9 @@ std::optional<int> run_guest(LaunchState& launch) {
     shutdown_runtime();
     const bool wants_launcher = to_lobby();
     if (wants_launcher) {
+        if (const char* const text = netplay_exit_text()) {
+            std::fprintf(stderr, "tessarune: %s\n", text);
+        }
         psx_lobby_set_ready(0);
         psx_lobby_clear_launch_pending();
         psx_clear_return_to_lobby();

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "frontend/hooks.h"
 #include "frontend/host_output.h"
@@ -21,6 +22,7 @@
 #include "netplay/netplay.h"
 #include "netplay/start_trace.h"
 #include "state/hooks.h"
+#include "state/rollback_hooks.h"
 
 // A pad goes through these hands: the player's device and the keyboard; a mod that plays itself; a
 // mod that changes what comes out; the mouse, for player 1's right stick. The record that results
@@ -325,11 +327,18 @@ void note(int port, const PsxNetPad& pad) {
     }
 }
 
-void trace_start_button(const char* tag, const PsxNetPad& pad) {
+int presses_start(uint16_t buttons) {
+    return !(buttons & BUTTON_START);
+}
+
+// What became of the Start button on its way from the device to the console.
+void trace_offline_start(const PsxNetPad& pad) {
     if (psx_start_bisect_enabled()) {
-        const int pressed = !(pad.buttons & BUTTON_START);
-        psx_start_bisect_log(tag, psx_netplay_sim_tick(), -1, pressed, -1, -1, -1, -1,
-                             psx_netplay_is_resimulating());
+        const int device =
+            presses_start(device_buttons(0, Sticks::OF_THEIR_OWN, held_back_pad_buttons()));
+        const int captured = presses_start(pad.buttons);
+        psx_start_bisect_log("offline", uint32_t(s_frame_count), device, captured, captured,
+                             presses_start(sio_get_pad_buttons_slot(0)), 1, 0, 0);
     }
 }
 
@@ -354,16 +363,18 @@ void sample_pad_into_sio() {
         const bool has_pad = resolve(port, &pad);
         if (port == 0) {
             fold_mouse(has_pad, pad);
-            trace_start_button("offline", pad);
         }
         if (has_pad) {
             psx_pad_apply_to_sio(port, &pad);
             note(port, pad);
         }
+        if (port == 0) {
+            trace_offline_start(pad);
+        }
     }
 }
 
-void apply_input_override_to_sio(uint16_t buttons) {
+PsxNetPad pad_of_buttons(uint16_t buttons) {
     const PlayerInput& player = g_players[0];
     PsxNetPad pad = AT_REST;
     pad.buttons = buttons;
@@ -380,8 +391,18 @@ void apply_input_override_to_sio(uint16_t buttons) {
     pad.type = player.wheel              ? PSX_NET_PAD_ANALOG_CONFIG
                : mode == PAD_MODE_ANALOG ? PSX_NET_PAD_ANALOG
                                          : PSX_NET_PAD_DIGITAL;
+    pad.valid = 1;
+    return pad;
+}
+
+void apply_input_override_to_sio(uint16_t buttons) {
+    const PsxNetPad pad = pad_of_buttons(buttons);
     psx_pad_apply_to_sio(0, &pad);
     note(0, pad);
+}
+
+void transform_match_pad(int port, PsxNetPad* pad) {
+    transform(port, false, false, *pad);
 }
 
 void env_pad_hold_apply() {
@@ -426,7 +447,11 @@ void pad_ext_host_extras(int port, PadHostExtras* extras) {
 
 bool capture_pad_slot_exclusive(int port, PsxNetPad* record) {
     const bool captured = capture(port, {.own_device_only = true}, record);
-    trace_start_button("cap", *record);
+    if (psx_start_bisect_enabled()) {
+        const int pressed = presses_start(record->buttons);
+        psx_start_bisect_log("cap", psx_netplay_sim_tick(), pressed, pressed, -1, -1, 0,
+                             psx_netplay_rb_tip_holding(), psx_netplay_is_resimulating());
+    }
     return captured;
 }
 

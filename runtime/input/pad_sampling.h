@@ -43,7 +43,13 @@ void pad_ext_host_extras(int port, PadHostExtras* extras);
 // False without a device; the record is then at rest.
 bool capture_pad_slot_exclusive(int port, PsxNetPad* record);
 
+// What a mod makes of the local player's record before the other players get it.
+void transform_match_pad(int port, PsxNetPad* record);
+
 PSX_C_END
+
+// A record of player 1's pad type that presses these buttons, active low.
+PsxNetPad pad_of_buttons(uint16_t buttons);
 
 // The pad mode that the game is shown: 1 analog, 2 digital.
 int effective_player_mode_for_sio(const PlayerInput& player, int port);

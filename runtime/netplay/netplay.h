@@ -57,10 +57,19 @@ void psx_netplay_bind_guest_saves(void);
 void psx_netplay_bind_cpu(CPUState* cpu);
 void psx_netplay_release_pads(void);  // both ports' pad protocol back to idle
 
-// Whether a session runs. Constant, so that callers lose their netplay paths at compile time.
+#ifdef PSX_NETPLAY_LIBRARY  // tests play matches without one
+int psx_netplay_active(void);
+int psx_netplay_is_resimulating(void);
+#else
+// Whether a session runs, and whether frames are simulated again after a rollback; output to the
+// player is then skipped. Constant, so that callers lose their netplay paths at compile time.
 static inline int psx_netplay_active(void) {
     return 0;
 }
+static inline int psx_netplay_is_resimulating(void) {
+    return 0;
+}
+#endif
 int psx_netplay_is_running(void);  // the link is up and the simulation runs
 const char* psx_netplay_transport_name(void);
 int psx_netplay_ice_failed(void);
@@ -87,10 +96,6 @@ uint32_t psx_netplay_resolved_through(void);      // last frame with every peer'
 uint32_t psx_netplay_hash_confirm_through(void);  // last frame with every peer's state digest
 int psx_netplay_rollback_mode(void);
 
-// Whether frames are simulated again after a rollback; output to the player is then skipped.
-static inline int psx_netplay_is_resimulating(void) {
-    return 0;
-}
 int psx_netplay_input_desync(uint32_t* tick, uint32_t* local_hash, uint32_t* remote_hash);
 int psx_netplay_peer_disconnected(void);
 uint32_t psx_netplay_running_liveness_timeout_ms(void);

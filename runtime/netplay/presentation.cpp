@@ -1,17 +1,178 @@
+// In a match the software renderer's VRAM at 1x is what all players agree on; what the player sees
+// must never flow back into it.
 #include "netplay/presentation.h"
 
-void psx_frontend_netplay_force_sw_gpu() {}
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+
+#include "debug/hooks.h"
+#include "enhance/widescreen.h"
+#include "frontend/frame_pacing.h"
+#include "frontend/host_output.h"
+#include "frontend/picture/software_present.h"
+#include "gpu/presenter.h"
+#include "gpu/renderer_table.h"
+#include "gpu/soft_renderer.h"
+#include "netplay/netplay.h"
+#include "netplay/session_control.h"
+#include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_settings.h"
+#include "state/rollback_hooks.h"
+
+namespace {
+
+constexpr int LARGEST_SCALE = 32;
+constexpr uint32_t FRONTIER_IN_SIGHT = 24;  // frames
+constexpr uint64_t LIVE_EVERY_MS = 150;
+
+// Times in ms of SDL's clock; 0: never.
+struct {
+    uint64_t held = 0, live = 0, shown = 0;
+    uint32_t logged_tick = 0;
+    NetplayPresentGaps gaps;
+} state;
+
+uint64_t now_ms() {
+    return std::max<uint64_t>(SDL_GetTicks(), 1);
+}
+
+bool shows_with_opengl() {
+    const HostOutput& output = g_host_output;
+    return output.renderer == RENDERER_OPENGL && !output.software_only;
+}
+
+void show_beside_opengl(HostOutput& output) {
+    output.dual_raster = true;
+    gl_renderer_set_cpu_auth_dual(1);
+    const int scale = std::min(output.internal_scale, LARGEST_SCALE);
+    gr_set_scale(scale);
+    presenter().restage_vram();
+    presenter().forget();
+    latency_ring_set_backend("opengl");
+    std::fprintf(stderr,
+                 "tessarune: netplay dual-raster (SW@1x CPU-auth + OpenGL@%dx present; no FBO "
+                 "readback)\n",
+                 scale);
+}
+
+void show_software_picture(HostOutput& output) {
+    output.software_only = true;
+    output.dual_raster = false;
+    gl_renderer_set_cpu_auth_dual(0);
+    gr_set_backend(RENDERER_SOFTWARE);
+    gr_set_scale(1);
+    if (ensure_sw_sdl_present() != 0) {
+        std::fputs(
+            "tessarune: netplay SW GPU forced but present path failed (expect black/empty "
+            "window — will retry)\n",
+            stderr);
+        return;
+    }
+    set_presenter(SOFTWARE_PRESENTER);
+    latency_ring_set_backend("software");
+    std::fputs("tessarune: netplay software GPU (CPU-authoritative VRAM; sim scale 1)\n", stderr);
+}
+
+// The picture shows two players side by side, and one of them sits here.
+int split_half() {
+    const int port = psx_netplay_local_port();
+    const bool split =
+        g_local_view.split && psx_netplay_active() && gpu_last_frame_vertical_split_screen();
+    return split && (port == 0 || port == 1) ? port : -1;
+}
+
+}  // namespace
+
+void psx_frontend_netplay_force_sw_gpu() {
+    HostOutput& output = g_host_output;
+    sw_set_faithful_authority(1);
+    output.netplay_simulation = true;
+    if (netplay_gl_dual_quality()) {
+        gr_set_scale(std::min(output.internal_scale, LARGEST_SCALE));
+        return;
+    }
+    presenter().fetch_vram();
+    if (shows_with_opengl()) {
+        show_beside_opengl(output);
+        return;
+    }
+    if (output.renderer == RENDERER_VULKAN && &presenter() != &SOFTWARE_PRESENTER) {
+        presenter().close();
+    }
+    show_software_picture(output);
+}
+
 int netplay_gl_dual_quality() {
-    return 0;
+    return g_host_output.dual_raster && shows_with_opengl() && gl_renderer_cpu_auth_dual();
 }
-void netplay_hold_last_present_tick() {}
-int netplay_replay_catchup_should_live_present(uint32_t) {
-    return 0;
+
+void netplay_hold_last_present_tick() {
+    const auto interval = uint64_t(std::clamp(std::lround(guest_frame_period_ms()), 8L, 33L));
+    if (shows_with_opengl()) {
+        gl_renderer_set_interpolation_suspended(1);
+    }
+    const uint64_t now = now_ms();
+    if (state.held && now - state.held < interval) {
+        return;
+    }
+    presenter().show_again();
+    netplay_note_present();
+    state.held = now;
 }
+
+int netplay_replay_catchup_should_live_present(uint32_t frames_remaining) {
+    const uint64_t now = now_ms();
+    if (frames_remaining <= FRONTIER_IN_SIGHT || (state.live && now - state.live < LIVE_EVERY_MS)) {
+        return 0;
+    }
+    state.live = now;
+    const uint32_t tick = psx_netplay_sim_tick();
+    if (tick != state.logged_tick) {
+        state.logged_tick = tick;
+        std::printf("tessarune: rb catchup frontier_rem=%u sim=%u target=%u present=live\n",
+                    frames_remaining, tick, uint32_t(psx_netplay_rb_episode_target()));
+        std::fflush(stdout);
+    }
+    return 1;
+}
+
 int netplay_local_viewport_slot() {
-    return -1;
+    return split_half();
 }
-void netplay_note_present() {}
-int crop_present_to_netplay_local_viewport(uint32_t*, int*, int) {
-    return 0;
+
+void netplay_note_present() {
+    if (!psx_netplay_active() || !netplay_timing_wanted()) {
+        return;
+    }
+    const uint64_t now = now_ms();
+    NetplayPresentGaps& gaps = state.gaps;
+    if (state.shown && gaps.count < NETPLAY_PRESENT_GAPS) {
+        gaps.ms[gaps.count++] = uint32_t(now - state.shown);
+    }
+    state.shown = now;
+}
+
+NetplayPresentGaps netplay_take_present_gaps() {
+    const NetplayPresentGaps gaps = state.gaps;
+    state.gaps.count = 0;
+    return gaps;
+}
+
+int crop_present_to_netplay_local_viewport(uint32_t* pixels, int* width, int rows) {
+    const int half_shown = split_half();
+    if (half_shown < 0 || !pixels || !width || rows <= 0 || *width <= 1) {
+        return 0;
+    }
+    const int whole = *width, half = whole / 2;
+    const uint32_t* from = pixels + (half_shown == 0 ? 0 : whole - half);
+    for (int row = 0; row < rows; ++row) {
+        std::memmove(pixels + ptrdiff_t(row) * half, from + ptrdiff_t(row) * whole,
+                     size_t(half) * sizeof *pixels);
+    }
+    *width = half;
+    return 1;
 }

@@ -8,12 +8,26 @@
 
 PSX_C_BEGIN
 
+// From now on the software renderer decides what VRAM holds. OpenGL may show a finer picture of it.
 void psx_frontend_netplay_force_sw_gpu(void);
-int netplay_gl_dual_quality(void);
+int netplay_gl_dual_quality(void);  // 1 while it does
+
+// The last picture again, about once a frame, while the session stalls.
 void netplay_hold_last_present_tick(void);
+
+// Whether a frame is shown although the guest runs after the others; `frames_remaining` are left.
 int netplay_replay_catchup_should_live_present(uint32_t frames_remaining);
-int netplay_local_viewport_slot(void);  // 0, 1 or -1
+
+int netplay_local_viewport_slot(void);  // 0 left, 1 right, -1: the whole picture
+
+// A picture was shown: for PSX_NETPLAY_TIMING.
 void netplay_note_present(void);
+enum { NETPLAY_PRESENT_GAPS = 128 };
+typedef struct NetplayPresentGaps {
+    int count;
+    uint32_t ms[NETPLAY_PRESENT_GAPS];  // from picture to picture
+} NetplayPresentGaps;
+NetplayPresentGaps netplay_take_present_gaps(void);  // since the last call
 
 // Crops packed rows to the local player's half; 1 when it did, with the width halved.
 int crop_present_to_netplay_local_viewport(uint32_t* pixels, int* width, int rows);

@@ -7,34 +7,34 @@
 #include "app/shutdown.h"
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
+#include "enhance/widescreen.h"
+#include "frontend/mod_settings.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
+#include "netplay/decisions.h"
 #include "netplay/lobby.h"
 #include "settings/settings.h"
+#include "state/rollback_hooks.h"
 #include "support/ascii.h"
+#include "support/c_results.h"
 
 bool g_returns_to_lobby;
 
 namespace {
 
-struct {
-    std::string_view reason;
-    const char* text;
-} constexpr ENDINGS[] = {
-    {"netplay_boot_mismatch",
-     "The match ended: the players' consoles started differently (different BIOS image or boot "
-     "settings)."},
-    {"netplay_peer_disconnect", "The match ended: the other player left or stopped responding."},
-    {"netplay_load_failed", "The match ended: a player could not load the shared save state."},
-    {"netplay_load_stall", "The match ended: loading the shared save state timed out."},
-    {"netplay_link_stall", "The match ended: could not connect to the other player in time."},
-    {"netplay_admit_stall", "The match ended: the players' games stopped running in step."}};
+// A sentence, or the reason's own text. Guest code may be left while it is kept: no std::string.
+char exit_text[192];
 
 }  // namespace
 
-void netplay_barrier_admit(int) {}
-
 void netplay_soft_exit(const char* reason) {
+    if (psx_netplay_rb_boot_dig0_mismatch_since_ms() &&
+        std::string_view(reason) == "netplay_peer_disconnect") {
+        reason = "netplay_boot_mismatch";  // they left because of that
+    }
+    if (const char* const text = netplay_exit_reason_text(reason)) {
+        copy_text(exit_text, text);
+    }
     psx_crash_trace_set_exit_origin(reason);
     psx_netplay_shutdown();
     if (g_returns_to_lobby) {
@@ -43,21 +43,43 @@ void netplay_soft_exit(const char* reason) {
         psx_request_return_to_lobby();
         return;
     }
-    for (const auto& ending : ENDINGS) {
-        if (ending.reason == reason) {
-            std::fprintf(stderr, "tessarune: %s\n", ending.text);
-        }
+    if (*exit_text) {
+        std::fprintf(stderr, "tessarune: %s\n", exit_text);
     }
     end_program(EXIT_SUCCESS);
 }
 
-void netplay_start_failure(int code, const PsxNetplayConfig* config) {
-    std::fprintf(stderr,
-                 "tessarune: netplay start failed (%d) — This build has no netplay: it was built "
-                 "without the netplay library. (slot=%d bind=%s peer=%s)\n",
-                 code, config->slot, config->bind, config->peer);
+const char* netplay_exit_text() {
+    return *exit_text ? exit_text : nullptr;
 }
-void apply_netplay_local_viewport_aspect(int) {}
+
+void netplay_start_failure(int code, const PsxNetplayConfig* config) {
+    copy_text(
+        exit_text,
+        netplay_start_failure_text(
+            {.code = code, .has_library = false, .bind = config->bind, .peer = config->peer}));
+    std::fprintf(stderr, "tessarune: netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)\n",
+                 code, exit_text, config->slot, config->bind, config->peer);
+}
+
+LocalView g_local_view;
+
+void apply_netplay_local_viewport_aspect(int requested) {
+    const LocalView& view = g_local_view;
+    if (!requested || !view.split || view.aspect == LocalViewAspect::NONE) {
+        gpu_ws_set_netplay_local_viewport(0, 0);
+        return;
+    }
+    gpu_ws_set_netplay_local_viewport(1, psx_netplay_local_port());
+    const TessaruneV4::AspectRatio& now = g_settings.video.aspect_ratio;
+    const bool ultrawide =
+        view.aspect == LocalViewAspect::ULTRAWIDE ||
+        (view.aspect == LocalViewAspect::FIXED && now.width * 9 == now.height * 21);
+    psx_mod_set_fixed_display_aspect(ultrawide ? 21 : 16, 9);
+    if (view.aspect == LocalViewAspect::ADAPTIVE) {
+        psx_mod_set_adaptive_display_aspect(21, 9);
+    }
+}
 
 bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error) {
     const PsxLobbyMatchCaps* offer = psx_lobby_match_caps();

@@ -19,7 +19,13 @@ void netplay_barrier_admit(int pad_override);
 // doesn't run yet. `reason` is a literal: where the program was left, for the run report.
 void netplay_soft_exit(const char* reason);
 
-void netplay_start_failure(int code, const PsxNetplayConfig* config);  // prints one line
+// Prints why the match could not start, and keeps the sentence for netplay_exit_text.
+void netplay_start_failure(int code, const PsxNetplayConfig* config);
+
+// What the player should read about the end of the match; null when nothing is known.
+const char* netplay_exit_text(void);
+
+// Shows the local half of a split screen, in the shape that the game's configuration wants.
 void apply_netplay_local_viewport_aspect(int requested);
 
 PSX_C_END
@@ -27,6 +33,25 @@ PSX_C_END
 // The player came from the launcher's lobby and goes back there when the session ends. Without this
 // a request to return to it is not followed.
 extern bool g_returns_to_lobby;
+
+// What the game's configuration says of matches with a split screen. Start-up fills it.
+enum class LocalViewAspect { NONE, WIDE, ULTRAWIDE, FIXED, ADAPTIVE };
+struct LocalView {
+    bool split = false;  // left and right half
+    LocalViewAspect aspect = LocalViewAspect::NONE;
+};
+extern LocalView g_local_view;
+
+// The frames of a match, while PSX_NETPLAY_TIMING is set; times in ticks of the performance
+// counter.
+struct NetplayTiming {
+    uint64_t waited = 0;   // for the other players
+    uint64_t between = 0;  // ... from one admission to the next wait
+    uint64_t last_admission = 0;
+    uint32_t admissions = 0;
+};
+extern NetplayTiming g_netplay_timing;
+bool netplay_timing_wanted();
 
 // Commits the mods of a match for the disc; false with the reason.
 bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error);

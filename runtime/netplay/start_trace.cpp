@@ -1,28 +1,127 @@
 #include "netplay/start_trace.h"
 
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+#include <string_view>
+
+#include "input/console_pads.h"
+#include "support/environment.h"
+
+namespace {
+
+// On only when the variable is exactly "1"; says so once.
+class Trace {
+  public:
+    constexpr Trace(const char* name, const char* greeting) : name_(name), greeting_(greeting) {}
+
+    int on() {
+        if (state_ < 0) {
+            const char* const value = environment_text(name_);
+            state_ = value && std::string_view(value) == "1";
+            if (state_ && greeting_) {
+                std::fprintf(stderr, "tessarune: %s\n", greeting_);
+            }
+        }
+        return state_;
+    }
+
+  private:
+    const char* name_;
+    const char* greeting_;
+    int state_ = -1;
+};
+
+Trace bisect(
+    "PSX_START_BISECT",
+    "start-bisect ON (PSX_START_BISECT=1 — every SDL/cap/stage/sio Start sample; hold Start "
+    "1s offline + online; compare streams)");
+Trace no_update("PSX_START_BISECT_NO_GC_UPDATE_IN_ADMIT",
+                "start-bisect NO GameControllerUpdate in admit spin");
+Trace no_tip_hold("PSX_START_BISECT_NO_TIPHOLD_CAPTURE", "start-bisect NO TipHold capture refresh");
+Trace no_catchup("PSX_START_BISECT_NO_CATCHUP", "start-bisect NO catch-up budget");
+Trace no_replay("PSX_START_BISECT_NO_REPLAY_PRODUCE", "start-bisect NO Replay tip produce");
+Trace spin("PSX_START_BISECT_SPIN", nullptr);
+Trace consumer(
+    "PSX_START_CONSUMER",
+    "start-consumer ON (PSX_START_CONSUMER=1 — per-sim Start bit at SIO apply; hold Start "
+    "offline + online; compare game-visible timelines)");
+
+// What was noted last of each slot.
+struct Seen {
+    bool any = false;
+    int start = 0;
+    uint32_t frame = 0;
+};
+
+struct {
+    uint32_t samples = 0, notes = 0, offline_frames = 0;
+    Seen slots[3];
+} state;
+
+const char* word(int sample) {
+    return sample < 0 ? "na" : sample ? "1" : "0";
+}
+
+uint32_t now_ms() {
+    return uint32_t(SDL_GetTicks());
+}
+
+}  // namespace
+
 int psx_start_bisect_enabled() {
-    return 0;
+    return bisect.on();
 }
 int psx_start_bisect_no_gc_update_in_admit() {
-    return 0;
+    return no_update.on();
 }
 int psx_start_bisect_no_tiphold_capture() {
-    return 0;
+    return no_tip_hold.on();
 }
 int psx_start_bisect_no_catchup() {
-    return 0;
+    return no_catchup.on();
 }
 int psx_start_bisect_no_replay_produce() {
-    return 0;
+    return no_replay.on();
 }
 int psx_start_bisect_spin_log() {
-    return 0;
+    return spin.on();
 }
-void psx_start_bisect_log(const char*, uint32_t, int, int, int, int, int, int, int) {}
+
+void psx_start_bisect_log(const char* path, uint32_t frame, int device, int captured, int debounced,
+                          int serial_port, int latch, int tip_hold, int resimulating) {
+    if (!bisect.on()) {
+        return;
+    }
+    std::fprintf(
+        stderr,
+        "tessarune: start-bisect n=%u mode=offline path=%s wall_ms=%u sim=%u sdl=%s cap=%s "
+        "deb=%s sio=%s latch=%d tip_hold=%d resim=%d\n",
+        ++state.samples, path ? path : "?", now_ms(), frame, word(device), word(captured),
+        word(debounced), word(serial_port), latch != 0, tip_hold != 0, resimulating != 0);
+}
+
 int psx_start_consumer_enabled() {
-    return 0;
+    return consumer.on();
 }
+
 uint32_t psx_start_consumer_offline_frame() {
-    return 0;
+    return consumer.on() ? ++state.offline_frames : 0;
 }
-void psx_start_consumer_note(int, uint32_t, uint16_t) {}
+
+void psx_start_consumer_note(int slot, uint32_t frame, uint16_t buttons) {
+    if (!consumer.on() || slot < 0 || slot > 2) {
+        return;
+    }
+    const int start = !(buttons & BUTTON_START);
+    Seen& seen = state.slots[slot];
+    if (seen.any && seen.frame == frame && seen.start == start) {
+        return;
+    }
+    const char* const edge = !seen.any || seen.start == start ? "-" : start ? "↓" : "↑";
+    std::fprintf(stderr,
+                 "tessarune: start-consumer n=%u mode=offline sim=%u slot=%d start=%d edge=%s "
+                 "buttons=%04x wall_ms=%u resim=0\n",
+                 ++state.notes, frame, slot, start, edge, buttons, now_ms());
+    seen = {true, start, frame};
+}

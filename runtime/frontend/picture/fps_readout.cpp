@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 
@@ -12,7 +13,10 @@
 #include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/video_timing.h"
 #include "gpu/presenter.h"
+#include "netplay/presentation.h"
+#include "netplay/session_control.h"
 #include "settings/settings.h"
+#include "state/rollback_hooks.h"
 #include "support/environment.h"
 
 namespace {
@@ -47,6 +51,30 @@ std::string rates(double fps, const char* unit, const char* gap) {
         std::snprintf(text + length, sizeof text - size_t(length), " | Display %.0f %s", displayed,
                       unit);
     }
+    return text;
+}
+
+// How a match runs: PSX_NETPLAY_TIMING. "" without one.
+std::string match_rates() {
+    NetplayTiming& timing = g_netplay_timing;
+    if (!timing.admissions) {
+        return "";
+    }
+    const double frames = timing.admissions;
+    const double ticks_in_ms = double(SDL_GetPerformanceFrequency()) / 1000;
+    const double replayed = double(psx_netplay_rb_take_replay_ticks());
+    NetplayPresentGaps gaps = netplay_take_present_gaps();
+    std::sort(gaps.ms, gaps.ms + gaps.count);
+    const auto gap = [&gaps](int place) { return gaps.count ? gaps.ms[place] : 0u; };
+    char text[160];
+    std::snprintf(
+        text, sizeof text,
+        " | guest=%.2f ms/f admit=%.2f ms/f replay=%.0f%% present_gap_p95=%u ms max=%u ms "
+        "(n=%u)",
+        double(timing.between) / frames / ticks_in_ms, double(timing.waited) / frames / ticks_in_ms,
+        100 * replayed / double(std::max<uint64_t>(timing.between, 1)),
+        gap((gaps.count * 95 - 95) / 100), gap(std::max(gaps.count - 1, 0)), timing.admissions);
+    timing = {.last_admission = timing.last_admission};
     return text;
 }
 
@@ -102,8 +130,9 @@ void update_fps_readout() {
     const double fps = double(s_frame_count - readout.start_frame) / seconds;
     readout.start = now;
     readout.start_frame = s_frame_count;
-    std::fprintf(stderr, "[FPS] game: %.1f fps (%.2fx) | frames: %llu\n", fps,
-                 fps / (psx_video_timing_is_pal() ? 50 : 59.94), (unsigned long long)s_frame_count);
+    std::fprintf(stderr, "[FPS] game: %.1f fps (%.2fx) | frames: %llu%s\n", fps,
+                 fps / (psx_video_timing_is_pal() ? 50 : 59.94), (unsigned long long)s_frame_count,
+                 match_rates().c_str());
     if (!g_host_output.headless) {
         show(fps);
     }

@@ -1,0 +1,293 @@
+// Holds the guest after each frame of a match until all players may run the next one. Meanwhile the
+// local player's pad is sampled for them, and the window stays alive. Every wait has an end: what
+// takes too long ends the match with its reason.
+//
+// The end may leave the guest's code by a jump, so nothing on the way there owns memory.
+#include <SDL3/SDL.h>
+
+#include <climits>
+#include <cstdio>
+
+#include "core/cpu/scheduler.h"
+#include "debug/hooks.h"
+#include "frontend/host_output.h"
+#include "frontend/host_services.h"
+#include "input/gamepad_ports.h"
+#include "input/host_input.h"
+#include "input/pad_sampling.h"
+#include "mods/mod_session.h"
+#include "netplay/decisions.h"
+#include "netplay/lobby.h"
+#include "netplay/presentation.h"
+#include "netplay/session_control.h"
+#include "netplay/start_trace.h"
+#include "state/rollback_hooks.h"
+#include "support/environment.h"
+
+NetplayTiming g_netplay_timing;
+
+namespace {
+
+constexpr uint64_t LONGEST_LINKING_MS = 90'000, REPORT_EVERY_MS = 2'000;
+constexpr uint32_t MISMATCH_HOLD_MS = 3'000;
+constexpr int DESYNC_PAUSE_MS = 16;
+
+struct Wait {
+    uint64_t start = 0, progress = 0, reported = 0;  // ms of SDL's clock; no progress yet: 0
+    int highest_lead = INT_MIN;                      // frames that the others were ahead
+    bool desync_reported = false;
+};
+
+uint64_t admit_stall_limit_ms() {
+    static const int limit = environment_integer("PSX_NET_ADMIT_STALL_MS").value_or(0);
+    return limit >= 2'000 && limit <= 600'000 ? uint64_t(limit) : 20'000;
+}
+
+// True: the wait is over. Without a lobby to return to, the program ends here.
+bool end_match(const char* reason) {
+    freeze_heartbeat_set_paused(0);
+    netplay_soft_exit(reason);
+    return psx_return_to_lobby_requested();
+}
+
+// ---- The local player's pad --------------------------------------------------------------------
+
+PsxNetPad neutral_pad() {
+    return {0xFFFF, {0x80, 0x80, 0x80, 0x80}, PSX_NET_PAD_ANALOG, 1};
+}
+
+PsxNetPad capture_local_pad(int* port) {
+    const int wanted = psx_netplay_input_player();
+    const int first = wanted == 1 ? 1 : 0;
+    PsxNetPad pad;
+    for (const int player : {first, 1 - first}) {
+        if (capture_pad_slot_exclusive(player, &pad)) {
+            *port = player;
+            psx_netplay_normalize_pad(&pad);
+            psx_netplay_pad_trace_dev(player, player != first);
+            return pad;
+        }
+    }
+    *port = first;
+    psx_netplay_pad_trace_dev(first, 1);
+    return neutral_pad();
+}
+
+void stage_local_pad(int pad_override) {
+    const bool mods = TessaruneV4::mod_runtime_netplay_input_active();
+    const bool headless = g_host_output.headless;
+    int port = 0;
+    PsxNetPad pad = pad_override < 0 && !headless ? capture_local_pad(&port)
+                    : pad_override < 0 && headless && !mods
+                        ? neutral_pad()
+                        : pad_of_buttons(pad_override < 0 ? 0xFFFF : uint16_t(pad_override));
+    const int seat = psx_netplay_local_slot();
+    if (mods && !psx_netplay_is_spectator() && (seat == 0 || seat == 1)) {
+        transform_match_pad(port, &pad);
+    }
+    psx_netplay_stage_local(&pad);
+}
+
+// ---- What may end the wait ---------------------------------------------------------------------
+
+struct Progress {
+    bool running;
+    uint32_t tick = 0;
+    int lead = 0;
+    char stall[64] = "";  // what the admission waits for
+};
+
+Progress look_at_progress(Wait& wait, uint64_t now) {
+    Progress progress = {.running = psx_netplay_is_running() != 0};
+    if (progress.running) {
+        psx_netplay_admit_wait_info(progress.stall, sizeof progress.stall, &progress.tick,
+                                    &progress.lead);
+        if (!wait.progress || progress.lead > wait.highest_lead) {
+            wait.progress = now;
+            wait.highest_lead = progress.lead;
+        }
+    }
+    if (!*progress.stall) {
+        progress.stall[0] = '?';
+    }
+    return progress;
+}
+
+bool peers_gave_up() {
+    if (psx_netplay_peer_disconnected()) {
+        return end_match("netplay_peer_disconnect");
+    }
+    if (netplay_boot_mismatch_final(uint32_t(psx_netplay_rb_boot_dig0_mismatch_since_ms()),
+                                    uint32_t(SDL_GetTicks()), MISMATCH_HOLD_MS)) {
+        std::printf("tessarune: netplay boot digest mismatch held %u ms — returning to lobby\n",
+                    MISMATCH_HOLD_MS);
+        return end_match("netplay_boot_mismatch");
+    }
+    return psx_netplay_consume_load_apply_failed() && end_match("netplay_load_failed");
+}
+
+bool waited_too_long(Wait& wait, const Progress& progress, uint64_t now) {
+    const bool loading = psx_netplay_in_load_barrier();
+    const uint64_t waited = now - wait.start;
+    const uint64_t stalled = wait.progress ? now - wait.progress : 0;
+    const struct {
+        bool ends;
+        const char *what, *reason;
+    } limits[] = {
+        {loading && waited >= LONGEST_LINKING_MS, "state barrier", "netplay_load_stall"},
+        {!loading && !progress.running && waited >= LONGEST_LINKING_MS, "link stall",
+         "netplay_link_stall"},
+        {!loading && progress.running && stalled >= admit_stall_limit_ms(), "admit stall",
+         "netplay_admit_stall"},
+    };
+    for (const auto& limit : limits) {
+        if (limit.ends) {
+            std::printf(
+                "tessarune: netplay %s timeout sim=%u stall=%s lead=%d — returning to lobby\n",
+                limit.what, progress.tick, progress.stall, progress.lead);
+            return end_match(limit.reason);
+        }
+    }
+    if (now - wait.reported >= REPORT_EVERY_MS) {
+        wait.reported = now;
+        std::printf("tessarune: netplay admit waiting sim=%u stall=%s lead=%d (%llums%s)\n",
+                    progress.tick, progress.stall, progress.lead,
+                    (unsigned long long)(progress.running ? stalled : waited),
+                    progress.running ? "" : ", linking");
+        if (!progress.running) {
+            char link[256];
+            psx_netplay_link_diag(link, sizeof link);
+            std::printf("tessarune: netplay link not up: %s\n", link);
+        }
+    }
+    return false;
+}
+
+// ---- The window --------------------------------------------------------------------------------
+
+bool serve_window() {
+    SDL_Event event;
+    while (SDL_PollEvent(&event)) {
+        host_input_note_event(event);
+        if (psx_host_input_sink_dispatch(&event)) {
+            continue;
+        }
+        switch (event.type) {
+            case SDL_EVENT_QUIT:
+                if (end_match("sdl_window_close")) {
+                    return true;
+                }
+                break;
+            case SDL_EVENT_KEY_DOWN:
+                if (event.key.key == SDLK_ESCAPE && end_match("netplay_barrier_escape")) {
+                    return true;
+                }
+                break;
+            case SDL_EVENT_GAMEPAD_ADDED:
+            case SDL_EVENT_GAMEPAD_REMOVED:
+                refresh_player_devices();
+                break;
+            default:
+                break;
+        }
+    }
+    if (!psx_start_bisect_no_gc_update_in_admit()) {
+        SDL_UpdateGamepads();
+    }
+    host_input_sample();
+    return false;
+}
+
+// ---- One look ----------------------------------------------------------------------------------
+
+bool report_desync(Wait& wait) {
+    uint32_t tick = 0, local = 0, remote = 0;
+    if (!psx_netplay_input_desync(&tick, &local, &remote)) {
+        return false;
+    }
+    if (!wait.desync_reported) {
+        wait.desync_reported = true;
+        std::printf("tessarune: netplay INPUT desync tick=%u local=%08x remote=%08x — stalled\n",
+                    tick, local, remote);
+    }
+    SDL_Delay(DESYNC_PAUSE_MS);
+    return true;
+}
+
+void sample_local_pad(int pad_override) {
+    const bool tip_held = psx_netplay_rb_tip_holding();
+    if (psx_netplay_needs_local_sample() || (tip_held && !psx_start_bisect_no_tiphold_capture())) {
+        stage_local_pad(pad_override);
+    } else if (psx_start_bisect_spin_log() && !g_host_output.headless) {
+        PsxNetPad pad;
+        const int player = psx_netplay_input_player() == 1 ? 1 : 0;
+        const int pressed =
+            capture_pad_slot_exclusive(player, &pad) ? !(pad.buttons & BUTTON_START) : -1;
+        psx_start_bisect_log("spin", psx_netplay_sim_tick(), pressed, -1, -1, -1, !tip_held,
+                             tip_held, psx_netplay_is_resimulating());
+    }
+}
+
+// True when the wait is over: the next frame may run, or there is none.
+bool look(Wait& wait, int pad_override) {
+    const uint64_t now = SDL_GetTicks();
+    const Progress progress = look_at_progress(wait, now);
+    psx_netplay_pump();
+    if (now == wait.start) {
+        psx_netplay_touch_peer_liveness();
+    }
+    if (peers_gave_up() || waited_too_long(wait, progress, now)) {
+        return true;
+    }
+    psx_lobby_pump();
+    if (report_desync(wait)) {
+        return false;
+    }
+    sample_local_pad(pad_override);
+    if (psx_netplay_poll_admit()) {
+        return true;
+    }
+    psx_netplay_rb_flush_resume();
+    if ((!g_host_output.headless && serve_window()) || psx_return_to_lobby_requested()) {
+        return true;
+    }
+    const bool film = psx_netplay_rb_fmv_media_active() && psx_netplay_rb_active() &&
+                      !psx_netplay_rb_is_resimulating();
+    if (psx_netplay_rb_tip_holding() || psx_netplay_rb_media_kf_busy() || film) {
+        netplay_hold_last_present_tick();
+    }
+    psx_netplay_wait_recv(1);
+    starvation_watchdog_heartbeat(1);
+    return false;
+}
+
+}  // namespace
+
+bool netplay_timing_wanted() {
+    static EnvSwitch wanted("PSX_NETPLAY_TIMING", EnvRule::OFF_UNLESS_SET);
+    return wanted.on();
+}
+
+void netplay_barrier_admit(int pad_override) {
+    if (!psx_netplay_active()) {
+        return;
+    }
+    SDL_PumpEvents();
+    SDL_FlushEvent(SDL_EVENT_QUIT);
+    NetplayTiming& timing = g_netplay_timing;
+    const uint64_t entered = netplay_timing_wanted() ? SDL_GetPerformanceCounter() : 0;
+    if (entered && timing.last_admission) {
+        timing.between += entered - timing.last_admission;
+        timing.admissions++;
+    }
+    freeze_heartbeat_set_paused(1);
+    Wait wait = {.start = SDL_GetTicks()};
+    wait.reported = wait.start;
+    while (!look(wait, pad_override)) {
+    }
+    if (entered) {
+        timing.last_admission = SDL_GetPerformanceCounter();
+        timing.waited += timing.last_admission - entered;
+    }
+    freeze_heartbeat_set_paused(0);
+}

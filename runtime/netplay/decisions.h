@@ -1,0 +1,90 @@
+// What follows from the outcomes of a match, and the sentences that its players read: failed
+// starts, the end of a match, the BIOS that all can run, the way between them. Nothing is kept. Any
+// thread.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+// ---- Starts that fail ----
+
+enum BindError { BIND_OTHER = 0, BIND_IN_USE, BIND_DENIED, BIND_NO_SUCH_ADDRESS };
+BindError bind_error_kind(int system_error);  // the numbers of macOS, Linux and Windows
+
+enum NetplayStartFailureKind {
+    START_FAILED_BIND = 1,
+    START_FAILED_BIND_TEXT,
+    START_FAILED_SOCKET,
+    START_FAILED_PEER
+};
+struct NetplayStartFailure {
+    int code = 0;  // of psx_netplay_start
+    bool has_library = true;
+    std::string_view bind, peer;
+    int kind = -1;
+    int system_error = 0;
+    std::string_view system_text;
+};
+std::string netplay_start_failure_text(const NetplayStartFailure& failure);
+
+// ---- The end of a match ----
+
+const char* netplay_exit_reason_text(std::string_view reason);  // null for an unknown one
+
+// The players' consoles have started differently for so long that they won't agree any more. Times
+// in milliseconds; `since` is 0 while they agree.
+bool netplay_boot_mismatch_final(uint32_t since, uint32_t now, uint32_t hold);
+
+// ---- The BIOS of a session ----
+
+struct NetplayBiosOffer {
+    int32_t offered;  // older programs send none
+    int32_t has_openbios;
+    int32_t has_dump;
+    int32_t openbios_preferred;
+    uint32_t dump_crc;  // 0: none
+    int32_t dump_preferred;
+};
+enum NetplayBios { SESSION_OPENBIOS = 0, SESSION_DUMP, SESSION_REFUSED };
+struct NetplayBiosDecision {
+    NetplayBios kind = SESSION_OPENBIOS;
+    uint32_t crc = 0;                // of the common dump
+    int index_a = -1, index_b = -1;  // players who don't fit together; -1: none
+};
+NetplayBiosDecision netplay_bios_settle(std::span<const NetplayBiosOffer> offers);
+const char* netplay_bios_token(int kind);
+
+std::string netplay_bios_format_crc(uint32_t crc);  // "" for 0
+uint32_t netplay_bios_parse_crc(std::string_view text);
+std::string netplay_bios_describe_crc(uint32_t crc);
+std::string netplay_bios_describe_refusal(const NetplayBiosDecision& decision,
+                                          std::span<const NetplayBiosOffer> offers);
+
+// ---- The way between the players ----
+
+// -1: there is none yet; 0 LAN, 1 ICE, 2 the ICE hub. The meaning of the flags is the transport's.
+struct TransportFacts {
+    int preference = 0;  // PSX_NET_TRANSPORT_...
+    bool hub = false;
+    bool flag_c = false, flag_d = false, flag_e = false, flag_f = false, flag_g = false;
+};
+int psx_transport_decide(const TransportFacts& facts);
+
+// Which seat of the session each connection of an ICE hub has. Seat 0 is the host's own.
+enum HubMapError {
+    HUB_MAP_OK = 0,
+    HUB_MAP_ARGUMENTS,
+    HUB_MAP_NO_SLOT,
+    HUB_MAP_TWICE,
+    HUB_MAP_UNCONNECTED
+};
+struct HubSeats {
+    int count;                     // seats of the session
+    std::span<const int> members;  // member ids by seat; empty: connections hold seat numbers
+    bool host_spectates;
+};
+HubMapError psx_ice_hub_map_seats(const HubSeats& seats, std::span<const int> connections,
+                                  std::span<int> out);
+const char* psx_ice_hub_map_error_text(int error);

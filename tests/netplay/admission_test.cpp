@@ -1,0 +1,131 @@
+// A match, with a session that answers from a table.
+#include <SDL3/SDL.h>
+#include <gmock/gmock.h>
+
+#include "core/cpu/scheduler.h"
+#include "enhance/widescreen.h"
+#include "frontend/host_output.h"
+#include "input/gamepad_ports.h"
+#include "netplay/presentation.h"
+#include "netplay/session_control.h"
+#include "support/c_results.h"
+
+namespace {
+
+struct Session {
+    bool active = true, running = true, disconnected = false, loading = false, load_failed = false;
+    int frames_to_wait = 0;  // looks before the next frame may run
+    int lead = 0, pumps = 0, port = 0, split = 1;
+    PsxNetPad staged = {};
+};
+Session session;
+
+}  // namespace
+
+PSX_C_BEGIN
+int psx_netplay_active() {
+    return session.active;
+}
+int psx_netplay_is_resimulating() {
+    return 0;
+}
+int psx_netplay_is_running() {
+    return session.running;
+}
+int psx_netplay_peer_disconnected() {
+    return session.disconnected;
+}
+int psx_netplay_in_load_barrier() {
+    return session.loading;
+}
+int psx_netplay_consume_load_apply_failed() {
+    return session.load_failed;
+}
+int psx_netplay_poll_admit() {
+    return session.frames_to_wait-- <= 0;
+}
+int psx_netplay_needs_local_sample() {
+    return 1;
+}
+void psx_netplay_stage_local(const PsxNetPad* record) {
+    session.staged = *record;
+}
+void psx_netplay_pump() {
+    ++session.pumps;
+}
+int psx_netplay_local_port() {
+    return session.port;
+}
+int gpu_last_frame_vertical_split_screen() {
+    return session.split;
+}
+PSX_C_END
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StrEq;
+
+class Admission : public testing::Test {
+  protected:
+    Admission() {
+        session = {};
+        g_returns_to_lobby = true;
+        g_host_output.headless = true;
+        g_local_view = {.split = true};
+        setenv("PSX_NET_ADMIT_STALL_MS", "2000", 1);
+    }
+    ~Admission() override {
+        g_returns_to_lobby = false;
+        g_host_output.headless = false;
+        g_local_view = {};
+        psx_clear_return_to_lobby();
+    }
+    std::string admit(int pad = -1) {
+        testing::internal::CaptureStdout();
+        netplay_barrier_admit(pad);
+        return testing::internal::GetCapturedStdout();
+    }
+};
+
+TEST_F(Admission, WaitsForTheOthersWithTheLocalPad) {
+    session.frames_to_wait = 3;
+    EXPECT_EQ(admit(0xFFF7), "");  // START
+    EXPECT_EQ(session.pumps, 4);
+    EXPECT_EQ(session.staged.buttons, 0xFFF7);
+    EXPECT_EQ(session.staged.valid, 1);
+    EXPECT_FALSE(psx_return_to_lobby_requested());
+    session.active = false;
+    admit();
+    EXPECT_EQ(session.pumps, 4);
+}
+
+TEST_F(Admission, EndsWhatCannotGoOn) {
+    session.frames_to_wait = 1 << 30;
+    session.disconnected = true;
+    EXPECT_THAT(admit(), HasSubstr("netplay ended (netplay_peer_disconnect) — returning to lobby"));
+    EXPECT_TRUE(psx_return_to_lobby_requested());
+    EXPECT_THAT(netplay_exit_text(), HasSubstr("the other player left"));
+
+    psx_clear_return_to_lobby();
+    session.disconnected = false;
+    EXPECT_THAT(admit(), HasSubstr("admit stall timeout sim=0 stall=off lead=0"));
+    EXPECT_THAT(netplay_exit_text(), HasSubstr("stopped running in step"));
+}
+
+TEST_F(Admission, ShowsTheLocalHalfOfASplitScreen) {
+    uint32_t pixels[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
+    int width = 5;
+    session.port = 1;
+    ASSERT_TRUE(crop_present_to_netplay_local_viewport(pixels, &width, 2));
+    EXPECT_EQ(width, 2);
+    EXPECT_THAT(std::vector(pixels, pixels + 4), ElementsAre(4, 5, 9, 10));
+    session.port = 2;
+    EXPECT_FALSE(crop_present_to_netplay_local_viewport(pixels, &width, 2));
+    session.port = 0;
+    session.split = 0;
+    EXPECT_EQ(netplay_local_viewport_slot(), -1);
+}
+
+}  // namespace
