@@ -8,7 +8,7 @@ import tempfile
 import time
 
 from .code_space import PHYSICAL
-from .overlay_library import KSEG0, PAGE, Record
+from .overlay_library import ABI, KSEG0, PAGE, Record
 
 SEGMENT_FOLDERS = {0x80000000: "", 0x00000000: "seg-kuseg", 0xA0000000: "seg-kseg1"}
 SEEN_FILE = "captures.seen"
@@ -86,6 +86,9 @@ class LibraryFolder:
             descriptor = os.open(path, os.O_RDONLY)
             os.fsync(descriptor)
             os.close(descriptor)
+        # The game need not wait while the program tries whether it can load what lies here.
+        with open(os.path.join(folder, f".abi_{ABI:08x}.ok"), "ab"):
+            pass
         # Whoever finds a library looks for its manifest.
         os.replace(manifest, os.path.join(folder, f"{library.stem}.ranges"))
         os.replace(built, os.path.join(folder, f"{library.stem}.so"))
