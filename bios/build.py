@@ -16,6 +16,7 @@ Files are only touched when their content changes.
 """
 
 import argparse
+import hashlib
 import pathlib
 import re
 import struct
@@ -83,12 +84,13 @@ def with_crc(image, wanted):
     return image[:-4] + (register ^ before).to_bytes(4, "little")
 
 
-def other_description(text, handler_return):
+def other_description(text, handler_return, image):
     """openbios.toml for scph1001.bin."""
+    digest = hashlib.sha256(image).hexdigest()
     for old, new in (
         ("OpenBIOS|OPENBIOS", "SCPH1001"),
         (r"openbios\.bin", "scph1001.bin"),
-        ("redistributable = true.*", "redistributable = false"),
+        ("redistributable = true.*", f'redistributable = false\nsha256 = "{digest}"'),
         (r"replaced_functions = .*", "replaced_functions = []"),  # those are OpenBIOS's alone
         (r"(\[recompiler\.runtime_exports\])", rf'\1\ndeliver_event_ret = "0x{handler_return:08X}"'),
     ):
@@ -119,11 +121,12 @@ def build(output):
     write(output / "openbios.bin", image)
     write(output / "openbios.functions", function_list(symbols).encode())
 
-    write(output / "scph1001.bin", with_crc(image, SCPH1001_CRC))
+    other_image = with_crc(image, SCPH1001_CRC)
+    write(output / "scph1001.bin", other_image)
     (handler_return,) = [
         symbol.address for symbol in symbols if symbol.name == "deliver_event_return"
     ]
-    description = other_description((HERE / "openbios.toml").read_text(), handler_return)
+    description = other_description((HERE / "openbios.toml").read_text(), handler_return, other_image)
     write(output / "scph1001.toml", description.encode())
 
 

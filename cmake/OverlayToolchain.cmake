@@ -5,7 +5,8 @@ find_package(Python3 REQUIRED COMPONENTS Interpreter)
 set(toolchain_folder ${CMAKE_BINARY_DIR}/overlay_toolchain)
 set(toolchain_mark ${toolchain_folder}/include/overlay_codegen_hash.h)  # the runtime includes it
 file(GLOB toolchain_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tessarune/*.py
-    ${CMAKE_SOURCE_DIR}/tessarune/recompiler/*.py)
+    ${CMAKE_SOURCE_DIR}/tessarune/recompiler/*.py ${CMAKE_SOURCE_DIR}/bios/*.toml
+    ${CMAKE_SOURCE_DIR}/bios/*.functions)
 add_custom_command(OUTPUT ${toolchain_mark} ${toolchain_folder}/program_exports.txt
     COMMAND Python3::Interpreter -B ${CMAKE_SOURCE_DIR}/tessarune/stage_toolchain.py
         ${toolchain_folder} ${CMAKE_SOURCE_DIR}/runtime ${CMAKE_C_COMPILER}

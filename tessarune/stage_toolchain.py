@@ -5,6 +5,7 @@ together. The build calls this: stage_toolchain.py FOLDER RUNTIME_FOLDER COMPILE
     FOLDER/compile_overlays.py, bios_module_build.py, tessarune-*   the tools
     FOLDER/recompiler/, python/bin/python3                          what they need
     FOLDER/include/                                                 headers of generated code
+    FOLDER/bios/                                                    descriptions of BIOS images
     FOLDER/include/overlay_codegen_hash.h                           a number for all of that
     FOLDER/program_exports.txt                                      symbols that generated code uses
     FOLDER/headers.d                                                dependencies, for the build
@@ -21,8 +22,10 @@ import sys
 from recompiler.c_files import write_if_changed
 
 SOURCES = pathlib.Path(__file__).resolve().parent
-TOOLS = {"compile_overlays.py": "compile_overlays.py", "tessarune-game": "tessarune_cli.py"}
-HEADERS = ("guest/generated_unit.h", "guest/bios_dispatch_loop.h", "codegen/overlay_host_table.h")
+TOOLS = {"compile_overlays.py": "compile_overlays.py", "bios_module_build.py": "bios_module_build.py",
+         "tessarune-game": "tessarune_cli.py", "tessarune-bios": "tessarune_cli.py"}
+HEADERS = ("guest/generated_unit.h", "guest/bios_dispatch_loop.h", "codegen/overlay_host_table.h",
+           "codegen/bios_module_table.h")
 CODEGEN_VERSION = 18
 FLAVOR = 0
 
@@ -96,6 +99,8 @@ def main(folder, runtime, compiler):
         write_if_changed(str(place), data)
         if place.parent == folder:
             place.chmod(0o755)
+    for path in sorted([*SOURCES.parent.glob("bios/*.toml"), *SOURCES.parent.glob("bios/*.functions")]):
+        write_if_changed(str(folder / "bios" / path.name), path.read_bytes())
     for kind in ("include", "recompiler"):  # what was renamed since
         for place in (folder / kind).rglob("*.[hp]*"):
             if place not in copies and place.name != "overlay_codegen_hash.h" and place.suffix != ".pyc":

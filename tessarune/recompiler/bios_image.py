@@ -50,12 +50,24 @@ def find_description(rom_path, folder):
     return None
 
 
+# What is true of every image: it begins at its reset vector, and exceptions come to another one while
+# it sets itself up. Where it keeps its kernel is found out by running it: in RAM, in the interpreter.
+def plain_description(stem):
+    return {
+        "program": {"id": stem, "load_address": "0xBFC00000", "text_size": "0x80000"},
+        "recompiler": {"out_stem": stem, "roots": ["0xBFC00180"]},
+    }
+
+
 class BiosImage:
-    def __init__(self, config_path, project_root, rom_path=None):
-        with open(config_path, "rb") as file:
-            config = tomllib.load(file)
-        program = config["program"]
-        recompiler = config["recompiler"]
+    """`description` is the path of a configuration file, or what would stand in one."""
+
+    def __init__(self, description, project_root, rom_path=None):
+        if isinstance(description, str):
+            with open(description, "rb") as file:
+                description = tomllib.load(file)
+        program = description["program"]
+        recompiler = description["recompiler"]
         self.stem = recompiler["out_stem"]
         self.id = program.get("id", self.stem)
         self.out_dir = os.path.join(project_root, recompiler.get("out_dir", "generated"))
@@ -90,7 +102,12 @@ class BiosImage:
             for patch in self.patch_ranges
             for address in range(patch.start, patch.end, 4)
         }
-        self.roots = self._roots(os.path.join(project_root, recompiler["seeds"]))
+        # Without a list of its functions, whatever looks like one is taken for one.
+        self.lists_functions = "seeds" in recompiler
+        self.roots = {self._locate(text, "the configuration") for text in recompiler.get("roots", [])}
+        self.roots.add(self.load_address)
+        if self.lists_functions:
+            self.roots |= self._listed(os.path.join(project_root, recompiler["seeds"]))
 
     def _copy(self, table):
         rom = _hex(table, "rom_lo")
@@ -130,8 +147,8 @@ class BiosImage:
             raise TranslationError(f"{where} names {text}, which is not in the image")
         return address
 
-    def _roots(self, path):
-        roots = {self.load_address}
+    def _listed(self, path):
+        roots = set()
         with open(path, encoding="utf-8") as file:
             for line in file:
                 words = line.split("#")[0].split()

@@ -4,18 +4,24 @@ import os
 import shutil
 import subprocess
 import sys
+from concurrent.futures import ThreadPoolExecutor
 
 # As the program's own units (cmake/GuestUnits.cmake). What the program exports is reached through its
 # tables; nothing else of the host is needed.
 GCC_FLAGS = ["-std=gnu11", "-O1", "-fno-tree-pta", "-foptimize-sibling-calls", "-fwrapv",
              "-fno-strict-aliasing", "-fPIC", "-fvisibility=hidden", "-fno-semantic-interposition",
-             "-fno-plt", "-w", "-shared"]
-TCC_FLAGS = ["-std=c11", "-shared", "-w"]
+             "-fno-plt", "-w"]
+TCC_FLAGS = ["-std=c11", "-w"]
 SYSTEM_COMPILERS = ("gcc", "cc", "clang")
 
 
 class CompileError(Exception):
     pass
+
+
+def worker_count():
+    """Half of the cores: the game needs the others."""
+    return max(1, (os.cpu_count() or 2) // 2)
 
 
 class Compiler:
@@ -31,20 +37,30 @@ class Compiler:
             raise CompileError(f"there is no compiler: none of {', '.join(names)} is installed")
 
     def build_library(self, sources, library, seconds):
-        """Compiles C files into one library. A compiler that hangs is ended after `seconds`."""
+        """Compiles C files into one library, several at a time. A compiler that hangs is ended after
+        `seconds`."""
         flags = GCC_FLAGS if self.kind == "gcc" else TCC_FLAGS
-        if self.kind == "gcc" and sys.platform == "darwin":
-            flags = [*flags, "-Wl,-undefined,dynamic_lookup"]
-        elif self.kind == "gcc":
-            flags = [*flags, "-nostdlib", "-Wl,-s"]
-        command = [self.program, *flags, f"-I{self.include}", "-o", library, *sources]
+        link = ["-shared"]
+        if self.kind == "gcc":
+            link += (["-Wl,-undefined,dynamic_lookup"] if sys.platform == "darwin"
+                     else ["-nostdlib", "-Wl,-s"])
+        if len(sources) > 1:
+            objects = [f"{source}.o" for source in sources]
+            with ThreadPoolExecutor(worker_count()) as workers:
+                for job in [workers.submit(self._run, [*flags, f"-I{self.include}", "-c", "-o", *pair],
+                                           pair[0], seconds) for pair in zip(objects, sources)]:
+                    job.result()
+            sources = objects
+        self._run([*flags, *link, f"-I{self.include}", "-o", library, *sources], library, seconds)
+
+    def _run(self, arguments, result, seconds):
         try:
-            run = subprocess.run(command, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE,
-                                 stderr=subprocess.STDOUT, timeout=seconds, check=False)
+            run = subprocess.run([self.program, *arguments], stdin=subprocess.DEVNULL, timeout=seconds,
+                                 stdout=subprocess.PIPE, stderr=subprocess.STDOUT, check=False)
         except subprocess.TimeoutExpired:
             raise CompileError(f"{self.program} did not end within {seconds} s") from None
         except OSError as problem:
             raise CompileError(f"{self.program} cannot be started: {problem.strerror}") from None
-        if run.returncode != 0 or not os.path.isfile(library):
+        if run.returncode != 0 or not os.path.isfile(result):
             lines = run.stdout.decode(errors="replace").strip().splitlines()
             raise CompileError("\n".join(lines[:5]) or f"{self.program} ended with {run.returncode}")

@@ -5,7 +5,7 @@ import tomllib
 
 from .code_space import PHYSICAL, CodeSpace, Segment
 from .discovery import Discovery, TranslationError
-from .guesses import follow_gaps, follow_stored_addresses
+from .guesses import follow_everything
 from .trial import TrialOptions
 
 
@@ -116,10 +116,5 @@ def _discover(config, data, load_address, entries, guesses):
     discovery = Discovery(space)
     discovery.follow(filter(None, map(space.locate, entries)))
     discovery.follow(filter(None, map(space.locate, guesses)), guess=True)
-    while follow_stored_addresses(discovery):
-        pass
-    if config.whole_image:
-        follow_gaps(discovery)
-        while follow_stored_addresses(discovery):
-            pass
+    follow_everything(discovery, config.whole_image)
     return discovery

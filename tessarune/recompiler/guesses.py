@@ -68,3 +68,14 @@ def follow_gaps(discovery):
                     position += 1
                     break
     return found
+
+
+def follow_everything(discovery, whole_image=True):
+    """Adds all functions to which only stored addresses lead and, with `whole_image`, those that
+    nothing leads to."""
+    while follow_stored_addresses(discovery):
+        pass
+    if whole_image:
+        follow_gaps(discovery)
+        while follow_stored_addresses(discovery):
+            pass

@@ -10,7 +10,7 @@ from concurrent.futures import ThreadPoolExecutor
 from time import monotonic
 
 from .captures import CaptureError, find_functions, read_captures, segments_of
-from .compiler import CompileError, Compiler
+from .compiler import CompileError, Compiler, worker_count
 from .game_image import Patches
 from .library_folder import LibraryFolder, folder_name, pages_of
 from .overlay_library import CapturedBytes, function_records, group_by_page
@@ -56,7 +56,7 @@ class Run:
             options.out_dir, options.game_key or game.get("id", ""), options.compiler,
             os.environ.get("PSX_OVERLAY_ARCH_ABI", "linux-x86_64"), options.runtime_include,
             int(options.game_code, 16), int(os.environ.get("PSX_OVERLAY_FLAVOR", "0"))))
-        self.workers = ThreadPoolExecutor(max(1, (os.cpu_count() or 2) // 2))
+        self.workers = ThreadPoolExecutor(worker_count())
         self.made = self.failed = self.skipped = 0
 
     def compile_captures(self, latest):

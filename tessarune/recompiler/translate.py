@@ -11,14 +11,19 @@ from .discovery import Discovery, TranslationError
 from .executable import HEADER_SIZE, Executable
 from .functions import divide
 from .game_image import discover_fragment, discover_game, discover_overlay
+from .guesses import follow_everything
 from .trial import TrialDialect
 
 
-def translate_bios(config_path, project_root, rom_path, folder):
-    """Writes the units of one BIOS image. Returns its stem and the number of functions."""
-    image = BiosImage(config_path, project_root, rom_path)
-    discovery = Discovery(image.space, is_interpreted=False)
+def translate_bios(description, project_root, rom_path, folder):
+    """Writes the units of one BIOS image (see BiosImage). Returns its stem and the number of
+    functions."""
+    image = BiosImage(description, project_root, rom_path)
+    discovery = Discovery(image.space, is_interpreted=not image.lists_functions)
     discovery.follow(image.roots)
+    if not image.lists_functions:
+        follow_everything(discovery)
+        discovery.loose_ends |= discovery.gaps  # reported, should they ever be reached
     for patch in image.patch_ranges:
         if patch.end in discovery.code:
             discovery.leaders.add(patch.end)  # the interpreter hands back control there
