@@ -1,9 +1,9 @@
 #!/usr/bin/env python3
-"""Runs the self-test without a window: run.py PROGRAM DISC
+"""Runs the self-test without a window: run.py PROGRAM DISC [OPTION...]
 
 PROGRAM holds the code of the BIOS and of the self-test; game.toml lies beside the disc. Shows what the console prints, ends the
 program after its last line, and fails when a test has failed or the last line does not come.
-Variables of the environment reach the program, PSX_FORCE_INTERP=1 for example.
+Options and variables of the environment reach the program, PSX_FORCE_INTERP=1 for example.
 """
 
 import pathlib
@@ -16,13 +16,13 @@ import threading
 TIME_LIMIT_SECONDS = 60
 
 
-def main(program, disc):
+def main(program, disc, *options):
     disc = pathlib.Path(disc).resolve()
     with tempfile.TemporaryDirectory() as folder:
         process = subprocess.Popen(
             [pathlib.Path(program).resolve(), "--headless", "--no-launcher",
              "--game", disc.with_name("game.toml"), "--disc", disc,
-             "--memcard-dir", folder],
+             "--memcard-dir", folder, *options],
             cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors="replace")
         timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)
         timer.start()
@@ -48,6 +48,6 @@ def main(program, disc):
 
 
 if __name__ == "__main__":
-    if len(sys.argv) != 3:
+    if len(sys.argv) < 3:
         sys.exit(__doc__)
     sys.exit(main(*sys.argv[1:]))
