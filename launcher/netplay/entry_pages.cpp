@@ -65,19 +65,20 @@ void draw_netplay_mode(LauncherModel& m) {
               "sessions."
             : "Find players on the lobby server. This server does not offer sign-in, so you will "
               "play as a guest.";
-    constexpr float SPACE = 24, HEIGHT = 150, NARROWEST = 300;
+    constexpr float SPACE = 24, NARROWEST = 300;
     const bool beside = content_width() >= 2 * NARROWEST + SPACE;
     const float width = beside ? std::min(420.0f, (content_width() - SPACE) / 2) : content_width();
+    const float height = beside ? 150 : 100;
     if (np_mode_card("lan", "LAN / Direct IP",
                      "Play with someone on your network, or connect straight to an address they "
                      "give you. No account, no lobby server.",
-                     {width, HEIGHT}, true)) {
+                     {width, height}, true)) {
         np_browse(m, NetplayMode::LAN);
     }
     if (beside) {
         ImGui::SameLine(0, SPACE);
     }
-    if (np_mode_card("online", "Online Netplay", online, {width, HEIGHT}, !checking)) {
+    if (np_mode_card("online", "Online Netplay", online, {width, height}, !checking)) {
         if (offered && state != SIGNED_IN) {
             launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY_SIGN_IN);
         } else {

@@ -278,9 +278,9 @@ void draw_lobby_browser(LauncherModel& m) {
     const bool online = m.netplay.mode == NetplayMode::ONLINE;
     const float width = content_width(), height = ImGui::GetContentRegionAvail().y;
     const bool players =
-        online && width >= 820 &&
+        online && width >= 880 &&
         lobby_offers(m, &LobbyHost::players_online_count, &LobbyHost::players_online_entry);
-    const bool chat = online && height > 430 && lobby_ask(m, &LobbyHost::lobby_is_connected, 0) &&
+    const bool chat = online && height > 500 && lobby_ask(m, &LobbyHost::lobby_is_connected, 0) &&
                       lobby_offers(m, SERVER_CHAT.send, SERVER_CHAT.count, SERVER_CHAT.get);
     const float list_width = players ? width - ONLINE_WIDTH - column_gap() : width;
     const float list_height = chat ? height - CHAT_HEIGHT - column_gap() : height;

@@ -182,6 +182,7 @@ void center_in_row(float row_height) {
 }
 
 void field_caption(std::string_view words) {
+    gap(ImGui::GetStyle().ItemSpacing.y + 4);
     text(g_th->text_dim, words);
     gap(4);
 }

@@ -107,11 +107,16 @@ std::string emoji_restore(std::string_view text) {
 }
 
 void emoji_type(const std::string& words) {
-    if (brannic_emoji_scan(words, 0) && ImGui::GetIO().WantTextInput) {
-        state.typed += words;
+    const bool emoji = !state.typed.empty() || brannic_emoji_scan(words, 0);
+    if (emoji && ImGui::GetIO().WantTextInput) {
+        state.typed += words;  // and what follows them, to keep the order
     } else {
         ImGui::GetIO().AddInputCharactersUTF8(words.c_str());
     }
+}
+
+void emoji_forget_typed() {
+    state.typed.clear();
 }
 
 int emoji_input_callback(ImGuiInputTextCallbackData* data) {

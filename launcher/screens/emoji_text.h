@@ -21,6 +21,7 @@ int emoji_input_callback(ImGuiInputTextCallbackData* data);
 // The player has typed this. ImGui takes no letters for private use from a keyboard, so that words
 // with emoji wait here for the callback of the field that is being edited.
 void emoji_type(const std::string& words);
+void emoji_forget_typed();  // no field took them in this frame
 
 // ---- For ui_build_fonts ----
 

@@ -434,6 +434,9 @@ void ui_input_new_frame(float width, float height, float scale, bool gamepad, bo
     state.back = state.enter = state.to_footer = false;
     // One change of a button or key a frame; what follows waits for the next one.
     bool changed = false;
+    if (!again) {
+        emoji_forget_typed();
+    }
     while (!again && !state.waiting.empty()) {
         const Input& next = state.waiting.front();
         const bool press = next.kind == Kind::MOUSE_BUTTON || next.kind == Kind::KEY ||

@@ -140,6 +140,11 @@ int netplay_replay_catchup_should_live_present(uint32_t frames_remaining) {
     return 1;
 }
 
+int netplay_game_local_view(const GpuDisplayInfo* display) {
+    return !display->depth24 && !display->blanked && display->width && display->height > 0 &&
+           psx_netplay_local_view();
+}
+
 int netplay_local_viewport_slot() {
     return split_half();
 }

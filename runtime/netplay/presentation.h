@@ -4,6 +4,7 @@
 
 #include <stdint.h>
 
+#include "gpu/gpu_ports.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -18,6 +19,8 @@ void netplay_hold_last_present_tick(void);
 // Whether a frame is shown although the guest runs after the others; `frames_remaining` are left.
 int netplay_replay_catchup_should_live_present(uint32_t frames_remaining);
 
+int netplay_game_local_view(
+    const GpuDisplayInfo* display);     // 1: the game draws one for this player
 int netplay_local_viewport_slot(void);  // 0 left, 1 right, -1: the whole picture
 
 // A picture was shown: for PSX_NETPLAY_TIMING.
