@@ -17,10 +17,10 @@ constexpr Stage stages[] = {
     find_game_config,
     apply_game_config,
     apply_settings,
+    start_overlay_worker,  // it needs nothing of what follows, and is done when that is
     choose_card_folder,
     load_game_options,
     open_mods,
-    start_overlay_worker,
     check_disc_for_launcher,
     enter_game_mode,
     run_launcher,

@@ -1,4 +1,4 @@
-// Overlay code is prepared on a thread of its own while the launcher comes up.
+// Overlay code is prepared on a thread of its own while mods are read and the launcher comes up.
 #include <cstdio>
 #include <cstdlib>
 #include <future>

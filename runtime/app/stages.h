@@ -14,10 +14,10 @@ std::optional<int> install_crash_handlers(LaunchState& launch);
 
 std::optional<int> apply_game_config(LaunchState& launch);  // reads game.toml and hands it out
 std::optional<int> apply_settings(LaunchState& launch);     // settings.toml and single variables
+std::optional<int> start_overlay_worker(LaunchState& launch);
 std::optional<int> choose_card_folder(LaunchState& launch);
 std::optional<int> load_game_options(LaunchState& launch);
 std::optional<int> open_mods(LaunchState& launch);
-std::optional<int> start_overlay_worker(LaunchState& launch);
 std::optional<int> check_disc_for_launcher(LaunchState& launch);  // --launcher-disc-check
 std::optional<int> enter_game_mode(LaunchState& launch);
 std::optional<int> run_launcher(LaunchState& launch);  // when the player wants to see it
