@@ -16,6 +16,10 @@
 #include <vector>
 
 #include "cdrom/cdrom_ports.h"
+#include "codegen/capture_file.h"
+#include "codegen/overlay_capture.h"
+#include "codegen/overlay_diagnostics.h"
+#include "codegen/overlay_loader.h"
 #include "core/code/code_coherence.h"
 #include "core/code/function_trace.h"
 #include "core/code/precise_slices.h"
@@ -34,6 +38,7 @@
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
 #include "guest/cpu_lifecycle.h"
+#include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
 #include "guest/guest_console.h"
 #include "input/card_files.h"
@@ -67,6 +72,10 @@ constexpr char USAGE[] =
     "  --dispatch    run through the scheduler and the dispatch loop, as the game does, instead "
     "of\n"
     "                one instruction after the other\n"
+    "  --captures FILE\n"
+    "                with --dispatch: capture the code that the interpreter runs\n"
+    "  --libraries DIR\n"
+    "                ... and run native code that was compiled from captures, below DIR/GUEST\n"
     "  --bios ROM    begin at the reset vector of a 512 KiB BIOS image; the kernel is its own.\n"
     "                PROGRAM.exe is then only placed in RAM\n"
     "  --time        print guest cycles, instructions and their rate\n"
@@ -74,7 +83,7 @@ constexpr char USAGE[] =
     "Status: that of the program; 1 when it cannot go on; 2 for a wrong command line.\n";
 
 struct Options {
-    std::string program, vram, picture, sound, disc, cards, bios, pad;
+    std::string program, vram, picture, sound, disc, cards, bios, pad, captures, libraries;
     uint64_t cycles = 0;
     bool dispatch = false;
     bool time = false;
@@ -175,6 +184,18 @@ bool write_sound(const std::string& path) {
                 "guest_runner: %" PRIu64 " cycles, %" PRIu64 " instructions in %.3f s, %.1f MIPS\n",
                 psx_get_cycle_count(), g_dirty_ram_insns_run, seconds.count(),
                 double(g_dirty_ram_insns_run) / 1e6 / seconds.count());
+    }
+    if (!s_options.captures.empty() && !overlay_capture_write_json()) {
+        fprintf(stderr, "guest_runner: %s cannot be written\n", s_options.captures.c_str());
+        status = 1;
+    }
+    if (!s_options.libraries.empty()) {
+        PsxOverlayCounters counters;
+        overlay_loader_get_counters(&counters);
+        uint64_t compared, different;
+        overlay_loader_get_shadow_summary(&compared, &different);
+        printf("native calls: %" PRIu64 ", compared: %" PRIu64 ", different: %" PRIu64 "\n",
+               counters.native_dispatches, compared, different);
     }
     if ((!s_options.vram.empty() && !write_vram(s_options.vram)) ||
         (!s_options.picture.empty() && !write_display(s_options.picture)) ||
@@ -286,6 +307,21 @@ void power_on() {
     psx_cycle_sample_hook = end_of_time;
 }
 
+// Code that no translation knows runs as the game's would on a disc that is not ours.
+void prepare_native_code() {
+    if (!s_options.captures.empty()) {
+        overlay_capture_set_path(s_options.captures);
+        overlay_capture_set_enabled(1);
+    }
+    if (!s_options.libraries.empty()) {
+        overlay_loader_init(s_options.libraries.c_str(), "GUEST", 0);
+    }
+    if (!s_options.captures.empty() || !s_options.libraries.empty()) {
+        g_overlay_region_floor = 0x10000;
+        g_psx_cps_mode = 1;
+    }
+}
+
 bool load_program(const std::string& path, bool start) {
     std::string message;
     auto program = Tessarune::PS1ExeParser::parse_file(path, message);
@@ -365,11 +401,15 @@ void interpret(CPUState* cpu, uint32_t pc) {
 const PsxBiosBackend interpreter_backend = {.image = no_bios_backend.image, .dispatch = interpret};
 
 bool parse_options(int argc, char** argv) {
-    const std::map<std::string_view, std::string*> files = {
-        {"--vram", &s_options.vram},   {"--picture", &s_options.picture},
-        {"--sound", &s_options.sound}, {"--disc", &s_options.disc},
-        {"--cards", &s_options.cards}, {"--bios", &s_options.bios},
-        {"--pad", &s_options.pad}};
+    const std::map<std::string_view, std::string*> files = {{"--vram", &s_options.vram},
+                                                            {"--picture", &s_options.picture},
+                                                            {"--sound", &s_options.sound},
+                                                            {"--disc", &s_options.disc},
+                                                            {"--cards", &s_options.cards},
+                                                            {"--bios", &s_options.bios},
+                                                            {"--pad", &s_options.pad},
+                                                            {"--captures", &s_options.captures},
+                                                            {"--libraries", &s_options.libraries}};
     const std::map<std::string_view, bool*> switches = {{"--dispatch", &s_options.dispatch},
                                                         {"--time", &s_options.time}};
     for (int i = 1; i < argc; i++) {
@@ -407,6 +447,7 @@ int main(int argc, char** argv) {
         return 2;
     }
     power_on();
+    prepare_native_code();
     if (!s_options.program.empty() && !load_program(s_options.program, s_options.bios.empty())) {
         return 1;
     }
