@@ -101,7 +101,7 @@ void overlay_loader_get_counters(PsxOverlayCounters* counters) {
     const OverlayLastWrite write = overlay_last_write();
     *counters = {.loads = uint32_t(g_overlays.loaded.size()),
                  .invalidations = uint32_t(count.invalidations),
-                 .native_dispatches = count.native_dispatches,
+                 .native_dispatches = count.native_calls - count.refused_calls,
                  .interpreter_fallbacks = count.interpreter_fallbacks,
                  .stale_blocked = count.stale,
                  .last_write_pc = write.pc,

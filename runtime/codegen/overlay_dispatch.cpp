@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "codegen/overlay_continue.h"
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_host_calls.h"
 #include "codegen/overlay_loader.h"
@@ -14,6 +15,7 @@
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "guest/dispatch_state.h"
+#include "mods/mod_hooks.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 
@@ -31,6 +33,7 @@ void (*g_overlay_flush_pending_cycles)();
 uint32_t g_overlay_native_entry;
 const OverlayCall* g_overlay_running;
 OverlaySwitches g_overlay_switches = {.native_exec = true};
+uint32_t g_overlay_ready_pcs[OVERLAY_READY_SLOTS];
 
 namespace {
 
@@ -41,6 +44,13 @@ struct Miss {
     uint64_t code_writes, known_libraries;
 };
 
+// What runs at the addresses in g_overlay_ready_pcs.
+struct Ready {
+    OverlayCandidate* candidate;
+    uint32_t resume;
+    uint64_t code_writes;  // when it was known to be valid
+};
+
 struct BadEntry {
     uint32_t function, pc;
     uint64_t count;
@@ -48,6 +58,7 @@ struct BadEntry {
 
 struct {
     std::array<Miss, 16384> misses;
+    std::array<Ready, OVERLAY_READY_SLOTS> ready;
     BadEntry bad_entry;
     OverlayLastWrite last_write;
     std::array<OverlayNativeCall, OVERLAY_NATIVE_CALLS_KEPT> calls;
@@ -92,45 +103,65 @@ void remember_miss(uint32_t pc) {
 
 // ---- Running ----
 
-OverlayNativeCall* note_call(const OverlayCandidate& candidate, uint32_t resume) {
-    const uint64_t sequence = g_overlays.count.native_calls;
-    OverlayNativeCall& call = s.calls[sequence % s.calls.size()];
-    call = {resume ? resume : candidate.entry, candidate.code->expected_crc,
-            uint32_t(s_frame_count), sequence, 0};
-    return &call;
-}
-
 void count_hot(uint32_t address) {
     auto& hot = s.hot[(address / 4 * 177) & 0xFF];
     hot.count = hot.address == address ? hot.count + 1 : 1;
     hot.address = address;
 }
 
+// Puts the function's name on everything that reports ask for.
+inline void call(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
+    const OverlayCall call = {&candidate, g_overlay_running};
+    const uint32_t outer_entry = g_overlay_native_entry;
+    const int outer_phase = g_exec_phase;
+    void (*const outer_flush)() = g_overlay_flush_pending_cycles;
+    if (PSX_UNLIKELY(outer_flush != nullptr)) {
+        outer_flush();
+    }
+    g_overlay_running = &call;
+    g_overlay_native_entry = candidate.entry;
+    g_overlay_flush_pending_cycles = candidate.flush_cycles;
+    g_exec_phase = EXEC_PHASE_LIBRARY;
+    cpu->pc = resume;
+    candidate.function(cpu);
+    candidate.flush_cycles();
+    g_exec_phase = outer_phase;
+    g_overlay_flush_pending_cycles = outer_flush;
+    g_overlay_native_entry = outer_entry;
+    g_overlay_running = call.outer;
+}
+
 // Enters the function. 0: it refused and did nothing.
-int run(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
-    const uint64_t sequence = ++g_overlays.count.native_calls;
-    OverlayNativeCall* const record =
-        g_debug_server_running ? note_call(candidate, resume) : nullptr;
-    if (g_overlay_switches.counts_calls) {
-        count_hot(candidate.entry);
-    }
+inline int run(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
     const uint32_t pc_before = cpu->pc;
-    const uint64_t bad_entries = s.bad_entry.count, start_cycle = psx_cycle_count;
-
-    overlay_native_call(cpu, candidate, resume);
-
-    if (record && record->sequence == sequence) {
-        record->returned = 1;
-    }
-    if (s.bad_entry.count != bad_entries && psx_cycle_count == start_cycle) {
+    const uint64_t refusals = s.bad_entry.count, start_cycle = psx_cycle_count;
+    g_overlays.count.native_calls++;
+    call(cpu, candidate, resume);
+    if (PSX_UNLIKELY(s.bad_entry.count != refusals) && psx_cycle_count == start_cycle) {
+        g_overlays.count.refused_calls++;
         cpu->pc = pc_before;
         return 0;
     }
-    if (g_overlay_interrupts.return_pump && !g_overlay_shadow.active) {
+    return 1;
+}
+
+// The same while anybody wants to know about it.
+int run_watched(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
+    const uint64_t sequence = g_overlays.count.native_calls + 1;
+    OverlayNativeCall& record = s.calls[sequence % s.calls.size()];
+    record = {resume ? resume : candidate.entry, candidate.code->expected_crc,
+              uint32_t(s_frame_count), sequence, 0};
+    if (g_overlay_switches.counts_calls) {
+        count_hot(candidate.entry);
+    }
+    const int ran = run(cpu, candidate, resume);
+    if (record.sequence == sequence) {
+        record.returned = 1;
+    }
+    if (ran && g_overlay_interrupts.return_pump && !g_overlay_shadow.active) {
         overlay_check_on_return(cpu);
     }
-    g_overlays.count.native_dispatches++;
-    return 1;
+    return ran;
 }
 
 int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resume) {
@@ -151,7 +182,15 @@ int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resu
     if (overlay_native_blocked(candidate.entry) || (resume && overlay_native_blocked(pc))) {
         return would_run();
     }
-    if (!run(cpu, candidate, resume)) {
+    if (!resume && psx_mod_enter_function(cpu, pc)) {
+        return 1;
+    }
+    // Before it runs: it may be left by a long jump.
+    const uint32_t slot = (pc >> 2) % OVERLAY_READY_SLOTS;
+    s.ready[slot] = {&candidate, resume, g_overlays.code_writes};
+    g_overlay_ready_pcs[slot] = pc;
+    if (!run_watched(cpu, candidate, resume)) {
+        g_overlay_ready_pcs[slot] = 0;
         remember_miss(pc);
         return interpret();
     }
@@ -243,26 +282,27 @@ bool is_guest_segment(uint32_t segment) {
 }  // namespace
 
 void overlay_native_call(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
-    const OverlayCall call = {&candidate, g_overlay_running};
-    const uint32_t outer_entry = g_overlay_native_entry;
-    const int outer_phase = g_exec_phase;
-    void (*const outer_flush)() = g_overlay_flush_pending_cycles;
-    if (outer_flush) {
-        outer_flush();
+    call(cpu, candidate, resume);
+}
+
+int overlay_loader_run_ready(CPUState* cpu, uint32_t pc) {
+    Ready& ready = s.ready[(pc >> 2) % OVERLAY_READY_SLOTS];
+    if (PSX_UNLIKELY(ready.code_writes != g_overlays.code_writes)) {
+        if (!overlay_candidate_is_valid(*ready.candidate)) {
+            return 0;
+        }
+        ready.code_writes = g_overlays.code_writes;
     }
-    g_overlay_running = &call;
-    g_overlay_native_entry = candidate.entry;
-    g_overlay_flush_pending_cycles = g_overlays.owners[size_t(candidate.owner)];
-    g_exec_phase = EXEC_PHASE_LIBRARY;
-    cpu->pc = resume;
-    candidate.function(cpu);
-    if (g_overlay_flush_pending_cycles) {
-        g_overlay_flush_pending_cycles();
+    if (PSX_UNLIKELY((g_psx_mod_named_functions | uint32_t(g_debug_server_running)) != 0) ||
+        g_overlay_switches.watches_calls) {
+        return !g_psx_mod_named_functions && !overlay_fp_enabled() &&
+               run_watched(cpu, *ready.candidate, ready.resume);
     }
-    g_exec_phase = outer_phase;
-    g_overlay_flush_pending_cycles = outer_flush;
-    g_overlay_native_entry = outer_entry;
-    g_overlay_running = call.outer;
+    return run(cpu, *ready.candidate, ready.resume);
+}
+
+void overlay_forget_ready() {
+    std::fill(std::begin(g_overlay_ready_pcs), std::end(g_overlay_ready_pcs), 0);
 }
 
 int overlay_loader_dispatch_known(CPUState* cpu, uint32_t pc) {
@@ -378,6 +418,7 @@ bool overlay_running_contains(uint32_t pc) {
 
 void overlay_loader_set_native_exec(int on) {
     g_overlay_switches.native_exec = on != 0;
+    overlay_forget_ready();
 }
 
 int overlay_loader_get_native_exec() {
@@ -429,6 +470,7 @@ int overlay_loader_native_block_add(uint32_t address) {
         }
         *end = physical;
         s.blocked_count++;
+        overlay_forget_ready();
     }
     return s.blocked_count;
 }

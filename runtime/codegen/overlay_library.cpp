@@ -91,14 +91,15 @@ void link_to_entry(int32_t index, OverlayCandidate& candidate) {
 }
 
 void add_candidate(const OverlayManifestRecord& record, PsxGuestFunction function,
-                   OverlayTier tier) {
+                   void (*flush_cycles)(), OverlayTier tier) {
     const int32_t index = int32_t(g_overlays.candidates.size());
     g_overlays.candidates.push_back({.entry = record.entry & OVERLAY_PHYSICAL,
                                      .segment = record.entry & OVERLAY_SEGMENT,
                                      .function = function,
                                      .code = &overlay_code_of(record, g_overlays.codes),
                                      .tier = uint8_t(tier),
-                                     .owner = int32_t(g_overlays.owners.size()) - 1,
+                                     .flush_cycles = flush_cycles,
+                                     .owner = int32_t(g_overlays.loaded.size()),
                                      .next = -1});
     OverlayCandidate& candidate = g_overlays.candidates.back();
     link_to_entry(index, candidate);
@@ -170,7 +171,7 @@ struct Library {
     int register_all(OverlayTier tier) const {
         library_function<void(const OverlayHostCallbacks*)>(
             handle, "overlay_init")(overlay_loader_callbacks());
-        g_overlays.owners.push_back(library_function<void()>(handle, "overlay_flush_cycles"));
+        const auto flush_cycles = library_function<void()>(handle, "overlay_flush_cycles");
         int registered = 0;
         for (const OverlayManifestRecord& record : manifest.records) {
             // Physical address 0 marks what is free in the tables, and holds no function.
@@ -178,15 +179,12 @@ struct Library {
                 add_candidate(record,
                               reinterpret_cast<PsxGuestFunction>(
                                   psx_overlay_posix_library_entry(handle, record.entry)),
-                              tier);
+                              flush_cycles, tier);
                 registered++;
             }
         }
         if (size_t(registered) == manifest.records.size()) {
             remember_pair(tier, manifest);
-        }
-        if (registered == 0) {
-            g_overlays.owners.pop_back();
         }
         loader_log("loaded %s -> %d manifest candidates", path.c_str(), registered);
         return registered;

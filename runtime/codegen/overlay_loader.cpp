@@ -233,6 +233,7 @@ void start_afresh() {
     const uint64_t code_writes = g_overlays.code_writes + 1;
     const uint64_t known_libraries = g_overlays.known_libraries + 1;
     const uint64_t known_candidates = g_overlays.known_candidates + 1;
+    overlay_forget_ready();
     std::destroy_at(&g_overlays);
     std::construct_at(&g_overlays);
     g_overlays.code_writes = code_writes;
@@ -298,11 +299,15 @@ void read_interrupt_switches() {
 }
 
 void read_switches() {
+    g_overlay_switches.counts_calls = environment_switch("PSX_RUNTIME_PERF_DIAG").value_or(false);
+    g_overlay_fp_enabled = environment_switch("PSX_OVERLAY_FP_LOG").value_or(false);
     block_listed_addresses();
     if (is_switched_on("PSX_OVERLAY_NATIVE_OFF", "native overlay exec OFF from boot")) {
         g_overlay_switches.native_exec = false;
     }
     read_interrupt_switches();
+    g_overlay_switches.watches_calls =
+        g_overlay_switches.counts_calls || g_overlay_fp_enabled || g_overlay_interrupts.return_pump;
     if (is_switched_on("PSX_OVERLAY_DIFF", "native/interp shadow diff ON from boot")) {
         g_overlay_switches.diff_mode = true;
     }
@@ -353,7 +358,6 @@ const char* overlay_loader_last_msg() {
 }
 
 void overlay_loader_init(const char* cache_root, const char* game_key, uint32_t game_code) {
-    g_overlay_switches.counts_calls = environment_switch("PSX_RUNTIME_PERF_DIAG").value_or(false);
     start_afresh();
     g_overlays.cache_root = cache_root;
     g_overlays.game_key = game_key;

@@ -14,14 +14,18 @@ extern const OverlayCall* g_overlay_running;
 
 struct OverlaySwitches {
     bool native_exec;
-    bool diff_mode;     // calls are compared with the interpreter
-    bool load_freeze;   // no library is opened
-    bool counts_calls;  // for reports on speed
+    bool diff_mode;      // calls are compared with the interpreter
+    bool load_freeze;    // no library is opened
+    bool counts_calls;   // for reports on speed
+    bool watches_calls;  // for any report, or there is more to do when one returns
 };
 extern OverlaySwitches g_overlay_switches;
 
 // Calls the function and returns when it leaves. `resume` is where it goes on; 0: at its start.
 void overlay_native_call(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume);
+
+// After every change of what may run natively.
+void overlay_forget_ready();
 
 // The innermost running function holds this guest address.
 bool overlay_running_contains(uint32_t pc);

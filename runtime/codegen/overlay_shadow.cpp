@@ -398,6 +398,7 @@ int psx_overlay_shadow_diff_active() {
 
 void overlay_loader_set_diff_mode(int on) {
     g_overlay_switches.diff_mode = on != 0;
+    overlay_forget_ready();
 }
 
 // ---- Leaving by a long jump ---------------------------------------------------------------------

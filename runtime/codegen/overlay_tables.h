@@ -77,8 +77,9 @@ struct OverlayCandidate {
     bool device_touch;   // differed from the interpreter: never run
     uint8_t tier;        // OVERLAY_TIER_...
     uint32_t diff_passes;
-    int32_t owner;
-    int32_t next;  // with the same entry, higher tiers and newer ones first; -1: none
+    void (*flush_cycles)();
+    int32_t owner;  // number of its library
+    int32_t next;   // with the same entry, higher tiers and newer ones first; -1: none
 };
 
 // Whether RAM holds its code and nothing speaks against it.
@@ -148,8 +149,7 @@ struct OverlayTables {
     bool lazy_full = false;
     std::vector<uint32_t> regions;  // where on-demand loading looked; at most 256
 
-    std::set<std::string> loaded;    // paths
-    std::vector<void (*)()> owners;  // how loaded libraries charge their cycles
+    std::set<std::string> loaded;  // paths
     std::vector<OverlayLoadedPair> loaded_pairs;
 
     // Each starts at 1, so that nothing remembered from before matches.
@@ -158,7 +158,7 @@ struct OverlayTables {
     uint64_t known_candidates = 1;
 
     struct {
-        uint64_t native_dispatches, interpreter_fallbacks, stale, fast_hits, rehashes, mismatches;
+        uint64_t refused_calls, interpreter_fallbacks, stale, fast_hits, rehashes, mismatches;
         uint64_t revalidations, invalidations, native_calls, would_run;
         uint64_t segment_native, segment_interpreted;
         uint64_t dropped_candidates, reused_pairs;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "codegen/overlay_continue.h"
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_match.h"
@@ -500,7 +501,8 @@ __attribute__((noinline)) int dispatch_elsewhere(CPUState* cpu, uint32_t target,
 int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     guard_recursion();
     const uint32_t first = target;
-    while (!guest_span_contains(target) && enter_compiled(cpu, target)) {
+    while (!guest_span_contains(target) &&
+           (overlay_loader_continue(cpu, target) || enter_compiled(cpu, target))) {
         if (!stays_in_ram(cpu, return_pc)) {
             return 1;
         }
