@@ -1,11 +1,145 @@
 #include "enhance/openxr.h"
 
-// clang-format off
+#include <algorithm>
+#include <cmath>
 
-int psx_openxr_session_active() { return 0; }
-void psx_openxr_shutdown() {}
-void psx_openxr_stats(PsxOpenXrStats* stats) { *stats = {}; }
-int psx_openxr_begin(int, int, double) { return 0; }
-int psx_openxr_quad(double, double, double) { return 0; }
-void psx_openxr_native_metadata(uint64_t) {}
-int psx_openxr_end(int, int (*)(int, uint32_t)) { return 0; }
+#include "core/time/frozen_time.h"
+#include "render/gl/gl_passes.h"
+#include "render/hw_operations.h"
+
+static_assert(sizeof(OpenXrSurface) == 64 && sizeof(OpenXrInput) == 96 &&
+                  sizeof(OpenXrHands) == 240 && sizeof(RenderPose) == 176,
+              "mods know these sizes");
+
+namespace {
+
+struct {
+    OpenXrStats stats = {};
+    OpenXrInput input = {};
+    OpenXrHands hands = {};
+} s;
+
+void forget_hands() {
+    const uint64_t generation = s.hands.generation + 1;
+    s.hands = {};
+    s.hands.struct_size = sizeof s.hands;
+    s.hands.generation = generation;
+    s.hands.age_ms = -1;
+}
+
+void rest() {
+    s.input = {};
+    forget_hands();
+}
+
+// The renderer is the player's own meanwhile.
+bool is_drawing() {
+    hw_take_back("openxr");
+    return g_psx_render_pass_active;
+}
+
+template <size_t Count>
+bool all_within(const float (&values)[Count], float limit) {
+    return std::all_of(values, values + Count,
+                       [limit](float value) { return std::abs(value) <= limit; });
+}
+
+}  // namespace
+
+// ---- For mods ----
+
+int psx_mod_openxr_enable(int on) {
+    if (is_drawing()) {
+        return 0;
+    }
+    rest();
+    s.stats = {};
+    s.stats.stage = "not_compiled";
+    return on == 0;
+}
+
+void psx_mod_openxr_recenter() {
+    forget_hands();
+}
+
+int psx_mod_openxr_input(OpenXrInput* input) {
+    if (is_drawing() || !input || input->struct_size != sizeof *input) {
+        return 0;
+    }
+    const uint64_t sequence = s.input.sequence + 1;
+    s.input = {};
+    s.input.struct_size = sizeof s.input;
+    s.input.sequence = sequence;
+    forget_hands();
+    *input = s.input;
+    return 1;
+}
+
+int psx_mod_openxr_hands(OpenXrHands* hands) {
+    if (!hands || hands->struct_size != sizeof *hands) {
+        return 0;
+    }
+    *hands = s.hands;
+    hands->struct_size = sizeof *hands;
+    hands->age_ms = -1;
+    return 1;
+}
+
+int psx_openxr_surface_valid(const OpenXrSurface* surface) {
+    constexpr uint32_t LARGEST = 1024;
+    constexpr float FARTHEST_M = 100, SMALLEST_M = 0.001f, LARGEST_M = 2, UNIT_ERROR = 0.01f;
+    const auto is_length = [](float metres) { return metres >= SMALLEST_M && metres <= LARGEST_M; };
+    if (!surface || surface->struct_size != sizeof *surface || surface->index > 1 ||
+        !surface->pixels || surface->width < 1 || surface->width > LARGEST || surface->height < 1 ||
+        surface->height > LARGEST || surface->mode > 1) {
+        return 0;
+    }
+    float squares = 0;
+    for (const float part : surface->orientation_xyzw) {
+        squares += part * part;
+    }
+    return all_within(surface->position_m, FARTHEST_M) && std::abs(squares - 1) <= UNIT_ERROR &&
+           is_length(surface->width_m) && is_length(surface->height_m);
+}
+
+int psx_mod_openxr_surface(const OpenXrSurface* surface) {
+    return !is_drawing() && psx_openxr_surface_valid(surface) && psx_openxr_session_active();
+}
+
+int psx_mod_openxr_begin(uint32_t, uint32_t, double) {
+    return 0;
+}
+int psx_mod_openxr_view() {
+    return 0;
+}
+int psx_mod_openxr_quad(double, double, double) {
+    return 0;
+}
+int psx_mod_openxr_native_surface(double, double, double) {
+    return 0;
+}
+int psx_mod_openxr_end(int) {
+    return 0;
+}
+
+// ---- The layer ----
+
+OpenXrStats* psx_openxr_stats(OpenXrStats* stats) {
+    if (stats) {
+        *stats = s.stats;
+    }
+    return stats;
+}
+
+int psx_openxr_session_active() {
+    return s.stats.compiled && s.stats.enabled && s.stats.initialized && s.stats.running;
+}
+
+void psx_openxr_shutdown() {
+    rest();
+    s.stats.enabled = 0;
+}
+
+void psx_openxr_input_snapshot(OpenXrInput* input) {
+    *input = s.input;
+}

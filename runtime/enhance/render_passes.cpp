@@ -1,19 +1,470 @@
 #include "enhance/render_passes.h"
 
-uint64_t g_render_pass_dropped_writes[RENDER_PASS_DEVICES];
+#include <SDL3/SDL.h>
 
-// Status 3: render passes are disabled.
-// clang-format off
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
 
-void render_pass_reset_session() {}
-uint32_t psx_mod_render_pass_status() { return 3; }
-uint32_t psx_mod_render_local_view_status() { return 3; }
-uint32_t psx_mod_render_stereo_status() { return 3; }
-int psx_mod_local_view_scope() { return 0; }
-int render_pass_mmio_read_allowed(uint32_t, int) { return 1; }
-int render_pass_store_to(const RenderPassMemory*, uint32_t, uint32_t, int) { return -1; }
-int pass_refuse_write(const char*, int, int, int, int) { return 0; }
-int pass_gen_present(uint64_t) { return 0; }
-int render_pass_stereo_pair_fresh(uint64_t, uint64_t, uint64_t) { return 0; }
-void render_pass_get_stats(RenderPassStats* stats) { *stats = {}; }
-void render_stereo_get_stats(RenderStereoStats* stats) { *stats = {}; }
+#include "app/host_clock.h"
+#include "codegen/overlay_loader.h"
+#include "core/code/guest_spans.h"
+#include "core/code/load_store_shadow.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/render_pose.h"
+#include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
+#include "core/time/frozen_time.h"
+#include "debug/frame_trace.h"
+#include "enhance/pass_checkpoint.h"
+#include "enhance/pass_run.h"
+#include "enhance/stereo_pairs.h"
+#include "enhance/widescreen.h"
+#include "frontend/frame_step.h"
+#include "gpu/dma.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/projection_switches.h"
+#include "netplay/netplay.h"
+#include "render/gl/gl_generations.h"
+#include "render/gl/gl_passes.h"
+#include "state/hooks.h"
+#include "state/rewind.h"
+#include "support/c_results.h"
+#include "support/environment.h"
+
+// A pass goes through three hands. The renderer begins it: what lies in its rectangle is copied,
+// and whatever the pass writes elsewhere is copied before it is lost. Then the console is set
+// aside, time stops, and the game's code draws. At the end the renderer takes the picture out, and
+// everything goes back in the opposite order.
+
+PassRun pass_run;
+
+namespace {
+
+constexpr uint64_t MOST_FAULTS = 8, MOST_TOLD = 4, MOST_MISMATCHES_TOLD = 8;
+
+PassRun& run = pass_run;
+RenderPassStats& stats = pass_run.stats;
+
+EnvSwitch s_verify("PSX_RENDER_PASS_VERIFY", EnvRule::OFF_UNLESS_SET);
+EnvSwitch s_shares_baseline("PSX_STEREO_BASELINE", EnvRule::ON_UNLESS_0);
+
+struct {
+    bool netplay = false;  // passes may run in matches
+    bool local_view_scope = false;
+    bool baseline_failed = false;  // it left traces, and is off for the session
+
+    // How the last pass left the console. While nothing has moved since, the renderer's copies of
+    // VRAM are still good.
+    struct Moment {
+        uint64_t plan, cycles, stores;
+        bool operator==(const Moment&) const = default;
+    } last_end = {};
+    bool last_end_counts = false;
+} s;
+
+decltype(s)::Moment this_moment() {
+    return {run.plan_serial, psx_cycle_count, g_guest_store_count};
+}
+
+// ---- Admission ----
+
+GlPassKind renderer_kind(int kind) {
+    return kind == PASS_BETWEEN      ? GL_PASS_BETWEEN
+           : kind == PASS_LOCAL_VIEW ? GL_PASS_LOCAL_VIEW
+           : kind <= PASS_RIGHT_EYE  ? GL_PASS_STEREO
+                                     : GL_PASS_LOCAL_PAIR;
+}
+
+bool match_forbids(int kind) {
+    const bool match = psx_netplay_active();
+    switch (renderer_kind(kind)) {
+        case GL_PASS_LOCAL_VIEW:
+            return !match;
+        case GL_PASS_LOCAL_PAIR:
+            return match;
+        default:
+            return match && !s.netplay;
+    }
+}
+
+bool is_being_replayed() {
+    return psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open() ||
+           g_ls_mode || g_ls_replay_active;
+}
+
+// ---- Failures ----
+
+int refuse(const char* reason, uint32_t status, uint64_t* count) {
+    run.failure.reason = reason;
+    run.failure.status = status;
+    stats.last_failure = run.failure;
+    ++*count;
+    return 0;
+}
+
+void ask_renderer() {
+    gl_renderer_pass_begin_diag(&run.failure.gl);
+}
+
+// Something in the guest's code was wrong, not only unwanted.
+void note_fault(const char* reason) {
+    const char* detail = stats.last_abort_detail;
+    if (++stats.aborted <= MOST_TOLD) {
+        std::printf("tessarune: render pass rolled back (%s%s%s)\n", reason,
+                    *detail ? "; restored skipped exits: " : "", detail);
+    }
+    if (!stats.disabled && stats.watchdog + stats.vram_leaks + stats.device_reads >= MOST_FAULTS) {
+        stats.disabled = 1;
+        std::printf("tessarune: render passes disabled for this session after %u faults\n",
+                    unsigned(MOST_FAULTS));
+    }
+}
+
+// ---- Time ----
+
+double milliseconds(uint64_t ticks) {
+    return double(ticks) * 1000 / double(SDL_GetPerformanceFrequency());
+}
+
+void average(double& mean, double sample) {
+    mean = mean > 0 ? 0.9 * mean + 0.1 * sample : sample;
+}
+
+struct Times {
+    uint64_t begin, guest, guest_end, end;
+};
+
+void note_times(const Times& t, int kind, bool traced) {
+    const uint64_t now = SDL_GetPerformanceCounter();
+    const double parts[] = {milliseconds(t.guest - t.begin), milliseconds(t.guest_end - t.guest),
+                            milliseconds(t.end - t.guest_end), milliseconds(now - t.end)};
+    double* const means[] = {&stats.avg_begin_ms, &stats.avg_guest_ms, &stats.avg_end_ms,
+                             &stats.avg_restore_ms};
+    const int first =
+        kind == PASS_LEFT_EYE ? int(FRAME_STAGE_EYE_BEGIN_L) : int(FRAME_STAGE_EYE_BEGIN_R);
+    for (int i = 0; i < 4; ++i) {
+        average(*means[i], parts[i]);
+        if (traced) {
+            psx_frame_trace_add(first + i, uint32_t(parts[i] * 1000));
+        }
+    }
+}
+
+// ---- The guest's part ----
+
+// Cycles that a native overlay function has not charged yet belong to the game, not to the pass.
+void settle_guest_time() {
+    if (g_overlay_flush_pending_cycles) {
+        g_overlay_flush_pending_cycles();
+    }
+}
+
+void set_local_view_scope(bool on) {
+    s.local_view_scope = on;
+}
+
+// The drawing function's answer, or 0 when the pass was cut off. What it has left open then is
+// written down. No variable here may change after the jump point.
+int draw_guarded(CPUState* cpu, RenderPassDraw draw, void* user, uint32_t argument) {
+    run.cpu = cpu;
+    if (setjmp(run.exit) == 0) {
+        run.can_leave = true;
+        const int kept = draw(cpu, user, argument);
+        run.can_leave = false;
+        run.cpu = nullptr;
+        return kept;
+    }
+    run.cpu = nullptr;
+    settle_guest_time();
+    char* detail = stats.last_abort_detail;
+    stats.nesting_repairs += pass_describe_nesting(detail, sizeof stats.last_abort_detail) != 0;
+    return 0;
+}
+
+// False: the pass has left something open that it should have closed.
+bool nesting_is_sound(int kind) {
+    if (!render_pass_verification_enabled() || pass_nesting_is_balanced()) {
+        return true;
+    }
+    ++stats.verify_mismatch;
+    std::puts("tessarune: RENDER PASS VERIFY mismatch (host nesting not balanced after the pass)");
+    return !pass_is_eye(kind);
+}
+
+// ---- Verification ----
+
+// Whether the console is as before. Tells when it isn't.
+bool verify_restored(const CPUState& cpu, uint64_t hash_before, bool baseline_reused) {
+    ++stats.verify_checks;
+    const uint64_t hash = pass_state_hash(cpu);
+    if (hash == hash_before && gl_renderer_pass_verify_vram()) {
+        return true;
+    }
+    if (baseline_reused) {
+        s.baseline_failed = true;
+        std::puts("tessarune: pair baseline reuse disabled after a restore-verify mismatch");
+    }
+    if (++stats.verify_mismatch <= MOST_MISMATCHES_TOLD) {
+        std::printf("tessarune: RENDER PASS VERIFY mismatch (state %016llx -> %016llx)\n",
+                    (unsigned long long)hash_before, (unsigned long long)hash);
+    }
+    return false;
+}
+
+bool is_valid(const CPUState* cpu, const RenderPassRequest* request, RenderPassDraw draw,
+              int kind) {
+    constexpr uint32_t ONE = 0x10000;
+    return cpu && draw && request && request->struct_size >= sizeof *request && request->w &&
+           request->h &&
+           (kind != PASS_BETWEEN || (request->alpha_q16 >= 1 && request->alpha_q16 < ONE));
+}
+
+void begin_failure(const RenderPassRequest* request) {
+    run.failure = {};
+    run.failure.attempt = ++stats.pass_attempts;
+    run.failure.plan = run.plan_serial;
+    run.failure.guest_cycle = psx_cycle_count;
+    if (!request) {
+        return;
+    }
+    run.failure.struct_size = request->struct_size;
+    if (request->struct_size >= sizeof *request) {
+        run.failure.alpha_q16 = request->alpha_q16;
+        const uint16_t rect[4] = {request->x, request->y, request->w, request->h};
+        std::copy_n(rect, 4, run.failure.rect);
+    }
+}
+
+const char* fault_of(bool vram_leaked) {
+    return vram_leaked          ? "VRAM write outside the pass rect"
+           : run.watchdog_fired ? "guest-cycle watchdog"
+           : run.device_read    ? "read from an uncheckpointed device"
+                                : run.left_for;
+}
+
+}  // namespace
+
+uint32_t pass_admission(int kind) {
+    if (stats.disabled) {
+        return PASS_DISABLED;
+    }
+    if (match_forbids(kind) || is_being_replayed()) {
+        return PASS_BLOCKED;
+    }
+    if (psx_presentation_fast_forward()) {
+        return PASS_FAST;
+    }
+    if (const int code = gl_renderer_pass_unavailable(renderer_kind(kind))) {
+        return uint32_t(code);
+    }
+    return run.active || g_psx_guest_time_frozen || psx_get_in_exception() ||
+                   dma_gpu_linked_list_active() || !gpu_gp0_is_idle()
+               ? PASS_NOT_YET
+               : PASS_READY;
+}
+
+bool pass_shares_baseline() {
+    return s_shares_baseline.on() && !s.baseline_failed;
+}
+
+int pass_transaction(CPUState* cpu, const RenderPassRequest* request, RenderPassDraw draw,
+                     void* user, int kind) {
+    begin_failure(request);
+    if (!is_valid(cpu, request, draw, kind)) {
+        return refuse("arguments", pass_admission(kind), &stats.argument_refused);
+    }
+    if (const uint32_t status = pass_admission(kind)) {
+        return refuse("status", status, &stats.status_refused);
+    }
+    settle_guest_time();
+    Times times = {};
+    times.begin = SDL_GetPerformanceCounter();
+    const bool is_eye = pass_is_eye(kind), verifies = render_pass_verification_enabled();
+    const int eye = kind & 1;
+    const bool traced = is_eye && !run.captures_pair && psx_frame_trace_enabled();
+
+    // ---- The renderer begins ----
+    const bool opens = run.opens_generation && kind == PASS_BETWEEN;
+    const GlPass pass = {.kind = renderer_kind(kind),
+                         .x = request->x,
+                         .y = request->y,
+                         .w = request->w,
+                         .h = request->h,
+                         .opens_generation = opens,
+                         .frames = run.wanted_frames,
+                         .same_vram = kind != PASS_LOCAL_VIEW && !opens && s.last_end_counts &&
+                                      s.last_end == this_moment()};
+    if (!gl_renderer_pass_begin(pass)) {
+        ask_renderer();
+        const RenderPassGlDiag& gl = run.failure.gl;
+        return refuse(gl.reason ? gl.reason : "gl_begin", gl.status, &stats.begin_refused);
+    }
+    run.opens_generation = false;
+    const uint32_t refused_writes = gl_renderer_pass_leaks();
+
+    // ---- The console is set aside ----
+    const bool reuses = is_eye && run.baseline_valid && pass_shares_baseline();
+    const auto give_up = [&](const char* reason, uint64_t* count) {
+        ask_renderer();
+        gl_renderer_pass_end(0, false);
+        return refuse(reason, pass_admission(kind), count);
+    };
+    if (const char* missing = pass_checkpoint_save(*cpu, reuses)) {
+        return give_up(missing, &stats.checkpoint_refused);
+    }
+    if (is_eye && !run.captures_pair && !gpu_render_projective_begin()) {
+        pass_checkpoint_restore(*cpu);
+        return give_up("projective_pgxp", &stats.checkpoint_refused);
+    }
+    ++(reuses ? run.checkpoint_reuses : run.checkpoint_saves);
+    run.checkpoint_ram_bytes += reuses ? 0 : g_psx_ram_size;
+    const uint64_t hash = verifies ? pass_state_hash(*cpu) : 0;
+    if (is_eye) {
+        run.eyes[eye] = {.start_cycle = psx_cycle_count, .hash = hash};
+    }
+
+    // ---- The game draws ----
+    times.guest = SDL_GetPerformanceCounter();
+    run.active = true;
+    run.device_read = run.watchdog_fired = false;
+    run.left_for = nullptr;
+    stats.last_abort_detail[0] = '\0';
+    PsxFrozenTime frozen;
+    psx_cycle_freeze_begin(&frozen, pass_watchdog_cycles(), pass_watchdog_overrun);
+    set_local_view_scope(kind == PASS_LOCAL_VIEW || kind >= PASS_LEFT_LOCAL ||
+                         (kind == PASS_BETWEEN && s.netplay && psx_netplay_active()));
+    const int answer = draw_guarded(cpu, draw, user, request->alpha_q16);
+    const bool cut_off = run.device_read || run.watchdog_fired || run.left_for;
+    stats.discarded += answer == 0 && !cut_off;
+    bool kept = answer != 0 && !cut_off && nesting_is_sound(kind);
+    stats.guest_cycles_last = psx_cycle_count - frozen.cycle_count;
+    if (is_eye) {
+        gte_render_view_get(run.eyes[eye].view);
+    }
+    times.guest_end = SDL_GetPerformanceCounter();
+
+    // ---- Everything goes back ----
+    const uint32_t leaked = gl_renderer_pass_leaks() - refused_writes;
+    stats.vram_leaks += leaked;
+    kept = kept && leaked == 0;
+    if (!gl_renderer_pass_end(is_eye ? uint32_t(eye) : request->alpha_q16, kept) && kept) {
+        kept = false;
+        run.eye_failure = "eye_capture";
+    }
+    times.end = SDL_GetPerformanceCounter();
+    set_local_view_scope(false);
+    gpu_render_projective_end();
+    pass_checkpoint_restore(*cpu);
+    psx_cycle_freeze_end(&frozen);
+    run.active = false;
+    s.last_end = this_moment();
+    s.last_end_counts = !(kept && kind == PASS_LOCAL_VIEW);
+    note_times(times, kind, traced);
+    if (traced) {
+        psx_frame_trace_eye_cycles(eye, uint32_t(stats.guest_cycles_last));
+        psx_frame_trace_flag(reuses ? FRAME_FLAG_BASELINE_REUSED : 0);
+    }
+    const bool sound = !verifies || verify_restored(*cpu, hash, reuses);
+    if (!sound && is_eye) {
+        kept = false;
+        run.eye_failure = "restore_verify";
+    }
+    run.baseline_valid = is_eye && kept && sound;
+
+    const uint64_t elapsed = SDL_GetPerformanceCounter() - times.begin;
+    stats.last_pass_ms = milliseconds(elapsed);
+    average(stats.avg_pass_ms, stats.last_pass_ms);
+    if (kind == PASS_BETWEEN) {
+        gl_renderer_pass_note_cost(double(elapsed));
+    }
+    if (kept && kind == PASS_LOCAL_VIEW) {
+        ++stats.local_views;
+        psx_netplay_local_view_clear();
+        return 1;
+    }
+    stats.passes += kept;
+    if (const char* fault = kept ? nullptr : fault_of(leaked != 0)) {
+        note_fault(fault);
+    }
+    if (kind == PASS_BETWEEN) {
+        gl_renderer_pass_service_presents();
+    }
+    return kept;
+}
+
+// ---- For plugins ----
+
+int psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassDraw draw,
+                        void* user) {
+    return pass_transaction(cpu, request, draw, user, PASS_BETWEEN);
+}
+
+int psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassDraw draw,
+                              void* user) {
+    constexpr int WIDTH = 1024, HEIGHT = 512;
+    ++stats.local_attempts;
+    if (!request || request->struct_size < sizeof *request || request->x + request->w > WIDTH ||
+        request->y + request->h > HEIGHT) {
+        begin_failure(request);
+        return refuse("arguments", pass_admission(PASS_LOCAL_VIEW), &stats.argument_refused);
+    }
+    RenderPassRequest view = *request;
+    view.alpha_q16 = 0;
+    return pass_transaction(cpu, &view, draw, user, PASS_LOCAL_VIEW);
+}
+
+uint32_t psx_mod_render_pass_status() {
+    return pass_admission(PASS_BETWEEN);
+}
+uint32_t psx_mod_render_local_view_status() {
+    return pass_admission(PASS_LOCAL_VIEW);
+}
+
+int psx_mod_set_render_pass_netplay(int on) {
+    s.netplay = on != 0;
+    return 1;
+}
+int render_pass_netplay_enabled() {
+    return s.netplay;
+}
+
+int psx_mod_local_view_scope() {
+    return s.local_view_scope;
+}
+
+int psx_mod_run_guest_span(CPUState* cpu, uint32_t start, uint32_t stop) {
+    constexpr uint64_t MOST_INSTRUCTIONS = 1000000;
+    if (!run.active || !cpu) {
+        return 0;
+    }
+    const int reached = dirty_ram_run_span(cpu, start, stop, MOST_INSTRUCTIONS);
+    ++(reached ? stats.spans : stats.span_failures);
+    return reached;
+}
+
+// ---- Sessions and statistics ----
+
+void render_pass_reset_session() {
+    psx_mod_set_render_projective(0);
+    run = {};
+    s = {};
+    std::fill_n(g_render_pass_dropped_writes, RENDER_PASS_DEVICES, 0);
+    stereo_pairs_reset_session();
+    psx_frame_trace_configure_from_env();
+    psx_frame_trace_set_clock(psx_host_mono_ms);
+    psx_frame_trace_reset();
+    gl_renderer_passes_reset();
+}
+
+RenderPassStats* render_pass_get_stats(RenderPassStats* out) {
+    if (out) {
+        *out = stats;
+        std::copy_n(g_render_pass_dropped_writes, RENDER_PASS_DEVICES, out->dropped_writes);
+    }
+    return out;
+}
+
+int render_pass_verification_enabled() {
+    return s_verify.on();
+}

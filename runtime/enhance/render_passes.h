@@ -1,25 +1,76 @@
-// Extra passes over the game's drawing code, for pictures between frames and for stereo. A plugin
-// starts them; guest time stands still and everything is put back afterwards. None runs in this
-// program. Emulation thread only.
+// Extra pictures of the same moment: a plugin lets the game's own drawing code run again, with
+// another camera or between two frames. Guest time stands still meanwhile, and everything that the
+// code did is taken back, on the console and on the graphics card; what stays is the picture. A
+// pass that runs too long, or asks devices that cannot be put back, is cut off.
+//
+//     static int draw(CPUState* cpu, void*, uint32_t) {
+//         const int32_t left[3] = {-12, 0, 0};
+//         psx_mod_render_view_offset(left[0], left[1], left[2]);
+//         psx_mod_call_guest(cpu, DRAW_WORLD, cpu->gpr[GPR_RA], 0, 0, 0, 0);
+//         return 1;  // keep the picture
+//     }
+//
+// enhance/stereo_pairs.h draws one for each eye, enhance/pass_plan.h fills the time between the
+// game's frames. Only the OpenGL renderer has them. Emulation thread only; the drawing function
+// must own nothing, as it may be left by a long jump.
 #pragma once
 
 #include <stdint.h>
 
+#include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
 
 void render_pass_reset_session(void);  // at every session start
 
-// Whether a pass could run now: 0, else a reason code.
+// ---- For plugins ----
+
+typedef struct RenderPassRequest {
+    uint32_t struct_size;  // sizeof(RenderPassRequest), or more
+    uint32_t alpha_q16;    // where between two frames: 1 to 65535
+    uint16_t x, y, w, h;   // what it draws into, in VRAM pixels
+} RenderPassRequest;
+
+// Runs the guest code that draws. 0 discards the picture.
+typedef int (*RenderPassDraw)(CPUState* cpu, void* user, uint32_t argument);
+
+// One picture between two frames; 1 when it was kept. The argument is `alpha_q16`.
+int psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassDraw draw,
+                        void* user);
+// The own picture in a match; `alpha_q16` does not count.
+int psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassDraw draw,
+                              void* user);
+
+// Whether one could run now.
+enum {
+    PASS_READY = 0,
+    PASS_UNAVAILABLE = 1,  // the renderer has none
+    PASS_REFUSED = 2,      // not with the present settings
+    PASS_DISABLED = 3,     // too many went wrong in this session
+    PASS_BLOCKED = 4,      // by a match, a replay or the rewind
+    PASS_FAST = 5,         // the game runs faster than it is shown
+    PASS_NOT_YET = 6
+};
 uint32_t psx_mod_render_pass_status(void);
 uint32_t psx_mod_render_local_view_status(void);
-uint32_t psx_mod_render_stereo_status(void);
+
+int psx_mod_set_render_pass_netplay(int on);  // passes may run in matches; 1
+int render_pass_netplay_enabled(void);
+
+// Inside a pass: runs guest code from one address to another, both in one function. 1 when it got
+// there.
+int psx_mod_run_guest_span(CPUState* cpu, uint32_t start, uint32_t stop);
+
 int psx_mod_local_view_scope(void);  // 1 while a local view is drawn
 
-// The memory bus asks these while g_psx_render_pass_active is set. A read that is not allowed gives
-// 0; a store returns -1 when it was made, else the class of device that dropped it.
+// ---- For the console, while g_psx_render_pass_active is set ----
+
+// A read that is not allowed ends the pass, or gives 0.
 int render_pass_mmio_read_allowed(uint32_t address, int width);
+
+// Guest code is about to do what cannot be taken back. Does not return to it.
+void render_pass_leave(const char* reason);
 
 typedef struct RenderPassMemory {
     uint8_t* ram;
@@ -30,33 +81,53 @@ typedef struct RenderPassMemory {
     void (*write_port)(uint32_t address, uint32_t value, int width);
 } RenderPassMemory;
 
+// Makes a store or hands it on; else the class of device that must not get it.
+enum { STORE_MADE = -1, STORE_SPU, STORE_CD, STORE_TIMER, STORE_DMA, STORE_GPU, STORE_OTHER };
+#define RENDER_PASS_DEVICES 6
 int render_pass_store_to(const RenderPassMemory* memory, uint32_t address, uint32_t value,
                          int width);
+int render_pass_mmio_class(uint32_t address, uint32_t value, int width);
+extern uint64_t g_render_pass_dropped_writes[RENDER_PASS_DEVICES];
 
-#define RENDER_PASS_DEVICES 6
-extern uint64_t g_render_pass_dropped_writes[RENDER_PASS_DEVICES];  // by class
+// ---- Statistics ----
 
-// Renderers ask before they write to VRAM: 1 when a pass must not change that rectangle.
-int pass_refuse_write(const char* what, int x, int y, int width, int height);
+// What the renderer knows about the last begin of a pass. Texts are literals or null.
+typedef struct RenderPassGlDiag {
+    const char *reason, *resource;
+    uint32_t status, fbo_status, gl_error_before, gl_error;
+    int32_t active, open_gen, generation, valid, promoted;
+    int32_t hr_scale, out_scale, source_path, wide;
+    int32_t requested_w, requested_h, capture_w, capture_h;
+    int32_t generation_rect[4];
+} RenderPassGlDiag;
 
-// Shows a picture between frames that is due at this time of the performance counter; 0: none is.
-int pass_gen_present(uint64_t time);
-
-// Whether a stereo pair is still young enough to be shown.
-int render_pass_stereo_pair_fresh(uint64_t pair_cycle, uint64_t now_cycle, uint64_t vblank_cycles);
+typedef struct RenderPassFailure {
+    const char* reason;  // null: none
+    uint64_t attempt, plan, guest_cycle;
+    uint32_t status, alpha_q16, struct_size;
+    uint16_t rect[4];
+    RenderPassGlDiag gl;
+} RenderPassFailure;
 
 typedef struct RenderPassStats {
     uint64_t plans, planned, wanted, refused;
-    uint64_t passes, aborted, discarded;
+    uint64_t pass_attempts, argument_refused, status_refused, begin_refused, checkpoint_refused;
+    RenderPassFailure last_failure;
+    uint64_t passes, local_views, local_attempts, aborted, discarded;
+    uint64_t watchdog, vram_leaks, device_reads;
+    uint32_t last_device_read, last_device_read_width;
+    uint64_t nesting_repairs;
+    char last_abort_detail[192];
+    uint64_t verify_checks, verify_mismatch, spans, span_failures;
+    uint64_t dropped_writes[RENDER_PASS_DEVICES];
+    double last_pass_ms, avg_pass_ms, avg_begin_ms, avg_guest_ms, avg_end_ms, avg_restore_ms;
+    uint64_t guest_cycles_last;
+    uint32_t disabled;
 } RenderPassStats;
 
-typedef struct RenderStereoStats {
-    uint64_t pairs, shed, empty, failures;
-    double average_pair_ms, last_pair_ms;
-    uint64_t verify, mismatch;
-} RenderStereoStats;
+RenderPassStats* render_pass_get_stats(RenderPassStats* stats);
 
-void render_pass_get_stats(RenderPassStats* stats);
-void render_stereo_get_stats(RenderStereoStats* stats);
+// PSX_RENDER_PASS_VERIFY: every pass is checked for what it may have left behind.
+int render_pass_verification_enabled(void);
 
 PSX_C_END

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
+#include "core/time/frozen_time.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
@@ -33,6 +35,14 @@ struct Tag {
 };
 
 std::array<std::unordered_map<uint32_t, Tag>, size_t(WideTag::COUNT)> tags;
+
+// What tags of a render pass have replaced.
+struct Replaced {
+    size_t kind;
+    uint32_t key;
+    std::optional<Tag> tag;
+};
+std::vector<Replaced> replaced;
 
 Packet packet_of(uint32_t node) {
     Packet packet;
@@ -68,8 +78,13 @@ int put(WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
         return 0;
     }
     const bool any_words = kind == WideTag::ROLE || kind == WideTag::WORLD;
-    known[psx_gpu_packet_key(node + 4)] = {s_frame_count, any_words,
-                                           draw_hash_words(packet.words, packet.count), value};
+    const uint32_t key = psx_gpu_packet_key(node + 4);
+    if (g_psx_render_pass_active) {
+        const auto old = known.find(key);
+        replaced.push_back(
+            {size_t(kind), key, old == known.end() ? std::nullopt : std::optional(old->second)});
+    }
+    known[key] = {s_frame_count, any_words, draw_hash_words(packet.words, packet.count), value};
     return 1;
 }
 
@@ -101,6 +116,18 @@ float sign(int side) {
 }
 
 }  // namespace
+
+void wide_tags_roll_back() {
+    for (size_t i = replaced.size(); i > 0; --i) {
+        const Replaced& old = replaced[i - 1];
+        if (old.tag) {
+            tags[old.kind][old.key] = *old.tag;
+        } else {
+            tags[old.kind].erase(old.key);
+        }
+    }
+    replaced.clear();
+}
 
 int psx_mod_anchor_hud_primitive(uint32_t node, int side) {
     return put(WideTag::HUD, node, packet_of(node), sign(side));
@@ -168,7 +195,7 @@ void psx_mod_set_gte_sxy_tracking(int on) {
     projected.assign(on ? PLACES_ACROSS * PLACES_DOWN : 0, 0);
 }
 void gpu_ws_note_gte_sxy(int x, int y) {
-    if (!projected.empty()) {
+    if (!g_psx_render_pass_active && !projected.empty()) {
         projected_at(x, y) = uint16_t(s_frame_count | SEEN);
     }
 }

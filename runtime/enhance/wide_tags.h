@@ -64,6 +64,8 @@ enum class WideTag {
     COUNT
 };
 
+void wide_tags_roll_back();  // those that a render pass has set
+
 // The tag's value for the command at `source`, or null.
 const float* wide_tag(WideTag tag, uint32_t source, const uint32_t* words, int count);
 

@@ -6,6 +6,7 @@
 
 #include "core/cpu/gte_watch.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/frozen_time.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
@@ -166,6 +167,9 @@ bool StateGate::is_open() const {
 // ---- What the GTE and the GPU notice -----------------------------------------------------------
 
 void psx_ws_note_gte_project(int vertices) {
+    if (g_psx_render_pass_active) {  // it belongs to no frame
+        return;
+    }
     if (s.counted_frame != s_frame_count) {
         s.projections_before = s.counted_frame + 1 == s_frame_count ? s.projections : 0;
         s.projections = 0;
@@ -185,7 +189,8 @@ void psx_ws_note_gte_project(int vertices) {
 
 void ws_note_polygon(int left, int right) {
     constexpr int BEYOND = 24;
-    if (s.mode == WIDESCREEN_OFF || (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {
+    if (s.mode == WIDESCREEN_OFF || g_psx_render_pass_active ||
+        (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {
         return;
     }
     if (s.wide_polygons_frame != s_frame_count) {

@@ -7,6 +7,7 @@
 
 #include "app/shutdown.h"
 #include "core/time/fast_path_gates.h"
+#include "core/time/frozen_time.h"
 #include "debug/hooks.h"
 #include "frontend/disc_tray.h"
 #include "frontend/fast_forward.h"

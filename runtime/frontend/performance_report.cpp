@@ -13,7 +13,7 @@
 #include "core/cpu/interpreter.h"
 #include "core/time/frame_count.h"
 #include "enhance/openxr.h"
-#include "enhance/render_passes.h"
+#include "enhance/stereo_pairs.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/hw_operations.h"
 #include "spu/audio_pump.h"
@@ -126,18 +126,20 @@ void print_cadence(const Totals& last, const Totals& now) {
         now.overlays.revalidations - last.overlays.revalidations, now.captures - last.captures,
         now.captured - last.captured, (unsigned long long)overlay_autocapture_last_insns_delta());
 
-    PsxOpenXrStats headset;
+    OpenXrStats headset;
     psx_openxr_stats(&headset);
-    if (headset.stereo_active) {
+    if (headset.enabled) {
         RenderStereoStats stereo;
+        RenderPassStats passes;
         render_stereo_get_stats(&stereo);
+        render_pass_get_stats(&passes);
         std::printf(
             "tessarune: VR pairs=%llu shed=%llu empty=%llu failures=%llu avg_pair_ms=%.3f "
             "last_pair_ms=%.3f verify=%llu mismatch=%llu\n",
             (unsigned long long)stereo.pairs, (unsigned long long)stereo.shed,
-            (unsigned long long)stereo.empty, (unsigned long long)stereo.failures,
-            stereo.average_pair_ms, stereo.last_pair_ms, (unsigned long long)stereo.verify,
-            (unsigned long long)stereo.mismatch);
+            (unsigned long long)headset.empty, (unsigned long long)headset.failures,
+            stereo.avg_pair_ms, stereo.last_pair_ms, (unsigned long long)passes.verify_checks,
+            (unsigned long long)passes.verify_mismatch);
     }
 }
 

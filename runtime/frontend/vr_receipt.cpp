@@ -51,7 +51,7 @@ Receipt read_wish() {
 }
 
 // What the receipt says: "" is ready. Nothing while it is too early to tell.
-std::optional<std::string> verdict(Receipt& receipt, const PsxOpenXrStats& headset,
+std::optional<std::string> verdict(Receipt& receipt, const OpenXrStats& headset,
                                    const SavestateStatus& states) {
     if (startup_load.refusal) {
         return startup_load.refusal;
@@ -66,13 +66,13 @@ std::optional<std::string> verdict(Receipt& receipt, const PsxOpenXrStats& heads
         receipt.awaited_slot = -1;
         receipt.submitted_before = headset.submitted;
     }
-    const bool shown = headset.submitted_generation == headset.session_generation &&
+    const bool shown = headset.submitted_session_generation == headset.session_generation &&
                        headset.submitted > receipt.submitted_before;
     return headset.running && headset.tracking && shown ? std::optional(std::string())
                                                         : std::nullopt;
 }
 
-std::string compose(const std::string& error, const PsxOpenXrStats& headset) {
+std::string compose(const std::string& error, const OpenXrStats& headset) {
     char states[512], text[2048];
     savestate_status_json(states, sizeof states);
     JsonBuffer json(text, sizeof text);
@@ -80,10 +80,10 @@ std::string compose(const std::string& error, const PsxOpenXrStats& headset) {
     json.quoted(error);
     json.format(
         ",\"frame\":%llu,\"openxr\":{\"session_generation\":%llu,"
-        "\"submitted_session_generation\":%llu,\"running\":%d,\"tracking\":%d,\"submitted\":%llu,"
+        "\"submitted_session_generation\":%llu,\"running\":%u,\"tracking\":%u,\"submitted\":%llu,"
         "\"empty\":%llu,\"failures\":%llu},\"savestate\":{%s}}\n",
         (unsigned long long)s_frame_count, (unsigned long long)headset.session_generation,
-        (unsigned long long)headset.submitted_generation, headset.running, headset.tracking,
+        (unsigned long long)headset.submitted_session_generation, headset.running, headset.tracking,
         (unsigned long long)headset.submitted, (unsigned long long)headset.empty,
         (unsigned long long)headset.failures, states);
     return text;
@@ -100,7 +100,7 @@ void publish_vr_receipt() {
     if (receipt.path.empty()) {
         return;
     }
-    PsxOpenXrStats headset;
+    OpenXrStats headset;
     psx_openxr_stats(&headset);
     if (headset.session_generation != receipt.session) {
         receipt.session = headset.session_generation;

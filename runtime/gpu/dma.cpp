@@ -485,6 +485,15 @@ int dma_snapshot_read(const void* data, uint32_t length) {
     return 1;
 }
 
+static DmaState s_before_pass;
+
+void dma_pass_checkpoint_save() {
+    s_before_pass = g_dma;
+}
+void dma_pass_checkpoint_restore() {
+    g_dma = s_before_pass;
+}
+
 void dma_debug_get_state(DmaDebugState* state) {
     *state = {.dpcr = g_dma.dpcr, .dicr = dicr_with_pending(), .channels = {}};
     const DmaPacedTransfer* paced[DMA_CHANNELS] = {&g_dma.mdec_in, &g_dma.mdec_out, nullptr,

@@ -39,6 +39,10 @@ int dma_snapshot_write(void* buffer);
 int dma_snapshot_validate(const void* data, uint32_t length);
 int dma_snapshot_read(const void* data, uint32_t length);
 
+// Around an extra render pass: one at a time.
+void dma_pass_checkpoint_save(void);
+void dma_pass_checkpoint_restore(void);
+
 void dma_advance(uint32_t cycles);
 
 // Guest cycles to the next event; 0xFFFFFFFF for none. The interrupt forms count only completions

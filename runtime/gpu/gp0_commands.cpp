@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/time/frozen_time.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
 #include "frontend/hooks.h"
@@ -206,7 +207,9 @@ void gp0_finish_upload() {
     }
     gpu.gp0_state = GP0_COMMAND;
     gpu.vram_write_remaining = 0;
-    text_xlate_vram_upload(upload.x, upload.y, upload.w, upload.h);
+    if (!g_psx_render_pass_active) {  // what a pass uploads is gone with its end
+        text_xlate_vram_upload(upload.x, upload.y, upload.w, upload.h);
+    }
 }
 
 void gp0_abandon_upload() {

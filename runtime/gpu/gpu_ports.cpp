@@ -337,6 +337,10 @@ GpuDisplayInfo* gpu_get_display_info(GpuDisplayInfo* info) {
     return info;
 }
 
+int gpu_gp0_is_idle() {
+    return gpu.gp0_state == GP0_COMMAND;
+}
+
 int gpu_display_is_depth24() {
     return int(gpu.display_depth);
 }

@@ -43,6 +43,8 @@ void gpu_write_gp1(uint32_t word);
 // The same for consecutive little-endian words from this guest address.
 void gpu_write_gp0_words(uint32_t source, const uint8_t* words, uint32_t count);
 
+int gpu_gp0_is_idle(void);  // the next word begins a command
+
 // Guest address of the next GP0 word, or GPU_NO_SOURCE.
 void gpu_set_gp0_source(uint32_t address);
 // Words of a GP0 command, by its top byte; -1 polyline of open length, 0 no such command.

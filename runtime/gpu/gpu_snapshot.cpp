@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "enhance/wide_tags.h"
+#include "enhance/widescreen_primitives.h"
 #include "frontend/hooks.h"
+#include "gpu/dma.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"
@@ -124,6 +127,7 @@ struct Checkpoint {
     uint32_t gpustat_polls;
     SplitScreen split_screen;
     int32_t offset_min, offset_max, offset_count;
+    int32_t list_rank;
 } checkpoint;
 
 }  // namespace
@@ -170,7 +174,9 @@ int gpu_pass_checkpoint_save() {
                   .split_screen = g_split_screen,
                   .offset_min = g_doff_min_this,
                   .offset_max = g_doff_max_this,
-                  .offset_count = g_doff_cnt_this};
+                  .offset_count = g_doff_cnt_this,
+                  .list_rank = gp0_ot_rank};
+    dma_pass_checkpoint_save();
     return 1;
 }
 
@@ -185,6 +191,9 @@ void gpu_pass_checkpoint_restore() {
     g_doff_min_this = checkpoint.offset_min;
     g_doff_max_this = checkpoint.offset_max;
     g_doff_cnt_this = checkpoint.offset_count;
+    gp0_ot_rank = checkpoint.list_rank;
+    dma_pass_checkpoint_restore();
+    wide_tags_roll_back();
     gpu_send_drawing_state();
 }
 

@@ -21,7 +21,8 @@ int gpu_snapshot_read(const void* data, uint32_t length);
 uint32_t gpu_cosim_snapshot_bytes(void);
 int gpu_cosim_snapshot_write(void* buffer);
 
-// One checkpoint at most: a second save replaces it, restoring uses it up.
+// Around an extra render pass: also of the DMA channels and of what mods say about packets. One
+// checkpoint at most: a second save replaces it, restoring uses it up.
 int gpu_pass_checkpoint_save(void);
 void gpu_pass_checkpoint_restore(void);
 uint64_t gpu_pass_state_hash(void);

@@ -99,11 +99,12 @@ uint32_t nearer_origin(const uint32_t (&ids)[2], const GteOrigin& neighbour) {
 }  // namespace
 
 void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
-    if (gte_geometry_correction_enabled() && place_vertices(command, words)) {
+    const bool in_space = gpu_render_projective_enabled();
+    if ((in_space || gte_geometry_correction_enabled()) && place_vertices(command, words)) {
         command.flags |= DRAW_PRECISE;
         precise_draw_stats.triangles += command.corners == 4 ? 2 : 1;
     }
-    if (gpu_texture_correction_enabled() && command.has(DRAW_TEXTURED) &&
+    if ((in_space || gpu_texture_correction_enabled()) && command.has(DRAW_TEXTURED) &&
         weigh_vertices(command, words)) {
         command.flags |= DRAW_PERSPECTIVE;
         precise_draw_stats.straightened += command.corners == 4 ? 2 : 1;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "core/time/frozen_time.h"
 #include "gpu/draw_command.h"
 #include "gpu/texel_range.h"
 #include "render/gl/gl_backend.h"
@@ -134,6 +135,11 @@ bool gr_has_texture_bank(uint32_t bank) {
     return psx_mod_texture_banks_supported() && hw_texture_bank(bank) != 0;
 }
 
+// What a render pass writes is taken back before anybody could find it.
+static bool textures_are_tracked() {
+    return gpu_hd_textures_active() && !g_psx_render_pass_active;
+}
+
 // --- State --------------------------------------------------------------------------------------
 
 void gr_init(uint16_t* vram) {
@@ -186,13 +192,13 @@ void gr_set_draw_offset(int x, int y) {
 
 void gr_fill_rect(int x, int y, int w, int h, uint16_t color) {
     current.ops->fill_rect(x, y, w, h, color);
-    if (gpu_hd_textures_active()) {
+    if (textures_are_tracked()) {
         note_overwritten(x, y, w, h);
     }
 }
 
 void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
-    if (!gpu_hd_textures_active()) {
+    if (!textures_are_tracked()) {
         current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
     } else if (current.ops->hd_texture_note) {
         current.ops->hd_texture_note(HD_NOTE_COPY_BEGINS, dst_x, dst_y, w, h, src_x, src_y);
@@ -212,7 +218,7 @@ void gr_draw(const DrawCommand& command) {
         observe_texture(command);
     }
     current.ops->draw(command);
-    if (!gpu_hd_textures_active()) {
+    if (!textures_are_tracked()) {
         return;
     }
     if (command.shape == DRAW_POLYGON) {
@@ -238,7 +244,7 @@ void gr_render_display_hires(uint32_t* out, int stride, int x, int y, int w, int
 
 void gr_vram_write(int x, int y, uint16_t pixel) {
     current.ops->vram_write(x, y, pixel);
-    if (gpu_hd_textures_active()) {
+    if (textures_are_tracked()) {
         note_overwritten(x, y, 1, 1);
     }
 }
@@ -249,7 +255,7 @@ uint16_t gr_vram_read(int x, int y) {
 
 void gr_vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels) {
     current.ops->vram_transfer_in(x, y, w, h, pixels);
-    if (!gpu_hd_textures_active()) {
+    if (!textures_are_tracked()) {
         return;
     }
     if (current.ops->hd_texture_note) {
@@ -265,7 +271,10 @@ void gr_vram_transfer_out(int x, int y, int w, int h, uint16_t* pixels) {
 
 void gr_vram_upload_begin(int x, int y, int w, int h) {
     gr_vram_upload_set_open(1);
-    if (!gpu_hd_textures_active()) {
+    if (current.ops->vram_upload_begins) {
+        current.ops->vram_upload_begins(x, y, w, h);
+    }
+    if (!textures_are_tracked()) {
         return;
     }
     if (current.ops->hd_texture_note) {

@@ -67,6 +67,8 @@ struct GpuBackendOps {
     // Optional: note kind (HD_NOTE_...), rectangle, source of a copy.
     void (*hd_texture_note)(int kind, int x, int y, int w, int h, int src_x, int src_y);
     void (*vram_upload_open)(int open);  // optional: 1 an upload starts, 0 it ended or was dropped
+    // Optional: the guest's pixels are about to arrive in the copy of VRAM in RAM.
+    void (*vram_upload_begins)(int x, int y, int w, int h);
     // Optional. A negative `mode` means no semi-transparency.
     void (*wide_feedback_rect)(int src_key, int src_x, int src_y, int dst_x, int dst_y, int w,
                                int h, int r, int g, int b, int raw, int mode);

@@ -9,6 +9,7 @@
 
 #include "core/memory/mod_memory.h"
 #include "core/time/fast_path_gates.h"
+#include "core/time/frozen_time.h"
 #include "mods/mod_hooks.h"
 #include "mods/plugin_api.h"
 #include "render/hw_texture_banks.h"

@@ -53,7 +53,7 @@ PixelRect covered(const HwVertex* vertices, int count) {
     }
     return PixelRect{int(std::floor(left)), int(std::floor(top)), int(std::ceil(right)),
                      int(std::ceil(bottom))}
-        .within(hw_drawing.area);
+        .within(hw.targets[0].clip);
 }
 
 HwScene scene_of(const DrawCommand& command) {
@@ -262,9 +262,15 @@ void draw_line(const DrawCommand& command) {
 void hw_set_draw_area(const PixelRect& area) {
     if (area != hw_drawing.area) {
         hw_batch_flush();
-        hw_drawing.area = hw.targets[0].clip = area;
-        hw_wide_follow_draw_area();
+        hw_drawing.area = area;
+        hw_confine_drawing(hw.pass_area);
     }
+}
+
+void hw_confine_drawing(const PixelRect& to) {
+    hw.pass_area = to;
+    hw.targets[0].clip = hw_drawing.area.within(to);
+    hw_wide_follow_draw_area();
 }
 
 void hw_set_options(const HwDrawOptions& options) {

@@ -40,5 +40,6 @@ extern HwDrawOptions hw_options;
 void hw_set_options(const HwDrawOptions& options);  // what was drawn before keeps the old ones
 
 void hw_set_draw_area(const PixelRect& area);  // inclusive
+void hw_confine_drawing(const PixelRect& to);  // for a render pass; the whole VRAM ends that
 
 void hw_draw(const DrawCommand& command);

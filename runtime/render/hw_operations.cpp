@@ -131,6 +131,32 @@ struct ReadBack<software> {
     }
 };
 
+// Whether a rectangle may be written, piece by piece where it runs over VRAM's edges: a render pass
+// keeps what it will put back.
+bool may_write(const char* what, int x, int y, int w, int h) {
+    bool allowed = true;
+    if (hw.pass_refuses) [[unlikely]] {
+        for_each_wrapped_piece(x, y, w, h, [&](const PixelRect& piece, int, int) {
+            allowed = allowed && !hw.pass_refuses(what, piece);
+        });
+    }
+    return allowed;
+}
+
+void fill_rect(int x, int y, int w, int h, uint16_t color) {
+    if (may_write("fill", x, y, w, h)) {
+        Mirrored<sw_fill_rect, on_card<hw_fill_rect, int, int, int, int, uint16_t>>::draw(x, y, w,
+                                                                                          h, color);
+    }
+}
+
+void copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
+    if (may_write("copy", dst_x, dst_y, w, h)) {
+        Mirrored<sw_copy_rect, on_card<hw_copy_rect, int, int, int, int, int, int>>::draw(
+            src_x, src_y, dst_x, dst_y, w, h);
+    }
+}
+
 // ---- State ----------------------------------------------------------------------------------
 
 void init(uint16_t* vram) {
@@ -173,12 +199,18 @@ void set_draw_area(int left, int top, int right, int bottom) {
 // ---- What the CPU writes --------------------------------------------------------------------
 
 void vram_write(int x, int y, uint16_t pixel) {
+    if (!may_write("poke", x, y, 1, 1)) {
+        return;
+    }
     follow_display();
     sw_vram_write(x, y, pixel);
     upload_to_card(x, y, 1, 1, &pixel);
 }
 
 void vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels) {
+    if (!may_write("upload", x, y, w, h)) {
+        return;
+    }
     follow_display();
     sw_vram_transfer_in(x, y, w, h, pixels);
     upload_to_card(x, y, w, h, pixels);
@@ -194,10 +226,8 @@ GpuBackendOps hw_operations(const char* name) {
         .set_mask_bits = set_mask_bits,
         .set_texture_window = set_texture_window,
         .set_dither = set_dither,
-        .fill_rect =
-            Mirrored<sw_fill_rect, on_card<hw_fill_rect, int, int, int, int, uint16_t>>::draw,
-        .copy_rect =
-            Mirrored<sw_copy_rect, on_card<hw_copy_rect, int, int, int, int, int, int>>::draw,
+        .fill_rect = fill_rect,
+        .copy_rect = copy_rect,
         .draw = Mirrored<sw_draw, draw_on_card>::draw,
         .render_display = ReadBack<sw_render_display>::read,
         .render_display_hires = ReadBack<sw_render_display_hires>::read,
@@ -208,11 +238,12 @@ GpuBackendOps hw_operations(const char* name) {
         .set_draw_area = set_draw_area,
         .get_draw_area = sw_get_draw_area,
         .set_draw_offset = sw_set_draw_offset,
+        .vram_upload_begins = [](int x, int y, int w, int h) { may_write("upload", x, y, w, h); },
     };
 }
 
 bool hw_thread_draws() {
-    if (!rt_running() || rt_on_render_thread()) {
+    if (!rt_running() || rt_on_render_thread() || hw.pass_refuses) {
         return false;
     }
     if (hw.ram_is_right() || gpu_hd_textures_active()) {

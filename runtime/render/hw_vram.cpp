@@ -107,9 +107,13 @@ void hw_vram_flush_uploads_now() {
     counts.draw_us += host_span_begin() - sent;
 }
 
+void hw_vram_forget_uploads() {
+    g_hw_pending_uploads = 0;
+}
+
 void hw_vram_restage() {
     hw_batch_forget();
-    g_hw_pending_uploads = 0;
+    hw_vram_forget_uploads();
     hw_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
     hw_vram_flush_uploads();
     hw.unpacked.clear();

@@ -31,6 +31,11 @@ struct HwState {
 
     bool marks_scene = false;  // batches tell whether they belong to the scene
 
+    // While a render pass is open it draws into `pass_area` alone, and this is asked before
+    // anything is written in another way: it keeps what would be lost, or refuses (true).
+    bool (*pass_refuses)(const char* what, const PixelRect& area) = nullptr;
+    PixelRect pass_area = WHOLE_VRAM;
+
     VramTiles unpacked;    // newer in the picture than in the words
     VramTiles unread;      // newer in the picture than in RAM
     VramTiles unmasked;    // where the card's mask bits may differ from those that it checks
@@ -58,6 +63,8 @@ inline void hw_vram_flush_uploads() {
 void hw_vram_queue_upload(int x, int y, int w, int h);
 
 PixelRect hw_vram_pending_uploads();  // around all that waits; empty when nothing does
+// Nothing is sent: RAM is about to be as it was before it was written.
+void hw_vram_forget_uploads();
 
 // The card takes over the whole copy in RAM and forgets what it drew.
 void hw_vram_restage();

@@ -73,7 +73,9 @@ void drop_surfaces() {
 
 // The margins belong to the drawing area where it reaches the screen's edge.
 PixelRect clip_of_target() {
-    const PixelRect& area = hw_drawing.area;
+    PixelRect area = hw_drawing.area;
+    area.y0 = std::max(area.y0, hw.pass_area.y0);
+    area.y1 = std::min(area.y1, hw.pass_area.y1);
     const int console = wide.width - 2 * wide.margin;
     const int left = area.x0 - wide.target, right = area.x1 - wide.target;
     return {left <= 0 ? wide.clip_left : left + wide.margin, area.y0,
@@ -277,8 +279,12 @@ bool hw_wide_is_expected(int key) {
     return std::find(asked.keys.begin(), asked.keys.end(), key) != asked.keys.end();
 }
 
+int hw_wide_surface(int key) {
+    return hw.device && wide.width > 0 ? surface_of(key) : 0;
+}
+
 HwWidePicture hw_wide_picture(int key) {
-    const int surface = hw.device && wide.width > 0 ? surface_of(key) : 0;
+    const int surface = hw_wide_surface(key);
     if (!surface) {
         return {};
     }

@@ -19,6 +19,8 @@ struct HwWidePicture {
     int margin = 0;
 };
 
+int hw_wide_surface(int key);  // as it is now
+
 // The picture of the display buffer at this column, with the console's own part as VRAM has it now.
 HwWidePicture hw_wide_picture(int key);
 

@@ -5,9 +5,10 @@ example.words    patches one of the game's texts and one number in its code
 example.disc     brings other pictures and other music on the disc
 example.banner   draws a line and sounds a tone, with options
 example.rival    wants other bytes where example.words patches, so the two collide
+example.cameras  draws every frame again from other places
 
-FOLDER gets them as archives (.velpak); DEMO is the folder that demo/build.py filled. The last two
-need the plugins of example_plugins.cpp.
+FOLDER gets them as archives (.velpak); DEMO is the folder that demo/build.py filled. Disc, banner and
+cameras need plugins that the scripted game has.
 """
 
 import hashlib
@@ -88,6 +89,23 @@ type = "integer"
 min = 0
 max = 2000
 default = 660
+"""
+
+CAMERAS = """
+[[plugin]]
+feature = "cameras"
+id = "example.cameras"
+
+[[option]]
+feature = "cameras"
+id = "manners"
+label = "Manners"
+type = "choice"
+default = "good"
+choice = [
+    { value = "good", label = "Good" }, { value = "spin", label = "Never ends" },
+    { value = "device", label = "Asks the drive" }, { value = "write", label = "Writes everywhere" },
+]
 """
 
 TEXT = b"KNOCK OVER THE BARRELS"
@@ -177,6 +195,7 @@ def make(folder, demo):
         body += FILE.format(id=file[:-4], size=len(data), sha256=hashlib.sha256(data).hexdigest())
     package(folder, "disc", "Other pictures and music", body, files)
     package(folder, "banner", "Banner", BANNER)
+    package(folder, "cameras", "More cameras", CAMERAS)
     return program.symbols
 
 

@@ -5,6 +5,8 @@ played      installed, switched on, changed while playing, saved, loaded, switch
             seen in the picture, and in the end the machine is that of the untouched game, bit by bit.
 states      a state with a mod's data is refused without that mod, and the other way round.
 selfcheck   the determinism check passes with all of them on.
+cameras     the game draws each frame four more times, for other eyes, and nothing tells of it;
+            not even when that drawing writes everywhere, or never ends.
 
 PROGRAM is tests/state/scripted_run.cpp with the game's code, GAME the game's configuration.
 """
@@ -20,6 +22,7 @@ import zlib
 
 import example_packages
 
+EXPORTED = ["draw_text", "finish_frame", "begin_frame", "draw_yard", "camera", "vsync"]
 ALL = ["words/words", "disc/disc", "banner/banner"]
 
 
@@ -33,14 +36,15 @@ class Player:
         archives = folder / "archives"
         archives.mkdir()
         symbols = example_packages.make(archives, pathlib.Path(disc).parent)
-        self.symbols = " ".join(f"{name}={symbols[name]:x}" for name in ("draw_text", "finish_frame"))
+        self.symbols = " " + " ".join(f"{name}={symbols[name]:x}" for name in EXPORTED)
 
-    def play(self, script, mods="", **variables):
+    def play(self, script, mods="", renderer="software", **variables):
         mods = re.sub(r"install:(\w+)", f"install:{self.folder}/archives/example.\\1.velpak", mods)
         mods = re.sub(r"able:", "able:example.", mods)
         environment = {**os.environ, "STATE_SCRIPT": script, "EXAMPLE_SYMBOLS": self.symbols, "MODS": mods,
                        "PSX_RESIDENT_CACHE": str(self.folder / "cache"), **variables}
-        run = subprocess.run([self.folder / "game", "--headless", "--no-launcher", "--game", self.game,
+        headless = "--headless-opengl" if renderer == "opengl" else "--headless"
+        run = subprocess.run([self.folder / "game", headless, "--no-launcher", "--game", self.game,
                               "--disc", self.disc, "--memcard-dir", self.folder], executable=self.program,
                              env=environment, cwd=self.folder, timeout=200, text=True, errors="replace",
                              stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
@@ -129,8 +133,25 @@ def selfcheck(player):
     assert len(reports) >= 5 and all("PASS" in report for report in reports)
 
 
+def cameras(player):
+    """All passes are checked for what they leave behind, and the machine is the untouched one's."""
+    variables = {"SDL_VIDEODRIVER": "offscreen", "SDL_VIDEO_DRIVER": "offscreen", "PSX_RENDER_PASS_VERIFY": "1"}
+    script = "620:digest 700:change 760:picture:1 761:quit"
+    untouched = player.play(script, "install:cameras", renderer="opengl", **variables)
+    if "OpenGL context created" not in untouched:
+        print("there is no OpenGL here")
+        return
+    picture = player.picture(1)
+    for manners, seen in (("write", "pairs [1-9]"), ("spin", "rolled back .guest-cycle watchdog")):
+        output = player.play(script, "enable:cameras/cameras", renderer="opengl", **variables,
+                             MOD_OPTION=f"example.cameras cameras manners {manners}")
+        assert re.search(seen, output) and "VERIFY" not in output, output
+        assert digests(output) == digests(untouched) and len(digests(output)) > 100
+        assert player.picture(1) == picture
+
+
 if __name__ == "__main__":
-    checks = {"played": played, "states": states, "selfcheck": selfcheck}
+    checks = {"cameras": cameras, "played": played, "states": states, "selfcheck": selfcheck}
     if len(sys.argv) != 5 or sys.argv[1] not in checks:
         sys.exit(__doc__)
     with tempfile.TemporaryDirectory() as folder:

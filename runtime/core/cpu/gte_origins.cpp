@@ -9,6 +9,7 @@
 #include "core/cpu/gte_projection.h"
 #include "core/cpu/gte_watch.h"
 #include "core/time/frame_count.h"
+#include "core/time/frozen_time.h"
 
 int g_gte_fg_source;
 
@@ -107,7 +108,7 @@ int gte_fg_source_set(int on) {
 
 void gte_record_origins(const CPUState* cpu, uint32_t command) {
     const uint32_t code = command & 0x3F;
-    if ((code != PROJECT_1 && code != PROJECT_3) || g_gte_replaying) {
+    if ((code != PROJECT_1 && code != PROJECT_3) || g_gte_replaying || g_psx_render_pass_active) {
         return;
     }
     constexpr int SXY0 = 12, SXY2 = 14, TRX = 5, H = 26;

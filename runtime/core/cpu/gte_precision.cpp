@@ -6,6 +6,8 @@
 #include <cstdlib>
 
 #include "core/cpu/gte_watch.h"
+#include "core/cpu/pgxp_values.h"
+#include "core/cpu/table_undo.h"
 #include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
 #include "gpu/projection_switches.h"
@@ -28,13 +30,14 @@ constexpr int FARTHEST = 1024;
 constexpr uint32_t FRAMES_KEPT = 4;
 constexpr size_t PLACES = size_t(2 * FARTHEST) * (2 * FARTHEST);
 
-struct {
+struct Correction {
     bool enabled = false;
     bool recording = false;
     Place* places = nullptr;                // pages that nobody writes to take no memory
     uint32_t generation = 2 * FRAMES_KEPT;  // a new one with every frame
     uint64_t frame = 0;
 } correction;
+TableUndo<Place> places_undo;
 
 Place* place_of(int x, int y) {
     const bool inside = x >= -FARTHEST && x < FARTHEST && y >= -FARTHEST && y < FARTHEST;
@@ -52,6 +55,21 @@ struct ExactClip {
     bool thin_but_whole = false;  // the console finds 0, though nothing was cut off
 };
 ExactClip newest_clip, clip_before;
+
+// What was here before a render pass.
+struct {
+    Correction correction;
+    ExactClip newest_clip, clip_before;
+} before_pass;
+
+bool make_places() {
+    if (!correction.places) {
+        void* pages = mmap(nullptr, PLACES * sizeof(Place), PROT_READ | PROT_WRITE,
+                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        correction.places = pages == MAP_FAILED ? nullptr : static_cast<Place*>(pages);
+    }
+    return correction.places != nullptr;
+}
 
 }  // namespace
 
@@ -87,12 +105,7 @@ int gte_geometry_correction_enabled() {
 }
 
 void gte_record_places(int on) {
-    if (on && !correction.places) {
-        void* pages = mmap(nullptr, PLACES * sizeof(Place), PROT_READ | PROT_WRITE,
-                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        correction.places = pages == MAP_FAILED ? nullptr : static_cast<Place*>(pages);
-    }
-    correction.recording = on && correction.places;
+    correction.recording = on && make_places();
     gte_watch(GTE_WATCH_CORRECTION, correction.recording);
 }
 
@@ -109,6 +122,7 @@ void gte_record_place(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t dep
         correction.frame = s_frame_count;
         correction.generation++;
     }
+    places_undo.keep(place);
     if (place->generation != correction.generation) {
         *place = {x_q16, y_q16, correction.generation, uint16_t(depth), false};
         return;
@@ -139,6 +153,26 @@ void gte_precision_tracking_set(int on) {
 void gte_precision_timeline_invalidate(void) {
     correction.generation += FRAMES_KEPT + 1;
     newest_clip = clip_before = {};
+}
+
+void gte_precision_checkpoint_begin() {
+    make_places();  // the pass may switch recording on
+    before_pass = {correction, newest_clip, clip_before};
+    places_undo.begin(correction.places, correction.places ? PLACES : 0);
+    correction.generation++;  // its vertices are none of the frame's
+    pgxp_pass_begin();
+}
+
+void gte_precision_checkpoint_rollback() {
+    const bool complete = places_undo.roll_back();
+    correction = before_pass.correction;
+    newest_clip = before_pass.newest_clip;
+    clip_before = before_pass.clip_before;
+    gte_watch(GTE_WATCH_CORRECTION, correction.recording);
+    if (!complete) {
+        correction.generation += FRAMES_KEPT + 1;
+    }
+    pgxp_pass_roll_back();
 }
 
 int gte_precision_load_word(uint32_t address, uint32_t word, int32_t* x_q16, int32_t* y_q16,
@@ -210,7 +244,7 @@ int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
 }  // namespace
 
 int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
-    mac0 = clip_by_exact_places(cpu, mac0);
+    mac0 = gte_clip_for_eye(cpu, clip_by_exact_places(cpu, mac0));
     if (!g_gte_replaying && gpu_ws_precise_nclip_enabled()) {
         clip_before = newest_clip;
         newest_clip = exact_clip(cpu, mac0);

@@ -40,6 +40,10 @@ int gte_nclip_zero_positive(void);
 // Everything recorded so far is stale: after a state load.
 void gte_precision_timeline_invalidate(void);
 
+// Around an extra render pass, which leaves nothing here. One at a time.
+void gte_precision_checkpoint_begin(void);
+void gte_precision_checkpoint_rollback(void);
+
 // After an SWC2: a stored screen point (registers 12 to 15) takes its exact position along.
 static inline void gte_precision_store_word(uint32_t address, uint32_t reg) {
     if (PSX_UNLIKELY(g_pgxp_active) && reg >= 12 && reg <= 15 && !g_ls_replay_active) {

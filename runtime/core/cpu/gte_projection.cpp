@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
+#include <cstring>
 #include <numeric>
 #include <vector>
 
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp.h"
+#include "core/cpu/render_pose.h"
 #include "enhance/widescreen.h"
+#include "gpu/projection_switches.h"
 
 namespace {
 
@@ -28,9 +32,25 @@ struct {
     std::vector<uint32_t> dome_sites;  // physical, ascending
 } view;
 
+// Another eye, during an extra render pass.
+struct {
+    RenderPose pose = {};
+    bool turns = false;  // the rotation is none that changes nothing
+    bool moves = false;
+
+    bool is_exact() const {
+        return pose.has_exact && pose.projective && gpu_render_projective_enabled();
+    }
+    // How much farther the game's projection plane is now than where the pose expects it.
+    double zoom(uint32_t distance) const {
+        return pose.distance ? double(distance) / pose.distance : 1;
+    }
+} eye;
+
 void follow_view() {
     gte_watch(GTE_WATCH_VIEW, view.distance.changes() || view.squash.changes() ||
-                                  (view.dome_spreads && view.dome.changes()));
+                                  (view.dome_spreads && view.dome.changes()) || eye.turns ||
+                                  eye.moves || eye.pose.projective);
 }
 
 // What the last vertex was projected with, for another thread. The number is odd while it changes.
@@ -118,16 +138,98 @@ uint32_t gte_projection_distance(uint32_t console) {
                : console;
 }
 
+// ---- Another eye ----
+
+void gte_render_pose_set(const RenderPose* pose) {
+    constexpr int32_t NONE[9] = {4096, 0, 0, 0, 4096, 0, 0, 0, 4096};
+    eye.pose = *pose;
+    eye.turns = pose->struct_size && std::memcmp(pose->rotation, NONE, sizeof NONE) != 0;
+    eye.moves = pose->translation[0] || pose->translation[1] || pose->translation[2];
+    follow_view();
+}
+
+void gte_render_pose_get(RenderPose* pose) {
+    *pose = eye.pose;
+}
+
+void gte_render_view_set(const int32_t view[3]) {
+    RenderPose pose = eye.pose;
+    std::copy_n(view, 3, pose.translation);
+    gte_render_pose_set(&pose);
+}
+
+void gte_render_view_get(int32_t view[3]) {
+    std::copy_n(eye.pose.translation, 3, view);
+}
+
+static void turn_to_eye(GteProjection* p) {
+    const int64_t from[3] = {p->sums[0], p->sums[1], p->sums[2]};
+    const RenderPose& pose = eye.pose;
+    for (int row = 0; row < 3; ++row) {
+        if (eye.is_exact()) {
+            double sum = pose.exact_translation[row] * 4096;
+            for (int i = 0; i < 3; ++i) {
+                sum += pose.exact_rotation[3 * row + i] * double(from[i]);
+            }
+            p->sums[row] = std::llround(sum);
+        } else {
+            int64_t sum = 0;
+            for (int i = 0; i < 3; ++i) {
+                sum += pose.rotation[3 * row + i] * from[i];
+            }
+            p->sums[row] = int64_t(pose.translation[row]) * 4096 + (sum >> 12);
+        }
+    }
+}
+
+// Where the pose's own projection shows the vertex; from the sums, where the console's rounding
+// allows it.
+static void place_for_eye(GteProjection* p, int32_t ofx, int32_t ofy) {
+    constexpr uint32_t CUT_AT_ZERO = 1 << 10;
+    constexpr int64_t ONE = 4096;
+    const RenderPose& pose = eye.pose;
+    const auto place = [&](int64_t ir, int32_t focal, int64_t centre) {
+        const int64_t from_centre = ir * focal / int64_t(p->depth);
+        return centre + (pose.distance ? from_centre * p->distance / pose.distance : from_centre);
+    };
+    const int64_t centre_x = int64_t(ofx) + pose.centre_x, centre_y = int64_t(ofy) + pose.centre_y;
+    p->x = place(p->ir1, pose.focal_x, centre_x);
+    p->y = place(p->ir2, pose.focal_y, centre_y);
+    if (p->shift != 12 || p->command & CUT_AT_ZERO || p->sums[2] < ONE ||
+        !gpu_render_projective_enabled()) {
+        return;
+    }
+    const double scale = eye.zoom(p->distance) / double(p->sums[2]);
+    p->x = centre_x + std::llround(double(p->sums[0]) * pose.focal_x * scale);
+    p->y = centre_y + std::llround(double(p->sums[1]) * pose.focal_y * scale);
+    p->projective = true;
+}
+
+// ---- The hooks ----
+
 void gte_projection_begin(GteProjection* p) {
+    if (eye.moves && !eye.turns && !eye.is_exact()) {
+        for (int i = 0; i < 3; ++i) {
+            p->translation[i] += eye.pose.translation[i];
+        }
+    }
     p->distance = gte_projection_distance(p->distance);
 }
 
-void gte_projection_turn(GteProjection*) {}
+void gte_projection_turn(GteProjection* p) {
+    if (eye.turns || eye.is_exact()) {
+        turn_to_eye(p);
+    }
+}
 
 void gte_projection_place(GteProjection* p) {
     const int32_t ofx = int32_t(p->cpu->gte_ctrl[24]), ofy = int32_t(p->cpu->gte_ctrl[25]);
     if (published.wanted && !g_gte_replaying) {
         publish({int32_t(uint16_t(p->cpu->gte_ctrl[26])), ofx, ofy});
+    }
+    if (eye.pose.projective && p->depth != 0) {
+        place_for_eye(p, ofx, ofy);
+        return;
     }
     const bool dome = view.dome_spreads && view.dome.changes();
     if ((!view.squash.changes() && !dome) || gpu_ws_present_native_43()) {
@@ -142,6 +244,20 @@ void gte_projection_place(GteProjection* p) {
     p->x = ofx + spread.of(p->x - ofx);
     p->spread[0] = spread.numerator;
     p->spread[1] = spread.denominator;
+}
+
+// What the GPU needs to draw the vertex in space, wherever it lies on the screen.
+static void remember_projection(const GteProjection* p) {
+    const uint32_t* control = p->cpu->gte_ctrl;
+    const double w = double(p->sums[2]) / 4096, zoom = eye.zoom(p->distance);
+    const auto place = [&](int64_t sum, int32_t focal, int64_t centre) {
+        return float(double(sum) / 4096 * zoom * focal / 65536 + w * double(centre) / 65536);
+    };
+    const PgxpProjection projection = {
+        place(p->sums[0], eye.pose.focal_x, int64_t(int32_t(control[24])) + eye.pose.centre_x),
+        place(p->sums[1], eye.pose.focal_y, int64_t(int32_t(control[25])) + eye.pose.centre_y),
+        float(w), 1};
+    pgxp_gte_set_projection(&projection);
 }
 
 // The same place, worked out from the sums before anything was cut, where the console could do so.
@@ -164,6 +280,28 @@ static bool project_exactly(const GteProjection* p, int32_t* x, int32_t* y, int*
     return *kind == 2 || (*kind == 1 && pgxp_ppp_accept(*x, *y, p->point));
 }
 
+// The console tells the two sides of a triangle apart by its corners on the screen, which are cut
+// off at the edges. In space nothing is.
+int32_t gte_clip_for_eye(const CPUState* cpu, int32_t mac0) {
+    constexpr int SXY0 = 12;
+    PgxpProjection p[3];
+    if (!eye.pose.projective || !gpu_render_projective_enabled()) {
+        return mac0;
+    }
+    for (int i = 0; i < 3; ++i) {
+        if (!pgxp_get_gte_projection(i, cpu->gte_data[SXY0 + i], &p[i])) {
+            return mac0;
+        }
+    }
+    double side = 0;
+    for (int i = 0; i < 3; ++i) {
+        const PgxpProjection &a = p[i], &b = p[(i + 1) % 3], &c = p[(i + 2) % 3];
+        side += double(a.w) * (double(b.x) * c.y - double(b.y) * c.x);
+    }
+    const int sign = (side > 0) - (side < 0);
+    return sign != 0 && sign != (mac0 > 0) - (mac0 < 0) ? sign : mac0;
+}
+
 void gte_projection_end(const GteProjection* p) {
     gpu_ws_note_gte_sxy(int16_t(p->point), int16_t(p->point >> 16));
     if (g_gte_replaying) {
@@ -175,13 +313,16 @@ void gte_projection_end(const GteProjection* p) {
     if (g_pgxp_active) {
         int kind = 0;
         int32_t exact_x, exact_y;
-        if (project_exactly(p, &exact_x, &exact_y, &kind)) {
+        if (!p->projective && project_exactly(p, &exact_x, &exact_y, &kind)) {
             x = exact_x;
             y = exact_y;
         }
         pgxp_gte_push_sxy(x, y, p->depth, p->point);
         if (kind == 2) {
             pgxp_gte_mark_unclamped(float(p->sums[2] >> 12));
+        }
+        if (p->projective) {
+            remember_projection(p);
         }
     }
     gte_record_place(p->point, x, y, p->depth);

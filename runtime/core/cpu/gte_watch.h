@@ -62,6 +62,7 @@ void gte_projection_begin(GteProjection* p);  // translation and distance are kn
 void gte_projection_turn(GteProjection* p);   // the sums are
 void gte_projection_place(GteProjection* p);  // the position is
 void gte_projection_end(const GteProjection* p);
+int32_t gte_clip_for_eye(const CPUState* cpu, int32_t mac0);
 
 // And in core/cpu/gte_precision.cpp:
 void gte_record_place(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t depth);

@@ -15,7 +15,9 @@
 #include "core/cpu/traps.h"
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
+#include "core/time/frozen_time.h"
 #include "debug/hooks.h"
+#include "enhance/render_passes.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
 #include "support/environment.h"
@@ -299,6 +301,9 @@ int psx_sched_change_thread(CPUState* cpu, uint32_t target) {
         g_pc0_reason = PC0_REASON_SAME_THREAD;
         cpu->pc = 0;
         return THREAD_SWITCH_INLINE;
+    }
+    if (g_psx_render_pass_active) {
+        render_pass_leave("change to another guest thread");
     }
     if (psx_tcb_state(cpu, target) != TCB_STATUS_USED) {
         debug_server_log_thread_event(7, cpu, current, target, 0);

@@ -216,7 +216,9 @@ void check_in_netplay(CPUState* cpu) {
 }  // namespace
 
 void psx_check_interrupts(CPUState* cpu) {
-    if (g_psx_guest_time_frozen || g_ls_replay_active) {
+    if (g_psx_guest_time_frozen ||
+        g_ls_replay_active) {  // nothing is delivered: no block asks again
+        psx_quiet_until = psx_next_service_cycle;
         return;
     }
     if (psx_cycle_count >= psx_next_service_cycle) {  // a port was written since the last charge

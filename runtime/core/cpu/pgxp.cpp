@@ -16,14 +16,16 @@
 
 int g_pgxp_active = 0;
 PgxpState pgxp;
+TableUndo<PgxpValue> pgxp_undo;
 
 namespace {
 
-// One for each word of RAM, then of both arenas that mods have.
-constexpr size_t RAM_WORDS = 0x200000, MEMORY_VALUES = 0x440000;
-constexpr size_t PACKET_ARENA = RAM_WORDS, CODE_ARENA = 0x400000;
+// One for each word of RAM, then of both arenas that mods have, then of the scratchpad.
+constexpr size_t RAM_WORDS = 0x200000, MEMORY_VALUES = 0x440100;
+constexpr size_t PACKET_ARENA = RAM_WORDS, CODE_ARENA = 0x400000, SCRATCHPAD = 0x440000;
 PgxpValue* memory_values;  // made when first needed; pages that nobody writes to take no memory
-PgxpValue scratchpad_values[256];
+
+PgxpState state_before_pass;
 
 struct {
     int requested, cpu_mode, culling;
@@ -55,11 +57,11 @@ std::optional<bool> forced(const char* name) {
 
 PgxpValue* pgxp_slot(uint32_t address) {
     const uint32_t physical = address & 0x1FFFFFFF;
-    if ((address & 0x1FFFFC00) == 0x1F800000) {
-        return &scratchpad_values[address >> 2 & 0xFF];
-    }
     if (!memory_values) {
         return nullptr;
+    }
+    if ((address & 0x1FFFFC00) == 0x1F800000) {
+        return &memory_values[SCRATCHPAD | (address >> 2 & 0xFF)];
     }
     if (physical < PSX_RAM_CAPACITY) {
         return &memory_values[(physical & g_psx_ram_mask) >> 2];
@@ -109,7 +111,6 @@ void pgxp_invalidate_all() {
         if (memory_values) {
             madvise(memory_values, MEMORY_VALUES * sizeof(PgxpValue), MADV_DONTNEED);
         }
-        std::memset(scratchpad_values, 0, sizeof scratchpad_values);
         std::memset(pgxp.registers, 0, sizeof pgxp.registers);
         std::memset(pgxp.gte_data, 0, sizeof pgxp.gte_data);
         pgxp.generation = 1;
@@ -117,7 +118,7 @@ void pgxp_invalidate_all() {
 }
 
 void pgxp_invalidate_word(uint32_t address) {
-    if (PgxpValue* slot = g_pgxp_active ? pgxp_slot(address) : nullptr) {
+    if (PgxpValue* slot = g_pgxp_active ? pgxp_slot_to_change(address) : nullptr) {
         slot->generation = 0;
     }
 }
@@ -184,6 +185,24 @@ void pgxp_suppress_end() {
             pgxp_invalidate_all();
         }
         follow_switches();
+    }
+}
+
+// --- Render passes ---
+
+void pgxp_pass_begin() {
+    state_before_pass = pgxp;
+    if (make_memory_values()) {  // the pass may switch exact values on
+        pgxp_undo.begin(memory_values, MEMORY_VALUES);
+    }
+}
+
+void pgxp_pass_roll_back() {
+    const bool complete = pgxp_undo.roll_back();
+    pgxp = state_before_pass;
+    follow_switches();
+    if (!complete) {
+        pgxp_invalidate_all();
     }
 }
 

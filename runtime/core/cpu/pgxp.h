@@ -115,6 +115,7 @@ void pgxp_gte_set_projection(const PgxpProjection* projection);
 
 // Of SXY0 to SXY2 as they hold these words. 0: not known.
 int pgxp_get_gte_sxy_checked(int number, uint32_t word, int32_t* x_q16, int32_t* y_q16);
+int pgxp_get_gte_projection(int number, uint32_t word, PgxpProjection* projection);
 int pgxp_gte_nclip_precise(const uint32_t points[3], int64_t* area);
 
 // --- GPU ---

@@ -251,7 +251,7 @@ void psx_pgxp_load(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
         return;
     }
     PgxpValue& to = pgxp.registers[in.rt()];
-    PgxpValue* slot = pgxp_slot(address);
+    PgxpValue* slot = pgxp_slot_to_change(address);
     if (is_whole_word(opcode, address)) {
         if (slot) {
             pgxp_follow_word(*slot, value);
@@ -274,7 +274,7 @@ void psx_pgxp_load(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
 void psx_pgxp_store(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
     const Instruction in(word, 0);
     const uint32_t opcode = word >> 26;
-    PgxpValue* slot = pgxp_slot(address);
+    PgxpValue* slot = pgxp_slot_to_change(address);
     if (!slot) {
         return;
     }
@@ -310,14 +310,14 @@ void psx_pgxp_cop2(CPUState*, uint32_t word, uint32_t value, uint32_t address) {
     const Instruction in(word, 0);
     switch (word >> 26) {
         case 0x32:  // LWC2
-            if (PgxpValue* slot = pgxp_slot(address)) {
+            if (PgxpValue* slot = pgxp_slot_to_change(address)) {
                 pgxp_follow_word(*slot, value);
                 pgxp.gte_data[in.rt()] = pgxp_is_live(*slot) ? *slot : pgxp_unknown(value);
                 keep_fifo(in.rt());
             }
             return;
         case 0x3A:  // SWC2
-            if (PgxpValue* slot = pgxp_slot(address)) {
+            if (PgxpValue* slot = pgxp_slot_to_change(address)) {
                 *slot = moved(pgxp.gte_data[in.rt()], value);
             }
             return;

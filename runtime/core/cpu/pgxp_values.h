@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "core/cpu/pgxp.h"
+#include "core/cpu/table_undo.h"
 
 enum PgxpFlags : uint16_t {
     PGXP_X_VALID = 0x01,
@@ -57,6 +58,20 @@ inline PgxpValue pgxp_unknown(uint32_t word) {
 
 // The value beside an aligned word; null where memory has none.
 PgxpValue* pgxp_slot(uint32_t address);
+
+// The same for whoever changes it: render passes get the old one back.
+extern TableUndo<PgxpValue> pgxp_undo;
+inline PgxpValue* pgxp_slot_to_change(uint32_t address) {
+    PgxpValue* slot = pgxp_slot(address);
+    if (slot) {
+        pgxp_undo.keep(slot);
+    }
+    return slot;
+}
+
+// Around a render pass: what it changes here, switches too, is as before afterwards.
+void pgxp_pass_begin();
+void pgxp_pass_roll_back();
 
 // Brings a live value up to date with the word that is there now: halves that changed lose it.
 void pgxp_follow_word(PgxpValue& value, uint32_t word);

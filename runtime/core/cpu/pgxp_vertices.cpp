@@ -128,6 +128,15 @@ int pgxp_get_gte_sxy_checked(int number, uint32_t word, int32_t* x, int32_t* y) 
     return 1;
 }
 
+int pgxp_get_gte_projection(int number, uint32_t word, PgxpProjection* projection) {
+    const PgxpValue& point = pgxp.gte_data[SXY0 + number];
+    if (!is_whole(point, word) || !(point.flags & PGXP_HAS_PROJECTION)) {
+        return 0;
+    }
+    *projection = point.projection;
+    return 1;
+}
+
 int pgxp_gte_nclip_precise(const uint32_t points[3], int64_t* area) {
     int64_t x[3], y[3];
     for (int i = 0; i < 3; ++i) {
@@ -146,7 +155,7 @@ int pgxp_gte_nclip_precise(const uint32_t points[3], int64_t* area) {
 }
 
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
-    PgxpValue* slot = g_pgxp_active ? pgxp_slot(address) : nullptr;
+    PgxpValue* slot = g_pgxp_active ? pgxp_slot_to_change(address) : nullptr;
     if (slot && pgxp_is_live(pgxp.gte_data[reg & 31])) {
         pgxp.stats.stored++;
         *slot = pgxp.gte_data[reg & 31];

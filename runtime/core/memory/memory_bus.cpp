@@ -276,13 +276,19 @@ void write_recorded(uint32_t address, T value) {
     s.recording_access = false;
 }
 
-// An extra render pass has copies of RAM and scratchpad, and does not reach the devices.
+// RAM and scratchpad are put back after an extra render pass; most devices must not hear of it.
 template <typename T>
 void write_in_render_pass(uint32_t address, T value) {
+    const bool isolated = (*s.sr & PSX_SR_ISOLATE_CACHE) && !store_is_foreign();
+    if (is_ram(address) && !isolated) {
+        const uint32_t phys = address & g_psx_ram_mask;
+        forget_precise_word(phys);
+        store_le(g_psx_ram + phys, value);
+        return;
+    }
     if (psx_mod_memory_store_in_pass(address, value, sizeof(T))) {
         return;
     }
-    const bool isolated = (*s.sr & PSX_SR_ISOLATE_CACHE) && !store_is_foreign();
     if (isolated) {
         write_isolated(address, value);
     }
@@ -412,6 +418,14 @@ int psx_ram_8mb_active() {
 
 void memory_clear_low_boot_scratch() {
     memset(g_psx_ram, 0, 16);
+}
+
+int memory_host_store_depth() {
+    return s.host_store_depth;
+}
+
+void memory_set_host_store_depth(int depth) {
+    s.host_store_depth = depth;
 }
 
 uint32_t psx_read_word(uint32_t address) {

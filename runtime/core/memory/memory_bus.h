@@ -93,6 +93,10 @@ void psx_host_write_word(uint32_t address, uint32_t value);
 void psx_host_write_half(uint32_t address, uint32_t value);
 void psx_host_write_byte(uint32_t address, uint32_t value);
 
+// How many are under way, for whoever leaves one by a long jump.
+int memory_host_store_depth(void);
+void memory_set_host_store_depth(int depth);
+
 uint32_t psx_guest_read_word(uint32_t address);
 uint32_t psx_guest_read_half(uint32_t address);
 uint32_t psx_guest_read_byte(uint32_t address);

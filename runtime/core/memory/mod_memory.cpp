@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/memory/memory_bus.h"
-#include "core/time/fast_path_gates.h"
+#include "core/time/frozen_time.h"
 #include "support/bytes.h"
 
 uint64_t g_render_pass_mod_pages;

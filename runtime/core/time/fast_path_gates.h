@@ -29,7 +29,7 @@ typedef union PsxLoadGates {
 typedef union PsxStoreGates {
     uint32_t any;
     struct {
-        uint8_t render_pass;   // an extra render pass keeps them to itself
+        uint8_t unused;
         uint8_t counted;       // idle skip looks at g_guest_store_count and the last store
         uint8_t parity_trace;  // recorders of debug/hooks.h
         uint8_t card_trace;
@@ -59,7 +59,6 @@ PSX_C_END
 #define g_ds_recording (g_psx_load_gates.gate.shard_recording)
 #define g_ram_read_watch_active (g_psx_load_gates.gate.read_watch)
 #define g_dma_exec_depth (g_psx_load_gates.gate.dma_depth)
-#define g_psx_render_pass_active (g_psx_store_gates.gate.render_pass)
 #define g_psx_stores_counted (g_psx_store_gates.gate.counted)
 #define g_parity_trace_armed (g_psx_store_gates.gate.parity_trace)
 #define g_card_data_writes_armed (g_psx_store_gates.gate.card_trace)

@@ -7,6 +7,7 @@
 // advanced. Whenever the count reaches the deadline, the budget is looked at instead.
 
 int g_psx_guest_time_frozen;
+int g_psx_render_pass_active;
 
 namespace {
 
@@ -40,6 +41,7 @@ void end(const PsxFrozenTime& saved, bool restore_count) {
         psx_next_service_cycle = saved.next_service_cycle;
     }
     psx_in_device_service = saved.in_device_service;
+    psx_quiet_until = 0;
 }
 
 }  // namespace

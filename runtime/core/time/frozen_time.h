@@ -11,6 +11,10 @@ PSX_C_BEGIN
 
 extern int g_psx_guest_time_frozen;
 
+// An extra render pass runs (enhance/render_passes.h). Its stores into RAM take the short way, as
+// all of RAM is put back; everything else that it does goes through the memory bus, which looks.
+extern int g_psx_render_pass_active;
+
 // What `begin` sets aside; the caller keeps it until `end`.
 typedef struct PsxFrozenTime {
     uint64_t cycle_count;

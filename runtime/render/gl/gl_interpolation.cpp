@@ -9,6 +9,7 @@
 #include "frontend/frame_pacing.h"
 #include "frontend/picture/interpolation_schedule.h"
 #include "render/gl/gl_between.h"
+#include "render/gl/gl_generations.h"
 #include "render/gl/gl_shaders.h"
 #include "render/hw_operations.h"
 
@@ -74,9 +75,21 @@ void capture(const GlSurface& frame) {
 const GlSurface& blended(float weight) {
     const GlSurface &current = state.frames[state.newest],
                     &previous = state.frames[1 - state.newest];
-    if (state.known < 2 || weight >= 1 || settings.blend == BLEND_HOLD) {
-        return current;
+    const bool alone = state.known < 2 || weight >= 1 || settings.blend == BLEND_HOLD;
+    return alone ? current : gl_blend(previous, current, weight);
+}
+
+void wait_until(uint64_t time) {
+    const uint64_t second = SDL_GetPerformanceFrequency(), start = SDL_GetPerformanceCounter();
+    while (SDL_GetPerformanceCounter() < time) {
+        psx_host_wait_until(time, second, second);
     }
+    gl_generations_note_wait(SDL_GetPerformanceCounter() - start);
+}
+
+}  // namespace
+
+const GlSurface& gl_blend(const GlSurface& previous, const GlSurface& current, float weight) {
     if (!state.program) {
         state.program = gl_link_program(GL_WHOLE_VERTEX, BLEND_FRAGMENT);
     }
@@ -97,14 +110,26 @@ const GlSurface& blended(float weight) {
     return mixed;
 }
 
-void wait_until(uint64_t time) {
-    const uint64_t second = SDL_GetPerformanceFrequency();
-    while (SDL_GetPerformanceCounter() < time) {
-        psx_host_wait_until(time, second, second);
-    }
+bool gl_interpolation_holds() {
+    return settings.blend == BLEND_HOLD;
 }
 
-}  // namespace
+bool gl_between_schedule(double* next_present, double* period) {
+    *next_present = state.schedule.next_present;
+    *period = state.schedule.present_step;
+    return *period > 0;
+}
+
+bool gl_between_due(uint64_t* time) {
+    const double frame = state.schedule.begun_phase_end - state.schedule.phase_start;
+    const double latest = state.schedule.begun_phase_end + frame;
+    return frame > 0 && frame_interpolation_schedule_due(
+                            &state.schedule, SDL_GetPerformanceCounter(), time, uint64_t(latest));
+}
+
+void gl_between_consume() {
+    frame_interpolation_schedule_consume(&state.schedule);
+}
 
 void gl_renderer_set_interpolation(int on, int blend, double host_rate, double present_rate,
                                    double guest_rate) {
@@ -165,11 +190,11 @@ int gl_renderer_interpolation_owns_cadence() {
 
 GlInterpolationStats gl_renderer_interpolation_stats() {
     return {settings.enabled,   settings.suspended,    state.known,         settings.follows_flips,
-            settings.host_rate, settings.present_rate, state.flips.cadence, state.presents,
-            state.captures,     state.duplicates};
+            settings.host_rate, settings.present_rate, settings.guest_rate, state.flips.cadence,
+            state.presents,     state.captures,        state.duplicates};
 }
 
-bool gl_show_between(const GlSurface& frame, bool is_new,
+bool gl_show_between(const GlSurface& frame, const PixelRect& displayed, bool is_new,
                      void (*show)(const GlSurface& frame, const void* moment), const void* moment) {
     if (!gl_renderer_interpolation_owns_cadence()) {
         return false;
@@ -189,13 +214,20 @@ bool gl_show_between(const GlSurface& frame, bool is_new,
             settings.guest_rate, settings.present_rate, from, to)) {
         return false;
     }
+    if (taken) {
+        gl_generations_flip(displayed, state.schedule.phase_start,
+                            state.schedule.begun_phase_end - state.schedule.phase_start);
+    }
     const uint64_t before = state.presents;
     uint64_t time;
     float weight;
     while (frame_interpolation_schedule_next(&state.schedule, SDL_GetPerformanceCounter(), &time,
                                              &weight)) {
         wait_until(time);
-        show(blended(weight), moment);
+        const uint64_t start = SDL_GetPerformanceCounter();
+        const GlSurface* drawn = gl_generation_frame(time);
+        show(drawn ? *drawn : blended(weight), moment);
+        gl_generations_note_present(SDL_GetPerformanceCounter() - start);
         ++state.presents;
     }
     if (state.presents == before) {  // too late for all of them

@@ -23,7 +23,7 @@ int gl_renderer_interpolation_owns_cadence(void);
 
 typedef struct GlInterpolationStats {
     int enabled, suspended, frames, source;  // `frames`: 0 to 2 are known
-    double host_rate, present_rate;
+    double host_rate, present_rate, guest_rate;
     uint32_t vblanks_per_frame;
     uint64_t presents, captures, duplicates;
 } GlInterpolationStats;

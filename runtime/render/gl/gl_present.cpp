@@ -20,7 +20,9 @@
 #include "render/gl/gl_between.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
+#include "render/gl/gl_eyes.h"
 #include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_passes.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_scale_change.h"
@@ -44,6 +46,10 @@ struct Present {
     bool has_frame = false;
     PixelRect picture = {};  // where in it the game's picture is
 
+    // What it shows, when that came from the card.
+    VramPicture source = {};
+    PixelRect part = {0, 0, -1, -1};
+
     // Textures alone: the last picture that the CPU made, and the one around the game's.
     GlSurface image, bezel;
     bool film = false;
@@ -66,6 +72,7 @@ PixelRect fit_display(bool force_4_3) {
 
 // What it is like when a present is asked for. The render thread draws it a little later.
 struct Moment : HwMoment {
+    const GlEyePair* eyes = nullptr;   // shown in the game's picture's place
     int width = 0, height = 0;         // of the window
     std::optional<GlMessages> copies;  // for the render thread
 };
@@ -160,7 +167,7 @@ void show(const GlSurface& frame, const void* moment) {
 void show_frame(const Moment& moment, bool of_vram, bool blends = false, bool is_new = true) {
     present.has_frame = true;
     hw_note_presented(of_vram, moment);
-    if (!blends || !gl_show_between(present.frame, is_new, show, &moment)) {
+    if (!blends || !gl_show_between(present.frame, present.part, is_new, show, &moment)) {
         show(present.frame, &moment);
     }
     gl_take_pending_scale();
@@ -230,6 +237,20 @@ PixelRect compose(const GlSurface& frame, const Source& source, const VramPictur
     return target;
 }
 
+// One beside the other, in the place of the game's picture.
+void show_eyes(const Moment& moment) {
+    const GlSurface& frame = present.frame;
+    const GlPictureOptions& options = gl_picture_options;
+    const PixelRect target =
+        gl_eyes_are_players()
+            ? hw_fit(frame.width, frame.height, 8, 3)
+            : hw_fit(frame.width, frame.height, 2 * options.aspect_width, options.aspect_height);
+    begin_frame(frame);
+    gl_eyes_draw(moment.eyes, target);
+    note_composed(target.width(), target.height(), target);
+    show_frame(moment, true);
+}
+
 // Composes the picture, and shows it unless it is to be held back. False: there is no wide one.
 bool present_from_card(const VramPicture& picture, const Moment& moment, bool hold = false) {
     const HwWidePicture wide = picture.wide ? hw_wide_picture(picture.x) : HwWidePicture();
@@ -248,6 +269,12 @@ bool present_from_card(const VramPicture& picture, const Moment& moment, bool ho
         note_in_timeline(GPU_TIMELINE_PRESENT_SKIP, x, y);
         return true;
     }
+    if (moment.eyes) {
+        show_eyes(moment);
+        return true;
+    }
+    present.source = picture;
+    present.part = part;
     const PixelRect target = compose(
         present.frame, picture.wide ? find_wide(wide, part) : find_in_vram(part), picture, false);
     note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
@@ -302,18 +329,33 @@ void present_recorded(VramPicture picture, Moment* moment) {
 bool show_vram(const VramPicture& picture) {
     if (!hw_thread_draws()) {
         Moment moment;
-        return begin_now(&moment) ? present_from_card(picture, moment) : !picture.wide;
+        if (!begin_now(&moment)) {
+            return !picture.wide;
+        }
+        moment.eyes = gl_eyes_for(picture.width, picture.height);
+        return present_from_card(picture, moment);
     }
     if (picture.wide && !hw_wide_is_expected(picture.x)) {
         return false;
     }
     auto* moment = new Moment(this_moment());
+    moment->eyes = gl_eyes_for(picture.width, picture.height);
     moment->copies = gl_take_messages(fit_display(moment->width, moment->height));
     rt_record<present_recorded>(picture, moment);
     return true;
 }
 
 }  // namespace
+
+const GlSurface& gl_compose_between(const GlSurface& picture) {
+    const PixelRect texels = {0, 0, picture.width - 1, picture.height - 1};
+    compose(present.frame, {&picture, texels, gl_in_picture(present.part)}, present.source, true);
+    return present.frame;
+}
+
+void gl_show_extra(const GlSurface& frame) {
+    show(frame, this_moment(), true);
+}
 
 bool gl_show_held() {
     const std::unique_ptr<Moment> moment = std::move(held.moment);
@@ -434,6 +476,7 @@ int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {
 }
 
 void gl_present_end() {
+    gl_passes_end();
     gl_interpolation_end();
     held = {};
     gpu_fmv_hd_shutdown();

@@ -9,6 +9,12 @@
 
 extern const Presenter GL_PRESENTER;
 
+// For pictures between two of the game's: puts one into the window's frame as the last of those
+// was, and shows such a frame at once. Private to render/gl.
+struct GlSurface;
+const GlSurface& gl_compose_between(const GlSurface& picture);
+void gl_show_extra(const GlSurface& frame);
+
 PSX_C_BEGIN
 
 // `linear` scales smoothly, `force_4_3` ignores the display aspect.

@@ -1,0 +1,224 @@
+#include "enhance/pass_checkpoint.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <vector>
+
+#include "core/code/code_coherence.h"
+#include "core/code/guest_spans.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/guest_nesting.h"
+#include "core/cpu/interpreter.h"
+#include "core/cpu/interrupts.h"
+#include "core/cpu/render_pose.h"
+#include "core/memory/memory_bus.h"
+#include "core/memory/mod_memory.h"
+#include "core/time/instruction_cache.h"
+#include "core/time/root_counters.h"
+#include "gpu/dma.h"
+#include "gpu/gpu_snapshot.h"
+#include "guest/dispatch_state.h"
+#include "mods/mod_hooks.h"
+#include "state/state_sections.h"
+
+namespace {
+
+// Where the host stands among guest code that calls host code that calls guest code. Returning
+// functions bring it back by themselves; a long jump does not.
+struct Nesting {
+    GuestNesting guest;
+    int dma_depth, host_stores;
+    int32_t dma_channel;
+    uint32_t dma_madr, dma_bcr, dma_initiator;
+    DirtyRamLoadDelay load_delay;
+    PsxModEntryContext mod;
+    uint32_t host_calls;
+    GuestSpan span;
+
+    static Nesting now() {
+        Nesting n;
+        n.guest = guest_nesting_take();
+        guest_nesting_put(n.guest);
+        n.dma_depth = g_dma_exec_depth;
+        n.host_stores = memory_host_store_depth();
+        n.dma_channel = g_dma_cur_ch;
+        n.dma_madr = g_dma_cur_madr;
+        n.dma_bcr = g_dma_cur_bcr;
+        n.dma_initiator = g_dma_initiator_pc;
+        dirty_ram_ld_delay_save(&n.load_delay);
+        mod_runtime_function_entry_context_save(&n.mod);
+        n.host_calls = psx_snapshot_host_call_depth();
+        n.span = g_guest_span;
+        return n;
+    }
+
+    void put_back() const {
+        guest_nesting_put(guest);
+        g_dma_exec_depth = int8_t(dma_depth);
+        memory_set_host_store_depth(host_stores);
+        g_dma_cur_ch = dma_channel;
+        g_dma_cur_madr = dma_madr;
+        g_dma_cur_bcr = dma_bcr;
+        g_dma_initiator_pc = dma_initiator;
+        dirty_ram_ld_delay_restore(&load_delay);
+        mod_runtime_function_entry_context_restore(&mod);
+        psx_snapshot_host_call_restore(host_calls);
+        g_guest_span = span;
+    }
+};
+
+struct Checkpoint {
+    std::unique_ptr<uint8_t[]> ram;
+    uint32_t ram_capacity = 0, ram_size = 0;
+    uint8_t scratchpad[PSX_SCRATCHPAD_BYTES];
+    uint32_t instruction_cache[PSX_ICACHE_SLOTS];
+    uint32_t dirty_pages[CODE_PAGE_COUNT / 32];
+    CPUState cpu;
+    uint32_t irq_status, irq_mask, cycles_since_vblank;
+    TimersSnapshot timers;
+    uint64_t stores, port_accesses;
+    uint32_t last_store_pc, function;
+    Nesting nesting;
+    RenderPose pose;
+} s;
+
+struct Hash {
+    uint64_t value = 0x14650FB0739D0383;
+
+    void add(uint64_t word) { value = (value ^ word) * 0x100000001B3; }
+    void add(const void* data, size_t size) {
+        const uint8_t* from = static_cast<const uint8_t*>(data);
+        for (; size >= 8; from += 8, size -= 8) {
+            uint64_t word;
+            std::memcpy(&word, from, 8);
+            add(word);
+        }
+        for (; size > 0; ++from, --size) {
+            add(uint64_t(*from));
+        }
+    }
+};
+
+}  // namespace
+
+const char* pass_checkpoint_save(const CPUState& cpu, bool again) {
+    if (!again || s.ram_size != g_psx_ram_size) {
+        if (s.ram_capacity < g_psx_ram_size) {
+            s.ram.reset(new (std::nothrow) uint8_t[g_psx_ram_size]);
+            s.ram_capacity = s.ram ? g_psx_ram_size : 0;
+        }
+        if (!s.ram) {
+            return "checkpoint_ram";
+        }
+        s.ram_size = g_psx_ram_size;
+        std::memcpy(s.ram.get(), g_psx_ram, s.ram_size);
+        std::memcpy(s.scratchpad, g_psx_scratchpad, sizeof s.scratchpad);
+        std::memcpy(s.instruction_cache, g_psx_icache_tv, sizeof s.instruction_cache);
+        std::memcpy(s.dirty_pages, dirty_ram_get_bitmap(), sizeof s.dirty_pages);
+        s.cpu = cpu;
+        s.irq_status = i_stat;
+        s.irq_mask = i_mask;
+        s.cycles_since_vblank = interrupts_get_cycles_since_vblank();
+        timers_get_snapshot(&s.timers);
+        s.stores = g_guest_store_count;
+        s.port_accesses = g_mmio_access_count;
+        s.last_store_pc = g_debug_last_store_pc;
+        s.function = g_debug_current_func_addr;
+        s.nesting = Nesting::now();
+        gte_render_pose_get(&s.pose);
+    }
+    if (!gpu_pass_checkpoint_save()) {
+        return "checkpoint_gpu";
+    }
+    gte_precision_checkpoint_begin();
+    return nullptr;
+}
+
+void pass_checkpoint_restore(CPUState& cpu) {
+    gpu_pass_checkpoint_restore();
+    timers_set_snapshot(&s.timers);
+    interrupts_set_cycles_since_vblank(s.cycles_since_vblank);
+    i_stat = s.irq_status;
+    i_mask = s.irq_mask;
+    std::memcpy(g_psx_ram, s.ram.get(), s.ram_size);
+    std::memcpy(g_psx_scratchpad, s.scratchpad, sizeof s.scratchpad);
+    std::memcpy(g_psx_icache_tv, s.instruction_cache, sizeof s.instruction_cache);
+    if (std::memcmp(s.dirty_pages, dirty_ram_get_bitmap(), sizeof s.dirty_pages) != 0) {
+        dirty_ram_set_bitmap_words(s.dirty_pages, CODE_PAGE_COUNT / 32);
+    }
+    cpu = s.cpu;
+    psx_irq_refresh_cause_ip2();
+    g_guest_store_count = s.stores;
+    g_mmio_access_count = s.port_accesses;
+    g_debug_last_store_pc = s.last_store_pc;
+    g_debug_current_func_addr = s.function;
+    s.nesting.put_back();
+    gte_render_pose_set(&s.pose);
+    render_pass_mod_arenas_rollback();
+    gte_precision_checkpoint_rollback();
+}
+
+uint64_t pass_state_hash(const CPUState& cpu) {
+    Hash hash;
+    std::vector<uint8_t> bytes;
+    for (const StateSection& section : state_sections()) {
+        if (section.id == SECTION_VRAM || section.id == SECTION_PLUGINS) {
+            continue;  // the renderer compares the one, and the other is the plugins' own
+        }
+        bytes.assign(section.bytes(), 0);
+        if (!bytes.empty() && section.write(bytes.data(), cpu)) {
+            hash.add(bytes.data(), bytes.size());
+        }
+    }
+    hash.add(gpu_pass_state_hash());
+    return hash.value;
+}
+
+bool pass_nesting_is_balanced() {
+    char text[192];
+    return pass_describe_nesting(text, sizeof text) == 0;
+}
+
+int pass_describe_nesting(char* text, int size) {
+    const Nesting now = Nesting::now(), &saved = s.nesting;
+    int length = 0, differences = 0;
+    text[0] = '\0';
+    const auto tell = [&](bool differs, const char* format, auto... values) {
+        if (differs) {
+            char entry[64];
+            std::snprintf(entry, sizeof entry, format, values...);
+            length += std::snprintf(text + std::min(length, size - 1),
+                                    size_t(size - std::min(length, size - 1)), "%s%s",
+                                    differences ? ", " : "", entry);
+            ++differences;
+        }
+    };
+    const auto tell_depth = [&](const char* name, int depth, int before) {
+        tell(depth != before, "%s %+d", name, depth - before);
+    };
+    const GuestNesting &guest = now.guest, &outer = saved.guest;
+    tell_depth("dispatch", guest.dispatch_depth, outer.dispatch_depth);
+    tell_depth("call unit", guest.native_overlay_units, outer.native_overlay_units);
+    const OverlayNesting &overlays = guest.native_overlays, &outer_overlays = outer.native_overlays;
+    tell(overlays.innermost != outer_overlays.innermost, "shard stack");
+    tell(overlays.flush_pending_cycles != outer_overlays.flush_pending_cycles, "shard cycle hook");
+    tell_depth("DMA depth", now.dma_depth, saved.dma_depth);
+    tell_depth("host store depth", now.host_stores, saved.host_stores);
+    tell(guest.interpreter_active != outer.interpreter_active, "interpreter flag");
+    tell(guest.precise_mode != outer.precise_mode, "precise flag");
+    tell(guest.exec_phase != outer.exec_phase, "exec phase %d->%d", guest.exec_phase,
+         outer.exec_phase);
+    tell(now.load_delay.active != saved.load_delay.active, "pending load");
+    tell_depth("mod entries", now.mod.hook_depth + now.mod.replacement_depth,
+               saved.mod.hook_depth + saved.mod.replacement_depth);
+    tell(now.mod.plugin != saved.mod.plugin, "mod owner");
+    tell(now.mod.cpu != saved.mod.cpu, "mod completion context");
+    tell(now.host_calls != saved.host_calls, "host adapter depth %u->%u", saved.host_calls,
+         now.host_calls);
+    tell(now.span.lo != saved.span.lo || now.span.hi != saved.span.hi, "guest span");
+    return differences;
+}

@@ -1,0 +1,57 @@
+// Pictures for two eyes, or for the two players of a match: drawn one after the other by render
+// passes, published together, and shown side by side instead of the game's own picture while they
+// are fresh. Two pairs take turns, so that one can be shown while the next is made. Emulation
+// thread only, but for what the presenter calls.
+#pragma once
+
+#include <cstdint>
+
+#include "gpu/pixel_rect.h"
+#include "render/gl/gl_state.h"
+
+enum EyesShown : uint32_t { EYES_OFF, EYES_STEREO, EYES_LOCAL };
+
+// ---- The pair being drawn ----
+
+void gl_renderer_stereo_stage_reset();
+bool gl_eye_capture(int eye, const PixelRect& area);  // what stands there now
+
+// False unless both eyes are there. `views` are the offsets that they were drawn with.
+bool gl_renderer_stereo_publish(uint64_t pair_id, uint64_t guest_cycle, const int32_t views[2][3]);
+
+// Both pictures at this size, the left one first, as rows of RGBA. False unless both are there.
+bool gl_renderer_stereo_stage_readback_pair(int width, int height, void* pixels);
+
+// ---- Showing them ----
+
+int gl_renderer_stereo_set_presentation(uint32_t mode);  // 0 for a mode that there is not
+int gl_renderer_local_pair_set_presentation(int on);
+
+// The published pair in place of a display of this size; null when that is to be shown itself. The
+// emulation thread asks, the thread that presents draws.
+struct GlEyePair;
+const GlEyePair* gl_eyes_for(int width, int height);
+bool gl_eyes_are_players();  // each half is a whole 4:3 picture
+void gl_eyes_draw(const GlEyePair* pair, const PixelRect& target);
+
+// ---- Reports ----
+
+struct GlEyesDiag {
+    uint64_t pair_id, guest_cycle, presents;
+    uint32_t valid, staged_mask, mode;
+    int32_t width, height;
+};
+GlEyesDiag gl_renderer_stereo_diag();
+
+// The next pairs also go to PNG files in the folder; none when it is null or the count is not
+// positive. At most 100, and as many records are kept.
+void gl_renderer_stereo_dump_arm(const char* folder, int count);
+struct GlEyesRecord {
+    uint64_t pair_id, guest_cycle;
+    uint32_t width, height;
+    int32_t views[2][3];
+};
+int gl_renderer_stereo_capture_records(GlEyesRecord* records, int most);
+
+void gl_eyes_reset();
+void gl_eyes_end();  // the context is about to go

@@ -1,0 +1,404 @@
+#include "render/gl/gl_generations.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/cpu/interrupts.h"
+#include "core/time/cycles.h"
+#include "core/time/frame_count.h"
+#include "enhance/pass_plan.h"
+#include "render/gl/gl_between.h"
+#include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_pass_surface.h"
+#include "render/gl/gl_present.h"
+#include "render/render_thread.h"
+#include "support/png.h"
+
+// A plan's first pass opens a generation: the frame that stands in the rectangle, then one picture
+// for each pass, ordered by their phases. When the game shows that frame the generation is
+// promoted, and its pictures follow at their times.
+
+namespace {
+
+constexpr int GENERATIONS = 3;
+constexpr uint32_t MOST_IMAGES = MOST_PASSES + 1;
+constexpr uint64_t MOST_BYTES = uint64_t(1) << 28, BYTES_PER_PIXEL = 12;  // in all generations
+
+struct Generation {
+    bool valid = false, promoted = false;
+    uint64_t serial = 0, guest_cycle = 0;
+    PixelRect area = {0, 0, -1, -1};
+    int scale = 0;
+    uint32_t frames = 1;      // of the game that it fills
+    bool flip_shown = false;  // it was drawn into the buffer that is shown next
+    double time = 0, span = 0;
+
+    uint32_t count = 0;
+    uint32_t phases[MOST_IMAGES] = {};
+    PassSurface images[MOST_IMAGES];
+};
+
+struct {
+    Generation generations[GENERATIONS];
+    int current = 0;
+    uint64_t serial = 0;
+    bool flip_shown = false;
+
+    PassCostModel cost;
+    int cost_width = 0, cost_height = 0;
+    uint32_t surfaces_at_begin = 0;
+
+    // Since the last plan, in ticks.
+    uint64_t waited = 0, presented = 0, prior_passes = 0;
+    uint32_t flips = 0;
+    double present_mean = 0;
+    double last_flip = 0;
+
+    GlGenerationsDiag diag = {};
+    GlPassPlanDiag plan = {};
+
+    std::string dump_folder;
+    int dumps_left = 0;
+    uint64_t dumps = 0;
+} s;
+
+Generation& current() {
+    return s.generations[s.current];
+}
+
+// How many pictures of this size fit.
+uint32_t most_images(int width, int height) {
+    const uint64_t bytes = uint64_t(width) * uint64_t(height) * BYTES_PER_PIXEL;
+    return bytes ? uint32_t(std::min<uint64_t>(MOST_IMAGES, MOST_BYTES / bytes)) : 0;
+}
+
+bool capture(Generation& generation, uint32_t at, RenderPassGlDiag& diag) {
+    const PixelRect part = gl_in_picture(generation.area);
+    if (at >= most_images(part.width(), part.height())) {
+        diag.resource = "generation_slot_cap";
+        return false;
+    }
+    diag.resource = "generation_texture";
+    if (!pass_copy_picture(generation.area, generation.images[at], diag)) {
+        return false;
+    }
+    diag.resource = nullptr;
+    return true;
+}
+
+void describe(const Generation& generation, RenderPassGlDiag& diag) {
+    diag.generation = s.current;
+    diag.valid = generation.valid;
+    diag.promoted = generation.promoted;
+    diag.capture_w = generation.area.width() * gl_state.scale;
+    diag.capture_h = generation.area.height() * gl_state.scale;
+    const PixelRect& area = generation.area;
+    const int rect[4] = {area.x0, area.y0, area.width(), area.height()};
+    std::copy_n(rect, 4, diag.generation_rect);
+}
+
+void open(const GlPass& pass) {
+    uint32_t used = 0;
+    uint64_t serials[GENERATIONS];
+    for (int i = 0; i < GENERATIONS; ++i) {
+        used |= uint32_t(s.generations[i].valid) << i;
+        serials[i] = s.generations[i].serial;
+    }
+    // What is on the screen stays: the promoted one is the current one until the next flip.
+    s.current = render_pass_generation_write(s.current, used, serials, GENERATIONS);
+    Generation& generation = current();
+    generation.valid = generation.promoted = false;
+    generation.serial = ++s.serial;
+    generation.guest_cycle = psx_cycle_count;
+    generation.area = {pass.x, pass.y, pass.x + pass.w - 1, pass.y + pass.h - 1};
+    generation.scale = gl_state.scale;
+    generation.frames = std::max(pass.frames, 1u);
+    generation.flip_shown = s.flip_shown;
+    generation.count = 0;
+}
+
+void dump(Generation& generation) {
+    ++s.dumps;
+    for (uint32_t i = 0; i < generation.count && s.dumps_left > 0; ++i, --s.dumps_left) {
+        const GlSurface& from = generation.images[i].color;
+        std::vector<uint8_t> pixels(size_t(from.width) * size_t(from.height) * 4);
+        gl.BindFramebuffer(GL_FRAMEBUFFER, from.framebuffer);
+        gl.ReadPixels(0, 0, from.width, from.height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        for (size_t at = 3; at < pixels.size(); at += 4) {
+            pixels[at] = 255;
+        }
+        char file[48];
+        std::snprintf(file, sizeof file, "/g%03llu_%02u_a%05u.png", (unsigned long long)s.dumps, i,
+                      generation.phases[i]);
+        write_png(s.dump_folder + file, pixels.data(), uint32_t(from.width), uint32_t(from.height),
+                  4);
+    }
+}
+
+double frequency() {
+    return double(SDL_GetPerformanceFrequency());
+}
+double milliseconds(double ticks) {
+    return ticks * 1000 / frequency();
+}
+
+bool is_too_old(const Generation& generation) {
+    constexpr uint64_t PATIENCE = 4;
+    return psx_cycle_count - generation.guest_cycle >
+           PATIENCE * generation.frames * g_psx_vblank_cycles;
+}
+
+int find_generation_for(const PixelRect& displayed) {
+    uint32_t matching = 0;
+    uint64_t serials[GENERATIONS];
+    for (int i = 0; i < GENERATIONS; ++i) {
+        Generation& generation = s.generations[i];
+        generation.valid = generation.valid && !is_too_old(generation);
+        const PixelRect& area = generation.area;
+        const bool same_place = area.x0 == displayed.x0 && area.y0 == displayed.y0;
+        const bool matches =
+            generation.valid && !generation.promoted && generation.scale == gl_state.scale &&
+            area.width() == displayed.width() && area.height() == displayed.height() &&
+            same_place == !generation.flip_shown;
+        matching |= uint32_t(matches) << i;
+        serials[i] = generation.serial;
+    }
+    return render_pass_generation_oldest(matching, serials, GENERATIONS);
+}
+
+}  // namespace
+
+// ---- Planning ----
+
+uint32_t gl_renderer_pass_plan(uint32_t frames, uint32_t offset_frames, uint32_t* phases,
+                               uint32_t capacity, uint32_t* offered) {
+    static const double fraction = [] {
+        constexpr int USUAL = 80, SMALLEST = 5, LARGEST = 100;  // percent
+        const char* text = std::getenv("PSX_RENDER_PASS_BUDGET");
+        const int asked = text ? std::atoi(text) : USUAL;
+        return (asked >= SMALLEST && asked <= LARGEST ? asked : USUAL) / 100.0;
+    }();
+    const double idle = double(std::exchange(s.waited, 0));
+    const double presented = double(std::exchange(s.presented, 0));
+    const double prior = double(std::exchange(s.prior_passes, 0));
+    const uint32_t flips = std::exchange(s.flips, 0);
+    const uint64_t plans = s.plan.plans + 1, without_credit = s.plan.zero_credit_refusals;
+    s.plan = {.plans = plans,
+              .frame = s_frame_count,
+              .zero_credit_refusals = without_credit,
+              .idle_ms = milliseconds(idle),
+              .present_ms = milliseconds(presented),
+              .prior_pass_ms = milliseconds(prior)};
+
+    double next_present, period;
+    const GlInterpolationStats between = gl_renderer_interpolation_stats();
+    if (!phases || capacity == 0 || flips == 0 || s.last_flip <= 0 || between.guest_rate <= 0 ||
+        !gl_between_schedule(&next_present, &period)) {
+        return 0;
+    }
+    const double frame = frequency() / between.guest_rate;
+    PassPlanInputs in = {.first_present = next_present,
+                         .period = period,
+                         .span_start = s.last_flip + offset_frames * frame,
+                         .span_length = frames * frame,
+                         .cost = render_pass_cost_estimate(s.cost),
+                         .budget = 0,
+                         .most = std::min(capacity, MOST_PASSES)};
+    const double spare = std::max(idle + presented - 2 * s.present_mean, 0.0);
+    in.budget = render_pass_budget(spare, prior, in.span_length, fraction);
+    uint32_t planned = render_pass_plan_phases(in, phases, offered);
+    if (*offered && render_pass_cost_note_plan(s.cost)) {
+        ++s.diag.cost_rewarms;
+        in.cost = 0;
+        planned = render_pass_plan_phases(in, phases, offered);
+    }
+    s.plan.present_reserve_ms = milliseconds(2 * s.present_mean);
+    s.plan.spare_ms = milliseconds(spare);
+    s.plan.frame_ms = milliseconds(frame);
+    s.plan.cost_ms = milliseconds(in.cost);
+    s.plan.budget_ms = milliseconds(in.budget);
+    s.plan.wanted = *offered;
+    s.plan.planned = planned;
+    s.plan.zero_credit_refusals += *offered && !planned && in.budget <= 0;
+    return planned;
+}
+
+void gl_renderer_pass_note_cost(double ticks) {
+    const PixelRect part = gl_in_picture(current().area);
+    if (part.width() != s.cost_width || part.height() != s.cost_height) {
+        s.cost = {};
+        s.cost_width = part.width();
+        s.cost_height = part.height();
+    }
+    render_pass_cost_add(s.cost, pass_surfaces_made() != s.surfaces_at_begin, ticks);
+    s.prior_passes += uint64_t(ticks);
+}
+
+void gl_renderer_pass_set_flip_shown(bool on) {
+    s.flip_shown = on;
+}
+
+void gl_renderer_pass_service_presents() {
+    uint64_t time;
+    while (gl_renderer_pass_unavailable(GL_PASS_BETWEEN) == PASS_READY && gl_between_due(&time)) {
+        const GlSurface* frame = gl_generation_frame(time);
+        if (!frame) {
+            return;
+        }
+        gl_show_extra(*frame);
+        gl_between_consume();
+        ++s.diag.early_presents;
+    }
+}
+
+// ---- The passes themselves ----
+
+bool gl_generations_possible() {
+    const GlInterpolationStats between = gl_renderer_interpolation_stats();
+    return between.enabled && !between.suspended && between.source && !rt_running();
+}
+
+bool gl_generation_begin(const GlPass& pass, RenderPassGlDiag& diag) {
+    s.surfaces_at_begin = pass_surfaces_made();
+    if (pass.opens_generation) {
+        open(pass);
+        Generation& generation = current();
+        describe(generation, diag);
+        if (!capture(generation, 0, diag)) {
+            diag.reason = "generation_reserve";
+            return false;
+        }
+        generation.phases[0] = 0;
+        generation.count = 1;
+        generation.valid = true;
+        return true;
+    }
+    const Generation& generation = current();
+    describe(generation, diag);
+    const PixelRect area = {pass.x, pass.y, pass.x + pass.w - 1, pass.y + pass.h - 1};
+    if (!generation.valid || generation.promoted || generation.area != area ||
+        generation.scale != gl_state.scale) {
+        diag.reason = "generation_state";
+        return false;
+    }
+    return true;
+}
+
+void gl_generation_add(const PixelRect&, uint32_t phase) {
+    Generation& generation = current();
+    RenderPassGlDiag diag = {};
+    if (!generation.valid || generation.promoted || generation.count >= MOST_IMAGES ||
+        !capture(generation, generation.count, diag)) {
+        return;
+    }
+    uint32_t at = generation.count++;
+    generation.phases[at] = phase;
+    for (; at > 1 && generation.phases[at - 1] > phase; --at) {
+        std::swap(generation.phases[at], generation.phases[at - 1]);
+        std::swap(generation.images[at], generation.images[at - 1]);
+    }
+}
+
+// ---- Showing them ----
+
+void gl_generations_flip(const PixelRect& displayed, double time, double length) {
+    ++s.flips;
+    s.last_flip = time;
+    const int found = find_generation_for(displayed);
+    if (found < 0) {
+        s.diag.unmatched_flips += current().valid;
+        current().valid = false;
+        return;
+    }
+    s.current = found;
+    Generation& generation = current();
+    generation.promoted = true;
+    generation.time = time;
+    generation.span = length * generation.frames;
+    RenderPassGlDiag diag = {};
+    if (!generation.flip_shown) {  // the frame may have got its last strokes since
+        capture(generation, 0, diag);
+    }
+    ++s.diag.promotions;
+    if (s.dumps_left > 0) {
+        dump(generation);
+    }
+}
+
+const GlSurface* gl_generation_frame(uint64_t time) {
+    constexpr double LATE = 65.0 / 64;
+    Generation& generation = current();
+    if (!generation.valid || !generation.promoted || generation.span <= 0 ||
+        generation.scale != gl_state.scale) {
+        return nullptr;
+    }
+    const double x = (double(time) - generation.time) / generation.span;
+    PassChoice choice;
+    if (!render_pass_gen_select(generation.phases, generation.count, gl_interpolation_holds(), x,
+                                &choice)) {
+        generation.valid = false;
+        ++s.diag.expired;
+        return nullptr;
+    }
+    const GlSurface& lower = generation.images[choice.lower].color;
+    const GlSurface& picture =
+        choice.weight > 0
+            ? gl_blend(lower, generation.images[choice.upper].color, float(choice.weight))
+            : lower;
+    ++s.diag.pass_presents;
+    s.diag.blended_presents += choice.lower != choice.upper;
+    s.diag.late_presents += x > LATE;
+    return &gl_compose_between(picture);
+}
+
+void gl_generations_note_wait(uint64_t ticks) {
+    s.waited += ticks;
+}
+
+void gl_generations_note_present(uint64_t ticks) {
+    s.presented += ticks;
+    s.present_mean = render_pass_ema(s.present_mean, double(ticks));
+}
+
+// ---- Reports ----
+
+GlGenerationsDiag gl_renderer_pass_diag() {
+    GlGenerationsDiag diag = s.diag;
+    diag.cost_us = uint64_t(milliseconds(render_pass_cost_estimate(s.cost)) * 1000);
+    diag.frame_images = current().valid ? current().count : 0;
+    for (const Generation& generation : s.generations) {
+        for (const PassSurface& image : generation.images) {
+            diag.textures += image.color.texture != 0;
+            diag.texture_bytes += uint64_t(image.color.width) * uint64_t(image.color.height) * 4;
+        }
+    }
+    return diag;
+}
+
+GlPassPlanDiag gl_renderer_pass_plan_diag() {
+    return s.plan;
+}
+
+void gl_renderer_pass_dump_arm(const char* folder, int count) {
+    s.dump_folder = folder ? folder : "";
+    s.dumps_left = s.dump_folder.empty() ? 0 : std::max(count, 0);
+}
+
+void gl_generations_reset() {
+    for (Generation& generation : s.generations) {
+        generation.valid = false;
+    }
+    s.flip_shown = false;
+}
+
+void gl_generations_end() {
+    for (Generation& generation : s.generations) {
+        generation = {};
+    }
+}

@@ -1,0 +1,57 @@
+// Pictures between two frames of the game that render passes have drawn: one set for each plan, of
+// which the newest whose frame is on the screen is shown. Emulation thread only; there are none
+// with a render thread.
+#pragma once
+
+#include <cstdint>
+
+#include "render/gl/gl_passes.h"
+#include "render/gl/gl_state.h"
+
+// ---- Planning (enhance/pass_plan.h) ----
+
+uint32_t gl_renderer_pass_plan(uint32_t frames, uint32_t offset_frames, uint32_t* phases,
+                               uint32_t capacity, uint32_t* offered);
+void gl_renderer_pass_note_cost(double ticks);
+void gl_renderer_pass_set_flip_shown(bool on);
+
+// Shows what has become due while passes were drawn.
+void gl_renderer_pass_service_presents();
+
+// ---- The passes themselves ----
+
+bool gl_generations_possible();
+bool gl_generation_begin(const GlPass& pass, RenderPassGlDiag& diag);
+void gl_generation_add(const PixelRect& area, uint32_t phase);
+
+// ---- For the pictures between frames (render/gl/gl_interpolation.cpp) ----
+
+// The game shows a new frame from here on, until the next one is due.
+void gl_generations_flip(const PixelRect& displayed, double time, double length);
+// The picture for this time, in the window's frame; null when no pass has drawn one.
+const GlSurface* gl_generation_frame(uint64_t time);
+void gl_generations_note_wait(uint64_t ticks);
+void gl_generations_note_present(uint64_t ticks);
+
+// ---- Reports ----
+
+struct GlGenerationsDiag {
+    uint64_t promotions, pass_presents, blended_presents, expired, unmatched_flips, early_presents;
+    uint64_t cost_us, frame_images, late_presents, cost_rewarms;
+    uint64_t textures, texture_bytes;
+};
+GlGenerationsDiag gl_renderer_pass_diag();
+
+struct GlPassPlanDiag {
+    uint64_t plans, frame, zero_credit_refusals;
+    double idle_ms, present_ms, prior_pass_ms, present_reserve_ms, spare_ms, frame_ms, cost_ms,
+        budget_ms;
+    uint32_t wanted, planned;
+};
+GlPassPlanDiag gl_renderer_pass_plan_diag();
+
+// The pictures of the next sets go to PNG files in the folder, too.
+void gl_renderer_pass_dump_arm(const char* folder, int count);
+
+void gl_generations_reset();
+void gl_generations_end();  // the context is about to go

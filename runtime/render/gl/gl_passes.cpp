@@ -1,0 +1,431 @@
+#include "render/gl/gl_passes.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "gpu/gpu_ports.h"
+#include "render/gl/gl_eyes.h"
+#include "render/gl/gl_generations.h"
+#include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_pass_surface.h"
+#include "render/gl/gl_wide.h"
+#include "render/hw_batch.h"
+#include "render/hw_draw.h"
+#include "render/hw_operations.h"
+#include "render/hw_vram.h"
+#include "render/hw_wide.h"
+#include "support/environment.h"
+
+// VRAM stands in three places: the picture and the words on the card, and the copy in RAM. A pass
+// draws into its rectangle alone, which is copied from all three before it begins. Whatever else it
+// writes (textures, fills) is copied when it happens, and goes back last first. The sets of tiles
+// that tell which of the three is newer (render/hw_vram.h) go back as a whole.
+
+namespace {
+
+struct Backup {
+    PixelRect area = {0, 0, -1, -1};
+    PassSurface picture, words;
+    std::vector<uint16_t> ram;
+};
+
+struct Tiles {
+    VramTiles unpacked, unread, unmasked, unshown;
+
+    static Tiles now() { return {hw.unpacked, hw.unread, hw.unmasked, hw.unshown}; }
+    void put_back() const {
+        hw.unpacked = unpacked;
+        hw.unread = unread;
+        hw.unmasked = unmasked;
+        hw.unshown = unshown;
+    }
+};
+
+// All of VRAM, wherever it stands, to find what a pass has left behind.
+struct Seen {
+    std::vector<uint16_t> words, ram;
+    std::vector<uint32_t> picture;  // of the rectangle alone, in full
+
+    bool operator==(const Seen&) const = default;
+};
+
+struct {
+    bool active = false;
+    GlPass pass = {};
+    PixelRect area = {};
+
+    Backup rect;
+    int rect_scale = 0;
+    bool rect_valid = false;  // and VRAM has not been drawn into since
+    int wide_surface = 0;
+    PassSurface wide;
+    Tiles tiles;
+
+    Backup journal[PASS_JOURNAL_ENTRIES];
+    int journal_count = 0;
+
+    Seen seen;
+    int verified = 1;
+
+    int refuses = -1;  // everything, for tests; -1: PSX_RENDER_PASS_REFUSE decides
+    uint32_t leaks = 0, surfaces_made = 0;
+    uint64_t journaled = 0, reused = 0;
+    RenderPassGlDiag diag = {};
+} s;
+
+bool refuse(const char* reason, uint32_t status = PASS_UNAVAILABLE) {
+    s.diag.reason = reason;
+    s.diag.status = s.diag.status ? s.diag.status : status;
+    return false;
+}
+
+bool refuses_everything() {
+    if (s.refuses < 0) {
+        s.refuses = environment_switch("PSX_RENDER_PASS_REFUSE").value_or(false);
+        if (s.refuses) {
+            std::fprintf(stderr,
+                         "tessarune: render passes refused by the backend "
+                         "(PSX_RENDER_PASS_REFUSE, debug)\n");
+        }
+    }
+    return s.refuses > 0;
+}
+
+// ---- Copies ----
+
+template <typename Copy>
+void for_rows(Backup& backup, Copy copy) {
+    const PixelRect& area = backup.area;
+    const size_t width = size_t(area.width());
+    backup.ram.resize(width * size_t(area.height()));
+    for (int y = area.y0; y <= area.y1; ++y) {
+        copy(&backup.ram[size_t(y - area.y0) * width], hw.vram + y * VRAM_WIDTH + area.x0,
+             width * sizeof(uint16_t));
+    }
+}
+
+constexpr GLbitfield PICTURE_AND_MARKS = GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT;
+
+// False where the card has no room; the copy in RAM is safe in any case.
+bool take(Backup& backup, const PixelRect& area) {
+    backup.area = area;
+    for_rows(backup, [](uint16_t* kept, const uint16_t* vram, size_t bytes) {
+        std::memcpy(kept, vram, bytes);
+    });
+    const PixelRect part = gl_in_picture(area);
+    s.diag.resource = "backup_hr";
+    if (!pass_make_surface(backup.picture, part.width(), part.height(), PASS_PICTURE_WITH_STENCIL,
+                           s.diag)) {
+        return refuse("backup_hr");
+    }
+    s.diag.resource = "backup_raw";
+    if (!pass_make_surface(backup.words, area.width(), area.height(), PASS_WORDS, s.diag)) {
+        return refuse("backup_raw");
+    }
+    s.diag.resource = nullptr;
+    pass_blit(gl_state.picture, part, backup.picture.color, 0, 0, PICTURE_AND_MARKS);
+    pass_blit(gl_state.vram, area, backup.words.color, 0, 0);
+    return true;
+}
+
+// With `keep_picture` the colours stay as the pass has drawn them.
+void give_back(Backup& backup, bool keep_picture = false) {
+    const PixelRect part = gl_in_picture(backup.area);
+    const auto whole = [](const PassSurface& surface) {
+        return PixelRect{0, 0, surface.color.width - 1, surface.color.height - 1};
+    };
+    pass_blit(backup.picture.color, whole(backup.picture), gl_state.picture, part.x0, part.y0,
+              keep_picture ? GLbitfield(GL_STENCIL_BUFFER_BIT) : PICTURE_AND_MARKS);
+    pass_blit(backup.words.color, whole(backup.words), gl_state.vram, backup.area.x0,
+              backup.area.y0);
+    for_rows(backup, [](const uint16_t* kept, uint16_t* vram, size_t bytes) {
+        std::memcpy(vram, kept, bytes);
+    });
+}
+
+PixelRect wide_rows() {
+    const GlSurface& from = gl_wide_surface(s.wide_surface);
+    return {0, s.area.y0 * gl_state.scale, from.width - 1, (s.area.y1 + 1) * gl_state.scale - 1};
+}
+
+bool take_everything(bool same_vram) {
+    const int wide = hw_wide_surface(s.area.x0);
+    if (same_vram && s.rect_valid && s.rect.area == s.area && s.rect_scale == gl_state.scale &&
+        s.wide_surface == wide) {
+        ++s.reused;
+        return true;
+    }
+    s.rect_valid = false;
+    if (!take(s.rect, s.area)) {
+        return false;
+    }
+    s.wide_surface = wide;
+    if (wide) {
+        const PixelRect rows = wide_rows();
+        s.diag.resource = "backup_wide";
+        if (!pass_make_surface(s.wide, rows.width(), rows.height(), PASS_PICTURE, s.diag)) {
+            return refuse("backup_wide");
+        }
+        s.diag.resource = nullptr;
+        pass_blit(gl_wide_surface(wide), rows, s.wide.color, 0, 0);
+    }
+    s.tiles = Tiles::now();
+    s.rect_scale = gl_state.scale;
+    s.rect_valid = true;
+    return true;
+}
+
+// ---- Writes outside of the rectangle ----
+
+bool refuse_write(const char* what, const PixelRect& wanted) {
+    PixelRect kept[PASS_JOURNAL_ENTRIES];
+    std::transform(s.journal, s.journal + s.journal_count, kept,
+                   [](const Backup& backup) { return backup.area; });
+    PixelRect area = wanted;
+    if (pass_write_policy(kept, s.journal_count, s.area, &area) == PASS_WRITE_ALLOWED) {
+        return false;
+    }
+    hw_vram_settle();
+    const bool safe = take(s.journal[s.journal_count], area);
+    if (safe) {
+        ++s.journal_count;
+        ++s.journaled;
+        return false;
+    }
+    constexpr uint32_t MOST_TOLD = 8;
+    if (s.leaks++ < MOST_TOLD) {
+        std::printf("tessarune: render pass refused %s %d,%d %dx%d outside %d,%d %dx%d\n", what,
+                    wanted.x0, wanted.y0, wanted.width(), wanted.height(), s.pass.x, s.pass.y,
+                    s.pass.w, s.pass.h);
+    }
+    return true;
+}
+
+// ---- Verification ----
+
+void look(Seen& seen) {
+    hw_vram_read_back();
+    seen.ram.assign(hw.vram, hw.vram + VRAM_WIDTH * VRAM_HEIGHT);
+    seen.words.resize(seen.ram.size());
+    hw.device->pack(WHOLE_VRAM);
+    hw.device->read_back(WHOLE_VRAM, seen.words.data());
+    const PixelRect part = gl_in_picture(s.area);
+    seen.picture.resize(size_t(part.width()) * size_t(part.height()));
+    gl.BindFramebuffer(GL_FRAMEBUFFER, gl_state.picture.framebuffer);
+    gl.ReadPixels(part.x0, part.y0, part.width(), part.height(), GL_RGBA, GL_UNSIGNED_BYTE,
+                  seen.picture.data());
+}
+
+void restore(bool keep_picture) {
+    hw_batch_forget();
+    hw_vram_forget_uploads();
+    for (; s.journal_count > 0; --s.journal_count) {
+        give_back(s.journal[s.journal_count - 1]);
+    }
+    give_back(s.rect, keep_picture);
+    if (s.wide_surface && !keep_picture) {
+        const PixelRect rows = wide_rows();
+        pass_blit(s.wide.color, {0, 0, rows.width() - 1, rows.height() - 1},
+                  gl_wide_surface(s.wide_surface), rows.x0, rows.y0);
+    }
+    s.tiles.put_back();
+    hw.pass_refuses = nullptr;
+    hw_confine_drawing(WHOLE_VRAM);
+    s.active = false;
+    s.verified = 1;
+    if (keep_picture) {
+        s.rect_valid = false;
+        hw.unshown.add(s.area);
+    } else if (render_pass_verification_enabled()) {
+        Seen after;
+        look(after);
+        s.verified = after == s.seen;
+        s.tiles.put_back();
+    }
+}
+
+}  // namespace
+
+// ---- Surfaces ----
+
+bool pass_make_surface(PassSurface& surface, int width, int height, PassPixels pixels,
+                       RenderPassGlDiag& diag) {
+    if (surface.color.framebuffer && surface.color.width == width &&
+        surface.color.height == height) {
+        return true;
+    }
+    pass_delete_surface(surface);
+    if (std::max(width, height) > gl_state.largest_texture) {
+        return false;
+    }
+    while (const GLenum error = gl.GetError()) {
+        diag.gl_error_before = diag.gl_error_before ? diag.gl_error_before : error;
+    }
+    ++s.surfaces_made;
+    if (pixels == PASS_PICTURE_WITH_STENCIL) {
+        gl.GenRenderbuffers(1, &surface.stencil);
+        gl.BindRenderbuffer(GL_RENDERBUFFER, surface.stencil);
+        gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
+    }
+    GlSurface& color = surface.color;
+    color.texture =
+        pixels == PASS_WORDS
+            ? gl_make_texture(GL_R16UI, width, height, GL_RED_INTEGER, GL_UNSIGNED_SHORT)
+            : gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE);
+    color.framebuffer = gl_make_framebuffer(color.texture, surface.stencil);
+    color.width = width;
+    color.height = height;
+    diag.fbo_status = color.framebuffer ? GL_FRAMEBUFFER_COMPLETE : 0;
+    diag.gl_error = gl.GetError();
+    if (color.framebuffer && diag.gl_error == GL_NO_ERROR) {
+        return true;
+    }
+    pass_delete_surface(surface);
+    return false;
+}
+
+void pass_delete_surface(PassSurface& surface) {
+    gl_delete_surface(surface.color);
+    gl.DeleteRenderbuffers(1, &surface.stencil);
+    surface = {};
+}
+
+uint32_t pass_surfaces_made() {
+    return s.surfaces_made;
+}
+
+void pass_blit(const GlSurface& from, const PixelRect& part, const GlSurface& to, int x, int y,
+               GLbitfield what) {
+    gl_draw_into(to);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from.framebuffer);
+    gl.BlitFramebuffer(part.x0, part.y0, part.x1 + 1, part.y1 + 1, x, y, x + part.width(),
+                       y + part.height(), what, GL_NEAREST);
+}
+
+// ---- Writes ----
+
+PassWrite pass_write_policy(const PixelRect* kept, int count, const PixelRect& pass,
+                            PixelRect* area) {
+    if (area->empty() || pass.contains(*area) ||
+        std::any_of(kept, kept + count,
+                    [area](const PixelRect& other) { return other.contains(*area); })) {
+        return PASS_WRITE_ALLOWED;
+    }
+    if (count == PASS_JOURNAL_ENTRIES - 1) {
+        *area = WHOLE_VRAM;  // after this one nothing needs to be kept any more
+    }
+    return PASS_WRITE_AFTER_BACKUP;
+}
+
+// ---- Passes ----
+
+int gl_renderer_pass_unavailable(GlPassKind kind) {
+    const bool shows_film = gpu_display_is_depth24() != 0;
+    if (!gl_state.context || shows_film ||
+        (kind == GL_PASS_BETWEEN && !gl_generations_possible())) {
+        return PASS_UNAVAILABLE;
+    }
+    const bool needs_vram_alone =
+        kind == GL_PASS_BETWEEN ? !render_pass_netplay_enabled() : kind == GL_PASS_STEREO;
+    const bool wide = kind == GL_PASS_STEREO && hw.target_count > 1;
+    if (refuses_everything() || wide || (needs_vram_alone && hw.dual) ||
+        (kind == GL_PASS_LOCAL_VIEW && !hw.dual)) {
+        return PASS_REFUSED;
+    }
+    return kind == GL_PASS_BETWEEN && gl_renderer_interpolation_stats().frames == 0 ? PASS_NOT_YET
+                                                                                    : PASS_READY;
+}
+
+bool gl_renderer_pass_begin(const GlPass& pass) {
+    s.diag = {};
+    s.diag.status = uint32_t(gl_renderer_pass_unavailable(pass.kind));
+    s.diag.active = s.active;
+    s.diag.open_gen = pass.opens_generation;
+    s.diag.hr_scale = s.diag.out_scale = gl_state.scale;
+    if (s.diag.status) {
+        return refuse("gl_status");
+    }
+    if (s.active) {
+        return refuse("gl_active", PASS_NOT_YET);
+    }
+    const PixelRect area = {pass.x, pass.y, pass.x + pass.w - 1, pass.y + pass.h - 1};
+    if (area.empty() || !WHOLE_VRAM.contains(area)) {
+        return refuse("rect_range", PASS_REFUSED);
+    }
+    hw_take_back("pass_begin");
+    hw_vram_settle();
+    s.pass = pass;
+    s.area = area;
+    s.diag.wide = hw_wide_surface(area.x0) != 0;
+    s.diag.requested_w = area.width() * gl_state.scale;
+    s.diag.requested_h = area.height() * gl_state.scale;
+    if (render_pass_verification_enabled()) {
+        look(s.seen);
+    }
+    if ((pass.kind == GL_PASS_BETWEEN && !gl_generation_begin(pass, s.diag)) ||
+        !take_everything(pass.same_vram && !render_pass_verification_enabled())) {
+        return false;
+    }
+    s.journal_count = 0;
+    s.active = true;
+    hw.pass_refuses = refuse_write;
+    hw_confine_drawing(area);
+    return true;
+}
+
+bool gl_renderer_pass_end(uint32_t argument, bool keep) {
+    if (!s.active) {
+        return false;
+    }
+    bool taken = true;
+    if (keep) {
+        hw_vram_settle();
+        if (s.pass.kind == GL_PASS_BETWEEN) {
+            gl_generation_add(s.area, argument);
+        } else if (s.pass.kind != GL_PASS_LOCAL_VIEW) {
+            taken = gl_eye_capture(int(argument), s.area);
+        }
+    }
+    restore(keep && s.pass.kind == GL_PASS_LOCAL_VIEW);
+    return taken;
+}
+
+void gl_renderer_pass_begin_diag(RenderPassGlDiag* diag) {
+    *diag = s.diag;
+}
+
+void gl_renderer_pass_force_refuse(int on) {
+    s.refuses = on != 0;
+}
+
+uint32_t gl_renderer_pass_leaks() {
+    return s.leaks;
+}
+uint64_t gl_renderer_pass_journaled() {
+    return s.journaled;
+}
+uint64_t gl_renderer_pass_backups_reused() {
+    return s.reused;
+}
+int gl_renderer_pass_verify_vram() {
+    return s.verified;
+}
+
+void gl_renderer_passes_reset() {
+    gl_eyes_reset();
+    gl_generations_reset();
+}
+
+void gl_passes_end() {
+    for (Backup& backup : s.journal) {
+        backup = {};  // the surfaces go with the context
+    }
+    s.rect = {};
+    s.wide = {};
+    s.rect_valid = false;
+    gl_eyes_end();
+    gl_generations_end();
+}

@@ -1,0 +1,143 @@
+// The plugin of the package example.cameras, linked into the scripted game: in every frame it draws
+// the yard again, seen backwards, and for two eyes. Its option tells it to misbehave, which must
+// harm nobody.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "enhance/stereo_pairs.h"
+#include "gpu/gpu_ports.h"
+#include "mods/plugin_api.h"
+#include "support/png.h"
+
+namespace {
+
+constexpr uint32_t FAST_VARIABLES = 0x1F8003D0, LAST_DEPTH = 596, GPU_DMA = 0x1F8010A0;
+constexpr uint32_t YAW = 12, HALF_TURN = 2048;  // in the game's camera
+constexpr uint16_t WIDTH = 320, HEIGHT = 240;
+
+uint32_t address_of(const std::string& name) {
+    const char* symbols = std::getenv("EXAMPLE_SYMBOLS");
+    const char* found = symbols ? std::strstr(symbols, (" " + name + "=").c_str()) : nullptr;
+    return found ? uint32_t(std::strtoul(found + name.size() + 2, nullptr, 16)) : 0;
+}
+
+struct Game {
+    uint32_t begin_frame = address_of("begin_frame"), draw_yard = address_of("draw_yard"),
+             camera = address_of("camera"), vsync = address_of("vsync");
+};
+const Game& game() {
+    static const Game addresses;
+    return addresses;
+}
+
+struct {
+    std::string manners;  // "good", or what it does wrong
+    uint64_t frames = 0, cameras = 0, pairs = 0;
+    std::vector<uint8_t> pictures = std::vector<uint8_t>(WIDTH * HEIGHT * 8);
+} s;
+
+void call(CPUState* cpu, uint32_t function, uint32_t a0 = 0, uint32_t a1 = 0, uint32_t a2 = 0) {
+    psx_mod_call_guest(cpu, function, cpu->gpr[GPR_RA], a0, a1, a2, 0);
+}
+
+void misbehave(CPUState* cpu) {
+    if (s.manners == "spin") {
+        call(cpu, game().vsync, 0);  // waits for a picture that never comes
+    } else if (s.manners == "device") {
+        psx_mod_read_word(0x1F801800);
+    } else if (s.manners == "write") {
+        psx_mod_write_half(0x1F801D80, 0);  // silence
+        psx_mod_write_word(0x1F801814, 0);  // resets the GPU
+        psx_mod_write_word(0x80010000, 0);  // code
+        const uint32_t fill[] = {0x020000FF, 0, 512 << 16 | 1023};
+        for (const uint32_t word : fill) {  // all of VRAM red
+            psx_mod_write_word(0x1F801810, word);
+        }
+    }
+}
+
+int draw_yard(CPUState* cpu, void* user, uint32_t eye) {
+    const bool backwards = user != nullptr;
+    const uint32_t yaw = game().camera + YAW;
+    psx_mod_render_view_offset(backwards ? 0 : eye ? -24 : 24, 0, 0);
+    if (backwards) {
+        psx_mod_write_word(yaw, psx_mod_read_word(yaw) + HALF_TURN);
+    }
+    call(cpu, game().begin_frame);
+    call(cpu, game().draw_yard, game().camera, 0, HEIGHT);
+    const uint32_t table = psx_mod_read_word(FAST_VARIABLES + 8);
+    psx_mod_write_word(GPU_DMA, table + 4 * LAST_DEPTH);
+    psx_mod_write_word(GPU_DMA + 4, 0);
+    psx_mod_write_word(GPU_DMA + 8, 0x01000401);
+    misbehave(cpu);
+    return 1;
+}
+
+void tell() {
+    RenderPassStats passes;
+    RenderStereoStats stereo;
+    render_pass_get_stats(&passes);
+    render_stereo_get_stats(&stereo);
+    std::printf(
+        "cameras: frames %llu, backwards %llu, pairs %llu, shed %llu, aborted %llu, watchdog %llu, "
+        "device reads %llu, checks %llu, mismatches %llu, %s, %s, begin %.2f guest %.2f end %.2f "
+        "restore %.2f ms\n",
+        (unsigned long long)s.frames, (unsigned long long)s.cameras, (unsigned long long)s.pairs,
+        (unsigned long long)stereo.shed, (unsigned long long)passes.aborted,
+        (unsigned long long)passes.watchdog, (unsigned long long)passes.device_reads,
+        (unsigned long long)passes.verify_checks, (unsigned long long)passes.verify_mismatch,
+        passes.last_failure.reason ? passes.last_failure.reason : "no failure",
+        stereo.last_failure ? stereo.last_failure : "no failure", passes.avg_begin_ms,
+        passes.avg_guest_ms, passes.avg_end_ms, passes.avg_restore_ms);
+}
+
+// The game has made a frame and is about to draw it into the buffer that is not shown.
+void draw_others(CPUState* cpu, uint32_t) {
+    GpuDisplayInfo shown;
+    gpu_get_display_info(&shown);
+    const uint16_t top = shown.display_y ? 0 : HEIGHT;
+    const RenderPairRequest pair = {sizeof pair, 1, 0, top, WIDTH, HEIGHT};
+    int backwards = 1;
+    ++s.frames;
+    s.cameras += uint64_t(psx_mod_render_capture_rgba_pair(
+        cpu, &pair, draw_yard, &backwards, &backwards, s.pictures.data(), s.pictures.size()));
+    s.pairs += uint64_t(psx_mod_render_stereo(cpu, &pair, draw_yard, nullptr));
+    if (s.frames % 100 == 0) {
+        tell();
+    }
+    if (const char* frame = std::getenv("EXAMPLE_CAMERA_FRAME");
+        frame && s.frames == std::strtoull(frame, nullptr, 10)) {
+        for (size_t at = 3; at < s.pictures.size(); at += 4) {
+            s.pictures[at] = 255;
+        }
+        write_png("backwards.png", s.pictures.data(), WIDTH, 2 * HEIGHT, 4);
+    }
+}
+
+int read_manners(const char*, const char*) {
+    char value[16] = "";
+    psx_mod_current_option_value("manners", value, sizeof value);
+    s.manners = value;
+    return 1;
+}
+
+void begin() {
+    read_manners(nullptr, nullptr);
+    s.frames = s.cameras = s.pairs = 0;
+    psx_mod_stereo_set_budget_ms(999);  // every pair counts here
+    psx_mod_set_stereo_presentation(std::getenv("EXAMPLE_SHOW_EYES") != nullptr);
+}
+
+[[maybe_unused]] const bool registered = [] {
+    psx_mod_register_activation_plugin("example.cameras", begin);
+    psx_mod_register_option_changed_plugin("example.cameras", read_manners);
+    psx_mod_register_function_entry_plugin("example.cameras", address_of("finish_frame"),
+                                           draw_others);
+    return true;
+}();
+
+}  // namespace
