@@ -94,15 +94,15 @@ std::string usual_room_name(const LauncherModel& m) {
 
 }  // namespace
 
-void netplay_poll(LauncherModel& m) {
+bool netplay_poll(LauncherModel& m) {
     if (!lobby_host(m) || m.outcome != LAUNCHER_OUTCOME_NONE) {
-        return;
+        return false;
     }
     follow_room(m);
     const bool browses = m.view == LAUNCHER_VIEW_NETPLAY, plays = m.view == LAUNCHER_VIEW_LOBBY;
     if (!browses && !plays && m.view != LAUNCHER_VIEW_NETPLAY_MODE &&
         m.view != LAUNCHER_VIEW_NETPLAY_SIGN_IN) {
-        return;
+        return false;
     }
     if (!std::exchange(m.netplay.moderation_read, true)) {
         brannic_moderation_load(launcher_model_player_folder(m));
@@ -127,6 +127,7 @@ void netplay_poll(LauncherModel& m) {
             np_try_launch(m);
         }
     }
+    return true;
 }
 
 void np_browse(LauncherModel& m, NetplayMode mode) {

@@ -5,8 +5,8 @@
 #include "launcher/netplay/lobby_host.h"
 
 // What is due while a netplay page is open: the service runs, its errors become words, a settled
-// match begins. Once before each frame.
-void netplay_poll(LauncherModel& m);
+// match begins. Once before each frame. True while there may be news to show.
+bool netplay_poll(LauncherModel& m);
 
 void np_browse(LauncherModel& m, NetplayMode mode);  // opens the page of lobbies
 void np_leave_room(LauncherModel& m);

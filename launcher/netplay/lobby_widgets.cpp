@@ -103,27 +103,14 @@ void draw_moderation(const std::string& account, const std::string& name) {
     }
 }
 
-}  // namespace
-
-void np_player_menu(LauncherModel& m, const std::string& account, const std::string& name,
-                    const std::string& message) {
-    if (m.netplay.mode != NetplayMode::ONLINE) {
-        return;
-    }
-    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(g_th->space_md, g_th->space_sm + 2));
-    ImGui::PushStyleVar(ImGuiStyleVar_PopupRounding, g_th->radius_sm);
-    const bool open = ImGui::BeginPopupContextItem("##player_menu");
-    ImGui::PopStyleVar(2);
-    if (!open) {
-        return;
-    }
+void draw_player_menu(LauncherModel& m, const std::string& account, const std::string& name,
+                      const std::string& message) {
     const std::string called = name.empty() ? "Player" : name;
     text(g_th->text_dim, elide_right(called, 300));
     ImGui::Separator();
     if (account.empty()) {
         text(g_th->text_dim, "Signed-out players cannot be ignored:");
         text(g_th->text_dim, "there is no account to remember.");
-        ImGui::EndPopup();
         return;
     }
     draw_moderation(account, name);
@@ -140,7 +127,23 @@ void np_player_menu(LauncherModel& m, const std::string& account, const std::str
     if (ImGui::MenuItem("Moderation list...")) {
         m.netplay.moderation_open = true;
     }
-    ImGui::EndPopup();
+}
+
+}  // namespace
+
+void np_player_menu(LauncherModel& m, const std::string& account, const std::string& name,
+                    const std::string& message) {
+    if (m.netplay.mode != NetplayMode::ONLINE) {
+        return;
+    }
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(g_th->space_md, g_th->space_md - 4));
+    ImGui::PushStyleVar(ImGuiStyleVar_PopupRounding, g_th->radius_sm);
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(g_th->space_sm, g_th->space_sm));
+    if (ImGui::BeginPopupContextItem("##player_menu")) {
+        draw_player_menu(m, account, name, message);
+        ImGui::EndPopup();
+    }
+    ImGui::PopStyleVar(3);
 }
 
 // ---- Small things ------------------------------------------------------------------------------

@@ -33,7 +33,8 @@
 namespace {
 
 constexpr int LAYOUT_PASSES = 3;
-constexpr double JOB_FRAME = 1.0 / 30, SCRIPT_FRAME = 1.0 / 60, CARET_BLINK = 0.4;
+constexpr double JOB_FRAME = 1.0 / 30, SCRIPT_FRAME = 1.0 / 60, CARET_BLINK = 0.4,
+                 NETPLAY_FRAME = 0.1;
 constexpr float SMALLEST_WIDTH = 640, SMALLEST_HEIGHT = 480;
 constexpr double LONGEST_SLEEP = 0.5;  // seconds
 
@@ -43,7 +44,8 @@ struct Loop {
     const LauncherTheme& theme;
     float font_scale;  // of the fonts that are loaded
     bool gamepad_used = false;
-    bool changed = true;  // a frame is due
+    bool changed = true;   // a frame is due
+    bool netplay = false;  // other players may change the picture
 };
 
 double seconds_now() {
@@ -162,6 +164,9 @@ double quiet_seconds(const Loop& loop, bool automatic) {
     if (loop.m.job_busy || mod_commit_busy() || capture_waits(loop.m)) {
         quiet = std::min(quiet, JOB_FRAME);
     }
+    if (loop.netplay) {
+        quiet = std::min(quiet, NETPLAY_FRAME);
+    }
     if (ImGui::GetIO().WantTextInput) {
         quiet = std::min(quiet, CARET_BLINK);
     }
@@ -187,7 +192,7 @@ void run(Loop& loop) {
             mod_commit_poll(m, loop.window.close_requested);
         } else {
             poll_devices(loop);
-            netplay_poll(m);
+            loop.netplay = netplay_poll(m);
         }
         if (m.job_busy) {
             launcher_model_poll_prepare_disc(m);

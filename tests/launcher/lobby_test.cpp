@@ -126,6 +126,21 @@ TEST_F(Lobby, AGuestMovesHimselfAndAsksForSeats) {
     EXPECT_EQ(lobby_.log, "move 3\nswap 0\nkept\nkept\n");
 }
 
+TEST_F(Lobby, AClickOnANameOffersToIgnoreThePlayer) {
+    enter(true);
+    m.netplay.mode = NetplayMode::ONLINE;
+    constexpr float NAME = 185, ROW = 230, DOWN = 54;
+    for (const bool down : {true, false}) {
+        push_mouse(NAME, ROW, down, SDL_BUTTON_RIGHT);
+    }
+    move_mouse(NAME + 40, ROW + DOWN);
+    for (const bool down : {true, false}) {
+        push_mouse(NAME + 40, ROW + DOWN, down);
+    }
+    EXPECT_TRUE(brannic_moderation_is_ignored("account-Rosa"));
+    EXPECT_THAT(words_, Not(HasSubstr("hello")));
+}
+
 TEST_F(Lobby, IgnoredPlayersStayUnheardAfterARestart) {
     lobby_.chat = {TestLobby::line("Mallory", "account-m", "buy my tin"),
                    TestLobby::line("Rosa", "account-r", "hello")};

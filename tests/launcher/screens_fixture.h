@@ -75,10 +75,10 @@ class Screens : public LauncherTest {
         ui_input_event(event);
         frames_for_input();
     }
-    void push_mouse(float x, float y, bool down) {
+    void push_mouse(float x, float y, bool down, Uint8 button = SDL_BUTTON_LEFT) {
         SDL_Event event = {};
         event.type = down ? SDL_EVENT_MOUSE_BUTTON_DOWN : SDL_EVENT_MOUSE_BUTTON_UP;
-        event.button.button = SDL_BUTTON_LEFT;
+        event.button.button = button;
         event.button.down = down;
         event.button.x = x;
         event.button.y = y;
