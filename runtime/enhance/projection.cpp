@@ -1,5 +1,331 @@
 #include "enhance/projection.h"
 
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <unordered_map>
+#include <vector>
+
+#include "core/cpu/gte_watch.h"
+#include "core/time/frozen_time.h"
+#include "enhance/motion_sets.h"
+
 int (*g_psx_projection_command)(CPUState* cpu, uint32_t command);
 
-void psx_projection_reset_session() {}
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF, PROJECT_THREE = 0x30, PHASE_ONE = 0x10000;
+constexpr double MOST_ANGLE = 1.2;  // radians
+
+// Which vertices were projected, and by whom.
+struct Question {
+    uint32_t site;  // where the code returns to
+    uint32_t command;
+    uint32_t vertices[6];  // as the GTE's registers hold them; 0 beyond the first for RTPS
+
+    bool operator==(const Question&) const = default;
+
+    uint64_t key() const {
+        uint64_t hash = 0x14650FB0739D0383;
+        const auto add = [&hash](uint32_t word) { hash = (hash ^ word) * 0x100000001B3; };
+        add(site);
+        add(command);
+        for (int i = 0; i < ((command & 0x3F) == PROJECT_THREE ? 6 : 2); ++i) {
+            add(vertices[i]);
+        }
+        return hash;
+    }
+};
+
+Question question_of(const CPUState& cpu, uint32_t command) {
+    Question question = {cpu.gpr[GPR_RA] & PHYSICAL, command, {}};
+    for (int i = 0; i < ((command & 0x3F) == PROJECT_THREE ? 6 : 2); ++i) {
+        const uint32_t word = cpu.gte_data[i];
+        question.vertices[i] = i % 2 ? word & 0xFFFF : word;
+    }
+    return question;
+}
+
+struct Record {
+    Question question;
+    PSXMotionMatrix matrix, before;
+    bool blendable;
+};
+
+PSXMotionMatrix matrix_of(const CPUState& cpu) {
+    PSXMotionMatrix matrix = {};
+    for (int i = 0; i < 9; ++i) {
+        matrix.rotation[i] = int16_t(cpu.gte_ctrl[i / 2] >> (i % 2 * 16));
+    }
+    for (int i = 0; i < 3; ++i) {
+        matrix.translation[i] = int32_t(cpu.gte_ctrl[5 + i]);
+    }
+    return matrix;
+}
+
+void lend(CPUState& cpu, const PSXMotionMatrix& matrix) {
+    for (int i = 0; i < 4; ++i) {
+        cpu.gte_ctrl[i] = uint16_t(matrix.rotation[2 * i]) | uint32_t(matrix.rotation[2 * i + 1])
+                                                                 << 16;
+    }
+    cpu.gte_ctrl[4] = uint32_t(int32_t(matrix.rotation[8]));
+    for (int i = 0; i < 3; ++i) {
+        cpu.gte_ctrl[5 + i] = uint32_t(matrix.translation[i]);
+    }
+}
+
+bool equal(const PSXMotionMatrix& a, const PSXMotionMatrix& b) {
+    return std::memcmp(&a, &b, sizeof a) == 0;
+}
+
+// How unlike they are, to tell several things under one key apart.
+double unlikeness(const PSXMotionMatrix& a, const PSXMotionMatrix& b) {
+    double sum = 0;
+    const auto add = [&sum](double difference) { sum += difference * difference; };
+    for (int i = 0; i < 3; ++i) {
+        add(double(a.translation[i]) - b.translation[i]);
+    }
+    for (int i = 0; i < 9; ++i) {
+        add((a.rotation[i] - b.rotation[i]) / 16.0);
+    }
+    return sum;
+}
+
+}  // namespace
+
+struct PSXProjectionSet {
+    size_t capacity;
+    std::vector<Record> now, before;
+    std::unordered_multimap<uint64_t, uint32_t> index;  // of one of them, by key
+    std::vector<uint8_t> used;
+    PSXProjectionStats stats = {};
+    bool capturing = false, replaying = false, before_is_valid = false;
+    double phase = 1;
+    PSXProjectionSet* next = nullptr;
+
+    void index_records(const std::vector<Record>& records) {
+        index.clear();
+        used.assign(records.size(), false);
+        for (uint32_t i = 0; i < records.size(); ++i) {
+            index.emplace(records[i].question.key(), i);
+        }
+    }
+
+    // The most fitting one that was not taken yet.
+    template <typename Rate>
+    int take(const std::vector<Record>& records, const Question& question, Rate&& rate) {
+        int best = -1;
+        double least = 0;
+        const auto [first, last] = index.equal_range(question.key());
+        for (auto at = first; at != last; ++at) {
+            const int candidate = int(at->second);
+            if (used[at->second] || records[at->second].question != question) {
+                continue;
+            }
+            const double rating = rate(records[at->second]);
+            if (rating >= 0 &&
+                (best < 0 || rating < least || (rating == least && candidate < best))) {
+                best = candidate;
+                least = rating;
+            }
+        }
+        if (best >= 0) {
+            used[size_t(best)] = true;
+        }
+        return best;
+    }
+};
+
+namespace {
+
+PSXProjectionSet* sets;
+PSXProjectionSet* active;
+
+void rest(PSXProjectionSet* set) {
+    if (set == active) {
+        active = nullptr;
+        g_psx_projection_command = nullptr;
+        gte_watch(GTE_WATCH_REPLAY, false);
+    }
+}
+
+void capture(PSXProjectionSet& set, const CPUState& cpu, uint32_t command) {
+    if (set.now.size() >= set.capacity) {
+        ++set.stats.overflowed;
+        return;
+    }
+    set.now.push_back({question_of(cpu, command), matrix_of(cpu), {}, false});
+}
+
+// 1: the command gets another matrix.
+int replay(PSXProjectionSet& set, CPUState& cpu, uint32_t command) {
+    const PSXMotionMatrix matrix = matrix_of(cpu);
+    const int found = set.take(set.now, question_of(cpu, command), [&matrix](const Record& record) {
+        return equal(record.matrix, matrix) ? 0.0 : -1.0;
+    });
+    if (found < 0) {
+        return 0;
+    }
+    const Record& record = set.now[size_t(found)];
+    PSXMotionMatrix between;
+    if (!record.blendable || equal(record.before, record.matrix) ||
+        !psx_motion_blend_matrix(&record.before, &record.matrix, &between, set.phase, MOST_ANGLE)) {
+        return 0;
+    }
+    lend(cpu, between);
+    ++set.stats.blended;
+    return 1;
+}
+
+int on_projection(CPUState* cpu, uint32_t command) {
+    if (!active) {
+        return 0;
+    }
+    if (active->capturing) {
+        if (!g_psx_render_pass_active) {
+            capture(*active, *cpu, command);
+        }
+        return 0;
+    }
+    if (!g_psx_render_pass_active) {  // the pass was left before it could end this
+        active->replaying = false;
+        rest(active);
+        return 0;
+    }
+    return active->replaying && replay(*active, *cpu, command);
+}
+
+void begin(PSXProjectionSet* set) {
+    active = set;
+    g_psx_projection_command = on_projection;
+    gte_watch(GTE_WATCH_REPLAY, true);
+}
+
+void pair(PSXProjectionSet& set, Record& record, double tolerance) {
+    const int found = set.take(set.before, record.question, [&record](const Record& before) {
+        return unlikeness(before.matrix, record.matrix);
+    });
+    if (found < 0) {
+        ++set.stats.unmatched;
+        return;
+    }
+    record.before = set.before[size_t(found)].matrix;
+    bool near = true;
+    for (int i = 0; i < 3; ++i) {
+        const double moved = double(record.matrix.translation[i]) - record.before.translation[i];
+        near = near && moved <= tolerance && moved >= -tolerance;
+    }
+    PSXMotionMatrix between;
+    record.blendable =
+        near && psx_motion_blend_matrix(&record.before, &record.matrix, &between, 0.5, MOST_ANGLE);
+    ++(record.blendable ? set.stats.blendable : set.stats.rejected);
+    set.stats.changed += record.blendable && !equal(record.before, record.matrix);
+}
+
+}  // namespace
+
+PSXProjectionSet* psx_projection_create(unsigned capacity) {
+    constexpr unsigned MOST = 262144;
+    if (capacity < 1 || capacity > MOST) {
+        return nullptr;
+    }
+    PSXProjectionSet* set = new (std::nothrow) PSXProjectionSet{.capacity = capacity};
+    if (!set) {
+        return nullptr;
+    }
+    try {
+        set->now.reserve(capacity);
+        set->before.reserve(capacity);
+        set->used.reserve(capacity);
+        set->index.reserve(capacity);
+    } catch (const std::bad_alloc&) {
+        delete set;
+        return nullptr;
+    }
+    set->next = sets;
+    sets = set;
+    return set;
+}
+
+void psx_projection_destroy(PSXProjectionSet* set) {
+    if (set) {
+        psx_projection_invalidate(set);
+        PSXProjectionSet** link = &sets;
+        while (*link != set) {
+            link = &(*link)->next;
+        }
+        *link = set->next;
+        delete set;
+    }
+}
+
+void psx_projection_invalidate(PSXProjectionSet* set) {
+    if (set) {
+        rest(set);
+        set->now.clear();
+        set->before.clear();
+        set->index.clear();
+        set->used.clear();
+        set->stats = {};
+        set->capturing = set->replaying = set->before_is_valid = false;
+    }
+}
+
+void psx_projection_reset_session() {
+    for (PSXProjectionSet* set = sets; set; set = set->next) {
+        psx_projection_invalidate(set);
+    }
+}
+
+void psx_projection_capture_begin(PSXProjectionSet* set) {
+    if (set && !g_psx_render_pass_active) {
+        std::swap(set->now, set->before);
+        set->now.clear();
+        set->stats = {};
+        set->capturing = true;
+        set->replaying = false;
+        begin(set);
+    }
+}
+
+void psx_projection_capture_end(PSXProjectionSet* set, unsigned frames, double tolerance) {
+    constexpr unsigned MOST_FRAMES = 8;
+    if (!set || !set->capturing) {
+        return;
+    }
+    set->capturing = false;
+    rest(set);
+    PSXProjectionStats& stats = set->stats;
+    stats.captured = uint32_t(set->now.size());
+    if (frames >= 1 && frames <= MOST_FRAMES && set->before_is_valid && !stats.overflowed) {
+        set->index_records(set->before);
+        for (Record& record : set->now) {
+            pair(*set, record, frames * tolerance);
+        }
+    } else {
+        stats.unmatched = stats.captured;
+    }
+    set->before_is_valid = !stats.overflowed && !set->now.empty();
+    set->index_records(set->now);
+}
+
+void psx_projection_replay_begin(PSXProjectionSet* set, unsigned phase) {
+    if (set && g_psx_render_pass_active && !set->capturing) {
+        std::fill(set->used.begin(), set->used.end(), false);
+        set->replaying = true;
+        set->phase = double(std::min(phase, PHASE_ONE)) / PHASE_ONE;
+        set->stats.blended = 0;
+        begin(set);
+    }
+}
+
+void psx_projection_replay_end(PSXProjectionSet* set) {
+    if (set) {
+        set->replaying = false;
+        rest(set);
+    }
+}
+
+void psx_projection_stats(const PSXProjectionSet* set, PSXProjectionStats* stats) {
+    *stats = set ? set->stats : PSXProjectionStats();
+}

@@ -1,0 +1,371 @@
+#include "enhance/motion_sets.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <new>
+#include <numbers>
+#include <tuple>
+#include <vector>
+
+#include "enhance/motion_blend.h"
+#include "mods/plugin_api.h"
+
+namespace {
+
+constexpr uint32_t TRANSLATION_OFFSET = 20, MOST_FRAMES = 8;
+constexpr int32_t TURN = 4096;
+
+struct Entry {
+    uint32_t address, tag, sequence;
+    uint8_t kind;
+    int32_t values[12];  // a matrix: its rotation, then its translation
+
+    std::tuple<uint32_t, uint8_t> place() const { return {address, kind}; }
+};
+
+struct Frame {
+    std::vector<Entry> entries;
+    uint32_t id = 0;
+    bool valid = false, sorted = false;
+
+    // The last value of each place stays.
+    void sort() {
+        if (sorted) {
+            return;
+        }
+        std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+            return std::tuple(a.address, a.kind, b.sequence) <
+                   std::tuple(b.address, b.kind, a.sequence);
+        });
+        entries.erase(
+            std::unique(entries.begin(), entries.end(),
+                        [](const Entry& a, const Entry& b) { return a.place() == b.place(); }),
+            entries.end());
+        sorted = true;
+    }
+};
+
+struct Pair {
+    uint32_t older, newer;  // indexes
+};
+
+int32_t read_signed_half(uint32_t address) {
+    return int16_t(psx_mod_read_half(address));
+}
+
+bool is_matrix(int kind) {
+    return kind == MOTION_MATRIX || kind == MOTION_TRANSLATION || kind == MOTION_ROTATION;
+}
+
+int value_count(int kind) {
+    return kind == MOTION_WORD ? 1 : 3;  // of those that are no matrix
+}
+
+void read_values(Entry& entry) {
+    const uint32_t at = entry.address;
+    if (is_matrix(entry.kind)) {
+        for (uint32_t i = 0; i < 9; ++i) {
+            entry.values[i] = read_signed_half(at + 2 * i);
+        }
+        for (uint32_t i = 0; i < 3 && entry.kind != MOTION_ROTATION; ++i) {
+            entry.values[9 + i] = int32_t(psx_mod_read_word(at + TRANSLATION_OFFSET + 4 * i));
+        }
+        return;
+    }
+    const bool halves = entry.kind == MOTION_HALVES || entry.kind == MOTION_ANGLES;
+    for (int i = 0; i < value_count(entry.kind); ++i) {
+        entry.values[i] = halves ? read_signed_half(at + 2 * uint32_t(i))
+                                 : int32_t(psx_mod_read_word(at + 4 * uint32_t(i)));
+    }
+}
+
+void rotation_of(const Entry& entry, MotionRotation& rotation) {
+    std::transform(entry.values, entry.values + 9, rotation,
+                   [](int32_t value) { return int16_t(value); });
+}
+
+// The shorter way round, -2047 to 2048.
+int32_t turn_between(int32_t from, int32_t to) {
+    const int32_t turn = (to - from) & (TURN - 1);
+    return turn > TURN / 2 ? turn - TURN : turn;
+}
+
+double distance(const int32_t* a, const int32_t* b, int count) {
+    double squares = 0;
+    for (int i = 0; i < count; ++i) {
+        squares += (double(a[i]) - b[i]) * (double(a[i]) - b[i]);
+    }
+    return std::sqrt(squares);
+}
+
+// Whether both are one motion, and no jump.
+bool belong_together(const Entry& older, const Entry& newer, double most_change,
+                     double most_angle) {
+    const int32_t *a = older.values, *b = newer.values;
+    if (is_matrix(newer.kind)) {
+        if (newer.kind != MOTION_ROTATION && distance(a + 9, b + 9, 3) > most_change) {
+            return false;
+        }
+        if (newer.kind == MOTION_TRANSLATION) {
+            return true;
+        }
+        MotionRotation from, to;
+        rotation_of(older, from);
+        rotation_of(newer, to);
+        const MotionTurn turn = motion_turn(from, to);
+        if (!turn.are_rotations) {
+            return std::equal(a, a + 9, b,
+                              [](int32_t x, int32_t y) { return std::abs(x - y) <= TURN; });
+        }
+        return turn.one_is_mirrored ? most_angle >= 2 * std::numbers::pi : turn.angle <= most_angle;
+    }
+    if (newer.kind == MOTION_ANGLES) {
+        const double most = most_angle * TURN / (2 * std::numbers::pi);
+        return std::equal(a, a + 3, b, [most](int32_t x, int32_t y) {
+            return std::abs(turn_between(x, y)) <= most;
+        });
+    }
+    return distance(a, b, value_count(newer.kind)) <= most_change;
+}
+
+Entry blend(const Entry& older, const Entry& newer, double phase) {
+    Entry result = newer;
+    const auto between = [&](int i) {
+        const double from = older.values[i], to = newer.values[i];
+        result.values[i] = int32_t(std::llround(from + phase * (to - from)));
+    };
+    if (is_matrix(newer.kind)) {
+        if (newer.kind != MOTION_TRANSLATION) {
+            MotionRotation from, to, blended;
+            rotation_of(older, from);
+            rotation_of(newer, to);
+            motion_blend_rotation(from, to, blended, phase, 2 * std::numbers::pi);
+            std::copy_n(blended, 9, result.values);
+        }
+        for (int i = 9; i < 12 && newer.kind != MOTION_ROTATION; ++i) {
+            between(i);
+        }
+        return result;
+    }
+    for (int i = 0; i < value_count(newer.kind); ++i) {
+        if (newer.kind == MOTION_ANGLES) {
+            result.values[i] = int32_t(std::lround(
+                older.values[i] + phase * turn_between(older.values[i], newer.values[i])));
+        } else {
+            between(i);
+        }
+    }
+    return result;
+}
+
+PSXMotionMatrix matrix_of(const Entry& entry) {
+    PSXMotionMatrix matrix = {};
+    rotation_of(entry, matrix.rotation);
+    std::copy_n(entry.values + 9, 3, matrix.translation);
+    return matrix;
+}
+
+void write_values(const Entry& entry) {
+    const uint32_t at = entry.address;
+    if (entry.kind == MOTION_ROTATION) {
+        for (uint32_t i = 0; i < 9; ++i) {
+            psx_mod_write_half(at + 2 * i, uint16_t(entry.values[i]));
+        }
+    } else if (is_matrix(entry.kind)) {
+        const PSXMotionMatrix matrix = matrix_of(entry);
+        psx_motion_write_matrix(at, &matrix, entry.kind == MOTION_MATRIX);
+    } else {
+        for (int i = 0; i < value_count(entry.kind); ++i) {
+            const uint32_t value = uint32_t(entry.values[i]);
+            if (entry.kind == MOTION_ANGLES) {
+                psx_mod_write_half(at + 2 * uint32_t(i), value & (TURN - 1));
+            } else if (entry.kind == MOTION_HALVES) {
+                psx_mod_write_half(at + 2 * uint32_t(i), value & 0xFFFF);
+            } else {
+                psx_mod_write_word(at + 4 * uint32_t(i), value);
+            }
+        }
+    }
+}
+
+}  // namespace
+
+struct PSXMotionSet {
+    size_t capacity;
+    Frame frames[2];
+    int current = 0;
+    bool had_previous = false;  // when this frame began
+    std::vector<Pair> pairs;    // by the newer one
+    uint32_t frames_between = 0;
+
+    Frame& now() { return frames[current]; }
+    Frame& before() { return frames[1 - current]; }
+};
+
+PSXMotionSet* psx_motion_set_create(unsigned capacity) {
+    if (capacity == 0) {
+        return nullptr;
+    }
+    try {
+        auto* set = new PSXMotionSet{.capacity = capacity};
+        try {
+            set->frames[0].entries.reserve(capacity);
+            set->frames[1].entries.reserve(capacity);
+            set->pairs.reserve(capacity);
+            return set;
+        } catch (const std::exception&) {
+            delete set;
+        }
+    } catch (const std::bad_alloc&) {
+    }
+    return nullptr;
+}
+
+void psx_motion_set_destroy(PSXMotionSet* set) {
+    delete set;
+}
+
+void psx_motion_invalidate(PSXMotionSet* set) {
+    if (set) {
+        for (Frame& frame : set->frames) {
+            frame.entries.clear();
+            frame.valid = frame.sorted = false;
+        }
+        set->pairs.clear();
+        set->had_previous = false;
+    }
+}
+
+void psx_motion_begin(PSXMotionSet* set, uint32_t frame) {
+    if (set) {
+        set->had_previous = set->now().valid;
+        set->current = 1 - set->current;
+        Frame& now = set->now();
+        now.entries.clear();
+        now.id = frame;
+        now.valid = true;
+        now.sorted = false;
+        set->pairs.clear();
+    }
+}
+
+int psx_motion_track(PSXMotionSet* set, int kind, uint32_t address, uint32_t tag) {
+    if (!set || kind < MOTION_MATRIX || kind > MOTION_ROTATION || !set->now().valid ||
+        set->now().entries.size() >= set->capacity) {
+        return 0;
+    }
+    Frame& now = set->now();
+    Entry entry = {address, tag, uint32_t(now.entries.size()), uint8_t(kind), {}};
+    read_values(entry);
+    now.entries.push_back(entry);
+    now.sorted = false;
+    return 1;
+}
+
+uint32_t psx_motion_identity(uint32_t a, uint32_t b, uint32_t c) {
+    uint32_t hash = 0x811C9DC5;
+    for (const uint32_t number : {a, b, c}) {
+        for (int shift = 0; shift < 32; shift += 8) {
+            hash = (hash ^ (number >> shift & 0xFF)) * 16777619;
+        }
+    }
+    return hash;
+}
+
+uint32_t psx_motion_prepare(PSXMotionSet* set, const PSXMotionLimits* limits,
+                            PSXMotionStats* stats) {
+    if (!set) {
+        return 0;
+    }
+    Frame &now = set->now(), &before = set->before();
+    now.sort();
+    set->pairs.clear();
+    set->frames_between = now.id - before.id;
+    PSXMotionStats counts = {.entries = uint32_t(now.entries.size()),
+                             .frames = set->had_previous ? set->frames_between : 0};
+    if (!set->had_previous || set->frames_between < 1 || set->frames_between > MOST_FRAMES) {
+        counts.unmatched = counts.entries;
+    } else {
+        before.sort();
+        const double change =
+            limits && limits->change > 0 ? limits->change * set->frames_between : HUGE_VAL;
+        const double angle = limits && limits->angle > 0 ? limits->angle : std::numbers::pi;
+        uint32_t older = 0;
+        for (uint32_t newer = 0; newer < now.entries.size(); ++newer) {
+            const Entry& entry = now.entries[newer];
+            while (older < before.entries.size() && before.entries[older].place() < entry.place()) {
+                ++older;
+            }
+            if (older == before.entries.size() || before.entries[older].place() != entry.place() ||
+                before.entries[older].tag != entry.tag) {
+                ++counts.unmatched;
+            } else if (belong_together(before.entries[older], entry, change, angle)) {
+                set->pairs.push_back({older, newer});
+            } else {
+                ++counts.rejected;
+            }
+        }
+        counts.pairs = uint32_t(set->pairs.size());
+    }
+    if (stats) {
+        *stats = counts;
+    }
+    return uint32_t(set->pairs.size());
+}
+
+void psx_motion_apply(PSXMotionSet* set, double phase) {
+    if (set) {
+        for (const Pair& pair : set->pairs) {
+            write_values(
+                blend(set->before().entries[pair.older], set->now().entries[pair.newer], phase));
+        }
+    }
+}
+
+uint32_t psx_motion_blend_at(PSXMotionSet* set, int kind, uint32_t address, void* value,
+                             double phase) {
+    if (!set || !value) {
+        return UINT32_MAX;
+    }
+    Frame& now = set->now();
+    now.sort();
+    const std::tuple place(address, uint8_t(kind));
+    const auto found =
+        std::lower_bound(now.entries.begin(), now.entries.end(), place,
+                         [](const Entry& entry, const auto& at) { return entry.place() < at; });
+    if (found == now.entries.end() || found->place() != place) {
+        return UINT32_MAX;
+    }
+    Entry result = *found;
+    const uint32_t index = uint32_t(found - now.entries.begin());
+    const auto pair =
+        std::lower_bound(set->pairs.begin(), set->pairs.end(), index,
+                         [](const Pair& a, uint32_t newer) { return a.newer < newer; });
+    const bool blended = pair != set->pairs.end() && pair->newer == index;
+    if (blended) {
+        result = blend(set->before().entries[pair->older], result, phase);
+    }
+    if (is_matrix(kind)) {
+        const PSXMotionMatrix matrix = matrix_of(result);
+        std::memcpy(value, &matrix, sizeof matrix);
+    } else {
+        std::memcpy(value, result.values, size_t(value_count(kind)) * sizeof(int32_t));
+    }
+    return blended;
+}
+
+void psx_motion_read_matrix(uint32_t address, PSXMotionMatrix* matrix) {
+    Entry entry = {address, 0, 0, MOTION_MATRIX, {}};
+    read_values(entry);
+    *matrix = matrix_of(entry);
+}
+
+void psx_motion_write_matrix(uint32_t address, const PSXMotionMatrix* matrix, int with_rotation) {
+    for (uint32_t i = 0; with_rotation && i < 9; ++i) {
+        psx_mod_write_half(address + 2 * i, uint16_t(matrix->rotation[i]));
+    }
+    for (uint32_t i = 0; i < 3; ++i) {
+        psx_mod_write_word(address + TRANSLATION_OFFSET + 4 * i, uint32_t(matrix->translation[i]));
+    }
+}
