@@ -30,7 +30,8 @@
 //
 // Native code charges its time by blocks, as if all of it were cached, and keeps no record of loads
 // in flight. The function is put into the instruction cache before the interpreter runs it; what
-// remains is a few cycles for each block, so the times must only be close to each other.
+// remains is a few cycles for each block and load, so the times must only be close to each other.
+// Where devices were asked, they took time that a second run doesn't see.
 
 OverlayShadow g_overlay_shadow;
 
@@ -125,8 +126,19 @@ void put_into_instruction_cache(uint32_t pc, const OverlayCode& code) {
     }
 }
 
+// A load or store of a port, here or in the delay slot.
+bool reaches_a_port(const CPUState* cpu, uint32_t pc) {
+    constexpr uint32_t PORTS = 0x1F801000, PORTS_SIZE = 0x2000;
+    const auto is_port = [cpu](uint32_t word) {
+        const uint32_t address = cpu->gpr[word >> 21 & 31] + uint32_t(int32_t(int16_t(word)));
+        return word >> 31 && (address & OVERLAY_PHYSICAL) - PORTS < PORTS_SIZE;
+    };
+    return is_port(fetch_word(pc)) || is_port(fetch_word(pc + 4));
+}
+
 struct InterpretedPart {
     uint32_t steps;
+    bool asks_devices;
     bool whole;  // the function's code was left in a way that can be repeated
 };
 
@@ -140,6 +152,7 @@ InterpretedPart interpret(CPUState* cpu, uint32_t pc, const OverlayCode& code) {
         if (reaches_beyond_the_cpu(word)) {
             break;
         }
+        part.asks_devices |= reaches_a_port(cpu, pc);
         uint32_t next;
         const bool moved = exec_one_fetched(cpu, pc, word, &next);
         if (g_interpreter_abort.active) {
@@ -219,10 +232,10 @@ Difference first_difference(const CPUState& native, const CPUState& interpreted)
     return found;
 }
 
-bool are_close(uint64_t native, uint64_t interpreted) {
-    constexpr uint64_t ANYWAY = 32;
+bool are_close(uint64_t native, uint64_t interpreted, uint32_t accesses) {
+    constexpr uint64_t ANYWAY = 32, LOAD = 8;
     return std::max(native, interpreted) - std::min(native, interpreted) <=
-           ANYWAY + interpreted / 2;
+           ANYWAY + interpreted / 2 + LOAD * accesses;
 }
 
 void record(OverlayCandidate& candidate, const ShadowDivergence& divergence,
@@ -249,7 +262,7 @@ void record(OverlayCandidate& candidate, const ShadowDivergence& divergence,
 
 // The interpreter has come to `interpreted`, from s.before.
 void compare(OverlayCandidate& candidate, const CPUState& interpreted, uint64_t start_cycle,
-             uint32_t accesses) {
+             const InterpretedPart& part, uint32_t accesses) {
     const uint64_t interpreted_cycles = psx_cycle_count - start_cycle;
     const Ambient ambient = ambient_now();
     s.native = s.before;
@@ -277,7 +290,8 @@ void compare(OverlayCandidate& candidate, const CPUState& interpreted, uint64_t 
     Difference difference = first_difference(s.native, interpreted);
     if (!same_memory) {
         difference = {.kind = DIFFERENT_MEMORY};
-    } else if (difference.kind == SAME && !are_close(native_cycles, interpreted_cycles)) {
+    } else if (difference.kind == SAME && !part.asks_devices &&
+               !are_close(native_cycles, interpreted_cycles, accesses)) {
         difference = {DIFFERENT_TIME, -1, uint32_t(native_cycles), uint32_t(interpreted_cycles)};
     } else if (difference.kind == SAME && s.wants_thread_switch) {
         difference = {.kind = SWITCHED_THREAD};
@@ -360,7 +374,7 @@ int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc) 
     restore(s.ambient);
     s.calls += part.steps != 0;
     if (recorded && part.whole && !exception_seen && overlay_code_matches(*candidate.code)) {
-        compare(candidate, *cpu, start_cycle, accesses);
+        compare(candidate, *cpu, start_cycle, part, accesses);
     } else {
         s.skipped += part.steps != 0;
     }
