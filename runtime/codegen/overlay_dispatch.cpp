@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <array>
+#include <cstdlib>
+#include <cstring>
 
 #include "codegen/overlay_continue.h"
 #include "codegen/overlay_diagnostics.h"
@@ -71,8 +73,6 @@ struct {
     } hot[256];
     PsxOverlayProbe probe;
 } s;
-
-EnvSwitch s_units("PSX_OVERLAY_UNIT_DEFER", EnvRule::ON_UNLESS_0);
 
 int interpret() {
     g_overlays.count.interpreter_fallbacks++;
@@ -338,10 +338,18 @@ int overlay_loader_call_known(CPUState* cpu, uint32_t target) {
         return 0;
     }
     const int depth = g_call_unit_depth;
-    g_call_unit_depth += s_units.on();
+    g_call_unit_depth += overlay_unit_defer_enabled();
     const int ran = overlay_loader_dispatch_known(cpu, target);
     g_call_unit_depth = depth;
     return ran;
+}
+
+int overlay_unit_defer_enabled() {
+    static const bool on = [] {
+        const char* const text = std::getenv("PSX_OVERLAY_UNIT_DEFER");
+        return !text || !std::strchr("0nN", *text) || !*text;
+    }();
+    return on;
 }
 
 int overlay_loader_is_candidate(uint32_t address) {

@@ -1,5 +1,7 @@
 #include "codegen/overlay_host_calls.h"
 
+#include <cstring>
+
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_running.h"
@@ -48,7 +50,13 @@ struct {
     } checks = {};
 } s;
 
-EnvSwitch s_defers_in_units("PSX_OVERLAY_UNIT_IRQ_DEFER", EnvRule::OFF_UNLESS_1);
+bool defers_in_units() {
+    static const bool on = [] {
+        const char* const text = environment_text("PSX_OVERLAY_UNIT_IRQ_DEFER");
+        return text && std::strchr("1yY", *text);
+    }();
+    return on;
+}
 
 constexpr uint32_t CDROM = 1u << IRQ_CDROM;
 
@@ -76,7 +84,7 @@ bool is_suppressed() {
 bool is_wanted(const CPUState* cpu) {
     constexpr uint32_t ENABLED = SR_IEC | SR_IM2;
     uint64_t* reason = &s.checks.delivered;
-    if (g_call_unit_depth > 0 && s_defers_in_units.on()) {
+    if (g_call_unit_depth > 0 && defers_in_units()) {
         reason = &s.checks.in_unit;
     } else if (is_suppressed()) {
         reason = &s.checks.suppressed;

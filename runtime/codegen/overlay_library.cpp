@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 
 #include "codegen/overlay_host_calls.h"
 #include "codegen/overlay_tables.h"
 #include "codegen/shared_library.h"
 #include "debug/hooks.h"
-#include "support/replace_file.h"
 
 // A library is checked completely before any of it is used: interface, manifest, every export. What
 // fails stays on disk, because a compiler may be in the middle of replacing it, and its code goes
@@ -321,6 +321,6 @@ void abi_preflight_sweep(const std::string& folder) {
         loader_log("abi preflight: rejected %zu stale DLL(s), kept %zu in %s", rejected, kept,
                    folder.c_str());
     } else if (kept) {
-        replace_file(marker, "", nullptr);
+        std::ofstream(marker).flush();  // not worth waiting for the disk
     }
 }

@@ -27,6 +27,9 @@ void overlay_native_call(CPUState* cpu, OverlayCandidate& candidate, uint32_t re
 // After every change of what may run natively.
 void overlay_forget_ready();
 
+// Whether calls from the interpreter run as units (g_call_unit_depth).
+int overlay_unit_defer_enabled();
+
 // The innermost running function holds this guest address.
 bool overlay_running_contains(uint32_t pc);
 

@@ -440,6 +440,11 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
         return_through_sentinel(cpu);
     } else {
         const bool spanned = guest_span_contains(target);
+        const bool logged = overlay_fp_enabled() && overlay_loader_is_candidate(target & PHYSICAL);
+        PsxRegisterSnapshot before;
+        if (logged) {
+            overlay_regs_snap(&before, cpu);
+        }
         if (!spanned && run_overlay(cpu, target)) {
             return true;
         }
@@ -474,6 +479,9 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
             statistics->instructions += run.instructions();
         }
         dirty_ram_ld_delay_flush(cpu);
+        if (logged) {
+            overlay_fp_log(target, &before, cpu, 0);
+        }
     }
     if (cpu->pc == 0) {
         note_missing_pc(cpu, target);

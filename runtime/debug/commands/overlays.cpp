@@ -8,9 +8,11 @@
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
+#include "codegen/overlay_match.h"
 #include "core/code/code_coherence.h"
 #include "core/cpu/interrupt_checks.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/fast_path_gates.h"
 #include "debug/commands/command.h"
 #include "guest/compiled_code.h"
 #include "support/checksums.h"
@@ -90,7 +92,7 @@ void handle_overlay_loader_status(const char*, Reply& reply) {
                {"r0_crc_live", hex(r[4])},
                {"reval_attempts", r[5]},
                {"reval_crc_miss", r[6]},
-               {"last_reval_crc", hex(0)},
+               {"last_reval_crc", hex(overlay_loader_last_crc())},
                {"gen_fastpath", overlay_loader_gen_fastpath()},
                {"range_links", overlay_loader_range_link_count()},
                {"range_index_overflow", overlay_loader_range_index_overflow()},
@@ -101,8 +103,10 @@ void handle_overlay_loader_status(const char*, Reply& reply) {
                {"segment_alias_interp", overlay_loader_segment_alias_interp()},
                {"segment_native", overlay_loader_segment_native()}});
     uint64_t irq[6], ci[6], checks, hits, variant_misses, address_misses;
+    uint64_t rehashes, crc_misses, reuses;
     psx_interrupt_delivery_diag(&irq[0], &irq[1], &irq[2], &irq[3], &irq[4], &irq[5]);
     overlay_loader_get_ci_skip_diag(&ci[0], &ci[1], &ci[2], &ci[3], &ci[4], &ci[5]);
+    overlay_loader_static_match_stats(&rehashes, &crc_misses, &reuses);
     psx_overlay_static_get_stats(&checks, &hits, &variant_misses, &address_misses);
     reply.add({{"irq_need_defer", irq[0]},
                {"irq_need_delivery", irq[1]},
@@ -123,9 +127,9 @@ void handle_overlay_loader_status(const char*, Reply& reply) {
                {"static_hits", hits},
                {"static_variant_misses", variant_misses},
                {"static_address_misses", address_misses},
-               {"static_rehashes", 0},
-               {"static_crc_misses", 0},
-               {"static_gen_fastpath", 0}});
+               {"static_rehashes", rehashes},
+               {"static_crc_misses", crc_misses},
+               {"static_gen_fastpath", reuses}});
 }
 
 void handle_overlay_candidates(const char* request, Reply& reply) {
@@ -217,13 +221,14 @@ void handle_overlay_irq_ratelimit(const char* request, Reply& reply) {
     reply.add({{"irq_suppress", 1}, {"ratelimit", rate}});
 }
 
-// Guest time always advances in the finest steps.
 void handle_overlay_native_event_granularity(const char* request, Reply& reply) {
     const auto mode = json_get_str(request, "mode", 31);
     if (!mode) {
         return reply.fail("missing mode (conservative|normal)");
     }
-    reply.add({{"event_granularity", *mode == "conservative" ? "conservative" : "normal"}});
+    g_event_step_conservative = *mode == "conservative";
+    psx_interrupts_need_check();
+    reply.add({{"event_granularity", g_event_step_conservative ? "conservative" : "normal"}});
 }
 
 void set_diff_mode(Reply& reply, int on) {
