@@ -12,8 +12,8 @@
 #include "support/checksums.h"
 
 // Native code runs only while RAM holds the very bytes that it was made from. That is asked at
-// every guest call, so the answer is kept: until any page that holds code is written, then until
-// one of the code's own pages is. Only then its CRC is computed again.
+// every guest call, so the answer is kept: until any code is written, then until some in one of
+// the code's own pages is. Only then its CRC is computed again.
 
 OverlayTables g_overlays;
 

@@ -65,12 +65,13 @@ TEST_F(CodeCoherence, RangesMustLieInsideTheImage) {
     EXPECT_FALSE(intact(TEXT, 0xFFFFFFFC));
 }
 
-TEST_F(CodeCoherence, WatchedPagesCountTheirWrites) {
+TEST_F(CodeCoherence, WatchedPagesCountWritesIntoTheirCode) {
     overlay_watch_set_range(0x100FF0, 0x20);  // two pages
     const uint32_t before = overlay_watch_pagegen_sum(0x100000, 0x2000);
-    psx_write_word(0x80100000, 1);
-    psx_write_half(0x80101FFE, 1);
-    psx_write_word(0x80102000, 1);
+    psx_write_word(0x80100FF0, 1);
+    psx_write_half(0x8010100E, 1);
+    psx_write_word(0x80100FEC, 1);  // data
+    psx_write_word(0x80101010, 1);
     EXPECT_EQ(overlay_watch_pagegen_sum(0x100000, 0x2000), before + 2);
     overlay_watch_invalidate_after_ram_restore();
     EXPECT_EQ(overlay_watch_pagegen_sum(0x100000, 0x2000), before + 4);

@@ -53,7 +53,10 @@ struct PageBitmap {
 };
 
 PageBitmap s_dirty;
-uint32_t s_page_writes[CODE_PAGE_COUNT];  // of watched pages
+
+// Overlays keep data beside their code, so stores count only where code was matched.
+uint32_t s_watched[RAM_WORD_BITMAP_WORDS];  // one bit for each RAM word
+uint32_t s_page_writes[CODE_PAGE_COUNT];    // to watched words
 
 struct TextGuard {
     uint8_t* image;     // the caller's copy; null: none registered
@@ -101,6 +104,22 @@ void for_pages(uint32_t first, uint32_t length, Visit visit) {
     for (uint32_t page = first >> CODE_PAGE_SHIFT; page <= last >> CODE_PAGE_SHIFT; page++) {
         visit(page);
     }
+}
+
+template <typename Visit>
+void for_watched_words(uint32_t first, uint32_t length, Visit visit) {
+    if (length == 0 || first >= g_psx_ram_size) {
+        return;
+    }
+    const uint32_t last =
+        uint32_t(std::min<uint64_t>(uint64_t(first) + length, g_psx_ram_size) - 1);
+    for (uint32_t word = first >> 2; word <= last >> 2; word++) {
+        visit(s_watched[word >> 5], 1u << (word & 31));
+    }
+}
+
+bool is_watched(uint32_t phys) {
+    return s_watched[phys >> 7] >> (phys >> 2 & 31) & 1;
 }
 
 // --- Text ---
@@ -322,7 +341,7 @@ void code_coherence_store_seen(uint32_t phys, uint32_t value, uint32_t width) {
     if (interest & CODE_PAGE_EXECUTED) {
         executed_code_note_store(phys);
     }
-    if (interest & CODE_PAGE_WATCHED) {
+    if ((interest & CODE_PAGE_WATCHED) && (is_watched(phys) || is_watched(phys + width - 1))) {
         s_page_writes[page]++;
         overlay_loader_note_code_write();
         overlay_loader_active_write_check(phys, width);
@@ -394,6 +413,7 @@ void dirty_ram_reset_for_boot(void) {
     std::memset(g_code_page_interest, 0, sizeof g_code_page_interest);
     std::memset(g_code_page_interest, CODE_PAGE_KERNEL, KERNEL_RAM_END >> CODE_PAGE_SHIFT);
     g_code_page_interest[WATCHED_WORD_PHYS >> CODE_PAGE_SHIFT] = CODE_PAGE_REPORTED;
+    std::fill(std::begin(s_watched), std::end(s_watched), 0);
     note_all_pages_written();
     overlay_loader_note_code_write();
     g_dirty_ram_code_gen++;
@@ -545,11 +565,11 @@ void dirty_ram_text_guard_resync_after_restore(void) {
 void overlay_watch_set_range(uint32_t first, uint32_t length) {
     for_pages(first, length,
               [](uint32_t page) { g_code_page_interest[page] |= CODE_PAGE_WATCHED; });
+    for_watched_words(first, length, [](uint32_t& words, uint32_t bit) { words |= bit; });
 }
 
 void overlay_watch_clear_range(uint32_t first, uint32_t length) {
-    for_pages(first, length,
-              [](uint32_t page) { g_code_page_interest[page] &= uint8_t(~CODE_PAGE_WATCHED); });
+    for_watched_words(first, length, [](uint32_t& words, uint32_t bit) { words &= ~bit; });
 }
 
 uint32_t overlay_watch_pagegen_sum(uint32_t address, uint32_t length) {
