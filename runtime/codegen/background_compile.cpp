@@ -114,6 +114,8 @@ class CompileOutput {
 
 // One run of the compiler. The thread that watches it ends with it.
 struct Run {
+    ~Run() { group.end(SIGTERM); }  // a program that ends early does not wait for it
+
     ChildGroup group;
     CompileOutput output;
     std::future<int> exit;  // its status, as run_child gives it; valid until the run is taken up

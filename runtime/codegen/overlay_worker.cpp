@@ -238,6 +238,9 @@ void set_up_compiler(const OverlayWorkerInputs& inputs, const fs::path& captures
     overlay_autocapture_set_enabled(1);
     std::printf("tessarune: overlay autocompile enabled (%s); cache=%s; captures=%s\n",
                 overlay_backend_name(backend), cache.c_str(), captures.c_str());
+    if (path_exists(captures)) {  // what the last session captured at its end
+        code_provider_active()->request();
+    }
 }
 
 }  // namespace
