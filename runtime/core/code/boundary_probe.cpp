@@ -51,6 +51,23 @@ struct {
     RecordRing<Crossing, 16384> calls;
 } s_probe;
 
+// How often a guest function is entered in each frame, by one way.
+struct Site {
+    struct Frame {
+        uint32_t frame, count;
+        uint64_t cycle;  // when the next one began
+    };
+    const char* name;
+    uint32_t address;  // physical
+    bool from_interpreter;
+    uint32_t most = 0;
+    Frame frame = {UINT32_MAX, 0, 0};
+    RecordRing<Frame, 32> history = {};
+};
+Site s_sites[] = {{"reentry_interp_8001A954", 0x0001A954, true},
+                  {"dispatch_8001A954", 0x0001A954, false},
+                  {"dispatch_80046264", 0x00046264, false}};
+
 CallReturn::CallReturnRegisters registers_of(const CPUState* cpu, uint32_t pc) {
     const uint32_t* r = cpu->gpr;
     return {pc, r[GPR_RA], r[GPR_SP], r[16], r[19], r[GPR_V0]};
@@ -189,8 +206,40 @@ int dirty_ram_xprobe_watch_get(int index, uint32_t* physical) {
     return 1;
 }
 
-int dirty_ram_re954_json(char*, size_t) {
-    return 0;
+void boundary_probe_note_entry(uint32_t target, int from_interpreter) {
+    const uint32_t frame = parity_host_frame();
+    for (Site& site : s_sites) {
+        if (site.address != (target & 0x1FFFFFFF) || site.from_interpreter != from_interpreter) {
+            continue;
+        }
+        if (site.frame.frame != frame) {
+            if (site.frame.count) {
+                site.frame.cycle = psx_get_cycle_count();
+                site.history.add(site.frame);
+            }
+            site.frame = {frame, 0, 0};
+        }
+        site.most = std::max(site.most, ++site.frame.count);
+    }
+}
+
+int dirty_ram_re954_json(char* text, size_t size) {
+    constexpr size_t CLOSING = 96;
+    JsonBuffer out(text, size);
+    for (const Site& site : s_sites) {
+        out.format("\"%s\":{\"max_per_frame\":%u,\"cur_frame\":%d,\"cur_count\":%u,\"history\":[",
+                   site.name, site.most, int(site.frame.frame), site.frame.count);
+        const char* separator = "";
+        for (uint64_t i = site.history.oldest();
+             i < site.history.total() && size - out.length() > CLOSING; i++) {
+            const Site::Frame& frame = site.history[i];
+            out.format("%s{\"f\":%u,\"n\":%u,\"cyc\":%llu}", separator, frame.frame, frame.count,
+                       static_cast<unsigned long long>(frame.cycle));
+            separator = ",";
+        }
+        out.text("]},\n");
+    }
+    return int(out.length());
 }
 
 int dirty_ram_xprobe_json(char* text, size_t size) {

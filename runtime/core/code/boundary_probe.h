@@ -60,6 +60,12 @@ enum { CALL_RETURNS_KEPT = 64 };
 extern CallReturn g_callret_ring[CALL_RETURNS_KEPT];
 extern uint64_t g_callret_seq;
 
+// ---- Entries of certain functions, by frame ----
+
+// While the debug server runs: at a dispatch that compiled code did not take, or, from interpreted
+// code, where compiled code may take over.
+void boundary_probe_note_entry(uint32_t target, int from_interpreter);
+
 // ---- Calls of watched addresses ----
 
 // Around each call that native overlay code makes through the host; `returns` is 1 after it. Ends

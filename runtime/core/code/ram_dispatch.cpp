@@ -6,6 +6,7 @@
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_match.h"
+#include "core/code/boundary_probe.h"
 #include "core/code/code_coherence.h"
 #include "core/code/executed_code.h"
 #include "core/code/function_trace.h"
@@ -106,6 +107,7 @@ DirtyRamPcEntry* note_dispatch(const CPUState* cpu, uint32_t target) {
     DirtyRamPcEntry* entry =
         g_debug_server_running ? dirty_ram_pc_entry(physical(target)) : nullptr;
     if (entry) {
+        boundary_probe_note_entry(target, 0);
         entry->dispatches++;
         if (fresh) {
             entry->fresh_runs++;
@@ -528,6 +530,9 @@ int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
 }
 
 int dirty_ram_enter_compiled(CPUState* cpu, uint32_t target) {
+    if (PSX_UNLIKELY(g_debug_server_running)) {
+        boundary_probe_note_entry(target, 1);
+    }
     return enter_compiled(cpu, target);
 }
 
