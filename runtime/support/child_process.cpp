@@ -1,8 +1,8 @@
 #include "support/child_process.h"
 
 #include <fcntl.h>
+#include <sched.h>
 #include <spawn.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -58,8 +58,11 @@ void ChildGroup::end(int signal) {
 }
 
 void work_in_background() {
-    constexpr int lower = 10;
-    setpriority(PRIO_PROCESS, 0, lower);  // here, 0 is the calling thread
+    nice(10);  // here, only the calling thread
+#ifdef SCHED_BATCH
+    const sched_param usual = {};
+    sched_setscheduler(0, SCHED_BATCH, &usual);  // whoever wakes up does not interrupt the game
+#endif
 }
 
 int run_child(const ChildProcess& child, const std::function<void(std::string_view)>& on_output,
