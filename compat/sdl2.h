@@ -68,6 +68,8 @@ inline SDL_Window* outer(sdl2::SDL_Window* window) {
     return reinterpret_cast<SDL_Window*>(window);
 }
 
+void see_system_event(sdl2::SDL_SysWMmsg* message);  // for SDL_SetX11EventHook
+
 // Instance ids begin at 0 in SDL2; 0 means none in SDL3.
 inline SDL_JoystickID outer_id(sdl2::SDL_JoystickID id) {
     return id < 0 ? 0 : Uint32(id) + 1;

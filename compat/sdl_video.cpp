@@ -173,6 +173,16 @@ void SDL_DestroyWindow(SDL_Window* window) {
     }
 }
 
+SDL_Window** SDL_GetWindows(int* count) {
+    constexpr Uint32 MOST_IDS = 1024;  // they count up, and few windows are ever made
+    std::vector<SDL_Window*> windows;
+    for (Uint32 id = 1; id <= MOST_IDS; id++) {
+        if (sdl2::SDL_Window* window = sdl2::SDL_GetWindowFromID(id)) {
+            windows.push_back(outer(window));
+        }
+    }
+    return list_to_free(windows.data(), int(windows.size()), count);
+}
 SDL_WindowID SDL_GetWindowID(SDL_Window* window) {
     return sdl2::SDL_GetWindowID(inner(window));
 }

@@ -147,6 +147,12 @@ void choose_video_standard(const LaunchState& launch) {
             std::printf("tessarune: disc region %s (serial %s)\n", disc.region.c_str(),
                         disc.serial.c_str());
         }
+        if (disc.cut_short) {
+            show_notice(Notice::Warning, "Disc Image",
+                        "The end of this image is missing, and the game may stop there. Copy the "
+                        "disc again.\n\n" +
+                            launch.session_disc.string());
+        }
     }
     gpu_set_power_on_video_mode(pal);
     sync_guest_cadence_to_video_standard();

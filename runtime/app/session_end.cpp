@@ -23,6 +23,7 @@
 #include "frontend/host_output.h"
 #include "frontend/menus/menu_host.h"
 #include "frontend/relaunch.h"
+#include "frontend/window.h"
 #include "gpu/presenter.h"
 #include "input/card_files.h"
 #include "input/gamepad_ports.h"
@@ -103,7 +104,7 @@ void close_window() {
     presenter().close();
     set_presenter(NO_PRESENTER);
     if (g_host_output.window) {
-        SDL_DestroyWindow(g_host_output.window);
+        psx_destroy_window(g_host_output.window);
     }
     g_host_output = {};
     SDL_Quit();

@@ -32,6 +32,9 @@ void psx_crash_trace_install_handlers(void);
 // lets the program end soon (quit_if_signalled in app/shutdown.h): after two seconds it is ended.
 const char* psx_end_requested(void);
 
+// The same for another reason; a literal. Any thread.
+void psx_request_end(const char* origin);
+
 // From now on the program ends within ten seconds, whatever stands in its way.
 void psx_limit_ending(void);
 

@@ -116,6 +116,11 @@ void psx_crash_trace_install_handlers() {
     std::atexit(report_exit);
 }
 
+void psx_request_end(const char* origin) {
+    s_end_request = origin;
+    alarm(SECONDS_TO_NOTICE);
+}
+
 const char* psx_end_requested() {
     return s_end_request.load(std::memory_order_relaxed);
 }

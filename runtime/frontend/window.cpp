@@ -2,14 +2,17 @@
 
 #include <SDL3/SDL.h>
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <string>
 #include <utility>
 
+#include "debug/hooks.h"
 #include "frontend/host_output.h"
 #include "support/environment.h"
 #include "support/image_file.h"
@@ -240,12 +243,78 @@ void psx_set_window_icon(SDL_Window* window, const char* path) {
     }
 }
 
+namespace {
+
+bool is_window_of_ours(unsigned long number) {
+    int count = 0;
+    SDL_Window** windows = SDL_GetWindows(&count);
+    const bool found = std::any_of(windows, windows + count, [number](SDL_Window* window) {
+        return SDL_GetNumberProperty(SDL_GetWindowProperties(window),
+                                     SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0) == Sint64(number);
+    });
+    SDL_free(windows);
+    return found;
+}
+
+// SDL says nothing of windows that somebody else has destroyed. Those that it destroyed itself are
+// forgotten by the time that the server tells.
+bool see_x_event(void*, XEvent* event) {
+    constexpr int DESTROY_NOTIFY = 17;
+    struct {
+        int type;
+        unsigned long serial;
+        int sent;
+        void* display;
+        unsigned long told, window;
+    } destroyed;
+    std::memcpy(&destroyed, event, sizeof destroyed);
+    if (destroyed.type == DESTROY_NOTIFY && is_window_of_ours(destroyed.window)) {
+        SDL_Event quit = {};
+        quit.type = SDL_EVENT_QUIT;
+        SDL_PushEvent(&quit);
+    }
+    return true;
+}
+
+int outlive_error(void*, void*) {
+    return 0;
+}
+
+// The server is gone, or has thrown the program out. Whoever returns from here is ended at once.
+int end_without_server(void*) {
+    psx_request_end("sdl_window_close");
+    for (;;) {
+        pause();
+    }
+}
+
+}  // namespace
+
 // SDL has the library loaded when it speaks to an X server. Without one there is nothing to do.
+static void* x_library() {
+    return dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+}
+
 void psx_outlive_x_errors() {
-    using Handler = int (*)(void* display, void* error);
-    void* library = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
-    if (void* function = library ? dlsym(library, "XSetErrorHandler") : nullptr) {
-        const auto set_handler = reinterpret_cast<Handler (*)(Handler)>(function);
-        set_handler([](void*, void*) { return 0; });
+    void* library = x_library();
+    const auto set = [library](const char* name, auto* handler) {
+        if (void* function = library ? dlsym(library, name) : nullptr) {
+            reinterpret_cast<void* (*)(decltype(handler))>(function)(handler);
+        }
+    };
+    set("XSetErrorHandler", outlive_error);
+    set("XSetIOErrorHandler", end_without_server);
+    if (library) {
+        SDL_SetX11EventHook(see_x_event, nullptr);
+    }
+}
+
+// The server's answer must come before SDL ends: then nobody would outlive an error any more.
+void psx_destroy_window(SDL_Window* window) {
+    void* display = SDL_GetPointerProperty(SDL_GetWindowProperties(window),
+                                           SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
+    SDL_DestroyWindow(window);
+    if (void* sync = display ? dlsym(x_library(), "XSync") : nullptr) {
+        reinterpret_cast<int (*)(void* display, int discard)>(sync)(display, 0);
     }
 }

@@ -39,7 +39,10 @@ void psx_apply_window_icon(SDL_Window* window, const char* program);
 void psx_set_window_icon(SDL_Window* window, const char* path);  // "": it stays as it is
 
 // From now on an error of the X server, such as a missing OpenGL driver, is a failed call and no
-// longer the end of the program. Once SDL's video is up.
+// longer the end of the program, and a window that another program takes away ends it as a closed
+// one does. Once SDL's video is up.
 void psx_outlive_x_errors(void);
+
+void psx_destroy_window(SDL_Window* window);  // also one that is gone already
 
 PSX_C_END

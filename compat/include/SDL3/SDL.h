@@ -133,9 +133,23 @@ constexpr int SDL_WINDOWPOS_UNDEFINED = 0x1FFF0000, SDL_WINDOWPOS_CENTERED = 0x2
 
 SDL_Window* SDL_CreateWindow(const char* title, int w, int h, SDL_WindowFlags flags);
 void SDL_DestroyWindow(SDL_Window* window);
+SDL_Window** SDL_GetWindows(int* count);  // to free
 SDL_WindowID SDL_GetWindowID(SDL_Window* window);
 SDL_Window* SDL_GetWindowFromID(SDL_WindowID id);
 SDL_WindowFlags SDL_GetWindowFlags(SDL_Window* window);
+
+using SDL_PropertiesID = Uint32;
+#define SDL_PROP_WINDOW_X11_DISPLAY_POINTER "SDL.window.x11.display"
+#define SDL_PROP_WINDOW_X11_WINDOW_NUMBER "SDL.window.x11.window"
+SDL_PropertiesID SDL_GetWindowProperties(SDL_Window* window);
+Sint64 SDL_GetNumberProperty(SDL_PropertiesID properties, const char* name, Sint64 fallback);
+void* SDL_GetPointerProperty(SDL_PropertiesID properties, const char* name, void* fallback);
+
+// Sees every event of an X server first; false keeps it from SDL, which this stand-in cannot do.
+typedef union _XEvent XEvent;
+using SDL_X11EventHook = bool (*)(void* userdata, XEvent* event);
+void SDL_SetX11EventHook(SDL_X11EventHook callback, void* userdata);
+
 SDL_DisplayID SDL_GetDisplayForWindow(SDL_Window* window);
 bool SDL_SetWindowTitle(SDL_Window* window, const char* title);
 const char* SDL_GetWindowTitle(SDL_Window* window);
