@@ -47,21 +47,25 @@ function(add_translated_program target name)
     use_guest_unit_options(${target})
 endfunction()
 
-# add_game_executable(TARGET GAME DIR BIOS DIR OUTPUT_NAME NAME): the program with one game's code.
-# Without generated code there is no such target yet; ./play makes the code first.
+# add_game_executable(TARGET GAME DIR BIOS DIR OUTPUT_NAME NAME [BEFORE_SETUP]): the program with one
+# game's code. Without generated code there is no such target yet; with BEFORE_SETUP there is, and its
+# launcher makes the code.
 function(add_game_executable target)
-    cmake_parse_arguments(ARG "" "GAME;BIOS;OUTPUT_NAME" "" ${ARGN})
+    cmake_parse_arguments(ARG "BEFORE_SETUP" "GAME;BIOS;OUTPUT_NAME" "" ${ARGN})
     file(GLOB game_units CONFIGURE_DEPENDS ${ARG_GAME}/*.c)
     file(GLOB bios_units CONFIGURE_DEPENDS ${ARG_BIOS}/*.c)
-    if(NOT game_units OR NOT bios_units OR NOT EXISTS ${CMAKE_SOURCE_DIR}/runtime/app/main.cpp)
+    if(game_units AND bios_units)
+        add_guest_units(${target}_units ${ARG_GAME} ${ARG_BIOS})
+        set(code ${target}_units)
+    elseif(NOT ARG_BEFORE_SETUP)
         message(STATUS "${target}: no generated code in ${ARG_GAME} yet; ./play makes it")
         return()
     endif()
-    add_guest_units(${target}_units ${ARG_GAME} ${ARG_BIOS})
     add_executable(${target} ${CMAKE_SOURCE_DIR}/runtime/app/main.cpp
+        $<$<NOT:$<TARGET_EXISTS:${target}_units>>:${CMAKE_SOURCE_DIR}/cmake/no_game_yet.cpp>
         $<$<STREQUAL:${AZUZIRA_PROFILE},generate>:${CMAKE_SOURCE_DIR}/cmake/end_of_training.c>)
     set_target_properties(${target} PROPERTIES OUTPUT_NAME ${ARG_OUTPUT_NAME})
     export_to_libraries(${target})
-    target_link_libraries(${target} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,runtime> ${target}_units
+    target_link_libraries(${target} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,runtime> ${code}
         own_warnings)
 endfunction()

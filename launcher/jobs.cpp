@@ -1,11 +1,14 @@
 #include "launcher/jobs.h"
 
+#include <chrono>
 #include <cstdio>
 #include <mutex>
 #include <system_error>
 #include <thread>
 
 #include "launcher/model_parts.h"
+
+using std::chrono::steady_clock;
 
 namespace {
 
@@ -24,6 +27,7 @@ struct {
     std::thread thread;
 
     std::mutex lock;  // for everything below
+    steady_clock::time_point heard_of;
     float progress = -1;
     std::string status;
     bool done = false, ok = false;
@@ -34,6 +38,7 @@ struct {
 
 void report_progress(void*, const char* text, float fraction) {
     const std::lock_guard guard(s.lock);
+    s.heard_of = steady_clock::now();
     s.progress = fraction;
     if (has_text(text)) {
         s.status = text;
@@ -88,6 +93,7 @@ bool start(LauncherModel& m, JobKind kind, std::string_view source, const char* 
     s.kind = kind;
     s.game = m.game;
     s.source = std::string(source);
+    s.heard_of = steady_clock::now();
     s.progress = -1;
     s.status.clear();
     s.done = false;
@@ -238,6 +244,7 @@ void launcher_model_poll_prepare_disc(LauncherModel& m) {
     }
     {
         const std::lock_guard guard(s.lock);
+        m.job_silence = std::chrono::duration<float>(steady_clock::now() - s.heard_of).count();
         if (s.progress >= 0) {
             m.job_progress = s.progress;
         }
@@ -250,6 +257,18 @@ void launcher_model_poll_prepare_disc(LauncherModel& m) {
     }
     s.thread.join();
     finish(m);
+}
+
+// The host stops its own programs; what else runs as a job is done soon.
+bool launcher_model_can_stop_job(const LauncherModel& m) {
+    const bool builds = s.kind != TOOLS && s.kind != BIOS && (s.kind != PREPARE || s.game.generate);
+    return m.job_busy && builds && s.game.stop_job;
+}
+
+void launcher_model_stop_job(LauncherModel& m) {
+    if (launcher_model_can_stop_job(m)) {
+        s.game.stop_job();
+    }
 }
 
 void launcher_model_finish_job(LauncherModel& m) {

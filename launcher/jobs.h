@@ -8,6 +8,11 @@
 // Once a frame: shows the progress, and puts the result in force when a job has ended.
 void launcher_model_poll_prepare_disc(LauncherModel& m);
 
+// The player closes the window: a job that can be stopped soon ends, as a failed one. To be called
+// until it has.
+void launcher_model_stop_job(LauncherModel& m);
+bool launcher_model_can_stop_job(const LauncherModel& m);
+
 // Waits for a running job and puts its result in force, before the model ends.
 void launcher_model_finish_job(LauncherModel& m);
 

@@ -479,7 +479,8 @@ typedef struct BrannicLauncherCGameInfo {
     const char* window_icon_path;
     int (*persist_discs)(void* user_data, const char* const* paths, int count, const char* bios);
     int32_t virtual_stylus_offered;
-    void (*reserved_callback)(void);
+    // Asks the running job to end. Called again and again until it has; any thread.
+    void (*stop_job)(void);
     int32_t frame_blend_offered;
     int32_t run_ahead_offered;
     int32_t misc_flag_a;

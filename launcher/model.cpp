@@ -286,7 +286,7 @@ void decide_setup(LauncherModel& m) {
     }
     m.setup_open = game.force_setup || !launcher_model_media_selected(m) ||
                    (game.bios_selectable && !m.bios_usable && !m.bios_needs_backend);
-    if (game.toolchain_step) {
+    if (game.toolchain_step && m.setup_open) {  // trying the tools takes a while
         m.toolchain_ready_now = game.toolchain_ready && game.toolchain_ready();
         if (!m.toolchain_ready_now && game.toolchain_repair_note) {
             m.job_status = text_or(game.toolchain_repair_note(), "");

@@ -118,6 +118,7 @@ struct LauncherModel {
     bool job_busy = false;
     float job_spinner = 0;    // 0 to 1, turns while the job runs
     float job_progress = -1;  // 0 to 1; -1: unknown
+    float job_silence = 0;    // seconds since it was last heard of
     std::string job_title, job_status, job_error;
     std::string relaunch_exe;  // the program that a job has built
     bool build_done = false;

@@ -15,19 +15,10 @@ ROOT = pathlib.Path(__file__).resolve().parent.parent
 sys.path.insert(0, str(ROOT / "tessarune"))
 from recompiler.c_files import write_if_changed  # noqa: E402
 from recompiler.disc import BareProgram, DiscError, open_disc  # noqa: E402
+from recompiler.executable import memory_layout  # noqa: E402
+from recompiler.game_image import with_layout  # noqa: E402
 
 REGIONS = {"U": "NTSC-U", "E": "PAL", "P": "NTSC-J"}  # third letter of the serial
-
-
-def layout(contents):
-    """Where the program lies in memory, as game.toml says it."""
-    word = lambda at: int.from_bytes(contents[at : at + 4], "little")  # noqa: E731
-    return {
-        "load_address": f"0x{word(0x18):08X}",
-        "entry_pc": f"0x{word(0x10):08X}",
-        "text_size": f"0x{(word(0x1C) + 0xFFF) & ~0xFFF:X}",
-        "stack_base": f"0x{word(0x38) or 0x801FFFF0:08X}",
-    }
 
 
 def config_text(text, program, contents):
@@ -43,10 +34,9 @@ def config_text(text, program, contents):
     }
     if program.upper() == pathlib.Path(usual).name.upper():  # another edition of the same game
         values = {}
-    values |= layout(contents)
     for key, value in values.items():
         text = re.sub(rf'^{key} = ".*?"', lambda _: f"{key} = {json.dumps(value)}", text, flags=re.MULTILINE)
-    return text.replace("[recompiler]\n", f'[recompiler]\nout_stem = "{pathlib.Path(usual).name}"\n')
+    return with_layout(text, memory_layout(contents)).replace("[recompiler]\n", f'[recompiler]\nout_stem = "{pathlib.Path(usual).name}"\n')
 
 
 def main(disc):
@@ -57,7 +47,7 @@ def main(disc):
         raise DiscError(f"{disc} is a program, not the image of a disc")
     program, contents = image.boot_file()
     game = tomllib.loads(text)["game"]
-    if program.upper() != pathlib.Path(game["exe"]).name.upper() or not game.items() >= layout(contents).items():
+    if program.upper() != pathlib.Path(game["exe"]).name.upper() or not game.items() >= memory_layout(contents).items():
         config = ROOT / "generated/game.toml"
         write_if_changed(config, config_text(text, program, contents))
     print(config.relative_to(ROOT))

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <imgui.h>
 
+#include "launcher/jobs.h"
 #include "launcher/screens/dialogs.h"
 #include "launcher/screens/widgets.h"
 
@@ -34,6 +35,18 @@ bool is_warning(const std::string& status) {
            status.find("DO NOT") != std::string::npos;
 }
 
+// What becomes of the window, or of a job that may never end.
+const char* way_out(const LauncherModel& m, bool closing) {
+    constexpr float long_silence = 90;  // seconds; the largest files take most of a minute
+    const bool stops = launcher_model_can_stop_job(m);
+    return closing && stops ? "The work is being stopped. It can be started again at any time."
+           : closing        ? "The window closes when this is done."
+           : stops && m.job_silence > long_silence
+               ? "There has been no news for a while. If this goes on, close the window: the work "
+                 "is stopped, and the next start takes it up again."
+               : "";
+}
+
 }  // namespace
 
 void draw_setup_progress_modal(const LauncherModel& m, bool closing) {
@@ -52,9 +65,9 @@ void draw_setup_progress_modal(const LauncherModel& m, bool closing) {
         // The bar stays where it is, however long the status.
         ImGui::SetCursorScreenPos({at.x, at.y + two_lines + 8});
         progress_bar(m.job_progress, 14);
-        if (closing) {
+        if (const char* news = way_out(m, closing); *news) {
             gap(4);
-            text_wrapped(g_th->text_dim, "The window closes when this is done.");
+            text_wrapped(g_th->text_dim, news);
         }
         if (!m.job_error.empty()) {
             text_wrapped(g_th->warn, m.job_error);

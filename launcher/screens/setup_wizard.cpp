@@ -112,7 +112,26 @@ void draw_tools_zip(LauncherModel& m) {
     }
 }
 
+// The host knows what is missing, and only the player can install it.
+void draw_missing_tools(LauncherModel& m, const char* note) {
+    heading("Build tools");
+    text_wrapped(g_th->text_dim, fmt::format("{} is built on this machine, from your own disc.", title_of(m)));
+    gap(8);
+    text_wrapped(g_th->warn, m.job_error.empty() ? note : m.job_error);
+    gap(10);
+    if (button("Check tools again##tc_next", {180, BUTTON_HEIGHT}, Look::PRIMARY)) {
+        m.toolchain_download = true;  // which lets the host look once more
+        launcher_model_start_ensure_toolchain(m);
+    }
+    draw_quit(m);
+}
+
 void draw_tools_step(LauncherModel& m) {
+    const char* note = m.game.toolchain_repair_note ? m.game.toolchain_repair_note() : nullptr;
+    if (note && *note) {
+        draw_missing_tools(m, note);
+        return;
+    }
     const bool update = m.toolchain_ready_now && m.toolchain_update && !m.toolchain_update_skipped;
     heading(update ? "Toolchain update" : "Build tools");
     text_wrapped(

@@ -173,7 +173,7 @@ double quiet_seconds(const Loop& loop, bool automatic) {
     return automatic ? std::min(quiet, SCRIPT_FRAME) : quiet;
 }
 
-// A job can't be stopped half-way, so a closed window stays until its end and says so.
+// A closed window stays until its job has ended, and says so.
 bool goes_on(const Loop& loop) {
     const bool decided = loop.m.outcome != LAUNCHER_OUTCOME_NONE || loop.window.close_requested;
     return !decided || loop.m.job_busy || mod_commit_busy();
@@ -195,6 +195,9 @@ void run(Loop& loop) {
             loop.netplay = netplay_poll(m);
         }
         if (m.job_busy) {
+            if (loop.window.close_requested) {
+                launcher_model_stop_job(m);
+            }
             launcher_model_poll_prepare_disc(m);
         }
         if (!loop.changed && seconds_now() < next_frame) {

@@ -57,7 +57,7 @@ class GameInfo {
         offer_hotkeys();
         list_discs();
         answer_questions();
-        psx_game_codegen_setup_apply(&record_);
+        offer_setup();
         g_launcher_checks.can_regenerate = record_.generate != nullptr;
         offer_bios_module();
     }
@@ -146,6 +146,15 @@ class GameInfo {
         }
     }
 
+    // The player's disc can become another build of this program.
+    void offer_setup() {
+        const std::string disc = launch_.disc.string();
+        const std::string config =
+            launch_.options.game.empty() ? "" : launch_.game_config_path.string();
+        const CodegenHostStart start = {launch_.program(), config.c_str(), disc.c_str()};
+        psx_game_codegen_setup_apply(&record_, &start);
+    }
+
     void offer_bios_module() {
         const std::string folder = exe_dir_from_argv(launch_.program()).string();
         const bool modules = psx_bios_module_supported(folder.c_str());
@@ -196,6 +205,16 @@ std::string find_players_bios(const LaunchState& launch, bool selectable) {
         std::fprintf(stderr, "tessarune: setup adopted retail BIOS %s\n", found.c_str());
     }
     return found.string();
+}
+
+// Named on the command line, or the one of the last run.
+void find_players_disc(LaunchState& launch) {
+    const fs::path named = normalize_disc_path_for_launch(launch.options.disc);
+    if (!launch.options.disc.empty() && path_exists(named)) {
+        launch.disc = named;
+    } else if (launch.disc.empty()) {
+        launch.disc = read_cached_path(launch.program(), disc_side_file);
+    }
 }
 
 // Clears what cannot be played with. False when the player must choose anew.
@@ -315,34 +334,33 @@ std::optional<int> run_launcher(LaunchState& launch) {
     brannic_launcher_set_preserve_sdl(1);
 
     const std::pair as_set_up(launch.bios, launch.disc);
+    find_players_disc(launch);
     GameInfo game(launch);
     launch.bios = find_players_bios(launch, game.record().bios_selectable);
-    if (!launch.options.disc.empty()) {
-        const fs::path disc = normalize_disc_path_for_launch(launch.options.disc);
-        launch.disc = path_exists(disc) ? disc : launch.disc;
-    }
     game.record().force_setup |= !check_setup(launch);
     UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
     BrannicLauncherCSettings chosen = settings_for_launcher(launch, settings);
     const UsualCards usual_cards(launch, chosen);
     launcher_boot_timing_mark("host:setup_checks_done");
 
-    char path[1024] = "";  // of the disc
+    char disc[1024] = "", executable[1024] = "";
     launcher_boot_timing_mark("host:before_run_window");
     const int result = brannic_launcher_run_window(
         (game.title() + " - Launcher").c_str(), &chosen, &game.record(),
-        exe_dir_from_argv(launch.program()).c_str(), launch.disc.c_str(), path, sizeof path);
+        exe_dir_from_argv(launch.program()).c_str(), launch.disc.c_str(), disc, sizeof disc);
     launcher_boot_timing_mark("host:after_run_window");
     usual_cards.forget(chosen);
 
     if (result == LAUNCHER_PLAY || result == LAUNCHER_CLOSED || result == LAUNCHER_RELAUNCH) {
         take_launcher_settings(chosen, launch, settings);
     }
+    if (*disc) {
+        settings.disc.path = normalize_disc_path_for_launch(disc).string();
+    }
     switch (result) {
         case LAUNCHER_PLAY:
             netplay_take_match(chosen.session_area, launch.game.players, launch.netplay);
-            if (*path) {  // the player's latest word, also after --disc
-                settings.disc.path = normalize_disc_path_for_launch(path).string();
+            if (*disc) {  // the player's latest word, also after --disc
                 launch.options.disc.clear();
             }
             prefer_chosen_cards(chosen);
@@ -358,8 +376,8 @@ std::optional<int> run_launcher(LaunchState& launch) {
             save(settings, launch);
             std::fflush(nullptr);
             join_overlay_worker(launch);
-            psx_game_codegen_relaunch_or_exit(
-                brannic_launcher_relaunch_exe(path, sizeof path) ? path : launch.program());
+            brannic_launcher_relaunch_exe(executable, sizeof executable);
+            psx_game_codegen_relaunch_or_exit(disc, executable);
         case LAUNCHER_QUIT:
             SDL_Quit();
             return EXIT_FAILURE;

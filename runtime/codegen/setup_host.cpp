@@ -1,10 +1,480 @@
+// Where the project lies, what it lacks, and what the launcher may offer about it.
 #include "codegen/setup_host.h"
 
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <fstream>
 
-void psx_game_codegen_forward_if_built(int, char**) {}
-void psx_game_codegen_setup_apply(BrannicLauncherCGameInfo*) {}
+#include "codegen/setup_state.h"
+#include "support/c_results.h"
+#include "support/environment.h"
+#include "support/json_text.h"
 
-void psx_game_codegen_relaunch_or_exit(const char*) {
-    std::exit(EXIT_FAILURE);
+namespace fs = std::filesystem;
+
+const CodegenHostConfig kCodegenConfig = {
+    .display_name = "TinplateDerby",
+    .root_variable = "TINPLATEDERBYPORT_PROJECT_ROOT",
+    .build_dir_variable = "TINPLATEDERBYPORT_BUILD_DIR",
+    .force_setup_variable = "TINPLATEDERBYPORT_FORCE_SETUP",
+    .cli = "tessarune/tessarune_cli.py",
+    .root_marker = "game.toml",
+    .game_config = "game.toml",
+    .game_dispatch = "generated/SCUS_977.31_dispatch.c",
+    .build_dir = "build-release",
+    .cmake_target = "ver-azuzira",
+    .exe_basename = "TinplateDerby_Recompiled",
+    .rebuild_help =
+        "Uses your legal disc with the local tessarune SDK to generate BIOS + game C, then cmake "
+        "--build. The product lives under build-release/; reopening this setup exe forwards there.",
+    .helper_help =
+        "Uses your legal disc with the local tessarune SDK to generate BIOS + game C, then quits "
+        "and rebuilds via a helper. Afterward, this setup exe forwards to build-release/ (bios, "
+        "mods, settings).",
+    .generates_help =
+        "Uses your legal disc with the local tessarune SDK to generate BIOS + game C. Rebuild into "
+        "build-release/, then relaunch this setup exe (it forwards to the product build).",
+};
+
+CodegenHostState g_codegen_host;
+
+namespace {
+
+CodegenHostState& s = g_codegen_host;
+
+constexpr char usual_cli[] = "tessarune/tessarune_cli.py";
+constexpr char usual_dispatch[] = "generated/SCUS_977.31_dispatch.c";
+
+struct ExpectedBios {
+    const char *stem, *id;
+    uint32_t crc32;
+};
+constexpr ExpectedBios expected_bios = {"SCPH1001", "SCPH-1001", 0x37157331};
+
+bool complete(const CodegenHostConfig* config) {
+    return config && config->cmake_target && *config->cmake_target && config->exe_basename &&
+           *config->exe_basename;
+}
+
+const char* variable(const char* name, const char* usual) {
+    return environment_text(name && *name ? name : usual);
+}
+
+// ---- The project's root --------------------------------------------------------------------------
+
+fs::path resolve_cli_path(const fs::path& folder) {
+    for (const std::string& script : {usual_text(s.config->cli, usual_cli), std::string(usual_cli)}) {
+        if (is_file(folder / script)) {
+            return folder / script;
+        }
+    }
+    return {};
+}
+
+bool looks_like_project_root(const fs::path& folder) {
+    return is_file(folder / usual_text(s.config->root_marker, "game.toml")) &&
+           !resolve_cli_path(folder).empty();
+}
+
+bool take_root(const fs::path& folder) {
+    if (!looks_like_project_root(folder)) {
+        return false;
+    }
+    s.project_root = folder;
+    return true;
+}
+
+bool walk_up_for_project_root(fs::path folder) {
+    constexpr int most_levels = 10;
+    for (int level = 0; level < most_levels; ++level) {
+        if (take_root(folder)) {
+            return true;
+        }
+        if (folder == folder.parent_path()) {
+            break;
+        }
+        folder = folder.parent_path();
+    }
+    return false;
+}
+
+// A release in BASE/releases/VERSION/... has its project in BASE/src/current.
+bool try_dunholt_src_current(fs::path folder) {
+    constexpr int most_levels = 8;
+    for (int level = 0; level < most_levels && folder != folder.parent_path(); ++level) {
+        if (folder.filename() == "releases" && take_root(folder.parent_path() / "src/current")) {
+            return true;
+        }
+        folder = folder.parent_path();
+    }
+    return folder.filename() == "releases" && take_root(folder.parent_path() / "src/current");
+}
+
+// The real one, whatever name the program was started under.
+fs::path resolve_host_exe_dir() {
+    const char* package = environment_text("APPIMAGE");
+    std::error_code error;
+    const fs::path file = package && is_file(package) ? fs::canonical(package, error)
+                                                      : fs::read_symlink("/proc/self/exe", error);
+    return file.has_parent_path() ? file.parent_path() : fs::path(".");
+}
+
+// ---- What game.toml says, line by line: a file that is half-written must not stop the set-up ------
+
+std::string_view without_blanks(std::string_view line) {
+    line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
+    return line;
+}
+
+// What stands behind "key =" at the beginning of the line.
+std::optional<std::string_view> value_of(std::string_view line, std::string_view key) {
+    if (!line.starts_with(key)) {
+        return std::nullopt;
+    }
+    line = without_blanks(line.substr(key.size()));
+    return line.starts_with('=') ? std::optional(without_blanks(line.substr(1))) : std::nullopt;
+}
+
+// Takes the strings of one line of an array. False behind its end.
+bool read_disc_strings(std::string_view line) {
+    constexpr size_t longest = 1023;
+    for (;;) {
+        line.remove_prefix(std::min(line.find_first_of("\"#]"), line.size()));
+        if (!line.starts_with('"')) {
+            return !line.starts_with(']');
+        }
+        const size_t end = line.find('"', 1);
+        if (end == line.npos) {
+            return true;
+        }
+        const std::string disc(line.substr(1, end - 1));
+        if (s.configured_discs.size() < SETUP_MOST_DISCS && disc.size() <= longest) {
+            s.configured_discs.push_back((s.project_root / disc).string());
+        }
+        line.remove_prefix(end + 1);
+    }
+}
+
+void read_configured_discs() {
+    s.configured_discs.clear();
+    std::ifstream file(s.game_config);
+    bool in_game = false, in_array = false;
+    for (std::string text; std::getline(file, text);) {
+        std::string_view line = without_blanks(text);
+        if (!in_array && line.starts_with('[')) {
+            in_game = line.starts_with("[game]");
+            continue;
+        }
+        if (!in_array) {
+            const auto value = in_game ? value_of(line, "discs") : std::nullopt;
+            in_array = value && value->starts_with('[');
+            line = in_array ? value->substr(1) : "";
+        }
+        if (in_array && !read_disc_strings(line)) {
+            return;
+        }
+    }
+}
+
+bool overlay_cache_configured() {
+    std::ifstream file(s.project_root / "game.toml");
+    bool configured = false;
+    for (std::string line; std::getline(file, line);) {
+        if (const auto value = value_of(without_blanks(line), "overlay_cache")) {
+            configured = value->starts_with("true");
+        }
+    }
+    return configured;
+}
+
+// ---- The build folder ----------------------------------------------------------------------------
+
+// False when what is built there could not be named to the launcher.
+bool resolve_build_dir() {
+    if (const char* named = variable(s.config->build_dir_variable, "TESSARUNE_BUILD_DIR")) {
+        s.build_dir = named;
+    } else {
+        const std::string probes[] = {usual_text(s.config->build_dir, "build"), "build-release",
+                                      "build", "build-ci"};
+        const auto found = std::find_if(std::begin(probes), std::end(probes), [](const auto& name) {
+            return is_folder(s.project_root / name);
+        });
+        s.build_dir = s.project_root / (found != std::end(probes)
+                                            ? *found
+                                            : usual_text(s.config->build_dir, "build-release"));
+    }
+    const std::string note = std::string("tessarune_exe_name-") + s.config->cmake_target + ".txt";
+    const std::string named = first_line_of(s.build_dir / note);
+    s.expected_exe = s.build_dir / usual_text(named.c_str(), s.config->exe_basename);
+    constexpr size_t longest = 511;
+    return s.expected_exe.native().size() <= longest;
+}
+
+// ---- What the launcher gets ----------------------------------------------------------------------
+
+void require_setup(BrannicLauncherCGameInfo& game) {
+    game.force_setup = game.setup_pending = 1;
+}
+
+void offer_disc_set(BrannicLauncherCGameInfo& game) {
+    read_configured_discs();
+    if (s.configured_discs.size() < 2) {
+        return;
+    }
+    for (size_t i = 0; i < s.configured_discs.size(); ++i) {
+        s.launcher_discs[i] = {int32_t(i) + 1, nullptr, s.configured_discs[i].c_str()};
+    }
+    game.discs = s.launcher_discs.data();
+    game.disc_count = int32_t(s.configured_discs.size());
+    game.persist_discs = host_persist_setup_discs;
+}
+
+void offer_generate(BrannicLauncherCGameInfo& game) {
+    game.generate = host_prepare_generate;
+    game.generate_offered = 1;
+    game.generate_title = "Generate BIOS + game C & rebuild";
+    game.generate_progress_text = "Generating BIOS + game sources…";
+    game.stop_job = host_stop_job;
+}
+
+void offer_generate_only(BrannicLauncherCGameInfo& game) {
+    game.generate_done_text = "Sources generated. Rebuild manually, then relaunch.";
+    game.generate_label = "Generate sources…";
+    const char* help = s.config->generates_help;
+    game.generate_note =
+        help && *help ? help
+                      : "Regenerates generated/ with the local tessarune SDK. Build dir could not be "
+                        "resolved — rebuild manually, then relaunch.";
+}
+
+void offer_rebuild(BrannicLauncherCGameInfo& game) {
+    game.generate_done_text = "Sources ready — building…";
+    game.generate_label = "Generate & rebuild…";
+    const char* help = s.config->rebuild_help;
+    game.generate_note = help && *help ? help
+                                       : "Uses your disc with the local tessarune SDK to regenerate "
+                                         "generated/, then runs cmake --build and restarts.";
+    game.rebuild = host_rebuild_game;
+    game.build_after_generate = game.restart_after_build = 1;
+    game.rebuild_progress_text = "Building…";
+    game.rebuild_done_text = "Build complete — restarting…";
+    game.pgo_optimize = host_pgo_optimize;
+    game.pgo_progress_text = "Optimizing FMV (instrument → train → rebuild)…";
+    game.pgo_done_text = "FMV optimize complete — restarting…";
+    game.toolchain_step = 1;
+    game.toolchain_ready = host_toolchain_is_ready;
+    game.ensure_toolchain = host_ensure_toolchain_with_progress;
+    game.toolchain_update_available = host_toolchain_update_available;
+    game.toolchain_repair_note = host_toolchain_repair_note;
+}
+
+void forget_installation() {
+    s.usable = false;
+    for (fs::path* path : {&s.project_root, &s.cli, &s.game_config, &s.build_dir, &s.expected_exe,
+                           &s.toolchain_bin, &s.remembered_toolchain_bin}) {
+        path->clear();
+    }
+    s.python.clear();
+    s.cmake.clear();
+}
+
+// ---- The self-check ------------------------------------------------------------------------------
+
+class JsonMembers {
+  public:
+    JsonMembers() { std::fputs("{", stdout); }
+    void add(const char* name, const std::string& text) {
+        begin(name);
+        std::printf("\"%s\"", json_escaped(text).c_str());
+    }
+    void add(const char* name, bool value) {
+        begin(name);
+        std::fputs(value ? "true" : "false", stdout);
+    }
+    ~JsonMembers() { std::fputs("\n}\n", stdout); }
+
+  private:
+    void begin(const char* name) {
+        std::printf("%s\n  \"%s\": ", first_ ? "" : ",", name);
+        first_ = false;
+    }
+    bool first_ = true;
+};
+
+int refuse_check(const char* reason) {
+    std::printf("{\"error\": \"%s\"}\n", reason);
+    return 1;
+}
+
+int check_setup(const CodegenHostConfig* config) {
+    if (!complete(config)) {
+        return refuse_check("no codegen host config linked");
+    }
+    const bool missing = tessarune_codegen_host_sources_missing(config);
+    if (s.project_root.empty()) {
+        return refuse_check("project root not found");
+    }
+    const std::string dispatch = usual_text(config->game_dispatch, usual_dispatch);
+    s.toolchain_note.clear();
+    s.toolchain_bin.clear();
+    const bool tools = host_portable_cmake_ready() && host_system_compiler_ready();
+    char crc32[16];
+    std::snprintf(crc32, sizeof crc32, "0x%08X", expected_bios.crc32);
+
+    JsonMembers out;
+    out.add("display_name", usual_text(config->display_name, "Game"));
+    out.add("project_root", s.project_root.string());
+    out.add("expected_bios_stem", std::string(expected_bios.stem));
+    out.add("expected_bios_id", std::string(expected_bios.id));
+    out.add("expected_bios_crc32", std::string(crc32));
+    out.add("game_dispatch", dispatch);
+    out.add("game_dispatch_present", is_file(s.project_root / dispatch));
+    out.add("bios_backends_present", !bios_backends_missing());
+    out.add("sources_missing", missing);
+    out.add("overlay_cache_configured", overlay_cache_configured());
+    out.add("toolchain_ready", tools);
+    out.add("toolchain_note", s.toolchain_note);
+    return missing ? 2 : 0;
+}
+
+void tessarune_codegen_host_forward_if_built(const CodegenHostConfig* config, int argc,
+                                             char** argv) {
+    const bool wanted = std::any_of(argv + std::min(argc, 1), argv + argc, [](const char* argument) {
+        return std::strcmp(argument, "--setup-selfcheck") == 0;
+    });
+    if (wanted) {
+        const int status = check_setup(config);
+        std::fflush(stdout);
+        std::exit(status);
+    }
+}
+
+}  // namespace
+
+// ---- Small helpers -------------------------------------------------------------------------------
+
+bool is_file(const fs::path& path) {
+    std::error_code error;
+    return fs::is_regular_file(path, error);
+}
+bool is_folder(const fs::path& path) {
+    std::error_code error;
+    return fs::is_directory(path, error);
+}
+
+std::string first_line_of(const fs::path& path) {
+    std::ifstream file(path);
+    std::string line;
+    std::getline(file, line);
+    line.erase(line.find_last_not_of(" \t\r\n") + 1);
+    return line;
+}
+
+int setup_failed(char* error, int error_size, std::string_view reason) {
+    copy_text(error, error_size, reason);
+    return 0;
+}
+
+// ---- The installation ----------------------------------------------------------------------------
+
+bool discover_project_root() {
+    const char* named = variable(s.config->root_variable, "TESSARUNE_PROJECT_ROOT");
+    if (named && take_root(named)) {
+        return true;
+    }
+    std::error_code error;
+    const fs::path here = fs::current_path(error);
+    for (const fs::path& start : {here, resolve_host_exe_dir()}) {
+        if (!start.empty() && (walk_up_for_project_root(start) || try_dunholt_src_current(start))) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool bios_backends_missing() {
+    const fs::path folder = s.project_root / "tessarune/generated";
+    for (const std::string stem : {"OpenBIOS", "SCPH1001"}) {
+        std::ifstream dispatch(folder / (stem + "_dispatch.c"));
+        const std::string record = stem + "_psx_bios_backend";
+        for (std::string line; is_file(folder / (stem + "_full.c")) && std::getline(dispatch, line);) {
+            if (line.find(record) != line.npos) {
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
+int tessarune_codegen_host_sources_missing(const CodegenHostConfig* config) {
+    if (!complete(config)) {
+        return 0;
+    }
+    s.config = config;
+    if (s.project_root.empty() && !discover_project_root()) {
+        return 0;
+    }
+    return !is_file(s.project_root / usual_text(config->game_dispatch, usual_dispatch)) ||
+           bios_backends_missing();
+}
+
+fs::path game_config_for(std::string_view disc) {
+    const bool started_with = !s.start.game_config.empty() && disc == s.start.disc;
+    return started_with ? fs::path(s.start.game_config) : s.game_config;
+}
+
+void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenHostConfig* config) {
+    if (!game || !complete(config)) {
+        return;
+    }
+    s.config = config;
+    forget_installation();
+    const char* force = variable(config->force_setup_variable, "TESSARUNE_FORCE_SETUP");
+    const bool forced = force && *force != '0';
+    game->setup_mode = 1;
+    if (!discover_project_root()) {
+        if (forced) {
+            require_setup(*game);
+        }
+        return;
+    }
+    s.cli = resolve_cli_path(s.project_root);
+    s.game_config = s.project_root / usual_text(config->game_config, "game.toml");
+    if (!is_file(s.game_config)) {
+        return;
+    }
+    s.usable = true;
+    find_python();
+    game->persist_setup = host_persist_setup;
+    offer_disc_set(*game);
+    offer_generate(*game);
+    if (resolve_build_dir()) {
+        offer_rebuild(*game);
+    } else {
+        offer_generate_only(*game);
+    }
+
+    const bool missing = tessarune_codegen_host_sources_missing(config);
+    if (!missing && !forced) {
+        host_clear_generate_stamp();
+        return;
+    }
+    require_setup(*game);
+    if (const char* note = forced ? nullptr : host_loop_breaker_note()) {
+        game->generate_note = note;
+    }
+}
+
+// ---- Entry points --------------------------------------------------------------------------------
+
+void psx_game_codegen_forward_if_built(int argc, char** argv) {
+    tessarune_codegen_host_forward_if_built(&kCodegenConfig, argc, argv);
+}
+
+void psx_game_codegen_setup_apply(BrannicLauncherCGameInfo* game, const CodegenHostStart* start) {
+    s.start = {usual_text(start->program, ""), usual_text(start->game_config, ""),
+               usual_text(start->disc, "")};
+    tessarune_codegen_host_apply(game, &kCodegenConfig);
 }

@@ -1,17 +1,14 @@
 #include "frontend/relaunch.h"
 
-#include <sys/time.h>
 #include <unistd.h>
 
-#include <climits>
-#include <csignal>
-#include <cstdio>
 #include <cstring>
-#include <initializer_list>
+#include <filesystem>
 #include <string>
 #include <string_view>
 
 #include "support/c_results.h"
+#include "support/child_process.h"
 
 namespace {
 
@@ -38,20 +35,10 @@ void psx_relaunch_self(int argc, char** argv) {
     if (argc < 1 || !argv || !argv[0]) {
         return;
     }
-    char program[PATH_MAX] = "";
-    const ssize_t length = readlink("/proc/self/exe", program, sizeof program - 1);
-    const bool found = length > 0 && access(program, X_OK) == 0;
-    // Timers and blocked signals would outlive the exchange, and hit a program that knows nothing
-    // of them.
-    const itimerval off = {};
-    for (const auto timer : {ITIMER_REAL, ITIMER_VIRTUAL, ITIMER_PROF}) {
-        setitimer(timer, &off, nullptr);
-    }
-    sigset_t none;
-    sigemptyset(&none);
-    sigprocmask(SIG_SETMASK, &none, nullptr);
-    std::fflush(nullptr);
-    execv(found ? program : argv[0], argv);
+    std::error_code error;
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", error);
+    const bool found = !error && access(program.c_str(), X_OK) == 0;
+    become_program(found ? program.string() : argv[0], {argv, argv + argc});
 }
 
 size_t psx_win_cmdline_quote(const char* argument, char* text, size_t size) {

@@ -3,11 +3,13 @@
 #include <fcntl.h>
 #include <sched.h>
 #include <spawn.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <cstring>
 
 extern char** environ;
@@ -151,4 +153,18 @@ int run_child(const ChildProcess& child, const std::function<void(std::string_vi
         }
     }
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+void become_program(const std::string& program, std::vector<std::string> arguments) {
+    // Timers and blocked signals would outlive the exchange, and hit a program that knows nothing
+    // of them.
+    const itimerval off = {};
+    for (const auto timer : {ITIMER_REAL, ITIMER_VIRTUAL, ITIMER_PROF}) {
+        setitimer(timer, &off, nullptr);
+    }
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    std::fflush(nullptr);
+    execv(program.c_str(), pointers(arguments).data());
 }

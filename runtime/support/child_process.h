@@ -44,3 +44,7 @@ void work_in_background();
 // when it could not be started.
 int run_child(const ChildProcess& child, const std::function<void(std::string_view)>& on_output,
               std::string* error = nullptr);
+
+// Puts the program in this one's place, with the first argument as its name. Returns only when that
+// failed, with errno set.
+void become_program(const std::string& program, std::vector<std::string> arguments);

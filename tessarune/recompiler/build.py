@@ -14,6 +14,21 @@ class BuildError(Exception):
     pass
 
 
+# How CMake says that something is not installed.
+MISSING = re.compile(r"""Package '([^']+)'.*not found|file provided by "(\w+)"|Could not find (\w+)""",
+                     re.IGNORECASE)
+
+
+def first_problem(output):
+    """The first thing that a tool complained about, in one line; empty when it said nothing."""
+    for line in output:
+        missing = MISSING.search(line)
+        if missing:
+            return f"the build needs {next(filter(None, missing.groups()))}, which is not installed"
+    return next((line.strip() for line in output
+                 if re.search(r"\berror\b|undefined reference", line, re.IGNORECASE)), "")
+
+
 class _Builder:
     def __init__(self, options, progress):
         self.options = options
@@ -33,14 +48,12 @@ class _Builder:
         """Runs a tool and returns when it has succeeded. Its errors become ours."""
         process = subprocess.Popen(command, env=self.environment, text=True, errors="replace",
                                    stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
-        problems = []
+        output = []
         for line in process.stdout:
             on_line(line)
-            if re.search(r"\berror\b|undefined reference", line, re.IGNORECASE):
-                problems.append(line.strip())
+            output.append(line.rstrip())
         if process.wait() != 0:
-            detail = problems[0] if problems else f"{command[0]} ended with {process.returncode}"
-            raise BuildError(detail)
+            raise BuildError(first_problem(output) or f"{command[0]} ended with {process.returncode}")
 
     def configure(self, **variables):
         # Ninja tells how many steps there are; an existing folder keeps its generator.
@@ -121,7 +134,7 @@ def run_rebuild(options, progress):
         builder.configure(AZUZIRA_PROFILE="use")
         builder.build("Building the trained program…", 0.6, 0.98)
     else:
-        builder.configure()
+        builder.configure(AZUZIRA_PROFILE="")
         builder.build("Building…", 0.05, 0.98)
     program = builder.program()
     if options.prune_after == "build-intermediates":

@@ -3,6 +3,8 @@ status: 0 done, 1 failed, 2 wrong usage, 3 this is not the game's disc."""
 
 import argparse
 import os
+import subprocess
+import sys
 import time
 
 from .bios_image import find_description
@@ -76,6 +78,7 @@ def run_generate(options, progress):
         generate_bios(root, config, options.bios, progress)
 
     if disc:
+        config.record_layout(game.boot_file[1])
         written, functions, instructions = game.run()
         progress.log(f"{functions} functions of the game, {instructions} instructions")
         for address, why in sorted(game.gaps.items()):
@@ -88,14 +91,16 @@ def run_generate(options, progress):
 
 
 def generate_bios(root, config, retail_image, progress):
-    """Translates the built-in BIOS, and the player's own when its description is there."""
+    """Translates the built-in BIOS, and the player's own beside it."""
+    folder = os.path.dirname(os.path.join(root, config.bios_config))
+    make_built_in_bios(folder, progress)
     images = [(os.path.join(root, config.bios_config), None)]
     if retail_image:
-        description = find_description(retail_image, os.path.dirname(images[0][0]))
-        if description:
-            images.append((description, retail_image))
-        else:
-            progress.log(f"nothing describes {retail_image}: only the built-in BIOS is translated")
+        description = find_description(retail_image, folder)
+        if not description:
+            raise TranslationError(f"{os.path.basename(retail_image)} is a BIOS that cannot be "
+                                   "translated here; choose another one, or OpenBIOS")
+        images.append((description, retail_image))
     folder = OutputFolder(os.path.join(root, "tessarune", "generated"))
     stems = []
     for description, image in images:
@@ -104,3 +109,14 @@ def generate_bios(root, config, retail_image, progress):
         stems.append(stem)
     folder.write("builtin_registry.c", registry_unit(stems))
     folder.finish()
+
+
+def make_built_in_bios(folder, progress):
+    """A source tree comes without the image, but with all that it is made of."""
+    maker = os.path.join(folder, "build.py")
+    if os.path.isfile(os.path.join(folder, "openbios.bin")) or not os.path.isfile(maker):
+        return
+    progress.phase("bios", "Making the built-in BIOS…", 0.03)
+    result = subprocess.run([sys.executable, maker], capture_output=True, text=True)
+    if result.returncode != 0:
+        raise TranslationError(f"the built-in BIOS could not be made: {result.stderr.strip()}")

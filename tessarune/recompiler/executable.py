@@ -7,6 +7,18 @@ from .disc import DiscError
 HEADER_SIZE = 2048
 
 
+def memory_layout(data):
+    """Where the program lies in memory, from its header, as game.toml says it."""
+    entry, _, load_address, size = struct.unpack_from("<4I", data, 0x10)
+    stack, = struct.unpack_from("<I", data, 0x38)
+    return {
+        "load_address": f"0x{load_address:08X}",
+        "entry_pc": f"0x{entry:08X}",
+        "text_size": f"0x{(size + 0xFFF) & ~0xFFF:X}",
+        "stack_base": f"0x{stack or 0x801FFFF0:08X}",
+    }
+
+
 class Executable:
     def __init__(self, data):
         if data[:8] != b"PS-X EXE" or len(data) < HEADER_SIZE:

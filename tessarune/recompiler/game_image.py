@@ -1,10 +1,13 @@
 """The game's main executable as the recompiler sees it: text with patches, and where to begin."""
 
 import os
+import re
 import tomllib
 
+from .c_files import write_if_changed
 from .code_space import PHYSICAL, CodeSpace, Segment
 from .discovery import Discovery, TranslationError
+from .executable import memory_layout
 from .guesses import follow_everything
 from .trial import TrialOptions
 
@@ -44,10 +47,23 @@ class Patches:
         return [patch["id"] for patch in self.tables if patch["id"] not in self.applied]
 
 
+def with_layout(text, layout):
+    """The text of a game.toml with these values where its [game] table says how the program lies in
+    memory. What it leaves to the program's header stays out."""
+    def changed(table):
+        lines = table[0]
+        for key, value in layout.items():
+            lines = re.sub(rf'^{key} = ".*?"', f'{key} = "{value}"', lines, flags=re.MULTILINE)
+        return lines
+
+    return re.sub(r"^\[game\].*\n(?:(?!\[).*\n)*", changed, text, count=1, flags=re.MULTILINE)
+
+
 class GameConfig:
     """What the recompiler needs of game.toml."""
 
     def __init__(self, path, project_root):
+        self.path = path
         with open(path, "rb") as file:
             document = tomllib.load(file)
         game = document.get("game") or document.get("program") or {}
@@ -71,6 +87,12 @@ class GameConfig:
             address for key in ("mod_function_entry_funcs", "hot_funcs")
             for address in recompiler.get(key, [])
         ] + document.get("data_shards", {}).get("funcs", [])
+
+    def record_layout(self, program):
+        """The program that will be built finds the game where this disc puts it."""
+        with open(self.path, encoding="utf-8") as file:
+            text = file.read()
+        write_if_changed(self.path, with_layout(text, memory_layout(program)))
 
     @staticmethod
     def _stem(name):

@@ -26,7 +26,10 @@ class Symbol(typing.NamedTuple):
 
 
 def run(tool, *arguments):
-    result = subprocess.run([TOOLS + tool, *map(str, arguments)], capture_output=True, text=True)
+    try:
+        result = subprocess.run([TOOLS + tool, *map(str, arguments)], capture_output=True, text=True)
+    except FileNotFoundError:
+        raise BuildError(f"{TOOLS}{tool} is not installed\n") from None
     if result.returncode != 0:
         raise BuildError(result.stderr)
     return result.stdout

@@ -1,0 +1,394 @@
+// Runs the recompiler for the launcher's set-up. It tells how far it is in JSON records, one a line;
+// what else it and its helpers print is kept for the player in case the work fails.
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+
+#include "codegen/setup_state.h"
+#include "support/c_results.h"
+#include "support/replace_file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+CodegenHostState& s = g_codegen_host;
+
+constexpr char stamp_file[] = ".tessarune_last_generate";
+constexpr char probe_file[] = ".tessarune_write_probe";
+constexpr int wrong_disc_status = 3;
+
+// ---- What the recompiler says --------------------------------------------------------------------
+
+// A member's text in a record, found without reading the whole record; empty when there is none.
+std::string string_member(std::string_view record, std::string_view name) {
+    const std::string key = fmt::format("\"{}\":\"", name);
+    const size_t found = record.find(key);
+    std::string value;
+    for (size_t i = found == record.npos ? record.size() : found + key.size();
+         i < record.size() && record[i] != '"'; ++i) {
+        if (record[i] == '\\' && ++i == record.size()) {
+            break;
+        }
+        value += record[i];
+    }
+    return value;
+}
+
+// -1 when it is absent or no number.
+float number_member(std::string_view record, std::string_view name) {
+    const std::string key = fmt::format("\"{}\":", name);
+    const size_t found = record.find(key);
+    if (found == record.npos) {
+        return -1;
+    }
+    const std::string text(record.substr(found + key.size()));
+    char* end = nullptr;
+    const float number = std::strtof(text.c_str(), &end);
+    return end == text.c_str() ? -1 : number;
+}
+
+class ToolOutput {
+  public:
+    ToolOutput(BrannicLauncherProgress progress, void* context)
+        : progress_(progress), context_(context) {}
+
+    void take(std::string_view piece) {
+        constexpr size_t longest_line = 16383;
+        for (const char c : piece) {
+            if (c == '\n' || line_.size() == longest_line) {
+                take_line();
+            }
+            if (c != '\n') {
+                line_ += c;
+            }
+        }
+    }
+    // Why the work failed, as far as the output tells.
+    std::string reason() {
+        take_line();
+        return last_error_.empty() ? last_ : last_error_;
+    }
+
+  private:
+    void take_line() {
+        std::string line;
+        line.swap(line_);
+        line.erase(line.find_last_not_of("\r\n") + 1);
+        if (line.starts_with('{')) {
+            take_record(line);
+        } else if (!line.empty()) {
+            remember(line, false);
+        }
+    }
+
+    void take_record(const std::string& record) {
+        const std::string event = string_member(record, "event");
+        const std::string message = string_member(record, "message");
+        if (event == "result") {
+            const fs::path bin = string_member(record, "toolchain_bin");
+            if (!bin.empty() && is_folder(bin)) {
+                s.remembered_toolchain_bin = bin;
+            }
+        } else if (event == "phase") {
+            const std::string text = message.empty() ? string_member(record, "phase") : message;
+            report(text.empty() ? nullptr : text.c_str(), number_member(record, "pct"));
+        } else if ((event == "log" || event == "error") && !message.empty()) {
+            report(message.c_str(), -1);
+        }
+        if (!message.empty()) {
+            remember(message, event == "error");
+        }
+    }
+
+    void remember(const std::string& text, bool is_error) {
+        constexpr size_t longest = 479;
+        last_ = text.substr(0, longest);
+        for (const char* sign : {"rror", "ailed", "FAILED", "Traceback", "fatal", "Fatal"}) {
+            is_error |= text.find(sign) != text.npos;
+        }
+        if (is_error) {
+            last_error_ = last_;
+        }
+    }
+
+    void report(const char* text, float fraction) {
+        if (progress_) {
+            progress_(context_, text, fraction);
+        }
+    }
+
+    const BrannicLauncherProgress progress_;
+    void* const context_;
+    std::string line_, last_, last_error_;
+};
+
+struct Job {
+    char* error;
+    int error_size;
+    BrannicLauncherProgress progress;
+    void* context;
+
+    int fail(std::string_view reason) const { return setup_failed(error, error_size, reason); }
+    void report(const char* text, float fraction) const {
+        if (progress) {
+            progress(context, text, fraction);
+        }
+    }
+};
+
+bool run_cli(const Job& job, std::vector<std::string> arguments, const char* label) {
+    ToolOutput output(job.progress, job.context);
+    std::string start_error;
+    const ChildProcess tool = {.arguments = std::move(arguments),
+                               .environment = toolchain_environment(),
+                               .group = &s.tools};
+    int status =
+        run_child(tool, [&output](std::string_view piece) { output.take(piece); }, &start_error);
+    if (status < 0) {
+        return job.fail(fmt::format("Failed to spawn {}: {}", label, start_error));
+    }
+    if (status == 0) {
+        return true;
+    }
+    constexpr int killed = 128;  // and above
+    status = status > killed ? 1 : status;
+    const std::string reason = output.reason();
+    if (status == wrong_disc_status) {
+        return job.fail(reason.empty() ? "Disc verification failed (wrong dump)."
+                                       : fmt::format("Disc verification failed: {}", reason));
+    }
+    return job.fail(reason.empty()
+                        ? fmt::format("{} failed (exit {}).", label, status)
+                        : fmt::format("{} failed (exit {}): {}", label, status, reason));
+}
+
+// ---- What must be there --------------------------------------------------------------------------
+
+constexpr char checking_tools[] = "Checking native build tools…";
+constexpr float checking_tools_at = 0.02f;
+constexpr char no_python[] =
+    "No usable Python. Install the portable toolchain step (includes CPython under python/), or set "
+    "DUNHOLT_PYTHON.";
+
+bool project_is_writable() {
+    const fs::path probe = s.project_root / probe_file;
+    FILE* file = std::fopen(probe.c_str(), "wb");
+    if (!file) {
+        return false;
+    }
+    std::fclose(file);
+    std::error_code error;
+    fs::remove(probe, error);
+    return true;
+}
+
+bool need_python_for_generate(const Job& job) {
+    s.toolchain_bin.clear();
+    if (find_python()) {
+        return true;
+    }
+    job.report(checking_tools, checking_tools_at);
+    if (!host_system_toolchain_ready()) {
+        return job.fail(missing_build_tools);
+    }
+    s.toolchain_bin.clear();
+    return find_python() || job.fail(no_python);
+}
+
+// The launcher's buffer must hold the whole path: a part of it would name another file.
+int succeed(const Job& job, const std::string& result, char* out, int out_size, const char* text) {
+    if (out_size <= 0 || result.size() >= size_t(out_size)) {
+        return job.fail(fmt::format("This path is too long: {}", result));
+    }
+    copy_text(out, out_size, result);
+    job.report(text, 1);
+    return 1;
+}
+
+int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo) {
+    const std::string disc_path = disc ? disc : "";
+    if (!s.usable || s.build_dir.empty()) {
+        return job.fail("CMake build environment is not available.");
+    }
+    if (pgo && tessarune_codegen_host_sources_missing(s.config)) {
+        return job.fail(
+            "Generated game C is missing — finish Generate & rebuild in the setup wizard first.");
+    }
+    if (pgo && !is_file(disc_path)) {
+        return job.fail("Select a playable disc image before optimizing FMV.");
+    }
+    job.report(checking_tools, checking_tools_at);
+    if (!host_system_toolchain_ready()) {
+        return job.fail(missing_build_tools);
+    }
+    s.toolchain_bin.clear();
+    if (!find_python()) {
+        return job.fail(no_python);
+    }
+
+    job.report(pgo ? "Starting FMV PGO optimize…" : "Starting rebuild (cmake)…", 0.05f);
+    std::vector<std::string> arguments = {s.python,
+                                          s.cli,
+                                          "rebuild",
+                                          "--project-root",
+                                          s.project_root,
+                                          "--config",
+                                          game_config_for(disc_path),
+                                          "--build-dir",
+                                          s.build_dir,
+                                          "--target",
+                                          s.config->cmake_target,
+                                          "--exe-basename",
+                                          s.config->exe_basename};
+    const auto add = [&arguments](std::initializer_list<std::string> more) {
+        arguments.insert(arguments.end(), more);
+    };
+    if (!disc_path.empty()) {
+        add({"--disc", disc_path});
+    }
+    if (pgo) {
+        add({"--force-pgo", "--pgo-video"});
+    } else {
+        add({"--no-pgo", "--prune-after", "build-intermediates"});
+    }
+    add({"--json-progress"});
+    if (!run_cli(job, std::move(arguments), pgo ? "tessarune PGO optimize" : "tessarune rebuild")) {
+        return 0;
+    }
+    if (!is_file(s.expected_exe)) {
+        return job.fail(
+            fmt::format("Build succeeded but binary missing: {}", s.expected_exe.native()));
+    }
+    return succeed(job, s.expected_exe, out, out_size,
+                   pgo ? "FMV optimize complete" : "Build complete");
+}
+
+// ---- The generated files that are there ----------------------------------------------------------
+
+std::string list_dispatch_files() {
+    constexpr size_t longest = 511;
+    constexpr std::string_view ending = "_dispatch.c";
+    std::string list;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(s.project_root / "generated", error)) {
+        const std::string name = entry.path().filename();
+        if (name.size() <= ending.size() || !name.ends_with(ending)) {
+            continue;
+        }
+        const std::string more = (list.empty() ? "" : ", ") + name;
+        if (list.size() + more.size() > longest) {
+            break;
+        }
+        list += more;
+    }
+    return list.empty() ? "no *_dispatch.c at all" : list;
+}
+
+}  // namespace
+
+int host_prepare_generate(const char* disc, char* out, int out_size, char* error, int error_size,
+                          BrannicLauncherProgress progress, void* context) {
+    const Job job = {error, error_size, progress, context};
+    if (!s.usable) {
+        return job.fail("Local codegen tools are not available.");
+    }
+    if (!disc || !*disc) {
+        return job.fail("No disc selected.");
+    }
+    if (!project_is_writable()) {
+        return job.fail(fmt::format(
+            "The install folder is not writable: {}. Move the game folder somewhere writable (e.g. "
+            "your user folder) or fix its permissions, then retry.",
+            s.project_root.native()));
+    }
+    if (!need_python_for_generate(job)) {
+        return 0;
+    }
+    job.report("Starting tessarune generate…", 0.02f);
+    const fs::path game_config = game_config_for(disc);
+    host_update_disc_set(game_config, progress, context);
+
+    if (!s.staged_bios.empty()) {
+        const std::string found = absolutize_existing_file(s.staged_bios);
+        if (found.empty()) {
+            return job.fail(fmt::format("Staged BIOS not found: {}", s.staged_bios));
+        }
+        s.staged_bios = found;
+    } else if (!s.bios_chosen) {
+        resolve_bios_arg();
+    }
+    host_persist_setup(nullptr, disc, std::string(s.staged_bios).c_str());
+    const std::string bios = s.staged_bios;
+    std::fprintf(stderr, "tessarune-codegen: generate disc=%s bios=%s\n", disc,
+                 bios.empty() ? "(OpenBIOS)" : bios.c_str());
+
+    std::vector<std::string> arguments = {s.python,   s.cli,       "generate", "--project-root",
+                                          s.project_root, "--config", game_config, "--disc", disc};
+    if (!bios.empty()) {
+        arguments.insert(arguments.end(), {"--bios", bios});
+    }
+    const fs::path marker = usual_text(s.config->game_dispatch, "SCUS_977.31_dispatch.c");
+    arguments.insert(arguments.end(), {"--gen-marker", marker.filename(), "--json-progress"});
+    if (!run_cli(job, std::move(arguments), "tessarune generate")) {
+        return 0;
+    }
+    replace_file(s.project_root / stamp_file, fmt::format("{}\n", std::time(nullptr)));
+    return succeed(job, disc, out, out_size, "Generate complete");
+}
+
+int host_rebuild_game(const char* disc, char* out, int out_size, char* error, int error_size,
+                      BrannicLauncherProgress progress, void* context) {
+    return rebuild(disc, out, out_size, {error, error_size, progress, context}, false);
+}
+
+int host_pgo_optimize(const char* disc, char* out, int out_size, char* error, int error_size,
+                      BrannicLauncherProgress progress, void* context) {
+    return rebuild(disc, out, out_size, {error, error_size, progress, context}, true);
+}
+
+void host_stop_job() {
+    using std::chrono::steady_clock;
+    constexpr auto patience = std::chrono::seconds(3);
+    static const steady_clock::time_point asked = steady_clock::now();
+    s.tools.end(steady_clock::now() - asked < patience ? SIGTERM : SIGKILL);
+}
+
+// ---- Generating without end ----------------------------------------------------------------------
+
+const char* host_loop_breaker_note() {
+    constexpr std::time_t recent = 6 * 60 * 60;
+    const std::time_t made = std::atoll(first_line_of(s.project_root / stamp_file).c_str());
+    const std::time_t now = std::time(nullptr);
+    if (made <= 0 || made > now || now - made > recent) {
+        return nullptr;
+    }
+    const std::string dispatch =
+        usual_text(s.config->game_dispatch, "generated/SCUS_977.31_dispatch.c");
+    const bool no_game = !is_file(s.project_root / dispatch), no_bios = bios_backends_missing();
+    if (!no_game && !no_bios) {
+        return nullptr;
+    }
+    s.loop_breaker_note = fmt::format(
+        "A Generate completed here recently, yet the launcher still cannot find {}{}{}. generated/ "
+        "contains: {}. Running Generate again will very likely loop — {}.",
+        no_game ? dispatch : "", no_game && no_bios ? " and " : "",
+        no_bios ? "the BIOS backends under tessarune/generated/" : "", list_dispatch_files(),
+        no_game ? "please report this to the port maintainer: the project's boot-EXE names disagree"
+                : "Generate produced the game code but no BIOS backend, which normally means it had "
+                  "no retail BIOS to work from. Select the PlayStation BIOS dump this port requires "
+                  "(named in the README; it must be exactly 512 KB) in the launcher, then run "
+                  "Generate again");
+    std::fprintf(stderr, "tessarune-codegen: %s\n", s.loop_breaker_note.c_str());
+    return s.loop_breaker_note.c_str();
+}
+
+void host_clear_generate_stamp() {
+    std::error_code error;
+    fs::remove(s.project_root / stamp_file, error);
+}

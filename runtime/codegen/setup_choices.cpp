@@ -1,0 +1,224 @@
+// What the player has chosen in the set-up outlives the program that asked: it stands in side files,
+// in every place where the program that is built next may look.
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "codegen/setup_state.h"
+#include "settings/folders.h"
+#include "support/checksums.h"
+#include "support/file_reader.h"
+#include "support/replace_file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+CodegenHostState& s = g_codegen_host;
+
+// ---- Side files ----------------------------------------------------------------------------------
+
+void write_line_file(const fs::path& path, const std::string& value) {
+    if (value.empty()) {
+        std::error_code error;
+        fs::remove(path, error);
+    } else {
+        replace_file(path, value + "\n");
+    }
+}
+
+// In the project, here, and wherever a program may have been built.
+void write_side_files(const char* name, const std::string& value,
+                      const fs::path& program = s.expected_exe) {
+    if (!s.project_root.empty()) {
+        write_line_file(s.project_root / name, value);
+    }
+    write_line_file(name, value);
+    if (!program.empty()) {
+        write_line_file(program.parent_path() / name, value);
+    }
+    if (!s.build_dir.empty()) {
+        write_line_file((s.build_dir / s.config->exe_basename).parent_path() / name, value);
+    }
+}
+
+void persist_bios(const char* bios) {
+    if (bios) {
+        s.bios_chosen = true;
+        s.staged_bios = absolutize_existing_file(bios);
+        write_side_files(bios_side_file, s.staged_bios);
+    }
+}
+
+// ---- A retail image that nobody has named --------------------------------------------------------
+
+bool is_expected_bios(const fs::path& path) {
+    constexpr uint32_t size = 512 * 1024, crc32 = 0x37157331;  // the model SCPH-1001
+    const FileReader file(path);
+    std::vector<uint8_t> image(file.size() == size ? size : 0);
+    return !image.empty() && file.read_at(0, image.data(), image.size()) &&
+           crc32_compute(image.data(), image.size()) == crc32;
+}
+
+fs::path find_bios_near(fs::path folder) {
+    constexpr int levels = 6;
+    for (int level = 0; level < levels && !folder.empty(); ++level) {
+        for (const char* below :
+             {"bios", "", "system", "firmware", "tessarune/bios", "tessarune-v4/bios"}) {
+            for (const char* name :
+                 {"SCPH1001.BIN", "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
+                const fs::path image = folder / below / name;
+                if (is_file(image) && is_expected_bios(image)) {
+                    return image;
+                }
+            }
+        }
+        folder = folder == folder.parent_path() ? fs::path() : folder.parent_path();
+    }
+    return {};
+}
+
+}  // namespace
+
+std::string absolutize_existing_file(const std::string& path) {
+    if (path.empty()) {
+        return "";
+    }
+    // An absolute path stays what it is when it is joined to a folder.
+    for (const fs::path& folder : {fs::path(), s.project_root, s.expected_exe.parent_path()}) {
+        if (is_file(folder / path)) {
+            std::error_code error;
+            const fs::path real = fs::canonical(folder / path, error);
+            return error ? folder / path : real;
+        }
+    }
+    return "";
+}
+
+// ---- Persisting ----------------------------------------------------------------------------------
+
+int host_persist_setup(void*, const char* disc, const char* bios) {
+    persist_bios(bios);
+    if (disc && *disc) {
+        write_side_files(disc_side_file, disc);
+    }
+    return 0;
+}
+
+int host_persist_setup_discs(void*, const char* const* discs, int count, const char* bios) {
+    persist_bios(bios);
+    if (!discs || count < 1) {
+        return 0;
+    }
+    s.wizard_discs.clear();
+    for (int i = 0; i < std::min(count, int(SETUP_MOST_DISCS)); ++i) {
+        s.wizard_discs.emplace_back(discs[i] ? discs[i] : "");
+    }
+    const std::string lines = fmt::format("{}", fmt::join(s.wizard_discs, "\n"));
+    while (!s.wizard_discs.empty() && s.wizard_discs.back().empty()) {
+        s.wizard_discs.pop_back();
+    }
+    if (!s.wizard_discs.empty()) {
+        write_side_files(disc_side_file, lines);
+    }
+    return 0;
+}
+
+void host_update_disc_set(const fs::path& game_config, BrannicLauncherProgress progress,
+                          void* context) {
+    const fs::path script =
+        s.cli.parent_path() / "tools/new_project_layout/update_disc_set.py";
+    const auto& discs = s.wizard_discs;
+    if (discs.size() < 2 || s.python.empty() || !is_file(script) ||
+        std::find(discs.begin(), discs.end(), "") != discs.end()) {
+        return;
+    }
+    std::vector<std::string> arguments = {s.python, script, "--game-toml", game_config};
+    arguments.insert(arguments.end(), discs.begin(), discs.end());
+    const auto report = [&](const char* text) {
+        if (progress) {
+            progress(context, text, 0.03f);
+        }
+    };
+    report("Recording the disc set…");
+    if (run_child({.arguments = arguments, .group = &s.tools}, {}) != 0) {
+        report("Could not record every disc — continuing with the boot disc.");
+    }
+}
+
+void resolve_bios_arg() {
+    const fs::path remembered[] = {s.project_root / bios_side_file,
+                                   s.expected_exe.parent_path() / bios_side_file, bios_side_file};
+    for (const fs::path& side_file : remembered) {
+        s.staged_bios = absolutize_existing_file(first_line_of(side_file));
+        if (!s.staged_bios.empty()) {
+            return;
+        }
+    }
+    // A side file that names nothing says that the built-in one was chosen.
+    if (s.bios_chosen || std::any_of(std::begin(remembered), std::end(remembered), is_file)) {
+        return;
+    }
+    for (const fs::path& start : {s.project_root, s.expected_exe.parent_path()}) {
+        if (const fs::path found = find_bios_near(start); !found.empty()) {
+            s.staged_bios = absolutize_existing_file(found);
+            write_side_files(bios_side_file, s.staged_bios);
+            std::fprintf(stderr, "tessarune-codegen: setup adopted retail BIOS %s\n",
+                         s.staged_bios.c_str());
+            return;
+        }
+    }
+}
+
+// ---- The new program -----------------------------------------------------------------------------
+
+void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable) {
+    const std::string program = usual_text(executable, "");
+    const std::string chosen_disc = usual_text(disc, "");
+    if (program.empty()) {
+        std::fputs("tessarune-codegen: relaunch requested but no path\n", stderr);
+        std::exit(EXIT_FAILURE);
+    }
+    const fs::path known = s.expected_exe.empty() ? fs::path(program) : s.expected_exe;
+    if (!chosen_disc.empty()) {
+        write_side_files(disc_side_file, chosen_disc, known);
+    }
+
+    std::string bios = absolutize_existing_file(s.staged_bios);
+    if (bios.empty() && s.bios_chosen) {
+        write_side_files(bios_side_file, "", known);
+    } else if (bios.empty()) {
+        const std::string here = first_line_of(bios_side_file);
+        bios = absolutize_existing_file(here.empty() ? first_line_of(s.project_root / bios_side_file)
+                                                     : here);
+    }
+    if (!bios.empty()) {
+        s.staged_bios = bios;
+        write_side_files(bios_side_file, bios, known);
+    }
+
+    // A launch script names the player's folder in place of the program. The new program keeps its
+    // files there, too, and is told of the game's configuration, which lies elsewhere.
+    const bool named_by_script = !s.start.program.empty() && !is_file(s.start.program);
+    std::vector<std::string> arguments = {named_by_script ? s.start.program : program, "--launcher"};
+    if (named_by_script && !s.game_config.empty()) {
+        arguments.insert(arguments.end(), {"--game", game_config_for(chosen_disc)});
+    }
+    // The set-up that was asked for is done.
+    unsetenv(usual_text(s.config ? s.config->force_setup_variable : "", "TESSARUNE_FORCE_SETUP").c_str());
+
+    if (!s.project_root.empty() && chdir(s.project_root.c_str()) != 0) {
+        std::fprintf(stderr, "tessarune-codegen: chdir(%s) failed: %s\n", s.project_root.c_str(),
+                     std::strerror(errno));
+    }
+    std::fprintf(stderr, "tessarune-codegen: relaunching %s\n", program.c_str());
+    become_program(program, arguments);
+    std::perror("tessarune-codegen: execv failed");
+    std::exit(EXIT_FAILURE);
+}
