@@ -18,8 +18,8 @@ enum ToolMode { FROM_ZIP = 0, DOWNLOAD, UPDATE };
 constexpr int PATH_BYTES = 512, TEXT_BYTES = 256;
 
 // The one job. The window thread fills the first part before the thread starts; the thread knows
-// nothing of the model.
-struct {
+// nothing of the model. It may still work when the process ends, so this is never destroyed.
+struct Job {
     JobKind kind = PREPARE;
     BrannicLauncherCGameInfo game = {};  // the host's callbacks
     std::string source, zip;
@@ -32,7 +32,8 @@ struct {
     std::string status;
     bool done = false, ok = false;
     std::string out, error;
-} s;
+};
+Job& s = *new Job;
 
 // ---- The job's thread ----
 
@@ -288,8 +289,8 @@ void launcher_model_start_prepare_disc(LauncherModel& m, std::string_view path) 
     const std::string source(path);
     if (source != m.rom_path) {
         launcher_model_set_rom(m, source);
-        lm_persist_setup_sidecars(m);
     }
+    lm_persist_setup_sidecars(m);  // the host works with what it was told last
     start(m, PREPARE, source, "", text_or(m.game.generate_progress_text, "Preparing disc image…"));
 }
 

@@ -115,7 +115,8 @@ void draw_tools_zip(LauncherModel& m) {
 // The host knows what is missing, and only the player can install it.
 void draw_missing_tools(LauncherModel& m, const char* note) {
     heading("Build tools");
-    text_wrapped(g_th->text_dim, fmt::format("{} is built on this machine, from your own disc.", title_of(m)));
+    text_wrapped(g_th->text_dim,
+                 fmt::format("{} is built on this machine, from your own disc.", title_of(m)));
     gap(8);
     text_wrapped(g_th->warn, m.job_error.empty() ? note : m.job_error);
     gap(10);

@@ -48,6 +48,10 @@ struct Loop {
     bool netplay = false;  // other players may change the picture
 };
 
+bool is_closing(const Loop& loop) {
+    return loop.m.outcome != LAUNCHER_OUTCOME_NONE || loop.window.close_requested;
+}
+
 double seconds_now() {
     return static_cast<double>(SDL_GetTicksNS()) / SDL_NS_PER_SECOND;
 }
@@ -120,7 +124,7 @@ void lay_out(Loop& loop, bool again) {
     if (mod_commit_busy()) {
         draw_mod_commit(loop.window.close_requested);
     } else {
-        draw_ui(loop.m, loop.window.close_requested);
+        draw_ui(loop.m, is_closing(loop));
     }
     ImGui::Render();
 }
@@ -175,8 +179,7 @@ double quiet_seconds(const Loop& loop, bool automatic) {
 
 // A closed window stays until its job has ended, and says so.
 bool goes_on(const Loop& loop) {
-    const bool decided = loop.m.outcome != LAUNCHER_OUTCOME_NONE || loop.window.close_requested;
-    return !decided || loop.m.job_busy || mod_commit_busy();
+    return !is_closing(loop) || loop.m.job_busy || mod_commit_busy();
 }
 
 void run(Loop& loop) {
@@ -195,7 +198,7 @@ void run(Loop& loop) {
             loop.netplay = netplay_poll(m);
         }
         if (m.job_busy) {
-            if (loop.window.close_requested) {
+            if (is_closing(loop)) {
                 launcher_model_stop_job(m);
             }
             launcher_model_poll_prepare_disc(m);

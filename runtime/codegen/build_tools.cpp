@@ -1,6 +1,7 @@
 // Whether this machine can build programs. Two kinds of tools will do: those that the system has
-// installed, and a portable toolchain (CMake, perhaps with Clang and LLD) in a folder of its own. The
-// set-up builds with the first; the second is looked for in the places where it is usually unpacked.
+// installed, and a portable toolchain (CMake, perhaps with Clang and LLD) in a folder of its own.
+// The set-up builds with the first; the second is looked for in the places where it is usually
+// unpacked.
 #include <unistd.h>
 
 #include <algorithm>
@@ -21,9 +22,10 @@ const char missing_build_tools[] =
 
 namespace {
 
-CodegenHostState& s = g_codegen_host;
+CodegenHostState& s = codegen_host_state();
 
-// ---- Trying tools --------------------------------------------------------------------------------
+// ---- Trying tools
+// --------------------------------------------------------------------------------
 
 bool find_on_path(std::string_view command) {
     const std::string path = usual_text(std::getenv("PATH"), "/usr/bin:/bin");
@@ -83,7 +85,8 @@ constexpr char compiler[] = "cc";
 const char* const no_compiler = missing_build_tools;
 #endif
 
-// ---- The portable toolchain ----------------------------------------------------------------------
+// ---- The portable toolchain
+// ----------------------------------------------------------------------
 
 bool take_toolchain(const fs::path& bin) {
     if (!is_file(bin / "cmake")) {
@@ -188,7 +191,8 @@ bool find_python() {
     return !s.python.empty();
 }
 
-// ---- The system's tools --------------------------------------------------------------------------
+// ---- The system's tools
+// --------------------------------------------------------------------------
 
 bool host_system_toolchain_ready() {
     if (!developer_tools_installed()) {
@@ -210,7 +214,8 @@ bool host_system_compiler_ready() {
     return false;
 }
 
-// ---- The portable ones ---------------------------------------------------------------------------
+// ---- The portable ones
+// ---------------------------------------------------------------------------
 
 bool resolve_toolchain_bin() {
     if (!s.remembered_toolchain_bin.empty() && take_toolchain(s.remembered_toolchain_bin)) {
@@ -261,7 +266,8 @@ std::vector<std::string> toolchain_environment() {
     return {"TESSARUNE_TOOLCHAIN_DIR=" + s.remembered_toolchain_bin.parent_path().native()};
 }
 
-// ---- What the launcher asks ----------------------------------------------------------------------
+// ---- What the launcher asks
+// ----------------------------------------------------------------------
 
 int host_toolchain_is_ready() {
     if (s.project_root.empty()) {

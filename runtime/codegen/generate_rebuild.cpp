@@ -1,5 +1,5 @@
-// Runs the recompiler for the launcher's set-up. It tells how far it is in JSON records, one a line;
-// what else it and its helpers print is kept for the player in case the work fails.
+// Runs the recompiler for the launcher's set-up. It tells how far it is in JSON records, one a
+// line; what else it and its helpers print is kept for the player in case the work fails.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -17,13 +17,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-CodegenHostState& s = g_codegen_host;
+CodegenHostState& s = codegen_host_state();
 
 constexpr char stamp_file[] = ".tessarune_last_generate";
 constexpr char probe_file[] = ".tessarune_write_probe";
 constexpr int wrong_disc_status = 3;
 
-// ---- What the recompiler says --------------------------------------------------------------------
+// ---- What the recompiler says
+// --------------------------------------------------------------------
 
 // A member's text in a record, found without reading the whole record; empty when there is none.
 std::string string_member(std::string_view record, std::string_view name) {
@@ -148,8 +149,8 @@ bool run_cli(const Job& job, std::vector<std::string> arguments, const char* lab
     const ChildProcess tool = {.arguments = std::move(arguments),
                                .environment = toolchain_environment(),
                                .group = &s.tools};
-    int status =
-        run_child(tool, [&output](std::string_view piece) { output.take(piece); }, &start_error);
+    int status = run_child(
+        tool, [&output](std::string_view piece) { output.take(piece); }, &start_error);
     if (status < 0) {
         return job.fail(fmt::format("Failed to spawn {}: {}", label, start_error));
     }
@@ -163,17 +164,18 @@ bool run_cli(const Job& job, std::vector<std::string> arguments, const char* lab
         return job.fail(reason.empty() ? "Disc verification failed (wrong dump)."
                                        : fmt::format("Disc verification failed: {}", reason));
     }
-    return job.fail(reason.empty()
-                        ? fmt::format("{} failed (exit {}).", label, status)
-                        : fmt::format("{} failed (exit {}): {}", label, status, reason));
+    return job.fail(reason.empty() ? fmt::format("{} failed (exit {}).", label, status)
+                                   : fmt::format("{} failed (exit {}): {}", label, status, reason));
 }
 
-// ---- What must be there --------------------------------------------------------------------------
+// ---- What must be there
+// --------------------------------------------------------------------------
 
 constexpr char checking_tools[] = "Checking native build tools…";
 constexpr float checking_tools_at = 0.02f;
 constexpr char no_python[] =
-    "No usable Python. Install the portable toolchain step (includes CPython under python/), or set "
+    "No usable Python. Install the portable toolchain step (includes CPython under python/), or "
+    "set "
     "DUNHOLT_PYTHON.";
 
 bool project_is_writable() {
@@ -269,7 +271,8 @@ int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo)
                    pgo ? "FMV optimize complete" : "Build complete");
 }
 
-// ---- The generated files that are there ----------------------------------------------------------
+// ---- The generated files that are there
+// ----------------------------------------------------------
 
 std::string list_dispatch_files() {
     constexpr size_t longest = 511;
@@ -328,8 +331,9 @@ int host_prepare_generate(const char* disc, char* out, int out_size, char* error
     std::fprintf(stderr, "tessarune-codegen: generate disc=%s bios=%s\n", disc,
                  bios.empty() ? "(OpenBIOS)" : bios.c_str());
 
-    std::vector<std::string> arguments = {s.python,   s.cli,       "generate", "--project-root",
-                                          s.project_root, "--config", game_config, "--disc", disc};
+    std::vector<std::string> arguments = {s.python,         s.cli,          "generate",
+                                          "--project-root", s.project_root, "--config",
+                                          game_config,      "--disc",       disc};
     if (!bios.empty()) {
         arguments.insert(arguments.end(), {"--bios", bios});
     }
@@ -359,7 +363,8 @@ void host_stop_job() {
     s.tools.end(steady_clock::now() - asked < patience ? SIGTERM : SIGKILL);
 }
 
-// ---- Generating without end ----------------------------------------------------------------------
+// ---- Generating without end
+// ----------------------------------------------------------------------
 
 const char* host_loop_breaker_note() {
     constexpr std::time_t recent = 6 * 60 * 60;
@@ -379,11 +384,12 @@ const char* host_loop_breaker_note() {
         "contains: {}. Running Generate again will very likely loop — {}.",
         no_game ? dispatch : "", no_game && no_bios ? " and " : "",
         no_bios ? "the BIOS backends under tessarune/generated/" : "", list_dispatch_files(),
-        no_game ? "please report this to the port maintainer: the project's boot-EXE names disagree"
-                : "Generate produced the game code but no BIOS backend, which normally means it had "
-                  "no retail BIOS to work from. Select the PlayStation BIOS dump this port requires "
-                  "(named in the README; it must be exactly 512 KB) in the launcher, then run "
-                  "Generate again");
+        no_game
+            ? "please report this to the port maintainer: the project's boot-EXE names disagree"
+            : "Generate produced the game code but no BIOS backend, which normally means it had "
+              "no retail BIOS to work from. Select the PlayStation BIOS dump this port requires "
+              "(named in the README; it must be exactly 512 KB) in the launcher, then run "
+              "Generate again");
     std::fprintf(stderr, "tessarune-codegen: %s\n", s.loop_breaker_note.c_str());
     return s.loop_breaker_note.c_str();
 }

@@ -1,5 +1,5 @@
-// What the player has chosen in the set-up outlives the program that asked: it stands in side files,
-// in every place where the program that is built next may look.
+// What the player has chosen in the set-up outlives the program that asked: it stands in side
+// files, in every place where the program that is built next may look.
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 #include <unistd.h>
@@ -20,9 +20,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-CodegenHostState& s = g_codegen_host;
+CodegenHostState& s = codegen_host_state();
 
-// ---- Side files ----------------------------------------------------------------------------------
+// ---- Side files
+// ----------------------------------------------------------------------------------
 
 void write_line_file(const fs::path& path, const std::string& value) {
     if (value.empty()) {
@@ -56,7 +57,8 @@ void persist_bios(const char* bios) {
     }
 }
 
-// ---- A retail image that nobody has named --------------------------------------------------------
+// ---- A retail image that nobody has named
+// --------------------------------------------------------
 
 bool is_expected_bios(const fs::path& path) {
     constexpr uint32_t size = 512 * 1024, crc32 = 0x37157331;  // the model SCPH-1001
@@ -101,7 +103,8 @@ std::string absolutize_existing_file(const std::string& path) {
     return "";
 }
 
-// ---- Persisting ----------------------------------------------------------------------------------
+// ---- Persisting
+// ----------------------------------------------------------------------------------
 
 int host_persist_setup(void*, const char* disc, const char* bios) {
     persist_bios(bios);
@@ -132,8 +135,7 @@ int host_persist_setup_discs(void*, const char* const* discs, int count, const c
 
 void host_update_disc_set(const fs::path& game_config, BrannicLauncherProgress progress,
                           void* context) {
-    const fs::path script =
-        s.cli.parent_path() / "tools/new_project_layout/update_disc_set.py";
+    const fs::path script = s.cli.parent_path() / "tools/new_project_layout/update_disc_set.py";
     const auto& discs = s.wizard_discs;
     if (discs.size() < 2 || s.python.empty() || !is_file(script) ||
         std::find(discs.begin(), discs.end(), "") != discs.end()) {
@@ -176,7 +178,8 @@ void resolve_bios_arg() {
     }
 }
 
-// ---- The new program -----------------------------------------------------------------------------
+// ---- The new program
+// -----------------------------------------------------------------------------
 
 void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable) {
     const std::string program = usual_text(executable, "");
@@ -195,8 +198,8 @@ void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable)
         write_side_files(bios_side_file, "", known);
     } else if (bios.empty()) {
         const std::string here = first_line_of(bios_side_file);
-        bios = absolutize_existing_file(here.empty() ? first_line_of(s.project_root / bios_side_file)
-                                                     : here);
+        bios = absolutize_existing_file(
+            here.empty() ? first_line_of(s.project_root / bios_side_file) : here);
     }
     if (!bios.empty()) {
         s.staged_bios = bios;
@@ -206,12 +209,14 @@ void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable)
     // A launch script names the player's folder in place of the program. The new program keeps its
     // files there, too, and is told of the game's configuration, which lies elsewhere.
     const bool named_by_script = !s.start.program.empty() && !is_file(s.start.program);
-    std::vector<std::string> arguments = {named_by_script ? s.start.program : program, "--launcher"};
+    std::vector<std::string> arguments = {named_by_script ? s.start.program : program,
+                                          "--launcher"};
     if (named_by_script && !s.game_config.empty()) {
         arguments.insert(arguments.end(), {"--game", game_config_for(chosen_disc)});
     }
     // The set-up that was asked for is done.
-    unsetenv(usual_text(s.config ? s.config->force_setup_variable : "", "TESSARUNE_FORCE_SETUP").c_str());
+    unsetenv(usual_text(s.config ? s.config->force_setup_variable : "", "TESSARUNE_FORCE_SETUP")
+                 .c_str());
 
     if (!s.project_root.empty() && chdir(s.project_root.c_str()) != 0) {
         std::fprintf(stderr, "tessarune-codegen: chdir(%s) failed: %s\n", s.project_root.c_str(),

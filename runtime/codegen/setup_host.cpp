@@ -2,6 +2,7 @@
 #include "codegen/setup_host.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -38,11 +39,9 @@ const CodegenHostConfig kCodegenConfig = {
         "build-release/, then relaunch this setup exe (it forwards to the product build).",
 };
 
-CodegenHostState g_codegen_host;
-
 namespace {
 
-CodegenHostState& s = g_codegen_host;
+CodegenHostState& s = codegen_host_state();
 
 constexpr char usual_cli[] = "tessarune/tessarune_cli.py";
 constexpr char usual_dispatch[] = "generated/SCUS_977.31_dispatch.c";
@@ -62,10 +61,12 @@ const char* variable(const char* name, const char* usual) {
     return environment_text(name && *name ? name : usual);
 }
 
-// ---- The project's root --------------------------------------------------------------------------
+// ---- The project's root
+// --------------------------------------------------------------------------
 
 fs::path resolve_cli_path(const fs::path& folder) {
-    for (const std::string& script : {usual_text(s.config->cli, usual_cli), std::string(usual_cli)}) {
+    for (const std::string& script :
+         {usual_text(s.config->cli, usual_cli), std::string(usual_cli)}) {
         if (is_file(folder / script)) {
             return folder / script;
         }
@@ -121,7 +122,8 @@ fs::path resolve_host_exe_dir() {
     return file.has_parent_path() ? file.parent_path() : fs::path(".");
 }
 
-// ---- What game.toml says, line by line: a file that is half-written must not stop the set-up ------
+// ---- What game.toml says, line by line: a file that is half-written must not stop the set-up
+// ------
 
 std::string_view without_blanks(std::string_view line) {
     line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
@@ -189,7 +191,8 @@ bool overlay_cache_configured() {
     return configured;
 }
 
-// ---- The build folder ----------------------------------------------------------------------------
+// ---- The build folder
+// ----------------------------------------------------------------------------
 
 // False when what is built there could not be named to the launcher.
 bool resolve_build_dir() {
@@ -201,9 +204,9 @@ bool resolve_build_dir() {
         const auto found = std::find_if(std::begin(probes), std::end(probes), [](const auto& name) {
             return is_folder(s.project_root / name);
         });
-        s.build_dir = s.project_root / (found != std::end(probes)
-                                            ? *found
-                                            : usual_text(s.config->build_dir, "build-release"));
+        s.build_dir =
+            s.project_root /
+            (found != std::end(probes) ? *found : usual_text(s.config->build_dir, "build-release"));
     }
     const std::string note = std::string("tessarune_exe_name-") + s.config->cmake_target + ".txt";
     const std::string named = first_line_of(s.build_dir / note);
@@ -212,7 +215,8 @@ bool resolve_build_dir() {
     return s.expected_exe.native().size() <= longest;
 }
 
-// ---- What the launcher gets ----------------------------------------------------------------------
+// ---- What the launcher gets
+// ----------------------------------------------------------------------
 
 void require_setup(BrannicLauncherCGameInfo& game) {
     game.force_setup = game.setup_pending = 1;
@@ -244,18 +248,20 @@ void offer_generate_only(BrannicLauncherCGameInfo& game) {
     game.generate_label = "Generate sources…";
     const char* help = s.config->generates_help;
     game.generate_note =
-        help && *help ? help
-                      : "Regenerates generated/ with the local tessarune SDK. Build dir could not be "
-                        "resolved — rebuild manually, then relaunch.";
+        help && *help
+            ? help
+            : "Regenerates generated/ with the local tessarune SDK. Build dir could not be "
+              "resolved — rebuild manually, then relaunch.";
 }
 
 void offer_rebuild(BrannicLauncherCGameInfo& game) {
     game.generate_done_text = "Sources ready — building…";
     game.generate_label = "Generate & rebuild…";
     const char* help = s.config->rebuild_help;
-    game.generate_note = help && *help ? help
-                                       : "Uses your disc with the local tessarune SDK to regenerate "
-                                         "generated/, then runs cmake --build and restarts.";
+    game.generate_note = help && *help
+                             ? help
+                             : "Uses your disc with the local tessarune SDK to regenerate "
+                               "generated/, then runs cmake --build and restarts.";
     game.rebuild = host_rebuild_game;
     game.build_after_generate = game.restart_after_build = 1;
     game.rebuild_progress_text = "Building…";
@@ -280,7 +286,8 @@ void forget_installation() {
     s.cmake.clear();
 }
 
-// ---- The self-check ------------------------------------------------------------------------------
+// ---- The self-check
+// ------------------------------------------------------------------------------
 
 class JsonMembers {
   public:
@@ -341,9 +348,9 @@ int check_setup(const CodegenHostConfig* config) {
 
 void tessarune_codegen_host_forward_if_built(const CodegenHostConfig* config, int argc,
                                              char** argv) {
-    const bool wanted = std::any_of(argv + std::min(argc, 1), argv + argc, [](const char* argument) {
-        return std::strcmp(argument, "--setup-selfcheck") == 0;
-    });
+    const bool wanted = std::any_of(
+        argv + std::min(argc, 1), argv + argc,
+        [](const char* argument) { return std::strcmp(argument, "--setup-selfcheck") == 0; });
     if (wanted) {
         const int status = check_setup(config);
         std::fflush(stdout);
@@ -353,7 +360,8 @@ void tessarune_codegen_host_forward_if_built(const CodegenHostConfig* config, in
 
 }  // namespace
 
-// ---- Small helpers -------------------------------------------------------------------------------
+// ---- Small helpers
+// -------------------------------------------------------------------------------
 
 bool is_file(const fs::path& path) {
     std::error_code error;
@@ -377,7 +385,8 @@ int setup_failed(char* error, int error_size, std::string_view reason) {
     return 0;
 }
 
-// ---- The installation ----------------------------------------------------------------------------
+// ---- The installation
+// ----------------------------------------------------------------------------
 
 bool discover_project_root() {
     const char* named = variable(s.config->root_variable, "TESSARUNE_PROJECT_ROOT");
@@ -399,7 +408,8 @@ bool bios_backends_missing() {
     for (const std::string stem : {"OpenBIOS", "SCPH1001"}) {
         std::ifstream dispatch(folder / (stem + "_dispatch.c"));
         const std::string record = stem + "_psx_bios_backend";
-        for (std::string line; is_file(folder / (stem + "_full.c")) && std::getline(dispatch, line);) {
+        for (std::string line;
+             is_file(folder / (stem + "_full.c")) && std::getline(dispatch, line);) {
             if (line.find(record) != line.npos) {
                 return false;
             }
@@ -429,6 +439,8 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
     if (!game || !complete(config)) {
         return;
     }
+    static const int at_exit = std::atexit([] { s.tools.end(SIGKILL); });  // no tool outlives us
+    (void)at_exit;
     s.config = config;
     forget_installation();
     const char* force = variable(config->force_setup_variable, "TESSARUNE_FORCE_SETUP");
@@ -467,7 +479,8 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
     }
 }
 
-// ---- Entry points --------------------------------------------------------------------------------
+// ---- Entry points
+// --------------------------------------------------------------------------------
 
 void psx_game_codegen_forward_if_built(int argc, char** argv) {
     tessarune_codegen_host_forward_if_built(&kCodegenConfig, argc, argv);

@@ -14,8 +14,8 @@ typedef struct CodegenHostStart {
     const char* disc;
 } CodegenHostStart;
 
-// With `--setup-selfcheck` among the arguments: prints how far this installation is set up, and ends
-// the process with status 0 (complete), 2 (the game's sources are missing) or 1 (no project).
+// With `--setup-selfcheck` among the arguments: prints how far this installation is set up, and
+// ends the process with status 0 (complete), 2 (the game's sources are missing) or 1 (no project).
 void psx_game_codegen_forward_if_built(int argc, char** argv);
 
 // Adds what the set-up can do to what the launcher offers. The texts and lists that the record then

@@ -1,7 +1,7 @@
 // What the set-up host's source files share: one record of the game, one of this installation.
 //
-// The launcher runs one job at a time, on its own thread, and the main thread leaves the state alone
-// meanwhile; only `tools` may be used by both at once.
+// The launcher runs one job at a time, on its own thread, and the main thread leaves the state
+// alone meanwhile; only `tools` may be used by both at once.
 #pragma once
 
 #include <array>
@@ -62,9 +62,14 @@ struct CodegenHostState {
     ChildGroup tools;  // whatever works for the set-up
 };
 
-extern CodegenHostState g_codegen_host;
+// Never destroyed: when the process ends, the launcher's job may still look at it.
+inline CodegenHostState& codegen_host_state() {
+    static CodegenHostState& state = *new CodegenHostState;
+    return state;
+}
 
-// ---- Small helpers -------------------------------------------------------------------------------
+// ---- Small helpers
+// -------------------------------------------------------------------------------
 
 inline std::string usual_text(const char* text, const char* usual) {
     return text && *text ? text : usual;
@@ -78,7 +83,8 @@ std::string first_line_of(const std::filesystem::path& path);
 // Puts the reason into the caller's buffer. Always 0, the answer of a job that failed.
 int setup_failed(char* error, int error_size, std::string_view reason);
 
-// ---- The installation (setup_host.cpp) -----------------------------------------------------------
+// ---- The installation (setup_host.cpp)
+// -----------------------------------------------------------
 
 bool discover_project_root();
 bool bios_backends_missing();
@@ -88,7 +94,8 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
 // The configuration that describes the game on this disc.
 std::filesystem::path game_config_for(std::string_view disc);
 
-// ---- Generate and rebuild (generate_rebuild.cpp) -------------------------------------------------
+// ---- Generate and rebuild (generate_rebuild.cpp)
+// -------------------------------------------------
 
 int host_prepare_generate(const char* disc, char* out, int out_size, char* error, int error_size,
                           BrannicLauncherProgress progress, void* context);
@@ -104,7 +111,8 @@ void host_stop_job();
 const char* host_loop_breaker_note();
 void host_clear_generate_stamp();
 
-// ---- Build tools (build_tools.cpp) ---------------------------------------------------------------
+// ---- Build tools (build_tools.cpp)
+// ---------------------------------------------------------------
 
 extern const char missing_build_tools[];
 
@@ -123,7 +131,8 @@ const char* host_toolchain_repair_note();
 // The portable toolchain's place, for programs that are started.
 std::vector<std::string> toolchain_environment();
 
-// ---- The player's choices (setup_choices.cpp) ----------------------------------------------------
+// ---- The player's choices (setup_choices.cpp)
+// ----------------------------------------------------
 
 int host_persist_setup(void* unused, const char* disc, const char* bios);
 int host_persist_setup_discs(void* unused, const char* const* discs, int count, const char* bios);

@@ -30,7 +30,7 @@ def main(arguments):
         progress.error(str(problem))
         return EXIT_WRONG_DISC
     except (TranslationError, BuildError, OSError) as problem:
-        progress.error(f"failed: {problem}")
+        progress.error(str(problem))
         return EXIT_FAILED
 
 
