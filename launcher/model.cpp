@@ -286,21 +286,24 @@ void decide_setup(LauncherModel& m) {
     }
     m.setup_open = game.force_setup || !launcher_model_media_selected(m) ||
                    (game.bios_selectable && !m.bios_usable && !m.bios_needs_backend);
-    if (game.toolchain_step && m.setup_open) {  // trying the tools takes a while
-        m.toolchain_ready_now = game.toolchain_ready && game.toolchain_ready();
-        if (!m.toolchain_ready_now && game.toolchain_repair_note) {
-            m.job_status = text_or(game.toolchain_repair_note(), "");
-        }
-        char current[64] = "", latest[64] = "";
-        if (m.toolchain_ready_now && game.toolchain_update_available &&
-            game.toolchain_update_available(current, sizeof current, latest, sizeof latest)) {
-            m.toolchain_update = true;
-            m.toolchain_current = current;
-            m.toolchain_latest = latest;
-        }
-    }
+    // A program that is built already needs no tools, and trying them takes a while.
     m.setup_step_done =
-        !m.setup_open || !game.toolchain_step || (m.toolchain_ready_now && !m.toolchain_update);
+        !m.setup_open || !game.toolchain_step || launcher_model_setup_media_confirm_only(m);
+    if (m.setup_step_done) {
+        return;
+    }
+    m.toolchain_ready_now = game.toolchain_ready && game.toolchain_ready();
+    if (!m.toolchain_ready_now && game.toolchain_repair_note) {
+        m.job_status = text_or(game.toolchain_repair_note(), "");
+    }
+    char current[64] = "", latest[64] = "";
+    if (m.toolchain_ready_now && game.toolchain_update_available &&
+        game.toolchain_update_available(current, sizeof current, latest, sizeof latest)) {
+        m.toolchain_update = true;
+        m.toolchain_current = current;
+        m.toolchain_latest = latest;
+    }
+    m.setup_step_done = m.toolchain_ready_now && !m.toolchain_update;
 }
 
 }  // namespace

@@ -158,6 +158,10 @@ recompiler_inputs() { checksum_of tessarune/tessarune_cli.py tessarune/recompile
 
 # generate_code CONFIG DISC: the disc's program and the BIOS as C code.
 generate_code() {
+    # The launcher's first-run set-up writes into the same folders.
+    local mark=$build/made/generated:SCUS_977.31_dispatch.c
+    [ -z "$(find generated tessarune/generated -maxdepth 1 -name '*.c' -newer "$mark" 2>/dev/null)" ] ||
+        rm "$mark"
     make_once generated/SCUS_977.31_dispatch.c \
         "$(recompiler_inputs) $(checksum_of "$1" game.functions) $(disc_files "$2")" \
         "Translating the game's code" translate --config "$1" --disc "$2"

@@ -112,25 +112,34 @@ void draw_tools_zip(LauncherModel& m) {
     }
 }
 
-// The host knows what is missing, and only the player can install it.
-void draw_missing_tools(LauncherModel& m, const char* note) {
+// For hosts that say what is missing, and leave it to the player to install it.
+void draw_installed_tools(LauncherModel& m) {
+    const char* note = m.game.toolchain_repair_note();
     heading("Build tools");
     text_wrapped(g_th->text_dim,
                  fmt::format("{} is built on this machine, from your own disc.", title_of(m)));
     gap(8);
-    text_wrapped(g_th->warn, m.job_error.empty() ? note : m.job_error);
+    if (m.toolchain_ready_now) {
+        text_wrapped(g_th->ok, "All build tools are installed.");
+    } else {
+        text_wrapped(g_th->warn, !m.job_error.empty() || !note ? m.job_error : note);
+    }
     gap(10);
-    if (button("Check tools again##tc_next", {180, BUTTON_HEIGHT}, Look::PRIMARY)) {
+    if (button(m.toolchain_ready_now ? "Next##tc_next" : "Check tools again##tc_next",
+               {180, BUTTON_HEIGHT}, Look::PRIMARY)) {
         m.toolchain_download = true;  // which lets the host look once more
         launcher_model_start_ensure_toolchain(m);
+    }
+    if (launcher_model_setup_media_confirm_only(m)) {  // which goes without tools, too
+        ImGui::SameLine(0, g_th->space_sm);
+        m.setup_step_done |= button("Back", {100, BUTTON_HEIGHT});
     }
     draw_quit(m);
 }
 
 void draw_tools_step(LauncherModel& m) {
-    const char* note = m.game.toolchain_repair_note ? m.game.toolchain_repair_note() : nullptr;
-    if (note && *note) {
-        draw_missing_tools(m, note);
+    if (m.game.toolchain_repair_note) {
+        draw_installed_tools(m);
         return;
     }
     const bool update = m.toolchain_ready_now && m.toolchain_update && !m.toolchain_update_skipped;
@@ -521,9 +530,10 @@ void draw_media_step(LauncherModel& m) {
         draw_generate_section(m, kind, step + 1);
     }
     draw_status(m);
-    if (m.game.toolchain_step) {
+    if (m.game.toolchain_step && !confirm_only) {
         if (button("Back", {100, BUTTON_HEIGHT})) {
             m.setup_step_done = m.toolchain_update_skipped = false;
+            m.toolchain_ready_now = m.game.toolchain_ready && m.game.toolchain_ready();
             m.job_status.clear();
             m.job_error.clear();
         }

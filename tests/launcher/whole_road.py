@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """From an empty folder to the running game and back, as a player would: whole_road.py PROGRAM GAME DISC
 
-PROGRAM is tests/state/scripted_run.cpp with the game's code. The first run finds the disc through the
-desktop's file dialog, binds a hotkey and plays; the second one remembers both; the third only closes
+PROGRAM is tests/state/scripted_run.cpp with the game's code. The first run asks for a disc, finds it through
+the desktop's file dialog, binds a hotkey and plays; the second one remembers both; the third only closes
 the window."""
 
 import os
@@ -15,7 +15,7 @@ sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "mods"))
 import example_packages  # noqa: E402
 
 # In the launcher's window as it opens first, 1100 by 880.
-BROWSE, PLAY = "click:224,652", "click:971,818"
+BROWSE, CONFIRM, PLAY = "click:788,501", "click:364,635", "click:971,818"
 INSTALL_MOD, FIRST_MOD = "click:93,158", "click:53,265"
 
 
@@ -47,7 +47,7 @@ def main(program, game, disc):
         dialog.chmod(0o755)
 
         status, output = run(folder, program, game,
-                             f"{BROWSE};wait:3;caphk:4;wait:2;key:g;wait:2;{PLAY};wait:9;quit")
+                             f"{BROWSE};wait:9;{CONFIRM};wait:3;caphk:4;wait:2;key:g;wait:2;{PLAY};wait:9;quit")
         expect(status == 0 and "digest" in output, "the game did not run with the chosen disc", output)
         expect("Turbo = G" in (folder / "config.ini").read_text(), "the hotkey was not kept", output)
 

@@ -1,0 +1,78 @@
+#!/usr/bin/env python3
+"""The first-run set-up in the launcher, with a recompiler that only pretends: first_run.py PROGRAM DISC
+
+The player chooses a disc and lets the program be made from it. The first recompiler fails, the second one
+hangs until the window is closed, the third makes a program, which takes the place of the old one."""
+
+import json
+import os
+import pathlib
+import subprocess
+import sys
+import tempfile
+
+# In the launcher's window of 1100 by 880: without a disc, then with one.
+BROWSE, GENERATE = "click:788,432", "click:374,648"
+
+RECOMPILER = """
+import json, pathlib, sys, time
+root = pathlib.Path(__file__).parents[1]
+with open(root / "calls", "a") as calls:
+    print(sys.argv[1], file=calls)
+def tell(event, message):
+    print(json.dumps({"event": event, "message": message}, separators=(",", ":")), flush=True)
+tell("phase", "Reading the disc…")
+work = (root / "work").read_text()
+if work == "fail":
+    tell("error", "the disc is scratched")
+    sys.exit(1)
+if work == "hang":
+    time.sleep(1000)
+if sys.argv[1] == "rebuild":
+    program = root / "build-release/TinplateDerby_Recompiled"
+    program.write_text('#!/bin/sh\\necho "made anew: $@"\\n')
+    program.chmod(0o755)
+"""
+
+
+def main(program, disc):
+    with tempfile.TemporaryDirectory() as place:
+        folder = pathlib.Path(place)
+        for name in ("desktop", "tessarune", "build-release"):
+            (folder / name).mkdir()
+        (folder / "tessarune/tessarune_cli.py").write_text(RECOMPILER)
+        game = pathlib.Path(__file__).resolve().parents[2] / "game.toml"
+        (folder / "game.toml").write_text(game.read_text())
+        dialog = folder / "desktop/zenity"
+        dialog.write_text(f"#!/bin/sh\necho '{disc}'\n")
+        dialog.chmod(0o755)
+
+        def run(work, script):
+            (folder / "work").write_text(work)
+            environment = {**os.environ, "PATH": f"{folder}/desktop:{os.environ['PATH']}",
+                           "TINPLATEDERBYPORT_PROJECT_ROOT": place, "XJV_TEST_HIDDEN": "1",
+                           "XJV_SCRIPT": f"size:1100x880;wait:2;{script};quit",
+                           "SDL_AUDIODRIVER": "dummy"}
+            done = subprocess.run([folder / "game", "--launcher"], executable=program, cwd=folder,
+                                  env=environment, timeout=60, text=True, errors="replace",
+                                  stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+            return done.returncode, done.stdout
+
+        def expect(condition, what, output):
+            if not condition:
+                sys.exit(f"{output}\n{what}")
+
+        status, output = run("fail", f"{BROWSE};wait:9;{GENERATE};wait:60;{GENERATE};wait:60")
+        calls = (folder / "calls").read_text()
+        expect(status == 0 and calls == "generate\n" * 2, f"it was to be tried twice, not {calls}", output)
+        expect((folder / "disc.cfg").read_text() == f"{disc}\n", "the disc was forgotten", output)
+
+        status, output = run("hang", f"{GENERATE};wait:30")
+        expect(status == 0 and "closed" in output, "the window did not close over a tool that hangs", output)
+
+        status, output = run("well", f"{GENERATE};wait:900")
+        expect(status == 0 and output.endswith(f"made anew: --launcher --game {folder}/game.toml\n"), "the new program did not start", output)
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
