@@ -23,13 +23,15 @@ def free_port():
 class RunningGame(ask.Game):
     def __init__(self, program, config, disc, *options):
         super().__init__(free_port())
-        program, config, disc = (str(pathlib.Path(path).resolve()) for path in (program, config, disc))
-        self.arguments = [program, "--headless", "--game", config, "--disc", disc,
-                          "--debug-port", str(self.port), *options]
+        self.program, config, disc = (pathlib.Path(path).resolve() for path in (program, config, disc))
+        self.options = ["--headless", "--no-launcher", "--game", config, "--disc", disc,
+                        "--debug-port", str(self.port), *options]
 
     def __enter__(self):
         self.temporary = tempfile.TemporaryDirectory()
         self.folder = pathlib.Path(self.temporary.name)
+        # The program keeps everything beside the name that it is started by.
+        (self.folder / "bios").symlink_to(pathlib.Path(__file__).resolve().parents[2] / "bios")
         self.start()
         return self
 
@@ -41,8 +43,9 @@ class RunningGame(ask.Game):
 
     def start(self):
         with open(self.folder / "log", "a") as log:
-            self.process = subprocess.Popen([*self.arguments, "--memcard-dir", self.folder], cwd=self.folder,
-                                            stdout=log, stderr=subprocess.STDOUT)
+            self.process = subprocess.Popen(
+                [self.folder / "game", *self.options, "--memcard-dir", self.folder],
+                executable=self.program, cwd=self.folder, stdout=log, stderr=subprocess.STDOUT)
         self.wait_until(self.answers)
 
     def answers(self):

@@ -1,0 +1,35 @@
+#!/usr/bin/env python3
+"""Runs the self-test in a program that was made for another disc: its code is interpreted, captured and
+compiled, and runs natively while the game goes on. The next run has the libraries from the start.
+
+usage: becomes_native.py PROGRAM GAME.toml DISC.cue
+"""
+
+import pathlib
+import signal
+import sys
+
+sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[1] / "debug"))
+from running_game import RunningGame  # noqa: E402
+
+
+def native_calls(game):
+    return game.ask("overlay_loader_status")["dispatch_native"]
+
+
+def interpreted(game):
+    return game.ask("dirty_ram_stats")["insns_run"]
+
+
+with RunningGame(*sys.argv[1:]) as game:
+    game.wait_until(lambda: game.printed("selftest done"))
+    assert game.printed(" 0 failed"), "the interpreter fails"
+    assert interpreted(game) > 1_000_000
+    game.wait_until(lambda: native_calls(game) > 1000)
+
+    game.process.send_signal(signal.SIGTERM)
+    assert game.process.wait(timeout=20) == 0
+    game.start()
+    game.wait_until(lambda: game.printed("selftest done"))
+    assert game.printed(" 0 failed"), "native code fails"
+    assert native_calls(game) > 1000
