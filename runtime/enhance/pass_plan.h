@@ -32,7 +32,8 @@ uint32_t psx_mod_render_pass_plan(uint32_t frames, uint32_t offset_frames, uint3
 // display can), and lets passes fill them.
 int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option,
                                       uint32_t flip);
-// 1 while passes draw into the buffer that the game shows next.
+// The pictures are shown with the game's next change of buffers. 0: to the one that they are drawn
+// into. 1: to another one; the frame that this one held comes before them then.
 int psx_mod_set_render_pass_flip(uint32_t flip);
 
 PSX_C_END

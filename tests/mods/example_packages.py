@@ -6,6 +6,7 @@ example.disc     brings other pictures and other music on the disc
 example.banner   draws a line and sounds a tone, with options
 example.rival    wants other bytes where example.words patches, so the two collide
 example.cameras  draws every frame again from other places
+example.between  draws what lies between two frames
 
 FOLDER gets them as archives (.velpak); DEMO is the folder that demo/build.py filled. Disc, banner and
 cameras need plugins that the scripted game has.
@@ -108,6 +109,20 @@ choice = [
 ]
 """
 
+BETWEEN = """
+[[plugin]]
+feature = "between"
+id = "example.between"
+
+[[option]]
+feature = "between"
+id = "rate"
+label = "Pictures a second"
+type = "choice"
+default = "120"
+choice = [{ value = "120", label = "120" }, { value = "display", label = "Of the display" }]
+"""
+
 TEXT = b"KNOCK OVER THE BARRELS"
 WIDTH = 320  # of the screen, as the code that centres texts has it
 
@@ -196,6 +211,7 @@ def make(folder, demo):
     package(folder, "disc", "Other pictures and music", body, files)
     package(folder, "banner", "Banner", BANNER)
     package(folder, "cameras", "More cameras", CAMERAS)
+    package(folder, "between", "Between frames", BETWEEN)
     return program.symbols
 
 

@@ -7,6 +7,7 @@ states      a state with a mod's data is refused without that mod, and the other
 selfcheck   the determinism check passes with all of them on.
 cameras     the game draws each frame four more times, for other eyes, and nothing tells of it;
             not even when that drawing writes everywhere, or never ends.
+between     a display of 120 pictures a second gets some that the game never drew.
 
 PROGRAM is tests/state/scripted_run.cpp with the game's code, GAME the game's configuration.
 """
@@ -22,7 +23,9 @@ import zlib
 
 import example_packages
 
-EXPORTED = ["draw_text", "finish_frame", "begin_frame", "draw_yard", "camera", "vsync"]
+EXPORTED = ["draw_text", "finish_frame", "begin_frame", "draw_yard", "camera", "vsync", "begin_round_frame",
+            "wait_for_picture", "buffer", "cars", "yaws", "heights"]
+OFFSCREEN = {"SDL_VIDEODRIVER": "offscreen", "SDL_VIDEO_DRIVER": "offscreen"}
 ALL = ["words/words", "disc/disc", "banner/banner"]
 
 
@@ -36,15 +39,17 @@ class Player:
         archives = folder / "archives"
         archives.mkdir()
         symbols = example_packages.make(archives, pathlib.Path(disc).parent)
-        self.symbols = " " + " ".join(f"{name}={symbols[name]:x}" for name in EXPORTED)
+        # Static variables of functions have numbers behind their names.
+        names = {name.partition(".")[0]: address for name, address in symbols.items()}
+        self.symbols = " " + " ".join(f"{name}={names[name]:x}" for name in EXPORTED)
 
     def play(self, script, mods="", renderer="software", **variables):
         mods = re.sub(r"install:(\w+)", f"install:{self.folder}/archives/example.\\1.velpak", mods)
         mods = re.sub(r"able:", "able:example.", mods)
         environment = {**os.environ, "STATE_SCRIPT": script, "EXAMPLE_SYMBOLS": self.symbols, "MODS": mods,
                        "PSX_RESIDENT_CACHE": str(self.folder / "cache"), **variables}
-        headless = "--headless-opengl" if renderer == "opengl" else "--headless"
-        run = subprocess.run([self.folder / "game", headless, "--no-launcher", "--game", self.game,
+        display = {"software": ["--headless"], "opengl": ["--headless-opengl"], "window": []}[renderer]
+        run = subprocess.run([self.folder / "game", *display, "--no-launcher", "--game", self.game,
                               "--disc", self.disc, "--memcard-dir", self.folder], executable=self.program,
                              env=environment, cwd=self.folder, timeout=200, text=True, errors="replace",
                              stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
@@ -135,7 +140,7 @@ def selfcheck(player):
 
 def cameras(player):
     """All passes are checked for what they leave behind, and the machine is the untouched one's."""
-    variables = {"SDL_VIDEODRIVER": "offscreen", "SDL_VIDEO_DRIVER": "offscreen", "PSX_RENDER_PASS_VERIFY": "1"}
+    variables = {**OFFSCREEN, "PSX_RENDER_PASS_VERIFY": "1"}
     script = "620:digest 700:change 760:picture:1 761:quit"
     untouched = player.play(script, "install:cameras", renderer="opengl", **variables)
     if "OpenGL context created" not in untouched:
@@ -150,8 +155,17 @@ def cameras(player):
         assert player.picture(1) == picture
 
 
+def between(player):
+    """There is a window, so this takes its time; how many pictures there are depends on the machine's speed."""
+    output = player.play("1700:press:8 1800:save:1 1810:quit", "install:between enable:between/between",
+                         renderer="opengl", **OFFSCREEN)
+    if "OpenGL context created" in output:
+        output = player.play("10:load:1 450:quit", renderer="window", **OFFSCREEN)
+        assert int(re.findall(r"pictures shown (\d+)", output)[-1]) > 0, output
+
+
 if __name__ == "__main__":
-    checks = {"cameras": cameras, "played": played, "states": states, "selfcheck": selfcheck}
+    checks = {"between": between, "cameras": cameras, "played": played, "states": states, "selfcheck": selfcheck}
     if len(sys.argv) != 5 or sys.argv[1] not in checks:
         sys.exit(__doc__)
     with tempfile.TemporaryDirectory() as folder:

@@ -28,6 +28,7 @@
 #include <vector>
 
 #include "core/cpu/scheduler.h"
+#include "debug/display_ring.h"
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
 #include "gpu/scanout.h"
@@ -119,6 +120,7 @@ void load_damaged_state() {
 void write_picture(int number) {
     GpuDisplayInfo info = {};
     gpu_get_display_info(&info);
+    fetch_vram();
     std::vector<uint8_t> pixels;
     for (int y = 0; y < info.height; y++) {
         for (int x = 0; x < int(info.width); x++) {

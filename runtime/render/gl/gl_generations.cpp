@@ -36,7 +36,7 @@ struct Generation {
     PixelRect area = {0, 0, -1, -1};
     int scale = 0;
     uint32_t frames = 1;      // of the game that it fills
-    bool flip_shown = false;  // it was drawn into the buffer that is shown next
+    bool flip_shown = false;  // the game shows another place next
     double time = 0, span = 0;
 
     uint32_t count = 0;

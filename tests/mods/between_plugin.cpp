@@ -1,0 +1,124 @@
+// The plugin of the package example.between, linked into the scripted game: where the display is
+// faster than the game, it shows the round as it is between two frames.
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "enhance/motion_sets.h"
+#include "enhance/pass_plan.h"
+#include "gpu/gpu_ports.h"
+#include "mods/plugin_api.h"
+#include "render/gl/gl_generations.h"
+
+namespace {
+
+constexpr uint32_t FAST_VARIABLES = 0x1F8003D0, LAST_DEPTH = 596, GPU_DMA = 0x1F8010A0;
+constexpr uint32_t CAR_BYTES = 60, CARS = 2;
+constexpr uint16_t WIDTH = 320, HEIGHT = 240;
+
+uint32_t address_of(const std::string& name) {
+    const char* symbols = std::getenv("EXAMPLE_SYMBOLS");
+    const char* found = symbols ? std::strstr(symbols, (" " + name + "=").c_str()) : nullptr;
+    return found ? uint32_t(std::strtoul(found + name.size() + 2, nullptr, 16)) : 0;
+}
+
+struct Game {
+    uint32_t draw_round = address_of("begin_round_frame"), wait = address_of("wait_for_picture"),
+             buffer = address_of("buffer"), cars = address_of("cars"), yaws = address_of("yaws"),
+             heights = address_of("heights");
+};
+const Game& game() {
+    static const Game addresses;
+    return addresses;
+}
+
+struct {
+    PSXMotionSet* motion = psx_motion_set_create(CARS * CAR_BYTES / 4 + 2 * CARS);
+    uint32_t frames = 0, pictures = 0;
+    uint32_t time_left = 0;  // as the game drew it
+    bool draws = false, has_frame = false;
+} s;
+
+void track(uint32_t address, uint32_t words) {
+    for (uint32_t i = 0; i < words; ++i) {
+        psx_motion_track(s.motion, MOTION_WORD, address + 4 * i, 0);
+    }
+}
+
+// The game is about to draw a frame of a round.
+void note_frame(CPUState* cpu, uint32_t) {
+    if (s.draws) {
+        return;
+    }
+    s.time_left = cpu->gpr[GPR_A0];
+    s.has_frame = true;
+    psx_motion_begin(s.motion, ++s.frames);
+    track(game().cars, CARS * CAR_BYTES / 4);
+    track(game().yaws, CARS);
+    track(game().heights, CARS);
+    const PSXMotionLimits limits = {.change = 16384, .angle = 0};
+    psx_motion_prepare(s.motion, &limits, nullptr);
+}
+
+int draw_between(CPUState* cpu, void*, uint32_t phase) {
+    psx_motion_apply(s.motion, double(phase) / PHASE_ONE);
+    psx_mod_write_word(game().buffer, 1 - psx_mod_read_word(game().buffer));
+    psx_mod_call_guest(cpu, game().draw_round, cpu->gpr[GPR_RA], s.time_left, 0, 0, 0);
+    const uint32_t table = psx_mod_read_word(FAST_VARIABLES + 8);
+    psx_mod_write_word(GPU_DMA, table + 4 * LAST_DEPTH);
+    psx_mod_write_word(GPU_DMA + 4, 0);
+    psx_mod_write_word(GPU_DMA + 8, 0x01000401);
+    return 1;
+}
+
+void tell() {
+    RenderPassStats passes;
+    render_pass_get_stats(&passes);
+    const GlGenerationsDiag shown = gl_renderer_pass_diag();
+    std::printf(
+        "between: frames %u, wanted %llu, drawn %u, sets shown %llu, pictures shown %llu, "
+        "lost %llu, expired %llu, early %llu, late %llu, cost %llu us, %s\n",
+        s.frames, (unsigned long long)passes.wanted, s.pictures,
+        (unsigned long long)shown.promotions, (unsigned long long)shown.pass_presents,
+        (unsigned long long)shown.unmatched_flips, (unsigned long long)shown.expired,
+        (unsigned long long)shown.early_presents, (unsigned long long)shown.late_presents,
+        (unsigned long long)shown.cost_us,
+        passes.last_failure.reason ? passes.last_failure.reason : "no failure");
+}
+
+// It has drawn it, and waits to show it. The passes draw over the frame that is still shown.
+void fill_time(CPUState* cpu, uint32_t) {
+    if (!s.has_frame || s.draws) {
+        return;
+    }
+    s.has_frame = false;
+    GpuDisplayInfo shown;
+    gpu_get_display_info(&shown);
+    const RenderPassFrameRequest request = {sizeof request, 1,     1, 0, uint16_t(shown.display_y),
+                                            WIDTH,          HEIGHT};
+    s.draws = true;
+    s.pictures += psx_mod_render_pass_frame(cpu, &request, draw_between, nullptr);
+    s.draws = false;
+    if (s.frames % 100 == 0) {
+        tell();
+    }
+}
+
+void begin() {
+    s.frames = s.pictures = 0;
+    psx_motion_invalidate(s.motion);
+    psx_mod_activate_render_pass_rate("example.between", "between", "rate", 0);
+    if (const char* folder = std::getenv("EXAMPLE_BETWEEN_PICTURES")) {
+        gl_renderer_pass_dump_arm(folder, 12);
+    }
+}
+
+[[maybe_unused]] const bool registered = [] {
+    psx_mod_register_activation_plugin("example.between", begin);
+    psx_mod_register_function_entry_plugin("example.between", game().draw_round, note_frame);
+    psx_mod_register_function_entry_plugin("example.between", game().wait, fill_time);
+    return true;
+}();
+
+}  // namespace
