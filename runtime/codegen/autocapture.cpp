@@ -126,7 +126,8 @@ void autocap_provider_request_try() {
         return;
     }
     const int functions = overlay_loader_registered_count();
-    if (compile.hash == compile.last_hash && functions == compile.last_functions) {
+    if (compile.hash == compile.last_hash && functions == compile.last_functions &&
+        !autocompile_has_failed()) {
         compile.futile++;
         compile.patience = std::min(2 * compile.patience, MOST_PATIENCE);
         pause_captures(compile.patience);

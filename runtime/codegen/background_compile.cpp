@@ -299,6 +299,10 @@ int autocompile_busy() {
     return state() != IDLE;
 }
 
+int autocompile_has_failed() {
+    return s.failures_in_a_row != 0;
+}
+
 void autocompile_shutdown() {
     constexpr std::chrono::seconds patience = 3s;
     if (state() == RUNNING) {

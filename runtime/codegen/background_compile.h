@@ -19,6 +19,7 @@ PSX_C_BEGIN
 
 const CodeProvider* code_provider_active(void);
 int autocompile_busy(void);
+int autocompile_has_failed(void);  // the last run; what it was given is still to be compiled
 void autocompile_shutdown(void);
 
 // Why nothing becomes native for the rest of this run; null: all is well.

@@ -187,6 +187,19 @@ TEST_F(Autocapture, BringsWhatRunsToTheCompilerButNotTheSameTwice) {
     EXPECT_EQ(requests(), before + 1);
 }
 
+TEST_F(Autocapture, AFailedCompilerGetsTheSameAgain) {
+    const uint32_t before = requests();
+    configure("kill -9 $$");
+    for (uint32_t run = 1; run <= 2; run++) {
+        run_much();
+        EXPECT_TRUE(within(20s, [&] {
+            play(1);
+            return !provider.busy() && requests() == before + run;
+        }));
+    }
+    EXPECT_EQ(futile(), 0u);
+}
+
 TEST_F(Autocapture, WhatCouldNotBeWrittenIsWrittenInTheEnd) {
     const std::filesystem::path history = folder_ / "captures.json.d";
     std::ofstream(history) << "no folder";

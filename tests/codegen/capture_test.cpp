@@ -174,4 +174,10 @@ TEST_F(Capture, CodeIsKeptBeforeTheDiscOverwritesIt) {
     EXPECT_EQ(rest[0]["load_addr"], "0x80110000");
 }
 
+TEST_F(Capture, WhatRanBeforeAStateWasLoadedSaysNothingAboutTheCodeInRamNow) {
+    run_code(0x80100000);
+    overlay_watch_invalidate_after_ram_restore();
+    EXPECT_EQ(all_text(), "[\n\n]\n");
+}
+
 }  // namespace

@@ -580,6 +580,7 @@ uint32_t overlay_watch_pagegen_sum(uint32_t address, uint32_t length) {
 
 void overlay_watch_invalidate_after_ram_restore(void) {
     note_all_pages_written();
+    executed_code_reset();
     overlay_loader_note_code_write();
     dirty_ram_text_guard_resync_after_restore();
     psx_kernel_bless_resync_after_restore();
