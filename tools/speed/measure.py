@@ -68,7 +68,8 @@ def main(build, config, disc):
         samples = scratch / "samples"
         game = [program, "--headless", "--game", config, "--disc", disc, "--memcard-dir", scratch]
 
-        routines = run([build / "speed_routines", build / "guest/bench_job.exe"], scratch)
+        routines = run([build / "speed_routines", build / "guest/bench_job.exe", build / "overlay_toolchain"],
+                       scratch)
         compiled = run(game, scratch, SPEED_FRAMES=str(COMPILED_FRAMES), SPEED_SAMPLES=str(samples))
         interpreted = run(game, scratch, SPEED_FRAMES=str(INTERPRETED_FRAMES), PSX_FORCE_INTERP="1")
         shares = parts_of_time(build / "speed_yard", samples)
@@ -78,6 +79,7 @@ def main(build, config, disc):
         "yard_speed_interpreted": interpreted["yard"][0],
         "compiled_vs_interpreted": routines["over_interpreter"][0],
         "compiled_vs_native": routines["of_native"][0],
+        "libraries_vs_compiled": routines["of_libraries"][0],
         "first_instruction_s": compiled["first_instruction"][1],
         "first_picture_s": compiled["first_picture"][1],
         "peak_mb": compiled["peak_mb"][0],

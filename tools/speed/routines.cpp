@@ -1,6 +1,7 @@
-// How fast guest code runs: the same C routines built for the host, translated, and interpreted.
+// How fast guest code runs: the same C routines built for the host, translated, interpreted, and as
+// native overlay libraries, which are compiled from what the interpreter ran.
 //
-//   speed_routines GUEST_PROGRAM.exe
+//   speed_routines GUEST_PROGRAM.exe OVERLAY_TOOLCHAIN
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +16,9 @@
 #include <vector>
 
 #include "bench_job.h"
+#include "codegen/capture_file.h"
+#include "codegen/overlay_capture.h"
+#include "codegen/overlay_loader.h"
 #include "core/code/code_coherence.h"
 #include "core/code/function_trace.h"
 #include "core/cpu/interrupts.h"
@@ -26,6 +30,7 @@
 #include "guest/cpu_lifecycle.h"
 #include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
+#include "support/child_process.h"
 #include "support/no_guest_units/no_bios.h"
 
 extern "C" {
@@ -60,8 +65,8 @@ int end_of_run(CPUState*, uint32_t phys) {
     return 0;
 }
 
-// A fresh console with the program in RAM.
-bool start_console(CPUState* cpu, const char* program) {
+// A fresh console with the program in RAM. Its translated code is only used when that is wanted.
+bool start_console(CPUState* cpu, const char* program, bool translated = true) {
     std::string message;
     const auto parsed = Tessarune::PS1ExeParser::parse_file(program, message);
     if (!parsed) {
@@ -83,8 +88,10 @@ bool start_console(CPUState* cpu, const char* program) {
     static std::vector<uint8_t> text;  // what translated code is compared with, for good
     text = parsed->code;
     g_text_image_lo = start;
-    g_overlay_region_floor = start + size;
-    dirty_ram_register_text_image(start, text.data(), size);
+    g_overlay_region_floor = translated ? start + size : start;
+    if (translated) {
+        dirty_ram_register_text_image(start, text.data(), size);
+    }
     fntrace_set_game_range(s_header.entry_pc);
     return true;
 }
@@ -130,8 +137,10 @@ GuestRun run_guest(CPUState* cpu, size_t routine, uint32_t rounds) {
 
 using GuestRuns = std::array<GuestRun, std::size(ROUTINES)>;
 
-// The switch that forces interpretation is read once in a process, so this one has its own.
-bool run_interpreted(const char* program, GuestRuns& runs) {
+// Runs all routines in a process of their own: switches are read once in each, and captured code
+// and libraries stay for good.
+bool run_elsewhere(const char* program, uint32_t Routine::*rounds, void (*prepare)(),
+                   void (*finish)(), GuestRuns& runs) {
     int pipe_ends[2];
     if (pipe(pipe_ends) != 0) {
         return false;
@@ -139,13 +148,15 @@ bool run_interpreted(const char* program, GuestRuns& runs) {
     const pid_t child = fork();
     if (child == 0) {
         static CPUState cpu;
-        setenv("PSX_FORCE_INTERP", "1", 1);
-        if (!start_console(&cpu, program)) {
+        prepare();
+        if (!start_console(&cpu, program, false)) {
             _exit(1);
         }
         for (size_t i = 0; i < runs.size(); i++) {
-            runs[i] = run_guest(&cpu, i, ROUTINES[i].interpreted_rounds);
+            run_guest(&cpu, i, 1);  // brings libraries in
+            runs[i] = run_guest(&cpu, i, ROUTINES[i].*rounds);
         }
+        finish();
         _exit(write(pipe_ends[1], &runs, sizeof runs) != sizeof runs);
     }
     close(pipe_ends[1]);
@@ -155,19 +166,43 @@ bool run_interpreted(const char* program, GuestRuns& runs) {
     return complete;
 }
 
+constexpr char CAPTURES[] = "speed_captures.json", CACHE[] = "speed_libraries";
+
+bool run_interpreted(const char* program, GuestRuns& runs) {
+    return run_elsewhere(
+        program, &Routine::interpreted_rounds,
+        [] {
+            overlay_capture_set_path(CAPTURES);
+            overlay_capture_set_enabled(1);
+        },
+        [] { overlay_capture_write_json(); }, runs);
+}
+
+bool run_libraries(const char* program, const std::string& toolchain, GuestRuns& runs) {
+    const ChildProcess compiler = {
+        .arguments = {toolchain + "/python/bin/python3", toolchain + "/compile_overlays.py",
+                      "--captures", CAPTURES, "--runtime-include", toolchain + "/include",
+                      "--out-dir", CACHE, "--game-key", "SPEED"}};
+    return run_child(compiler, {}) == 0 &&
+           run_elsewhere(
+               program, &Routine::rounds, [] { overlay_loader_init(CACHE, "SPEED", 0); }, [] {},
+               runs);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     static CPUState cpu;
-    GuestRuns interpreted_runs;
-    if (argc < 2 || !run_interpreted(argv[1], interpreted_runs) || !start_console(&cpu, argv[1])) {
-        fprintf(stderr, "usage: speed_routines GUEST_PROGRAM.exe\n");
+    GuestRuns interpreted_runs, library_runs;
+    if (argc < 3 || !run_interpreted(argv[1], interpreted_runs) ||
+        !run_libraries(argv[1], argv[2], library_runs) || !start_console(&cpu, argv[1])) {
+        fprintf(stderr, "usage: speed_routines GUEST_PROGRAM.exe OVERLAY_TOOLCHAIN\n");
         return 2;
     }
     bool same = true;
-    double of_native = 1, over_interpreter = 1, over_console = 0;
-    printf("| %-11s %10s %11s %12s %9s %9s %10s\n", "us a round", "native", "translated",
-           "interpreted", "x native", "x interp", "x console");
+    double of_native = 1, over_interpreter = 1, over_console = 0, of_libraries = 1;
+    printf("| %-11s %10s %11s %10s %12s %9s %9s %10s\n", "us a round", "native", "translated",
+           "libraries", "interpreted", "x native", "x interp", "x console");
     for (size_t i = 0; i < std::size(ROUTINES); i++) {
         const Routine& routine = ROUTINES[i];
         uint32_t result = 0;
@@ -181,20 +216,26 @@ int main(int argc, char** argv) {
         const double native_ratio = translated.seconds_per_round / host;
         const double interpreter_ratio =
             interpreted_runs[i].seconds_per_round / translated.seconds_per_round;
-        const bool right = translated.result == result;
-        printf("| %-11s %10.1f %11.1f %12.1f %9.2f %9.1f %10.0f%s\n", routine.name, host * 1e6,
-               translated.seconds_per_round * 1e6, interpreted_runs[i].seconds_per_round * 1e6,
+        const double library_ratio =
+            library_runs[i].seconds_per_round / translated.seconds_per_round;
+        const bool right = translated.result == result && library_runs[i].result == result;
+        printf("| %-11s %10.1f %11.1f %10.1f %12.1f %9.2f %9.1f %10.0f%s\n", routine.name,
+               host * 1e6, translated.seconds_per_round * 1e6,
+               library_runs[i].seconds_per_round * 1e6, interpreted_runs[i].seconds_per_round * 1e6,
                native_ratio, interpreter_ratio, translated.times_console,
                right ? "" : "  WRONG RESULT");
         same = same && right;
         if (i < COMPARED) {
             of_native *= std::pow(native_ratio, 1.0 / COMPARED);
             over_interpreter *= std::pow(interpreter_ratio, 1.0 / COMPARED);
+            of_libraries *= std::pow(library_ratio, 1.0 / COMPARED);
         } else {
             over_console = translated.times_console;
         }
     }
-    printf("speed: of_native %.3f\nspeed: over_interpreter %.3f\nspeed: over_console %.3f\n",
-           of_native, over_interpreter, over_console);
+    printf(
+        "speed: of_native %.3f\nspeed: over_interpreter %.3f\nspeed: over_console %.3f\n"
+        "speed: of_libraries %.3f\n",
+        of_native, over_interpreter, over_console, of_libraries);
     return same ? 0 : 1;
 }

@@ -116,7 +116,9 @@ DirtyRamPcEntry* note_dispatch(const CPUState* cpu, uint32_t target) {
         }
     }
     s.continuation_pc = 0;
-    executed_code_note_dispatch(target);
+    if (fresh) {  // where a long run only took a breath, nothing begins
+        executed_code_note_dispatch(target);
+    }
     return entry;
 }
 
