@@ -11,6 +11,7 @@ Writes into the folder, by default bios/:
     scph1001.bin        the same code as a player's own BIOS: its last four bytes give it the CRC-32
                         of a known model, and its description lets the runtime answer kernel calls
     scph1001.toml       that description
+    scph5501.bin        the same as another known model, which nobody described
 
 Files are only touched when their content changes.
 """
@@ -34,6 +35,7 @@ IMAGE_SIZE = 0x80000
 ROM_BASE = 0xBFC00000
 PT_LOAD = 1
 SCPH1001_CRC = 0x37157331
+SCPH5501_CRC = 0x8D8CB7E4
 FLAGS = """
     -Os -fno-builtin -mlong-calls -fno-jump-tables -Wno-override-init -Wno-cast-function-type
 """.split()
@@ -123,6 +125,7 @@ def build(output):
 
     other_image = with_crc(image, SCPH1001_CRC)
     write(output / "scph1001.bin", other_image)
+    write(output / "scph5501.bin", with_crc(image, SCPH5501_CRC))
     (handler_return,) = [
         symbol.address for symbol in symbols if symbol.name == "deliver_event_return"
     ]

@@ -23,7 +23,7 @@ def translate_bios(description, project_root, rom_path, folder):
     discovery.follow(image.roots)
     if not image.lists_functions:
         follow_everything(discovery)
-        discovery.loose_ends |= discovery.gaps  # reported, should they ever be reached
+        discovery.loose_ends.clear()  # the interpreter runs what is missing
     for patch in image.patch_ranges:
         if patch.end in discovery.code:
             discovery.leaders.add(patch.end)  # the interpreter hands back control there

@@ -231,10 +231,16 @@ bool run_overlay(CPUState* cpu, uint32_t target) {
     return overlay_loader_dispatch(cpu, target);
 }
 
-// Whether RAM at the target is code that may be interpreted.
+// The translation of a player's own BIOS may lack functions that nothing visibly leads to. The one
+// that ships with the program has all of them.
+bool is_players_rom(uint32_t address) {
+    return (address & PHYSICAL) - 0x1FC00000u < psx_bios_image.size && !psx_bios_image.bundled;
+}
+
+// Whether memory at the target is code that may be interpreted.
 bool admit(uint32_t target) {
     if (psx_game_address_in_text(target) || dirty_ram_is_dirty(target) ||
-        guest_span_contains(target)) {
+        guest_span_contains(target) || is_players_rom(target)) {
         return true;
     }
     uint32_t phys = physical(target);
@@ -298,7 +304,7 @@ class Run {
   private:
     void enter_page(uint32_t pc) {
         page_ = pc >> CODE_PAGE_SHIFT;
-        page_is_dirty_ = dirty_ram_is_dirty(pc);
+        page_is_dirty_ = dirty_ram_is_dirty(pc) || is_players_rom(pc);
         page_is_ours_ = page_is_dirty_ && !from_text_ && !from_kernel_;
     }
 
