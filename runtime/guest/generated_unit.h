@@ -58,6 +58,9 @@ static inline void psx_function_exit(CPUState* cpu, uint32_t next) {
 // at once; cpu->pc tells where to go on.
 static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, uint32_t cycles,
                                                     uint32_t later) {
+    if (psx_scaled_block_passes(cycles)) {
+        return 0;
+    }
     const int forced = (cycles & PSX_FORCED_SLICE) != 0;
     cycles &= ~PSX_FORCED_SLICE;
     if (psx_block_begin(cpu, pc)) {

@@ -167,6 +167,27 @@ TEST_F(GuestTime, TheScaleDividesGuestWorkOnly) {
     psx_guest_cycle_scale_set(1);
 }
 
+TEST_F(GuestTime, ScaledBlocksPassWhileNothingIsDue) {
+    psx_guest_cycle_scale_set(3);
+    psx_check_interrupts(&cpu);
+    EXPECT_EQ(psx_quiet_until, 0u);  // which would charge them in full
+    uint32_t passed = 0;
+    const uint64_t charged = cost([&] {
+        while (psx_scaled_block_passes(4)) {
+            passed++;
+        }
+    });
+    EXPECT_GT(passed, 100u);
+    EXPECT_EQ(charged, passed * 4 / 3);
+    EXPECT_LT(psx_cycle_count, psx_next_service_cycle);
+    psx_check_interrupts(&cpu);
+    psx_interrupts_need_check();
+    EXPECT_FALSE(psx_scaled_block_passes(1));
+    psx_guest_cycle_scale_set(1);
+    psx_check_interrupts(&cpu);
+    EXPECT_FALSE(psx_scaled_block_passes(1));
+}
+
 TEST_F(GuestTime, FrozenSpansLeaveNoTrace) {
     psx_cpu_charge(1000);
     const uint64_t start = psx_cycle_count;

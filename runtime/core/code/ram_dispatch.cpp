@@ -551,7 +551,8 @@ int dirty_ram_interp_is_active(void) {
 int dirty_ram_pump_boundary(CPUState* cpu, uint32_t pc, int site) {
     s.insns_at_pump = g_dirty_ram_insns_run;
     cpu->pc = pc;
-    if (psx_cycle_count >= psx_quiet_until && !psx_interrupts_checked_at_current_cycle(pc)) {
+    if (psx_cycle_count >= psx_quiet_until && psx_cycle_count >= psx_scaled_quiet_until &&
+        !psx_interrupts_checked_at_current_cycle(pc)) {
         const uint32_t resume = g_dirty_safe_resume_pc;
         const int outer_site = g_cosim_dirty_pump_site;
         dirty_ram_ld_delay_flush(cpu);

@@ -68,9 +68,10 @@ void maintain(CPUState* cpu) {
 // This pass found nothing, and so will the next ones until a device is due or something else calls
 // for a check.
 void let_blocks_pass() {
-    if (g_psx_charge_gates.any == 0 && !g_psx_precise_slice && !psx_netplay_active() &&
-        !g_psx_savestate_pending && !g_code_watches_armed) {
-        psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
+    if (!g_ls_replay_active && !g_event_step_conservative && !g_psx_precise_slice &&
+        !psx_netplay_active() && !g_psx_savestate_pending && !g_code_watches_armed) {
+        (g_psx_charge_gates.gate.scaled ? psx_scaled_quiet_until : psx_quiet_until) =
+            std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
     }
 }
 
@@ -235,6 +236,9 @@ void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc) {
 }
 
 int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
+    if (psx_cycle_count < psx_scaled_quiet_until) {
+        return 0;
+    }
     cpu->pc = 0;
     psx_check_interrupts_at(cpu, next_pc);
     if (same_address(cpu->pc, next_pc)) {

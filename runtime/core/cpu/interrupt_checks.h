@@ -23,7 +23,7 @@ void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc);
 // Blocks that have nothing to do but to count pass their checks over (`psx_quiet_until`). Whatever
 // can make a check matter ends that at once: a pending line, a change of SR or Cause, a request.
 static inline void psx_interrupts_need_check(void) {
-    psx_quiet_until = 0;
+    psx_end_quiet();
 }
 
 // The end of every block of generated code. 1: the handler returned somewhere else; the function

@@ -107,7 +107,7 @@ void begin_write(uint32_t phys) {
 // it. The next charge or check looks again.
 void events_moved() {
     psx_next_service_cycle = 0;
-    psx_quiet_until = 0;
+    psx_end_quiet();
 }
 
 // The registers that this module keeps itself.

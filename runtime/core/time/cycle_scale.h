@@ -5,6 +5,7 @@
 
 #include <stdint.h>
 
+#include "core/time/cycles.h"
 #include "core/time/fast_path_gates.h"
 #include "support/c_linkage.h"
 
@@ -24,6 +25,15 @@ static inline uint32_t psx_guest_cycles_scaled(uint32_t cycles) {
     const uint64_t scaled = (uint64_t)g_psx_gcs_recip_q16 * cycles + g_psx_gcs_frac;
     g_psx_gcs_frac = (uint32_t)(scaled & 0xFFFFu);
     return (uint32_t)(scaled >> 16);
+}
+
+// Charges a block that has nothing to do but to count. 0: it has to ask, and is not charged yet.
+static inline int psx_scaled_block_passes(uint32_t cycles) {
+    const int passes = psx_cycle_count + cycles < psx_scaled_quiet_until;
+    if (passes) {
+        psx_cycle_count += psx_guest_cycles_scaled(cycles);
+    }
+    return passes;
 }
 
 void psx_guest_cycle_scale_set(uint32_t scale);  // clamped to 1..64

@@ -29,6 +29,7 @@ uint64_t psx_next_service_cycle;
 uint64_t psx_serviced_cycle;
 int32_t psx_in_device_service;
 uint64_t psx_quiet_until;
+uint64_t psx_scaled_quiet_until;
 PsxChargeGates g_psx_charge_gates;
 uint32_t psx_cycle_sample_period;
 void (*psx_cycle_sample_hook)(uint64_t now, uint32_t periods);
@@ -113,6 +114,7 @@ void plan_service() {
         psx_next_service_cycle = std::min(s.next_event, s.next_sample);
     }
     psx_quiet_until = std::min(psx_quiet_until, psx_next_service_cycle);
+    psx_scaled_quiet_until = std::min(psx_scaled_quiet_until, psx_next_service_cycle);
 }
 
 // Whether the deadline is a sample of the cycle profile, with no device event until `cycle`.

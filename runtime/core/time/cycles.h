@@ -25,6 +25,14 @@ extern int32_t psx_in_device_service;
 // interrupt can be taken, nobody watches. 0 as soon as that may have changed.
 extern uint64_t psx_quiet_until;
 
+// The same while guest time is scaled, when blocks have to ask before they charge.
+extern uint64_t psx_scaled_quiet_until;
+
+static inline void psx_end_quiet(void) {
+    psx_quiet_until = 0;
+    psx_scaled_quiet_until = 0;
+}
+
 // ---- Charging ----
 
 // Adds cycles, divided by the guest cycle scale, and services the devices when they are due.

@@ -31,7 +31,7 @@ void begin(PsxFrozenTime* saved, const Span& span) {
     s = span;
     s.start = psx_cycle_count;
     g_psx_guest_time_frozen = 1;
-    psx_quiet_until = 0;
+    psx_end_quiet();
     psx_next_service_cycle = psx_cycle_count + BUDGET_CHECK_CYCLES;
 }
 
@@ -41,7 +41,7 @@ void end(const PsxFrozenTime& saved, bool restore_count) {
         psx_next_service_cycle = saved.next_service_cycle;
     }
     psx_in_device_service = saved.in_device_service;
-    psx_quiet_until = 0;
+    psx_end_quiet();
 }
 
 }  // namespace
