@@ -165,6 +165,5 @@ std::optional<int> open_mods(LaunchState& launch) {
                                              &error)) {
         std::fprintf(stderr, "tessarune: mods unavailable: %s\n", error.c_str());
     }
-    launcher_boot_timing_mark("host:pre_overlay_worker");
     return std::nullopt;
 }

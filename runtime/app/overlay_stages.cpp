@@ -6,6 +6,7 @@
 #include "app/stages.h"
 #include "codegen/overlay_worker.h"
 #include "debug/launch_timing.h"
+#include "launcher/launcher.h"
 #include "settings/folders.h"
 #include "settings/settings.h"
 
@@ -38,6 +39,7 @@ OverlayWorkerInputs inputs_from(const LaunchState& launch) {
 }  // namespace
 
 std::optional<int> start_overlay_worker(LaunchState& launch) {
+    launcher_boot_timing_mark("host:pre_overlay_worker");
     if (g_settings.runtime.overlay_cache) {
         worker() = std::async(std::launch::async, prepare_overlays, inputs_from(launch));
     }
