@@ -50,6 +50,7 @@ struct Miss {
 struct Ready {
     OverlayCandidate* candidate;
     uint32_t resume;
+    uint32_t unnamed_at;   // g_text_code_gen when no mod named the function; 0: not asked yet
     uint64_t code_writes;  // when it was known to be valid
 };
 
@@ -187,7 +188,7 @@ int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resu
     }
     // Before it runs: it may be left by a long jump.
     const uint32_t slot = (pc >> 2) % OVERLAY_READY_SLOTS;
-    s.ready[slot] = {&candidate, resume, g_overlays.code_writes};
+    s.ready[slot] = {&candidate, resume, 0, g_overlays.code_writes};
     g_overlay_ready_pcs[slot] = pc;
     if (!run_watched(cpu, candidate, resume)) {
         g_overlay_ready_pcs[slot] = 0;
@@ -293,10 +294,14 @@ int overlay_loader_run_ready(CPUState* cpu, uint32_t pc) {
         }
         ready.code_writes = g_overlays.code_writes;
     }
-    if (PSX_UNLIKELY((g_psx_mod_named_functions | uint32_t(g_debug_server_running)) != 0) ||
-        g_overlay_switches.watches_calls) {
-        return !g_psx_mod_named_functions && !overlay_fp_enabled() &&
-               run_watched(cpu, *ready.candidate, ready.resume);
+    if (PSX_UNLIKELY(g_psx_mod_named_functions != 0) && ready.unnamed_at != g_text_code_gen) {
+        if (psx_mod_names_function(pc)) {
+            return 0;
+        }
+        ready.unnamed_at = g_text_code_gen;
+    }
+    if (PSX_UNLIKELY(g_debug_server_running || g_overlay_switches.watches_calls)) {
+        return !overlay_fp_enabled() && run_watched(cpu, *ready.candidate, ready.resume);
     }
     return run(cpu, *ready.candidate, ready.resume);
 }

@@ -9,12 +9,14 @@
 
 #include "codegen/overlay_cache.h"
 #include "codegen/overlay_diagnostics.h"
+#include "codegen/overlay_host_calls.h"
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_manifest.h"
 #include "core/code/code_coherence.h"
 #include "core/code/ram_dispatch.h"
 #include "core/console_fixture.h"
 #include "core/mips_words.h"
+#include "core/time/idle_skip.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
 #include "support/checksums.h"
@@ -345,6 +347,45 @@ TEST_F(NativeOverlays, AreRefusedWhenAnythingIsWrong) {
     EXPECT_THAT(overlay_loader_last_msg(), HasSubstr("names segment 0xA0000000"));
     // From elsewhere.
     EXPECT_EQ(overlay_loader_prepare_published("/lib/x86_64-linux-gnu/libc.so.6"), nullptr);
+}
+
+TEST_F(NativeOverlays, TakeTheirSwitchesFromTheEnvironment) {
+    setenv("PSX_NATIVE_BLOCK", "0x80010000, 0x80020000,,0x80010000", 1);
+    setenv("PSX_OVERLAY_IRQ_SUPPRESS", "0", 1);
+    start();
+    EXPECT_STREQ(overlay_loader_last_msg(),
+                 "PSX_NATIVE_BLOCK seeded 2 native-block entries from "
+                 "'0x80010000, 0x80020000,,0x80010000'");
+    setenv("PSX_OVERLAY_IRQ_RATELIMIT", "0", 1);
+    start();
+    int on, rate;
+    overlay_loader_get_irq_suppress(&on, &rate, nullptr);
+    EXPECT_EQ(on, 1);
+    EXPECT_EQ(rate, 1);
+    for (const char* name :
+         {"PSX_NATIVE_BLOCK", "PSX_OVERLAY_IRQ_SUPPRESS", "PSX_OVERLAY_IRQ_RATELIMIT"}) {
+        unsetenv(name);
+    }
+    overlay_loader_native_block_clear();
+    overlay_loader_set_irq_suppress(0, 0);
+}
+
+TEST_F(NativeOverlays, CanLetTheDiscDriveWaitForOtherInterrupts) {
+    constexpr uint32_t SEEN = 0x80107FF0, K0 = 26, K1 = 27;
+    put(0x80000080, {lui(K0, 0x1F80), lw(K1, 0x1070, K0), lui(K0, SEEN >> 16), NOP,
+                     sw(K1, SEEN & 0xFFFF, K0), lui(K0, 0x1F80), addiu(K1, 0, uint32_t(-2)),
+                     sw(K1, 0x1070, K0), 0x401A7000, NOP, jr(K0), 0x42000010});  // and back
+    psx_write_word(SEEN, 0);
+    psx_write_word(0x1F801074, 5);
+    cpu.cop0[COP0_SR] = 0x401;
+    g_overlay_interrupts.defer_cdrom = 1;
+    psx_irq_raise(IRQ_VBLANK, 0);
+    psx_irq_raise(IRQ_CDROM, 0);
+    overlay_ci_at_wrapper(&cpu, CODE);
+    EXPECT_EQ(psx_read_word(SEEN), 1u);
+    EXPECT_EQ(i_stat & 5, 4u);
+    EXPECT_EQ(g_idle_note_suppress, 0);
+    g_overlay_interrupts.defer_cdrom = 0;
 }
 
 TEST_F(NativeOverlays, ManifestsAreTakenWholeOrNotAtAll) {
