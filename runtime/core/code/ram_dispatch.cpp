@@ -197,6 +197,13 @@ int enter_compiled(CPUState* cpu, uint32_t target) {
     return run_compiled(psx_dispatch_game_compiled, cpu, target);
 }
 
+// Any host code for what RAM holds here, where nobody else wants to hear of the call.
+int enter_host_code(CPUState* cpu, uint32_t target) {
+    return overlay_loader_continue(cpu, target) || enter_compiled(cpu, target) ||
+           (!g_psx_mod_named_functions && !psx_game_address_in_text(target) &&
+            run_compiled(psx_overlay_dispatch, cpu, target));
+}
+
 // Game code is nearly always followed by more of it. Then the dispatch loop need not be asked,
 // which would look for hooks, the kernel's code and the end of a call.
 bool stays_in_ram(const CPUState* cpu, uint32_t return_pc) {
@@ -519,8 +526,7 @@ __attribute__((noinline)) int dispatch_elsewhere(CPUState* cpu, uint32_t target,
 int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     guard_recursion();
     const uint32_t first = target;
-    while (!guest_span_contains(target) &&
-           (overlay_loader_continue(cpu, target) || enter_compiled(cpu, target))) {
+    while (!guest_span_contains(target) && enter_host_code(cpu, target)) {
         if (!stays_in_ram(cpu, return_pc)) {
             return 1;
         }
