@@ -18,7 +18,9 @@
 #include "frontend/menus/menu_draw_imgui.h"
 #include "frontend/menus/menu_host.h"
 #include "frontend/menus/menu_standard.h"
+#include "frontend/menus/savestate_menu.h"
 #include "launcher/screens/fonts.h"
+#include "state/rewind.h"
 
 namespace {
 
@@ -267,7 +269,7 @@ void input(int code, bool repeats = false) {
         brannic_runtime_ui_handle_input(menu.model, code, 1, repeats);
     } else if (brannic_runtime_ui_is_open(menu.model)) {
         brannic_runtime_ui_close(menu.model);
-    } else {
+    } else if (!savestate_menu_is_open() && !psx_rewind_is_open()) {
         brannic_runtime_ui_open(menu.model);
     }
 }

@@ -1,4 +1,6 @@
 // The renderers on the graphics card: what they hold, and how they draw.
+#include <SDL3/SDL.h>
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -11,6 +13,7 @@
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
+#include "render/gl/gl_present_ring.h"
 #include "render/gl/gl_settings.h"
 #include "render/render_thread.h"
 #include "settings/settings.h"
@@ -237,8 +240,23 @@ void handle_gl_coh_ring(const char* request, Reply& reply) {
     }
 }
 
-void handle_gl_present_ring(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"events", list({})}});
+void handle_gl_present_ring(const char* request, Reply& reply) {
+    static constexpr const char* KINDS[] = {"vram", "wide", "cpu", "blank", "interp", "stereo"};
+    const uint64_t total = gl_renderer_pres_total();
+    const uint64_t wanted = uint64_t(json_get_count(request, "n", 300, 1, 4096));
+    reply.add({{"total", total}, {"now_ms", SDL_GetTicks()}});
+    ReplyList events(reply, "events");
+    GlPresentRecord e;
+    for (uint64_t i = total - std::min(total, wanted); i < total; i++) {
+        if (gl_renderer_pres_get(i, &e)) {
+            const PixelRect &from = e.source, &to = e.target;
+            events.add(
+                list({i, e.frame, KINDS[e.kind], e.milliseconds,
+                      list({from.x0, from.y0, from.width(), from.height()}),
+                      list({to.x0, to.y0, to.width(), to.height()}), numbers(e.shown), e.error,
+                      list({e.stored[0], e.stored[1], e.stored[2], int(e.has_stored)})}));
+        }
+    }
 }
 
 void handle_frame_perf(const char*, Reply& reply) {

@@ -24,6 +24,7 @@
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_passes.h"
 #include "render/gl/gl_post_effects.h"
+#include "render/gl/gl_present_ring.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
@@ -173,17 +174,18 @@ void show_frame(const Moment& moment, bool of_vram, bool blends = false, bool is
     gl_take_pending_scale();
 }
 
-void note_composed(int source_width, int source_height, const PixelRect& target) {
+void note_composed(GlPresentKind kind, const PixelRect& source, const PixelRect& target) {
     present.picture = target;
-    psx_video_telemetry_compose(PRESENTER_OPENGL, uint32_t(gl_state.scale), uint32_t(source_width),
-                                uint32_t(source_height), uint32_t(present.frame.width),
-                                uint32_t(present.frame.height), uint32_t(target.x1 + 1 - target.x0),
-                                uint32_t(target.y1 + 1 - target.y0));
+    gl_note_present(kind, present.frame, source, target);
+    psx_video_telemetry_compose(PRESENTER_OPENGL, uint32_t(gl_state.scale),
+                                uint32_t(source.width()), uint32_t(source.height()),
+                                uint32_t(present.frame.width), uint32_t(present.frame.height),
+                                uint32_t(target.width()), uint32_t(target.height()));
 }
 
-void show_new_frame(const Moment& moment, int source_width, int source_height,
+void show_new_frame(const Moment& moment, GlPresentKind kind, int source_width, int source_height,
                     const PixelRect& target) {
-    note_composed(source_width, source_height, target);
+    note_composed(kind, {0, 0, source_width - 1, source_height - 1}, target);
     show_frame(moment, false);
 }
 
@@ -247,7 +249,7 @@ void show_eyes(const Moment& moment) {
             : hw_fit(frame.width, frame.height, 2 * options.aspect_width, options.aspect_height);
     begin_frame(frame);
     gl_eyes_draw(moment.eyes, target);
-    note_composed(target.width(), target.height(), target);
+    note_composed(GL_PRESENTED_EYES, target, target);
     show_frame(moment, true);
 }
 
@@ -278,7 +280,8 @@ bool present_from_card(const VramPicture& picture, const Moment& moment, bool ho
     const PixelRect target = compose(
         present.frame, picture.wide ? find_wide(wide, part) : find_in_vram(part), picture, false);
     note_in_timeline(GPU_TIMELINE_PRESENT, x, y);
-    note_composed(picture.width, picture.height, target);
+    note_composed(picture.wide ? GL_PRESENTED_WIDE : GL_PRESENTED_VRAM,
+                  {x, y, x + picture.width - 1, part.y1}, target);
     if (hold) {
         present.has_frame = true;
         hw_note_presented(!picture.wide, moment);
@@ -349,7 +352,9 @@ bool show_vram(const VramPicture& picture) {
 
 const GlSurface& gl_compose_between(const GlSurface& picture) {
     const PixelRect texels = {0, 0, picture.width - 1, picture.height - 1};
-    compose(present.frame, {&picture, texels, gl_in_picture(present.part)}, present.source, true);
+    const PixelRect target = compose(present.frame, {&picture, texels, gl_in_picture(present.part)},
+                                     present.source, true);
+    gl_note_present(GL_PRESENTED_BETWEEN, present.frame, present.part, target);
     return present.frame;
 }
 
@@ -436,13 +441,14 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
          .film_filter = has_better ? FILM_BILINEAR : filter,
          .smooth_chroma = !has_better && present.film && gl_picture_options.film_chroma_smoothing,
          .scanlines = float(height)});
-    show_new_frame(moment, shown_width, height, target);
+    show_new_frame(moment, GL_PRESENTED_IMAGE, shown_width, height, target);
 }
 
 void gl_renderer_present_blank() {
     if (Moment moment; begin_now(&moment)) {
         begin_frame(present.frame);
-        show_new_frame(moment, 0, 0, {0, 0, present.frame.width - 1, present.frame.height - 1});
+        show_new_frame(moment, GL_PRESENTED_BLANK, 0, 0,
+                       {0, 0, present.frame.width - 1, present.frame.height - 1});
     }
 }
 
