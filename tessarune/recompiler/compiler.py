@@ -25,14 +25,14 @@ def worker_count():
 
 
 class Compiler:
-    """`kind` is "gcc", for every compiler that takes its options, or "tcc". `program` may be None: the
-    system's."""
+    """`kind` is "gcc", for every compiler that takes its options, or "tcc". Without a `program`, or when
+    it is not there, the system's is taken."""
 
     def __init__(self, kind, program, include):
         self.kind = kind
         self.include = include
         names = SYSTEM_COMPILERS if kind == "gcc" else ("tcc",)
-        self.program = program or next(filter(None, map(shutil.which, names)), None)
+        self.program = next(filter(None, map(shutil.which, filter(None, (program, *names)))), None)
         if self.program is None:
             raise CompileError(f"there is no compiler: none of {', '.join(names)} is installed")
 
