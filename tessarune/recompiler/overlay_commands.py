@@ -33,7 +33,7 @@ def parse(arguments):
     parser.add_argument("--tcc")
     parser.add_argument("--game-key", default=os.environ.get("PSX_OVERLAY_GAME_KEY"),
                         help="the game's folder; by default its id")
-    parser.add_argument("--game-code", default=os.environ.get("PSX_OVERLAY_GAME_CODE", "0"),
+    parser.add_argument("--game-code", default=os.environ.get("PSX_OVERLAY_GAME_CODE") or "0",
                         help="hexadecimal number of the configuration that generated code depends on")
     return parser.parse_args(arguments)
 

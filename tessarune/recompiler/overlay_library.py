@@ -140,8 +140,9 @@ class Library:
         for function in self.functions:
             out += ["\n", emit_function(function, self.dialect)]
             for entry in function.entries[1:]:
-                # Not at its beginning: the first function takes it as an address to resume at.
+                # For the function itself this is an address to resume at.
                 out.append(f"void func_{entry:08X}(CPUState* cpu) {{ "
+                           f"g_psx_last_fn_entry = {hexa(entry)}; "
                            f"if (cpu->pc == 0) {{ cpu->pc = {hexa(entry)}; }} "
                            f"func_{function.start:08X}(cpu); }}\n")
         return "".join(out)
