@@ -8,8 +8,9 @@ Writes into the folder, by default bios/:
     openbios.bin        the image of 512 KiB that ships with the program
     openbios.functions  address and name of every function, from which the recompiler starts
     openbios.elf        for debuggers
-    scph1001.bin        the same code as a player's own BIOS: its last four bytes give it the CRC-32
-                        of a known model, and its description lets the runtime answer kernel calls
+    scph1001_twin.bin   the same code as a player's own BIOS: its last four bytes give it the CRC-32
+                        of a known model, and its description lets the runtime answer kernel calls.
+                        The launcher, which looks for such images, does not know this name
     scph1001.toml       that description
     scph5501.bin        the same as another known model, which nobody described
 
@@ -87,11 +88,11 @@ def with_crc(image, wanted):
 
 
 def other_description(text, handler_return, image):
-    """openbios.toml for scph1001.bin."""
+    """openbios.toml for scph1001_twin.bin."""
     digest = hashlib.sha256(image).hexdigest()
     for old, new in (
         ("OpenBIOS|OPENBIOS", "SCPH1001"),
-        (r"openbios\.bin", "scph1001.bin"),
+        (r"openbios\.bin", "scph1001_twin.bin"),
         ("redistributable = true.*", f'redistributable = false\nsha256 = "{digest}"'),
         (r"replaced_functions = .*", "replaced_functions = []"),  # those are OpenBIOS's alone
         (r"(\[recompiler\.runtime_exports\])", rf'\1\ndeliver_event_ret = "0x{handler_return:08X}"'),
@@ -124,7 +125,7 @@ def build(output):
     write(output / "openbios.functions", function_list(symbols).encode())
 
     other_image = with_crc(image, SCPH1001_CRC)
-    write(output / "scph1001.bin", other_image)
+    write(output / "scph1001_twin.bin", other_image)
     write(output / "scph5501.bin", with_crc(image, SCPH5501_CRC))
     (handler_return,) = [
         symbol.address for symbol in symbols if symbol.name == "deliver_event_return"

@@ -39,8 +39,13 @@ void draw_retail_bios(LauncherModel& m) {
         request_bios_picker(
             m, gba ? "Select Game Boy Advance BIOS (gba_bios.bin)" : "Select BIOS file", false);
     }
+    ImGui::Indent(text_width("BIOS") + g_th->space_md);
+    // A refused file leaves the old choice, so the reason must be seen here.
+    const bool warning = m.bios_rejected || !m.bios_usable;
+    if (!m.bios_status_text.empty() && (chosen || warning)) {
+        text_wrapped(warning ? g_th->warn : g_th->text_dim, m.bios_status_text);
+    }
     if (psx || chosen) {
-        ImGui::SetCursorPosX(ImGui::GetCursorPosX() + text_width("BIOS") + g_th->space_md);
         if (button(psx ? "Use OpenBIOS" : "Clear", {0, BUTTON_HEIGHT}, Look::NORMAL, chosen)) {
             launcher_model_request_bios_path(m, "");
         }
@@ -50,11 +55,7 @@ void draw_retail_bios(LauncherModel& m) {
                         "launch."
                       : "Stop using this BIOS and go back to the one included with this build.");
     }
-    // A refused file leaves the old choice, so the reason must be seen here.
-    const bool warning = m.bios_rejected || !m.bios_usable;
-    if (!m.bios_status_text.empty() && (chosen || warning)) {
-        text_wrapped(warning ? g_th->warn : g_th->text_dim, m.bios_status_text);
-    }
+    ImGui::Unindent(text_width("BIOS") + g_th->space_md);
 }
 
 void draw_named_bios(LauncherModel& m) {

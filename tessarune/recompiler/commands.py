@@ -3,11 +3,12 @@ status: 0 done, 1 failed, 2 wrong usage, 3 this is not the game's disc."""
 
 import argparse
 import os
+import re
 import subprocess
 import sys
 import time
 
-from .bios_image import find_description
+from .bios_image import find_description, plain_description
 from .bios_unit import registry_unit
 from .build import BuildError, run_rebuild
 from .c_files import OutputFolder
@@ -96,11 +97,9 @@ def generate_bios(root, config, retail_image, progress):
     make_built_in_bios(folder, progress)
     images = [(os.path.join(root, config.bios_config), None)]
     if retail_image:
+        name = os.path.splitext(os.path.basename(retail_image))[0].upper()
         description = find_description(retail_image, folder)
-        if not description:
-            raise TranslationError(f"{os.path.basename(retail_image)} is a BIOS that cannot be "
-                                   "translated here; choose another one, or OpenBIOS")
-        images.append((description, retail_image))
+        images.append((description or plain_description(re.sub(r"\W|^(?=\d)", "_", name)), retail_image))
     folder = OutputFolder(os.path.join(root, "tessarune", "generated"))
     stems = []
     for description, image in images:
