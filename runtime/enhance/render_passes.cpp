@@ -243,6 +243,121 @@ const char* fault_of(bool vram_leaked) {
                                 : run.left_for;
 }
 
+// ---- The steps of a pass ----
+
+struct Transaction {
+    CPUState* cpu;
+    const RenderPassRequest* request;
+    int kind;
+    bool traced;
+
+    bool reuses_baseline = false;
+    uint64_t hash = 0;          // of the machine before it; only while passes are verified
+    uint32_t leaks_before = 0;  // writes that the renderer refused
+    PsxFrozenTime frozen = {};
+    Times times = {};
+};
+
+bool begin_in_renderer(Transaction& pass) {
+    const RenderPassRequest& request = *pass.request;
+    const bool opens = run.opens_generation && pass.kind == PASS_BETWEEN;
+    const bool same_vram =
+        pass.kind != PASS_LOCAL_VIEW && !opens && s.last_end_counts && s.last_end == this_moment();
+    if (!gl_renderer_pass_begin({.kind = renderer_kind(pass.kind),
+                                 .x = request.x,
+                                 .y = request.y,
+                                 .w = request.w,
+                                 .h = request.h,
+                                 .opens_generation = opens,
+                                 .frames = run.wanted_frames,
+                                 .same_vram = same_vram})) {
+        ask_renderer();
+        const RenderPassGlDiag& gl = run.failure.gl;
+        refuse(gl.reason ? gl.reason : "gl_begin", gl.status, &stats.begin_refused);
+        return false;
+    }
+    run.opens_generation = false;
+    pass.leaks_before = gl_renderer_pass_leaks();
+    return true;
+}
+
+bool set_console_aside(Transaction& pass) {
+    const bool is_eye = pass_is_eye(pass.kind);
+    pass.reuses_baseline = is_eye && run.baseline_valid && pass_shares_baseline();
+    const char* missing = pass_checkpoint_save(*pass.cpu, pass.reuses_baseline);
+    if (!missing && is_eye && !run.captures_pair && !gpu_render_projective_begin()) {
+        pass_checkpoint_restore(*pass.cpu);
+        missing = "projective_pgxp";
+    }
+    if (missing) {
+        ask_renderer();
+        gl_renderer_pass_end(0, false);
+        refuse(missing, pass_admission(pass.kind), &stats.checkpoint_refused);
+        return false;
+    }
+    ++(pass.reuses_baseline ? run.checkpoint_reuses : run.checkpoint_saves);
+    run.checkpoint_ram_bytes += pass.reuses_baseline ? 0 : g_psx_ram_size;
+    pass.hash = render_pass_verification_enabled() ? pass_state_hash(*pass.cpu) : 0;
+    if (is_eye) {
+        run.eyes[pass.kind & 1] = {.start_cycle = psx_cycle_count, .hash = pass.hash};
+    }
+    return true;
+}
+
+// Whether there is a picture to keep.
+bool let_game_draw(Transaction& pass, RenderPassDraw draw, void* user) {
+    pass.times.guest = SDL_GetPerformanceCounter();
+    run.active = true;
+    run.device_read = run.watchdog_fired = false;
+    run.left_for = nullptr;
+    stats.last_abort_detail[0] = '\0';
+    psx_cycle_freeze_begin(&pass.frozen, pass_watchdog_cycles(), pass_watchdog_overrun);
+    set_local_view_scope(pass.kind == PASS_LOCAL_VIEW || pass.kind >= PASS_LEFT_LOCAL ||
+                         (pass.kind == PASS_BETWEEN && s.netplay && psx_netplay_active()));
+    const int answer = draw_guarded(pass.cpu, draw, user, pass.request->alpha_q16);
+    const bool cut_off = run.device_read || run.watchdog_fired || run.left_for;
+    stats.discarded += answer == 0 && !cut_off;
+    stats.guest_cycles_last = psx_cycle_count - pass.frozen.cycle_count;
+    if (pass_is_eye(pass.kind)) {
+        gte_render_view_get(run.eyes[pass.kind & 1].view);
+    }
+    const bool is_sound = answer == 0 || cut_off || nesting_is_sound(pass.kind);
+    pass.times.guest_end = SDL_GetPerformanceCounter();
+    return answer != 0 && !cut_off && is_sound;
+}
+
+// Whether the picture was kept after all.
+bool put_back(Transaction& pass, bool keep) {
+    const bool is_eye = pass_is_eye(pass.kind);
+    const int eye = pass.kind & 1;
+    bool kept = keep;
+    if (!gl_renderer_pass_end(is_eye ? uint32_t(eye) : pass.request->alpha_q16, keep) && keep) {
+        kept = false;
+        run.eye_failure = "eye_capture";
+    }
+    pass.times.end = SDL_GetPerformanceCounter();
+    set_local_view_scope(false);
+    gpu_render_projective_end();
+    pass_checkpoint_restore(*pass.cpu);
+    psx_cycle_freeze_end(&pass.frozen);
+    run.active = false;
+    s.last_end = this_moment();
+    s.last_end_counts = !(kept && pass.kind == PASS_LOCAL_VIEW);
+    note_times(pass.times, pass.kind, pass.traced);
+    if (pass.traced) {
+        psx_frame_trace_eye_cycles(eye, uint32_t(stats.guest_cycles_last));
+        psx_frame_trace_flag(pass.reuses_baseline ? FRAME_FLAG_BASELINE_REUSED : 0);
+    }
+    const bool sound = !render_pass_verification_enabled() ||
+                       verify_restored(*pass.cpu, pass.hash, pass.reuses_baseline);
+    if (!sound && is_eye) {
+        kept = false;
+        run.eye_failure = "restore_verify";
+    }
+    run.baseline_valid = is_eye && kept && sound;
+    return kept;
+}
+
 }  // namespace
 
 uint32_t pass_admission(int kind) {
@@ -278,101 +393,21 @@ int pass_transaction(CPUState* cpu, const RenderPassRequest* request, RenderPass
         return refuse("status", status, &stats.status_refused);
     }
     settle_guest_time();
-    Times times = {};
-    times.begin = SDL_GetPerformanceCounter();
-    const bool is_eye = pass_is_eye(kind), verifies = render_pass_verification_enabled();
-    const int eye = kind & 1;
-    const bool traced = is_eye && !run.captures_pair && psx_frame_trace_enabled();
+    const bool is_eye = pass_is_eye(kind);
+    Transaction pass = {.cpu = cpu,
+                        .request = request,
+                        .kind = kind,
+                        .traced = is_eye && !run.captures_pair && psx_frame_trace_enabled()};
+    pass.times.begin = SDL_GetPerformanceCounter();
+    if (!begin_in_renderer(pass) || !set_console_aside(pass)) {
+        return 0;
+    }
+    bool kept = let_game_draw(pass, draw, user);
 
-    // ---- The renderer begins ----
-    const bool opens = run.opens_generation && kind == PASS_BETWEEN;
-    const GlPass pass = {.kind = renderer_kind(kind),
-                         .x = request->x,
-                         .y = request->y,
-                         .w = request->w,
-                         .h = request->h,
-                         .opens_generation = opens,
-                         .frames = run.wanted_frames,
-                         .same_vram = kind != PASS_LOCAL_VIEW && !opens && s.last_end_counts &&
-                                      s.last_end == this_moment()};
-    if (!gl_renderer_pass_begin(pass)) {
-        ask_renderer();
-        const RenderPassGlDiag& gl = run.failure.gl;
-        return refuse(gl.reason ? gl.reason : "gl_begin", gl.status, &stats.begin_refused);
-    }
-    run.opens_generation = false;
-    const uint32_t refused_writes = gl_renderer_pass_leaks();
-
-    // ---- The console is set aside ----
-    const bool reuses = is_eye && run.baseline_valid && pass_shares_baseline();
-    const auto give_up = [&](const char* reason, uint64_t* count) {
-        ask_renderer();
-        gl_renderer_pass_end(0, false);
-        return refuse(reason, pass_admission(kind), count);
-    };
-    if (const char* missing = pass_checkpoint_save(*cpu, reuses)) {
-        return give_up(missing, &stats.checkpoint_refused);
-    }
-    if (is_eye && !run.captures_pair && !gpu_render_projective_begin()) {
-        pass_checkpoint_restore(*cpu);
-        return give_up("projective_pgxp", &stats.checkpoint_refused);
-    }
-    ++(reuses ? run.checkpoint_reuses : run.checkpoint_saves);
-    run.checkpoint_ram_bytes += reuses ? 0 : g_psx_ram_size;
-    const uint64_t hash = verifies ? pass_state_hash(*cpu) : 0;
-    if (is_eye) {
-        run.eyes[eye] = {.start_cycle = psx_cycle_count, .hash = hash};
-    }
-
-    // ---- The game draws ----
-    times.guest = SDL_GetPerformanceCounter();
-    run.active = true;
-    run.device_read = run.watchdog_fired = false;
-    run.left_for = nullptr;
-    stats.last_abort_detail[0] = '\0';
-    PsxFrozenTime frozen;
-    psx_cycle_freeze_begin(&frozen, pass_watchdog_cycles(), pass_watchdog_overrun);
-    set_local_view_scope(kind == PASS_LOCAL_VIEW || kind >= PASS_LEFT_LOCAL ||
-                         (kind == PASS_BETWEEN && s.netplay && psx_netplay_active()));
-    const int answer = draw_guarded(cpu, draw, user, request->alpha_q16);
-    const bool cut_off = run.device_read || run.watchdog_fired || run.left_for;
-    stats.discarded += answer == 0 && !cut_off;
-    bool kept = answer != 0 && !cut_off && nesting_is_sound(kind);
-    stats.guest_cycles_last = psx_cycle_count - frozen.cycle_count;
-    if (is_eye) {
-        gte_render_view_get(run.eyes[eye].view);
-    }
-    times.guest_end = SDL_GetPerformanceCounter();
-
-    // ---- Everything goes back ----
-    const uint32_t leaked = gl_renderer_pass_leaks() - refused_writes;
+    const uint32_t leaked = gl_renderer_pass_leaks() - pass.leaks_before;
     stats.vram_leaks += leaked;
-    kept = kept && leaked == 0;
-    if (!gl_renderer_pass_end(is_eye ? uint32_t(eye) : request->alpha_q16, kept) && kept) {
-        kept = false;
-        run.eye_failure = "eye_capture";
-    }
-    times.end = SDL_GetPerformanceCounter();
-    set_local_view_scope(false);
-    gpu_render_projective_end();
-    pass_checkpoint_restore(*cpu);
-    psx_cycle_freeze_end(&frozen);
-    run.active = false;
-    s.last_end = this_moment();
-    s.last_end_counts = !(kept && kind == PASS_LOCAL_VIEW);
-    note_times(times, kind, traced);
-    if (traced) {
-        psx_frame_trace_eye_cycles(eye, uint32_t(stats.guest_cycles_last));
-        psx_frame_trace_flag(reuses ? FRAME_FLAG_BASELINE_REUSED : 0);
-    }
-    const bool sound = !verifies || verify_restored(*cpu, hash, reuses);
-    if (!sound && is_eye) {
-        kept = false;
-        run.eye_failure = "restore_verify";
-    }
-    run.baseline_valid = is_eye && kept && sound;
-
-    const uint64_t elapsed = SDL_GetPerformanceCounter() - times.begin;
+    kept = put_back(pass, kept && leaked == 0);
+    const uint64_t elapsed = SDL_GetPerformanceCounter() - pass.times.begin;
     stats.last_pass_ms = milliseconds(elapsed);
     average(stats.avg_pass_ms, stats.last_pass_ms);
     if (kind == PASS_BETWEEN) {
