@@ -140,7 +140,8 @@ def selfcheck(player):
 
 def cameras(player):
     """All passes are checked for what they leave behind, and the machine is the untouched one's."""
-    variables = {**OFFSCREEN, "PSX_RENDER_PASS_VERIFY": "1"}
+    # Where code was compiled in an earlier run, devices are asked at slightly other cycles.
+    variables = {**OFFSCREEN, "PSX_RENDER_PASS_VERIFY": "1", "PSX_OVERLAY_AUTOCOMPILE_OFF": "1"}
     script = "620:digest 700:change 760:picture:1 761:quit"
     untouched = player.play(script, "install:cameras", renderer="opengl", **variables)
     if "OpenGL context created" not in untouched:
