@@ -35,6 +35,7 @@ struct Tag {
 };
 
 std::array<std::unordered_map<uint32_t, Tag>, size_t(WideTag::COUNT)> tags;
+std::array<WideTagStats, size_t(WideTag::COUNT)> counts;
 
 // What tags of a render pass have replaced.
 struct Replaced {
@@ -64,9 +65,9 @@ Packet packet_of(uint32_t node) {
     return packet;
 }
 
-int put(WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
+bool keep(WideTag kind, uint32_t node, const Packet& packet, float value) {
     if (widescreen.mode == WIDESCREEN_OFF || packet.count == 0) {
-        return 0;
+        return false;
     }
     auto& known = tags[size_t(kind)];
     if (known.size() >= MOST_TAGS) {
@@ -75,7 +76,7 @@ int put(WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
         });
     }
     if (known.size() >= MOST_TAGS) {
-        return 0;
+        return false;
     }
     const bool any_words = kind == WideTag::ROLE || kind == WideTag::WORLD;
     const uint32_t key = psx_gpu_packet_key(node + 4);
@@ -85,11 +86,20 @@ int put(WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
             {size_t(kind), key, old == known.end() ? std::nullopt : std::optional(old->second)});
     }
     known[key] = {s_frame_count, any_words, draw_hash_words(packet.words, packet.count), value};
-    return 1;
+    return true;
 }
 
 int put_if(bool fits, WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
-    return fits ? put(kind, node, packet, value) : 0;
+    WideTagStats& count = counts[size_t(kind)];
+    const bool kept = fits && keep(kind, node, packet, value);
+    count.tags++;
+    count.refused += !kept;
+    count.last_tag = kept ? s_frame_count : count.last_tag;
+    return kept;
+}
+
+int put(WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
+    return put_if(true, kind, node, packet, value);
 }
 
 // A textured rectangle of any size.
@@ -224,8 +234,35 @@ const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int 
         return nullptr;
     }
     const auto found = known.find(psx_gpu_packet_key(source));
-    const bool holds =
-        found != known.end() && FrameStreak::within(found->second.frame, KEPT) &&
-        (found->second.any_words || found->second.hash == draw_hash_words(words, count));
-    return holds ? &found->second.value : nullptr;
+    if (found == known.end()) {
+        return nullptr;
+    }
+    const Tag& tag = found->second;
+    WideTagStats& looked = counts[size_t(kind)];
+    if (!FrameStreak::within(tag.frame, KEPT)) {
+        looked.too_old++;
+        return nullptr;
+    }
+    if (!tag.any_words && tag.hash != draw_hash_words(words, count)) {
+        looked.changed++;
+        return nullptr;
+    }
+    looked.found++;
+    looked.last_found = s_frame_count;
+    return &tag.value;
+}
+
+WideTagStats wide_tag_stats(std::initializer_list<WideTag> kinds) {
+    WideTagStats sum;
+    for (WideTag kind : kinds) {
+        const WideTagStats& one = counts[size_t(kind)];
+        sum.tags += one.tags;
+        sum.refused += one.refused;
+        sum.found += one.found;
+        sum.too_old += one.too_old;
+        sum.changed += one.changed;
+        sum.last_tag = std::max(sum.last_tag, one.last_tag);
+        sum.last_found = std::max(sum.last_found, one.last_found);
+    }
+    return sum;
 }

@@ -50,6 +50,8 @@ PSX_C_END
 
 #ifdef __cplusplus
 
+#include <initializer_list>
+
 enum class WideTag {
     HUD,
     HUD_PROJECTED,
@@ -68,5 +70,13 @@ void wide_tags_roll_back();  // those that a render pass has set
 
 // The tag's value for the command at `source`, or null.
 const float* wide_tag(WideTag tag, uint32_t source, const uint32_t* words, int count);
+
+// Since the program's start.
+struct WideTagStats {
+    uint64_t tags = 0, refused = 0;
+    uint64_t found = 0, too_old = 0, changed = 0;  // when the tagged command was drawn
+    uint64_t last_tag = 0, last_found = 0;         // frames
+};
+WideTagStats wide_tag_stats(std::initializer_list<WideTag> kinds);
 
 #endif

@@ -132,6 +132,7 @@ TEST_F(WidePicture, FollowsWhatModsKnow) {
     const auto node_of = [this](uint32_t command) { return commands_[command].first - 4; };
     const uint32_t score = letter(200, 30), tree = letter(12, 100), bar = letter(100, 9);
     const uint32_t mask = add({0x28000000, xy(0, 0), xy(320, 0), xy(0, 20), xy(320, 20)});
+    const WideTagStats before = wide_tag_stats({WideTag::HUD});
     EXPECT_TRUE(psx_mod_anchor_hud_primitive(node_of(score), -3));
     EXPECT_TRUE(psx_mod_tag_hud_primitive(node_of(bar), 1));
     EXPECT_TRUE(psx_mod_tag_world_primitive(node_of(tree), 1));
@@ -151,6 +152,12 @@ TEST_F(WidePicture, FollowsWhatModsKnow) {
 
     s_frame_count += 3;
     EXPECT_EQ(shift_of(score), 0) << "tags hold for two more frames";
+    const WideTagStats stats = wide_tag_stats({WideTag::HUD});
+    EXPECT_EQ(stats.tags - before.tags, 2u);
+    EXPECT_EQ(stats.refused - before.refused, 1u);
+    EXPECT_EQ(stats.too_old - before.too_old, 1u);
+    EXPECT_GT(stats.found, before.found);
+    EXPECT_EQ(stats.last_found, s_frame_count - 3);
 }
 
 TEST_F(WidePicture, FadesAndBarsCoverTheMargins) {

@@ -1,11 +1,12 @@
 // Pictures wider than the console's: tuning how they are made while the game runs.
 #include "enhance/widescreen.h"
-#include "enhance/widescreen_sites.h"
 
 #include "core/cpu/gte_projection.h"
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
+#include "enhance/widescreen_sites.h"
 #include "frontend/picture/widescreen_projection.h"
 #include "gpu/gpu_history.h"
 #include "gpu/projection_switches.h"
@@ -165,15 +166,23 @@ void handle_ws_aspect_cone_site(const char* request, Reply& reply) {
                                                 : "missing address");
 }
 
+void add_tag_stats(Reply& reply, const char* name, std::initializer_list<WideTag> kinds) {
+    const WideTagStats s = wide_tag_stats(kinds);
+    reply.add({{name, object({{"tag_calls", s.tags},
+                              {"tag_rejected", s.refused},
+                              {"hit", s.found},
+                              {"stale", s.too_old},
+                              {"guard_mismatch", s.changed},
+                              {"last_tag_frame", s.last_tag},
+                              {"last_hit_frame", s.last_found}})}});
+}
+
 void handle_ws_tag_stats(const char*, Reply& reply) {
-    constexpr const char* NONE =
-        "{\"tag_calls\":0,\"tag_rejected\":0,\"hit\":0,\"stale\":0,\"guard_mismatch\":0,"
-        "\"last_tag_frame\":0,\"last_hit_frame\":0}";
-    reply.add({{"frame", s_frame_count},
-               {"hud", json(NONE)},
-               {"background", json(NONE)},
-               {"hud_roles", json(NONE)},
-               {"world_roles", json(NONE)}});
+    reply.add({{"frame", s_frame_count}});
+    add_tag_stats(reply, "hud", {WideTag::HUD, WideTag::HUD_PROJECTED});
+    add_tag_stats(reply, "background", {WideTag::BACKGROUND});
+    add_tag_stats(reply, "hud_roles", {WideTag::ROLE});
+    add_tag_stats(reply, "world_roles", {WideTag::WORLD});
 }
 
 void handle_ws_backdrop_ring(const char*, Reply& reply) {
