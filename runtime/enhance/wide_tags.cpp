@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/cpu/gte_watch.h"
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
 #include "core/time/frozen_time.h"
@@ -203,6 +204,7 @@ void psx_ws_sprite_tag(CPUState* cpu) {
 
 void psx_mod_set_gte_sxy_tracking(int on) {
     projected.assign(on ? PLACES_ACROSS * PLACES_DOWN : 0, 0);
+    gte_watch(GTE_WATCH_POINTS, on);
 }
 void gpu_ws_note_gte_sxy(int x, int y) {
     if (!g_psx_render_pass_active && !projected.empty()) {

@@ -28,6 +28,17 @@ void clear(FrameStreak& streak) {
 
 // ---- Is the scene one that may be shown wide? --------------------------------------------------
 
+// Asked for each vertex and each primitive. Between two frames the answer changes with what the GTE
+// and the GPU notice; only mods and the game's own memory have to be asked again every time.
+struct {
+    uint64_t frame = FrameStreak::NEVER;
+    bool is_native = false;
+} decision;
+
+void decide_again() {
+    decision.frame = FrameStreak::NEVER;
+}
+
 // A scene that its mod wants kept as it was decided, while the display stands still.
 struct {
     bool valid = false, native = true, retained = false;
@@ -135,17 +146,27 @@ bool retained_scene_is_native() {
 
 }  // namespace
 
-int gpu_ws_present_native_43() {
-    if (s.mode == WIDESCREEN_OFF) {
-        return 0;
-    }
+static bool scene_is_native() {
     if (calls(g_mod_changes.native_scene)) {
-        return 1;
+        return true;
     }
     if (s.mode == WIDESCREEN_NATIVE_WIDE && g_mod_changes.retained_scene) {
         return retained_scene_is_native();
     }
     return !scene_is_wide() || film_is_shown();
+}
+
+int gpu_ws_present_native_43() {
+    if (s.mode == WIDESCREEN_OFF) {
+        return 0;
+    }
+    if (decision.frame != s_frame_count) {
+        decision.is_native = scene_is_native();
+        const bool holds = !g_mod_changes.native_scene && !g_mod_changes.world_scene &&
+                           !g_mod_changes.retained_scene && !s.gameplay.exists();
+        decision.frame = holds ? s_frame_count : FrameStreak::NEVER;
+    }
+    return decision.is_native;
 }
 
 int ws_game_mode() {
@@ -176,21 +197,20 @@ void psx_ws_note_gte_project(int vertices) {
         s.counted_frame = s_frame_count;
     }
     s.projections += uint32_t(vertices);
-    if (s.projections >= CROWD) {
-        s.crowded.note();
+    if ((s.projections >= CROWD && s.crowded.note()) |
+        (s.projections >= POPULATION && s.populated.note())) {
+        decide_again();
     }
-    if (s.projections >= POPULATION) {
-        s.populated.note();
-    }
-    if (s.projections > 2 && s.gte_game_mode) {
+    if (s.projections > 2 && s.gte_game_mode && s.projected != s_frame_count) {
         s.projected = s_frame_count;
+        decide_again();
     }
 }
 
 void ws_note_polygon(int left, int right) {
-    constexpr int BEYOND = 24;
-    if (s.mode == WIDESCREEN_OFF || g_psx_render_pass_active ||
-        (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {
+    constexpr int BEYOND = 24, NARROWEST = 256;
+    if (s.mode == WIDESCREEN_OFF || (left >= -BEYOND && right <= NARROWEST) ||
+        g_psx_render_pass_active || (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {
         return;
     }
     if (s.wide_polygons_frame != s_frame_count) {
@@ -198,8 +218,8 @@ void ws_note_polygon(int left, int right) {
         s.wide_polygons = 0;
         s.wide_polygons_frame = s_frame_count;
     }
-    if (++s.wide_polygons > 3) {
-        s.spread.note();
+    if (++s.wide_polygons > 3 && s.spread.note()) {
+        decide_again();
     }
 }
 
@@ -275,6 +295,7 @@ int psx_ws_activation_margin() {
 
 void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_anchor,
                       int hud_sprite_squash, int mode) {
+    decide_again();
     s.aspect_width = aspect_width < 1 ? 4 : aspect_width;
     s.aspect_height = aspect_height < 1 ? 3 : aspect_height;
     s.mode = mode;
@@ -294,12 +315,14 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
 }
 
 void gpu_ws_set_full_2d(int on) {
+    decide_again();
     s.full_2d = on != 0;
 }
 void gpu_ws_set_clear_reveal(int on) {
     s.clear_reveal = on != 0;
 }
 void gpu_ws_set_gte_game_mode(int on) {
+    decide_again();
     s.gte_game_mode = on != 0;
 }
 void gpu_ws_set_precise_nclip(int on) {
@@ -325,6 +348,7 @@ void gpu_ws_set_activation_guard_pixels(int pixels) {
     s.activation_guard = std::clamp(pixels, 0, MOST_GUARD);
 }
 void gpu_ws_set_gameplay_state_gate(uint32_t address, const uint32_t* values, int count) {
+    decide_again();
     s.gameplay.set(address, values, count);
 }
 void gpu_ws_set_margin_override(int pixels) {
@@ -332,12 +356,15 @@ void gpu_ws_set_margin_override(int pixels) {
 }
 
 void gpu_ws_set_native_scene_predicate(int (*predicate)()) {
+    decide_again();
     g_mod_changes.native_scene = predicate;
 }
 void psx_mod_set_world_scene_predicate(int (*predicate)()) {
+    decide_again();
     g_mod_changes.world_scene = predicate;
 }
 void psx_mod_set_retained_scene_predicate(int (*predicate)()) {
+    decide_again();
     g_mod_changes.retained_scene = predicate;
     scene = {};
     clear(s.crowded);

@@ -182,7 +182,7 @@ bool psx_ws_nclip_branch(uint32_t pc, uint32_t word, int32_t value, bool taken) 
     bool decision = taken;
     int sign;
     if (clip_site(clips.by_zero, pc, word)) {
-        decision = taken && !(value == 0 && gte_nclip_zero_positive());
+        decision = taken && !(value == 0 && gte_nclip_zero_positive(value, pc));
     } else if (const ClipSite* site = clip_site(clips.by_sign, pc, word)) {
         const auto exact_sign =
             site->one_before ? gte_nclip_native_wide_previous_sign : gte_nclip_native_wide_sign;

@@ -12,11 +12,14 @@ struct FrameStreak {
     static constexpr uint64_t NEVER = uint64_t(-1000);
     uint64_t last = NEVER, second = NEVER;
 
-    void note() {
-        if (last != s_frame_count) {
-            second = last + 1 == s_frame_count ? s_frame_count : second;
-            last = s_frame_count;
+    // False when it is known of this frame.
+    bool note() {
+        if (last == s_frame_count) {
+            return false;
         }
+        second = last + 1 == s_frame_count ? s_frame_count : second;
+        last = s_frame_count;
+        return true;
     }
     static bool within(uint64_t frame, uint64_t frames) { return s_frame_count - frame < frames; }
 };

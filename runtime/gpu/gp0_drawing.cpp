@@ -139,7 +139,8 @@ void draw_polygon(DrawCommand& command) {
         const PixelRect box = command.bounds;
         command.make_rectangle(box.x0, box.y0, box.x1, box.y1);
     } else if (quad && !in_space && !shaded && command.has(DRAW_TEXTURED) &&
-               is_sprite(command.vertices)) {
+               is_sprite(command.vertices) &&
+               !(PSX_UNLIKELY(g_pgxp_active) && gpu_stands_in_space(command, gpu.gp0_command))) {
         make_sprite(command);
     } else if (PSX_UNLIKELY(g_pgxp_active) && command.bank == 0) {
         gpu_add_precision(command, gpu.gp0_command);

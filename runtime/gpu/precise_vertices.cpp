@@ -6,6 +6,10 @@
 #include "core/cpu/gte_origins.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp.h"
+#include "core/cpu/pgxp_records.h"
+#include "core/time/frame_count.h"
+#include "core/time/frozen_time.h"
+#include "debug/hooks.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/projection_switches.h"
 
@@ -24,40 +28,71 @@ float depth_of(uint32_t address, uint32_t word, uint16_t z) {
     return beyond > 0 ? beyond : z;
 }
 
+void record_triangles(const DrawCommand& command, const uint32_t* words, unsigned found) {
+    command.for_each_triangle([&](const int(&corners)[3]) {
+        PgxpTriangleRecord record = {.frame = uint32_t(s_frame_count),
+                                     .source = command.source,
+                                     .opcode = command.opcode,
+                                     .in_pass = uint8_t(g_psx_render_pass_active != 0),
+                                     .vertices = {}};
+        for (int i = 0; i < 3; ++i) {
+            const int corner = corners[i];
+            const DrawVertex& vertex = command.vertices[corner];
+            record.vertices[i] = {.word_index = uint8_t(command.vertex_word(corner)),
+                                  .precise = uint8_t(found >> corner & 1),
+                                  .z = uint16_t(std::min(vertex.depth, 65535.0f)),
+                                  .x = int16_t(vertex.x),
+                                  .y = int16_t(vertex.y),
+                                  .word = words[command.vertex_word(corner)],
+                                  .x_q16 = vertex.precise_x,
+                                  .y_q16 = vertex.precise_y};
+        }
+        pgxp_triangles.add(record);
+    });
+}
+
 bool place_vertices(DrawCommand& command, const uint32_t* words) {
-    int found = 0;
+    const bool has_source = command.source != GPU_NO_SOURCE;
+    const uint32_t stride = command.vertex_word(1) - 1;
+    unsigned found = 0;  // a bit for each corner
     bool in_space = true;
-    for (int i = 0; i < command.corners; ++i) {
+    for (uint32_t i = 0; i < command.corners; ++i) {
         DrawVertex& vertex = command.vertices[i];
-        const uint32_t word = words[command.vertex_word(i)];
-        const uint32_t address =
-            command.source == GPU_NO_SOURCE ? PGXP_NO_ADDRESS : command.vertex_source(i);
+        const uint32_t at = 1 + i * stride, word = words[at];
+        const uint32_t address = has_source ? command.source + 4 * at : PGXP_NO_ADDRESS;
         const int32_t x = coordinate(word), y = coordinate(word >> 16);
         uint16_t z;
-        found += pgxp_get_precise_vertex(address, word, x, y, &vertex.precise_x, &vertex.precise_y,
-                                         &z) != 0;
+        const int source =
+            pgxp_get_precise_vertex(address, word, x, y, &vertex.precise_x, &vertex.precise_y, &z);
+        found |= unsigned(source != 0) << i;
         vertex.precise_x += (vertex.x - x) * 65536;
         vertex.precise_y += (vertex.y - y) * 65536;
-        vertex.depth = depth_of(address, word, z);
-        in_space &= vertex.depth > 0;
+        vertex.depth = z == FARTHEST ? depth_of(address, word, z) : z;
+        in_space &= z != 0;
     }
-    precise_draw_stats.vertices += uint64_t(found);
+    command.for_each_triangle([found](const int(&corners)[3]) {
+        pgxp_note_triangle(
+            int((found >> corners[0] & 1) + (found >> corners[1] & 1) + (found >> corners[2] & 1)));
+    });
     if (in_space) {
         command.flags |= DRAW_DEPTH;
+    }
+    if (g_debug_server_running) {
+        record_triangles(command, words, found);
     }
     return found != 0;
 }
 
 // 0: not known. Translated code moves screen points without their exact values, so that most are
 // known by their place alone.
-float find_depth(uint32_t address, uint32_t word) {
+float find_depth(const DrawCommand& command, int corner, uint32_t word) {
     int32_t x, y;
     uint16_t z;
+    const uint32_t address = command.vertex_source(corner);
     if (gte_precision_load_word(address, word, &x, &y, &z)) {
         return depth_of(address, word, z);
     }
-    return pgxp_options().position_fallback && gte_geometry_correction_lookup(word, &x, &y, &z) ? z
-                                                                                                : 0;
+    return gte_geometry_correction_lookup(word, &x, &y, &z) ? z : 0;
 }
 
 // The nearest vertex weighs 1.
@@ -66,9 +101,11 @@ bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
         precise_draw_stats.no_source++;
         return false;
     }
+    const bool known = command.has(DRAW_DEPTH);
     float nearest = 0;
     for (int i = 0; i < command.corners; ++i) {
-        const float depth = find_depth(command.vertex_source(i), words[command.vertex_word(i)]);
+        const float depth = known ? command.vertices[i].depth
+                                  : find_depth(command, i, words[command.vertex_word(i)]);
         if (depth <= 0) {
             precise_draw_stats.no_depth++;
             return false;
@@ -76,8 +113,9 @@ bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
         command.vertices[i].weight = 1 / depth;
         nearest = std::max(nearest, command.vertices[i].weight);
     }
-    for (DrawVertex& vertex : command.vertices) {
-        vertex.weight /= nearest;
+    const float scale = 1 / nearest;
+    for (int i = 0; i < command.corners; ++i) {
+        command.vertices[i].weight *= scale;
     }
     return true;
 }
@@ -98,11 +136,27 @@ uint32_t nearer_origin(const uint32_t (&ids)[2], const GteOrigin& neighbour) {
 
 }  // namespace
 
+bool gpu_stands_in_space(const DrawCommand& command, const uint32_t* words) {
+    if (command.source == GPU_NO_SOURCE ||
+        (!gte_geometry_correction_enabled() && !gpu_texture_correction_enabled())) {
+        return false;
+    }
+    int found = 0;
+    for (int i = 0; i < command.corners; ++i) {
+        const uint32_t word = words[command.vertex_word(i)];
+        found += pgxp_probe_precise_vertex(command.vertex_source(i), word, coordinate(word),
+                                           coordinate(word >> 16)) != 0;
+    }
+    if (found > 0) {
+        pgxp_note_rect_bypass(found == command.corners);
+    }
+    return found == command.corners;
+}
+
 void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
     const bool in_space = gpu_render_projective_enabled();
     if ((in_space || gte_geometry_correction_enabled()) && place_vertices(command, words)) {
         command.flags |= DRAW_PRECISE;
-        precise_draw_stats.triangles += command.corners == 4 ? 2 : 1;
     }
     if ((in_space || gpu_texture_correction_enabled()) && command.has(DRAW_TEXTURED) &&
         weigh_vertices(command, words)) {

@@ -9,12 +9,16 @@
 // `words` are the command's. Its vertices may have moved since they were decoded.
 void gpu_add_precision(DrawCommand& command, const uint32_t* words);
 
+// An upright quad that shows a flat part of its texture: true when it stands in space, as all
+// corners have places of their own. It would jump if it were drawn as a sprite now, and as a
+// surface in the next frame.
+bool gpu_stands_in_space(const DrawCommand& command, const uint32_t* words);
+
 // Says which vertices of the game's world its corners are, while gte_fg_source_enabled(). True when
 // all of them are some.
 bool gpu_add_origins(DrawCommand& command, const uint32_t* words);
 
 struct PreciseDrawStats {
-    uint64_t triangles, vertices;  // with positions of their own
     uint64_t straightened;         // in perspective
     uint64_t no_source, no_depth;  // why others are not
 };

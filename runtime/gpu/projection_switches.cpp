@@ -35,6 +35,7 @@ void follow_projections() {
 }  // namespace
 
 void gpu_pgxp_rederive_enable() {
+    gte_follow_culling();
     gte_record_places(wanted.texture_correction || gte_geometry_correction_enabled());
     pgxp_set_enabled(wanted.texture_correction || gte_geometry_correction_enabled() ||
                      gpu_ws_wants_precise_nclip() ||

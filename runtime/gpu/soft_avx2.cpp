@@ -17,8 +17,8 @@ namespace {
 typedef float EightFloats __attribute__((vector_size(32)));
 typedef int32_t EightInts __attribute__((vector_size(32)));
 
-// The values of a corner: u, v, two that are not used, red, green, blue.
-enum { U = 0, V = 1, RED = 4, GREEN = 5, BLUE = 6 };
+// The values of a corner: u, v, the weight of perspective, one that is not used, red, green, blue.
+constexpr int U = 0, V = 1, WEIGHT = 2, RED = 4, GREEN = 5, BLUE = 6;
 
 // --- Values along the edges ---------------------------------------------------------------------
 
@@ -33,8 +33,11 @@ struct ValueEdge {
 AVX2 inline ValueEdge value_edge(const SwPoint (&p)[3], const SwTexturedTriangle& t, int from,
                                  int to) {
     const auto values = [&t](int corner) AVX2 {
-        return EightFloats(
-            _mm256_set_m128(__m128(t.colors[corner]), __m128(t.coordinates[corner])));
+        SwFloats texel = t.coordinates[corner];
+        if (t.perspective) {  // what spreads evenly over the screen then
+            texel = SwFloats{texel[0], texel[1], 1, 0} * t.weights[corner];
+        }
+        return EightFloats(_mm256_set_m128(__m128(t.colors[corner]), __m128(texel)));
     };
     const EightFloats start = values(from);
     return {start, values(to) - start, p[from].y, float(std::max(p[to].y - p[from].y, 1))};
@@ -99,6 +102,12 @@ AVX2 inline EightInts across(const EightFloats& left, const EightFloats& span, i
     return __builtin_convertvector(left[value] + span[value] * at, EightInts);
 }
 
+// The same for a texel in perspective. Beside the row the result may be anything.
+AVX2 inline EightInts across_space(const EightFloats& left, const EightFloats& span, int value,
+                                   const EightFloats& at, const EightFloats& weight) {
+    return EightInts(_mm256_cvttps_epi32(__m256((left[value] + span[value] * at) / weight)));
+}
+
 // Eight pixels whose texels are on their way. They are drawn while the next ones are fetched, so
 // that nothing waits for memory.
 struct Group {
@@ -115,7 +124,7 @@ AVX2 inline void put(const Group& group, const SwMaskRule& mask) {
     sw_put_texels<MODE>(group.to, group.active, group.texels, shaded, mask);
 }
 
-template <TextureDepth DEPTH, SwShading SHADING, Blend MODE>
+template <TextureDepth DEPTH, SwShading SHADING, Blend MODE, bool PERSPECTIVE>
 AVX2 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3],
                         const SwTexturedTriangle& t) {
     const SwMaskRule mask;
@@ -141,8 +150,17 @@ AVX2 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3],
             const SwGroup place(x, row.to, surface.width);
             constexpr EightFloats lanes = {0, 1, 2, 3, 4, 5, 6, 7};
             const EightFloats at = (lanes + float(place.x - row.left)) / width;
-            const EightInts u = (across(left, span, U, at) & window.keep_u) | window.add_u;
-            const EightInts v = (across(left, span, V, at) & window.keep_v) | window.add_v;
+            EightInts u, v;
+            if constexpr (PERSPECTIVE) {
+                const EightFloats weight = left[WEIGHT] + span[WEIGHT] * at;
+                u = across_space(left, span, U, at, weight);
+                v = across_space(left, span, V, at, weight);
+            } else {
+                u = across(left, span, U, at);
+                v = across(left, span, V, at);
+            }
+            u = (u & window.keep_u) | window.add_u;
+            v = (v & window.keep_v) | window.add_v;
             Group group = {pixels + place.x,
                            place.active,
                            fetch<DEPTH>(texture, palette, u, v),
@@ -166,8 +184,11 @@ AVX2 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3],
 void sw_textured_rows_avx2(const SwSurface& surface, const SwPoint (&p)[3],
                            const SwTexturedTriangle& t) {
     sw_with_textured_loop(t, [&](auto depth, auto shading, auto mode) {
-        textured_rows<decltype(depth)::value, decltype(shading)::value, decltype(mode)::value>(
-            surface, p, t);
+        constexpr TextureDepth DEPTH = decltype(depth)::value;
+        constexpr SwShading SHADING = decltype(shading)::value;
+        constexpr Blend MODE = decltype(mode)::value;
+        (t.perspective ? textured_rows<DEPTH, SHADING, MODE, true>
+                       : textured_rows<DEPTH, SHADING, MODE, false>)(surface, p, t);
     });
 }
 

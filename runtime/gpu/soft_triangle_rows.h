@@ -128,7 +128,6 @@ inline void sw_with_textured_loop(const SwTexturedTriangle& t, Function&& functi
     });
 }
 
-// Draws one without the filter, and without perspective, with the CPU's wider instructions. Only
-// while `sw.avx2` is set.
+// Draws one without the filter, with the CPU's wider instructions. Only while `sw.avx2` is set.
 void sw_textured_rows_avx2(const SwSurface& surface, const SwPoint (&p)[3],
                            const SwTexturedTriangle& t);

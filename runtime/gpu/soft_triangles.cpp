@@ -4,8 +4,8 @@
 // and perspective weights are interpolated in single precision, first along the edges, then across
 // the row, always from the ends and never by adding up steps.
 //
-// Rows are computed eight pixels at once. Three rare cases go pixel by pixel instead: the bilinear
-// filter, perspective, and a triangle that is drawn over the very texels it reads.
+// Rows are computed eight pixels at once. Two rare cases go pixel by pixel instead: the bilinear
+// filter, and a triangle that is drawn over the very texels it reads.
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -248,7 +248,7 @@ void textured_pass(const SwSurface& surface, const SwPoint (&p)[3], const SwText
         textured_pixels(surface, p, t);
         return;
     }
-    if (sw.avx2 && !t.perspective) {
+    if (sw.avx2) {
         sw_textured_rows_avx2(surface, p, t);
         return;
     }

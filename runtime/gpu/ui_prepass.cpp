@@ -12,6 +12,7 @@
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"
+#include "support/bytes.h"
 
 namespace {
 
@@ -34,6 +35,7 @@ struct Item {
 struct {
     std::vector<Item> items;
     std::unordered_map<uint32_t, size_t> by_key;
+    uint32_t lowest_key = 0, highest_key = 0;
     UiPrepassStats stats;
 } prepass;
 
@@ -44,8 +46,7 @@ int height_of(const PixelRect& box) {
     return box.y1 - box.y0;
 }
 
-// ---- The list
-// ------------------------------------------------------------------------------------
+// ---- The list -----------------------------------------------------------------------------------
 
 struct Screen {
     int width, height;
@@ -104,37 +105,87 @@ void collect(uint32_t address, const uint32_t* words, int count, int rank, const
                              .part = {}});
 }
 
+// The interface lies in front, at the list's end. What is drawn this many layers behind a piece of
+// the world has nothing to do with it.
+constexpr int LAYERS_LOOKED_AT = 16;
+
+struct Node {
+    uint32_t address;
+    uint32_t length;
+    int rank;
+};
+
+uint32_t word_at(uint32_t address) {
+    return address < g_psx_ram_size ? load_le<uint32_t>(g_psx_ram + address)
+                                    : psx_read_word(address);
+}
+
 // False when the list has no end.
-bool read_list(uint32_t node, const Screen& screen) {
+bool read_nodes(uint32_t node, std::vector<Node>& nodes) {
     int rank = -1;
-    for (uint32_t nodes = 0; nodes < MOST_NODES; ++nodes) {
-        const uint32_t header = psx_read_word(node), length = header >> 24;
-        prepass.stats.nodes = nodes + 1;
+    nodes.clear();
+    while (nodes.size() < MOST_NODES) {
+        const uint32_t header = word_at(node), length = header >> 24;
         rank += length == 0;
-        for (uint32_t at = 0; at < length;) {
-            const auto address = [node](uint32_t word) {
-                return psx_mod_gpu_dma_resolve_address(node + 4 + 4 * word);
-            };
-            const uint32_t opcode = psx_read_word(address(at)) >> 24;
-            const int count = gpu_gp0_command_word_count(opcode);
-            if (count < 1 || opcode >> 5 == 5 || at + uint32_t(count) > length) {
-                break;
-            }
-            if (rank >= 0 && opcode >= 0x20 && opcode < 0x80 && count <= LONGEST_COMMAND) {
-                uint32_t words[LONGEST_COMMAND];
-                for (int i = 0; i < count; ++i) {
-                    words[i] = psx_read_word(address(at + uint32_t(i)));
-                }
-                collect(address(at), words, count, rank, screen);
-            }
-            at += uint32_t(count);
-        }
+        nodes.push_back({node, length, rank});
         if ((header & END) == END) {
             return true;
         }
         node = psx_mod_gpu_dma_resolve_address(header & END);
     }
     return false;
+}
+
+void collect_node(const Node& node, const Screen& screen) {
+    const auto address = [&node](uint32_t word) {
+        return psx_mod_gpu_dma_resolve_address(node.address + 4 + 4 * word);
+    };
+    for (uint32_t at = 0; at < node.length;) {
+        const uint32_t first = address(at), opcode = word_at(first) >> 24;
+        const int count = gpu_gp0_command_word_count(opcode);
+        if (count < 1 || opcode >> 5 == 5 || at + uint32_t(count) > node.length) {
+            return;
+        }
+        if (opcode >= 0x20 && opcode < 0x80 && count <= LONGEST_COMMAND) {
+            uint32_t words[LONGEST_COMMAND];
+            for (int i = 0; i < count; ++i) {
+                words[i] = word_at(address(at + uint32_t(i)));
+            }
+            collect(first, words, count, node.rank, screen);
+        }
+        at += uint32_t(count);
+    }
+}
+
+bool is_enclosed(const Item& item);
+
+// From the front backwards, until only the world can follow.
+void collect_front(const std::vector<Node>& nodes, const Screen& screen) {
+    std::vector<Item>& items = prepass.items;
+    size_t asked = 0;  // items of which it is known that they are no piece of the world
+    for (size_t i = nodes.size(); i > 0 && nodes[i - 1].rank >= 0; --i) {
+        const Node& node = nodes[i - 1];
+        while (asked < items.size() && node.rank < items[asked].rank - LAYERS_LOOKED_AT) {
+            if (!items[asked].is_upright && !is_enclosed(items[asked])) {
+                return;
+            }
+            ++asked;
+        }
+        const size_t first = items.size();
+        collect_node(node, screen);
+        std::reverse(items.begin() + ptrdiff_t(first), items.end());
+    }
+}
+
+bool read_list(uint32_t first, const Screen& screen) {
+    static std::vector<Node> nodes;
+    if (!read_nodes(first, nodes)) {
+        return false;
+    }
+    prepass.stats.nodes = uint32_t(nodes.size());
+    collect_front(nodes, screen);
+    std::reverse(prepass.items.begin(), prepass.items.end());
+    return true;
 }
 
 // ---- What belongs to the interface --------------------------------------------------------------
@@ -217,8 +268,7 @@ void keep_interface(const Screen& screen) {
     std::erase_if(items, [](const Item& item) { return !item.kept; });
 }
 
-// ---- Groups
-// --------------------------------------------------------------------------------------
+// ---- Groups -------------------------------------------------------------------------------------
 
 bool belong_together(const Item& a, const Item& b, bool consecutive) {
     constexpr int NEAR_ROWS = 4, NEAR_COLUMNS = 24;
@@ -288,8 +338,13 @@ void gpu_ws_prepass_linked_list(uint32_t list_address) {
     keep_interface(screen);
     prepass.stats.kept = uint32_t(prepass.items.size());
     form_groups(screen);
+    prepass.lowest_key = UINT32_MAX;
+    prepass.highest_key = 0;
     for (size_t i = 0; i < prepass.items.size(); ++i) {
-        prepass.by_key.try_emplace(prepass.items[i].key, i);
+        const uint32_t key = prepass.items[i].key;
+        prepass.by_key.try_emplace(key, i);
+        prepass.lowest_key = std::min(prepass.lowest_key, key);
+        prepass.highest_key = std::max(prepass.highest_key, key);
     }
 }
 
@@ -297,7 +352,11 @@ const UiPart* gpu_ws_find_ui_part(uint32_t source, const uint32_t* words, int co
     if (prepass.items.empty() || source == GPU_NO_SOURCE) {
         return nullptr;
     }
-    const auto found = prepass.by_key.find(psx_gpu_packet_key(source));
+    const uint32_t key = psx_gpu_packet_key(source);
+    if (key < prepass.lowest_key || key > prepass.highest_key) {
+        return nullptr;
+    }
+    const auto found = prepass.by_key.find(key);
     if (found == prepass.by_key.end()) {
         return nullptr;
     }

@@ -60,8 +60,7 @@ void squeeze(DrawCommand& command, const WidePlacement& wide, const UiPart& part
     }
 }
 
-// ---- A picture that has margins
-// ------------------------------------------------------------------
+// ---- A picture that has margins -----------------------------------------------------------------
 
 void shift(DrawCommand& command, int columns) {
     if (columns) {

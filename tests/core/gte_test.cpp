@@ -42,12 +42,16 @@ TEST(Gte, AnswersLikeTheConsole) {
         }
         CPUState cpu = with_registers(words + 1);
         if (words[0] != 0xFFFFFFFF) {
-            CPUState watched = cpu;
+            const CPUState before = cpu;
             psx_hle_gte_execute(&cpu, words[0]);
-            gte_watch(GTE_WATCH_VIEW, 1);
-            psx_hle_gte_execute(&watched, words[0]);
-            gte_watch(GTE_WATCH_VIEW, 0);
-            EXPECT_EQ(std::memcmp(&cpu, &watched, sizeof cpu), 0) << "watched, line " << number;
+            for (const int watch : {GTE_WATCH_VIEW, GTE_WATCH_CORRECTION}) {
+                CPUState watched = before;
+                gte_watch(uint32_t(watch), 1);
+                psx_hle_gte_execute(&watched, words[0]);
+                gte_watch(uint32_t(watch), 0);
+                EXPECT_EQ(std::memcmp(&cpu, &watched, sizeof cpu), 0)
+                    << "watched for " << watch << ", line " << number;
+            }
         }
         for (uint32_t i = 0; i < 64; i++) {
             EXPECT_EQ(read(cpu, i), words[65 + i])

@@ -1,7 +1,7 @@
 
 #include "console_fixture.h"
-#include "core/cpu/gte.h"
 #include "core/cpu/exceptions.h"
+#include "core/cpu/gte.h"
 #include "core/time/cycle_scale.h"
 #include "core/time/frozen_time.h"
 #include "core/time/instruction_cache.h"

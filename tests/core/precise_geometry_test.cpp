@@ -99,6 +99,89 @@ TEST_F(PreciseGeometry, ForgetsWhatTheGameOverwrote) {
     EXPECT_EQ(pgxp_load_precise_word(PACKET, point, &px, &py, &pz), 0);
 }
 
+// What a game's own code does with coordinates between the GTE and a packet, in CPU mode.
+class PreciseRegisters : public PreciseGeometry {
+  protected:
+    static constexpr uint32_t T0 = 8, T1 = 9, T2 = 10;
+    static constexpr uint32_t SPECIAL = 0, ADDU = 0x21, SUBU = 0x23, SLL = 0, SRA = 3, MULT = 0x18,
+                              DIV = 0x1A, MFLO = 0x12;
+
+    void SetUp() override {
+        PreciseGeometry::SetUp();
+        PgxpOptions options = pgxp_options();
+        options.cpu_mode = 1;
+        pgxp_set_options(&options);
+        // t0 holds a whole number, and its exact value.
+        const uint32_t point = project(103, 51, 1000);
+        gte_precision_store_word(PACKET, 14);
+        psx_pgxp_load(&cpu, 0x84000000 | T0 << 16, PACKET, whole = point & 0xFFFF);  // LH
+        exact = x;
+    }
+    void TearDown() override {
+        PgxpOptions options = pgxp_options();
+        options.cpu_mode = 0;
+        pgxp_set_options(&options);
+        PreciseGeometry::TearDown();
+    }
+
+    static uint32_t registers(uint32_t s, uint32_t t, uint32_t d, uint32_t function) {
+        return s << 21 | t << 16 | d << 11 | function;
+    }
+    // What a halfword of memory gets from the register.
+    double stored(uint32_t reg, uint32_t value) {
+        constexpr uint32_t T3 = 11;
+        psx_pgxp_alu(&cpu, 0x3C000000 | T3 << 16, 0, 0, 0);    // LUI
+        psx_pgxp_store(&cpu, 0xAC000000 | T3 << 16, COPY, 0);  // SW: the other half is known, too
+        psx_pgxp_store(&cpu, 0xA4000000 | reg << 16, COPY, value & 0xFFFF);  // SH
+        return look_up(COPY, value & 0xFFFF) == 2 ? found_x / 65536.0 : -1;
+    }
+
+    uint32_t whole;
+    double exact;
+};
+
+TEST_F(PreciseRegisters, KeepExactNumbersThroughArithmetic) {
+    ASSERT_GT(exact - whole, 0.2) << "something would be lost";
+    psx_pgxp_alu(&cpu, registers(T0, T0, T1, ADDU), 2 * whole, whole, whole);
+    EXPECT_NEAR(stored(T1, 2 * whole), 2 * exact, 0.001);
+
+    psx_pgxp_alu(&cpu, 0x24000000 | T0 << 21 | T1 << 16 | 7, whole + 7, whole, 7);  // ADDIU
+    EXPECT_NEAR(stored(T1, whole + 7), exact + 7, 0.001);
+
+    psx_pgxp_alu(&cpu, registers(0, T0, T1, 2 << 6 | SLL), whole << 2, whole, 2);
+    psx_pgxp_alu(&cpu, registers(0, T1, T2, 1 << 6 | SRA), whole << 1, whole << 2, 1);
+    EXPECT_NEAR(stored(T2, 2 * whole), 2 * exact, 0.001);
+
+    const uint32_t three = 3;
+    psx_pgxp_muldiv(&cpu, registers(T0, T1, 0, MULT), 0, whole * three, whole, three);
+    psx_pgxp_alu(&cpu, registers(0, 0, T2, MFLO), whole * three, whole * three, 0);
+    EXPECT_NEAR(stored(T2, whole * three), exact * three, 0.001);
+
+    psx_pgxp_muldiv(&cpu, registers(T0, T1, 0, DIV), whole % three, whole / three, whole, three);
+    psx_pgxp_alu(&cpu, registers(0, 0, T2, MFLO), whole / three, whole / three, 0);
+    EXPECT_NEAR(stored(T2, whole / three), exact / three, 0.001);
+
+    // A result that does not follow from the operands has no exact value.
+    psx_pgxp_alu(&cpu, registers(T0, T0, T1, SUBU), 5, whole, whole);
+    EXPECT_EQ(stored(T1, 5), -1);
+}
+
+TEST_F(PreciseRegisters, KeepExactNumbersThroughMatrixProducts) {
+    constexpr uint32_t IR1 = 9, MVMVA_ROTATION_IR = 0x0049E012;  // shift 12, no translation
+    gte_write_data(&cpu, IR1, whole);
+    psx_pgxp_cop2(&cpu, 0x48800000 | T0 << 16 | IR1 << 11, whole, 0);  // MTC2
+    gte_write_ctrl(&cpu, 0, 2 * 4096);                                 // RT11
+    psx_hle_gte_execute(&cpu, MVMVA_ROTATION_IR);
+    const uint32_t twice = gte_read_data(&cpu, IR1);
+    ASSERT_EQ(twice, 2 * whole);
+    psx_pgxp_cop2(&cpu, 0x48000000 | T1 << 16 | IR1 << 11, twice, 0);  // MFC2
+    EXPECT_NEAR(stored(T1, twice), 2 * exact, 0.001);
+
+    psx_hle_gte_execute(&cpu, 0x0A00428);  // SQR overwrites them
+    psx_pgxp_cop2(&cpu, 0x48000000 | T1 << 16 | IR1 << 11, twice, 0);
+    EXPECT_EQ(stored(T1, twice), -1);
+}
+
 TEST_F(PreciseGeometry, LeavesTheGuestsRegistersAlone) {
     CPUState plain = cpu;
     project(-377, 333, 421);

@@ -113,6 +113,32 @@ TEST_F(SoftRenderer, DrawsTrianglesAsThePlainRasteriserDoes) {
     }
 }
 
+TEST_F(SoftRenderer, DrawsThePerspectiveAlikeOnEveryCpu) {
+    const bool avx2 = sw.avx2;
+    const std::vector<uint16_t> before = vram;
+    std::vector<uint16_t> drawn[2];
+    for (std::vector<uint16_t>& result : drawn) {
+        random.seed(7);
+        vram = before;
+        sw.avx2 = avx2 && &result == &drawn[1];
+        for (int round = 0; round < 500; ++round) {
+            DrawVertex vertices[3] = {};
+            for (DrawVertex& v : vertices) {
+                v = {pick(0, 300), pick(0, 200), int16_t(pick(0, 255)), int16_t(pick(0, 255)),
+                     uint32_t(pick(0, 0xFFFFFF))};
+                v.weight = 1 / float(pick(1, 20));
+            }
+            const Picture texture = {512, uint16_t(pick(256, 511)),
+                                     uint16_t(10 | (round % 3) << 7)};
+            sw_draw(triangle(vertices, DRAW_PERSPECTIVE | (round & 4 ? DRAW_SHADED : 0), &texture));
+        }
+        result = vram;
+    }
+    EXPECT_NE(drawn[0], before);
+    EXPECT_EQ(drawn[0], drawn[1]);
+    sw.avx2 = avx2;
+}
+
 // Everything but triangles looks the same at any resolution, only larger.
 TEST_F(SoftRenderer, KeepsTheLargerPictureInStep) {
     for (int scale = 2; scale <= 4; ++scale) {

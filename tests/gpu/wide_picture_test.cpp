@@ -183,7 +183,9 @@ TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
         int i = 0;
         for (const auto& [x, y] : corners) {
             const uint32_t point = xy(std::clamp(int(x), -1024, 1023), int(y));
-            pgxp_gte_push_sxy(int32_t(x * 65536), int32_t(y * 65536), 400, point);
+            const PgxpSums sums = {.sz = 400};
+            int32_t place[2] = {int32_t(x * 65536), int32_t(y * 65536)};
+            pgxp_gte_push_projected(&sums, point, place);
             cpu.gte_data[12 + i] = point;
             cpu.gte_data[17 + i++] = 400;
         }

@@ -71,7 +71,7 @@ uint32_t gte_read_ctrl(const CPUState* cpu, uint32_t index) {
 
 void gte_write_data(CPUState* cpu, uint32_t index, uint32_t value) {
     uint32_t* data = cpu->gte_data;
-    if (g_gte_watches & ~GTE_WATCH_CAPTURE && index >= SXY0 && index <= SXYP && !g_gte_replaying) {
+    if (g_gte_watches & GTE_WATCH_PRECISION && index >= SXY0 && index <= SXYP && !g_gte_replaying) {
         pgxp_gte_reg_written(index, value);
     }
     switch (index) {

@@ -5,8 +5,10 @@
 #include <bit>
 
 #include "core/cpu/gte_origins.h"
+#include "core/cpu/gte_precision.h"
 #include "core/cpu/gte_watch.h"
 #include "enhance/projection.h"
+#include "enhance/widescreen.h"
 
 // Fixed-point arithmetic to the bit. Sums run through a 44-bit accumulator that is checked and cut
 // after each term; results saturate into 16-bit registers, and everything that went wrong on the
@@ -61,6 +63,8 @@ constexpr uint32_t COLOUR_SATURATED = 1u << 21, DEPTH_SATURATED = 1u << 18;
 constexpr uint32_t DIVIDE_OVERFLOW = 1u << 17, MAC0_ABOVE = 1u << 16, MAC0_BELOW = 1u << 15;
 constexpr uint32_t SX_SATURATED = 1u << 14, SY_SATURATED = 1u << 13, IR0_SATURATED = 1u << 12;
 
+constexpr uint32_t RTPS = 0x01, NCLIP = 0x06, RTPT = 0x30;
+
 using Vector = std::array<int32_t, 3>;
 using Sums = std::array<int64_t, 3>;
 
@@ -101,10 +105,15 @@ struct Matrix {
     }
 };
 
+// See core/cpu/gte_watch.h.
+enum class Form { PLAIN, NOTED, WATCHED };
+
 // One command at work: the register words, the options of the command word, and FLAG as it grows.
-// Parts of registers are numbered 1 to 3, as in their names. Only the watched form calls hooks.
-template <bool WATCHED>
+// Parts of registers are numbered 1 to 3, as in their names.
+template <Form FORM>
 class Command {
+    static constexpr bool WATCHED = FORM == Form::WATCHED;
+
   public:
     Command(CPUState* cpu, uint32_t word)
         : cpu_(cpu),
@@ -116,10 +125,10 @@ class Command {
 
     bool run() {
         switch (word_ & 0x3F) {
-            case 0x01:  // RTPS
+            case RTPS:
                 project(0, true);
                 break;
-            case 0x06:  // NCLIP
+            case NCLIP:
                 clip();
                 break;
             case 0x0C:  // OP
@@ -174,7 +183,7 @@ class Command {
             case 0x2E:  // AVSZ4
                 average_depth(ZSF4, SZ0);
                 break;
-            case 0x30:  // RTPT
+            case RTPT:
                 project(0, false);
                 project(1, false);
                 project(2, true);
@@ -196,6 +205,10 @@ class Command {
         data_[IRGB] = data_[ORGB] = gte_packed_colour(data_);
         return true;
     }
+
+    // Of the noted form.
+    GteSqueeze squeeze;
+    bool tells_vertices = false;
 
   private:
     // --- Registers ------------------------------------------------------------------------------
@@ -318,6 +331,11 @@ class Command {
         const int64_t quotient = distance_by_depth(distance, screen_depth);
         int64_t x = ir1 * quotient + int32_t(control[OFX]);
         int64_t y = ir2 * quotient + int32_t(control[OFY]);
+        if constexpr (FORM == Form::NOTED) {
+            if (squeeze.numerator != squeeze.denominator) {
+                x = int32_t(control[OFX]) + gte_squeezed(ir1 * quotient, squeeze);
+            }
+        }
         if constexpr (WATCHED) {
             watched.ir1 = ir1;
             watched.ir2 = ir2;
@@ -339,6 +357,20 @@ class Command {
         if constexpr (WATCHED) {
             watched.point = data[SXY2];
             gte_projection_end(&watched);
+        }
+        if constexpr (FORM == Form::NOTED) {
+            if (tells_vertices) {
+                const PgxpSums sums = {{sum1, sum2, sum3},
+                                       shift_,
+                                       ir1,
+                                       ir2,
+                                       screen_depth,
+                                       distance,
+                                       int32_t(control[OFX]),
+                                       int32_t(control[OFY]),
+                                       {squeeze.numerator, squeeze.denominator}};
+                gte_note_vertex(&sums, x, y, data[SXY2]);
+            }
         }
 
         if (last) {
@@ -582,10 +614,9 @@ uint32_t gte_packed_colour(const uint32_t* data) {
     const uint32_t code = command & 0x3F;
     uint32_t own[8];
     std::copy_n(cpu->gte_ctrl, 8, own);
-    const bool lent = (code == 0x01 || code == 0x30) && g_psx_projection_command &&
+    const bool lent = (code == RTPS || code == RTPT) && g_psx_projection_command &&
                       g_psx_projection_command(cpu, command);
-    gte_watched_command_begin(cpu, command);
-    const bool known = Command<true>(cpu, command).run();
+    const bool known = Command<Form::WATCHED>(cpu, command).run();
     gte_watched_command_end(cpu, command);
     if (g_gte_watches & GTE_WATCH_CAPTURE) {
         gte_record_origins(cpu, command);
@@ -596,14 +627,38 @@ uint32_t gte_packed_colour(const uint32_t* data) {
     return known;
 }
 
-bool gte_run_command(CPUState* cpu, uint32_t command) {
-    if (!g_gte_watches) [[likely]] {
-        return Command<false>(cpu, command).run();
+static bool run_noted(CPUState* cpu, uint32_t command) {
+    constexpr uint32_t VERTICES = GTE_WATCH_PRECISION | GTE_WATCH_CORRECTION | GTE_WATCH_POINTS;
+    const uint32_t watches = g_gte_watches;
+    bool known;
+    if (watches & (VERTICES | GTE_WATCH_SQUEEZE)) {
+        Command<Form::NOTED> noted(cpu, command);
+        noted.tells_vertices = (watches & VERTICES) != 0;
+        if (watches & GTE_WATCH_SQUEEZE) {
+            noted.squeeze = gte_squeeze_now();
+        }
+        known = noted.run();
+    } else {
+        known = Command<Form::PLAIN>(cpu, command).run();
     }
-    if (g_gte_watches != GTE_WATCH_CAPTURE) {
+    if (watches & GTE_WATCH_CAPTURE) {
+        gte_record_origins(cpu, command);
+    }
+    return known;
+}
+
+bool gte_run_command(CPUState* cpu, uint32_t command) {
+    const uint32_t code = command & 0x3F, watches = g_gte_watches;
+    if (!watches) [[likely]] {
+        return Command<Form::PLAIN>(cpu, command).run();
+    }
+    const bool projects = code == RTPS || code == RTPT;
+    if (projects && watches & GTE_WATCH_WIDESCREEN && !g_gte_replaying) {
+        psx_ws_note_gte_project(code == RTPT ? 3 : 1);
+    }
+    if (watches & ~(GTE_NOTES | GTE_WATCH_CULLING) ||
+        (code == NCLIP && watches & GTE_WATCH_CULLING)) {
         return run_watched(cpu, command);
     }
-    const bool known = Command<false>(cpu, command).run();  // the registers tell the rest
-    gte_record_origins(cpu, command);
-    return known;
+    return projects ? run_noted(cpu, command) : Command<Form::PLAIN>(cpu, command).run();
 }

@@ -8,6 +8,7 @@
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
 #include "core/cpu/table_undo.h"
+#include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
 #include "gpu/projection_switches.h"
@@ -21,13 +22,15 @@ namespace {
 // Every place on the screen remembers which vertex was cut to it last. Two that differ within a
 // frame leave it unclear which one is meant. The GPU draws what was projected a few frames before.
 struct Place {
-    int32_t x, y;  // 16.16
-    uint32_t generation;
+    uint16_t x, y;   // behind the point's whole numbers, in 1/65536
     uint16_t depth;  // 0: not known
-    bool several;
+    uint16_t stamp;  // twice the generation; odd: several were here
+
+    uint32_t generation() const { return stamp >> 1; }
+    bool several() const { return stamp & 1; }
 };
 constexpr int FARTHEST = 1024;
-constexpr uint32_t FRAMES_KEPT = 4;
+constexpr uint32_t FRAMES_KEPT = 4, LAST_GENERATION = 0x7FFF;
 constexpr size_t PLACES = size_t(2 * FARTHEST) * (2 * FARTHEST);
 
 struct Correction {
@@ -36,14 +39,24 @@ struct Correction {
     Place* places = nullptr;                // pages that nobody writes to take no memory
     uint32_t generation = 2 * FRAMES_KEPT;  // a new one with every frame
     uint64_t frame = 0;
+    GteCorrectionStats stats = {};
 } correction;
 TableUndo<Place> places_undo;
 
-Place* place_of(int x, int y) {
-    const bool inside = x >= -FARTHEST && x < FARTHEST && y >= -FARTHEST && y < FARTHEST;
-    return inside && correction.places
-               ? &correction.places[(y + FARTHEST) * 2 * FARTHEST + x + FARTHEST]
-               : nullptr;
+inline Place* place_of(int x, int y) {
+    constexpr uint32_t SIDE = 2 * FARTHEST;
+    const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
+    return column < SIDE && row < SIDE ? &correction.places[row * SIDE + column] : nullptr;
+}
+
+void begin_generation(uint32_t steps) {
+    correction.generation += steps;
+    if (correction.generation > LAST_GENERATION) {  // old places could seem new again
+        correction.generation = 2 * FRAMES_KEPT;
+        if (correction.places) {
+            madvise(correction.places, PLACES * sizeof(Place), MADV_DONTNEED);
+        }
+    }
 }
 
 // What a culling test would have found on a screen without edges. The console cuts corners off
@@ -51,6 +64,7 @@ Place* place_of(int x, int y) {
 struct ExactClip {
     int32_t mac0 = 0;
     int sign = 0;
+    bool known = false;
     bool cut_off = false;         // and every corner is otherwise where the console has it
     bool thin_but_whole = false;  // the console finds 0, though nothing was cut off
 };
@@ -96,6 +110,7 @@ void gte_replay_side_effects_end(void) {
 
 void gte_geometry_correction_set(int on) {
     correction.enabled = on != 0;
+    correction.stats = {};
     gte_precision_timeline_invalidate();
     gpu_pgxp_rederive_enable();
 }
@@ -104,46 +119,82 @@ int gte_geometry_correction_enabled() {
     return correction.enabled;
 }
 
+void gte_follow_culling() {
+    gte_watch(GTE_WATCH_CULLING,
+              (correction.enabled && pgxp_culling()) || gpu_ws_wants_precise_nclip());
+}
+
 void gte_record_places(int on) {
     correction.recording = on && make_places();
     gte_watch(GTE_WATCH_CORRECTION, correction.recording);
 }
 
-void gte_record_place(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t depth) {
-    const int x = int16_t(point), y = int16_t(point >> 16);
+GteCorrectionStats gte_geometry_correction_stats() {
+    return correction.stats;
+}
+
+static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t depth) {
     constexpr int CUT = FARTHEST - 1;  // points beyond end there
-    Place* place = correction.recording && x > -CUT && x < CUT && y > -CUT && y < CUT
-                       ? place_of(x, y)
-                       : nullptr;
-    if (!place) {
+    const int x = int16_t(point), y = int16_t(point >> 16);
+    if (!correction.recording || uint32_t(x + CUT - 1) > 2 * (CUT - 1) ||
+        uint32_t(y + CUT - 1) > 2 * (CUT - 1) || at[0] >> 16 != x || at[1] >> 16 != y) {
         return;
     }
     if (correction.frame != s_frame_count) {
         correction.frame = s_frame_count;
-        correction.generation++;
+        begin_generation(1);
     }
+    Place* place = place_of(x, y);
     places_undo.keep(place);
-    if (place->generation != correction.generation) {
-        *place = {x_q16, y_q16, correction.generation, uint16_t(depth), false};
+    const uint32_t generation = correction.generation;
+    if (place->generation() != generation) {
+        *place = {uint16_t(at[0]), uint16_t(at[1]), uint16_t(depth), uint16_t(generation << 1)};
         return;
     }
-    place->several |= place->x != x_q16 || place->y != y_q16;
+    if (place->x != uint16_t(at[0]) || place->y != uint16_t(at[1])) {
+        place->stamp |= 1;
+    }
     if (place->depth != depth) {
         place->depth = 0;
     }
 }
 
-int gte_geometry_correction_lookup(uint32_t point, int32_t* x_q16, int32_t* y_q16,
-                                   uint16_t* depth) {
-    const Place* place =
-        correction.recording ? place_of(int16_t(point), int16_t(point >> 16)) : nullptr;
-    if (!place || correction.generation - place->generation > FRAMES_KEPT || place->several) {
-        return 0;
+enum class PlaceKnown { NOBODY, STALE, SEVERAL, YES };
+
+static inline PlaceKnown find_place(uint32_t point, int32_t* x_q16, int32_t* y_q16,
+                                    uint16_t* depth) {
+    const int x = int16_t(point), y = int16_t(point >> 16);
+    const Place* place = correction.recording ? place_of(x, y) : nullptr;
+    if (!place) {
+        return PlaceKnown::NOBODY;
     }
-    *x_q16 = place->x;
-    *y_q16 = place->y;
+    if (correction.generation - place->generation() > FRAMES_KEPT) {
+        return PlaceKnown::STALE;
+    }
+    if (place->several()) {
+        return PlaceKnown::SEVERAL;
+    }
+    *x_q16 = x * 65536 + place->x;
+    *y_q16 = y * 65536 + place->y;
     *depth = place->depth;
-    return 1;
+    return PlaceKnown::YES;
+}
+
+int gte_geometry_correction_lookup(uint32_t point, int32_t* x, int32_t* y, uint16_t* depth) {
+    const PlaceKnown known = find_place(point, x, y, depth);
+    GteCorrectionStats& stats = correction.stats;
+    stats.lookups += known != PlaceKnown::NOBODY;
+    if (known == PlaceKnown::YES) {
+        stats.hits++;
+        return 1;
+    }
+    stats.stale += known == PlaceKnown::STALE;
+    stats.conflicts += known == PlaceKnown::SEVERAL;
+    return 0;
+}
+
+int gte_geometry_correction_probe(uint32_t point, int32_t* x, int32_t* y, uint16_t* depth) {
+    return find_place(point, x, y, depth) == PlaceKnown::YES;
 }
 
 void gte_precision_tracking_set(int on) {
@@ -151,7 +202,7 @@ void gte_precision_tracking_set(int on) {
 }
 
 void gte_precision_timeline_invalidate(void) {
-    correction.generation += FRAMES_KEPT + 1;
+    begin_generation(FRAMES_KEPT + 1);
     newest_clip = clip_before = {};
 }
 
@@ -159,7 +210,7 @@ void gte_precision_checkpoint_begin() {
     make_places();  // the pass may switch recording on
     before_pass = {correction, newest_clip, clip_before};
     places_undo.begin(correction.places, correction.places ? PLACES : 0);
-    correction.generation++;  // its vertices are none of the frame's
+    begin_generation(1);  // its vertices are none of the frame's
     pgxp_pass_begin();
 }
 
@@ -170,7 +221,7 @@ void gte_precision_checkpoint_rollback() {
     clip_before = before_pass.clip_before;
     gte_watch(GTE_WATCH_CORRECTION, correction.recording);
     if (!complete) {
-        correction.generation += FRAMES_KEPT + 1;
+        begin_generation(FRAMES_KEPT + 1);
     }
     pgxp_pass_roll_back();
 }
@@ -180,12 +231,92 @@ int gte_precision_load_word(uint32_t address, uint32_t word, int32_t* x_q16, int
     return pgxp_load_precise_word(address, word, x_q16, y_q16, z);
 }
 
-void gte_watched_command_begin(CPUState*, uint32_t command) {
-    const uint32_t code = command & 0x3F;
-    if (!g_gte_replaying && (code == 0x01 || code == 0x30)) {
-        psx_ws_note_gte_project(code == 0x30 ? 3 : 1);
+void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point) {
+    if (g_gte_watches & GTE_WATCH_POINTS) {
+        gpu_ws_note_gte_sxy(int16_t(point), int16_t(point >> 16));
     }
+    if (g_gte_replaying) {
+        return;
+    }
+    int32_t place[2];
+    if (g_pgxp_active && pgxp_place_in_pixel(*sums, point, place)) [[likely]] {
+        pgxp.stats.ppp_produced++;
+        pgxp_push_point(place, sums->sz, point);
+    } else {
+        constexpr int64_t FARTHEST_PLACE = 0x10000000;
+        place[0] = int32_t(std::clamp(x, -FARTHEST_PLACE, FARTHEST_PLACE - 1));
+        place[1] = int32_t(std::clamp(y, -FARTHEST_PLACE, FARTHEST_PLACE - 1));
+        if (g_pgxp_active) {
+            pgxp_gte_push_projected(sums, point, place);
+        }
+    }
+    record_place(point, place, sums->sz);
 }
+
+// ---- Statistics of culling tests ----------------------------------------------------------------
+
+namespace {
+
+class ClipCounts {
+  public:
+    void add(uint32_t key, bool first, bool second) {
+        for (size_t i = 0, at = key * 0x9E3779B1 >> 24; i < SLOTS; ++i, ++at) {
+            GteClipCount& slot = slots_[at % SLOTS];
+            if (slot.key == 0 || slot.key == key) {
+                slot.key = key;
+                slot.calls++;
+                slot.counts[0] += first;
+                slot.counts[1] += second;
+                slot.last_frame = uint32_t(s_frame_count);
+                return;
+            }
+        }
+    }
+
+    int copy(GteClipCount* counts, int most) const {
+        int copied = 0;
+        for (const GteClipCount& slot : slots_) {
+            if (slot.key != 0 && copied < most) {
+                counts[copied++] = slot;
+            }
+        }
+        return copied;
+    }
+
+  private:
+    static constexpr size_t SLOTS = 256;
+    GteClipCount slots_[SLOTS] = {};
+};
+
+struct {
+    bool exact_signs = true;
+    GteClipStats stats = {};
+    ClipCounts functions, sites;
+} clips;
+
+}  // namespace
+
+void gte_nclip_exact_set_enabled(int on) {
+    clips.exact_signs = on != 0;
+}
+int gte_nclip_exact_enabled() {
+    return clips.exact_signs;
+}
+GteClipStats gte_nclip_precise_stats() {
+    return clips.stats;
+}
+int gte_nclip_func_stats(GteClipCount* counts, int most) {
+    return clips.functions.copy(counts, most);
+}
+int gte_nclip_site_stats(GteClipCount* counts, int most) {
+    return clips.sites.copy(counts, most);
+}
+void gte_nclip_stats_reset() {
+    clips.functions = {};
+    clips.sites = {};
+}
+
+// ---- Culling tests ------------------------------------------------------------------------------
 
 namespace {
 
@@ -194,11 +325,12 @@ ExactClip exact_clip(const CPUState* cpu, int32_t mac0) {
     constexpr int SXY0 = 12, SZ1 = 17, DISTANCE = 26;
     const uint32_t distance = cpu->gte_ctrl[DISTANCE] & 0xFFFF;
     int64_t x[3], y[3];
-    bool consistent = true, cut = false, on_screen = true;
+    bool consistent = true, cut = false, on_screen = true, at_edge = false;
     for (int i = 0; i < 3; ++i) {
         const uint32_t point = cpu->gte_data[SXY0 + i], depth = cpu->gte_data[SZ1 + i] & 0xFFFF;
         int32_t exact_x, exact_y;
         if (!pgxp_get_gte_sxy_checked(i, point, &exact_x, &exact_y)) {
+            clips.stats.missing++;
             return {};
         }
         x[i] = exact_x;
@@ -210,11 +342,17 @@ ExactClip exact_clip(const CPUState* cpu, int32_t mac0) {
         consistent = consistent && depth != 0 && depth >= distance / 2 && row == shown_y &&
                      std::abs(column) <= FARTHEST_EXACT && (cut_here || column == shown_x);
         cut = cut || cut_here;
+        at_edge = at_edge || shown_x == RIGHTMOST || shown_x == LEFTMOST || shown_y == RIGHTMOST ||
+                  shown_y == LEFTMOST;
         on_screen = on_screen && shown_x > LEFTMOST && shown_x < RIGHTMOST && shown_y > LEFTMOST &&
                     shown_y < RIGHTMOST && distance < 2 * depth;
     }
     const int64_t area = (x[1] - x[0]) * (y[2] - y[0]) - (x[2] - x[0]) * (y[1] - y[0]);
-    return {mac0, area < 0 ? -1 : area > 0, cut && consistent,
+    const bool disagrees = (area < 0 && mac0 >= 0) || (area > 0 && mac0 <= 0);
+    clips.stats.exact++;
+    clips.stats.disagreements += disagrees;
+    clips.functions.add(std::max(g_debug_last_store_pc, 1u), disagrees, at_edge);
+    return {mac0, area < 0 ? -1 : area > 0, true, cut && consistent,
             !cut && consistent && on_screen && mac0 == 0};
 }
 
@@ -230,9 +368,13 @@ int sign_where_cut_off(const ExactClip& clip, int32_t mac0, int* sign) {
 // console counts whole pixels.
 int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
     int64_t area;
-    if (!correction.enabled || !pgxp_culling() || g_gte_replaying ||
+    if (!correction.enabled || g_gte_replaying ||
         !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
-        (area < 0) == (mac0 < 0 && mac0 != 0)) {
+        (area > 0) - (area < 0) == (mac0 > 0) - (mac0 < 0)) {
+        return mac0;
+    }
+    pgxp_note_nclip(true, pgxp_culling() != 0);
+    if (!pgxp_culling()) {
         return mac0;
     }
     constexpr int64_t HALF = 0x80000000;
@@ -260,13 +402,24 @@ int gte_nclip_native_wide_previous_sign(int32_t mac0, int* sign) {
     return sign_where_cut_off(clip_before, mac0, sign);
 }
 
-int gte_nclip_exact_sign(int32_t mac0, uint32_t) {
-    return newest_clip.mac0 == mac0 && newest_clip.sign != 0 ? newest_clip.sign
-                                                             : (mac0 > 0) - (mac0 < 0);
+int gte_nclip_exact_sign(int32_t mac0, uint32_t site) {
+    const int plain = (mac0 > 0) - (mac0 < 0);
+    const bool known = clips.exact_signs && newest_clip.known && newest_clip.mac0 == mac0;
+    const int sign = known ? newest_clip.sign : plain;
+    if (!g_gte_replaying) {
+        clips.sites.add(site, sign != plain, !known);
+    }
+    return sign;
 }
 
-int gte_nclip_zero_positive() {
-    return newest_clip.thin_but_whole && newest_clip.sign > 0 && !g_gte_replaying;
+int gte_nclip_zero_positive(int32_t mac0, uint32_t site) {
+    if (g_gte_replaying) {
+        return 0;
+    }
+    const bool thin = mac0 == 0 && clips.exact_signs && newest_clip.thin_but_whole;
+    const bool positive = thin && newest_clip.sign > 0;
+    clips.sites.add(site, positive, !thin);
+    return positive;
 }
 
 void gte_watched_product(const PgxpMvmva* product) {

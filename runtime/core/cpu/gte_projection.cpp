@@ -48,7 +48,8 @@ struct {
 } eye;
 
 void follow_view() {
-    gte_watch(GTE_WATCH_VIEW, view.distance.changes() || view.squash.changes() ||
+    gte_watch(GTE_WATCH_SQUEEZE, view.squash.changes());
+    gte_watch(GTE_WATCH_VIEW, view.distance.changes() ||
                                   (view.dome_spreads && view.dome.changes()) || eye.turns ||
                                   eye.moves || eye.pose.projective);
 }
@@ -130,6 +131,12 @@ int gte_postfx_projection_read(GteScreenProjection* out) {
         }
     }
     return 0;
+}
+
+GteSqueeze gte_squeeze_now() {
+    return view.squash.changes() && !gpu_ws_present_native_43()
+               ? GteSqueeze{view.squash.numerator, view.squash.denominator}
+               : GteSqueeze{};
 }
 
 uint32_t gte_projection_distance(uint32_t console) {
@@ -260,26 +267,6 @@ static void remember_projection(const GteProjection* p) {
     pgxp_gte_set_projection(&projection);
 }
 
-// The same place, worked out from the sums before anything was cut, where the console could do so.
-static bool project_exactly(const GteProjection* p, int32_t* x, int32_t* y, int* kind) {
-    const uint32_t* control = p->cpu->gte_ctrl;
-    constexpr int OFX = 24, OFY = 25;
-    const PgxpSums sums = {{p->sums[0], p->sums[1], p->sums[2]},
-                           p->shift,
-                           p->ir1,
-                           p->ir2,
-                           p->depth,
-                           p->distance,
-                           int32_t(control[OFX]),
-                           int32_t(control[OFY]),
-                           {p->spread[0], p->spread[1]}};
-    double exact_x, exact_y;
-    *kind = pgxp_project_precise(&sums, &exact_x, &exact_y);
-    *x = int32_t(exact_x);
-    *y = int32_t(exact_y);
-    return *kind == 2 || (*kind == 1 && pgxp_ppp_accept(*x, *y, p->point));
-}
-
 // The console tells the two sides of a triangle apart by its corners on the screen, which are cut
 // off at the edges. In space nothing is.
 int32_t gte_clip_for_eye(const CPUState* cpu, int32_t mac0) {
@@ -303,27 +290,19 @@ int32_t gte_clip_for_eye(const CPUState* cpu, int32_t mac0) {
 }
 
 void gte_projection_end(const GteProjection* p) {
-    gpu_ws_note_gte_sxy(int16_t(p->point), int16_t(p->point >> 16));
-    if (g_gte_replaying) {
-        return;
+    constexpr int OFX = 24, OFY = 25;
+    const uint32_t* control = p->cpu->gte_ctrl;
+    const PgxpSums sums = {{p->sums[0], p->sums[1], p->sums[2]},
+                           p->projective ? 0 : p->shift,  // 0: x and y are exact already
+                           p->ir1,
+                           p->ir2,
+                           p->depth,
+                           p->distance,
+                           int32_t(control[OFX]),
+                           int32_t(control[OFY]),
+                           {p->spread[0], p->spread[1]}};
+    gte_note_vertex(&sums, p->x, p->y, p->point);
+    if (p->projective && g_pgxp_active && !g_gte_replaying) {
+        remember_projection(p);
     }
-    constexpr int64_t limit = 0x10000000;
-    int32_t x = int32_t(std::clamp(p->x, -limit, limit - 1));
-    int32_t y = int32_t(std::clamp(p->y, -limit, limit - 1));
-    if (g_pgxp_active) {
-        int kind = 0;
-        int32_t exact_x, exact_y;
-        if (!p->projective && project_exactly(p, &exact_x, &exact_y, &kind)) {
-            x = exact_x;
-            y = exact_y;
-        }
-        pgxp_gte_push_sxy(x, y, p->depth, p->point);
-        if (kind == 2) {
-            pgxp_gte_mark_unclamped(float(p->sums[2] >> 12));
-        }
-        if (p->projective) {
-            remember_projection(p);
-        }
-    }
-    gte_record_place(p->point, x, y, p->depth);
 }

@@ -1,6 +1,8 @@
-// The GTE's commands have two forms. The plain one computes what the console does and nothing else.
-// The watched one calls the hooks below, where enhancements change a projection or take notes of
-// it. It runs while anybody asks for it: one test for each command. Emulation thread only.
+// The GTE's commands have three forms. The plain one computes what the console does and nothing
+// else. The noted one does the same, squeezes the picture where the display is wider, and tells
+// where each vertex went. The watched one calls the hooks below, where enhancements change a
+// projection from its first step on. Whoever asks decides which one runs: one test for each
+// command. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -13,14 +15,20 @@ PSX_C_BEGIN
 
 // Who asks. Each sets its bit when it is switched on and clears it when it is switched off.
 enum {
-    GTE_WATCH_PRECISION = 1 << 0,     // exact values beside registers (core/cpu/pgxp.h)
-    GTE_WATCH_CORRECTION = 1 << 1,    // exact positions by screen point (core/cpu/gte_precision.h)
-    GTE_WATCH_CAPTURE = 1 << 2,       // where projected vertices come from
-    GTE_WATCH_CULLING = 1 << 3,       // exact signs of culling tests
-    GTE_WATCH_VIEW = 1 << 4,          // another view or shape (core/cpu/gte_projection.h)
-    GTE_WATCH_POST_EFFECTS = 1 << 5,  // they follow the projection
-    GTE_WATCH_WIDESCREEN = 1 << 6,    // enhance/widescreen.h counts what is projected
-    GTE_WATCH_REPLAY = 1 << 7         // enhance/projection.h captures or replays projections
+    // Notes are enough:
+    GTE_WATCH_PRECISION = 1 << 0,   // exact values beside registers (core/cpu/pgxp.h)
+    GTE_WATCH_CORRECTION = 1 << 1,  // exact positions by screen point (core/cpu/gte_precision.h)
+    GTE_WATCH_CAPTURE = 1 << 2,     // where projected vertices come from (core/cpu/gte_origins.h)
+    GTE_WATCH_WIDESCREEN = 1 << 3,  // enhance/widescreen.h counts what is projected
+    GTE_WATCH_SQUEEZE = 1 << 4,     // a wider display (core/cpu/gte_projection.h)
+    GTE_WATCH_POINTS = 1 << 5,      // mods ask which points were projected (enhance/wide_tags.h)
+    GTE_NOTES = (1 << 6) - 1,
+
+    GTE_WATCH_CULLING = 1 << 6,       // exact signs of culling tests; these alone are watched
+    GTE_WATCH_REGISTERS = 1 << 7,     // exact values stand beside what commands overwrite
+    GTE_WATCH_VIEW = 1 << 8,          // another view or shape (core/cpu/gte_projection.h)
+    GTE_WATCH_POST_EFFECTS = 1 << 9,  // they follow the projection
+    GTE_WATCH_REPLAY = 1 << 10        // enhance/projection.h captures or replays projections
 };
 extern uint32_t g_gte_watches;
 void gte_watch(uint32_t watch, int on);
@@ -52,6 +60,19 @@ struct GteProjection {
     uint32_t point;  // SXY2, saturated
 };
 
+// How much of x is left on a wider display.
+struct GteSqueeze {
+    int32_t numerator = 1, denominator = 1;
+};
+GteSqueeze gte_squeeze_now();
+inline int64_t gte_squeezed(int64_t x, const GteSqueeze& by) {
+    // As an integer division would have it: the product and the quotient fit a double's 53 bits.
+    return int64_t(double(x * by.numerator) / by.denominator);
+}
+
+// After a vertex of the noted form. `x` and `y` are the console's own place, in 16.16.
+void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point);
+
 // The instruction that called the game's function that runs the command, as a physical address.
 inline uint32_t gte_call_site(const CPUState* cpu) {
     return (cpu->gpr[GPR_RA] - 8) & 0x1FFFFFFF;
@@ -65,8 +86,6 @@ void gte_projection_end(const GteProjection* p);
 int32_t gte_clip_for_eye(const CPUState* cpu, int32_t mac0);
 
 // And in core/cpu/gte_precision.cpp:
-void gte_record_place(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t depth);
-void gte_watched_command_begin(CPUState* cpu, uint32_t command);
 int32_t gte_watched_clip(CPUState* cpu, int32_t mac0);  // MAC0 after NCLIP; the points are in SXY
 void gte_watched_product(const PgxpMvmva* product);     // after MVMVA
 void gte_watched_command_end(CPUState* cpu, uint32_t command);

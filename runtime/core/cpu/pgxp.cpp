@@ -16,14 +16,13 @@
 
 int g_pgxp_active = 0;
 PgxpState pgxp;
+PgxpValue* pgxp_memory;
+bool pgxp_pieces_in_use[(PGXP_MEMORY_VALUES >> PGXP_PIECE_SHIFT) + 1];
 TableUndo<PgxpValue> pgxp_undo;
 
 namespace {
 
-// One for each word of RAM, then of both arenas that mods have, then of the scratchpad.
-constexpr size_t RAM_WORDS = 0x200000, MEMORY_VALUES = 0x440100;
-constexpr size_t PACKET_ARENA = RAM_WORDS, CODE_ARENA = 0x400000, SCRATCHPAD = 0x440000;
-PgxpValue* memory_values;  // made when first needed; pages that nobody writes to take no memory
+constexpr size_t PACKET_ARENA = 0x200000, CODE_ARENA = 0x400000, SCRATCHPAD = 0x440000;
 
 PgxpState state_before_pass;
 
@@ -31,18 +30,21 @@ struct {
     int requested, cpu_mode, culling;
 } mod_request;
 
-bool make_memory_values() {
-    if (!memory_values) {
-        void* pages = mmap(nullptr, MEMORY_VALUES * sizeof(PgxpValue), PROT_READ | PROT_WRITE,
+bool make_memory() {
+    if (!pgxp_memory) {
+        void* pages = mmap(nullptr, PGXP_MEMORY_VALUES * sizeof(PgxpValue), PROT_READ | PROT_WRITE,
                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        memory_values = pages == MAP_FAILED ? nullptr : static_cast<PgxpValue*>(pages);
+        pgxp_memory = pages == MAP_FAILED ? nullptr : static_cast<PgxpValue*>(pages);
     }
-    return memory_values != nullptr;
+    return pgxp_memory != nullptr;
 }
 
 void follow_switches() {
     g_pgxp_active = pgxp.enabled && pgxp.suppressed == 0;
     gte_watch(GTE_WATCH_PRECISION, g_pgxp_active);
+    if (!pgxp.enabled) {
+        gte_watch(GTE_WATCH_REGISTERS, 0);
+    }
 }
 
 // Set is on, unless the text is empty or begins with 0.
@@ -55,24 +57,15 @@ std::optional<bool> forced(const char* name) {
 
 // --- Values ---
 
-PgxpValue* pgxp_slot(uint32_t address) {
+size_t pgxp_index_elsewhere(uint32_t address) {
     const uint32_t physical = address & 0x1FFFFFFF;
-    if (!memory_values) {
-        return nullptr;
-    }
-    if ((address & 0x1FFFFC00) == 0x1F800000) {
-        return &memory_values[SCRATCHPAD | (address >> 2 & 0xFF)];
-    }
-    if (physical < PSX_RAM_CAPACITY) {
-        return &memory_values[(physical & g_psx_ram_mask) >> 2];
+    if ((physical & ~0x3FFu) == 0x1F800000) {
+        return SCRATCHPAD | (address >> 2 & 0xFF);
     }
     if (physical < 2 * PSX_RAM_CAPACITY) {
-        return &memory_values[PACKET_ARENA | (physical - PSX_RAM_CAPACITY) >> 2];
+        return PACKET_ARENA | (physical - PSX_RAM_CAPACITY) >> 2;
     }
-    if (physical >> 20 == 0x1F0) {
-        return &memory_values[CODE_ARENA | (physical & 0xFFFFF) >> 2];
-    }
-    return nullptr;
+    return physical >> 20 == 0x1F0 ? CODE_ARENA | (physical & 0xFFFFF) >> 2 : PGXP_NOWHERE;
 }
 
 void pgxp_follow_word(PgxpValue& value, uint32_t word) {
@@ -91,15 +84,14 @@ void pgxp_follow_word(PgxpValue& value, uint32_t word) {
     value.value = word;
 }
 
-bool pgxp_agrees(int32_t exact, int32_t whole, bool loose, uint32_t half) {
+bool pgxp_agrees_nearby(int32_t exact, int32_t whole, bool loose, uint32_t half) {
     const int64_t distance = int64_t(exact) - int64_t(whole) * 65536;
     if (loose) {
         return distance >= -0xFFFF && distance <= 0x1FFFF;
     }
     const bool in_range =
         whole >= -1023 && whole <= 1022 && (half >> 11 & 3) == (whole < 0 ? 3u : 0u);
-    return pgxp.preserve_projection && in_range ? distance >= -0x3FFFF && distance <= 0x4FFFF
-                                                : exact >> 16 == whole;
+    return pgxp.preserve_projection && in_range && distance >= -0x3FFFF && distance <= 0x4FFFF;
 }
 
 void pgxp_invalidate_all() {
@@ -108,18 +100,17 @@ void pgxp_invalidate_all() {
         return;
     }
     if (++pgxp.generation == 0) {  // old values could seem new again
-        if (memory_values) {
-            madvise(memory_values, MEMORY_VALUES * sizeof(PgxpValue), MADV_DONTNEED);
+        if (pgxp_memory) {
+            madvise(pgxp_memory, PGXP_MEMORY_VALUES * sizeof(PgxpValue), MADV_DONTNEED);
         }
-        std::memset(pgxp.registers, 0, sizeof pgxp.registers);
-        std::memset(pgxp.gte_data, 0, sizeof pgxp.gte_data);
+        static_cast<PgxpBesideRegisters&>(pgxp) = {};
         pgxp.generation = 1;
     }
 }
 
 void pgxp_invalidate_word(uint32_t address) {
-    if (PgxpValue* slot = g_pgxp_active ? pgxp_slot_to_change(address) : nullptr) {
-        slot->generation = 0;
+    if (g_pgxp_active && pgxp_slot(address)) {
+        pgxp_slot_to_change(address)->generation = 0;
     }
 }
 
@@ -130,7 +121,7 @@ int pgxp_enabled() {
 }
 
 void pgxp_set_enabled(int on) {
-    const bool enabled = on && make_memory_values();
+    const bool enabled = on && make_memory();
     if (enabled != pgxp.enabled) {
         pgxp.enabled = enabled;
         pgxp_invalidate_all();
@@ -167,6 +158,7 @@ void pgxp_set_options(const PgxpOptions* options) {
     pgxp.preserve_projection = options->preserve_projection != 0;
     pgxp.culling = options->culling != 0;
     pgxp.tolerance = options->tolerance;
+    gte_follow_culling();
 }
 
 PgxpStats pgxp_get_stats() {
@@ -192,8 +184,8 @@ void pgxp_suppress_end() {
 
 void pgxp_pass_begin() {
     state_before_pass = pgxp;
-    if (make_memory_values()) {  // the pass may switch exact values on
-        pgxp_undo.begin(memory_values, MEMORY_VALUES);
+    if (make_memory()) {  // the pass may switch exact values on
+        pgxp_undo.begin(pgxp_memory, PGXP_MEMORY_VALUES);
     }
 }
 

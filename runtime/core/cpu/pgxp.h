@@ -52,12 +52,22 @@ typedef struct PgxpOptions {
 PgxpOptions pgxp_options(void);
 void pgxp_set_options(const PgxpOptions* options);
 
-// Since the start.
+// Since the start. Where the GPU's vertices got their places from:
 typedef struct PgxpStats {
-    uint64_t produced, stored;  // vertices from the GTE, and of these into memory
-    uint64_t lookups, by_word, by_position, plain;  // by the GPU, and how they were answered
-    uint64_t mismatches, rejected;                  // the word or the place did not fit
-    uint64_t exact_projections, refused_projections, exact_clips;
+    uint64_t lookups;
+    uint64_t dataflow_hit, fallback_hit, native;  // beside the word; by the point; whole pixels
+    uint64_t value_mismatch;                      // another word, or a half without a place
+    uint64_t trunc_reject, tolerance_reject;      // it belongs to another pixel; it is too far
+    uint64_t depth_only;                          // too far, but the depth was taken
+    uint64_t w_valid;                             // with a depth
+    uint64_t produced, swc2_stores;               // by the GTE; of these into memory
+    uint64_t ppp_produced, ppp_window_fallback;   // exact projections, and refused ones
+    uint64_t tri_precise, tri_mixed, tri_native;  // triangles: all corners, some, none
+    uint64_t rect_bypass, rect_partial;           // upright quads drawn as triangles, or not
+    uint64_t nclip_precise, nclip_disagree, nclip_corrected;
+    struct {
+        uint64_t lookups, hit, untracked, mismatch, partial, no_z;
+    } word;  // of pgxp_load_precise_word()
 } PgxpStats;
 PgxpStats pgxp_get_stats(void);
 
@@ -96,11 +106,9 @@ typedef struct PgxpMvmva {
 void pgxp_gte_reg_written(uint32_t reg, uint32_t value);
 void pgxp_gte_op_end(uint32_t command);
 void pgxp_gte_mvmva(const PgxpMvmva* command);
-void pgxp_gte_push_sxy(int32_t x_q16, int32_t y_q16, uint32_t sz, uint32_t sxy);
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg);
 
-// A projection from the sums of the matrix product, before anything is cut. 0: none; 1: exact; 2:
-// beyond what the console can count.
+// A vertex's way through the projection, before anything was cut.
 typedef struct PgxpSums {
     int64_t mac[3];  // times 4096
     int32_t shift, ir1, ir2;
@@ -108,15 +116,19 @@ typedef struct PgxpSums {
     int32_t ofx, ofy;   // 16.16
     int32_t spread[2];  // of x: numerator, denominator
 } PgxpSums;
-int pgxp_project_precise(const PgxpSums* sums, double* x, double* y);
-int pgxp_ppp_accept(int32_t x_q16, int32_t y_q16, uint32_t sxy);  // whether it is the same point
-void pgxp_gte_mark_unclamped(float depth);
+// The place that follows from them. 0: none; 1: exact; 2: beyond what the console can count.
+int pgxp_project_precise(const PgxpSums* sums, int32_t* x_q16, int32_t* y_q16);
+
+// While active: a vertex was projected to the screen point `sxy`. `place` is the console's own, in
+// 16.16, and becomes the exact one where that belongs to the same point.
+void pgxp_gte_push_projected(const PgxpSums* sums, uint32_t sxy, int32_t place[2]);
 void pgxp_gte_set_projection(const PgxpProjection* projection);
 
 // Of SXY0 to SXY2 as they hold these words. 0: not known.
 int pgxp_get_gte_sxy_checked(int number, uint32_t word, int32_t* x_q16, int32_t* y_q16);
 int pgxp_get_gte_projection(int number, uint32_t word, PgxpProjection* projection);
 int pgxp_gte_nclip_precise(const uint32_t points[3], int64_t* area);
+void pgxp_note_nclip(int disagrees, int corrected);
 
 // --- GPU ---
 
@@ -126,6 +138,9 @@ int pgxp_gte_nclip_precise(const uint32_t points[3], int64_t* area);
 // 1 the geometry-correction table, 0 the integer coordinates that were passed in.
 int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
                             int32_t* y_q16, uint16_t* z);
+int pgxp_probe_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y);  // uncounted
+void pgxp_note_triangle(int precise_vertices);
+void pgxp_note_rect_bypass(int all_precise);  // of an upright quad some corners are
 int pgxp_load_precise_word(uint32_t address, uint32_t word, int32_t* x_q16, int32_t* y_q16,
                            uint16_t* z);  // 0: no exact position with a depth
 float pgxp_get_unclamped_depth(uint32_t address, uint32_t word);  // 0: none

@@ -1,8 +1,12 @@
 // Exact values follow the instructions of interpreted code: through moves, loads, stores, and
-// operations that only change bits which no coordinate uses; in CPU mode also through sums and
-// through shifts between the halves of a word.
+// operations that only change bits which no coordinate uses. In CPU mode also through sums, shifts
+// between the halves of a word, and the GTE's matrix products; there a register that holds a single
+// number has that number's exact value beside it, too, which products and quotients keep.
+#include <cmath>
+#include <optional>
 #include <utility>
 
+#include "core/cpu/gte_watch.h"
 #include "core/cpu/mips_instruction.h"
 #include "core/cpu/pgxp_values.h"
 
@@ -39,6 +43,112 @@ bool is_usable(const PgxpValue& value, const Half& half, uint32_t word) {
     return pgxp_is_live(value) && !(value.flags & PGXP_UNCLAMPED) && value.flags & half.valid &&
            half.of(value.value) == half.of(word);
 }
+
+// ---- Numbers ------------------------------------------------------------------------------------
+
+using Exact = std::optional<double>;
+
+constexpr PgxpScalar NO_SCALAR = {};
+
+PgxpScalar scalar(const Exact& value, uint32_t word) {
+    return value ? PgxpScalar{*value, word, pgxp.generation} : NO_SCALAR;
+}
+
+bool holds(const PgxpScalar& number, uint32_t word) {
+    return number.generation == pgxp.generation && number.word == word;
+}
+
+// A coordinate that fills its register is a number, too.
+Exact number_in(const PgxpValue& value, uint32_t word) {
+    const bool is_one = word <= 0xFFFF || word == uint32_t(int16_t(word));
+    if (!pgxp_is_live(value) || value.value != word || !is_one ||
+        (value.flags & PGXP_BOTH_VALID) != PGXP_BOTH_VALID ||
+        value.y != int32_t(word & 0xFFFF0000)) {
+        return std::nullopt;
+    }
+    return value.x / 65536.0;
+}
+
+// Of a register that holds `word`; nothing when only the word itself is known.
+Exact number_of(uint32_t reg, uint32_t word) {
+    const PgxpScalar& known = pgxp.register_scalars[reg];
+    if (reg == 0 || holds(known, word)) {
+        return reg ? Exact(known.value) : std::nullopt;
+    }
+    const Exact number = number_in(pgxp.registers[reg], word);
+    return number && word - 0x8000 < 0x8000 ? *number + 65536 : number;
+}
+
+// Either is exact, and the words add up without an overflow.
+Exact sum_of_numbers(uint32_t s, uint32_t a, uint32_t t, uint32_t b, int sign, uint32_t result) {
+    const Exact first = number_of(s, a), second = number_of(t, b);
+    const int64_t whole = int64_t(int32_t(a)) + sign * int64_t(int32_t(b));
+    if ((!first && !second) || whole != int32_t(result)) {
+        return std::nullopt;
+    }
+    return first.value_or(int32_t(a)) + sign * second.value_or(int32_t(b));
+}
+
+Exact shifted_number(Instruction in, uint32_t word, uint32_t amount, uint32_t result) {
+    const Exact number = in.rt() ? number_of(in.rt(), word) : std::nullopt;
+    const uint32_t kind = in.word & 3;  // 0 left, 2 right, 3 right with the sign
+    if (!number || (kind == 2 && int32_t(word) < 0)) {
+        return std::nullopt;
+    }
+    if (kind == 0) {
+        return int64_t(int32_t(word)) << amount == int32_t(result)
+                   ? Exact(std::ldexp(*number, int(amount)))
+                   : std::nullopt;
+    }
+    return std::ldexp(*number, -int(amount));
+}
+
+Exact number_after(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
+    switch (in.word >> 26) {
+        case 0x00:
+            break;
+        case 0x08:
+        case 0x09: {  // ADDI, ADDIU
+            const Exact number = in.rs() ? number_of(in.rs(), a) : std::nullopt;
+            const int64_t whole = int64_t(int32_t(a)) + int32_t(b);
+            return number && whole == int32_t(result) ? Exact(*number + int32_t(b)) : std::nullopt;
+        }
+        default:
+            return std::nullopt;
+    }
+    switch (in.word & 0x3F) {
+        case 0x00:
+        case 0x02:
+        case 0x03:
+        case 0x04:
+        case 0x06:
+        case 0x07:
+            return shifted_number(in, a, b & 31, result);
+        case 0x10:
+        case 0x12: {
+            const PgxpScalar& from =
+                pgxp.register_scalars[(in.word & 0x3F) == 0x10 ? PGXP_HI : PGXP_LO];
+            return holds(from, result) ? Exact(from.value) : std::nullopt;
+        }
+        case 0x11:
+        case 0x13:
+            return number_of(in.rs(), result);
+        case 0x20:
+        case 0x21:
+            return sum_of_numbers(in.rs(), a, in.rt(), b, 1, result);
+        case 0x22:
+        case 0x23:
+            return sum_of_numbers(in.rs(), a, in.rt(), b, -1, result);
+        case 0x25:
+            return in.rt() == 0   ? number_of(in.rs(), result)
+                   : in.rs() == 0 ? number_of(in.rt(), result)
+                                  : std::nullopt;
+        default:
+            return std::nullopt;
+    }
+}
+
+// ---- Coordinates --------------------------------------------------------------------------------
 
 struct Operand {
     const PgxpValue& value;
@@ -203,6 +313,8 @@ PgxpValue immediate(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
     }
 }
 
+// ---- Memory -------------------------------------------------------------------------------------
+
 // LWL, LWR, SWL and SWR that take the whole word.
 bool is_whole_word(uint32_t opcode, uint32_t address) {
     return opcode == 0x23 || opcode == 0x2B ||
@@ -210,13 +322,95 @@ bool is_whole_word(uint32_t opcode, uint32_t address) {
            ((opcode == 0x26 || opcode == 0x2E) && (address & 3) == 0);
 }
 
-constexpr int SXY2 = 14, SXYP = 15;
+// The number as a coordinate of the halfword or word that holds it. False: it is another one.
+bool place_number(const PgxpScalar& number, int32_t whole, const Half& half, PgxpValue* to) {
+    if (!(number.value - whole > -1 && number.value - whole < 2)) {
+        return false;
+    }
+    const double below = std::floor(number.value);
+    to->*half.exact = int32_t(int64_t(std::floor(number.value * 65536)));
+    to->flags |= uint16_t(half.valid | (below != whole ? half.loose : 0));
+    return true;
+}
 
-void keep_fifo(uint32_t reg) {
-    if (reg == SXYP) {
-        pgxp.gte_data[SXY2] = pgxp.gte_data[SXYP];
-    } else if (reg == SXY2) {
-        pgxp.gte_data[SXYP] = pgxp.gte_data[SXY2];
+const PgxpScalar* scalar_beside(uint32_t reg) {
+    const PgxpScalar& known = pgxp.register_scalars[reg];
+    return pgxp.cpu_mode && reg && known.generation == pgxp.generation ? &known : nullptr;
+}
+
+void store_half(Instruction in, const Half& half, uint32_t value, PgxpValue* slot) {
+    const PgxpValue& from = value_of(in.rt());
+    const PgxpScalar* number = scalar_beside(in.rt());
+    if (number && LOW.of(number->word) == value &&
+        place_number(*number, int16_t(value), half, slot)) {
+        return;
+    }
+    if (is_usable(from, LOW, value)) {
+        slot->*half.exact = from.x;
+        slot->flags |= half.valid | (from.flags & PGXP_X_LOOSE ? half.loose : 0);
+    }
+}
+
+void store_word(Instruction in, uint32_t value, PgxpValue* slot) {
+    *slot = moved(value_of(in.rt()), value);
+    const PgxpScalar* number = scalar_beside(in.rt());
+    if (number && number->word == value && int32_t(value) == int16_t(value)) {
+        PgxpValue exact = pgxp_unknown(value);
+        if (place_number(*number, int32_t(value), LOW, &exact)) {
+            exact.y = int32_t(value & 0xFFFF0000);
+            exact.flags |= PGXP_Y_VALID;
+            *slot = exact;
+        }
+    }
+}
+
+// ---- The GTE's registers ------------------------------------------------------------------------
+
+constexpr int SXY0 = 12, SXYP = 15, IR0 = 8, IR3 = 11;
+
+// Commands then have to be looked at, as they overwrite registers.
+void put_beside(PgxpValue& to, const PgxpValue& value) {
+    to = value;
+    if (value.flags) {
+        gte_watch(GTE_WATCH_REGISTERS, 1);
+    }
+}
+
+void put_data(uint32_t reg, const PgxpValue& value) {
+    if (reg >= SXY0 && reg <= SXYP) {
+        pgxp_beside_gte(reg) = value;
+    } else {
+        put_beside(pgxp.gte_data[reg], value);
+    }
+    pgxp.data_scalars[reg] = NO_SCALAR;
+}
+
+void take_from_gte(Instruction in, uint32_t value, const PgxpValue& from, const PgxpScalar& number,
+                   bool follows) {
+    if (in.rt()) {
+        pgxp.registers[in.rt()] = follows ? moved(from, value) : pgxp_unknown(value);
+        pgxp.register_scalars[in.rt()] = pgxp.cpu_mode && holds(number, value) ? number : NO_SCALAR;
+    }
+}
+
+void put_into_gte(Instruction in, uint32_t value) {
+    put_data(in.rd(), moved(value_of(in.rt()), value));
+    const PgxpScalar* number = scalar_beside(in.rt());
+    if (in.rd() >= IR0 && in.rd() <= IR3 && number && number->word == value &&
+        int32_t(value) == int16_t(value)) {
+        pgxp.data_scalars[in.rd()] = *number;
+        gte_watch(GTE_WATCH_REGISTERS, 1);
+    }
+}
+
+void put_into_control(Instruction in, uint32_t value) {
+    const PgxpScalar* number = scalar_beside(in.rt());
+    const bool follows = pgxp.cpu_mode && in.rt();
+    put_beside(pgxp.gte_control[in.rd()],
+               follows ? moved(value_of(in.rt()), value) : pgxp_unknown(value));
+    pgxp.control_scalars[in.rd()] = number && number->word == value ? *number : NO_SCALAR;
+    if (number) {
+        gte_watch(GTE_WATCH_REGISTERS, 1);
     }
 }
 
@@ -224,24 +418,48 @@ void keep_fifo(uint32_t reg) {
 
 void psx_pgxp_alu(CPUState*, uint32_t word, uint32_t result, uint32_t a, uint32_t b) {
     const Instruction in(word, 0);
-    if (word >> 26 != 0) {
-        if (in.rt()) {
-            pgxp.registers[in.rt()] = immediate(in, result, a, b);
-        }
+    const uint32_t function = word >> 26 == 0 ? word & 0x3F : 0;
+    const uint32_t to = word >> 26 != 0    ? in.rt()
+                        : function == 0x11 ? uint32_t(PGXP_HI)
+                        : function == 0x13 ? uint32_t(PGXP_LO)
+                                           : in.rd();
+    if (to == 0) {
         return;
     }
-    const uint32_t function = word & 0x3F;
-    if (function == 0x11 || function == 0x13) {  // MTHI, MTLO
-        pgxp.registers[function == 0x11 ? PGXP_HI : PGXP_LO] =
+    const Exact number = pgxp.cpu_mode ? number_after(in, result, a, b) : std::nullopt;
+    if (word >> 26 != 0) {
+        pgxp.registers[to] = immediate(in, result, a, b);
+    } else if (to == PGXP_HI || to == PGXP_LO) {
+        pgxp.registers[to] =
             pgxp.cpu_mode ? moved(value_of(in.rs()), result) : pgxp_unknown(result);
-    } else if (in.rd()) {
-        pgxp.registers[in.rd()] = special(in, result, a, b);
+    } else {
+        pgxp.registers[to] = special(in, result, a, b);
+    }
+    if (pgxp.cpu_mode) {
+        pgxp.register_scalars[to] = scalar(number, result);
     }
 }
 
-void psx_pgxp_muldiv(CPUState*, uint32_t, uint32_t hi, uint32_t lo, uint32_t, uint32_t) {
+void psx_pgxp_muldiv(CPUState*, uint32_t word, uint32_t hi, uint32_t lo, uint32_t a, uint32_t b) {
     pgxp.registers[PGXP_HI] = pgxp_unknown(hi);
     pgxp.registers[PGXP_LO] = pgxp_unknown(lo);
+    pgxp.register_scalars[PGXP_HI] = pgxp.register_scalars[PGXP_LO] = NO_SCALAR;
+    const Instruction in(word, 0);
+    const bool is_unsigned = word & 1, divides = word & 2;
+    if (!pgxp.cpu_mode || (is_unsigned && (int32_t(a) < 0 || int32_t(b) < 0))) {
+        return;
+    }
+    const Exact first = number_of(in.rs(), a), second = number_of(in.rt(), b);
+    if (!first && !second) {
+        return;
+    }
+    const double x = first.value_or(int32_t(a)), y = second.value_or(int32_t(b));
+    const bool overflows = divides && a == 0x80000000 && b == 0xFFFFFFFF;
+    if (divides && b != 0 && y != 0 && !overflows) {
+        pgxp.register_scalars[PGXP_LO] = scalar(x / y, lo);
+    } else if (!divides && int64_t(int32_t(a)) * int32_t(b) == int32_t(lo)) {
+        pgxp.register_scalars[PGXP_LO] = scalar(x * y, lo);
+    }
 }
 
 void psx_pgxp_load(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
@@ -250,13 +468,11 @@ void psx_pgxp_load(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
     if (in.rt() == 0) {
         return;
     }
+    pgxp.register_scalars[in.rt()] = NO_SCALAR;
     PgxpValue& to = pgxp.registers[in.rt()];
-    PgxpValue* slot = pgxp_slot_to_change(address);
+    const PgxpValue* slot = pgxp_slot(address);
     if (is_whole_word(opcode, address)) {
-        if (slot) {
-            pgxp_follow_word(*slot, value);
-        }
-        to = slot && pgxp_is_live(*slot) ? *slot : pgxp_unknown(value);
+        to = slot ? moved(*slot, value) : pgxp_unknown(value);
         return;
     }
     to = pgxp_unknown(value);
@@ -272,53 +488,54 @@ void psx_pgxp_load(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
 }
 
 void psx_pgxp_store(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
+    constexpr uint32_t SB = 0x28, SH = 0x29;
     const Instruction in(word, 0);
     const uint32_t opcode = word >> 26;
     PgxpValue* slot = pgxp_slot_to_change(address);
     if (!slot) {
         return;
     }
-    const PgxpValue& from = value_of(in.rt());
     if (is_whole_word(opcode, address)) {
-        *slot = moved(from, value);
+        store_word(in, value, slot);
+        pgxp_record_store(0x2B, in.rt(), address, value, value_of(in.rt()), *slot);
         return;
     }
-    if (opcode != 0x28 && opcode != 0x29) {
+    if (opcode != SB && opcode != SH) {
         slot->generation = 0;
         return;
     }
     const Half& half = address & 2 ? HIGH : LOW;
     if (!pgxp_is_live(*slot)) {
-        if (opcode == 0x28) {
+        if (opcode == SB) {
             return;
         }
         *slot = pgxp_unknown(0);
     }
-    const uint32_t mask = opcode == 0x28 ? 0xFF : 0xFFFF;
+    const uint32_t mask = opcode == SB ? 0xFF : 0xFFFF;
     const uint32_t shift = address % 4 * 8;
     slot->value = (slot->value & ~(mask << shift)) | (value & mask) << shift;
     slot->flags = uint16_t(slot->flags & ~(half.valid | half.loose | PGXP_Z_VALID |
                                            PGXP_HAS_PROJECTION | PGXP_UNCLAMPED));
     slot->z = 0;
-    if (opcode == 0x29 && is_usable(from, LOW, value)) {
-        slot->*half.exact = from.x;
-        slot->flags |= half.valid | (from.flags & PGXP_X_LOOSE ? half.loose : 0);
+    if (opcode == SH) {
+        store_half(in, half, value & 0xFFFF, slot);
+        pgxp_record_store(SH, in.rt(), address, value & 0xFFFF, value_of(in.rt()), *slot);
     }
 }
 
 void psx_pgxp_cop2(CPUState*, uint32_t word, uint32_t value, uint32_t address) {
     const Instruction in(word, 0);
     switch (word >> 26) {
-        case 0x32:  // LWC2
-            if (PgxpValue* slot = pgxp_slot_to_change(address)) {
-                pgxp_follow_word(*slot, value);
-                pgxp.gte_data[in.rt()] = pgxp_is_live(*slot) ? *slot : pgxp_unknown(value);
-                keep_fifo(in.rt());
-            }
+        case 0x32: {  // LWC2
+            const PgxpValue* slot = pgxp_slot(address);
+            put_data(in.rt(), slot ? moved(*slot, value) : pgxp_unknown(value));
             return;
+        }
         case 0x3A:  // SWC2
             if (PgxpValue* slot = pgxp_slot_to_change(address)) {
-                *slot = moved(pgxp.gte_data[in.rt()], value);
+                const PgxpValue& from = pgxp_beside_gte(in.rt());
+                *slot = moved(from, value);
+                pgxp_record_store(0x3A, in.rt(), address, value, from, *slot);
             }
             return;
         default:
@@ -326,15 +543,17 @@ void psx_pgxp_cop2(CPUState*, uint32_t word, uint32_t value, uint32_t address) {
     }
     switch (in.rs()) {
         case 0:  // MFC2
+            take_from_gte(in, value, pgxp_beside_gte(in.rd()), pgxp.data_scalars[in.rd()], true);
+            return;
         case 2:  // CFC2
-            if (in.rt()) {
-                pgxp.registers[in.rt()] =
-                    in.rs() == 0 ? moved(pgxp.gte_data[in.rd()], value) : pgxp_unknown(value);
-            }
+            take_from_gte(in, value, pgxp.gte_control[in.rd()], pgxp.control_scalars[in.rd()],
+                          pgxp.cpu_mode);
             return;
         case 4:  // MTC2
-            pgxp.gte_data[in.rd()] = moved(value_of(in.rt()), value);
-            keep_fifo(in.rd());
+            put_into_gte(in, value);
+            return;
+        case 6:  // CTC2
+            put_into_control(in, value);
             return;
         default:
             return;
@@ -342,24 +561,115 @@ void psx_pgxp_cop2(CPUState*, uint32_t word, uint32_t value, uint32_t address) {
 }
 
 void pgxp_gte_reg_written(uint32_t reg, uint32_t value) {
-    if (pgxp.suppressed || reg >= 32) {
-        return;
+    if (!pgxp.suppressed && reg < 32) {
+        (reg == SXYP ? pgxp_next_point() : pgxp_beside_gte(reg)) = pgxp_unknown(value);
     }
-    PgxpValue* data = pgxp.gte_data;
-    if (reg == SXYP) {
-        data[12] = data[13];
-        data[13] = data[SXY2];
-    }
-    data[reg] = pgxp_unknown(value);
-    keep_fifo(reg);
 }
 
-// Products and sums of the GTE have no exact value of their own.
-void pgxp_gte_op_end(uint32_t) {}
+void pgxp_gte_op_end(uint32_t command) {
+    constexpr uint32_t NCLIP = 0x06, MVMVA = 0x12, AVSZ3 = 0x2D, AVSZ4 = 0x2E;
+    constexpr int MAC0 = 24;
+    pgxp.data_scalars[MAC0] = NO_SCALAR;
+    if (command != NCLIP && command != MVMVA && command != AVSZ3 && command != AVSZ4) {
+        for (int i = 0; i <= 3; ++i) {
+            pgxp.data_scalars[IR0 + i] = pgxp.data_scalars[MAC0 + i] = NO_SCALAR;
+        }
+    }
+}
+
+// ---- Matrix products ----------------------------------------------------------------------------
+
+namespace {
+
+// A 16-bit number in one half of a register.
+Exact number_in_half(const PgxpValue& value, const Half& half, int16_t whole) {
+    const bool fits =
+        pgxp_is_live(value) && value.flags & half.valid && int16_t(half.of(value.value)) == whole &&
+        pgxp_agrees(value.*half.exact, whole, (value.flags & half.loose) != 0, uint16_t(whole));
+    return fits ? Exact(value.*half.exact / 65536.0) : std::nullopt;
+}
+
+// What a product is made of, where that is known more exactly than the registers tell.
+struct ExactProduct {
+    double elements[9], components[3], translation[3];  // the last times 4096
+    bool precise = false;
+
+    explicit ExactProduct(const PgxpMvmva& command) {
+        static constexpr int MATRICES[3] = {0, 8, 16}, TRANSLATIONS[2] = {5, 13};
+        for (int i = 0; i < 9; ++i) {
+            const PgxpValue& pair = pgxp.gte_control[MATRICES[command.matrix] + i / 2];
+            take(elements[i], number_in_half(pair, i % 2 ? HIGH : LOW, command.elements[i]),
+                 command.elements[i]);
+        }
+        for (int i = 0; i < 3; ++i) {
+            take(components[i], component(command, i), command.components[i]);
+            Exact term;
+            if (command.translation < 2) {
+                const int reg = TRANSLATIONS[command.translation] + i;
+                const uint32_t word = uint32_t(command.translation_terms[i] / 4096);
+                term = holds(pgxp.control_scalars[reg], word)
+                           ? Exact(pgxp.control_scalars[reg].value)
+                           : number_in(pgxp.gte_control[reg], word);
+            }
+            take(translation[i], term ? Exact(*term * 4096) : term,
+                 double(command.translation_terms[i]));
+        }
+    }
+
+    double row(int i) const {
+        return translation[i] + elements[3 * i] * components[0] +
+               elements[3 * i + 1] * components[1] + elements[3 * i + 2] * components[2];
+    }
+
+  private:
+    void take(double& to, const Exact& exact, double whole) {
+        to = exact.value_or(whole);
+        precise |= exact.has_value();
+    }
+
+    static Exact component(const PgxpMvmva& command, int i) {
+        const int16_t whole = command.components[i];
+        if (command.vector < 3) {
+            const PgxpValue& pair = pgxp.gte_data[2 * command.vector + (i == 2)];
+            return number_in_half(pair, i == 1 ? HIGH : LOW, whole);
+        }
+        const PgxpScalar& number = pgxp.data_scalars[IR0 + 1 + i];
+        return holds(number, uint32_t(whole))
+                   ? Exact(number.value)
+                   : number_in(pgxp.gte_data[IR0 + 1 + i], uint32_t(whole));
+    }
+};
+
+}  // namespace
 
 void pgxp_gte_mvmva(const PgxpMvmva* command) {
+    constexpr int MAC0 = 24;
+    constexpr uint32_t MAC_OVERFLOW = 0x48000000, IR_SATURATED = 0x1000000, FAR_COLOUR = 2;
+    std::optional<ExactProduct> product;
+    if (g_pgxp_active && pgxp.cpu_mode && command->matrix < 3 &&
+        command->translation != FAR_COLOUR) {
+        product.emplace(*command);
+    }
     for (int i = 0; i < 3; ++i) {
-        pgxp.gte_data[9 + i] = pgxp_unknown(uint32_t(command->ir[i]));
-        pgxp.gte_data[25 + i] = pgxp_unknown(uint32_t(command->mac[i]));
+        pgxp.gte_data[IR0 + 1 + i] = pgxp_unknown(uint32_t(command->ir[i]));
+        pgxp.gte_data[MAC0 + 1 + i] = pgxp_unknown(uint32_t(command->mac[i]));
+        pgxp.data_scalars[IR0 + 1 + i] = pgxp.data_scalars[MAC0 + 1 + i] = NO_SCALAR;
+    }
+    if (!product || !product->precise) {
+        return;
+    }
+    for (int i = 0; i < 3; ++i) {
+        int64_t whole = command->translation_terms[i];
+        for (int column = 0; column < 3; ++column) {
+            whole += int64_t(command->elements[3 * i + column]) * command->components[column];
+        }
+        if (command->flag & MAC_OVERFLOW >> i || whole >> command->shift != command->mac[i]) {
+            continue;
+        }
+        const double exact = product->row(i) / (command->shift ? 4096 : 1);
+        pgxp.data_scalars[MAC0 + 1 + i] = scalar(exact, uint32_t(command->mac[i]));
+        if (!(command->flag & IR_SATURATED >> i) && command->ir[i] == command->mac[i]) {
+            pgxp.data_scalars[IR0 + 1 + i] = scalar(exact, uint32_t(command->ir[i]));
+        }
     }
 }

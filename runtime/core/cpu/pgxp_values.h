@@ -4,10 +4,13 @@
 // core/cpu/pgxp_*.cpp and the GTE's precision; emulation thread only.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "core/cpu/pgxp.h"
 #include "core/cpu/table_undo.h"
+#include "core/memory/memory_bus.h"
+#include "debug/hooks.h"
 
 enum PgxpFlags : uint16_t {
     PGXP_X_VALID = 0x01,
@@ -29,12 +32,28 @@ struct PgxpValue {
     PgxpProjection projection;  // `w` also holds a depth beyond 16 bits
 };
 
+// A register's exact contents, where that is one number: in CPU mode.
+struct PgxpScalar {
+    double value;
+    uint32_t word;  // what the register holds
+    uint32_t generation;
+};
+
 enum { PGXP_HI = 32, PGXP_LO = 33, PGXP_REGISTERS = 34 };
 
-struct PgxpState {
+// What stands beside the CPU's registers and the GTE's.
+struct PgxpBesideRegisters {
+    PgxpValue registers[PGXP_REGISTERS] = {}, gte_data[32] = {}, gte_control[32] = {};
+    PgxpValue points[4] = {};  // of the GTE's screen FIFO, which so needs no moving
+    uint32_t newest_point = 0;
+    PgxpScalar register_scalars[PGXP_REGISTERS] = {}, data_scalars[32] = {};
+    PgxpScalar control_scalars[32] = {};
+};
+
+struct PgxpState : PgxpBesideRegisters {
     uint32_t generation = 1;
     bool enabled = false;
-    bool cpu_mode = false;  // also through sums and shifts
+    bool cpu_mode = false;  // also through sums, products and shifts
     bool projection_tracking = false;
     bool preserve_projection = false;
     bool position_fallback = true;
@@ -42,9 +61,7 @@ struct PgxpState {
     float tolerance = 0.5f;  // pixels; negative: any distance
     int suppressed = 0;
     bool invalidation_waits = false;
-    PgxpValue registers[PGXP_REGISTERS];
-    PgxpValue gte_data[32];
-    PgxpStats stats;
+    PgxpStats stats = {};
 };
 extern PgxpState pgxp;
 
@@ -56,17 +73,64 @@ inline PgxpValue pgxp_unknown(uint32_t word) {
     return {0, 0, 0, 0, word, pgxp.generation, {}};
 }
 
-// The value beside an aligned word; null where memory has none.
-PgxpValue* pgxp_slot(uint32_t address);
+// Beside a data register of the GTE. SXYP is SXY2.
+inline PgxpValue& pgxp_beside_gte(uint32_t reg) {
+    constexpr uint32_t SXY0 = 12, SXY2 = 14, SXYP = 15;
+    return reg < SXY0 || reg > SXYP
+               ? pgxp.gte_data[reg]
+               : pgxp.points[(pgxp.newest_point + std::min(reg, SXY2) - SXY2) & 3];
+}
+
+// For the screen FIFO's next value.
+inline PgxpValue& pgxp_next_point() {
+    return pgxp.points[++pgxp.newest_point & 3];
+}
+
+// ---- Memory ----
+
+// One for each word of RAM, then of both arenas that mods have, then of the scratchpad; null until
+// it is first needed. Most memory never gets a value, and looking there costs a cache miss: so one
+// flag for each piece tells whether it has any.
+constexpr size_t PGXP_MEMORY_VALUES = 0x440100, PGXP_NOWHERE = PGXP_MEMORY_VALUES;
+constexpr int PGXP_PIECE_SHIFT = 10;  // words
+extern PgxpValue* pgxp_memory;
+extern bool pgxp_pieces_in_use[(PGXP_MEMORY_VALUES >> PGXP_PIECE_SHIFT) + 1];
+extern TableUndo<PgxpValue> pgxp_undo;
+
+size_t pgxp_index_elsewhere(uint32_t address);  // PGXP_NOWHERE where memory has no values
+inline size_t pgxp_index(uint32_t address) {
+    const uint32_t physical = address & 0x1FFFFFFF;
+    return physical < PSX_RAM_CAPACITY ? (physical & g_psx_ram_mask) >> 2
+                                       : pgxp_index_elsewhere(address);
+}
+
+// The value beside an aligned word; null where memory has none, or none was ever written nearby.
+inline const PgxpValue* pgxp_slot(uint32_t address) {
+    const size_t index = pgxp_index(address);
+    return pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] && index != PGXP_NOWHERE
+               ? &pgxp_memory[index]
+               : nullptr;
+}
 
 // The same for whoever changes it: render passes get the old one back.
-extern TableUndo<PgxpValue> pgxp_undo;
 inline PgxpValue* pgxp_slot_to_change(uint32_t address) {
-    PgxpValue* slot = pgxp_slot(address);
-    if (slot) {
-        pgxp_undo.keep(slot);
+    const size_t index = pgxp_index(address);
+    if (index == PGXP_NOWHERE || !pgxp_memory) {
+        return nullptr;
     }
-    return slot;
+    pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
+    pgxp_undo.keep(&pgxp_memory[index]);
+    return &pgxp_memory[index];
+}
+
+// For the debug server, after a store: `from` is what stood beside the register.
+void pgxp_keep_store_record(uint32_t opcode, uint32_t reg, uint32_t address, uint32_t value,
+                            const PgxpValue& from, const PgxpValue& slot);
+inline void pgxp_record_store(uint32_t opcode, uint32_t reg, uint32_t address, uint32_t value,
+                              const PgxpValue& from, const PgxpValue& slot) {
+    if (g_debug_server_running) {
+        pgxp_keep_store_record(opcode, reg, address, value, from, slot);
+    }
 }
 
 // Around a render pass: what it changes here, switches too, is as before afterwards.
@@ -76,5 +140,38 @@ void pgxp_pass_roll_back();
 // Brings a live value up to date with the word that is there now: halves that changed lose it.
 void pgxp_follow_word(PgxpValue& value, uint32_t word);
 
-// Whether an exact coordinate belongs to the whole one that the console works with.
-bool pgxp_agrees(int32_t exact, int32_t whole, bool loose, uint32_t half);
+// Whether an exact coordinate belongs to the whole one that the console works with: nearly always
+// that is its own pixel.
+bool pgxp_agrees_nearby(int32_t exact, int32_t whole, bool loose, uint32_t half);
+inline bool pgxp_agrees(int32_t exact, int32_t whole, bool loose, uint32_t half) {
+    return exact >> 16 == whole || pgxp_agrees_nearby(exact, whole, loose, half);
+}
+
+// The exact place of a vertex in 16.16, where the console could project it and it lies in the pixel
+// that it was cut to: nearly always. Everything else goes through pgxp_gte_push_projected().
+inline bool pgxp_place_in_pixel(const PgxpSums& sums, uint32_t point, int32_t place[2]) {
+    const int64_t mac1 = sums.mac[0], mac2 = sums.mac[1], depth = sums.mac[2];
+    if (sums.shift != 12 || depth >> 12 != sums.sz || sums.distance >= 2 * sums.sz ||
+        mac1 >> 12 != sums.ir1 || mac2 >> 12 != sums.ir2 || sums.spread[0] != sums.spread[1]) {
+        return false;
+    }
+    constexpr int64_t ABOVE_ZERO = int64_t(1) << 40;  // so that conversions round down
+    const double scale = double(sums.distance) * 65536 / double(depth);
+    const int64_t x = int64_t(double(mac1) * scale + double(sums.ofx + ABOVE_ZERO)) - ABOVE_ZERO;
+    const int64_t y = int64_t(double(mac2) * scale + double(sums.ofy + ABOVE_ZERO)) - ABOVE_ZERO;
+    place[0] = int32_t(x);
+    place[1] = int32_t(y);
+    return x >> 16 == int16_t(point) && y >> 16 == int16_t(point >> 16);
+}
+
+inline PgxpValue& pgxp_push_point(const int32_t place[2], uint32_t depth, uint32_t word) {
+    pgxp.stats.produced++;
+    PgxpValue& point = pgxp_next_point();
+    point.x = place[0];
+    point.y = place[1];
+    point.z = uint16_t(depth);
+    point.flags = uint16_t(PGXP_BOTH_VALID | (depth ? PGXP_Z_VALID : 0));
+    point.value = word;
+    point.generation = pgxp.generation;
+    return point;
+}

@@ -4,13 +4,14 @@
 #include <cmath>
 
 #include "core/cpu/gte_precision.h"
+#include "core/cpu/pgxp_records.h"
 #include "core/cpu/pgxp_values.h"
 
 namespace {
 
-enum { SXY0 = 12, SXY1 = 13, SXY2 = 14, SXYP = 15 };
+constexpr uint32_t SXY0 = 12, SXY2 = 14;
 
-enum class Fit { GOOD, MISMATCH, TOO_FAR };
+enum class Fit { UNKNOWN, GOOD, MISMATCH, TOO_FAR };
 
 // How far the exact coordinate lies outside of the pixel that it may be in.
 float error_of(int32_t exact, int32_t whole, bool loose) {
@@ -47,79 +48,88 @@ bool is_whole(const PgxpValue& value, uint32_t word) {
 
 // --- From the GTE ---
 
-void pgxp_gte_push_sxy(int32_t x, int32_t y, uint32_t depth, uint32_t word) {
-    if (!g_pgxp_active) {
-        return;
-    }
-    pgxp.stats.produced++;
-    PgxpValue* sxy = pgxp.gte_data;
-    sxy[SXY0] = sxy[SXY1];
-    sxy[SXY1] = sxy[SXY2];
-    sxy[SXY2] = {x,
-                 y,
-                 uint16_t(depth),
-                 uint16_t(PGXP_BOTH_VALID | (depth ? PGXP_Z_VALID : 0)),
-                 word,
-                 pgxp.generation,
-                 {}};
-    sxy[SXYP] = sxy[SXY2];
-}
-
-void pgxp_gte_mark_unclamped(float depth) {
-    PgxpValue& point = pgxp.gte_data[SXY2];
-    point.flags |= PGXP_UNCLAMPED;
-    point.projection.w = depth;
-    pgxp.gte_data[SXYP] = point;
-}
-
 void pgxp_gte_set_projection(const PgxpProjection* projection) {
     if (g_pgxp_active && pgxp.projection_tracking) {
-        PgxpValue& point = pgxp.gte_data[SXY2];
+        PgxpValue& point = pgxp_beside_gte(SXY2);
         point.projection = *projection;
         point.flags |= PGXP_HAS_PROJECTION;
-        pgxp.gte_data[SXYP] = point;
     }
 }
 
-int pgxp_project_precise(const PgxpSums* sums, double* x, double* y) {
-    constexpr int64_t ONE = 4096, LARGEST = int64_t(1) << 43, SATURATED = 0x10000000;
-    const auto [mac1, mac2, depth] = sums->mac;
-    if (sums->shift != 12 || sums->spread[1] <= 0 || depth < ONE) {
+namespace {
+
+// 16.16, rounded down.
+int32_t screen_place(double place) {
+    constexpr double FARTHEST = 0x1p28;
+    return int32_t(std::clamp(place, -FARTHEST, FARTHEST - 1) + FARTHEST) - int32_t(FARTHEST);
+}
+
+// Whether the console's registers hold these sums, but for what it had to cut off.
+bool is_beyond(const PgxpSums& sums) {
+    constexpr int64_t LARGEST = int64_t(1) << 43;
+    const auto fits = [](int64_t sum) { return sum >= -LARGEST && sum < LARGEST; };
+    const auto cut = [](int64_t sum) { return std::clamp<int64_t>(sum >> 12, -0x8000, 0x7FFF); };
+    return pgxp.preserve_projection && fits(sums.mac[0]) && fits(sums.mac[1]) &&
+           fits(sums.mac[2]) && cut(sums.mac[0]) == sums.ir1 && cut(sums.mac[1]) == sums.ir2;
+}
+
+}  // namespace
+
+namespace {
+
+// 0: nowhere; 1: exact; 2: beyond what the console can count.
+inline int project(const PgxpSums& sums, int32_t* x, int32_t* y) {
+    constexpr int64_t ONE = 4096, SATURATED = 0x10000000;
+    const auto [mac1, mac2, depth] = sums.mac;
+    const int64_t whole_depth = depth >> 12;
+    if (sums.shift != 12 || sums.spread[1] <= 0 || depth < ONE ||
+        std::min<int64_t>(whole_depth, 0xFFFF) != sums.sz ||
+        int64_t(sums.distance) >= 2 * whole_depth) {
         return 0;
     }
-    const bool exact = mac1 >> 12 == sums->ir1 && mac2 >> 12 == sums->ir2 && depth < SATURATED;
-    if (!exact) {
-        const auto fits = [](int64_t sum) { return sum >= -LARGEST && sum < LARGEST; };
-        const auto cut = [](int64_t sum) {
-            return std::clamp<int64_t>(sum >> 12, -0x8000, 0x7FFF);
-        };
-        if (!pgxp.preserve_projection || !fits(mac1) || !fits(mac2) || !fits(depth) ||
-            cut(mac1) != sums->ir1 || cut(mac2) != sums->ir2) {
-            return 0;
-        }
-    }
-    if (std::min<int64_t>(depth >> 12, 0xFFFF) != sums->sz || sums->distance >= 2 * (depth >> 12)) {
+    const bool exact = mac1 >> 12 == sums.ir1 && mac2 >> 12 == sums.ir2 && depth < SATURATED;
+    if (!exact && !is_beyond(sums)) {
         return 0;
     }
-    const auto place = [&](double offset, int64_t mac) {
-        const double at = double(sums->distance) * 65536 / double(depth) * double(mac) + offset;
-        return std::floor(std::clamp(at, -0x1p28, 0x1p28 - 1));
-    };
-    const double spread = double(sums->spread[0]) / sums->spread[1];
-    *x = place(0, int64_t(double(mac1) * spread)) + sums->ofx;
-    *y = place(sums->ofy, mac2);
+    const double scale = double(sums.distance) * 65536 / double(depth);
+    double across = double(mac1) * scale;
+    if (sums.spread[0] != sums.spread[1]) {
+        across = across * sums.spread[0] / sums.spread[1];
+    }
+    *x = screen_place(across + sums.ofx);
+    *y = screen_place(double(mac2) * scale + sums.ofy);
     return exact ? 1 : 2;
 }
 
-int pgxp_ppp_accept(int32_t x, int32_t y, uint32_t word) {
-    const bool accepted = pgxp_agrees(x, int16_t(word), false, word & 0xFFFF) &&
-                          pgxp_agrees(y, int16_t(word >> 16), false, word >> 16);
-    (accepted ? pgxp.stats.exact_projections : pgxp.stats.refused_projections)++;
-    return accepted;
+}  // namespace
+
+int pgxp_project_precise(const PgxpSums* sums, int32_t* x, int32_t* y) {
+    return project(*sums, x, y);
+}
+
+void pgxp_gte_push_projected(const PgxpSums* sums, uint32_t word, int32_t place[2]) {
+    int32_t x, y;
+    const int kind = project(*sums, &x, &y);
+    const bool same = kind == 1 && pgxp_agrees(x, int16_t(word), false, word & 0xFFFF) &&
+                      pgxp_agrees(y, int16_t(word >> 16), false, word >> 16);
+    if (same) {
+        pgxp.stats.ppp_produced++;
+        place[0] = x;
+        place[1] = y;
+    } else {
+        pgxp.stats.ppp_window_fallback += kind == 1;
+    }
+    PgxpValue& point = pgxp_push_point(place, sums->sz, word);
+    if (kind == 2) {
+        point.x = x;
+        point.y = y;
+        point.flags |= PGXP_UNCLAMPED;
+        point.projection.w = float(sums->mac[2] >> 12);
+    }
 }
 
 int pgxp_get_gte_sxy_checked(int number, uint32_t word, int32_t* x, int32_t* y) {
-    const PgxpValue& point = pgxp.gte_data[SXY0 + number];
+    const PgxpValue& point = pgxp_beside_gte(SXY0 + uint32_t(number));
     if (!is_whole(point, word)) {
         return 0;
     }
@@ -129,7 +139,7 @@ int pgxp_get_gte_sxy_checked(int number, uint32_t word, int32_t* x, int32_t* y) 
 }
 
 int pgxp_get_gte_projection(int number, uint32_t word, PgxpProjection* projection) {
-    const PgxpValue& point = pgxp.gte_data[SXY0 + number];
+    const PgxpValue& point = pgxp_beside_gte(SXY0 + uint32_t(number));
     if (!is_whole(point, word) || !(point.flags & PGXP_HAS_PROJECTION)) {
         return 0;
     }
@@ -140,7 +150,7 @@ int pgxp_get_gte_projection(int number, uint32_t word, PgxpProjection* projectio
 int pgxp_gte_nclip_precise(const uint32_t points[3], int64_t* area) {
     int64_t x[3], y[3];
     for (int i = 0; i < 3; ++i) {
-        const PgxpValue& point = pgxp.gte_data[SXY0 + i];
+        const PgxpValue& point = pgxp_beside_gte(SXY0 + uint32_t(i));
         const uint32_t word = points[i];
         if (!is_whole(point, word) || accept(point.x, point.y, int16_t(word), int16_t(word >> 16),
                                              word, point.flags) != Fit::GOOD) {
@@ -150,74 +160,146 @@ int pgxp_gte_nclip_precise(const uint32_t points[3], int64_t* area) {
         y[i] = point.y;
     }
     *area = (y[2] - y[0]) * (x[1] - x[0]) + (x[0] - x[2]) * (y[1] - y[0]);
-    pgxp.stats.exact_clips++;
+    pgxp.stats.nclip_precise++;
     return 1;
 }
 
+void pgxp_note_nclip(int disagrees, int corrected) {
+    pgxp.stats.nclip_disagree += disagrees != 0;
+    pgxp.stats.nclip_corrected += corrected != 0;
+}
+
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
+    const PgxpValue& from = pgxp_beside_gte(reg & 31);
     PgxpValue* slot = g_pgxp_active ? pgxp_slot_to_change(address) : nullptr;
-    if (slot && pgxp_is_live(pgxp.gte_data[reg & 31])) {
-        pgxp.stats.stored++;
-        *slot = pgxp.gte_data[reg & 31];
+    if (slot && pgxp_is_live(from)) {
+        pgxp.stats.swc2_stores++;
+        *slot = from;
+        pgxp_record_store(0x3A, reg & 31, address, from.value, from, *slot);
     }
 }
 
 // --- To the GPU ---
 
+namespace {
+
+// What stands beside the word itself, or null.
+inline const PgxpValue* value_beside(uint32_t address, uint32_t word, PgxpStats* stats) {
+    const PgxpValue* slot =
+        address != PGXP_NO_ADDRESS && pgxp.enabled ? pgxp_slot(address) : nullptr;
+    if (slot && is_whole(*slot, word)) {
+        return slot;
+    }
+    stats->value_mismatch += slot && pgxp_is_live(*slot) && (slot->flags & PGXP_BOTH_VALID) != 0;
+    return nullptr;
+}
+
+// A place that was found by its point lies in that point's pixel.
+inline bool is_near(int32_t x, int32_t y) {
+    const int32_t farthest = int32_t(std::min(pgxp.tolerance, 1.0f) * 65536);
+    return pgxp.tolerance < 0 || ((x & 0xFFFF) <= farthest && (y & 0xFFFF) <= farthest);
+}
+
+struct Vertex {
+    int32_t x, y;
+    uint16_t z;
+};
+
+Fit take(const PgxpValue& value, uint32_t word, int32_t x, int32_t y, Vertex* vertex) {
+    *vertex = {unwrap(value.x, x, uint16_t(word)), unwrap(value.y, y, uint16_t(word >> 16)),
+               value.flags & PGXP_Z_VALID ? value.z : uint16_t(0)};
+    return accept(vertex->x, vertex->y, x, y, word, value.flags);
+}
+
+}  // namespace
+
 int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
                             int32_t* y_q16, uint16_t* z) {
     PgxpStats& stats = pgxp.stats;
     stats.lookups++;
+    Vertex found = {};
+    Fit fit = Fit::UNKNOWN;
+    const PgxpValue* value = value_beside(address, word, &stats);
+    if (value) [[unlikely]] {
+        fit = take(*value, word, x, y, &found);
+    } else if (pgxp.position_fallback &&
+               gte_geometry_correction_lookup(word, &found.x, &found.y, &found.z)) {
+        fit = is_near(found.x, found.y) ? Fit::GOOD : Fit::TOO_FAR;
+    }
+    if (fit == Fit::GOOD) [[likely]] {
+        (value ? stats.dataflow_hit : stats.fallback_hit)++;
+        stats.w_valid += found.z != 0;
+        *x_q16 = found.x;
+        *y_q16 = found.y;
+        *z = found.z;
+        return value ? 2 : 1;
+    }
+    stats.native++;
+    stats.trunc_reject += fit == Fit::MISMATCH;
+    stats.tolerance_reject += fit == Fit::TOO_FAR;
+    stats.depth_only += fit == Fit::TOO_FAR && found.z != 0;
     *x_q16 = x * 65536;
     *y_q16 = y * 65536;
-    *z = 0;
-    int source = 0;
-    PgxpValue found = {};
-    const PgxpValue* slot =
-        address != PGXP_NO_ADDRESS && pgxp.enabled ? pgxp_slot(address) : nullptr;
-    if (slot && is_whole(*slot, word)) {
-        found = *slot;
-        found.z = found.flags & PGXP_Z_VALID ? found.z : 0;
-        source = 2;
-    } else {
-        stats.mismatches += slot && pgxp_is_live(*slot) && (slot->flags & PGXP_BOTH_VALID);
-        if (pgxp.position_fallback &&
-            gte_geometry_correction_lookup(word, &found.x, &found.y, &found.z)) {
-            source = 1;
-        }
+    *z = fit == Fit::TOO_FAR ? found.z : 0;
+    return 0;
+}
+
+int pgxp_probe_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y) {
+    PgxpStats uncounted;
+    Vertex found;
+    if (const PgxpValue* value = value_beside(address, word, &uncounted)) {
+        return take(*value, word, x, y, &found) == Fit::GOOD ? 2 : 0;
     }
-    if (source == 0) {
-        stats.plain++;
-        return 0;
-    }
-    found.x = unwrap(found.x, x, uint16_t(word));
-    found.y = unwrap(found.y, y, uint16_t(word >> 16));
-    switch (accept(found.x, found.y, x, y, word, found.flags)) {
-        case Fit::GOOD:
-            (source == 2 ? stats.by_word : stats.by_position)++;
-            *x_q16 = found.x;
-            *y_q16 = found.y;
-            *z = found.z;
-            return source;
-        case Fit::TOO_FAR:
-            *z = found.z;
-            [[fallthrough]];
-        default:
-            stats.plain++;
-            stats.rejected++;
-            return 0;
-    }
+    return pgxp.position_fallback &&
+           gte_geometry_correction_probe(word, &found.x, &found.y, &found.z) &&
+           is_near(found.x, found.y);
+}
+
+void pgxp_note_triangle(int precise_vertices) {
+    PgxpStats& stats = pgxp.stats;
+    (precise_vertices >= 3  ? stats.tri_precise
+     : precise_vertices > 0 ? stats.tri_mixed
+                            : stats.tri_native)++;
+}
+
+void pgxp_note_rect_bypass(int all_precise) {
+    (all_precise ? pgxp.stats.rect_bypass : pgxp.stats.rect_partial)++;
 }
 
 int pgxp_load_precise_word(uint32_t address, uint32_t word, int32_t* x, int32_t* y, uint16_t* z) {
-    const PgxpValue* slot = pgxp.enabled ? pgxp_slot(address) : nullptr;
-    if (!slot || !is_whole(*slot, word)) {
+    if (!pgxp.enabled) {
         return 0;
     }
-    *x = slot->x;
-    *y = slot->y;
-    *z = slot->flags & PGXP_Z_VALID ? slot->z : 0;
-    return *z != 0;
+    auto& stats = pgxp.stats.word;
+    stats.lookups++;
+    const PgxpValue* slot = pgxp_slot(address);
+    const bool live = slot && pgxp_is_live(*slot);
+    PgxpMissReason reason;
+    if (!live) {
+        reason = PGXP_UNTRACKED;
+        stats.untracked++;
+    } else if (slot->value != word) {
+        reason = PGXP_OTHER_WORD;
+        stats.mismatch++;
+    } else if ((slot->flags & PGXP_BOTH_VALID) != PGXP_BOTH_VALID) {
+        reason = PGXP_HALF_KNOWN;
+        stats.partial++;
+    } else {
+        *x = slot->x;
+        *y = slot->y;
+        *z = slot->flags & PGXP_Z_VALID ? slot->z : 0;
+        if (*z) {
+            stats.hit++;
+            return 1;
+        }
+        reason = PGXP_NO_DEPTH;
+        stats.no_z++;
+    }
+    if (g_debug_server_running) {
+        pgxp_word_misses.add(
+            {address, word, slot ? slot->value : 0, uint8_t(slot ? slot->flags : 0), live, reason});
+    }
+    return 0;
 }
 
 float pgxp_get_unclamped_depth(uint32_t address, uint32_t word) {

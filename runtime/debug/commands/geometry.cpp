@@ -2,9 +2,11 @@
 #include "core/cpu/gte.h"
 
 #include <cstdlib>
+#include <vector>
 
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp.h"
+#include "core/cpu/pgxp_records.h"
 #include "debug/commands/command.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
@@ -76,18 +78,9 @@ void handle_pgxp(const char* request, Reply& reply) {
     }
     pgxp_set_options(&options);
     add_precision(reply);
-    const PgxpStats stats = pgxp_get_stats();
     reply.add(
         {{"suppress", options.suppressed},
          {"active", g_pgxp_active},
-         {"produced", stats.produced},
-         {"stored", stats.stored},
-         {"lookups", stats.lookups},
-         {"by_word", stats.by_word},
-         {"by_position", stats.by_position},
-         {"plain", stats.plain},
-         {"mismatches", stats.mismatches},
-         {"rejected", stats.rejected},
          {"depth_buffer", 0},
          {"depth_tris", 0},
          {"depth_clears", 0},
@@ -99,48 +92,206 @@ void handle_pgxp(const char* request, Reply& reply) {
 void handle_geom_correction(const char*, Reply& reply) {
     Reply precision;
     add_precision(precision);
-    const PreciseDrawStats& drawn = precise_draw_stats;
     const PgxpStats stats = pgxp_get_stats();
+    precision.add({{"lookups", stats.lookups},
+                   {"dataflow_hit", stats.dataflow_hit},
+                   {"fallback_hit", stats.fallback_hit},
+                   {"native", stats.native},
+                   {"value_mismatch", stats.value_mismatch},
+                   {"trunc_reject", stats.trunc_reject},
+                   {"tolerance_reject", stats.tolerance_reject},
+                   {"depth_only", stats.depth_only},
+                   {"w_valid", stats.w_valid},
+                   {"produced", stats.produced},
+                   {"swc2_stores", stats.swc2_stores},
+                   {"ppp_produced", stats.ppp_produced},
+                   {"ppp_window_fallback", stats.ppp_window_fallback},
+                   {"tri_precise", stats.tri_precise},
+                   {"tri_mixed", stats.tri_mixed},
+                   {"tri_native", stats.tri_native},
+                   {"rect_bypass", stats.rect_bypass},
+                   {"rect_partial", stats.rect_partial},
+                   {"nclip_precise", stats.nclip_precise},
+                   {"nclip_disagree", stats.nclip_disagree},
+                   {"nclip_corrected", stats.nclip_corrected},
+                   {"word", object({{"lookups", stats.word.lookups},
+                                    {"hit", stats.word.hit},
+                                    {"untracked", stats.word.untracked},
+                                    {"mismatch", stats.word.mismatch},
+                                    {"partial", stats.word.partial},
+                                    {"no_z", stats.word.no_z}})}});
+    const PreciseDrawStats& drawn = precise_draw_stats;
+    const GteCorrectionStats correction = gte_geometry_correction_stats();
     reply.add(
         {{"geometry_correction", gte_geometry_correction_enabled()},
          {"texture_correction", gpu_texture_correction_enabled()},
-         {"geometry_vertex_hits", drawn.vertices},
+         {"geometry_vertex_hits", correction.hits},
          {"perspective_triangles", drawn.straightened},
          {"texcorr", object({{"attempts", drawn.straightened + drawn.no_source + drawn.no_depth},
                              {"armed", drawn.straightened},
                              {"no_correction", 0},
                              {"no_source", drawn.no_source},
                              {"no_depth", drawn.no_depth}})},
-         {"lookups", stats.lookups},
-         {"miss_unrecorded", stats.plain - stats.rejected},
-         {"miss_ambiguous", stats.rejected},
+         {"lookups", correction.lookups},
+         {"miss_unrecorded", correction.stale},
+         {"miss_ambiguous", correction.conflicts},
          {"pgxp", json(precision.as_object())}});
 }
 
-void handle_pgxp_tri_ring(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"count", 0}, {"tris", list({})}});
+// ---- What was recorded lately -------------------------------------------------------------------
+
+// The newest records that are wanted, the oldest first, with their numbers.
+template <typename Ring, typename Wanted>
+std::vector<uint64_t> find_newest(const Ring& ring, size_t most, const Wanted& wanted) {
+    std::vector<uint64_t> found;
+    for (uint64_t i = ring.total(); i > ring.oldest() && found.size() < most; --i) {
+        if (wanted(ring[i - 1])) {
+            found.push_back(i - 1);
+        }
+    }
+    std::reverse(found.begin(), found.end());
+    return found;
 }
 
-void handle_pgxp_store_ring(const char*, Reply& reply) {
-    reply.fail("pgxp store ring not allocated (engine never armed)");
+int wanted_count(const char* request, int usual, int most) {
+    return std::clamp(json_get_int(request, "count", usual), 1, most);
 }
 
-void handle_pgxp_shadow(const char*, Reply& reply) {
-    reply.add({{"slots", list({})}});
+void handle_pgxp_tri_ring(const char* request, Reply& reply) {
+    const int frame = json_get_int(request, "frame", -1), pass = json_get_int(request, "pass", -1);
+    const bool inside = std::string_view(request).find("\"x0\"") != std::string_view::npos;
+    const int x0 = json_get_int(request, "x0", -2048), y0 = json_get_int(request, "y0", -2048);
+    const int x1 = json_get_int(request, "x1", 2047), y1 = json_get_int(request, "y1", 2047);
+    const std::vector<uint64_t> found = find_newest(
+        pgxp_triangles, size_t(wanted_count(request, 4096, 16384)),
+        [&](const PgxpTriangleRecord& triangle) {
+            const auto& v = triangle.vertices;
+            return (frame < 0 || triangle.frame == uint32_t(frame)) &&
+                   (pass < 0 || triangle.in_pass == uint8_t(pass)) &&
+                   (!inside || std::any_of(std::begin(v), std::end(v), [&](const auto& vertex) {
+                       return vertex.x >= x0 && vertex.x <= x1 && vertex.y >= y0 && vertex.y <= y1;
+                   }));
+        });
+    reply.add({{"total", pgxp_triangles.total()}, {"count", found.size()}});
+    ReplyList triangles(reply, "tris");
+    for (const uint64_t seq : found) {
+        const PgxpTriangleRecord& triangle = pgxp_triangles[seq];
+        const auto& v = triangle.vertices;
+        std::string corners;
+        for (int i = 0; i < 3; ++i) {
+            const Value corner = list({v[i].word_index, hex(v[i].word), v[i].x, v[i].y, v[i].x_q16,
+                                       v[i].y_q16, v[i].precise, v[i].z});
+            corners += i ? "," : "[";
+            corner.write(corners, corner);
+        }
+        triangles.add({{"seq", seq},
+                       {"f", triangle.frame},
+                       {"a", hex(triangle.source)},
+                       {"op", hex(triangle.opcode, 2)},
+                       {"pass", triangle.in_pass},
+                       {"v", json(corners += "]")}});
+    }
 }
 
-void handle_pgxp_miss_ring(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"entries", list({})}});
+void handle_pgxp_store_ring(const char* request, Reply& reply) {
+    const PgxpStoreRing* ring = pgxp_store_ring();
+    if (!ring) {
+        return reply.fail("pgxp store ring not allocated (engine never armed)");
+    }
+    const uint32_t low = json_get_hex(request, "addr_lo").value_or(0);
+    const uint32_t high = json_get_hex(request, "addr_hi").value_or(0xFFFFFFFF);
+    const auto pc = json_get_hex(request, "pc");
+    const int frame = json_get_int(request, "frame", -1);
+    const std::vector<uint64_t> found = find_newest(
+        *ring, size_t(wanted_count(request, 1024, 65536)), [&](const PgxpStoreRecord& store) {
+            return (frame < 0 || store.frame == uint32_t(frame)) && store.address >= low &&
+                   store.address < high && (!pc || store.pc == *pc);
+        });
+    reply.add({{"total", ring->total()}, {"count", found.size()}});
+    ReplyList stores(reply, "stores");
+    for (const uint64_t seq : found) {
+        const PgxpStoreRecord& store = (*ring)[seq];
+        stores.add({{"seq", seq},
+                    {"f", store.frame},
+                    {"pc", hex(store.pc)},
+                    {"a", hex(store.address)},
+                    {"v", hex(store.value)},
+                    {"op", hex(store.opcode, 2)},
+                    {"reg", store.reg},
+                    {"src_live", store.source_live},
+                    {"src_flags", store.source_flags},
+                    {"dst_flags", store.target_flags},
+                    {"x16", store.x_q16},
+                    {"y16", store.y_q16}});
+    }
 }
 
-void handle_nclip_stats(const char*, Reply& reply) {
+void handle_pgxp_shadow(const char* request, Reply& reply) {
+    const std::string name = json_get_str(request, "space", 15).value_or("");
+    const PgxpSpace space = name == "gpr"   ? PgxpSpace::REGISTERS
+                            : name == "gte" ? PgxpSpace::GTE
+                                            : PgxpSpace::MEMORY;
+    const bool in_memory = space == PgxpSpace::MEMORY;
+    uint32_t key = in_memory ? json_get_hex(request, "addr").value_or(0)
+                             : uint32_t(json_get_int(request, "index", 0));
+    ReplyList slots(reply, "slots");
+    PgxpShadow shadow;
+    for (int left = wanted_count(request, 1, 256);
+         left > 0 && pgxp_debug_shadow(space, key, &shadow); --left, key += in_memory ? 4 : 1) {
+        slots.add({{"key", hex(key)},
+                   {"live", int(shadow.live)},
+                   {"value", hex(shadow.value)},
+                   {"flags", shadow.flags},
+                   {"x16", shadow.x_q16},
+                   {"y16", shadow.y_q16},
+                   {"z", shadow.z}});
+    }
+}
+
+void handle_pgxp_miss_ring(const char* request, Reply& reply) {
+    constexpr const char* REASONS[] = {"?", "untracked", "mismatch", "partial", "no_z"};
+    const int count = std::max(json_get_int(request, "count", 256), 0);
+    reply.add({{"total", pgxp_word_misses.total()}});
+    ReplyList entries(reply, "entries");
+    for (uint64_t i = pgxp_word_misses.newest_from(uint64_t(count)); i < pgxp_word_misses.total();
+         ++i) {
+        const PgxpWordMiss& miss = pgxp_word_misses[i];
+        entries.add({{"seq", i},
+                     {"addr", hex(miss.address)},
+                     {"packet", hex(miss.packet)},
+                     {"shadow", hex(miss.shadow)},
+                     {"flags", miss.flags},
+                     {"live", miss.live},
+                     {"reason", REASONS[miss.reason]}});
+    }
+}
+
+void add_clip_counts(Reply& reply, const char* name, int (*read)(GteClipCount*, int)) {
+    static GteClipCount counts[256];
+    const int count = read(counts, int(std::size(counts)));
+    ReplyList entries(reply, name);
+    for (int i = 0; i < count; ++i) {
+        const GteClipCount& entry = counts[i];
+        entries.add(list(
+            {hex(entry.key), entry.calls, entry.counts[0], entry.counts[1], entry.last_frame}));
+    }
+}
+
+void handle_nclip_stats(const char* request, Reply& reply) {
+    const GteClipStats stats = gte_nclip_precise_stats();
     reply.add({{"enabled", gpu_ws_precise_nclip_enabled()},
-               {"exact", 0},
-               {"hits", 0},
-               {"fallbacks", 0},
-               {"disagreements", 0},
-               {"funcs", list({})},
-               {"sites", list({})}});
+               {"exact", gte_nclip_exact_enabled()},
+               {"hits", stats.exact},
+               {"fallbacks", stats.missing},
+               {"disagreements", stats.disagreements}});
+    add_clip_counts(reply, "funcs", gte_nclip_func_stats);
+    add_clip_counts(reply, "sites", gte_nclip_site_stats);
+    if (json_get_int(request, "reset", 0) != 0) {
+        gte_nclip_stats_reset();
+    }
+    if (const auto exact = json_get_switch(request, "exact")) {
+        gte_nclip_exact_set_enabled(*exact);
+    }
 }
 
 constexpr Command ROWS[] = {

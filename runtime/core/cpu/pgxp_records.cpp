@@ -1,0 +1,45 @@
+#include "core/cpu/pgxp_records.h"
+
+#include "core/cpu/pgxp_values.h"
+#include "core/time/frame_count.h"
+
+PgxpWordMissRing pgxp_word_misses;
+PgxpTriangleRing pgxp_triangles;
+
+static PgxpStoreRing stores;
+
+const PgxpStoreRing* pgxp_store_ring() {
+    return pgxp_memory ? &stores : nullptr;
+}
+
+void pgxp_keep_store_record(uint32_t opcode, uint32_t reg, uint32_t address, uint32_t value,
+                            const PgxpValue& from, const PgxpValue& slot) {
+    stores.add({.frame = uint32_t(s_frame_count),
+                .pc = g_debug_last_store_pc,
+                .address = address,
+                .value = value,
+                .opcode = uint8_t(opcode),
+                .reg = uint8_t(reg),
+                .source_live = pgxp_is_live(from),
+                .source_flags = from.flags,
+                .target_flags = pgxp_is_live(slot) ? slot.flags : uint16_t(0),
+                .x_q16 = slot.x,
+                .y_q16 = slot.y});
+}
+
+bool pgxp_debug_shadow(PgxpSpace space, uint32_t key, PgxpShadow* shadow) {
+    static const PgxpValue none = {};
+    const PgxpValue* value = nullptr;
+    if (space == PgxpSpace::REGISTERS) {
+        value = key < PGXP_REGISTERS ? &pgxp.registers[key] : nullptr;
+    } else if (space == PgxpSpace::GTE) {
+        value = key < 32 ? &pgxp_beside_gte(key) : nullptr;
+    } else if (pgxp_memory && pgxp_index(key) != PGXP_NOWHERE) {
+        value = pgxp_slot(key);
+        value = value ? value : &none;
+    }
+    if (value) {
+        *shadow = {pgxp_is_live(*value), value->value, value->flags, value->z, value->x, value->y};
+    }
+    return value != nullptr;
+}
