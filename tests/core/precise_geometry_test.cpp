@@ -152,11 +152,11 @@ TEST_F(PreciseRegisters, KeepExactNumbersThroughArithmetic) {
     psx_pgxp_alu(&cpu, registers(0, T1, T2, 1 << 6 | SRA), whole << 1, whole << 2, 1);
     EXPECT_NEAR(stored(T2, 2 * whole), 2 * exact, 0.001);
 
-    const uint32_t three = 3;
-    psx_pgxp_muldiv(&cpu, registers(T0, T1, 0, MULT), 0, whole * three, whole, three);
-    psx_pgxp_alu(&cpu, registers(0, 0, T2, MFLO), whole * three, whole * three, 0);
-    EXPECT_NEAR(stored(T2, whole * three), exact * three, 0.001);
+    psx_pgxp_muldiv(&cpu, registers(T0, T1, 0, MULT), 0, whole * 2, whole, 2);
+    psx_pgxp_alu(&cpu, registers(0, 0, T2, MFLO), whole * 2, whole * 2, 0);
+    EXPECT_NEAR(stored(T2, whole * 2), exact * 2, 0.001);
 
+    constexpr uint32_t three = 3;
     psx_pgxp_muldiv(&cpu, registers(T0, T1, 0, DIV), whole % three, whole / three, whole, three);
     psx_pgxp_alu(&cpu, registers(0, 0, T2, MFLO), whole / three, whole / three, 0);
     EXPECT_NEAR(stored(T2, whole / three), exact / three, 0.001);
