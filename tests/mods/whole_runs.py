@@ -47,7 +47,9 @@ class Player:
         mods = re.sub(r"install:(\w+)", f"install:{self.folder}/archives/example.\\1.velpak", mods)
         mods = re.sub(r"able:", "able:example.", mods)
         environment = {**os.environ, "STATE_SCRIPT": script, "EXAMPLE_SYMBOLS": self.symbols, "MODS": mods,
-                       "PSX_RESIDENT_CACHE": str(self.folder / "cache"), **variables}
+                       "PSX_RESIDENT_CACHE": str(self.folder / "cache"),
+                       # Where code was compiled meanwhile, devices are asked at slightly other cycles.
+                       "PSX_OVERLAY_AUTOCOMPILE_OFF": "1", "PSX_OVERLAY_NATIVE_OFF": "1", **variables}
         display = {"software": ["--headless"], "opengl": ["--headless-opengl"], "window": []}[renderer]
         run = subprocess.run([self.folder / "game", *display, "--no-launcher", "--game", self.game,
                               "--disc", self.disc, "--memcard-dir", self.folder], executable=self.program,
@@ -140,8 +142,7 @@ def selfcheck(player):
 
 def cameras(player):
     """All passes are checked for what they leave behind, and the machine is the untouched one's."""
-    # Where code was compiled in an earlier run, devices are asked at slightly other cycles.
-    variables = {**OFFSCREEN, "PSX_RENDER_PASS_VERIFY": "1", "PSX_OVERLAY_AUTOCOMPILE_OFF": "1"}
+    variables = {**OFFSCREEN, "PSX_RENDER_PASS_VERIFY": "1"}
     script = "620:digest 700:change 760:picture:1 761:quit"
     untouched = player.play(script, "install:cameras", renderer="opengl", **variables)
     if "OpenGL context created" not in untouched:

@@ -16,7 +16,9 @@ import tempfile
 
 def play(folder, program, game, disc, script, **variables):
     """Returns what the program printed, by lines."""
-    environment = {**os.environ, "STATE_SCRIPT": script, **variables}
+    # Where code was compiled meanwhile, devices are asked at slightly other cycles.
+    environment = {**os.environ, "STATE_SCRIPT": script, "PSX_OVERLAY_AUTOCOMPILE_OFF": "1",
+                   "PSX_OVERLAY_NATIVE_OFF": "1", **variables}
     run = subprocess.run([program, "--headless", "--no-launcher", "--game", game, "--disc", disc,
                           "--memcard-dir", folder], env=environment, cwd=folder, timeout=100, text=True,
                          errors="replace", stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
