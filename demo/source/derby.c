@@ -71,6 +71,40 @@ static void sound_car(int number, int barrels, int landed) {
     }
 }
 
+// A camera follows each car from behind; where it looks lags a little. A low view sees less of the
+// ground, so it comes down there and steps back.
+static struct {
+    int yaw, height;
+} followers[CARS];
+
+static int camera_height(void) {
+    return drivers[1].plays ? 250 : 370;
+}
+
+static void look_at_car(int number, Camera* camera) {
+    enum { MARGIN = 150, EDGE = YARD_EDGE - MARGIN };
+    const Car* car = &cars[number];
+    const int whole = !drivers[1].plays, behind = whole ? 730 : 880;
+    const int yaw = followers[number].yaw >> 4;
+    camera->yaw = yaw;
+    camera->pitch = whole ? -130 : -90;
+    camera->x = limited((car->x >> 8) - (sine(yaw) * behind >> 12), -EDGE, EDGE);
+    camera->y = -camera_height() - (followers[number].height >> 8);
+    camera->z = limited((car->z >> 8) - (cosine(yaw) * behind >> 12), -EDGE, EDGE);
+}
+
+static void follow_car(int number) {
+    const Car* car = &cars[number];
+    int* yaw = &followers[number].yaw;
+    int* height = &followers[number].height;
+    *yaw += turn_between(*yaw >> 4, car->heading >> 4);
+    // Near a ramp or a crate it rises, to see the car behind it.
+    Camera camera;
+    look_at_car(number, &camera);
+    const int rise = rise_over_solids(camera.x, camera.z, camera_height()) << 8;
+    *height += (maximum(car->height, rise) - *height) / 8;
+}
+
 static void move_by_one_picture(int throttle, int counts) {
     int jumped[2];
     for (int i = 0; i < CARS; i++) {
@@ -89,6 +123,7 @@ static void move_by_one_picture(int throttle, int counts) {
     int barrels[2];
     move_barrels(barrels);
     for (int i = 0; i < CARS; i++) {
+        follow_car(i);
         sound_car(i, barrels[i], jumped[i]);
         if (counts) {
             count_points(&drivers[i], barrels[i], jumped[i]);
@@ -104,26 +139,6 @@ int move_derby(int throttle, int counts) {
         move_by_one_picture(throttle, counts);
     }
     return pictures;
-}
-
-// Follows a car from behind; where it looks lags a little. A low view sees less of the ground, so
-// the camera comes down and steps back.
-static void follow(int number, int height, Camera* camera) {
-    enum { MARGIN = 150 };
-    static int yaws[CARS], heights[CARS];
-    const Car* car = &cars[number];
-    const int whole = height == SCREEN_HEIGHT;
-    const int behind = whole ? 730 : 880, above = whole ? 370 : 250;
-    yaws[number] += turn_between(yaws[number] >> 4, car->heading >> 4);
-    const int yaw = yaws[number] >> 4, edge = YARD_EDGE - MARGIN;
-    camera->yaw = yaw;
-    camera->pitch = whole ? -130 : -90;
-    camera->x = limited((car->x >> 8) - (sine(yaw) * behind >> 12), -edge, edge);
-    camera->z = limited((car->z >> 8) - (cosine(yaw) * behind >> 12), -edge, edge);
-    // Near a ramp or a crate it rises, to see the car behind it.
-    const int rise = rise_over_solids(camera->x, camera->z, above) << 8;
-    heights[number] += (maximum(car->height, rise) - heights[number]) / 8;
-    camera->y = -above - (heights[number] >> 8);
 }
 
 void draw_yard(const Camera* camera, int top, int height) {
@@ -145,7 +160,7 @@ static void begin_round_frame(int frames_left) {
     const int height = SCREEN_HEIGHT / players;
     begin_frame();
     for (int i = 0; i < players; i++) {
-        follow(i, height, &camera);
+        look_at_car(i, &camera);
         draw_yard(&camera, i * height, height);
         draw_gauges(i, height);
     }
