@@ -9,6 +9,7 @@
 #include <array>
 #include <cmath>
 #include <iterator>
+#include <optional>
 #include <tuple>
 
 namespace {
@@ -28,10 +29,12 @@ Point operator-(const Point& a, const Point& b) {
 struct Corner {
     uint32_t source;
     float at[3];
+    float thing[3];
     float distance;
 
     auto key() const { return std::tie(source, at[0], at[1], at[2]); }
     Point point() const { return {at[0], at[1], at[2]}; }
+    Point middle() const { return {thing[0], thing[1], thing[2]}; }
 };
 
 std::vector<Corner> gather(const FgPrimList& list, uint32_t area_key) {
@@ -39,8 +42,11 @@ std::vector<Corner> gather(const FgPrimList& list, uint32_t area_key) {
     for (const FgPrim& prim : list) {
         for (int i = 0; prim.area_key == area_key && i < 3; ++i) {
             if (prim.sources[i]) {
-                const float* at = prim.view[i];
-                corners.push_back({prim.sources[i], {at[0], at[1], at[2]}, prim.distance[i]});
+                const float *at = prim.view[i], *thing = prim.thing[i];
+                corners.push_back({prim.sources[i],
+                                   {at[0], at[1], at[2]},
+                                   {thing[0], thing[1], thing[2]},
+                                   prim.distance[i]});
             }
         }
     }
@@ -53,40 +59,56 @@ std::vector<Corner> gather(const FgPrimList& list, uint32_t area_key) {
 }
 
 struct Pair {
-    const Corner* newer;
+    const Corner *older, *newer;
     Point from, to;
     double tolerance;  // squared
     bool inlier = false;
+};
+
+// How far a corner went. Models are told apart by their middles, because wheels turn quickly.
+struct Way {
+    double of_thing, of_corner;
+
+    Way(const Corner& older, const Corner& newer)
+        : of_thing(length(older.middle() - newer.middle())),
+          of_corner(length(older.point() - newer.point())) {}
+
+    bool operator<(const Way& other) const {
+        return std::tie(of_thing, of_corner) < std::tie(other.of_thing, other.of_corner);
+    }
+    bool is_much_shorter_than(const Way& other) const {
+        constexpr double MUCH = 0.5;
+        return of_thing != other.of_thing ? of_thing <= MUCH * other.of_thing
+                                          : of_corner <= MUCH * other.of_corner;
+    }
 };
 
 // One vertex of a model may be seen many times, once for each thing that looks like it. Then only
 // one that is much nearer than the next is taken for the same.
 std::vector<Pair> find_pairs(const std::vector<Corner>& older, const std::vector<Corner>& newer,
                              float inlier_px) {
-    constexpr double MUCH_NEARER = 0.5;
     std::vector<Pair> pairs;
     auto run = older.begin();
     for (const Corner& corner : newer) {
         while (run != older.end() && run->source < corner.source) {
             ++run;
         }
-        const Point to = corner.point();
         const Corner* nearest = nullptr;
-        double first = 0, second = -1;
+        std::optional<Way> first, second;
         for (auto it = run; it != older.end() && it->source == corner.source; ++it) {
-            const double away = length(it->point() - to);
-            if (!nearest || away < first) {
-                second = nearest ? first : -1;
-                first = away;
+            const Way way(*it, corner);
+            if (!first || way < *first) {
+                second = first;
+                first = way;
                 nearest = &*it;
-            } else if (second < 0 || away < second) {
-                second = away;
+            } else if (!second || way < *second) {
+                second = way;
             }
         }
-        if (nearest && (second < 0 || first <= MUCH_NEARER * second)) {
-            const double off = std::max(std::abs(to[2]), 1.0) * double(inlier_px) /
+        if (nearest && (!second || first->is_much_shorter_than(*second))) {
+            const double off = std::max(std::abs(double(corner.at[2])), 1.0) * double(inlier_px) /
                                std::max(double(corner.distance), 1.0);
-            pairs.push_back({&corner, nearest->point(), to, off * off});
+            pairs.push_back({nearest, &corner, nearest->point(), corner.point(), off * off});
         }
     }
     return pairs;
@@ -339,18 +361,20 @@ void place_view(const FgPrimList& newer, const std::vector<Pair>& pairs, const F
             placement.state = FG_CAMERA;
             placement.view = int8_t(index);
             const float* at = prim.view[k];
-            const Corner corner = {prim.sources[k], {at[0], at[1], at[2]}, 0};
+            const Corner corner = {prim.sources[k], {at[0], at[1], at[2]}, {}, 0};
             const auto pair = std::lower_bound(
                 pairs.begin(), pairs.end(), corner,
                 [](const Pair& a, const Corner& b) { return a.newer->key() < b.key(); });
             if (pair == pairs.end() || pair->newer->key() != corner.key()) {
                 continue;
             }
-            placement.paired = true;
+            // What seems to have jumped farther was mistaken for something else.
             const double reach = std::abs(pair->to[2]) * double(object_tolerance) + 1;
-            if (!pair->inlier && length(pair->from - pair->to) < reach) {
+            placement.paired = pair->inlier || length(pair->from - pair->to) < reach;
+            if (placement.paired && !pair->inlier) {
                 placement.state = FG_OBJECT;
-                std::copy(pair->from.begin(), pair->from.end(), placement.older);
+                std::copy_n(pair->older->at, 3, placement.older);
+                std::copy_n(pair->older->thing, 3, placement.older_thing);
             }
         }
     }

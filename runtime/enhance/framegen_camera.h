@@ -57,8 +57,9 @@ enum FgPlaced : uint8_t {
 struct FgVertexPlacement {
     FgPlaced state = FG_UNCHANGED;
     int8_t view = -1;
-    bool paired = false;  // the older frame has it, too
-    float older[3] = {};  // its position there, of an object
+    bool paired = false;        // the older frame has it, too
+    float older[3] = {};        // its position there, of an object
+    float older_thing[3] = {};  // ... and the middle of its model
 };
 
 // A turn as a matrix.

@@ -96,10 +96,12 @@ void Placing::place_in_space() {
             continue;
         }
         double between[3];
-        for (int n = 0; n < 3; ++n) {
-            const double before = double(placement.older[n]);
-            between[n] = placement.state == FG_OBJECT ? before + time * (double(now[n]) - before)
-                                                      : motions[placement.view].row(n, now);
+        if (placement.state == FG_OBJECT) {
+            fg_place_on_thing(prim, i % 3, placement, time, between);
+        } else {
+            for (int n = 0; n < 3; ++n) {
+                between[n] = motions[placement.view].row(n, now);
+            }
         }
         const double z = double(now[2]), nearest = std::max(NEAREST_SHARE * z, NEAREST);
         if (between[2] < nearest) {
@@ -306,6 +308,25 @@ void widen_gaps(const FgView& view, float x, float y, const Offset& offset, floa
 
 }  // namespace
 
+void fg_place_on_thing(const FgPrim& prim, size_t k, const FgVertexPlacement& placement,
+                       double time, double (&between)[3]) {
+    double arm[3], size = 0, before = 0, now = 0;
+    for (int n = 0; n < 3; ++n) {
+        const double old_arm = double(placement.older[n] - placement.older_thing[n]);
+        const double new_arm = double(prim.view[k][n] - prim.thing[k][n]);
+        arm[n] = old_arm + time * (new_arm - old_arm);
+        size += arm[n] * arm[n];
+        before += old_arm * old_arm;
+        now += new_arm * new_arm;
+    }
+    const double length = std::sqrt(before) + time * (std::sqrt(now) - std::sqrt(before));
+    const double stretch = size > 0 ? length / std::sqrt(size) : 1;
+    for (int n = 0; n < 3; ++n) {
+        const double from = double(placement.older_thing[n]);
+        between[n] = from + time * (double(prim.thing[k][n]) - from) + stretch * arm[n];
+    }
+}
+
 void FgPlaces::take(const FgPrimList& list) {
     x.clear();
     y.clear();
@@ -378,47 +399,57 @@ FgViewMotion fg_view_affine_older(const FgView& view, double time) {
 
 // ---- What is no part of the world ---------------------------------------------------------------
 
+namespace {
+
+float farthest_move(const FgPrim& from, const FgPrim& to) {
+    float farthest = 0;
+    for (int k = 0; k < 3; ++k) {
+        farthest =
+            std::max({farthest, std::abs(to.x[k] - from.x[k]), std::abs(to.y[k] - from.y[k])});
+    }
+    return farthest;
+}
+
+// The next one from `cursor` on that looks the same, and the cursor moves past it. Where several
+// do, as in a row of equal pictures that scrolls, it is the first that can be the same. Null: none.
+const FgPrim* find_again(const FgPrim& prim, const FgPrimList& other, float max_move,
+                         size_t& cursor) {
+    constexpr int MOST_COMPARED = 8;
+    size_t first = other.size();
+    int compared = 0;
+    for (size_t i = cursor; i < other.size() && compared < MOST_COMPARED; ++i) {
+        if (other[i].has_source()) {
+            continue;
+        }
+        ++compared;
+        if (other[i].draw_key != prim.draw_key || other[i].area_key != prim.area_key) {
+            continue;
+        }
+        if (farthest_move(prim, other[i]) <= max_move) {
+            cursor = i + 1;
+            return &other[i];
+        }
+        first = std::min(first, i);
+    }
+    cursor = first < other.size() ? first + 1 : cursor;
+    return nullptr;
+}
+
+}  // namespace
+
 void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, double time, float max_move,
                  FgPlaces& places) {
-    constexpr int MOST_COMPARED = 8;
     if (time <= 0 || time >= 1) {
         return;
     }
     size_t cursor = 0;
     for (size_t i = 0; i < list.size(); ++i) {
         const FgPrim& prim = list[i];
-        if (prim.has_source()) {
-            continue;
-        }
-        size_t match = cursor;
-        for (int compared = 0; match < other.size(); ++match) {
-            if (other[match].has_source()) {
-                continue;
-            }
-            if (other[match].draw_key == prim.draw_key && other[match].area_key == prim.area_key) {
-                break;
-            }
-            if (++compared == MOST_COMPARED) {
-                match = other.size();
-                break;
-            }
-        }
-        if (match == other.size()) {
-            continue;
-        }
-        const FgPrim& moved = other[match];
-        cursor = match + 1;
-        float farthest = 0;
-        for (int k = 0; k < 3; ++k) {
-            farthest = std::max(
-                {farthest, std::abs(moved.x[k] - prim.x[k]), std::abs(moved.y[k] - prim.y[k])});
-        }
-        if (farthest == 0 || farthest > max_move) {
-            continue;
-        }
-        for (size_t k = 0; k < 3; ++k) {
-            places.x[3 * i + k] = prim.x[k] + (moved.x[k] - prim.x[k]) * float(time);
-            places.y[3 * i + k] = prim.y[k] + (moved.y[k] - prim.y[k]) * float(time);
+        const FgPrim* moved =
+            prim.has_source() ? nullptr : find_again(prim, other, max_move, cursor);
+        for (size_t k = 0; moved && k < 3; ++k) {
+            places.x[3 * i + k] = prim.x[k] + (moved->x[k] - prim.x[k]) * float(time);
+            places.y[3 * i + k] = prim.y[k] + (moved->y[k] - prim.y[k]) * float(time);
         }
     }
 }

@@ -2,6 +2,7 @@
 // (enhance/framegen_camera.h). A time of 0 is the older frame, 1 the newer one. Any thread.
 #pragma once
 
+#include <cstddef>
 #include <vector>
 
 #include "enhance/framegen_camera.h"
@@ -23,6 +24,11 @@ struct FgPlaces {
 void fg_cam_place(const FgPrimList& newer, FgCameraFit& fit,
                   const std::vector<FgVertexPlacement>& placements, double time, FgPlaces& places,
                   FgEdgeGaps* gaps);
+
+// Where the eye sees a corner that moves by itself (FG_OBJECT). Things turn around their middle
+// while they move: a straight way would pull a wheel together that has turned far.
+void fg_place_on_thing(const FgPrim& prim, size_t corner, const FgVertexPlacement& placement,
+                       double time, double (&between)[3]);
 
 // What carries positions as the eye saw them in one frame to where it sees them between.
 struct FgViewMotion {

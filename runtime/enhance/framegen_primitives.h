@@ -14,9 +14,11 @@ struct FgPrim {
     // every frame; 0: it is not known, and with it `view` and `distance`.
     uint32_t sources[3];
     float x[3], y[3];
-    float view[3][3];   // position as the eye sees it
-    float distance[3];  // of the projection plane
-    float depth[3];     // on the way into the screen; 0: not known
+    float cut_x[3], cut_y[3];  // what the console cut off, which counts whole pixels
+    float view[3][3];          // position as the eye sees it
+    float thing[3][3];         // the same for the middle of the model that it belongs to
+    float distance[3];         // of the projection plane
+    float depth[3];            // on the way into the screen; 0: not known
 
     bool has_source() const { return (sources[0] | sources[1] | sources[2]) != 0; }
 };

@@ -170,30 +170,36 @@ TEST_F(OpenGl, PicturesBetweenFramesShowTheMotion) {
     start(1);
     ASSERT_TRUE(gl_renderer_render_thread_start(2));
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
-    gl_renderer_set_frame_generation(1);
     gl_renderer_frame_gen_configure(240, 59.94);
-    SlowGame game;
-    int camera = 0;
-    uint64_t generated = 0;
-    for (int frame = 0; frame < 50 && !generated; ++frame) {
-        game.show_frame(camera += 40);
-        rt_drain();
-        gl_renderer_frame_gen_counts(&generated, nullptr);
+    for (const int method : {FRAME_GENERATION_REDRAW, FRAME_GENERATION_REPROJECTION}) {
+        gl_renderer_set_frame_generation_method(method);
+        gl_renderer_set_frame_generation(1);
+        SlowGame game;
+        int camera = 0;
+        uint64_t before, generated;
+        gl_renderer_frame_gen_counts(&before, nullptr);
+        for (int frame = 0; frame < 50; ++frame) {
+            game.show_frame(camera += 40);
+            rt_drain();
+            gl_renderer_frame_gen_counts(&generated, nullptr);
+            if (frame > 2 && generated > before) {
+                break;
+            }
+            before = generated;
+        }
+        ASSERT_GT(generated, before);
+        std::vector<uint32_t> picture(320 * 512);
+        gl_renderer_render_thread_sync("test");
+        gl_read_wide_surface(GL_GENERATED_SURFACE, {0, 0, 319, 511}, picture.data(), 320 * 4);
+        int column = 320;
+        for (int row = 0; row < 480; ++row) {
+            const uint32_t* first = &picture[size_t(row) * 320];
+            column = std::min(column, int(std::find(first, first + 320, 0xFFF80000) - first));
+        }
+        EXPECT_GT(column, SlowGame::column(camera) + 1) << method;
+        EXPECT_LT(column, SlowGame::column(camera - 40) - 1) << method;
+        gl_renderer_set_frame_generation(0);
     }
-    ASSERT_TRUE(generated);
-    const auto red = [](const uint32_t* row) {
-        return int(std::find(row, row + 320, 0xFFF80000) - row);
-    };
-    std::vector<uint32_t> picture(320 * 512);
-    gl_renderer_render_thread_sync("test");
-    gl_read_wide_surface(GL_GENERATED_SURFACE, {0, 0, 319, 511}, picture.data(), 320 * 4);
-    int column = 320;
-    for (int row = 0; row < 480; ++row) {
-        column = std::min(column, red(&picture[size_t(row) * 320]));
-    }
-    EXPECT_GT(column, SlowGame::column(camera) + 1);
-    EXPECT_LT(column, SlowGame::column(camera - 40) - 1);
-    gl_renderer_set_frame_generation(0);
 }
 
 TEST_F(OpenGl, ModsBringTexturesOfTheirOwn) {

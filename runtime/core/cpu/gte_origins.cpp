@@ -111,7 +111,7 @@ void gte_record_origins(const CPUState* cpu, uint32_t command) {
     if ((code != PROJECT_1 && code != PROJECT_3) || g_gte_replaying || g_psx_render_pass_active) {
         return;
     }
-    constexpr int SXY0 = 12, SXY2 = 14, TRX = 5, H = 26;
+    constexpr int SXY0 = 12, SXY2 = 14, TRX = 5, OFX = 24, OFY = 25, H = 26;
     const uint32_t* data = cpu->gte_data;
     const uint32_t* control = cpu->gte_ctrl;
     const auto half = [control](int n) {  // of the rotation matrix, row by row
@@ -133,7 +133,18 @@ void gte_record_origins(const CPUState* cpu, uint32_t command) {
         const uint32_t id = std::max(origins.last_id + 1, 1u);
         origins.last_id = id;
         GteOrigin& record = record_of(id);
-        record = {id, number_of(site, xy, z), site, seen(0), seen(1), seen(2), distance};
+        record = {.id = id,
+                  .vertex = number_of(site, xy, z),
+                  .site = site,
+                  .x = seen(0),
+                  .y = seen(1),
+                  .z = seen(2),
+                  .thing_x = int32_t(control[TRX]),
+                  .thing_y = int32_t(control[TRX + 1]),
+                  .thing_z = int32_t(control[TRX + 2]),
+                  .distance = distance,
+                  .center_x = int32_t(control[OFX]),
+                  .center_y = int32_t(control[OFY])};
         note(data[count == 3 ? SXY0 + i : SXY2], record);
     }
 }

@@ -15,7 +15,9 @@ typedef struct GteOrigin {
     uint32_t vertex;  // the same in every frame: by its place in the model and the code that asked
     uint32_t site;    // that code
     int32_t x, y, z;  // as the eye sees it
-    uint32_t distance;  // of the projection plane
+    int32_t thing_x, thing_y, thing_z;  // the same for the middle of the model that it belongs to
+    uint32_t distance;                  // of the projection plane
+    int32_t center_x, center_y;         // of the picture, in 16.16 pixels
 } GteOrigin;
 
 int gte_fg_source_set(int on);  // 0 when it is off now, perhaps for want of memory

@@ -17,6 +17,7 @@
 #include "gpu/mdec.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
+#include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/render_thread.h"
 #include "settings/settings.h"
@@ -28,6 +29,7 @@ namespace {
 
 constexpr uint64_t FILM_IS_RUNNING = 2;  // frames since the movie decoder's last picture
 constexpr double LOAD_HOLD_S = 1, ENTRY_HOLD_S = 5;
+constexpr double FRAME_GENERATION_HOLD_S = 0.25;
 
 struct Clock {
     uint64_t ticks = 0, swap_ticks = 0, paced_ticks = 0;
@@ -77,6 +79,9 @@ void apply_level(int level) {
     s.step_ticks += ticks;
     if (changed) {
         s.controller.note_step_cost(seconds(ticks));
+        if (level < stats.level) {  // pictures between frames come after the frames themselves
+            gl_renderer_frame_gen_hold(0, FRAME_GENERATION_HOLD_S);
+        }
         if (s.trace) {
             std::fprintf(s.trace.get(), "%.3f,%d,,,,step %d->%d %.2f ms interval %.2f ms\n",
                          now() - s.start, level, stats.level, level, seconds(ticks) * 1000,

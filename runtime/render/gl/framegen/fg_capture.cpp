@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <iterator>
 
 #include "render/gl/framegen/fg_pictures.h"
@@ -23,6 +24,7 @@ struct {
     int current = 0, newest = NONE, older = NONE;
     int kept[2] = {NONE, NONE};
     bool missed = false;  // a part of the current frame
+    uint32_t frames = 0;
 
     std::vector<PixelRect> regions;  // that the display shows at times
     int region = NONE;               // that is drawn into
@@ -83,6 +85,15 @@ Place corner_of(const DrawCommand& command, int i) {
     return {float(v[i].x), float(v[i].y)};
 }
 
+// What is lost of a place on the screen when it is cut to whole pixels. Places that are almost at
+// the next pixel stay away from it, or what stands still would tremble.
+float cut_off(int32_t center, int32_t at, const GteOrigin& origin) {
+    const float exact =
+        float(center) / 65536 + float(at) * float(origin.distance) / float(std::max(origin.z, 1));
+    constexpr float MARGIN = 0.1f;
+    return std::clamp(exact - std::floor(exact), MARGIN, 1 - MARGIN);
+}
+
 void add_triangle(FgSlot& slot, const FgCommand& from, size_t index, const PixelRect& area,
                   const int (&corners)[3]) {
     const DrawCommand& command = from.drawing;
@@ -113,7 +124,14 @@ void add_triangle(FgSlot& slot, const FgCommand& from, size_t index, const Pixel
             prim.view[k][0] = float(origin.x);
             prim.view[k][1] = float(origin.y);
             prim.view[k][2] = float(origin.z);
+            prim.thing[k][0] = float(origin.thing_x);
+            prim.thing[k][1] = float(origin.thing_y);
+            prim.thing[k][2] = float(origin.thing_z);
             prim.distance[k] = float(origin.distance);
+            if (!command.has(DRAW_PRECISE)) {
+                prim.cut_x[k] = cut_off(origin.center_x, origin.x, origin);
+                prim.cut_y[k] = cut_off(origin.center_y, origin.y, origin);
+            }
         }
     }
     fg.status.counts.sources += prim.has_source();
@@ -157,6 +175,7 @@ int free_slot(bool may_take_kept) {
 void end_frame() {
     FgSlot& slot = current_slot();
     slot.display.part = capture.regions[size_t(capture.region)];
+    slot.serial = ++capture.frames;
     slot.valid = !capture.missed;
     capture.missed = false;
     find_triangles(slot);

@@ -43,6 +43,7 @@ struct FgDisplay {
 
 // A frame.
 struct FgSlot {
+    uint32_t serial = 0;  // tells it from all frames before
     bool valid = false;   // all of it was written down
     bool pasted = false;  // parts of it are no drawing, but pixels from elsewhere
     FgDisplay display;    // `scale` is 0 until it was shown

@@ -8,6 +8,7 @@
 #include "render/gl/framegen/fg_pictures.h"
 #include "render/gl/framegen/fg_state.h"
 #include "render/gl/framegen/fg_timers.h"
+#include "render/gl/framegen/fg_warp.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_state.h"
 #include "render/render_thread.h"
@@ -249,6 +250,9 @@ FgAnswer fg_frame_arrives(const FgDisplay& display) {
 }
 
 void fg_frame_is_held() {
+    if (fg.reprojects) {
+        fg_keep_pixels(frames.next.newer);
+    }
     fg_begin_plan(std::move(frames.next));
 }
 

@@ -9,6 +9,7 @@
 #include "render/gl/framegen/fg_redraw.h"
 #include "render/gl/framegen/fg_state.h"
 #include "render/gl/framegen/fg_timers.h"
+#include "render/gl/framegen/fg_warp.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_between.h"
 #include "render/gl/gl_wide.h"
@@ -112,6 +113,11 @@ void fill_gaps(const FgDisplay& display, const FgEdgeGaps& gaps, int top) {
 
 bool make_picture(FgPlan& plan, double phase) {
     const FgDisplay& display = fg_slot(plan.newer).display;
+    const bool warps = fg.reprojects && !plan.backwards && fg.status.fit.verdict;
+    if (warps && fg_is_unplaced(plan)) {
+        ++fg.status.counts.unplaced;
+        return false;
+    }
     if (display.scale != hw.scale || !make_surface(display)) {
         return false;
     }
@@ -120,9 +126,13 @@ bool make_picture(FgPlan& plan, double phase) {
     const int top = fg_slot(fg_pair(plan).drawn).display.part.y0;
     const PixelRect whole = {0, 0, display.width() - 1, display.part.height() - 1};
     copy_frame(display, whole, top);
-    FgEdgeGaps gaps;
-    fg_redraw(plan, phase, nullptr, gaps);
-    fill_gaps(display, gaps, top);
+    if (warps && fg_warp(plan, phase, top)) {
+        fg_redraw_over_warp(plan, phase);
+    } else {
+        FgEdgeGaps gaps;
+        fg_redraw(plan, phase, gaps);
+        fill_gaps(display, gaps, top);
+    }
     gl_show_instead(gl_wide_surface(GL_GENERATED_SURFACE), gl_in_picture(whole.moved(0, top)));
     return true;
 }

@@ -4,6 +4,7 @@
 
 #include "render/gl/framegen/fg_capture.h"
 #include "render/gl/framegen/fg_state.h"
+#include "render/gl/framegen/fg_warp.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_batch.h"
 #include "render/hw_vram.h"
@@ -66,20 +67,28 @@ void fill(const DrawCommand& rectangle, const FgDisplay& display) {
     }
 }
 
-void place(DrawVertex& vertex, double x, double y, bool* between_pixels) {
-    vertex.x = int32_t(std::floor(x + 0.5));
-    vertex.y = int32_t(std::floor(y + 0.5));
-    vertex.precise_x = int32_t(std::lround(x * 65536));
-    vertex.precise_y = int32_t(std::lround(y * 65536));
-    *between_pixels |= x != vertex.x || y != vertex.y;
+// Vertices that the console would cut to whole pixels are cut here, too: among frames where they
+// are, pictures with smoother edges would flicker.
+void place(DrawVertex& vertex, double x, double y, bool precise, bool in_space) {
+    const double half = in_space ? 0 : 0.5;
+    vertex.x = int32_t(std::floor(x + half));
+    vertex.y = int32_t(std::floor(y + half));
+    if (precise) {
+        vertex.precise_x = int32_t(std::lround(x * 65536));
+        vertex.precise_y = int32_t(std::lround(y * 65536));
+    }
 }
 
 // `first` is the command's first triangle.
-void move(DrawCommand& command, int first, const FgPlaces& places, const FgDisplay& display) {
-    bool between_pixels = false;
+void move(DrawCommand& command, const FgPrimList& prims, int first, const FgPlaces& places,
+          const FgDisplay& display) {
+    const bool precise = command.has(DRAW_PRECISE);
     const auto place_corner = [&](int i, size_t at) {
-        place(command.vertices[i], double(places.x[at]) + display.part.x0,
-              double(places.y[at]) + display.part.y0, &between_pixels);
+        const FgPrim& prim = prims[at / 3];
+        const size_t k = at % 3;
+        place(command.vertices[i], double(places.x[at] + prim.cut_x[k]) + display.part.x0,
+              double(places.y[at] + prim.cut_y[k]) + display.part.y0, precise,
+              prim.sources[k] != 0);
     };
     size_t at = 3 * size_t(first);
     if (command.shape == DRAW_RECTANGLE) {
@@ -91,14 +100,95 @@ void move(DrawCommand& command, int first, const FgPlaces& places, const FgDispl
                 place_corner(i, at++);
             }
         });
-        command.flags |= between_pixels ? DRAW_PRECISE : 0;
     }
     command.measure();
 }
 
+// ---- Over a warped picture
+// ------------------------------------------------------------------------
+
+// Which of the frame's commands are drawn again. Of each view, everything before its first corner
+// that moves with the camera lies behind the world.
+class Overlay {
+  public:
+    Overlay(const FgPlan& plan, double phase)
+        : plan_(plan), phase_(phase), prims_(fg_slot(plan.newer).prims), signs_(fg_warped_signs()) {
+        places_.take(prims_);
+        fg_hud_lerp(prims_, fg_slot(plan.older).prims, 1 - phase, FARTHEST_SIGN, places_);
+    }
+
+    // Places its corners; false: it is not drawn.
+    bool takes(const FgCommand& command) {
+        if (command.prim == FgCommand::NONE) {
+            return false;
+        }
+        const size_t first = size_t(command.prim);
+        if (signs_[first]) {
+            return true;
+        }
+        const int view = view_of(first);
+        if (!(seen_ >> view & 1)) {
+            for (size_t i = 3 * first; i < 3 * first + 3; ++i) {
+                seen_ |= uint32_t(plan_.placements[i].state == FG_CAMERA) << view;
+            }
+            return false;
+        }
+        if (!command.drawing.has(DRAW_TEXTURED) || command.drawing.shape != DRAW_POLYGON) {
+            return false;
+        }
+        bool taken = true;
+        size_t triangle = first;
+        command.drawing.for_each_triangle(
+            [&](const int(&)[3]) { taken = taken && place_thing(triangle++); });
+        return taken;
+    }
+
+    const FgPlaces& places() const { return places_; }
+
+  private:
+    int view_of(size_t triangle) const {
+        constexpr int NO_VIEW = FG_MOST_VIEWS;
+        for (size_t i = 3 * triangle; i < 3 * triangle + 3; ++i) {
+            if (plan_.placements[i].view >= 0) {
+                return plan_.placements[i].view;
+            }
+        }
+        return NO_VIEW;
+    }
+
+    bool place_thing(size_t triangle) {
+        const FgPrim& prim = prims_[triangle];
+        if (!fg_is_moving_thing(plan_, prim, 3 * triangle) || !fg_is_small_thing(prim)) {
+            return false;
+        }
+        for (size_t k = 0; k < 3; ++k) {
+            const size_t corner = 3 * triangle + k;
+            const float* now = prim.view[k];
+            double there[3];
+            fg_place_on_thing(prim, k, plan_.placements[corner], phase_, there);
+            if (now[2] < 1 || there[2] < 1) {
+                return false;
+            }
+            const float distance = prim.distance[k];
+            places_.x[corner] =
+                prim.x[k] + distance * (float(there[0] / there[2]) - now[0] / now[2]);
+            places_.y[corner] =
+                prim.y[k] + distance * (float(there[1] / there[2]) - now[1] / now[2]);
+        }
+        return true;
+    }
+
+    const FgPlan& plan_;
+    const double phase_;
+    const FgPrimList& prims_;
+    const std::vector<bool>& signs_;
+    FgPlaces places_;
+    uint32_t seen_ = 0;  // views
+};
+
 }  // namespace
 
-void fg_redraw(FgPlan& plan, double phase, const FgOverlay*, FgEdgeGaps& gaps) {
+void fg_redraw(FgPlan& plan, double phase, FgEdgeGaps& gaps) {
     const FgPair pair = fg_pair(plan);
     const FgSlot &slot = fg_slot(pair.drawn), &other = fg_slot(pair.other);
     const double time = plan.backwards ? 1 - phase : phase;
@@ -124,9 +214,23 @@ void fg_redraw(FgPlan& plan, double phase, const FgOverlay*, FgEdgeGaps& gaps) {
         beside.use(state, slot.display);
         DrawCommand drawing = command.drawing;
         if (command.prim != FgCommand::NONE) {
-            move(drawing, command.prim, places, slot.display);
+            move(drawing, slot.prims, command.prim, places, slot.display);
         }
         hw_draw(drawing);
         fills = true;
+    }
+}
+
+void fg_redraw_over_warp(const FgPlan& plan, double phase) {
+    const FgSlot& slot = fg_slot(plan.newer);
+    Overlay overlay(plan, phase);
+    const DrawingBeside beside;
+    for (const FgCommand& command : slot.commands) {
+        if (overlay.takes(command)) {
+            beside.use(slot.states[size_t(command.state)], slot.display);
+            DrawCommand drawing = command.drawing;
+            move(drawing, slot.prims, command.prim, overlay.places(), slot.display);
+            hw_draw(drawing);
+        }
     }
 }

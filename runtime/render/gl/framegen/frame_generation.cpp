@@ -10,6 +10,7 @@
 #include "render/gl/framegen/fg_pictures.h"
 #include "render/gl/framegen/fg_state.h"
 #include "render/gl/framegen/fg_timers.h"
+#include "render/gl/framegen/fg_warp.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_operations.h"
 #include "render/render_thread.h"
@@ -47,6 +48,7 @@ void gl_renderer_set_frame_generation(int on) {
     restart();
     if (!fg.enabled) {
         fg_drop_surface();
+        fg_forget_pixels();
     }
 }
 
@@ -60,6 +62,7 @@ void gl_renderer_set_frame_generation_method(int method) {
     if (reprojects != fg.reprojects) {
         fg.reprojects = reprojects;
         restart();
+        fg_forget_pixels();
     }
 }
 
@@ -71,6 +74,7 @@ void fg_end() {
     fg.enabled = false;
     restart();
     fg_drop_surface();
+    fg_forget_pixels();
     fg_forget_timers();
 }
 
