@@ -171,11 +171,7 @@ int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resu
         return interpret();
     }
     if (g_overlay_switches.diff_mode && !is_kernel && overlay_shadow_wants(candidate)) {
-        if (!resume && overlay_shadow_run(cpu, candidate, pc)) {
-            return 1;
-        }
-        overlay_shadow_note_interior();
-        return interpret();
+        return overlay_shadow_run(cpu, candidate, pc, resume) ? 1 : interpret();
     }
     if (!g_overlay_switches.native_exec) {
         return would_run();
@@ -189,7 +185,7 @@ int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resu
     // Before it runs: it may be left by a long jump.
     const uint32_t slot = (pc >> 2) % OVERLAY_READY_SLOTS;
     s.ready[slot] = {&candidate, resume, 0, g_overlays.code_writes};
-    g_overlay_ready_pcs[slot] = pc;
+    g_overlay_ready_pcs[slot] = (pc & OVERLAY_PHYSICAL) == s.probe.pc ? 0 : pc;
     if (!run_watched(cpu, candidate, resume)) {
         g_overlay_ready_pcs[slot] = 0;
         remember_miss(pc);
@@ -452,6 +448,7 @@ void overlay_loader_clear_lazy_miss() {
 }
 
 void overlay_loader_cps_probe_set(uint32_t pc) {
+    overlay_forget_ready();
     s.probe = {.pc = pc & OVERLAY_PHYSICAL,
                .chosen_index = -2,
                .chosen_ranges = -1,

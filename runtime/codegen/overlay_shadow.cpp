@@ -81,7 +81,7 @@ struct {
     jmp_buf native_end;
     bool wants_thread_switch = false;
 
-    uint64_t calls = 0, divergences = 0, skipped = 0, interior = 0;
+    uint64_t calls = 0, divergences = 0, skipped = 0, not_now = 0;
     uint32_t escapes = 0, native_escapes = 0;
     std::vector<ShadowDivergence> records;
     struct {
@@ -177,14 +177,14 @@ InterpretedPart interpret(CPUState* cpu, uint32_t pc, const OverlayCode& code) {
 // ---- The native side ----------------------------------------------------------------------------
 
 // Runs on its own copy of the CPU. False when the function refused to go on somewhere.
-bool run_natively(OverlayCandidate& candidate) {
+bool run_natively(OverlayCandidate& candidate, uint32_t resume) {
     uint64_t refusals_before, refusals;
     overlay_loader_bad_entry_stats(nullptr, nullptr, &refusals_before);
     const OverlayNesting outer = {g_overlay_running, g_overlay_native_entry,
                                   g_overlay_flush_pending_cycles};
     g_overlay_shadow.candidate = &candidate;
     if (setjmp(s.native_end) == 0) {
-        overlay_native_call(&s.native, candidate, 0);
+        overlay_native_call(&s.native, candidate, resume);
         for (uint32_t i = 0; i < MOST_CONTINUATIONS && s.native.pc != 0 &&
                              overlay_code_contains(*candidate.code, s.native.pc & OVERLAY_PHYSICAL);
              i++) {
@@ -261,8 +261,8 @@ void record(OverlayCandidate& candidate, const ShadowDivergence& divergence,
 }
 
 // The interpreter has come to `interpreted`, from s.before.
-void compare(OverlayCandidate& candidate, const CPUState& interpreted, uint64_t start_cycle,
-             const InterpretedPart& part, uint32_t accesses) {
+void compare(OverlayCandidate& candidate, uint32_t resume, const CPUState& interpreted,
+             uint64_t start_cycle, const InterpretedPart& part, uint32_t accesses) {
     const uint64_t interpreted_cycles = psx_cycle_count - start_cycle;
     const Ambient ambient = ambient_now();
     s.native = s.before;
@@ -274,7 +274,7 @@ void compare(OverlayCandidate& candidate, const CPUState& interpreted, uint64_t 
     psx_icache_shadow_replay_begin();
     psx_cycle_replay_begin(start_cycle);
     gte_replay_side_effects_begin();
-    const bool ran = run_natively(candidate);
+    const bool ran = run_natively(candidate, resume);
     gte_replay_side_effects_end();
     const uint64_t native_cycles = psx_cycle_replay_end() - start_cycle;
     psx_icache_shadow_replay_end();
@@ -352,8 +352,9 @@ bool overlay_shadow_wants(const OverlayCandidate& candidate) {
     return chosen;
 }
 
-int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc) {
+int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resume) {
     if (psx_get_in_exception()) {
+        s.not_now++;
         return 0;
     }
     if (g_overlay_flush_pending_cycles) {
@@ -374,13 +375,14 @@ int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc) 
     restore(s.ambient);
     s.calls += part.steps != 0;
     if (recorded && part.whole && !exception_seen && overlay_code_matches(*candidate.code)) {
-        compare(candidate, *cpu, start_cycle, part, accesses);
+        compare(candidate, resume, *cpu, start_cycle, part, accesses);
     } else {
         s.skipped += part.steps != 0;
     }
     psx_icache_shadow_abort();
     g_overlay_shadow = {};
     if (part.steps == 0) {
+        s.not_now++;
         cpu->pc = s.before.pc;
         return 0;
     }
@@ -389,10 +391,6 @@ int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc) 
         cpu->pc = next;
     }
     return 1;
-}
-
-void overlay_shadow_note_interior() {
-    s.interior++;
 }
 
 void overlay_shadow_end_at_call(CPUState* cpu, uint32_t target) {
@@ -454,7 +452,7 @@ int overlay_loader_dump_shadow(char* text, int size) {
         "\"interior_gated\":%llu,\"in_shadow\":%d,\"native_exec\":%d,\"escapes\":%u,"
         "\"escapes_native\":%u,\"records\":[",
         g_overlay_switches.diff_mode, ULL(s.calls), ULL(s.divergences), ULL(s.skipped),
-        ULL(s.interior), g_overlay_shadow.active, g_overlay_switches.native_exec, s.escapes,
+        ULL(s.not_now), g_overlay_shadow.active, g_overlay_switches.native_exec, s.escapes,
         s.native_escapes);
     for (const ShadowDivergence& d : s.records) {
         const bool is_register = d.kind == DIFFERENT_REGISTER;

@@ -18,9 +18,9 @@ void overlay_shadow_set_address(uint32_t address);  // compares this function al
 // Whether the next call of the candidate is to be compared.
 bool overlay_shadow_wants(const OverlayCandidate& candidate);
 
-// 0: not now, and nothing was done. Else the call is made, and cpu->pc the next address.
-int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc);
-void overlay_shadow_note_interior();  // an entry that is interpreted instead of being compared
+// 0: not now, and nothing was done. Else the call is made, and cpu->pc the next address. `resume`
+// is where a function goes on; 0: at its start.
+int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resume);
 
 // A native function that is being compared calls another one: its part ends here, without return.
 void overlay_shadow_end_at_call(CPUState* cpu, uint32_t target);

@@ -1,7 +1,8 @@
 """Runs a guest program interpreted, then as the libraries that its captured code was compiled to:
 as_libraries.py GUEST_RUNNER TOOLCHAIN PROGRAM
 
-Both must print the same, also when every native call is compared with the interpreter.
+Both must print the same, also when every native call is compared with the interpreter. That takes
+guest time of its own, so programs that print times are the exception.
 """
 
 import os
@@ -31,7 +32,8 @@ def main(runner, toolchain, program):
             native = run(runner, "--dispatch", "--libraries", cache, program, PSX_OVERLAY_DIFF=switch)
             print(native.stdout, end="")
             calls, compared, different = map(int, re.findall(r"\d+", native.stdout))
-            if native.stderr != interpreted:
+            prints_times = switch == "1" and program.endswith("times.exe")
+            if native.stderr != interpreted and not prints_times:
                 sys.exit(f"interpreted:\n{interpreted}\nnative:\n{native.stderr}")
             if calls + compared == 0 or different:
                 sys.exit(f"{compiled}{native.stdout}")
