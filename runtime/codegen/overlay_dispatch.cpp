@@ -179,6 +179,7 @@ int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resu
     if (overlay_native_blocked(candidate.entry) || (resume && overlay_native_blocked(pc))) {
         return would_run();
     }
+    const uint32_t pc_before = cpu->pc;
     if (!resume && psx_mod_enter_function(cpu, pc)) {
         return 1;
     }
@@ -188,6 +189,7 @@ int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resu
     g_overlay_ready_pcs[slot] = (pc & OVERLAY_PHYSICAL) == s.probe.pc ? 0 : pc;
     if (!run_watched(cpu, candidate, resume)) {
         g_overlay_ready_pcs[slot] = 0;
+        cpu->pc = pc_before;
         remember_miss(pc);
         return interpret();
     }
