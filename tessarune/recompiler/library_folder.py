@@ -6,6 +6,7 @@ import re
 import shutil
 import tempfile
 import time
+from collections import Counter
 
 from .code_space import PHYSICAL
 from .overlay_library import ABI, KSEG0, PAGE, Record
@@ -14,6 +15,7 @@ SEGMENT_FOLDERS = {0x80000000: "", 0x00000000: "seg-kuseg", 0xA0000000: "seg-kse
 SEEN_FILE = "captures.seen"
 WORK_PREFIX = ".compiling-"
 FORGOTTEN_SECONDS = 3600  # a run that left its files behind was killed
+MOST_VERSIONS = 256  # of one page; more overlays than any game loads to one place
 
 
 def codegen_words(include):
@@ -61,19 +63,29 @@ class LibraryFolder:
     def _segment_folder(self, segment):
         return os.path.join(self.path, SEGMENT_FOLDERS[segment])
 
+    def _libraries(self, segment):
+        """(page, path without extension) of all libraries that are there."""
+        folder = self._segment_folder(segment)
+        for name in os.listdir(folder) if os.path.isdir(folder) else ():
+            match = re.fullmatch(r"(([0-9A-F]{8})_[0-9A-F]{8})\.so", name)
+            if match:
+                yield int(match[2], 16), os.path.join(folder, match[1])
+
     def known_records(self, segment, pages, ram):
         """Keys of all records that libraries cover which the program would load while RAM is like this:
         everything in them matches, as far as it can be told."""
-        folder = self._segment_folder(segment)
         known = set()
-        for name in os.listdir(folder) if os.path.isdir(folder) else ():
-            stem, extension = os.path.splitext(name)
-            if extension != ".so" or int(stem[:8], 16) not in pages:
-                continue
-            records = read_manifest(os.path.join(folder, f"{stem}.ranges"))
-            if all(ram.crc(record.ranges) in (None, record.crc) for record in records):
-                known.update(record.key() for record in records)
+        for page, stem in self._libraries(segment):
+            if page in pages:
+                records = read_manifest(f"{stem}.ranges")
+                if all(ram.crc(record.ranges) in (None, record.crc) for record in records):
+                    known.update(record.key() for record in records)
         return known
+
+    def restless_pages(self, segment):
+        """Pages whose code is another one every time, because the game writes it while it runs."""
+        counts = Counter(page for page, _ in self._libraries(segment))
+        return {page for page, count in counts.items() if count >= MOST_VERSIONS}
 
     def publish(self, library, built):
         """Moves a built library and its manifest into place."""

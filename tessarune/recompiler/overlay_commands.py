@@ -10,10 +10,11 @@ from concurrent.futures import ThreadPoolExecutor
 from time import monotonic
 
 from .captures import CaptureError, find_functions, read_captures, segments_of
+from .code_space import PHYSICAL
 from .compiler import CompileError, Compiler, worker_count
 from .game_image import Patches
 from .library_folder import LibraryFolder, folder_name, pages_of
-from .overlay_library import CapturedBytes, function_records, group_by_page
+from .overlay_library import PAGE, CapturedBytes, function_records, group_by_page
 
 COMPILER_SECONDS = 120
 HISTORY_SECONDS = 15  # after these, older captures wait for the next run
@@ -91,10 +92,12 @@ class Run:
         for segment, entries, is_usual in segments_of(runs):
             space, functions = find_functions(runs, segment, entries, is_usual, self.patches.apply)
             known = self.folder.known_records(segment, pages_of(runs), ram)
+            restless = self.folder.restless_pages(segment)
             new = []
             for function in functions:
                 records = function_records(function, ram)
-                if not records or all(record.key() in known for record in records):
+                if (not records or function.start & PHYSICAL & -PAGE in restless
+                        or all(record.key() in known for record in records)):
                     self.skipped += 1
                 else:
                     new.append((function, records))
