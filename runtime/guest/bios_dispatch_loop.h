@@ -163,7 +163,7 @@ static void run_target(CPUState* cpu, uint32_t pc, uint32_t ret) {
     if (kernel_call && follow_vector_stub(cpu, pc, phys)) {
         return;
     }
-    if (g_psx_func_override_hook && g_psx_func_override_hook(cpu, phys)) {
+    if (psx_func_may_be_overridden(phys) && g_psx_func_override_hook(cpu, phys)) {
         cpu->pc = cpu->gpr[GPR_RA];
         return;
     }

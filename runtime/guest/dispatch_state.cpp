@@ -19,3 +19,4 @@ uint64_t g_async_rfe_fire_count;
 uint32_t g_sentinel_reach_async;
 
 PsxFunctionOverrideHook g_psx_func_override_hook;
+uint64_t g_psx_func_override_groups;

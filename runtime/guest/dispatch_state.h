@@ -44,6 +44,12 @@ extern uint32_t g_sentinel_reach_async;
 typedef int (*PsxFunctionOverrideHook)(CPUState* cpu, uint32_t phys);
 extern PsxFunctionOverrideHook g_psx_func_override_hook;
 
+// Most addresses need no question: only groups whose bit is set hold one that host code takes over.
+extern uint64_t g_psx_func_override_groups;
+static inline int psx_func_may_be_overridden(uint32_t address) {
+    return g_psx_func_override_groups >> (address >> 2 & 63) & 1;
+}
+
 // Runs a target that has no code anywhere: follows small jump stubs, reports everything else.
 // Leaves the next address in cpu->pc (0: none) or ends the program. `phys` is the target's
 // canonical address.

@@ -150,6 +150,10 @@ int func_override_reset_package_armed(void) {
 
 void func_override_install(void) {
     g_psx_func_override_hook = s_overrides.empty() ? nullptr : hook;
+    g_psx_func_override_groups = 0;
+    for (const Override& entry : s_overrides) {
+        g_psx_func_override_groups |= uint64_t(1) << (entry.address >> 2 & 63);
+    }
 }
 
 void func_override_call_original(CPUState* cpu) {

@@ -19,7 +19,7 @@ enum class Callee { NONE, OVERRIDE, COMPILED, LIBRARY };
 // Runs a callee that exists as host code, or a part of it.
 Callee run_host_callee(CPUState* cpu, uint32_t target) {
     cpu->pc = 0;
-    if (g_psx_func_override_hook && g_psx_func_override_hook(cpu, target & 0x1FFFFFFCu)) {
+    if (psx_func_may_be_overridden(target) && g_psx_func_override_hook(cpu, target & 0x1FFFFFFCu)) {
         return Callee::OVERRIDE;
     }
     cpu->pc = 0;

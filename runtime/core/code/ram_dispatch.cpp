@@ -210,7 +210,7 @@ bool stays_in_ram(const CPUState* cpu, uint32_t return_pc) {
     const uint32_t phys = cpu->pc & PHYSICAL;
     return phys >= KERNEL_RAM_END && phys < g_psx_ram_size && cpu->pc != return_pc &&
            !g_psx_call_bail && !g_rfe_escape_pending && !g_psx_mod_guest_functions &&
-           !g_psx_func_override_hook;
+           !psx_func_may_be_overridden(cpu->pc);
 }
 
 void count_frozen_call(uint32_t target) {
