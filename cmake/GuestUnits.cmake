@@ -64,7 +64,8 @@ function(add_game_executable target)
     add_executable(${target} ${CMAKE_SOURCE_DIR}/runtime/app/main.cpp
         $<$<NOT:$<TARGET_EXISTS:${target}_units>>:${CMAKE_SOURCE_DIR}/cmake/no_game_yet.cpp>
         $<$<STREQUAL:${AZUZIRA_PROFILE},generate>:${CMAKE_SOURCE_DIR}/cmake/end_of_training.c>)
-    set_target_properties(${target} PROPERTIES OUTPUT_NAME ${ARG_OUTPUT_NAME})
+    set_target_properties(${target} PROPERTIES OUTPUT_NAME
+        ${ARG_OUTPUT_NAME}$<$<STREQUAL:${AZUZIRA_PROFILE},generate>:_training>)
     export_to_libraries(${target})
     target_link_libraries(${target} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,runtime> ${code}
         own_warnings)

@@ -52,7 +52,7 @@ const char* way_out(const LauncherModel& m, bool closing) {
 void draw_setup_progress_modal(const LauncherModel& m, bool closing) {
     dialog("Setup progress", m.job_busy, 480, [&] {
         const char* label = m.game.generate_label;
-        section_title(!m.job_title.empty() ? m.job_title : label && *label ? label : "Setup");
+        heading(!m.job_title.empty() ? m.job_title : label && *label ? label : "Setup");
         text_wrapped(g_th->text_dim, fmt::format("Please wait — {} is working. Do not close this "
                                                  "window.",
                                                  *m.game.title ? m.game.title : "this game"));

@@ -50,12 +50,6 @@ bool can_generate(const LauncherModel& m) {
 
 // ---- Pieces of both steps ----------------------------------------------------------------------
 
-void heading(std::string_view words) {
-    ImGui::PushFont(ui_font(UiFont::STRONG));
-    text_wrapped(g_th->accent, words);
-    ImGui::PopFont();
-}
-
 // "OK" or "Needed", the path, and the cursor where buttons of this width begin.
 void row_choice(bool ok, std::string_view path, const char* none, float buttons_width) {
     ImGui::AlignTextToFramePadding();

@@ -283,6 +283,12 @@ void eyebrow_tracked(std::string_view words) {
     gap(g_th->space_sm + 4);
 }
 
+void heading(std::string_view words) {
+    ImGui::PushFont(ui_font(UiFont::STRONG));
+    text_wrapped(g_th->accent, words);
+    ImGui::PopFont();
+}
+
 void section_title(std::string_view words) {
     ImGui::PushFont(ui_font(UiFont::STRONG));
     text(g_th->text, words);

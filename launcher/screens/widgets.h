@@ -60,6 +60,7 @@ void text_wrapped(const ThemeColor& color, std::string_view words, float width =
 float wrapped_height(std::string_view words, float width);
 float text_width(std::string_view words);
 void eyebrow_tracked(std::string_view words);                 // the caption of a panel
+void heading(std::string_view words);                         // of a step of the set-up
 void section_title(std::string_view words);                   // of a part of a panel
 std::string elide_left(std::string_view words, float width);  // keeps the end: for paths
 std::string elide_right(std::string_view words, float width);

@@ -161,7 +161,7 @@ bool read_disc_strings(std::string_view line) {
 
 void read_configured_discs() {
     s.configured_discs.clear();
-    std::ifstream file(s.game_config);
+    std::ifstream file(s.start.game_config.empty() ? s.game_config : fs::path(s.start.game_config));
     bool in_game = false, in_array = false;
     for (std::string text; std::getline(file, text);) {
         std::string_view line = without_blanks(text);
@@ -430,9 +430,12 @@ int tessarune_codegen_host_sources_missing(const CodegenHostConfig* config) {
            bios_backends_missing();
 }
 
-fs::path game_config_for(std::string_view disc) {
-    const bool started_with = !s.start.game_config.empty() && disc == s.start.disc;
-    return started_with ? fs::path(s.start.game_config) : s.game_config;
+fs::path game_config_for(const std::string& disc) {
+    const auto& set = s.configured_discs;
+    const bool of_this_game =
+        disc == s.start.disc || std::find(set.begin(), set.end(), disc) != set.end();
+    return s.start.game_config.empty() || !of_this_game ? s.game_config
+                                                        : fs::path(s.start.game_config);
 }
 
 void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenHostConfig* config) {

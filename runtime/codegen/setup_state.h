@@ -92,7 +92,7 @@ int tessarune_codegen_host_sources_missing(const CodegenHostConfig* config);
 void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenHostConfig* config);
 
 // The configuration that describes the game on this disc.
-std::filesystem::path game_config_for(std::string_view disc);
+std::filesystem::path game_config_for(const std::string& disc);
 
 // ---- Generate and rebuild (generate_rebuild.cpp)
 // -------------------------------------------------

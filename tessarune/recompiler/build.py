@@ -7,6 +7,8 @@ import shutil
 import signal
 import subprocess
 
+from .c_files import write_if_changed
+
 TRAINING_SECONDS = 60
 
 
@@ -46,13 +48,14 @@ class _Builder:
 
     def _run(self, command, on_line=lambda line: None):
         """Runs a tool and returns when it has succeeded. Its errors become ours."""
-        process = subprocess.Popen(command, env=self.environment, text=True, errors="replace",
-                                   stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         output = []
-        for line in process.stdout:
-            on_line(line)
-            output.append(line.rstrip())
-        if process.wait() != 0:
+        # Left early, it waits for the tool, which ends with us.
+        with subprocess.Popen(command, env=self.environment, text=True, errors="replace",
+                              stdout=subprocess.PIPE, stderr=subprocess.STDOUT) as process:
+            for line in process.stdout:
+                on_line(line)
+                output.append(line.rstrip())
+        if process.returncode != 0:
             raise BuildError(first_problem(output) or f"{command[0]} ended with {process.returncode}")
 
     def configure(self, **variables):
@@ -72,10 +75,17 @@ class _Builder:
         self.progress.phase("build", message, start)
         self._run(["cmake", "--build", self.folder, "--target", self.options.target], show)
 
-    def program(self):
+    def forget_training(self):
+        """Whoever builds here next gets the usual program, however far the training came."""
+        path = os.path.join(self.folder, "CMakeCache.txt")
+        with open(path, encoding="utf-8") as file:
+            text = file.read()
+        write_if_changed(path, re.sub(r"^(AZUZIRA_PROFILE:\w+=).*", r"\1", text, flags=re.MULTILINE))
+
+    def program(self, ending=""):
         """The built program. The launcher looks for it under its usual name, or under the name in a
-        small file beside it."""
-        usual = os.path.join(self.folder, self.options.exe_basename)
+        small file beside it. The one for training has another ending, so that the player keeps his."""
+        usual = os.path.join(self.folder, self.options.exe_basename + ending)
         if os.path.isfile(usual):
             return usual
         note = os.path.join(self.folder, f"tessarune_exe_name-{self.options.target}.txt")
@@ -88,7 +98,7 @@ class _Builder:
 
     def train(self, start, end):
         """Lets the instrumented program play. It writes what it learned when it ends."""
-        command = [self.program(), "--headless", "--no-launcher", "--game", self.options.config,
+        command = [self.program("_training"), "--headless", "--no-launcher", "--game", self.options.config,
                    "--disc", self.options.disc]
         process = subprocess.Popen(command, env=self.environment, cwd=self.root,
                                    stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
@@ -128,11 +138,15 @@ def run_rebuild(options, progress):
     if options.force_pgo:
         if not options.disc:
             raise BuildError("training needs the game's disc")
-        builder.configure(AZUZIRA_PROFILE="generate")
-        builder.build("Building for training…", 0.05, 0.4)
-        builder.train(0.4, 0.6)
-        builder.configure(AZUZIRA_PROFILE="use")
-        builder.build("Building the trained program…", 0.6, 0.98)
+        try:
+            builder.configure(AZUZIRA_PROFILE="generate")
+            builder.build("Building for training…", 0.05, 0.4)
+            builder.train(0.4, 0.6)
+            builder.configure(AZUZIRA_PROFILE="use")
+            builder.build("Building the trained program…", 0.6, 0.98)
+        except BaseException:
+            builder.forget_training()
+            raise
     else:
         builder.configure(AZUZIRA_PROFILE="")
         builder.build("Building…", 0.05, 0.98)

@@ -4,6 +4,7 @@ status: 0 done, 1 failed, 2 wrong usage, 3 this is not the game's disc."""
 import argparse
 import os
 import re
+import signal
 import subprocess
 import sys
 import time
@@ -24,6 +25,7 @@ EXIT_WRONG_DISC = 3
 
 def main(arguments):
     options = _parse(arguments)
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit(EXIT_FAILED))  # and leave all in order
     progress = Progress(options.json_progress)
     try:
         return options.run(options, progress)

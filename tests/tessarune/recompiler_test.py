@@ -244,12 +244,16 @@ class CommandLine(unittest.TestCase):
     def test_a_game_that_fails_in_training_fails_the_rebuild(self):
         with tempfile.TemporaryDirectory() as folder:
             pathlib.Path(folder, "CMakeLists.txt").write_text(
-                "cmake_minimum_required(VERSION 3.16)\nproject(p C)\nadd_executable(game game.c)\n")
+                "cmake_minimum_required(VERSION 3.16)\nproject(p C)\nadd_executable(game game.c)\n"
+                "set_target_properties(game PROPERTIES OUTPUT_NAME game_training)\n")
             pathlib.Path(folder, "game.c").write_text("int main(void) { return 7; }\n")
             result = self.run_tool(ROOT / "tessarune/tessarune_cli.py", "rebuild", "--project-root",
                                    folder, "--config", "game.toml", "--build-dir", f"{folder}/build",
                                    "--target", "game", "--exe-basename", "game", "--disc", "game.cue",
                                    "--force-pgo", "--json-progress")
+            # The next build is a usual one.
+            self.assertRegex(pathlib.Path(folder, "build/CMakeCache.txt").read_text(),
+                             r"(?m)^AZUZIRA_PROFILE:\w+=$")
         self.assertEqual(result.returncode, 1, result.stderr)
         self.assertIn("ended with 7", json.loads(result.stdout.splitlines()[-1])["message"])
 
