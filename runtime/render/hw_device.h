@@ -20,6 +20,7 @@ constexpr uint32_t VERTEX_DITHER = 1 << 24;
 constexpr uint32_t VERTEX_MASK = 1 << 25;    // sets the mask bit
 constexpr uint32_t VERTEX_AFFINE = 1 << 26;  // part of a flat picture, not of a surface in space
 constexpr int VERTEX_BLEND_SHIFT = 27;       // 0 opaque, else the blend mode + 1
+constexpr uint32_t VERTEX_COLOR_IN_SPACE = 1 << 30;  // spreads in perspective, like the texture
 
 struct HwVertex {
     float x, y;     // VRAM pixels
@@ -28,6 +29,7 @@ struct HwVertex {
     uint32_t texture;
     uint32_t window;  // as GP0 (E2h) has it
     uint32_t limits;  // bytes: lowest u and v, highest u and v
+    float depth = 0;  // on the way into the screen, for HwBatchKind::sorted
 };
 
 // An image that is drawn in a texture's place, and the texels of the page that it stands for.
@@ -51,6 +53,7 @@ struct HwBatchKind {
     HwReplacement replacement;
     HwScene scene;
     uint32_t words;  // texture of the device that stands in for VRAM's words; 0: none
+    bool sorted;     // hidden by what lies before it, as HwVertex::depth says
 
     bool operator==(const HwBatchKind&) const = default;
 };
@@ -105,6 +108,10 @@ struct HwDevice {
     void (*fill)(const PixelRect& area, uint16_t color);
     // Inside the picture, as it is before the copy. Both rectangles may run over VRAM's edges.
     void (*copy)(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits mask);
+
+    // What was sorted in the target's clip hides nothing any more. Null where the device cannot
+    // sort.
+    void (*clear_depth)(const HwTarget& target);
 
     // Drawing with `check` will ask for the mask bits here, which have changed since the last time.
     void (*refresh_mask)(const PixelRect& area);

@@ -7,6 +7,7 @@
 #include "gpu/texel_range.h"
 #include "mods/texture_banks.h"
 #include "render/hw_batch.h"
+#include "render/hw_depth.h"
 #include "render/hw_operations.h"
 #include "render/hw_records.h"
 #include "render/hw_replacements.h"
@@ -40,7 +41,7 @@ uint32_t shape_flags(const DrawCommand& command) {
 }
 
 HwVertex corner(float x, float y, Color color, uint32_t flags) {
-    return {x, y, 0, 0, 0, {color.red, color.green, color.blue, 0}, flags, 0, 0};
+    return {x, y, 0, 0, 0, {color.red, color.green, color.blue, 0}, flags, 0, 0, 0};
 }
 
 PixelRect covered(const HwVertex* vertices, int count) {
@@ -65,7 +66,7 @@ HwScene scene_of(const DrawCommand& command) {
 }
 
 void draw(const DrawCommand& command, const HwVertex* vertices, int count,
-          const HwReplacement& replacement = {}) {
+          const HwReplacement& replacement = {}, bool sorted = false) {
     const PixelRect area = covered(vertices, count);
     const bool is_wide = hw.target_count > 1;  // then it may be seen in a margin
     if (area.empty() && !is_wide) {
@@ -90,8 +91,8 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
         hw_batch_flush();
     }
     hw_batch_add(vertices, count,
-                 {subtract, check, set, textured, replacement, scene_of(command), words},
-                 textured && command.blended());
+                 {subtract, check, set, textured, replacement, scene_of(command), words, sorted},
+                 sorted || (textured && command.blended()));
     if (alone) {
         hw_batch_flush();
     }
@@ -188,7 +189,9 @@ void draw_triangle(const DrawCommand& command, const int (&corners)[3]) {
             (precise || perspective ? 0 : VERTEX_AFFINE) | (command.has(DRAW_RAW) ? VERTEX_RAW : 0),
             vertices, 3);
     }
-    draw(command, vertices, 3, replacement);
+    const bool sorted = precise && command.has(DRAW_DEPTH) && hw_depth_options.any() &&
+                        hw_sort_triangle(command, corners, vertices);
+    draw(command, vertices, 3, replacement, sorted);
 }
 
 // ---- Rectangles and lines -------------------------------------------------------------------
@@ -262,6 +265,7 @@ void draw_line(const DrawCommand& command) {
 void hw_set_draw_area(const PixelRect& area) {
     if (area != hw_drawing.area) {
         hw_batch_flush();
+        hw_depth_end(DEPTH_OTHER_AREA);
         hw_drawing.area = area;
         hw_confine_drawing(hw.pass_area);
     }

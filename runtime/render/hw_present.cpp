@@ -7,6 +7,7 @@
 #include "frontend/menus/osd.h"
 #include "frontend/menus/savestate_menu.h"
 #include "gpu/wrapped_rect.h"
+#include "render/hw_depth.h"
 #include "render/hw_operations.h"
 #include "render/hw_records.h"
 #include "render/hw_vram.h"
@@ -62,6 +63,7 @@ bool hw_must_present(int x, int y, int width, int height, const HwMoment& moment
 }
 
 void hw_note_presented(bool of_vram, const HwMoment& moment) {
+    hw_depth_end(DEPTH_SHOWN);
     if (of_vram) {
         hw_record(HW_PRESENTED, presented.part);
     }

@@ -6,6 +6,7 @@
 #include "gpu/vram_dirty.h"
 #include "gpu/wrapped_rect.h"
 #include "render/hw_batch.h"
+#include "render/hw_depth.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_records.h"
@@ -183,6 +184,7 @@ void hw_fill_rect(int x, int y, int w, int h, uint16_t color) {
         return;
     }
     hw_vram_settle();
+    hw_depth_end(DEPTH_FILLED);
     for_each_wrapped_piece(x, y, w, h, [color](const PixelRect& piece, int, int) {
         hw_record(HW_FILLED, piece);
         if (hw_draw_observer) [[unlikely]] {

@@ -12,6 +12,8 @@
 #include "enhance/widescreen.h"
 #include "gpu/precise_vertices.h"
 #include "gpu/projection_switches.h"
+#include "render/gl/gl_settings.h"
+#include "render/hw_depth.h"
 
 namespace {
 
@@ -78,15 +80,18 @@ void handle_pgxp(const char* request, Reply& reply) {
     }
     pgxp_set_options(&options);
     add_precision(reply);
-    reply.add(
-        {{"suppress", options.suppressed},
-         {"active", g_pgxp_active},
-         {"depth_buffer", 0},
-         {"depth_tris", 0},
-         {"depth_clears", 0},
-         {"seam_tris", 0},
-         {"depth_clear_reasons",
-          object({{"config", 0}, {"area", 0}, {"fill", 0}, {"threshold", 0}, {"present", 0}})}});
+    const HwDepthCounts depth = hw_depth_counts();
+    reply.add({{"suppress", options.suppressed},
+               {"active", g_pgxp_active},
+               {"depth_buffer", gl_renderer_get_pgxp_depth()},
+               {"depth_tris", depth.triangles},
+               {"depth_clears", depth.clears},
+               {"seam_tris", depth.seams},
+               {"depth_clear_reasons", object({{"config", depth.reasons[DEPTH_CONFIGURED]},
+                                               {"area", depth.reasons[DEPTH_OTHER_AREA]},
+                                               {"fill", depth.reasons[DEPTH_FILLED]},
+                                               {"threshold", depth.reasons[DEPTH_NEW_SCENE]},
+                                               {"present", depth.reasons[DEPTH_SHOWN]}})}});
 }
 
 void handle_geom_correction(const char*, Reply& reply) {

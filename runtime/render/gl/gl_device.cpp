@@ -1,6 +1,8 @@
 #include "render/gl/gl_device.h"
 
+#include <algorithm>
 #include <cstddef>
+#include <cstdlib>
 
 #include "gpu/wrapped_rect.h"
 #include "render/gl/gl_state.h"
@@ -15,7 +17,7 @@ namespace {
 struct DrawProgram {
     GlDrawOptions options;
     GLint marked = -1, offset = -1, width_scale = -1;  // where the uniforms are
-    GLint image_kind = -1, image_area = -1, dither = -1, accurate = -1;
+    GLint image_kind = -1, image_area = -1, dither = -1, accurate = -1, nearer = -1;
     uint64_t draw_calls = 0;
 } program;
 
@@ -30,7 +32,8 @@ void make_vertex_array() {
     gl.VertexAttribPointer(1, 3, GL_FLOAT, GL_FALSE, stride, at(offsetof(HwVertex, u)));
     gl.VertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, stride, at(offsetof(HwVertex, color)));
     gl.VertexAttribIPointer(3, 3, GL_UNSIGNED_INT, stride, at(offsetof(HwVertex, texture)));
-    for (GLuint attribute = 0; attribute < 4; ++attribute) {
+    gl.VertexAttribPointer(4, 1, GL_FLOAT, GL_FALSE, stride, at(offsetof(HwVertex, depth)));
+    for (GLuint attribute = 0; attribute < 5; ++attribute) {
         gl.EnableVertexAttribArray(attribute);
     }
 }
@@ -62,6 +65,34 @@ void mark_scene(int count, bool belongs) {
     gl.ColorMask(true, true, true, true);
 }
 
+// What lies at the same place as what is seen already, but for rounding, is drawn over it: so the
+// game's own order decides there.
+float drawn_nearer() {
+    static const float part = [] {
+        const char* text = std::getenv("PSX_PGXP_DEPTH_TOL");
+        return std::clamp(text ? std::strtof(text, nullptr) : 0.02f, 0.0f, 0.5f);
+    }();
+    return part;
+}
+
+void begin_sorting() {
+    gl.Enable(GL_DEPTH_TEST);
+    gl.DepthFunc(GL_LEQUAL);
+    gl.DepthMask(false);
+    gl.Uniform1f(program.nearer, drawn_nearer());
+}
+
+// Notes where the batch, whose triangles lie side by side, truly is.
+void end_sorting(int count) {
+    gl.Uniform1f(program.nearer, 0);
+    gl.Disable(GL_STENCIL_TEST);
+    gl.ColorMask(false, false, false, false);
+    gl.DepthMask(true);
+    draw_step(count, ALL, false, GL_KEEP);
+    gl.ColorMask(true, true, true, true);
+    gl.Disable(GL_DEPTH_TEST);
+}
+
 void draw_into(const HwBatch& batch, const HwTarget& target) {
     const bool is_picture = target.surface == HwTarget::HW_PICTURE;
     gl_draw_into(is_picture ? gl_state.picture : gl_wide_surface(target.surface));
@@ -72,6 +103,9 @@ void draw_into(const HwBatch& batch, const HwTarget& target) {
     gl.StencilMask(GL_MASK_STENCIL_BIT);
     gl.Uniform1f(program.offset, float(target.offset_x));
     gl.Uniform1f(program.width_scale, 2 / float(target.width));
+    if (batch.kind.sorted) {
+        begin_sorting();
+    }
 
     // What is drawn under the check has no mask bit yet, so inverting sets it.
     const GLenum unmarked = batch.kind.set ? GL_INVERT : GL_KEEP;
@@ -80,6 +114,9 @@ void draw_into(const HwBatch& batch, const HwTarget& target) {
         draw_step(batch.count, MARKED, batch.kind.subtract, GL_INVERT);
     } else {
         draw_step(batch.count, ALL, batch.kind.subtract, unmarked);
+    }
+    if (batch.kind.sorted) {
+        end_sorting(batch.count);
     }
     if (is_picture && batch.kind.scene != HW_SCENE_UNKNOWN) {
         mark_scene(batch.count, batch.kind.scene == HW_SCENE_PART);
@@ -112,6 +149,15 @@ void draw(const HwBatch& batch) {
     for (int i = 0; i < batch.target_count; ++i) {
         draw_into(batch, batch.targets[i]);
     }
+}
+
+void clear_depth(const HwTarget& target) {
+    const bool is_picture = target.surface == HwTarget::HW_PICTURE;
+    gl_draw_into(is_picture ? gl_state.picture : gl_wide_surface(target.surface));
+    gl_clip(gl_in_picture(target.clip));
+    gl.DepthMask(true);
+    gl.ClearDepth(1);
+    gl.Clear(GL_DEPTH_BUFFER_BIT);
 }
 
 void refresh_mask(const PixelRect& area) {
@@ -249,6 +295,7 @@ const HwDevice GL_DEVICE = {
     .read_back = read_back,
     .fill = fill,
     .copy = copy,
+    .clear_depth = clear_depth,
     .refresh_mask = refresh_mask,
     .make_surface = gl_make_wide_surface,
     .drop_surface = gl_drop_wide_surface,
@@ -323,6 +370,7 @@ bool gl_make_draw_program() {
     program.image_kind = gl_uniform(made, "u_image_kind");
     program.image_area = gl_uniform(made, "u_image_area");
     program.marked = gl_uniform(made, "u_marked");
+    program.nearer = gl_uniform(made, "u_nearer");
     program.offset = gl_uniform(made, "u_offset");
     program.width_scale = gl_uniform(made, "u_width_scale");
     return true;

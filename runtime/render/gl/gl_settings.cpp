@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
+#include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_present.h"
+#include "render/gl/gl_state.h"
+#include "render/hw_depth.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
@@ -107,14 +111,57 @@ void gl_renderer_set_fmv_chroma_smoothing(int on) {
     change_options(options);
 }
 
-// ---- Not there yet: fitting wide pictures to the card, and depth -------------------------------
-
+// What a wide picture shares with the console's is drawn once and copied; there is no other way.
 void gl_renderer_set_wide_fast(int) {}
-bool gl_renderer_fit_wide_aspect(int, int*, int*) {
-    return false;
+
+bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_height) {
+    const int scale = std::max({1, gl_requested_scale(), gl_state.scale});
+    if (!gl_state.context || gl_state.largest_texture < 1) {
+        return false;
+    }
+    const int most = gl_state.largest_texture >= VRAM_HEIGHT * scale
+                         ? std::max(gl_state.largest_texture / scale, 1)
+                         : 1;
+    const int wide = 3 * *aspect_width, narrow = 4 * *aspect_height;
+    const int margin = columns > 0 && narrow > 0 && wide > narrow
+                           ? (narrow + columns * (wide - narrow)) / (2 * narrow)
+                           : 0;
+    if (columns + 2 * margin <= most) {
+        return false;
+    }
+    const int width = 4 * (most - 1), height = 3 * columns;
+    const bool is_wider = most - 1 > columns;
+    const int divisor = is_wider ? std::gcd(width, height) : 1;
+    *aspect_width = is_wider ? width / divisor : 4;
+    *aspect_height = is_wider ? height / divisor : 3;
+    return true;
 }
 
-void gl_renderer_set_pgxp_depth(int) {}
-void gl_renderer_set_pgxp_depth_threshold(float) {}
-void gl_renderer_set_pgxp_color_perspective(int) {}
-void gl_renderer_set_pgxp_seam(int) {}
+// ---- Surfaces in space --------------------------------------------------------------------------
+
+namespace {
+
+template <typename T>
+void set_depth_option(T HwDepthOptions::*option, T value) {
+    HwDepthOptions options = hw_depth_options;
+    options.*option = value;
+    hw_set_depth_options(options);
+}
+
+}  // namespace
+
+void gl_renderer_set_pgxp_depth(int on) {
+    set_depth_option(&HwDepthOptions::sorts, on != 0);
+}
+int gl_renderer_get_pgxp_depth() {
+    return hw_depth_options.sorts;
+}
+void gl_renderer_set_pgxp_depth_threshold(float threshold) {
+    set_depth_option(&HwDepthOptions::new_scene, threshold);
+}
+void gl_renderer_set_pgxp_color_perspective(int on) {
+    set_depth_option(&HwDepthOptions::colors_in_space, on != 0);
+}
+void gl_renderer_set_pgxp_seam(int mode) {
+    set_depth_option(&HwDepthOptions::seams, std::clamp(mode, 0, int(SEAMS_WIDE)));
+}

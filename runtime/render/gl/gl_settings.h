@@ -26,6 +26,7 @@ void gl_renderer_set_texture_window_batching(int on);
 void gl_renderer_set_wide_fast(int on);
 
 void gl_renderer_set_pgxp_depth(int on);
+int gl_renderer_get_pgxp_depth(void);
 void gl_renderer_set_pgxp_depth_threshold(float threshold);
 void gl_renderer_set_pgxp_color_perspective(int on);
 void gl_renderer_set_pgxp_seam(int mode);  // 0 off, 1 fine, 2 wide
@@ -39,7 +40,8 @@ float gl_renderer_get_post_gamma(void);
 void gl_renderer_set_fmv_filter(int filter);  // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
 void gl_renderer_set_fmv_chroma_smoothing(int on);
 
-// The aspect that a native-wide picture of so many columns fills; false when it does not apply.
+// Makes the aspect narrower where the card has no room for a native-wide picture of it, on a
+// display of so many columns. False: it fits.
 bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_height);
 
 PSX_C_END

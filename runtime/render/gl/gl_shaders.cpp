@@ -59,7 +59,9 @@ layout(location = 0) in vec2 a_position;   // VRAM pixels
 layout(location = 1) in vec3 a_texcoord;   // texels, and the weight of perspective or 0
 layout(location = 2) in vec4 a_color;
 layout(location = 3) in uvec3 a_texture;
+layout(location = 4) in float a_depth;     // on the way into the screen; 0: it is not sorted
 
+uniform float u_nearer;       // part of the depth by which it is drawn before others
 uniform float u_shift;        // hw_pixel_shift()
 uniform float u_offset;       // of VRAM's columns in the target
 uniform float u_width_scale;  // 2 / the target's width
@@ -74,10 +76,14 @@ void main() {
     v_color = a_color.rgb;
     v_texture = a_texture;
     float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
-    v_shade = a_texcoord.z > 0.0 ? vec4(a_color.rgb * w, w) : vec4(0.0);
+    bool in_space = (a_texture.x >> 30 & 1u) != 0u;
+    v_shade = a_texcoord.z > 0.0 ? vec4(a_color.rgb, 1.0) * (in_space ? 1.0 : w) : vec4(0.0);
     vec2 place = vec2((a_position.x + u_offset + u_shift) * u_width_scale,
                       (a_position.y + u_shift) / 256.0);
-    gl_Position = vec4((place - 1.0) * w, 0.0, w);
+    // Grows evenly over the screen, wherever the surface leads.
+    float depth = a_depth * (1.0 - u_nearer) - (u_nearer > 0.0 ? 48.0 : 0.0);
+    float z = a_depth > 0.0 ? 1.0 - 512.0 / (max(depth, 1.0) + 256.0) : 0.0;
+    gl_Position = vec4(vec3(place - 1.0, z) * w, w);
 }
 )";
 

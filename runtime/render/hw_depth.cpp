@@ -1,0 +1,170 @@
+#include "render/hw_depth.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "render/hw_batch.h"
+#include "render/hw_operations.h"
+#include "render/hw_vram.h"
+
+HwDepthOptions hw_depth_options;
+
+namespace {
+
+struct {
+    bool clean = false;  // nothing but this scene is in it
+    int surface = 0;     // that it was cleaned for
+    float last = 0;      // how deep the last triangle lay
+    HwDepthEnd reason = DEPTH_CONFIGURED;
+    HwDepthCounts counts = {};
+} depth;
+
+float number_from(const char* variable, float usual) {
+    const char* text = std::getenv(variable);
+    return text ? std::strtof(text, nullptr) : usual;
+}
+
+void begin_scene() {
+    depth.clean = true;
+    depth.surface = hw.targets[0].surface;
+    hw_batch_flush();
+    for (int i = 0; i < hw.target_count; ++i) {
+        hw.device->clear_depth(hw.targets[i]);
+    }
+    ++depth.counts.clears;
+    ++depth.counts.reasons[depth.reason];
+}
+
+void join_scene(float nearest_third) {
+    if (depth.clean && hw_depth_options.new_scene > 0 &&
+        nearest_third - depth.last >= hw_depth_options.new_scene) {
+        hw_depth_end(DEPTH_NEW_SCENE);
+    }
+    depth.last = nearest_third;
+    if (!depth.clean || depth.surface != hw.targets[0].surface) {
+        begin_scene();
+    }
+    ++depth.counts.triangles;
+}
+
+// ---- Seams --------------------------------------------------------------------------------------
+
+// How far edges move outwards, in VRAM pixels: what closes the gaps between neighbours whose
+// corners were rounded apart.
+float seam_width() {
+    static const float fine = std::max(number_from("PSX_PGXP_SEAM_PX", 1), 0.0f);
+    return hw.scale < 2                           ? 0
+           : hw_depth_options.seams == SEAMS_WIDE ? 0.5f
+           : hw_depth_options.seams == SEAMS_FINE ? fine / float(hw.scale)
+                                                  : 0;
+}
+
+struct Vector {
+    float x, y;
+};
+
+// The triangle grows, and what its corners say goes on beyond them.
+void widen(HwVertex (&v)[3], float width) {
+    const float area =
+        (v[1].x - v[0].x) * (v[2].y - v[0].y) - (v[1].y - v[0].y) * (v[2].x - v[0].x);
+    Vector normals[3];  // of the edge after each corner, outwards
+    for (int i = 0; i < 3; ++i) {
+        const HwVertex &from = v[i], &to = v[(i + 1) % 3];
+        const float dx = to.x - from.x, dy = to.y - from.y, length = std::hypot(dx, dy);
+        if (std::abs(area) < 1e-4f || length < 1e-5f) {
+            return;
+        }
+        const float out = area > 0 ? 1 / length : -1 / length;
+        normals[i] = {dy * out, -dx * out};
+    }
+    const HwVertex old[3] = {v[0], v[1], v[2]};
+    for (int i = 0; i < 3; ++i) {
+        const Vector &a = normals[i], &b = normals[(i + 2) % 3];
+        const float straight = 1 + a.x * b.x + a.y * b.y;
+        Vector way = {a.x + b.x, a.y + b.y};
+        const float length = std::hypot(way.x, way.y);
+        const float factor = straight >= 0.25f ? 1 / straight : length > 1e-6f ? 2 / length : 0;
+        HwVertex& vertex = v[i];
+        vertex.x += width * way.x * factor;
+        vertex.y += width * way.y * factor;
+
+        float weights[3];  // of the old corners
+        for (int j = 0; j < 3; ++j) {
+            const HwVertex &p = old[(j + 1) % 3], &q = old[(j + 2) % 3];
+            weights[j] =
+                ((p.x - vertex.x) * (q.y - vertex.y) - (p.y - vertex.y) * (q.x - vertex.x)) / area;
+        }
+        const auto mixed = [&](auto value) {
+            return weights[0] * value(old[0]) + weights[1] * value(old[1]) +
+                   weights[2] * value(old[2]);
+        };
+        const float q = mixed([](const HwVertex& c) { return c.q; });
+        const auto texel = [&](float HwVertex::*part) {
+            return q > 1e-12f ? mixed([part](const HwVertex& c) { return c.*part * c.q; }) / q
+                              : mixed([part](const HwVertex& c) { return c.*part; });
+        };
+        vertex.u = texel(&HwVertex::u);
+        vertex.v = texel(&HwVertex::v);
+        vertex.q = std::max(q, 0.0f);
+        for (int channel = 0; channel < 3; ++channel) {
+            const float color = mixed([channel](const HwVertex& c) { return c.color[channel]; });
+            vertex.color[channel] = uint8_t(std::lround(std::clamp(color, 0.0f, 255.0f)));
+        }
+        const float nearness = mixed([](const HwVertex& c) { return 1 / c.depth; });
+        vertex.depth = nearness > 1e-9f ? std::max(1 / nearness, 1.0f) : vertex.depth;
+    }
+    ++depth.counts.seams;
+}
+
+}  // namespace
+
+void hw_set_depth_options(const HwDepthOptions& options) {
+    if (options != hw_depth_options) {
+        hw_take_back("depth_options");
+        hw_batch_flush();
+        hw_depth_options = options;
+        hw_depth_end(DEPTH_CONFIGURED);
+    }
+}
+
+void hw_depth_end(HwDepthEnd reason) {
+    if (depth.clean) {
+        depth.clean = false;
+        depth.reason = reason;
+    }
+}
+
+HwDepthCounts hw_depth_counts() {
+    hw_take_back("pgxp_render_stats");
+    return depth.counts;
+}
+
+bool hw_sort_triangle(const DrawCommand& command, const int (&corners)[3], HwVertex* vertices) {
+    static const float nearest_sorted = number_from("PSX_PGXP_DEPTH_NEAR", 1024);
+    float nearest = 0, sum = 0;
+    for (int i = 0; i < 3; ++i) {
+        const float z = command.vertices[corners[i]].depth;
+        vertices[i].depth = z;
+        nearest = i == 0 ? z : std::min(nearest, z);
+        sum += z;
+    }
+    if (hw_depth_options.colors_in_space && command.has(DRAW_SHADED) &&
+        (!command.has(DRAW_TEXTURED) || command.has(DRAW_PERSPECTIVE))) {
+        for (int i = 0; i < 3; ++i) {
+            vertices[i].texture |= VERTEX_COLOR_IN_SPACE;
+            vertices[i].q = nearest / vertices[i].depth;
+        }
+    }
+    const bool sorts = hw_depth_options.sorts && hw.device->clear_depth && !command.blended() &&
+                       nearest >= nearest_sorted;
+    if (!sorts) {
+        return false;
+    }
+    join_scene(sum / 3);
+    if (const float width = seam_width(); width > 0) {
+        HwVertex(&triangle)[3] = *reinterpret_cast<HwVertex(*)[3]>(vertices);
+        widen(triangle, width);
+    }
+    return true;
+}

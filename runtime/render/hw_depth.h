@@ -1,0 +1,36 @@
+// A depth buffer for the guest's triangles, which the console does not have: games sort them as a
+// whole, so that parts of them show where something lies before them. Only triangles take part of
+// which the GTE's depths are known (core/cpu/pgxp.h); everything else is drawn over them, in the
+// game's order. The thread that draws; options and counts are for the emulation thread.
+#pragma once
+
+#include "gpu/draw_command.h"
+#include "render/hw_device.h"
+
+enum HwSeams { SEAMS_AS_THEY_ARE, SEAMS_FINE, SEAMS_WIDE };
+
+struct HwDepthOptions {
+    bool sorts = false;
+    float new_scene = 4096;        // triangles that lie so much deeper than the last begin another
+    bool colors_in_space = false;  // shades spread over the surface, not over the screen
+    int seams = SEAMS_AS_THEY_ARE;
+
+    bool any() const { return sorts || colors_in_space || seams; }
+    bool operator==(const HwDepthOptions&) const = default;
+};
+extern HwDepthOptions hw_depth_options;
+void hw_set_depth_options(const HwDepthOptions& options);
+
+// Why what was there does not count any more.
+enum HwDepthEnd { DEPTH_CONFIGURED, DEPTH_OTHER_AREA, DEPTH_FILLED, DEPTH_NEW_SCENE, DEPTH_SHOWN };
+void hw_depth_end(HwDepthEnd reason);
+
+struct HwDepthCounts {
+    uint64_t triangles, clears, seams;
+    uint64_t reasons[DEPTH_SHOWN + 1];  // by HwDepthEnd
+};
+HwDepthCounts hw_depth_counts();
+
+// For a triangle whose corners have depths, and their texels and colours already. True when it is
+// sorted; its vertices then say how deep they lie.
+bool hw_sort_triangle(const DrawCommand& command, const int (&corners)[3], HwVertex* vertices);
