@@ -1,6 +1,7 @@
 // The native-wide surface: how much wider than the console's picture it is, which display buffer it
 // stands for, and where the world lies in it.
 #include <algorithm>
+#include <cstdlib>
 
 #include "core/memory/memory_bus.h"
 #include "enhance/widescreen.h"
@@ -94,12 +95,25 @@ int ws_draw_area_margin() {
     return target_margin;
 }
 
+int ws_draw_area_reach() {
+    return target_margin ? target_margin + std::abs(ws_view_now().shift) : 0;
+}
+
 // ---- Where the world lies -----------------------------------------------------------------------
 
 int ws_view_enabled() {
     constexpr uint32_t WIDEST = 384;
     return (s.manual_anchor || s.follows_camera()) && ws_native_wide_active() &&
            gpu_ws_display_width() <= WIDEST;
+}
+
+WideView ws_view_now() {
+    const bool follows = s.manual_anchor || s.follows_camera();
+    if (follows && FrameStreak::within(s.view_frame, 2) && ws_view_enabled()) {
+        return s.view;
+    }
+    const int offset = ws_nw_configured_offset();
+    return {offset, offset, 0, 0, 0};
 }
 
 void gpu_ws_set_view_anchor(uint32_t camera, uint32_t minimum, uint32_t maximum, uint32_t enable) {

@@ -239,6 +239,7 @@ int gpu_ws_get_placement(WidePlacement* placement) {
     *placement = {s.squash_numerator,
                   s.squash_denominator,
                   ws_nw_configured_offset(),
+                  ws_view_now().shift,
                   s.auto_ui_proportional && s.mode == WIDESCREEN_SQUASH,
                   s.hud_corners,
                   s.backdrop};
@@ -426,9 +427,7 @@ int gpu_ws_background_requires_full_composite() {
 
 void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
     const int native = gpu_ws_present_native_43();
-    const bool sampled = ws_view_enabled() && FrameStreak::within(s.view_frame, 2);
-    const int offset = ws_nw_configured_offset();
-    const WideView view = sampled ? s.view : WideView{offset, offset, 0, 0, 0};
+    const WideView view = ws_view_now();
     *debug = {.configured = s.squashes(),
               .active = s.squashes() && !native,
               .game_mode = ws_game_mode(),

@@ -119,6 +119,7 @@ int gpu_ws_ui_stays_in_place(void);
 typedef struct WidePlacement {
     int32_t squash_numerator, squash_denominator;  // of the picture when it is shown; 1, 1: none
     int32_t margin;        // columns on each side of a native-wide surface, else 0
+    int32_t shift;         // of the world in it, to the right; the interface stays where it is
     int32_t proportional;  // interface parts shrink in height, too
     int32_t hud_corners;   // without more knowledge, what lies left or right moves outwards
     int32_t stretches_backdrops;
@@ -128,5 +129,6 @@ int gpu_ws_get_placement(WidePlacement* placement);  // 0: nothing changes
 int psx_ws_backdrop_x(int x);  // where a column of a backdrop lies then
 
 int ws_draw_area_margin(void);  // what the surface being drawn into has on each side
+int ws_draw_area_reach(void);   // how far beside the drawing area something may still be seen
 
 PSX_C_END

@@ -81,3 +81,6 @@ struct WidescreenState {
 };
 
 extern WidescreenState widescreen;
+
+// As it was sampled, or in the middle. Columns count from the console's picture.
+WideView ws_view_now();

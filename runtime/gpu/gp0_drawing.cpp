@@ -20,7 +20,7 @@ namespace {
 
 // Whether nothing of it can be seen.
 bool misses_draw_area(const PixelRect& bounds) {
-    const int margin = ws_draw_area_margin();
+    const int margin = ws_draw_area_reach();
     return bounds.x1 < int(gpu.draw_area_left) - margin || bounds.y1 < int(gpu.draw_area_top) ||
            bounds.x0 > int(gpu.draw_area_right) + margin || bounds.y0 > int(gpu.draw_area_bottom);
 }

@@ -104,10 +104,12 @@ int side_of(const DrawCommand& command, int width) {
     return third < 2 * width ? -1 : third > 4 * width ? 1 : 0;
 }
 
-// A bar grows into the margins where it touches the screen's edge.
-void extend(DrawCommand& command, const Screen& on, int margin) {
+// A bar grows into the margins where it touches the screen's edge, as far as they can be seen.
+void extend(DrawCommand& command, const Screen& on, const WidePlacement& wide) {
+    const int left = wide.margin + std::max(wide.shift, 0),
+              right = wide.margin - std::min(wide.shift, 0);
     for_each_vertex(command, [&](DrawVertex& vertex) {
-        vertex.x += vertex.x <= 0 ? -margin : vertex.x >= on.width ? margin : 0;
+        vertex.x += vertex.x <= 0 ? -left : vertex.x >= on.width ? right : 0;
     });
 }
 
@@ -130,14 +132,14 @@ bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const Scr
     }
     for (const WideTag kind : {WideTag::ROLE, WideTag::HUD, WideTag::HUD_PROJECTED}) {
         if (const float* side = tag(kind)) {
-            shift(command, int(*side) * wide.margin);
+            shift(command, int(*side) * wide.margin - wide.shift);
             return true;
         }
     }
     if (tag(WideTag::BACKGROUND)) {
         stretch(command, on, wide.margin);
     } else if (tag(WideTag::SCREEN_MASK)) {
-        extend(command, on, wide.margin);
+        extend(command, on, wide);
     } else if (const float* scale = tag(WideTag::RADIAL_MASK)) {
         enlarge(command, on, *scale);
     } else {
@@ -153,11 +155,9 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
         return;
     }
     if (!command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) && covers(command, on)) {
-        for_each_vertex(command, [&](DrawVertex& vertex) {
-            vertex.x += vertex.x <= 0 ? -wide.margin : wide.margin;
-        });
+        extend(command, on, wide);
     } else if (part) {
-        shift(command, part->side * wide.margin);
+        shift(command, part->side * wide.margin - wide.shift);
     } else if (command.corners == 4 && wide.stretches_backdrops &&
                is_upright_backdrop(command, on)) {
         stretch(command, on, wide.margin);

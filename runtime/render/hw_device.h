@@ -122,11 +122,12 @@ struct HwDevice {
     void (*drop_surface)(int surface);
     void (*clear_surface)(int surface, const PixelRect& area, uint16_t color);
     void (*copy_to_surface)(int surface, const PixelRect& from, int column);  // from the picture
-    void (*read_surface)(int surface, const PixelRect& area, uint32_t* out, int stride);  // ARGB
-    // The area as a texture for HwBatchKind::words, from its first texel on; every pixel is marked,
-    // so that it blends, but black without the mask bit, which is transparent. Holds until the next
-    // call; 0: refused. Null where the device cannot.
-    uint32_t (*surface_words)(int surface, const PixelRect& area);
+    // ARGB. False: there was no memory for it.
+    bool (*read_surface)(int surface, const PixelRect& area, uint32_t* out, int stride);
+    // The area as an image in a texture's place, which begins with the page's first texel: all of it
+    // blends, but what is black without the mask bit is transparent. Holds until the next call; no
+    // texture: refused. Null where the device cannot.
+    HwReplacement (*surface_image)(int surface, const PixelRect& area);
 
     // Images for HwReplacement, from rows of RGBA. 0: the card refuses. Null where the device shows
     // no replacements.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <vector>
 
 #include "gpu/renderer_table.h"
 #include "render/hw_batch.h"
@@ -155,56 +154,55 @@ void feed_back(int from_key, int from_x, int from_y, int to_x, int to_y, int w, 
                int green, int blue, int raw, int mode) {
     const int into = hw.target_count > 1 ? hw.targets[1].surface : 0;
     const HwWidePicture source = into ? hw_wide_picture(from_key) : HwWidePicture{};
-    if (!source.surface || source.surface == into || !hw.device->surface_words) {
+    if (!source.surface || source.surface == into || !hw.device->surface_image) {
         return;
     }
     const int column = from_x - from_key + wide.margin + wide.shift;
     const PixelRect wanted = {column, from_y, column + w - 1, from_y + h - 1};
     const PixelRect area = wanted.within({0, 0, wide.width - 1, 511});
     hw_batch_flush();
-    const uint32_t words = area.empty() ? 0 : hw.device->surface_words(source.surface, area);
-    if (!words) {
+    const HwReplacement image =
+        area.empty() ? HwReplacement{} : hw.device->surface_image(source.surface, area);
+    if (!image.texture) {
         return;
     }
     to_x += area.x0 - wanted.x0;
     to_y += area.y0 - wanted.y0;
 
-    constexpr int PAGES_WIDE = 3 * 64, PAGE_ROWS = 256, DIRECT = 2;  // 255 is the last texel
-    std::vector<HwVertex> vertices;
-    const uint32_t look = VERTEX_TEXTURED | VERTEX_AFFINE | DIRECT << 5 | (raw ? VERTEX_RAW : 0) |
-                          uint32_t(mode + 1) << VERTEX_BLEND_SHIFT;
-    for (int y = 0; y < area.height(); y += PAGE_ROWS) {
-        for (int x = 0; x < area.width(); x += PAGES_WIDE) {
-            const int across = std::min(area.width() - x, PAGES_WIDE);
-            const int down = std::min(area.height() - y, PAGE_ROWS);
-            const uint32_t page = uint32_t(x / 64 | y / PAGE_ROWS << 4);
-            const uint32_t limits = uint32_t(across - 1) << 16 | uint32_t(down - 1) << 24;
-            const auto corner = [&](int right, int bottom) {
-                const float u = float(right * across), v = float(bottom * down);
-                vertices.push_back({float(to_x + x) + u,
-                                    float(to_y + y) + v,
-                                    u,
-                                    v,
-                                    0,
-                                    {uint8_t(red), uint8_t(green), uint8_t(blue), 0},
-                                    look | page,
-                                    0,
-                                    limits});
-            };
-            for (const int place : {0, 1, 2, 1, 2, 3}) {
-                corner(place & 1, place >> 1);
-            }
-        }
-    }
-    constexpr int SUBTRACT = 2;
+    constexpr int SUBTRACT = 2, PAGE = 256, MOST_ACROSS = PAGE - 1;  // the whole width would repeat
     const bool check = hw_drawing.mask.check, subtract = mode == SUBTRACT;
     HwBatchKind kind = {};
     kind.subtract = subtract;
     kind.check = check;
     kind.set = check && hw_drawing.mask.set;
     kind.textured = subtract || (check && !kind.set);
-    kind.words = words;
-    hw.device->draw({vertices.data(), int(vertices.size()), kind, &hw.targets[1], 1});
+    const uint32_t look = VERTEX_TEXTURED | VERTEX_AFFINE | (raw ? VERTEX_RAW : 0) |
+                          uint32_t(mode + 1) << VERTEX_BLEND_SHIFT;
+    for (int y = 0; y < area.height(); y += PAGE) {
+        for (int x = 0; x < area.width(); x += MOST_ACROSS) {
+            const int across = std::min(area.width() - x, MOST_ACROSS);
+            const int down = std::min(area.height() - y, PAGE);
+            const uint32_t limits = uint32_t(across - 1) << 16 | uint32_t(down - 1) << 24;
+            HwVertex vertices[6];
+            for (int i = 0; i < 6; ++i) {
+                constexpr int PLACES[6] = {0, 1, 2, 1, 2, 3};
+                const float u = float((PLACES[i] & 1) * across), v = float((PLACES[i] >> 1) * down);
+                vertices[i] = {float(to_x + x) + u,
+                               float(to_y + y) + v,
+                               u,
+                               v,
+                               0,
+                               {uint8_t(red), uint8_t(green), uint8_t(blue), 0},
+                               look,
+                               0,
+                               limits};
+            }
+            kind.replacement = image;
+            kind.replacement.u = float(-x);
+            kind.replacement.v = float(-y);
+            hw.device->draw({vertices, 6, kind, &hw.targets[1], 1});
+        }
+    }
     hw.unshown.add({wide.target, std::max(to_y, 0), wide.target, std::max(to_y, 0)});
 }
 
@@ -228,7 +226,9 @@ int read_picture(uint32_t* out, int stride, int key, int y, int h) {
     if (area.empty()) {
         return 0;
     }
-    hw.device->read_surface(picture.surface, area, out, stride);
+    if (!hw.device->read_surface(picture.surface, area, out, stride)) {
+        return 0;
+    }
     return area.width() * area.height() * hw.scale * hw.scale;
 }
 

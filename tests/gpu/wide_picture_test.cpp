@@ -172,6 +172,21 @@ TEST_F(WidePicture, FadesAndBarsCoverTheMargins) {
     }
 }
 
+TEST_F(WidePicture, TheInterfaceStaysWhereTheViewMoves) {
+    end_layer();
+    const uint32_t score = letter(8, 8);
+    look_through();
+    gpu_ws_set_manual_view_anchor(1, 20);  // the world lies 20 columns further to the right
+    EXPECT_EQ(shift_of(score), -53 - 20);
+    const uint32_t words[] = {0x62000000, xy(0, 0), xy(320, 240)};
+    DrawCommand fade;
+    ASSERT_TRUE(draw_decode(words, {}, fade));
+    gpu_place_in_wide_picture(fade, words, 3);
+    EXPECT_LE(fade.bounds.x0, -53 - 20);
+    EXPECT_GE(fade.bounds.x1, 372 - 20);
+    gpu_ws_set_manual_view_anchor(0, 0);
+}
+
 // The game asks NCLIP which way a triangle faces, and drops those that face away.
 TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
     constexpr uint32_t PLACE = 0x80010000, V0 = 2, MAC0 = 24, NCLIP = 0x1400006;

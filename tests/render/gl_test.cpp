@@ -17,6 +17,7 @@
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gp0_words.h"
+#include "gpu/drawing.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
 #include "gpu/presenter.h"
@@ -95,6 +96,39 @@ class OpenGl : public testing::Test {
 };
 
 // ---- Drawing --------------------------------------------------------------------------------
+
+TEST_F(OpenGl, SurfacesInSpaceHideWhatLiesBehindThem) {
+    start(2);
+    send({0xE3000000, 0xE4000000 | 319 | 239 << 10});
+    const auto draw = [](float depth, uint32_t color) {
+        constexpr int one = 65536;
+        DrawVertex corners[3] = {{0, 0}, {40, 0}, {0, 40}};
+        for (DrawVertex& v : corners) {
+            v.color = color;
+            v.precise_x = v.x * one;
+            v.precise_y = v.y * one;
+            v.depth = depth;
+        }
+        gr_draw(triangle(corners, DRAW_PRECISE | (depth > 0 ? DRAW_DEPTH : 0)));
+    };
+    constexpr uint32_t red = 0xF8, green = 0xF800, blue = 0xF80000;
+    const auto seen = [] { return draw_color24(gr_vram_read(10, 10)); };
+    for (const bool sorts : {false, true}) {
+        gl_renderer_set_pgxp_depth(sorts);
+        draw(2000, red);
+        draw(3000, green);
+        EXPECT_EQ(seen(), sorts ? red : green);
+        draw(2010, green);
+        EXPECT_EQ(seen(), green) << "as good as the same place";
+        draw(0, blue);
+        EXPECT_EQ(seen(), blue) << "the interface lies over everything";
+        draw(3000, red);
+        EXPECT_EQ(seen(), sorts ? blue : red);
+        draw(9000, green);
+        EXPECT_EQ(seen(), green) << "another scene begins";
+    }
+    gl_renderer_set_pgxp_depth(0);
+}
 
 // The sheet reads what it drew, uploads between commands and changes every state.
 TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {

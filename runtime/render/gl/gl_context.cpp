@@ -113,6 +113,7 @@ bool make_programs() {
                 .copy = gl_make_copy_program(),
                 .pack = gl_make_pack_program(),
                 .mask_stencil = gl_make_mask_stencil_program(),
+                .surface_image = 0,
                 .present = {{gl_make_present_program(SAMPLE_PLAIN, false)}}};
     if (!gl_make_draw_program() || !programs.upload || !programs.copy || !programs.pack ||
         !programs.mask_stencil || !programs.present[SAMPLE_PLAIN][0]) {

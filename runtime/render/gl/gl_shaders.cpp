@@ -371,13 +371,11 @@ void main() {
 constexpr const char* PACK_FRAGMENT = R"(
 uniform sampler2D u_picture;
 uniform int u_scale;
-uniform bool u_marks;  // sets the mask bit everywhere, except in what is transparent
 out uint frag;
 void main() {
     vec4 pixel = texelFetch(u_picture, ivec2(gl_FragCoord.xy) * u_scale, 0);
     uvec3 color = uvec3(pixel.rgb * 255.0 + 0.5) >> 3;
     frag = color.r | color.g << 5 | color.b << 10 | (pixel.a >= 0.5 ? 0x8000u : 0u);
-    frag |= u_marks && frag != 0u ? 0x8000u : 0u;
 }
 )";
 

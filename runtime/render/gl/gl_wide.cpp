@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "gpu/gpu_ports.h"
+#include "textures/texture_packs.h"
 
 namespace {
 
@@ -11,7 +12,7 @@ struct WideSurface {
     GlSurface color;
     GLuint depth_stencil = 0;
     GLuint stencil_framebuffer = 0;  // without the colours, which are read meanwhile
-    GlSurface words;                 // a part of it as a texture, made when first needed
+    GlSurface image;                 // a part of it as a texture, made when first needed
 };
 
 std::array<WideSurface, GL_WIDE_SURFACES> surfaces;
@@ -22,7 +23,7 @@ WideSurface& at(int surface) {
 
 void drop(WideSurface& surface) {
     gl_delete_surface(surface.color);
-    gl_delete_surface(surface.words);
+    gl_delete_surface(surface.image);
     gl.DeleteFramebuffers(1, &surface.stencil_framebuffer);
     gl.DeleteRenderbuffers(1, &surface.depth_stencil);
     surface = {};
@@ -108,36 +109,41 @@ void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column) {
                        left + source.width(), source.y1 + 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
-uint32_t gl_wide_surface_words(int surface, const PixelRect& area) {
+HwReplacement gl_wide_surface_image(int surface, const PixelRect& area) {
+    static constexpr const char* FRAGMENT = R"(
+uniform sampler2D u_source;
+uniform ivec2 u_offset;
+out vec4 frag;
+void main() {
+    vec4 pixel = texelFetch(u_source, ivec2(gl_FragCoord.xy) + u_offset, 0);
+    frag = vec4(pixel.rgb, pixel.a < 0.5 && pixel.rgb == vec3(0.0) ? 0.0 : 0.5);
+}
+)";
+    GlPrograms& programs = gl_state.programs;
+    if (!programs.surface_image) {
+        programs.surface_image = gl_link_program(GL_WHOLE_VERTEX, FRAGMENT);
+    }
     WideSurface& wide = at(surface);
-    GlSurface& words = wide.words;
     const PixelRect from = gl_in_picture(area);
-    if (!gl_grow_surface(gl_state.scratch, from.width(), from.height())) {
-        return 0;
+    if (!programs.surface_image || !gl_grow_surface(wide.image, from.width(), from.height())) {
+        return {};
     }
-    if (!words.texture) {
-        words.width = VRAM_WIDTH;
-        words.height = VRAM_HEIGHT;
-        words.texture =
-            gl_make_texture(GL_R16UI, words.width, words.height, GL_RED_INTEGER, GL_UNSIGNED_SHORT);
-        words.framebuffer = gl_make_framebuffer(words.texture, 0);
-    }
-    gl_draw_into(gl_state.scratch);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, wide.color.framebuffer);
-    gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, 0, 0, from.width(),
-                       from.height(), GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    gl_draw_into(words);
-    gl_clip({0, 0, area.width() - 1, area.height() - 1});
-    gl_use_texture(0, gl_state.scratch.texture);
-    const GLuint pack = gl_state.programs.pack;
-    gl.UseProgram(pack);
-    gl.Uniform1i(gl_uniform(pack, "u_marks"), true);
-    gl_draw_whole(pack);
-    gl.Uniform1i(gl_uniform(pack, "u_marks"), false);
-    return words.framebuffer ? words.texture : 0;
+    gl_draw_into(wide.image);
+    gl_clip({0, 0, from.width() - 1, from.height() - 1});
+    gl_use_texture(0, wide.color.texture);
+    gl.UseProgram(programs.surface_image);
+    gl.Uniform2i(gl_uniform(programs.surface_image, "u_offset"), from.x0, from.y0);
+    gl_draw_whole(programs.surface_image);
+    const float scale = float(gl_state.scale);
+    return {wide.image.texture,
+            HD_IMAGE_COMPOSED,
+            0,
+            0,
+            float(wide.image.width) / scale,
+            float(wide.image.height) / scale};
 }
 
-void gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride) {
+bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride) {
     const PixelRect from = gl_in_picture(area);
     gl.BindFramebuffer(GL_FRAMEBUFFER, at(surface).color.framebuffer);
     gl.PixelStorei(GL_PACK_ROW_LENGTH, stride / 4);
@@ -148,6 +154,7 @@ void gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int
             out[y * (stride / 4) + x] |= 0xFF000000;
         }
     }
+    return true;
 }
 
 void gl_refresh_wide_mask(int surface) {

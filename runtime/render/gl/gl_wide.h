@@ -3,6 +3,7 @@
 #pragma once
 
 #include "render/gl/gl_state.h"
+#include "render/hw_device.h"
 
 // Those of render/hw_wide.h, and one more for pictures between frames (render/gl/framegen).
 constexpr int GL_WIDE_SURFACES = 5, GL_GENERATED_SURFACE = GL_WIDE_SURFACES;
@@ -11,8 +12,8 @@ bool gl_make_wide_surface(int surface, int width);
 void gl_drop_wide_surface(int surface);
 void gl_clear_wide_surface(int surface, const PixelRect& area, uint16_t color);
 void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column);
-uint32_t gl_wide_surface_words(int surface, const PixelRect& area);
-void gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride);
+HwReplacement gl_wide_surface_image(int surface, const PixelRect& area);
+bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride);
 
 // After a change of gl_state.scale. False: the card has no room for them.
 bool gl_rescale_wide_surfaces(int old_scale);

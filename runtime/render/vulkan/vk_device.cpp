@@ -402,11 +402,11 @@ void copy_to_surface(int number, const PixelRect& area, int column) {
     surface.mask_is_old = true;
 }
 
-void read_surface(int number, const PixelRect& area, uint32_t* out, int stride) {
+bool read_surface(int number, const PixelRect& area, uint32_t* out, int stride) {
     const PixelRect part = vk_in_picture(area);
     VulkanBuffer pixels;
     if (!vk_make_buffer(pixels, size_t(part.width()) * size_t(part.height()) * 4)) {
-        return;
+        return false;
     }
     read_image(vk_state.drawn[number].colors, part, pixels);
     const uint8_t* rgba = pixels.mapped;
@@ -417,6 +417,7 @@ void read_surface(int number, const PixelRect& area, uint32_t* out, int stride) 
         }
     }
     vk_delete_buffer(pixels);
+    return true;
 }
 
 // ---- Start ----------------------------------------------------------------------------------
