@@ -24,6 +24,7 @@
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_render_thread.h"
 #include "settings/settings.h"
 #include "spu/smooth_mix.h"
 #include "support/environment.h"
@@ -250,8 +251,10 @@ int psx_display_timing_json(char* text, size_t size) {
         "\"spu_hq_correlation\":%.6f,\"spu_hq_level_ratio\":%.6f,\"spu_hq_gain\":%.6f,",
         mix.enabled, mix.proven, (unsigned long long)mix.reverts, double(mix.correlation),
         double(mix.level_ratio), double(mix.gain));
-    json.format("\"fast_forward_target\":%.1f,\"fast_forward_toggle_mode\":%d,\"swaps\":{}",
-                manual_fast_forward_multiplier(), g_settings.hotkeys.fast_forward_mode);
+    char swaps[2048];
+    gl_renderer_swap_timing_json(swaps, sizeof swaps);
+    json.format("\"fast_forward_target\":%.1f,\"fast_forward_toggle_mode\":%d,\"swaps\":{%s}",
+                manual_fast_forward_multiplier(), g_settings.hotkeys.fast_forward_mode, swaps);
     return int(json.length());
 }
 

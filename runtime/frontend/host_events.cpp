@@ -30,6 +30,7 @@
 #include "input/psx_keybinds.h"
 #include "netplay/netplay.h"
 #include "netplay/session_control.h"
+#include "render/gl/gl_render_thread.h"
 #include "settings/settings.h"
 #include "state/rewind.h"
 #include "state/selfcheck.h"
@@ -160,6 +161,11 @@ bool savestate_input_guard_active() {
 
 bool handle_common_event(const SDL_Event& event) {
     switch (event.type) {
+        case SDL_EVENT_WINDOW_CLOSE_REQUESTED:
+            if (!gl_renderer_present_thread_active()) {
+                return false;
+            }
+            [[fallthrough]];  // beside a hidden window, the game's is not the last one
         case SDL_EVENT_QUIT:
             if (psx_netplay_active()) {
                 netplay_soft_exit("sdl_window_close");

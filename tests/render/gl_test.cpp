@@ -330,6 +330,36 @@ class Shot {
     ImageFile image_;
 };
 
+// Whoever draws and shows it. The window changes its size in between.
+TEST_F(OpenGl, ThreadsShowTheSamePictures) {
+    start(2);
+    std::vector<int> pictures[3];
+    for (std::vector<int>& picture : pictures) {
+        if (&picture != &pictures[0]) {
+            gl_renderer_set_present_thread(&picture == &pictures[2], 2);
+            ASSERT_TRUE(gl_renderer_render_thread_start(2));
+            EXPECT_EQ(gl_renderer_present_thread_active(), &picture == &pictures[2]);
+        }
+        for (const int width : {640, 500}) {
+            SDL_SetWindowSize(window_, width, 480);
+            for (int frame = 0; frame < 5; ++frame) {
+                send({0x02000000u | uint32_t(frame * 40), xy(frame * 16, 0), xy(320, 240)});
+                const Shot pixel([] {
+                    presenter().show_vram({0, 0, 320, 240, false, false, false});
+                    gl_renderer_render_thread_frame_boundary();
+                    rt_drain();
+                });
+                for (int i = 0; i < 40; ++i) {
+                    picture.push_back(pixel(i * 12, i * 11 + 20));
+                }
+            }
+        }
+        gl_renderer_render_thread_stop();
+    }
+    EXPECT_EQ(pictures[0], pictures[1]);
+    EXPECT_EQ(pictures[0], pictures[2]);
+}
+
 TEST_F(OpenGl, ThePictureStandsUprightInTheWindow) {
     start(2);
     gl_renderer_set_display_aspect(16, 9);  // 640 x 360 in the middle of 640 x 480

@@ -14,7 +14,9 @@
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_present_ring.h"
+#include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_settings.h"
+#include "render/present_thread.h"
 #include "render/render_thread.h"
 #include "settings/settings.h"
 
@@ -186,12 +188,28 @@ void handle_gl_interp(const char*, Reply& reply) {
                {"duplicates", now.duplicates}});
 }
 
+Value ms(uint64_t ns) {
+    return fixed(double(ns) / 1e6, 3);
+}
+
+Value present_thread() {
+    const PresentThreadStats s = pt_get_stats();
+    return object({{"active", gl_renderer_present_thread_active()},
+                   {"slots", s.slots},
+                   {"submits", s.submits},
+                   {"presents", s.presents},
+                   {"waits", s.waits},
+                   {"wait_ms", ms(s.wait_ns)},
+                   {"swap_ms_avg", ms(s.presents ? s.present_ns / s.presents : 0)},
+                   {"swap_ms_max", ms(s.longest_present_ns)},
+                   {"queued_high", s.most_queued}});
+}
+
 void handle_render_thread(const char*, Reply& reply) {
     const RenderThreadStats s = rt_get_stats();
     if (!s.running) {
         return reply.add({{"active", 0}});
     }
-    const auto ms = [](uint64_t ns) { return fixed(double(ns) / 1e6, 3); };
     reply.add({{"active", 1},
                {"held", s.held},
                {"max_frames", s.max_frames_ahead},
@@ -209,8 +227,7 @@ void handle_render_thread(const char*, Reply& reply) {
                {"render_busy_ms", ms(s.busy_ns)},
                {"render_idle_ms", ms(s.idle_ns)},
                {"ring_high_water", s.high_water},
-               // The render thread shows its pictures itself.
-               {"present_thread", object({{"active", 0}})}});
+               {"present_thread", present_thread()}});
     RenderThreadAcquireEvent events[16];
     const int count = rt_acquire_events(events, int(std::size(events)));
     ReplyList list(reply, "recent_acquires");

@@ -3,6 +3,7 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <cstdio>
 #include <cstdlib>
@@ -11,6 +12,7 @@
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_post_effects.h"
+#include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_operations.h"
@@ -21,20 +23,13 @@
 
 namespace {
 
-int swap_interval = 1;
+std::atomic<int> swap_interval = 1;
 GlScaleChoice scale_choice;
 
 constexpr uint64_t MIB = 1 << 20, DEFAULT_BUDGET = 2048 * MIB;
 constexpr uint64_t BYTES_PER_PIXEL = 8;  // colour, depth and stencil
 
 // ---- The context ----------------------------------------------------------------------------
-
-void apply_swap_interval() {
-    if (!SDL_GL_SetSwapInterval(swap_interval) && swap_interval < 0) {
-        swap_interval = 1;  // no adaptive vsync here
-        SDL_GL_SetSwapInterval(swap_interval);
-    }
-}
 
 bool make_context(SDL_Window* window) {
     SDL_GLContext context = SDL_GL_CreateContext(window);
@@ -49,7 +44,7 @@ bool make_context(SDL_Window* window) {
     }
     gl_state.window = window;
     gl_state.context = context;
-    apply_swap_interval();
+    gl_apply_swap_interval();
     return true;
 }
 
@@ -218,6 +213,17 @@ int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** re
     return scale;
 }
 
+int gl_wanted_swap_interval() {
+    return swap_interval;
+}
+
+void gl_apply_swap_interval() {
+    const int interval = swap_interval;
+    if (!SDL_GL_SetSwapInterval(interval) && interval < 0) {
+        SDL_GL_SetSwapInterval(1);  // no adaptive vsync here
+    }
+}
+
 int gl_renderer_init_context(SDL_Window* window) {
     if (!make_context(window)) {
         return 0;
@@ -239,7 +245,7 @@ int gl_renderer_init_context(SDL_Window* window) {
 }
 
 void gl_renderer_shutdown() {
-    hw_thread_stop();
+    gl_renderer_render_thread_stop();
     if (gl_state.context) {
         hw_fetch_vram();
         fg_end();
@@ -253,14 +259,17 @@ void gl_renderer_shutdown() {
 
 int gl_renderer_set_swap_interval(int interval) {
     swap_interval = interval;
-    if (gl_state.context) {
+    if (gl_state.context && !gl_renderer_present_thread_active()) {
         hw_take_back("set_swap_interval");
-        apply_swap_interval();
+        gl_apply_swap_interval();
     }
     return 0;
 }
 
 int gl_renderer_get_swap_interval() {
+    if (gl_renderer_present_thread_active()) {
+        return swap_interval;
+    }
     hw_take_back("get_swap_interval");
     int interval;
     return gl_state.context && SDL_GL_GetSwapInterval(&interval) ? interval : -2;

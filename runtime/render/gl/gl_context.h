@@ -45,6 +45,11 @@ const GlScaleChoice& gl_scale_choice();
 int gl_requested_scale();
 int gl_largest_fitting_scale(int requested);  // on this card
 
+// ---- The display's pace, for the thread that shows pictures ----
+
+int gl_wanted_swap_interval();  // any thread
+void gl_apply_swap_interval();  // to the context that is current
+
 // ---- VRAM's picture, which a change of scale replaces; private to render/gl ----
 
 bool gl_make_picture(int scale);  // false: the card has no room, and there is none now

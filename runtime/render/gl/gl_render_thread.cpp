@@ -2,28 +2,44 @@
 
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_state.h"
+#include "render/gl/gl_swap.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 
 namespace {
 
+struct {
+    bool wanted = false;
+    int slots = 3;
+} present_thread;
+
 void own_context(bool take) {
     if (!take && rt_on_render_thread()) {
         fg_context_lent();
     }
-    SDL_GL_MakeCurrent(gl_state.window, take ? gl_state.context : nullptr);
+    gl_own_context(take);
 }
 
 }  // namespace
 
 int gl_renderer_render_thread_start(int frames_in_flight) {
-    return gl_state.context && !hw.ram_is_right() &&
-           hw_thread_start(
-               {.max_frames_ahead = frames_in_flight, .own_context = own_context, .tick = fg_tick});
+    if (!gl_state.context || hw.ram_is_right()) {
+        return 0;
+    }
+    if (present_thread.wanted) {
+        gl_present_thread_start(present_thread.slots);
+    }
+    if (!hw_thread_start(
+            {.max_frames_ahead = frames_in_flight, .own_context = own_context, .tick = fg_tick})) {
+        gl_present_thread_stop();
+        return 0;
+    }
+    return 1;
 }
 
 void gl_renderer_render_thread_stop() {
     hw_thread_stop();
+    gl_present_thread_stop();
 }
 
 void gl_renderer_render_thread_frame_boundary() {
@@ -35,5 +51,6 @@ void gl_renderer_render_thread_sync(const char* reason) {
     hw_take_back(reason);
 }
 
-// Pictures are shown by the render thread itself.
-void gl_renderer_set_present_thread(int, int) {}
+void gl_renderer_set_present_thread(int on, int slots) {
+    present_thread = {on != 0, slots};
+}

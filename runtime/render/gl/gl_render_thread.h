@@ -2,11 +2,18 @@
 // shows the pictures. Emulation thread only.
 #pragma once
 
+#include <stddef.h>
+
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
 
 void gl_renderer_set_present_thread(int on, int slots);  // before the start; 2 to 4 slots
+int gl_renderer_present_thread_active(void);             // any thread
+
+// How long it took from one picture to the next, as members without braces; their length. Any
+// thread.
+int gl_renderer_swap_timing_json(char* text, size_t size);
 
 int gl_renderer_render_thread_start(int frames_in_flight);  // 0: not possible now
 void gl_renderer_render_thread_stop(void);

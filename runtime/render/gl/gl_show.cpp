@@ -7,10 +7,10 @@
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
-#include "frontend/picture/present_telemetry.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_screenshots.h"
+#include "render/gl/gl_swap.h"
 
 namespace {
 
@@ -76,7 +76,7 @@ GlMessages gl_take_messages(const PixelRect& picture) {
 
 void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages* messages,
              bool generated) {
-    const GlSurface window = {0, 0, frame.width, frame.height};
+    const GlSurface window = gl_window(frame.width, frame.height);
     gl_draw_into(window);
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, frame.framebuffer);
     gl.BlitFramebuffer(0, 0, frame.width, frame.height, 0, 0, frame.width, frame.height,
@@ -94,7 +94,7 @@ void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages*
     gl_take_screenshots(window, generated);
     latency_ring_mark(LATENCY_SWAP_BEGIN);
     const uint64_t start = SDL_GetPerformanceCounter();
-    psx_video_telemetry_present(SDL_GL_SwapWindow(gl_state.window));
+    gl_swap();
     gl_note_swap(SDL_GetPerformanceCounter() - start);
     latency_ring_mark(LATENCY_SWAP_END);
 }

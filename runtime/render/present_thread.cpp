@@ -1,0 +1,206 @@
+#include "render/present_thread.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <utility>
+
+namespace {
+
+constexpr int FEWEST_SLOTS = 2, MOST_SLOTS = 4;
+
+enum SlotState { FREE, CURRENT, QUEUED, SHOWN };
+
+struct Slot {
+    SlotState state = FREE;
+    uint64_t item = 0, result = 0;
+};
+
+struct Pipeline {
+    PresentThreadConfig config = {};
+    std::array<Slot, MOST_SLOTS> slots;
+    std::array<int, MOST_SLOTS> queue = {};  // of slots
+    int first = 0, queued = 0;
+    int current = 0;
+    bool stop = false, started = false, works = false;
+
+    int next_in_queue() {
+        const int slot = queue[size_t(first)];
+        first = (first + 1) % MOST_SLOTS;
+        --queued;
+        return slot;
+    }
+};
+
+std::mutex mutex;  // guards everything here but `running`, which is the drawing thread's
+std::condition_variable changed;
+Pipeline pipeline;
+PresentThreadStats stats = {};
+std::thread thread;
+bool running = false;
+
+uint64_t now_ns() {
+    return uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
+}
+
+void show_next(std::unique_lock<std::mutex>& lock) {
+    const int index = pipeline.next_in_queue();
+    Slot& slot = pipeline.slots[size_t(index)];
+    slot.state = SHOWN;
+    const uint64_t item = std::exchange(slot.item, 0);
+    lock.unlock();
+    const uint64_t start = now_ns();
+    const uint64_t result = pipeline.config.present(index, item);
+    const uint64_t taken = now_ns() - start;
+    lock.lock();
+    slot.result = result;
+    slot.state = FREE;
+    ++stats.presents;
+    stats.present_ns += taken;
+    stats.longest_present_ns = std::max(stats.longest_present_ns, taken);
+    changed.notify_all();
+}
+
+void dispose(uint64_t result) {
+    if (result && pipeline.config.dispose) {
+        pipeline.config.dispose(result);
+    }
+}
+
+void present_main() {
+    const bool works = pipeline.config.own_context(true);
+    std::unique_lock lock(mutex);
+    pipeline.works = works;
+    pipeline.started = true;
+    changed.notify_all();
+    while (works) {
+        changed.wait(lock, [] { return pipeline.queued > 0 || pipeline.stop; });
+        if (pipeline.queued == 0) {
+            break;
+        }
+        show_next(lock);
+    }
+    if (works) {
+        for (Slot& slot : pipeline.slots) {
+            dispose(std::exchange(slot.result, 0));
+        }
+        lock.unlock();
+        pipeline.config.own_context(false);
+    }
+}
+
+// -1 while all of them wait.
+int free_slot() {
+    for (int i = 1; i <= pipeline.config.slots; ++i) {
+        const int slot = (pipeline.current + i) % pipeline.config.slots;
+        if (pipeline.slots[size_t(slot)].state == FREE) {
+            return slot;
+        }
+    }
+    return -1;
+}
+
+}  // namespace
+
+bool pt_start(const PresentThreadConfig& config) {
+    if (running || !config.own_context || !config.present || config.slots < FEWEST_SLOTS ||
+        config.slots > MOST_SLOTS) {
+        return false;
+    }
+    pipeline = {};
+    pipeline.config = config;
+    pipeline.slots[0].state = CURRENT;
+    {
+        const std::lock_guard lock(mutex);
+        stats = {};
+        stats.slots = config.slots;
+    }
+    try {
+        thread = std::thread(present_main);
+    } catch (const std::system_error&) {
+        return false;
+    }
+    std::unique_lock lock(mutex);
+    changed.wait(lock, [] { return pipeline.started; });
+    running = pipeline.works;
+    lock.unlock();
+    if (!running) {
+        thread.join();
+    }
+    return running;
+}
+
+void pt_stop() {
+    if (!running) {
+        return;
+    }
+    {
+        const std::lock_guard lock(mutex);
+        pipeline.stop = true;
+    }
+    changed.notify_all();
+    thread.join();
+    running = false;
+}
+
+bool pt_running() {
+    return running;
+}
+
+int pt_current() {
+    return running ? pipeline.current : -1;
+}
+
+int pt_submit(uint64_t item, uint64_t* previous) {
+    if (previous) {
+        *previous = 0;
+    }
+    if (!running) {
+        return -1;
+    }
+    std::unique_lock lock(mutex);
+    Slot& done = pipeline.slots[size_t(pipeline.current)];
+    done.state = QUEUED;
+    done.item = item;
+    pipeline.queue[size_t((pipeline.first + pipeline.queued++) % MOST_SLOTS)] = pipeline.current;
+    ++stats.submits;
+    stats.most_queued = std::max(stats.most_queued, pipeline.queued);
+    changed.notify_all();
+    if (free_slot() < 0) {
+        const uint64_t start = now_ns();
+        changed.wait(lock, [] { return free_slot() >= 0; });
+        ++stats.waits;
+        stats.wait_ns += now_ns() - start;
+    }
+    const int next = pipeline.current = free_slot();
+    Slot& slot = pipeline.slots[size_t(next)];
+    slot.state = CURRENT;
+    const uint64_t result = std::exchange(slot.result, 0);
+    lock.unlock();
+    if (previous) {
+        *previous = result;
+    } else {
+        dispose(result);
+    }
+    return next;
+}
+
+void pt_drain() {
+    if (running) {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [] {
+            return std::none_of(pipeline.slots.begin(), pipeline.slots.end(), [](const Slot& slot) {
+                return slot.state == QUEUED || slot.state == SHOWN;
+            });
+        });
+    }
+}
+
+PresentThreadStats pt_get_stats() {
+    const std::lock_guard lock(mutex);
+    return stats;
+}
