@@ -75,14 +75,16 @@ bool psx_overlay_cache_name_parse(const std::string& name, OverlayCacheFile* fil
            parse_hex8(text.substr(9), &file->crc);
 }
 
-std::vector<OverlayCacheFile> psx_overlay_posix_scan_cache_dir(const std::string& folder) {
+std::vector<OverlayCacheFile> psx_overlay_posix_scan_cache_dir(
+    const std::string& folder, const std::function<bool(const std::string& path)>& is_known) {
     std::vector<OverlayCacheFile> files;
     std::error_code error;
     for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
         OverlayCacheFile file = {.path = at->path().string()};
         struct stat status;
         if (psx_overlay_cache_name_parse(at->path().filename().string(), &file) &&
-            stat(file.path.c_str(), &status) == 0 && S_ISREG(status.st_mode)) {
+            !(is_known && is_known(file.path)) && stat(file.path.c_str(), &status) == 0 &&
+            S_ISREG(status.st_mode)) {
             file.modified = int64_t(status.st_mtime);
             files.push_back(std::move(file));
         }

@@ -9,12 +9,13 @@
 //
 // REGION is the physical address at which the code's modified pages begin, CRC anything that tells
 // two versions of a region apart. TIER is "gcc" or "tcc", ARCH overlay_loader_arch_abi(), XXXXXXXX
-// behind "gc" the game-code word that start-up gives to the loader. A library is only looked at
-// when its manifest is there, so writers move the library into place first and the manifest last.
+// behind "gc" the game-code word that start-up gives to the loader. Whoever finds a library
+// reads its manifest, so writers move the manifest into place first.
 // No state; any thread.
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -39,8 +40,11 @@ struct OverlayCacheFile {
 // The words in a library's file name; false for every other name.
 bool psx_overlay_cache_name_parse(const std::string& name, OverlayCacheFile* file);
 
-// The libraries that lie directly in a folder, in the order of their names.
-std::vector<OverlayCacheFile> psx_overlay_posix_scan_cache_dir(const std::string& folder);
+// The libraries that lie directly in a folder, in the order of their names, but for those whose
+// path the caller knows.
+std::vector<OverlayCacheFile> psx_overlay_posix_scan_cache_dir(
+    const std::string& folder,
+    const std::function<bool(const std::string& path)>& is_known = nullptr);
 
 // The name of a neighbour that holds libraries for other generated code; empty: there is none.
 std::string psx_overlay_posix_find_other_cache_tag(const std::string& folder,

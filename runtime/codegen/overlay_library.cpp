@@ -269,10 +269,8 @@ int load_one_dll(const std::string& path, void* handle) {
 }
 
 OverlayCacheEntry* overlay_find_in_cache(const std::string& path) {
-    const auto found =
-        std::find_if(g_overlays.cache.begin(), g_overlays.cache.end(),
-                     [&path](const OverlayCacheEntry& entry) { return entry.file.path == path; });
-    return found == g_overlays.cache.end() ? nullptr : &*found;
+    const auto found = g_overlays.cache_by_path.find(path);
+    return found == g_overlays.cache_by_path.end() ? nullptr : &g_overlays.cache[found->second];
 }
 
 // ---- Preflight ----

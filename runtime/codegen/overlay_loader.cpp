@@ -29,17 +29,18 @@ char s_last_message[256];
 
 // ---- Finding libraries ----
 
-// The file has another version than the one that was looked at.
-bool is_replaced(const OverlayCacheEntry& entry, const OverlayCacheFile& file) {
-    return !entry.is_loaded && entry.file.modified != file.modified;
+// Only what was no use before may have been replaced since.
+bool is_settled(const std::string& path) {
+    const OverlayCacheEntry* const entry = overlay_find_in_cache(path);
+    return entry && !entry->has_failed && (entry->is_indexed || entry->is_loaded);
 }
 
 // True when what is known about the libraries' code no longer holds.
 bool add_folder(const std::string& folder, OverlayTier tier) {
     bool forget = false;
-    for (OverlayCacheFile& file : psx_overlay_posix_scan_cache_dir(folder)) {
+    for (OverlayCacheFile& file : psx_overlay_posix_scan_cache_dir(folder, is_settled)) {
         OverlayCacheEntry* known = overlay_find_in_cache(file.path);
-        if (known && !is_replaced(*known, file)) {
+        if (known && known->file.modified == file.modified) {
             continue;
         }
         if (!known && g_overlays.cache.size() == MAX_OVERLAY_LIBRARIES) {
@@ -50,7 +51,10 @@ bool add_folder(const std::string& folder, OverlayTier tier) {
             break;
         }
         forget |= known && known->is_indexed;
-        known = known ? known : &g_overlays.cache.emplace_back();
+        if (!known) {
+            g_overlays.cache_by_path[file.path] = g_overlays.cache.size();
+            known = &g_overlays.cache.emplace_back();
+        }
         *known = {.segment = cache_seg_from_path(file.path),
                   .tier = tier,
                   .is_resident = cache_path_is_bios_resident(file.path),

@@ -10,6 +10,7 @@
 #include <deque>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "codegen/overlay_cache.h"
@@ -142,6 +143,7 @@ struct OverlayTables {
     bool range_links_full = false;
 
     std::vector<OverlayCacheEntry> cache;
+    std::unordered_map<std::string, size_t> cache_by_path;
     std::vector<OverlayLazyRecord> lazy;       // too
     std::array<int32_t, 65536> lazy_by_entry;  // newest; -1: none
     std::array<std::vector<int32_t>, CODE_PAGE_COUNT> lazy_by_page;
