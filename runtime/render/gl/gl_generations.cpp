@@ -17,6 +17,8 @@
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_pass_surface.h"
 #include "render/gl/gl_present.h"
+#include "render/gl/gl_wide.h"
+#include "render/hw_wide.h"
 #include "render/render_thread.h"
 #include "support/png.h"
 
@@ -78,16 +80,23 @@ uint32_t most_images(int width, int height) {
     return bytes ? uint32_t(std::min<uint64_t>(MOST_IMAGES, MOST_BYTES / bytes)) : 0;
 }
 
+// What stands there now, with the margins of a wide picture.
 bool capture(Generation& generation, uint32_t at, RenderPassGlDiag& diag) {
-    const PixelRect part = gl_in_picture(generation.area);
+    const PixelRect& area = generation.area;
+    const HwWidePicture wide = hw_wide_picture(area.x0);
+    const GlSurface& from = wide.surface ? gl_wide_surface(wide.surface) : gl_state.picture;
+    const PixelRect part =
+        gl_in_picture(wide.surface ? PixelRect{0, area.y0, wide.width - 1, area.y1} : area);
     if (at >= most_images(part.width(), part.height())) {
         diag.resource = "generation_slot_cap";
         return false;
     }
     diag.resource = "generation_texture";
-    if (!pass_copy_picture(generation.area, generation.images[at], diag)) {
+    if (!pass_make_surface(generation.images[at], part.width(), part.height(), PASS_PICTURE,
+                           diag)) {
         return false;
     }
+    pass_blit(from, part, generation.images[at].color, 0, 0);
     diag.resource = nullptr;
     return true;
 }
@@ -335,7 +344,8 @@ const GlSurface* gl_generation_frame(uint64_t time) {
     constexpr double LATE = 65.0 / 64;
     Generation& generation = current();
     if (!generation.valid || !generation.promoted || generation.span <= 0 ||
-        generation.scale != gl_state.scale) {
+        generation.scale != gl_state.scale ||
+        generation.images[0].color.width < gl_shown_texels()) {
         return nullptr;
     }
     const double x = (double(time) - generation.time) / generation.span;

@@ -350,8 +350,13 @@ bool show_vram(const VramPicture& picture) {
 
 }  // namespace
 
+int gl_shown_texels() {
+    return present.source.width * gl_state.scale;
+}
+
 const GlSurface& gl_compose_between(const GlSurface& picture) {
-    const PixelRect texels = {0, 0, picture.width - 1, picture.height - 1};
+    const int left = (picture.width - gl_shown_texels()) / 2;  // margins that are not shown
+    const PixelRect texels = {left, 0, picture.width - left - 1, picture.height - 1};
     const PixelRect target = compose(present.frame, {&picture, texels, gl_in_picture(present.part)},
                                      present.source, true);
     gl_note_present(GL_PRESENTED_BETWEEN, present.frame, present.part, target);

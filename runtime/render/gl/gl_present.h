@@ -13,6 +13,7 @@ extern const Presenter GL_PRESENTER;
 // was, and shows such a frame at once. Private to render/gl.
 struct GlSurface;
 const GlSurface& gl_compose_between(const GlSurface& picture);
+int gl_shown_texels();  // how wide the last picture was, with its margins
 void gl_show_extra(const GlSurface& frame);
 
 PSX_C_BEGIN
