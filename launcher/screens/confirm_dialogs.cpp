@@ -41,7 +41,7 @@ void draw_chosen_bios(const LauncherModel& m, const char* heading, const std::st
 }
 
 void draw_bios_switch(LauncherModel& m) {
-    dialog("Switch BIOS?", m.bios_confirm_pending, 500, [&] {
+    dialog("Switch BIOS?", m.bios_confirm_pending, 512, [&] {
         section_title("Switch BIOS?");
         text_wrapped(
             g_th->text,
@@ -69,7 +69,7 @@ void draw_bios_switch(LauncherModel& m) {
 }
 
 void draw_bios_not_ready(LauncherModel& m) {
-    dialog("BIOS not ready to Play", m.bios_play_prompt, 500, [&] {
+    dialog("BIOS not ready to Play", m.bios_play_prompt, 512, [&] {
         section_title("BIOS not ready to Play");
         text_wrapped(g_th->text,
                      launcher_model_bios_prepare_available(m)

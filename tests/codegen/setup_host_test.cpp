@@ -122,6 +122,18 @@ TEST_F(SetupHost, GeneratesWithProgress) {
     EXPECT_THAT(game_.generate_note, HasSubstr("Uses your legal disc"));
 }
 
+TEST_F(SetupHost, ADiscKeepsTheConfigurationThatItCameWith) {
+    const std::string own = folder_.write("demo.toml", "[game]\n");
+    const CodegenHostStart start = {"", own.c_str(), disc_.c_str()};
+    psx_game_codegen_setup_apply(&game_, &start);
+    EXPECT_EQ(run(game_.generate), 1) << error_;
+    EXPECT_THAT(content(folder_ / "calls"), HasSubstr("\n--config\n" + own + "\n"));
+    disc_ = folder_.write("other.cue", "");
+    EXPECT_EQ(run(game_.generate), 1) << error_;
+    EXPECT_THAT(content(folder_ / "calls"),
+                HasSubstr("\n--config\n" + folder_.path("game.toml") + "\n"));
+}
+
 TEST_F(SetupHost, SaysWhyTheRecompilerFailed) {
     const struct {
         const char *script, *error;
