@@ -24,8 +24,7 @@ namespace {
 
 CodegenHostState& s = codegen_host_state();
 
-// ---- Trying tools
-// --------------------------------------------------------------------------------
+// ---- Trying tools ----
 
 bool find_on_path(std::string_view command) {
     const std::string path = usual_text(std::getenv("PATH"), "/usr/bin:/bin");
@@ -85,8 +84,7 @@ constexpr char compiler[] = "cc";
 const char* const no_compiler = missing_build_tools;
 #endif
 
-// ---- The portable toolchain
-// ----------------------------------------------------------------------
+// ---- The portable toolchain ----
 
 bool take_toolchain(const fs::path& bin) {
     if (!is_file(bin / "cmake")) {
@@ -191,8 +189,7 @@ bool find_python() {
     return !s.python.empty();
 }
 
-// ---- The system's tools
-// --------------------------------------------------------------------------
+// ---- The system's tools ----
 
 bool host_system_toolchain_ready() {
     if (!developer_tools_installed()) {
@@ -214,8 +211,7 @@ bool host_system_compiler_ready() {
     return false;
 }
 
-// ---- The portable ones
-// ---------------------------------------------------------------------------
+// ---- The portable ones ----
 
 bool resolve_toolchain_bin() {
     if (!s.remembered_toolchain_bin.empty() && take_toolchain(s.remembered_toolchain_bin)) {
@@ -266,8 +262,7 @@ std::vector<std::string> toolchain_environment() {
     return {"TESSARUNE_TOOLCHAIN_DIR=" + s.remembered_toolchain_bin.parent_path().native()};
 }
 
-// ---- What the launcher asks
-// ----------------------------------------------------------------------
+// ---- What the launcher asks ----
 
 int host_toolchain_is_ready() {
     if (s.project_root.empty()) {

@@ -23,8 +23,7 @@ constexpr char stamp_file[] = ".tessarune_last_generate";
 constexpr char probe_file[] = ".tessarune_write_probe";
 constexpr int wrong_disc_status = 3;
 
-// ---- What the recompiler says
-// --------------------------------------------------------------------
+// ---- What the recompiler says ----
 
 // A member's text in a record, found without reading the whole record; empty when there is none.
 std::string string_member(std::string_view record, std::string_view name) {
@@ -168,8 +167,7 @@ bool run_cli(const Job& job, std::vector<std::string> arguments, const char* lab
                                    : fmt::format("{} failed (exit {}): {}", label, status, reason));
 }
 
-// ---- What must be there
-// --------------------------------------------------------------------------
+// ---- What must be there ----
 
 constexpr char checking_tools[] = "Checking native build tools…";
 constexpr float checking_tools_at = 0.02f;
@@ -271,8 +269,7 @@ int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo)
                    pgo ? "FMV optimize complete" : "Build complete");
 }
 
-// ---- The generated files that are there
-// ----------------------------------------------------------
+// ---- The generated files that are there ----
 
 std::string list_dispatch_files() {
     constexpr size_t longest = 511;
@@ -363,8 +360,7 @@ void host_stop_job() {
     s.tools.end(steady_clock::now() - asked < patience ? SIGTERM : SIGKILL);
 }
 
-// ---- Generating without end
-// ----------------------------------------------------------------------
+// ---- Generating without end ----
 
 const char* host_loop_breaker_note() {
     constexpr std::time_t recent = 6 * 60 * 60;

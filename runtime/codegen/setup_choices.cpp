@@ -22,8 +22,7 @@ namespace {
 
 CodegenHostState& s = codegen_host_state();
 
-// ---- Side files
-// ----------------------------------------------------------------------------------
+// ---- Side files ----
 
 void write_line_file(const fs::path& path, const std::string& value) {
     if (value.empty()) {
@@ -57,8 +56,7 @@ void persist_bios(const char* bios) {
     }
 }
 
-// ---- A retail image that nobody has named
-// --------------------------------------------------------
+// ---- A retail image that nobody has named ----
 
 bool is_expected_bios(const fs::path& path) {
     constexpr uint32_t size = 512 * 1024, crc32 = 0x37157331;  // the model SCPH-1001
@@ -103,8 +101,7 @@ std::string absolutize_existing_file(const std::string& path) {
     return "";
 }
 
-// ---- Persisting
-// ----------------------------------------------------------------------------------
+// ---- Persisting ----
 
 int host_persist_setup(void*, const char* disc, const char* bios) {
     persist_bios(bios);
@@ -178,8 +175,7 @@ void resolve_bios_arg() {
     }
 }
 
-// ---- The new program
-// -----------------------------------------------------------------------------
+// ---- The new program ----
 
 void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable) {
     const std::string program = usual_text(executable, "");

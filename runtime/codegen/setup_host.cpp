@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <optional>
 
 #include "codegen/setup_state.h"
 #include "support/c_results.h"
@@ -61,8 +62,7 @@ const char* variable(const char* name, const char* usual) {
     return environment_text(name && *name ? name : usual);
 }
 
-// ---- The project's root
-// --------------------------------------------------------------------------
+// ---- The project's root ----
 
 fs::path resolve_cli_path(const fs::path& folder) {
     for (const std::string& script :
@@ -122,8 +122,7 @@ fs::path resolve_host_exe_dir() {
     return file.has_parent_path() ? file.parent_path() : fs::path(".");
 }
 
-// ---- What game.toml says, line by line: a file that is half-written must not stop the set-up
-// ------
+// ---- What game.toml says, line by line: a half-written file must not stop the set-up ----
 
 std::string_view without_blanks(std::string_view line) {
     line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
@@ -191,8 +190,7 @@ bool overlay_cache_configured() {
     return configured;
 }
 
-// ---- The build folder
-// ----------------------------------------------------------------------------
+// ---- The build folder ----
 
 // False when what is built there could not be named to the launcher.
 bool resolve_build_dir() {
@@ -215,8 +213,7 @@ bool resolve_build_dir() {
     return s.expected_exe.native().size() <= longest;
 }
 
-// ---- What the launcher gets
-// ----------------------------------------------------------------------
+// ---- What the launcher gets ----
 
 void require_setup(BrannicLauncherCGameInfo& game) {
     game.force_setup = game.setup_pending = 1;
@@ -286,8 +283,7 @@ void forget_installation() {
     s.cmake.clear();
 }
 
-// ---- The self-check
-// ------------------------------------------------------------------------------
+// ---- The self-check ----
 
 class JsonMembers {
   public:
@@ -360,8 +356,7 @@ void tessarune_codegen_host_forward_if_built(const CodegenHostConfig* config, in
 
 }  // namespace
 
-// ---- Small helpers
-// -------------------------------------------------------------------------------
+// ---- Small helpers ----
 
 bool is_file(const fs::path& path) {
     std::error_code error;
@@ -385,8 +380,7 @@ int setup_failed(char* error, int error_size, std::string_view reason) {
     return 0;
 }
 
-// ---- The installation
-// ----------------------------------------------------------------------------
+// ---- The installation ----
 
 bool discover_project_root() {
     const char* named = variable(s.config->root_variable, "TESSARUNE_PROJECT_ROOT");
@@ -482,8 +476,7 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
     }
 }
 
-// ---- Entry points
-// --------------------------------------------------------------------------------
+// ---- Entry points ----
 
 void psx_game_codegen_forward_if_built(int argc, char** argv) {
     tessarune_codegen_host_forward_if_built(&kCodegenConfig, argc, argv);

@@ -68,8 +68,7 @@ inline CodegenHostState& codegen_host_state() {
     return state;
 }
 
-// ---- Small helpers
-// -------------------------------------------------------------------------------
+// ---- Small helpers ----
 
 inline std::string usual_text(const char* text, const char* usual) {
     return text && *text ? text : usual;
@@ -83,8 +82,7 @@ std::string first_line_of(const std::filesystem::path& path);
 // Puts the reason into the caller's buffer. Always 0, the answer of a job that failed.
 int setup_failed(char* error, int error_size, std::string_view reason);
 
-// ---- The installation (setup_host.cpp)
-// -----------------------------------------------------------
+// ---- The installation (setup_host.cpp) ----
 
 bool discover_project_root();
 bool bios_backends_missing();
@@ -94,8 +92,7 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
 // The configuration that describes the game on this disc.
 std::filesystem::path game_config_for(const std::string& disc);
 
-// ---- Generate and rebuild (generate_rebuild.cpp)
-// -------------------------------------------------
+// ---- Generate and rebuild (generate_rebuild.cpp) ----
 
 int host_prepare_generate(const char* disc, char* out, int out_size, char* error, int error_size,
                           BrannicLauncherProgress progress, void* context);
@@ -111,8 +108,7 @@ void host_stop_job();
 const char* host_loop_breaker_note();
 void host_clear_generate_stamp();
 
-// ---- Build tools (build_tools.cpp)
-// ---------------------------------------------------------------
+// ---- Build tools (build_tools.cpp) ----
 
 extern const char missing_build_tools[];
 
@@ -131,8 +127,7 @@ const char* host_toolchain_repair_note();
 // The portable toolchain's place, for programs that are started.
 std::vector<std::string> toolchain_environment();
 
-// ---- The player's choices (setup_choices.cpp)
-// ----------------------------------------------------
+// ---- The player's choices (setup_choices.cpp) ----
 
 int host_persist_setup(void* unused, const char* disc, const char* bios);
 int host_persist_setup_discs(void* unused, const char* const* discs, int count, const char* bios);
