@@ -25,8 +25,8 @@ uint32_t address_of(const std::string& name) {
 
 struct Game {
     uint32_t draw_round = address_of("begin_round_frame"), wait = address_of("wait_for_picture"),
-             buffer = address_of("buffer"), cars = address_of("cars"), yaws = address_of("yaws"),
-             heights = address_of("heights");
+             buffer = address_of("buffer"), cars = address_of("cars"),
+             followers = address_of("followers");  // where the cameras look
 };
 const Game& game() {
     static const Game addresses;
@@ -55,8 +55,7 @@ void note_frame(CPUState* cpu, uint32_t) {
     s.has_frame = true;
     psx_motion_begin(s.motion, ++s.frames);
     track(game().cars, CARS * CAR_BYTES / 4);
-    track(game().yaws, CARS);
-    track(game().heights, CARS);
+    track(game().followers, 2 * CARS);
     const PSXMotionLimits limits = {.change = 16384, .angle = 0};
     psx_motion_prepare(s.motion, &limits, nullptr);
 }

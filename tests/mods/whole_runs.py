@@ -24,7 +24,7 @@ import zlib
 import example_packages
 
 EXPORTED = ["draw_text", "finish_frame", "begin_frame", "draw_yard", "camera", "vsync", "begin_round_frame",
-            "wait_for_picture", "buffer", "cars", "yaws", "heights"]
+            "wait_for_picture", "buffer", "cars", "followers"]
 OFFSCREEN = {"SDL_VIDEODRIVER": "offscreen", "SDL_VIDEO_DRIVER": "offscreen"}
 ALL = ["words/words", "disc/disc", "banner/banner"]
 
@@ -39,9 +39,7 @@ class Player:
         archives = folder / "archives"
         archives.mkdir()
         symbols = example_packages.make(archives, pathlib.Path(disc).parent)
-        # Static variables of functions have numbers behind their names.
-        names = {name.partition(".")[0]: address for name, address in symbols.items()}
-        self.symbols = " " + " ".join(f"{name}={names[name]:x}" for name in EXPORTED)
+        self.symbols = " " + " ".join(f"{name}={symbols[name]:x}" for name in EXPORTED)
 
     def play(self, script, mods="", renderer="software", **variables):
         mods = re.sub(r"install:(\w+)", f"install:{self.folder}/archives/example.\\1.velpak", mods)
