@@ -42,8 +42,8 @@ PixelRect hw_fit(int window_width, int window_height, int aspect_width, int aspe
 HwMoment hw_this_moment() {
     return {.messages = host_osd_generation(),
             .wanted = psx_rewind_needs_present() || psx_savestate_menu_needs_present() ||
-                      psx_host_overlay_has_draw() || psx_host_ui_capture_active() ||
-                      psx_present_vsync_owns_cadence()};
+                      psx_host_overlay_has_draw() || psx_host_ui_capture_active(),
+            .paces = psx_present_vsync_owns_cadence() != 0};
 }
 
 bool hw_must_present(int x, int y, int width, int height, const HwMoment& moment) {
@@ -53,7 +53,7 @@ bool hw_must_present(int x, int y, int width, int height, const HwMoment& moment
         changed |= hw.unshown.touches(piece);
         hw.unshown.remove(piece);
     });
-    if (presented.of_vram && !changed && !moment.wanted && presented.forced == 0 &&
+    if (presented.of_vram && !changed && !moment.wanted && !moment.paces && presented.forced == 0 &&
         presented.messages == moment.messages) {
         ++presented.skipped;
         return false;

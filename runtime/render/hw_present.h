@@ -15,8 +15,8 @@ PixelRect hw_fit(int window_width, int window_height, int aspect_width, int aspe
 // What the program is like when a picture is asked for; a render thread draws it a little later.
 struct HwMoment {
     uint32_t messages = 0;  // generation of those that lie over the picture
-    // Something besides the game's picture wants to be seen, or the swap itself sets the pace.
-    bool wanted = false;
+    bool wanted = false;    // something besides the game's picture wants to be seen
+    bool paces = false;     // the swap itself sets the pace
 };
 HwMoment hw_this_moment();  // emulation thread
 

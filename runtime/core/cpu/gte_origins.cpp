@@ -1,50 +1,78 @@
+// The GTE projects thousands of vertices in a frame, and most of what is known of them nobody asks
+// for. So each leaves only its own coordinates and what it was projected with, which many have in
+// common; the rest is worked out for those that the GPU draws, by the thread that draws them.
 #include "core/cpu/gte_origins.h"
 
 #include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
+#include <iterator>
 
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/gte_projection.h"
 #include "core/cpu/gte_watch.h"
 #include "core/time/frame_count.h"
-#include "core/time/frozen_time.h"
+#include "support/large_pages.h"
 
 int g_gte_fg_source;
 
 namespace {
 
 constexpr uint32_t PROJECT_1 = 0x01, PROJECT_3 = 0x30;
-constexpr uint32_t FRAMES_KEPT = 4;
 constexpr int FARTHEST = 1024, SIDE = 2 * FARTHEST;
 
-// A place on the screen. Corners that meet there count as one vertex, that with the lowest number,
-// so that it is the same one in every frame.
+// What vertices were projected with.
+struct Setup {
+    uint32_t id;
+    uint32_t site;
+    uint32_t turn_and_shift[8];  // control registers
+    uint32_t lens[3];            // the same: centre and distance
+};
+
+struct Vertex {
+    uint32_t id;
+    uint32_t setup;
+    uint32_t xy, z;
+};
+
+// A place on the screen, and the vertices that were projected there last. Those that meet in space
+// count as one: that with the lowest number, so that it is the same one in every frame.
 struct Place {
-    uint32_t first, second;  // ids; 0: nobody
-    uint32_t frame : 31;
-    uint32_t crowded : 1;
+    uint32_t first, second;  // ids
+
+    static constexpr uint32_t CROWDED = ~0u;  // there were more
 };
 
 struct Records {
-    static constexpr uint32_t COUNT = 1 << 17;
+    static constexpr uint32_t VERTICES = 1 << 16, SETUPS = 1 << 14;
 
-    GteOrigin ring[COUNT];
+    Vertex vertices[VERTICES];
+    Setup setups[SETUPS];
     Place places[SIDE * SIDE];  // pages that nobody writes to take no memory
+};
+
+// The places are far apart in memory. So each is asked for early, and written to a little later.
+struct Waiting {
+    Place* place;  // null: nothing
+    uint32_t id;
 };
 
 struct {
     Records* records = nullptr;
-    uint32_t last_id = 0;
+    Waiting waiting[16] = {};
+    uint32_t next_waiting = 0;
+    bool any_waits = false;
+    uint32_t last_vertex = 0;
+    Setup* setup = nullptr;  // the last one
+    uint64_t frame = 0;
+    uint32_t frame_begins = 1, kept_begin = 1;  // first ids of this frame, and of all that count
+    uint32_t begins[4] = {1, 1, 1, 1};          // of the frames before
 } origins;
 
-uint32_t this_frame() {
-    return uint32_t(s_frame_count + 1) & 0x7FFFFFFF;
-}
-
-GteOrigin& record_of(uint32_t id) {
-    return origins.records->ring[id % Records::COUNT];
+Vertex& vertex_of(uint32_t id) {
+    return origins.records->vertices[id % Records::VERTICES];
 }
 
 Place* place_of(uint32_t point) {
@@ -53,38 +81,100 @@ Place* place_of(uint32_t point) {
     return inside ? &origins.records->places[(y + FARTHEST) * SIDE + x + FARTHEST] : nullptr;
 }
 
-uint32_t number_of(uint32_t site, uint32_t xy, uint32_t z) {
-    uint64_t hash = (uint64_t(site) << 32 | xy) * 0x9E3779B97F4A7C15;
-    hash = (hash ^ hash >> 29 ^ z) * 0xBF58476D1CE4E5B9;
+uint32_t number_of(const Vertex& vertex, uint32_t site) {
+    uint64_t hash = (uint64_t(site) << 32 | vertex.xy) * 0x9E3779B97F4A7C15;
+    hash = (hash ^ hash >> 29 ^ vertex.z) * 0xBF58476D1CE4E5B9;
     return std::max(uint32_t(hash >> 32), 1u);
 }
 
 // False when the place belongs to another vertex.
-bool meet(uint32_t& known, const GteOrigin& fresh) {
+bool meet(uint32_t& known, uint32_t fresh) {
     constexpr int NEAR = 2;
-    const GteOrigin& old = record_of(known);
-    if (old.id != known || std::abs(old.x - fresh.x) > NEAR || std::abs(old.y - fresh.y) > NEAR ||
-        std::abs(old.z - fresh.z) > NEAR) {
+    const Vertex &a = vertex_of(known), &b = vertex_of(fresh);
+    if (a.xy == b.xy && a.z == b.z && a.setup == b.setup) {
+        return true;
+    }
+    GteOrigin old, now;
+    if (!gte_fg_source_read(known, &old) || !gte_fg_source_read(fresh, &now) ||
+        std::abs(old.x - now.x) > NEAR || std::abs(old.y - now.y) > NEAR ||
+        std::abs(old.z - now.z) > NEAR) {
         return false;
     }
-    known = fresh.vertex < old.vertex ? fresh.id : known;
+    known = now.vertex < old.vertex ? fresh : known;
     return true;
 }
 
-void note(uint32_t point, const GteOrigin& fresh) {
+void write_place(Place* place, uint32_t id) {
+    if (place->first < origins.frame_begins) {
+        *place = {id, 0};
+    } else if (!meet(place->first, id)) {
+        if (!place->second) {
+            place->second = id;
+        } else if (place->second != Place::CROWDED && !meet(place->second, id)) {
+            place->second = Place::CROWDED;
+        }
+    }
+}
+
+void write_waiting() {
+    for (uint32_t i = 0; origins.any_waits && i < std::size(origins.waiting); ++i) {
+        Waiting& oldest = origins.waiting[(origins.next_waiting + i) % std::size(origins.waiting)];
+        if (oldest.place) {
+            write_place(oldest.place, oldest.id);
+            oldest.place = nullptr;
+        }
+    }
+    origins.any_waits = false;
+}
+
+void note(uint32_t point, uint32_t id) {
     Place* place = place_of(point);
     if (!place) {
         return;
     }
-    if (place->frame != this_frame()) {
-        *place = {fresh.id, 0, this_frame(), 0};
-    } else if (!meet(place->first, fresh)) {
-        if (!place->second) {
-            place->second = fresh.id;
-        } else if (!meet(place->second, fresh)) {
-            place->crowded = 1;
-        }
+    __builtin_prefetch(place, 1);
+    Waiting& oldest = origins.waiting[origins.next_waiting++ % std::size(origins.waiting)];
+    if (oldest.place) {
+        write_place(oldest.place, oldest.id);
     }
+    oldest = {place, id};
+    origins.any_waits = true;
+}
+
+void begin_frame() {
+    write_waiting();
+    constexpr uint32_t LAST_ID = 0xF0000000;
+    if (origins.last_vertex > LAST_ID) {  // after weeks
+        madvise(origins.records, sizeof(Records), MADV_DONTNEED);
+        const auto records = origins.records;
+        origins = {};
+        origins.records = records;
+        origins.setup = records->setups;
+    }
+    origins.frame = s_frame_count;
+    uint32_t(&begins)[4] = origins.begins;
+    origins.kept_begin = begins[0];
+    std::copy(begins + 1, begins + 4, begins);
+    begins[3] = origins.frame_begins;
+    origins.frame_begins = origins.last_vertex + 1;
+}
+
+constexpr int SXY0 = 12, SXY2 = 14, OFX = 24;
+
+uint32_t setup_for(const CPUState* cpu) {
+    const uint32_t* control = cpu->gte_ctrl;
+    const uint32_t site = cpu->gpr[GPR_RA] & 0x1FFFFFFF;
+    const Setup& last = *origins.setup;
+    if (site != last.site ||
+        std::memcmp(control, last.turn_and_shift, sizeof last.turn_and_shift) ||
+        std::memcmp(control + OFX, last.lens, sizeof last.lens)) {
+        const uint32_t id = last.id + 1;
+        origins.setup = &origins.records->setups[id % Records::SETUPS];
+        *origins.setup = {id, site, {}, {}};
+        std::copy_n(control, 8, origins.setup->turn_and_shift);
+        std::copy_n(control + OFX, 3, origins.setup->lens);
+    }
+    return origins.setup->id;
 }
 
 }  // namespace
@@ -96,7 +186,12 @@ int gte_fg_source_set(int on) {
     if (on) {
         void* pages = mmap(nullptr, sizeof(Records), PROT_READ | PROT_WRITE,
                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        origins = {};
         origins.records = pages == MAP_FAILED ? nullptr : static_cast<Records*>(pages);
+        if (origins.records) {
+            keep_in_large_pages(*origins.records);
+        }
+        origins.setup = origins.records ? origins.records->setups : nullptr;
     } else {
         munmap(origins.records, sizeof(Records));
         origins.records = nullptr;
@@ -108,51 +203,28 @@ int gte_fg_source_set(int on) {
 
 void gte_record_origins(const CPUState* cpu, uint32_t command) {
     const uint32_t code = command & 0x3F;
-    if ((code != PROJECT_1 && code != PROJECT_3) || g_gte_replaying || g_psx_render_pass_active) {
+    if ((code != PROJECT_1 && code != PROJECT_3) || g_gte_replaying) {
         return;
     }
-    constexpr int SXY0 = 12, SXY2 = 14, TRX = 5, OFX = 24, OFY = 25, H = 26;
+    if (origins.frame != s_frame_count) {
+        begin_frame();
+    }
     const uint32_t* data = cpu->gte_data;
-    const uint32_t* control = cpu->gte_ctrl;
-    const auto half = [control](int n) {  // of the rotation matrix, row by row
-        return int64_t(int16_t(control[n / 2] >> (n % 2 * 16)));
-    };
-    const int64_t turn[9] = {half(0), half(1), half(2), half(3), half(4),
-                             half(5), half(6), half(7), half(8)};
-    const uint32_t site = cpu->gpr[GPR_RA] & 0x1FFFFFFF;
-    const uint32_t distance = gte_projection_distance(control[H] & 0xFFFF);
+    const uint32_t setup = setup_for(cpu);
     const int count = code == PROJECT_3 ? 3 : 1;
     for (int i = 0; i < count; ++i) {
-        const uint32_t xy = data[2 * i], z = data[2 * i + 1] & 0xFFFF;
-        const int64_t v[3] = {int16_t(xy), int16_t(xy >> 16), int16_t(z)};
-        const auto seen = [&](int row) {
-            return int32_t((int64_t(int32_t(control[TRX + row])) * 4096 + turn[3 * row] * v[0] +
-                            turn[3 * row + 1] * v[1] + turn[3 * row + 2] * v[2]) >>
-                           12);
-        };
-        const uint32_t id = std::max(origins.last_id + 1, 1u);
-        origins.last_id = id;
-        GteOrigin& record = record_of(id);
-        record = {.id = id,
-                  .vertex = number_of(site, xy, z),
-                  .site = site,
-                  .x = seen(0),
-                  .y = seen(1),
-                  .z = seen(2),
-                  .thing_x = int32_t(control[TRX]),
-                  .thing_y = int32_t(control[TRX + 1]),
-                  .thing_z = int32_t(control[TRX + 2]),
-                  .distance = distance,
-                  .center_x = int32_t(control[OFX]),
-                  .center_y = int32_t(control[OFY])};
-        note(data[count == 3 ? SXY0 + i : SXY2], record);
+        const uint32_t id = ++origins.last_vertex;
+        vertex_of(id) = {id, setup, data[2 * i], data[2 * i + 1] & 0xFFFF};
+        note(data[count == 3 ? SXY0 + i : SXY2], id);
     }
 }
 
 int gte_fg_source_lookup(uint32_t point, uint32_t ids[2]) {
+    if (origins.any_waits) {
+        write_waiting();
+    }
     const Place* place = origins.records ? place_of(point) : nullptr;
-    if (!place || !place->first || place->crowded ||
-        ((this_frame() - place->frame) & 0x7FFFFFFF) > FRAMES_KEPT) {
+    if (!place || place->first < origins.kept_begin || place->second == Place::CROWDED) {
         return 0;
     }
     ids[0] = place->first;
@@ -164,6 +236,32 @@ bool gte_fg_source_read(uint32_t id, GteOrigin* origin) {
     if (!origins.records || !id) {
         return false;
     }
-    *origin = record_of(id);
-    return origin->id == id;
+    const Vertex vertex = vertex_of(id);
+    const Setup& setup = origins.records->setups[vertex.setup % Records::SETUPS];
+    if (vertex.id != id || setup.id != vertex.setup) {
+        return false;
+    }
+    const uint32_t* control = setup.turn_and_shift;
+    const int64_t v[3] = {int16_t(vertex.xy), int16_t(vertex.xy >> 16), int16_t(vertex.z)};
+    const auto seen = [&](int row) {
+        int64_t sum = int64_t(int32_t(control[5 + row])) * 4096;
+        for (int column = 0; column < 3; ++column) {
+            const int n = 3 * row + column;  // halves of words
+            sum += int16_t(control[n / 2] >> (n % 2 * 16)) * v[column];
+        }
+        return int32_t(sum >> 12);
+    };
+    *origin = {.id = id,
+               .vertex = number_of(vertex, setup.site),
+               .site = setup.site,
+               .x = seen(0),
+               .y = seen(1),
+               .z = seen(2),
+               .thing_x = int32_t(control[5]),
+               .thing_y = int32_t(control[6]),
+               .thing_z = int32_t(control[7]),
+               .distance = gte_projection_distance(setup.lens[2] & 0xFFFF),
+               .center_x = int32_t(setup.lens[0]),
+               .center_y = int32_t(setup.lens[1])};
+    return true;
 }

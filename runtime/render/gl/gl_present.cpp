@@ -316,8 +316,13 @@ void present_recorded(VramPicture picture, Moment* moment) {
         picture.wide = false;
         picture.framed_43 = true;
     }
-    const FgAnswer answer =
-        gl_renderer_frame_generation() ? fg_frame_arrives(display_of(picture)) : FgAnswer::SHOW;
+    FgAnswer answer = FgAnswer::SHOW;
+    if (owned->eyes) {
+        fg_interrupt();
+    } else if (gl_renderer_frame_generation()) {
+        owned->paces = false;  // frames have their own time
+        answer = fg_frame_arrives(display_of(picture));
+    }
     if (answer == FgAnswer::KEEP || !follow_window(*owned)) {
         return;
     }

@@ -15,7 +15,7 @@ struct {
 
 void own_context(bool take) {
     if (!take && rt_on_render_thread()) {
-        fg_context_lent();
+        fg_interrupt();
     }
     gl_own_context(take);
 }

@@ -26,6 +26,8 @@ struct {
     std::optional<FgPlan> plan;
     int next = 1;  // picture
     uint64_t due_ns = 0;
+    uint64_t work_ns =
+        0;  // on the last picture. The frame is ready and waits as long, to keep the beat
     uint64_t stalls = 0;  // when the plan began
     uint64_t last_generated_ns = 0;
     int width = 0, scale = 0;  // of the surface; 0: there is none
@@ -145,7 +147,7 @@ void finish() {
     fg_capture_keep(-1, -1);
     if (gl_show_held()) {
         ++fg.real;
-        state.due_ns = fg_next_due(state.due_ns, rt_now_ns(), step_ns);
+        state.due_ns = fg_next_due(state.due_ns, rt_now_ns() - state.work_ns, step_ns);
     }
 }
 
@@ -209,10 +211,12 @@ uint64_t fg_tick(uint64_t now_ns) {
         }
         return 0;
     }
-    if (state.due_ns > now_ns) {
-        return state.due_ns;
+    const bool all_shown = state.next > plan.pictures;
+    const uint64_t due_ns = state.due_ns + (all_shown ? state.work_ns : 0);
+    if (due_ns > now_ns) {
+        return due_ns;
     }
-    if (state.next > plan.pictures) {
+    if (all_shown) {
         finish();
         return 0;
     }
@@ -223,7 +227,7 @@ uint64_t fg_tick(uint64_t now_ns) {
     }
     fg_picture_begins();
     const bool made = make_picture(plan, phase);
-    fg_picture_ends();
+    state.work_ns = fg_picture_ends();
     if (made) {
         ++fg.generated;
         state.last_generated_ns = now_ns;

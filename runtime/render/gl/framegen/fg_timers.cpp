@@ -102,8 +102,10 @@ void average(double& mean, double sample) {
     mean = mean > 0 ? 0.9 * mean + 0.1 * sample : sample;
 }
 
+// Games draw little by little, and the card's clock runs on while it waits for more. So only the
+// thread's own time counts; a card that has too much to do holds the thread up.
 void add_frame(uint64_t cpu_ns, uint64_t gpu_ns) {
-    average(timers.frame.cost, fg_seconds(std::max(cpu_ns, gpu_ns)));
+    average(timers.frame.cost, fg_seconds(cpu_ns));
     average(timers.frame.gpu_cost, fg_seconds(gpu_ns));
 }
 
@@ -156,7 +158,7 @@ void fg_picture_begins() {
     timers.picture = {timers.pictures.begin(), rt_now_ns(), waited_ns()};
 }
 
-void fg_picture_ends() {
+uint64_t fg_picture_ends() {
     Picture& picture = timers.picture;
     const uint64_t passed = rt_now_ns() - picture.start_ns;
     const uint64_t cpu_ns = passed - std::min(passed, waited_ns() - picture.waited_ns);
@@ -168,6 +170,7 @@ void fg_picture_ends() {
     if (frame.open && frame.timed) {
         frame.broken |= !timers.frames.resume();
     }
+    return cpu_ns;
 }
 
 void fg_collect_picture_costs() {

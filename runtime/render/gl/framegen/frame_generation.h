@@ -40,7 +40,7 @@ void fg_guest_frame_ended();  // emulation thread, while a render thread draws
 // to do.
 uint64_t fg_tick(uint64_t now_ns);
 
-// Render thread: the emulation is about to draw by itself.
-void fg_context_lent();
+// Render thread: somebody else is about to draw, or to show pictures.
+void fg_interrupt();
 
 void fg_end();  // the context is about to go
