@@ -12,6 +12,7 @@
 #include <cmath>
 #include <future>
 
+#include "debug/hooks.h"
 #include "launcher/gamepads.h"
 #include "launcher/jobs.h"
 #include "launcher/launcher.h"
@@ -189,6 +190,10 @@ void run(Loop& loop) {
     for (int frames = 0; goes_on(loop);) {
         if (most_frames > 0 && frames == most_frames) {
             break;
+        }
+        if (psx_end_requested() && !loop.window.close_requested) {  // by a signal
+            psx_limit_ending();
+            loop.window.close_requested = true;
         }
         wait_for_events(loop, loop.changed ? 0 : next_frame - seconds_now());
         if (mod_commit_busy()) {
