@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 #include "render/hw_batch.h"
 #include "render/hw_operations.h"
@@ -13,9 +14,7 @@ HwDepthOptions hw_depth_options;
 namespace {
 
 struct {
-    bool clean = false;  // nothing but this scene is in it
-    int surface = 0;     // that it was cleaned for
-    float last = 0;      // how deep the last triangle lay
+    HwDepthScene scene;
     HwDepthEnd reason = DEPTH_CONFIGURED;
     HwDepthCounts counts = {};
 } depth;
@@ -26,8 +25,8 @@ float number_from(const char* variable, float usual) {
 }
 
 void begin_scene() {
-    depth.clean = true;
-    depth.surface = hw.targets[0].surface;
+    depth.scene.clean = true;
+    depth.scene.surface = hw.targets[0].surface;
     hw_batch_flush();
     for (int i = 0; i < hw.target_count; ++i) {
         hw.device->clear_depth(hw.targets[i]);
@@ -37,12 +36,12 @@ void begin_scene() {
 }
 
 void join_scene(float nearest_third) {
-    if (depth.clean && hw_depth_options.new_scene > 0 &&
-        nearest_third - depth.last >= hw_depth_options.new_scene) {
+    if (depth.scene.clean && hw_depth_options.new_scene > 0 &&
+        nearest_third - depth.scene.last >= hw_depth_options.new_scene) {
         hw_depth_end(DEPTH_NEW_SCENE);
     }
-    depth.last = nearest_third;
-    if (!depth.clean || depth.surface != hw.targets[0].surface) {
+    depth.scene.last = nearest_third;
+    if (!depth.scene.clean || depth.scene.surface != hw.targets[0].surface) {
         begin_scene();
     }
     ++depth.counts.triangles;
@@ -129,10 +128,18 @@ void hw_set_depth_options(const HwDepthOptions& options) {
 }
 
 void hw_depth_end(HwDepthEnd reason) {
-    if (depth.clean) {
-        depth.clean = false;
+    if (depth.scene.clean) {
+        depth.scene.clean = false;
         depth.reason = reason;
     }
+}
+
+HwDepthScene hw_depth_set_aside() {
+    return std::exchange(depth.scene, {});
+}
+
+void hw_depth_go_on(const HwDepthScene& scene) {
+    depth.scene = scene;
 }
 
 HwDepthCounts hw_depth_counts() {

@@ -25,6 +25,15 @@ void hw_set_depth_options(const HwDepthOptions& options);
 enum HwDepthEnd { DEPTH_CONFIGURED, DEPTH_OTHER_AREA, DEPTH_FILLED, DEPTH_NEW_SCENE, DEPTH_SHOWN };
 void hw_depth_end(HwDepthEnd reason);
 
+// What the sorted triangles so far are. While something else is drawn elsewhere, it is set aside.
+struct HwDepthScene {
+    bool clean = false;  // nothing but this scene is in the depth buffer
+    int surface = 0;     // that it was cleaned for
+    float last = 0;      // how deep the last triangle lay
+};
+HwDepthScene hw_depth_set_aside();
+void hw_depth_go_on(const HwDepthScene& scene);
+
 struct HwDepthCounts {
     uint64_t triangles, clears, seams;
     uint64_t reasons[DEPTH_SHOWN + 1];  // by HwDepthEnd

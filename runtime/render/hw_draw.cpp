@@ -54,7 +54,7 @@ PixelRect covered(const HwVertex* vertices, int count) {
     }
     return PixelRect{int(std::floor(left)), int(std::floor(top)), int(std::ceil(right)),
                      int(std::ceil(bottom))}
-        .within(hw.targets[0].clip);
+        .within(hw.targets[0].clip.moved(-hw.targets[0].offset_x, 0));
 }
 
 HwScene scene_of(const DrawCommand& command) {

@@ -7,6 +7,7 @@
 #include "render/gl/framegen/fg_warp.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_batch.h"
+#include "render/hw_depth.h"
 #include "render/hw_vram.h"
 
 namespace {
@@ -16,7 +17,8 @@ constexpr float FARTHEST_SIGN = 24;  // that signs on the screen move from frame
 // While it lives, drawing leaves no trace in what the renderer knows about VRAM.
 class DrawingBeside {
   public:
-    DrawingBeside() : hw_(hw), drawing_(hw_drawing), observer_(hw_draw_observer) {
+    DrawingBeside()
+        : hw_(hw), drawing_(hw_drawing), observer_(hw_draw_observer), scene_(hw_depth_set_aside()) {
         hw_draw_observer = nullptr;
         hw.target_count = 1;
         hw.marks_scene = false;
@@ -30,6 +32,7 @@ class DrawingBeside {
         hw = hw_;
         hw_drawing = drawing_;
         hw_draw_observer = observer_;
+        hw_depth_go_on(scene_);
     }
     DrawingBeside(const DrawingBeside&) = delete;
 
@@ -56,6 +59,7 @@ class DrawingBeside {
     HwState hw_;
     HwDrawState drawing_;
     const HwDrawObserver* observer_;
+    HwDepthScene scene_;
 };
 
 void fill(const DrawCommand& rectangle, const FgDisplay& display) {
