@@ -198,6 +198,7 @@ int psx_mod_tag_feedback_rect(uint32_t node) {
 
 void psx_ws_sprite_tag(CPUState* cpu) {
     if (widescreen.sprite_anchor) {
+        widescreen.sprite_tagged = s_frame_count;
         psx_mod_tag_hud_primitive(cpu->gpr[GPR_A0], 0);
     }
 }
@@ -252,6 +253,17 @@ const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int 
     looked.found++;
     looked.last_found = s_frame_count;
     return &tag.value;
+}
+
+bool wide_is_tagged(uint32_t source) {
+    if (source == GPU_NO_SOURCE) {
+        return false;
+    }
+    const uint32_t key = psx_gpu_packet_key(source);
+    return std::any_of(tags.begin(), tags.end(), [key](const auto& known) {
+        const auto found = known.empty() ? known.end() : known.find(key);
+        return found != known.end() && FrameStreak::within(found->second.frame, KEPT);
+    });
 }
 
 WideTagStats wide_tag_stats(std::initializer_list<WideTag> kinds) {

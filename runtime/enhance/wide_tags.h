@@ -71,6 +71,8 @@ void wide_tags_roll_back();  // those that a render pass has set
 // The tag's value for the command at `source`, or null.
 const float* wide_tag(WideTag tag, uint32_t source, const uint32_t* words, int count);
 
+bool wide_is_tagged(uint32_t source);  // somehow, lately; whatever its words are
+
 // Since the program's start.
 struct WideTagStats {
     uint64_t tags = 0, refused = 0;

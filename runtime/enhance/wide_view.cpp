@@ -4,11 +4,14 @@
 #include <cstdlib>
 
 #include "core/memory/memory_bus.h"
+#include "enhance/tile_columns.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
+#include "gpu/split_screen.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -20,7 +23,26 @@ void forget_view() {
     gr_wide_set_view(0, 0, 0, 0);
 }
 
+struct {
+    bool on = false, right_half = false;
+    bool native_wide = false;  // otherwise the projection makes it wide
+    StateGate gate;            // while the game shows a split screen
+} viewport;
+
+bool is_split() {
+    return g_split_screen.active() && (!viewport.gate.exists() || viewport.gate.is_open());
+}
+
 int target_margin = 0;
+
+// Columns in which nothing is ever drawn are black.
+void show_view(const WideView& view) {
+    gr_wide_set_view(ws_view_enabled(), view.shift, view.left_pad, view.right_pad);
+    if (view.left_pad || view.right_pad) {
+        gr_wide_clear_margins(int(gpu.draw_area_left), int(gpu.draw_area_top),
+                              int(gpu.draw_area_bottom) - int(gpu.draw_area_top) + 1, 0, 3);
+    }
+}
 
 void set_target(int key) {
     target_margin = ws_nw_configured_offset();
@@ -55,6 +77,10 @@ int ws_nw_configured_offset() {
     if (s.mode != WIDESCREEN_NATIVE_WIDE || !s.is_wider()) {
         return 0;
     }
+    int side;
+    if (viewport.on && ws_local_viewport_layout(nullptr, nullptr, nullptr, &side)) {
+        return side;
+    }
     const int64_t wide = 3 * s.aspect_width, narrow = 4 * s.aspect_height;
     return int(((wide - narrow) * gpu_ws_display_width() + narrow) / (2 * narrow));
 }
@@ -68,7 +94,8 @@ uint32_t ws_nw_extra() {
 }
 
 uint32_t ws_nw_present_width() {
-    return gpu_ws_display_width() + uint32_t(2 * ws_nw_configured_offset());
+    const uint32_t local = gpu_ws_netplay_local_viewport_width();
+    return local ? local : gpu_ws_display_width() + uint32_t(2 * ws_nw_configured_offset());
 }
 
 void ws_nw_sync_target() {
@@ -82,7 +109,15 @@ void ws_nw_sync_target() {
     }
     gr_wide_configure(int(ws_nw_present_width()), ws_nw_configured_offset());
     GpuDisplayInfo display;
-    if (draws_into_display()) {
+    int base, half;
+    if (viewport.on) {
+        if (ws_local_viewport_layout(&base, &half, nullptr, nullptr) &&
+            int(gpu.draw_area_right) >= base && int(gpu.draw_area_left) < base + half) {
+            set_target(base);
+        } else {
+            disable_target();
+        }
+    } else if (draws_into_display()) {
         set_target(int(gpu_get_display_info(&display)->display_x));
     } else if (gpu_is_display_buffer(int(gpu.draw_area_left))) {
         set_target(int(gpu.draw_area_left));
@@ -156,39 +191,100 @@ void ws_view_sample() {
         s.view = {left, right, left - offset + pad, pad, slack - pad};
     }
     s.view_frame = s_frame_count;
+    show_view(s.view);
 }
 
-// ---- Split screens, which no session shows alone ------------------------------------------------
+void ws_follow_layer(uint32_t source) {
+    static const Bg2dView* shown;
+    const Bg2dView* layer = bg2d_view_of(source);
+    if (layer != shown) {
+        shown = layer;
+        show_view(layer ? WideView{layer->left, layer->right, layer->shift, layer->left_pad,
+                                   layer->right_pad}
+                        : ws_view_now());
+    }
+}
+
+// ---- Split screens ------------------------------------------------------------------------------
+
+// Each player's half is a picture of its own, in the shape of the whole display.
 
 int ws_local_viewport_layout(int* base_x, int* width, int* present_width, int* extra) {
-    for (int* value : {base_x, width, present_width, extra}) {
-        if (value) {
-            *value = 0;
+    int found[4] = {};
+    GpuDisplayInfo display;
+    const bool may_apply =
+        viewport.on && s.mode == WIDESCREEN_NATIVE_WIDE && s.is_wider() && is_split();
+    if (may_apply && !gpu_get_display_info(&display)->blanked && !display.depth24 &&
+        display.width > 1 && display.width % 2 == 0 && display.height > 0) {
+        const int whole = int(display.width), half = whole / 2;
+        const int64_t wide = int64_t(3) * s.aspect_width, narrow = int64_t(4) * s.aspect_height;
+        const int shown = std::max(int((whole * wide + narrow / 2) / narrow), half);
+        if (const int side = (shown - half) / 2; shown - half > 1) {
+            found[0] = int(display.display_x) + (viewport.right_half ? half : 0);
+            found[1] = half;
+            found[2] = half + 2 * side;
+            found[3] = side;
         }
     }
-    return 0;
-}
-
-int gpu_vertical_split_debug(int* active, int* left_age, int* right_age) {
-    return ws_local_viewport_layout(active, left_age, right_age, nullptr);
+    int* const results[4] = {base_x, width, present_width, extra};
+    for (int i = 0; i < 4; ++i) {
+        set_result(results[i], found[i]);
+    }
+    return found[1] > 0;
 }
 
 int ws_disp_w() {
-    return int(gpu_ws_display_width());
+    int half;
+    return viewport.on && ws_local_viewport_layout(nullptr, &half, nullptr, nullptr)
+               ? half
+               : int(gpu_ws_display_width());
 }
+
 int ws_disp_x() {
-    return 0;
+    int base;
+    return viewport.on && ws_local_viewport_layout(&base, nullptr, nullptr, nullptr) ? base : 0;
 }
-void gpu_ws_set_netplay_local_viewport(int, int) {}
-void gpu_ws_set_local_viewport_native_wide(int) {}
-void gpu_ws_set_local_viewport_state_gate(uint32_t, const uint32_t*, int) {}
-void gpu_ws_set_local_viewport_width_sites(const uint32_t*, int) {}
+
+void gpu_ws_set_netplay_local_viewport(int on, int slot) {
+    viewport.on = on != 0;
+    viewport.right_half = slot == 1;
+    ws_nw_sync_target();
+}
+void gpu_ws_set_local_viewport_native_wide(int on) {
+    viewport.native_wide = on != 0;
+}
+void gpu_ws_set_local_viewport_state_gate(uint32_t address, const uint32_t* values, int count) {
+    viewport.gate.set(values && count > 0 ? address : 0, values, count);
+}
+
+int32_t psx_ws_local_viewport_width(int32_t width) {
+    if (!viewport.on || s.mode != WIDESCREEN_SQUASH || width <= 0 || !is_split() ||
+        int(gpu_ws_display_width()) != 2 * width) {
+        return width;
+    }
+    return int32_t((int64_t(width) * s.squash_numerator + s.squash_denominator - 1) /
+                   s.squash_denominator);
+}
+
+bool ws_local_viewport_is_wide() {
+    return viewport.on && viewport.native_wide && is_split();
+}
+
 uint32_t gpu_ws_netplay_local_viewport_base_x() {
-    return 0;
+    return uint32_t(ws_disp_x());
 }
 uint32_t gpu_ws_netplay_local_viewport_width() {
-    return 0;
+    int shown = 0;
+    ws_local_viewport_layout(nullptr, nullptr, &shown, nullptr);
+    return uint32_t(shown);
 }
+
 int gpu_last_frame_vertical_split_screen() {
-    return 0;
+    return is_split();
+}
+int gpu_vertical_split_debug(int* active, int* left_age, int* right_age) {
+    set_result(active, int(is_split()));
+    set_result(left_age, int(g_split_screen.left_frames));
+    set_result(right_age, int(g_split_screen.right_frames));
+    return is_split();
 }

@@ -8,6 +8,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/frozen_time.h"
 #include "enhance/widescreen_state.h"
+#include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
 #include "gpu/projection_switches.h"
@@ -69,13 +70,14 @@ bool world_is_shown() {
 }
 
 bool is_gameplay() {
-    if (world_is_shown()) {
+    if (world_is_shown() || ws_local_viewport_is_wide()) {
         return true;
     }
     if (s.gameplay.exists()) {
         return s.gameplay.is_open();
     }
-    return forced_2d() || (s.gte_game_mode && FrameStreak::within(s.projected, 46));
+    return forced_2d() || (s.gte_game_mode && FrameStreak::within(s.projected, 46)) ||
+           FrameStreak::within(s.sprite_tagged, 3);
 }
 
 // Without anything that says so, wide scenes are those whose polygons reach beyond the picture.
@@ -99,7 +101,15 @@ bool scene_is_wide() {
         hold.on = false;
         return false;
     }
-    return world_is_shown() || forced_2d() || s.gte_game_mode || polygons_are_wide();
+    if (world_is_shown() || ws_local_viewport_is_wide() || forced_2d() || s.gte_game_mode) {
+        return true;
+    }
+    if (backdrop_ends_early() &&
+        !(FrameStreak::within(s.spread.second, 7) && FrameStreak::within(s.crowded.second, 3))) {
+        hold.on = false;
+        return false;
+    }
+    return polygons_are_wide();
 }
 
 bool film_is_shown() {
@@ -311,6 +321,7 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
     s.tag_only_hud = sprite_anchor != 0;
     s.hud_in_thirds = hud_sprite_squash != 0;
     gte_watch(GTE_WATCH_WIDESCREEN, mode != WIDESCREEN_OFF);
+    g_backdrops_watched = mode == WIDESCREEN_NATIVE_WIDE && s.is_wider();
     gpu_pgxp_rederive_enable();
     ws_nw_sync_target();
 }

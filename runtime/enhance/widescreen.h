@@ -95,8 +95,9 @@ void gpu_ws_set_local_viewport_width_sites(const uint32_t* addresses, int count)
 
 // 1 while the local half of a split screen is shown alone. Null pointers are skipped.
 int ws_local_viewport_layout(int* base_x, int* width, int* present_width, int* extra);
-int ws_disp_x(void);  // of the local half, else 0
-int ws_disp_w(void);  // of the local half, else of the display
+int32_t psx_ws_local_viewport_width(int32_t width);  // what the game takes for its half's width
+int ws_disp_x(void);                                 // of the local half, else 0
+int ws_disp_w(void);                                 // of the local half, else of the display
 uint32_t gpu_ws_netplay_local_viewport_base_x(void);
 uint32_t gpu_ws_netplay_local_viewport_width(void);  // 0: none
 int gpu_last_frame_vertical_split_screen(void);
@@ -128,7 +129,8 @@ int gpu_ws_get_placement(WidePlacement* placement);  // 0: nothing changes
 
 int psx_ws_backdrop_x(int x);  // where a column of a backdrop lies then
 
-int ws_draw_area_margin(void);  // what the surface being drawn into has on each side
-int ws_draw_area_reach(void);   // how far beside the drawing area something may still be seen
+void ws_follow_layer(uint32_t source);  // before a packet, while g_bg2d_has_views
+int ws_draw_area_margin(void);          // what the surface being drawn into has on each side
+int ws_draw_area_reach(void);  // how far beside the drawing area something may still be seen
 
 PSX_C_END

@@ -25,6 +25,3 @@ void gpu_ws_end_linked_list() {
 void gpu_ws_restore_linked_list_rank(int32_t rank) {
     gp0_ot_rank = rank;
 }
-
-// The columns of tiled 2D backdrops are not streamed yet.
-void gpu_ws_bg2d_configure(const WidescreenBackground2d*) {}

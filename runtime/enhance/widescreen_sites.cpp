@@ -278,6 +278,10 @@ void psx_ws_set_backdrop_sites(const uint32_t* addresses, int count) {
     set_list(WS_BACKDROP_X, "backdrop.x_sites", addresses, count);
 }
 
+void gpu_ws_set_local_viewport_width_sites(const uint32_t* addresses, int count) {
+    set_list(WS_VIEWPORT_WIDTH, "local_viewport_width_sites", addresses, count);
+}
+
 bool psx_ws_backdrop_preload() {
     return backdrop_margin() != 0 && ws_native_wide_active();
 }

@@ -64,6 +64,7 @@ struct WidescreenState {
     uint32_t projections = 0, projections_before = 0;
     FrameStreak crowded, populated;  // 512 and 48 projections
     uint64_t projected = FrameStreak::NEVER;
+    uint64_t sprite_tagged = FrameStreak::NEVER;
     uint32_t wide_polygons = 0, wide_polygons_before = 0;
     uint64_t wide_polygons_frame = FrameStreak::NEVER;
     FrameStreak spread;  // at least four polygons reached beyond the console's picture
@@ -84,3 +85,6 @@ extern WidescreenState widescreen;
 
 // As it was sampled, or in the middle. Columns count from the console's picture.
 WideView ws_view_now();
+
+// The local half of a split screen is shown alone, in a wide surface.
+bool ws_local_viewport_is_wide();

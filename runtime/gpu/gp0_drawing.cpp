@@ -8,6 +8,7 @@
 #include "core/cpu/gte_origins.h"
 #include "core/cpu/pgxp.h"
 #include "core/time/fast_path_gates.h"
+#include "enhance/tile_columns.h"
 #include "enhance/widescreen.h"
 #include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
@@ -151,6 +152,9 @@ void draw_polygon(DrawCommand& command) {
 }  // namespace
 
 void gp0_draw() {
+    if (PSX_UNLIKELY(g_bg2d_has_views)) {
+        ws_follow_layer(gpu.gp0_cmd_source_addr);
+    }
     DrawCommand command;
     const DrawContext context = {.texpage = gpu.texpage(), .source = gpu.gp0_cmd_source_addr};
     if (!draw_decode(gpu.gp0_command, context, command)) {

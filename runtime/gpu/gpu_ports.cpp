@@ -356,6 +356,10 @@ int gpu_find_display_buffer(int column, int width) {
     return found == last ? -1 : *found;
 }
 
+void gpu_for_each_display_buffer(void (*visit)(int x)) {
+    std::for_each_n(display_buffers.x, display_buffers.count, visit);
+}
+
 void gpu_get_crtc_debug(int* h_x1, int* h_x2, int* v_y1, int* v_y2, int* hres1, int* hres2) {
     set_result(h_x1, gpu.h_display_x1);
     set_result(h_x2, gpu.h_display_x2);

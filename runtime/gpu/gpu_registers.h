@@ -174,3 +174,4 @@ extern uint32_t g_gpustat_poll_count;
 bool gpu_is_display_buffer(int x);
 // The column where a frame of this width begins that holds the given one; -1: none does.
 int gpu_find_display_buffer(int column, int width);
+void gpu_for_each_display_buffer(void (*visit)(int x));

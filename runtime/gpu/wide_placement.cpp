@@ -6,6 +6,7 @@
 
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
+#include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
@@ -14,13 +15,16 @@
 namespace {
 
 struct Screen {
-    int width, height;
+    int x, width, height;  // of one player's half, where that is shown alone
+
+    int right() const { return x + width; }
+    int middle() const { return x + width / 2; }
 };
 
 Screen screen() {
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
-    return {ws_disp_w(), display.height > 0 ? display.height : 240};
+    return {ws_disp_x(), ws_disp_w(), display.height > 0 ? display.height : 240};
 }
 
 // Halves go away from zero.
@@ -73,7 +77,7 @@ void shift(DrawCommand& command, int columns) {
 bool covers(const DrawCommand& command, const Screen& on) {
     const bool rectangle = command.shape == DRAW_RECTANGLE;
     const PixelRect& box = command.bounds;
-    const bool all_columns = box.x0 <= 0 && box.x1 + rectangle >= on.width;
+    const bool all_columns = box.x0 <= on.x && box.x1 + rectangle >= on.right();
     const bool all_rows = box.y0 <= 0 && box.y1 + rectangle >= on.height;
     const bool framed = int(gpu.draw_area_right) - int(gpu.draw_area_left) < on.width;
     return all_columns && (all_rows || (rectangle && framed));
@@ -82,7 +86,7 @@ bool covers(const DrawCommand& command, const Screen& on) {
 bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
     constexpr int NEAR = 24, LOWEST = 63;
     const PixelRect& box = command.bounds;
-    if (box.x0 > NEAR || box.x1 < on.width - NEAR || box.y1 - box.y0 <= LOWEST) {
+    if (box.x0 > on.x + NEAR || box.x1 < on.right() - NEAR || box.y1 - box.y0 <= LOWEST) {
         return false;
     }
     return std::all_of(command.vertices, command.vertices + command.corners,
@@ -93,15 +97,15 @@ bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
 }
 
 void stretch(DrawCommand& command, const Screen& on, int margin) {
-    const int centre = on.width / 2;
+    const int centre = on.middle();
     for_each_vertex(command, [&](DrawVertex& vertex) {
         vertex.x = centre + divided(int64_t(vertex.x - centre) * (on.width + 2 * margin), on.width);
     });
 }
 
-int side_of(const DrawCommand& command, int width) {
-    const int third = 3 * (command.bounds.x0 + command.bounds.x1);
-    return third < 2 * width ? -1 : third > 4 * width ? 1 : 0;
+int side_of(const DrawCommand& command, const Screen& on) {
+    const int third = 3 * (command.bounds.x0 + command.bounds.x1 - 2 * on.x);
+    return third < 2 * on.width ? -1 : third > 4 * on.width ? 1 : 0;
 }
 
 // A bar grows into the margins where it touches the screen's edge, as far as they can be seen.
@@ -109,7 +113,7 @@ void extend(DrawCommand& command, const Screen& on, const WidePlacement& wide) {
     const int left = wide.margin + std::max(wide.shift, 0),
               right = wide.margin - std::min(wide.shift, 0);
     for_each_vertex(command, [&](DrawVertex& vertex) {
-        vertex.x += vertex.x <= 0 ? -left : vertex.x >= on.width ? right : 0;
+        vertex.x += vertex.x <= on.x ? -left : vertex.x >= on.right() ? right : 0;
     });
 }
 
@@ -118,7 +122,7 @@ void enlarge(DrawCommand& command, const Screen& on, float scale) {
         return middle + int(std::lround(float(place - middle) * scale));
     };
     for_each_vertex(command, [&](DrawVertex& vertex) {
-        vertex.x = from(on.width / 2, vertex.x);
+        vertex.x = from(on.middle(), vertex.x);
         vertex.y = from(on.height / 2, vertex.y);
     });
 }
@@ -162,7 +166,7 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
                is_upright_backdrop(command, on)) {
         stretch(command, on, wide.margin);
     } else if (wide.hud_corners) {
-        shift(command, side_of(command, on.width) * wide.margin);
+        shift(command, side_of(command, on) * wide.margin);
     }
 }
 
@@ -220,6 +224,9 @@ void feed_back(const DrawCommand& command, int margin) {
 
 void gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
     WidePlacement wide;
+    if (g_backdrops_watched) {
+        backdrop_watch(command, !wide_is_tagged(command.source));
+    }
     if (command.shape == DRAW_POLYGON) {
         ws_note_polygon(command.bounds.x0, command.bounds.x1);
     }

@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp.h"
+#include "core/time/frame_count.h"
 #include "gpu/projection_switches.h"
 
 namespace {
@@ -82,6 +85,36 @@ TEST_F(PreciseGeometry, IsFoundByPlaceUnlessTwoVerticesShareIt) {
     ASSERT_EQ(project(102, 51, 1000), point) << "the same pixel";
     EXPECT_EQ(look_up(PGXP_NO_ADDRESS, point), 0);
     EXPECT_EQ(found_x, int16_t(point) * 65536);
+}
+
+// A floor that turns slowly: no vertex may ever jump to the console's place.
+TEST_F(PreciseGeometry, FollowsASlowlyTurningFloor) {
+    PgxpOptions options = pgxp_options();
+    options.preserve_projection = 1;
+    options.tolerance = 2;
+    pgxp_set_options(&options);
+    double farthest = 0, farthest_whole = 0;
+    for (int step = 0; step < 400; ++step) {
+        s_frame_count++;
+        const double angle = step * 0.0005;
+        const int sine = int(std::lround(std::sin(angle) * 4096));
+        const int cosine = int(std::lround(std::cos(angle) * 4096));
+        const int vx = 700, vz = 2500;
+        gte_write_ctrl(&cpu, 0, uint32_t(cosine) & 0xFFFF);
+        gte_write_ctrl(&cpu, 1, uint32_t(sine) & 0xFFFF);
+        gte_write_ctrl(&cpu, 3, uint32_t(-sine) << 16 >> 16);
+        gte_write_ctrl(&cpu, 4, uint32_t(cosine));
+        const uint32_t point = project(vx, 300, vz);
+        const double depth = (-sine * vx + cosine * vz) / 4096.0;
+        const double at = 160 + 320 * ((cosine * vx + sine * vz) / 4096.0) / depth;
+        ASSERT_EQ(look_up(PGXP_NO_ADDRESS, point), 1) << step;
+        farthest = std::max(farthest, std::abs(found_x / 65536.0 - at));
+        farthest_whole = std::max(farthest_whole, std::abs(int16_t(point) - at));
+    }
+    EXPECT_LT(farthest, 0.01);
+    EXPECT_GT(farthest_whole, 0.9);
+    options.preserve_projection = 0;
+    pgxp_set_options(&options);
 }
 
 TEST_F(PreciseGeometry, ForgetsWhatTheGameOverwrote) {

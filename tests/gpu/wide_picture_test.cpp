@@ -6,12 +6,17 @@
 #include "core/cpu/gte.h"
 #include "core/cpu/pgxp.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/frame_count.h"
+#include "enhance/table_hints.h"
+#include "enhance/tile_columns.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
 #include "frontend/frame_step.h"
+#include "gpu/backdrop_detector.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/split_screen.h"
 #include "gpu/ui_prepass.h"
 #include "gpu/wide_placement.h"
 
@@ -172,6 +177,32 @@ TEST_F(WidePicture, FadesAndBarsCoverTheMargins) {
     }
 }
 
+// Menus and title pictures, mostly: sprites that fill the console's screen and no more.
+TEST_F(WidePicture, NoticesBackdropsThatEndWithTheScreen) {
+    const auto show_wall = [](int from, int to) {
+        s_frame_count++;
+        for (int x = from; x < to; x += 32) {
+            for (int y = 0; y < 240; y += 16) {
+                const uint32_t words[] = {0x65808080, xy(x, y), 0x78000000, xy(32, 16)};
+                DrawCommand sprite;
+                EXPECT_TRUE(draw_decode(words, {}, sprite));
+                backdrop_watch(sprite, true);
+            }
+        }
+        const uint32_t words[] = {0x20000000, 0, xy(9, 0), xy(0, 9)};
+        DrawCommand polygon;
+        EXPECT_TRUE(draw_decode(words, {}, polygon));
+        backdrop_watch(polygon, true);
+        return backdrop_ends_early() != 0;
+    };
+    EXPECT_FALSE(show_wall(0, 320)) << "once is not enough";
+    EXPECT_TRUE(show_wall(0, 320));
+    EXPECT_EQ(backdrop_findings().screen_percent, 100u);
+    EXPECT_EQ(backdrop_findings().left_percent, 0u);
+    EXPECT_FALSE(show_wall(-64, 384)) << "it goes on in the margins";
+    EXPECT_FALSE(show_wall(64, 256)) << "no backdrop at all";
+}
+
 TEST_F(WidePicture, TheInterfaceStaysWhereTheViewMoves) {
     end_layer();
     const uint32_t score = letter(8, 8);
@@ -185,6 +216,68 @@ TEST_F(WidePicture, TheInterfaceStaysWhereTheViewMoves) {
     EXPECT_LE(fade.bounds.x0, -53 - 20);
     EXPECT_GE(fade.bounds.x1, 372 - 20);
     gpu_ws_set_manual_view_anchor(0, 0);
+}
+
+TEST_F(WidePicture, ScrollingBackdropsGetMoreColumnsButNoneBeyondTheirEnd) {
+    constexpr uint32_t LAYER = 0x20000;
+    const WidescreenBackground2d layout = {
+        .layer_base = LAYER, .ring_cols = 64, .packet_cap = 1000};
+    gpu_ws_bg2d_configure(&layout);
+    s_frame_count++;
+    EXPECT_EQ(psx_ws_bg2d_cols(21), 21 + 4 + 4);  // 53 pixels on each side
+    EXPECT_EQ(psx_ws_bg2d_startcol(2, 63), 62);
+    EXPECT_EQ(psx_ws_bg2d_startx(-3), -3 - 64);
+    EXPECT_EQ(psx_ws_bg2d_stream_right(320), 320 + 64);
+    EXPECT_TRUE(psx_ws_bg2d_undercap(900, 500));
+
+    // A layer of two pages that has scrolled to its left end.
+    gpu_ws_set_manual_view_anchor(1, 0);
+    psx_write_half(LAYER + 10, 0);
+    psx_write_byte(LAYER + 77, 0);
+    psx_write_byte(LAYER + 78, 1);
+    psx_write_byte(LAYER + 82, 0x80);
+    ASSERT_TRUE(gpu_ws_bg2d_begin_view_layer(0, 0x80030000, 1));
+    EXPECT_EQ(psx_ws_bg2d_startx(0), 0);
+    EXPECT_EQ(psx_ws_bg2d_stream_right(320), 320 + 112);
+    gpu_ws_bg2d_end_view_layer(0, 0x80030100);
+    const Bg2dView* view = bg2d_view_of(0x80030010);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(view->shift, -53);
+    EXPECT_FALSE(bg2d_view_of(0x80030100));
+    gpu_ws_set_manual_view_anchor(0, 0);
+
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    EXPECT_EQ(psx_ws_bg2d_cols(21), 21);
+    EXPECT_EQ(psx_ws_bg2d_startx(-3), -3);
+    EXPECT_FALSE(psx_ws_bg2d_undercap(900, 500));
+}
+
+TEST_F(WidePicture, OnePlayersHalfIsAPictureOfItsOwn) {
+    g_split_screen.left_frames = g_split_screen.right_frames = 0;
+    gpu_ws_set_netplay_local_viewport(1, 1);
+    int base, half, shown, extra;
+    EXPECT_TRUE(ws_local_viewport_layout(&base, &half, &shown, &extra));
+    EXPECT_EQ(base, 160);
+    EXPECT_EQ(half, 160);
+    EXPECT_EQ(shown, 426);
+    EXPECT_EQ(extra, 133);
+    EXPECT_EQ(ws_nw_configured_offset(), 133);
+    g_split_screen.left_frames = 9;
+    EXPECT_FALSE(ws_local_viewport_layout(&base, nullptr, nullptr, nullptr));
+    EXPECT_EQ(ws_nw_configured_offset(), 53);
+    gpu_ws_set_netplay_local_viewport(0, 0);
+    g_split_screen = {};
+}
+
+TEST(TableHints, KeepTheTablesThatCanBeOne) {
+    psx_qv_note_wood_batch_ot(0x800F7FFC);
+    for (const uint32_t other : {0x800F8000u, 0x800EFFFCu, 0x000F0000u, 0x800F0002u}) {
+        psx_qv_note_wood_batch_ot(other);
+    }
+    EXPECT_EQ(psx_qv_wood_batch_ot(), 0x800F7FFCu);
+    psx_qv_note_wood_batch_ot_tagged(0x800F0010, 0x574F4C47);
+    psx_qv_note_wood_batch_ot(0x800F0020);
+    EXPECT_EQ(psx_qv_wood_batch_ot(), 0x800F0010u);
 }
 
 // The game asks NCLIP which way a triangle faces, and drops those that face away.

@@ -294,6 +294,9 @@ uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {
     if (margin <= 0 || (!is_word && operation != Operation::LH && operation != Operation::LHU)) {
         return value;
     }
+    if (is_word && listed(WS_VIEWPORT_WIDTH, in)) {
+        return uint32_t(psx_ws_local_viewport_width(x));
+    }
     if (is_word && listed(WS_PLANE_NX, in)) {
         return uint32_t(psx_ws_plane_nx(x));
     }

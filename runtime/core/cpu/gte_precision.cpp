@@ -22,13 +22,14 @@ namespace {
 // Every place on the screen remembers which vertex was cut to it last. Two that differ within a
 // frame leave it unclear which one is meant. The GPU draws what was projected a few frames before.
 struct Place {
-    uint16_t x, y;   // behind the point's whole numbers, in 1/65536
+    uint16_t x, y;   // from BEFORE pixels before the point, in 1/4096
     uint16_t depth;  // 0: not known
     uint16_t stamp;  // twice the generation; odd: several were here
 
     uint32_t generation() const { return stamp >> 1; }
     bool several() const { return stamp & 1; }
 };
+constexpr int BEFORE = 4, UNIT_SHIFT = 4;
 constexpr int FARTHEST = 1024;
 constexpr uint32_t FRAMES_KEPT = 4, LAST_GENERATION = 0x7FFF;
 constexpr size_t PLACES = size_t(2 * FARTHEST) * (2 * FARTHEST);
@@ -137,7 +138,12 @@ static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t
     constexpr int CUT = FARTHEST - 1;  // points beyond end there
     const int x = int16_t(point), y = int16_t(point >> 16);
     if (!correction.recording || uint32_t(x + CUT - 1) > 2 * (CUT - 1) ||
-        uint32_t(y + CUT - 1) > 2 * (CUT - 1) || at[0] >> 16 != x || at[1] >> 16 != y) {
+        uint32_t(y + CUT - 1) > 2 * (CUT - 1)) {
+        return;
+    }
+    const uint32_t across = uint32_t(at[0] - (x - BEFORE) * 65536) >> UNIT_SHIFT;
+    const uint32_t down = uint32_t(at[1] - (y - BEFORE) * 65536) >> UNIT_SHIFT;
+    if ((across | down) > 0xFFFF) {
         return;
     }
     if (correction.frame != s_frame_count) {
@@ -148,10 +154,10 @@ static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t
     places_undo.keep(place);
     const uint32_t generation = correction.generation;
     if (place->generation() != generation) {
-        *place = {uint16_t(at[0]), uint16_t(at[1]), uint16_t(depth), uint16_t(generation << 1)};
+        *place = {uint16_t(across), uint16_t(down), uint16_t(depth), uint16_t(generation << 1)};
         return;
     }
-    if (place->x != uint16_t(at[0]) || place->y != uint16_t(at[1])) {
+    if (place->x != across || place->y != down) {
         place->stamp |= 1;
     }
     if (place->depth != depth) {
@@ -174,8 +180,8 @@ static inline PlaceKnown find_place(uint32_t point, int32_t* x_q16, int32_t* y_q
     if (place->several()) {
         return PlaceKnown::SEVERAL;
     }
-    *x_q16 = x * 65536 + place->x;
-    *y_q16 = y * 65536 + place->y;
+    *x_q16 = (x - BEFORE) * 65536 + (place->x << UNIT_SHIFT);
+    *y_q16 = (y - BEFORE) * 65536 + (place->y << UNIT_SHIFT);
     *depth = place->depth;
     return PlaceKnown::YES;
 }
@@ -239,7 +245,7 @@ void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point)
         return;
     }
     int32_t place[2];
-    if (g_pgxp_active && pgxp_place_in_pixel(*sums, point, place)) [[likely]] {
+    if (g_pgxp_active && pgxp_project_nearby(*sums, point, place)) [[likely]] {
         pgxp.stats.ppp_produced++;
         pgxp_push_point(place, sums->sz, point);
     } else {

@@ -147,9 +147,9 @@ inline bool pgxp_agrees(int32_t exact, int32_t whole, bool loose, uint32_t half)
     return exact >> 16 == whole || pgxp_agrees_nearby(exact, whole, loose, half);
 }
 
-// The exact place of a vertex in 16.16, where the console could project it and it lies in the pixel
-// that it was cut to: nearly always. Everything else goes through pgxp_gte_push_projected().
-inline bool pgxp_place_in_pixel(const PgxpSums& sums, uint32_t point, int32_t place[2]) {
+// The exact place of a vertex in 16.16, where the console could project it, too, and it belongs to
+// the same point: nearly always. Everything else goes through pgxp_gte_push_projected().
+inline bool pgxp_project_nearby(const PgxpSums& sums, uint32_t point, int32_t place[2]) {
     const int64_t mac1 = sums.mac[0], mac2 = sums.mac[1], depth = sums.mac[2];
     if (sums.shift != 12 || depth >> 12 != sums.sz || sums.distance >= 2 * sums.sz ||
         mac1 >> 12 != sums.ir1 || mac2 >> 12 != sums.ir2 || sums.spread[0] != sums.spread[1]) {
@@ -161,7 +161,9 @@ inline bool pgxp_place_in_pixel(const PgxpSums& sums, uint32_t point, int32_t pl
     const int64_t y = int64_t(double(mac2) * scale + double(sums.ofy + ABOVE_ZERO)) - ABOVE_ZERO;
     place[0] = int32_t(x);
     place[1] = int32_t(y);
-    return x >> 16 == int16_t(point) && y >> 16 == int16_t(point >> 16);
+    return x == place[0] && y == place[1] &&
+           pgxp_agrees(place[0], int16_t(point), false, point & 0xFFFF) &&
+           pgxp_agrees(place[1], int16_t(point >> 16), false, point >> 16);
 }
 
 inline PgxpValue& pgxp_push_point(const int32_t place[2], uint32_t depth, uint32_t word) {

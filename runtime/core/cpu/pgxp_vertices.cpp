@@ -194,10 +194,11 @@ inline const PgxpValue* value_beside(uint32_t address, uint32_t word, PgxpStats*
     return nullptr;
 }
 
-// A place that was found by its point lies in that point's pixel.
-inline bool is_near(int32_t x, int32_t y) {
-    const int32_t farthest = int32_t(std::min(pgxp.tolerance, 1.0f) * 65536);
-    return pgxp.tolerance < 0 || ((x & 0xFFFF) <= farthest && (y & 0xFFFF) <= farthest);
+// For a place that was found by its point, and so belongs to it.
+inline bool is_near(int32_t x, int32_t y, int32_t whole_x, int32_t whole_y) {
+    const int32_t farthest = int32_t(std::min(pgxp.tolerance, 8.0f) * 65536);
+    return pgxp.tolerance < 0 ||
+           (std::abs(x - whole_x * 65536) <= farthest && std::abs(y - whole_y * 65536) <= farthest);
 }
 
 struct Vertex {
@@ -224,7 +225,7 @@ int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t 
         fit = take(*value, word, x, y, &found);
     } else if (pgxp.position_fallback &&
                gte_geometry_correction_lookup(word, &found.x, &found.y, &found.z)) {
-        fit = is_near(found.x, found.y) ? Fit::GOOD : Fit::TOO_FAR;
+        fit = is_near(found.x, found.y, x, y) ? Fit::GOOD : Fit::TOO_FAR;
     }
     if (fit == Fit::GOOD) [[likely]] {
         (value ? stats.dataflow_hit : stats.fallback_hit)++;
@@ -252,7 +253,7 @@ int pgxp_probe_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_
     }
     return pgxp.position_fallback &&
            gte_geometry_correction_probe(word, &found.x, &found.y, &found.z) &&
-           is_near(found.x, found.y);
+           is_near(found.x, found.y, x, y);
 }
 
 void pgxp_note_triangle(int precise_vertices) {

@@ -1,4 +1,5 @@
 // The GPU: its state, and everything that the guest drew, uploaded and read back.
+#include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
 
 #include "debug/commands/command.h"
@@ -31,6 +32,20 @@ std::string widescreen_json() {
             {"view_shift", w.view_shift},
             {"view_padding", numbers(w.view_padding)},
             {"cur_frame", w.frame}});
+    const BackdropFindings b = backdrop_findings();
+    ws.add({{"backdrop", object({{"veto", backdrop_ends_early()},
+                                 {"eval_frame", uint32_t(b.frame)},
+                                 {"rects", b.rectangles},
+                                 {"full", b.covers_screen},
+                                 {"short", b.ends_early},
+                                 {"x", list({b.left, b.right})},
+                                 {"reveal", b.margin},
+                                 {"canon_pct", b.screen_percent},
+                                 {"left_pct", b.left_percent},
+                                 {"right_pct", b.right_percent},
+                                 {"last_short", uint32_t(b.last_early_frame)},
+                                 {"evaluations", b.evaluations},
+                                 {"short_frames", b.early_frames}})}});
     return ws.as_object();
 }
 

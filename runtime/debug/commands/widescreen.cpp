@@ -4,6 +4,7 @@
 #include "core/cpu/gte_projection.h"
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
+#include "enhance/tile_columns.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
 #include "enhance/widescreen_sites.h"
@@ -240,12 +241,17 @@ void handle_ws_census(const char* request, Reply& reply) {
 }
 
 void handle_zevk_freshfix(const char* request, Reply& reply) {
-    static bool on;
-    on = json_get_switch(request, "on").value_or(on);
-    reply.add({{"freshfix", int(on)},
-               {"last_refill_cols", 0},
-               {"validate_total", 0},
-               {"validate_bad", json_get_int(request, "validate", 0) > 0 ? 0 : -1}});
+    if (const auto on = json_get_switch(request, "on")) {
+        gpu_ws_zevk_set_freshfix(*on);
+    }
+    int64_t total = 0, bad = -1;
+    if (json_get_int(request, "validate", 0) > 0) {
+        total = gpu_ws_zevk_validate(&bad);
+    }
+    reply.add({{"freshfix", gpu_ws_zevk_freshfix_get()},
+               {"last_refill_cols", gpu_ws_zevk_refill_cols()},
+               {"validate_total", total},
+               {"validate_bad", bad}});
 }
 
 constexpr Command ROWS[] = {

@@ -1,0 +1,360 @@
+#include "enhance/tile_columns.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/memory/memory_bus.h"
+#include "enhance/widescreen_state.h"
+#include "gpu/gpu_registers.h"
+#include "gpu/renderer_table.h"
+#include "support/c_results.h"
+
+int g_bg2d_has_views;
+
+namespace {
+
+constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr int COLUMN = 16, PAGE = 256, RING_ROWS = 32, MOST_LAYERS = 8;
+
+// What a layer's packets were drawn with.
+struct LayerView {
+    uint32_t first = 0, last = 0;
+    uint64_t frame = FrameStreak::NEVER;
+    Bg2dView view = {};
+};
+
+struct {
+    WidescreenBackground2d layout = {};
+    uint32_t arena = 0, arena_size = 0;  // 0: none
+    bool parent_links = false;
+
+    int layer = -1;        // whose packets are being made
+    uint32_t bounded = 0;  // a bit for each layer
+    std::array<LayerView, MOST_LAYERS> views;
+
+    uint64_t frame = FrameStreak::NEVER;  // of the last call
+    int visible = 0;                      // columns that the game itself draws
+
+    bool refills = false;
+    int64_t refilled = 0;
+    uint64_t stage_frame = FrameStreak::NEVER;
+} s;
+
+// The game's record of a layer.
+struct Layer {
+    uint32_t record;
+
+    explicit Layer(int number)
+        : record(s.layout.layer_base + uint32_t(number) * s.layout.layer_struct_stride) {}
+
+    int x() const { return int16_t(psx_read_half(record + 10)); }
+    int y() const { return int16_t(psx_read_half(record + 14)); }
+    int first_page() const { return int(psx_read_byte(record + 77)); }
+    int last_page() const { return int(psx_read_byte(record + 78)); }
+    bool ends() const { return psx_read_byte(record + 82) & 0x80; }
+    int parent() const { return int(psx_read_byte(record + 82)); }  // from 0x80 on: none
+};
+
+bool is_wide() {
+    constexpr int WIDEST = 384;
+    return ws_native_wide_active() && ws_disp_w() <= WIDEST;
+}
+
+bool adds_columns() {
+    return s.arena_size == 0 && is_wide();
+}
+
+// A layer's own end comes before the picture's margin.
+Bg2dView view_of(int number) {
+    const WideView now = ws_view_now();
+    const Bg2dView as_everything = {now.left, now.right, now.shift, now.left_pad, now.right_pad};
+    if (number < 0 || number >= MOST_LAYERS || !(s.bounded >> number & 1) ||
+        !Layer(number).ends()) {
+        return as_everything;
+    }
+    const Layer layer(number);
+    const int x = layer.x(), begin = layer.first_page() * PAGE;
+    const int end = layer.last_page() * PAGE + PAGE;
+    const int margin = ws_nw_configured_offset(), width = ws_disp_w(), wide = width + 2 * margin;
+    if (end - begin >= wide && x >= begin && end >= x + width) {
+        const int left = std::max(std::min(margin + now.shift, x - begin), wide + x - end);
+        return {left, 2 * margin - left, left - margin, now.left_pad, now.right_pad};
+    }
+    if (s.arena_size && end - begin < wide && begin < end) {
+        const int pad = wide - (end - begin), left_pad = pad / 2;
+        return {std::max(x - begin, 0), std::max(end - x - width, 0), x - begin + left_pad - margin,
+                left_pad, pad - left_pad};
+    }
+    return as_everything;
+}
+
+int columns_left(const Bg2dView& view) {
+    return view.left > 0 ? (view.left + COLUMN - 1) / COLUMN : 0;
+}
+int columns_right(const Bg2dView& view) {
+    return (view.right + (view.right < -15 ? 30 : 15)) >> 4;
+}
+
+void begin_frame() {
+    if (s.frame != s_frame_count) {
+        s.frame = s_frame_count;
+        ws_view_sample();
+        psx_ws_zevk_bg_refill_all();
+    }
+}
+
+// ---- The ring and the level's map ---------------------------------------------------------------
+
+uint32_t ring_tile(int layer, int row, int column) {
+    const uint32_t across = s.layout.ring_cols;
+    return s.layout.ring_base + uint32_t(layer) * 2 * RING_ROWS * across +
+           2 * (uint32_t(row % RING_ROWS) * across + (uint32_t(column) & (across - 1)));
+}
+
+int rows_from(int y) {
+    return y < COLUMN ? 17 : 18;
+}
+
+struct Compared {
+    int64_t tiles = 0, bad = 0;
+};
+
+// The tiles of one column, from the map to the ring; with `compared` they are only looked at.
+// False: the level tells nothing about them.
+bool fill_column(int number, int x, int scroll_x, int scroll_y, Compared* compared) {
+    constexpr uint32_t PAGE_MAP = 0x1F800004, TILES = 0x1F800008, TILES_IN_BLOCK = 512;
+    const Layer layer(number);
+    if (x < 0) {
+        return false;
+    }
+    if (x < layer.first_page() * PAGE) {
+        return true;
+    }
+    int page = x / PAGE;
+    if (page > layer.last_page()) {
+        if (scroll_x / PAGE > layer.last_page()) {
+            return true;
+        }
+        page = layer.first_page();
+    }
+    const uint32_t across = psx_read_byte(s.layout.map_size_addr);
+    const uint32_t map = psx_read_word(PAGE_MAP), tiles = psx_read_word(TILES);
+    if (!across || !map || !tiles) {
+        return false;
+    }
+    const uint32_t pages =
+        map + uint32_t(number) * psx_read_half(s.layout.layer_stride_addr) + uint32_t(page);
+    const int top = std::max(scroll_y - COLUMN, 0), column = x / COLUMN;
+    for (int i = 0, row = top / COLUMN; i < rows_from(scroll_y); ++i, ++row) {
+        const uint32_t block = psx_read_byte(pages + uint32_t(row / COLUMN) * across);
+        const uint32_t tile = psx_read_half(tiles + block * TILES_IN_BLOCK +
+                                            uint32_t(row % COLUMN * 32 + column % COLUMN * 2));
+        const uint32_t place = ring_tile(number, row, column);
+        if (compared) {
+            compared->tiles++;
+            compared->bad += psx_read_half(place) != tile;
+        } else {
+            psx_host_write_half(place, tile);
+        }
+    }
+    return true;
+}
+
+template <typename Visit>
+void for_each_layer(Visit&& visit) {
+    const int count = int(std::min<uint32_t>(s.layout.layer_count, MOST_LAYERS));
+    for (int i = 0; i < count; ++i) {
+        const Layer layer(i);
+        int x = layer.x(), y = layer.y();
+        if (s.parent_links && layer.parent() < count) {
+            x += Layer(layer.parent()).x();
+            y += Layer(layer.parent()).y();
+        }
+        visit(i, x, y);
+    }
+}
+
+}  // namespace
+
+// ---- Configuration ------------------------------------------------------------------------------
+
+void gpu_ws_bg2d_configure(const WidescreenBackground2d* layout) {
+    s.layout = *layout;
+}
+
+void gpu_ws_bg2d_set_parent_links(int on) {
+    s.parent_links = on != 0;
+}
+
+void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size) {
+    constexpr uint32_t PACKET = 32;
+    s.arena = address & PHYSICAL;
+    s.arena_size = address % PACKET == 0 && size >= PACKET ? size : 0;
+}
+
+// ---- The game's columns -------------------------------------------------------------------------
+
+int32_t psx_ws_bg2d_cols(int32_t count) {
+    begin_frame();
+    s.visible = count;
+    if (!adds_columns()) {
+        return count;
+    }
+    const Bg2dView view = view_of(s.layer);
+    return count + columns_left(view) + columns_right(view);
+}
+
+int32_t psx_ws_bg2d_startcol(int32_t column, int32_t mask) {
+    begin_frame();
+    return (column - (adds_columns() ? columns_left(view_of(s.layer)) : 0)) & mask;
+}
+
+int32_t psx_ws_bg2d_startx(int32_t x) {
+    return x - (adds_columns() ? COLUMN * columns_left(view_of(s.layer)) : 0);
+}
+
+int32_t psx_ws_bg2d_stream_left(int32_t x) {
+    return psx_ws_bg2d_startx(x);
+}
+
+int32_t psx_ws_bg2d_stream_right(int32_t x) {
+    if (!adds_columns()) {
+        return x;
+    }
+    const int right = view_of(s.layer).right;
+    return x + ((right + (right < -15 ? 30 : 15)) & ~15);
+}
+
+int32_t psx_ws_bg2d_undercap(int32_t count, int32_t cap) {
+    const bool wider =
+        adds_columns() && columns_left(view_of(s.layer)) + columns_right(view_of(s.layer)) > 0;
+    return count < (wider ? int32_t(s.layout.packet_cap) : cap);
+}
+
+// ---- Layers -------------------------------------------------------------------------------------
+
+int gpu_ws_bg2d_begin_view_layer(uint32_t layer, uint32_t packet, uint32_t bounded) {
+    if (s.arena_size) {
+        ws_view_sample();
+    }
+    if (!ws_view_enabled()) {
+        return 0;
+    }
+    if (layer < MOST_LAYERS) {
+        s.bounded = bounded;
+        s.layer = int(layer);
+        s.views[layer] = {packet & PHYSICAL, packet & PHYSICAL, s_frame_count, {}};
+    }
+    return 1;
+}
+
+void gpu_ws_bg2d_end_view_layer(uint32_t layer, uint32_t packet) {
+    if (ws_view_enabled() && layer < MOST_LAYERS) {
+        s.views[layer].last = packet & PHYSICAL;
+        s.views[layer].view = view_of(int(layer));
+        g_bg2d_has_views = 1;
+    }
+    s.layer = -1;
+}
+
+int gpu_ws_bg2d_get_view(uint32_t layer, Bg2dView* view) {
+    if (!view || !is_wide()) {
+        return 0;
+    }
+    *view = view_of(int(layer));
+    return ws_disp_w();
+}
+
+const Bg2dView* bg2d_view_of(uint32_t source) {
+    const uint32_t address = source & PHYSICAL;
+    bool any = false;
+    for (const LayerView& layer : s.views) {
+        if (FrameStreak::within(layer.frame, 2)) {
+            any = true;
+            if (address >= layer.first && address < layer.last) {
+                return &layer.view;
+            }
+        }
+    }
+    g_bg2d_has_views = any;
+    return nullptr;
+}
+
+// ---- The engine with the map --------------------------------------------------------------------
+
+int32_t psx_ws_zevk_bg_cols(int32_t count) {
+    return psx_ws_bg2d_cols(count);
+}
+int32_t psx_ws_zevk_bg_startcol(int32_t column) {
+    return psx_ws_bg2d_startcol(column, 0x3F);
+}
+int32_t psx_ws_zevk_bg_startx(int32_t x) {
+    return psx_ws_bg2d_startx(x);
+}
+int32_t psx_ws_zevk_bg_stream_left(int32_t x) {
+    return psx_ws_bg2d_stream_left(x);
+}
+int32_t psx_ws_zevk_bg_stream_right(int32_t x) {
+    return psx_ws_bg2d_stream_right(x);
+}
+int32_t psx_ws_zevk_bg_undercap(int32_t count) {
+    return psx_ws_bg2d_undercap(count, 1000);
+}
+uint32_t psx_ws_zevk_bg_bufbase(uint32_t address) {
+    return address;
+}
+
+void psx_ws_zevk_bg_stage_init() {
+    if (!widescreen.clear_reveal || widescreen.mode != WIDESCREEN_NATIVE_WIDE ||
+        s.stage_frame == s_frame_count) {
+        return;
+    }
+    s.stage_frame = s_frame_count;
+    if (s.arena_size == 0) {
+        gpu_for_each_display_buffer([](int x) { gr_wide_clear_margins(x, 0, 512, 0, 3); });
+    }
+}
+
+void psx_ws_zevk_bg_refill_all() {
+    if (!s.refills || !adds_columns() || ws_nw_configured_offset() <= 0) {
+        return;
+    }
+    s.refilled = 0;
+    for_each_layer([](int number, int x, int y) {
+        const Bg2dView view = view_of(number);
+        const int first = -((view.left + 15 + (view.left < -15 ? 15 : 0)) >> 4);
+        const int end = columns_right(view) + s.visible;
+        for (int i = first; i < end; ++i) {
+            const int at = x + COLUMN * i;
+            if (at >= 0) {
+                s.refilled += fill_column(number, at, x, y, nullptr);
+                continue;
+            }
+            const int column = i + x / COLUMN, top = std::max(y - COLUMN, 0) / COLUMN;
+            for (int row = 0; row < rows_from(y); ++row) {
+                psx_host_write_half(ring_tile(number, top + row, column), 0);
+            }
+        }
+    });
+}
+
+void gpu_ws_zevk_set_freshfix(int on) {
+    s.refills = on != 0;
+}
+int gpu_ws_zevk_freshfix_get() {
+    return s.refills;
+}
+int64_t gpu_ws_zevk_refill_cols() {
+    return s.refilled;
+}
+
+int64_t gpu_ws_zevk_validate(int64_t* bad) {
+    Compared compared;
+    for_each_layer([&compared](int number, int x, int y) {
+        for (int i = 0; i < s.visible; ++i) {
+            fill_column(number, x + COLUMN * i, x, y, &compared);
+        }
+    });
+    set_result(bad, compared.bad);
+    return compared.tiles;
+}
