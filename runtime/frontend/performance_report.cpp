@@ -14,8 +14,10 @@
 #include "core/time/frame_count.h"
 #include "enhance/openxr.h"
 #include "enhance/stereo_pairs.h"
+#include "frontend/picture/dynres_host.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/hw_operations.h"
+#include "render/render_thread.h"
 #include "spu/audio_pump.h"
 #include "spu/audio_trace.h"
 #include "support/environment.h"
@@ -33,6 +35,7 @@ struct Totals {
     uint64_t uploads = 0, upload_rectangles = 0, upload_pixels = 0;  // to the graphics card
     uint64_t upload_transfer_us = 0, upload_draw_us = 0;
     uint64_t generated = 0, real = 0;
+    uint64_t thread_busy_us = 0, thread_waits_us = 0;  // of the render thread, and for it
     PsxOverlayCounters overlays = {};
     uint64_t shadow_calls = 0, shadow_divergences = 0;
     uint32_t captures = 0;  // triggers
@@ -62,6 +65,9 @@ Totals totals_now() {
     now.upload_transfer_us = uploads.transfer_us;
     now.upload_draw_us = uploads.draw_us;
     gl_renderer_frame_gen_counts(&now.generated, &now.real);
+    const RenderThreadStats thread = rt_get_stats();
+    now.thread_busy_us = thread.busy_ns / 1000;
+    now.thread_waits_us = (thread.frame_limit_wait_ns + thread.ring_full_wait_ns) / 1000;
     overlay_loader_get_counters(&now.overlays);
     overlay_loader_get_shadow_summary(&now.shadow_calls, &now.shadow_divergences);
     int enabled;
@@ -84,13 +90,16 @@ struct Rates {
 
 void print_frame_report(const Totals& start, const Totals& last, const Totals& now) {
     const Rates rates{last, now};
+    const double waited = rates.work_ms(WORK_PACER) / 10 + rates.of(&Totals::thread_waits_us) / 1e4;
+    int level;
+    psx_dynres_summary(nullptr, &level, nullptr, nullptr);
     std::printf(
-        "tessarune: frames=%llu elapsed_ms=%llu fps=%.1f avg_fps=%.1f emu_busy=%.1f%% gen_fps=%.1f "
-        "real_fps=%.1f\n",
+        "tessarune: frames=%llu elapsed_ms=%llu fps=%.1f avg_fps=%.1f emu_busy=%.1f%% "
+        "render_busy=%.1f%% dynres=%d load=%.2f gen_fps=%.1f real_fps=%.1f\n",
         (unsigned long long)now.frames, (unsigned long long)(now.time_us - start.time_us) / 1000,
         rates.of(&Totals::frames), Rates{start, now}.of(&Totals::frames),
-        std::max(100 - rates.work_ms(WORK_PACER) / 10, 0.0), rates.of(&Totals::generated),
-        rates.of(&Totals::real));
+        std::max(100 - waited, 0.0), rates.of(&Totals::thread_busy_us) / 1e4, level,
+        psx_dynres_load(), rates.of(&Totals::generated), rates.of(&Totals::real));
 }
 
 void print_cadence(const Totals& last, const Totals& now) {

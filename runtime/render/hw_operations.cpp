@@ -24,6 +24,11 @@ struct {
     uint16_t* ram = nullptr;
 } thread_vram;
 
+// Each time the thread gets its work back costs a copy of VRAM.
+constexpr int MOST_LOANS = 3;  // a frame
+int loans = 0;
+bool thread_allowed = true;
+
 // The card's part of an operation: now, or by the render thread.
 template <auto card, typename... Args>
 void on_card(Args... args) {
@@ -246,11 +251,14 @@ bool hw_thread_draws() {
     if (!rt_running() || rt_on_render_thread() || hw.pass_refuses) {
         return false;
     }
-    if (hw.ram_is_right() || gpu_hd_textures_active()) {
+    if (hw.ram_is_right() || !hw_thread_is_allowed()) {
         hw_take_back("mirrored");
         return false;
     }
     if (rt_held()) {
+        if (loans > MOST_LOANS) {
+            return false;
+        }
         std::memcpy(thread_vram.mirror.get(), thread_vram.ram, VRAM_BYTES);
         hw.vram = thread_vram.mirror.get();
         rt_release();
@@ -262,7 +270,21 @@ void hw_take_back(const char* reason) {
     if (rt_running() && !rt_held() && !rt_on_render_thread()) {
         rt_acquire(reason);
         hw.vram = thread_vram.ram;
+        ++loans;
     }
+}
+
+void hw_thread_frame_end(bool allowed) {
+    loans = 0;
+    thread_allowed = allowed;
+    if (!allowed) {
+        hw_take_back("ineligible");
+    }
+    rt_frame_end();
+}
+
+bool hw_thread_is_allowed() {
+    return rt_running() && thread_allowed && !gpu_hd_textures_active();
 }
 
 bool hw_thread_start(const RenderThreadConfig& config) {

@@ -22,8 +22,13 @@ bool hw_thread_start(const RenderThreadConfig& config);
 void hw_thread_stop();
 
 // Whoever touches the card, or what the code around it knows, calls this first. The thread goes on
-// with the next operation of the GPU. `reason` is a literal.
+// with the next operation of the GPU, or with the next frame when this happens again and again.
+// `reason` is a literal.
 void hw_take_back(const char* reason);
+
+// A guest frame has ended. Unless `allowed`, the emulation draws by itself until it is.
+void hw_thread_frame_end(bool allowed);
+bool hw_thread_is_allowed();  // and there is one
 
 // Whether an operation is to be recorded. False: it is this thread's to do, which now may.
 bool hw_thread_draws();

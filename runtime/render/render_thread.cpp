@@ -35,6 +35,8 @@ struct Ring {
     void (*own_context)(bool take) = nullptr;
     uint64_t (*tick)(uint64_t now_ns) = nullptr;
     uint64_t next_tick = 0;  // 0: none is wanted; the render thread's own
+    void (*follow)(RenderThreadPhase phase) = nullptr;
+    bool works = false;  // on a frame; the render thread's own
 
     std::atomic<uint64_t> head = 0, tail = 0;  // bytes ever written and done
     std::atomic<uint64_t> produced = 0, consumed = 0;
@@ -120,17 +122,27 @@ uint64_t run_due_tick() {
     return end;
 }
 
-// Nothing is left to do. False: the thread ends.
-bool rest() {
+void enter(RenderThreadPhase phase) {
+    ring->works = phase == RenderThreadPhase::WORKS;
+    if (ring->follow) {
+        ring->follow(phase);
+    }
+}
+
+// Nothing is left to do since `start`. False: the thread ends.
+bool rest(uint64_t start) {
     for (int spin = 0; spin < SPINS_BEFORE_SLEEP; ++spin) {
         if (ring->head != ring->tail) {
+            ring->idle_ns += rt_now_ns() - start;
             return true;
         }
 #if defined(__x86_64__)
         __builtin_ia32_pause();
 #endif
     }
-    const uint64_t start = rt_now_ns();
+    if (ring->works) {
+        enter(RenderThreadPhase::RESTS);
+    }
     std::unique_lock lock(ring->mutex);
     ring->sleeping = true;
     const auto is_needed = [] {
@@ -162,16 +174,21 @@ void render_main() {
     for (;;) {
         const uint64_t start = run_due_tick();
         if (ring->head == ring->tail) {
-            if (!rest()) {
+            if (!rest(start)) {
                 break;
             }
             continue;
         }
         const Header* record = ring->at(ring->tail);
         if (record->call) {
+            if (!ring->works) {
+                enter(RenderThreadPhase::WORKS);
+            }
             record->call(record + 1);
+        } else if (record->ends_frame) {
+            enter(RenderThreadPhase::FRAME_ENDS);
+            ring->consumed++;
         }
-        ring->consumed += record->ends_frame;
         ring->tail += record->size;
         ring->busy_ns += rt_now_ns() - start;
         if (ring->awaited) {
@@ -199,6 +216,7 @@ bool rt_start(const RenderThreadConfig& config) {
     ring->max_frames_ahead = std::max(config.max_frames_ahead, 1);
     ring->own_context = config.own_context;
     ring->tick = config.tick;
+    ring->follow = config.follow;
     ring->has_context = true;
     ring->own_context(false);
     ring->running = true;
@@ -239,6 +257,7 @@ bool rt_on_render_thread() {
 void* rt_cmd_begin(RenderCall call, uint64_t payload_bytes) {
     const uint64_t size = (payload_bytes + 2 * sizeof(Header) - 1) & ~uint64_t(sizeof(Header) - 1);
     if (size > ring->capacity / 2) {
+        ring->stats.oversize++;
         return nullptr;
     }
     const uint64_t head = ring->head, left = ring->capacity - (head & (ring->capacity - 1));

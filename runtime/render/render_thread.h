@@ -9,6 +9,9 @@
 #include <tuple>
 #include <type_traits>
 
+// The thread begins to work on a frame, or goes on; has nothing to do for now; has ended a frame.
+enum class RenderThreadPhase { WORKS, RESTS, FRAME_ENDS };
+
 struct RenderThreadConfig {
     uint64_t ring_bytes = 32 << 20;  // a power of two
     int max_frames_ahead = 1;        // of the thread, before the emulation waits for it
@@ -16,6 +19,7 @@ struct RenderThreadConfig {
     // Render thread: called when the time has come that it asked for. Returns when to call it
     // again; 0: not before rt_tick_at(). May be null.
     uint64_t (*tick)(uint64_t now_ns) = nullptr;
+    void (*follow)(RenderThreadPhase phase) = nullptr;  // render thread; may be null
 };
 
 bool rt_start(const RenderThreadConfig& config);
@@ -45,6 +49,7 @@ struct RenderThreadStats {
     uint64_t records, bytes;
     uint64_t frames_produced, frames_consumed;
     uint64_t acquires, releases;
+    uint64_t oversize;  // records that were refused
     uint64_t frame_limit_waits, ring_full_waits;
     uint64_t frame_limit_wait_ns, ring_full_wait_ns, acquire_wait_ns;
     uint64_t busy_ns, idle_ns;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "frontend/picture/dynres_frame_time.h"
+#include "frontend/picture/dynres_render_cost.h"
 
 namespace {
 
@@ -18,6 +19,29 @@ struct Machine {
             const double interval = std::max(PERIOD, busy);
             now += interval;
             controller.sample({PERIOD, interval, busy, false}, now);
+        }
+    }
+};
+
+// The same with a thread that draws beside the emulation, which waits when two frames queue up.
+struct MachineWithThread {
+    DynrtController controller = DynrtController({}, 1, 8, 8);
+    double fixed, pixels;
+    double guest = 0.5;  // the emulation's own share of a frame's period
+    double now = 0, behind = 0;
+
+    void run(double seconds) {
+        constexpr double PERIOD = 1 / 60.0;
+        for (const double end = now + seconds; now < end;) {
+            const double level = controller.level();
+            const double cost = PERIOD * (fixed + pixels * level * level / 64);
+            double interval = std::max(PERIOD, PERIOD * guest);
+            behind = std::max(behind + cost - interval, 0.0);
+            const double blocked = std::max(behind - 2 * PERIOD, 0.0);
+            behind -= blocked;
+            interval += blocked;
+            now += interval;
+            controller.sample({PERIOD, interval, 1, cost, blocked, 0, false}, now);
         }
     }
 };
@@ -47,4 +71,29 @@ TEST(DynamicResolution, DoesNotSwingAroundTheLimit) {
     machine.run(300);
     const auto& counters = machine.controller.counters();
     EXPECT_LE(counters.downs + counters.ups, 14u);
+}
+
+TEST(DynamicResolution, FollowsWhatFramesCostTheRenderThread) {
+    MachineWithThread machine = {.fixed = 0.1, .pixels = 1.6};
+    machine.run(1.5);
+    const int heavy = machine.controller.level();
+    EXPECT_LT(0.1 + 1.6 * heavy * heavy / 64, 0.85) << "a heavy scene must not stutter for long";
+    EXPECT_EQ(machine.controller.fast_downs(), 1u);
+    machine.run(60);
+    EXPECT_GE(machine.controller.level(), heavy);
+    machine.pixels = 0.3;
+    machine.run(60);
+    EXPECT_EQ(machine.controller.level(), 8);
+}
+
+TEST(DynamicResolution, BlamesNeitherTheGameNorTheDriverOnThePixels) {
+    MachineWithThread slow_game = {.fixed = 0.2, .pixels = 0.7, .guest = 1.3};
+    slow_game.run(30);
+    EXPECT_EQ(slow_game.controller.level(), 8);
+    EXPECT_GT(slow_game.controller.guest_bound_windows(), 50u);
+
+    MachineWithThread many_triangles = {.fixed = 1.2, .pixels = 0.01};
+    many_triangles.run(20);
+    EXPECT_EQ(many_triangles.controller.level(), 8);
+    EXPECT_EQ(many_triangles.controller.counters().undos, 1u);
 }

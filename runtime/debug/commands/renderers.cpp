@@ -13,6 +13,7 @@
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
+#include "render/gl/gl_present.h"
 #include "render/gl/gl_present_ring.h"
 #include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_settings.h"
@@ -192,42 +193,45 @@ Value ms(uint64_t ns) {
     return fixed(double(ns) / 1e6, 3);
 }
 
-Value present_thread() {
-    const PresentThreadStats s = pt_get_stats();
-    return object({{"active", gl_renderer_present_thread_active()},
-                   {"slots", s.slots},
-                   {"submits", s.submits},
-                   {"presents", s.presents},
-                   {"waits", s.waits},
-                   {"wait_ms", ms(s.wait_ns)},
-                   {"swap_ms_avg", ms(s.presents ? s.present_ns / s.presents : 0)},
-                   {"swap_ms_max", ms(s.longest_present_ns)},
-                   {"queued_high", s.most_queued}});
-}
-
 void handle_render_thread(const char*, Reply& reply) {
     const RenderThreadStats s = rt_get_stats();
+    const PresentThreadStats shown = pt_get_stats();
+    uint64_t presents, left_out;
+    gl_renderer_recorded_presents(&presents, &left_out);
     if (!s.running) {
         return reply.add({{"active", 0}});
     }
-    reply.add({{"active", 1},
-               {"held", s.held},
-               {"max_frames", s.max_frames_ahead},
-               {"records", s.records},
-               {"bytes", s.bytes},
-               {"frames_produced", s.frames_produced},
-               {"frames_consumed", s.frames_consumed},
-               {"acquires", s.acquires},
-               {"releases", s.releases},
-               {"backpressure_waits", s.frame_limit_waits},
-               {"backpressure_ms", ms(s.frame_limit_wait_ns)},
-               {"ring_full_waits", s.ring_full_waits},
-               {"ring_full_ms", ms(s.ring_full_wait_ns)},
-               {"acquire_ms", ms(s.acquire_wait_ns)},
-               {"render_busy_ms", ms(s.busy_ns)},
-               {"render_idle_ms", ms(s.idle_ns)},
-               {"ring_high_water", s.high_water},
-               {"present_thread", present_thread()}});
+    reply.add(
+        {{"active", 1},
+         {"held", s.held},
+         {"max_frames", s.max_frames_ahead},
+         {"records", s.records},
+         {"bytes", s.bytes},
+         {"frames_produced", s.frames_produced},
+         {"frames_consumed", s.frames_consumed},
+         {"presents", presents},
+         {"presents_stale", left_out},
+         {"acquires", s.acquires},
+         {"releases", s.releases},
+         {"oversize", s.oversize},
+         {"backpressure_waits", s.frame_limit_waits},
+         {"backpressure_ms", ms(s.frame_limit_wait_ns)},
+         {"ring_full_waits", s.ring_full_waits},
+         {"ring_full_ms", ms(s.ring_full_wait_ns)},
+         {"acquire_ms", ms(s.acquire_wait_ns)},
+         {"render_busy_ms", ms(s.busy_ns)},
+         {"render_idle_ms", ms(s.idle_ns)},
+         {"ring_high_water", s.high_water},
+         {"present_thread",
+          object({{"active", gl_renderer_present_thread_active()},
+                  {"slots", shown.slots},
+                  {"submits", shown.submits},
+                  {"presents", shown.presents},
+                  {"waits", shown.waits},
+                  {"wait_ms", ms(shown.wait_ns)},
+                  {"swap_ms_avg", ms(shown.present_ns / std::max<uint64_t>(shown.presents, 1))},
+                  {"swap_ms_max", ms(shown.longest_present_ns)},
+                  {"queued_high", shown.most_queued}})}});
     RenderThreadAcquireEvent events[16];
     const int count = rt_acquire_events(events, int(std::size(events)));
     ReplyList list(reply, "recent_acquires");

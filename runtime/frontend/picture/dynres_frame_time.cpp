@@ -12,54 +12,22 @@ constexpr double ROUNDING = 1e-9;
 }  // namespace
 
 DynresController::DynresController(const DynresParams& params, int floor, int ceiling, int level)
-    : p_(params),
-      ceiling_(std::clamp(ceiling, 1, DYNRES_LEVELS - 1)),
-      share_(params.initial_scaled_share),
-      step_cost_(params.initial_step_cost_s),
-      down_block_s_(params.down_block_first_s) {
-    floor_ = std::clamp(floor, 1, ceiling_);
-    level_ = std::clamp(level, floor_, ceiling_);
-    for (Level& one : levels_) {
-        one.block_s = params.up_block_first_s;
-    }
-}
+    : DynresLevels(params, floor, ceiling, level),
+      p_(params),
+      step_cost_(params.initial_step_cost_s) {}
 
-double DynresController::predict(double load, int from, int to) const {
-    return load * (1 - share_ + share_ * to * to / (double(from) * from));
-}
-
-double DynresController::up_blocked_for(int level, double now) const {
-    return level < DYNRES_LEVELS ? std::max(0.0, levels_[size_t(level)].blocked_until - now) : 0;
-}
-
-void DynresController::explain(const char* reason, double now) {
-    reason_ = reason;
-    reason_time_ = now;
+void DynresController::forget_room() {
+    headroom_s_ = 0;
+    up_armed_ = false;
+    previous_load_ = -1;
 }
 
 void DynresController::drop_window() {
     counters_.held_windows += open_.samples > 0;
     open_ = {};
-    headroom_s_ = 0;
-    up_armed_ = false;
-    previous_load_ = -1;
+    forget_room();
     in_flight_ = false;
-}
-
-void DynresController::hold(double now, double seconds) {
-    hold_until_ = std::max(hold_until_, now + std::max(seconds, 0.0));
-    drop_window();
-}
-
-int DynresController::force(int level) {
-    forced_ = level > 0 ? std::clamp(level, floor_, ceiling_) : 0;
-    if (forced_) {
-        level_ = forced_;
-        undo_to_ = 0;
-    }
-    drop_window();
-    reason_ = forced_ ? "forced" : "force released";
-    return level_;
+    undo_to_ = forced_ ? 0 : undo_to_;
 }
 
 void DynresController::note_step_cost(double seconds) {
@@ -115,11 +83,7 @@ void DynresController::close_window(double now) {
         }
         return;
     }
-    Level& here = levels_[size_t(level_)];
-    if (now - here.stepped_up_at >= p_.up_block_forget_s) {
-        here.block_s = p_.up_block_first_s;
-        here.stepped_up_at = -1e9;
-    }
+    forget_old_relapse(now);
     const bool late = last_.late >= p_.busy_late_frames;
     if ((load >= p_.busy_load && late) ||
         (load > p_.sustained_load && before > p_.sustained_load)) {
@@ -142,7 +106,7 @@ void DynresController::close_window(double now) {
 void DynresController::consider_up(double now) {
     const double spacing = last_was_up_ ? p_.up_spacing_after_up_s : p_.up_spacing_after_down_s;
     up_armed_ = level_ < ceiling_ && headroom_s_ >= p_.headroom_time_s - ROUNDING &&
-                now - last_step_at_ >= spacing && now >= levels_[size_t(level_ + 1)].blocked_until;
+                now - last_step_at_ >= spacing && up_blocked_for(level_ + 1, now) <= 0;
 }
 
 // The first window after a step still holds the change itself. False while that is so.
@@ -151,42 +115,15 @@ bool DynresController::judge_step(double load, double now) {
         return false;
     }
     in_flight_ = false;
-    const double expected = flight_.load_before - flight_.expected;
-    const bool weak = flight_.down && expected > 0 &&
-                      flight_.load_before - load < expected * p_.weak_step_fraction;
-    if (!weak) {
-        learn_share(load);
+    if (!flight_.is_weak(load, p_.weak_step_fraction)) {
+        learn_share(flight_, load);
         return true;
     }
-    if (now - last_weak_step_at_ > p_.down_block_reset_s) {
-        down_block_s_ = p_.down_block_first_s;
-    }
-    last_weak_step_at_ = now;
-    down_blocked_until_ = now + down_block_s_;
-    down_block_s_ = std::min(2 * down_block_s_, p_.down_block_max_s);
+    block_downs(now);
     undo_to_ = flight_.from;
     undo_at_ = now + p_.undo_delay_s;
     explain("down step did not lower the load (not resolution-bound)", now);
     return true;
-}
-
-void DynresController::learn_share(double load) {
-    const double pixels = double(flight_.to) * flight_.to / (double(flight_.from) * flight_.from);
-    if (flight_.load_before > 0.05 && flight_.from != flight_.to) {
-        const double measured =
-            std::clamp((load / flight_.load_before - 1) / (pixels - 1), 0.1, 0.95);
-        share_ += p_.share_rate * (measured - share_);
-    }
-}
-
-void DynresController::begin_step(int to, bool down, double load) {
-    flight_ = {level_, to, 0, down, load, predict(load, level_, to)};
-    in_flight_ = true;
-    level_ = to;
-    last_was_up_ = !down;
-    headroom_s_ = 0;
-    up_armed_ = false;
-    previous_load_ = -1;
 }
 
 void DynresController::step_down(double load, double now) {
@@ -194,22 +131,15 @@ void DynresController::step_down(double load, double now) {
     while (to > floor_ && predict(load, level_, to) > p_.down_target_load) {
         --to;
     }
-    Level& here = levels_[size_t(level_)];
-    if (now - here.stepped_up_at < p_.relapse_window_s) {
-        here.blocked_until = now + here.block_s;
-        here.block_s = std::min(2 * here.block_s, p_.up_block_max_s);
-        counters_.relapses++;
-    }
-    here.stepped_up_at = -1e9;
-    begin_step(to, true, load);
-    last_step_at_ = last_down_at_ = now;
-    counters_.downs++;
+    begin_step(to, load, now);
+    last_was_up_ = false;
+    forget_room();
 }
 
 void DynresController::step_up(double now) {
-    begin_step(level_ + 1, false, last_.load);
-    levels_[size_t(level_)].stepped_up_at = last_step_at_ = now;
-    counters_.ups++;
+    begin_step(level_ + 1, last_.load, now);
+    last_was_up_ = true;
+    forget_room();
     explain("headroom", now);
 }
 
@@ -221,9 +151,7 @@ void DynresController::undo(double now) {
         counters_.undos++;
         last_step_at_ = now;
         last_was_up_ = true;
-        headroom_s_ = 0;
-        up_armed_ = false;
-        previous_load_ = -1;
+        forget_room();
         explain("undo", now);
     }
 }

@@ -6,18 +6,24 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <string_view>
 #include <utility>
 
+#include "codegen/background_compile.h"
 #include "core/code/function_trace.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_step.h"
 #include "frontend/host_output.h"
 #include "frontend/picture/dynres_frame_time.h"
+#include "frontend/picture/dynres_render_cost.h"
 #include "frontend/picture/internal_resolution.h"
 #include "gpu/mdec.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
+#include "netplay/netplay.h"
 #include "render/gl/framegen/frame_generation.h"
+#include "render/gl/gl_frame_costs.h"
+#include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/render_thread.h"
 #include "settings/settings.h"
@@ -28,26 +34,51 @@
 namespace {
 
 constexpr uint64_t FILM_IS_RUNNING = 2;  // frames since the movie decoder's last picture
-constexpr double LOAD_HOLD_S = 1, ENTRY_HOLD_S = 5;
+constexpr double USUAL_HOLD_S = 1, ENTRY_HOLD_S = 5;
+constexpr double MOST_HELD_WITH_THREAD_S = 0.5;  // where a heavy scene may begin
 constexpr double FRAME_GENERATION_HOLD_S = 0.25;
 
 struct Clock {
-    uint64_t ticks = 0, swap_ticks = 0, paced_ticks = 0;
-    uint64_t thread_ns = 0;  // that the render thread has worked
+    uint64_t ticks = 0, paced_ticks = 0;
+    GlHostLedger ledger = {};
+    GlRenderCosts costs = {};  // of the render thread
+    uint64_t blocked_ns = 0;   // that the emulation waited for it
+    uint64_t generated_ns = 0;
+};
+
+// What a frame cost the render thread, on average over the last window.
+struct ThreadTimes {
+    uint64_t frames = 0, cpu_ns = 0, gpu_ns = 0;  // since the window began
+    double cpu_ms = 0, gpu_ms = 0;
+    bool has_header = false;  // in the trace
 };
 
 struct State {
     bool enabled = false;
-    DynresController controller;
+    // Draws the render thread? Then its costs decide, otherwise the time of whole frames.
+    bool with_thread = false;
+    DynresController frame_time;
+    DynrtController render_cost;
     std::unique_ptr<FILE, int (*)(FILE*)> trace{nullptr, std::fclose};
     const char* hold_reason = "";
     double start = 0;
     Clock before;
     uint64_t step_ticks = 0;  // spent on changing the scale since the last frame
+    double oversize = 0;      // of pictures between frames, until a frame can carry it
+    ThreadTimes thread;
     double load_hold = 0;
     bool game_started = false;
     int window_width = 0, window_height = 0;
-    double last_interval_ms = 0;
+
+    struct {
+        int from = 0, to = 0;
+        double ms = 0, interval_ms = 0;  // the frame after it took so long
+        bool waits = false;              // for that frame
+    } last_step;
+
+    DynresLevels& controller() {
+        return with_thread ? static_cast<DynresLevels&>(render_cost) : frame_time;
+    }
 } s;
 
 double seconds(uint64_t ticks) {
@@ -58,19 +89,15 @@ double now() {
     return seconds(SDL_GetPerformanceCounter());
 }
 
-void trace_decision(const DynresController::Window& window) {
-    const DynresController& controller = s.controller;
-    const double at = now();
-    std::fprintf(s.trace.get(), "%.3f,%d,%.3f,%d,%.2f,%s\n", at - s.start, controller.level(),
-                 window.load, window.late, window.frames_a_second,
-                 controller.reason_time() == at ? controller.reason() : "");
-    std::fflush(s.trace.get());
+int renderers_level() {
+    GlDynresStats stats;
+    gl_renderer_dynres_stats(&stats);
+    return stats.level;
 }
 
 void apply_level(int level) {
-    GlDynresStats stats;
-    gl_renderer_dynres_stats(&stats);
-    if (level == stats.level) {
+    const int before = renderers_level();
+    if (level == before) {
         return;
     }
     const uint64_t start = SDL_GetPerformanceCounter();
@@ -78,14 +105,10 @@ void apply_level(int level) {
     const uint64_t ticks = SDL_GetPerformanceCounter() - start;
     s.step_ticks += ticks;
     if (changed) {
-        s.controller.note_step_cost(seconds(ticks));
-        if (level < stats.level) {  // pictures between frames come after the frames themselves
+        s.frame_time.note_step_cost(seconds(ticks));
+        s.last_step = {before, level, seconds(ticks) * 1000, 0, true};
+        if (level < before) {  // pictures between frames come after the frames themselves
             gl_renderer_frame_gen_hold(0, FRAME_GENERATION_HOLD_S);
-        }
-        if (s.trace) {
-            std::fprintf(s.trace.get(), "%.3f,%d,,,,step %d->%d %.2f ms interval %.2f ms\n",
-                         now() - s.start, level, stats.level, level, seconds(ticks) * 1000,
-                         s.last_interval_ms);
         }
     }
 }
@@ -108,38 +131,67 @@ int lowest_scale(int ceiling) {
     return std::clamp(scale, 1, ceiling);
 }
 
+void begin_controllers(int floor, int ceiling, int level) {
+    const int forced = s.controller().forced();
+    s.frame_time = DynresController({}, floor, ceiling, level);
+    s.render_cost = DynrtController({}, floor, ceiling, level);
+    if (forced) {
+        s.frame_time.force(forced);
+        s.render_cost.force(forced);
+    }
+}
+
 // ---- Each frame -------------------------------------------------------------------------------
 
-struct Measured {
-    double interval, busy;
-};
+Clock read_clock() {
+    const RenderThreadStats thread = rt_get_stats();
+    Clock clock = {.ticks = SDL_GetPerformanceCounter(),
+                   .paced_ticks = g_frame_pacer.waited,
+                   .blocked_ns = thread.frame_limit_wait_ns + thread.ring_full_wait_ns};
+    gl_renderer_host_ledger(&clock.ledger);
+    gl_renderer_render_thread_costs(&clock.costs);
+    gl_renderer_frame_gen_costs(nullptr, nullptr, &clock.generated_ns);
+    return clock;
+}
 
-// What is left of a frame's time when all waiting is taken away.
-Measured measure() {
-    GlHostLedger ledger;
-    gl_renderer_host_ledger(&ledger);
-    const Clock clock = {SDL_GetPerformanceCounter(), ledger.swap_ticks, g_frame_pacer.waited,
-                         rt_get_stats().busy_ns};
-    const Clock before = std::exchange(s.before, clock);
-    if (!before.ticks) {
-        return {0, 0};
-    }
+// What is left of a frame's time when all waiting is taken away, and all that is only done because
+// there was time for it.
+double busy_time(const Clock& before, const Clock& clock, double period) {
+    const GlHostLedger &from = before.ledger, &to = clock.ledger;
     const uint64_t interval = clock.ticks - before.ticks;
-    const uint64_t swapped = clock.swap_ticks - before.swap_ticks;
-    if (clock.thread_ns > before.thread_ns) {  // then its time is what a finer picture costs
-        const double worked = double(clock.thread_ns - before.thread_ns) / 1e9 - seconds(swapped);
-        s.step_ticks = 0;
-        return {seconds(interval), std::max(worked, 0.0)};
+    const uint64_t waited = to.wait_ticks - from.wait_ticks;
+    uint64_t idle = waited + (to.swap_ticks - from.swap_ticks) +
+                    (clock.paced_ticks - before.paced_ticks) + std::exchange(s.step_ticks, 0);
+    if (waited || seconds(interval) <= period * DynresParams().late_factor) {
+        idle += to.pass_ticks - from.pass_ticks;
     }
-    const uint64_t waited =
-        swapped + (clock.paced_ticks - before.paced_ticks) + std::exchange(s.step_ticks, 0);
-    return {seconds(interval), seconds(interval > waited ? interval - waited : 0)};
+    if (const uint64_t shown = to.betweens - from.betweens; shown > 1) {
+        idle += (to.between_ticks - from.between_ticks) * (shown - 1) / shown;
+    }
+    return seconds(interval > idle ? interval - idle : 0);
+}
+
+DynrtSample thread_sample(const Clock& before, const Clock& clock) {
+    const GlRenderCosts &from = before.costs, &to = clock.costs;
+    DynrtSample sample = {.frames = int(to.frames - from.frames),
+                          .cost = double(to.frame_ns - from.frame_ns) / 1e9,
+                          .blocked = double(clock.blocked_ns - before.blocked_ns) / 1e9};
+    s.thread.frames += to.frames - from.frames;
+    s.thread.cpu_ns += to.cpu_ns - from.cpu_ns;
+    s.thread.gpu_ns += to.gpu_ns - from.gpu_ns;
+    s.oversize += double(clock.generated_ns - before.generated_ns) / 1e9;
+    if (sample.frames > 0) {
+        sample.oversize = std::exchange(s.oversize, 0);
+        sample.cost += sample.oversize;
+    }
+    return sample;
 }
 
 struct Hold {
     const char* reason = "";
     double time = 0;
     bool exclude = false;  // this frame says nothing
+    bool new_scene = false;
 };
 
 Hold reason_to_hold() {
@@ -149,25 +201,127 @@ Hold reason_to_hold() {
     const bool entered = started && !std::exchange(s.game_started, started);
     Hold hold;
     if (display.depth24 || display.blanked || mdec_recently_active(FILM_IS_RUNNING)) {
-        hold = {"FMV or no display", 1, true};
+        hold = {"FMV or no display", USUAL_HOLD_S, true};
     } else if (psx_presentation_fast_forward()) {
-        hold = {"fast-forward", 1, true};
+        hold = {"fast-forward", USUAL_HOLD_S, true};
     } else if (!started) {
         hold = {"boot", 0, true};
     } else if (entered) {
-        hold = {"game entry", ENTRY_HOLD_S, false};
+        hold = {"game entry", ENTRY_HOLD_S, false, true};
+    }
+    if (autocompile_busy()) {
+        hold = {"overlay compile", USUAL_HOLD_S, true};
+    }
+    if (psx_netplay_is_resimulating()) {
+        hold = {"resim", USUAL_HOLD_S, true};
     }
     int width = 0, height = 0;
     SDL_GetWindowSizeInPixels(g_host_output.window, &width, &height);
     const int old_width = std::exchange(s.window_width, width);
     const int old_height = std::exchange(s.window_height, height);
     if (old_width && (width != old_width || height != old_height)) {
-        hold = {"window resize", 1, hold.exclude};
+        hold = {"window resize", USUAL_HOLD_S, hold.exclude, true};
     }
     if (const double load = std::exchange(s.load_hold, 0)) {
-        hold = {"savestate load", std::max(hold.time, load), hold.exclude};
+        hold = {"savestate load", std::max(hold.time, load), hold.exclude, true};
     }
     return hold;
+}
+
+void follow_render_thread(Hold& hold) {
+    const bool active = gl_renderer_render_thread_active() != 0;
+    if (active == s.with_thread) {
+        return;
+    }
+    gl_renderer_render_thread_measure(active);
+    begin_controllers(s.frame_time.floor(), s.frame_time.ceiling(), renderers_level());
+    s.with_thread = active;
+    s.oversize = 0;
+    if (!*hold.reason) {
+        hold.reason = active ? "render thread started" : "render thread stopped";
+    }
+    hold.time = std::max(hold.time, USUAL_HOLD_S);
+}
+
+void note_hold(const Hold& hold, double at) {
+    if (*hold.reason || s.controller().held_for(at) <= 0) {
+        s.hold_reason = hold.reason;
+    }
+    if (hold.time > 0) {
+        s.controller().hold(at, hold.time);
+    }
+}
+
+// ---- The trace ----
+
+const char* new_reason(double at) {
+    return s.controller().reason_time() == at ? s.controller().reason() : "";
+}
+
+void trace_step() {
+    std::fprintf(s.trace.get(), "%.3f,%d,,,,step %d->%d %.2f ms interval %.2f ms\n",
+                 now() - s.start, s.last_step.to, s.last_step.from, s.last_step.to, s.last_step.ms,
+                 s.last_step.interval_ms);
+}
+
+void trace_frame_time(double at) {
+    const DynresController::Window& window = s.frame_time.window();
+    std::fprintf(s.trace.get(), "%.3f,%d,%.3f,%d,%.2f,%s\n", at - s.start, s.frame_time.level(),
+                 window.load, window.late, window.frames_a_second, new_reason(at));
+    std::fflush(s.trace.get());
+}
+
+void trace_render_cost(double at) {
+    if (!std::exchange(s.thread.has_header, true)) {
+        std::fputs(
+            "# render thread: "
+            "t_s,level,load,bp_share,guest_hz,cpu_ms,gpu_ms,guest_bound,decision\n",
+            s.trace.get());
+    }
+    const DynrtController::Window& window = s.render_cost.window();
+    std::fprintf(s.trace.get(), "%.3f,%d,%.3f,%.3f,%.2f,%.2f,%.2f,%d,%s\n", at - s.start,
+                 s.render_cost.level(), window.load, window.blocked_share, window.frames_a_second,
+                 s.thread.cpu_ms, s.thread.gpu_ms, window.guest_bound, new_reason(at));
+    std::fflush(s.trace.get());
+}
+
+// ---- Decisions ----
+
+int decide_by_frame_time(const DynresSample& sample, const Hold& hold, double at) {
+    note_hold(hold, at);
+    const uint64_t windows = s.frame_time.counters().windows;
+    const int level = s.frame_time.sample(sample, at);
+    if (s.trace && s.frame_time.counters().windows != windows) {
+        trace_frame_time(at);
+    }
+    return level;
+}
+
+int decide_by_render_cost(const DynrtSample& sample, Hold hold, double at) {
+    DynrtController& controller = s.render_cost;
+    if (hold.new_scene) {
+        controller.arm_descent();
+        if (!hold.exclude) {
+            hold.time = std::min(hold.time, MOST_HELD_WITH_THREAD_S);
+        }
+    }
+    note_hold(hold, at);
+    const uint64_t windows = controller.counters().windows;
+    const int level = controller.sample(sample, at);
+    if (controller.counters().windows != windows) {
+        ThreadTimes& times = s.thread;
+        const double frames = std::max(double(times.frames), 1.0);
+        times.cpu_ms = double(times.cpu_ns) / 1e6 / frames;
+        times.gpu_ms = double(times.gpu_ns) / 1e6 / frames;
+        times.frames = times.cpu_ns = times.gpu_ns = 0;
+        if (s.trace) {
+            trace_render_cost(at);
+        }
+        if (level == renderers_level() && controller.window().over) {
+            gl_renderer_frame_gen_hold(1, 0);  // the game's own frames need the time
+        }
+    }
+    return level;
 }
 
 }  // namespace
@@ -188,12 +342,12 @@ void dynres_setup() {
         return;
     }
     const int floor = lowest_scale(ceiling);
-    s.controller = DynresController({}, floor, ceiling, ceiling);
+    begin_controllers(floor, ceiling, ceiling);
     s.enabled = floor < ceiling;
     s.start = now();
     if (const auto level = environment_integer("PSX_DYNRES_FORCE"); level && *level > 0) {
         s.enabled = true;
-        apply_level(s.controller.force(*level));
+        apply_level(s.frame_time.force(*level));
     }
     if (const char* path = std::getenv("PSX_DYNRES_TRACE"); path && *path) {
         s.trace.reset(std::fopen(path, "we"));
@@ -211,30 +365,34 @@ void dynres_step() {
     if (!s.enabled) {
         return;
     }
-    const Measured time = measure();
-    if (time.interval <= 0) {
+    const Clock clock = read_clock(), before = std::exchange(s.before, clock);
+    if (!before.ticks) {
         return;
     }
-    s.last_interval_ms = time.interval * 1000;
+    const double period = pacing_period_ms() / 1000, interval = seconds(clock.ticks - before.ticks);
+    if (std::exchange(s.last_step.waits, false)) {
+        s.last_step.interval_ms = interval * 1000;
+        if (s.trace) {
+            trace_step();
+        }
+    }
     const double at = now();
-    const Hold hold = reason_to_hold();
-    if (*hold.reason || s.controller.held_for(at) <= 0) {
-        s.hold_reason = hold.reason;
+    Hold hold = reason_to_hold();
+    follow_render_thread(hold);
+    const double busy = busy_time(before, clock, period);
+    if (!s.with_thread) {
+        apply_level(decide_by_frame_time({period, interval, busy, hold.exclude}, hold, at));
+        return;
     }
-    if (hold.time > 0) {
-        s.controller.hold(at, hold.time);
-    }
-    const uint64_t windows = s.controller.counters().windows;
-    const int level = s.controller.sample(
-        {pacing_period_ms() / 1000, time.interval, time.busy, hold.exclude}, at);
-    if (s.trace && s.controller.counters().windows != windows) {
-        trace_decision(s.controller.window());
-    }
-    apply_level(level);
+    DynrtSample sample = thread_sample(before, clock);
+    sample.period = period;
+    sample.interval = interval;
+    sample.discontinuity = hold.exclude;
+    apply_level(decide_by_render_cost(sample, hold, at));
 }
 
 void dynres_settle() {
-    s.load_hold = LOAD_HOLD_S;
+    s.load_hold = USUAL_HOLD_S;
     s.before = {};
 }
 
@@ -242,8 +400,8 @@ int psx_dynres_force(int level) {
     if (!s.enabled) {
         return -1;
     }
-    apply_level(s.controller.force(level));
-    return s.controller.level();
+    apply_level(s.controller().force(level));
+    return s.controller().level();
 }
 
 void psx_dynres_summary(int* enabled, int* level, int* floor, int* ceiling) {
@@ -251,38 +409,46 @@ void psx_dynres_summary(int* enabled, int* level, int* floor, int* ceiling) {
     gl_renderer_dynres_stats(&stats);
     set_result(enabled, s.enabled);
     set_result(level, stats.level);
-    set_result(floor, s.enabled ? s.controller.floor() : 0);
+    set_result(floor, s.enabled ? s.controller().floor() : 0);
     set_result(ceiling, stats.ceiling);
 }
 
-int psx_dynres_status_json(char* text, size_t size) {
-    GlDynresStats stats;
-    gl_renderer_dynres_stats(&stats);
-    const DynresController& c = s.controller;
-    const DynresController::Counters& n = c.counters();
-    const double at = now();
-    const auto count = [](uint64_t value) { return static_cast<unsigned long long>(value); };
-    JsonBuffer json(text, size);
+double psx_dynres_load() {
+    return s.with_thread ? s.render_cost.window().load : s.frame_time.window().load;
+}
+
+// ---- Reports ----------------------------------------------------------------------------------
+
+namespace {
+
+unsigned long long count(uint64_t value) {
+    return value;
+}
+
+void write_levels(JsonBuffer& json, const GlDynresStats& stats) {
+    const DynresLevels& c = s.controller();
     json.format(
         "\"enabled\":%d,\"requested\":%d,\"ceiling\":%d,\"floor\":%d,\"level\":%d,"
-        "\"internal_lines\":%d,\"forced\":%d,\"load\":%.3f,\"late\":%d,\"vblank_hz\":%.2f,"
-        "\"scaled_share\":%.3f,",
+        "\"internal_lines\":%d,\"forced\":%d,",
         s.enabled, is_wanted(), stats.ceiling, s.enabled ? c.floor() : 0, stats.level,
-        stats.level * internal_reference_lines(), c.forced(), c.window().load, c.window().late,
-        c.window().frames_a_second, c.scaled_share());
-    json.format("\"hold\":\"%s\",\"hold_s\":%.2f,\"last_reason\":\"%s\",", s.hold_reason,
-                c.held_for(at), c.reason());
+        stats.level * internal_reference_lines(), c.forced());
+}
+
+void write_history(JsonBuffer& json, double at) {
+    const DynresLevels& c = s.controller();
+    const DynresLevels::Counters& n = c.counters();
+    json.format("\"scaled_share\":%.3f,\"hold\":\"%s\",\"hold_s\":%.2f,\"last_reason\":\"%s\",",
+                c.scaled_share(), s.hold_reason, c.held_for(at), c.reason());
     json.format(
         "\"downs\":%llu,\"ups\":%llu,\"undos\":%llu,\"relapses\":%llu,\"windows\":%llu,"
-        "\"held_windows\":%llu,\"steps\":%llu,\"refused\":%llu,",
+        "\"held_windows\":%llu,",
         count(n.downs), count(n.ups), count(n.undos), count(n.relapses), count(n.windows),
-        count(n.held_windows), count(stats.steps), count(stats.refused));
-    json.format(
-        "\"last_from\":%d,\"last_to\":%d,\"last_ms\":%.3f,\"last_interval_ms\":%.3f,"
-        "\"last_prep_ms\":%.3f,\"last_rects_ms\":%.3f,\"hr_reallocs\":%llu,\"step_cost_ms\":%.3f,"
-        "\"down_blocked_s\":%.1f,\"up_blocked\":{",
-        stats.from, stats.to, stats.total_ms, s.last_interval_ms, stats.drain_ms, stats.rescale_ms,
-        count(stats.reallocations), c.step_cost() * 1000, c.down_blocked_for(at));
+        count(n.held_windows));
+}
+
+void write_blocked(JsonBuffer& json, double at) {
+    const DynresLevels& c = s.controller();
+    json.format("\"down_blocked_s\":%.1f,\"up_blocked\":{", c.down_blocked_for(at));
     const char* separator = "";
     for (int level = c.floor(); level <= c.ceiling(); ++level) {
         if (const double blocked = c.up_blocked_for(level, at)) {
@@ -290,5 +456,55 @@ int psx_dynres_status_json(char* text, size_t size) {
         }
     }
     json.text("}");
+}
+
+void write_with_thread(JsonBuffer& json, const GlDynresStats& stats, double at) {
+    const DynrtController& c = s.render_cost;
+    const DynrtController::Window& window = c.window();
+    GlRenderCosts costs;
+    gl_renderer_render_thread_costs(&costs);
+    json.text("\"mode\":\"render_thread\",");
+    write_levels(json, stats);
+    json.format(
+        "\"load\":%.3f,\"budget\":%.3f,\"bp_share\":%.3f,\"guest_hz\":%.2f,\"cpu_ms\":%.3f,"
+        "\"gpu_ms\":%.3f,\"guest_bound\":%d,\"over\":%d,",
+        window.load, c.budget(), window.blocked_share, window.frames_a_second, s.thread.cpu_ms,
+        s.thread.gpu_ms, window.guest_bound, window.over);
+    write_history(json, at);
+    json.format(
+        "\"guest_bound_windows\":%llu,\"thin_windows\":%llu,\"steps\":%llu,\"last_from\":%d,"
+        "\"last_to\":%d,\"last_ms\":%.3f,\"frames_measured\":%llu,\"gpu_frames\":%llu,"
+        "\"frames_dropped\":%llu,",
+        count(c.guest_bound_windows()), count(c.thin_windows()), count(stats.steps), stats.from,
+        stats.to, stats.total_ms, count(costs.frames), count(costs.gpu_frames),
+        count(costs.broken));
+    write_blocked(json, at);
+    json.format(",\"fast_downs\":%llu,\"descent_armed\":%d", count(c.fast_downs()),
+                c.descent_armed());
+}
+
+void write_without_thread(JsonBuffer& json, const GlDynresStats& stats, double at) {
+    const DynresController& c = s.frame_time;
+    write_levels(json, stats);
+    json.format("\"load\":%.3f,\"late\":%d,\"vblank_hz\":%.2f,", c.window().load, c.window().late,
+                c.window().frames_a_second);
+    write_history(json, at);
+    json.format(
+        "\"steps\":%llu,\"deferred\":%llu,\"refused\":%llu,\"last_from\":%d,\"last_to\":%d,"
+        "\"last_ms\":%.3f,\"last_interval_ms\":%.3f,\"last_prep_ms\":%.3f,\"last_rects_ms\":%.3f,"
+        "\"hr_reallocs\":%llu,\"step_cost_ms\":%.3f,",
+        count(stats.steps), count(stats.deferred), count(stats.refused), stats.from, stats.to,
+        stats.total_ms, s.last_step.interval_ms, stats.drain_ms, stats.rescale_ms,
+        count(stats.reallocations), c.step_cost() * 1000);
+    write_blocked(json, at);
+}
+
+}  // namespace
+
+int psx_dynres_status_json(char* text, size_t size) {
+    GlDynresStats stats;
+    gl_renderer_dynres_stats(&stats);
+    JsonBuffer json(text, size);
+    (s.with_thread ? write_with_thread : write_without_thread)(json, stats, now());
     return int(json.length());
 }

@@ -17,6 +17,7 @@ void dynres_settle(void);  // the game was interrupted: the next moments say not
 
 int psx_dynres_force(int level);  // 0 gives it free again; the level, or -1 while off
 void psx_dynres_summary(int* enabled, int* level, int* floor, int* ceiling);  // each may be null
+double psx_dynres_load(void);  // of the last moments; 1 is all the time that there is
 int psx_dynres_status_json(char* text, size_t size);  // members without braces; the length
 
 PSX_C_END

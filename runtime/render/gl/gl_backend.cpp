@@ -19,7 +19,7 @@ void set_scale(int scale) {
 }
 
 int scale() {
-    return gl_state.context ? gl_state.scale : requested_scale;
+    return gl_state.context ? gl_known_scale() : requested_scale;
 }
 
 void set_texture_filter(int mode) {

@@ -11,6 +11,7 @@
 
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_device.h"
+#include "render/gl/gl_frame_costs.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_show.h"
@@ -25,6 +26,7 @@ namespace {
 
 std::atomic<int> swap_interval = 1;
 GlScaleChoice scale_choice;
+std::atomic<int> known_scale = 1;
 
 constexpr uint64_t MIB = 1 << 20, DEFAULT_BUDGET = 2048 * MIB;
 constexpr uint64_t BYTES_PER_PIXEL = 8;  // colour, depth and stencil
@@ -168,7 +170,12 @@ bool gl_make_picture(int scale) {
     return true;
 }
 
+int gl_known_scale() {
+    return known_scale;
+}
+
 void gl_scale_changed() {
+    known_scale = gl_state.scale;
     const GlPrograms& programs = gl_state.programs;
     for (const GLuint program : {programs.upload, programs.pack}) {
         gl.UseProgram(program);
@@ -249,6 +256,7 @@ void gl_renderer_shutdown() {
     if (gl_state.context) {
         hw_fetch_vram();
         fg_end();
+        gl_forget_frame_costs();
         gl_present_end();
         hw_replacements_end();
         hw_forget_texture_banks();

@@ -43,6 +43,7 @@ struct GlScaleChoice {
 const GlScaleChoice& gl_scale_choice();
 
 int gl_requested_scale();
+int gl_known_scale();  // that is drawn at, as far as the calling thread can know
 int gl_largest_fitting_scale(int requested);  // on this card
 
 // ---- The display's pace, for the thread that shows pictures ----

@@ -17,6 +17,7 @@
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_pass_surface.h"
 #include "render/gl/gl_present.h"
+#include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_wide.h"
 #include "render/render_thread.h"
@@ -247,6 +248,7 @@ void gl_renderer_pass_note_cost(double ticks) {
     }
     render_pass_cost_add(s.cost, pass_surfaces_made() != s.surfaces_at_begin, ticks);
     s.prior_passes += uint64_t(ticks);
+    gl_ledger.pass_ticks += uint64_t(ticks);
 }
 
 void gl_renderer_pass_set_flip_shown(bool on) {

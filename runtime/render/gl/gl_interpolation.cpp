@@ -10,6 +10,7 @@
 #include "frontend/picture/interpolation_schedule.h"
 #include "render/gl/gl_between.h"
 #include "render/gl/gl_generations.h"
+#include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_shaders.h"
 #include "render/hw_operations.h"
 
@@ -84,7 +85,9 @@ void wait_until(uint64_t time) {
     while (SDL_GetPerformanceCounter() < time) {
         psx_host_wait_until(time, second, second);
     }
-    gl_generations_note_wait(SDL_GetPerformanceCounter() - start);
+    const uint64_t waited = SDL_GetPerformanceCounter() - start;
+    gl_ledger.wait_ticks += waited;
+    gl_generations_note_wait(waited);
 }
 
 }  // namespace
@@ -184,8 +187,13 @@ void gl_renderer_set_interpolation_suspended(int suspended) {
     }
 }
 
+bool gl_interpolation_is_on() {
+    return settings.enabled;
+}
+
+// The render thread steps back at the end of the frame.
 int gl_renderer_interpolation_owns_cadence() {
-    return gl_state.context && settings.enabled && !settings.suspended && !rt_running();
+    return gl_state.context && settings.enabled && !settings.suspended && !hw_thread_is_allowed();
 }
 
 GlInterpolationStats gl_renderer_interpolation_stats() {
@@ -224,10 +232,13 @@ bool gl_show_between(const GlSurface& frame, const PixelRect& displayed, bool is
     while (frame_interpolation_schedule_next(&state.schedule, SDL_GetPerformanceCounter(), &time,
                                              &weight)) {
         wait_until(time);
-        const uint64_t start = SDL_GetPerformanceCounter();
+        const uint64_t start = SDL_GetPerformanceCounter(), swapped = gl_ledger.swap_ticks;
         const GlSurface* drawn = gl_generation_frame(time);
         show(drawn ? *drawn : blended(weight), moment);
-        gl_generations_note_present(SDL_GetPerformanceCounter() - start);
+        const uint64_t taken = SDL_GetPerformanceCounter() - start;
+        gl_ledger.between_ticks += taken - std::min(taken, gl_ledger.swap_ticks - swapped);
+        ++gl_ledger.betweens;
+        gl_generations_note_present(taken);
         ++state.presents;
     }
     if (state.presents == before) {  // too late for all of them

@@ -1,6 +1,6 @@
 // Shows blends between guest frames, where the display is faster than the game. While it does, its
-// presents wait for their time themselves. Emulation thread only; not together with a render
-// thread.
+// presents wait for their time themselves, and a render thread has nothing to do. Emulation thread
+// only.
 #pragma once
 
 #include <stdint.h>
@@ -30,3 +30,5 @@ typedef struct GlInterpolationStats {
 GlInterpolationStats gl_renderer_interpolation_stats(void);
 
 PSX_C_END
+
+bool gl_interpolation_is_on();

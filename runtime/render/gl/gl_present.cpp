@@ -3,6 +3,7 @@
 #include "render/gl/gl_present.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -309,6 +310,16 @@ FgDisplay display_of(const VramPicture& picture) {
             gl_state.scale};
 }
 
+std::atomic<uint64_t> recorded, left_out;
+
+// Where frames queue up, every second picture is left out: the next one comes sooner.
+bool is_late() {
+    static bool last_was_late = false;
+    last_was_late = !last_was_late && rt_frames_ahead() > 1;
+    left_out += last_was_late;
+    return last_was_late;
+}
+
 void present_recorded(VramPicture picture, Moment* moment) {
     std::unique_ptr<Moment> owned(moment);
     if (picture.wide && !hw_wide_picture(picture.x).surface) {  // the card has no room for it
@@ -323,7 +334,8 @@ void present_recorded(VramPicture picture, Moment* moment) {
         owned->paces = false;  // frames have their own time
         answer = fg_frame_arrives(display_of(picture));
     }
-    if (answer == FgAnswer::KEEP || !follow_window(*owned)) {
+    if (answer == FgAnswer::KEEP || (answer == FgAnswer::SHOW && is_late()) ||
+        !follow_window(*owned)) {
         return;
     }
     present_from_card(picture, *owned, answer == FgAnswer::HOLD);
@@ -350,6 +362,7 @@ bool show_vram(const VramPicture& picture) {
     moment->eyes = gl_eyes_for(picture.width, picture.height);
     moment->copies = gl_take_messages(fit_display(moment->width, moment->height));
     rt_record<present_recorded>(picture, moment);
+    ++recorded;
     return true;
 }
 
@@ -391,6 +404,11 @@ void gl_show_instead(const GlSurface& surface, const PixelRect& texels) {
     }
     compose(frame, {&surface, texels, texels}, held.picture, true);
     show(frame, *held.moment, true);
+}
+
+void gl_renderer_recorded_presents(uint64_t* total, uint64_t* late) {
+    *total = recorded;
+    *late = left_out;
 }
 
 void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3) {

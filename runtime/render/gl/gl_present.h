@@ -30,6 +30,10 @@ void gl_renderer_present_blank(void);
 int gl_renderer_present_hold_last(void);    // the last picture once more; 0 when there is none
 void gl_renderer_invalidate_present(void);  // nothing that was shown counts any more
 
+// Pictures that the render thread got, and those that it left out because it was behind. Any
+// thread.
+void gl_renderer_recorded_presents(uint64_t* total, uint64_t* late);
+
 // The picture around the game's picture, 8-bit RGBA, copied. Null removes it. 0 when it failed.
 int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height);
 

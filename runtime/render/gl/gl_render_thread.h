@@ -18,6 +18,7 @@ int gl_renderer_swap_timing_json(char* text, size_t size);
 int gl_renderer_render_thread_start(int frames_in_flight);  // 0: not possible now
 void gl_renderer_render_thread_stop(void);
 void gl_renderer_render_thread_frame_boundary(void);  // a guest frame has ended
+int gl_renderer_render_thread_active(void);           // it runs, and nothing keeps it from drawing
 
 // Takes context and VRAM back from the thread, for direct use. `reason` is a literal.
 void gl_renderer_render_thread_sync(const char* reason);

@@ -3,30 +3,31 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <mutex>
 #include <utility>
 
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
-#include "render/gl/gl_present.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_operations.h"
+#include "render/hw_present.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
 #include "support/environment.h"
 
 namespace {
 
-struct State {
+struct {
     bool dynamic = false;
-    int ceiling = 0;  // the player's choice; 0 while dynamic resolution is off
-    int pending = 0;
+    int ceiling = 0;                // the player's choice; 0 while dynamic resolution is off
+    std::atomic<int> pending = 0;   // for the next present
+    std::atomic<int> recorded = 0;  // on its way to the render thread; 0: none
     GLuint rescale = 0;
-    GlDynresStats stats = {};
 } s;
 
-// Whichever thread presents counts here.
-std::atomic<uint64_t> swap_ticks, swaps;
+std::mutex mutex;
+GlDynresStats stats = {};  // under it
 
 EnvSwitch s_timing("PSX_DYNRES_TIMING", EnvRule::OFF_UNLESS_SET);
 
@@ -82,10 +83,16 @@ bool replace_picture(int scale) {
 }
 
 bool change(int scale) {
+    hw_take_back("scale");
     if (scale == gl_state.scale) {
         return true;
     }
-    hw_take_back("scale");
+    if (hw.pass_refuses) {  // somebody is in the middle of a picture that is put back later
+        s.pending = scale;
+        const std::lock_guard lock(mutex);
+        stats.deferred++;
+        return false;
+    }
     const int old_scale = gl_state.scale;
     const uint64_t start = SDL_GetPerformanceCounter();
     hw_vram_settle();
@@ -99,10 +106,10 @@ bool change(int scale) {
     gl_scale_changed();
     hw.unmasked.add(WHOLE_VRAM);
     hw.unshown.add(WHOLE_VRAM);
-    gl_renderer_invalidate_present();
+    hw_forget_presented();
     const uint64_t done = SDL_GetPerformanceCounter();
 
-    GlDynresStats& stats = s.stats;
+    const std::lock_guard lock(mutex);
     stats.reallocations++;
     if (!changed) {
         stats.refused++;
@@ -126,7 +133,14 @@ bool change(int scale) {
     return true;
 }
 
+void change_recorded(int scale) {
+    change(scale);
+    s.recorded.compare_exchange_strong(scale, 0);  // unless another one follows
+}
+
 }  // namespace
+
+GlLedger gl_ledger;
 
 int gl_renderer_internal_scale_live_capable() {
     return gl_state.context && !hw.dual;
@@ -163,34 +177,51 @@ int gl_renderer_dynamic_resolution_ceiling() {
 
 int gl_renderer_request_internal_scale(int scale) {
     const int ceiling = gl_renderer_dynamic_resolution_ceiling();
-    s.pending = ceiling ? std::clamp(scale, 1, ceiling) : s.pending;
+    if (ceiling) {
+        s.pending = std::clamp(scale, 1, ceiling);
+    }
     return ceiling != 0;
 }
 
 int gl_renderer_step_internal_scale_now(int scale) {
     const int ceiling = gl_renderer_dynamic_resolution_ceiling();
     s.pending = 0;
-    return ceiling && change(std::clamp(scale, 1, ceiling));
+    if (!ceiling) {
+        return 0;
+    }
+    scale = std::clamp(scale, 1, ceiling);
+    if (!hw_thread_draws()) {
+        return change(scale);
+    }
+    s.recorded = scale;
+    rt_record<change_recorded>(scale);
+    return 1;
 }
 
 void gl_take_pending_scale() {
-    if (const int scale = std::exchange(s.pending, 0)) {
+    if (const int scale = s.pending.exchange(0)) {
         change(scale);
     }
 }
 
-void gl_renderer_dynres_stats(GlDynresStats* stats) {
-    *stats = s.stats;
-    stats->level = gl_state.context ? gl_state.scale : 0;
-    stats->ceiling = gl_renderer_dynamic_resolution_ceiling();
-    stats->pending = s.pending;
+void gl_renderer_dynres_stats(GlDynresStats* out) {
+    {
+        const std::lock_guard lock(mutex);
+        *out = stats;
+    }
+    const int recorded = s.recorded;
+    out->level = !gl_state.context ? 0 : recorded ? recorded : gl_known_scale();
+    out->ceiling = gl_renderer_dynamic_resolution_ceiling();
+    out->pending = s.pending;
 }
 
 void gl_note_swap(uint64_t ticks) {
-    swap_ticks += ticks;
-    swaps++;
+    gl_ledger.swap_ticks += ticks;
+    gl_ledger.swaps++;
 }
 
 void gl_renderer_host_ledger(GlHostLedger* ledger) {
-    *ledger = {swap_ticks, swaps};
+    const GlLedger& now = gl_ledger;
+    *ledger = {now.wait_ticks, now.pass_ticks, now.between_ticks,
+               now.swap_ticks, now.betweens,   now.swaps};
 }

@@ -4,6 +4,8 @@
 
 #include <stdint.h>
 
+#include <atomic>
+
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -18,23 +20,34 @@ int gl_renderer_set_internal_scale_live(int scale);
 void gl_renderer_set_dynamic_resolution(int on);
 int gl_renderer_dynamic_resolution_ceiling(void);    // 0: there is nothing to choose from
 int gl_renderer_request_internal_scale(int scale);   // with the next present; 0 when refused
-int gl_renderer_step_internal_scale_now(int scale);  // 0 when refused
+int gl_renderer_step_internal_scale_now(int scale);  // in turn with what is drawn; 0 when refused
 
 typedef struct GlDynresStats {
     int32_t level, ceiling, pending;
-    uint64_t steps, refused, reallocations;
+    uint64_t steps, deferred, refused, reallocations;
     int32_t from, to;
     double total_ms, drain_ms, rescale_ms;  // of the last step
 } GlDynresStats;
 void gl_renderer_dynres_stats(GlDynresStats* stats);
 
-// Time that presents spent waiting for the display, in ticks of the performance counter.
+// Time of the emulation's, or the render thread's, that a coarser picture would not save, in ticks
+// of the performance counter since the start.
 typedef struct GlHostLedger {
-    uint64_t swap_ticks, swaps;
+    uint64_t wait_ticks;     // for pictures between frames
+    uint64_t pass_ticks;     // for drawing them
+    uint64_t between_ticks;  // for showing them
+    uint64_t swap_ticks;     // waiting for the display
+    uint64_t betweens, swaps;
 } GlHostLedger;
 void gl_renderer_host_ledger(GlHostLedger* ledger);
 
 PSX_C_END
+
+// Whichever thread presents counts here.
+struct GlLedger {
+    std::atomic<uint64_t> wait_ticks, pass_ticks, between_ticks, swap_ticks, betweens, swaps;
+};
+extern GlLedger gl_ledger;
 
 void gl_note_swap(uint64_t ticks);
 void gl_take_pending_scale();  // at the end of a present

@@ -9,7 +9,6 @@
 
 #include "render/gl/framegen/fg_pictures.h"
 #include "render/gl/framegen/fg_state.h"
-#include "render/gl/framegen/fg_timers.h"
 #include "render/hw_vram.h"
 #include "render/render_thread.h"
 
@@ -232,7 +231,6 @@ void note_draw(const DrawCommand& drawing) {
     if (!rt_on_render_thread()) {
         return;
     }
-    fg_frame_work();
     draw_into_region(hw_drawing.area.x0, hw_drawing.area.y0);
     FgCommand* command = add_command();
     if (!command) {
@@ -256,7 +254,6 @@ void note_fill(const PixelRect& area, uint16_t color) {
     if (!rt_on_render_thread()) {
         return;
     }
-    fg_frame_work();
     draw_into_region(area.x0, area.y0);
     if (FgCommand* command = add_command()) {
         command->drawing = {};

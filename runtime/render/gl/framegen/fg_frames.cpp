@@ -9,6 +9,7 @@
 #include "render/gl/framegen/fg_state.h"
 #include "render/gl/framegen/fg_timers.h"
 #include "render/gl/framegen/fg_warp.h"
+#include "render/gl/gl_frame_costs.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_state.h"
 #include "render/render_thread.h"
@@ -190,7 +191,7 @@ bool find_motion(FgPlan& plan) {
 bool plan_pictures(const FgDisplay& display, uint64_t now_ns, bool is_behind) {
     FgStatus& status = fg.status;
     const Rates rates = {fg.vblanks_per_frame / guest_rate(), fg.refresh_hz,
-                         fg_frame_cost() * fg.vblanks_per_frame + fg.swap_cost};
+                         gl_frame_cost() * fg.vblanks_per_frame + fg.swap_cost};
     status.slots = fg_slots(rates.interval, rates.refresh_hz);
     fg.budget = rates.interval * SHARE - rates.real_cost - fg.swap_cost;
     fg_collect_picture_costs();
@@ -221,7 +222,6 @@ bool plan_pictures(const FgDisplay& display, uint64_t now_ns, bool is_behind) {
 }  // namespace
 
 FgAnswer fg_frame_arrives(const FgDisplay& display) {
-    fg_frame_work();
     const uint64_t now_ns = rt_now_ns();
     const int x = display.part.x0, y = display.part.y0;
     ++frames.presents;

@@ -4,8 +4,8 @@
 #include <mutex>
 
 #include "render/gl/framegen/fg_state.h"
-#include "render/gl/framegen/fg_timers.h"
 #include "render/gl/framegen/frame_generation.h"
+#include "render/gl/gl_frame_costs.h"
 #include "render/render_thread.h"
 #include "support/c_results.h"
 #include "support/json_text.h"
@@ -36,7 +36,7 @@ unsigned long long number(uint64_t value) {
 
 void fg_publish_status() {
     const std::lock_guard lock(mutex);
-    published = {fg.status, fg.breaker, fg.ceiling, fg.cost, fg_frame_cost(), fg_frame_gpu_cost()};
+    published = {fg.status, fg.breaker, fg.ceiling, fg.cost, gl_frame_cost(), gl_frame_gpu_cost()};
 }
 
 void gl_renderer_frame_gen_costs(uint64_t* generated, uint64_t* samples, uint64_t* total_ns) {

@@ -108,9 +108,6 @@ void fg_guest_frame_ended() {
     if (rate > 1 && fg_pace_note(pacer, fg_seconds(rt_now_ns()), 1 / rate, 2 / rate)) {
         fg.guest_late = true;
     }
-    if (hw_thread_draws()) {
-        rt_record<fg_frame_done>();
-    }
 }
 
 void fg_interrupt() {
@@ -118,7 +115,6 @@ void fg_interrupt() {
         fg_end_plan();
         fg_capture_missed();
         fg_forget_frames();
-        fg_frame_broken();
     }
 }
 

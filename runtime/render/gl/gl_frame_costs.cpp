@@ -1,0 +1,137 @@
+#include "render/gl/gl_frame_costs.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <atomic>
+
+#include "render/gl/framegen/frame_generation.h"
+#include "render/gl/gl_gpu_timer.h"
+#include "render/gl/gl_scale_change.h"
+#include "render/render_thread.h"
+
+namespace {
+
+std::atomic<bool> is_measured = false;
+
+struct Totals {
+    std::atomic<uint64_t> frames, frame_ns, cpu_ns, gpu_ns, gpu_frames, broken;
+} totals;
+
+struct Frame {
+    bool open = false, broken = false, timed = false;
+    bool paused = false;  // for a picture between frames
+    uint64_t start_ns = 0, waited_ns = 0;
+    uint64_t other_ns = 0;  // spent on such pictures
+};
+
+// Games draw little by little, and the card's clock runs on while it waits for more. So it is
+// stopped whenever the thread has nothing to do.
+struct {
+    Frame frame;
+    double cost = 0, gpu_cost = 0;
+    GlGpuTimer<8, 32> timer;
+} s;
+
+void average(double& mean, uint64_t ns) {
+    const double sample = double(ns) * 1e-9;
+    mean = mean > 0 ? 0.9 * mean + 0.1 * sample : sample;
+}
+
+void add_frame(uint64_t cpu_ns, uint64_t gpu_ns) {
+    const uint64_t longer = std::max(cpu_ns, gpu_ns);
+    average(s.cost, longer);
+    average(s.gpu_cost, gpu_ns);
+    totals.cpu_ns += cpu_ns;
+    totals.gpu_ns += gpu_ns;
+    totals.frame_ns += longer;
+    ++totals.frames;
+}
+
+void begin_or_go_on() {
+    Frame& frame = s.frame;
+    if (frame.open) {
+        frame.broken |= frame.timed && !s.timer.resume();
+    } else if (is_measured || gl_renderer_frame_generation()) {
+        frame = {.open = true, .start_ns = rt_now_ns(), .waited_ns = gl_waited_ns()};
+        frame.timed = s.timer.begin();
+    }
+}
+
+void end_frame() {
+    Frame& frame = s.frame;
+    if (!frame.open) {
+        return;
+    }
+    frame.open = false;
+    const uint64_t passed = rt_now_ns() - frame.start_ns;
+    const uint64_t other = gl_waited_ns() - frame.waited_ns + frame.other_ns;
+    const uint64_t cpu_ns = passed - std::min(passed, other);
+    totals.broken += frame.broken;
+    if (frame.broken) {
+        s.timer.pause();
+    } else if (frame.timed) {
+        s.timer.end(cpu_ns);
+    } else {
+        add_frame(cpu_ns, 0);
+    }
+    s.timer.collect([](uint64_t cpu, uint64_t gpu) {
+        add_frame(cpu, gpu);
+        ++totals.gpu_frames;
+    });
+}
+
+}  // namespace
+
+uint64_t gl_waited_ns() {
+    GlHostLedger swaps;
+    gl_renderer_host_ledger(&swaps);
+    return rt_render_idle_ns() +
+           uint64_t(double(swaps.swap_ticks) * 1e9 / double(SDL_GetPerformanceFrequency()));
+}
+
+void gl_follow_frame(RenderThreadPhase phase) {
+    switch (phase) {
+        case RenderThreadPhase::WORKS:
+            return begin_or_go_on();
+        case RenderThreadPhase::RESTS:
+            return void(s.timer.pause());
+        case RenderThreadPhase::FRAME_ENDS:
+            return end_frame();
+    }
+}
+
+void gl_frame_broken() {
+    s.frame.broken = true;
+}
+
+void gl_frame_pause() {
+    s.frame.paused = s.timer.pause();
+}
+
+void gl_frame_resume(uint64_t cpu_ns) {
+    s.frame.other_ns += cpu_ns;
+    if (s.frame.paused) {
+        s.frame.broken |= !s.timer.resume();
+    }
+}
+
+double gl_frame_cost() {
+    return s.cost;
+}
+double gl_frame_gpu_cost() {
+    return s.gpu_cost;
+}
+
+void gl_renderer_render_thread_measure(int on) {
+    is_measured = on != 0;
+}
+
+void gl_renderer_render_thread_costs(GlRenderCosts* costs) {
+    *costs = {totals.frames, totals.frame_ns,   totals.cpu_ns,
+              totals.gpu_ns, totals.gpu_frames, totals.broken};
+}
+
+void gl_forget_frame_costs() {
+    s = {};
+}

@@ -1,0 +1,75 @@
+// Measures how long the graphics card takes for pieces of work. It answers a little later, so
+// several pieces are under way; each may be interrupted, because the card measures only one thing
+// at a time. Private to render/gl; the thread that owns the context.
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+#include "render/gl/gl_functions.h"
+#include "support/environment.h"
+
+inline EnvSwitch g_gl_gpu_timers("PSX_DYNRES_GPU_TIMER", EnvRule::ON_UNLESS_0);
+
+template <int COUNT, int PARTS>
+class GlGpuTimer {
+  public:
+    // Must be ended or given up. False: there is no room, or no timer.
+    bool begin() {
+        if (!g_gl_gpu_timers.on() || issued_ - read_ == COUNT) {
+            return false;
+        }
+        if (!queries_[0][0]) {
+            gl.GenQueries(COUNT * PARTS, queries_[0]);
+        }
+        parts_[issued_ % COUNT] = 0;
+        return resume();
+    }
+    // Returns whether it ran.
+    bool pause() {
+        if (runs_) {
+            gl.EndQuery(GL_TIME_ELAPSED);
+        }
+        return std::exchange(runs_, false);
+    }
+    // False: too many parts.
+    bool resume() {
+        int& parts = parts_[issued_ % COUNT];
+        if (!runs_ && parts < PARTS) {
+            gl.BeginQuery(GL_TIME_ELAPSED, queries_[issued_ % COUNT][parts++]);
+            runs_ = true;
+        }
+        return runs_;
+    }
+    void end(uint64_t cpu_ns) {
+        pause();
+        cpu_ns_[issued_++ % COUNT] = cpu_ns;
+    }
+    // Calls visit(cpu_ns, gpu_ns) for all that is known by now.
+    template <typename Visit>
+    void collect(Visit&& visit) {
+        for (; read_ != issued_; ++read_) {
+            const GLuint* queries = queries_[read_ % COUNT];
+            const int parts = parts_[read_ % COUNT];
+            GLint ready = 0;
+            gl.GetQueryObjectiv(queries[parts - 1], GL_QUERY_RESULT_AVAILABLE, &ready);
+            if (!ready) {
+                return;
+            }
+            GLuint64 sum = 0;
+            for (int i = 0; i < parts; ++i) {
+                GLuint64 part = 0;
+                gl.GetQueryObjectui64v(queries[i], GL_QUERY_RESULT, &part);
+                sum += part;
+            }
+            visit(cpu_ns_[read_ % COUNT], uint64_t(sum));
+        }
+    }
+
+  private:
+    GLuint queries_[COUNT][PARTS] = {};
+    int parts_[COUNT] = {};
+    uint64_t cpu_ns_[COUNT] = {};
+    uint32_t issued_ = 0, read_ = 0;
+    bool runs_ = false;
+};
