@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "codegen/setup_state.h"
+#include "guest/bios_backends.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 #include "support/json_text.h"
@@ -465,8 +466,10 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
         offer_generate_only(*game);
     }
 
-    const bool missing = tessarune_codegen_host_sources_missing(config);
-    if (!missing && !forced) {
+    // Sources that are there don't help a program that was not built with them yet.
+    const bool complete_program =
+        !tessarune_codegen_host_sources_missing(config) && psx_bios_registry_seeded_count() > 0;
+    if (complete_program && !forced) {
         host_clear_generate_stamp();
         return;
     }

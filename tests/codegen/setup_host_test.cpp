@@ -7,6 +7,7 @@
 
 #include "codegen/setup_state.h"
 #include "support/checksums.h"
+#include "support/no_guest_units/no_bios.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -18,6 +19,7 @@ using testing::HasSubstr;
 class SetupHost : public testing::Test {
   protected:
     SetupHost() {
+        psx_bios_register(&no_bios_backend);  // this program has a game
         for (const char* place : {"tessarune/generated", "generated", "build-release", "here"}) {
             fs::create_directories(folder_ / place);
         }
