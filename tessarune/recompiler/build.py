@@ -98,7 +98,8 @@ class _Builder:
 
     def train(self, start, end):
         """Lets the instrumented program play. It writes what it learned when it ends."""
-        command = [self.program("_training"), "--headless", "--no-launcher", "--game", self.options.config,
+        program = self.program("_training")
+        command = [program, "--headless", "--no-launcher", "--game", self.options.config,
                    "--disc", self.options.disc]
         process = subprocess.Popen(command, env=self.environment, cwd=self.root,
                                    stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
@@ -114,6 +115,7 @@ class _Builder:
         finally:
             process.kill()
             process.wait()
+            os.remove(program)
 
     @staticmethod
     def _ended(process, seconds):

@@ -4,7 +4,6 @@
 The player chooses a disc and lets the program be made from it. The first recompiler fails, the second one
 hangs until the window is closed, the third makes a program, which takes the place of the old one."""
 
-import json
 import os
 import pathlib
 import subprocess
