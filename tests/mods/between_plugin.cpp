@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr uint32_t FAST_VARIABLES = 0x1F8003D0, LAST_DEPTH = 596, GPU_DMA = 0x1F8010A0;
+constexpr uint32_t LAST_DEPTH = 596, GPU_DMA = 0x1F8010A0;
 constexpr uint32_t CAR_BYTES = 60, CARS = 2;
 constexpr uint16_t WIDTH = 320, HEIGHT = 240;
 
@@ -25,7 +25,8 @@ uint32_t address_of(const std::string& name) {
 
 struct Game {
     uint32_t draw_round = address_of("begin_round_frame"), wait = address_of("wait_for_picture"),
-             buffer = address_of("buffer"), cars = address_of("cars"),
+             buffer = address_of("buffer"), packets = address_of("frame"),
+             cars = address_of("cars"),
              followers = address_of("followers");  // where the cameras look
 };
 const Game& game() {
@@ -64,8 +65,7 @@ int draw_between(CPUState* cpu, void*, uint32_t phase) {
     psx_motion_apply(s.motion, double(phase) / PHASE_ONE);
     psx_mod_write_word(game().buffer, 1 - psx_mod_read_word(game().buffer));
     psx_mod_call_guest(cpu, game().draw_round, cpu->gpr[GPR_RA], s.time_left, 0, 0, 0);
-    const uint32_t table = psx_mod_read_word(FAST_VARIABLES + 8);
-    psx_mod_write_word(GPU_DMA, table + 4 * LAST_DEPTH);
+    psx_mod_write_word(GPU_DMA, game().packets + 4 * LAST_DEPTH);
     psx_mod_write_word(GPU_DMA + 4, 0);
     psx_mod_write_word(GPU_DMA + 8, 0x01000401);
     return 1;

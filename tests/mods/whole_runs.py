@@ -24,7 +24,7 @@ import zlib
 import example_packages
 
 EXPORTED = ["draw_text", "finish_frame", "begin_frame", "draw_yard", "camera", "vsync", "begin_round_frame",
-            "wait_for_picture", "buffer", "cars", "followers"]
+            "wait_for_picture", "buffer", "frame", "cars", "followers"]
 OFFSCREEN = {"SDL_VIDEODRIVER": "offscreen", "SDL_VIDEO_DRIVER": "offscreen"}
 ALL = ["words/words", "disc/disc", "banner/banner"]
 
@@ -157,11 +157,14 @@ def cameras(player):
 
 def between(player):
     """There is a window, so this takes its time; how many pictures there are depends on the machine's speed."""
-    output = player.play("1700:press:8 1800:save:1 1810:quit", "install:between enable:between/between",
-                         renderer="opengl", **OFFSCREEN)
-    if "OpenGL context created" in output:
-        output = player.play("10:load:1 450:quit", renderer="window", **OFFSCREEN)
+    player.play("1700:press:8 2000:save:1 2010:quit", "install:between enable:between/between")
+    if "OpenGL context created" in player.play("1:quit", renderer="opengl", **OFFSCREEN):
+        output = player.play("10:load:1 450:quit", renderer="window", EXAMPLE_BETWEEN_PICTURES=str(player.folder),
+                             **OFFSCREEN)
         assert int(re.findall(r"pictures shown (\d+)", output)[-1]) > 0, output
+        frames = player.folder.glob("g*_00_*.png")
+        assert any(frame.read_bytes() != next(player.folder.glob(frame.name[:5] + "01_*.png")).read_bytes()
+                   for frame in frames), "something moves"
 
 
 if __name__ == "__main__":
