@@ -154,6 +154,10 @@ TEST_F(SetupHost, SaysWhyTheRecompilerFailed) {
         EXPECT_EQ(error_, c.error);
         EXPECT_FALSE(fs::exists(folder_ / ".tessarune_last_generate"));
     }
+    fs::create_directory(folder_ / ".tessarune_write_probe");  // in the way of the real one
+    EXPECT_EQ(run(game_.generate), 0);
+    EXPECT_THAT(error_, HasSubstr("The install folder is not writable"));
+    EXPECT_FALSE(fs::exists(folder_ / "calls"));
 }
 
 TEST_F(SetupHost, RebuildsWhereToolsAre) {
