@@ -342,6 +342,7 @@ void present_recorded(VramPicture picture, Moment* moment) {
     if (answer == FgAnswer::HOLD) {
         held.moment = std::move(owned);
         held.picture = picture;
+        gl_take_pending_scale();
         fg_frame_is_held();
     }
 }
@@ -389,7 +390,6 @@ bool gl_show_held() {
     const std::unique_ptr<Moment> moment = std::move(held.moment);
     if (moment) {
         show(present.frame, moment.get());
-        gl_take_pending_scale();
     }
     return moment != nullptr;
 }

@@ -13,6 +13,7 @@
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_state.h"
 #include "render/render_thread.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -108,12 +109,12 @@ int count_pictures(const Rates& rates, uint64_t now_ns, bool is_behind) {
 
 // ---- Whether both frames can be used ------------------------------------------------------------
 
-bool refuse(const char* reason) {
-    std::snprintf(fg.status.no_plan_because, sizeof fg.status.no_plan_because, "%s", reason);
-    return false;
-}
-
 bool are_usable(int older, int newer) {
+    FgStatus& status = fg.status;
+    const auto refuse = [&status](const char* reason) {
+        copy_text(status.no_plan_because, reason);
+        return false;
+    };
     if (newer < 0) {
         return refuse("newer list is another buffer");
     }
@@ -126,7 +127,7 @@ bool are_usable(int older, int newer) {
     const FgDisplay &before = fg_slot(older).display, &now = fg_slot(newer).display;
     const PixelRect &a = before.part, &b = now.part;
     if (a.width() != b.width() || a.height() != b.height()) {
-        std::snprintf(fg.status.no_plan_because, sizeof fg.status.no_plan_because,
+        std::snprintf(status.no_plan_because, sizeof status.no_plan_because,
                       "display size changed %dx%d@%d,%d -> %dx%d@%d,%d", a.width(), a.height(),
                       a.x0, a.y0, b.width(), b.height(), b.x0, b.y0);
         return false;
@@ -134,8 +135,11 @@ bool are_usable(int older, int newer) {
     if (before.scale == 0) {  // it was never shown
         return refuse("no scale");
     }
-    return before.width() == now.width() && before.wide == now.wide ? refuse("") || true
-                                                                    : refuse("wide width changed");
+    if (before.width() != now.width() || before.wide != now.wide) {
+        return refuse("wide width changed");
+    }
+    status.no_plan_because[0] = '\0';
+    return true;
 }
 
 // ---- How everything moved -----------------------------------------------------------------------
