@@ -29,6 +29,7 @@
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_scale_change.h"
@@ -406,6 +407,48 @@ TEST_F(OpenGl, MessagesLieOverThePictureAlsoWhileItStands) {
     EXPECT_EQ(pixel(7, 7), 0xF80000);
     EXPECT_EQ(pixel(8, 8), 0x202020);  // the message's own ground
     EXPECT_EQ(pixel(100, 8), 0xF80000);
+}
+
+// Glow belongs to lights, wherever they are.
+TEST_F(OpenGl, EffectsKnowWhatWasDrawnInTheMargins) {
+    start(2);
+    const TemporaryFolder folder;
+    folder.write("mask.frag", "void main() { o = vec4(texture(u_mask, v_uv).rrr, 1.0); }");
+    const auto chain =
+        folder.write("mask.pfx", "pfx 1\npass mask\nshader mask.frag\ninput u_mask mask\n");
+    gl_renderer_set_post_shader(chain.c_str());
+    gl_renderer_set_display_aspect(16, 9);
+    for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
+        gpu_write_gp1(word);
+    }
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    send({0x02000000, xy(0, 0), xy(320, 240)});
+    send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000, 0xE1000020});
+    const auto draw = [](uint32_t kind, int left, int right) {
+        send({kind << 24 | 0x404040, xy(left & 0xFFFF, 50), xy(right & 0xFFFF, 50),
+              xy(left & 0xFFFF, 90), xy(right & 0xFFFF, 90)});
+    };
+    constexpr uint32_t light = 0x2A, flat = 0x28;
+    draw(light, -40, 20);
+    draw(flat, 40, 80);
+    draw(light, 300, 360);
+    const Shot pixel([] { show_guest_picture(); });
+    const auto at = [&pixel](int x) { return pixel((x + 53) * 3 / 2, 60 + 70 * 3 / 2); };
+    for (const auto& [x, expected] : {std::pair(-45, 0),
+                                      {-25, 1},
+                                      {10, 1},
+                                      {25, 0},
+                                      {60, 0},
+                                      {295, 0},
+                                      {310, 1},
+                                      {350, 1},
+                                      {365, 0}}) {
+        EXPECT_EQ(at(x), expected * 0xFFFFFF) << x;
+    }
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
+    gl_renderer_set_post_shader("");
 }
 
 TEST_F(OpenGl, AWidePictureShowsWhatLiesBesideTheScreen) {

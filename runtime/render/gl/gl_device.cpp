@@ -118,7 +118,7 @@ void draw_into(const HwBatch& batch, const HwTarget& target) {
     if (batch.kind.sorted) {
         end_sorting(batch.count);
     }
-    if (is_picture && batch.kind.scene != HW_SCENE_UNKNOWN) {
+    if (batch.kind.scene != HW_SCENE_UNKNOWN) {
         mark_scene(batch.count, batch.kind.scene == HW_SCENE_PART);
     }
 }

@@ -47,8 +47,11 @@ struct State {
 
     GlSurface source;       // a copy of the picture
     GlSurface mask, depth;  // as large as the picture
-    GlSurface scene_mask;   // as large as VRAM's picture, with its stencil
-    GlSurface scene_depth;  // a copy that can be read
+    struct {
+        GlSurface mask;  // as large as its surface, with that one's stencil
+        GLuint stencil_of = 0;
+        GlSurface depth;  // a copy that can be read
+    } scenes[2];
     GLuint fill = 0, resolve = 0, resolve_depth = 0;
     uint64_t runs = 0, reused = 0, smoothing_runs = 0;
 } s;
@@ -204,10 +207,10 @@ void main() {
 constexpr const char* RESOLVE_FRAGMENT = R"(
 uniform sampler2D u_scene;
 uniform vec4 u_texels;  // left, top, width and height of what is shown
-uniform vec2 u_size;    // of the result
+uniform vec3 u_area;    // of the result: left, width and height
 out vec4 o;
 void main() {
-    vec2 at = vec2(gl_FragCoord.x, u_size.y - gl_FragCoord.y) / u_size;
+    vec2 at = vec2(gl_FragCoord.x - u_area.x, u_area.z - gl_FragCoord.y) / u_area.yz;
     float value = texelFetch(u_scene, ivec2(floor(u_texels.xy + at * u_texels.zw)), 0).r;
 #ifdef DEPTH
     // Nothing in space is there: the background, and flat pictures.
@@ -227,29 +230,39 @@ bool make_scene_programs() {
     return s.fill && s.resolve && s.resolve_depth;
 }
 
-void resolve(GLuint program, const GlSurface& scene, const PixelRect& texels, GlSurface& result) {
+void resolve(GLuint program, const GlSurface& copy, const GlScene& scene, GlSurface& result) {
+    const int left = int(std::lround(scene.left * result.width));
+    const int right = int(std::lround(scene.right * result.width));
+    const PixelRect& texels = scene.texels;
     gl_draw_into(result);
-    gl_use_texture(0, scene.texture);
+    gl_clip({left, 0, right - 1, result.height - 1});
+    gl_use_texture(0, copy.texture);
     gl.UseProgram(program);
     gl.Uniform4f(gl_uniform(program, "u_texels"), float(texels.x0), float(texels.y0),
                  float(texels.width()), float(texels.height()));
-    gl.Uniform2f(gl_uniform(program, "u_size"), float(result.width), float(result.height));
+    gl.Uniform3f(gl_uniform(program, "u_area"), float(left), float(right - left),
+                 float(result.height));
     gl_draw_whole(program);
 }
 
-// Drawing left marks in the stencil of VRAM's picture, which no shader can read.
-void resolve_mask(const PixelRect& texels) {
-    const GlSurface& picture = gl_state.picture;
-    if (s.scene_mask.width != picture.width) {
-        gl_delete_surface(s.scene_mask);
-        s.scene_mask = {
-            gl_make_texture(MASK.internal, picture.width, picture.height, MASK.format, MASK.type),
-            0, picture.width, picture.height};
-        s.scene_mask.framebuffer =
-            gl_make_framebuffer(s.scene_mask.texture, gl_state.depth_stencil);
+bool has_size_of(const GlSurface& copy, const GlSurface& surface) {
+    return copy.width == surface.width && copy.height == surface.height;
+}
+
+// Drawing left marks in the surface's stencil, which no shader can read.
+void resolve_mask(const GlScene& scene, int index) {
+    const GlSurface& surface = *scene.surface;
+    auto& [mask, stencil_of, depth] = s.scenes[index];
+    if (!has_size_of(mask, surface) || stencil_of != scene.depth_stencil) {
+        gl_delete_surface(mask);
+        mask = {
+            gl_make_texture(MASK.internal, surface.width, surface.height, MASK.format, MASK.type),
+            0, surface.width, surface.height};
+        mask.framebuffer = gl_make_framebuffer(mask.texture, scene.depth_stencil);
+        stencil_of = scene.depth_stencil;
     }
-    gl_draw_into(s.scene_mask);
-    gl_clip(texels);
+    gl_draw_into(mask);
+    gl_clip(scene.texels);
     gl.ClearColor(0, 0, 0, 0);
     gl.Clear(GL_COLOR_BUFFER_BIT);
     gl.Enable(GL_STENCIL_TEST);
@@ -258,28 +271,29 @@ void resolve_mask(const PixelRect& texels) {
     gl.UseProgram(s.fill);
     gl.Uniform1f(gl_uniform(s.fill, "u_v"), 1);
     gl_draw_whole(s.fill);
-    resolve(s.resolve, s.scene_mask, texels, s.mask);
+    resolve(s.resolve, mask, scene, s.mask);
 }
 
-void resolve_depth(const PixelRect& texels) {
-    const GlSurface& picture = gl_state.picture;
-    if (s.scene_depth.width != picture.width) {
-        gl_delete_surface(s.scene_depth);
-        s.scene_depth = {gl_make_texture(GL_DEPTH24_STENCIL8, picture.width, picture.height,
-                                         GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8),
-                         0, picture.width, picture.height};
-        gl.GenFramebuffers(1, &s.scene_depth.framebuffer);
-        gl.BindFramebuffer(GL_FRAMEBUFFER, s.scene_depth.framebuffer);
+void resolve_depth(const GlScene& scene, int index) {
+    const GlSurface& surface = *scene.surface;
+    GlSurface& depth = s.scenes[index].depth;
+    if (!has_size_of(depth, surface)) {
+        gl_delete_surface(depth);
+        depth = {gl_make_texture(GL_DEPTH24_STENCIL8, surface.width, surface.height,
+                                 GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8),
+                 0, surface.width, surface.height};
+        gl.GenFramebuffers(1, &depth.framebuffer);
+        gl.BindFramebuffer(GL_FRAMEBUFFER, depth.framebuffer);
         gl.DrawBuffer(GL_NONE);
         gl.ReadBuffer(GL_NONE);
         gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D,
-                                s.scene_depth.texture, 0);
+                                depth.texture, 0);
     }
-    gl_draw_into(s.scene_depth);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, picture.framebuffer);
-    gl.BlitFramebuffer(0, 0, picture.width, picture.height, 0, 0, picture.width, picture.height,
+    gl_draw_into(depth);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, surface.framebuffer);
+    gl.BlitFramebuffer(0, 0, surface.width, surface.height, 0, 0, surface.width, surface.height,
                        GL_DEPTH_BUFFER_BIT, GL_NEAREST);
-    resolve(s.resolve_depth, s.scene_depth, texels, s.depth);
+    resolve(s.resolve_depth, depth, scene, s.depth);
 }
 
 // ---- One chain ------------------------------------------------------------------------------
@@ -439,8 +453,8 @@ void run_chain(int slot, const Target& target) {
 
 }  // namespace
 
-void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown, const PixelRect& texels,
-                         bool generated) {
+void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown,
+                         std::span<const GlScene> scenes, bool generated) {
     const PixelRect visible = shown.within(whole(frame));
     if (visible.width() < SMALLEST_SIDE || visible.height() < SMALLEST_SIDE) {
         return;
@@ -452,7 +466,7 @@ void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown, const P
         }
         const PfxChain& chain = s.effects[slot].chain;
         const auto prepare = [&](int source, GlSurface& result, Format format, bool* done,
-                                 void (*make)(const PixelRect&)) {
+                                 void (*make)(const GlScene&, int index)) {
             if (!chain.reads(source) || *done) {
                 return true;
             }
@@ -461,8 +475,8 @@ void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown, const P
             if (!make_scene_programs() || (generated && is_new)) {
                 return false;
             }
-            if (!generated) {
-                make(texels);
+            for (size_t i = 0; !generated && i < scenes.size(); ++i) {
+                make(scenes[i], int(i));
             }
             return *done = true;
         };
@@ -490,8 +504,13 @@ void gl_post_effects_end() {
         forget(effect);
         effect.failed = failed;
     }
-    for (GlSurface* surface : {&s.source, &s.mask, &s.depth, &s.scene_mask, &s.scene_depth}) {
+    for (GlSurface* surface : {&s.source, &s.mask, &s.depth}) {
         gl_delete_surface(*surface);
+    }
+    for (auto& [mask, stencil_of, depth] : s.scenes) {
+        gl_delete_surface(mask);
+        gl_delete_surface(depth);
+        stencil_of = 0;
     }
     s.fill = s.resolve = s.resolve_depth = 0;  // programs go with the context
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "gpu/pixel_rect.h"
 #include "support/c_linkage.h"
@@ -38,9 +39,17 @@ PSX_C_END
 
 struct GlSurface;
 
-// Runs the chains over a part of the frame, which shows these texels of VRAM's picture.
-// `generated`: between two pictures of the game.
-void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown, const PixelRect& texels,
-                         bool generated);
+// Where drawing has left what effects want to know: the parts of a scene, and how far away it is.
+struct GlScene {
+    const GlSurface* surface;
+    uint32_t depth_stencil;  // renderbuffer
+    PixelRect texels;        // that are shown
+    double left, right;      // between these shares of the picture's width
+};
+
+// Runs the chains over a part of the frame. Later scenes go before earlier ones. `generated`:
+// between two pictures of the game, with the scenes of the last one.
+void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown,
+                         std::span<const GlScene> scenes, bool generated);
 bool gl_post_effects_move();  // a chain changes the picture even when the game does not
 void gl_post_effects_end();   // the context is about to go

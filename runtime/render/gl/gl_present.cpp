@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "debug/hooks.h"
 #include "frontend/frame_pacing.h"
@@ -200,24 +201,34 @@ void note_in_timeline(int kind, int x, int y) {
 
 struct Source {
     const GlSurface* surface;
-    PixelRect texels;  // that are shown
-    PixelRect scene;   // the same in VRAM's picture, for post effects
+    PixelRect texels;             // that are shown
+    std::vector<GlScene> scenes;  // that were drawn there, for post effects
 };
+
+GlScene scene_in_vram(const PixelRect& texels, double left = 0, double right = 1) {
+    return {&gl_state.picture, gl_state.depth_stencil, texels, left, right};
+}
 
 // A display that a game shakes or scrolls may run over VRAM's edge.
 Source find_in_vram(const PixelRect& part) {
     const PixelRect texels = gl_in_picture(part);
     if (WHOLE_VRAM.contains(part) ||
         !gl_gather_rect(part.x0, part.y0, part.width(), part.height())) {
-        return {&gl_state.picture, texels, texels};
+        return {&gl_state.picture, texels, {scene_in_vram(texels)}};
     }
     const PixelRect gathered = texels.moved(-texels.x0, -texels.y0);
-    return {&gl_state.scratch, gathered, gathered};
+    return {&gl_state.scratch, gathered, {scene_in_vram(gathered)}};
 }
 
+// The console's own part was copied from VRAM; what is known of it stayed there.
 Source find_wide(const HwWidePicture& wide, const PixelRect& console) {
-    return {&gl_wide_surface(wide.surface),
-            gl_in_picture({0, console.y0, wide.width - 1, console.y1}), gl_in_picture(console)};
+    const GlSurface& surface = gl_wide_surface(wide.surface);
+    const PixelRect texels = gl_in_picture({0, console.y0, wide.width - 1, console.y1});
+    const double margin = double(wide.margin) / wide.width;
+    return {&surface,
+            texels,
+            {{&surface, gl_wide_depth_stencil(wide.surface), texels, 0, 1},
+             scene_in_vram(gl_in_picture(console), margin, 1 - margin)}};
 }
 
 PixelRect compose(const GlSurface& frame, const Source& source, const VramPicture& picture,
@@ -236,7 +247,7 @@ PixelRect compose(const GlSurface& frame, const Source& source, const VramPictur
                   .target = target,
                   .smooth = picture.smooth,
                   .scanlines = float(picture.height)});
-    gl_post_effects_run(frame, target, source.scene, generated);
+    gl_post_effects_run(frame, target, source.scenes, generated);
     return target;
 }
 
@@ -376,8 +387,7 @@ int gl_shown_texels() {
 const GlSurface& gl_compose_between(const GlSurface& picture) {
     const int left = (picture.width - gl_shown_texels()) / 2;  // margins that are not shown
     const PixelRect texels = {left, 0, picture.width - left - 1, picture.height - 1};
-    const PixelRect target = compose(present.frame, {&picture, texels, gl_in_picture(present.part)},
-                                     present.source, true);
+    const PixelRect target = compose(present.frame, {&picture, texels, {}}, present.source, true);
     gl_note_present(GL_PRESENTED_BETWEEN, present.frame, present.part, target);
     return present.frame;
 }
@@ -402,7 +412,7 @@ void gl_show_instead(const GlSurface& surface, const PixelRect& texels) {
             return;
         }
     }
-    compose(frame, {&surface, texels, texels}, held.picture, true);
+    compose(frame, {&surface, texels, {}}, held.picture, true);
     show(frame, *held.moment, true);
 }
 

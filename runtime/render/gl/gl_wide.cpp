@@ -91,13 +91,18 @@ bool gl_rescale_wide_surfaces(int old_scale) {
 const GlSurface& gl_wide_surface(int surface) {
     return at(surface).color;
 }
+GLuint gl_wide_depth_stencil(int surface) {
+    return at(surface).depth_stencil;
+}
 
 void gl_clear_wide_surface(int surface, const PixelRect& area, uint16_t color) {
     const auto level = [color](int shift) { return float((color >> shift & 31) << 3) / 255; };
     gl_draw_into(at(surface).color);
     gl_clip(gl_in_picture(area));
     gl.ClearColor(level(0), level(5), level(10), float(color >> 15));
-    gl.Clear(GL_COLOR_BUFFER_BIT);
+    gl.StencilMask(GL_SCENE_STENCIL_BIT);
+    gl.ClearStencil(0);
+    gl.Clear(GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
 }
 
 void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column) {

@@ -19,6 +19,7 @@ bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int
 bool gl_rescale_wide_surfaces(int old_scale);
 
 const GlSurface& gl_wide_surface(int surface);
+GLuint gl_wide_depth_stencil(int surface);
 
 // Drawing is about to spare the pixels that have the mask bit.
 void gl_refresh_wide_mask(int surface);
