@@ -51,7 +51,8 @@ def preprocess(compiler, runtime, *options):
 def own_headers(compiler, runtime):
     """All headers of ours that generated code includes."""
     rule = preprocess(compiler, runtime, "-MM").replace("\\\n", " ")
-    paths = {pathlib.Path(name).resolve() for name in rule.split()[1:] if name != "-"}
+    names = [name.replace("\\ ", " ") for name in re.findall(r"(?:\\ |\S)+", rule)]
+    paths = {pathlib.Path(name).resolve() for name in names[1:] if name != "-"}
     return sorted(path for path in paths if path.is_relative_to(runtime))
 
 
@@ -120,7 +121,8 @@ def main(folder, runtime, compiler):
     mark = folder / "include/overlay_codegen_hash.h"
     write_if_changed(str(mark), HASH_TEXT.format(
         version=CODEGEN_VERSION, digest=int.from_bytes(digest.digest()[:4], "little"), flavor=FLAVOR))
-    (folder / "headers.d").write_text(f"{mark}: {' '.join(map(str, headers))}\n", encoding="utf-8")
+    names = [str(path).replace(" ", "\\ ") for path in (mark, *headers)]
+    (folder / "headers.d").write_text(f"{names[0]}: {' '.join(names[1:])}\n", encoding="utf-8")
 
 
 if __name__ == "__main__":

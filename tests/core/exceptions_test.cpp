@@ -299,6 +299,9 @@ TEST_F(GuestThreads, AHandlerMaySwitchThreads) {
 // Threads that wait in one loop are interrupted at one address. A handler that changes from one to
 // the other leaves both on one host stack, and each can still hand over to the other.
 TEST_F(GuestThreads, OnFibersAHandlerMaySwitchThreads) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer takes long jumps between stacks for faults";
+#endif
     s_functions[HANDLER] = [](CPUState* cpu) {
         acknowledge(IRQ_CDROM);
         psx_save_context_to_tcb(cpu, SECOND, cpu->cop0[COP0_EPC]);

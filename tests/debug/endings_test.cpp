@@ -102,7 +102,12 @@ TEST_F(Endings, CrashesAreReportedEvenWithoutAStack) {
         psx_fiber_switch(psx_fiber_create(
             0, [](void*) { s_never = overflow(0); }, nullptr));
     };
-    EXPECT_EXIT(crash(), KilledBySignal(SIGSEGV), "");
+#ifdef __SANITIZE_ADDRESS__  // which has the last word
+    const auto ended = ExitedWithCode(EXIT_FAILURE);
+#else
+    const auto ended = KilledBySignal(SIGSEGV);
+#endif
+    EXPECT_EXIT(crash(), ended, "");
     EXPECT_EQ(report()["reason"], "signal_" + std::to_string(SIGSEGV));
     EXPECT_EQ(report()["cpu"], nullptr);
     EXPECT_EQ(freeze_dumps().size(), 1u);
