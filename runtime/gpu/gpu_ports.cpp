@@ -13,6 +13,7 @@
 #include "gpu/gp0_commands.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
+#include "gpu/soft_threads.h"
 #include "gpu/split_screen.h"
 #include "gpu/vram_dirty.h"
 #include "support/c_results.h"
@@ -66,7 +67,7 @@ void gpu_reset_state(int clear_vram) {
         gp0_abandon_upload();
     }
     if (clear_vram) {
-        std::memset(vram, 0, sizeof vram);
+        std::memset(gpu_get_vram(), 0, sizeof vram);
         gpu_vram_dirty_mark_all();
     }
     gr_init(vram);
@@ -379,10 +380,11 @@ void gpu_get_draw_area(int out[6]) {
 // --- VRAM and reports ---------------------------------------------------------------------------
 
 uint16_t* gpu_get_vram() {
+    soft_threads_finish();
     return vram;
 }
 uint16_t* gpu_get_vram_ptr() {
-    return vram;
+    return gpu_get_vram();
 }
 size_t gpu_get_vram_bytes() {
     return sizeof vram;

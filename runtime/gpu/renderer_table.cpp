@@ -5,6 +5,7 @@
 
 #include "core/time/frozen_time.h"
 #include "gpu/draw_command.h"
+#include "gpu/soft_threads.h"
 #include "gpu/texel_range.h"
 #include "render/gl/gl_backend.h"
 #include "render/gl/gl_settings.h"
@@ -89,6 +90,7 @@ void observe_texture(const DrawCommand& command) {
 // --- Selection ----------------------------------------------------------------------------------
 
 void gr_set_backend(int renderer) {
+    soft_threads_stop();
     const GpuBackendOps* ops = nullptr;
     const char* name = "";
     if (renderer == RENDERER_VULKAN) {
@@ -111,6 +113,7 @@ void gr_set_backend(int renderer) {
     }
     current.ops = &SW_BACKEND;
     current.renderer = RENDERER_SOFTWARE;
+    soft_threads_start();
 }
 
 int gr_backend() {

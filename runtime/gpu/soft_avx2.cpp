@@ -133,7 +133,7 @@ AVX2 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3],
     const ValueEdge upper_edge = value_edge(p, t, order.top, order.middle);
     const ValueEdge lower_edge = value_edge(p, t, order.middle, order.bottom);
     const SwTexture texture = t.texture;
-    const SwTextureWindow window = sw.window;
+    const SwTextureWindow window = sw_drawing.window;
     const Palette palette(texture.clut_row + texture.clut_x);
     const SwFloats& color = t.colors[0];
     const Pixels red = Pixels{} + uint16_t(color[0]), green = Pixels{} + uint16_t(color[1]),

@@ -50,7 +50,7 @@ PixelRect clip_rect(const SwSurface& surface, int x, int y, int w, int h) {
 
 void flat_pass(const SwSurface& surface, const PixelRect& rect, uint16_t color) {
     const SwMaskRule mask;
-    if (!sw.semi_enabled && !sw.mask_check) {
+    if (!sw_drawing.semi_enabled && !sw_drawing.mask_check) {
         for (int y = rect.y0; y <= rect.y1; ++y) {
             sw_fill_row(surface.row(y) + rect.x0, rect.x1 + 1 - rect.x0, color | mask.set);
         }
@@ -93,7 +93,7 @@ template <TextureDepth DEPTH, bool MODULATE, Blend MODE>
 void textured_rows(const SwSurface& surface, const PixelRect& rect, const TexturedRect& t) {
     const SwMaskRule mask;
     const SwTexture texture = t.texture;
-    const SwTextureWindow window = sw.window;
+    const SwTextureWindow window = sw_drawing.window;
     const int width = rect.x1 + 1 - rect.x0;
     const bool unscaled = t.u.end - t.u.start == t.u.size;
     const int first_u = t.u.start + rect.x0 - t.x;
@@ -198,7 +198,7 @@ void for_each_point(int x0, int y0, int x1, int y1, Plot&& plot) {
 }
 
 void plot(int x, int y, uint16_t color) {
-    const PixelRect& area = sw.draw_area;
+    const PixelRect& area = sw_drawing.draw_area;
     if (x < area.x0 || x > area.x1 || y < area.y0 || y > area.y1) {
         return;
     }
@@ -295,14 +295,16 @@ void sw_fill_rect(int x, int y, int w, int h, uint16_t color) {
 void sw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
     // Row by row through a buffer: a copy that overlaps itself downwards repeats its first rows, as
     // on the console.
-    const uint16_t set = sw.mask_set ? MASK_BIT : 0;
+    const uint16_t set = sw_drawing.mask_set ? MASK_BIT : 0;
     const int s = sw.hires.empty() ? 0 : sw.scale;
     uint16_t line[VRAM_WIDTH * 4];
     w = std::min(w, VRAM_WIDTH);
     for (int y = 0; y < h; ++y) {
         const uint16_t* from = vram_row(src_y + y);
         uint16_t* to = vram_row(dst_y + y);
-        auto kept = [&](int x) { return sw.mask_check && (to[wrap_x(dst_x + x)] & MASK_BIT); };
+        auto kept = [&](int x) {
+            return sw_drawing.mask_check && (to[wrap_x(dst_x + x)] & MASK_BIT);
+        };
 
         // The blocks first: the mask bits of the 1x row decide about them too.
         for (int i = 0; i < s; ++i) {

@@ -3,40 +3,17 @@
 #include <cmath>
 #include <new>
 
-#include "gpu/renderer_table.h"
+#include "gpu/soft_threads.h"
 
 SwRasterState sw;
-
-const GpuBackendOps SW_BACKEND = {
-    .name = "software",
-    .init = sw_renderer_init,
-    .set_scale = sw_renderer_set_scale,
-    .scale = sw_renderer_scale,
-    .set_texture_filter = sw_set_texture_filter,
-    .texture_filter = sw_texture_filter,
-    .set_mask_bits = sw_set_mask_bits,
-    .set_texture_window = sw_set_texture_window,
-    .set_dither = nullptr,  // this renderer never dithers
-    .fill_rect = sw_fill_rect,
-    .copy_rect = sw_copy_rect,
-    .draw = sw_draw,
-    .render_display = sw_render_display,
-    .render_display_hires = sw_render_display_hires,
-    .vram_write = sw_vram_write,
-    .vram_read = sw_vram_read,
-    .vram_transfer_in = sw_vram_transfer_in,
-    .vram_transfer_out = sw_vram_transfer_out,
-    .set_draw_area = sw_set_draw_area,
-    .get_draw_area = sw_get_draw_area,
-    .set_draw_offset = sw_set_draw_offset,
-};
+constinit thread_local SwDrawingState sw_drawing;
 
 void sw_renderer_init(uint16_t* vram) {
     sw.vram = vram;
 #ifdef __x86_64__
     sw.avx2 = __builtin_cpu_supports("avx2");
 #endif
-    sw.draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
+    sw_drawing.draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
     sw_set_mask_bits(0, 0);
     sw_set_texture_window(0);
 }
@@ -62,6 +39,7 @@ int sw_renderer_scale() {
 }
 
 void sw_set_faithful_authority(int on) {
+    soft_threads_finish();
     sw.faithful_authority = on != 0;
     sw.filter_active = sw.filter_requested && !on;
 }
@@ -80,27 +58,38 @@ int sw_texture_filter() {
 }
 
 void sw_set_mask_bits(int set, int check) {
-    sw.mask_set = set != 0;
-    sw.mask_check = check != 0;
+    sw_drawing.mask_set = set != 0;
+    sw_drawing.mask_check = check != 0;
 }
 
 void sw_set_texture_window(uint32_t window) {
     // Masks and offsets count in steps of 8 texels.
     const int mask_u = (window & 31) * 8, mask_v = (window >> 5 & 31) * 8;
     const int offset_u = (window >> 10 & 31) * 8, offset_v = (window >> 15 & 31) * 8;
-    sw.window = {255 & ~mask_u, mask_u & offset_u, 255 & ~mask_v, mask_v & offset_v};
+    sw_drawing.window = {255 & ~mask_u, mask_u & offset_u, 255 & ~mask_v, mask_v & offset_v};
 }
 
 uint32_t sw_perspective_triangle_count() {
     return sw.perspective_count;
 }
 
+void sw_count_draw(const DrawCommand& command) {
+    if (command.has(DRAW_PERSPECTIVE) && command.has(DRAW_TEXTURED)) {
+        command.for_each_triangle([](const int(&)[3]) { ++sw.perspective_count; });
+    }
+}
+
 void sw_draw(const DrawCommand& command) {
+    sw_count_draw(command);
+    sw_draw_shape(command);
+}
+
+void sw_draw_shape(const DrawCommand& command) {
     if (command.bank) {
         return;  // only graphics cards have textures of mods
     }
-    sw.semi_enabled = command.blended();
-    sw.semi_mode = Blend(command.blend & 3);
+    sw_drawing.semi_enabled = command.blended();
+    sw_drawing.semi_mode = Blend(command.blend & 3);
     switch (command.shape) {
         case DRAW_POLYGON:
             command.for_each_triangle(
@@ -116,26 +105,27 @@ void sw_draw(const DrawCommand& command) {
 }
 
 void sw_set_draw_area(int left, int top, int right, int bottom) {
-    sw.draw_area = {std::clamp(left, 0, VRAM_WIDTH - 1), std::clamp(top, 0, VRAM_HEIGHT - 1),
-                    std::clamp(right, 0, VRAM_WIDTH - 1), std::clamp(bottom, 0, VRAM_HEIGHT - 1)};
+    sw_drawing.draw_area = {
+        std::clamp(left, 0, VRAM_WIDTH - 1), std::clamp(top, 0, VRAM_HEIGHT - 1),
+        std::clamp(right, 0, VRAM_WIDTH - 1), std::clamp(bottom, 0, VRAM_HEIGHT - 1)};
 }
 
 void sw_get_draw_area(int* left, int* top, int* right, int* bottom) {
-    *left = sw.draw_area.x0;
-    *top = sw.draw_area.y0;
-    *right = sw.draw_area.x1;
-    *bottom = sw.draw_area.y1;
+    *left = sw_drawing.draw_area.x0;
+    *top = sw_drawing.draw_area.y0;
+    *right = sw_drawing.draw_area.x1;
+    *bottom = sw_drawing.draw_area.y1;
 }
 
 void sw_set_draw_offset(int, int) {}
 
 SwSurface sw_vram_surface() {
-    return {sw.vram, VRAM_WIDTH, VRAM_HEIGHT, 1, sw.draw_area};
+    return {sw.vram, VRAM_WIDTH, VRAM_HEIGHT, 1, sw_drawing.draw_area};
 }
 
 SwSurface sw_hires_surface() {
     int s = sw.scale;
-    const PixelRect& area = sw.draw_area;
+    const PixelRect& area = sw_drawing.draw_area;
     return {sw.hires.data(),
             VRAM_WIDTH * s,
             VRAM_HEIGHT * s,
@@ -152,8 +142,8 @@ SwTexture::SwTexture(uint16_t clut_x, uint16_t clut_y, uint16_t texpage)
       clut_row(sw.vram + this->clut_y * VRAM_WIDTH) {}
 
 uint16_t SwTexture::fetch(int u, int v) const {
-    u = sw.window.u(u);
-    v = sw.window.v(v);
+    u = sw_drawing.window.u(u);
+    v = sw_drawing.window.v(v);
     switch (depth) {
         case TEXTURE_4BIT:
             return read<TEXTURE_4BIT>(row(v) | column<TEXTURE_4BIT>(u), u);
@@ -165,16 +155,9 @@ uint16_t SwTexture::fetch(int u, int v) const {
 }
 
 bool SwTexture::lies_in(const PixelRect& area, const PixelRect& texels) const {
-    PixelRect used = sw.window.active() ? PixelRect{0, 0, 255, 255} : texels;
-    int texels_per_pixel = 4 >> depth;
-    PixelRect page = {page_x + used.x0 / texels_per_pixel, page_y + used.y0,
-                      page_x + used.x1 / texels_per_pixel, page_y + used.y1};
-    PixelRect clut = {clut_x, clut_y, clut_x + (depth == TEXTURE_4BIT ? 15 : 255), clut_y};
-    auto overlaps = [&area](PixelRect rect) {
-        PixelRect wrapped = {rect.x0 - VRAM_WIDTH, rect.y0, rect.x1 - VRAM_WIDTH, rect.y1};
-        return area.overlaps(rect) || area.overlaps(wrapped);
-    };
-    return overlaps(page) || (depth != TEXTURE_15BIT && overlaps(clut));
+    bool result = false;
+    for_each_source(texels, [&](const PixelRect& source) { result |= source.overlaps(area); });
+    return result;
 }
 
 uint16_t sw_fetch_filtered(const SwTexture& texture, const SwTexelLimits& limits, float u,
@@ -188,7 +171,7 @@ uint16_t sw_fetch_filtered(const SwTexture& texture, const SwTexelLimits& limits
             near = int(whole) & 255;
             far = (near + (part < 128 ? -1 : 1)) & 255;
             weight = std::min(std::abs(part - 128), 128);
-            if (!sw.window.active()) {
+            if (!sw_drawing.window.active()) {
                 near = std::clamp(near, limits.low, limits.high);
                 far = std::clamp(far, limits.low, limits.high);
             }
@@ -232,14 +215,14 @@ uint16_t blend_now(uint16_t back, uint16_t front) {
 }  // namespace
 
 void sw_put_color(uint16_t& pixel, uint16_t color) {
-    if (sw.mask_check && (pixel & MASK_BIT)) {
+    if (sw_drawing.mask_check && (pixel & MASK_BIT)) {
         return;
     }
-    pixel = blend_now(pixel, color & COLOR_BITS) | (sw.mask_set ? MASK_BIT : 0);
+    pixel = blend_now(pixel, color & COLOR_BITS) | (sw_drawing.mask_set ? MASK_BIT : 0);
 }
 
 void sw_put_texel(uint16_t& pixel, uint16_t texel, int mod_r, int mod_g, int mod_b, bool raw) {
-    if (texel == 0 || (sw.mask_check && (pixel & MASK_BIT))) {
+    if (texel == 0 || (sw_drawing.mask_check && (pixel & MASK_BIT))) {
         return;
     }
     uint16_t color = texel & COLOR_BITS;
@@ -249,5 +232,5 @@ void sw_put_texel(uint16_t& pixel, uint16_t texel, int mod_r, int mod_g, int mod
     if (texel & MASK_BIT) {
         color = blend_now(pixel, color);
     }
-    pixel = color | (texel & MASK_BIT) | (sw.mask_set ? MASK_BIT : 0);
+    pixel = color | (texel & MASK_BIT) | (sw_drawing.mask_set ? MASK_BIT : 0);
 }

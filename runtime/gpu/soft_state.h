@@ -31,6 +31,7 @@ struct SwSurface {
 struct SwTextureWindow {
     int keep_u = 0xFF, add_u = 0, keep_v = 0xFF, add_v = 0;
 
+    bool operator==(const SwTextureWindow&) const = default;
     bool active() const { return (keep_u & keep_v) != 0xFF; }
     template <typename T>
     T u(T value) const {
@@ -42,30 +43,41 @@ struct SwTextureWindow {
     }
 };
 
+// The same for all threads that draw. Nobody changes it while one of them does.
 struct SwRasterState {
     uint16_t* vram = nullptr;
-    PixelRect draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
-    bool semi_enabled = false;  // of the command being drawn
-    Blend semi_mode = BLEND_AVERAGE;
-    bool mask_set = false;
-    bool mask_check = false;
-    SwTextureWindow window;
+    int scale = 1;
+    std::vector<uint16_t> hires;  // 1024 x 512 times the scale; empty at scale 1
 
     bool filter_requested = false;
     bool filter_active = false;
     bool faithful_authority = false;
+    bool avx2 = false;  // the CPU has these instructions
 
     uint32_t perspective_count = 0;
-
-    int scale = 1;
-    std::vector<uint16_t> hires;  // 1024 x 512 times the scale; empty at scale 1
-
-    bool avx2 = false;  // the CPU has these instructions
 };
 
 extern SwRasterState sw;
 
-// One shape each, with the blending that sw_draw() has set.
+// How the guest wants things drawn. Each thread that draws has its own.
+struct SwDrawingState {
+    PixelRect draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
+    SwTextureWindow window;
+    bool mask_set = false;
+    bool mask_check = false;
+    bool semi_enabled = false;  // of the command being drawn
+    Blend semi_mode = BLEND_AVERAGE;
+
+    bool operator==(const SwDrawingState&) const = default;
+};
+
+extern constinit thread_local SwDrawingState sw_drawing;
+
+// sw_draw() in two steps. The first is the thread's that owns VRAM, the second any thread's.
+void sw_count_draw(const DrawCommand& command);
+void sw_draw_shape(const DrawCommand& command);
+
+// One shape each, with the blending that sw_draw_shape() has set.
 void sw_draw_triangle(const DrawCommand& command, const int (&corners)[3]);
 void sw_draw_line(const DrawCommand& command);
 void sw_draw_rectangle(const DrawCommand& command);
@@ -123,6 +135,25 @@ struct SwTexture {
 
     // Takes any u and v; 0 is transparent.
     uint16_t fetch(int u, int v) const;
+
+    // Calls visit(rect) for the places in VRAM that hold the texels and their colours. `texels` are
+    // the u and v that are used; with a texture window it may be any.
+    template <typename Visit>
+    void for_each_source(const PixelRect& texels, Visit&& visit) const {
+        const PixelRect used = sw_drawing.window.active() ? PixelRect{0, 0, 255, 255} : texels;
+        const int texels_per_pixel = 4 >> depth;
+        const auto wrapped = [&visit](const PixelRect& rect) {
+            visit(rect);
+            if (rect.x1 >= VRAM_WIDTH) {
+                visit(rect.moved(-VRAM_WIDTH, 0));
+            }
+        };
+        wrapped({page_x + used.x0 / texels_per_pixel, page_y + used.y0,
+                 page_x + used.x1 / texels_per_pixel, page_y + used.y1});
+        if (depth != TEXTURE_15BIT) {
+            wrapped({clut_x, clut_y, clut_x + (depth == TEXTURE_4BIT ? 15 : 255), clut_y});
+        }
+    }
 
     // True when drawing into `area` of VRAM may change texels or colours that the drawing reads
     // itself. `texels` are the u and v that it uses.
@@ -208,8 +239,8 @@ inline void sw_fill_row(uint16_t* to, int count, uint16_t color) {
 
 // The mask bits as constants for a whole primitive.
 struct SwMaskRule {
-    uint16_t set = sw.mask_set ? MASK_BIT : 0;
-    uint16_t check = sw.mask_check ? MASK_BIT : 0;
+    uint16_t set = sw_drawing.mask_set ? MASK_BIT : 0;
+    uint16_t check = sw_drawing.mask_check ? MASK_BIT : 0;
 
     // All bits where `back` may be overwritten.
     Pixels frees(Pixels back) const { return Pixels((back & check) == 0); }
@@ -248,10 +279,10 @@ struct Constant {
 // Calls `function` with the current blend mode as a compile-time constant.
 template <typename Function>
 inline void sw_with_blend(Function&& function) {
-    if (!sw.semi_enabled) {
+    if (!sw_drawing.semi_enabled) {
         return function(Constant<BLEND_NONE>());
     }
-    switch (sw.semi_mode) {
+    switch (sw_drawing.semi_mode) {
         case BLEND_AVERAGE:
             return function(Constant<BLEND_AVERAGE>());
         case BLEND_ADD:

@@ -109,7 +109,7 @@ struct Eight {
 
 void flat_pass(const SwSurface& surface, const SwPoint (&p)[3], uint16_t color) {
     const SwMaskRule mask;
-    if (!sw.semi_enabled && !sw.mask_check) {
+    if (!sw_drawing.semi_enabled && !sw_drawing.mask_check) {
         sw_for_each_row(surface, p, SwOrder(p), [&](const SwRow& row) {
             sw_fill_row(surface.row(row.y) + row.from, row.to - row.from, color | mask.set);
         });
@@ -170,7 +170,7 @@ void textured_rows(const SwSurface& surface, const SwPoint (&p)[3], const SwText
     const EdgeValues coordinates(p, order, t.perspective ? weighted : t.coordinates);
     const EdgeValues colors(p, order, SHADING == SHADING_SMOOTH ? t.colors : t.coordinates);
     const SwTexture texture = t.texture;
-    const SwTextureWindow window = sw.window;
+    const SwTextureWindow window = sw_drawing.window;
     sw_for_each_row(surface, p, order, [&](const SwRow& row) {
         uint16_t* pixels = surface.row(row.y);
         const EdgeValues::Ends uv = coordinates.at(row);
@@ -341,7 +341,6 @@ void draw_textured(const DrawCommand& command, const int (&indices)[3], const Co
         t.shading = shading_of(t.colors);
     }
     if (command.has(DRAW_PERSPECTIVE)) {
-        ++sw.perspective_count;
         for (int i = 0; i < 3; ++i) {
             t.weights[i] = v[indices[i]].weight;
         }

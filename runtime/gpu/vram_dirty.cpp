@@ -1,5 +1,6 @@
 #include "gpu/vram_dirty.h"
 
+#include <atomic>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -37,7 +38,11 @@ int gpu_vram_dirty_tracking() {
 }
 
 void gpu_vram_dirty_mark_row_impl(int row) {
-    rows.mask[(row >> 6) & 7] |= uint64_t(1) << (row & 63);
+    const std::atomic_ref<uint64_t> word(rows.mask[(row >> 6) & 7]);
+    const uint64_t bit = uint64_t(1) << (row & 63);
+    if (!(word.load(std::memory_order_relaxed) & bit)) {  // nearly always it is
+        word.fetch_or(bit, std::memory_order_relaxed);
+    }
 }
 
 void gpu_vram_dirty_mark_rows(int first_row, int count) {

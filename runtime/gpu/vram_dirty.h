@@ -1,6 +1,6 @@
 // Which of VRAM's 512 rows changed since the save-state writer last copied them. Everything that
 // writes the 1x VRAM marks its rows; while tracking is off, marking costs one flag test and every
-// row counts as changed. The thread that owns VRAM.
+// row counts as changed. The thread that owns VRAM; threads that draw for it mark rows, too.
 #pragma once
 
 #include <stdint.h>

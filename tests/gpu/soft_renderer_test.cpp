@@ -6,7 +6,9 @@
 #include <random>
 
 #include "drawing.h"
+#include "gpu/renderer_table.h"
 #include "gpu/soft_state.h"
+#include "gpu/soft_threads.h"
 #include "plain_raster.h"
 
 namespace {
@@ -190,6 +192,70 @@ TEST_F(SoftRenderer, KeepsTheLargerPictureInStep) {
                 << "scale " << scale << " at " << x << "," << y;
         }
     }
+}
+
+// Everything reads and draws everywhere here, also textures that were just drawn, or are.
+TEST_F(SoftRenderer, DrawsAlikeOnAnyNumberOfThreads) {
+    const std::vector<uint16_t> before = vram;
+    std::vector<uint16_t> expected;
+    std::vector<uint32_t> expected_picture;
+    for (int threads : {0, 1, 2, 3, 4}) {
+        SCOPED_TRACE(threads);
+        random.seed(5);
+        vram = before;
+        SW_BACKEND.set_scale(2);
+        soft_threads_start_some(threads);
+        for (int round = 0; round < 20000; ++round) {
+            const auto vertex = [this](int x, int y, int reach) {
+                return DrawVertex{x + pick(0, reach), y + pick(0, reach), int16_t(pick(0, 255)),
+                                  int16_t(pick(0, 255)), uint32_t(pick(0, 0xFFFFFF))};
+            };
+            const int x = pick(-20, 1000), y = pick(-20, 500), reach = round % 64 ? 40 : 400;
+            const DrawVertex a = vertex(x, y, reach), b = vertex(x, y, reach);
+            const Picture texture = {uint16_t(pick(0, 63) * 16), uint16_t(pick(0, 511)),
+                                     uint16_t(pick(0, 511))};
+            const int blend = pick(-1, 3);
+            switch (round % 16) {
+                case 0:
+                    SW_BACKEND.draw(line(a, b, blend));
+                    break;
+                case 1:
+                    SW_BACKEND.draw(rectangle(a, b, 0, &texture, blend));
+                    break;
+                case 2:
+                    SW_BACKEND.set_draw_area(pick(0, 300), pick(0, 100), pick(600, 1023),
+                                             pick(300, 511));
+                    SW_BACKEND.set_mask_bits(pick(0, 3) == 0, pick(0, 3) == 0);
+                    SW_BACKEND.set_texture_window(pick(0, 2) ? 0 : uint32_t(pick(0, 0xFFFFF)));
+                    break;
+                case 3:
+                    SW_BACKEND.fill_rect(x, y, pick(1, 200), pick(1, 60), uint16_t(a.color));
+                    break;
+                case 4:
+                    SW_BACKEND.copy_rect(x, y, pick(0, 1023), pick(0, 511), pick(1, 60),
+                                         pick(1, 60));
+                    break;
+                case 5:
+                    if (round % 128 == 5) {
+                        SW_BACKEND.vram_write(x, y, uint16_t(pick(0, 0xFFFF)));
+                    }
+                    break;
+                default:
+                    SW_BACKEND.draw(triangle({a, b, vertex(x, y, reach)}, DRAW_SHADED,
+                                             round % 2 ? &texture : nullptr, blend));
+            }
+        }
+        std::vector<uint32_t> picture(2048 * 1024);
+        SW_BACKEND.render_display_hires(picture.data(), 2048 * 4, 0, 0, 1024, 512);
+        soft_threads_stop();
+        if (threads == 0) {
+            expected = vram;
+            expected_picture = picture;
+        }
+        EXPECT_TRUE(vram == expected);
+        EXPECT_TRUE(picture == expected_picture);
+    }
+    EXPECT_FALSE(expected == before);
 }
 
 TEST_F(SoftRenderer, DrawsFinerEdgesFromPreciseVertices) {

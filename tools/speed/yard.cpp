@@ -2,10 +2,11 @@
 // the host can. Takes the program's own options, and from the environment
 //
 //   SPEED_FRAMES   how many frames to measure (default 1800)
+//   SPEED_SCALE    the picture's resolution, 1 to 4 times the console's
 //   SPEED_SAMPLES  a file for samples of where the time goes, by host address
 //
-// Prints "NAME VALUE" lines that begin with "speed: ". Times are CPU times of the whole process, so
-// that other work on the machine does not count.
+// Prints "NAME VALUE" lines that begin with "speed: ". Times are CPU times, so that other work on
+// the machine does not count: of the emulation thread, and of the whole process.
 #include <sys/resource.h>
 #include <sys/time.h>
 #include <ucontext.h>
@@ -17,10 +18,13 @@
 #include <ctime>
 #include <iterator>
 
+#include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "frontend/host_services.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
 #include "input/pad_protocol.h"
+#include "support/checksums.h"
 
 int run_program(int argc, char** argv);  // the program's own main
 
@@ -38,14 +42,19 @@ unsigned frame;
 bool picture_seen;
 
 struct Moment {
-    double cpu_seconds;
+    double emulation_seconds, all_seconds;
     uint64_t guest_cycles;
 } begin;
 
-Moment now() {
+double cpu_seconds(clockid_t clock) {
     timespec time;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-    return {double(time.tv_sec) + double(time.tv_nsec) * 1e-9, psx_get_cycle_count()};
+    clock_gettime(clock, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+
+Moment now() {
+    return {cpu_seconds(CLOCK_THREAD_CPUTIME_ID), cpu_seconds(CLOCK_PROCESS_CPUTIME_ID),
+            psx_get_cycle_count()};
 }
 
 // ---- Samples ----
@@ -120,13 +129,23 @@ bool shows_something() {
     return false;
 }
 
+// Of VRAM and RAM: two builds that play the same game have the same.
+uint32_t fingerprint() {
+    return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()) ^ crc32_compute(g_psx_ram, 2 << 20);
+}
+
 void report() {
     const Moment end = now();
     const double guest_seconds =
         double(end.guest_cycles - begin.guest_cycles) / PSX_CYCLES_PER_SECOND;
     rusage usage;
     getrusage(RUSAGE_SELF, &usage);
-    std::printf("speed: yard %.3f\n", guest_seconds / (end.cpu_seconds - begin.cpu_seconds));
+    const double emulation = end.emulation_seconds - begin.emulation_seconds;
+    const double all = end.all_seconds - begin.all_seconds;
+    std::printf("speed: yard %.3f\n", guest_seconds / emulation);
+    std::printf("speed: frame_ms %.4f\n", emulation * 1e3 / frames_to_measure);
+    std::printf("speed: beside_ms %.4f\n", (all - emulation) * 1e3 / frames_to_measure);
+    std::printf("speed: picture %u\n", fingerprint());
     std::printf("speed: peak_mb %.1f\n", double(usage.ru_maxrss) / 1024);
     if (const char* path = std::getenv("SPEED_SAMPLES")) {
         write_samples(path);
@@ -142,6 +161,9 @@ void at_frame() {
         std::printf("speed: first_picture %u\n", frame);
     }
     if (frame == FIRST_FRAME) {
+        if (const char* scale = std::getenv("SPEED_SCALE")) {
+            gr_set_scale(std::atoi(scale));
+        }
         sample(std::getenv("SPEED_SAMPLES") != nullptr);
         begin = now();
     } else if (frame == FIRST_FRAME + frames_to_measure) {

@@ -1,0 +1,430 @@
+// Every thread goes through all records in their order, and draws what falls on its own rows of
+// VRAM. So no two of them ever write the same pixels, and each pixel sees the same operations in
+// the same order as with one thread. Textures are the exception: they may lie in rows of another
+// thread. The emulation, which knows what was drawn and read lately, marks the records at which all
+// threads have to wait for each other, and those that one thread draws alone.
+
+#include "gpu/soft_threads.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <system_error>
+#include <thread>
+
+#include "gpu/renderer_table.h"
+#include "gpu/soft_state.h"
+#include "gpu/vram_tiles.h"
+#include "gpu/wrapped_rect.h"
+#include "support/environment.h"
+#include "textures/texture_packs.h"
+
+bool g_soft_threads_behind;
+
+namespace {
+
+constexpr int MOST_THREADS = 4;
+constexpr int BAND_ROWS = 16;  // of VRAM, that belong to one thread
+constexpr uint32_t UNIT = 16;  // bytes; positions and lengths in the ring count in them
+constexpr uint32_t RING_UNITS = 1 << 16;
+constexpr uint32_t UNITS_BETWEEN_WAKES = 256;
+constexpr uint32_t UNITS_BETWEEN_REPORTS = RING_UNITS / 8;  // of what is done
+constexpr int SPINS_BEFORE_SLEEP = 4096;
+
+enum Order : uint8_t {
+    ORDER_FREE,
+    ORDER_AFTER_ALL,  // begins when every thread has done everything before it
+    ORDER_ALONE       // ... and all others wait until it is done
+};
+
+// What a thread does with a record; `payload` lies behind it in the ring.
+using Operation = void (*)(const void* payload);
+
+struct alignas(UNIT) Record {
+    Operation operation;  // null: nothing to do
+    uint32_t units;       // of the whole record
+    Order order;
+};
+static_assert(sizeof(Record) == UNIT);
+
+struct alignas(64) Place {
+    std::atomic<uint32_t> units = 0;  // written or done since the start; runs over
+};
+
+struct {
+    alignas(64) Record records[RING_UNITS];
+    Place published;
+    Place done[MOST_THREADS];
+    std::atomic<bool> stop;
+} ring;
+
+struct Threads {
+    std::thread running[MOST_THREADS];
+    int count = 0;
+
+    uint32_t written = 0;  // units, published or not
+    SwDrawingState sent;   // what the threads know of the guest's drawing state
+
+    // By several threads, since they last waited for each other.
+    VramTiles drawn, read;
+} threads;
+
+// ---- On the drawing threads ---------------------------------------------------------------------
+
+struct Worker {
+    int index, count;
+    SwDrawingState state;  // the guest's; sw_drawing has the part of it that is being drawn
+};
+thread_local Worker worker;
+
+void pause() {
+#ifdef __x86_64__
+    __builtin_ia32_pause();
+#endif
+}
+
+// Returns a value other than `old`.
+uint32_t wait_for_change(const std::atomic<uint32_t>& units, uint32_t old) {
+    for (int spin = 0; spin < SPINS_BEFORE_SLEEP; ++spin) {
+        if (const uint32_t now = units.load(std::memory_order_acquire); now != old) {
+            return now;
+        }
+        pause();
+    }
+    units.wait(old);
+    return units;
+}
+
+void wait_until_reached(const std::atomic<uint32_t>& units, uint32_t place) {
+    for (uint32_t now = units; int32_t(now - place) < 0;) {
+        now = wait_for_change(units, now);
+    }
+}
+
+void tell(std::atomic<uint32_t>& units, uint32_t place) {
+    units = place;
+    units.notify_all();
+}
+
+// Calls draw(first, rows) for the thread's own rows among these.
+template <typename Draw>
+void for_each_own_band(int first, int rows, Draw&& draw) {
+    for (const int end = first + rows; first < end;) {
+        const int next = std::min((first & ~(BAND_ROWS - 1)) + BAND_ROWS, end);
+        if ((first & (VRAM_HEIGHT - 1)) / BAND_ROWS % worker.count == worker.index) {
+            draw(first, next - first);
+        }
+        first = next;
+    }
+}
+
+void draw(const DrawCommand& command) {
+    const PixelRect& area = worker.state.draw_area;
+    if (worker.count == 1) {
+        sw_draw_shape(command);
+        return;
+    }
+    // Exact vertices may lie outside of the box around the guest's.
+    const int first = command.has(DRAW_PRECISE) ? area.y0 : std::max(area.y0, command.bounds.y0);
+    const int last = command.has(DRAW_PRECISE) ? area.y1 : std::min(area.y1, command.bounds.y1);
+    for_each_own_band(first, last - first + 1, [&](int y, int rows) {
+        sw_drawing.draw_area = {area.x0, y, area.x1, y + rows - 1};
+        sw_draw_shape(command);
+    });
+}
+
+struct Fill {
+    int x, y, w, h;
+    uint16_t color;
+};
+
+void fill(const Fill& fill) {
+    const int y = fill.y & (VRAM_HEIGHT - 1);
+    for_each_own_band(y, std::min(fill.h, VRAM_HEIGHT), [&fill](int first, int rows) {
+        sw_fill_rect(fill.x, first, fill.w, rows, fill.color);
+    });
+}
+
+struct Copy {
+    int src_x, src_y, dst_x, dst_y, w, h;
+};
+
+void copy(const Copy& copy) {
+    sw_copy_rect(copy.src_x, copy.src_y, copy.dst_x, copy.dst_y, copy.w, copy.h);
+}
+
+void take_state(const SwDrawingState& state) {
+    worker.state = sw_drawing = state;
+}
+
+// Whether this thread takes part in the record. All of them have reached it then.
+bool join(Order order, uint32_t place) {
+    tell(ring.done[worker.index].units, place);
+    if (order == ORDER_ALONE && worker.index != 0) {
+        wait_until_reached(ring.done[0].units, place + 1);
+        return false;
+    }
+    for (int i = 0; i < worker.count; ++i) {
+        wait_until_reached(ring.done[i].units, place);
+    }
+    return true;
+}
+
+void draw_alone(const Record& record) {
+    const int count = worker.count;
+    worker.count = 1;
+    sw_drawing = worker.state;
+    record.operation(&record + 1);
+    worker.count = count;
+}
+
+void run(int index, int count, uint32_t place) {
+    worker = {index, count, {}};
+    for (uint32_t end = place; !ring.stop;) {
+        if (place == end) {
+            tell(ring.done[index].units, place);
+            end = wait_for_change(ring.published.units, place);
+            continue;
+        }
+        const Record& record = ring.records[place % RING_UNITS];
+        const bool alone = record.order == ORDER_ALONE;
+        if (record.operation && (record.order == ORDER_FREE || join(record.order, place))) {
+            alone ? draw_alone(record) : record.operation(&record + 1);
+        }
+        place += record.units;
+        if (alone || place - ring.done[index].units > UNITS_BETWEEN_REPORTS) {
+            tell(ring.done[index].units, place);
+        }
+    }
+}
+
+// ---- Recording ----------------------------------------------------------------------------------
+
+void publish() {
+    tell(ring.published.units, threads.written);
+}
+
+void wait_for_room(uint32_t units) {
+    for (int i = 0; i < threads.count; ++i) {
+        const uint32_t needed = threads.written + units - RING_UNITS;
+        if (int32_t(ring.done[i].units - needed) < 0) {
+            publish();
+            wait_until_reached(ring.done[i].units, needed);
+        }
+    }
+}
+
+template <typename Payload, void (*operation)(const Payload&)>
+void record(const Payload& payload, size_t bytes, Order order) {
+    const uint32_t units = 1 + uint32_t((bytes + UNIT - 1) / UNIT);
+    const uint32_t left = RING_UNITS - threads.written % RING_UNITS;
+    const uint32_t skipped = left < units ? left : 0;  // a record lies in one piece
+    wait_for_room(skipped + units);
+    if (skipped) {
+        ring.records[threads.written % RING_UNITS] = {nullptr, skipped, ORDER_FREE};
+        threads.written += skipped;
+    }
+    Record* const place = &ring.records[threads.written % RING_UNITS];
+    *place = {[](const void* recorded) { operation(*static_cast<const Payload*>(recorded)); },
+              units, order};
+    std::memcpy(static_cast<void*>(place + 1), &payload, bytes);
+    threads.written += units;
+    g_soft_threads_behind = true;
+    if (threads.written - ring.published.units.load(std::memory_order_relaxed) >=
+        UNITS_BETWEEN_WAKES) {
+        publish();
+    }
+}
+
+// Before anything is recorded: whether it is, and not drawn at once. Replacement textures follow
+// what happens in VRAM step by step.
+bool is_recorded() {
+    if (threads.count == 0 || gpu_hd_textures_active()) {
+        soft_threads_finish();
+        return false;
+    }
+    if (threads.sent != sw_drawing) {
+        threads.sent = sw_drawing;
+        record<SwDrawingState, take_state>(sw_drawing, sizeof sw_drawing, ORDER_FREE);
+    }
+    return true;
+}
+
+// The texels around which a command reads, as u and v.
+PixelRect texels_of(const DrawCommand& command) {
+    PixelRect texels = {255, 255, 0, 0};
+    for (int i = 0; i < command.corners; ++i) {
+        const DrawVertex& v = command.vertices[i];
+        texels = {std::min<int>(texels.x0, v.u), std::min<int>(texels.y0, v.v),
+                  std::max<int>(texels.x1, v.u), std::max<int>(texels.y1, v.v)};
+    }
+    constexpr PixelRect PAGE = {0, 0, 255, 255};
+    const PixelRect around = {texels.x0 - 1, texels.y0 - 1, texels.x1 + 1, texels.y1 + 1};
+    return PAGE.contains(texels) && !sw.filter_active ? around.within(PAGE) : PAGE;
+}
+
+// Notes what the command reads and draws.
+Order order_of(const DrawCommand& command) {
+    if (threads.count == 1) {
+        return ORDER_FREE;
+    }
+    const PixelRect area = command.bounds.within(sw_drawing.draw_area);
+    Order order = threads.read.touches(area) ? ORDER_AFTER_ALL : ORDER_FREE;
+    const auto for_each_source = [&command](auto&& visit) {
+        if (command.has(DRAW_TEXTURED)) {
+            SwTexture(command.clut_x, command.clut_y, command.texpage)
+                .for_each_source(texels_of(command), visit);
+        }
+    };
+    for_each_source([&](const PixelRect& source) {
+        if (source.overlaps(area)) {
+            order = ORDER_ALONE;
+        } else if (order == ORDER_FREE && threads.drawn.touches(source)) {
+            order = ORDER_AFTER_ALL;
+        }
+    });
+    if (order != ORDER_FREE) {
+        threads.drawn.clear();
+        threads.read.clear();
+    }
+    if (order != ORDER_ALONE) {
+        threads.drawn.add(area);
+        for_each_source([](const PixelRect& source) { threads.read.add(source); });
+    }
+    return order;
+}
+
+void draw_beside(const DrawCommand& command) {
+    if (is_recorded()) {
+        sw_count_draw(command);
+        record<DrawCommand, draw>(command, command.bytes(), order_of(command));
+    } else {
+        sw_draw(command);
+    }
+}
+
+void fill_beside(int x, int y, int w, int h, uint16_t color) {
+    if (!is_recorded()) {
+        sw_fill_rect(x, y, w, h, color);
+        return;
+    }
+    Order order = ORDER_FREE;
+    for_each_wrapped_piece(x, y, w, h, [&order](const PixelRect& piece, int, int) {
+        order = threads.read.touches(piece) ? ORDER_AFTER_ALL : order;
+        threads.drawn.add(piece);
+    });
+    record<Fill, fill>({x, y, w, h, color}, sizeof(Fill), order);
+}
+
+void copy_beside(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
+    if (!is_recorded()) {
+        sw_copy_rect(src_x, src_y, dst_x, dst_y, w, h);
+        return;
+    }
+    threads.drawn.clear();
+    threads.read.clear();
+    record<Copy, copy>({src_x, src_y, dst_x, dst_y, w, h}, sizeof(Copy), ORDER_ALONE);
+}
+
+// An operation that touches VRAM or the threads' settings itself.
+template <auto operation>
+struct Finished;
+
+template <typename Result, typename... Args, Result (*operation)(Args...)>
+struct Finished<operation> {
+    static Result call(Args... args) {
+        soft_threads_finish();
+        return operation(args...);
+    }
+};
+
+// The finer the picture, the more threads draw it.
+void set_scale(int scale) {
+    const bool started = threads.count != 0;
+    soft_threads_stop();
+    sw_renderer_set_scale(scale);
+    if (started) {
+        soft_threads_start();
+    }
+}
+
+}  // namespace
+
+void soft_threads_start() {
+    const int cores = int(std::thread::hardware_concurrency());
+    const int useful = sw.hires.empty() ? 1 : MOST_THREADS;
+    soft_threads_start_some(
+        environment_integer("PSX_DRAW_THREADS").value_or(std::min(cores - 1, useful)));
+}
+
+void soft_threads_start_some(int count) {
+    soft_threads_stop();
+    threads.sent = sw_drawing;
+    threads.count = std::clamp(count, 0, MOST_THREADS);
+    for (int i = 0; i < threads.count; ++i) {
+        ring.done[i].units = threads.written;
+    }
+    for (int i = 0; i < threads.count; ++i) {
+        try {
+            threads.running[i] = std::thread(run, i, threads.count, threads.written);
+        } catch (const std::system_error&) {  // then the emulation draws itself
+            threads.count = i;
+            soft_threads_stop();
+        }
+    }
+    if (threads.count) {
+        // The program may end in the middle of a frame.
+        [[maybe_unused]] static const int registered = std::atexit(soft_threads_stop);
+        record<SwDrawingState, take_state>(sw_drawing, sizeof sw_drawing, ORDER_FREE);
+    }
+}
+
+void soft_threads_stop() {
+    if (threads.count == 0) {
+        return;
+    }
+    soft_threads_finish();
+    ring.stop = true;
+    // Wakes those that sleep. Nothing is left to do, so they never look at the record.
+    tell(ring.published.units, ++threads.written);
+    for (int i = 0; i < threads.count; ++i) {
+        threads.running[i].join();
+    }
+    threads.count = 0;
+    ring.stop = false;
+}
+
+void soft_threads_wait() {
+    publish();
+    for (int i = 0; i < threads.count; ++i) {
+        wait_until_reached(ring.done[i].units, threads.written);
+    }
+    threads.drawn.clear();
+    threads.read.clear();
+    g_soft_threads_behind = false;
+}
+
+const GpuBackendOps SW_BACKEND = {
+    .name = "software",
+    .init = Finished<sw_renderer_init>::call,
+    .set_scale = set_scale,
+    .scale = sw_renderer_scale,
+    .set_texture_filter = Finished<sw_set_texture_filter>::call,
+    .texture_filter = sw_texture_filter,
+    .set_mask_bits = sw_set_mask_bits,
+    .set_texture_window = sw_set_texture_window,
+    .set_dither = nullptr,  // this renderer never dithers
+    .fill_rect = fill_beside,
+    .copy_rect = copy_beside,
+    .draw = draw_beside,
+    .render_display = Finished<sw_render_display>::call,
+    .render_display_hires = Finished<sw_render_display_hires>::call,
+    .vram_write = Finished<sw_vram_write>::call,
+    .vram_read = Finished<sw_vram_read>::call,
+    .vram_transfer_in = Finished<sw_vram_transfer_in>::call,
+    .vram_transfer_out = Finished<sw_vram_transfer_out>::call,
+    .set_draw_area = sw_set_draw_area,
+    .get_draw_area = sw_get_draw_area,
+    .set_draw_offset = sw_set_draw_offset,
+};
