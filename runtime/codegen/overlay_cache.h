@@ -1,6 +1,6 @@
 // Where native overlay libraries lie on disk, and what their file names say:
 //
-//   ROOT/GAME/TIER/ARCH/cg18_e060fa62_gcXXXXXXXX_f0/            code in the 0x80000000 segment
+//   ROOT/GAME/TIER/ARCH/cg18_HHHHHHHH_gcXXXXXXXX_f0/            code in the 0x80000000 segment
 //                                                  /seg-kuseg/  in the 0x00000000 segment
 //                                                  /seg-kseg1/  in the 0xA0000000 segment
 //     REGION_CRC.so, REGION_CRC_XXXXXXXX.so   a library; three words of eight hex digits each
@@ -8,9 +8,10 @@
 //     the same with .resident                 optional; BIOS code, loaded at once
 //
 // REGION is the physical address at which the code's modified pages begin, CRC anything that tells
-// two versions of a region apart. TIER is "gcc" or "tcc", ARCH overlay_loader_arch_abi(), XXXXXXXX
-// behind "gc" the game-code word that start-up gives to the loader. Whoever finds a library
-// reads its manifest, so writers move the manifest into place first.
+// two versions of a region apart. TIER is "gcc" or "tcc", ARCH overlay_loader_arch_abi(), HHHHHHHH
+// overlay_loader_codegen_hash(), XXXXXXXX behind "gc" the game-code word that start-up gives to the
+// loader. Whoever finds a library reads its manifest, so writers move the manifest into place
+// first.
 // No state; any thread.
 #pragma once
 

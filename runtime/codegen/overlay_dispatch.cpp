@@ -16,6 +16,7 @@
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
+#include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
 #include "support/c_results.h"
@@ -238,8 +239,9 @@ void note_probe(int32_t chosen, uint32_t physical) {
 }
 
 int dispatch(CPUState* cpu, uint32_t pc, uint32_t segment, uint32_t physical) {
+    // The game's own text comes here where the game has changed it.
     const bool may_load = physical < OVERLAY_KERNEL_END || physical >= g_overlay_region_floor ||
-                          dirty_ram_is_dirty(pc);
+                          dirty_ram_is_dirty(pc) || psx_game_address_in_text(pc);
     if (may_load && is_known_miss(pc)) {
         return interpret();
     }

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "codegen/overlay_cache.h"
@@ -180,6 +181,16 @@ TEST_F(NativeOverlays, RunWhileRamHoldsTheirCode) {
     EXPECT_TRUE(call().native);
     psx_write_word(CODE + 8, addiu(A0, A0, uint32_t(-2)));
     EXPECT_FALSE(call().native);
+}
+
+TEST_F(NativeOverlays, TakeOverWhatTheGameChangedInItsOwnText) {
+    const uint32_t floor = std::exchange(g_overlay_region_floor, 0x180000);
+    library(source());
+    manifest(manifest_of(CODE, 7));
+    start();
+    EXPECT_FALSE(dirty_ram_is_dirty(CODE));
+    EXPECT_TRUE(call().native) << overlay_loader_last_msg();
+    g_overlay_region_floor = floor;
 }
 
 TEST_F(NativeOverlays, GoOnInsideOfAFunction) {
