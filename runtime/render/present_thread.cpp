@@ -4,6 +4,7 @@
 #include <array>
 #include <chrono>
 #include <condition_variable>
+#include <cstdlib>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -131,6 +132,7 @@ bool pt_start(const PresentThreadConfig& config) {
     if (!running) {
         thread.join();
     }
+    [[maybe_unused]] static const int registered = std::atexit(pt_stop);
     return running;
 }
 

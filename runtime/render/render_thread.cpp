@@ -5,6 +5,7 @@
 #include <bit>
 #include <chrono>
 #include <condition_variable>
+#include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <system_error>
@@ -201,6 +202,12 @@ void render_main() {
     }
 }
 
+// Whoever calls exit() in the middle of a frame must not leave the thread at work while everything
+// that it uses goes.
+void stop_at_exit() {
+    on_render_thread ? thread.detach() : rt_stop();
+}
+
 }  // namespace
 
 // ---- Life ----
@@ -220,6 +227,7 @@ bool rt_start(const RenderThreadConfig& config) {
     ring->has_context = true;
     ring->own_context(false);
     ring->running = true;
+    [[maybe_unused]] static const int registered = std::atexit(stop_at_exit);
     try {
         thread = std::thread(render_main);
     } catch (const std::system_error&) {
