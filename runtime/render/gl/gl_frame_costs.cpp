@@ -95,7 +95,10 @@ void gl_follow_frame(RenderThreadPhase phase) {
         case RenderThreadPhase::WORKS:
             return begin_or_go_on();
         case RenderThreadPhase::RESTS:
-            return void(s.timer.pause());
+            if (s.timer.pause()) {
+                gl.Flush();  // or the card does not see that it may stop the clock
+            }
+            return;
         case RenderThreadPhase::FRAME_ENDS:
             return end_frame();
     }

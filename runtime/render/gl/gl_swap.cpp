@@ -38,16 +38,14 @@ struct Fences {
     PFNGLFENCESYNCPROC create;
     PFNGLWAITSYNCPROC wait;
     PFNGLDELETESYNCPROC remove;
-    PFNGLFLUSHPROC flush;
     PFNGLFINISHPROC finish;
 
     bool load() {
         create = reinterpret_cast<PFNGLFENCESYNCPROC>(SDL_GL_GetProcAddress("glFenceSync"));
         wait = reinterpret_cast<PFNGLWAITSYNCPROC>(SDL_GL_GetProcAddress("glWaitSync"));
         remove = reinterpret_cast<PFNGLDELETESYNCPROC>(SDL_GL_GetProcAddress("glDeleteSync"));
-        flush = reinterpret_cast<PFNGLFLUSHPROC>(SDL_GL_GetProcAddress("glFlush"));
         finish = reinterpret_cast<PFNGLFINISHPROC>(SDL_GL_GetProcAddress("glFinish"));
-        return create && wait && remove && flush && finish;
+        return create && wait && remove && finish;
     }
     uint64_t set() const {
         return reinterpret_cast<uintptr_t>(create(GL_SYNC_GPU_COMMANDS_COMPLETE, 0));
@@ -217,7 +215,7 @@ void gl_swap() {
         return;
     }
     const uint64_t drawn = fences.set();
-    fences.flush();
+    gl.Flush();
     uint64_t shown;
     pt_submit(drawn, &shown);
     fences.pass(shown);
@@ -248,7 +246,7 @@ void gl_present_thread_stop() {
     if (!thread.active) {
         return;
     }
-    fences.flush();
+    gl.Flush();
     pt_stop();
     thread.active = false;
     std::for_each(thread.slots.begin(), thread.slots.end(), delete_slot);
