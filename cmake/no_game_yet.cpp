@@ -28,6 +28,10 @@ int psx_dispatch_game_compiled(CPUState*, uint32_t) {
     return 0;
 }
 
+int psx_run_game_compiled(CPUState*, uint32_t, uint32_t) {
+    return 0;
+}
+
 int psx_overlay_dispatch(CPUState*, uint32_t) {
     return 0;
 }

@@ -1,19 +1,28 @@
 // Guest code calls and returns all the time. Where a function of a native overlay library has run
 // from an address before, it is found here at once, without asking who else might have code there.
-// Emulation thread only.
+// Emulation thread only. Generated C code includes this file.
 #pragma once
 
-#include <cstdint>
+#include <stdint.h>
 
 #include "codegen/overlay_loader.h"
+#include "support/c_linkage.h"
 
-constexpr uint32_t OVERLAY_READY_SLOTS = 8192;
+#define OVERLAY_READY_SLOTS 8192u
+
+PSX_C_BEGIN
+
 extern uint32_t g_overlay_ready_pcs[OVERLAY_READY_SLOTS];
+
+static inline int overlay_loader_is_ready(uint32_t pc) {
+    return g_overlay_code_known && g_overlay_ready_pcs[(pc >> 2) % OVERLAY_READY_SLOTS] == pc;
+}
 
 int overlay_loader_run_ready(CPUState* cpu, uint32_t pc);
 
 // 1 when it ran; cpu->pc then holds the next address. 0: ask everybody in turn.
-inline int overlay_loader_continue(CPUState* cpu, uint32_t pc) {
-    return g_overlay_code_known && g_overlay_ready_pcs[(pc >> 2) % OVERLAY_READY_SLOTS] == pc &&
-           overlay_loader_run_ready(cpu, pc);
+static inline int overlay_loader_continue(CPUState* cpu, uint32_t pc) {
+    return overlay_loader_is_ready(pc) && overlay_loader_run_ready(cpu, pc);
 }
+
+PSX_C_END

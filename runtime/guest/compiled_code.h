@@ -30,6 +30,10 @@ int psx_game_text_native_ok_full(uint32_t address);
 // Runs the compiled code at the address. 0: there is none that fits, and nothing was changed.
 int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address);
 
+// The same, and goes on with the code that follows, function after function, while it is compiled
+// code of the executable, too, and concerns nobody else. `return_pc` is where a call is awaited.
+int psx_run_game_compiled(CPUState* cpu, uint32_t address, uint32_t return_pc);
+
 // ---- Overlays ----
 
 // Runs the translation that matches the code in RAM; 0 when none does.

@@ -198,8 +198,11 @@ int enter_compiled(CPUState* cpu, uint32_t target) {
 }
 
 // Any host code for what RAM holds here, where nobody else wants to hear of the call.
-int enter_host_code(CPUState* cpu, uint32_t target) {
-    return overlay_loader_continue(cpu, target) || enter_compiled(cpu, target) ||
+int enter_host_code(CPUState* cpu, uint32_t target, uint32_t return_pc) {
+    return overlay_loader_continue(cpu, target) ||
+           (PSX_UNLIKELY(g_ls_checks_calls)
+                ? enter_compiled(cpu, target)
+                : run_compiled(psx_run_game_compiled, cpu, target, return_pc)) ||
            (!g_psx_mod_named_functions && !psx_game_address_in_text(target) &&
             run_compiled(psx_overlay_dispatch, cpu, target));
 }
@@ -526,7 +529,7 @@ __attribute__((noinline)) int dispatch_elsewhere(CPUState* cpu, uint32_t target,
 int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     guard_recursion();
     const uint32_t first = target;
-    while (!guest_span_contains(target) && enter_host_code(cpu, target)) {
+    while (!guest_span_contains(target) && enter_host_code(cpu, target, return_pc)) {
         if (!stays_in_ram(cpu, return_pc)) {
             return 1;
         }
