@@ -14,6 +14,7 @@
 #include "app/regional_launch.h"
 #include "app/stages.h"
 #include "cdrom/disc_identity.h"
+#include "codegen/background_compile.h"
 #include "codegen/bios_modules.h"
 #include "codegen/setup_host.h"
 #include "frontend/window.h"
@@ -376,6 +377,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
             save(settings, launch);
             std::fflush(nullptr);
             join_overlay_worker(launch);
+            autocompile_shutdown();  // the new program starts its own
             brannic_launcher_relaunch_exe(executable, sizeof executable);
             psx_game_codegen_relaunch_or_exit(disc, executable);
         case LAUNCHER_QUIT:

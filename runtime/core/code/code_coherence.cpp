@@ -74,6 +74,9 @@ TextGuard s_text;
 
 std::vector<uint32_t> s_interpreted[INTERPRETED_FOR];  // sorted
 
+// Before, nobody has compared code in RAM, and start-up's worker has the loader to itself.
+bool s_has_booted = false;
+
 enum BodyState : uint8_t { UNDECIDED, BLESSED, REJECTED };
 constexpr uint32_t MAX_KERNEL_BODIES = 4096;
 
@@ -406,6 +409,7 @@ void dirty_ram_set_bitmap_words(const uint32_t* words, uint32_t count) {
 }
 
 void dirty_ram_reset_for_boot(void) {
+    s_has_booted = true;
     s_dirty.clear();
     forget_text_writes();
     std::fill(std::begin(s_text.unsynced.words), std::end(s_text.unsynced.words), 0xFFFFFFFFu);
@@ -499,8 +503,10 @@ void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t
     list.assign(addresses, addresses + count);
     std::sort(list.begin(), list.end());
     forget_text_answers();
-    overlay_match_forget_all();
-    overlay_loader_note_code_write();
+    if (s_has_booted) {
+        overlay_match_forget_all();
+        overlay_loader_note_code_write();
+    }
 }
 
 int dirty_ram_is_interpreted_at(uint32_t phys, uint32_t length) {
