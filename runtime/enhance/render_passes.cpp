@@ -345,6 +345,8 @@ bool put_back(Transaction& pass, bool keep) {
     s.last_end_counts = !(kept && pass.kind == PASS_LOCAL_VIEW);
     note_times(pass.times, pass.kind, pass.traced);
     if (pass.traced) {
+        const GlPassCounts drawn = gl_renderer_pass_counts();
+        psx_frame_trace_draw(eye, drawn.primitives, drawn.textured);
         psx_frame_trace_eye_cycles(eye, uint32_t(stats.guest_cycles_last));
         psx_frame_trace_flag(pass.reuses_baseline ? FRAME_FLAG_BASELINE_REUSED : 0);
     }

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "gpu/gpu_ports.h"
@@ -13,6 +14,7 @@
 #include "render/gl/gl_pass_surface.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_batch.h"
+#include "render/hw_depth.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
@@ -63,6 +65,9 @@ struct {
     int wide_surface = 0;
     PassSurface wide;
     Tiles tiles;
+    HwDepthScene scene;
+    const HwDrawObserver* observer = nullptr;
+    GlPassCounts counts = {};
 
     Backup journal[PASS_JOURNAL_ENTRIES];
     int journal_count = 0;
@@ -75,6 +80,15 @@ struct {
     uint64_t journaled = 0, reused = 0;
     RenderPassGlDiag diag = {};
 } s;
+
+// Whoever else watches what is drawn learns nothing of passes.
+constexpr HwDrawObserver COUNTER = {.draw =
+                                        [](const DrawCommand& command) {
+                                            ++s.counts.primitives;
+                                            s.counts.textured += command.has(DRAW_TEXTURED);
+                                        },
+                                    .fill = [](const PixelRect&, uint16_t) {},
+                                    .paste = [](const PixelRect&) {}};
 
 bool refuse(const char* reason, uint32_t status = PASS_UNAVAILABLE) {
     s.diag.reason = reason;
@@ -107,7 +121,10 @@ void for_rows(Backup& backup, Copy copy) {
     }
 }
 
-constexpr GLbitfield PICTURE_AND_MARKS = GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT;
+// The picture's marks, and how deep it is where triangles are sorted.
+GLbitfield beside_colors() {
+    return GLbitfield(GL_STENCIL_BUFFER_BIT | (hw_depth_options.sorts ? GL_DEPTH_BUFFER_BIT : 0));
+}
 
 // False where the card has no room; the copy in RAM is safe in any case.
 bool take(Backup& backup, const PixelRect& area) {
@@ -126,7 +143,8 @@ bool take(Backup& backup, const PixelRect& area) {
         return refuse("backup_raw");
     }
     s.diag.resource = nullptr;
-    pass_blit(gl_state.picture, part, backup.picture.color, 0, 0, PICTURE_AND_MARKS);
+    pass_blit(gl_state.picture, part, backup.picture.color, 0, 0,
+              GL_COLOR_BUFFER_BIT | beside_colors());
     pass_blit(gl_state.vram, area, backup.words.color, 0, 0);
     return true;
 }
@@ -138,7 +156,7 @@ void give_back(Backup& backup, bool keep_picture = false) {
         return PixelRect{0, 0, surface.color.width - 1, surface.color.height - 1};
     };
     pass_blit(backup.picture.color, whole(backup.picture), gl_state.picture, part.x0, part.y0,
-              keep_picture ? GLbitfield(GL_STENCIL_BUFFER_BIT) : PICTURE_AND_MARKS);
+              (keep_picture ? 0 : GL_COLOR_BUFFER_BIT) | beside_colors());
     pass_blit(backup.words.color, whole(backup.words), gl_state.vram, backup.area.x0,
               backup.area.y0);
     for_rows(backup, [](const uint16_t* kept, uint16_t* vram, size_t bytes) {
@@ -232,6 +250,11 @@ void restore(bool keep_picture) {
                   gl_wide_surface(s.wide_surface), rows.x0, rows.y0);
     }
     s.tiles.put_back();
+    hw_draw_observer = s.observer;
+    hw_depth_go_on(s.scene);
+    if (s.wide_surface || keep_picture) {
+        hw_depth_end(DEPTH_OTHER_AREA);
+    }
     hw.pass_refuses = nullptr;
     hw_confine_drawing(WHOLE_VRAM);
     s.active = false;
@@ -371,6 +394,9 @@ bool gl_renderer_pass_begin(const GlPass& pass) {
     }
     s.journal_count = 0;
     s.active = true;
+    s.scene = hw_depth_set_aside();
+    s.observer = std::exchange(hw_draw_observer, &COUNTER);
+    s.counts = {};
     hw.pass_refuses = refuse_write;
     hw_confine_drawing(area);
     return true;
@@ -401,6 +427,9 @@ void gl_renderer_pass_force_refuse(int on) {
     s.refuses = on != 0;
 }
 
+GlPassCounts gl_renderer_pass_counts() {
+    return s.counts;
+}
 uint32_t gl_renderer_pass_leaks() {
     return s.leaks;
 }

@@ -31,6 +31,10 @@ bool gl_renderer_pass_end(uint32_t argument, bool keep);
 void gl_renderer_pass_begin_diag(RenderPassGlDiag* diag);
 void gl_renderer_pass_force_refuse(int on);  // PSX_RENDER_PASS_REFUSE at the start
 
+struct GlPassCounts {
+    uint32_t primitives, textured;
+};
+GlPassCounts gl_renderer_pass_counts();      // of the last pass
 uint32_t gl_renderer_pass_leaks();           // writes that were refused, ever
 uint64_t gl_renderer_pass_journaled();       // writes outside of the rectangle that were kept
 uint64_t gl_renderer_pass_backups_reused();  // begins that found their copies still good
