@@ -361,6 +361,37 @@ TEST_F(OpenGl, ThreadsShowTheSamePictures) {
     EXPECT_EQ(pictures[0], pictures[2]);
 }
 
+// Nothing is drawn anew: what stands there changes over, frame by frame.
+TEST_F(OpenGl, StepsOfTheResolutionAreNotSeen) {
+    start(4);
+    gl_renderer_set_dynamic_resolution(1);
+    ASSERT_EQ(gl_renderer_dynamic_resolution_ceiling(), 4);
+    for (uint32_t i = 0; i < 48; ++i) {
+        send({0x02000000 | i * 0x050308, xy(int(i % 8 * 40), int(i / 8 * 40)), xy(48, 40)});
+    }
+    std::vector<int> first;
+    for (const bool threaded : {false, true}) {
+        ASSERT_TRUE(!threaded || gl_renderer_render_thread_start(2));
+        for (const int scale : {4, 2, 1, 3, 4}) {
+            EXPECT_TRUE(gl_renderer_step_internal_scale_now(scale));
+            EXPECT_EQ(gr_scale(), threaded ? gr_scale() : scale);
+            const Shot pixel([] {
+                presenter().show_vram({0, 0, 320, 240, false, false, false});
+                gl_renderer_render_thread_frame_boundary();
+                rt_drain();
+            });
+            EXPECT_EQ(gr_scale(), scale);
+            std::vector<int> picture;
+            for (int i = 0; i < 48; ++i) {
+                picture.push_back(pixel(i % 8 * 80 + 40, i / 8 * 80 + 40));
+            }
+            first = first.empty() ? picture : first;
+            EXPECT_EQ(picture, first) << scale;
+        }
+    }
+    gl_renderer_set_dynamic_resolution(0);
+}
+
 TEST_F(OpenGl, ThePictureStandsUprightInTheWindow) {
     start(2);
     gl_renderer_set_display_aspect(16, 9);  // 640 x 360 in the middle of 640 x 480

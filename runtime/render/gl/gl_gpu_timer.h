@@ -3,10 +3,12 @@
 // at a time. Private to render/gl; the thread that owns the context.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 
 #include "render/gl/gl_functions.h"
+#include "render/render_thread.h"
 #include "support/environment.h"
 
 inline EnvSwitch g_gl_gpu_timers("PSX_DYNRES_GPU_TIMER", EnvRule::ON_UNLESS_0);
@@ -23,6 +25,7 @@ class GlGpuTimer {
             gl.GenQueries(COUNT * PARTS, queries_[0]);
         }
         parts_[issued_ % COUNT] = 0;
+        start_ns_[issued_ % COUNT] = rt_now_ns();
         return resume();
     }
     // Returns whether it ran.
@@ -62,14 +65,16 @@ class GlGpuTimer {
                 gl.GetQueryObjectui64v(queries[i], GL_QUERY_RESULT, &part);
                 sum += part;
             }
-            visit(cpu_ns_[read_ % COUNT], uint64_t(sum));
+            // Some drivers answer nonsense for parts in which nothing was drawn.
+            const uint64_t most = rt_now_ns() - start_ns_[read_ % COUNT];
+            visit(cpu_ns_[read_ % COUNT], std::min(uint64_t(sum), most));
         }
     }
 
   private:
     GLuint queries_[COUNT][PARTS] = {};
     int parts_[COUNT] = {};
-    uint64_t cpu_ns_[COUNT] = {};
+    uint64_t start_ns_[COUNT] = {}, cpu_ns_[COUNT] = {};
     uint32_t issued_ = 0, read_ = 0;
     bool runs_ = false;
 };
