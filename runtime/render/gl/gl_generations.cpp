@@ -301,7 +301,7 @@ bool gl_generation_begin(const GlPass& pass, RenderPassGlDiag& diag) {
     return true;
 }
 
-void gl_generation_add(const PixelRect&, uint32_t phase) {
+void gl_generation_add(uint32_t phase) {
     Generation& generation = current();
     RenderPassGlDiag diag = {};
     if (!generation.valid || generation.promoted || generation.count >= MOST_IMAGES ||

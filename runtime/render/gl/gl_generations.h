@@ -22,7 +22,7 @@ void gl_renderer_pass_service_presents();
 
 bool gl_generations_possible();
 bool gl_generation_begin(const GlPass& pass, RenderPassGlDiag& diag);
-void gl_generation_add(const PixelRect& area, uint32_t phase);
+void gl_generation_add(uint32_t phase);  // what the pass has drawn
 
 // ---- For the pictures between frames (render/gl/gl_interpolation.cpp) ----
 

@@ -410,7 +410,7 @@ bool gl_renderer_pass_end(uint32_t argument, bool keep) {
     if (keep) {
         hw_vram_settle();
         if (s.pass.kind == GL_PASS_BETWEEN) {
-            gl_generation_add(s.area, argument);
+            gl_generation_add(argument);
         } else if (s.pass.kind != GL_PASS_LOCAL_VIEW) {
             taken = gl_eye_capture(int(argument), s.area);
         }
