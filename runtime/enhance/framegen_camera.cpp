@@ -9,6 +9,7 @@
 #include <array>
 #include <cmath>
 #include <iterator>
+#include <map>
 #include <optional>
 #include <tuple>
 
@@ -408,6 +409,44 @@ const char* find_views(const FgPrimList& newer, FgCameraFit& fit, ViewPrims& pri
     return fit.view_count ? nullptr : "no projections";
 }
 
+// Things turn other sides to the eye, whose corners the older frame does not have. They move with
+// the rest of the thing.
+void follow_things(const FgPrimList& newer, std::vector<FgVertexPlacement>& placements) {
+    struct Thing {
+        const float* before = nullptr;
+        int moving = 0, still = 0;  // corners
+    };
+    std::map<std::array<float, 3>, Thing> things;  // by their middles
+    const auto middle_of = [&newer](size_t corner) {
+        return std::to_array(newer[corner / 3].thing[corner % 3]);
+    };
+    for (size_t i = 0; i < placements.size(); ++i) {
+        const FgVertexPlacement& placement = placements[i];
+        if (placement.paired) {
+            Thing& thing = things[middle_of(i)];
+            const bool moves = placement.state == FG_OBJECT;
+            thing.before = moves ? placement.older_thing : thing.before;
+            ++(moves ? thing.moving : thing.still);
+        }
+    }
+    for (size_t i = 0; i < placements.size(); ++i) {
+        FgVertexPlacement& placement = placements[i];
+        if (placement.state != FG_CAMERA || placement.paired) {
+            continue;
+        }
+        const auto found = things.find(middle_of(i));
+        if (found == things.end() || found->second.moving <= found->second.still) {
+            continue;
+        }
+        placement.state = FG_OBJECT;
+        for (size_t n = 0; n < 3; ++n) {
+            placement.older_thing[n] = found->second.before[n];
+            placement.older[n] =
+                placement.older_thing[n] + newer[i / 3].view[i % 3][n] - found->first[n];
+        }
+    }
+}
+
 // What lies between corners that move moves with them.
 void place_neighbours(const FgPrimList& newer, std::vector<FgVertexPlacement>& placements) {
     for (size_t i = 0; i < newer.size(); ++i) {
@@ -499,6 +538,7 @@ bool fg_cam_fit(const FgPrimList& older, const FgPrimList& newer, const FgCamPar
         placements.assign(3 * newer.size(), {});
         return false;
     }
+    follow_things(newer, placements);
     place_neighbours(newer, placements);
     count_placements(placements, fit);
     return true;

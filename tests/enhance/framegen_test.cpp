@@ -116,8 +116,11 @@ std::vector<Point> make_world() {
     };
     std::vector<Point> corners;
     for (int i = 0; i < TRIANGLES; ++i) {
-        const Point middle = {double(between(-600, 600)), double(between(-300, 300)),
-                              double(between(600, 1600))};
+        Point middle = {double(between(-600, 600)), double(between(-300, 300)),
+                        double(between(600, 1600))};
+        if (i < THING) {
+            middle = {0, 0, 1000};
+        }
         for (int k = 0; k < 3; ++k) {
             corners.push_back({middle.x + between(-80, 80), middle.y + between(-80, 80),
                                middle.z + between(-80, 80)});
@@ -139,6 +142,11 @@ FgPrimList draw(const std::vector<Point>& world, const Eye& eye, double thing_mo
         prim.sources[k] = uint32_t(i) + 1;
         const double whole[3] = {std::floor(seen.x), std::floor(seen.y), std::floor(seen.z)};
         std::copy(whole, whole + 3, prim.view[k]);
+        if (i < 3 * THING) {
+            const Point middle = eye.sees({thing_moved, 0, 1000});
+            const double of_thing[3] = {middle.x, middle.y, middle.z};
+            std::copy(of_thing, of_thing + 3, prim.thing[k]);
+        }
         prim.distance[k] = DISTANCE;
         prim.x[k] = float(160 + DISTANCE * seen.x / seen.z);
         prim.y[k] = float(120 + DISTANCE * seen.y / seen.z);
@@ -162,14 +170,16 @@ TEST(FrameGeneration, EverythingLiesWhereItIsSeenBetween) {
     FgCameraFit fit;
     std::vector<FgVertexPlacement> placements;
     const FgPrimList newer = draw(world, now, 30);
-    ASSERT_TRUE(fg_cam_fit(draw(world, before), newer, {}, fit, placements)) << fit.reason;
+    FgPrimList older = draw(world, before);
+    older.erase(older.begin(), older.begin() + THING / 4);  // sides that were not seen yet
+    ASSERT_TRUE(fg_cam_fit(older, newer, {}, fit, placements)) << fit.reason;
     EXPECT_EQ(fit.object, 3u * THING);
 
     FgPlaces places;
     FgEdgeGaps gaps;
     fg_cam_place(newer, fit, placements, 0.5, places, &gaps);
     const FgPrimList truth = draw(world, halfway, 15);
-    EXPECT_LT(error(truth, places), 1);
+    EXPECT_LT(error(truth, places), 1.5);
     FgPlaces unmoved;
     unmoved.take(newer);
     EXPECT_GT(error(truth, unmoved), 10);

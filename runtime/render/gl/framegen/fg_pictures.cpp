@@ -132,8 +132,9 @@ bool make_picture(FgPlan& plan, double phase) {
         fg_redraw_over_warp(plan, phase);
     } else {
         FgEdgeGaps gaps;
-        fg_redraw(plan, phase, gaps);
-        fill_gaps(display, gaps, top);
+        if (fg_redraw(plan, phase, gaps)) {
+            fill_gaps(display, gaps, top);
+        }
     }
     gl_show_instead(gl_wide_surface(GL_GENERATED_SURFACE), gl_in_picture(whole.moved(0, top)));
     return true;

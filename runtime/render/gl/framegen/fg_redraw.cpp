@@ -192,7 +192,7 @@ class Overlay {
 
 }  // namespace
 
-void fg_redraw(FgPlan& plan, double phase, FgEdgeGaps& gaps) {
+bool fg_redraw(FgPlan& plan, double phase, FgEdgeGaps& gaps) {
     const FgPair pair = fg_pair(plan);
     const FgSlot &slot = fg_slot(pair.drawn), &other = fg_slot(pair.other);
     const double time = plan.backwards ? 1 - phase : phase;
@@ -203,11 +203,12 @@ void fg_redraw(FgPlan& plan, double phase, FgEdgeGaps& gaps) {
     const DrawingBeside beside;
     // The newer frame lies below, for the sake of pixels that nobody drew. Clearing the picture
     // first would take them away; without them it is what makes room.
-    bool fills = !slot.pasted;
+    bool fills = !slot.pasted, drawn = false, cleared = false;
     for (const FgCommand& command : slot.commands) {
         const FgDrawState& state = slot.states[size_t(command.state)];
         if (command.fills) {
             if (fills) {
+                cleared |= !drawn;
                 fill(command.drawing, slot.display);
             }
             continue;
@@ -221,8 +222,9 @@ void fg_redraw(FgPlan& plan, double phase, FgEdgeGaps& gaps) {
             move(drawing, slot.prims, command.prim, places, slot.display);
         }
         hw_draw(drawing);
-        fills = true;
+        fills = drawn = true;
     }
+    return cleared;
 }
 
 void fg_redraw_over_warp(const FgPlan& plan, double phase) {

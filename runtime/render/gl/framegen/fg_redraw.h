@@ -5,7 +5,8 @@
 #include "enhance/framegen_place.h"
 #include "render/gl/framegen/fg_pictures.h"
 
-void fg_redraw(FgPlan& plan, double phase, FgEdgeGaps& gaps);
+// True when the frame begins with a cleared picture: then nothing is in the gaps at the edges.
+bool fg_redraw(FgPlan& plan, double phase, FgEdgeGaps& gaps);
 
 // Only what a warped picture lacks (fg_warp.h): signs on the screen, and small things that move by
 // themselves.
