@@ -52,23 +52,22 @@ void record_triangles(const DrawCommand& command, const uint32_t* words, unsigne
 }
 
 bool place_vertices(DrawCommand& command, const uint32_t* words) {
-    const bool has_source = command.source != GPU_NO_SOURCE;
+    static_assert(PGXP_NO_ADDRESS == GPU_NO_SOURCE);
     const uint32_t stride = command.vertex_word(1) - 1;
-    unsigned found = 0;  // a bit for each corner
+    PgxpCorner corners[4];
+    const uint32_t found =
+        pgxp_get_precise_corners(command.source, words, stride, command.corners, corners);
     bool in_space = true;
     for (uint32_t i = 0; i < command.corners; ++i) {
         DrawVertex& vertex = command.vertices[i];
-        const uint32_t at = 1 + i * stride, word = words[at];
-        const uint32_t address = has_source ? command.source + 4 * at : PGXP_NO_ADDRESS;
-        const int32_t x = coordinate(word), y = coordinate(word >> 16);
-        uint16_t z;
-        const int source =
-            pgxp_get_precise_vertex(address, word, x, y, &vertex.precise_x, &vertex.precise_y, &z);
-        found |= unsigned(source != 0) << i;
-        vertex.precise_x += (vertex.x - x) * 65536;
-        vertex.precise_y += (vertex.y - y) * 65536;
-        vertex.depth = z == FARTHEST ? depth_of(address, word, z) : z;
-        in_space &= z != 0;
+        const PgxpCorner& corner = corners[i];
+        vertex.precise_x = corner.x_q16 + (vertex.x - corner.x) * 65536;
+        vertex.precise_y = corner.y_q16 + (vertex.y - corner.y) * 65536;
+        vertex.depth =
+            corner.z == FARTHEST && command.source != GPU_NO_SOURCE
+                ? depth_of(command.source + 4 * (1 + i * stride), words[1 + i * stride], corner.z)
+                : corner.z;
+        in_space &= corner.z != 0;
     }
     command.for_each_triangle([found](const int(&corners)[3]) {
         pgxp_note_triangle(
@@ -101,21 +100,21 @@ bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
         precise_draw_stats.no_source++;
         return false;
     }
-    const bool known = command.has(DRAW_DEPTH);
+    float depths[4];
     float nearest = 0;
     for (int i = 0; i < command.corners; ++i) {
-        const float depth = known ? command.vertices[i].depth
-                                  : find_depth(command, i, words[command.vertex_word(i)]);
+        const float depth = command.has(DRAW_DEPTH)
+                                ? command.vertices[i].depth
+                                : find_depth(command, i, words[command.vertex_word(i)]);
         if (depth <= 0) {
             precise_draw_stats.no_depth++;
             return false;
         }
-        command.vertices[i].weight = 1 / depth;
-        nearest = std::max(nearest, command.vertices[i].weight);
+        depths[i] = depth;
+        nearest = i == 0 ? depth : std::min(nearest, depth);
     }
-    const float scale = 1 / nearest;
     for (int i = 0; i < command.corners; ++i) {
-        command.vertices[i].weight *= scale;
+        command.vertices[i].weight = nearest / depths[i];
     }
     return true;
 }

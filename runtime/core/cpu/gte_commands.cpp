@@ -7,6 +7,7 @@
 #include "core/cpu/gte_origins.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/gte_watch.h"
+#include "core/cpu/pgxp_values.h"
 #include "enhance/projection.h"
 #include "enhance/widescreen.h"
 
@@ -369,7 +370,12 @@ class Command {
                                        int32_t(control[OFX]),
                                        int32_t(control[OFY]),
                                        {squeeze.numerator, squeeze.denominator}};
-                gte_note_vertex(&sums, x, y, data[SXY2]);
+                int32_t place[2];
+                if (g_pgxp_active && pgxp_project_nearby(sums, data[SXY2], place)) [[likely]] {
+                    gte_note_exact_vertex(place[0], place[1], screen_depth, data[SXY2]);
+                } else {
+                    gte_note_vertex(&sums, x, y, data[SXY2]);
+                }
             }
         }
 

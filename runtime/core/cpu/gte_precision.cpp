@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "core/cpu/gte_places.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
 #include "core/cpu/table_undo.h"
@@ -15,47 +16,23 @@
 #include "support/assertions.h"
 
 uint32_t g_gte_watches;
+GtePlaces gte_places;
 int g_gte_replaying;
 
 namespace {
 
-// Every place on the screen remembers which vertex was cut to it last. Two that differ within a
-// frame leave it unclear which one is meant. The GPU draws what was projected a few frames before.
-struct Place {
-    uint16_t x, y;   // from BEFORE pixels before the point, in 1/4096
-    uint16_t depth;  // 0: not known
-    uint16_t stamp;  // twice the generation; odd: several were here
-
-    uint32_t generation() const { return stamp >> 1; }
-    bool several() const { return stamp & 1; }
-};
-constexpr int BEFORE = 4, UNIT_SHIFT = 4;
-constexpr int FARTHEST = 1024;
-constexpr uint32_t FRAMES_KEPT = 4, LAST_GENERATION = 0x7FFF;
-constexpr size_t PLACES = size_t(2 * FARTHEST) * (2 * FARTHEST);
-
 struct Correction {
     bool enabled = false;
-    bool recording = false;
-    Place* places = nullptr;                // pages that nobody writes to take no memory
-    uint32_t generation = 2 * FRAMES_KEPT;  // a new one with every frame
     uint64_t frame = 0;
-    GteCorrectionStats stats = {};
 } correction;
-TableUndo<Place> places_undo;
-
-inline Place* place_of(int x, int y) {
-    constexpr uint32_t SIDE = 2 * FARTHEST;
-    const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
-    return column < SIDE && row < SIDE ? &correction.places[row * SIDE + column] : nullptr;
-}
+TableUndo<GtePlace> places_undo;
 
 void begin_generation(uint32_t steps) {
-    correction.generation += steps;
-    if (correction.generation > LAST_GENERATION) {  // old places could seem new again
-        correction.generation = 2 * FRAMES_KEPT;
-        if (correction.places) {
-            madvise(correction.places, PLACES * sizeof(Place), MADV_DONTNEED);
+    gte_places.generation += steps;
+    if (gte_places.generation > GtePlaces::LAST_GENERATION) {  // old places could seem new again
+        gte_places.generation = 2 * GtePlaces::FRAMES_KEPT;
+        if (gte_places.table) {
+            madvise(gte_places.table, GtePlaces::COUNT * sizeof(GtePlace), MADV_DONTNEED);
         }
     }
 }
@@ -74,16 +51,17 @@ ExactClip newest_clip, clip_before;
 // What was here before a render pass.
 struct {
     Correction correction;
+    GtePlaces places;
     ExactClip newest_clip, clip_before;
 } before_pass;
 
 bool make_places() {
-    if (!correction.places) {
-        void* pages = mmap(nullptr, PLACES * sizeof(Place), PROT_READ | PROT_WRITE,
+    if (!gte_places.table) {
+        void* pages = mmap(nullptr, GtePlaces::COUNT * sizeof(GtePlace), PROT_READ | PROT_WRITE,
                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        correction.places = pages == MAP_FAILED ? nullptr : static_cast<Place*>(pages);
+        gte_places.table = pages == MAP_FAILED ? nullptr : static_cast<GtePlace*>(pages);
     }
-    return correction.places != nullptr;
+    return gte_places.table != nullptr;
 }
 
 }  // namespace
@@ -111,7 +89,7 @@ void gte_replay_side_effects_end(void) {
 
 void gte_geometry_correction_set(int on) {
     correction.enabled = on != 0;
-    correction.stats = {};
+    gte_places.stats = {};
     gte_precision_timeline_invalidate();
     gpu_pgxp_rederive_enable();
 }
@@ -126,23 +104,22 @@ void gte_follow_culling() {
 }
 
 void gte_record_places(int on) {
-    correction.recording = on && make_places();
-    gte_watch(GTE_WATCH_CORRECTION, correction.recording);
+    gte_places.recording = on && make_places();
+    gte_watch(GTE_WATCH_CORRECTION, gte_places.recording);
 }
 
 GteCorrectionStats gte_geometry_correction_stats() {
-    return correction.stats;
+    return gte_places.stats;
 }
 
 static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t depth) {
-    constexpr int CUT = FARTHEST - 1;  // points beyond end there
+    constexpr int CUT = GtePlaces::FARTHEST - 1;  // points beyond end there
     const int x = int16_t(point), y = int16_t(point >> 16);
-    if (!correction.recording || uint32_t(x + CUT - 1) > 2 * (CUT - 1) ||
+    if (!gte_places.recording || uint32_t(x + CUT - 1) > 2 * (CUT - 1) ||
         uint32_t(y + CUT - 1) > 2 * (CUT - 1)) {
         return;
     }
-    const uint32_t across = uint32_t(at[0] - (x - BEFORE) * 65536) >> UNIT_SHIFT;
-    const uint32_t down = uint32_t(at[1] - (y - BEFORE) * 65536) >> UNIT_SHIFT;
+    const uint32_t across = GtePlace::from(at[0], x), down = GtePlace::from(at[1], y);
     if ((across | down) > 0xFFFF) {
         return;
     }
@@ -150,9 +127,9 @@ static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t
         correction.frame = s_frame_count;
         begin_generation(1);
     }
-    Place* place = place_of(x, y);
+    GtePlace* place = gte_places.at(x, y);
     places_undo.keep(place);
-    const uint32_t generation = correction.generation;
+    const uint32_t generation = gte_places.generation;
     if (place->generation() != generation) {
         *place = {uint16_t(across), uint16_t(down), uint16_t(depth), uint16_t(generation << 1)};
         return;
@@ -165,42 +142,13 @@ static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t
     }
 }
 
-enum class PlaceKnown { NOBODY, STALE, SEVERAL, YES };
-
-static inline PlaceKnown find_place(uint32_t point, int32_t* x_q16, int32_t* y_q16,
-                                    uint16_t* depth) {
-    const int x = int16_t(point), y = int16_t(point >> 16);
-    const Place* place = correction.recording ? place_of(x, y) : nullptr;
-    if (!place) {
-        return PlaceKnown::NOBODY;
-    }
-    if (correction.generation - place->generation() > FRAMES_KEPT) {
-        return PlaceKnown::STALE;
-    }
-    if (place->several()) {
-        return PlaceKnown::SEVERAL;
-    }
-    *x_q16 = (x - BEFORE) * 65536 + (place->x << UNIT_SHIFT);
-    *y_q16 = (y - BEFORE) * 65536 + (place->y << UNIT_SHIFT);
-    *depth = place->depth;
-    return PlaceKnown::YES;
-}
-
 int gte_geometry_correction_lookup(uint32_t point, int32_t* x, int32_t* y, uint16_t* depth) {
-    const PlaceKnown known = find_place(point, x, y, depth);
-    GteCorrectionStats& stats = correction.stats;
-    stats.lookups += known != PlaceKnown::NOBODY;
-    if (known == PlaceKnown::YES) {
-        stats.hits++;
-        return 1;
-    }
-    stats.stale += known == PlaceKnown::STALE;
-    stats.conflicts += known == PlaceKnown::SEVERAL;
-    return 0;
+    return gte_places.find(point, x, y, depth, &gte_places.stats);
 }
 
 int gte_geometry_correction_probe(uint32_t point, int32_t* x, int32_t* y, uint16_t* depth) {
-    return find_place(point, x, y, depth) == PlaceKnown::YES;
+    GteCorrectionStats uncounted;
+    return gte_places.find(point, x, y, depth, &uncounted);
 }
 
 void gte_precision_tracking_set(int on) {
@@ -208,14 +156,14 @@ void gte_precision_tracking_set(int on) {
 }
 
 void gte_precision_timeline_invalidate(void) {
-    begin_generation(FRAMES_KEPT + 1);
+    begin_generation(GtePlaces::FRAMES_KEPT + 1);
     newest_clip = clip_before = {};
 }
 
 void gte_precision_checkpoint_begin() {
     make_places();  // the pass may switch recording on
-    before_pass = {correction, newest_clip, clip_before};
-    places_undo.begin(correction.places, correction.places ? PLACES : 0);
+    before_pass = {correction, gte_places, newest_clip, clip_before};
+    places_undo.begin(gte_places.table, gte_places.table ? GtePlaces::COUNT : 0);
     begin_generation(1);  // its vertices are none of the frame's
     pgxp_pass_begin();
 }
@@ -223,11 +171,12 @@ void gte_precision_checkpoint_begin() {
 void gte_precision_checkpoint_rollback() {
     const bool complete = places_undo.roll_back();
     correction = before_pass.correction;
+    gte_places = before_pass.places;
     newest_clip = before_pass.newest_clip;
     clip_before = before_pass.clip_before;
-    gte_watch(GTE_WATCH_CORRECTION, correction.recording);
+    gte_watch(GTE_WATCH_CORRECTION, gte_places.recording);
     if (!complete) {
-        begin_generation(FRAMES_KEPT + 1);
+        begin_generation(GtePlaces::FRAMES_KEPT + 1);
     }
     pgxp_pass_roll_back();
 }
@@ -237,6 +186,19 @@ int gte_precision_load_word(uint32_t address, uint32_t word, int32_t* x_q16, int
     return pgxp_load_precise_word(address, word, x_q16, y_q16, z);
 }
 
+void gte_note_exact_vertex(int32_t x, int32_t y, uint32_t depth, uint32_t point) {
+    if (g_gte_watches & GTE_WATCH_POINTS) [[unlikely]] {
+        gpu_ws_note_gte_sxy(int16_t(point), int16_t(point >> 16));
+    }
+    if (g_gte_replaying) [[unlikely]] {
+        return;
+    }
+    const int32_t place[2] = {x, y};
+    pgxp.stats.ppp_produced++;
+    pgxp_push_point(place, depth, point);
+    record_place(point, place, depth);
+}
+
 void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point) {
     if (g_gte_watches & GTE_WATCH_POINTS) {
         gpu_ws_note_gte_sxy(int16_t(point), int16_t(point >> 16));
@@ -244,17 +206,11 @@ void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point)
     if (g_gte_replaying) {
         return;
     }
-    int32_t place[2];
-    if (g_pgxp_active && pgxp_project_nearby(*sums, point, place)) [[likely]] {
-        pgxp.stats.ppp_produced++;
-        pgxp_push_point(place, sums->sz, point);
-    } else {
-        constexpr int64_t FARTHEST_PLACE = 0x10000000;
-        place[0] = int32_t(std::clamp(x, -FARTHEST_PLACE, FARTHEST_PLACE - 1));
-        place[1] = int32_t(std::clamp(y, -FARTHEST_PLACE, FARTHEST_PLACE - 1));
-        if (g_pgxp_active) {
-            pgxp_gte_push_projected(sums, point, place);
-        }
+    constexpr int64_t FARTHEST_PLACE = 0x10000000;
+    int32_t place[2] = {int32_t(std::clamp(x, -FARTHEST_PLACE, FARTHEST_PLACE - 1)),
+                        int32_t(std::clamp(y, -FARTHEST_PLACE, FARTHEST_PLACE - 1))};
+    if (g_pgxp_active) {
+        pgxp_gte_push_projected(sums, point, place);
     }
     record_place(point, place, sums->sz);
 }

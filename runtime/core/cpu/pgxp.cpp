@@ -157,7 +157,7 @@ void pgxp_set_options(const PgxpOptions* options) {
     pgxp.position_fallback = options->position_fallback != 0;
     pgxp.preserve_projection = options->preserve_projection != 0;
     pgxp.culling = options->culling != 0;
-    pgxp.tolerance = options->tolerance;
+    pgxp.set_tolerance(options->tolerance);
     gte_follow_culling();
 }
 
@@ -224,7 +224,7 @@ PgxpSession psx_pgxp_session_arm(const PgxpSettings* settings) {
         forced("PSX_PGXP_CPU_MODE").value_or(mod.cpu_mode || own(settings->cpu_mode));
     session.culling = !settings->culling_forbidden && session.geometry_correction &&
                       forced("PSX_PGXP_CULLING").value_or(mod.culling);
-    pgxp.tolerance = settings->tolerance_given ? settings->tolerance : 0.5f;
+    pgxp.set_tolerance(settings->tolerance_given ? settings->tolerance : 0.5f);
     pgxp.position_fallback = !settings->position_fallback_given || settings->position_fallback;
     pgxp.preserve_projection = settings->preserve_projection != 0;
     pgxp.culling = session.culling;

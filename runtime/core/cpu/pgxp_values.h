@@ -58,7 +58,14 @@ struct PgxpState : PgxpBesideRegisters {
     bool preserve_projection = false;
     bool position_fallback = true;
     bool culling = false;
-    float tolerance = 0.5f;  // pixels; negative: any distance
+    float tolerance = 0.5f;     // pixels; negative: any distance
+    int32_t farthest = 0x8000;  // the same in 1/65536
+
+    void set_tolerance(float pixels) {
+        constexpr float MOST = 1024;
+        tolerance = pixels;
+        farthest = int32_t((pixels < 0 ? MOST : std::min(pixels, MOST)) * 65536);
+    }
     int suppressed = 0;
     bool invalidation_waits = false;
     PgxpStats stats = {};

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/cpu/gte_precision.h"
+#include "core/cpu/gte_places.h"
 #include "core/cpu/pgxp_records.h"
 #include "core/cpu/pgxp_values.h"
 
@@ -214,35 +214,73 @@ Fit take(const PgxpValue& value, uint32_t word, int32_t x, int32_t y, Vertex* ve
 
 }  // namespace
 
-int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
-                            int32_t* y_q16, uint16_t* z) {
+[[gnu::noinline]] static int find_with_care(const PgxpValue* value, uint32_t word,
+                                            PgxpCorner* corner) {
     PgxpStats& stats = pgxp.stats;
-    stats.lookups++;
     Vertex found = {};
     Fit fit = Fit::UNKNOWN;
-    const PgxpValue* value = value_beside(address, word, &stats);
-    if (value) [[unlikely]] {
-        fit = take(*value, word, x, y, &found);
+    if (value) {
+        fit = take(*value, word, corner->x, corner->y, &found);
     } else if (pgxp.position_fallback &&
-               gte_geometry_correction_lookup(word, &found.x, &found.y, &found.z)) {
-        fit = is_near(found.x, found.y, x, y) ? Fit::GOOD : Fit::TOO_FAR;
+               gte_geometry_correction_probe(word, &found.x, &found.y, &found.z)) {
+        fit = Fit::TOO_FAR;  // or it would have been taken already
     }
-    if (fit == Fit::GOOD) [[likely]] {
-        (value ? stats.dataflow_hit : stats.fallback_hit)++;
+    if (fit == Fit::GOOD) {
+        stats.dataflow_hit++;
         stats.w_valid += found.z != 0;
-        *x_q16 = found.x;
-        *y_q16 = found.y;
-        *z = found.z;
-        return value ? 2 : 1;
+        corner->x_q16 = found.x;
+        corner->y_q16 = found.y;
+        corner->z = found.z;
+        return 2;
     }
     stats.native++;
     stats.trunc_reject += fit == Fit::MISMATCH;
     stats.tolerance_reject += fit == Fit::TOO_FAR;
     stats.depth_only += fit == Fit::TOO_FAR && found.z != 0;
-    *x_q16 = x * 65536;
-    *y_q16 = y * 65536;
-    *z = fit == Fit::TOO_FAR ? found.z : 0;
+    corner->x_q16 = corner->x * 65536;
+    corner->y_q16 = corner->y * 65536;
+    corner->z = fit == Fit::TOO_FAR ? found.z : 0;
     return 0;
+}
+
+// Nearly always nothing stands beside the word, and its place on the screen tells.
+static inline int find_corner(uint32_t address, uint32_t word, PgxpCorner* corner) {
+    PgxpStats& stats = pgxp.stats;
+    const PgxpValue* value = value_beside(address, word, &stats);
+    if (!value && pgxp.position_fallback &&
+        gte_places.find(word, &corner->x_q16, &corner->y_q16, &corner->z, &gte_places.stats) &&
+        is_near(corner->x_q16, corner->y_q16, corner->x, corner->y)) [[likely]] {
+        stats.fallback_hit++;
+        stats.w_valid += corner->z != 0;
+        return 1;
+    }
+    return find_with_care(value, word, corner);
+}
+
+int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
+                            int32_t* y_q16, uint16_t* z) {
+    PgxpCorner corner = {x, y, 0, 0, 0};
+    pgxp.stats.lookups++;
+    const int source = find_corner(address, word, &corner);
+    *x_q16 = corner.x_q16;
+    *y_q16 = corner.y_q16;
+    *z = corner.z;
+    return source;
+}
+
+uint32_t pgxp_get_precise_corners(uint32_t source, const uint32_t* words, uint32_t stride,
+                                  uint32_t count, PgxpCorner* corners) {
+    uint32_t found = 0;
+    pgxp.stats.lookups += count;
+    for (uint32_t i = 0, at = 1; i < count; ++i, at += stride) {
+        const uint32_t word = words[at];
+        PgxpCorner& corner = corners[i];
+        corner.x = int32_t(word << 21) >> 21;
+        corner.y = int32_t(word << 5) >> 21;
+        const uint32_t address = source == PGXP_NO_ADDRESS ? source : source + 4 * at;
+        found |= uint32_t(find_corner(address, word, &corner) != 0) << i;
+    }
+    return found;
 }
 
 int pgxp_probe_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y) {
