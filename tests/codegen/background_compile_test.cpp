@@ -188,7 +188,8 @@ TEST_F(Autocapture, BringsWhatRunsToTheCompilerButNotTheSameTwice) {
 }
 
 TEST_F(Autocapture, AFailedCompilerGetsTheSameAgain) {
-    const uint32_t before = requests();
+    g_psx_ram[0x100000] = 1;  // code that no other test has brought
+    const uint32_t before = requests(), futile_before = futile();
     configure("kill -9 $$");
     for (uint32_t run = 1; run <= 2; run++) {
         run_much();
@@ -197,7 +198,7 @@ TEST_F(Autocapture, AFailedCompilerGetsTheSameAgain) {
             return !provider.busy() && requests() == before + run;
         }));
     }
-    EXPECT_EQ(futile(), 0u);
+    EXPECT_EQ(futile(), futile_before);
 }
 
 TEST_F(Autocapture, WhatCouldNotBeWrittenIsWrittenInTheEnd) {
