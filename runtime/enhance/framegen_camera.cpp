@@ -350,8 +350,42 @@ const char* fit_view(const std::vector<Corner>& corners, std::vector<Pair>& pair
     return nullptr;
 }
 
+// Things don't change their shape. Far away several corners share a pixel, and one may stand for
+// another.
+bool is_same_corner(const Corner& older, const Corner& newer) {
+    constexpr double ROUNDING = 3, SHARE = 0.05;
+    const Point a = older.middle(), b = newer.middle();
+    const bool has_middle = length(a) > 0 && length(b) > 0;
+    const double before = length(older.point() - a), now = length(newer.point() - b);
+    return !has_middle || std::abs(before - now) <= ROUNDING + SHARE * now;
+}
+
+// How far each thing went, by its middle: as far as the nearest of its corners say. Others were
+// found on another one that looks the same, because their own side was not seen before.
+class Ways {
+  public:
+    explicit Ways(const std::vector<Pair>& pairs) {
+        for (const Pair& pair : pairs) {
+            const auto [way, is_new] =
+                ways_.try_emplace(std::to_array(pair.newer->thing), of(pair));
+            way->second = std::min(way->second, of(pair));
+        }
+    }
+    bool agree(const Pair& pair) const {
+        return of(pair) <= ways_.find(std::to_array(pair.newer->thing))->second + 1;
+    }
+
+  private:
+    static double of(const Pair& pair) {
+        return length(pair.older->middle() - pair.newer->middle());
+    }
+
+    std::map<std::array<float, 3>, double> ways_;
+};
+
 void place_view(const FgPrimList& newer, const std::vector<Pair>& pairs, const FgView& view,
                 int index, float object_tolerance, std::vector<FgVertexPlacement>& placements) {
+    const Ways ways(pairs);
     for (size_t i = 0; i < newer.size(); ++i) {
         const FgPrim& prim = newer[i];
         for (size_t k = 0; prim.area_key == view.area_key && k < 3; ++k) {
@@ -371,7 +405,9 @@ void place_view(const FgPrimList& newer, const std::vector<Pair>& pairs, const F
             }
             // What seems to have jumped farther was mistaken for something else.
             const double reach = std::abs(pair->to[2]) * double(object_tolerance) + 1;
-            placement.paired = pair->inlier || length(pair->from - pair->to) < reach;
+            placement.paired =
+                pair->inlier || (length(pair->from - pair->to) < reach && ways.agree(*pair) &&
+                                 is_same_corner(*pair->older, *pair->newer));
             if (placement.paired && !pair->inlier) {
                 placement.state = FG_OBJECT;
                 std::copy_n(pair->older->at, 3, placement.older);
