@@ -114,6 +114,21 @@ TEST_F(IdleSkip, TheFrameCountIsAskedNatively) {
     EXPECT_EQ(cpu.gpr[GPR_V1], 7u);
     EXPECT_EQ(cpu.pc, LOOP);
 
+    // A loop that does nothing else is at the next event after a few rounds, on its own cycle.
+    const auto rounds_until = [&](uint64_t event, auto&& in_each_round) {
+        int rounds = 0;
+        psx_quiet_until = psx_next_service_cycle = event;
+        for (; psx_cycle_count + in_full < event; ++rounds) {
+            in_each_round();
+            ask();
+        }
+        return rounds;
+    };
+    const uint64_t begin = psx_cycle_count;
+    EXPECT_EQ(rounds_until(begin + 100 * in_full, [] { psx_write_word(0x80002000, 1); }), 99);
+    EXPECT_LT(rounds_until(begin + 1000 * in_full, [] {}), 10);
+    EXPECT_EQ(psx_cycle_count, begin + 1000 * in_full);
+
     cpu.gpr[GPR_A0] = 0;
     EXPECT_FALSE(psx_vsync_query_hle_try(&cpu, FUNCTION));
     psx_vsync_query_hle_configure(0, 0, 0, 0, 0);

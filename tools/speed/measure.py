@@ -13,7 +13,7 @@ import tempfile
 import time
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
-COMPILED_FRAMES, INTERPRETED_FRAMES = 3600, 180
+COMPILED_FRAMES, INTERPRETED_FRAMES, SHOWN_FRAMES = 3600, 180, 900
 
 # Which part of the console, or of the program around it, the code in a folder or file is.
 PARTS = {
@@ -65,14 +65,19 @@ def main(build, config, disc):
         (scratch / "bios/openbios.bin").symlink_to(ROOT / "bios/openbios.bin")
         program = scratch / "yard"  # keeps everything beside itself
         shutil.copy(build / "speed_yard", program)
-        samples = scratch / "samples"
-        game = [program, "--headless", "--game", config, "--disc", disc, "--memcard-dir", scratch]
+        samples, shown_samples = scratch / "samples", scratch / "shown_samples"
+        game = [program, "--game", config, "--disc", disc, "--memcard-dir", scratch]
+        headless = [*game, "--headless"]
 
         routines = run([build / "speed_routines", build / "guest/bench_job.exe", build / "overlay_toolchain"],
                        scratch)
-        compiled = run(game, scratch, SPEED_FRAMES=str(COMPILED_FRAMES), SPEED_SAMPLES=str(samples))
-        interpreted = run(game, scratch, SPEED_FRAMES=str(INTERPRETED_FRAMES), PSX_FORCE_INTERP="1")
+        compiled = run(headless, scratch, SPEED_FRAMES=str(COMPILED_FRAMES), SPEED_SAMPLES=str(samples))
+        interpreted = run(headless, scratch, SPEED_FRAMES=str(INTERPRETED_FRAMES), PSX_FORCE_INTERP="1")
+        # In a window that nobody sees, at the console's own pace.
+        shown = run([*game, "--no-launcher", "--renderer", "software"], scratch, SPEED_FRAMES=str(SHOWN_FRAMES),
+                    SPEED_SAMPLES=str(shown_samples), SDL_VIDEODRIVER="dummy", SDL_VIDEO_DRIVER="dummy")
         shares = parts_of_time(build / "speed_yard", samples)
+        shown_shares = parts_of_time(build / "speed_yard", shown_samples)
 
     result = {
         "yard_speed": compiled["yard"][0],
@@ -84,15 +89,20 @@ def main(build, config, disc):
         "first_picture_s": compiled["first_picture"][1],
         "peak_mb": compiled["peak_mb"][0],
     }
-    frame_ms = 1000 / 60 / result["yard_speed"]
+    result["frame_ms"] = compiled["frame_ms"][0]
+    result["frame_beside_ms"] = compiled["beside_ms"][0]
     print(f"""
-The yard with two players, on one core
+The yard with two players
   compiled       {result["yard_speed"]:6.1f} times the console's speed
   interpreted    {result["yard_speed_interpreted"]:6.1f}
-  a frame takes  {frame_ms:6.2f} ms""")
+  a frame takes  {result["frame_ms"]:6.2f} ms, and {result["frame_beside_ms"]:.2f} ms on other threads. Of both""")
     for part, share in shares.items():
-        print(f"    {part:12s} {share * frame_ms:6.2f}")
-        result[f"frame_{part}_ms"] = share * frame_ms
+        result[f"frame_{part}_ms"] = share * (result["frame_ms"] + result["frame_beside_ms"])
+    # Only a window shows pictures: they are read out, put into their frame and handed to the display.
+    shown_ms = shown["frame_ms"][0] + shown["beside_ms"][0]
+    result["frame_presentation_ms"] = shown_shares.get("presentation", 0) * shown_ms
+    for part in (*shares, *({"presentation"} - set(shares))):
+        print(f"    {part:12s} {result[f'frame_{part}_ms']:6.2f}{' more in a window' * (part == 'presentation')}")
     print(f"""  peak memory    {result["peak_mb"]:6.0f} MB
 
 After the program's start, without waiting for the console's clock

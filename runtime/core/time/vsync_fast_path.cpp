@@ -27,6 +27,7 @@ constexpr uint32_t GPU_STATUS = 0x1F801814;
 constexpr uint32_t TIMER1 = 0x1F801110;
 constexpr uint32_t MIN_HORIZON = 65;
 constexpr uint32_t MAX_HORIZON = 1200000;
+constexpr uint32_t LONGEST_ROUND = 1024;  // cycles
 
 // Waiting loops, by the return address of their call.
 struct Sites {
@@ -69,6 +70,24 @@ struct RepeatedCall {
     }
 } s_repeated;
 
+// A loop that only waits asks again and again, with the same registers and after the same time. One
+// of its rounds is watched: when it stores nothing and touches no port, all further ones up to the
+// next event are the same, and pass at once.
+struct WaitingLoop {
+    uint64_t last_call;
+    uint32_t round_cycles;
+    uint32_t gpr[32], hi, lo;
+    uint8_t loads[sizeof RepeatedCall::loads];
+    bool watched;            // from the last call's return on
+    uint64_t stores, ports;  // until then
+
+    bool finds(const CPUState* cpu) const {
+        return memcmp(gpr, cpu->gpr, sizeof gpr) == 0 && hi == cpu->hi && lo == cpu->lo &&
+               memcmp(loads, cpu->load_delay, sizeof loads) == 0 &&
+               std::max(cpu->muldiv_busy_until, cpu->gte_busy_until) <= psx_cycle_count;
+    }
+} s_loop;
+
 constexpr uint32_t LINES[] = {0, 16, 32, 48, 64, 304, 320};  // of code that a call runs
 
 bool lines_are_cached() {
@@ -103,6 +122,52 @@ void jump_to_next_event(uint32_t return_address) {
         sites.hits++;
         sites.cycles += distance;
     }
+}
+
+void pass_rounds(uint32_t cycles) {
+    while (psx_cycle_count < psx_quiet_until) {
+        const uint64_t left = psx_quiet_until - psx_cycle_count;
+        const uint32_t beyond = uint32_t(left / cycles + 1) * cycles;
+        if (!psx_only_samples_until(psx_cycle_count + beyond)) {
+            psx_native_span_charge(uint32_t((left - 1) / cycles) * cycles);
+            return;
+        }
+        psx_native_span_charge(beyond);
+    }
+}
+
+// At every call. True: the round that begins now is worth watching.
+bool follow_loop(const CPUState* cpu) {
+    const uint32_t cycles = uint32_t(psx_cycle_count - s_loop.last_call);
+    const bool again = cycles == s_loop.round_cycles && s_loop.finds(cpu);
+    bool worth_watching = again && !g_psx_stores_counted;
+    if (s_loop.watched) {
+        const bool waits = again && g_psx_stores_counted && g_guest_store_count == s_loop.stores &&
+                           g_mmio_access_count == s_loop.ports;
+        s_loop.watched = false;
+        g_psx_stores_counted = 0;
+        if (waits) {
+            pass_rounds(cycles);
+        }
+    }
+    if (!again) {
+        s_loop.round_cycles = cycles;
+        memcpy(s_loop.gpr, cpu->gpr, sizeof s_loop.gpr);
+        s_loop.hi = cpu->hi;
+        s_loop.lo = cpu->lo;
+        memcpy(s_loop.loads, cpu->load_delay, sizeof s_loop.loads);
+    }
+    s_loop.last_call = psx_cycle_count;
+    // With an event on the way the guest might not come back, and stores would stay counted.
+    return worth_watching && cycles < LONGEST_ROUND &&
+           psx_cycle_count + 3 * cycles < psx_quiet_until;
+}
+
+void watch_loop() {
+    s_loop.watched = true;
+    s_loop.stores = g_guest_store_count;
+    s_loop.ports = g_mmio_access_count;
+    g_psx_stores_counted = 1;
 }
 
 // One guest register as a bit of a read mask.
@@ -241,7 +306,11 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
     s.handled++;
     debug_server_code_reached(cpu, g_vsync_query_function);
     jump_to_next_event(cpu->gpr[GPR_RA]);
+    const bool worth_watching = follow_loop(cpu);
     const bool finished = repeat_body(cpu) || run_and_remember(cpu);
+    if (worth_watching && finished) {
+        watch_loop();
+    }
     const uint32_t return_pc = cpu->gpr[GPR_RA];
     if (finished && !psx_block_end(cpu, return_pc)) {
         cpu->pc = return_pc;
