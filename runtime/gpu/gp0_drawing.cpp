@@ -44,6 +44,11 @@ bool drop_what_is_too_large(DrawCommand& command) {
             drawn |= corners[0] == 0 ? 1 : 2;
         }
     });
+    const bool all = drawn == command.halves;
+    if (!all && PSX_UNLIKELY(g_pgxp_active) &&
+        gpu_recovers_large_polygon(command, gpu.gp0_command)) {
+        return true;
+    }
     command.halves = drawn;
     return drawn != 0;
 }

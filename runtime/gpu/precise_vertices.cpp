@@ -10,8 +10,10 @@
 #include "core/time/frame_count.h"
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"
+#include "enhance/widescreen.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/projection_switches.h"
+#include "gpu/renderer_table.h"
 
 PreciseDrawStats precise_draw_stats;
 
@@ -135,6 +137,70 @@ uint32_t nearer_origin(const uint32_t (&ids)[2], const GteOrigin& neighbour) {
 
 }  // namespace
 
+namespace {
+
+constexpr int LEFTMOST = -1024, RIGHTMOST = 1023;
+
+bool corrects_wide_projection() {
+    return gpu_ws_native_wide_projection_correction(nullptr) && ws_native_wide_active() &&
+           ws_nw_configured_offset() > 0;
+}
+
+// Where a corner is whose column was cut off.
+bool find_beyond_edge(uint32_t address, uint32_t word, int32_t* x_q16) {
+    constexpr int32_t FARTHEST_PLACE = 0x0FFFFFFF;
+    const int32_t x = coordinate(word), y = coordinate(word >> 16);
+    int32_t exact_x, exact_y;
+    uint16_t z;
+    if (!gte_precision_load_word(address, word, &exact_x, &exact_y, &z) || exact_y >> 16 != y ||
+        std::abs(exact_x) >= FARTHEST_PLACE) {
+        return false;
+    }
+    *x_q16 = exact_x;
+    const int32_t column = exact_x >> 16;
+    return x == RIGHTMOST ? column >= RIGHTMOST : x == LEFTMOST ? column <= LEFTMOST : column == x;
+}
+
+void recover_corners(DrawCommand& command, const uint32_t* words) {
+    for (int i = 0; i < command.corners; ++i) {
+        DrawVertex& vertex = command.vertices[i];
+        const uint32_t word = words[command.vertex_word(i)];
+        const int32_t x = coordinate(word);
+        if (!command.has(DRAW_PRECISE)) {
+            vertex.precise_x = vertex.x * 65536;
+            vertex.precise_y = vertex.y * 65536;
+        }
+        int32_t exact;
+        if ((x == LEFTMOST || x == RIGHTMOST) &&
+            find_beyond_edge(command.vertex_source(i), word, &exact)) {
+            vertex.precise_x = exact + (vertex.x - x) * 65536;
+            vertex.precise_y = vertex.y * 65536;
+            precise_draw_stats.recovered++;
+        }
+    }
+    command.flags |= DRAW_PRECISE;
+}
+
+}  // namespace
+
+bool gpu_recovers_large_polygon(const DrawCommand& command, const uint32_t* words) {
+    if (!corrects_wide_projection() || command.source == GPU_NO_SOURCE ||
+        gr_backend() != RENDERER_OPENGL) {
+        return false;
+    }
+    for (int i = 0; i < command.corners; ++i) {
+        const uint32_t word = words[command.vertex_word(i)];
+        const int32_t y = coordinate(word >> 16);
+        int32_t exact;
+        if (y == LEFTMOST || y == RIGHTMOST ||
+            !find_beyond_edge(command.vertex_source(i), word, &exact)) {
+            return false;
+        }
+    }
+    precise_draw_stats.oversized++;
+    return true;
+}
+
 bool gpu_stands_in_space(const DrawCommand& command, const uint32_t* words) {
     if (command.source == GPU_NO_SOURCE ||
         (!gte_geometry_correction_enabled() && !gpu_texture_correction_enabled())) {
@@ -156,6 +222,11 @@ void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
     const bool in_space = gpu_render_projective_enabled();
     if ((in_space || gte_geometry_correction_enabled()) && place_vertices(command, words)) {
         command.flags |= DRAW_PRECISE;
+    }
+    const PixelRect& box = command.bounds;
+    if (box.x1 - box.x0 > RIGHTMOST / 2 && corrects_wide_projection() &&
+        command.source != GPU_NO_SOURCE) {
+        recover_corners(command, words);
     }
     if ((in_space || gpu_texture_correction_enabled()) && command.has(DRAW_TEXTURED) &&
         weigh_vertices(command, words)) {

@@ -4,6 +4,7 @@
 #include "core/cpu/pgxp.h"
 #include "core/time/frozen_time.h"
 #include "enhance/widescreen.h"
+#include "gpu/precise_vertices.h"
 #include "mods/mod_changes.h"
 #include "support/c_results.h"
 
@@ -83,7 +84,7 @@ void psx_mod_set_native_wide_projection_correction(int on) {
     gpu_pgxp_rederive_enable();
 }
 int gpu_ws_native_wide_projection_correction(uint64_t* recovered) {
-    set_result(recovered, 0);
+    set_result(recovered, precise_draw_stats.recovered);
     return g_mod_changes.native_wide_projection_correction;
 }
 

@@ -9,6 +9,8 @@
 #include <filesystem>
 
 #include "core/cpu/gte.h"
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/pgxp.h"
 #include "core/memory/memory_bus.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
@@ -21,6 +23,7 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
 #include "gpu/presenter.h"
+#include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
 #include "mods/plugin_api.h"
 #include "mods/texture_banks.h"
@@ -509,6 +512,46 @@ TEST_F(OpenGl, AWidePictureShowsWhatLiesBesideTheScreen) {
     expect_picture();
     EXPECT_EQ(gl_renderer_set_internal_scale_live(3), 3);
     expect_picture();
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
+}
+
+// The console cuts corners off at column -1024, and leaves out what is wider than that.
+TEST_F(OpenGl, LargeWallsReachFarBesideAWidePicture) {
+    constexpr uint32_t PACKET = 0x80010004;
+    start(1);
+    for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
+        gpu_write_gp1(word);
+    }
+    send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000});
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    const auto draw_wall = [] {
+        send({0x02000000, xy(0, 0), xy(320, 240)});
+        const int corners[3][2] = {{-1500, 20}, {400, 20}, {-1500, 220}};
+        uint32_t words[4] = {0x200000F8};
+        for (uint32_t i = 0; i < 3; ++i) {
+            const auto [x, y] = corners[i];
+            words[1 + i] = xy(std::max(x, -1024) & 0xFFFF, y);
+            const PgxpSums sums = {.sz = 300};
+            int32_t place[2] = {x * 65536, y * 65536};
+            if (g_pgxp_active) {
+                pgxp_gte_push_projected(&sums, words[1 + i], place);
+                gte_precision_store_word(PACKET + 4 * (1 + i), 14);
+            }
+        }
+        for (uint32_t i = 0; i < 4; ++i) {
+            gpu_set_gp0_source(PACKET + 4 * i);
+            gpu_write_gp0(words[i]);
+        }
+        gpu_set_gp0_source(GPU_NO_SOURCE);
+        return gr_vram_read(100, 40) & 31;
+    };
+    EXPECT_EQ(draw_wall(), 0);
+    psx_mod_set_native_wide_projection_correction(1);
+    EXPECT_EQ(draw_wall(), 31);
+    EXPECT_EQ(gr_vram_read(200, 60), 0) << "its edge leads to where it truly ends";
+    psx_mod_set_native_wide_projection_correction(0);
     gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
     gpu_ws_set_full_2d(0);
 }

@@ -1,10 +1,12 @@
 #include "core/cpu/gte_projection.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <cstring>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "core/cpu/gte_precision.h"
@@ -32,6 +34,27 @@ struct {
     std::vector<uint32_t> dome_sites;  // physical, ascending
 } view;
 
+constexpr GteDepthStats NO_DEPTHS = {.least = INT32_MAX};
+GteDepthStats depths = NO_DEPTHS;
+
+struct {
+    bool on = false;
+    int threshold = 4000;
+    std::array<GteDomeCaller, 48> callers = {};
+} dome_probe;
+
+void probe_dome(uint32_t site, int32_t depth) {
+    if (depth < dome_probe.threshold) {
+        return;
+    }
+    for (GteDomeCaller& caller : dome_probe.callers) {
+        if (caller.count == 0 || caller.site == site) {
+            caller = {site, caller.count + 1, std::max(caller.deepest, depth)};
+            return;
+        }
+    }
+}
+
 // Another eye, during an extra render pass.
 struct {
     RenderPose pose = {};
@@ -50,8 +73,8 @@ struct {
 void follow_view() {
     gte_watch(GTE_WATCH_SQUEEZE, view.squash.changes());
     gte_watch(GTE_WATCH_VIEW, view.distance.changes() ||
-                                  (view.dome_spreads && view.dome.changes()) || eye.turns ||
-                                  eye.moves || eye.pose.projective);
+                                  (view.dome_spreads && view.dome.changes()) || dome_probe.on ||
+                                  eye.turns || eye.moves || eye.pose.projective);
 }
 
 // What the last vertex was projected with, for another thread. The number is odd while it changes.
@@ -94,6 +117,31 @@ void gte_set_display_aspect(int width, int height) {
 void gte_ws_set_far_threshold(int depth) {
     view.far = depth;
 }
+GteDepthStats gte_ws_take_depth_stats() {
+    GteDepthStats taken = std::exchange(depths, NO_DEPTHS);
+    taken.least = taken.count ? taken.least : 0;
+    return taken;
+}
+
+void gte_dome_probe(int on, int threshold) {
+    dome_probe.on = on != 0;
+    dome_probe.threshold = threshold >= 1 ? threshold : dome_probe.threshold;
+    if (on) {
+        dome_probe.callers = {};
+    }
+    follow_view();
+}
+
+int gte_dome_probe_dump(GteDomeCaller* callers, int most) {
+    int copied = 0;
+    for (const GteDomeCaller& caller : dome_probe.callers) {
+        if (caller.count && copied < most) {
+            callers[copied++] = caller;
+        }
+    }
+    return copied;
+}
+
 int gte_ws_get_far_threshold() {
     return view.far;
 }
@@ -238,6 +286,9 @@ void gte_projection_place(GteProjection* p) {
         place_for_eye(p, ofx, ofy);
         return;
     }
+    if (dome_probe.on && !g_gte_replaying) {
+        probe_dome(gte_call_site(p->cpu), int32_t(p->depth));
+    }
     const bool dome = view.dome_spreads && view.dome.changes();
     if ((!view.squash.changes() && !dome) || gpu_ws_present_native_43()) {
         return;
@@ -245,6 +296,11 @@ void gte_projection_place(GteProjection* p) {
     const bool of_dome =
         std::binary_search(view.dome_sites.begin(), view.dome_sites.end(), gte_call_site(p->cpu));
     const bool is_far = p->depth >= uint32_t(std::max(view.far, 0));
+    if (dome && !g_gte_replaying) {
+        const int32_t depth = int32_t(p->depth);
+        depths = {std::min(depths.least, depth), std::max(depths.most, depth), depths.count + 1,
+                  depths.far + is_far};
+    }
     const Ratio spread = view.squash.changes() && !of_dome ? view.squash
                          : dome && is_far                  ? view.dome
                                                            : Ratio{};

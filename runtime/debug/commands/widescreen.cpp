@@ -10,6 +10,7 @@
 #include "enhance/widescreen_sites.h"
 #include "frontend/picture/widescreen_projection.h"
 #include "gpu/gpu_history.h"
+#include "gpu/precise_vertices.h"
 #include "gpu/projection_switches.h"
 #include "gpu/ui_prepass.h"
 
@@ -82,7 +83,7 @@ void handle_ws_nw(const char* request, Reply& reply) {
                {"projection_correction", correction},
                {"projection_vertices", vertices},
                {"nclip_rescues", gpu_ws_native_wide_nclip_rescues()},
-               {"oversize_triangles", 0}});
+               {"oversize_triangles", precise_draw_stats.oversized}});
 }
 
 // ---- Backdrops ----
@@ -146,11 +147,12 @@ void handle_ws_far_threshold(const char* request, Reply& reply) {
     if (const int depth = json_get_int(request, "t", NOT_GIVEN); depth != NOT_GIVEN) {
         gte_ws_set_far_threshold(depth);
     }
+    const GteDepthStats depths = gte_ws_take_depth_stats();
     reply.add({{"threshold", gte_ws_get_far_threshold()},
-               {"sz_min", 0},
-               {"sz_max", 0},
-               {"sz_n", 0},
-               {"sz_far", 0}});
+               {"sz_min", depths.least},
+               {"sz_max", depths.most},
+               {"sz_n", depths.count},
+               {"sz_far", depths.far}});
 }
 
 void handle_ws_dome(const char* request, Reply& reply) {
@@ -218,8 +220,22 @@ void handle_ws_ui_groups(const char*, Reply& reply) {
     }
 }
 
-void handle_ws_dome_probe(const char*, Reply& reply) {
-    reply.add({{"n", 0}, {"funcs", list({})}});
+void handle_ws_dome_probe(const char* request, Reply& reply) {
+    if (const auto on = json_get_switch(request, "on")) {
+        gte_dome_probe(*on, json_get_int(request, "thr", -1));
+    }
+    GteDomeCaller callers[48];
+    const int count = gte_dome_probe_dump(callers, int(std::size(callers)));
+    std::stable_sort(callers, callers + count, [](const GteDomeCaller& a, const GteDomeCaller& b) {
+        return a.count > b.count;
+    });
+    reply.add({{"n", count}});
+    ReplyList list(reply, "funcs");
+    for (int i = 0; i < count; ++i) {
+        list.add({{"ra", hex(callers[i].site)},
+                  {"n", callers[i].count},
+                  {"max_sz", callers[i].deepest}});
+    }
 }
 
 void handle_ws_census(const char* request, Reply& reply) {

@@ -1,12 +1,14 @@
 #include "frontend/picture/widescreen_projection.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "core/code/function_trace.h"
 #include "core/cpu/gte_projection.h"
 #include "enhance/widescreen.h"
 #include "frontend/host_output.h"
 #include "gpu/renderer_table.h"
+#include "netplay/netplay.h"
 #include "settings/settings.h"
 
 namespace {
@@ -26,9 +28,19 @@ void hand_over(const Projection& wanted) {
                      g_session_facts.hud_sprite_squash, wanted.mode);
 }
 
+// It changes what the game computes: players of a match would no longer see the same.
+bool may_change_field_of_view() {
+    static bool told = false;
+    if (psx_netplay_active() && !told) {
+        told = true;
+        std::fputs("tessarune: fov_scale ignored while netplay is active\n", stderr);
+    }
+    return !psx_netplay_active();
+}
+
 void hand_over_field_of_view() {
     const double scale = g_settings.video.fov_scale;
-    if (scale > 0 && scale != 1) {
+    if (scale > 0 && scale != 1 && may_change_field_of_view()) {
         gte_set_fov_scale(1000, std::max(1, int(scale * 1000 + 0.5)));
     } else {
         gte_set_fov_scale(1, 1);
