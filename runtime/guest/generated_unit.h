@@ -75,12 +75,21 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
     return 0;
 }
 
-// The head of a block, reached at `block_` from the block before. Nearly always nothing at all is
-// due and only the time is counted; the block itself charges `later` cycles more on its way.
-// (Written out here: a function would be inlined once for each block, which takes a quarter of the
-// compiler's time.) A block inside a loop has its own copies of registers, which the last argument
-// loads: from outside the loop, and when the function is entered here, it is reached at `enter_`.
-#define PSX_BLOCK(address, cycles, later) PSX_LOOP_BLOCK(address, cycles, later, )
+// The head of a block. Nearly always nothing at all is due and only the time is counted; the block
+// itself charges `later` cycles more on its way. (Written out here: a function would be inlined
+// once for each block, which takes a quarter of the compiler's time.) It is reached at `block_`
+// from the block before, and at `enter_` when the function is entered here.
+#define PSX_BLOCK(address, cycles, later)                                             \
+    enter_##address:;                                                                 \
+    block_##address : if (PSX_LIKELY(psx_cycle_count + (cycles) < psx_quiet_until)) { \
+        psx_cycle_count += (cycles);                                                  \
+    }                                                                                 \
+    else if (psx_block_turn(cpu, 0x##address##u, cycles, later)) {                    \
+        goto leave;                                                                   \
+    }
+
+// A block inside a loop has its own copies of registers, which the last argument loads. From
+// outside the loop it is reached at `enter_`, too.
 #define PSX_LOOP_BLOCK(address, cycles, later, load_registers)                        \
     block_##address : if (PSX_LIKELY(psx_cycle_count + (cycles) < psx_quiet_until)) { \
         psx_cycle_count += (cycles);                                                  \

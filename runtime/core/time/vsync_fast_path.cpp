@@ -140,7 +140,7 @@ void pass_rounds(uint32_t cycles) {
 bool follow_loop(const CPUState* cpu) {
     const uint32_t cycles = uint32_t(psx_cycle_count - s_loop.last_call);
     const bool again = cycles == s_loop.round_cycles && s_loop.finds(cpu);
-    bool worth_watching = again && !g_psx_stores_counted;
+    const bool worth_watching = again && !g_psx_stores_counted;
     if (s_loop.watched) {
         const bool waits = again && g_psx_stores_counted && g_guest_store_count == s_loop.stores &&
                            g_mmio_access_count == s_loop.ports;
@@ -159,7 +159,7 @@ bool follow_loop(const CPUState* cpu) {
     }
     s_loop.last_call = psx_cycle_count;
     // With an event on the way the guest might not come back, and stores would stay counted.
-    return worth_watching && cycles < LONGEST_ROUND &&
+    return worth_watching && cycles != 0 && cycles < LONGEST_ROUND &&
            psx_cycle_count + 3 * cycles < psx_quiet_until;
 }
 
@@ -325,6 +325,14 @@ void psx_vsync_query_hle_configure(uint32_t function, uint32_t counter, uint32_t
     s.gpustat_pointer = gpustat_pointer;
     s.timer1_pointer = timer1_pointer;
     s.timer1_cache = timer1_cache;
+}
+
+// What was watched is not the loop that goes on.
+void psx_vsync_query_hle_resync_after_restore() {
+    if (s_loop.watched) {
+        g_psx_stores_counted = 0;
+    }
+    s_loop = {};
 }
 
 void psx_vsync_query_hle_set_enabled(int on) {

@@ -26,6 +26,8 @@ static inline int psx_vsync_query_hle_try(CPUState* cpu, uint32_t pc) {
 void psx_vsync_query_hle_configure(uint32_t function, uint32_t counter, uint32_t gpustat_pointer,
                                    uint32_t timer1_pointer, uint32_t timer1_cache);
 
+void psx_vsync_query_hle_resync_after_restore(void);
+
 void psx_vsync_query_hle_set_enabled(int on);
 void psx_vsync_query_hle_set_horizon_enabled(int on);
 void psx_vsync_query_hle_set_extra_horizon_enabled(int on);
