@@ -137,7 +137,8 @@ void join_match() {
     if (psx_return_to_lobby_requested()) {
         return;
     }
-    apply_present_cadence();  // the match sets the pace now, not the display
+    g_match_sets_pace = true;
+    apply_present_cadence();
     if (psx_idle_skip_is_enabled()) {
         g_idle_skip_enabled = 0;
         std::puts("tessarune: netplay — idle_skip forced off");

@@ -7,6 +7,7 @@
 
 #include <climits>
 #include <cstdio>
+#include <utility>
 
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
@@ -35,6 +36,7 @@ constexpr int DESYNC_PAUSE_MS = 16;
 struct Wait {
     uint64_t start = 0, progress = 0, reported = 0;  // ms of SDL's clock; no progress yet: 0
     int highest_lead = INT_MIN;                      // frames that the others were ahead
+    bool looked = false;                             // at least once
     bool desync_reported = false;
 };
 
@@ -233,7 +235,7 @@ bool look(Wait& wait, int pad_override) {
     const uint64_t now = SDL_GetTicks();
     const Progress progress = look_at_progress(wait, now);
     psx_netplay_pump();
-    if (now == wait.start) {
+    if (!std::exchange(wait.looked, true)) {
         psx_netplay_touch_peer_liveness();
     }
     if (peers_gave_up() || waited_too_long(wait, progress, now)) {

@@ -3,11 +3,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
+#include <utility>
 
 #include "app/shutdown.h"
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
+#include "frontend/frame_pacing.h"
 #include "frontend/mod_settings.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
@@ -19,6 +21,7 @@
 #include "support/c_results.h"
 
 bool g_returns_to_lobby;
+bool g_match_sets_pace;
 
 namespace {
 
@@ -37,6 +40,9 @@ void netplay_soft_exit(const char* reason) {
     }
     psx_crash_trace_set_exit_origin(reason);
     psx_netplay_shutdown();
+    if (std::exchange(g_match_sets_pace, false)) {
+        apply_present_cadence();
+    }
     if (g_returns_to_lobby) {
         std::printf("tessarune: netplay ended (%s) — returning to lobby\n", reason);
         std::fflush(stdout);

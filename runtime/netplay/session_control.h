@@ -34,6 +34,9 @@ PSX_C_END
 // a request to return to it is not followed.
 extern bool g_returns_to_lobby;
 
+// The match sets the pace of the picture, not the display, until it ends.
+extern bool g_match_sets_pace;
+
 // What the game's configuration says of matches with a split screen. Start-up fills it.
 enum class LocalViewAspect { NONE, WIDE, ULTRAWIDE, FIXED, ADAPTIVE };
 struct LocalView {
