@@ -12,8 +12,8 @@ namespace {
 
 EnvSwitch s_port_waits("PSX_MMIO_WAIT", EnvRule::ON_UNLESS_0);
 
-// PSX_POLL_PROOF: extra cycles for every load from RAM that takes the slow road, so that a game
-// that polls a word in RAM lets time pass.
+// PSX_POLL_PROOF: extra cycles for every load from RAM that takes the slow
+// road, so that a game that polls a word in RAM lets time pass.
 uint32_t poll_proof_cycles() {
     static const int cycles = std::max(0, environment_integer("PSX_POLL_PROOF").value_or(0));
     return uint32_t(cycles);
@@ -23,35 +23,39 @@ constexpr uint32_t SCRATCHPAD = 0x1F800000;
 constexpr uint32_t PORTS = 0x1F801000;
 constexpr uint32_t RAM_LATENCY = 3;
 
-// Ports with a latency: first address, bytes, cycles.
-constexpr struct {
-    uint32_t first, bytes, cycles;
-} PORT_LATENCIES[] = {
-    {0x1F801810, 0x08, 1},  // GPU
-    {0x1F801820, 0x08, 1},  // MDEC
-    {0x1F801040, 0x20, 1},  // serial port
-    {0x1F801070, 0x08, 1},  // interrupt controller
-    {0x1F801080, 0x80, 1},  // DMA
-    {0x1F801000, 0x24, 1},  // memory control
-    {0x1F801100, 0x40, 1},  // root counters
-};
+constexpr uint32_t PORT_BYTES = 0x1000;
 
-uint32_t port_latency(uint32_t phys, uint32_t width) {
-    if (!s_port_waits.on()) {
-        return 0;
-    }
-    if (phys - 0x1F801C00 < 0x400) {
-        return width == 4 ? 36 : 16;  // SPU
-    }
-    if (phys - 0x1F801800 < 0x10) {
-        return 6 * width;  // CD-ROM
-    }
-    for (const auto& port : PORT_LATENCIES) {
-        if (phys - port.first < port.bytes) {
-            return port.cycles;
+// What a load of 1, 2 or 4 bytes waits at each word of the ports.
+struct PortLatencies {
+    uint8_t cycles[PORT_BYTES / 4][5] = {};
+
+    constexpr PortLatencies() {
+        constexpr struct {
+            uint32_t first, bytes;
+            uint8_t for_width[5];
+        } PORTS_WITH_LATENCY[] = {
+            {0x000, 0x24, {0, 1, 1, 0, 1}},      // memory control
+            {0x040, 0x20, {0, 1, 1, 0, 1}},      // serial port
+            {0x070, 0x08, {0, 1, 1, 0, 1}},      // interrupt controller
+            {0x080, 0x80, {0, 1, 1, 0, 1}},      // DMA
+            {0x100, 0x40, {0, 1, 1, 0, 1}},      // root counters
+            {0x800, 0x10, {0, 6, 12, 0, 24}},    // CD-ROM
+            {0x810, 0x08, {0, 1, 1, 0, 1}},      // GPU
+            {0x820, 0x08, {0, 1, 1, 0, 1}},      // MDEC
+            {0xC00, 0x400, {0, 16, 16, 0, 36}},  // SPU
+        };
+        for (const auto& port : PORTS_WITH_LATENCY) {
+            for (uint32_t word = port.first / 4; word < (port.first + port.bytes) / 4; ++word) {
+                std::copy_n(port.for_width, 5, cycles[word]);
+            }
         }
     }
-    return 0;
+};
+constexpr PortLatencies PORT_LATENCIES;
+
+uint32_t port_latency(uint32_t phys, uint32_t width) {
+    const uint32_t word = (phys - PORTS) / 4;
+    return s_port_waits.on() && word < PORT_BYTES / 4 ? PORT_LATENCIES.cycles[word][width] : 0;
 }
 
 // Cycles that a load waits, without those of its start.
