@@ -19,7 +19,7 @@
 namespace {
 
 constexpr uint64_t SMALLEST_RING = 1 << 20;
-constexpr uint64_t BYTES_BETWEEN_WAKES = 128 << 10;
+constexpr uint64_t BYTES_BETWEEN_WAKES = 128 << 10, BYTES_IN_CACHE = 256 << 10;
 constexpr int RECORDS_BETWEEN_WAKES = 256, SPINS_BEFORE_SLEEP = 4096, EVENTS_KEPT = 64;
 
 struct Header {
@@ -268,8 +268,12 @@ void* rt_cmd_begin(RenderCall call, uint64_t payload_bytes) {
         ring->stats.oversize++;
         return nullptr;
     }
-    const uint64_t head = ring->head, left = ring->capacity - (head & (ring->capacity - 1));
-    const uint64_t skipped = size > left ? left : 0;  // a record lies in one piece
+    const uint64_t head = ring->head, at = head & (ring->capacity - 1);
+    const uint64_t left = ring->capacity - at;
+    // A record lies in one piece. When everything is done, writing goes on at the start, which may
+    // still be in the caches.
+    const bool starts_over = at >= BYTES_IN_CACHE && head == ring->tail;
+    const uint64_t skipped = size > left || starts_over ? left : 0;
     wait_for_room(head + skipped + size);
     if (skipped) {
         *ring->at(head) = {nullptr, uint32_t(skipped), 0};
