@@ -131,11 +131,11 @@ bool only_one_sample_is_due() {
 }
 
 void take_one_sample() {
-    const bool blocks_pass = psx_quiet_until == psx_next_service_cycle && g_idle_skip_enabled <= 0;
+    const bool blocks_pass = psx_quiet_until == psx_next_service_cycle;
     s.next_sample += psx_cycle_sample_period;
     plan_service();
     if (blocks_pass) {  // as nothing has happened, they go on without another check
-        psx_quiet_until = psx_next_service_cycle;
+        psx_quiet_until = std::min(psx_next_service_cycle, psx_idle_skip_looks_away_until());
     }
     psx_cycle_sample_hook(psx_cycle_count, 1);
 }

@@ -19,7 +19,8 @@
 // other check points.
 //
 // Following the guest from check to check slows it down. When many checks in a row show no loop,
-// the next ones are let pass: a loop that waits is still there a little later.
+// the next ones are let pass, and more of them each time: a loop that waits is still there a little
+// later.
 
 int g_idle_skip_enabled = -1;
 int g_idle_skip_ext = -1;
@@ -34,7 +35,7 @@ constexpr uint64_t MAX_SKIP_CYCLES = 1200000;
 constexpr uint32_t ROUNDS_BEFORE_SKIP = 3;
 constexpr int MAX_CHECK_POINTS_IN_LOOP = 8;
 constexpr int CHECKS_WITHOUT_LOOP = 64;
-constexpr uint64_t LOOK_AWAY_CYCLES = 4096;
+constexpr uint64_t LOOK_AWAY_CYCLES = 4096, LONGEST_LOOK_AWAY = 65536;
 
 // What a round changes: nothing, one register, or too much to be a waiting loop.
 constexpr int NO_COUNTER = -1;
@@ -68,6 +69,7 @@ struct IdleSkip {
     uint32_t equal_rounds;
     int checks_without_loop;
     uint64_t looks_away_until;
+    uint64_t look_away_cycles = LOOK_AWAY_CYCLES;  // next time
 
     bool audited_only;
     int site_count;
@@ -117,7 +119,8 @@ void start_candidate(uint32_t pc) {
     forget_candidate();
     if (++s.checks_without_loop > CHECKS_WITHOUT_LOOP) {
         s.checks_without_loop = 0;
-        s.looks_away_until = psx_cycle_count + LOOK_AWAY_CYCLES;
+        s.looks_away_until = psx_cycle_count + s.look_away_cycles;
+        s.look_away_cycles = std::min(2 * s.look_away_cycles, LONGEST_LOOK_AWAY);
         g_psx_stores_counted = 0;
         return;
     }
@@ -208,6 +211,7 @@ void skip(CPUState* cpu, uint32_t rounds) {
         s.write(s.visit.store_address, s.visit.store_value);
     }
     const uint32_t cycles = rounds * s.round.cycles;
+    s.look_away_cycles = LOOK_AWAY_CYCLES;
     g_idle_skip_count++;
     g_idle_skip_cycles += cycles;
     g_idle_skip_last_pc = s.candidate;
@@ -298,6 +302,7 @@ uint64_t psx_idle_skip_looks_away_until() {
 void psx_idle_skip_set_store_counter_sites(const uint32_t* sites, int count) {
     s.site_count = sites ? std::clamp(count, 0, PSX_IDLE_COUNTER_SITES) : 0;
     std::copy_n(sites, s.site_count, s.sites);
+    psx_idle_skip_reset();
 }
 
 void psx_idle_skip_set_audited_only(int on) {
@@ -324,6 +329,7 @@ void psx_idle_skip_reset() {
     forget_candidate();
     s.checks_without_loop = 0;
     s.looks_away_until = 0;
+    s.look_away_cycles = LOOK_AWAY_CYCLES;
     s.round = UNKNOWN_ROUND;
     note_counters();
 }
