@@ -45,3 +45,6 @@ elseif(AZUZIRA_PROFILE STREQUAL "use")
     add_compile_options(-fprofile-use=${profile_folder} -fprofile-partial-training
         -Wno-missing-profile -Wno-coverage-mismatch)
 endif()
+if(AZUZIRA_PROFILE)  # other code is inlined and gives other warnings, and this build is a player's
+    target_compile_options(own_warnings INTERFACE -Wno-error)
+endif()
