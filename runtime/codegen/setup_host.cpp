@@ -196,7 +196,8 @@ bool overlay_cache_configured() {
 // False when what is built there could not be named to the launcher.
 bool resolve_build_dir() {
     if (const char* named = variable(s.config->build_dir_variable, "TESSARUNE_BUILD_DIR")) {
-        s.build_dir = named;
+        s.build_dir =
+            fs::absolute(named);  // the working folder changes before the new program runs
     } else {
         const std::string probes[] = {usual_text(s.config->build_dir, "build"), "build-release",
                                       "build", "build-ci"};
