@@ -38,18 +38,37 @@ struct GtePlaces {
     uint32_t generation = 2 * FRAMES_KEPT;  // a new one with every frame
     GteCorrectionStats stats = {};
 
+    // Places near each other on the screen share a page of memory: 32 columns and 16 rows.
     GtePlace* at(int x, int y) const {
         constexpr uint32_t SIDE = 2 * FARTHEST;
         const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
-        return column < SIDE && row < SIDE ? &table[row * SIDE + column] : nullptr;
+        if (column >= SIDE || row >= SIDE) {
+            return nullptr;
+        }
+        const uint32_t page = row / 16 * (SIDE / 32) + column / 32;
+        return &table[page * 512 + row % 16 * 32 + column % 32];
     }
 
+    // A vertex waits here until its place has come from memory.
+    struct Waiting {
+        GtePlace* place;
+        uint16_t x, y, depth;
+    };
+    static constexpr uint32_t MOST_WAITING = 8;
+    Waiting waiting[MOST_WAITING] = {};
+    uint32_t first_waiting = 0, next_waiting = 0;  // they count on and on
+
+    void settle();
+
     bool find(uint32_t point, int32_t* x_q16, int32_t* y_q16, uint16_t* depth,
-              GteCorrectionStats* counts) const {
+              GteCorrectionStats* counts) {
         const int x = int16_t(point), y = int16_t(point >> 16);
         const GtePlace* place = recording ? at(x, y) : nullptr;
         if (!place) {
             return false;
+        }
+        if (first_waiting != next_waiting) {
+            settle();
         }
         counts->lookups++;
         if (generation - place->generation() > FRAMES_KEPT) {

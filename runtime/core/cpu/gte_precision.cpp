@@ -28,6 +28,7 @@ struct Correction {
 TableUndo<GtePlace> places_undo;
 
 void begin_generation(uint32_t steps) {
+    gte_places.settle();
     gte_places.generation += steps;
     if (gte_places.generation > GtePlaces::LAST_GENERATION) {  // old places could seem new again
         gte_places.generation = 2 * GtePlaces::FRAMES_KEPT;
@@ -112,6 +113,30 @@ GteCorrectionStats gte_geometry_correction_stats() {
     return gte_places.stats;
 }
 
+static inline void settle_first() {
+    const GtePlaces::Waiting& vertex =
+        gte_places.waiting[gte_places.first_waiting++ % GtePlaces::MOST_WAITING];
+    GtePlace* place = vertex.place;
+    places_undo.keep(place);
+    const uint32_t generation = gte_places.generation;
+    if (place->generation() != generation) {
+        *place = {vertex.x, vertex.y, vertex.depth, uint16_t(generation << 1)};
+        return;
+    }
+    if (place->x != vertex.x || place->y != vertex.y) {
+        place->stamp |= 1;
+    }
+    if (place->depth != vertex.depth) {
+        place->depth = 0;
+    }
+}
+
+void GtePlaces::settle() {
+    while (first_waiting != next_waiting) {
+        settle_first();
+    }
+}
+
 static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t depth) {
     constexpr int CUT = GtePlaces::FARTHEST - 1;  // points beyond end there
     const int x = int16_t(point), y = int16_t(point >> 16);
@@ -128,18 +153,12 @@ static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t
         begin_generation(1);
     }
     GtePlace* place = gte_places.at(x, y);
-    places_undo.keep(place);
-    const uint32_t generation = gte_places.generation;
-    if (place->generation() != generation) {
-        *place = {uint16_t(across), uint16_t(down), uint16_t(depth), uint16_t(generation << 1)};
-        return;
+    __builtin_prefetch(place, 1);
+    if (gte_places.next_waiting - gte_places.first_waiting == GtePlaces::MOST_WAITING) {
+        settle_first();
     }
-    if (place->x != across || place->y != down) {
-        place->stamp |= 1;
-    }
-    if (place->depth != depth) {
-        place->depth = 0;
-    }
+    gte_places.waiting[gte_places.next_waiting++ % GtePlaces::MOST_WAITING] = {
+        place, uint16_t(across), uint16_t(down), uint16_t(depth)};
 }
 
 int gte_geometry_correction_lookup(uint32_t point, int32_t* x, int32_t* y, uint16_t* depth) {
@@ -162,6 +181,7 @@ void gte_precision_timeline_invalidate(void) {
 
 void gte_precision_checkpoint_begin() {
     make_places();  // the pass may switch recording on
+    gte_places.settle();
     before_pass = {correction, gte_places, newest_clip, clip_before};
     places_undo.begin(gte_places.table, gte_places.table ? GtePlaces::COUNT : 0);
     begin_generation(1);  // its vertices are none of the frame's

@@ -26,9 +26,10 @@ struct Ratio {
 };
 
 struct {
-    Ratio distance;  // of the projection plane
-    Ratio squash;    // of x, so that more of the world fits into the console's width
-    int far = 900;   // depth from which on geometry belongs to the dome of the sky
+    Ratio distance;      // of the projection plane
+    Ratio squash;        // of x, so that more of the world fits into the console's width
+    GteSqueeze squeeze;  // the same
+    int far = 900;       // depth from which on geometry belongs to the dome of the sky
     bool dome_spreads = false;
     Ratio dome;
     std::vector<uint32_t> dome_sites;  // physical, ascending
@@ -111,6 +112,8 @@ void gte_set_display_aspect(int width, int height) {
         const int divisor = std::gcd(3 * width, 4 * height);
         view.squash = {4 * height / divisor, 3 * width / divisor};
     }
+    const auto [numerator, denominator] = view.squash;
+    view.squeeze = {numerator, denominator, double(numerator) / denominator * (1 + 0x1p-50)};
     follow_view();
 }
 
@@ -182,9 +185,7 @@ int gte_postfx_projection_read(GteScreenProjection* out) {
 }
 
 GteSqueeze gte_squeeze_now() {
-    return view.squash.changes() && !gpu_ws_present_native_43()
-               ? GteSqueeze{view.squash.numerator, view.squash.denominator}
-               : GteSqueeze{};
+    return view.squash.changes() && !gpu_ws_present_native_43() ? view.squeeze : GteSqueeze{};
 }
 
 uint32_t gte_projection_distance(uint32_t console) {

@@ -63,11 +63,12 @@ struct GteProjection {
 // How much of x is left on a wider display.
 struct GteSqueeze {
     int32_t numerator = 1, denominator = 1;
+    double factor = 1;  // a trace more than their quotient, so that whole results stay whole
 };
 GteSqueeze gte_squeeze_now();
+// What integer division would find, for products of an IR register and a quotient.
 inline int64_t gte_squeezed(int64_t x, const GteSqueeze& by) {
-    // As an integer division would have it: the product and the quotient fit a double's 53 bits.
-    return int64_t(double(x * by.numerator) / by.denominator);
+    return int64_t(double(x) * by.factor);
 }
 
 // After a vertex of the noted form. `x` and `y` are the console's own place, in 16.16.
