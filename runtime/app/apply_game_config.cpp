@@ -326,6 +326,9 @@ std::optional<int> apply_game_config(LaunchState& launch) {
     const std::string path = launch.game_config_path.string();
     try {
         const GameConfig config = TessaruneV4::load_game_config(launch.game_config_path);
+        for (const std::string& remark : config.remarks) {
+            std::fprintf(stderr, "tessarune: %s\n", remark.c_str());
+        }
         g_settings_sources.game = config.settings;
         settings_compute();
         apply(config, launch);

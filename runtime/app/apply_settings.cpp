@@ -21,7 +21,7 @@ using TessaruneV4::UserSettings;
 
 namespace {
 
-void set_broken_file_aside(const fs::path& settings) {
+void set_broken_file_aside(const fs::path& settings, const std::string& reason) {
     const fs::path kept = settings.string() + ".bad";
     std::error_code error;
     fs::rename(settings, kept, error);
@@ -29,6 +29,7 @@ void set_broken_file_aside(const fs::path& settings) {
         Notice::Warning, "Settings file ignored",
         "settings.toml has a TOML syntax error, so ALL settings in it were ignored this run "
         "(renderer, BIOS/disc paths, everything).\n\n" +
+            reason + "\n\n" +
             (error ? "The broken file was left at:\n" + settings.string()
                    : "The broken file was preserved as:\n" + kept.string()) +
             "\n\nFix the syntax error and restore the file, or set your options again from "
@@ -48,9 +49,8 @@ void report_dropped_wishes(UserSettings& settings) {
             "the \"Fast Loading (host pacing)\" mod instead. The stale key is dropped on the next "
             "settings save.");
     }
-    for (const std::string& key : settings.misplaced) {
-        std::fprintf(stderr, "tessarune: settings.toml %s ignored: it belongs in game.toml\n",
-                     key.c_str());
+    for (const std::string& remark : settings.remarks) {
+        std::fprintf(stderr, "tessarune: %s\n", remark.c_str());
     }
     // These looks are made by mods; what files ask for is no longer done here.
     for (const TessaruneV4::Setting& setting : TessaruneV4::settings_table()) {
@@ -104,7 +104,8 @@ std::optional<int> apply_settings(LaunchState& launch) {
     launch.settings_path = exe_dir_from_argv(launch.program()) / "settings.toml";
     UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
     if (settings.parse_error) {
-        set_broken_file_aside(launch.settings_path);
+        set_broken_file_aside(launch.settings_path, settings.remarks.front());
+        settings.remarks.clear();  // it was told
     }
     report_dropped_wishes(settings);
     put_settings_in_force(settings, launch);

@@ -12,6 +12,7 @@
 #include "settings/settings_files.h"
 #include "support/c_results.h"
 #include "support/environment.h"
+#include "support/nearest_name.h"
 
 namespace {
 
@@ -37,63 +38,121 @@ std::string read_path_argument(const LaunchState& launch, int& index) {
     return path;
 }
 
-// Options that take the next argument; false for any other.
-bool read_value(LaunchState& launch, std::string_view name, const char* value) {
-    PsxNetplayConfig& net = launch.netplay;
-    if (name == "--debug-port") {
-        // Accepted for scripts that pass it.
-    } else if (name == "--renderer") {
-        if (const auto code = TessaruneV4::code_of_word(value, TessaruneV4::renderer_words)) {
-            g_settings_sources.command_line.video.renderer = code;
-        }
-    } else if (name == "--window-title") {
-        g_settings_sources.command_line.runtime.window_title = value;
-    } else if (name == "--netplay-query") {
-        launch.options.launcher = true;
-    } else if (name.starts_with("--net-")) {
-        const std::string_view field = name.substr(6);
-        if (field == "slot") {
-            net.slot = std::atoi(value);
-        } else if (field == "input-player") {
-            net.input_player = std::atoi(value);
-        } else if (field == "bind") {
-            copy_text(net.bind, value);
-        } else if (field == "peer") {
-            copy_text(net.peer, value);
-        } else if (field == "delay") {
-            net.input_delay = std::atoi(value);
-        } else if (field == "session-id") {
-            net.session_id = uint32_t(std::strtoul(value, nullptr, 10));
-        } else {
-            return false;
-        }
-        net.enabled = 1;
-    } else {
-        return false;
+void choose_renderer(LaunchState&, const char* word) {
+    if (const auto code = TessaruneV4::code_of_word(word, TessaruneV4::renderer_words)) {
+        g_settings_sources.command_line.video.renderer = code;
+        return;
     }
-    return true;
+    std::vector<std::string_view> words;
+    for (const TessaruneV4::SettingWord& known : TessaruneV4::renderer_words) {
+        words.push_back(known.word);
+    }
+    std::fprintf(stderr, "tessarune: there is no --renderer %s%s\n", word,
+                 did_you_mean(word, words).c_str());
 }
 
-void read_switch(LaunchState& launch, std::string_view name) {
-    auto& options = launch.options;
-    if (name == "--launcher-disc-check") {
-        options.launcher_disc_check = true;
-    } else if (name == "--launcher") {
-        options.launcher = true;
-        setenv("BRANNIC_LAUNCHER_PREGAME", "1", 1);
-    } else if (name == "--no-launcher") {
-        options.no_launcher = true;
-    } else if (name == "--game-mode" || name == "--no-game-mode") {
-        options.game_mode = name == "--game-mode";
-    } else if (name == "--headless" || name == "--headless-opengl") {
-        g_host_mode.headless = true;
-        g_host_mode.headless_opengl |= name == "--headless-opengl";
-        options.no_launcher = true;
-    } else if (name == "--hidden-window") {
-        g_host_mode.hidden_window = true;
-        options.no_launcher = true;
-    } else if (name == "--netplay") {
-        launch.netplay.enabled = 1;
+void ask_for_launcher(LaunchState& launch, const char*) {
+    launch.options.launcher = true;
+    setenv("BRANNIC_LAUNCHER_PREGAME", "1", 1);
+}
+
+void run_headless(LaunchState& launch, const char*) {
+    g_host_mode.headless = true;
+    launch.options.no_launcher = true;
+}
+
+void ignore(LaunchState&, const char*) {}
+
+struct Option {
+    enum Kind { SWITCH, VALUE, PATH };  // the latter two take what follows
+
+    std::string_view name;
+    Kind kind;
+    void (*take)(LaunchState& launch, const char* value);
+};
+
+constexpr Option options[] = {
+    {"--disc", Option::PATH, [](LaunchState& l, const char* path) { l.options.disc = path; }},
+    {"--bios", Option::PATH,
+     [](LaunchState& l, const char* path) {
+         l.options.bios = path;
+         l.options.bios_chosen = true;
+     }},
+    {"--game", Option::PATH, [](LaunchState& l, const char* path) { l.options.game = path; }},
+    {"--memcard-dir", Option::PATH,
+     [](LaunchState& l, const char* path) { l.options.memcard_dir = path; }},
+    {"--renderer", Option::VALUE, choose_renderer},
+    {"--window-title", Option::VALUE,
+     [](LaunchState&, const char* title) {
+         g_settings_sources.command_line.runtime.window_title = title;
+     }},
+    {"--debug-port", Option::VALUE, ignore},  // accepted for scripts that pass it
+    {"--launcher", Option::SWITCH, ask_for_launcher},
+    {"--no-launcher", Option::SWITCH,
+     [](LaunchState& l, const char*) { l.options.no_launcher = true; }},
+    {"--launcher-disc-check", Option::SWITCH,
+     [](LaunchState& l, const char*) { l.options.launcher_disc_check = true; }},
+    {"--game-mode", Option::SWITCH, [](LaunchState& l, const char*) { l.options.game_mode = 1; }},
+    {"--no-game-mode", Option::SWITCH,
+     [](LaunchState& l, const char*) { l.options.game_mode = 0; }},
+    {"--headless", Option::SWITCH, run_headless},
+    {"--headless-opengl", Option::SWITCH,
+     [](LaunchState& l, const char*) {
+         run_headless(l, nullptr);
+         g_host_mode.headless_opengl = true;
+     }},
+    {"--hidden-window", Option::SWITCH,
+     [](LaunchState& l, const char*) {
+         g_host_mode.hidden_window = true;
+         l.options.no_launcher = true;
+     }},
+
+    {"--netplay", Option::SWITCH, [](LaunchState& l, const char*) { l.netplay.enabled = 1; }},
+    {"--netplay-query", Option::VALUE,
+     [](LaunchState& l, const char*) { l.options.launcher = true; }},
+    {"--net-slot", Option::VALUE,
+     [](LaunchState& l, const char* number) { l.netplay.slot = std::atoi(number); }},
+    {"--net-input-player", Option::VALUE,
+     [](LaunchState& l, const char* number) { l.netplay.input_player = std::atoi(number); }},
+    {"--net-bind", Option::VALUE,
+     [](LaunchState& l, const char* address) { copy_text(l.netplay.bind, address); }},
+    {"--net-peer", Option::VALUE,
+     [](LaunchState& l, const char* address) { copy_text(l.netplay.peer, address); }},
+    {"--net-delay", Option::VALUE,
+     [](LaunchState& l, const char* frames) { l.netplay.input_delay = std::atoi(frames); }},
+    {"--net-session-id", Option::VALUE,
+     [](LaunchState& l, const char* number) {
+         l.netplay.session_id = uint32_t(std::strtoul(number, nullptr, 10));
+     }},
+
+    // Others have read these already.
+    {"--setup-selfcheck", Option::SWITCH, ignore},
+    {"--regional-probe", Option::SWITCH, ignore},
+    {"--regional-select-only", Option::SWITCH, ignore},
+    {"--regional-exec-probe", Option::SWITCH, ignore},
+    {"--regional-ui-route-probe", Option::SWITCH, ignore},
+};
+
+const Option* find_option(std::string_view name) {
+    const auto found = std::find_if(std::begin(options), std::end(options),
+                                    [name](const Option& option) { return option.name == name; });
+    return found == std::end(options) ? nullptr : found;
+}
+
+// Says what may have been meant. `index` moves over the value that it would have taken, which is
+// nothing else either.
+void skip_unknown_option(const LaunchState& launch, int& index) {
+    const char* name = launch.argv[index];
+    std::vector<std::string_view> names;
+    for (const Option& option : options) {
+        names.push_back(option.name);
+    }
+    std::fprintf(stderr, "tessarune: there is no option %s%s\n", name,
+                 did_you_mean(name, names).c_str());
+    const Option* meant = find_option(nearest_name(name, names));
+    if (meant && meant->kind != Option::SWITCH && index + 1 < launch.argc &&
+        *launch.argv[index + 1] != '-') {
+        ++index;
     }
 }
 
@@ -112,45 +171,38 @@ void read_bare_argument(LaunchState& launch, const char* argument) {
 }  // namespace
 
 std::optional<int> read_command_line(LaunchState& launch) {
-    auto& options = launch.options;
-    const struct {
-        std::string_view name;
-        std::string* path;
-    } paths[] = {{"--bios", &options.bios},
-                 {"--game", &options.game},
-                 {"--disc", &options.disc},
-                 {"--memcard-dir", &options.memcard_dir}};
-
     for (int index = 1; index < launch.argc; ++index) {
         const char* argument = launch.argv[index];
-        const bool has_value = index + 1 < launch.argc;
-        const auto* path = std::find_if(std::begin(paths), std::end(paths), [&](const auto& entry) {
-            return has_value && entry.name == argument;
-        });
-        if (path != std::end(paths)) {
-            *path->path = read_path_argument(launch, index);
-            options.bios_chosen |= path->path == &options.bios;
-        } else if (has_value && read_value(launch, argument, launch.argv[index + 1])) {
-            ++index;
-        } else if (*argument == '-') {
-            read_switch(launch, argument);
+        const Option* option = find_option(argument);
+        if (!option) {
+            *argument == '-' ? skip_unknown_option(launch, index)
+                             : read_bare_argument(launch, argument);
+        } else if (option->kind == Option::SWITCH) {
+            option->take(launch, nullptr);
+        } else if (index + 1 == launch.argc) {
+            std::fprintf(stderr, "tessarune: %s needs a value\n", argument);
         } else {
-            read_bare_argument(launch, argument);
+            const std::string value = option->kind == Option::PATH
+                                          ? read_path_argument(launch, index)
+                                          : launch.argv[++index];
+            option->take(launch, value.c_str());
+            launch.netplay.enabled |= option->name.starts_with("--net-");
         }
     }
 
+    auto& chosen = launch.options;
     if (environment_switch("PSX_HEADLESS").value_or(false)) {
         g_host_mode.headless = true;
-        options.no_launcher = true;
+        chosen.no_launcher = true;
     }
     g_host_mode.hidden_window |= environment_switch("PSX_HIDDEN_WINDOW").value_or(false);
 
-    if (options.disc.empty()) {  // the edition's disc of the last run
-        options.disc = TessaruneV4::regional::selected_disc().string();
+    if (chosen.disc.empty()) {  // the edition's disc of the last run
+        chosen.disc = TessaruneV4::regional::selected_disc().string();
     }
-    if (!options.memcard_dir.empty()) {  // no card of the settings lies there
+    if (!chosen.memcard_dir.empty()) {  // no card of the settings lies there
         auto& memcard = g_settings_sources.command_line.memcard;
-        memcard.dir = options.memcard_dir;
+        memcard.dir = chosen.memcard_dir;
         memcard.card1 = memcard.card2 = "";
     }
     g_settings_sources.environment = TessaruneV4::read_setting_variables();

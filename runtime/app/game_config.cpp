@@ -321,7 +321,7 @@ GameConfig load_game_config(const std::filesystem::path& path) {
         config_error("game config not found: {}", config.config_path.string());
     }
     config.project_root = find_project_root(config.config_path);
-    const TomlFile file(config.config_path);
+    const TomlFile file(config.config_path, config.config_path.filename().string());
     const TomlTable document = file.root();
     const TomlTable game =
         document.has("game") ? document.table("game") : document.table("program");
@@ -343,13 +343,14 @@ GameConfig load_game_config(const std::filesystem::path& path) {
 
     config.settings = read_game_settings(document, config.project_root);
     config.runtime = parse_runtime_block(document);
+    config.remarks = unknown_settings(document, GAMES_FILE);
 
     read_draw_distance(document.table("draw_distance"), config);
     if (document.has("quality")) {
         config_error(
             "{}: [quality.*] graphics presets are no longer supported; delete the [quality] tables "
             "(the title's [video] keys are its only look, and players adjust it through the "
-            "built-in CRT Filter and Image Filtering mods, docs/config_schema.md)",
+            "built-in CRT Filter and Image Filtering mods)",
             config.config_path.string());
     }
     read_mod_immediates(document.table("mod_immediate"), config);

@@ -30,6 +30,7 @@ struct GameConfig {
 
     std::filesystem::path config_path;
     std::filesystem::path project_root;
+    std::vector<std::string> remarks;  // for whoever wrote the file: names that nobody knows
 
     struct Game {
         std::string name;

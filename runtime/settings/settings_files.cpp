@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <map>
 
 #include "settings/folders.h"
 #include "settings/resolution_words.h"
 #include "support/ascii.h"
 #include "support/environment.h"
+#include "support/nearest_name.h"
 #include "support/replace_file.h"
 
 namespace TessaruneV4 {
@@ -107,11 +109,11 @@ std::optional<SettingValue> accepted_number(const Setting& setting, double value
 namespace {
 
 template <typename Value>
-[[noreturn]] void refuse(const Setting& setting, const Value& value) {
-    const std::string text = fmt::format("[{}] {} ", setting.table, setting.key) + setting.refusal;
-    throw std::runtime_error(fmt::format(fmt::runtime(text), value,
-                                         fmt::arg("low", int64_t(setting.accepts.low)),
-                                         fmt::arg("high", int64_t(setting.accepts.high))));
+[[noreturn]] void refuse(const Setting& setting, TomlTable table, const Value& value) {
+    const std::string reason = fmt::format(fmt::runtime(setting.refusal), value,
+                                           fmt::arg("low", int64_t(setting.accepts.low)),
+                                           fmt::arg("high", int64_t(setting.accepts.high)));
+    config_error("{}: [{}] {} {}", table.place(setting.key), setting.table, setting.key, reason);
 }
 
 bool is_resolution(const Setting& setting) {
@@ -135,7 +137,7 @@ SettingValue read_resolution(const Setting& setting, TomlTable table) {
         code = RESOLUTION_NOT_GIVEN;
     }
     if (!accepts_resolution(setting, code)) {
-        refuse(setting, "");
+        refuse(setting, table, "");
     }
     return code;
 }
@@ -147,16 +149,16 @@ SettingValue read_integer(const Setting& setting, TomlTable table) {
     if (setting.accepts.kind == SettingRange::WORDS) {
         const std::string word = *table.text(setting.key);
         const std::optional<int32_t> code = code_of_word(word, *setting.accepts.words);
-        return code ? SettingValue(*code) : (refuse(setting, word), SettingValue());
+        return code ? SettingValue(*code) : (refuse(setting, table, word), SettingValue());
     }
     if (setting.accepts.kind == SettingRange::THOUSANDTHS) {
         const double number = *table.number(setting.key);
         const auto value = accepted_number(setting, number);
-        return value ? *value : (refuse(setting, number), SettingValue());
+        return value ? *value : (refuse(setting, table, number), SettingValue());
     }
     const int64_t number = *table.integer(setting.key);
     const auto value = accepted_number(setting, double(number));
-    return value ? *value : (refuse(setting, number), SettingValue());
+    return value ? *value : (refuse(setting, table, number), SettingValue());
 }
 
 // Nothing when the table does not have the key; throws when its value cannot be used.
@@ -174,12 +176,13 @@ std::optional<SettingValue> read(const Setting& setting, TomlTable table) {
     if (std::holds_alternative<double>(usual)) {
         const double number = *table.number(setting.key);
         const auto value = accepted_number(setting, number);
-        return value ? value : (refuse(setting, number), std::nullopt);
+        return value ? value : (refuse(setting, table, number), std::nullopt);
     }
     const std::string text = *table.text(setting.key);
     if (std::holds_alternative<AspectRatio>(usual)) {
         const auto ratio = parse_aspect_ratio(text);
-        return ratio ? std::optional<SettingValue>(*ratio) : (refuse(setting, text), std::nullopt);
+        return ratio ? std::optional<SettingValue>(*ratio)
+                     : (refuse(setting, table, text), std::nullopt);
     }
     return text;
 }
@@ -327,7 +330,100 @@ void read_older_forms(TomlTable document, UserSettings& settings) {
     }
 }
 
+// What read_older_forms() takes in other words than the table's.
+bool has_older_form(const Setting& setting) {
+    const std::string_view key = setting.key;
+    return key == "fullscreen" || key == "mode" || key.ends_with("_mode");
+}
+
+// Keys that other readers of the two files know.
+constexpr struct {
+    SettingFile file;
+    std::string_view table, key;
+} other_keys[] = {
+    {GAMES_FILE, "localization", "language"},
+    {GAMES_FILE, "localization", "default"},
+    {GAMES_FILE, "localization", "languages"},
+    {GAMES_FILE, "runtime", "bios_hle"},
+    {GAMES_FILE, "runtime", "controller"},
+    {GAMES_FILE, "runtime", "fast_boot"},
+    {GAMES_FILE, "runtime", "idle_skip_store_counter_sites"},
+    {GAMES_FILE, "runtime", "language"},
+    {GAMES_FILE, "runtime", "memcard_dir"},
+    {GAMES_FILE, "runtime", "offer_turbo_loads"},
+    {GAMES_FILE, "runtime", "overlay_capture_persist_dir"},
+    {GAMES_FILE, "runtime", "overlay_native_block"},
+    {GAMES_FILE, "runtime", "overlay_region_floor"},
+    {GAMES_FILE, "runtime", "turbo_loads"},
+    {GAMES_FILE, "runtime", "warm_cd_route"},
+    {GAMES_FILE, "runtime", "warm_cd_routes"},
+    {GAMES_FILE, "timing", "guest_cycle_scale_gate"},
+    {GAMES_FILE, "quorble_timing", "mode"},
+    {GAMES_FILE, "video", "fov_scale"},
+    {GAMES_FILE, "controller", "default_analog"},
+    {GAMES_FILE, "controller", "default_mode"},
+    {GAMES_FILE, "controller", "direct_shortcut"},
+    {GAMES_FILE, "controller", "direct_shortcut_button"},
+    {GAMES_FILE, "controller", "p1_mode"},
+    {GAMES_FILE, "controller", "p2_mode"},
+    {BOTH_FILES, "controller", "p1_analog"},
+    {BOTH_FILES, "controller", "p2_analog"},
+    {PLAYERS_FILE, "controller", "p3_analog"},
+    {PLAYERS_FILE, "controller", "p4_analog"},
+    {PLAYERS_FILE, "controller", "p5_analog"},
+    {PLAYERS_FILE, "video", "turbo_loads"},
+};
+
 }  // namespace
+
+std::vector<std::string> unknown_settings(TomlTable document, SettingFile file) {
+    std::map<std::string_view, std::vector<std::string_view>> known;
+    for (const Setting& setting : settings_table()) {
+        auto& keys = known[setting.table];
+        if (setting.file & file) {
+            keys.push_back(setting.key);
+        }
+    }
+    for (const auto& other : other_keys) {
+        if (other.file & file) {
+            known[other.table].push_back(other.key);
+        }
+    }
+    std::vector<std::string_view> tables;
+    for (const auto& [table, keys] : known) {
+        tables.push_back(table);
+    }
+
+    std::vector<std::string> remarks;
+    for (const std::string& name : document.keys()) {
+        const auto keys = known.find(name);
+        if (keys == known.end()) {
+            // game.toml has tables for many others; only a slip of the pen is remarkable there.
+            const std::string meant = did_you_mean(name, tables);
+            if (file != GAMES_FILE || !meant.empty()) {
+                remarks.push_back(fmt::format("{}: there is no [{}]{}",
+                                              document.place(name.c_str()), name, meant));
+            }
+            continue;
+        }
+        if (!document.is_table(name.c_str())) {
+            continue;  // its reader complains
+        }
+        const TomlTable table = document.table(name.c_str());
+        for (const std::string& key : table.keys()) {
+            if (std::find(keys->second.begin(), keys->second.end(), key) != keys->second.end()) {
+                continue;
+            }
+            const Setting* elsewhere = find_setting(name, key);
+            remarks.push_back(
+                fmt::format("{}: [{}] has no setting {}{}", table.place(key.c_str()), name, key,
+                            !elsewhere           ? did_you_mean(key, keys->second)
+                            : file == GAMES_FILE ? "; it belongs in the player's settings.toml"
+                                                 : "; it belongs in game.toml"));
+        }
+    }
+    return remarks;
+}
 
 UserSettings load_user_settings(const std::filesystem::path& path) {
     UserSettings settings;
@@ -337,25 +433,26 @@ UserSettings load_user_settings(const std::filesystem::path& path) {
     std::optional<TomlFile> file;
     try {
         file.emplace(path);
-    } catch (const std::exception&) {
+    } catch (const std::exception& error) {
         settings.parse_error = true;
+        settings.remarks.push_back(error.what());
         return settings;
     }
     const TomlTable document = file->root();
+    settings.remarks = unknown_settings(document, PLAYERS_FILE);
     for (const Setting& setting : settings_table()) {
-        const auto table = wish([&] { return std::optional(document.table(setting.table)); });
-        if (!table) {
+        if (!(setting.file & PLAYERS_FILE) || !document.is_table(setting.table)) {
             continue;
         }
-        if (!(setting.file & PLAYERS_FILE)) {
-            if (table->has(setting.key)) {
-                settings.misplaced.push_back(fmt::format("[{}] {}", setting.table, setting.key));
+        try {
+            const auto value = read(setting, document.table(setting.table));
+            if (value && *value != SettingValue(std::string())) {  // an empty text says nothing
+                setting.give(settings, *value);
             }
-            continue;
-        }
-        const auto value = wish([&] { return read(setting, *table); });
-        if (value && *value != SettingValue(std::string())) {  // an empty text says nothing
-            setting.give(settings, *value);
+        } catch (const std::exception& error) {
+            if (!has_older_form(setting)) {
+                settings.remarks.push_back(error.what());
+            }
         }
     }
     read_older_forms(document, settings);

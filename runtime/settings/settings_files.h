@@ -13,9 +13,9 @@ namespace TessaruneV4 {
 // settings.toml. Several callers read it, change a few values and write it back, so whatever is
 // read is also written.
 struct UserSettings : SettingsLayer {
-    bool parse_error = false;            // the file is no TOML; nothing of it was read
-    bool turbo_loads = false;            // retired: read, never written
-    std::vector<std::string> misplaced;  // "[table] key" of what only game.toml may say
+    bool parse_error = false;          // the file is no TOML; nothing of it was read
+    bool turbo_loads = false;          // retired: read, never written
+    std::vector<std::string> remarks;  // for the player, each a line: what was left out, and why
 };
 
 // A missing file gives nothing. A key that cannot be used is left out; the others still count.
@@ -27,6 +27,9 @@ bool save_user_settings(const std::filesystem::path& path, const SettingsLayer& 
 // The settings of a game.toml that is already parsed. Throws at the first value that cannot be
 // used, with a text for the player.
 SettingsLayer read_game_settings(TomlTable document, const std::filesystem::path& project_root);
+
+// What the file says under names that no setting has, each with its line and the nearest setting.
+std::vector<std::string> unknown_settings(TomlTable document, SettingFile file);
 
 // PSX_VSYNC and the others. What cannot be used is reported where the table says so.
 SettingsLayer read_setting_variables();

@@ -4,6 +4,7 @@
 #include <sstream>
 #include <toml.hpp>
 
+#include "support/ascii.h"
 #include "support/file_reader.h"
 #include "support/json_text.h"
 
@@ -28,8 +29,12 @@ auto line_of(const auto& at) {
     }
 }
 
+std::string place_of(const toml::source_location& at) {
+    return fmt::format("{}, line {}", at.file_name(), line_of(at));
+}
+
 [[noreturn]] void refuse(const toml::source_location& at, const char* key, const char* reason) {
-    config_error("{}, line {}: '{}' {}", at.file_name(), line_of(at), key, reason);
+    config_error("{}: '{}' {}", place_of(at), key, reason);
 }
 
 template <typename T>
@@ -85,6 +90,24 @@ bool nests_too_deeply(std::string_view text) {
     return false;
 }
 
+// The library draws its messages: what is wrong, then the numbered lines that it is about. Of
+// several the last one is where reading stopped.
+std::string syntax_error_in_one_line(const std::string& name, const std::string& drawing) {
+    std::string line, number;
+    std::istringstream lines(drawing);
+    std::getline(lines, line);
+    const std::string reason =
+        line.substr(line.rfind(": ") == line.npos ? 0 : line.rfind(": ") + 2);
+    while (std::getline(lines, line)) {
+        const size_t begin = line.find_first_not_of(' '), end = line.find(" |");
+        if (begin < end && end != line.npos && ascii_is_digit(line[begin])) {
+            number = line.substr(begin, end - begin);
+        }
+    }
+    return fmt::format("TOML syntax error in {}{}{}: {}", name, number.empty() ? "" : ", line ",
+                       number, reason);
+}
+
 void expect_table(const toml::value& value, const char* key) {
     if (!value.is_table()) {
         refuse(value.location(), key, "must be a table");
@@ -106,6 +129,10 @@ std::vector<std::string> TomlTable::keys() const {
     }
     std::sort(keys.begin(), keys.end());
     return keys;
+}
+
+std::string TomlTable::place(const char* key) const {
+    return place_of(find_value(node_, key)->location());
 }
 
 TomlTable TomlTable::table(const char* key) const {
@@ -208,6 +235,11 @@ bool TomlTable::is_number(const char* key) const {
     return value && (value->is_integer() || value->is_floating());
 }
 
+bool TomlTable::is_table(const char* key) const {
+    const toml::value* value = find_value(node_, key);
+    return value && value->is_table();
+}
+
 bool TomlTable::is_array(const char* key) const {
     const toml::value* value = find_value(node_, key);
     return value && value->is_array();
@@ -293,7 +325,7 @@ TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
         std::istringstream stream(text);
         document_ = std::make_shared<const toml::value>(toml::parse(stream, name));
     } catch (const toml::syntax_error& error) {
-        config_error("TOML syntax error in {}: {}", name, error.what());
+        throw std::runtime_error(syntax_error_in_one_line(name, error.what()));
     }
 }
 

@@ -36,10 +36,11 @@ class TomlTable {
     TomlTable() = default;  // a table that is absent: it has no keys
     explicit operator bool() const { return node_ != nullptr; }
     bool has(const char* key) const;
-    std::vector<std::string> keys() const;  // sorted
+    std::vector<std::string> keys() const;     // sorted
+    std::string place(const char* key) const;  // "FILE, line N"; the key must be there
 
     TomlTable table(const char* key) const;
-    std::vector<TomlTable> tables(const char* key) const;  // an array of tables
+    std::vector<TomlTable> tables(const char* key) const;        // an array of tables
     std::vector<TomlTable> tables_among(const char* key) const;  // other elements are left out
 
     std::optional<bool> boolean(const char* key) const;
@@ -60,6 +61,7 @@ class TomlTable {
     bool is_text(const char* key) const;
     bool is_integer(const char* key) const;
     bool is_number(const char* key) const;
+    bool is_table(const char* key) const;
     bool is_array(const char* key) const;
     bool is_array_of_tables(const char* key) const;
     size_t array_size(const char* key) const;  // 0 for anything but an array

@@ -72,7 +72,7 @@ TEST_F(GameToml, SaysWhatIsWrong) {
         const char* message;
     };
     for (const Case& c : {
-             Case{"[game", "TOML syntax error in "},
+             Case{"[game", "TOML syntax error in game.toml, line 1: "},
              {"", "missing [game] (or [program]) block"},
              {"[game]\nname='D'", "missing 'exe' or 'rom' field"},
              {"[game]\nname='D'\nexe='nothing.exe'", "missing 'load_address' in [game]"},
@@ -87,7 +87,8 @@ TEST_F(GameToml, SaysWhatIsWrong) {
               "[runtime] debug_port out of range (0..65535): 65536"},
              {usual + "[runtime]\noverlay_capture_persist_dir = '../x'", "inside the project"},
              {usual + "[runtime]\nfast_boot = 'yes'", "'fast_boot' must be true or false"},
-             {usual + "[video]\nrenderer = 'OpenGL'", "[video] renderer must be"},
+             {usual + "[video]\nrenderer = 'OpenGL'",
+              "game.toml, line 12: [video] renderer must be"},
              {usual + "[video]\nbloom = nan", "[video] bloom out of range"},
              {usual + "[video]\naspect_ratio = '1:1'", "no narrower than 4:3"},
              {usual + "[audio]\nbuffer_ms = 29", "[audio] buffer_ms out of range (30..500): 29"},

@@ -54,6 +54,14 @@ TEST_F(Launch, JoinsPathsThatTheShellSplit) {
     EXPECT_TRUE(g_host_mode.headless);
     EXPECT_TRUE(options.no_launcher);
 
+    // What a misspelled option would have taken is no BIOS.
+    testing::internal::CaptureStderr();
+    const CommandLine slip({"game", "--rendrer", "opengl", "--headles", "own.bin"});
+    EXPECT_EQ(slip.launch->options.bios, "own.bin");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "tessarune: there is no option --rendrer; did you mean --renderer?\n"
+              "tessarune: there is no option --headles; did you mean --headless?\n");
+
     // A value that is missing drops the option.
     EXPECT_EQ(CommandLine({"game", "--disc"}).launch->options.disc, "");
 }

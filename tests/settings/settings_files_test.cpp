@@ -5,7 +5,7 @@
 #include "support/temporary_folder.h"
 
 using namespace TessaruneV4;
-using testing::HasSubstr;
+using testing::Contains, testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
 namespace {
 
@@ -99,9 +99,34 @@ enable1 = "no"
     EXPECT_EQ(settings.disc.selected, 1);
     EXPECT_FALSE(settings.memcard.enable1);
 
+    EXPECT_EQ(settings.remarks.size(), 7u);  // each value that was left out
+    EXPECT_THAT(settings.remarks, Contains(HasSubstr("line 3: [video] window_width out of range")));
+
     EXPECT_TRUE(read("[video").parse_error);
     EXPECT_TRUE(read("a = " + std::string(100000, '[')).parse_error);
     EXPECT_FALSE(load_user_settings(folder_ / "none.toml").parse_error);
+}
+
+TEST_F(SettingsFile, NamesWhatNobodyKnowsAndWhatMayBeMeant) {
+    struct Case {
+        const char* text;
+        const char* remark;
+    };
+    for (const Case& c : {
+             Case{"[video]\nfulscreen = 1",
+                  "line 2: [video] has no setting fulscreen; did you mean "
+                  "fullscreen?"},
+             {"[video]\nresolution = '4k'", "did you mean internal_resolution?"},
+             {"\n[vidoe]\nvsync = 'on'", "line 2: there is no [vidoe]; did you mean video?"},
+             {"[audio]\nbuffer_ms = 40", "buffer_ms; it belongs in game.toml"},
+             {"[audio]\nvolume = 'loud'", "line 2: 'volume' must be a whole number"},
+             {"[audio]\nqqqq = 1", "has no setting qqqq"},
+             {"[audio]\n\nvolume = loud", "settings.toml, line 3: "},
+         }) {
+        EXPECT_THAT(read(c.text).remarks, ElementsAre(HasSubstr(c.remark))) << c.text;
+    }
+    EXPECT_THAT(read("[controller]\np1_analog = true\n[video]\nfullscreen = true").remarks,
+                IsEmpty());
 }
 
 TEST_F(SettingsFile, NamesFilesInItsFolderRelatively) {
