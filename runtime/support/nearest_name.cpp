@@ -27,7 +27,7 @@ size_t changed_letters(std::string_view a, std::string_view b) {
 
 std::string_view nearest_name(std::string_view name, const std::vector<std::string_view>& known) {
     std::string_view nearest;
-    size_t fewest = std::max(name.size() / 3, size_t(1)) + 1;
+    size_t fewest = name.size() / 3 + 2;
     for (const std::string_view candidate : known) {
         const auto [shorter, longer] =
             std::minmax(name, candidate, [](auto a, auto b) { return a.size() < b.size(); });

@@ -99,7 +99,7 @@ enable1 = "no"
     EXPECT_EQ(settings.disc.selected, 1);
     EXPECT_FALSE(settings.memcard.enable1);
 
-    EXPECT_EQ(settings.remarks.size(), 7u);  // each value that was left out
+    EXPECT_EQ(settings.remarks.size(), 6u);  // each value that was left out
     EXPECT_THAT(settings.remarks, Contains(HasSubstr("line 3: [video] window_width out of range")));
 
     EXPECT_TRUE(read("[video").parse_error);
