@@ -13,7 +13,7 @@
 enum class RenderThreadPhase { WORKS, RESTS, FRAME_ENDS };
 
 struct RenderThreadConfig {
-    uint64_t ring_bytes = 32 << 20;  // a power of two
+    uint64_t ring_bytes = 4 << 20;   // a power of two; twice the largest record at least
     int max_frames_ahead = 1;        // of the thread, before the emulation waits for it
     void (*own_context)(bool take);  // called on the thread that takes the context or gives it up
     // Render thread: called when the time has come that it asked for. Returns when to call it
