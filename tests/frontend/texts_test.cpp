@@ -14,8 +14,7 @@ namespace {
 
 using namespace TessaruneV4;
 
-// ---- Translations
-// --------------------------------------------------------------------------------
+// ---- Translations ----
 
 constexpr uint32_t MESSAGE = 0x80020000, SECOND = 0x80020100, LABEL = 0x80020200,
                    STACK = 0x801FFF04;
@@ -132,13 +131,15 @@ TEST_F(Translations, ReplaceTextsInRamAndPictures) {
 TEST_F(Translations, SurviveBrokenEntriesAndFiles) {
     folder.write("translations/broken.toml", "[[entry]\n");
     load(R"(entry = [7, {src_hex = "82a0 82a2", en = "spaces"}, {src_hex = "82a082a282a4", en = ""},
-                     {src_hex = "82a082a0f", en = "B", term = 3}])");
+                     {src_hex = "82a082a0f", en = "B", term = 3}]
+            glyph_label = [{addr = 0x80020000, src_hex = "82a0", en = "C", width = 0x60000000}])");
     char text[600];
     text_xlate_debug_json("stats", text, sizeof text);
     EXPECT_NE(std::strstr(text, "\"table_entries\":1,"), nullptr) << text;
     cpu.gpr[GPR_A0] = SECOND;
     call();
     EXPECT_EQ(passed(), "\x82\x61");
+    EXPECT_EQ(std::string(at(MESSAGE)), AIU) << "a label that is larger than the RAM";
 }
 
 TEST_F(Translations, ListMessagesThatNobodyTranslated) {
@@ -214,8 +215,10 @@ TEST(NativeText, TakesCatalogsWholeOrNotAtAll) {
                             "fr", error));
     EXPECT_EQ(error, "Missing source SHA-256: two");
     EXPECT_EQ(texts.find("one"), nullptr);
-    EXPECT_FALSE(texts.load("{", "", error));
-    EXPECT_FALSE(error.empty());
+    for (const char* broken : {"{", R"({"schema": 1e999})"}) {
+        EXPECT_FALSE(texts.load(broken, "", error));
+        EXPECT_FALSE(error.empty());
+    }
 }
 
 TEST(NativeFont, PutsAccentsAboveLetters) {

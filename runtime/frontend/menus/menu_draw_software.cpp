@@ -33,7 +33,7 @@ class Drawing {
         right_ = left_ + panel_width;
         const int opacity = int(ui_.opacity * 238);
         fill(left_, 6, panel_width, height_ - 12, theme_argb(theme_.panel_alt, opacity));
-        outline(left_, 6, panel_width, height_ - 12);
+        outline(left_, 6, panel_width, height_ - 12, scale_);
         rows(header());
         footer();
     }
@@ -58,7 +58,7 @@ class Drawing {
         const int box = std::min(widest + 8, width_ - 2), left = (width_ - box) / 2;
         const int box_height = 6 + 9 * int(lines.size());
         fill(left, 4, box, box_height, theme_argb(theme_.panel_alt, int(ui_.opacity * 230)));
-        outline(left, 4, box, box_height);
+        outline(left, 4, box, box_height, std::max(scale_ / 2, 1));
         for (size_t i = 0; i < lines.size(); ++i) {
             const bool is_title = i == 0 && !ui_.toast_title.empty();
             write(left + 4, 8 + 9 * int(i), is_title ? theme_.accent_alt : theme_.text, lines[i],
@@ -72,8 +72,8 @@ class Drawing {
     void fill(int x, int y, int width, int height, uint32_t color) {
         fill_rect(canvas_, x * scale_, y * scale_, width * scale_, height * scale_, color);
     }
-    void outline(int x, int y, int width, int height) {
-        outline_rect(canvas_, x * scale_, y * scale_, width * scale_, height * scale_, scale_,
+    void outline(int x, int y, int width, int height, int pixels) {
+        outline_rect(canvas_, x * scale_, y * scale_, width * scale_, height * scale_, pixels,
                      theme_argb(theme_.accent_alt));
     }
     void write(int x, int y, const ThemeColor& color, std::string_view text, int limit) {

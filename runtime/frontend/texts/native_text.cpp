@@ -30,8 +30,7 @@ bool is_sha256(const std::string& text) {
            });
 }
 
-// ---- Layout
-// --------------------------------------------------------------------------------------
+// ---- Layout ----
 
 class Page {
   public:
@@ -114,7 +113,7 @@ bool NativeTextCatalog::load(std::string_view text, std::string_view language, s
     json root;
     try {
         root = json::parse(text);
-    } catch (const json::parse_error& problem) {
+    } catch (const json::exception& problem) {
         return fail(error, problem.what());
     }
     const std::string own = root.is_object() ? text_of(root, "language") : "";

@@ -53,6 +53,10 @@ bool is_usable(uint32_t address) {
     return (address & 0x1F800000) == 0;
 }
 
+bool is_usable(uint32_t address, size_t length) {
+    return is_usable(address) && (address & 0x1FFFFFFF) + length <= RAM_END;
+}
+
 uint8_t* byte_at(uint32_t address) {
     return g_psx_ram + (address & 0x1FFFFFFF & g_psx_ram_mask);
 }
@@ -67,7 +71,7 @@ bool holds(uint32_t address, const std::vector<uint8_t>& bytes) {
             return false;
         }
     }
-    return is_usable(address) && is_usable(address + uint32_t(bytes.size()) - 1);
+    return is_usable(address, bytes.size());
 }
 
 void write(uint32_t address, const std::vector<uint8_t>& bytes) {
@@ -295,7 +299,7 @@ uint32_t write_translation(const CPUState* cpu, const Message& message, const Tr
 
 // Whether a label needs no more attention.
 bool replace(const GlyphLabel& label) {
-    if (!is_usable(label.address + label.width - 1) || !holds(label.address, label.source)) {
+    if (!is_usable(label.address, label.width) || !holds(label.address, label.source)) {
         return false;
     }
     std::vector<uint8_t> bytes = encode(label.text, true, Breaks::SPACES);
