@@ -1,5 +1,7 @@
 #include "frontend/post_load_probe.h"
 
+#include <SDL3/SDL.h>
+
 #include <cstdio>
 #include <vector>
 
@@ -7,9 +9,11 @@
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/cdrom_trace.h"
 #include "codegen/overlay_diagnostics.h"
+#include "core/code/run_records.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
 #include "core/cpu/interpreter.h"
+#include "core/cpu/interrupt_checks.h"
 #include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
@@ -46,7 +50,7 @@ class Addresses {
         if (!list_.empty()) {
             std::fprintf(stderr, "post_load_probe %s (%s):", name, when);
             for (const Seen& seen : list_) {
-                std::fprintf(stderr, " 0x%08X x%u", seen.pc, seen.count);
+                std::fprintf(stderr, " 0x%08X×%u", seen.pc, seen.count);
             }
             std::fputc('\n', stderr);
         }
@@ -64,11 +68,13 @@ class Addresses {
 struct Totals {
     uint64_t commands = 0;                                 // of the GPU
     uint64_t raised = 0, delivered = 0, acknowledged = 0;  // VBlanks
-    uint64_t interpreted = 0, cycles = 0;
-    uint64_t checks = 0, deliveries = 0;  // of interrupts
+    uint64_t interpreted = 0, interpreted_runs = 0, pumps = 0, cycles = 0;
+    uint64_t checks[6] = {};          // for interrupts, by how far they went
+    uint64_t overlay_checks[6] = {};  // those of native overlays, by what came of them
     uint64_t idle_skips = 0, idle_cycles = 0;
     uint64_t horizon_hits = 0, horizon_cycles = 0;
     uint64_t presented = 0, skipped = 0, changes = 0;  // pictures of OpenGL, changes of its VRAM
+    uint64_t host_us = 0;
 };
 
 struct Probe {
@@ -86,10 +92,14 @@ Totals totals_now() {
     now.delivered = g_vblank_deliver_count;
     now.acknowledged = g_vblank_ack_count;
     now.interpreted = g_dirty_ram_insns_run;
+    now.interpreted_runs = g_dirty_ram_blocks_run;
+    now.pumps = g_dirty_pump_count;
     now.cycles = psx_get_cycle_count();
-    uint64_t passes, masked, idle, decisions;
-    psx_interrupt_check_path_diag(&passes, &masked, &idle, &now.checks, &decisions,
-                                  &now.deliveries);
+    uint64_t* c = now.checks;
+    psx_interrupt_check_path_diag(&c[0], &c[1], &c[2], &c[3], &c[4], &c[5]);
+    c = now.overlay_checks;
+    overlay_loader_get_ci_skip_diag(&c[0], &c[1], &c[2], &c[3], &c[4], &c[5]);
+    now.host_us = SDL_GetTicksNS() / SDL_NS_PER_US;
     now.idle_skips = g_idle_skip_count;
     now.idle_cycles = g_idle_skip_cycles;
     psx_vsync_query_hle_horizon_totals(&now.horizon_hits, &now.horizon_cycles);
@@ -115,28 +125,44 @@ void print_frame(const CPUState& cpu, const Totals& now) {
     const auto grown = [&](uint64_t Totals::*total) {
         return (unsigned long long)(now.*total - last.*total);
     };
+    const auto each_grown = [&](uint64_t(Totals::*totals)[6], size_t i) {
+        return (unsigned long long)((now.*totals)[i] - (last.*totals)[i]);
+    };
+    const auto check = [&](size_t i) { return each_grown(&Totals::checks, i); };
+    const auto overlay_check = [&](size_t i) { return each_grown(&Totals::overlay_checks, i); };
+    uint32_t in_exception;
+    uint64_t holdoff_cycles;
+    psx_get_freeze_diag(nullptr, nullptr, &in_exception, &holdoff_cycles, nullptr, nullptr);
+    const uint32_t sr = cpu.cop0[COP0_SR];
     std::fprintf(
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X irq_pc=0x%08X resume=0x%08X func=0x%08X "
-        "store=0x%08X unit=%d disp=%d swap=%llu skip=%llu dirty_marks=%llu force=%d rect_dirty=%d "
+        "store=0x%08X idle=0x%08X unit=%d disp=%d swap=%llu skip=%llu dirty_marks=%llu force=%d "
+        "rect_dirty=%d "
         "fb=%ux%d@(%u,%u) dis=%u d24=%u gp0=%llu cd(pend=%d "
-        "cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) istat=0x%X imask=0x%X "
-        "vb(r=%llu d=%llu a=%llu) tcb=0x%08X dins=%llu sr=0x%08X cause=0x%08X cyc=%llu "
-        "chk(n=%llu irq=%llu) idle_skip(n=%llu cyc=%llu) hz(n=%llu cyc=%llu)\n",
+        "cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) exc=%u cool=%llu "
+        "istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X dirty_blks=%llu dins=%llu "
+        "dpump=%llu sr=0x%08X iec=%u im2=%u cause=0x%08X cyc=%llu host_ms=%.2f "
+        "chk(e=%llu fsr=%llu fn=%llu mid=%llu eval=%llu irq=%llu) "
+        "ci(unit=%llu supp=%llu none=%llu sr=%llu deliv=%llu enter=%llu) idle_skip(n=%llu "
+        "cyc=%llu) hz(n=%llu cyc=%llu)\n",
         probe.number, cpu.pc, cpu.gpr[GPR_RA], psx_last_irq_check_pc(),
         psx_compiled_irq_resume_pc(), g_debug_current_func_addr, g_debug_last_store_pc,
-        overlay_loader_call_unit_depth(), g_psx_dispatch_depth, grown(&Totals::presented),
-        grown(&Totals::skipped), grown(&Totals::changes), probe.forced,
+        g_idle_skip_last_pc, overlay_loader_call_unit_depth(), g_psx_dispatch_depth,
+        grown(&Totals::presented), grown(&Totals::skipped), grown(&Totals::changes), probe.forced,
         hw_present_rect_dirty(int(display.display_x), int(display.display_y), int(display.width),
                               display.height),
         display.width, display.height, display.display_x, display.display_y, display.blanked,
         display.depth24, grown(&Totals::commands), drive.pending, drive.pending_command,
         drive.pending_cycles, drive.reading, drive.sector_countdown, cdrom_xa_stream_active(),
-        cdrom_savestate_cd_wait_active(), cdrom_savestate_boost_vblanks_remaining(), i_stat, i_mask,
-        grown(&Totals::raised), grown(&Totals::delivered), grown(&Totals::acknowledged),
-        psx_sched_current_tcb(&cpu), grown(&Totals::interpreted), cpu.cop0[COP0_SR],
-        cpu.cop0[COP0_CAUSE], grown(&Totals::cycles), grown(&Totals::checks),
-        grown(&Totals::deliveries), grown(&Totals::idle_skips), grown(&Totals::idle_cycles),
+        cdrom_savestate_cd_wait_active(), cdrom_savestate_boost_vblanks_remaining(), in_exception,
+        (unsigned long long)holdoff_cycles, i_stat, i_mask, grown(&Totals::raised),
+        grown(&Totals::delivered), grown(&Totals::acknowledged), psx_sched_current_tcb(&cpu),
+        grown(&Totals::interpreted_runs), grown(&Totals::interpreted), grown(&Totals::pumps), sr,
+        sr & 1, sr >> 10 & 1, cpu.cop0[COP0_CAUSE], grown(&Totals::cycles),
+        double(grown(&Totals::host_us)) / 1000, check(0), check(1), check(2), check(3), check(4),
+        check(5), overlay_check(0), overlay_check(1), overlay_check(2), overlay_check(3),
+        overlay_check(4), overlay_check(5), grown(&Totals::idle_skips), grown(&Totals::idle_cycles),
         grown(&Totals::horizon_hits), grown(&Totals::horizon_cycles));
 }
 
@@ -169,8 +195,12 @@ void run_post_load_probe() {
         probe.checks.note(check_pc ? check_pc : psx_compiled_irq_resume_pc());
         probe.live.note(cpu->pc);
     } else if (probe.stalled_frames) {
-        std::fprintf(stderr, "post_load_probe STALL_END at #%d after %d vblanks\n", probe.number,
-                     probe.stalled_frames);
+        std::fprintf(stderr,
+                     "post_load_probe STALL_END at #%d after %d vblanks (irq_pc=0x%08X "
+                     "resume=0x%08X func=0x%08X live=0x%08X ra=0x%08X unit=%d disp=%d)\n",
+                     probe.number, probe.stalled_frames, psx_last_irq_check_pc(),
+                     psx_compiled_irq_resume_pc(), g_debug_current_func_addr, cpu->pc,
+                     cpu->gpr[GPR_RA], overlay_loader_call_unit_depth(), g_psx_dispatch_depth);
         end_stall("end");
     }
     if (stalled || probe.number <= FRAMES_IN_FULL || probe.number % EVERY == 0 ||
