@@ -437,6 +437,9 @@ int gpu_ws_background_requires_full_composite() {
 }
 
 void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
+    const auto in_frame_before = [](uint64_t counted, uint32_t count, uint32_t before) {
+        return counted == s_frame_count ? before : counted + 1 == s_frame_count ? count : 0;
+    };
     const int native = gpu_ws_present_native_43();
     const WideView view = ws_view_now();
     *debug = {.configured = s.squashes(),
@@ -454,5 +457,11 @@ void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
               .view_right = view.right,
               .view_shift = view.shift,
               .view_padding = {view.left_pad, view.right_pad},
-              .frame = s_frame_count};
+              .frame = s_frame_count,
+              .tagged_frame = s.sprite_tagged,
+              .world_frame = s.populated.second,
+              .spread_frame = s.spread.second,
+              .projections = in_frame_before(s.counted_frame, s.projections, s.projections_before),
+              .wide_polygons =
+                  in_frame_before(s.wide_polygons_frame, s.wide_polygons, s.wide_polygons_before)};
 }

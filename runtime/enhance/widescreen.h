@@ -82,6 +82,11 @@ typedef struct GpuWidescreenDebug {
     int32_t mode, native_wide_extra, view_anchor, view_left, view_right, view_shift;
     int32_t view_padding[2];
     uint64_t frame;
+    // What tells scenes apart. Each frame is the last in which it was seen, or lies far ahead.
+    uint64_t tagged_frame;                // a sprite of the interface
+    uint64_t world_frame;                 // many projections, as in the frame before
+    uint64_t spread_frame;                // polygons beyond the console's picture, likewise
+    uint32_t projections, wide_polygons;  // in the frame before this one
 } GpuWidescreenDebug;
 
 void gpu_ws_get_debug(GpuWidescreenDebug* debug);

@@ -6,6 +6,7 @@
 
 #include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
+#include "gpu/backdrop_detector.h"
 #include "support/json_text.h"
 #include "support/record_ring.h"
 
@@ -22,6 +23,10 @@ uint16_t short_count(int64_t value) {
     return uint16_t(std::clamp<int64_t>(value, 0, UINT16_MAX));
 }
 
+int32_t frames_since(uint64_t event, uint64_t now) {
+    return event > now ? INT32_MAX : int32_t(std::min<uint64_t>(now - event, INT32_MAX));
+}
+
 }  // namespace
 
 void present_ring_commit(int kind, uint32_t width, int lines, int present_width) {
@@ -36,10 +41,10 @@ void present_ring_commit(int kind, uint32_t width, int lines, int present_width)
                   .wide_fallback = 0,
                   .game_mode = uint8_t(wide.game_mode),
                   .native_43 = uint8_t(wide.present_native_43),
-                  .frames_since_hud_tag = INT32_MAX,
-                  .gte_vertices = 0,
-                  .overhead_primitives = 0,
-                  .backdrop_veto = 0});
+                  .frames_since_hud_tag = frames_since(wide.tagged_frame, wide.frame),
+                  .gte_vertices = short_count(wide.projections),
+                  .overhead_primitives = short_count(wide.wide_polygons),
+                  .backdrop_veto = uint8_t(backdrop_ends_early())});
 }
 
 void present_ring_note_wide_fallback(uint32_t present_width) {

@@ -31,7 +31,12 @@ std::string widescreen_json() {
             {"view_right", w.view_right},
             {"view_shift", w.view_shift},
             {"view_padding", numbers(w.view_padding)},
-            {"cur_frame", w.frame}});
+            {"cur_frame", w.frame},
+            {"last_tag_frame", uint32_t(w.tagged_frame)},
+            {"gte_verts", w.projections},
+            {"last_world3d_frame", uint32_t(w.world_frame)},
+            {"ovh_prims", w.wide_polygons},
+            {"last_ovh_frame", uint32_t(w.spread_frame)}});
     const BackdropFindings b = backdrop_findings();
     ws.add({{"backdrop", object({{"veto", backdrop_ends_early()},
                                  {"eval_frame", uint32_t(b.frame)},
