@@ -26,6 +26,7 @@
 #include "input/host_input.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"
+#include "input/pad_buttons.h"
 #include "input/pad_sampling.h"
 #include "input/psx_keybinds.h"
 #include "netplay/netplay.h"
@@ -131,9 +132,15 @@ bool confirms_something() {
         keys[SDL_SCANCODE_L] || psx_keybinds_pad_word(keys, 1) != 0xFFFF) {
         return true;
     }
-    return std::any_of(std::begin(g_players), std::end(g_players), [](const PlayerInput& player) {
-        return gamepad_state(player.gamepad).buttons != 0;
-    });
+    bool pressed = false;
+    if (dev_any_input_enabled()) {
+        for_any_gamepad(
+            [&pressed](const GamepadReader& reader) { pressed |= reader.state.buttons != 0; });
+    }
+    return pressed ||
+           std::any_of(std::begin(g_players), std::end(g_players), [](const PlayerInput& player) {
+               return gamepad_state(player.gamepad).buttons != 0;
+           });
 }
 
 }  // namespace
