@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Builds the demonstration game: demo/build.py FOLDER [--chd]
 
-writes FOLDER/demo.cue with its BIN file, and FOLDER/demo.chd where that is wanted (chdman makes it).
+writes FOLDER/demo.cue with its BIN file, FOLDER/demo.chd where that is wanted (chdman makes it), and a
+mod for the game in FOLDER/mod.
 Files are only touched when their content changes.
 """
 
@@ -12,6 +13,7 @@ import hashlib
 import math
 import pathlib
 import pickle
+import shutil
 import subprocess
 import sys
 
@@ -53,14 +55,14 @@ def fingerprint(*folders):
 
 def made_art(folder):
     """The art, kept in the folder until one of its modules changes."""
-    key, kept = fingerprint(HERE / "art"), folder / "art.pickle"
+    key, kept = fingerprint(HERE / "art").encode(), folder / "art.kept"
     if kept.exists():
-        known, art = pickle.loads(kept.read_bytes())
+        known, _, art = kept.read_bytes().partition(b"\n")
         if known == key:
-            return art
+            return pickle.loads(art)
     art = make_collection()
     unfinished = folder / "art.unfinished"
-    unfinished.write_bytes(pickle.dumps((key, art)))
+    unfinished.write_bytes(key + b"\n" + pickle.dumps(art))
     unfinished.replace(kept)
     return art
 
@@ -101,11 +103,21 @@ def build_overlays(program, folder):
         return list(pool.map(build, jobs))
 
 
+def write_mod(art, folder):
+    """A texture pack as a mod package: what mod.toml tells, and the pictures."""
+    shutil.rmtree(folder, ignore_errors=True)
+    (folder / "pack").mkdir(parents=True)
+    shutil.copyfile(HERE / "mod.toml", folder / "manifest.toml")
+    for name, picture in art.finer_pages:
+        (folder / "pack" / name).write_bytes(picture)
+
+
 def build_disc(folder):
     parts = folder / "parts"
     parts.mkdir(parents=True, exist_ok=True)
     art = made_art(parts)
     write_tables(art, parts)
+    write_mod(art, folder / "mod")
     sources = [*sorted((HERE / "source").glob("*.[cS]")), parts / "art.c"]
     program = build_program(sources, parts, layout=HERE / "layout.ld",
                             flags=[f"-I{parts}", f"-I{HERE / 'source'}"])

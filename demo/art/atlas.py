@@ -3,11 +3,13 @@ with smaller copies for the distance."""
 
 import itertools
 import struct
+import zlib
 
 PAGE_SIZE = 256
 FIRST_PAGE_X = 512  # in the GPU's memory, in pixels of 16 bits; a page is 64 wide
 COLOURS_Y = 480  # below both frame buffers: 32 sets of colours a line
 MASK_BIT = 0x8000  # such colours blend
+FINER = 4  # how much larger the texture pack's pictures are
 
 
 def packed(colour):
@@ -75,6 +77,51 @@ def _nearest(centres, point):
                + (centres[i][2] - b) ** 2)
 
 
+class _Nearest(dict):
+    """The texel for a packed colour."""
+
+    def __init__(self, centres):
+        self.centres = centres
+
+    def __missing__(self, key):
+        self[key] = 1 + _nearest(self.centres, (key & 31, key >> 5 & 31, key >> 10 & 31))
+        return self[key]
+
+
+def _texels(canvas, nearest):
+    return bytearray(0 if pixel is None else nearest[packed(pixel)] for pixel in canvas.pixels)
+
+
+def _enlarged(canvas, centres):
+    """The texels of a full picture FINER times as large, with soft steps between its pixels."""
+    # A number holds all three parts of a colour, 20 bits apart, so one sum mixes them.
+    ones = 1 | 1 << 20 | 1 << 40
+    mask = 31 * ones << 14
+
+    class Nearest(dict):
+        def __missing__(self, key):
+            self[key] = 1 + _nearest(centres, (key >> 14 & 31, key >> 34 & 31, key >> 54 & 31))
+            return self[key]
+
+    def between(before, after):
+        """The places of 4 finer pixels lie 3/8 and 1/8 before a pixel's middle and as far behind."""
+        return (3, 5, before), (1, 7, before), (1, 7, after), (3, 5, after)
+
+    nearest, rows = Nearest(), []
+    for start in range(0, len(canvas.pixels), canvas.width):
+        line = [sum(round(min(255, max(0, part)) * 31 * 256 / 255) << 20 * i for i, part in enumerate(pixel))
+                for pixel in canvas.pixels[start : start + canvas.width]]
+        row = [0] * (len(line) * FINER)
+        for place, (far, near, other) in enumerate(between(line[:1] + line, line[1:] + line[-1:])):
+            row[place::FINER] = [near * a + far * b for a, b in zip(line, other)]
+        rows.append(row)
+    texels, half = bytearray(), ones << 13
+    for row, above, below in zip(rows, rows[:1] + rows, rows[1:] + rows[-1:]):
+        for far, near, other in between(above, below):
+            texels += bytes([nearest[near * a + far * b + half & mask] for a, b in zip(row, other)])
+    return texels
+
+
 def _dithered(canvas, centres):
     """Gives what a pixel lacks to its neighbours. The picture must be full."""
     texels = bytearray()
@@ -93,6 +140,18 @@ def _dithered(canvas, centres):
     return texels
 
 
+def grey_png(width, texels):
+    """A PNG file of 16 shades."""
+    def chunk(kind, data):
+        return struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data))
+
+    lines = b"".join(b"\0" + bytes(low | high << 4 for high, low in zip(line[::2], line[1::2]))
+                     for line in (texels[start : start + width] for start in range(0, len(texels), width)))
+    header = struct.pack(">IIBBBBB", width, len(texels) // width, 4, 0, 0, 0, 0)
+    return (b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", header) + chunk(b"IDAT", zlib.compress(lines, 3))
+            + chunk(b"IEND", b""))
+
+
 class Texture:
     """`levels` holds (page, u, v) for the picture and its halves."""
 
@@ -108,31 +167,26 @@ class Atlas:
         self.textures = []
         self.colour_sets = []
         self.pages = []  # bytearrays of one texel each
+        self.finer = []  # (page, left, top, colours, canvas, how to draw it larger)
         self.shelves = []  # (page, top, height, used width)
 
-    def add(self, name, canvas, levels=1, blend=None, palettes=None, dither=False):
+    def add(self, name, canvas, levels=1, blend=None, palettes=None, dither=False,
+            finer=None):
         """`blend` is the GPU's way of blending, 0 to 3, for pictures that let the ground through.
         `palettes` are functions that recolour the picture; each makes a further texture that shares
-        the texels, named NAME_0, NAME_1... `dither` is for soft gradients."""
+        the texels, named NAME_0, NAME_1... `dither` is for soft gradients. `finer` draws
+        the picture at any scale, for the texture pack; others are enlarged there."""
         centres = palette_of(canvas.pixels, 15)
         seen = [pixel for pixel in canvas.pixels if pixel is not None]
         mean = tuple(sum(parts) / len(seen) for parts in zip(*seen))
-        nearest = {}
+        nearest = _Nearest(centres)
         flags = 0 if blend is None else 1
         places = []
-        for _ in range(levels):
-            texels = bytearray()
-            if dither:
-                texels = _dithered(canvas, centres)
-            for pixel in canvas.pixels if not dither else ():
-                if pixel is None:
-                    texels.append(0)
-                    continue
-                key = packed(pixel)
-                if key not in nearest:
-                    nearest[key] = 1 + _nearest(centres, (key & 31, key >> 5 & 31, key >> 10 & 31))
-                texels.append(nearest[key])
+        for level in range(levels):
+            texels = _dithered(canvas, centres) if dither else _texels(canvas, nearest)
             page, left, top = self._place(canvas.width, canvas.height)
+            if level == 0 and (finer or not dither and None not in canvas.pixels):
+                self.finer.append((page, left, top, centres, canvas, finer))
             for y in range(canvas.height):
                 start = (top + y) * PAGE_SIZE + left
                 self.pages[page][start : start + canvas.width] = \
@@ -178,6 +232,30 @@ class Atlas:
         shelf[3] += width
         return shelf[0], left, shelf[1]
 
+    def _upload(self, number):
+        """How many lines of a page hold something, and their pixels as the GPU has them."""
+        height = max(shelf[1] + shelf[2] for shelf in self.shelves if shelf[0] == number)
+        texels = self.pages[number][: height * PAGE_SIZE]
+        return height, bytes(low | high << 4 for low, high in zip(texels[::2], texels[1::2]))
+
+    def finer_page(self, number):
+        """Name and content of a PNG file that shows finer pictures in a page's place. Its shades of
+        grey are numbers of colours, so it serves cars of every colour."""
+        height, pixels = self._upload(number)
+        size = PAGE_SIZE * FINER
+        page = bytearray()
+        for start in range(0, height * PAGE_SIZE, PAGE_SIZE):
+            line = self.pages[number][start : start + PAGE_SIZE]
+            page += bytes(texel for texel in line for _ in range(FINER)) * FINER
+        for place, left, top, centres, canvas, draw in self.finer:
+            if place == number:
+                texels = _texels(draw(scale=FINER), _Nearest(centres)) if draw else _enlarged(canvas, centres)
+                width = canvas.width * FINER
+                for row in range(canvas.height * FINER):
+                    start = (top * FINER + row) * size + left * FINER
+                    page[start : start + width] = texels[row * width : (row + 1) * width]
+        return f"{zlib.crc32(pixels):08X}-index.png", grey_png(size, page)
+
     def file(self):
         """What the game uploads: rows of (x, y, width, height, pixels), ended by a width of 0. Sizes
         are multiples of 32 pixels, as the GPU's DMA takes them."""
@@ -187,10 +265,8 @@ class Atlas:
             data.extend(struct.pack("<4H", x, y, width, height))
             data.extend(pixels)
 
-        for number, page in enumerate(self.pages):
-            height = max(shelf[1] + shelf[2] for shelf in self.shelves if shelf[0] == number)
-            texels = page[: height * PAGE_SIZE]
-            pixels = bytes(low | high << 4 for low, high in zip(texels[::2], texels[1::2]))
+        for number in range(len(self.pages)):
+            height, pixels = self._upload(number)
             put(FIRST_PAGE_X + number % 8 * 64, number // 8 * 256, 64, height, pixels)
         for line in range(0, len(self.colour_sets), 32):
             words = [word for colours in self.colour_sets[line : line + 32] for word in colours]

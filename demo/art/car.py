@@ -1,6 +1,7 @@
 """The tin cars: a body of bent sheet, printed on all sides, four wheels and the key that winds them
 up. x points to the right, y down and z to the front; a car is 400 long and stands on y = 0."""
 
+import functools
 import math
 
 from .canvas import Canvas, bar, disc, grain, noise, polygon, ring, stroke
@@ -81,9 +82,9 @@ def side_print(scale=1):
     return side
 
 
-def lid_print():
+def lid_print(scale=1):
     """Seen from above, with the front to the right."""
-    lid = Canvas(*LID_SIZE, RED)
+    lid = Canvas(*LID_SIZE, RED, scale)
     middle = LID_SIZE[1] / 2
     lid.paint(lambda x, y: 0.3 * abs(y - middle) / middle, DARK_RED)
     for y in (middle - 5, middle + 5):
@@ -99,12 +100,13 @@ def lid_print():
     for y in (9, LID_SIZE[1] - 9):  # slots over the engine
         for x in range(round(along(90)), round(along(160)), 5):
             lid.shape(bar(x, y - 3, x + 2, y + 3), DARK_RED)
-    lid.shade(grain(*LID_SIZE, 2), 2)
+    if scale == 1:
+        lid.shade(grain(*LID_SIZE, 2), 2)
     return lid
 
 
-def end_print(front):
-    end = Canvas(*END_SIZE, RED)
+def end_print(front, scale=1):
+    end = Canvas(*END_SIZE, RED, scale)
     width, high = END_SIZE
     end.paint(lambda x, y: max(0, (y - 14) / 40), DARK_RED)
     if front:
@@ -150,9 +152,9 @@ def key_print(scale=1):
     return key
 
 
-def barrel_print():
-    """The side of a barrel, all around, and its lid."""
-    side = Canvas(128, 48, (60, 116, 168))
+def barrel_print(scale=1):
+    """The side of a barrel, all around."""
+    side = Canvas(128, 48, (60, 116, 168), scale)
     side.shape(bar(0, 17, 128, 31), (240, 200, 70))
     for y in (0, 15, 31, 45):
         side.shape(bar(0, y, 128, y + 3), (44, 84, 128))
@@ -160,12 +162,16 @@ def barrel_print():
     for x in range(0, 128, 32):  # oil drops
         side.shape(disc(x + 16, 25.5, 3.6), (40, 40, 48))
         side.shape(polygon((x + 16, 18.5), (x + 19.4, 25), (x + 12.6, 25)), (40, 40, 48))
-    side.shade(noise(128, 48, 9, 4), 7)
-    lid = Canvas(32, 32)
+    side.shade(noise(side.width, side.height, 9, 4), 7)
+    return side
+
+
+def barrel_lid_print(scale=1):
+    lid = Canvas(32, 32, None, scale)
     lid.shape(disc(16, 16, 15.9), (44, 84, 128))
     lid.shape(disc(16, 16, 13.5), (84, 138, 186))
     lid.shape(disc(21, 12, 3), (44, 60, 84))
-    return side, lid
+    return lid
 
 
 class Model:
@@ -286,12 +292,11 @@ def barrel():
 
 
 def add_pictures(atlas):
-    for name, canvas in (("car_side", side_print()), ("car_lid", lid_print()),
-                         ("car_front", end_print(True)), ("car_back", end_print(False))):
-        atlas.add(name, canvas, palettes=[None, blue_car])
-    atlas.add("wheel", wheel_print())
+    for name, draw in (("car_side", side_print), ("car_lid", lid_print),
+                       ("car_front", functools.partial(end_print, True)),
+                       ("car_back", functools.partial(end_print, False))):
+        atlas.add(name, draw(), palettes=[None, blue_car], finer=draw)
+    atlas.add("wheel", wheel_print(), finer=wheel_print)
     atlas.add("tyre", Canvas(8, 8, (54, 52, 56)))
-    atlas.add("key", key_print())
-    side, lid = barrel_print()
-    atlas.add("barrel", side)
-    atlas.add("barrel_lid", lid)
+    for name, draw in (("key", key_print), ("barrel", barrel_print), ("barrel_lid", barrel_lid_print)):
+        atlas.add(name, draw(), finer=draw)

@@ -10,6 +10,7 @@ from .atlas import Atlas
 
 class Collection(typing.NamedTuple):
     atlas: Atlas
+    finer_pages: list  # of the texture pack: (name, PNG file)
     sounds: list  # (name, data)
     music: bytes
     film: list  # sectors
@@ -30,7 +31,11 @@ def make_collection():
         film_sound = pool.submit(film.sound_sectors)
         noises = pool.submit(sounds.all_sounds)
         cuts = [film.FRAMES * cut // workers for cut in range(workers + 1)]
-        frames = [frame for chunk in pool.map(film.frames_between, cuts, cuts[1:]) for frame in chunk]
-        return Collection(atlas.result(), noises.result(),
+        chunks = pool.map(film.frames_between, cuts, cuts[1:])
+        atlas = atlas.result()
+        finer_pages = list(pool.map(atlas.finer_page, range(len(atlas.pages))))
+        atlas.finer.clear()
+        frames = [frame for chunk in chunks for frame in chunk]
+        return Collection(atlas, finer_pages, noises.result(),
                           b"".join(parts[name].result() for name in music.ORDER),
                           film.stream(frames, film_sound.result()))

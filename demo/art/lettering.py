@@ -63,25 +63,25 @@ def glyph_width(letter):
     return round(max(points) * LETTER[0] / 4 + 3.2)
 
 
-def font():
+def font(scale=1):
     """One cell for each glyph, in their order."""
     rows = -(-len(GLYPHS) // COLUMNS)
-    sheet = Canvas(256, rows * CELL_HEIGHT)
+    sheet = Canvas(256, rows * CELL_HEIGHT, None, scale)
     fill, edge = (255, 246, 220), (46, 34, 40)
     for number, letter in enumerate(GLYPHS):
         left, top = number % COLUMNS * CELL_WIDTH, number // COLUMNS * CELL_HEIGHT
         distance = nearest_to(segments(letter, left + 2, top + 2.5, *LETTER))
-        for y in range(top, top + CELL_HEIGHT):
-            for x in range(left, left + CELL_WIDTH):
-                away = distance(x + 0.5, y + 0.5)
+        for y in range(top * scale, (top + CELL_HEIGHT) * scale):
+            for x in range(left * scale, (left + CELL_WIDTH) * scale):
+                away = distance((x + 0.5) / scale, (y + 0.5) / scale)
                 if away < 2.1:
-                    sheet.pixels[y * 256 + x] = mix(edge, fill, min(1, max(0, 1.45 - away)))
+                    sheet.pixels[y * sheet.width + x] = mix(edge, fill, min(1, max(0, 1.45 - away)))
     return sheet
 
 
-def title():
+def title(scale=1):
     """The name of the game as on the lid of an old toy box."""
-    picture = Canvas(256, 92)
+    picture = Canvas(256, 92, None, scale)
     for text, left, top, width, height, thick in (("TINPLATE", 9, 11, 20, 28, 7), ("DERBY", 43, 52, 26, 28, 8)):
         for letter in text:
             columns = [float(point.split(",")[0]) for line in GLYPHS[letter].split("|") for point in line.split()]
@@ -96,25 +96,28 @@ def title():
 def _paint_letter(picture, distance, thick, box, top, height):
     """Yellow fades into red, with a gleam; around it an edge of cream and a shadow, which does not
     fall on other letters."""
-    for y in range(int(box[1]), min(picture.height, int(box[3]))):
-        for x in range(max(0, int(box[0])), min(picture.width, int(box[2]))):
-            place = y * picture.width + x
-            away = distance(x + 0.5, y + 0.5) - thick / 2
+    scale = picture.scale
+    left, upper, right, lower = (int(part) * scale for part in box)
+    for row in range(upper, min(picture.height, lower)):
+        for column in range(max(0, left), min(picture.width, right)):
+            place = row * picture.width + column
+            x, y = (column + 0.5) / scale, (row + 0.5) / scale
+            away = distance(x, y) - thick / 2
             if away < 0.5:
-                share = (y - top) / height
+                share = (y - 0.5 - top) / height
                 colour = mix((255, 220, 90), (214, 48, 36), min(1, max(0, share * 1.15)))
                 if -thick / 2 + 0.3 < away < -thick / 2 + 1.6 and share < 0.5:
                     colour = (255, 250, 226)
                 picture.pixels[place] = colour
             elif away < 2.4:
                 picture.pixels[place] = (255, 244, 214)
-            elif distance(x - 1.5, y - 2) - thick / 2 < 3.2 and picture.pixels[place] is None:
+            elif distance(x - 2, y - 2.5) - thick / 2 < 3.2 and picture.pixels[place] is None:
                 picture.pixels[place] = SHADE
 
 
-def dial():
+def dial(scale=1):
     """The speedometer, without its needle."""
-    face = Canvas(56, 56)
+    face = Canvas(56, 56, None, scale)
     face.shape(disc(28, 28, 27.5), (60, 50, 56))
     face.shape(disc(28, 28, 26), (214, 218, 222))
     face.shape(disc(28, 28, 23.5), (250, 240, 212))
@@ -132,6 +135,5 @@ SHADE = (52, 34, 48)
 
 
 def add_pictures(atlas):
-    atlas.add("font", font())
-    atlas.add("title", title())
-    atlas.add("dial", dial())
+    for name, draw in (("font", font), ("title", title), ("dial", dial)):
+        atlas.add(name, draw(), finer=draw)

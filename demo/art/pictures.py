@@ -1,5 +1,6 @@
 """The textures of the yard."""
 
+import functools
 import math
 import random
 
@@ -91,11 +92,11 @@ def bricks(width, height, colours, mortar, seed, rows=8, across=4):
     return wall
 
 
-def planks(width, height, colour, seed, count=4):
+def planks(width, height, colour, seed, count=4, scale=1):
     """Boards that run from top to bottom, with nails."""
-    wood = Canvas(width, height, colour)
-    wood.shade(noise(width, height, width // 3, seed, 3), 15)
-    wood.shade(noise(width, height, width // 2, seed + 1, 9), 9)
+    wood = Canvas(width, height, colour, scale)
+    wood.shade(noise(wood.width, wood.height, width // 3, seed, 3), 15)
+    wood.shade(noise(wood.width, wood.height, width // 2, seed + 1, 9), 9)
     board = width / count
     for number in range(count):
         shade = random.Random(seed + number).uniform(-12, 12)
@@ -120,6 +121,18 @@ def ramp_top():
     for edge in (0, TILE - 6):
         wood.paint(lambda *_: 0.8, (196, 64, 48), (edge, 0, edge + 6, TILE))
     return wood
+
+
+def crate(scale=1):
+    """One side: boards in a frame with a brace."""
+    side = planks(64, 64, (176, 132, 80), 61, 5, scale)
+    frame = bar(5, 5, 59, 59)
+    side.shape(lambda x, y: -frame(x, y), (196, 152, 96))
+    side.shape(stroke(6, 6, 58, 58, 9), (196, 152, 96))
+    side.paint(lambda x, y: 0.6 * max(0, 1 - abs(frame(x, y))), (70, 48, 28))
+    if scale == 1:
+        side.shade(grain(64, 64, 62), 6)
+    return side
 
 
 def sky():
@@ -211,14 +224,9 @@ def add_pictures(atlas):
     coping.paint(lambda *_: 0.5, (120, 110, 96), (0, 0, 1, 16))
     atlas.add("coping", coping)
     atlas.add("ramp", ramp_top(), 4)
-    atlas.add("boards", planks(64, 64, (150, 108, 66), 51), 3)
-    crate = planks(64, 64, (176, 132, 80), 61, 5)
-    frame = bar(5, 5, 59, 59)
-    crate.shape(lambda x, y: -frame(x, y), (196, 152, 96))
-    crate.shape(stroke(6, 6, 58, 58, 9), (196, 152, 96))
-    crate.paint(lambda x, y: 0.6 * max(0, 1 - abs(frame(x, y))), (70, 48, 28))
-    crate.shade(grain(64, 64, 62), 6)
-    atlas.add("crate", crate, 3)
+    boards = functools.partial(planks, 64, 64, (150, 108, 66), 51)
+    atlas.add("boards", boards(), 3, finer=boards)
+    atlas.add("crate", crate(), 3, finer=crate)
     atlas.add("hills", hills())
     atlas.add("sky", sky(), dither=True)
     atlas.add("shade", Canvas(16, 16, (66, 62, 46)), blend=2)
