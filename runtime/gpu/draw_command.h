@@ -27,6 +27,7 @@ enum DrawFlags : uint8_t {
     DRAW_PERSPECTIVE = 16,  // weight, above 0
     DRAW_DEPTH = 32,        // depth
     DRAW_ORIGIN = 64,       // origin, of at least one vertex
+    DRAW_PARTS = 128,       // uv_parts
 };
 
 struct DrawVertex {
@@ -38,7 +39,10 @@ struct DrawVertex {
     int32_t precise_x, precise_y;  // VRAM pixels, 16.16
     float weight;                  // of perspective: reciprocal depth, on any scale
     float depth;                   // on the way into the screen; 0: not a vertex in space
-    uint32_t origin;  // which vertex of the game's world it is (core/cpu/gte_origins.h); 0: unknown
+    union {
+        uint32_t origin;       // a vertex of the game's world (core/cpu/gte_origins.h); 0: unknown
+        uint16_t uv_parts[2];  // what u and v leave out, in 1/65536 texels
+    };
 
     bool is_3d() const { return depth > 0; }
 };

@@ -10,6 +10,7 @@
 #include "core/time/fast_path_gates.h"
 #include "enhance/tile_columns.h"
 #include "enhance/widescreen.h"
+#include "gpu/cut_polygons.h"
 #include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/precise_vertices.h"
@@ -116,6 +117,9 @@ bool take_mod_texture(DrawCommand& command) {
 void draw_polygon(DrawCommand& command) {
     if (command.has(DRAW_TEXTURED)) {
         gpu.set_texpage(command.texpage);  // it stays in force
+    }
+    if (PSX_UNLIKELY(g_pgxp_active) && gpu_draw_around_eye(command, gpu.gp0_command)) {
+        return;
     }
     const bool may_be_a_mods = mod_texture_packet_possible(command.source);
     if (!drop_what_is_too_large(command) || (may_be_a_mods && !take_mod_texture(command))) {

@@ -183,6 +183,10 @@ void draw_triangle(const DrawCommand& command, const int (&corners)[3]) {
             const DrawVertex& from = command.vertices[corners[i]];
             vertices[i].u = float(from.u + mirrored(texels.u_growth));
             vertices[i].v = float(from.v + mirrored(texels.v_growth));
+            if (command.has(DRAW_PARTS)) {
+                vertices[i].u += float(from.uv_parts[0]) / 65536;
+                vertices[i].v += float(from.uv_parts[1]) / 65536;
+            }
         }
         replacement = apply(
             command, texels.u, texels.v,

@@ -238,10 +238,15 @@ static void turn_to_eye(GteProjection* p) {
     }
 }
 
+// Whether the pass is drawn in space, and the vertex has a place there.
+static bool has_exact_sums(const GteProjection* p) {
+    constexpr uint32_t CUT_AT_ZERO = 1 << 10;
+    return p->shift == 12 && !(p->command & CUT_AT_ZERO) && gpu_render_projective_enabled();
+}
+
 // Where the pose's own projection shows the vertex; from the sums, where the console's rounding
 // allows it.
 static void place_for_eye(GteProjection* p, int32_t ofx, int32_t ofy) {
-    constexpr uint32_t CUT_AT_ZERO = 1 << 10;
     constexpr int64_t ONE = 4096;
     const RenderPose& pose = eye.pose;
     const auto place = [&](int64_t ir, int32_t focal, int64_t centre) {
@@ -251,8 +256,7 @@ static void place_for_eye(GteProjection* p, int32_t ofx, int32_t ofy) {
     const int64_t centre_x = int64_t(ofx) + pose.centre_x, centre_y = int64_t(ofy) + pose.centre_y;
     p->x = place(p->ir1, pose.focal_x, centre_x);
     p->y = place(p->ir2, pose.focal_y, centre_y);
-    if (p->shift != 12 || p->command & CUT_AT_ZERO || p->sums[2] < ONE ||
-        !gpu_render_projective_enabled()) {
+    if (!has_exact_sums(p) || p->sums[2] < ONE) {
         return;
     }
     const double scale = eye.zoom(p->distance) / double(p->sums[2]);
@@ -310,7 +314,7 @@ void gte_projection_place(GteProjection* p) {
     p->spread[1] = spread.denominator;
 }
 
-// What the GPU needs to draw the vertex in space, wherever it lies on the screen.
+// What the GPU needs to draw the vertex in space, wherever it lies, even behind the eye.
 static void remember_projection(const GteProjection* p) {
     const uint32_t* control = p->cpu->gte_ctrl;
     const double w = double(p->sums[2]) / 4096, zoom = eye.zoom(p->distance);
@@ -359,7 +363,7 @@ void gte_projection_end(const GteProjection* p) {
                            int32_t(control[OFY]),
                            {p->spread[0], p->spread[1]}};
     gte_note_vertex(&sums, p->x, p->y, p->point);
-    if (p->projective && g_pgxp_active && !g_gte_replaying) {
+    if (eye.pose.projective && has_exact_sums(p) && g_pgxp_active && !g_gte_replaying) {
         remember_projection(p);
     }
 }

@@ -1,0 +1,110 @@
+// Polygons that reach behind the eye.
+#include "gpu/cut_polygons.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "core/cpu/gte.h"
+#include "core/cpu/render_pose.h"
+#include "core/time/frozen_time.h"
+#include "gpu/gpu_ports.h"
+#include "gpu/projection_switches.h"
+
+namespace {
+
+std::vector<DrawCommand> pieces;
+
+// A floor below the eye, which looks along it: from far behind to far ahead. Its texture counts the
+// way ahead.
+TEST(CutPolygons, ShowWhatLiesAheadOfTheEye) {
+    constexpr float FOCAL = 200, BELOW = 50, BEHIND = -400, AHEAD = 1600;
+    DrawCommand floor = {};
+    floor.shape = DRAW_POLYGON;
+    floor.corners = 3;
+    floor.halves = 1;
+    floor.flags = DRAW_TEXTURED | DRAW_RAW;
+    floor.opcode = 0x25;
+    PgxpProjection corners[3];
+    const float x[3] = {-3000, 3000, 0}, z[3] = {BEHIND, BEHIND, AHEAD};
+    for (int i = 0; i < 3; ++i) {
+        corners[i] = {x[i] * FOCAL + 160 * z[i], BELOW * FOCAL + 120 * z[i], z[i], 1};
+        floor.vertices[i].u = int16_t((z[i] - BEHIND) / 10);
+        floor.vertices[i].color = 0x204060;
+    }
+    pieces.clear();
+    gpu_draw_cut_triangle(floor, {0, 1, 2}, corners, {0, 0, 319, 239},
+                          [](const DrawCommand& piece) { pieces.push_back(piece); });
+    ASSERT_FALSE(pieces.empty());
+    PixelRect drawn = pieces[0].bounds;
+    for (const DrawCommand& piece : pieces) {
+        drawn = {std::min(drawn.x0, piece.bounds.x0), std::min(drawn.y0, piece.bounds.y0),
+                 std::max(drawn.x1, piece.bounds.x1), std::max(drawn.y1, piece.bounds.y1)};
+        for (int i = 0; i < 3; ++i) {
+            const DrawVertex& vertex = piece.vertices[i];
+            const double u = vertex.u + vertex.uv_parts[0] / 65536.0;
+            EXPECT_NEAR(u, (vertex.depth - BEHIND) / 10, 0.01);
+            EXPECT_NEAR(vertex.precise_y / 65536.0, 120 + BELOW * FOCAL / vertex.depth, 0.01);
+            EXPECT_EQ(vertex.color, 0x204060u);
+        }
+    }
+    EXPECT_EQ(drawn.y0, int(120 + BELOW * FOCAL / AHEAD)) << "the far end";
+    EXPECT_GE(drawn.y1, 240);
+    EXPECT_LE(drawn.x0, 0);
+    EXPECT_GE(drawn.x1, 320);
+
+    for (PgxpProjection& corner : corners) {
+        corner.w = -1;
+    }
+    pieces.clear();
+    gpu_draw_cut_triangle(floor, {0, 1, 2}, corners, {0, 0, 319, 239},
+                          [](const DrawCommand& piece) { pieces.push_back(piece); });
+    EXPECT_TRUE(pieces.empty()) << "all of it is behind";
+}
+
+// The same floor as a game draws it, in a render pass with an eye of its own.
+TEST(CutPolygons, AreKnownFromTheGamesPackets) {
+    constexpr uint32_t PROJECT = 0x0180001, PACKET = 0x80010000, ONE = 4096;
+    gpu_init();
+    gpu_write_gp0(0xE3000000);
+    gpu_write_gp0(0xE4000000 | 319 | 239 << 10);
+    psx_mod_set_render_projective(1);
+    g_psx_render_pass_active = 1;
+    ASSERT_TRUE(gpu_render_projective_begin());
+    const RenderPose game = {}, eye = {.struct_size = sizeof eye,
+                                       .rotation = {ONE, 0, 0, 0, ONE, 0, 0, 0, ONE},
+                                       .projective = 1,
+                                       .focal_x = 200 << 16,
+                                       .focal_y = 200 << 16};
+    gte_render_pose_set(&eye);
+
+    CPUState cpu = {};
+    for (const uint8_t diagonal : {0, 2, 4}) {
+        gte_write_ctrl(&cpu, diagonal, ONE);
+    }
+    gte_write_ctrl(&cpu, 24, 160 << 16);
+    gte_write_ctrl(&cpu, 25, 120 << 16);
+    gte_write_ctrl(&cpu, 26, 200);
+    uint32_t words[4] = {0x200000F8};
+    const int corners[3][2] = {{-3000, -400}, {3000, -400}, {0, 1600}};
+    for (uint32_t i = 0; i < 3; ++i) {
+        constexpr uint32_t BELOW = 50, LAST_POINT = 14;
+        gte_write_data(&cpu, 0, BELOW << 16 | uint16_t(corners[i][0]));
+        gte_write_data(&cpu, 1, uint32_t(corners[i][1]));
+        psx_hle_gte_execute(&cpu, PROJECT);
+        words[i + 1] = gte_read_data(&cpu, LAST_POINT);
+        pgxp_store_gte_reg(PACKET + 4 * (i + 1), LAST_POINT);
+    }
+    gpu_write_gp0_words(PACKET, reinterpret_cast<const uint8_t*>(words), 4);
+    EXPECT_EQ(gpu_vram_peek(160, 238), 0x1F) << "it goes on below the eye";
+    EXPECT_EQ(gpu_vram_peek(10, 200), 0x1F);
+    EXPECT_EQ(gpu_vram_peek(160, 120), 0);
+
+    gte_render_pose_set(&game);
+    gpu_render_projective_end();
+    g_psx_render_pass_active = 0;
+    psx_mod_set_render_projective(0);
+}
+
+}  // namespace
