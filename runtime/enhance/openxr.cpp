@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "core/time/frozen_time.h"
 #include "render/gl/gl_passes.h"
@@ -13,7 +14,13 @@ static_assert(sizeof(OpenXrSurface) == 64 && sizeof(OpenXrInput) == 96 &&
 
 namespace {
 
+struct Surface {
+    OpenXrSurface record = {};
+    std::vector<uint8_t> pixels;  // empty: there is none
+};
+
 struct {
+    Surface surfaces[2];
     OpenXrStats stats = {};
     OpenXrInput input = {};
     OpenXrHands hands = {};
@@ -28,6 +35,7 @@ void forget_hands() {
 }
 
 void rest() {
+    s.surfaces[0] = s.surfaces[1] = {};
     s.input = {};
     forget_hands();
 }
@@ -103,7 +111,17 @@ int psx_openxr_surface_valid(const OpenXrSurface* surface) {
 }
 
 int psx_mod_openxr_surface(const OpenXrSurface* surface) {
-    return !is_drawing() && psx_openxr_surface_valid(surface) && psx_openxr_session_active();
+    constexpr size_t PIXEL = 4;
+    if (is_drawing() || !psx_openxr_surface_valid(surface) || !psx_openxr_session_active()) {
+        return 0;
+    }
+    Surface& kept = s.surfaces[surface->index];
+    const auto* pixels = static_cast<const uint8_t*>(surface->pixels);
+    kept.pixels.assign(pixels, pixels + PIXEL * surface->width * surface->height);
+    kept.record = *surface;
+    kept.record.pixels = kept.pixels.data();
+    ++s.stats.surface_uploads;
+    return 1;
 }
 
 int psx_mod_openxr_begin(uint32_t, uint32_t, double) {
@@ -138,6 +156,12 @@ int psx_openxr_session_active() {
 void psx_openxr_shutdown() {
     rest();
     s.stats.enabled = 0;
+}
+
+const OpenXrSurface* psx_openxr_surface_get(uint32_t index) {
+    const bool is_there =
+        index < 2 && psx_openxr_session_active() && !s.surfaces[index].pixels.empty();
+    return is_there ? &s.surfaces[index].record : nullptr;
 }
 
 void psx_openxr_input_snapshot(OpenXrInput* input) {

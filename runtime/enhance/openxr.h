@@ -100,5 +100,6 @@ int psx_openxr_session_active(void);
 void psx_openxr_shutdown(void);
 void psx_openxr_input_snapshot(OpenXrInput* input);
 int psx_openxr_surface_valid(const OpenXrSurface* surface);
+const OpenXrSurface* psx_openxr_surface_get(uint32_t index);  // null: none stands there
 
 PSX_C_END

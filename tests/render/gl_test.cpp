@@ -30,7 +30,9 @@
 #include "programs/drawing_sheet.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_context.h"
+#include "render/gl/gl_eyes.h"
 #include "render/gl/gl_functions.h"
+#include "render/gl/gl_headset.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_present.h"
@@ -39,6 +41,7 @@
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_shaders.h"
 #include "render/gl/gl_wide.h"
+#include "render/hw_vram.h"
 #include "render/render_thread.h"
 #include "support/checksums.h"
 #include "support/image_file.h"
@@ -618,6 +621,44 @@ TEST_F(OpenGl, BlendsLieBetweenTwoPictures) {
     EXPECT_GT(blue, 0);
     EXPECT_NEAR(red + blue, 0xF8, 2);
     gl_renderer_set_interpolation(0, BLEND_CROSSFADE, 60, 0, 60);
+}
+
+TEST_F(OpenGl, AHeadsetSeesWhatStandsInTheRoom) {
+    start(1);
+    send({0x020000FF, xy(0, 0), xy(320, 120), 0x02FF0000, xy(0, 120), xy(320, 120)});
+    hw_vram_settle();
+    gl_renderer_stereo_stage_reset();
+    ASSERT_TRUE(gl_eye_capture(0, {0, 0, 319, 239}) && gl_eye_capture(1, {0, 0, 319, 239}));
+    const int32_t views[2][3] = {};
+    ASSERT_TRUE(gl_renderer_stereo_publish(1, 0, views));
+
+    constexpr float EDGE = 0.785398f;  // as far to the side as ahead
+    OpenXrStats headset = {};
+    for (int eye = 0; eye < 2; ++eye) {
+        headset.views[eye].orientation_xyzw[3] = 1;
+        const float fov[4] = {-EDGE, EDGE, EDGE, -EDGE};
+        std::copy_n(fov, 4, headset.fov_lrud[eye]);
+    }
+    const uint32_t green = 0xFF00FF00;
+    OpenXrSurface sign = {sizeof sign, 0, 1, 1, 0, {0, 0.5f, -1}, {0, 0, 0, 1}, 0.2f, 0.2f, &green};
+    OpenXrSurface behind = {sizeof behind, 1, 1, 1, 1, {0, 0, 1}, {0, 0, 0, 1}, 0.2f, 0.2f, &green};
+    constexpr int WIDTH = 64, HEIGHT = 48;
+    const GLuint image = gl_make_texture(GL_RGBA8, WIDTH, HEIGHT, GL_RGBA, GL_UNSIGNED_BYTE);
+    const GLuint framebuffer = gl_make_framebuffer(image, 0);
+    for (const GLenum format : {GL_SRGB8_ALPHA8, GL_RGBA8}) {
+        headset.swapchain_format = format;
+        ASSERT_TRUE(gl_headset_copy_eye(headset, {&sign, &behind}, 1, image, WIDTH, HEIGHT));
+        const auto at = [framebuffer](int x, int y) {  // from below
+            uint32_t pixel;
+            gl.BindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+            gl.ReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
+            return pixel & 0x808080;
+        };
+        EXPECT_EQ(at(4, 40), 0x80u) << "the upper half is red";
+        EXPECT_EQ(at(4, 4), 0x800000u);
+        EXPECT_EQ(at(32, 36), 0x8000u) << "the sign hangs there";
+        EXPECT_EQ(at(32, 22), 0x800000u);
+    }
 }
 
 TEST_F(OpenGl, TheDriverTakesEveryProgram) {

@@ -212,6 +212,10 @@ void gl_eyes_draw(const GlEyePair* pair, const PixelRect& target) {
     ++s.presents;
 }
 
+const GlSurface* gl_eyes_published(int eye) {
+    return s.is_published ? &published().eyes[eye].color : nullptr;
+}
+
 // ---- Reports ----
 
 GlEyesDiag gl_renderer_stereo_diag() {

@@ -34,6 +34,8 @@ const GlEyePair* gl_eyes_for(int width, int height);
 bool gl_eyes_are_players();  // each half is a whole 4:3 picture
 void gl_eyes_draw(const GlEyePair* pair, const PixelRect& target);
 
+const GlSurface* gl_eyes_published(int eye);  // its picture, top row first; null: there is none
+
 // ---- Reports ----
 
 struct GlEyesDiag {
