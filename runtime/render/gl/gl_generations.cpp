@@ -20,7 +20,6 @@
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_wide.h"
-#include "render/render_thread.h"
 #include "support/png.h"
 
 // A plan's first pass opens a generation: the frame that stands in the rectangle, then one picture
@@ -49,7 +48,7 @@ struct Generation {
 
 struct {
     Generation generations[GENERATIONS];
-    int current = 0;
+    int drawn = 0, shown = 0;  // what the plan's passes go to, and what is on the screen
     uint64_t serial = 0;
     bool flip_shown = false;
 
@@ -71,8 +70,11 @@ struct {
     uint64_t dumps = 0;
 } s;
 
-Generation& current() {
-    return s.generations[s.current];
+Generation& drawn() {
+    return s.generations[s.drawn];
+}
+Generation& shown() {
+    return s.generations[s.shown];
 }
 
 // How many pictures of this size fit.
@@ -103,7 +105,7 @@ bool capture(Generation& generation, uint32_t at, RenderPassGlDiag& diag) {
 }
 
 void describe(const Generation& generation, RenderPassGlDiag& diag) {
-    diag.generation = s.current;
+    diag.generation = s.drawn;
     diag.valid = generation.valid;
     diag.promoted = generation.promoted;
     diag.capture_w = generation.area.width() * gl_state.scale;
@@ -120,9 +122,8 @@ void open(const GlPass& pass) {
         used |= uint32_t(s.generations[i].valid) << i;
         serials[i] = s.generations[i].serial;
     }
-    // What is on the screen stays: the promoted one is the current one until the next flip.
-    s.current = render_pass_generation_write(s.current, used, serials, GENERATIONS);
-    Generation& generation = current();
+    s.drawn = render_pass_generation_write(s.shown, used, serials, GENERATIONS);
+    Generation& generation = drawn();
     generation.valid = generation.promoted = false;
     generation.serial = ++s.serial;
     generation.guest_cycle = psx_cycle_count;
@@ -240,7 +241,7 @@ uint32_t gl_renderer_pass_plan(uint32_t frames, uint32_t offset_frames, uint32_t
 }
 
 void gl_renderer_pass_note_cost(double ticks) {
-    const PixelRect part = gl_in_picture(current().area);
+    const PixelRect part = gl_in_picture(drawn().area);
     if (part.width() != s.cost_width || part.height() != s.cost_height) {
         s.cost = {};
         s.cost_width = part.width();
@@ -271,15 +272,14 @@ void gl_renderer_pass_service_presents() {
 // ---- The passes themselves ----
 
 bool gl_generations_possible() {
-    const GlInterpolationStats between = gl_renderer_interpolation_stats();
-    return between.enabled && !between.suspended && between.source && !rt_running();
+    return gl_renderer_interpolation_stats().source && gl_renderer_interpolation_owns_cadence();
 }
 
 bool gl_generation_begin(const GlPass& pass, RenderPassGlDiag& diag) {
     s.surfaces_at_begin = pass_surfaces_made();
     if (pass.opens_generation) {
         open(pass);
-        Generation& generation = current();
+        Generation& generation = drawn();
         describe(generation, diag);
         if (!capture(generation, 0, diag)) {
             diag.reason = "generation_reserve";
@@ -290,7 +290,7 @@ bool gl_generation_begin(const GlPass& pass, RenderPassGlDiag& diag) {
         generation.valid = true;
         return true;
     }
-    const Generation& generation = current();
+    const Generation& generation = drawn();
     describe(generation, diag);
     const PixelRect area = {pass.x, pass.y, pass.x + pass.w - 1, pass.y + pass.h - 1};
     if (!generation.valid || generation.promoted || generation.area != area ||
@@ -302,7 +302,7 @@ bool gl_generation_begin(const GlPass& pass, RenderPassGlDiag& diag) {
 }
 
 void gl_generation_add(uint32_t phase) {
-    Generation& generation = current();
+    Generation& generation = drawn();
     RenderPassGlDiag diag = {};
     if (!generation.valid || generation.promoted || generation.count >= MOST_IMAGES ||
         !capture(generation, generation.count, diag)) {
@@ -323,12 +323,14 @@ void gl_generations_flip(const PixelRect& displayed, double time, double length)
     s.last_flip = time;
     const int found = find_generation_for(displayed);
     if (found < 0) {
-        s.diag.unmatched_flips += current().valid;
-        current().valid = false;
+        s.diag.unmatched_flips += drawn().valid;
+        drawn().valid = shown().valid = false;
         return;
     }
-    s.current = found;
-    Generation& generation = current();
+    shown().valid = false;
+    s.shown = found;
+    Generation& generation = shown();
+    generation.valid = true;
     generation.promoted = true;
     generation.time = time;
     generation.span = length * generation.frames;
@@ -344,7 +346,7 @@ void gl_generations_flip(const PixelRect& displayed, double time, double length)
 
 const GlSurface* gl_generation_frame(uint64_t time) {
     constexpr double LATE = 65.0 / 64;
-    Generation& generation = current();
+    Generation& generation = shown();
     if (!generation.valid || !generation.promoted || generation.span <= 0 ||
         generation.scale != gl_state.scale ||
         generation.images[0].color.width < gl_shown_texels()) {
@@ -383,7 +385,7 @@ void gl_generations_note_present(uint64_t ticks) {
 GlGenerationsDiag gl_renderer_pass_diag() {
     GlGenerationsDiag diag = s.diag;
     diag.cost_us = uint64_t(milliseconds(render_pass_cost_estimate(s.cost)) * 1000);
-    diag.frame_images = current().valid ? current().count : 0;
+    diag.frame_images = drawn().valid ? drawn().count : 0;
     for (const Generation& generation : s.generations) {
         for (const PassSurface& image : generation.images) {
             diag.textures += image.color.texture != 0;

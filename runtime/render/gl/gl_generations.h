@@ -1,6 +1,6 @@
 // Pictures between two frames of the game that render passes have drawn: one set for each plan, of
-// which the newest whose frame is on the screen is shown. Emulation thread only; there are none
-// with a render thread.
+// which the newest whose frame is on the screen is shown. Emulation thread only: a render thread
+// rests meanwhile.
 #pragma once
 
 #include <cstdint>
