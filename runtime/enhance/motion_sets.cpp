@@ -201,6 +201,14 @@ struct PSXMotionSet {
 
     Frame& now() { return frames[current]; }
     Frame& before() { return frames[1 - current]; }
+
+    // Pairs count through sorted frames.
+    void sort() {
+        if (!now().sorted) {
+            pairs.clear();
+            now().sort();
+        }
+    }
 };
 
 PSXMotionSet* psx_motion_set_create(unsigned capacity) {
@@ -279,7 +287,7 @@ uint32_t psx_motion_prepare(PSXMotionSet* set, const PSXMotionLimits* limits,
         return 0;
     }
     Frame &now = set->now(), &before = set->before();
-    now.sort();
+    set->sort();
     set->pairs.clear();
     set->frames_between = now.id - before.id;
     PSXMotionStats counts = {.entries = uint32_t(now.entries.size()),
@@ -329,7 +337,7 @@ uint32_t psx_motion_blend_at(PSXMotionSet* set, int kind, uint32_t address, void
         return UINT32_MAX;
     }
     Frame& now = set->now();
-    now.sort();
+    set->sort();
     const std::tuple place(address, uint8_t(kind));
     const auto found =
         std::lower_bound(now.entries.begin(), now.entries.end(), place,

@@ -53,6 +53,9 @@ extern PassRun pass_run;
 
 uint32_t pass_admission(int kind);
 
+// Cycles that a native overlay function has not charged yet belong to the game, not to a pass.
+void pass_settle_guest_time();
+
 // One pass from begin to end; 1 when its picture was kept.
 int pass_transaction(CPUState* cpu, const RenderPassRequest* request, RenderPassDraw draw,
                      void* user, int kind);

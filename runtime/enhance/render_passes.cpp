@@ -153,13 +153,6 @@ void note_times(const Times& t, int kind, bool traced) {
 
 // ---- The guest's part ----
 
-// Cycles that a native overlay function has not charged yet belong to the game, not to the pass.
-void settle_guest_time() {
-    if (g_overlay_flush_pending_cycles) {
-        g_overlay_flush_pending_cycles();
-    }
-}
-
 void set_local_view_scope(bool on) {
     s.local_view_scope = on;
 }
@@ -176,7 +169,7 @@ int draw_guarded(CPUState* cpu, RenderPassDraw draw, void* user, uint32_t argume
         return kept;
     }
     run.cpu = nullptr;
-    settle_guest_time();
+    pass_settle_guest_time();
     char* detail = stats.last_abort_detail;
     stats.nesting_repairs += pass_describe_nesting(detail, sizeof stats.last_abort_detail) != 0;
     return 0;
@@ -381,6 +374,12 @@ uint32_t pass_admission(int kind) {
                : PASS_READY;
 }
 
+void pass_settle_guest_time() {
+    if (g_overlay_flush_pending_cycles) {
+        g_overlay_flush_pending_cycles();
+    }
+}
+
 bool pass_shares_baseline() {
     return s_shares_baseline.on() && !s.baseline_failed;
 }
@@ -394,7 +393,7 @@ int pass_transaction(CPUState* cpu, const RenderPassRequest* request, RenderPass
     if (const uint32_t status = pass_admission(kind)) {
         return refuse("status", status, &stats.status_refused);
     }
-    settle_guest_time();
+    pass_settle_guest_time();
     const bool is_eye = pass_is_eye(kind);
     Transaction pass = {.cpu = cpu,
                         .request = request,

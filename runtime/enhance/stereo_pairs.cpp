@@ -138,6 +138,7 @@ const char* draw_eyes(CPUState* cpu, const RenderPassRequest& eye_request, Rende
 
 const char* draw_and_publish(CPUState* cpu, const RenderPairRequest& request, RenderPassDraw draw,
                              void* user, int first_kind) {
+    pass_settle_guest_time();
     const uint64_t cycle = psx_cycle_count;
     gl_renderer_stereo_stage_reset();
     pass_run.eyes[0] = pass_run.eyes[1] = {};
@@ -266,6 +267,7 @@ int psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPairRequest* req
         return 0;
     }
     const uint64_t start = SDL_GetPerformanceCounter();
+    pass_settle_guest_time();
     s.in_progress = pass_run.captures_pair = true;
     ++pass_run.plan_serial;
     pass_run.baseline_valid = false;

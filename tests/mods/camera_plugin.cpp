@@ -8,9 +8,12 @@
 #include <string>
 #include <vector>
 
+#include "enhance/headset_pose.h"
 #include "enhance/stereo_pairs.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/projection_switches.h"
 #include "mods/plugin_api.h"
+#include "render/gl/gl_eyes.h"
 #include "support/png.h"
 
 namespace {
@@ -40,6 +43,21 @@ struct {
     std::vector<uint8_t> pictures = std::vector<uint8_t>(WIDTH * HEIGHT * 8);
 } s;
 
+// Where pictures through a headset's lenses go, which see more than the game does; null: nowhere.
+const char* headset_folder() {
+    return std::getenv("EXAMPLE_HEADSET");
+}
+
+void look_through_lens(uint32_t eye) {
+    constexpr double UNITS_PER_METER = 800, FOV[4] = {-0.95, 0.95, 0.85, -0.85};
+    const HeadsetPose head = {{0, 0, 0, 1}, {0, 0, 0}};
+    const HeadsetPose pose = {{0, 0, 0, 1}, {eye ? 0.03 : -0.03, 0, 0}};
+    RenderPose view;
+    if (vr_pose_to_view(&head, &pose, FOV, WIDTH, HEIGHT, UNITS_PER_METER, &view)) {
+        psx_mod_render_view(&view);
+    }
+}
+
 void call(CPUState* cpu, uint32_t function, uint32_t a0 = 0, uint32_t a1 = 0, uint32_t a2 = 0) {
     psx_mod_call_guest(cpu, function, cpu->gpr[GPR_RA], a0, a1, a2, 0);
 }
@@ -63,7 +81,11 @@ void misbehave(CPUState* cpu) {
 int draw_yard(CPUState* cpu, void* user, uint32_t eye) {
     const bool backwards = user != nullptr;
     const uint32_t yaw = game().camera + YAW;
-    psx_mod_render_view_offset(backwards ? 0 : eye ? -24 : 24, 0, 0);
+    if (headset_folder() && !backwards) {
+        look_through_lens(eye);
+    } else {
+        psx_mod_render_view_offset(backwards ? 0 : eye ? -24 : 24, 0, 0);
+    }
     if (backwards) {
         psx_mod_write_word(yaw, psx_mod_read_word(yaw) + HALF_TURN);
     }
@@ -102,7 +124,9 @@ void draw_others(CPUState* cpu, uint32_t) {
     const uint16_t top = shown.display_y ? 0 : HEIGHT;
     const RenderPairRequest pair = {sizeof pair, 1, 0, top, WIDTH, HEIGHT};
     int backwards = 1;
-    ++s.frames;
+    if (++s.frames == 50 && headset_folder()) {
+        gl_renderer_stereo_dump_arm(headset_folder(), 2);
+    }
     s.cameras += uint64_t(psx_mod_render_capture_rgba_pair(
         cpu, &pair, draw_yard, &backwards, &backwards, s.pictures.data(), s.pictures.size()));
     s.pairs += uint64_t(psx_mod_render_stereo(cpu, &pair, draw_yard, nullptr));
@@ -128,6 +152,7 @@ int read_manners(const char*, const char*) {
 void begin() {
     read_manners(nullptr, nullptr);
     s.frames = s.cameras = s.pairs = 0;
+    psx_mod_set_render_projective(headset_folder() != nullptr);
     psx_mod_stereo_set_budget_ms(999);  // every pair counts here
     psx_mod_set_stereo_presentation(std::getenv("EXAMPLE_SHOW_EYES") != nullptr);
 }

@@ -147,8 +147,9 @@ def cameras(player):
         print("there is no OpenGL here")
         return
     picture = player.picture(1)
-    for manners, seen in (("write", "pairs [1-9]"), ("spin", "rolled back .guest-cycle watchdog")):
-        output = player.play(script, "enable:cameras/cameras", renderer="opengl", **variables,
+    lens = {"EXAMPLE_HEADSET": str(player.folder)}
+    for manners, seen, eyes in (("write", "pairs [1-9]", lens), ("spin", "rolled back .guest-cycle watchdog", {})):
+        output = player.play(script, "enable:cameras/cameras", renderer="opengl", **variables, **eyes,
                              MOD_OPTION=f"example.cameras cameras manners {manners}")
         assert re.search(seen, output) and "VERIFY" not in output, output
         assert digests(output) == digests(untouched) and len(digests(output)) > 100
