@@ -27,6 +27,7 @@
 #include "netplay/netplay.h"
 #include "render/gl/gl_generations.h"
 #include "render/gl/gl_passes.h"
+#include "render/hw_operations.h"
 #include "state/hooks.h"
 #include "state/rewind.h"
 #include "support/c_results.h"
@@ -245,8 +246,9 @@ struct Transaction {
     bool traced;
 
     bool reuses_baseline = false;
-    uint64_t hash = 0;          // of the machine before it; only while passes are verified
-    uint32_t leaks_before = 0;  // writes that the renderer refused
+    uint64_t hash = 0;           // of the machine before it; only while passes are verified
+    uint32_t leaks_before = 0;   // writes that the renderer refused
+    uint64_t pixels_before = 0;  // that went to the graphics card
     PsxFrozenTime frozen = {};
     Times times = {};
 };
@@ -271,6 +273,7 @@ bool begin_in_renderer(Transaction& pass) {
     }
     run.opens_generation = false;
     pass.leaks_before = gl_renderer_pass_leaks();
+    pass.pixels_before = hw_upload_counts().pixels;
     return true;
 }
 
@@ -341,6 +344,8 @@ bool put_back(Transaction& pass, bool keep) {
         const GlPassCounts drawn = gl_renderer_pass_counts();
         psx_frame_trace_draw(eye, drawn.primitives, drawn.textured);
         psx_frame_trace_eye_cycles(eye, uint32_t(stats.guest_cycles_last));
+        psx_frame_trace_gpu((hw_upload_counts().pixels - pass.pixels_before) * sizeof(uint16_t),
+                            gl_renderer_pass_leaks() - pass.leaks_before);
         psx_frame_trace_flag(pass.reuses_baseline ? FRAME_FLAG_BASELINE_REUSED : 0);
     }
     const bool sound = !render_pass_verification_enabled() ||
