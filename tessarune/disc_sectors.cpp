@@ -1,6 +1,6 @@
-// Reads packed discs for the recompiler with the program's own reader: disc_sectors IMAGE. Each line
-// of input names a sector, whose 2048 bytes of data are the answer. What cannot be read ends it with
-// the reason on standard error.
+// Reads packed discs for the recompiler with the program's own reader: disc_sectors IMAGE. Each
+// line of input names a sector, whose 2048 bytes of data are the answer. What cannot be read ends
+// it with the reason on standard error.
 #include <cstdio>
 
 #include "cdrom/disc_image.h"
@@ -14,8 +14,8 @@ int main(int argc, char** argv) {
     uint8_t sector[PS1::SECTOR_BYTES];
     for (unsigned lba; std::scanf("%u", &lba) == 1;) {
         if (!disc.ReadSector(lba, sector)) {
-            std::fprintf(stderr, "%s is damaged or was cut short: sector %u cannot be read\n", argv[1],
-                         lba);
+            std::fprintf(stderr, "%s is damaged or was cut short: sector %u cannot be read\n",
+                         argv[1], lba);
             return 1;
         }
         std::fwrite(sector, 1, sizeof sector, stdout);

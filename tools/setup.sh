@@ -11,9 +11,10 @@ packages=(cmake ninja-build ccache g++ mold pkg-config python3
     libstb-dev libxxhash-dev libimgui-dev libwebp-dev libfreetype-dev libharfbuzz-dev libssl-dev
     zlib1g-dev liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev
     libvulkan-dev glslang-tools fonts-lato)
-test_packages=(fonts-noto-color-emoji xvfb xauth xdotool mesa-vulkan-drivers vulkan-validationlayers)
+test_packages=(clang-format fonts-noto-color-emoji xvfb xauth xdotool mesa-vulkan-drivers vulkan-validationlayers)
 
-build=build-release
+build=build-release # also for what the tools make
+preset=release      # of the program: build-$preset/
 log=$build/setup.log
 
 say() { printf '%s\n' "$*" >&2; }
@@ -181,12 +182,12 @@ make_selftest() {
 # build_targets [TARGET...]: without one, everything.
 build_targets() {
     # A folder that was moved or copied knows its old place.
-    if ! [ -e $build/build.ninja ] ||
-        ! grep -qFx "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" $build/CMakeCache.txt; then
-        step "Configuring the build" started cmake --fresh --preset release ||
+    if ! [ -e build-$preset/build.ninja ] ||
+        ! grep -qFx "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build-$preset/CMakeCache.txt; then
+        step "Configuring the build" started cmake --fresh --preset $preset ||
             fail "could not configure the build; see $log"
     fi
-    NINJA_STATUS='[%p] ' step "Building" cmake --build --preset release ${1:+--target "$@"} || {
+    NINJA_STATUS='[%p] ' step "Building" cmake --build --preset $preset ${1:+--target "$@"} || {
         grep -m 20 -A 8 -E 'FAILED|error' $log >&2 || tail -n 20 $log >&2
         fail "the build failed; all of it stands in $log"
     }

@@ -22,6 +22,7 @@
 #include "debug/hooks.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/menu_host.h"
+#include "frontend/picture/video_settings.h"
 #include "frontend/relaunch.h"
 #include "frontend/window.h"
 #include "gpu/presenter.h"
@@ -113,6 +114,7 @@ void close_window() {
 }  // namespace
 
 void shutdown_runtime() {
+    keep_volume_choice();
     psx_local_mouse_clear();
     psx_netplay_shutdown();
     psx_rewind_shutdown();

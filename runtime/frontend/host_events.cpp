@@ -57,6 +57,7 @@ void toggle_fullscreen(uint32_t) {
     }
     apply_present_cadence();
     log_present_cadence();
+    keep_fullscreen_choice();
     host_osd_push(leaves ? "Windowed" : "Fullscreen", 1500);
 }
 

@@ -94,7 +94,7 @@ typedef struct SioCounters {
     uint32_t promoted;        // bytes that waited and followed at once
     uint32_t promoted_during_card;
     uint32_t pad_bytes_during_card;  // in the middle of a card's transfer
-    uint16_t last_ctrl;       // at the last write
+    uint16_t last_ctrl;              // at the last write
     uint32_t card_probes, card_acknowledges, card_commands, card_reads, card_reads_done;
     uint32_t card_function;  // guest function that last selected a card
     uint32_t card_aborts;

@@ -124,9 +124,9 @@ struct HwDevice {
     void (*copy_to_surface)(int surface, const PixelRect& from, int column);  // from the picture
     // ARGB. False: there was no memory for it.
     bool (*read_surface)(int surface, const PixelRect& area, uint32_t* out, int stride);
-    // The area as an image in a texture's place, which begins with the page's first texel: all of it
-    // blends, but what is black without the mask bit is transparent. Holds until the next call; no
-    // texture: refused. Null where the device cannot.
+    // The area as an image in a texture's place, which begins with the page's first texel: all of
+    // it blends, but what is black without the mask bit is transparent. Holds until the next call;
+    // no texture: refused. Null where the device cannot.
     HwReplacement (*surface_image)(int surface, const PixelRect& area);
 
     // Images for HwReplacement, from rows of RGBA. 0: the card refuses. Null where the device shows

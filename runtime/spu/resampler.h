@@ -39,7 +39,7 @@ struct Resampler {
     double integrator;
     bool playing;  // false until the target was reached
     bool paused;
-    float gain;    // ramps where the sound begins and ends
+    float gain;  // ramps where the sound begins and ends
     float last[2];
     bool spliced;     // the next frame does not follow the last one
     float jump[2];    // between those two; fades, so that nobody hears a click

@@ -8,6 +8,7 @@
 
 #include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
+#include "frontend/menus/osd.h"
 #include "frontend/mod_settings.h"
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/internal_resolution.h"
@@ -100,7 +101,8 @@ bool change_resolution(int code, int supersample_milli) {
     return true;
 }
 
-void save(const PsxHostVideoSettings& wanted) {
+template <typename Change>
+void change_settings_file(Change change) {
     const std::string& path = g_session_facts.settings_path;
     if (path.empty()) {
         return;
@@ -111,15 +113,21 @@ void save(const PsxHostVideoSettings& wanted) {
                      path.c_str());
         return;
     }
-    user.video.fullscreen = wanted.fullscreen_mode;
-    user.video.frame_generation = wanted.frame_generation;
-    user.video.renderer = wanted.renderer;
-    user.video.render_thread = wanted.render_thread;
-    user.video.present_thread = wanted.present_thread;
+    change(user);
     if (!TessaruneV4::save_user_settings(path, user)) {
         std::fprintf(stderr, "tessarune: %s cannot be written; the change was not kept\n",
                      path.c_str());
     }
+}
+
+void save(const PsxHostVideoSettings& wanted) {
+    change_settings_file([&wanted](SettingsLayer& user) {
+        user.video.fullscreen = wanted.fullscreen_mode;
+        user.video.frame_generation = wanted.frame_generation;
+        user.video.renderer = wanted.renderer;
+        user.video.render_thread = wanted.render_thread;
+        user.video.present_thread = wanted.present_thread;
+    });
 }
 
 // ---- The look ----
@@ -147,6 +155,17 @@ void apply_look(const PsxHostEnhRequests& mods) {
 }
 
 }  // namespace
+
+void keep_fullscreen_choice() {
+    change_settings_file(
+        [](SettingsLayer& user) { user.video.fullscreen = psx_window_fullscreen_mode(); });
+}
+
+void keep_volume_choice() {
+    if (host_volume_get() != g_settings.audio.volume) {
+        change_settings_file([](SettingsLayer& user) { user.audio.volume = host_volume_get(); });
+    }
+}
 
 uint32_t psx_host_video_live_changes(const PsxHostVideoSettings* current,
                                      const PsxHostVideoSettings* proposed) {

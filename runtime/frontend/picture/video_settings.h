@@ -28,6 +28,10 @@ struct PsxVideoConfigTelemetry {
     uint32_t widescreen;  // 0 until the game has started
 };
 
+// Writes what was chosen by key into settings.toml, so that it holds at the next start.
+void keep_fullscreen_choice();
+void keep_volume_choice();  // when the session ends: the keys for it repeat
+
 PSX_C_BEGIN
 
 void psx_video_current(PsxHostVideoSettings* settings);

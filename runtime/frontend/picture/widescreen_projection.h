@@ -21,4 +21,4 @@ void follow_widescreen_projection();  // once a frame
 bool widescreen_waits_for_game();
 
 // The game draws more of the world into the console's width, and the picture is to be stretched.
-bool widescreen_squeezes();     // 4:3 until the game has started
+bool widescreen_squeezes();  // 4:3 until the game has started

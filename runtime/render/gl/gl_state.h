@@ -16,7 +16,7 @@ struct GlSurface {
 
 struct GlPrograms {
     GLuint draw, upload, copy, pack, mask_stencil;
-    GLuint surface_image;  // made when first needed
+    GLuint surface_image;             // made when first needed
     GLuint present[SAMPLE_KINDS][2];  // with and without smooth chroma; made when first needed
 };
 

@@ -1,5 +1,5 @@
-// Saves a file on the first memory card again and again, and prints the number of every save that is
-// finished. Each save has another number in all of its frames.
+// Saves a file on the first memory card again and again, and prints the number of every save that
+// is finished. Each save has another number in all of its frames.
 #include <stdbool.h>
 
 #include "kernel_calls.h"

@@ -33,8 +33,8 @@ int main(void) {
                 if (pad[0]) {
                     print("port %d: nothing\n", port + 1);
                 } else {
-                    print("port %d: id %02x buttons %02x%02x sticks %02x %02x %02x %02x\n", port + 1,
-                          pad[1], pad[3], pad[2], pad[4], pad[5], pad[6], pad[7]);
+                    print("port %d: id %02x buttons %02x%02x sticks %02x %02x %02x %02x\n",
+                          port + 1, pad[1], pad[3], pad[2], pad[4], pad[5], pad[6], pad[7]);
                 }
             }
         }
