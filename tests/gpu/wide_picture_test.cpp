@@ -12,6 +12,7 @@
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
+#include "frontend/frame_records.h"
 #include "frontend/frame_step.h"
 #include "gpu/backdrop_detector.h"
 #include "gpu/draw_command.h"
@@ -102,6 +103,12 @@ TEST_F(WidePicture, StaysNarrowWhereNothingIsPlayed) {
     psx_ws_note_gte_project(3);
     EXPECT_EQ(gpu_ws_present_native_43(), 0);
     gpu_ws_set_gte_game_mode(0);
+
+    ++s_frame_count;
+    present_ring_commit(PRESENT_WIDE, 320, 240, 426);
+    PresentRingRecord record;
+    ASSERT_TRUE(present_ring_get(present_ring_total() - 1, &record));
+    EXPECT_EQ(record.gte_vertices, 3) << "what the frame before was judged by";
 }
 
 TEST_F(WidePicture, MovesTheInterfaceInWholeGroups) {
