@@ -32,6 +32,7 @@
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_eyes.h"
 #include "render/gl/gl_functions.h"
+#include "render/gl/gl_generations.h"
 #include "render/gl/gl_headset.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
@@ -621,6 +622,30 @@ TEST_F(OpenGl, BlendsLieBetweenTwoPictures) {
     EXPECT_GT(blue, 0);
     EXPECT_NEAR(red + blue, 0xF8, 2);
     gl_renderer_set_interpolation(0, BLEND_CROSSFADE, 60, 0, 60);
+}
+
+TEST_F(OpenGl, TheRenderThreadRestsForPicturesOfPasses) {
+    start(1);
+    ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    EXPECT_EQ(gl_renderer_pass_unavailable(GL_PASS_BETWEEN), PASS_UNAVAILABLE);
+    gl_renderer_set_interpolation_source(1);
+    gl_renderer_set_interpolation(1, BLEND_HOLD, 60, 120, 60);
+    gl_renderer_render_thread_frame_boundary();
+    EXPECT_EQ(gl_renderer_pass_unavailable(GL_PASS_BETWEEN), PASS_NOT_YET);
+    gl_renderer_present_vram(0, 0, 320, 240, 0, 0);
+    ASSERT_EQ(gl_renderer_pass_unavailable(GL_PASS_BETWEEN), PASS_READY);
+    EXPECT_TRUE(gl_renderer_pass_begin({.kind = GL_PASS_BETWEEN,
+                                        .x = 0,
+                                        .y = 0,
+                                        .w = 320,
+                                        .h = 240,
+                                        .opens_generation = true,
+                                        .frames = 1,
+                                        .same_vram = false}));
+    EXPECT_TRUE(gl_renderer_pass_end(0x8000, true));
+    EXPECT_EQ(gl_renderer_pass_diag().frame_images, 2u);
+    gl_renderer_set_interpolation(0, BLEND_CROSSFADE, 60, 0, 60);
+    gl_renderer_set_interpolation_source(0);
 }
 
 TEST_F(OpenGl, AHeadsetSeesWhatStandsInTheRoom) {

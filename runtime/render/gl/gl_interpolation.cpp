@@ -13,6 +13,7 @@
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_shaders.h"
 #include "render/hw_operations.h"
+#include "support/environment.h"
 
 namespace {
 
@@ -78,6 +79,30 @@ const GlSurface& blended(float weight) {
                     &previous = state.frames[1 - state.newest];
     const bool alone = state.known < 2 || weight >= 1 || settings.blend == BLEND_HOLD;
     return alone ? current : gl_blend(previous, current, weight);
+}
+
+// PSX_GL_INTERP_DIAG: how often frames come and go, every few seconds.
+void tell_cadence() {
+    constexpr double SECONDS = 5;
+    static EnvSwitch wanted("PSX_GL_INTERP_DIAG", EnvRule::OFF_UNLESS_SET);
+    static uint64_t last = 0, captures = 0, presents = 0;
+    if (!wanted.on()) {
+        return;
+    }
+    const uint64_t now = SDL_GetPerformanceCounter();
+    const double passed = double(now - last) / double(SDL_GetPerformanceFrequency());
+    if (last && passed < SECONDS) {
+        return;
+    }
+    if (last) {
+        std::printf(
+            "tessarune: GL temporal-blend cadence: %.2f captures/s, %.2f presents/s (single "
+            "context)\n",
+            double(state.captures - captures) / passed, double(state.presents - presents) / passed);
+    }
+    last = now;
+    captures = state.captures;
+    presents = state.presents;
 }
 
 void wait_until(uint64_t time) {
@@ -245,6 +270,7 @@ bool gl_show_between(const GlSurface& frame, const PixelRect& displayed, bool is
         return false;
     }
     wait_until(frame_interpolation_schedule_end(&state.schedule));
+    tell_cadence();
     return true;
 }
 
