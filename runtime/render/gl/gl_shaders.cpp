@@ -164,13 +164,16 @@ vec4 image_color(vec2 at, vec2 across_picture, vec2 down_picture, uint pixel) {
         int taps = clamp(int(ceil(max(length(dx * size), length(dy * size)))), 1, 4);
         float last = (v_texture.x >> 5 & 3u) == 0u ? 15.0 : 255.0;
         vec4 sum = vec4(0.0);
+        uint bits = 0u;  // the texel below may be another one, or none
         for (int i = 0; i < taps * taps; ++i) {
             vec2 offset = (vec2(i % taps, i / taps) + 0.5) / float(taps) - 0.5;
             ivec2 near = ivec2((place + offset.x * dx + offset.y * dy) * size);
             float index = texelFetch(u_image, clamp(near, ivec2(0), ivec2(size) - 1), 0).r;
             uint entry = palette(uint(index * last + 0.5));
+            bits |= entry;
             sum += entry == 0u ? vec4(0.0) : vec4(color_of(entry), 1.0);
         }
+        marked = (bits & 0x8000u) != 0u ? 0.5 : 1.0;
         return sum.a * 2.0 < float(taps * taps) ? vec4(0.0) : vec4(sum.rgb / sum.a, marked);
     }
     vec4 image = textureGrad(u_image, place, dx, dy);
