@@ -30,6 +30,7 @@
 #include "programs/drawing_sheet.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_context.h"
+#include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_eyes.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_generations.h"
@@ -396,6 +397,11 @@ TEST_F(OpenGl, StepsOfTheResolutionAreNotSeen) {
             EXPECT_EQ(picture, first) << scale;
         }
     }
+    // The player's own choice, while the thread has the card: its limits must be asked for there.
+    EXPECT_EQ(gl_renderer_set_internal_scale_live(3), 3);
+    GlScaleInfo info;
+    EXPECT_TRUE(gl_renderer_scale_info(&info));
+    EXPECT_GT(info.largest_texture, 0);
     gl_renderer_set_dynamic_resolution(0);
 }
 

@@ -147,9 +147,10 @@ int gl_renderer_internal_scale_live_capable() {
 }
 
 int gl_renderer_set_internal_scale_live(int scale) {
-    if (!gl_renderer_internal_scale_live_capable()) {
+    if (!gl_renderer_internal_scale_live_capable() || hw.pass_refuses) {
         return 0;
     }
+    hw_take_back("set_internal_scale_live");
     const int fitting = gl_largest_fitting_scale(scale);
     if (!change(fitting)) {
         return 0;
@@ -164,6 +165,7 @@ void gl_renderer_set_dynamic_resolution(int on) {
     if (!gl_renderer_internal_scale_live_capable()) {
         return;
     }
+    hw_take_back("set_dynamic_resolution");
     if (s.dynamic && !s.ceiling && gl_state.scale > 1) {
         s.ceiling = gl_state.scale;
     } else if (!s.dynamic && s.ceiling) {

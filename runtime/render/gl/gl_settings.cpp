@@ -115,7 +115,7 @@ void gl_renderer_set_fmv_chroma_smoothing(int on) {
 void gl_renderer_set_wide_fast(int) {}
 
 bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_height) {
-    const int scale = std::max({1, gl_requested_scale(), gl_state.scale});
+    const int scale = std::max({1, gl_requested_scale(), gl_known_scale()});
     if (!gl_state.context || gl_state.largest_texture < 1) {
         return false;
     }
