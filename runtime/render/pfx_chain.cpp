@@ -265,12 +265,23 @@ std::optional<std::string> load_builtin(const std::string& shader, std::string* 
     return text;
 }
 
+// The folder of the mod's package that holds the file; empty for a player's own file.
+fs::path package_around(const fs::path& file) {
+    std::error_code missing;
+    fs::path folder = fs::weakly_canonical(file, missing).parent_path();
+    while (!fs::exists(folder / "manifest.toml", missing)) {
+        if (folder == folder.root_path()) {
+            return {};
+        }
+        folder = folder.parent_path();
+    }
+    return folder;
+}
+
 // Links don't lead out either.
 bool is_inside(const fs::path& file, const fs::path& folder) {
     std::error_code missing;
-    const fs::path inner =
-        fs::weakly_canonical(file, missing)
-            .lexically_relative(fs::weakly_canonical(folder.empty() ? "." : folder, missing));
+    const fs::path inner = fs::weakly_canonical(file, missing).lexically_relative(folder);
     return !inner.empty() && *inner.begin() != "..";
 }
 
@@ -333,10 +344,11 @@ bool pfx_chain_builtin(std::string_view name, PfxChain* chain, std::string* erro
     return pfx_chain_parse(text, load_builtin, chain, error);
 }
 
-bool pfx_chain_load_file(const fs::path& path, bool confined, PfxChain* chain, std::string* error) {
+bool pfx_chain_load_file(const fs::path& path, PfxChain* chain, std::string* error) {
     chain->name = path.string();
     chain->passes.clear();
     const auto text = read_text(path, error);
+    const fs::path package = package_around(path);
     return text &&
            pfx_chain_parse(
                *text,
@@ -345,7 +357,7 @@ bool pfx_chain_load_file(const fs::path& path, bool confined, PfxChain* chain, s
                        return load_builtin(shader, reason);
                    }
                    const fs::path file = path.parent_path() / shader;
-                   if (confined && !is_inside(file, path.parent_path())) {
+                   if (!package.empty() && !is_inside(file, package)) {
                        *reason = "'" + shader + "' lies outside of the package";
                        return std::nullopt;
                    }

@@ -75,7 +75,5 @@ bool pfx_chain_parse(std::string_view text, const PfxShaderLoader& loader, PfxCh
                      std::string* error);
 bool pfx_chain_builtin(std::string_view name, PfxChain* chain, std::string* error);
 
-// `confined` refuses shader files outside of the chain's own folder, for files that came with a
-// mod.
-bool pfx_chain_load_file(const std::filesystem::path& path, bool confined, PfxChain* chain,
-                         std::string* error);
+// A chain that lies in a mod's package takes shader files from that package alone.
+bool pfx_chain_load_file(const std::filesystem::path& path, PfxChain* chain, std::string* error);

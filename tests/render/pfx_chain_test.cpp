@@ -43,16 +43,18 @@ TEST(PostEffectChain, NamesTheLineThatIsWrong) {
 
 TEST(PostEffectChain, FilesBringTheirShaders) {
     const TemporaryFolder folder;
-    std::filesystem::create_directories(folder / "chain");
+    std::filesystem::create_directories(folder / "mod/chains");
     folder.write("outside.frag", "void main() {}");
-    folder.write("chain/own.frag", "void main() { o = vec4(1); }");
-    const auto chain = folder.write("chain/a.pfx", "pfx 1\npass a\nshader own.frag\n");
-    const auto leaves = folder.write("chain/b.pfx", "pfx 1\npass a\nshader ../outside.frag\n");
+    folder.write("mod/own.frag", "void main() { o = vec4(1); }");
+    const auto chain = folder.write("mod/chains/a.pfx", "pfx 1\npass a\nshader ../own.frag\n");
+    const auto leaves =
+        folder.write("mod/chains/b.pfx", "pfx 1\npass a\nshader ../../outside.frag\n");
     PfxChain read;
     std::string error;
-    ASSERT_TRUE(pfx_chain_load_file(chain, true, &read, &error)) << error;
+    EXPECT_TRUE(pfx_chain_load_file(leaves, &read, &error)) << error;
+    folder.write("mod/manifest.toml", "");
+    EXPECT_FALSE(pfx_chain_load_file(leaves, &read, &error));
+    EXPECT_EQ(error, "line 3: '../../outside.frag' lies outside of the package");
+    ASSERT_TRUE(pfx_chain_load_file(chain, &read, &error)) << error;
     EXPECT_EQ(read.passes[0].shader, "void main() { o = vec4(1); }");
-    EXPECT_TRUE(pfx_chain_load_file(leaves, false, &read, &error)) << error;
-    EXPECT_FALSE(pfx_chain_load_file(leaves, true, &read, &error));
-    EXPECT_EQ(error, "line 3: '../outside.frag' lies outside of the package");
 }

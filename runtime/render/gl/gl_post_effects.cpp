@@ -83,7 +83,7 @@ bool load(int slot) {
         return effect.loaded;
     }
     std::string error;
-    effect.loaded = slot == PLAYERS ? pfx_chain_load_file(s.path, false, &effect.chain, &error)
+    effect.loaded = slot == PLAYERS ? pfx_chain_load_file(s.path, &effect.chain, &error)
                                     : pfx_chain_builtin(PRESETS[slot], &effect.chain, &error);
     effect.failed = !effect.loaded;
     effect.passes.resize(effect.chain.passes.size());
@@ -103,14 +103,16 @@ bool load(int slot) {
 }
 
 // Drawing marks what glows only while somebody reads it.
-void follow_settings() {
-    bool active = false, reads_mask = false;
+void follow_effects() {
+    hw.marks_scene = false;
     for (int slot = 0; slot < SLOTS; ++slot) {
-        active |= is_active(slot);
-        reads_mask |= is_active(slot) && load(slot) && s.effects[slot].chain.reads(PFX_MASK);
+        hw.marks_scene |= is_active(slot) && load(slot) && s.effects[slot].chain.reads(PFX_MASK);
     }
-    gte_postfx_projection_enable(active);
-    hw.marks_scene = reads_mask;
+}
+
+void follow_settings() {
+    gte_postfx_projection_enable(is_active(BLOOM) || is_active(PLAYERS) || s.smoothing);
+    follow_effects();
     gl_renderer_invalidate_present();
 }
 
@@ -446,7 +448,7 @@ void run_chain(int slot, const Target& target) {
             }
             effect.loaded = false;
             effect.failed = true;
-            return follow_settings();
+            return follow_effects();  // perhaps on the render thread
         }
     }
 }
