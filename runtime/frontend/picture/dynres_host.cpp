@@ -34,7 +34,7 @@
 namespace {
 
 constexpr uint64_t FILM_IS_RUNNING = 2;  // frames since the movie decoder's last picture
-constexpr double USUAL_HOLD_S = 1, ENTRY_HOLD_S = 5;
+constexpr double USUAL_HOLD_S = 1, SETTLE_HOLD_S = 2, ENTRY_HOLD_S = 5;
 constexpr double MOST_HELD_WITH_THREAD_S = 0.5;  // where a heavy scene may begin
 constexpr double FRAME_GENERATION_HOLD_S = 0.25;
 
@@ -197,16 +197,15 @@ struct Hold {
 Hold reason_to_hold() {
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
-    const bool started = fntrace_is_game_started() != 0;
-    const bool entered = started && !std::exchange(s.game_started, started);
     Hold hold;
     if (display.depth24 || display.blanked || mdec_recently_active(FILM_IS_RUNNING)) {
         hold = {"FMV or no display", USUAL_HOLD_S, true};
     } else if (psx_presentation_fast_forward()) {
         hold = {"fast-forward", USUAL_HOLD_S, true};
-    } else if (!started) {
+    } else if (!fntrace_is_game_started()) {
+        s.game_started = false;
         hold = {"boot", 0, true};
-    } else if (entered) {
+    } else if (!std::exchange(s.game_started, true)) {  // its first picture
         hold = {"game entry", ENTRY_HOLD_S, false, true};
     }
     if (autocompile_busy()) {
@@ -327,14 +326,16 @@ int decide_by_render_cost(const DynrtSample& sample, Hold hold, double at) {
 }  // namespace
 
 void dynres_setup() {
+    const bool game_started = s.game_started;
     s = {};
+    s.game_started = game_started;
     if (g_host_output.renderer != RENDERER_OPENGL) {
         return;
     }
     gl_renderer_set_dynamic_resolution(is_wanted());
     const int ceiling = gl_renderer_dynamic_resolution_ceiling();
     if (ceiling <= 1) {
-        if (is_wanted() && gl_renderer_internal_scale_live_capable()) {
+        if (is_wanted()) {
             std::puts(
                 "tessarune: dynamic resolution off: the internal scale is fixed here (1x, the "
                 "high-resolution window, or dual raster)");
@@ -392,7 +393,7 @@ void dynres_step() {
 }
 
 void dynres_settle() {
-    s.load_hold = USUAL_HOLD_S;
+    s.load_hold = SETTLE_HOLD_S;
     s.before = {};
 }
 
