@@ -6,11 +6,11 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <stdexcept>
 #include <system_error>
 
+#include "support/child_process.h"
 #include "support/png.h"
 #include "support/replace_file.h"
 #include "textures/parallel_jobs.h"
@@ -174,10 +174,10 @@ bool TextureImages::make_room(uint64_t incoming) {
 // --- All images at once ---
 
 int TextureImages::preload(const std::vector<File>& files, uint64_t budget, unsigned threads,
-                           HdPreloadStats* stats) {
+                           const std::stop_token& stop, HdPreloadStats* stats) {
     struct Job {
         const File* file;
-        TextureImage image;
+        uint64_t kept = 0;  // bytes
         bool over_budget = false;
     };
     std::vector<Job> jobs;
@@ -190,7 +190,7 @@ int TextureImages::preload(const std::vector<File>& files, uint64_t budget, unsi
                 stats->resident++;
                 stats->resident_bytes += size_of(*known->second.image);
             } else {
-                jobs.push_back({&file, {}});
+                jobs.push_back({&file});
             }
         }
     }
@@ -198,9 +198,6 @@ int TextureImages::preload(const std::vector<File>& files, uint64_t budget, unsi
         stats->failed = stats->total - stats->resident;
         return -1;
     }
-
-    // The game waits for this, so what takes too long is left to be decoded when it is drawn.
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
 
     // Memory is reserved by what the header says, so no thread decodes what cannot be kept.
     std::atomic<uint64_t> left = budget - stats->resident_bytes;
@@ -212,47 +209,39 @@ int TextureImages::preload(const std::vector<File>& files, uint64_t budget, unsi
     };
     stats->worker_errors = uint32_t(psx_texpreload::run(jobs.size(), threads, [&](size_t index) {
         Job& job = jobs[index];
-        if (std::chrono::steady_clock::now() > deadline) {
-            job.over_budget = true;
-            return;
-        }
         TextureImageProbe probe;
-        if (!texture_image_probe_file(job.file->path, &probe)) {
+        if (stop.stop_requested() || !texture_image_probe_file(job.file->path, &probe)) {
             return;
         }
         const uint64_t decoded = uint64_t(probe.width) * probe.height * 4;
         if (!reserve(decoded)) {
             job.over_budget = true;
-            return;
-        }
-        job.image = decode_file(job.file->path, decoded);
-        if (!job.image) {
+        } else if (TextureImage image = decode_file(job.file->path, decoded)) {
+            pin(*job.file, std::move(image));
+            job.kept = decoded;
+        } else {
             left += decoded;
         }
     }));
-
-    const std::lock_guard lock(mutex_);
-    for (Job& job : jobs) {
+    for (const Job& job : jobs) {
         stats->over_budget += job.over_budget;
-        if (!job.image) {
-            continue;
-        }
-        const auto [known, fresh] = entries_.try_emplace(job.file->key);
-        Entry& entry = known->second;
-        if (!fresh && (entry.state == State::QUEUED || entry.state == State::DECODING)) {
-            continue;  // a draw was faster; its image comes soon
-        }
-        if (entry.image) {
-            bytes_ -= size_of(*entry.image);
-        }
-        entry = {State::READY, job.file->path, std::move(job.image), ++clock_, true};
-        stats->resident++;
-        stats->resident_bytes += size_of(*entry.image);
-        pinned_++;
-        decoded_++;
+        stats->resident += job.kept != 0;
+        stats->resident_bytes += job.kept;
     }
     stats->failed = stats->total - stats->resident - stats->over_budget;
     return stats->resident == stats->total;
+}
+
+// A draw may have asked for the image meanwhile; the thread that decodes it then finds it done.
+void TextureImages::pin(const File& file, TextureImage image) {
+    const std::lock_guard lock(mutex_);
+    Entry& entry = entries_[file.key];
+    if (entry.image) {
+        bytes_ -= size_of(*entry.image);
+    }
+    entry = {State::READY, file.path, std::move(image), ++clock_, true};
+    pinned_++;
+    decoded_++;
 }
 
 // --- Dumped textures ---
@@ -310,6 +299,7 @@ bool TextureImages::start_worker() {
 }
 
 void TextureImages::work() {
+    work_in_background();
     std::unique_lock lock(mutex_);
     for (;;) {
         changed_.wait(lock, [this] { return stop_ || !dumps_.empty() || !wanted_.empty(); });

@@ -1,6 +1,6 @@
 // The images of one texture pack as pixels. One thread of its own decodes what draws ask for and
 // writes dumped textures to disk, so the game never waits for a file; images beyond the budget make
-// room for newer ones. The thread that owns the GPU calls everything here.
+// room for newer ones. The thread that owns the GPU calls everything here but preload().
 #pragma once
 
 #include <condition_variable>
@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <string>
 #include <thread>
 #include <unordered_map>
@@ -22,7 +23,7 @@ using TextureImage = std::shared_ptr<const DecodedTextureImage>;
 struct HdPreloadStats {
     uint32_t total;          // images of the pack
     uint32_t resident;       // of these, in memory for good
-    uint32_t over_budget;    // did not fit, or would have kept the game waiting
+    uint32_t over_budget;    // did not fit
     uint32_t failed;         // cannot be read
     uint32_t worker_errors;  // jobs that ended with an exception
     uint64_t resident_bytes;
@@ -48,10 +49,11 @@ class TextureImages {
     // Bytes of decoded images that may be kept; 0 decodes nothing more.
     void set_budget(uint64_t bytes);
 
-    // Decodes them now, on several threads, and keeps them for good. 1: every one; 0: some
-    // are left to request(); -1: those in memory already exceed the budget.
+    // Decodes them on several threads and keeps them for good, each from the moment when it is
+    // ready. 1: every one; 0: some are left to request(); -1: those in memory already exceed the
+    // budget. Any thread, one at a time; the images must outlive the call.
     int preload(const std::vector<File>& files, uint64_t budget, unsigned threads,
-                HdPreloadStats* stats);
+                const std::stop_token& stop, HdPreloadStats* stats);
 
     struct Counters {
         uint64_t decoded, evictions, bytes;
@@ -87,6 +89,7 @@ class TextureImages {
     void drop(Entries::iterator entry);
     bool evict_oldest(bool failed_too);
     bool make_room(uint64_t incoming);
+    void pin(const File& file, TextureImage image);
 
     std::mutex mutex_;  // guards everything below
     std::condition_variable changed_;

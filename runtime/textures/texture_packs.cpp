@@ -7,12 +7,15 @@
 #include <cstring>
 #include <deque>
 #include <filesystem>
+#include <future>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "support/bytes.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
+#include "support/child_process.h"
 #include "textures/compositions.h"
 #include "textures/duckstation_texture_pack.h"
 #include "textures/hashlist_pack.h"
@@ -43,6 +46,7 @@ struct Session {
     std::vector<PixelRect> resident;      // uploads with a replacement, oldest first
     uint64_t draw_queries = 0, matched_draws = 0, ready_draws = 0, applied_draws = 0;
     uint64_t gl_uploads = 0, gl_evictions = 0;
+    std::jthread preloading;  // uses the packs above
 };
 
 struct State {
@@ -148,19 +152,22 @@ std::unique_ptr<Session> open_session(const char* folder, bool replacements, boo
     return session->named ? std::move(session) : nullptr;
 }
 
-void preload(Session& session) {
+using Files = std::vector<TextureImages::File>;
+
+void preload(const std::stop_token& stop, TextureImages& named_images, const Files& named_files,
+             TextureImages* hashed_images, const Files& hashed_files) {
     const auto start = std::chrono::steady_clock::now();
     HdPreloadStats named = {}, hashed = {};
-    const int named_result = session.named->images.preload(duck_texture_pack_files(*session.named),
-                                                           PRELOAD_BUDGET, PRELOAD_THREADS, &named);
+    const int named_result =
+        named_images.preload(named_files, PRELOAD_BUDGET, PRELOAD_THREADS, stop, &named);
     const int hashed_result =
-        session.hashed ? session.hashed->images.preload(
-                             session.hashed->files(),
-                             PRELOAD_BUDGET - std::min(PRELOAD_BUDGET, named.resident_bytes),
-                             PRELOAD_THREADS, &hashed)
-                       : 1;
+        hashed_images
+            ? hashed_images->preload(
+                  hashed_files, PRELOAD_BUDGET - std::min(PRELOAD_BUDGET, named.resident_bytes),
+                  PRELOAD_THREADS, stop, &hashed)
+            : 1;
     const bool failed = named_result < 0 || hashed_result < 0;
-    if (named.total + hashed.total == 0 && !failed) {
+    if (stop.stop_requested() || (named.total + hashed.total == 0 && !failed)) {
         return;
     }
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(
@@ -176,6 +183,29 @@ void preload(Session& session) {
                                                   : " (partial)",
         named.over_budget + hashed.over_budget, unsigned(PRELOAD_BUDGET >> 20),
         named.failed + hashed.failed, named.worker_errors + hashed.worker_errors);
+}
+
+// Small packs are complete when this returns. Large ones go on loading beside the game, which then
+// gets each image as soon as it is ready.
+void start_preload(Session& session) {
+    constexpr std::chrono::milliseconds longest_wait(100);
+    std::promise<void> done;
+    const std::future<void> finished = done.get_future();
+    session.preloading = std::jthread(
+        [done = std::move(done), named = session.named.get(), hashed = session.hashed.get(),
+         named_files = duck_texture_pack_files(*session.named),
+         hashed_files = session.hashed ? session.hashed->files() : Files()](
+            const std::stop_token& stop) mutable {
+            work_in_background();
+            try {
+                preload(stop, named->images, named_files, hashed ? &hashed->images : nullptr,
+                        hashed_files);
+            } catch (const std::exception& error) {  // the images decode on demand
+                std::fprintf(stderr, "tessarune: texture pack: preload: %s\n", error.what());
+            }
+            done.set_value();
+        });
+    finished.wait_for(longest_wait);
 }
 
 // The old session's dumps must be on disk before it goes. After a refusal they are given up, so
@@ -218,7 +248,7 @@ bool carry_tracking_over(const Session& old, Session& session, std::string* erro
 
 bool replace_session(std::unique_ptr<Session> session, std::string* error) {
     if (session->replacements) {
-        preload(*session);
+        start_preload(*session);
     }
     if (Session* old = state.session.get()) {
         card_clear_cache();
