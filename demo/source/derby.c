@@ -73,9 +73,7 @@ static void sound_car(int number, int barrels, int landed) {
 
 // A camera follows each car from behind; where it looks lags a little. A low view sees less of the
 // ground, so it comes down there and steps back.
-static struct {
-    int yaw, height;
-} followers[CARS];
+static struct { int yaw, height; } followers[CARS];
 
 static int camera_height(void) {
     return drivers[1].plays ? 250 : 370;
