@@ -22,6 +22,7 @@
 #include "debug/hooks.h"
 #include "gpu/gpu_history.h"
 #include "gpu/gpu_ports.h"
+#include "guest/bios_hle.h"
 #include "guest/dispatch_state.h"
 #include "render/hw_operations.h"
 #include "support/environment.h"
@@ -137,7 +138,8 @@ void print_frame(const CPUState& cpu, const Totals& now) {
     std::fprintf(
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X irq_pc=0x%08X resume=0x%08X func=0x%08X "
-        "store=0x%08X idle=0x%08X unit=%d disp=%d swap=%llu skip=%llu dirty_marks=%llu force=%d "
+        "store=0x%08X idle=0x%08X unit=%d disp=%d turbo=%u swap=%llu skip=%llu dirty_marks=%llu "
+        "force=%d "
         "rect_dirty=%d "
         "fb=%ux%d@(%u,%u) dis=%u d24=%u gp0=%llu cd(pend=%d "
         "cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) exc=%u cool=%llu "
@@ -149,7 +151,8 @@ void print_frame(const CPUState& cpu, const Totals& now) {
         probe.number, cpu.pc, cpu.gpr[GPR_RA], psx_last_irq_check_pc(),
         psx_compiled_irq_resume_pc(), g_debug_current_func_addr, g_debug_last_store_pc,
         g_idle_skip_last_pc, overlay_loader_call_unit_depth(), g_psx_dispatch_depth,
-        grown(&Totals::presented), grown(&Totals::skipped), grown(&Totals::changes), probe.forced,
+        psx_bios_hle_boot_turbo_active(), grown(&Totals::presented), grown(&Totals::skipped),
+        grown(&Totals::changes), probe.forced,
         hw_present_rect_dirty(int(display.display_x), int(display.display_y), int(display.width),
                               display.height),
         display.width, display.height, display.display_x, display.display_y, display.blanked,
