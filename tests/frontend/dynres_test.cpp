@@ -57,6 +57,10 @@ TEST(DynamicResolution, FollowsTheLoadDownAndUp) {
     machine.pixels = 0.3;
     machine.run(60);
     EXPECT_EQ(machine.controller.level(), 8);
+
+    Machine crawling = {.fixed = 0.2, .pixels = 10};
+    crawling.run(20);
+    EXPECT_LE(crawling.controller.level(), 2) << "every frame takes as long as a hitch";
 }
 
 TEST(DynamicResolution, LeavesThePictureAloneWhereItIsNotToBlame) {

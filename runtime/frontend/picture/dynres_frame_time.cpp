@@ -1,5 +1,7 @@
 #include "frontend/picture/dynres_frame_time.h"
 
+#include <utility>
+
 // Stepping down helps only where drawing is what takes the time. So each step down says how much it
 // expects to gain; one that gains far less is taken back, and further ones wait. Stepping up goes
 // one level at a time, after a while with room for it, in a frame with time for the change itself;
@@ -46,11 +48,14 @@ int DynresController::sample(const DynresSample& sample, double now) {
         }
         return level_;
     }
-    if (sample.interval > sample.period * p_.gap_factor) {
+    // A single frame like that is a hitch. Where they go on, the picture is that heavy.
+    const bool is_long = sample.interval > sample.period * p_.gap_factor;
+    if (is_long && !std::exchange(was_long_, true)) {
         hold(now, p_.gap_hold_s);
         explain("gap", now);
         return level_;
     }
+    was_long_ = is_long;
     const double busy = std::max(sample.busy, 0.0);
     if (up_armed_ && level_ < ceiling_ && sample.period - busy >= step_cost_) {
         step_up(now);

@@ -62,6 +62,7 @@ class DynresController : public DynresLevels {
         int samples = 0, late = 0;
     } open_;
     Window last_;
+    bool was_long_ = false;  // the last frame that counted
     double previous_load_ = -1;
     double headroom_s_ = 0;
     bool up_armed_ = false;
