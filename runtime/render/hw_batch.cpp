@@ -1,8 +1,11 @@
 #include "render/hw_batch.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "render/hw_records.h"
+#include "render/hw_replacements.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
 
@@ -48,10 +51,121 @@ bool lies_over_batch(const HwVertex* vertices, int count) {
     return false;
 }
 
+void send(const HwVertex* vertices, int count, const HwBatchKind& kind, int line) {
+    if (g_debug_server_running) {
+        hw_count_batch_end(line, (vertices[0].texture & VERTEX_TEXTURED) != 0);
+    }
+    if (kind.check) {
+        hw_vram_refresh_mask();
+    }
+    const int targets = hw_wide_needs(vertices, count) ? hw.target_count : 1;
+    hw.device->draw({vertices, count, kind, hw.targets, targets});
+    ++batch.counts.flushes;
+    batch.counts.vertices += uint64_t(count);
+}
+
+// ---- Images of texture packs ------------------------------------------------------------------
+
+// Each image needs a batch of its own, and the game changes textures with nearly every shape. So
+// several batches stay open. A shape joins an earlier one if no later one touches its place.
+
+// The squares of 16 x 16 pixels of VRAM that shapes touch; what lies outside counts to the edge.
+class Squares {
+  public:
+    static Squares around(const HwVertex* vertices, int count) {
+        float left = vertices[0].x, right = left, top = vertices[0].y, bottom = top;
+        for (int i = 1; i < count; ++i) {
+            left = std::min(left, vertices[i].x);
+            right = std::max(right, vertices[i].x);
+            top = std::min(top, vertices[i].y);
+            bottom = std::max(bottom, vertices[i].y);
+        }
+        Squares squares;
+        squares.first_ = square(top - 2, ROWS);
+        squares.last_ = square(bottom + 2, ROWS);
+        const uint64_t columns =
+            ~uint64_t(0) >> (63 - square(right + 2, 64)) & ~uint64_t(0) << square(left - 2, 64);
+        std::fill(squares.rows_ + squares.first_, squares.rows_ + squares.last_ + 1, columns);
+        return squares;
+    }
+
+    bool touch(const Squares& other) const {
+        for (int row = other.first_; row <= other.last_; ++row) {
+            if (rows_[row] & other.rows_[row]) {
+                return true;
+            }
+        }
+        return false;
+    }
+
+    void add(const Squares& other) {
+        for (int row = other.first_; row <= other.last_; ++row) {
+            rows_[row] |= other.rows_[row];
+        }
+    }
+
+  private:
+    static constexpr int ROWS = VRAM_HEIGHT / 16;
+
+    static int square(float place, int count) {
+        return int(std::clamp(place / 16, 0.0f, float(count - 1)));
+    }
+
+    uint64_t rows_[ROWS] = {};
+    int first_ = 0, last_ = 0;
+};
+
+struct OpenBatch {
+    std::vector<HwVertex> vertices;
+    HwBatchKind kind;
+    Squares squares;
+};
+
+constexpr int MOST_OPEN = 256;
+OpenBatch open_batches[MOST_OPEN];  // in the order in which they are drawn
+int open_count = 0;
+
+bool may_join_earlier(const HwBatchKind& kind) {
+    return hw_replacements_wanted() && !kind.check && !kind.sorted &&
+           kind.scene == HW_SCENE_UNKNOWN;
+}
+
+void add_to_open(const HwVertex* vertices, int count, const HwBatchKind& kind, bool order_matters) {
+    const Squares squares = Squares::around(vertices, count);
+    OpenBatch* home = nullptr;
+    for (int i = open_count - 1; i >= 0 && !home; --i) {
+        OpenBatch& open = open_batches[i];
+        const bool touches = open.squares.touch(squares);
+        if (open.kind == kind && open.vertices.size() + size_t(count) <= CAPACITY &&
+            !(order_matters && touches)) {
+            home = &open;
+        } else if (touches) {
+            break;
+        }
+    }
+    if (!home) {
+        if (open_count == MOST_OPEN) {
+            hw_batch_flush();
+        }
+        home = &open_batches[open_count++];
+        home->vertices.clear();
+        home->kind = kind;
+        home->squares = {};
+    }
+    home->vertices.insert(home->vertices.end(), vertices, vertices + count);
+    home->squares.add(squares);
+}
+
 }  // namespace
 
 void hw_batch_add(const HwVertex* vertices, int count, HwBatchKind kind, bool order_matters) {
-    if (kind != batch.kind || batch.count + count > CAPACITY ||
+    if (may_join_earlier(kind)) {
+        if (batch.count) {
+            hw_batch_flush();
+        }
+        return add_to_open(vertices, count, kind, order_matters);
+    }
+    if (open_count || kind != batch.kind || batch.count + count > CAPACITY ||
         (order_matters && lies_over_batch(vertices, count))) {
         hw_batch_flush();
     }
@@ -60,26 +174,19 @@ void hw_batch_add(const HwVertex* vertices, int count, HwBatchKind kind, bool or
     batch.count += count;
 }
 
+// Either the one batch holds something, or the open ones do.
 void hw_batch_flush(int line) {
-    const int count = batch.count;
-    if (count == 0) {
-        return;
+    for (int i = 0, count = std::exchange(open_count, 0); i < count; ++i) {
+        const OpenBatch& open = open_batches[i];
+        send(open.vertices.data(), int(open.vertices.size()), open.kind, line);
     }
-    batch.count = 0;
-    if (g_debug_server_running) {
-        hw_count_batch_end(line, (batch.vertices[0].texture & VERTEX_TEXTURED) != 0);
+    if (const int count = std::exchange(batch.count, 0)) {
+        send(batch.vertices, count, batch.kind, line);
     }
-    if (batch.kind.check) {
-        hw_vram_refresh_mask();
-    }
-    const int targets = hw_wide_needs(batch.vertices, count) ? hw.target_count : 1;
-    hw.device->draw({batch.vertices, count, batch.kind, hw.targets, targets});
-    ++batch.counts.flushes;
-    batch.counts.vertices += uint64_t(count);
 }
 
 void hw_batch_forget() {
-    batch.count = 0;
+    batch.count = open_count = 0;
 }
 
 HwBatchCounts hw_batch_counts() {

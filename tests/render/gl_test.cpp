@@ -312,11 +312,18 @@ TEST_F(OpenGl, ReplacementsAreDrawnInTheirTexturesPlace) {
     send({0xE3000000, 0xE4000000 | 511 << 10 | 639});
     upload(0, 480, 16, 1, 0x4210);
     upload(640, 0, 16, 64, 0x1111);
-    const auto draw = [] {  // 16 x 16 texels, as they are
+    const auto show = [] {  // 16 x 16 texels, as they are
         send({0xE100000A, 0x65000000, xy(100, 100), 0x78000000 | 8 << 8 | 8, xy(16, 16)});
+    };
+    const auto draw = [&] {
+        show();
         return gr_vram_read(108, 108);
     };
     EXPECT_EQ(draw(), 0x7FFF);
+    show();
+    send({0x600000FF, xy(104, 104), xy(16, 16)});
+    EXPECT_EQ(draw(), 0x7FFF) << "the same image again, over what lies between";
+    EXPECT_EQ(gr_vram_read(118, 118), 0x001F);
     upload(640, 0, 16, 64, 0x2222);
     EXPECT_EQ(draw(), 0x4210);
     gpu_hd_textures_shutdown();
