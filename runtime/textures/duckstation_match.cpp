@@ -261,11 +261,16 @@ int duck_texture_pack_match_parts(Pack& pack, const HdTextureDrawQuery& query,
         return 0;
     }
     const uint64_t question = question_of(query, semi_transparent);
-    for (const Pack::Answer& answer : pack.answers) {
-        if (answer.question == question) {
-            *matches = &answer.matches;
-            return answer.result;
-        }
+    uint16_t& place = pack.answer_places[question * 0x9E3779B97F4A7C15 >> 54];
+    if (place >= pack.answers.size() || pack.answers[place].question != question) {
+        const auto known =
+            std::find_if(pack.answers.begin(), pack.answers.end(),
+                         [&](const Pack::Answer& answer) { return answer.question == question; });
+        place = uint16_t(known - pack.answers.begin());
+    }
+    if (place < pack.answers.size()) {
+        *matches = &pack.answers[place].matches;
+        return pack.answers[place].result;
     }
     if (pack.answers.size() >= MOST_ANSWERS) {
         pack.answers.pop_front();

@@ -127,8 +127,9 @@ struct DuckTexturePack {
     bool copy_pending = false;
     std::deque<HashedArea> hashed_areas;
     std::deque<Answer> answers;
-    VramTiles watched;      // holds everything above; may hold more
-    uint64_t revision = 1;  // advances when answers may change
+    std::array<uint16_t, 1024> answer_places = {};  // where an answer was last; it may have moved
+    VramTiles watched;                              // holds everything above; may hold more
+    uint64_t revision = 1;                          // advances when answers may change
 
     // --- Dumping ---
 

@@ -288,6 +288,11 @@ bool make_query(uint32_t texpage, int clut_x, int clut_y, const int uv[4], uint3
     }
     const auto through_window = [](int low, int high, int mask, int offset, uint8_t* from,
                                    uint8_t* to) {
+        if (mask == 0) {
+            *from = uint8_t(low);
+            *to = uint8_t(high);
+            return;
+        }
         *from = 255;
         *to = 0;
         for (int texel = low; texel <= high; ++texel) {
