@@ -1,5 +1,7 @@
 #include "render/hw_replacements.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <unordered_map>
@@ -29,6 +31,18 @@ struct State {
     std::unordered_map<uint64_t, CardImage> images;
     uint64_t bytes = 0, clock = 0;
 } state;
+
+void want(bool on) {
+    state.wanted = on;
+#ifdef __GLIBC__
+    // Software drivers allocate for each change of texture. Giving that memory back to the system
+    // with every picture, and fetching it anew, takes longer than the drawing.
+    if (on) {
+        mallopt(M_TRIM_THRESHOLD, 128 << 20);
+        mallopt(M_TOP_PAD, 4 << 20);
+    }
+#endif
+}
 
 uint64_t budget() {
     static const uint64_t mib =
@@ -83,7 +97,7 @@ const CardImage* on_card(const GpuHdTextureImage& image) {
 
 void set_mode(int on) {
     hw_take_back("texture_packs");
-    state.wanted = on != 0;
+    want(on != 0);
 }
 
 void clear_cache() {
@@ -114,7 +128,7 @@ constexpr GpuHdTextureCard CARD = {set_mode, clear_cache, cached, hw_take_back, 
 }  // namespace
 
 void hw_replacements_begin() {
-    state.wanted = gpu_hd_textures_active() != 0;
+    want(gpu_hd_textures_active() != 0);
     gpu_hd_textures_set_card(&CARD);
 }
 
