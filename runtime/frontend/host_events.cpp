@@ -69,6 +69,7 @@ void toggle_scanlines(uint32_t) {
     float strength = 0;
     const bool on = !psx_video_get_scanlines(&strength);
     psx_video_set_scanlines(on, strength);
+    keep_scanlines_choice(on);
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
 }
 

@@ -161,6 +161,10 @@ void keep_fullscreen_choice() {
         [](SettingsLayer& user) { user.video.fullscreen = psx_window_fullscreen_mode(); });
 }
 
+void keep_scanlines_choice(bool on) {
+    change_settings_file([on](SettingsLayer& user) { user.video.scanlines = on; });
+}
+
 void keep_volume_choice() {
     if (host_volume_get() != g_settings.audio.volume) {
         change_settings_file([](SettingsLayer& user) { user.audio.volume = host_volume_get(); });

@@ -30,6 +30,7 @@ struct PsxVideoConfigTelemetry {
 
 // Writes what was chosen by key into settings.toml, so that it holds at the next start.
 void keep_fullscreen_choice();
+void keep_scanlines_choice(bool on);
 void keep_volume_choice();  // when the session ends: the keys for it repeat
 
 PSX_C_BEGIN
