@@ -57,12 +57,14 @@ function(add_game_executable target)
     if(game_units AND bios_units)
         add_guest_units(${target}_units ${ARG_GAME} ${ARG_BIOS})
         set(code ${target}_units)
-    elseif(NOT ARG_BEFORE_SETUP)
+    elseif(ARG_BEFORE_SETUP)
+        set(stand_ins ${CMAKE_SOURCE_DIR}/cmake/no_game_yet.cpp
+            ${CMAKE_SOURCE_DIR}/cmake/no_game_units.cpp)
+    else()
         message(STATUS "${target}: no generated code in ${ARG_GAME} yet; ./play makes it")
         return()
     endif()
-    add_executable(${target} ${CMAKE_SOURCE_DIR}/runtime/app/main.cpp
-        $<$<NOT:$<TARGET_EXISTS:${target}_units>>:${CMAKE_SOURCE_DIR}/cmake/no_game_yet.cpp>
+    add_executable(${target} ${CMAKE_SOURCE_DIR}/runtime/app/main.cpp ${stand_ins}
         $<$<STREQUAL:${AZUZIRA_PROFILE},generate>:${CMAKE_SOURCE_DIR}/cmake/end_of_training.c>)
     set_target_properties(${target} PROPERTIES OUTPUT_NAME
         ${ARG_OUTPUT_NAME}$<$<STREQUAL:${AZUZIRA_PROFILE},generate>:_training>)

@@ -2,8 +2,8 @@
 // and running it while RAM still holds the code that it was made from. The main executable has one
 // function for an address; overlay images take turns at the same addresses and have one for each
 // image. The functions live in the generated units (guest/main_exe_lookup.h and
-// guest/overlay_lookup.h hold their text), in tests in tests/support/no_guest_units. Emulation
-// thread only.
+// guest/overlay_lookup.h hold their text), in programs without a game in
+// cmake/no_game_units.cpp. Emulation thread only.
 #pragma once
 
 #include <stdint.h>

@@ -194,8 +194,8 @@ void start_preload(Session& session) {
     session.preloading = std::jthread(
         [done = std::move(done), named = session.named.get(), hashed = session.hashed.get(),
          named_files = duck_texture_pack_files(*session.named),
-         hashed_files = session.hashed ? session.hashed->files() : Files()](
-            const std::stop_token& stop) mutable {
+         hashed_files = session.hashed ? session.hashed->files()
+                                       : Files()](const std::stop_token& stop) mutable {
             work_in_background();
             try {
                 preload(stop, named->images, named_files, hashed ? &hashed->images : nullptr,

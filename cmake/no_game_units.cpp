@@ -1,5 +1,5 @@
-// No game was translated, and all RAM above the kernel counts as the game's text: whatever a test
-// puts there is interpreted.
+// For programs without a translated game, tests among them. All RAM above the kernel counts as the
+// game's text: whatever is put there is interpreted.
 #include "guest/compiled_code.h"
 
 #include <initializer_list>
