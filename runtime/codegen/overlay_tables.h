@@ -181,7 +181,6 @@ void loader_log(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // First candidate at a physical entry, -1: none.
 int32_t overlay_first_candidate(uint32_t physical);
-void overlay_candidate_add(const OverlayCandidate& candidate);
 
 // The candidate that may go on at an address inside of its code; -1: none.
 int32_t overlay_find_by_range(uint32_t segment, uint32_t physical);

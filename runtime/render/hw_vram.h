@@ -95,6 +95,3 @@ void hw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h);
 // Brings the copy in RAM up to date, unless the software renderer keeps it right by itself.
 void hw_vram_read_back();
 void hw_vram_read_back(const PixelRect& area);  // only here
-inline bool hw_vram_is_unread() {
-    return hw.unread.any();
-}

@@ -161,17 +161,7 @@ void clear_depth(const HwTarget& target) {
 }
 
 void refresh_mask(const PixelRect& area) {
-    gl_draw_into(
-        {0, gl_state.stencil_framebuffer, gl_state.picture.width, gl_state.picture.height});
-    gl_clip(gl_in_picture(area));
-    gl.Enable(GL_STENCIL_TEST);
-    gl.StencilMask(GL_MASK_STENCIL_BIT);
-    gl.ClearStencil(0);
-    gl.Clear(GL_STENCIL_BUFFER_BIT);
-    gl.StencilFunc(GL_ALWAYS, GL_MASK_STENCIL_BIT, GL_MASK_STENCIL_BIT);
-    gl.StencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
-    gl_use_texture(0, gl_state.picture.texture);
-    gl_draw_whole(gl_state.programs.mask_stencil);
+    gl_refresh_mask(gl_state.picture, gl_state.stencil_framebuffer, gl_in_picture(area));
 }
 
 // ---- Images in the place of textures ----------------------------------------------------------

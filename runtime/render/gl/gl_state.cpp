@@ -88,3 +88,16 @@ void gl_draw_whole(GLuint program) {
     gl.BindVertexArray(gl_state.no_vertices);
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
 }
+
+void gl_refresh_mask(const GlSurface& surface, GLuint stencil_framebuffer, const PixelRect& area) {
+    gl_draw_into({0, stencil_framebuffer, surface.width, surface.height});
+    gl_clip(area);
+    gl.Enable(GL_STENCIL_TEST);
+    gl.StencilMask(GL_MASK_STENCIL_BIT);
+    gl.ClearStencil(0);
+    gl.Clear(GL_STENCIL_BUFFER_BIT);
+    gl.StencilFunc(GL_ALWAYS, GL_MASK_STENCIL_BIT, GL_MASK_STENCIL_BIT);
+    gl.StencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+    gl_use_texture(0, surface.texture);
+    gl_draw_whole(gl_state.programs.mask_stencil);
+}

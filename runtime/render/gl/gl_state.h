@@ -72,6 +72,10 @@ inline PixelRect gl_in_picture(const PixelRect& area) {
 // Runs a program over all pixels that are not clipped.
 void gl_draw_whole(GLuint program);
 
+// Takes the mask bits of a surface's pixels over into its stencil, which has a framebuffer without
+// the colours.
+void gl_refresh_mask(const GlSurface& surface, GLuint stencil_framebuffer, const PixelRect& area);
+
 inline void gl_use_texture(int unit, GLuint texture) {
     gl.ActiveTexture(GLenum(GL_TEXTURE0 + unit));
     gl.BindTexture(GL_TEXTURE_2D, texture);

@@ -164,13 +164,6 @@ bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int
 
 void gl_refresh_wide_mask(int surface) {
     const WideSurface& wide = at(surface);
-    gl_draw_into({0, wide.stencil_framebuffer, wide.color.width, wide.color.height});
-    gl.Enable(GL_STENCIL_TEST);
-    gl.StencilMask(GL_MASK_STENCIL_BIT);
-    gl.ClearStencil(0);
-    gl.Clear(GL_STENCIL_BUFFER_BIT);
-    gl.StencilFunc(GL_ALWAYS, GL_MASK_STENCIL_BIT, GL_MASK_STENCIL_BIT);
-    gl.StencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
-    gl_use_texture(0, wide.color.texture);
-    gl_draw_whole(gl_state.programs.mask_stencil);
+    gl_refresh_mask(wide.color, wide.stencil_framebuffer,
+                    {0, 0, wide.color.width - 1, wide.color.height - 1});
 }
