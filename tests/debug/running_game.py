@@ -28,7 +28,8 @@ class RunningGame(ask.Game):
                         "--debug-port", str(self.port), *options]
 
     def __enter__(self):
-        self.temporary = tempfile.TemporaryDirectory()
+        # A compiler that outlives a killed game may still write into the folder.
+        self.temporary = tempfile.TemporaryDirectory(ignore_cleanup_errors=True)
         self.folder = pathlib.Path(self.temporary.name)
         # The program keeps everything beside the name that it is started by.
         (self.folder / "bios").symlink_to(pathlib.Path(__file__).resolve().parents[2] / "bios")
@@ -36,9 +37,14 @@ class RunningGame(ask.Game):
         return self
 
     def __exit__(self, *_):
+        # Asked to end, the game also ends the compilers that it has started.
         if self.process.poll() is None:
-            self.process.kill()
-            self.process.wait()
+            self.process.terminate()
+            try:
+                self.process.wait(timeout=20)
+            except subprocess.TimeoutExpired:
+                self.process.kill()
+                self.process.wait()
         self.temporary.cleanup()
 
     def start(self):

@@ -12,7 +12,7 @@ import tempfile
 
 program, game, disc = sys.argv[1:]
 
-with tempfile.TemporaryDirectory() as name:
+with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
     folder = pathlib.Path(name)
     arguments = [program, "--headless", "--game", game, "--disc", disc, "--memcard-dir", name]
     with subprocess.Popen(arguments, cwd=folder, stderr=subprocess.PIPE, text=True) as run:

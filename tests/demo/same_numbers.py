@@ -18,7 +18,7 @@ SKIPPED = 77
 
 
 def numbers(program, config, disc, interpreted):
-    with tempfile.TemporaryDirectory() as folder:
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as folder:
         process = subprocess.Popen(
             [program, "--headless", "--no-launcher", "--game", config, "--disc", disc,
              "--memcard-dir", folder],

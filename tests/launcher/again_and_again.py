@@ -17,7 +17,7 @@ GAMES = int(os.environ.get("GAMES", 2))
 WIDTHS = 960, 1280, 1600, 1920  # of the game's window; each visit to the launcher chooses the next one
 
 program, game, disc = sys.argv[1:]
-with tempfile.TemporaryDirectory() as name:
+with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
     folder = pathlib.Path(name)
     (folder / "cards").mkdir()
     (folder / "bios").symlink_to(pathlib.Path(game).parent.parent / "bios")

@@ -35,7 +35,7 @@ if sys.argv[1] == "rebuild":
 
 
 def main(program, disc):
-    with tempfile.TemporaryDirectory() as place:
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as place:
         folder = pathlib.Path(place)
         for name in ("desktop", "tessarune", "build-release"):
             (folder / name).mkdir()

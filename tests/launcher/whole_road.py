@@ -36,7 +36,7 @@ def expect(condition, what, output):
 
 
 def main(program, game, disc):
-    with tempfile.TemporaryDirectory() as place:
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as place:
         folder = pathlib.Path(place)
         (folder / "bios").mkdir()
         openbios = pathlib.Path(__file__).resolve().parents[2] / "bios/openbios.bin"

@@ -172,5 +172,5 @@ if __name__ == "__main__":
     checks = {"between": between, "cameras": cameras, "played": played, "states": states, "selfcheck": selfcheck}
     if len(sys.argv) != 5 or sys.argv[1] not in checks:
         sys.exit(__doc__)
-    with tempfile.TemporaryDirectory() as folder:
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as folder:
         checks[sys.argv[1]](Player(pathlib.Path(folder), *map(os.path.abspath, sys.argv[2:])))

@@ -65,5 +65,5 @@ if __name__ == "__main__":
     checks = {"go_on": go_on, "selfcheck": selfcheck}
     if len(sys.argv) != 5 or sys.argv[1] not in checks:
         sys.exit(__doc__)
-    with tempfile.TemporaryDirectory() as cards:
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as cards:
         checks[sys.argv[1]](cards, *map(os.path.abspath, sys.argv[2:]))

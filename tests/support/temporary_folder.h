@@ -9,6 +9,7 @@
 #include <sstream>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <vector>
 
 using Bytes = std::vector<uint8_t>;
@@ -19,7 +20,11 @@ class TemporaryFolder {
         char name[] = "/tmp/azuzira_test.XXXXXX";
         path_ = mkdtemp(name);
     }
-    ~TemporaryFolder() { std::filesystem::remove_all(path_); }
+    // Quiet: a program that the test has started may still be writing into it.
+    ~TemporaryFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path_, ignored);
+    }
     TemporaryFolder(const TemporaryFolder&) = delete;
 
     std::filesystem::path write(const std::string& name, const void* data, size_t size) const {

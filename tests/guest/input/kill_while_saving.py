@@ -55,7 +55,7 @@ def save_until_killed(command, seconds):
 
 
 def main(kills, command):
-    with tempfile.TemporaryDirectory() as name:
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
         folder = pathlib.Path(name)
         make_discs(folder)
         places = {"DISC": folder / "card_saver.cue", "CARDS": folder / "cards"}
