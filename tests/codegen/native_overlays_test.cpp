@@ -16,6 +16,9 @@
 #include "core/code/code_coherence.h"
 #include "core/code/ram_dispatch.h"
 #include "core/console_fixture.h"
+#include "core/cpu/gte.h"
+#include "core/cpu/gte_precision.h"
+#include "core/cpu/pgxp.h"
 #include "core/mips_words.h"
 #include "core/time/idle_skip.h"
 #include "guest/bios_backends.h"
@@ -286,6 +289,47 @@ TEST_F(NativeOverlays, ThatDifferFromTheInterpreterAreNamedAndGivenUp) {
     EXPECT_EQ(call(), (Outcome{55, RETURN, 43, false}));
     overlay_loader_set_diff_mode(0);
     EXPECT_EQ(call(), (Outcome{55, RETURN, 43, false}));
+}
+
+// A triangle that the console finds too thin to face anywhere, though its exact places say more.
+TEST_F(NativeOverlays, AreComparedWithoutExactCullingTests) {
+    constexpr uint32_t PROJECT = 0x180001, CLIP = 0x4B400006, MFC2_V0_MAC0 = 0x4802C000;
+    put(CODE, {CLIP, MFC2_V0_MAC0, NOP, jr(RA), NOP});
+    library(source(
+        "void func_80100000(CPUState* cpu) {\n"
+        "    host->gte_execute(cpu, 0x1400006); cpu->gpr[2] = host->gte_read_data(cpu, 24);\n"
+        "    cycles += 12; cpu->pc = cpu->gpr[31];\n}\n"));
+    manifest(manifest_of(CODE, 5));
+    const PgxpOptions options_before = pgxp_options();
+    PgxpOptions options = options_before;
+    options.culling = 1;
+    options.tolerance = 1;
+    pgxp_set_options(&options);
+    gte_geometry_correction_set(1);
+    cpu.cop0[COP0_SR] = 1u << 30;
+    for (const uint32_t diagonal : {0, 2, 4}) {
+        gte_write_ctrl(&cpu, diagonal, 4096);
+    }
+    gte_write_ctrl(&cpu, 26, 320);
+    for (const uint32_t corner : {0u, 1u << 16 | 150, 300u}) {
+        gte_write_data(&cpu, 0, corner);
+        gte_write_data(&cpu, 1, 1000);
+        gte_execute(&cpu, PROJECT);
+    }
+    EXPECT_NE(call().v0, 0u);
+    start();
+    overlay_loader_set_diff_mode(1);
+    uint64_t before, different;
+    overlay_loader_get_shadow_summary(nullptr, &before);
+    call();
+    overlay_loader_get_shadow_summary(nullptr, &different);
+    EXPECT_EQ(different, before);
+    overlay_loader_set_diff_mode(0);
+    const Outcome native = call();
+    EXPECT_TRUE(native.native);
+    EXPECT_NE(native.v0, 0u);
+    gte_geometry_correction_set(0);
+    pgxp_set_options(&options_before);
 }
 
 TEST_F(NativeOverlays, AppearWhileTheGameRuns) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "codegen/overlay_loader.h"
 #include "core/cpu/gte_places.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
@@ -338,8 +339,14 @@ ExactClip exact_clip(const CPUState* cpu, int32_t mac0) {
             !cut && consistent && on_screen && mac0 == 0};
 }
 
+// The interpreter and native code must come to the same while they are compared, and only one of
+// them has exact places.
+bool must_be_plain() {
+    return g_gte_replaying || psx_overlay_shadow_diff_active();
+}
+
 int sign_where_cut_off(const ExactClip& clip, int32_t mac0, int* sign) {
-    if (!clip.cut_off || clip.mac0 != mac0 || g_gte_replaying) {
+    if (!clip.cut_off || clip.mac0 != mac0 || must_be_plain()) {
         return 0;
     }
     *sign = clip.sign;
@@ -350,8 +357,7 @@ int sign_where_cut_off(const ExactClip& clip, int32_t mac0, int* sign) {
 // console counts whole pixels.
 int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
     int64_t area;
-    if (!correction.enabled || g_gte_replaying ||
-        !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
+    if (!correction.enabled || !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
         (area > 0) - (area < 0) == (mac0 > 0) - (mac0 < 0)) {
         return mac0;
     }
@@ -368,7 +374,9 @@ int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
 }  // namespace
 
 int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
-    mac0 = gte_clip_for_eye(cpu, clip_by_exact_places(cpu, mac0));
+    if (!must_be_plain()) {
+        mac0 = gte_clip_for_eye(cpu, clip_by_exact_places(cpu, mac0));
+    }
     if (!g_gte_replaying && gpu_ws_precise_nclip_enabled()) {
         clip_before = newest_clip;
         newest_clip = exact_clip(cpu, mac0);
@@ -386,7 +394,8 @@ int gte_nclip_native_wide_previous_sign(int32_t mac0, int* sign) {
 
 int gte_nclip_exact_sign(int32_t mac0, uint32_t site) {
     const int plain = (mac0 > 0) - (mac0 < 0);
-    const bool known = clips.exact_signs && newest_clip.known && newest_clip.mac0 == mac0;
+    const bool known =
+        clips.exact_signs && newest_clip.known && newest_clip.mac0 == mac0 && !must_be_plain();
     const int sign = known ? newest_clip.sign : plain;
     if (!g_gte_replaying) {
         clips.sites.add(site, sign != plain, !known);
@@ -395,7 +404,7 @@ int gte_nclip_exact_sign(int32_t mac0, uint32_t site) {
 }
 
 int gte_nclip_zero_positive(int32_t mac0, uint32_t site) {
-    if (g_gte_replaying) {
+    if (must_be_plain()) {
         return 0;
     }
     const bool thin = mac0 == 0 && clips.exact_signs && newest_clip.thin_but_whole;
