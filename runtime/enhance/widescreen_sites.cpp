@@ -10,6 +10,7 @@
 #include "core/code/interpreter_sites.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/mips_instruction.h"
+#include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "enhance/view_cone.h"
@@ -37,10 +38,19 @@ struct {
     uint64_t rescues = 0;
 } clips;
 
+// What the game works with where it looks for the columns of a backdrop. Its rows are lists behind
+// a table with a place for each; the table's address is in S4.
+struct BackdropScene {
+    uint32_t pc;
+    int16_t row, camera;
+    uint8_t count;
+    uint32_t table, layer;
+};
 struct BackdropBound {
     uint32_t frame;
     bool is_last;
     int32_t distance, value, result;
+    BackdropScene scene;  // empty for native code
 };
 RecordRing<BackdropBound, 512> moved_bounds;  // while the debug server runs
 
@@ -286,7 +296,27 @@ bool psx_ws_backdrop_preload() {
     return backdrop_margin() != 0 && ws_native_wide_active();
 }
 
-int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance) {
+static uint32_t peek(uint32_t address) {
+    uint32_t word = 0;
+    psx_peek_word(address & ~3u, &word);
+    return word >> address % 4 * 8;
+}
+
+static BackdropScene look_at_scene(const CPUState* cpu, uint32_t pc) {
+    constexpr uint32_t S0 = 16, S4 = 20, S7 = 23, CAMERA = 0x1F800176;
+    constexpr int MOST_ROWS = 256;
+    constexpr uint32_t ROW_BYTES = 1024;
+    const uint32_t table = cpu->gpr[S4], layer = cpu->gpr[S0];
+    const int16_t row = int16_t(cpu->gpr[S7]);
+    if (row >= 1 && row <= MOST_ROWS) {
+        g_ws_backdrop_lo = table;
+        g_ws_backdrop_hi = table + peek(table + 4 * uint32_t(row)) + ROW_BYTES;
+    }
+    return {pc, row, int16_t(peek(CAMERA)), uint8_t(peek(layer + 3)), table, layer};
+}
+
+int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance, const CPUState* cpu,
+                              uint32_t pc) {
     constexpr int64_t FARTHEST = 0x3FFF, HIGHEST = 0x7FFF;
     int64_t outwards = backdrop_margin();
     if (outwards == ADAPTIVE) {
@@ -298,7 +328,8 @@ int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance) {
     const int32_t result =
         int32_t(std::clamp<int64_t>(is_last ? value + outwards : value - outwards, 0, HIGHEST));
     if (g_debug_server_running) {
-        moved_bounds.add({uint32_t(s_frame_count), is_last, distance, value, result});
+        moved_bounds.add({uint32_t(s_frame_count), is_last, distance, value, result,
+                          cpu ? look_at_scene(cpu, pc) : BackdropScene{}});
     }
     return result;
 }
@@ -383,10 +414,12 @@ int psx_ws_backdrop_ring_json(char* text, int size) {
     out.format("\"seq\":%u,\"n\":%d,\"ents\":[", uint32_t(total), int(total - oldest));
     for (uint64_t i = oldest; i < total && out.length() + LONGEST_ENTRY < size_t(size); ++i) {
         const BackdropBound& b = moved_bounds[i];
-        out.format("%s{\"f\":%u,\"pc\":\"00000000\",\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d,",
-                   i == oldest ? "" : ",", b.frame, b.is_last ? 2 : 1, b.distance, int16_t(b.value),
-                   int16_t(b.result));
-        out.text("\"ext\":0,\"cam\":0,\"cnt\":0,\"base\":\"00000000\",\"dl\":\"00000000\"}");
+        const BackdropScene& scene = b.scene;
+        out.format("%s{\"f\":%u,\"pc\":\"%08x\",\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d,",
+                   i == oldest ? "" : ",", b.frame, scene.pc, b.is_last ? 2 : 1, b.distance,
+                   int16_t(b.value), int16_t(b.result));
+        out.format("\"ext\":%d,\"cam\":%d,\"cnt\":%d,\"base\":\"%08x\",\"dl\":\"%08x\"}", scene.row,
+                   scene.camera, scene.count, scene.table, scene.layer);
     }
     out.text("]");
     return int(out.length());

@@ -8,6 +8,7 @@
 
 #include <vector>
 
+#include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
 typedef struct WidescreenSite {
@@ -133,9 +134,10 @@ PSX_C_END
 // ---- For core/code/interpreter_sites.cpp --------------------------------------------------------
 
 // Whether more columns of scrolling backdrops are drawn, and a bound of theirs, moved outwards.
-// `distance` is that between both bounds.
+// `distance` is that between both bounds. Interpreted code tells where it is, for the debug server.
 bool psx_ws_backdrop_preload();
-int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance);
+int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance,
+                              const CPUState* cpu = nullptr, uint32_t pc = 0);
 
 // Whether the branch is taken, by the exact sign where there is one.
 bool psx_ws_nclip_branch(uint32_t pc, uint32_t word, int32_t value, bool taken);

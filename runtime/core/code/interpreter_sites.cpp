@@ -149,14 +149,14 @@ uint32_t in_common(const CPUState* cpu, Instruction in, int32_t margin, uint32_t
 }
 
 // The first or the last column of a backdrop, which is copied here.
-uint32_t column(Instruction in, uint32_t result) {
+uint32_t column(const CPUState* cpu, Instruction in, uint32_t result) {
     if (!widescreen_sites().finds_backdrops || !psx_ws_backdrop_preload()) {
         return result;
     }
     const BackdropBound bound = remembered(in, find_backdrop_bound);
-    return bound.distance
-               ? uint32_t(psx_ws_backdrop_value(int32_t(result), bound.is_last, bound.distance))
-               : result;
+    return bound.distance ? uint32_t(psx_ws_backdrop_value(int32_t(result), bound.is_last,
+                                                           bound.distance, cpu, in.pc()))
+                          : result;
 }
 
 // SLT and SLTU
@@ -244,7 +244,7 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
             return in_common(cpu, in, margin, result);
         case Operation::ADDU:
         case Operation::OR:
-            return column(in, result);
+            return column(cpu, in, result);
         case Operation::SLT:
         case Operation::SLTU:
             return compared(cpu, in, a, b, margin, result);
