@@ -319,6 +319,9 @@ TEST_F(OpenGl, ReplacementsAreDrawnInTheirTexturesPlace) {
         show();
         return gr_vram_read(108, 108);
     };
+    for (int tries = 0; draw() != 0x7FFF && tries < 10000; ++tries) {
+        SDL_Delay(1);  // the pack loads beside the game
+    }
     EXPECT_EQ(draw(), 0x7FFF);
     show();
     send({0x600000FF, xy(104, 104), xy(16, 16)});

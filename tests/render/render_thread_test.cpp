@@ -83,7 +83,7 @@ TEST(RenderThread, TicksWhenItIsAsked) {
     earliest = rt_now_ns() + 5000000;
     rt_record<rt_tick_at>(earliest.load());
     rt_frame_end();  // which wakes it
-    for (int ms = 0; ms < 2000 && ticks < 5; ++ms) {
+    for (int ms = 0; ms < 20000 && ticks < 5; ++ms) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(10));

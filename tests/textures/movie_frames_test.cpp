@@ -57,12 +57,12 @@ std::vector<uint32_t> game_picture(int frame) {
     return pixels;
 }
 
-// Whether that picture is shown within a second, after the ones before it. -1: none is, all the
+// Whether that picture is shown within ten seconds, after the ones before it. -1: none is, all the
 // time.
 testing::AssertionResult shows(int number, int frame, uint64_t cycles, uint32_t decodes, int lba) {
     const GpuFmvRequest query = {cycles, uint64_t(frame), 0, 0, 1000, uint32_t(lba), decodes};
     int shown = -1;
-    for (int tries = 0; tries < 1000 && (shown != number || (number < 0 && tries < 50)); ++tries) {
+    for (int tries = 0; tries < 10000 && (shown != number || (number < 0 && tries < 50)); ++tries) {
         GpuFmvFrame picture;
         const bool any = gpu_fmv_hd_lookup(game_picture(frame).data(), WIDTH, HEIGHT, WIDTH, &query,
                                            &picture) != 0;

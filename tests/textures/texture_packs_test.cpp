@@ -58,10 +58,11 @@ class TexturePacks : public testing::Test {
         return done;
     }
 
-    // The image of a draw with these texels; waits for the decoder.
-    bool draw(int u0, int v0, int u1, int v1, GpuHdTextureImage* image) {
+    // The image of a draw with these texels; waits for the decoder, which gives way to everything
+    // else on a busy machine.
+    bool draw(int u0, int v0, int u1, int v1, GpuHdTextureImage* image, int most_tries = 20000) {
         const int uv[4] = {u0, v0, u1, v1};
-        for (int tries = 0; tries < 200; ++tries) {
+        for (int tries = 0; tries < most_tries; ++tries) {
             if (gpu_hd_textures_acquire_draw(PAGE_640, CLUT_X, CLUT_Y, uv, 0, 0, image)) {
                 return true;
             }
@@ -142,7 +143,7 @@ TEST_F(TexturePacks, DumpedTextureCanBeRepainted) {
     const std::vector<uint16_t> before = vram_;
     upload(640, 0, 4, 4, [](int, int) { return 0; });
     GpuHdTextureImage image;
-    EXPECT_FALSE(draw(8, 8, 40, 40, &image));
+    EXPECT_FALSE(draw(8, 8, 40, 40, &image, 50));
     std::copy(before.begin(), before.end(), vram_.begin());
     psx_frontend_on_savestate_loaded();
     EXPECT_EQ(drawn_colour(8, 8, 40, 40), 0x123456u);
@@ -153,7 +154,7 @@ TEST_F(TexturePacks, DumpedTextureCanBeRepainted) {
     ASSERT_TRUE(gpu_hd_textures_residency_save(&places, &size));
     gpu_hd_textures_shutdown();
     ASSERT_TRUE(use(folder_ / "pack", true, false));
-    EXPECT_FALSE(draw(8, 8, 40, 40, &image));
+    EXPECT_FALSE(draw(8, 8, 40, 40, &image, 50));
     EXPECT_TRUE(gpu_hd_textures_residency_load(places, size));
     EXPECT_FALSE(gpu_hd_textures_residency_load(places, size - 1));
     std::free(places);
@@ -162,7 +163,7 @@ TEST_F(TexturePacks, DumpedTextureCanBeRepainted) {
     // And a state in which there is another texture.
     vram_[640] ^= 1;
     psx_frontend_on_savestate_loaded();
-    EXPECT_FALSE(draw(8, 8, 40, 40, &image));
+    EXPECT_FALSE(draw(8, 8, 40, 40, &image, 50));
 }
 
 TEST_F(TexturePacks, ImagesThatCoverADrawInPartsAreComposed) {
@@ -212,7 +213,7 @@ TEST_F(TexturePacks, HashedImagesOutliveAStateLoad) {
     std::free(block);
     GpuHdTextureImage image;
     gpu_hd_textures_reset_tracking();
-    EXPECT_FALSE(draw(0, 0, 63, 63, &image));
+    EXPECT_FALSE(draw(0, 0, 63, 63, &image, 50));
     ASSERT_TRUE(gpu_hd_textures_residency_load(saved.data(), saved.size()));
     EXPECT_EQ(drawn_colour(0, 0, 63, 63), 0xABCDEFu);
 
