@@ -10,7 +10,7 @@ if(CMAKE_SCRIPT_MODE_FILE)
     endif()
     string(TIMESTAMP time "%Y-%m-%d %H:%M:%S" UTC)
     file(WRITE ${OUTPUT} "#include \"app/build_identity.h\"\n\n"
-        "const char build_revision[] = \"${revision} (${time})\";\n")
+        "const char BUILD_REVISION[] = \"${revision} (${time})\";\n")
     return()
 endif()
 

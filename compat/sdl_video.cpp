@@ -135,7 +135,7 @@ namespace {
 constexpr struct {
     SDL_WindowFlags outer;
     Uint32 inner;
-} window_flags[] = {
+} WINDOW_FLAGS[] = {
     {SDL_WINDOW_FULLSCREEN, sdl2::SDL_WINDOW_FULLSCREEN},
     {SDL_WINDOW_OPENGL, sdl2::SDL_WINDOW_OPENGL},
     {SDL_WINDOW_HIDDEN, sdl2::SDL_WINDOW_HIDDEN},
@@ -157,7 +157,7 @@ constexpr const char* EXCLUSIVE = "exclusive";
 
 SDL_Window* SDL_CreateWindow(const char* title, int w, int h, SDL_WindowFlags flags) {
     Uint32 inner_flags = 0;
-    for (const auto& flag : window_flags) {
+    for (const auto& flag : WINDOW_FLAGS) {
         inner_flags |= flags & flag.outer ? flag.inner : 0;
     }
     if (flags & SDL_WINDOW_FULLSCREEN) {
@@ -193,7 +193,7 @@ SDL_Window* SDL_GetWindowFromID(SDL_WindowID id) {
 SDL_WindowFlags SDL_GetWindowFlags(SDL_Window* window) {
     const Uint32 inner_flags = sdl2::SDL_GetWindowFlags(inner(window));
     SDL_WindowFlags flags = 0;
-    for (const auto& flag : window_flags) {
+    for (const auto& flag : WINDOW_FLAGS) {
         flags |= inner_flags & flag.inner ? flag.outer : 0;
     }
     return flags;

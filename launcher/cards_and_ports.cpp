@@ -80,10 +80,10 @@ uint16_t launcher_model_memcard_blocks_used(const LauncherModel& m, int slot) {
         return 0;
     }
     const LauncherModel::Card& card = m.cards[size_t(slot)];
-    constexpr uint16_t preview[LAUNCHER_CARD_SLOTS] = {0b100101, 0b1001};
+    constexpr uint16_t PREVIEW[LAUNCHER_CARD_SLOTS] = {0b100101, 0b1001};
     return card.inspected                           ? card.used_mask
            : card.created || m.game.memcard_inspect ? 0
-                                                    : preview[slot];
+                                                    : PREVIEW[slot];
 }
 
 // ---- More than two players ----
@@ -102,9 +102,9 @@ void launcher_model_toggle_multitap(LauncherModel& m) {
 }
 
 bool launcher_model_multitap_analog_available(const LauncherModel& m) {
-    constexpr int digital = 2;
+    constexpr int DIGITAL = 2;
     return launcher_model_multitap_available(m) &&
-           (m.game.analog_pads_allowed || m.game.default_pad_mode != digital);
+           (m.game.analog_pads_allowed || m.game.default_pad_mode != DIGITAL);
 }
 bool launcher_model_multitap_analog_enabled(const LauncherModel& m) {
     return launcher_model_multitap_analog_available(m) && m.settings.multitap_analog;

@@ -166,11 +166,11 @@ void launcher_settings_save(const Settings& settings, const Settings& earlier, c
             write(row.section, row.key, value);
         }
     }
-    constexpr const char* gamepad_keys[] = {"EnableGamepad1", "EnableGamepad2"};
-    for (size_t player = 0; player < std::size(gamepad_keys); ++player) {
+    constexpr const char* GAMEPAD_KEYS[] = {"EnableGamepad1", "EnableGamepad2"};
+    for (size_t player = 0; player < std::size(GAMEPAD_KEYS); ++player) {
         if (settings.player_source[player] != earlier.player_source[player]) {
             const bool gamepad = settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD;
-            write("GamepadMap", gamepad_keys[player], gamepad ? "true" : "false");
+            write("GamepadMap", GAMEPAD_KEYS[player], gamepad ? "true" : "false");
         }
     }
 }

@@ -131,9 +131,9 @@ LauncherPick show(Ask ask, const std::string& title, const LauncherPickFilter& f
     const int status = wait_and_forget_events(std::async(std::launch::async, [&] {
         return run_child(dialog, [&output](std::string_view text) { output += text; });
     }));
-    constexpr int chosen = 0, cancelled = 1;
-    if (status != chosen) {
-        return status == cancelled ? LauncherPick::CANCELLED : LauncherPick::FAILED;
+    constexpr int CHOSEN = 0, CANCELLED = 1;
+    if (status != CHOSEN) {
+        return status == CANCELLED ? LauncherPick::CANCELLED : LauncherPick::FAILED;
     }
     path = output.substr(0, output.find('\n'));
     return path.empty() ? LauncherPick::CANCELLED : LauncherPick::CHOSEN;

@@ -484,7 +484,7 @@ void set_open(void*, int open) {
 }  // namespace
 
 const PsxMenuProvider* brannic_ui_psx_menu_provider() {
-    static constexpr PsxMenuProvider provider = {.version = 1,
+    static constexpr PsxMenuProvider PROVIDER = {.version = 1,
                                                  .name = "brannic-ui",
                                                  .user_data = nullptr,
                                                  .attach = attach,
@@ -493,7 +493,7 @@ const PsxMenuProvider* brannic_ui_psx_menu_provider() {
                                                  .set_open = set_open,
                                                  .draw = draw,
                                                  .detach = detach};
-    return &provider;
+    return &PROVIDER;
 }
 
 void brannic_ui_psx_menu_input(int code) {

@@ -194,9 +194,9 @@ bool opens(const fs::path& path) {
 }
 
 std::optional<std::vector<uint8_t>> lm_read_whole_file(const fs::path& path) {
-    constexpr uint64_t largest = 512 << 20;  // no cartridge comes near
+    constexpr uint64_t LARGEST = 512 << 20;  // no cartridge comes near
     const FileReader file(path);
-    if (!file.is_open() || file.size() > largest) {
+    if (!file.is_open() || file.size() > LARGEST) {
         return std::nullopt;
     }
     std::vector<uint8_t> content(size_t(file.size()));

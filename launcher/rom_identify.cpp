@@ -25,14 +25,14 @@ const char* archive_kind(std::span<const uint8_t> file) {
     static constexpr struct {
         std::string_view magic;
         const char* kind;
-    } archives[] = {
+    } ARCHIVES[] = {
         {{"PK\x03\x04", 4}, "ZIP"},   {{"PK\x05\x06", 4}, "ZIP"},
         {{"PK\x07\x08", 4}, "ZIP"},   {{"7z\xBC\xAF\x27\x1C", 6}, "7-Zip"},
         {{"Rar!\x1A\x07", 6}, "RAR"}, {{"\x1F\x8B", 2}, "gzip"},
     };
     const std::string_view start(reinterpret_cast<const char*>(file.data()),
                                  std::min<size_t>(file.size(), 6));
-    for (const auto& archive : archives) {
+    for (const auto& archive : ARCHIVES) {
         if (start.substr(0, archive.magic.size()) == archive.magic) {
             return archive.kind;
         }
@@ -114,15 +114,15 @@ std::string requirement(const LauncherModel& m) {
         return text;
     }
     const BrannicLauncherCGameInfo& game = m.game;
-    constexpr char built_from[] = "the ROM it was built from";
+    constexpr char BUILT_FROM[] = "the ROM it was built from";
     if (game.expected_sha256) {
-        return fmt::format("{} (SHA-256 {})", built_from, psx_sha256_text(game.expected_sha256[0]));
+        return fmt::format("{} (SHA-256 {})", BUILT_FROM, psx_sha256_text(game.expected_sha256[0]));
     }
     if (game.expected_sha1 && has_text(game.expected_sha1[0])) {
-        return fmt::format("{} (SHA-1 {})", built_from, game.expected_sha1[0]);
+        return fmt::format("{} (SHA-1 {})", BUILT_FROM, game.expected_sha1[0]);
     }
     return game.has_expected_crc32
-               ? fmt::format("{} (CRC32 {:08X})", built_from, game.expected_crc32)
+               ? fmt::format("{} (CRC32 {:08X})", BUILT_FROM, game.expected_crc32)
                : "";
 }
 

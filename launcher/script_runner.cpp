@@ -104,7 +104,7 @@ int view_by_name(const std::string& name) {
     static constexpr struct {
         const char* name;
         LauncherView view;
-    } views[] = {
+    } VIEWS[] = {
         {"dashboard", LAUNCHER_VIEW_DASHBOARD},
         {"settings", LAUNCHER_VIEW_SETTINGS},
         {"controller", LAUNCHER_VIEW_CONTROLLER},
@@ -115,7 +115,7 @@ int view_by_name(const std::string& name) {
         {"netplay", LAUNCHER_VIEW_NETPLAY},
         {"lobby", LAUNCHER_VIEW_LOBBY},
     };
-    for (const auto& entry : views) {
+    for (const auto& entry : VIEWS) {
         if (name == entry.name) {
             return entry.view;
         }

@@ -59,10 +59,10 @@ int next_aspect(const LauncherModel& m) {
 
 std::vector<std::string> launcher_model_each_cycle_label(LauncherModel& m, LauncherCycle cycle,
                                                          LauncherLabel label) {
-    constexpr size_t most = 64;
+    constexpr size_t MOST = 64;
     const BrannicLauncherCSettings as_they_are = m.settings;
     std::vector<std::string> labels;
-    while (labels.size() < most) {
+    while (labels.size() < MOST) {
         std::string text = label(m);
         if (std::find(labels.begin(), labels.end(), text) != labels.end()) {
             break;
@@ -300,7 +300,7 @@ std::string launcher_model_renderer_id(const LauncherModel& m) {
     return m.settings.renderer_id;
 }
 std::string launcher_model_renderer_label_at(const LauncherModel& m, int index) {
-    static constexpr const char* usual[] = {"Software", "OpenGL"};
+    static constexpr const char* USUAL[] = {"Software", "OpenGL"};
     if (index < 0 || index >= launcher_model_renderer_count(m)) {
         return "";
     }
@@ -311,7 +311,7 @@ std::string launcher_model_renderer_label_at(const LauncherModel& m, int index) 
     const auto names = m.profile->renderer_names;
     return m.game.renderer_labels         ? text_or(label, "")
            : size_t(index) < names.size() ? names[size_t(index)]
-                                          : usual[index];
+                                          : USUAL[index];
 }
 std::string launcher_model_renderer_label(const LauncherModel& m) {
     return launcher_model_renderer_label_at(m, m.settings.renderer);

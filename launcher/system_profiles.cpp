@@ -36,11 +36,11 @@ constexpr LauncherButton kPsxPadButtons[] = {
     {"R-Stick Left", 22},
     {"R-Stick Right", 23},
 };
-constexpr LauncherButton kSnesButtons[] = {
+constexpr LauncherButton SNES_BUTTONS[] = {
     {"Up", 0}, {"Down", 1}, {"Left", 2}, {"Right", 3}, {"A", 4},      {"B", 5},
     {"X", 6},  {"Y", 7},    {"L", 8},    {"R", 9},     {"Start", 10}, {"Select", 11},
 };
-constexpr LauncherButton kN64Buttons[] = {
+constexpr LauncherButton N64_BUTTONS[] = {
     {"A", 0},           {"B", 1},           {"Z", 2},
     {"Start", 3},       {"D-Pad Up", 4},    {"D-Pad Down", 5},
     {"D-Pad Left", 6},  {"D-Pad Right", 7}, {"L", 8},
@@ -48,41 +48,41 @@ constexpr LauncherButton kN64Buttons[] = {
     {"C-Left", 12},     {"C-Right", 13},    {"Stick Up", 14},
     {"Stick Down", 15}, {"Stick Left", 16}, {"Stick Right", 17},
 };
-constexpr LauncherButton kGenesisButtons[] = {
+constexpr LauncherButton GENESIS_BUTTONS[] = {
     {"Up", 0}, {"Down", 1},  {"Left", 2}, {"Right", 3}, {"A", 4},  {"B", 5},
     {"C", 6},  {"Start", 7}, {"X", 8},    {"Y", 9},     {"Z", 10}, {"Mode", 11},
 };
-constexpr LauncherButton kGbaButtons[] = {
+constexpr LauncherButton GBA_BUTTONS[] = {
     {"Up", 0}, {"Down", 1}, {"Left", 2}, {"Right", 3}, {"A", 4},
     {"B", 5},  {"L", 6},    {"R", 7},    {"Start", 8}, {"Select", 9},
 };
-constexpr LauncherButton kTwoButtonPad[] = {
+constexpr LauncherButton TWO_BUTTON_PAD[] = {
     {"Up", 0}, {"Down", 1}, {"Left", 2},  {"Right", 3},
     {"A", 4},  {"B", 5},    {"Start", 6}, {"Select", 7},
 };
-constexpr LauncherButton kVbButtons[] = {
+constexpr LauncherButton VB_BUTTONS[] = {
     {"Left Up", 0},    {"Left Down", 1},  {"Left Left", 2},   {"Left Right", 3}, {"Right Up", 4},
     {"Right Down", 5}, {"Right Left", 6}, {"Right Right", 7}, {"A", 8},          {"B", 9},
     {"L", 10},         {"R", 11},         {"Start", 12},      {"Select", 13},
 };
 
-constexpr LauncherPadMode kGenesisPadModes[] = {{1, "3-Button", 8}, {2, "6-Button", 12}};
+constexpr LauncherPadMode GENESIS_PAD_MODES[] = {{1, "3-Button", 8}, {2, "6-Button", 12}};
 
 // ---- Panels, in drawing order ----
 
-constexpr const char* kPsxDashboard[] = {"game", "controller", "save"};
-constexpr const char* kPsxSettings[] = {"video", "audio", "input", "system", "hotkeys"};
-constexpr const char* kDashboard[] = {"game", "controller"};
-constexpr const char* kPakDashboard[] = {"game", "controller", "tpak"};
-constexpr const char* kIdentityDashboard[] = {"game", "controller", "identity"};
-constexpr const char* kHotkeySettings[] = {"video", "audio", "hotkeys"};
-constexpr const char* kPlainSettings[] = {"video", "audio"};
-constexpr const char* kGbaSettings[] = {"video", "audio", "system", "solar", "hotkeys"};
-constexpr const char* kSystemSettings[] = {"video", "audio", "system"};
-constexpr const char* kInputSettings[] = {"video", "audio", "input"};
-constexpr const char* kController[] = {"controller_config"};
+constexpr const char* PSX_DASHBOARD[] = {"game", "controller", "save"};
+constexpr const char* PSX_SETTINGS[] = {"video", "audio", "input", "system", "hotkeys"};
+constexpr const char* DASHBOARD[] = {"game", "controller"};
+constexpr const char* PAK_DASHBOARD[] = {"game", "controller", "tpak"};
+constexpr const char* IDENTITY_DASHBOARD[] = {"game", "controller", "identity"};
+constexpr const char* HOTKEY_SETTINGS[] = {"video", "audio", "hotkeys"};
+constexpr const char* PLAIN_SETTINGS[] = {"video", "audio"};
+constexpr const char* GBA_SETTINGS[] = {"video", "audio", "system", "solar", "hotkeys"};
+constexpr const char* SYSTEM_SETTINGS[] = {"video", "audio", "system"};
+constexpr const char* INPUT_SETTINGS[] = {"video", "audio", "input"};
+constexpr const char* CONTROLLER[] = {"controller_config"};
 
-constexpr const char* kPsxDiscPatterns[] = {"*.cue", "*.bin", "*.car", "*.chd"};
+constexpr const char* PSX_DISC_PATTERNS[] = {"*.cue", "*.bin", "*.car", "*.chd"};
 
 constexpr uint32_t hotkeys(std::initializer_list<int> places) {
     uint32_t mask = 0;
@@ -120,7 +120,7 @@ constexpr LauncherSystemProfile cartridge_system(const char* id, const char* dis
         .renderer_names = {},
         .dashboard_panels = dashboard,
         .settings_panels = settings,
-        .controller_panels = kController,
+        .controller_panels = CONTROLLER,
         .disc_patterns = {},
         .picker_label = nullptr,
     };
@@ -138,29 +138,29 @@ constexpr LauncherSystemProfile with_pad_modes(LauncherSystemProfile profile,
 }
 
 constexpr LauncherSystemProfile kSystemProfileN64 = with_two_keys(
-    cartridge_system("n64", "NINTENDO 64", kN64Buttons, 4, kPakDashboard, kPlainSettings));
+    cartridge_system("n64", "NINTENDO 64", N64_BUTTONS, 4, PAK_DASHBOARD, PLAIN_SETTINGS));
 constexpr LauncherSystemProfile kSystemProfileGenesis = with_pad_modes(
-    cartridge_system("genesis", "SEGA GENESIS", kGenesisButtons, 4, kDashboard, kPlainSettings),
-    kGenesisPadModes);
+    cartridge_system("genesis", "SEGA GENESIS", GENESIS_BUTTONS, 4, DASHBOARD, PLAIN_SETTINGS),
+    GENESIS_PAD_MODES);
 constexpr LauncherSystemProfile kSystemProfileGba =
-    cartridge_system("gba", "GAME BOY ADVANCE", kGbaButtons, 1, kDashboard, kGbaSettings);
+    cartridge_system("gba", "GAME BOY ADVANCE", GBA_BUTTONS, 1, DASHBOARD, GBA_SETTINGS);
 constexpr LauncherSystemProfile kSystemProfileNes = cartridge_system(
-    "nes", "NINTENDO ENTERTAINMENT SYSTEM", kTwoButtonPad, 4, kDashboard, kSystemSettings);
+    "nes", "NINTENDO ENTERTAINMENT SYSTEM", TWO_BUTTON_PAD, 4, DASHBOARD, SYSTEM_SETTINGS);
 constexpr LauncherSystemProfile kSystemProfileGbc =
-    cartridge_system("gbc", "GAME BOY COLOR", kTwoButtonPad, 1, kDashboard, kSystemSettings);
+    cartridge_system("gbc", "GAME BOY COLOR", TWO_BUTTON_PAD, 1, DASHBOARD, SYSTEM_SETTINGS);
 constexpr LauncherSystemProfile kSystemProfileGb =
-    cartridge_system("gb", "GAME BOY", kTwoButtonPad, 1, kDashboard, kSystemSettings);
+    cartridge_system("gb", "GAME BOY", TWO_BUTTON_PAD, 1, DASHBOARD, SYSTEM_SETTINGS);
 constexpr LauncherSystemProfile kSystemProfileNds =
-    cartridge_system("nds", "NINTENDO DS", kSnesButtons, 1, kIdentityDashboard, kInputSettings);
+    cartridge_system("nds", "NINTENDO DS", SNES_BUTTONS, 1, IDENTITY_DASHBOARD, INPUT_SETTINGS);
 constexpr LauncherSystemProfile kSystemProfile_smsgg =
-    cartridge_system("smsgg", "MASTER SYSTEM", kSnesButtons, 2, kDashboard, kHotkeySettings);
+    cartridge_system("smsgg", "MASTER SYSTEM", SNES_BUTTONS, 2, DASHBOARD, HOTKEY_SETTINGS);
 constexpr LauncherSystemProfile kSystemProfile_vb =
-    cartridge_system("vb", "VIRTUAL BOY", kVbButtons, 4, kDashboard, kHotkeySettings);
+    cartridge_system("vb", "VIRTUAL BOY", VB_BUTTONS, 4, DASHBOARD, HOTKEY_SETTINGS);
 
 }  // namespace
 
 constexpr LauncherSystemProfile kSystemProfileSnes =
-    cartridge_system("snes", "SUPER NINTENDO", kSnesButtons, 2, kDashboard, kHotkeySettings);
+    cartridge_system("snes", "SUPER NINTENDO", SNES_BUTTONS, 2, DASHBOARD, HOTKEY_SETTINGS);
 
 constexpr LauncherSystemProfile kSystemProfilePsx = {
     .id = "psx",
@@ -185,10 +185,10 @@ constexpr LauncherSystemProfile kSystemProfilePsx = {
     .pad_modes = {},
     .screen_kinds = {},
     .renderer_names = {},
-    .dashboard_panels = kPsxDashboard,
-    .settings_panels = kPsxSettings,
-    .controller_panels = kController,
-    .disc_patterns = kPsxDiscPatterns,
+    .dashboard_panels = PSX_DASHBOARD,
+    .settings_panels = PSX_SETTINGS,
+    .controller_panels = CONTROLLER,
+    .disc_patterns = PSX_DISC_PATTERNS,
     .picker_label = "PlayStation disc image",
 };
 
@@ -196,7 +196,7 @@ const LauncherSystemProfile* launcher_profile_by_system_name(const char* name) {
     static constexpr struct {
         const char* name;
         const LauncherSystemProfile& profile;
-    } systems[] = {
+    } SYSTEMS[] = {
         {"PLAYSTATION", kSystemProfilePsx},
         {"SUPER NINTENDO", kSystemProfileSnes},
         {"NINTENDO 64", kSystemProfileN64},
@@ -213,7 +213,7 @@ const LauncherSystemProfile* launcher_profile_by_system_name(const char* name) {
         {"MASTER SYSTEM", kSystemProfile_smsgg},
         {"VIRTUAL BOY", kSystemProfile_vb},
     };
-    for (const auto& system : systems) {
+    for (const auto& system : SYSTEMS) {
         if (name && equal_ignoring_case(name, system.name)) {
             return &system.profile;
         }

@@ -147,12 +147,12 @@ void N64Bindings::save() const {
 }
 
 std::string n64_binding_label(N64Binding binding) {
-    static constexpr const char* buttons[] = {
+    static constexpr const char* BUTTONS[] = {
         "A",  "B",  "X",  "Y",        "Back",       "Guide",      "Start",      "L3",
         "R3", "LB", "RB", "D-Pad Up", "D-Pad Down", "D-Pad Left", "D-Pad Right"};
-    static constexpr const char* ups[] = {"L-Stick Right", "L-Stick Down", "R-Stick Right",
+    static constexpr const char* UPS[] = {"L-Stick Right", "L-Stick Down", "R-Stick Right",
                                           "R-Stick Down",  "LT",           "RT"};
-    static constexpr const char* downs[] = {"L-Stick Left", "L-Stick Up", "R-Stick Left",
+    static constexpr const char* DOWNS[] = {"L-Stick Left", "L-Stick Up", "R-Stick Left",
                                             "R-Stick Up",   "LT",         "RT"};
     const auto pick = [&binding](const auto& names, const char* other) {
         return binding.value >= 0 && size_t(binding.value) < std::size(names) ? names[binding.value]
@@ -164,11 +164,11 @@ std::string n64_binding_label(N64Binding binding) {
             return name && *name ? name : fmt::format("Key {}", binding.value);
         }
         case N64_BUTTON:
-            return pick(buttons, "Button");
+            return pick(BUTTONS, "Button");
         case N64_AXIS_UP:
-            return pick(ups, "Axis+");
+            return pick(UPS, "Axis+");
         case N64_AXIS_DOWN:
-            return pick(downs, "Axis-");
+            return pick(DOWNS, "Axis-");
         case N64_JOYSTICK_BUTTON:
             return fmt::format("Btn {}", binding.value);
         case N64_JOYSTICK_AXIS_UP:

@@ -85,7 +85,7 @@ int nes_key_from_name(std::string_view name) {
     static constexpr struct {
         const char* name;
         SDL_Scancode key;
-    } short_names[] = {
+    } SHORT_NAMES[] = {
         {"enter", SDL_SCANCODE_RETURN},
         {"return", SDL_SCANCODE_RETURN},
         {"tab", SDL_SCANCODE_TAB},
@@ -102,7 +102,7 @@ int nes_key_from_name(std::string_view name) {
     if (const SDL_Scancode key = SDL_GetScancodeFromName(std::string(name).c_str())) {
         return key;
     }
-    for (const auto& entry : short_names) {
+    for (const auto& entry : SHORT_NAMES) {
         if (equal_ignoring_case(entry.name, name)) {
             return entry.key;
         }

@@ -67,15 +67,15 @@ const PadLayout N64_PAD_LAYOUT = {
     false};
 
 int snes_row_of_page(int row) {
-    constexpr int rows[] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4};
-    return row >= 0 && size_t(row) < std::size(rows) ? rows[row] : -1;
+    constexpr int ROWS[] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4};
+    return row >= 0 && size_t(row) < std::size(ROWS) ? ROWS[row] : -1;
 }
 
 const char* snes_legacy_source(std::string_view name) {
     static constexpr struct {
         const char* name;
         const char* source;
-    } legacy[] = {
+    } LEGACY[] = {
         {"dpadup", "dpup"},
         {"dpaddown", "dpdown"},
         {"dpadleft", "dpleft"},
@@ -96,7 +96,7 @@ const char* snes_legacy_source(std::string_view name) {
         {"l3", "leftstick"},
         {"r3", "rightstick"},
     };
-    for (const auto& entry : legacy) {
+    for (const auto& entry : LEGACY) {
         if (equal_ignoring_case(entry.name, name)) {
             return entry.source;
         }

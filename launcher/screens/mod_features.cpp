@@ -33,11 +33,11 @@ struct Channel {
 
 // Null for a stable feature.
 const Channel* channel_of(const BrannicLauncherCModFeature& feature) {
-    static const Channel channels[] = {
+    static const Channel CHANNELS[] = {
         {"EXPERIMENTAL", "EXP", EXPERIMENTAL_NOTE, g_th->warn},
         {"DEVELOPER", "DEV", DEVELOPER_NOTE, g_th->accent_alt},
     };
-    return feature.channel == 1 || feature.channel == 2 ? &channels[feature.channel - 1] : nullptr;
+    return feature.channel == 1 || feature.channel == 2 ? &CHANNELS[feature.channel - 1] : nullptr;
 }
 
 bool read_feature(const BrannicLauncherCModProvider* mods, int index,

@@ -37,11 +37,11 @@ bool is_warning(const std::string& status) {
 
 // What becomes of the window, or of a job that may never end.
 const char* way_out(const LauncherModel& m, bool closing) {
-    constexpr float long_silence = 90;  // seconds; the largest files take most of a minute
+    constexpr float LONG_SILENCE = 90;  // seconds; the largest files take most of a minute
     const bool stops = launcher_model_can_stop_job(m);
     return closing && stops ? "The work is being stopped. It can be started again at any time."
            : closing        ? "The window closes when this is done."
-           : stops && m.job_silence > long_silence
+           : stops && m.job_silence > LONG_SILENCE
                ? "There has been no news for a while. If this goes on, close the window: the work "
                  "is stopped, and the next start takes it up again."
                : "";

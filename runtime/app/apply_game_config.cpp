@@ -233,7 +233,7 @@ void apply_direct_shortcut(const RuntimeConfig& config) {
         return;
     }
     if (const auto direct = direct_shortcut(config)) {
-        g_settings_sources.game.hotkeys.*host_shortcuts[direct->shortcut].chosen = direct->code;
+        g_settings_sources.game.hotkeys.*HOST_SHORTCUTS[direct->shortcut].chosen = direct->code;
         return;
     }
     std::fprintf(stderr,

@@ -26,7 +26,7 @@ void set_broken_file_aside(const fs::path& settings, const std::string& reason) 
     std::error_code error;
     fs::rename(settings, kept, error);
     show_notice(
-        Notice::Warning, "Settings file ignored",
+        Notice::WARNING, "Settings file ignored",
         "settings.toml has a TOML syntax error, so ALL settings in it were ignored this run "
         "(renderer, BIOS/disc paths, everything).\n\n" +
             reason + "\n\n" +

@@ -27,8 +27,8 @@ void read_program(TomlTable table, BiosBuildConfig& config) {
 
 void read_address_model(TomlTable table, BiosBuildConfig& config) {
     const std::string path = config.config_path.string();
-    constexpr uint32_t physical = 0x1FFFFFFF;
-    if (table && table.hex("normalize_mask", "address_model.normalize_mask") != physical) {
+    constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+    if (table && table.hex("normalize_mask", "address_model.normalize_mask") != PHYSICAL) {
         config_error("{}: address_model.normalize_mask must be 0x1FFFFFFF", path);
     }
     for (const TomlTable& entry : table.tables("copy")) {
@@ -63,9 +63,9 @@ void read_install_slots(TomlTable table, BiosBuildConfig& config) {
                 config.config_path.string(), address, word);
         }
         config.recompiler.install_slots.push_back({address, size,
-                                                   word == "jalr"   ? Resume::Jalr
-                                                   : word == "none" ? Resume::None
-                                                                    : Resume::FallThrough});
+                                                   word == "jalr"   ? Resume::JALR
+                                                   : word == "none" ? Resume::NONE
+                                                                    : Resume::FALL_THROUGH});
     }
 }
 

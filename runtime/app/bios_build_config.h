@@ -33,7 +33,7 @@ struct BiosAddrCopy {
 
 // Kernel code that games replace, and how the guest goes on behind it.
 struct BiosInstallSlot {
-    enum class Resume { None, Jalr, FallThrough };
+    enum class Resume { NONE, JALR, FALL_THROUGH };
     uint32_t ram_addr, len;
     Resume resume;
 };

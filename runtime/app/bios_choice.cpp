@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char built_in_image[] = "bios/openbios.bin";
+constexpr char BUILT_IN_IMAGE[] = "bios/openbios.bin";
 
 // The folder in which BIOS modules are built; empty until the session's BIOS is looked for.
 std::string module_folder;
@@ -86,29 +86,29 @@ std::string accepted_images() {
 void ask_for_bios(const std::string& game) {
     const std::string images = accepted_images();
     show_notice(
-        Notice::Information, game + " — PlayStation BIOS needed",
+        Notice::INFORMATION, game + " — PlayStation BIOS needed",
         fmt::format("{} requires a PlayStation BIOS.\n\nStep 1 of 2 — PlayStation BIOS\n\nIn the "
                     "next window, select your PlayStation BIOS dump. This build requires the exact "
                     "image it was compiled from: {}. Usually named {} and exactly 512 KB. Dump "
                     "from your own console or otherwise legally obtain it.\n\n(This is NOT the "
                     "game disc — that is asked for next.)",
-                    game, images, usual_bios_file));
+                    game, images, USUAL_BIOS_FILE));
     print_missing_file_help(
         fmt::format("{} — Step 1 of 2: select PlayStation BIOS ({})", game, images), "--bios");
 }
 
 fs::path built_in_bios(const char* program) {
     const PsxBiosBackend* backend = psx_bios_bundled();
-    const fs::path image = resolve_bios_path(built_in_image, program);
+    const fs::path image = resolve_bios_path(BUILT_IN_IMAGE, program);
     if (path_exists(image) && bios_backend_for_file(image) == backend &&
         psx_bios_activate(backend)) {
         return image;
     }
-    show_notice(Notice::Warning, "Bundled BIOS Missing",
+    show_notice(Notice::WARNING, "Bundled BIOS Missing",
                 fmt::format("This build ships its own BIOS ({}), but the bundled image is missing "
                             "or does not match.\n\nExpected next to the executable:\n{}\n\n"
                             "Reinstall or rebuild.",
-                            backend->image->image_id, built_in_image));
+                            backend->image->image_id, BUILT_IN_IMAGE));
     return {};
 }
 
@@ -149,9 +149,9 @@ fs::path resolve_bios_path(const std::string& text, const char* program) {
 
 const PsxBiosBackend* bios_backend_for_file(const fs::path& path, uint32_t* crc32, uint64_t* size) {
     // Larger files are no BIOS; reading them whole would only take time.
-    constexpr uint64_t largest_read = 16 * 1024 * 1024;
+    constexpr uint64_t LARGEST_READ = 16 * 1024 * 1024;
     const FileReader file(path);
-    std::vector<uint8_t> content(file.size() <= largest_read ? size_t(file.size()) : 0);
+    std::vector<uint8_t> content(file.size() <= LARGEST_READ ? size_t(file.size()) : 0);
     if (size) {
         *size = file.size();
     }
@@ -188,7 +188,7 @@ fs::path discover_retail_bios_near(const char* program) {
         for (const char* below :
              {"bios", ".", "system", "firmware", "tessarune/bios", "tessarune-v4/bios"}) {
             for (const char* name :
-                 {usual_bios_file, "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
+                 {USUAL_BIOS_FILE, "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
                 const fs::path image = (folder / below / name).lexically_normal();
                 if (fs::is_regular_file(image, error) && usable(image)) {
                     return image;
@@ -204,7 +204,7 @@ fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& 
     module_folder = exe_dir_from_argv(program).string();
     if (psx_bios_registry_seeded_count() == 0) {
         show_notice(
-            Notice::Warning, "Setup host — finish Generate & rebuild",
+            Notice::WARNING, "Setup host — finish Generate & rebuild",
             "This executable is the first-run setup host (no game/BIOS code linked).\n\nUse "
             "Generate & rebuild in the launcher. After that succeeds, open this same "
             "shortcut again — it starts the game from build-release/ (where bios/, mods/, "
@@ -216,7 +216,7 @@ fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& 
 
     fs::path candidate;
     if (selectable || !built_in) {
-        candidate = configured.empty() ? read_cached_path(program, bios_side_file)
+        candidate = configured.empty() ? read_cached_path(program, BIOS_SIDE_FILE)
                                        : resolve_bios_path(configured, program);
     }
     const bool found = !candidate.empty() && path_exists(candidate);
@@ -247,7 +247,7 @@ bool validate_bios_for_launch(const fs::path& path) {
     if (model && modules_supported()) {
         if (!psx_bios_module_is_cached(path.c_str(), module_folder.c_str())) {
             show_notice(
-                Notice::Information, "Preparing your BIOS",
+                Notice::INFORMATION, "Preparing your BIOS",
                 fmt::format("{} is not part of this build, so it will be compiled from your "
                             "own image now. This happens once and can take a minute; the "
                             "game starts when it finishes.",
@@ -258,7 +258,7 @@ bool validate_bios_for_launch(const fs::path& path) {
                 path.c_str(), module_folder.c_str(), 1, message, sizeof message)) {
             return psx_bios_activate(backend);
         }
-        show_notice(Notice::Warning, "BIOS Not Prepared",
+        show_notice(Notice::WARNING, "BIOS Not Prepared",
                     fmt::format("Could not build a backend for this BIOS: {}\n\nSee the log beside "
                                 "the executable. Clear the BIOS field to play on the bundled "
                                 "OpenBIOS.",
@@ -266,7 +266,7 @@ bool validate_bios_for_launch(const fs::path& path) {
         return false;
     }
     show_notice(
-        Notice::Warning, "BIOS Mismatch",
+        Notice::WARNING, "BIOS Mismatch",
         fmt::format("That BIOS ({} bytes, CRC32 {:08X}) is not an image this build was "
                     "compiled from.\n\nThis build accepts: {}\n\nThe compiled-in code would "
                     "execute against mismatched data and crash.",

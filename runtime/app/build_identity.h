@@ -3,10 +3,10 @@
 
 #include <string>
 
-constexpr char build_execution_kind[] = "ENHANCED";
+constexpr char BUILD_EXECUTION_KIND[] = "ENHANCED";
 
 // The sources' revision and when it was first built here, made by cmake/BuildRevision.cmake.
-extern const char build_revision[];
+extern const char BUILD_REVISION[];
 
 // 64 lower-case hexadecimal digits, the same for the same build only.
 std::string build_fingerprint();

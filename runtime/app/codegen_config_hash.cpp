@@ -186,8 +186,8 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config) {
         hash.word(uint32_t(site.queue_guard));
     });
     hash.word(cone.forward_addr);
-    constexpr uint32_t usual_offsets[] = {0, 2, 4};
-    if (!std::equal(std::begin(usual_offsets), std::end(usual_offsets), cone.forward_offsets)) {
+    constexpr uint32_t USUAL_OFFSETS[] = {0, 2, 4};
+    if (!std::equal(std::begin(USUAL_OFFSETS), std::end(USUAL_OFFSETS), cone.forward_offsets)) {
         for (const uint8_t letter : {0x53, 0x49, 0x58, 0x41}) {
             hash.byte(letter);
         }

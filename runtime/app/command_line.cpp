@@ -39,12 +39,12 @@ std::string read_path_argument(const LaunchState& launch, int& index) {
 }
 
 void choose_renderer(LaunchState&, const char* word) {
-    if (const auto code = TessaruneV4::code_of_word(word, TessaruneV4::renderer_words)) {
+    if (const auto code = TessaruneV4::code_of_word(word, TessaruneV4::RENDERER_WORDS)) {
         g_settings_sources.command_line.video.renderer = code;
         return;
     }
     std::vector<std::string_view> words;
-    for (const TessaruneV4::SettingWord& known : TessaruneV4::renderer_words) {
+    for (const TessaruneV4::SettingWord& known : TessaruneV4::RENDERER_WORDS) {
         words.push_back(known.word);
     }
     std::fprintf(stderr, "tessarune: there is no --renderer %s%s\n", word,
@@ -71,7 +71,7 @@ struct Option {
     void (*take)(LaunchState& launch, const char* value);
 };
 
-constexpr Option options[] = {
+constexpr Option OPTIONS[] = {
     {"--disc", Option::PATH, [](LaunchState& l, const char* path) { l.options.disc = path; }},
     {"--bios", Option::PATH,
      [](LaunchState& l, const char* path) {
@@ -134,9 +134,9 @@ constexpr Option options[] = {
 };
 
 const Option* find_option(std::string_view name) {
-    const auto found = std::find_if(std::begin(options), std::end(options),
+    const auto found = std::find_if(std::begin(OPTIONS), std::end(OPTIONS),
                                     [name](const Option& option) { return option.name == name; });
-    return found == std::end(options) ? nullptr : found;
+    return found == std::end(OPTIONS) ? nullptr : found;
 }
 
 // Says what may have been meant. `index` moves over the value that it would have taken, which is
@@ -144,7 +144,7 @@ const Option* find_option(std::string_view name) {
 void skip_unknown_option(const LaunchState& launch, int& index) {
     const char* name = launch.argv[index];
     std::vector<std::string_view> names;
-    for (const Option& option : options) {
+    for (const Option& option : OPTIONS) {
         names.push_back(option.name);
     }
     std::fprintf(stderr, "tessarune: there is no option %s%s\n", name,

@@ -71,7 +71,7 @@ bool validate_disc_for_launch(const fs::path& disc, const std::string& game_id) 
     const std::string serial = expected_serial_for_disc(disc, game_id);
     const DiscIdentity identity = TessaruneV4::identify_disc(disc, serial);
     if (!identity.opened) {
-        show_notice(Notice::Warning, "Disc Image Not Found",
+        show_notice(Notice::WARNING, "Disc Image Not Found",
                     identity.reason + "\n\nSelected path:\n" + disc.string());
         return false;
     }
@@ -85,7 +85,7 @@ bool validate_disc_for_launch(const fs::path& disc, const std::string& game_id) 
                       "game ID {} in the early disc metadata.",
                       ascii_upper(serial));
         show_notice(
-            Notice::Warning, "Disc Image Warning",
+            Notice::WARNING, "Disc Image Warning",
             reason +
                 "\n\nThis may be the wrong game or a corrupt image. The runtime will try to "
                 "run it anyway.");
@@ -110,7 +110,7 @@ fs::path choose_disc(const LaunchState& launch) {
     if (const fs::path disc = configured_disc(launch); usable(disc)) {
         return disc;
     }
-    const fs::path last = resolve_persisted_disc_path(read_cached_path(program, disc_side_file),
+    const fs::path last = resolve_persisted_disc_path(read_cached_path(program, DISC_SIDE_FILE),
                                                       exe_dir_from_argv(program));
     if (usable(last)) {
         return last;

@@ -54,9 +54,9 @@ void read_layout(TomlTable table, GameConfig& config) {
         game.text_size = (need_header("text_size").text_size + 0xFFF) & ~0xFFFu;
     }
     if (!take(game.stack_base, table.hex("stack_base", "game.stack_base"))) {
-        constexpr uint32_t top_of_stack = 0x801FFFF0;
+        constexpr uint32_t TOP_OF_STACK = 0x801FFFF0;
         const uint32_t in_header = header ? load_le<uint32_t>(header->reserved_38) : 0;
-        game.stack_base = in_header ? in_header : top_of_stack;
+        game.stack_base = in_header ? in_header : TOP_OF_STACK;
     }
 }
 

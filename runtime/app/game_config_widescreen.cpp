@@ -6,7 +6,7 @@ namespace TessaruneV4 {
 namespace {
 
 void read_signed_bounds(TomlTable widescreen, GameConfig& config) {
-    constexpr uint32_t lui = 0x0F, addiu = 0x09, ori = 0x0D;
+    constexpr uint32_t LUI = 0x0F, ADDIU = 0x09, ORI = 0x0D;
     const std::string path = config.config_path.string();
     SiteSet seen;
     for (const TomlTable& entry : widescreen.tables("signed_x_bound")) {
@@ -14,11 +14,11 @@ void read_signed_bounds(TomlTable widescreen, GameConfig& config) {
             entry.required_hex("address", "widescreen.signed_x_bound.address"),
             entry.required_hex("expected", "widescreen.signed_x_bound.expected")};
         const uint32_t opcode = mips_opcode(site.expected);
-        if (opcode != lui && opcode != addiu && opcode != ori) {
+        if (opcode != LUI && opcode != ADDIU && opcode != ORI) {
             config_error("{}: [[widescreen.signed_x_bound]] expected must be LUI or ADDIU/ORI",
                          path);
         }
-        if (opcode != lui) {
+        if (opcode != LUI) {
             if (mips_rs(site.expected) != 0) {
                 config_error(
                     "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must use rs=$zero", path);

@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr size_t most_fields = 32;
-constexpr int format_version = 1;
+constexpr size_t MOST_FIELDS = 32;
+constexpr int FORMAT_VERSION = 1;
 
 struct Field {
     TessaruneV4::GameOption option;
@@ -71,7 +71,7 @@ void read_values_file() {
         const std::string name = line.substr(0, equals);
         const int64_t value = std::strtoll(line.c_str() + equals + 1, nullptr, 0);
         if (name == "format_version") {
-            if (value > format_version) {
+            if (value > FORMAT_VERSION) {
                 state().version_rejected = true;
                 return;
             }
@@ -126,7 +126,7 @@ int game_options_configure(const std::filesystem::path& values_file,
     state() = {};
     state().values_file = values_file;
     for (const TessaruneV4::GameOption& option : options) {
-        if (state().fields.size() < most_fields) {
+        if (state().fields.size() < MOST_FIELDS) {
             state().fields.push_back({option});
         }
     }
@@ -159,7 +159,7 @@ void game_options_save_now() {
     std::string text = fmt::format(
         "# Persistent game options (issue #5). Written by the runtime on exit.\n"
         "format_version={}\n",
-        format_version);
+        FORMAT_VERSION);
     bool changed = options.matched > 0;
     for (const Field& field : options.fields) {
         const uint32_t value = current_value(field.option);
@@ -180,7 +180,7 @@ int game_options_debug_json(char* text, size_t size) {
         "{\"count\":%zu,\"have_file\":%d,\"fopen\":%d,\"matched\":%d,\"rejected\":%d,"
         "\"version_rejected\":%d,\"format_version\":%d,\"path\":",
         options.fields.size(), options.matched > 0, options.file_opened, options.matched,
-        options.rejected, options.version_rejected, format_version);
+        options.rejected, options.version_rejected, FORMAT_VERSION);
     json.quoted(path);
     json.text(",\"fields\":[");
     const char* separator = "";

@@ -5,8 +5,8 @@
 std::optional<DirectShortcut> direct_shortcut(const TessaruneV4::RuntimeConfig& config) {
     const auto& pads = config.controller;
     const int button = SDL_GetGamepadButtonFromString(pads.direct_shortcut_button.c_str());
-    for (size_t i = 0; i < std::size(host_shortcuts); ++i) {
-        if (pads.direct_shortcut == host_shortcuts[i].word && button >= 0 && button <= 25) {
+    for (size_t i = 0; i < std::size(HOST_SHORTCUTS); ++i) {
+        if (pads.direct_shortcut == HOST_SHORTCUTS[i].word && button >= 0 && button <= 25) {
             return DirectShortcut{i, 1000 + (1 << button)};
         }
     }

@@ -19,7 +19,7 @@ struct HostShortcut {
 #define SHORTCUT(key)                               \
     &decltype(TessaruneV4::Settings::hotkeys)::key, \
         &decltype(TessaruneV4::SettingsLayer::hotkeys)::key
-inline constexpr HostShortcut host_shortcuts[] = {
+inline constexpr HostShortcut HOST_SHORTCUTS[] = {
     {"rewind", "Rewind", SHORTCUT(rewind_pad)},
     {"save_state_menu", "Save states", SHORTCUT(save_state_menu_pad)},
     {"fast_forward", "Fast-forward", SHORTCUT(fast_forward_pad)},

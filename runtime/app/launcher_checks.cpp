@@ -25,7 +25,7 @@ LauncherChecks g_launcher_checks;
 
 namespace {
 
-constexpr char disc_tool[] = "tools/prepare_disc.py";
+constexpr char DISC_TOOL[] = "tools/prepare_disc.py";
 
 std::string module_folder() {
     return exe_dir_from_argv(g_launcher_checks.program.c_str()).string();
@@ -41,9 +41,9 @@ void check_without_image(BrannicLauncherCBiosVerify& out) {
         copy_text(out.message,
                   fmt::format("OpenBIOS will be emitted on Generate & rebuild (optional: "
                               "pick {}). Play uses build-release/ after rebuild.",
-                              usual_bios_file));
+                              USUAL_BIOS_FILE));
     } else {
-        copy_text(out.message, fmt::format("PlayStation BIOS required ({}).", usual_bios_file));
+        copy_text(out.message, fmt::format("PlayStation BIOS required ({}).", USUAL_BIOS_FILE));
     }
 }
 
@@ -68,7 +68,7 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
     }
     if (file.size() != BIOS_IMAGE_BYTES) {
         copy_text(out.message, fmt::format("BIOS must be exactly {} bytes (got {}). Use {}.",
-                                           BIOS_IMAGE_BYTES, file.size(), usual_bios_file));
+                                           BIOS_IMAGE_BYTES, file.size(), USUAL_BIOS_FILE));
         return;
     }
     std::vector<uint8_t> content(BIOS_IMAGE_BYTES);
@@ -80,7 +80,7 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
     const bool usual = crc32 == usual_bios_image.crc32;
     out.is_retail = !usual;
     copy_text(out.message,
-              usual ? fmt::format("{} (CRC OK).", usual_bios_file)
+              usual ? fmt::format("{} (CRC OK).", USUAL_BIOS_FILE)
                     : fmt::format("CRC32 {:08X} (this build expects {}, CRC32 {:08X}).", crc32,
                                   usual_bios_image.model_id, usual_bios_image.crc32));
     if (psx_bios_registry_seeded_count() == 0 || bios_backend_for_file(image)) {
@@ -119,8 +119,8 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
     if (!fntrace_is_game_started()) {
         using TessaruneV4::regional::Pick;
         const Pick pick = TessaruneV4::regional::picked(disc);
-        if (pick != Pick::Here) {
-            out->regional_pick = pick == Pick::OtherEdition;
+        if (pick != Pick::HERE) {
+            out->regional_pick = pick == Pick::OTHER_EDITION;
             out->verdict = out->regional_pick ? LAUNCHER_DISC_ACCEPTED : LAUNCHER_DISC_REJECTED;
             return 1;
         }
@@ -220,7 +220,7 @@ int yx_bios_prepare(const char* bios, char* error, int error_size, BrannicLaunch
 }
 
 std::string disc_tool_folder(const std::string& program) {
-    return find_upward(exe_dir_from_argv(program.c_str()), disc_tool).string();
+    return find_upward(exe_dir_from_argv(program.c_str()), DISC_TOOL).string();
 }
 
 int yx_prepare_disc(const char* source, char* out, int out_size, char* error, int error_size) {
@@ -239,11 +239,11 @@ int yx_prepare_disc(const char* source, char* out, int out_size, char* error, in
     }
     const fs::path root = disc_tool_folder(g_launcher_checks.program);
     if (root.empty()) {
-        return refuse(fmt::format("{} not found near the executable.", disc_tool));
+        return refuse(fmt::format("{} not found near the executable.", DISC_TOOL));
     }
     const fs::path folder = root / "disc";
     fs::create_directories(folder, failure);
-    const int status = run_child({{"python3", root / disc_tool, source, "--out-dir", folder}}, {});
+    const int status = run_child({{"python3", root / DISC_TOOL, source, "--out-dir", folder}}, {});
     if (status != 0) {
         return refuse(fmt::format(
             "prepare_disc.py failed (exit {}). Check the dump is 2448 bytes/sector.", status));

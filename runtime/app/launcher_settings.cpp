@@ -18,8 +18,8 @@ using TessaruneV4::SettingsLayer;
 
 namespace {
 
-constexpr int full_deflection = 32767;  // of an analog stick
-constexpr int speed_units = 10;         // the launcher counts speeds in tenths
+constexpr int FULL_DEFLECTION = 32767;  // of an analog stick
+constexpr int SPEED_UNITS = 10;         // the launcher counts speeds in tenths
 
 // The launcher's numbers for vertical synchronisation.
 enum { VSYNC_ON = 1, VSYNC_OFF, VSYNC_ADAPTIVE };
@@ -62,8 +62,8 @@ void take_player(const BrannicLauncherCSettings& chosen, size_t player, LaunchSt
 }  // namespace
 
 void offer_settings(BrannicLauncherCGameInfo& record) {
-    static constexpr const char* renderers[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
-    record.renderer_labels = renderers;
+    static constexpr const char* RENDERERS[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
+    record.renderer_labels = RENDERERS;
     record.renderer_count = g_settings.video.offer_vulkan ? 3 : 2;
     record.renderer_choice_offered = 1;
     record.window_size_offered = 1;
@@ -109,16 +109,16 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
         record.pad_mode[player] = choice.mode;
         const int deadzone =
             choice.deadzone >= 0 ? choice.deadzone : g_settings.controller.deadzone;
-        record.deadzone_pct[player] = (deadzone * 100 + full_deflection / 2) / full_deflection;
+        record.deadzone_pct[player] = (deadzone * 100 + FULL_DEFLECTION / 2) / FULL_DEFLECTION;
     }
     record.multitap = kept.controller.multitap.value_or(false);
     record.multitap_analog = sio_get_multitap_analog();
 
-    for (size_t i = 0; i < std::size(host_shortcuts); ++i) {
-        record.assist_pads[i] = g_settings.hotkeys.*host_shortcuts[i].in_force;
+    for (size_t i = 0; i < std::size(HOST_SHORTCUTS); ++i) {
+        record.assist_pads[i] = g_settings.hotkeys.*HOST_SHORTCUTS[i].in_force;
     }
     record.fast_forward_speed =
-        int(std::lround(g_settings.hotkeys.fast_forward_speed * speed_units));
+        int(std::lround(g_settings.hotkeys.fast_forward_speed * SPEED_UNITS));
     record.fast_forward_toggle = g_settings.hotkeys.fast_forward_mode;
 
     record.skip_launcher = g_settings.launcher.skip_launcher;
@@ -157,8 +157,8 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState&
     video.frame_interpolation_fps = chosen.interp_fps;
     switch (chosen.vsync) {
         case VSYNC_ON: {  // the launcher shows a display with variable refresh as "on"
-            constexpr int variable_refresh = 2;
-            video.vsync = g_settings.video.vsync == variable_refresh ? variable_refresh : 1;
+            constexpr int VARIABLE_REFRESH = 2;
+            video.vsync = g_settings.video.vsync == VARIABLE_REFRESH ? VARIABLE_REFRESH : 1;
             break;
         }
         case VSYNC_OFF:
@@ -176,13 +176,13 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState&
     settings.controller.multitap = chosen.multitap != 0;
     settings.controller.multitap_analog = chosen.multitap && chosen.multitap_analog;
 
-    for (size_t i = 0; i < std::size(host_shortcuts); ++i) {
-        const HostShortcut& shortcut = host_shortcuts[i];
+    for (size_t i = 0; i < std::size(HOST_SHORTCUTS); ++i) {
+        const HostShortcut& shortcut = HOST_SHORTCUTS[i];
         settings.hotkeys.*shortcut.chosen =
             TessaruneV4::valid_shortcut_code(chosen.assist_pads[i], shortcut.usual());
     }
     settings.hotkeys.fast_forward_speed =
-        TessaruneV4::valid_fast_forward_speed(double(chosen.fast_forward_speed) / speed_units);
+        TessaruneV4::valid_fast_forward_speed(double(chosen.fast_forward_speed) / SPEED_UNITS);
     settings.hotkeys.fast_forward_mode = chosen.fast_forward_toggle != 0;
 
     settings.audio.volume = chosen.volume;

@@ -96,12 +96,12 @@ class GameInfo {
     }
 
     void offer_hotkeys() {
-        for (size_t i = 0; i < std::size(host_shortcuts); ++i) {
-            hotkey_labels_[i] = host_shortcuts[i].label;
-            hotkey_pads_[i] = host_shortcuts[i].usual();
+        for (size_t i = 0; i < std::size(HOST_SHORTCUTS); ++i) {
+            hotkey_labels_[i] = HOST_SHORTCUTS[i].label;
+            hotkey_pads_[i] = HOST_SHORTCUTS[i].usual();
         }
         record_.assist_labels = hotkey_labels_;
-        record_.assist_count = std::size(host_shortcuts);
+        record_.assist_count = std::size(HOST_SHORTCUTS);
         record_.fast_forward_min = 10;  // in tenths
         record_.fast_forward_max = 50;
         record_.fast_forward_preset = 10;
@@ -191,18 +191,18 @@ std::string find_players_bios(const LaunchState& launch, bool selectable) {
     std::string image =
         selectable && launch.options.bios_chosen ? launch.options.bios : launch.bios;
     if (image.empty()) {
-        image = read_cached_path(launch.program(), bios_side_file).string();
+        image = read_cached_path(launch.program(), BIOS_SIDE_FILE).string();
     }
     if (!image.empty()) {
         const fs::path found = resolve_bios_path(image, launch.program());
         return path_exists(found) ? found.string() : "";
     }
-    if (!selectable || path_exists(sidecar_cfg_path(launch.program(), bios_side_file))) {
+    if (!selectable || path_exists(sidecar_cfg_path(launch.program(), BIOS_SIDE_FILE))) {
         return "";
     }
     const fs::path found = discover_retail_bios_near(launch.program());
     if (!found.empty()) {
-        write_cached_path(launch.program(), bios_side_file, found);
+        write_cached_path(launch.program(), BIOS_SIDE_FILE, found);
         std::fprintf(stderr, "tessarune: setup adopted retail BIOS %s\n", found.c_str());
     }
     return found.string();
@@ -214,7 +214,7 @@ void find_players_disc(LaunchState& launch) {
     if (!launch.options.disc.empty() && path_exists(named)) {
         launch.disc = named;
     } else if (launch.disc.empty()) {
-        launch.disc = read_cached_path(launch.program(), disc_side_file);
+        launch.disc = read_cached_path(launch.program(), DISC_SIDE_FILE);
     }
 }
 
@@ -276,9 +276,9 @@ void save(const UserSettings& settings, const LaunchState& launch) {
 void adopt_choices(const UserSettings& settings, LaunchState& launch) {
     const fs::path bios = settings.bios.path.value_or("");
     launch.bios = bios.string();
-    write_cached_path(launch.program(), bios_side_file, bios);
+    write_cached_path(launch.program(), BIOS_SIDE_FILE, bios);
     if (settings.disc.path) {
-        write_cached_path(launch.program(), disc_side_file, *settings.disc.path);
+        write_cached_path(launch.program(), DISC_SIDE_FILE, *settings.disc.path);
     }
     put_settings_in_force(settings, launch);
     // Without a multitap the choice says nothing, and the game's file stays as it came.

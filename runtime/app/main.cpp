@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr Stage stages[] = {
+constexpr Stage STAGES[] = {
     announce_program,
     run_tool_modes,
     install_crash_handlers,
@@ -44,7 +44,7 @@ constexpr Stage stages[] = {
 
 int main(int argc, char** argv) {
     static LaunchState launch(argc, argv);  // exit handlers may still look at it
-    for (const Stage stage : stages) {
+    for (const Stage stage : STAGES) {
         if (const std::optional<int> status = stage(launch)) {
             return *status;
         }

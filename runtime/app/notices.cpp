@@ -10,7 +10,7 @@ void show_notice(Notice kind, const std::string& title, const std::string& text)
     std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
     if (!g_host_mode.headless && !g_host_mode.hidden_window) {
         SDL_ShowSimpleMessageBox(
-            kind == Notice::Warning ? SDL_MESSAGEBOX_WARNING : SDL_MESSAGEBOX_INFORMATION,
+            kind == Notice::WARNING ? SDL_MESSAGEBOX_WARNING : SDL_MESSAGEBOX_INFORMATION,
             title.c_str(), text.c_str(), nullptr);
     }
 }

@@ -4,7 +4,7 @@
 
 #include <string>
 
-enum class Notice { Information, Warning };
+enum class Notice { INFORMATION, WARNING };
 
 void show_notice(Notice kind, const std::string& title, const std::string& text);
 

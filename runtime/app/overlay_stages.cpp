@@ -50,7 +50,7 @@ std::optional<int> join_overlay_worker(LaunchState&) {
     if (!worker().valid()) {
         return std::nullopt;
     }
-    TessaruneV4::HostLaunchTimingScope timing(TessaruneV4::HostLaunchStage::OverlayJoin);
+    TessaruneV4::HostLaunchTimingScope timing(TessaruneV4::HostLaunchStage::OVERLAY_JOIN);
     try {
         worker().get();
     } catch (const std::exception& error) {

@@ -6,7 +6,7 @@
 namespace TessaruneV4 {
 
 std::filesystem::path find_project_root(const std::filesystem::path& config_file) {
-    constexpr int levels = 8;
+    constexpr int LEVELS = 8;
     std::error_code error;
     const std::filesystem::path start = host_absolute(config_file, error).parent_path();
 
@@ -15,7 +15,7 @@ std::filesystem::path find_project_root(const std::filesystem::path& config_file
         return start;
     }
     std::filesystem::path folder = start;
-    for (int level = 0; level < levels; ++level) {
+    for (int level = 0; level < LEVELS; ++level) {
         for (const char* mark : {".gitignore", ".git", "CMakeLists.txt"}) {
             if (path_exists(folder / mark)) {
                 return folder;

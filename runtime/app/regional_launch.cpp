@@ -33,7 +33,7 @@ struct {
     fs::path selected_disc;
 } state;
 
-constexpr char selection_file[] = "europe-selection.toml";
+constexpr char SELECTION_FILE[] = "europe-selection.toml";
 
 bool same_file(const fs::path& a, const fs::path& b) {
     std::error_code error;
@@ -58,18 +58,18 @@ fs::path inside_package(const std::string& relative) {
 }
 
 void load(const char* program) {
-    constexpr int levels = 4;  // the executable's folder and three above it
-    constexpr char catalogue[] = "regional-launch.toml";
+    constexpr int LEVELS = 4;  // the executable's folder and three above it
+    constexpr char CATALOGUE[] = "regional-launch.toml";
     state.self = fs::weakly_canonical(fs::absolute(program_file(program)));
     fs::path folder = state.self.parent_path();
-    for (int level = 1; level < levels && !fs::is_regular_file(folder / catalogue); ++level) {
+    for (int level = 1; level < LEVELS && !fs::is_regular_file(folder / CATALOGUE); ++level) {
         folder = folder.parent_path();
     }
-    if (!fs::is_regular_file(folder / catalogue)) {
+    if (!fs::is_regular_file(folder / CATALOGUE)) {
         return;
     }
     state.root = fs::weakly_canonical(folder);
-    const TomlFile file(state.root / catalogue);
+    const TomlFile file(state.root / CATALOGUE);
     state.disc_selection_locked = file.root().is_true("disc_selection_locked");
     for (const TomlTable& entry : file.root().required_tables("profile")) {
         Profile profile;
@@ -126,13 +126,13 @@ const Profile* identify(const fs::path& disc) {
 void remember(const Profile& profile, const fs::path& disc) {
     const std::string text = fmt::format("profile = {}\ndisc = {}\n", toml_quoted(profile.id),
                                          toml_quoted(disc.string()));
-    if (!replace_file(state.root / selection_file, text)) {
+    if (!replace_file(state.root / SELECTION_FILE, text)) {
         config_error("Cannot save regional selection");
     }
 }
 
 fs::path remembered_disc() {
-    const fs::path record = state.root / selection_file;
+    const fs::path record = state.root / SELECTION_FILE;
     if (!path_exists(record)) {
         return {};
     }
@@ -240,22 +240,22 @@ const fs::path& selected_disc() {
 
 Pick picked(const fs::path& path) {
     if (state.profiles.empty()) {
-        return Pick::Here;
+        return Pick::HERE;
     }
     try {
         const fs::path disc = normalised(path);
         const Profile* profile = identify(disc);
         if (!profile) {
-            return Pick::Refused;
+            return Pick::REFUSED;
         }
         if (!same_file(profile->backend, state.self)) {
-            return Pick::OtherEdition;
+            return Pick::OTHER_EDITION;
         }
         remember(*profile, disc);
-        return Pick::Here;
+        return Pick::HERE;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "regional selection: %s\n", error.what());
-        return Pick::Refused;
+        return Pick::REFUSED;
     }
 }
 

@@ -18,7 +18,7 @@ const std::filesystem::path& root();           // the package's folder; empty wi
 const std::filesystem::path& selected_disc();  // chosen here for this run; empty: none
 
 // The launcher's question about a disc that the player picked.
-enum class Pick { Here = 0, OtherEdition = 1, Refused = -1 };
+enum class Pick { HERE = 0, OTHER_EDITION = 1, REFUSED = -1 };
 Pick picked(const std::filesystem::path& disc);
 
 }  // namespace TessaruneV4::regional

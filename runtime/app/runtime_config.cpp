@@ -27,12 +27,12 @@ void read_localization(TomlTable table, RuntimeConfig& config) {
 
 void read_warm_route(TomlTable table, const std::string& label,
                      std::vector<RuntimeConfig::WarmCdRoute>& routes) {
-    constexpr int64_t lba_end = int64_t(1) << 31;
+    constexpr int64_t LBA_END = int64_t(1) << 31;
     if (!table.has("arm_lba") || !table.has("lbas")) {
         config_error("{} arm_lba and lbas are required", label);
     }
     const int64_t arm = *table.integer("arm_lba");
-    if (arm < 0 || arm >= lba_end) {
+    if (arm < 0 || arm >= LBA_END) {
         config_error("{} arm_lba out of range: {}", label, arm);
     }
     const std::vector<int64_t> lbas = *table.integers("lbas");
@@ -40,7 +40,7 @@ void read_warm_route(TomlTable table, const std::string& label,
         config_error("{} lbas must contain 1..64 entries", label);
     }
     for (const int64_t lba : lbas) {
-        if (lba < 0 || lba >= lba_end) {
+        if (lba < 0 || lba >= LBA_END) {
             config_error("{} LBA out of range: {}", label, lba);
         }
     }
@@ -100,26 +100,26 @@ void check_project_relative(const std::string& text, const char* field) {
 }
 
 std::optional<uint32_t> read_region_floor(TomlTable table) {
-    constexpr char key[] = "overlay_region_floor";
-    constexpr char range[] =
+    constexpr char KEY[] = "overlay_region_floor";
+    constexpr char RANGE[] =
         "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF physical, KSEG0/KSEG1 "
         "prefix allowed): ";
-    if (!table.has(key)) {
+    if (!table.has(KEY)) {
         return std::nullopt;
     }
     uint32_t floor = 0;
-    if (table.is_text(key)) {
-        floor = *table.hex(key, "runtime.overlay_region_floor");
+    if (table.is_text(KEY)) {
+        floor = *table.hex(KEY, "runtime.overlay_region_floor");
     } else {
-        const int64_t value = *table.integer(key);
+        const int64_t value = *table.integer(KEY);
         if (value < 0 || value > int64_t(UINT32_MAX)) {
-            config_error("{}{}", range, value);
+            config_error("{}{}", RANGE, value);
         }
         floor = uint32_t(value);
     }
     const uint32_t physical = floor & 0x1FFF0000;
     if (physical < 0x10000 || physical > 0x7F0000) {
-        config_error("{}0x{:08X}", range, floor);
+        config_error("{}0x{:08X}", RANGE, floor);
     }
     return floor;
 }
@@ -174,17 +174,17 @@ RuntimeConfig::GuestCycleScaleGatePred read_scale_gate(TomlTable table) {
 
 void read_timing(TomlTable table, RuntimeConfig& config) {
     auto& timing = config.timing;
-    constexpr char gate[] = "guest_cycle_scale_gate";
-    if (!table.is_array(gate)) {
-        if (table.has(gate)) {
-            timing.guest_cycle_scale_gate.push_back(read_scale_gate(table.table(gate)));
+    constexpr char GATE[] = "guest_cycle_scale_gate";
+    if (!table.is_array(GATE)) {
+        if (table.has(GATE)) {
+            timing.guest_cycle_scale_gate.push_back(read_scale_gate(table.table(GATE)));
         }
         return;
     }
-    if (table.array_size(gate) > 8) {
+    if (table.array_size(GATE) > 8) {
         config_error("[timing] guest_cycle_scale_gate: at most 8 predicates");
     }
-    for (const TomlTable& entry : table.tables(gate)) {
+    for (const TomlTable& entry : table.tables(GATE)) {
         timing.guest_cycle_scale_gate.push_back(read_scale_gate(entry));
     }
 }

@@ -109,8 +109,8 @@ void apply_mod_choices(LaunchState& launch) {
     const bool netplay = launch.netplay.enabled;
     if (const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
         netplay && profile && profile->aspect_mask) {
-        static constexpr uint32_t aspects[][2] = {{4, 3}, {16, 9}, {21, 9}};
-        const auto& aspect = aspects[psx_mod_netplay_aspect() % 3];
+        static constexpr uint32_t ASPECTS[][2] = {{4, 3}, {16, 9}, {21, 9}};
+        const auto& aspect = ASPECTS[psx_mod_netplay_aspect() % 3];
         psx_mod_set_fixed_display_aspect(aspect[0], aspect[1]);
     }
     apply_netplay_local_viewport_aspect(netplay);

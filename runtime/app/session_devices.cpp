@@ -94,7 +94,7 @@ bool mount_disc(const std::filesystem::path& disc) {
     if (!resolved.note.empty()) {
         text += "\n\n" + resolved.note;
     }
-    show_notice(Notice::Warning, "Disc Could Not Be Mounted",
+    show_notice(Notice::WARNING, "Disc Could Not Be Mounted",
                 text +
                     "\n\nIf this is a .cue, check that every FILE line it names exists next to it; "
                     "selecting the .bin directly also works.");
@@ -148,7 +148,7 @@ void choose_video_standard(const LaunchState& launch) {
                         disc.serial.c_str());
         }
         if (disc.cut_short) {
-            show_notice(Notice::Warning, "Disc Image",
+            show_notice(Notice::WARNING, "Disc Image",
                         "The end of this image is missing, and the game may stop there. Copy the "
                         "disc again.\n\n" +
                             launch.session_disc.string());
@@ -197,7 +197,7 @@ void insert_cards(const LaunchState& launch) {
     const std::string problems[] = {memcard_problem(0), memcard_problem(1)};
     if (!problems[0].empty() || !problems[1].empty()) {
         const char* gap = problems[0].empty() || problems[1].empty() ? "" : "\n\n";
-        show_notice(Notice::Warning, "Memory Card", problems[0] + gap + problems[1]);
+        show_notice(Notice::WARNING, "Memory Card", problems[0] + gap + problems[1]);
     }
 }
 

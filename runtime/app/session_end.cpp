@@ -47,8 +47,8 @@ const LaunchState* running = nullptr;
 // The last functions that the guest entered, and what stands around its stack pointer.
 void write_exit_trace() {
     const CPUState& cpu = *running_cpu;
-    constexpr uint64_t tail = 128;
-    constexpr int words = 40, below_stack = 64;
+    constexpr uint64_t TAIL = 128;
+    constexpr int WORDS = 40, BELOW_STACK = 64;
     const FunctionEntryRecord* ring = fntrace_ring();
     const uint64_t count = ring ? g_fntrace_seq : 0;
     std::FILE* file = std::fopen("psx_cps_exit_trace.json", "wb");
@@ -59,7 +59,7 @@ void write_exit_trace() {
                  "{\n  \"final_pc\": \"0x%08X\",\n  \"final_ra\": \"0x%08X\",\n  \"final_sp\": "
                  "\"0x%08X\",\n  \"fntrace_seq\": %llu,\n  \"tail\": [\n",
                  cpu.pc, cpu.gpr[GPR_RA], cpu.gpr[GPR_SP], (unsigned long long)count);
-    for (uint64_t seq = count - std::min(count, tail); seq < count; ++seq) {
+    for (uint64_t seq = count - std::min(count, TAIL); seq < count; ++seq) {
         const FunctionEntryRecord& entry = ring[seq % FNTRACE_RING_SIZE];
         std::fprintf(file,
                      "    {\"seq\":%llu,\"frame\":%u,\"target\":\"0x%08X\",\"ra\":\"0x%08X\","
@@ -68,11 +68,11 @@ void write_exit_trace() {
                      entry.a1, seq + 1 < count ? "," : "");
     }
     std::fputs("  ],\n  \"stack\": [\n", file);
-    const uint32_t first = (cpu.gpr[GPR_SP] & ~3u) - below_stack;
-    for (int word = 0; word < words; ++word) {
+    const uint32_t first = (cpu.gpr[GPR_SP] & ~3u) - BELOW_STACK;
+    for (int word = 0; word < WORDS; ++word) {
         const uint32_t address = first + 4 * uint32_t(word);
         std::fprintf(file, "    {\"addr\":\"0x%08X\",\"val\":\"0x%08X\"}%s\n", address,
-                     cpu.read32(address), word + 1 < words ? "," : "");
+                     cpu.read32(address), word + 1 < WORDS ? "," : "");
     }
     std::fputs("  ]\n}\n", file);
     std::fclose(file);

@@ -33,7 +33,7 @@ std::optional<int> select_disc(LaunchState& launch) {
 }
 
 std::optional<int> commit_mods(LaunchState& launch) {
-    HostLaunchTimingScope timing(HostLaunchStage::RuntimeCommit);
+    HostLaunchTimingScope timing(HostLaunchStage::RUNTIME_COMMIT);
     const bool netplay = launch.netplay.enabled;
     std::string error;
     const bool committed = netplay

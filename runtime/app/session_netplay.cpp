@@ -65,15 +65,15 @@ void mark_cycle_scale(PsxNetplayConfig& netplay) {
     if (scale == 1) {
         return;
     }
-    constexpr uint32_t marker = 0x47435300;  // any, but the same on every peer
-    constexpr size_t digits = sizeof netplay.plan_fingerprint - 1;
+    constexpr uint32_t MARKER = 0x47435300;  // any, but the same on every peer
+    constexpr size_t DIGITS = sizeof netplay.plan_fingerprint - 1;
     std::string fingerprint = netplay.plan_fingerprint;
-    if (fingerprint.size() != digits) {
-        fingerprint.assign(digits, '0');
+    if (fingerprint.size() != DIGITS) {
+        fingerprint.assign(DIGITS, '0');
     }
     const uint32_t first = uint32_t(std::stoul(fingerprint.substr(0, 8), nullptr, 16));
     char marked[9];
-    std::snprintf(marked, sizeof marked, "%08x", first ^ (marker | scale));
+    std::snprintf(marked, sizeof marked, "%08x", first ^ (MARKER | scale));
     copy_text(netplay.plan_fingerprint, fingerprint.replace(0, 8, marked));
     std::printf("tessarune: netplay requires guest_cycle_scale %u, batch profile 0 on every peer\n",
                 scale);

@@ -22,11 +22,11 @@
 
 namespace {
 
-constexpr const char* renderer_names[] = {"software", "opengl", "vulkan"};
+constexpr const char* RENDERER_NAMES[] = {"software", "opengl", "vulkan"};
 
 void request_backend(int renderer, const char* remark) {
     gr_set_backend(renderer);
-    std::printf("tessarune: renderer backend requested: %s%s\n", renderer_names[renderer], remark);
+    std::printf("tessarune: renderer backend requested: %s%s\n", RENDERER_NAMES[renderer], remark);
 }
 
 // In a match the guest's picture is the software renderer's on every side; OpenGL may show a finer
@@ -63,7 +63,7 @@ void choose_renderer(bool netplay) {
     } else if (g_host_mode.headless && renderer != RENDERER_SOFTWARE) {
         gr_set_backend(RENDERER_SOFTWARE);
         std::printf("tessarune: renderer backend requested: %s (headless)\n",
-                    renderer_names[renderer]);
+                    RENDERER_NAMES[renderer]);
     } else {
         request_backend(renderer, "");
     }
@@ -183,9 +183,9 @@ void report_resolution() {
                     g_settings.video.texture_filtering ? "bilinear" : "nearest");
     }
     if (g_settings.video.crt_filter) {
-        static constexpr const char* models[] = {"crt", "composite", "trinitron"};
+        static constexpr const char* MODELS[] = {"crt", "composite", "trinitron"};
         std::printf("tessarune: screen-colour model %s\n",
-                    models[std::clamp(g_settings.video.crt_filter, 1, 3) - 1]);
+                    MODELS[std::clamp(g_settings.video.crt_filter, 1, 3) - 1]);
     }
 }
 

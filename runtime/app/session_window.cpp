@@ -46,7 +46,7 @@ struct {
     bool resampler = false;
 } open_sound;
 
-constexpr double ntsc_rate = 59.94;
+constexpr double NTSC_RATE = 59.94;
 
 std::optional<int> fail(const char* what) {
     std::fprintf(stderr, "%s: %s\n", what, SDL_GetError());
@@ -192,7 +192,7 @@ void open_opengl(const LaunchState& launch) {
     gl_renderer_set_interpolation(g_settings.video.frame_interpolation,
                                   g_mod_changes.frame_interpolation_blend, host_refresh_hz(),
                                   g_settings.video.frame_interpolation_fps,
-                                  period_ms > 0 ? 1000 / period_ms : ntsc_rate);
+                                  period_ms > 0 ? 1000 / period_ms : NTSC_RATE);
     gl_renderer_set_interpolation_source(g_mod_changes.frame_interpolation_source);
 }
 
@@ -226,9 +226,9 @@ bool create_window(const LaunchState& launch) {
     SDL_WindowFlags flags = window_flags();
     SDL_Window* window = psx_window_of_launcher(title.c_str(), width, height, flags);
     window = window ? window : SDL_CreateWindow(title.c_str(), width, height, flags);
-    constexpr SDL_WindowFlags by_gpu = SDL_WINDOW_OPENGL | SDL_WINDOW_VULKAN;
-    if (!window && flags & by_gpu) {  // not on this system: the renderer says so
-        flags &= ~by_gpu;
+    constexpr SDL_WindowFlags BY_GPU = SDL_WINDOW_OPENGL | SDL_WINDOW_VULKAN;
+    if (!window && flags & BY_GPU) {  // not on this system: the renderer says so
+        flags &= ~BY_GPU;
         window = SDL_CreateWindow(title.c_str(), width, height, flags);
     }
     if (!window) {
@@ -295,7 +295,7 @@ std::optional<int> open_hidden_opengl() {
     }
     set_presenter(GL_PRESENTER);
     remember_scale();
-    gl_renderer_set_interpolation(0, 0, 0, 0, ntsc_rate);
+    gl_renderer_set_interpolation(0, 0, 0, 0, NTSC_RATE);
     latency_ring_set_backend("opengl");
     latency_ring_set_present_mode(0);
     std::puts(

@@ -25,7 +25,7 @@ std::optional<int> announce_program(LaunchState& launch) {
     std::setvbuf(stdout, out_buffer, _IOLBF, sizeof out_buffer);
     std::setvbuf(stderr, error_buffer, _IOLBF, sizeof error_buffer);
     std::fprintf(details, "tessarune: main() entered\ntessarune: execution=%s identity=%s\n",
-                 build_execution_kind, build_fingerprint().c_str());
+                 BUILD_EXECUTION_KIND, build_fingerprint().c_str());
     std::fflush(stderr);
     launcher_boot_timing_mark("host:main_enter");
 

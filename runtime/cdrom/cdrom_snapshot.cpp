@@ -34,11 +34,11 @@ void deadline_field(SnapshotCursor& cursor, const char* name, uint64_t& deadline
 // As the difference from the volumes after power-on: that is what states have that do not know
 // them.
 void volumes_field(SnapshotCursor& cursor, const char* name, Volumes& volumes) {
-    constexpr Volumes usual;
+    constexpr Volumes USUAL;
     for (uint8_t Volumes::*side : {&Volumes::ll, &Volumes::lr, &Volumes::rl, &Volumes::rr}) {
-        uint8_t difference = volumes.*side ^ usual.*side;
+        uint8_t difference = volumes.*side ^ USUAL.*side;
         cursor.field(name, difference);
-        volumes.*side = difference ^ usual.*side;
+        volumes.*side = difference ^ USUAL.*side;
     }
 }
 

@@ -22,10 +22,10 @@ bool contains(const std::vector<std::string>& list, const std::string& text) {
 }
 
 bool read_volume(PS1::ISOReader& disc, const fs::path& path) {
-    static const uint8_t volume[] = {1, 'C', 'D', '0', '0', '1', 1};
+    static const uint8_t VOLUME[] = {1, 'C', 'D', '0', '0', '1', 1};
     uint8_t sector[2048];
     return !path.empty() && disc.Open(path) && disc.ReadSector(16, sector) &&
-           std::equal(std::begin(volume), std::end(volume), sector);
+           std::equal(std::begin(VOLUME), std::end(VOLUME), sector);
 }
 
 // A CHD holds the disc compressed, so its file's digest says nothing about the content.

@@ -233,9 +233,9 @@ void overlay_autocapture_shutdown() {
 // ---- What reports tell ----
 
 const char* overlay_autocapture_gate_name() {
-    static constexpr const char* names[] = {
+    static constexpr const char* NAMES[] = {
         "none", "write-join", "write-retry", "provider-pending", "disabled", "interval"};
-    return names[s.gate];
+    return NAMES[s.gate];
 }
 
 void overlay_autocapture_get_status(int* enabled, uint32_t* triggers, uint64_t* pressure) {

@@ -174,7 +174,7 @@ void warn_of_failures() {
 }
 
 void autocompile_note_failure() {
-    constexpr std::chrono::seconds longest = 300s;
+    constexpr std::chrono::seconds LONGEST = 300s;
     s.failures++;
     s.failures_in_a_row++;
     const auto doubled = 1s * (1 << std::min(s.failures_in_a_row - 1, 9u));
@@ -290,9 +290,9 @@ std::string escaped_tail(const CompileOutput& output, size_t size) {
 }  // namespace
 
 const CodeProvider* code_provider_active() {
-    static const CodeProvider provider = {"gcc", autocompile_configured, autocompile_request,
+    static const CodeProvider PROVIDER = {"gcc", autocompile_configured, autocompile_request,
                                           autocompile_busy, autocompile_poll_main};
-    return &provider;
+    return &PROVIDER;
 }
 
 int autocompile_busy() {
@@ -304,10 +304,10 @@ int autocompile_has_failed() {
 }
 
 void autocompile_shutdown() {
-    constexpr std::chrono::seconds patience = 3s;
+    constexpr std::chrono::seconds PATIENCE = 3s;
     if (state() == RUNNING) {
         s.run->group.end(SIGTERM);
-        if (s.run->exit.wait_for(patience) != std::future_status::ready) {
+        if (s.run->exit.wait_for(PATIENCE) != std::future_status::ready) {
             s.run->group.end(SIGKILL);
         }
     }
@@ -319,7 +319,7 @@ const char* autocompile_degraded_reason() {
 }
 
 int autocompile_status_json(char* text, int size) {
-    static constexpr const char* states[] = {"idle", "running", "done"};
+    static constexpr const char* STATES[] = {"idle", "running", "done"};
     const auto wait = std::chrono::duration_cast<std::chrono::milliseconds>(
         s.retry_at - std::chrono::steady_clock::now());
     const CompileOutput::Result result = s.run ? s.run->output.result() : CompileOutput::Result();
@@ -378,15 +378,15 @@ bool autocompile_toolchain_available() {
 }
 
 bool autocompile_check_toolchain_hash(const std::string& include_folder, uint32_t hash) {
-    static constexpr std::string_view name = "PSX_OVERLAY_CODEGEN_HASH";
+    static constexpr std::string_view NAME = "PSX_OVERLAY_CODEGEN_HASH";
     const std::string header = include_folder + "/overlay_codegen_hash.h";
     std::ifstream file(header);
     const std::string text(std::istreambuf_iterator<char>(file), {});
-    const size_t found = text.find(name);
+    const size_t found = text.find(NAME);
     if (found == text.npos) {
         return true;
     }
-    const char* number = text.c_str() + found + name.size();
+    const char* number = text.c_str() + found + NAME.size();
     char* end = nullptr;
     const unsigned long its_hash = std::strtoul(number, &end, 0);
     if (end == number || its_hash == hash) {
@@ -402,15 +402,15 @@ bool autocompile_check_toolchain_hash(const std::string& include_folder, uint32_
 }
 
 void autocompile_configure(const CompileCommand& command) {
-    constexpr size_t longest = 8191;
+    constexpr size_t LONGEST = 8191;
     s.command = command;
-    if (command.command.size() > longest) {
+    if (command.command.size() > LONGEST) {
         std::fprintf(
             stderr,
             "tessarune: overlay autocompile command is %zu chars, over the %zu-char limit; "
             "autocompile DISABLED. Shorten the command (an @file for long "
             "--force-interior lists) instead of relying on truncation.\n",
-            command.command.size(), longest);
+            command.command.size(), LONGEST);
         s.command.command.clear();
         return;
     }

@@ -16,7 +16,7 @@
 
 namespace fs = std::filesystem;
 
-const char missing_build_tools[] =
+const char MISSING_BUILD_TOOLS[] =
     "Native build tools are missing. Install CMake, Ninja, Python 3, and C/C++ compilers with your "
     "package manager, then check tools again.";
 
@@ -80,8 +80,8 @@ constexpr char no_compiler[] =
 bool developer_tools_installed() {
     return true;
 }
-constexpr char compiler[] = "cc";
-const char* const no_compiler = missing_build_tools;
+constexpr char COMPILER[] = "cc";
+const char* const NO_COMPILER = MISSING_BUILD_TOOLS;
 #endif
 
 // ---- The portable toolchain ----
@@ -111,7 +111,7 @@ bool resolve_toolchain_bin_under(const fs::path& folder) {
 bool find_in_data_homes() {
     constexpr struct {
         const char *variable, *below;
-    } homes[] = {
+    } HOMES[] = {
         {"DUNHOLT_TOOLCHAIN_CACHE", ""},
         {"DUNHOLT_DATA_HOME", "toolchains/cmake-clang-v1"},
         {"XDG_DATA_HOME", "dunholt/toolchains/cmake-clang-v1"},
@@ -119,7 +119,7 @@ bool find_in_data_homes() {
         {"HOME", ".local/share/dunholt/toolchains/cmake-clang-v1"},
         {"HOME", ".local/share/tessarune/toolchains/cmake-clang-v1"},
     };
-    for (const auto& home : homes) {
+    for (const auto& home : HOMES) {
         const char* value = environment_text(home.variable);
         for (const char* variant : {"latest", "offline", ""}) {
             if (value && resolve_toolchain_bin_under(fs::path(value) / home.below / variant)) {
@@ -158,9 +158,9 @@ std::string manifest_version() {
     std::ifstream manifest(s.toolchain_bin.parent_path() / "dunholt-toolchain.json");
     manifest.read(text.data(), std::streamsize(text.size()));
     text.resize(size_t(manifest.gcount()));
-    constexpr std::string_view key = "\"version\"";
-    const size_t found = text.find(key);
-    const size_t begin = found == text.npos ? found : text.find('"', found + key.size());
+    constexpr std::string_view KEY = "\"version\"";
+    const size_t found = text.find(KEY);
+    const size_t begin = found == text.npos ? found : text.find('"', found + KEY.size());
     const size_t end = begin == text.npos ? begin : text.find('"', begin + 1);
     return end == text.npos ? "" : text.substr(begin + 1, end - begin - 1);
 }
@@ -204,10 +204,10 @@ bool host_system_toolchain_ready() {
 }
 
 bool host_system_compiler_ready() {
-    if (developer_tools_installed() && can_compile({compiler})) {
+    if (developer_tools_installed() && can_compile({COMPILER})) {
         return true;
     }
-    s.toolchain_note = no_compiler;
+    s.toolchain_note = NO_COMPILER;
     return false;
 }
 
@@ -272,7 +272,7 @@ int host_toolchain_is_ready() {
     if (host_system_toolchain_ready()) {
         return 1;
     }
-    s.toolchain_note = no_compiler;
+    s.toolchain_note = NO_COMPILER;
     return 0;
 }
 
@@ -285,7 +285,7 @@ int host_ensure_toolchain_with_progress(int, const char*, char* error, int error
     if (progress) {
         progress(context, "Checking native build tools…", 0.02f);
     }
-    return host_system_toolchain_ready() || setup_failed(error, error_size, missing_build_tools);
+    return host_system_toolchain_ready() || setup_failed(error, error_size, MISSING_BUILD_TOOLS);
 }
 
 int host_toolchain_update_available(char* current, int current_size, char* latest,

@@ -307,8 +307,8 @@ uint64_t write_and_commit_snapshot(const CaptureSnapshot& snapshot, const char* 
 }
 
 bool overlay_capture_set_path(const std::string& path) {
-    constexpr size_t longest = 767;
-    if (path.size() > longest) {
+    constexpr size_t LONGEST = 767;
+    if (path.size() > LONGEST) {
         std::fprintf(stderr, "tessarune: overlay capture path is too long (%zu bytes)\n",
                      path.size());
         return false;

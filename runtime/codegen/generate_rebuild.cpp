@@ -19,9 +19,9 @@ namespace {
 
 CodegenHostState& s = codegen_host_state();
 
-constexpr char stamp_file[] = ".tessarune_last_generate";
-constexpr char probe_file[] = ".tessarune_write_probe";
-constexpr int wrong_disc_status = 3;
+constexpr char STAMP_FILE[] = ".tessarune_last_generate";
+constexpr char PROBE_FILE[] = ".tessarune_write_probe";
+constexpr int WRONG_DISC_STATUS = 3;
 
 // ---- What the recompiler says ----
 
@@ -59,9 +59,9 @@ class ToolOutput {
         : progress_(progress), context_(context) {}
 
     void take(std::string_view piece) {
-        constexpr size_t longest_line = 16383;
+        constexpr size_t LONGEST_LINE = 16383;
         for (const char c : piece) {
-            if (c == '\n' || line_.size() == longest_line) {
+            if (c == '\n' || line_.size() == LONGEST_LINE) {
                 take_line();
             }
             if (c != '\n') {
@@ -107,8 +107,8 @@ class ToolOutput {
     }
 
     void remember(const std::string& text, bool is_error) {
-        constexpr size_t longest = 479;
-        last_ = text.substr(0, longest);
+        constexpr size_t LONGEST = 479;
+        last_ = text.substr(0, LONGEST);
         for (const char* sign : {"rror", "ailed", "FAILED", "Traceback", "fatal", "Fatal"}) {
             is_error |= text.find(sign) != text.npos;
         }
@@ -156,10 +156,10 @@ bool run_cli(const Job& job, std::vector<std::string> arguments, const char* lab
     if (status == 0) {
         return true;
     }
-    constexpr int killed = 128;  // and above
-    status = status > killed ? 1 : status;
+    constexpr int KILLED = 128;  // and above
+    status = status > KILLED ? 1 : status;
     const std::string reason = output.reason();
-    if (status == wrong_disc_status) {
+    if (status == WRONG_DISC_STATUS) {
         return job.fail(reason.empty() ? "Disc verification failed (wrong dump)."
                                        : fmt::format("Disc verification failed: {}", reason));
     }
@@ -169,15 +169,15 @@ bool run_cli(const Job& job, std::vector<std::string> arguments, const char* lab
 
 // ---- What must be there ----
 
-constexpr char checking_tools[] = "Checking native build tools…";
-constexpr float checking_tools_at = 0.02f;
-constexpr char no_python[] =
+constexpr char CHECKING_TOOLS[] = "Checking native build tools…";
+constexpr float CHECKING_TOOLS_AT = 0.02f;
+constexpr char NO_PYTHON[] =
     "No usable Python. Install the portable toolchain step (includes CPython under python/), or "
     "set "
     "DUNHOLT_PYTHON.";
 
 bool project_is_writable() {
-    const fs::path probe = s.project_root / probe_file;
+    const fs::path probe = s.project_root / PROBE_FILE;
     FILE* file = std::fopen(probe.c_str(), "wb");
     if (!file) {
         return false;
@@ -193,12 +193,12 @@ bool need_python_for_generate(const Job& job) {
     if (find_python()) {
         return true;
     }
-    job.report(checking_tools, checking_tools_at);
+    job.report(CHECKING_TOOLS, CHECKING_TOOLS_AT);
     if (!host_system_toolchain_ready()) {
-        return job.fail(missing_build_tools);
+        return job.fail(MISSING_BUILD_TOOLS);
     }
     s.toolchain_bin.clear();
-    return find_python() || job.fail(no_python);
+    return find_python() || job.fail(NO_PYTHON);
 }
 
 // The launcher's buffer must hold the whole path: a part of it would name another file.
@@ -223,13 +223,13 @@ int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo)
     if (pgo && !is_file(disc_path)) {
         return job.fail("Select a playable disc image before optimizing FMV.");
     }
-    job.report(checking_tools, checking_tools_at);
+    job.report(CHECKING_TOOLS, CHECKING_TOOLS_AT);
     if (!host_system_toolchain_ready()) {
-        return job.fail(missing_build_tools);
+        return job.fail(MISSING_BUILD_TOOLS);
     }
     s.toolchain_bin.clear();
     if (!find_python()) {
-        return job.fail(no_python);
+        return job.fail(NO_PYTHON);
     }
 
     job.report(pgo ? "Starting FMV PGO optimize…" : "Starting rebuild (cmake)…", 0.05f);
@@ -272,17 +272,17 @@ int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo)
 // ---- The generated files that are there ----
 
 std::string list_dispatch_files() {
-    constexpr size_t longest = 511;
-    constexpr std::string_view ending = "_dispatch.c";
+    constexpr size_t LONGEST = 511;
+    constexpr std::string_view ENDING = "_dispatch.c";
     std::string list;
     std::error_code error;
     for (const auto& entry : fs::directory_iterator(s.project_root / "generated", error)) {
         const std::string name = entry.path().filename();
-        if (name.size() <= ending.size() || !name.ends_with(ending)) {
+        if (name.size() <= ENDING.size() || !name.ends_with(ENDING)) {
             continue;
         }
         const std::string more = (list.empty() ? "" : ", ") + name;
-        if (list.size() + more.size() > longest) {
+        if (list.size() + more.size() > LONGEST) {
             break;
         }
         list += more;
@@ -339,7 +339,7 @@ int host_prepare_generate(const char* disc, char* out, int out_size, char* error
     if (!run_cli(job, std::move(arguments), "tessarune generate")) {
         return 0;
     }
-    replace_file(s.project_root / stamp_file, fmt::format("{}\n", std::time(nullptr)));
+    replace_file(s.project_root / STAMP_FILE, fmt::format("{}\n", std::time(nullptr)));
     return succeed(job, disc, out, out_size, "Generate complete");
 }
 
@@ -355,18 +355,18 @@ int host_pgo_optimize(const char* disc, char* out, int out_size, char* error, in
 
 void host_stop_job() {
     using std::chrono::steady_clock;
-    constexpr auto patience = std::chrono::seconds(3);
+    constexpr auto PATIENCE = std::chrono::seconds(3);
     static const steady_clock::time_point asked = steady_clock::now();
-    s.tools.end(steady_clock::now() - asked < patience ? SIGTERM : SIGKILL);
+    s.tools.end(steady_clock::now() - asked < PATIENCE ? SIGTERM : SIGKILL);
 }
 
 // ---- Generating without end ----
 
 const char* host_loop_breaker_note() {
-    constexpr std::time_t recent = 6 * 60 * 60;
-    const std::time_t made = std::atoll(first_line_of(s.project_root / stamp_file).c_str());
+    constexpr std::time_t RECENT = 6 * 60 * 60;
+    const std::time_t made = std::atoll(first_line_of(s.project_root / STAMP_FILE).c_str());
     const std::time_t now = std::time(nullptr);
-    if (made <= 0 || made > now || now - made > recent) {
+    if (made <= 0 || made > now || now - made > RECENT) {
         return nullptr;
     }
     const std::string dispatch =
@@ -392,5 +392,5 @@ const char* host_loop_breaker_note() {
 
 void host_clear_generate_stamp() {
     std::error_code error;
-    fs::remove(s.project_root / stamp_file, error);
+    fs::remove(s.project_root / STAMP_FILE, error);
 }

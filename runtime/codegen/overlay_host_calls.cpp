@@ -189,9 +189,9 @@ void overlay_loader_get_ci_skip_diag(uint64_t* in_unit, uint64_t* suppressed, ui
 // ---- The table ----------------------------------------------------------------------------------
 
 const OverlayHostCallbacks* overlay_loader_callbacks() {
-    static const OverlayPgxpHooks pgxp = {psx_pgxp_load, psx_pgxp_store, psx_pgxp_alu,
+    static const OverlayPgxpHooks PGXP = {psx_pgxp_load, psx_pgxp_store, psx_pgxp_alu,
                                           psx_pgxp_muldiv, psx_pgxp_cop2};
-    static const OverlayHostCallbacks table = {
+    static const OverlayHostCallbacks CALLBACKS = {
         .dispatch_call = overlay_dispatch_call_probed,
         .check_interrupts = overlay_ci_wrapper,
         .check_interrupts_at = overlay_ci_at_wrapper,
@@ -237,7 +237,7 @@ const OverlayHostCallbacks* overlay_loader_callbacks() {
         .ws_aspect_cone_result = psx_ws_aspect_cone_result,
         .ws_angle_widen = psx_ws_angle_widen,
         .game_text_native_ok = psx_game_text_native_ok,
-        .pgxp = &pgxp,
+        .pgxp = &PGXP,
         .ws_screen_x_bound = psx_ws_screen_x_bound,
         .mod_function_entry = psx_mod_function_entry,
         .last_store_pc = &g_debug_last_store_pc,
@@ -252,5 +252,5 @@ const OverlayHostCallbacks* overlay_loader_callbacks() {
         .mod_memory_address = psx_mod_memory_address,
         .mod_immediate_select = psx_mod_immediate_selector,
         .mod_try_function_replacement = psx_mod_try_function_replacement};
-    return &table;
+    return &CALLBACKS;
 }

@@ -61,13 +61,13 @@ CapturePlace read_environment_file(const fs::path& path) {
 }
 
 CapturePlace find_capture_place(const fs::path& project_root, const fs::path& folder) {
-    constexpr int levels = 8;
+    constexpr int LEVELS = 8;
     const char* captures = environment_text(CAPTURES);
     const char* root = environment_text(CAPTURE_ROOT);
     CapturePlace place{captures ? captures : "", root ? root : "", project_root};
     std::vector<fs::path> files = {project_root / ".tessarune.env", project_root / ".env"};
     fs::path above = folder;
-    for (int level = 0; level < levels; above = above.parent_path(), level++) {
+    for (int level = 0; level < LEVELS; above = above.parent_path(), level++) {
         files.push_back(above / ".tessarune.env");
         if (above == above.parent_path()) {
             break;
@@ -139,10 +139,10 @@ struct Toolchain {
 };
 
 Toolchain find_toolchain(const OverlayWorkerInputs& inputs) {
-    constexpr char name[] = "overlay_toolchain";
-    Toolchain tools{.folder = inputs.folder / name};
+    constexpr char NAME[] = "overlay_toolchain";
+    Toolchain tools{.folder = inputs.folder / NAME};
     if (!path_exists(tools.folder)) {
-        tools.folder = inputs.program_folder / name;
+        tools.folder = inputs.program_folder / NAME;
     }
     tools.usable =
         path_exists(tools.python()) &&
@@ -254,7 +254,7 @@ fs::path resolve_overlay_capture_path(const fs::path& project_root, const fs::pa
 }
 
 void prepare_overlays(const OverlayWorkerInputs& inputs) {
-    TessaruneV4::HostLaunchTimingScope timing(TessaruneV4::HostLaunchStage::OverlayWorker);
+    TessaruneV4::HostLaunchTimingScope timing(TessaruneV4::HostLaunchStage::OVERLAY_WORKER);
     const fs::path cache = inputs.folder / "cache";
     const fs::path captures = open_capture_store(inputs);
     open_libraries(inputs, cache);

@@ -52,23 +52,23 @@ void persist_bios(const char* bios) {
     if (bios) {
         s.bios_chosen = true;
         s.staged_bios = absolutize_existing_file(bios);
-        write_side_files(bios_side_file, s.staged_bios);
+        write_side_files(BIOS_SIDE_FILE, s.staged_bios);
     }
 }
 
 // ---- A retail image that nobody has named ----
 
 bool is_expected_bios(const fs::path& path) {
-    constexpr uint32_t size = 512 * 1024, crc32 = 0x37157331;  // the model SCPH-1001
+    constexpr uint32_t SIZE = 512 * 1024, CRC32 = 0x37157331;  // the model SCPH-1001
     const FileReader file(path);
-    std::vector<uint8_t> image(file.size() == size ? size : 0);
+    std::vector<uint8_t> image(file.size() == SIZE ? SIZE : 0);
     return !image.empty() && file.read_at(0, image.data(), image.size()) &&
-           crc32_compute(image.data(), image.size()) == crc32;
+           crc32_compute(image.data(), image.size()) == CRC32;
 }
 
 fs::path find_bios_near(fs::path folder) {
-    constexpr int levels = 6;
-    for (int level = 0; level < levels && !folder.empty(); ++level) {
+    constexpr int LEVELS = 6;
+    for (int level = 0; level < LEVELS && !folder.empty(); ++level) {
         for (const char* below :
              {"bios", "", "system", "firmware", "tessarune/bios", "tessarune-v4/bios"}) {
             for (const char* name :
@@ -106,7 +106,7 @@ std::string absolutize_existing_file(const std::string& path) {
 int host_persist_setup(void*, const char* disc, const char* bios) {
     persist_bios(bios);
     if (disc && *disc) {
-        write_side_files(disc_side_file, disc);
+        write_side_files(DISC_SIDE_FILE, disc);
     }
     return 0;
 }
@@ -125,7 +125,7 @@ int host_persist_setup_discs(void*, const char* const* discs, int count, const c
         s.wizard_discs.pop_back();
     }
     if (!s.wizard_discs.empty()) {
-        write_side_files(disc_side_file, lines);
+        write_side_files(DISC_SIDE_FILE, lines);
     }
     return 0;
 }
@@ -152,8 +152,8 @@ void host_update_disc_set(const fs::path& game_config, BrannicLauncherProgress p
 }
 
 void resolve_bios_arg() {
-    const fs::path remembered[] = {s.project_root / bios_side_file,
-                                   s.expected_exe.parent_path() / bios_side_file, bios_side_file};
+    const fs::path remembered[] = {s.project_root / BIOS_SIDE_FILE,
+                                   s.expected_exe.parent_path() / BIOS_SIDE_FILE, BIOS_SIDE_FILE};
     for (const fs::path& side_file : remembered) {
         s.staged_bios = absolutize_existing_file(first_line_of(side_file));
         if (!s.staged_bios.empty()) {
@@ -167,7 +167,7 @@ void resolve_bios_arg() {
     for (const fs::path& start : {s.project_root, s.expected_exe.parent_path()}) {
         if (const fs::path found = find_bios_near(start); !found.empty()) {
             s.staged_bios = absolutize_existing_file(found);
-            write_side_files(bios_side_file, s.staged_bios);
+            write_side_files(BIOS_SIDE_FILE, s.staged_bios);
             std::fprintf(stderr, "tessarune-codegen: setup adopted retail BIOS %s\n",
                          s.staged_bios.c_str());
             return;
@@ -186,20 +186,20 @@ void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable)
     }
     const fs::path known = s.expected_exe.empty() ? fs::path(program) : s.expected_exe;
     if (!chosen_disc.empty()) {
-        write_side_files(disc_side_file, chosen_disc, known);
+        write_side_files(DISC_SIDE_FILE, chosen_disc, known);
     }
 
     std::string bios = absolutize_existing_file(s.staged_bios);
     if (bios.empty() && s.bios_chosen) {
-        write_side_files(bios_side_file, "", known);
+        write_side_files(BIOS_SIDE_FILE, "", known);
     } else if (bios.empty()) {
-        const std::string here = first_line_of(bios_side_file);
+        const std::string here = first_line_of(BIOS_SIDE_FILE);
         bios = absolutize_existing_file(
-            here.empty() ? first_line_of(s.project_root / bios_side_file) : here);
+            here.empty() ? first_line_of(s.project_root / BIOS_SIDE_FILE) : here);
     }
     if (!bios.empty()) {
         s.staged_bios = bios;
-        write_side_files(bios_side_file, bios, known);
+        write_side_files(BIOS_SIDE_FILE, bios, known);
     }
 
     // A launch script names the player's folder in place of the program. The new program keeps its

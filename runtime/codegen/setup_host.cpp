@@ -45,14 +45,14 @@ namespace {
 
 CodegenHostState& s = codegen_host_state();
 
-constexpr char usual_cli[] = "tessarune/tessarune_cli.py";
-constexpr char usual_dispatch[] = "generated/SCUS_977.31_dispatch.c";
+constexpr char USUAL_CLI[] = "tessarune/tessarune_cli.py";
+constexpr char USUAL_DISPATCH[] = "generated/SCUS_977.31_dispatch.c";
 
 struct ExpectedBios {
     const char *stem, *id;
     uint32_t crc32;
 };
-constexpr ExpectedBios expected_bios = {"SCPH1001", "SCPH-1001", 0x37157331};
+constexpr ExpectedBios EXPECTED_BIOS = {"SCPH1001", "SCPH-1001", 0x37157331};
 
 bool complete(const CodegenHostConfig* config) {
     return config && config->cmake_target && *config->cmake_target && config->exe_basename &&
@@ -67,7 +67,7 @@ const char* variable(const char* name, const char* usual) {
 
 fs::path resolve_cli_path(const fs::path& folder) {
     for (const std::string& script :
-         {usual_text(s.config->cli, usual_cli), std::string(usual_cli)}) {
+         {usual_text(s.config->cli, USUAL_CLI), std::string(USUAL_CLI)}) {
         if (is_file(folder / script)) {
             return folder / script;
         }
@@ -89,8 +89,8 @@ bool take_root(const fs::path& folder) {
 }
 
 bool walk_up_for_project_root(fs::path folder) {
-    constexpr int most_levels = 10;
-    for (int level = 0; level < most_levels; ++level) {
+    constexpr int MOST_LEVELS = 10;
+    for (int level = 0; level < MOST_LEVELS; ++level) {
         if (take_root(folder)) {
             return true;
         }
@@ -104,8 +104,8 @@ bool walk_up_for_project_root(fs::path folder) {
 
 // A release in BASE/releases/VERSION/... has its project in BASE/src/current.
 bool try_dunholt_src_current(fs::path folder) {
-    constexpr int most_levels = 8;
-    for (int level = 0; level < most_levels && folder != folder.parent_path(); ++level) {
+    constexpr int MOST_LEVELS = 8;
+    for (int level = 0; level < MOST_LEVELS && folder != folder.parent_path(); ++level) {
         if (folder.filename() == "releases" && take_root(folder.parent_path() / "src/current")) {
             return true;
         }
@@ -141,7 +141,7 @@ std::optional<std::string_view> value_of(std::string_view line, std::string_view
 
 // Takes the strings of one line of an array. False behind its end.
 bool read_disc_strings(std::string_view line) {
-    constexpr size_t longest = 1023;
+    constexpr size_t LONGEST = 1023;
     for (;;) {
         line.remove_prefix(std::min(line.find_first_of("\"#]"), line.size()));
         if (!line.starts_with('"')) {
@@ -152,7 +152,7 @@ bool read_disc_strings(std::string_view line) {
             return true;
         }
         const std::string disc(line.substr(1, end - 1));
-        if (s.configured_discs.size() < SETUP_MOST_DISCS && disc.size() <= longest) {
+        if (s.configured_discs.size() < SETUP_MOST_DISCS && disc.size() <= LONGEST) {
             s.configured_discs.push_back((s.project_root / disc).string());
         }
         line.remove_prefix(end + 1);
@@ -211,8 +211,8 @@ bool resolve_build_dir() {
     const std::string note = std::string("tessarune_exe_name-") + s.config->cmake_target + ".txt";
     const std::string named = first_line_of(s.build_dir / note);
     s.expected_exe = s.build_dir / usual_text(named.c_str(), s.config->exe_basename);
-    constexpr size_t longest = 511;
-    return s.expected_exe.native().size() <= longest;
+    constexpr size_t LONGEST = 511;
+    return s.expected_exe.native().size() <= LONGEST;
 }
 
 // ---- What the launcher gets ----
@@ -321,18 +321,18 @@ int check_setup(const CodegenHostConfig* config) {
     if (s.project_root.empty()) {
         return refuse_check("project root not found");
     }
-    const std::string dispatch = usual_text(config->game_dispatch, usual_dispatch);
+    const std::string dispatch = usual_text(config->game_dispatch, USUAL_DISPATCH);
     s.toolchain_note.clear();
     s.toolchain_bin.clear();
     const bool tools = host_portable_cmake_ready() && host_system_compiler_ready();
     char crc32[16];
-    std::snprintf(crc32, sizeof crc32, "0x%08X", expected_bios.crc32);
+    std::snprintf(crc32, sizeof crc32, "0x%08X", EXPECTED_BIOS.crc32);
 
     JsonMembers out;
     out.add("display_name", usual_text(config->display_name, "Game"));
     out.add("project_root", s.project_root.string());
-    out.add("expected_bios_stem", std::string(expected_bios.stem));
-    out.add("expected_bios_id", std::string(expected_bios.id));
+    out.add("expected_bios_stem", std::string(EXPECTED_BIOS.stem));
+    out.add("expected_bios_id", std::string(EXPECTED_BIOS.id));
     out.add("expected_bios_crc32", std::string(crc32));
     out.add("game_dispatch", dispatch);
     out.add("game_dispatch_present", is_file(s.project_root / dispatch));
@@ -422,7 +422,7 @@ int tessarune_codegen_host_sources_missing(const CodegenHostConfig* config) {
     if (s.project_root.empty() && !discover_project_root()) {
         return 0;
     }
-    return !is_file(s.project_root / usual_text(config->game_dispatch, usual_dispatch)) ||
+    return !is_file(s.project_root / usual_text(config->game_dispatch, USUAL_DISPATCH)) ||
            bios_backends_missing();
 }
 

@@ -110,7 +110,7 @@ void host_clear_generate_stamp();
 
 // ---- Build tools (build_tools.cpp) ----
 
-extern const char missing_build_tools[];
+extern const char MISSING_BUILD_TOOLS[];
 
 bool find_python();
 bool host_system_toolchain_ready();

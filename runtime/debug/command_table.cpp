@@ -11,16 +11,16 @@ void add_zeros(Reply& reply, std::initializer_list<const char*> names) {
 }
 
 std::span<const CommandFamily> debug_commands() {
-    static const CommandFamily families[] = {
-        audio_commands,       card_commands,        cdrom_commands,      code_probe_commands,
-        disc_commands,        event_commands,       frame_commands,      function_commands,
-        geometry_commands,    gpu_commands,         host_input_commands, host_time_commands,
-        interpreter_commands, interrupt_commands,   memory_commands,     memory_watch_commands,
-        mod_commands,         movie_commands,       overlay_commands,    pad_commands,
-        profiling_commands,   render_pass_commands, renderer_commands,   save_state_commands,
-        screenshot_commands,  serial_commands,      thread_commands,     video_commands,
-        widescreen_commands};
-    return families;
+    static const CommandFamily FAMILIES[] = {
+        AUDIO_COMMANDS,       CARD_COMMANDS,        CDROM_COMMANDS,      CODE_PROBE_COMMANDS,
+        DISC_COMMANDS,        EVENT_COMMANDS,       FRAME_COMMANDS,      FUNCTION_COMMANDS,
+        GEOMETRY_COMMANDS,    GPU_COMMANDS,         HOST_INPUT_COMMANDS, HOST_TIME_COMMANDS,
+        INTERPRETER_COMMANDS, INTERRUPT_COMMANDS,   MEMORY_COMMANDS,     MEMORY_WATCH_COMMANDS,
+        MOD_COMMANDS,         MOVIE_COMMANDS,       OVERLAY_COMMANDS,    PAD_COMMANDS,
+        PROFILING_COMMANDS,   RENDER_PASS_COMMANDS, RENDERER_COMMANDS,   SAVE_STATE_COMMANDS,
+        SCREENSHOT_COMMANDS,  SERIAL_COMMANDS,      THREAD_COMMANDS,     VIDEO_COMMANDS,
+        WIDESCREEN_COMMANDS};
+    return FAMILIES;
 }
 
 const Command* find_debug_command(std::string_view name) {

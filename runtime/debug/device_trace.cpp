@@ -39,7 +39,7 @@ uint32_t device_trace_get(DeviceTraceEntry* entries, uint32_t max) {
 }
 
 const char* device_source_str(uint32_t line) {
-    static constexpr const char* names[] = {"vblank", "gpu",  "cdrom", "dma", "timer0", "timer1",
+    static constexpr const char* NAMES[] = {"vblank", "gpu",  "cdrom", "dma", "timer0", "timer1",
                                             "timer2", "sio0", "sio1",  "spu", "pio"};
-    return line < std::size(names) ? names[line] : "?";
+    return line < std::size(NAMES) ? NAMES[line] : "?";
 }

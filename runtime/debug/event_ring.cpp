@@ -28,15 +28,15 @@ struct Event {
 alignas(LARGE_PAGE) RecordRing<Event, 65536> s_ring;
 
 const char* kind_name(uint32_t kind) {
-    static constexpr const char* names[] = {
+    static constexpr const char* NAMES[] = {
         "NONE",     "IRQ_DELIVER", "IRQ_GATE",  "ISTAT_RAISE", "ISTAT_CHANGE", "DMA_KICK",
         "DMA_DONE", "MODE",        "DMA_SCHED", "ENQ",         "DEQ"};
-    return names[kind < std::size(names) ? kind : 0];
+    return NAMES[kind < std::size(NAMES) ? kind : 0];
 }
 
 const char* mode_name(uint32_t mode) {
-    static constexpr const char* names[] = {"UNKNOWN", "STATIC", "NATIVE_OVERLAY", "INTERP"};
-    return names[mode < std::size(names) ? mode : 0];
+    static constexpr const char* NAMES[] = {"UNKNOWN", "STATIC", "NATIVE_OVERLAY", "INTERP"};
+    return NAMES[mode < std::size(NAMES) ? mode : 0];
 }
 
 template <typename Text>
@@ -93,12 +93,12 @@ int event_ring_dump_file(const char* path) {
 }
 
 int event_ring_dump_json(char* text, int size, int count) {
-    constexpr int default_count = 256;
-    constexpr size_t room_for_one = 600;
+    constexpr int DEFAULT_COUNT = 256;
+    constexpr size_t ROOM_FOR_ONE = 600;
     JsonBuffer json(text, size_t(size));
     json.format("{\"total\":%llu,\"events\":[", static_cast<unsigned long long>(s_ring.total()));
-    const uint64_t first = s_ring.newest_from(uint64_t(count > 0 ? count : default_count));
-    for (uint64_t i = first; i < s_ring.total() && size_t(size) - json.length() >= room_for_one;
+    const uint64_t first = s_ring.newest_from(uint64_t(count > 0 ? count : DEFAULT_COUNT));
+    for (uint64_t i = first; i < s_ring.total() && size_t(size) - json.length() >= ROOM_FOR_ONE;
          i++) {
         json.text(i == first ? "" : ",");
         write_event(json, i);

@@ -96,8 +96,8 @@ void write_rings(ReportFile& file) {
 }
 
 void write_cpu(ReportFile& file) {
-    static const CPUState none = {};
-    const CPUState& cpu = debug_cpu_ptr ? *debug_cpu_ptr : none;
+    static const CPUState NONE = {};
+    const CPUState& cpu = debug_cpu_ptr ? *debug_cpu_ptr : NONE;
     const uint32_t sr = cpu.cop0[COP0_SR];
     file.format(
         "  \"cpu\":{\"pc\":\"0x%08X\",\"hi\":\"0x%08X\",\"lo\":\"0x%08X\",\"sr\":\"0x%08X\","
@@ -126,10 +126,10 @@ void freeze_heartbeat_fatal_dump() {
     if (written.exchange(true)) {
         return;
     }
-    constexpr unsigned number = 0;  // there is one dump in a run
+    constexpr unsigned NUMBER = 0;  // there is one dump in a run
     FileName path;
     path.format("psx_freeze_dump_%s_%lld_%u.json", s_backend,
-                static_cast<long long>(std::time(nullptr)), number);
+                static_cast<long long>(std::time(nullptr)), NUMBER);
     ReportFile file(path.c_str());
     write_header(file);
     write_rings(file);

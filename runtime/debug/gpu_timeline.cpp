@@ -35,8 +35,8 @@ int gpu_timeline_get(uint64_t index, GpuTimelineEvent* event) {
 }
 
 const char* gpu_timeline_kind_name(int kind) {
-    static constexpr const char* names[] = {
+    static constexpr const char* NAMES[] = {
         "?",      "vblank",  "disp_start",   "draw_area",    "ll_start",
         "ll_end", "present", "present_skip", "disp_capture", "fill"};
-    return names[kind > 0 && kind < int(std::size(names)) ? kind : 0];
+    return NAMES[kind > 0 && kind < int(std::size(NAMES)) ? kind : 0];
 }

@@ -153,14 +153,14 @@ int host_span_get(uint64_t index, HostSpan* span) {
 }
 
 const char* host_span_kind_name(int kind) {
-    static constexpr const char* names[] = {
+    static constexpr const char* NAMES[] = {
         "none",           "autocapture_tick", "provider_poll",
         "publish_commit", "loader_rescan",    "dll_register",
         "lazy_load",      "capture_on_dma",   "capture_before_dma",
         "ac_request",     "ac_done_join",     "ac_prepare_image",
         "ac_child",       "overlay_dispatch", "mod_work",
         "frame_present",  "disc_read"};
-    return kind >= 0 && kind < int(std::size(names)) ? names[kind] : "?";
+    return kind >= 0 && kind < int(std::size(NAMES)) ? NAMES[kind] : "?";
 }
 
 uint64_t host_frame_stamp_total() {

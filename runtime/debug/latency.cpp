@@ -77,10 +77,10 @@ void latency_ring_restamp_input() {
 }
 
 void latency_ring_mark(int phase) {
-    static constexpr Stamp stamps[] = {&Frame::paced, &Frame::swap_begin, &Frame::swap_end};
+    static constexpr Stamp STAMPS[] = {&Frame::paced, &Frame::swap_begin, &Frame::swap_end};
     Frame* frame = current_frame();
     if (frame && phase >= LATENCY_PACED && phase <= LATENCY_SWAP_END) {
-        frame->*stamps[phase - LATENCY_PACED] = SDL_GetPerformanceCounter();
+        frame->*STAMPS[phase - LATENCY_PACED] = SDL_GetPerformanceCounter();
     }
 }
 
@@ -95,13 +95,13 @@ void latency_ring_set_present_mode(int32_t mode) {
 }
 
 int latency_ring_summary_json(char* text, int size, int frames) {
-    constexpr int default_frames = 240;
+    constexpr int DEFAULT_FRAMES = 240;
     JsonBuffer json(text, size_t(size));
     json.text("{\"backend\":");
     json.quoted(s_backend);
     json.format(",\"present_mode\":%d,\"frames\":%llu", s_present_mode,
                 static_cast<unsigned long long>(s_frames.total()));
-    const uint64_t first = s_frames.newest_from(uint64_t(frames > 0 ? frames : default_frames));
+    const uint64_t first = s_frames.newest_from(uint64_t(frames > 0 ? frames : DEFAULT_FRAMES));
     for (const Metric& metric : METRICS) {
         json.text(",");
         write_metric(json, metric, first);
@@ -111,12 +111,12 @@ int latency_ring_summary_json(char* text, int size, int frames) {
 }
 
 int latency_ring_dump_json(char* text, int size, int frames) {
-    constexpr int default_frames = 120;
-    constexpr size_t room_for_one = 128;
+    constexpr int DEFAULT_FRAMES = 120;
+    constexpr size_t ROOM_FOR_ONE = 128;
     JsonBuffer json(text, size_t(size));
     json.text("[");
-    const uint64_t first = s_frames.newest_from(uint64_t(frames > 0 ? frames : default_frames));
-    for (uint64_t i = first; i < s_frames.total() && size_t(size) - json.length() >= room_for_one;
+    const uint64_t first = s_frames.newest_from(uint64_t(frames > 0 ? frames : DEFAULT_FRAMES));
+    for (uint64_t i = first; i < s_frames.total() && size_t(size) - json.length() >= ROOM_FOR_ONE;
          i++) {
         const uint64_t start = s_frames[first].input;
         const auto since_start = [&](Stamp stamp) {

@@ -36,12 +36,12 @@ bool copy_label(char (&label)[Size], const char* text) {
 }  // namespace
 
 const char* host_launch_timing_stage_name(HostLaunchStage stage) {
-    static constexpr const char* names[] = {
+    static constexpr const char* NAMES[] = {
         "provider_commit",   "runtime_commit",    "commit",           "disc_hash",
         "prepare_resources", "media_provider",    "resolve",          "overlay_verify",
         "derived_disc",      "save_state",        "build_disc_index", "overlay_worker",
         "overlay_join",      "plugin_activation", "plugin_callback",  "provider_netplay_commit"};
-    return size_t(stage) < std::size(names) ? names[size_t(stage)] : "unknown";
+    return size_t(stage) < std::size(NAMES) ? NAMES[size_t(stage)] : "unknown";
 }
 
 HostLaunchTimingScope::HostLaunchTimingScope(HostLaunchStage stage, const char* package,

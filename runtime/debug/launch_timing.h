@@ -9,22 +9,22 @@
 namespace TessaruneV4 {
 
 enum class HostLaunchStage {
-    ProviderCommit,
-    RuntimeCommit,
-    Commit,
-    DiscHash,
-    PrepareResources,
-    MediaProvider,
-    Resolve,
-    OverlayVerify,
-    DerivedDisc,
-    SaveState,
-    BuildDiscIndex,
-    OverlayWorker,
-    OverlayJoin,
-    PluginActivation,
-    PluginCallback,
-    ProviderNetplayCommit
+    PROVIDER_COMMIT,
+    RUNTIME_COMMIT,
+    COMMIT,
+    DISC_HASH,
+    PREPARE_RESOURCES,
+    MEDIA_PROVIDER,
+    RESOLVE,
+    OVERLAY_VERIFY,
+    DERIVED_DISC,
+    SAVE_STATE,
+    BUILD_DISC_INDEX,
+    OVERLAY_WORKER,
+    OVERLAY_JOIN,
+    PLUGIN_ACTIVATION,
+    PLUGIN_CALLBACK,
+    PROVIDER_NETPLAY_COMMIT
 };
 
 const char* host_launch_timing_stage_name(HostLaunchStage stage);

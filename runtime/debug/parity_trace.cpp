@@ -143,7 +143,7 @@ uint32_t parity_trace_reads_get(ParityRead* reads, uint32_t max) {
 }
 
 const char* parity_kind_str(uint32_t kind) {
-    static constexpr const char* names[] = {"dispatch", "changethread", "rfe",    "yield",
+    static constexpr const char* NAMES[] = {"dispatch", "changethread", "rfe",    "yield",
                                             "save",     "restore",      "trigger"};
-    return kind < std::size(names) ? names[kind] : "?";
+    return kind < std::size(NAMES) ? NAMES[kind] : "?";
 }

@@ -79,7 +79,7 @@ void write_ending(ReportFile& file, const char* reason) {
         "{\n  \"reason\": \"%s\",\n  \"exit_origin\": \"%s\",\n  \"autocompile_degraded\": %d,\n"
         "  \"autocompile_degraded_reason\": \"%s\",\n  \"build\": \"%s\",\n",
         cause.empty() ? "(unknown)" : cause.text(), s_exit_origin, degraded != nullptr,
-        OneLine<640>(degraded, OneLine<640>::BLANKS).text(), build_revision);
+        OneLine<640>(degraded, OneLine<640>::BLANKS).text(), BUILD_REVISION);
     write_time(file);
 }
 
@@ -158,9 +158,9 @@ void write_dispatches(ReportFile& file) {
 }
 
 void write_unknown_dispatches(ReportFile& file) {
-    constexpr uint64_t most = 50;
+    constexpr uint64_t MOST = 50;
     const uint64_t total = crash_trace_unknown_seq_get();
-    const uint64_t count = std::min(total, most);
+    const uint64_t count = std::min(total, MOST);
     file.format(
         "  \"unknown_dispatch_tail\": {\n    \"total\": %llu,\n    \"count\": %d,\n"
         "    \"entries\": [",
@@ -178,10 +178,10 @@ void write_unknown_dispatches(ReportFile& file) {
 }
 
 void write_segment_misses(ReportFile& file) {
-    constexpr uint32_t most = 50;
-    uint32_t targets[most], homes[most], kinds[most];
-    uint64_t counts[most];
-    const uint32_t listed = psx_segment_miss_summary(targets, homes, counts, kinds, most);
+    constexpr uint32_t MOST = 50;
+    uint32_t targets[MOST], homes[MOST], kinds[MOST];
+    uint64_t counts[MOST];
+    const uint32_t listed = psx_segment_miss_summary(targets, homes, counts, kinds, MOST);
     file.format(
         "  \"segment_misses\": {\n    \"total\": %llu,\n    \"unique\": %u,\n    \"top\": [",
         ULL(psx_segment_miss_total()), psx_segment_miss_unique());
@@ -215,11 +215,11 @@ struct Embedded {
 };
 
 void write_embedded(ReportFile& file) {
-    static constexpr Embedded texts[] = {{nullptr, dirty_ram_re954_json},
+    static constexpr Embedded TEXTS[] = {{nullptr, dirty_ram_re954_json},
                                          {"stack_profile", stack_profile_json},
                                          {"xprobe", dirty_ram_xprobe_json}};
     static char text[1 << 20];
-    for (const Embedded& embedded : texts) {
+    for (const Embedded& embedded : TEXTS) {
         const int length = embedded.write(text, sizeof text);
         if (length <= 0 || size_t(length) >= sizeof text) {
             continue;

@@ -111,15 +111,15 @@ int psx_disc_tray_auto_poll(int disc, int allowed) {
 }
 
 const char* psx_disc_tray_result_name(unsigned result) {
-    static constexpr const char* names[] = {"ok", "no_roster", "out_of_range", "netplay",
+    static constexpr const char* NAMES[] = {"ok", "no_roster", "out_of_range", "netplay",
                                             "open_failed"};
-    return name_of(names, result);
+    return name_of(NAMES, result);
 }
 const char* psx_disc_tray_origin_name(unsigned origin) {
-    static constexpr const char* names[] = {"unknown",      "menu",           "hotkey_reinsert",
+    static constexpr const char* NAMES[] = {"unknown",      "menu",           "hotkey_reinsert",
                                             "debug_select", "debug_reinsert", "debug_menu",
                                             "auto"};
-    return name_of(names, origin);
+    return name_of(NAMES, origin);
 }
 
 uint64_t psx_disc_tray_log(const PsxDiscTrayLogEntry** log) {

@@ -94,9 +94,9 @@ int stack_profile_json(char* text, size_t size) {
         "{\"now\":{\"f\":%u,\"kb\":0},\"max_kb\":0,\"stride\":%u,\"count\":%u,\"samples\":[",
         uint32_t(s_frame_count), STACK_SAMPLE_FRAMES,
         uint32_t(stack_frames.total() - stack_frames.oldest()));
-    constexpr size_t room_for_one = 48;
+    constexpr size_t ROOM_FOR_ONE = 48;
     for (uint64_t i = stack_frames.oldest();
-         i < stack_frames.total() && size - json.length() > room_for_one; ++i) {
+         i < stack_frames.total() && size - json.length() > ROOM_FOR_ONE; ++i) {
         json.format("%s{\"f\":%u,\"kb\":0}", i == stack_frames.oldest() ? "" : ",",
                     stack_frames[i]);
     }

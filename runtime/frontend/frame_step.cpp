@@ -129,8 +129,8 @@ void sample_pads() {
         }
         env_pad_hold_apply();
     }
-    constexpr int most_without_multitap = 2;
-    psx_selfcheck_finish_frame(g_session_facts.players > most_without_multitap);
+    constexpr int MOST_WITHOUT_MULTITAP = 2;
+    psx_selfcheck_finish_frame(g_session_facts.players > MOST_WITHOUT_MULTITAP);
 }
 
 bool late_input_counts() {

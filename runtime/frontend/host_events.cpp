@@ -90,7 +90,7 @@ constexpr struct {
     int hotkey;
     bool repeats;
     void (*act)(uint32_t key);
-} hotkeys[] = {
+} HOTKEYS[] = {
     {HOTKEY_REWIND, false, toggle_rewind},
     {HOTKEY_SAVESTATE_MENU, false, savestate_menu_toggle},
     {CONTROL_C, true, reinsert_disc},
@@ -120,7 +120,7 @@ void key_down(const SDL_KeyboardEvent& key) {
         netplay_soft_exit("netplay_escape");
         return;
     }
-    for (const auto& hotkey : hotkeys) {
+    for (const auto& hotkey : HOTKEYS) {
         if ((!key.repeat || hotkey.repeats) && matches(key, hotkey.hotkey)) {
             hotkey.act(key.key);
             return;

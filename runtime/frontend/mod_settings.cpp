@@ -145,24 +145,24 @@ int psx_mod_set_frame_interpolation(uint32_t fps) {
 }
 
 int psx_mod_set_frame_interpolation_blend(uint32_t blend) {
-    static constexpr const char* names[] = {"linear crossfade", "motion-adaptive clarity",
+    static constexpr const char* NAMES[] = {"linear crossfade", "motion-adaptive clarity",
                                             "hold (render passes supply in-between frames)"};
-    if (blend >= std::size(names)) {
+    if (blend >= std::size(NAMES)) {
         return refused("invalid frame-interpolation blend %u", blend);
     }
     g_mod_changes.frame_interpolation_blend = int(blend);
     gl_renderer_set_interpolation_blend(int(blend));
-    std::printf("tessarune: frame-interpolation blend = %s\n", names[blend]);
+    std::printf("tessarune: frame-interpolation blend = %s\n", NAMES[blend]);
     return 1;
 }
 
 int psx_mod_set_frame_interpolation_source(uint32_t source) {
-    static constexpr const char* names[] = {"every guest VBlank", "guest frame flips"};
-    if (source >= std::size(names)) {
+    static constexpr const char* NAMES[] = {"every guest VBlank", "guest frame flips"};
+    if (source >= std::size(NAMES)) {
         return refused("invalid frame-interpolation source %u", source);
     }
     g_mod_changes.frame_interpolation_source = int(source);
-    std::printf("tessarune: frame-interpolation source = %s\n", names[source]);
+    std::printf("tessarune: frame-interpolation source = %s\n", NAMES[source]);
     return 1;
 }
 

@@ -54,8 +54,8 @@ bool window_listens() {
 }
 
 bool menu_chord_is_held() {
-    constexpr uint32_t chord = 1u << SDL_GAMEPAD_BUTTON_BACK | 1u << SDL_GAMEPAD_BUTTON_LEFT_STICK;
-    return (held_gamepad_buttons() & chord) == chord;
+    constexpr uint32_t CHORD = 1u << SDL_GAMEPAD_BUTTON_BACK | 1u << SDL_GAMEPAD_BUTTON_LEFT_STICK;
+    return (held_gamepad_buttons() & CHORD) == CHORD;
 }
 
 }  // namespace

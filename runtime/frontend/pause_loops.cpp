@@ -98,11 +98,11 @@ void run_pause(const PauseScreen& screen) {
 }
 
 void run_open_pauses() {
-    static constexpr PauseScreen rewind = {.is_open = psx_rewind_is_open,
+    static constexpr PauseScreen REWIND = {.is_open = psx_rewind_is_open,
                                            .stops_sound = false,
                                            .handle_event = rewind_event,
                                            .poll = poll_rewind};
-    static constexpr PauseScreen held = {.is_open = [] { return psx_host_pause_depth() > 0; },
+    static constexpr PauseScreen HELD = {.is_open = [] { return psx_host_pause_depth() > 0; },
                                          .stops_sound = true,
                                          .handle_event = nullptr,
                                          .poll = poll_held_pause};
@@ -110,8 +110,8 @@ void run_open_pauses() {
         run_fallback_menu();
     }
     if (g_host_output.headless) {
-        if (held.is_open()) {
-            run_pause(held);
+        if (HELD.is_open()) {
+            run_pause(HELD);
         }
         return;
     }
@@ -119,9 +119,9 @@ void run_open_pauses() {
         savestate_menu_run();
     }
     if (psx_rewind_is_open()) {
-        run_pause(rewind);
+        run_pause(REWIND);
     }
-    if (held.is_open()) {
-        run_pause(held);
+    if (HELD.is_open()) {
+        run_pause(HELD);
     }
 }

@@ -145,17 +145,17 @@ void outlive_window_system_errors() {
 }
 
 void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_height) {
-    constexpr int narrowest = 640, console_lines = 240;
+    constexpr int NARROWEST = 640, CONSOLE_LINES = 240;
     const bool wanted = *width > 0;
-    int w = wanted ? std::max(*width, narrowest)
-                   : std::max(narrowest, aspect_width * 2 * console_lines / aspect_height);
+    int w = wanted ? std::max(*width, NARROWEST)
+                   : std::max(NARROWEST, aspect_width * 2 * CONSOLE_LINES / aspect_height);
     SDL_Rect usable = {};
     if (SDL_GetDisplayUsableBounds(SDL_GetPrimaryDisplay(), &usable) && usable.w > 0 &&
         usable.h > 0) {
         if (!wanted) {
             // Two thirds of the screen's height, in whole multiples of the console's picture.
-            const int factor = std::max(usable.h * 2 / 3 / console_lines, 2);
-            w = std::max(narrowest, aspect_width * factor * console_lines / aspect_height);
+            const int factor = std::max(usable.h * 2 / 3 / CONSOLE_LINES, 2);
+            w = std::max(NARROWEST, aspect_width * factor * CONSOLE_LINES / aspect_height);
         }
         w = std::min({w, usable.w, aspect_width * usable.h / aspect_height});
     }

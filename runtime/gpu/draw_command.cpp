@@ -55,8 +55,8 @@ void decode_line(const uint32_t* words, const DrawContext& context, DrawCommand&
 
 void decode_rectangle(const uint32_t* words, const DrawContext& context, DrawCommand& command) {
     const bool textured = words[0] & GP0_TEXTURED;
-    static constexpr uint8_t sizes[4] = {0, 1, 8, 16};
-    int w = sizes[words[0] >> 27 & 3], h = w;
+    static constexpr uint8_t SIZES[4] = {0, 1, 8, 16};
+    int w = SIZES[words[0] >> 27 & 3], h = w;
     if (w == 0) {
         const uint32_t size = words[2 + textured];
         w = textured ? int(size & 0x3FF) : std::min(int(size & 0xFFFF), GP0_MAX_WIDTH);

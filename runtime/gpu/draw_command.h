@@ -94,10 +94,10 @@ struct DrawCommand {
     // Calls visit(corners) with the indices of each triangle's vertices, in drawing order.
     template <typename Visit>
     void for_each_triangle(Visit&& visit) const {
-        static constexpr int triangles[2][3] = {{0, 1, 2}, {2, 1, 3}};
+        static constexpr int TRIANGLES[2][3] = {{0, 1, 2}, {2, 1, 3}};
         for (int half = 0; half < 2; ++half) {
             if (halves >> half & 1) {
-                visit(triangles[half]);
+                visit(TRIANGLES[half]);
             }
         }
     }

@@ -95,18 +95,18 @@ void make_sprite(DrawCommand& command) {
 // Shaded, textured triangles out of a mod's packet memory may name a texture of its own, and bring
 // exact vertices. False when the renderer has no such texture.
 bool take_mod_texture(DrawCommand& command) {
-    constexpr int words = 9;
-    command.bank = uint16_t(mod_texture_packet_bank(command.source, gpu.gp0_command, words));
+    constexpr int WORDS = 9;
+    command.bank = uint16_t(mod_texture_packet_bank(command.source, gpu.gp0_command, WORDS));
     if (command.bank == 0) {
         return true;
     }
     float weights[3], places[6];
     if (mod_texture_packet_precision(command.source, weights, places)) {
-        constexpr float one = 65536;
+        constexpr float ONE = 65536;
         for (int i = 0; i < 3; ++i) {
             DrawVertex& vertex = command.vertices[i];
-            vertex.precise_x = int32_t((places[2 * i] + float(gpu.draw_offset_x)) * one);
-            vertex.precise_y = int32_t((places[2 * i + 1] + float(gpu.draw_offset_y)) * one);
+            vertex.precise_x = int32_t((places[2 * i] + float(gpu.draw_offset_x)) * ONE);
+            vertex.precise_y = int32_t((places[2 * i + 1] + float(gpu.draw_offset_y)) * ONE);
             vertex.weight = weights[i];
         }
         command.flags |= DRAW_PRECISE | DRAW_PERSPECTIVE;

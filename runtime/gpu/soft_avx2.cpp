@@ -148,8 +148,8 @@ AVX2 void textured_rows(const SwSurface& surface, const SwPoint (&p)[3],
         uint16_t* pixels = surface.row(row.y);
         for (int x = row.from; x < row.to; x += LANES) {
             const SwGroup place(x, row.to, surface.width);
-            constexpr EightFloats lanes = {0, 1, 2, 3, 4, 5, 6, 7};
-            const EightFloats at = (lanes + float(place.x - row.left)) / width;
+            constexpr EightFloats LANE_INDEX = {0, 1, 2, 3, 4, 5, 6, 7};
+            const EightFloats at = (LANE_INDEX + float(place.x - row.left)) / width;
             EightInts u, v;
             if constexpr (PERSPECTIVE) {
                 const EightFloats weight = left[WEIGHT] + span[WEIGHT] * at;

@@ -198,9 +198,9 @@ struct SwGroup {
 
     SwGroup(int from, int end, int width) : x(std::min(from, width - LANES)) {
         typedef int16_t Signed __attribute__((vector_size(16)));
-        constexpr Signed lanes = {0, 1, 2, 3, 4, 5, 6, 7};
+        constexpr Signed LANE_INDEX = {0, 1, 2, 3, 4, 5, 6, 7};
         int16_t first = int16_t(from - x), last = int16_t(std::min(end - x, LANES));
-        active = Pixels((lanes >= first) & (lanes < last));
+        active = Pixels((LANE_INDEX >= first) & (LANE_INDEX < last));
     }
 };
 

@@ -66,10 +66,10 @@ struct Positions {
     SwFloats low, high;
 
     Positions(int x, const SwRow& row) {
-        constexpr SwFloats lanes = {0, 1, 2, 3};
+        constexpr SwFloats LANE_INDEX = {0, 1, 2, 3};
         const float width = float(row.right - row.left), start = float(x - row.left);
-        low = (lanes + start) / width;
-        high = (lanes + (start + 4)) / width;
+        low = (LANE_INDEX + start) / width;
+        high = (LANE_INDEX + (start + 4)) / width;
     }
 };
 

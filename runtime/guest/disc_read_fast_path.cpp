@@ -100,13 +100,13 @@ void finish(CPUState* cpu, uint32_t result) {
 bool poll_is_pure(const CPUState* cpu) {
     static constexpr struct {
         uint32_t address, mask, value;
-    } expected[] = {
+    } EXPECTED[] = {
         {0xB0, ~0u, 0x24082AA0},          {0xB4, ~0u, 0x01000008},   {0xB8, ~0u, 0},
         {0x49F8, 0x1FFFFFFF, 0x1FC0574C}, {0x2AA0, ~0u, 0x3C080000}, {0x2AA4, ~0u, 0x250849CC},
         {0x2AA8, ~0u, 0x00095080},        {0x2AAC, ~0u, 0x01485020}, {0x2AB0, ~0u, 0x8D4A0000},
         {0x2AB4, ~0u, 0x240800B0},        {0x2AB8, ~0u, 0x01400008}, {0x2ABC, ~0u, 0},
     };
-    for (const auto& word : expected) {
+    for (const auto& word : EXPECTED) {
         if ((cpu->read32(word.address) & word.mask) != word.value) {
             return false;
         }

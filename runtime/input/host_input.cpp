@@ -62,15 +62,15 @@ void host_input_note_event(const SDL_Event& event) {
 }
 
 const GamepadState& gamepad_state(SDL_Gamepad* gamepad) {
-    static const GamepadState nothing;
+    static const GamepadState NOTHING;
     if (!gamepad) {
-        return nothing;
+        return NOTHING;
     }
     auto seen = std::find_if(s.gamepads.begin(), s.gamepads.end(),
                              [gamepad](const auto& entry) { return entry.gamepad == gamepad; });
     if (seen == s.gamepads.end()) {
-        constexpr size_t most = 16;  // closed ones are forgotten with the others
-        if (s.gamepads.size() == most) {
+        constexpr size_t MOST = 16;  // closed ones are forgotten with the others
+        if (s.gamepads.size() == MOST) {
             s.gamepads.clear();
         }
         seen = s.gamepads.insert(s.gamepads.end(), {gamepad, 0, {}});
@@ -79,7 +79,7 @@ const GamepadState& gamepad_state(SDL_Gamepad* gamepad) {
         seen->look = s.look;
         seen->state = {};
         for (int button = 0;
-             button < std::min(int(SDL_GAMEPAD_BUTTON_COUNT), GamepadState::buttons_known);
+             button < std::min(int(SDL_GAMEPAD_BUTTON_COUNT), GamepadState::BUTTONS_KNOWN);
              ++button) {
             seen->state.buttons |=
                 uint32_t(SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button))) << button;

@@ -11,12 +11,12 @@ struct SDL_Gamepad;
 union SDL_Event;
 
 struct GamepadState {
-    static constexpr int buttons_known = 26, axes_known = 6;
+    static constexpr int BUTTONS_KNOWN = 26, AXES_KNOWN = 6;
 
     uint32_t buttons = 0;  // a bit for each of SDL's
-    std::array<int16_t, axes_known> axes = {};
+    std::array<int16_t, AXES_KNOWN> axes = {};
 
-    bool holds(int button) const { return button < buttons_known && buttons >> button & 1; }
+    bool holds(int button) const { return button < BUTTONS_KNOWN && buttons >> button & 1; }
 };
 
 struct HostInput {

@@ -109,8 +109,8 @@ std::string prefixes(uint16_t modifiers) {
 }
 
 const std::vector<Binding>& bindings_of(int hotkey) {
-    static const std::vector<Binding> none;
-    return hotkey >= 0 && size_t(hotkey) < HOTKEY_COUNT ? s_bindings[size_t(hotkey)] : none;
+    static const std::vector<Binding> NONE;
+    return hotkey >= 0 && size_t(hotkey) < HOTKEY_COUNT ? s_bindings[size_t(hotkey)] : NONE;
 }
 
 // ---- Labels, for the small fonts: capitals, and words for signs ----

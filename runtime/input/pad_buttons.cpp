@@ -160,5 +160,5 @@ bool hotkey_shortcut_down(int shortcut, int code) {
     if (code >= FIRST_HALF && code <= LAST_HALF) {
         return back && half_axis_is_down(gamepad, code - FIRST_HALF);
     }
-    return back && code <= GamepadState::buttons_known && gamepad.holds(code - 1);
+    return back && code <= GamepadState::BUTTONS_KNOWN && gamepad.holds(code - 1);
 }

@@ -303,8 +303,8 @@ Pad* pad_at(int index) {
 
 // A port that does not exist reads as an unplugged pad.
 const Pad& pad_or_none(int index) {
-    static constexpr Pad none;
-    return index == 0 || index == 1 ? pads[size_t(index)] : none;
+    static constexpr Pad NO_PAD;
+    return index == 0 || index == 1 ? pads[size_t(index)] : NO_PAD;
 }
 
 }  // namespace

@@ -173,10 +173,10 @@ int name_own_key(CPUState* cpu) {
 }
 
 void choose_resolution() {
-    constexpr int players_own = 0, four_times = -104;
+    constexpr int PLAYERS_OWN = 0, FOUR_TIMES = -104;
     const std::string word =
         Options("psx.enhancement.internal-resolution", "internal-resolution").text("resolution");
-    int code = word == "default" ? players_own : four_times;
+    int code = word == "default" ? PLAYERS_OWN : FOUR_TIMES;
     for (const ResolutionPreset& preset : k_psx_ir_presets) {
         if (word == preset.name) {
             code = preset.code;
@@ -218,7 +218,7 @@ const struct Plugin {
     const char* id;
     PsxModCallback activate;
     PsxModOptionChanged option_changed;
-} plugins[] = {
+} PLUGINS[] = {
     {"psx.fast-loading", accelerate_loading, nullptr},
     {"psx.cd-speed", set_drive_speed, nullptr},
     {"psx.pgxp", track_precisely, nullptr},
@@ -236,7 +236,7 @@ const struct Plugin {
 };
 
 [[maybe_unused]] const bool registered = [] {
-    for (const Plugin& plugin : plugins) {
+    for (const Plugin& plugin : PLUGINS) {
         psx_mod_register_activation_plugin(plugin.id, plugin.activate);
         psx_mod_register_option_changed_plugin(plugin.id, plugin.option_changed);
     }

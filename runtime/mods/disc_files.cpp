@@ -117,13 +117,13 @@ bool find_in_folder(PS1::ISOReader& disc, std::string_view name, DiscEntry& entr
 
 // Folders are separated by either slash; a version behind ';' does not count.
 bool find_effective_file(PS1::ISOReader& disc, std::string_view path, DiscEntry& entry) {
-    constexpr uint32_t volume_descriptor = 16, root_extent = 158, root_size = 166;
+    constexpr uint32_t VOLUME_DESCRIPTOR = 16, ROOT_EXTENT = 158, ROOT_SIZE = 166;
     uint8_t sector[SECTOR_BYTES];
-    if (!read_modded_sector(disc, volume_descriptor, sector) ||
+    if (!read_modded_sector(disc, VOLUME_DESCRIPTOR, sector) ||
         std::memcmp(sector, "\1CD001", 6) != 0) {
         return false;
     }
-    entry = {load_le<uint32_t>(sector + root_extent), load_le<uint32_t>(sector + root_size), true,
+    entry = {load_le<uint32_t>(sector + ROOT_EXTENT), load_le<uint32_t>(sector + ROOT_SIZE), true,
              0};
     while (true) {
         path.remove_prefix(std::min(path.find_first_not_of("/\\"), path.size()));
@@ -265,7 +265,7 @@ int psx_mod_replace_disc_file(const char* path, const void* bytes, uint32_t size
 }
 
 int psx_mod_read_disc_file(const char* path, void* buffer, uint32_t capacity, uint32_t* size) {
-    constexpr uint32_t sectors_between_reports = 1024;
+    constexpr uint32_t SECTORS_BETWEEN_REPORTS = 1024;
     clear_results(size);
     if (!path || !*path || !size || (!buffer && capacity != 0)) {
         return 0;
@@ -281,7 +281,7 @@ int psx_mod_read_disc_file(const char* path, void* buffer, uint32_t capacity, ui
         uint8_t* to = static_cast<uint8_t*>(buffer);
         uint8_t sector[SECTOR_BYTES];
         for (uint32_t done = 0, i = 0; done < file.size; done += SECTOR_BYTES, ++i) {
-            if (i % sectors_between_reports == 0) {
+            if (i % SECTORS_BETWEEN_REPORTS == 0) {
                 report_progress();
             }
             if (!read_modded_sector(*disc, file.lba + i, sector)) {

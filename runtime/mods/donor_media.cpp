@@ -73,9 +73,9 @@ bool begins_with_data(const PS1::ISOReader& disc) {
 }
 
 bool is_volume(const uint8_t* sector) {
-    static constexpr uint8_t block_size[4] = {0, 8, 8, 0};  // 2048 in both byte orders
+    static constexpr uint8_t BLOCK_SIZE[4] = {0, 8, 8, 0};  // 2048 in both byte orders
     return std::memcmp(sector, "\1CD001\1", 7) == 0 &&
-           std::memcmp(sector + 128, block_size, sizeof block_size) == 0;
+           std::memcmp(sector + 128, BLOCK_SIZE, sizeof BLOCK_SIZE) == 0;
 }
 
 // The volume's size stands there in both byte orders, and covers the data track.

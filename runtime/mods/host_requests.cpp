@@ -66,8 +66,8 @@ int psx_host_enh_apply_resolution_live() {
 }
 
 int psx_mod_set_internal_resolution(uint32_t lines) {
-    constexpr uint32_t lowest = 120, highest = 8192;
-    if (lines != 0 && (lines < lowest || lines > highest)) {
+    constexpr uint32_t LOWEST = 120, HIGHEST = 8192;
+    if (lines != 0 && (lines < LOWEST || lines > HIGHEST)) {
         return 0;
     }
     g_mod_changes.internal_resolution_lines = lines;

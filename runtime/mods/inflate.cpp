@@ -136,12 +136,12 @@ bool copy_stored(BitReader& input, Output& output) {
 
 bool copy_coded(BitReader& input, const Huffman& lengths, const Huffman& distances,
                 Output& output) {
-    static constexpr uint16_t length_base[29] = {3,  4,  5,  6,   7,   8,   9,   10,  11, 13,
+    static constexpr uint16_t LENGTH_BASE[29] = {3,  4,  5,  6,   7,   8,   9,   10,  11, 13,
                                                  15, 17, 19, 23,  27,  31,  35,  43,  51, 59,
                                                  67, 83, 99, 115, 131, 163, 195, 227, 258};
-    static constexpr uint8_t length_bits[29] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
+    static constexpr uint8_t LENGTH_BITS[29] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
                                                 2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
-    static constexpr uint16_t distance_base[30] = {
+    static constexpr uint16_t DISTANCE_BASE[30] = {
         1,   2,   3,   4,   5,   7,    9,    13,   17,   25,   33,   49,   65,    97,    129,
         193, 257, 385, 513, 769, 1025, 1537, 2049, 3073, 4097, 6145, 8193, 12289, 16385, 24577};
     for (;;) {
@@ -159,13 +159,13 @@ bool copy_coded(BitReader& input, const Huffman& lengths, const Huffman& distanc
             continue;
         }
         const size_t row = size_t(symbol) - 257;
-        const size_t length = length_base[row] + input.take(length_bits[row]);
+        const size_t length = LENGTH_BASE[row] + input.take(LENGTH_BITS[row]);
         const int code = distances.decode(input);
         if (code < 0 || code > 29) {
             return false;
         }
         const int extra = code < 4 ? 0 : code / 2 - 1;
-        const size_t distance = distance_base[code] + input.take(extra);
+        const size_t distance = DISTANCE_BASE[code] + input.take(extra);
         if (input.failed() || !output.copy(distance, length)) {
             return false;
         }
@@ -184,14 +184,14 @@ bool build_fixed(Huffman& lengths, Huffman& distances) {
 
 // The block brings its own codes, whose lengths are coded in turn.
 bool read_codes(BitReader& input, Huffman& lengths, Huffman& distances) {
-    static constexpr uint8_t order[19] = {16, 17, 18, 0, 8,  7, 9,  6, 10, 5,
+    static constexpr uint8_t ORDER[19] = {16, 17, 18, 0, 8,  7, 9,  6, 10, 5,
                                           11, 4,  12, 3, 13, 2, 14, 1, 15};
     const size_t length_count = input.take(5) + 257;
     const size_t distance_count = input.take(5) + 1;
     const size_t code_count = input.take(4) + 4;
     std::array<uint8_t, 19> code_bits{};
     for (size_t i = 0; i < code_count; i++) {
-        code_bits[order[i]] = uint8_t(input.take(3));
+        code_bits[ORDER[i]] = uint8_t(input.take(3));
     }
     Huffman codes;
     if (input.failed() || !codes.build(code_bits)) {

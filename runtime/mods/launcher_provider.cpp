@@ -506,14 +506,14 @@ int report_commit(HostLaunchTimingScope& timing, bool committed, const std::stri
 }
 
 int commit(void*, const char* disc) {
-    HostLaunchTimingScope timing(HostLaunchStage::ProviderCommit);
+    HostLaunchTimingScope timing(HostLaunchStage::PROVIDER_COMMIT);
     std::string error;
     const bool committed = mod_runtime_prepare_for_launcher(disc ? disc : "", &error, {});
     return report_commit(timing, committed, error);
 }
 
 int commit_netplay(void*, const char* path) {
-    HostLaunchTimingScope timing(HostLaunchStage::ProviderNetplayCommit);
+    HostLaunchTimingScope timing(HostLaunchStage::PROVIDER_NETPLAY_COMMIT);
     const std::filesystem::path disc = path ? path : "";
     std::string error;
     bool committed = required_disc_content_matches(disc, required_disc(), &error);

@@ -229,8 +229,8 @@ bool mod_channel_from_name(std::string_view name, ModChannel& channel) {
 }
 
 const char* mod_patch_target_name(ModPatchTarget target) {
-    constexpr const char* names[] = {"main_exe", "disc_raw", "disc_user"};
-    return names[size_t(target)];
+    constexpr const char* NAMES[] = {"main_exe", "disc_raw", "disc_user"};
+    return NAMES[size_t(target)];
 }
 
 bool mod_failure(std::string* error, std::string reason) {

@@ -58,9 +58,9 @@ struct SectorView {
 };
 
 const std::vector<size_t>& indexed(const RuntimeMods::SectorIndex& index, uint32_t lba) {
-    static const std::vector<size_t> nothing;
+    static const std::vector<size_t> NOTHING;
     const auto found = index.find(lba);
-    return found == index.end() ? nothing : found->second;
+    return found == index.end() ? NOTHING : found->second;
 }
 
 bool lies_inside(const ModResolution::Write& write, const SectorView& sector) {
@@ -167,10 +167,10 @@ std::vector<uint8_t> make_data_sectors(const uint8_t* bytes, uint32_t size) {
     std::vector<uint8_t> sectors(size_t(count) * STORED_BYTES);
     uint8_t* sector = sectors.data();
     for (uint32_t done = 0; done < size; done += USER_BYTES, sector += STORED_BYTES) {
-        constexpr uint32_t checked = SUBHEADER_BYTES + USER_BYTES;
+        constexpr uint32_t CHECKED = SUBHEADER_BYTES + USER_BYTES;
         sector[2] = sector[6] = SUBMODE_DATA;
         std::memcpy(sector + SUBHEADER_BYTES, bytes + done, std::min(size - done, USER_BYTES));
-        store_le(sector + checked, sector_edc(sector, checked));
+        store_le(sector + CHECKED, sector_edc(sector, CHECKED));
     }
     return sectors;
 }
@@ -462,7 +462,7 @@ int psx_mod_current_resource_path(const char* id, char* path, uint32_t capacity)
 
 int psx_mod_append_disc_extent(const char* id, uint64_t offset, uint32_t sectors,
                                uint32_t* first_sector) {
-    constexpr uint32_t most_tracks = 98;
+    constexpr uint32_t MOST_TRACKS = 98;
     if (!first_sector) {
         return 0;
     }
@@ -472,7 +472,7 @@ int psx_mod_append_disc_extent(const char* id, uint64_t offset, uint32_t sectors
                               : nullptr;
     PS1::ISOReader disc;
     if (!data || !subheaders_agree(data, sectors) || !open_effective_disc(disc) ||
-        disc.TrackCount() > most_tracks) {
+        disc.TrackCount() > MOST_TRACKS) {
         return 0;
     }
     const uint32_t start = room_behind_disc(disc, sectors);

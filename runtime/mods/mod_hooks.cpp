@@ -417,7 +417,7 @@ int psx_mod_try_function_replacement(CPUState* cpu, uint32_t pc) {
 }
 
 int psx_mod_set_function_replacement(uint32_t address, PsxModFunctionReplacement callback) {
-    constexpr size_t most = 64;
+    constexpr size_t MOST = 64;
     if (address == 0 || address % 4 != 0) {
         return 0;
     }
@@ -430,7 +430,7 @@ int psx_mod_set_function_replacement(uint32_t address, PsxModFunctionReplacement
             all.erase(old);
         }
     } else if (callback) {
-        if (all.size() == most) {
+        if (all.size() == MOST) {
             return 0;
         }
         all.push_back({address & PHYSICAL, callback, runtime_mods().active_plugin});

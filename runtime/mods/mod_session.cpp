@@ -134,7 +134,7 @@ bool fail_with_last_error(std::string* error) {
 // Makes what media preparers make. The disc's digest may be empty: a plan that names one will not
 // match then.
 bool prepare_resources(const fs::path& disc, std::string* error) {
-    HostLaunchTimingScope timing(HostLaunchStage::PrepareResources);
+    HostLaunchTimingScope timing(HostLaunchStage::PREPARE_RESOURCES);
     RuntimeMods& mods = runtime_mods();
     const ModPrepareProgress progress =
         active_prepare_progress ? *active_prepare_progress : ModPrepareProgress();
@@ -147,7 +147,7 @@ bool prepare_resources(const fs::path& disc, std::string* error) {
 }
 
 ModResolution resolve_selection() {
-    HostLaunchTimingScope timing(HostLaunchStage::Resolve);
+    HostLaunchTimingScope timing(HostLaunchStage::RESOLVE);
     const RuntimeMods& mods = runtime_mods();
     ModResolution plan =
         mods.package_manager.resolve(mods.game_id, mods.exe_digest, mods.disc_digest, false);
@@ -183,7 +183,7 @@ bool mod_runtime_initialize(const fs::path& root, const std::string& game_id, ui
 }
 
 bool measured_disc_digest(const fs::path& disc, std::string* digest, std::string* error) {
-    HostLaunchTimingScope timing(HostLaunchStage::DiscHash);
+    HostLaunchTimingScope timing(HostLaunchStage::DISC_HASH);
     if (!disc.empty()) {
         psx_mod_counter_add("startup.disc_hash", 1);
     }
@@ -201,7 +201,7 @@ bool preparation_continues(float fraction, const std::string& text, std::string*
 }
 
 bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) {
-    HostLaunchTimingScope timing(HostLaunchStage::Commit);
+    HostLaunchTimingScope timing(HostLaunchStage::COMMIT);
     if (!required_original_disc_matches(disc, error)) {
         return false;
     }

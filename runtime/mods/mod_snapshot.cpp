@@ -139,12 +139,12 @@ bool parse(const uint8_t* block, uint32_t size, std::vector<Record>& records) {
 // Writes one section. A plugin that writes past its size finds the guard area behind it, and the
 // capture fails instead of the heap.
 bool write_section(const Section& section, uint32_t size, uint8_t* to) {
-    constexpr size_t guard_bytes = 64;
-    constexpr uint8_t guard = 0xA5;
-    std::vector<uint8_t> payload(size + guard_bytes, guard);
+    constexpr size_t GUARD_BYTES = 64;
+    constexpr uint8_t GUARD = 0xA5;
+    std::vector<uint8_t> payload(size + GUARD_BYTES, GUARD);
     if (section.calls.size() != size || !section.calls.write(payload.data(), size) ||
-        !std::all_of(payload.end() - guard_bytes, payload.end(),
-                     [](uint8_t byte) { return byte == guard; })) {
+        !std::all_of(payload.end() - GUARD_BYTES, payload.end(),
+                     [](uint8_t byte) { return byte == GUARD; })) {
         return false;
     }
     std::copy_n(payload.begin(), size, to);

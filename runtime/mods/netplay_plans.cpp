@@ -176,7 +176,7 @@ bool follow_entry(const PsxLobbyMod& offered, std::string* error) {
 }
 
 bool follow_offer(const PsxLobbyMatchCaps& offer, std::string* error) {
-    constexpr int most_walks = 8;
+    constexpr int MOST_WALKS = 8;
     for (const PsxLobbyMod* offered : offered_mods(offer)) {
         const std::string id = offered->package_id, version = offered->version;
         std::string reason;
@@ -186,7 +186,7 @@ bool follow_offer(const PsxLobbyMatchCaps& offer, std::string* error) {
         }
     }
     bool changed = true;
-    for (int walk = 0; walk < most_walks && changed; ++walk) {
+    for (int walk = 0; walk < MOST_WALKS && changed; ++walk) {
         changed = false;
         if (!align_with_offer(offer, changed, error)) {
             return false;
@@ -466,7 +466,7 @@ std::string mod_runtime_plan_fingerprint_portable(const fs::path& disc, std::str
 }
 
 bool mod_runtime_verify_session_plan_fp(std::string* error) {
-    constexpr size_t shown_digits = 16;
+    constexpr size_t SHOWN_DIGITS = 16;
     const std::string& host = match_plan().fingerprint;
     if (host.empty()) {
         return true;
@@ -477,8 +477,8 @@ bool mod_runtime_verify_session_plan_fp(std::string* error) {
     }
     std::string text = "this machine resolves the session's mods differently from the host";
     if (!here.empty()) {
-        text += " (host " + host.substr(0, shown_digits) + ", here " +
-                here.substr(0, shown_digits) + ")";
+        text += " (host " + host.substr(0, SHOWN_DIGITS) + ", here " +
+                here.substr(0, SHOWN_DIGITS) + ")";
     }
     return mod_failure(error, text);
 }

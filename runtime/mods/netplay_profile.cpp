@@ -34,9 +34,9 @@ bool all_or_none(std::initializer_list<const char*> texts) {
 }
 
 bool is_consistent(const PSXModNetplayProfile& profile) {
-    constexpr size_t longest_version = 63;
+    constexpr size_t LONGEST_VERSION = 63;
     return given(profile.package_id) && given(profile.version) &&
-           std::strlen(profile.version) <= longest_version && profile.aspect_mask <= 7 &&
+           std::strlen(profile.version) <= LONGEST_VERSION && profile.aspect_mask <= 7 &&
            (!profile.renderer_plugin || *profile.renderer_plugin) &&
            all_or_none({profile.settings_package, profile.settings_feature}) &&
            all_or_none({profile.settings_option, profile.settings_option_value}) &&
@@ -208,8 +208,8 @@ int psx_mod_netplay_requires_texture_banks() {
     return s.profile && s.profile->requires_texture_banks;
 }
 int psx_mod_netplay_renderer_allowed(int renderer) {
-    constexpr int opengl = 1;
-    return renderer == opengl || !psx_mod_netplay_requires_texture_banks();
+    constexpr int OPENGL = 1;
+    return renderer == OPENGL || !psx_mod_netplay_requires_texture_banks();
 }
 
 int psx_mod_netplay_has_state_digest() {

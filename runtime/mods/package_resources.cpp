@@ -143,7 +143,7 @@ struct Preparation {
 
     std::map<std::string, fs::path> run(const ModPrepareStep& step,
                                         const ModPrepareContext& context) const {
-        HostLaunchTimingScope timing(HostLaunchStage::MediaProvider, package.id.c_str(),
+        HostLaunchTimingScope timing(HostLaunchStage::MEDIA_PROVIDER, package.id.c_str(),
                                      feature.id.c_str());
         std::map<std::string, fs::path> outputs;
         std::string reason;

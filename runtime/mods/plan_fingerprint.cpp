@@ -16,10 +16,10 @@ void append_number(std::string& text, uint64_t value, int base) {
 }
 
 void append_bytes(std::string& text, const std::vector<uint8_t>& bytes) {
-    constexpr const char* digits = "0123456789abcdef";
+    constexpr const char* DIGITS = "0123456789abcdef";
     for (const uint8_t byte : bytes) {
-        text += digits[byte >> 4];
-        text += digits[byte & 15];
+        text += DIGITS[byte >> 4];
+        text += DIGITS[byte & 15];
     }
 }
 

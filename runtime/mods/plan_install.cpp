@@ -178,7 +178,7 @@ class StockRange {
 };
 
 bool overlays_fit_disc(const ModResolution& plan, std::string* error) {
-    HostLaunchTimingScope timing(HostLaunchStage::OverlayVerify);
+    HostLaunchTimingScope timing(HostLaunchStage::OVERLAY_VERIFY);
     for (const ModResolution::Overlay& overlay : plan.overlays) {
         if (overlay.expected_sha256.empty()) {
             continue;
@@ -302,7 +302,7 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
 
 // The image that the plan boots in place of the player's disc; empty when it needs none.
 bool make_derived_disc(const ModResolution& plan, fs::path& image, std::string* error) {
-    HostLaunchTimingScope timing(HostLaunchStage::DerivedDisc);
+    HostLaunchTimingScope timing(HostLaunchStage::DERIVED_DISC);
     if (!plan.derived_discs.empty()) {
         const ModResolution::DerivedDisc& disc = plan.derived_discs.front();
         if (!has_digest(disc.patch, disc.patch_sha256)) {
@@ -348,7 +348,7 @@ bool fits_match(const ModResolution& plan, std::string* error) {
 }
 
 bool save_selection(std::string* error) {
-    HostLaunchTimingScope timing(HostLaunchStage::SaveState);
+    HostLaunchTimingScope timing(HostLaunchStage::SAVE_STATE);
     std::string reason;
     if (!runtime_mods().package_manager.save_state(&reason)) {
         return refuse(error, reason);
@@ -379,7 +379,7 @@ void put_in_force(ModResolution plan, const fs::path& image) {
     mods.disc_overlay_disabled = false;
     mods.main_writes_applied = mods.main_writes_rejected = false;
     g_psx_mod_dispatch_hooks = mods.committed_plan.ok;  // until the executable is patched
-    HostLaunchTimingScope timing(HostLaunchStage::BuildDiscIndex);
+    HostLaunchTimingScope timing(HostLaunchStage::BUILD_DISC_INDEX);
     build_disc_index();
     timing.mark_ok();
     release_unused_payloads();

@@ -155,9 +155,9 @@ ModResolution refused(ModResolution plan) {
 }  // namespace
 
 const ModSelection& PlanContext::selection_of(const std::string& package) const {
-    static const ModSelection none;
+    static const ModSelection NONE;
     const auto found = selections.find(package);
-    return found == selections.end() ? none : found->second;
+    return found == selections.end() ? NONE : found->second;
 }
 
 ModResolution ModPackageManager::resolve(const std::string& game_id, const std::string& exe_sha256,

@@ -93,7 +93,7 @@ bool activate(const ModResolution::Plugin& plugin) {
     if (!registered || !registered->activation) {
         return true;
     }
-    HostLaunchTimingScope timing(HostLaunchStage::PluginCallback, plugin.package.c_str(),
+    HostLaunchTimingScope timing(HostLaunchStage::PLUGIN_CALLBACK, plugin.package.c_str(),
                                  plugin.feature.c_str());
     try {
         call_plugin(&plugin, nullptr, registered->activation);
@@ -169,7 +169,7 @@ ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::p
 using namespace TessaruneV4;
 
 void mod_runtime_activate_plugins() {
-    HostLaunchTimingScope timing(HostLaunchStage::PluginActivation);
+    HostLaunchTimingScope timing(HostLaunchStage::PLUGIN_ACTIVATION);
     forget_last_session();
     if (plan_in_force()) {
         clear_disc_changes();

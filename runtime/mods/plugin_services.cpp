@@ -128,19 +128,19 @@ uint32_t psx_mod_call_guest_uncharged_counted(CPUState* cpu, uint32_t address,
 
 int psx_mod_resident_cd_read(uint32_t ram_address, const void* data, uint32_t first_sector,
                              uint32_t sector_count) {
-    constexpr uint32_t sector_bytes = 2048, most_sectors = 0x1FFFFF;
-    if (ram_address % 4 != 0 || sector_count == 0 || sector_count > most_sectors || !data ||
+    constexpr uint32_t SECTOR_BYTES = 2048, MOST_SECTORS = 0x1FFFFF;
+    if (ram_address % 4 != 0 || sector_count == 0 || sector_count > MOST_SECTORS || !data ||
         psx_mod_host_output_scope()) {
         return 0;
     }
-    ResidentRead read = {ram_address, data, sector_count * sector_bytes, first_sector};
+    ResidentRead read = {ram_address, data, sector_count * SECTOR_BYTES, first_sector};
     const auto copy = [](void* user) {
         const ResidentRead& wanted = *static_cast<const ResidentRead*>(user);
         return dma_host_cdrom_write(wanted.ram_address, wanted.data, wanted.bytes,
                                     int32_t(wanted.first_sector)) != 0;
     };
     const uint8_t* last =
-        static_cast<const uint8_t*>(data) + uint64_t(sector_count - 1) * sector_bytes;
+        static_cast<const uint8_t*>(data) + uint64_t(sector_count - 1) * SECTOR_BYTES;
     return cdrom_resident_complete_read(first_sector, sector_count, last, copy, &read);
 }
 
@@ -178,15 +178,15 @@ uint32_t psx_mod_spu_private_voice_active() {
 
 int psx_mod_spu_upload(uint32_t spu_address, uint32_t ram_address, uint32_t length,
                        int stop_after) {
-    constexpr uint32_t sound_ram_bytes = 0x80000, transfer_mode = 0x30, dma_write = 0x20;
-    if (psx_mod_host_output_scope() || spu_address % 8 != 0 || spu_address >= sound_ram_bytes ||
-        ram_address % 4 != 0 || length % 4 != 0 || length > sound_ram_bytes ||
+    constexpr uint32_t SOUND_RAM_BYTES = 0x80000, TRANSFER_MODE = 0x30, DMA_WRITE = 0x20;
+    if (psx_mod_host_output_scope() || spu_address % 8 != 0 || spu_address >= SOUND_RAM_BYTES ||
+        ram_address % 4 != 0 || length % 4 != 0 || length > SOUND_RAM_BYTES ||
         !lies_in_ram(ram_address, length)) {
         return 0;
     }
     spu_write(SPU_TRANSFER_ADDRESS, uint16_t(spu_address / 8));
-    const uint32_t idle = spu_read(SPU_CONTROL) & ~transfer_mode;
-    spu_write(SPU_CONTROL, uint16_t(idle | dma_write));
+    const uint32_t idle = spu_read(SPU_CONTROL) & ~TRANSFER_MODE;
+    spu_write(SPU_CONTROL, uint16_t(idle | DMA_WRITE));
     for (uint32_t offset = 0; offset < length; offset += 4) {
         spu_dma_write(psx_mod_read_word(ram_address + offset));
     }
@@ -200,8 +200,8 @@ int psx_mod_spu_upload(uint32_t spu_address, uint32_t ram_address, uint32_t leng
 
 int psx_mod_psyq_load_image(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                             uint32_t ram_address) {
-    constexpr uint32_t dma_off = 0x04000000, dma_to_gp0 = 0x04000002, clear_cache = 0x01000000,
-                       copy_to_vram = 0xA0000000, fifo_words_without_dma = 15;
+    constexpr uint32_t DMA_OFF = 0x04000000, DMA_TO_GP0 = 0x04000002, CLEAR_CACHE = 0x01000000,
+                       COPY_TO_VRAM = 0xA0000000, FIFO_WORDS_WITHOUT_DMA = 15;
     const uint32_t words = (width * height + 1) / 2;
     if (psx_mod_host_output_scope() || ram_address % 4 != 0 || x >= VRAM_WIDTH ||
         width - 1 >= VRAM_WIDTH || y >= VRAM_HEIGHT || height - 1 >= VRAM_HEIGHT ||
@@ -209,9 +209,9 @@ int psx_mod_psyq_load_image(uint32_t x, uint32_t y, uint32_t width, uint32_t hei
         return 0;
     }
     gpu_set_gp0_source(ram_address);
-    gpu_write_gp1(dma_off);
-    gpu_write_gp0(clear_cache);
-    gpu_write_gp0(copy_to_vram);
+    gpu_write_gp1(DMA_OFF);
+    gpu_write_gp0(CLEAR_CACHE);
+    gpu_write_gp0(COPY_TO_VRAM);
     gpu_write_gp0(x | y << 16);
     gpu_write_gp0(width + (height << 16));
     for (uint32_t i = 0; i < words; ++i) {
@@ -219,8 +219,8 @@ int psx_mod_psyq_load_image(uint32_t x, uint32_t y, uint32_t width, uint32_t hei
         gpu_write_gp0(psx_mod_read_word(ram_address + 4 * i));
     }
     gpu_set_gp0_source(GPU_NO_SOURCE);
-    if (words > fifo_words_without_dma) {
-        gpu_write_gp1(dma_to_gp0);
+    if (words > FIFO_WORDS_WITHOUT_DMA) {
+        gpu_write_gp1(DMA_TO_GP0);
     }
     return 1;
 }

@@ -35,7 +35,7 @@ bool given(const char* text) {
 }
 
 bool is_valid(const PSXResidentSpec* spec) {
-    constexpr size_t digits = 64;
+    constexpr size_t DIGITS = 64;
     const auto is_name_letter = [](char c) {
         return ascii_is_letter(c) || ascii_is_digit(c) || std::strchr("-._", c);
     };
@@ -47,7 +47,7 @@ bool is_valid(const PSXResidentSpec* spec) {
     }
     return std::all_of(
         spec->files, spec->files + spec->file_count, [](const PSXResidentFileSpec& file) {
-            return given(file.path) && (!file.sha256 || std::strlen(file.sha256) == digits);
+            return given(file.path) && (!file.sha256 || std::strlen(file.sha256) == DIGITS);
         });
 }
 
@@ -81,9 +81,9 @@ ResidentDigest cache_key(const PSXResidentSpec& spec, const std::string& plan) {
 
 // Throws when the player has no cache folder.
 fs::path cache_file(const PSXResidentSpec& spec, const ResidentDigest& key) {
-    constexpr size_t key_digits = 32;
+    constexpr size_t KEY_DIGITS = 32;
     const std::string name = std::string(spec.format) + "-" +
-                             psx_sha256_text(key.data()).substr(0, key_digits) + ".pack";
+                             psx_sha256_text(key.data()).substr(0, KEY_DIGITS) + ".pack";
     if (const char* folder = std::getenv("PSX_RESIDENT_CACHE"); given(folder)) {
         return fs::path(folder) / spec.title / name;
     }

@@ -101,8 +101,8 @@ int mod_texture_bank_batchable(int bank, int check_mask, int blend) {
 }
 
 uint32_t psx_mod_alloc_texture_packet_memory(uint32_t length, uint32_t alignment) {
-    constexpr uint32_t shortest = 40;
-    if (psx_mod_host_output_scope() || length < shortest || s.regions.size() == MOST_REGIONS) {
+    constexpr uint32_t SHORTEST = 40;
+    if (psx_mod_host_output_scope() || length < SHORTEST || s.regions.size() == MOST_REGIONS) {
         return 0;
     }
     const uint32_t address = psx_mod_gpu_dma_memory_alloc(length, alignment);
@@ -143,8 +143,8 @@ const uint16_t* mod_texture_bank_pixels(int number, int* width, int* height) {
 }
 
 int mod_texture_packet_bank(uint32_t packet_address, const uint32_t* words, int count) {
-    constexpr uint32_t shaded_textured_triangle = 0x34 >> 2;
-    if (s.regions.empty() || !words || count != 9 || words[0] >> 26 != shaded_textured_triangle ||
+    constexpr uint32_t SHADED_TEXTURED_TRIANGLE = 0x34 >> 2;
+    if (s.regions.empty() || !words || count != 9 || words[0] >> 26 != SHADED_TEXTURED_TRIANGLE ||
         !in_packet_memory(packet_address, PACKET_BYTES, PACKET_BYTES)) {
         return 0;
     }
@@ -152,7 +152,7 @@ int mod_texture_packet_bank(uint32_t packet_address, const uint32_t* words, int 
 }
 
 int mod_texture_packet_precision(uint32_t packet_address, float weights[3], float coordinates[6]) {
-    constexpr float largest = 2048;
+    constexpr float LARGEST = 2048;
     const auto word = [=](uint32_t index) { return psx_mod_read_word(packet_address + 4 * index); };
     if (!in_packet_memory(packet_address, EXACT_PACKET_BYTES, EXACT_PACKET_BYTES + 4) ||
         word(9) != PSX_MOD_EXACT_VERTICES) {
@@ -167,7 +167,7 @@ int mod_texture_packet_precision(uint32_t packet_address, float weights[3], floa
     }
     for (uint32_t i = 0; i < 6; ++i) {
         const float coordinate = std::bit_cast<float>(word(13 + i));
-        if (!(std::fabs(coordinate) <= largest)) {
+        if (!(std::fabs(coordinate) <= LARGEST)) {
             return 0;
         }
         coordinates[i] = coordinate;

@@ -8,7 +8,7 @@ namespace {
 
 // The record that says nothing.
 template <typename Record>
-const Record none = {};
+const Record NONE = {};
 
 }  // namespace
 
@@ -20,11 +20,11 @@ const char* psx_lobby_default_url() {
 // Without a lobby nobody negotiates: the open BIOS it is.
 int psx_lobby_settle_session_bios(char* token, int token_size, uint32_t* crc, char* message,
                                   int message_size) {
-    static const char open_bios[] = "openbios";
-    if (!token || token_size < int(sizeof open_bios)) {
+    static const char OPEN_BIOS[] = "openbios";
+    if (!token || token_size < int(sizeof OPEN_BIOS)) {
         return -1;
     }
-    copy_text(token, token_size, open_bios);
+    copy_text(token, token_size, OPEN_BIOS);
     if (crc) {
         *crc = 0;
     }
@@ -89,8 +89,8 @@ int psx_lobby_seat_swap_respond(int) { return -1; }
 int psx_lobby_seat_swap_incoming() { return 0; }
 int psx_lobby_seat_swap_outgoing() { return 0; }
 void psx_lobby_seat_swap_clear() {}
-const PsxLobbyJoinInfo* psx_lobby_join_info() { return &none<PsxLobbyJoinInfo>; }
-const PsxLobbyMatchCaps* psx_lobby_match_caps() { return &none<PsxLobbyMatchCaps>; }
+const PsxLobbyJoinInfo* psx_lobby_join_info() { return &NONE<PsxLobbyJoinInfo>; }
+const PsxLobbyMatchCaps* psx_lobby_match_caps() { return &NONE<PsxLobbyMatchCaps>; }
 
 // Relay, ICE and signalling --------------------------------------------------------------------
 
@@ -111,7 +111,7 @@ int psx_lobby_ice_take_hub(void**) { return -1; }
 int psx_lobby_send_signal(const char*) { return -1; }
 int psx_lobby_request_turn_credentials() { return -1; }
 void* psx_lobby_ice_take_guest_agent() { return nullptr; }
-const PsxLobbyTurnCredentials* psx_lobby_turn_credentials() { return &none<PsxLobbyTurnCredentials>; }
+const PsxLobbyTurnCredentials* psx_lobby_turn_credentials() { return &NONE<PsxLobbyTurnCredentials>; }
 
 // Match capabilities, offers and mod transfer --------------------------------------------------
 
@@ -123,9 +123,9 @@ void psx_lobby_set_mod_offer(const PsxLobbyOffer*) {}
 void psx_lobby_set_bios_offer(const PsxLobbyOffer*) {}
 void psx_lobby_set_memcard_offer(const PsxLobbyOffer*) {}
 void psx_lobby_mod_xfer_cancel() {}
-const PsxLobbyOffer* psx_lobby_mod_offer() { return &none<PsxLobbyOffer>; }
-const PsxLobbyOffer* psx_lobby_bios_offer() { return &none<PsxLobbyOffer>; }
-const PsxLobbyOffer* psx_lobby_memcard_offer() { return &none<PsxLobbyOffer>; }
+const PsxLobbyOffer* psx_lobby_mod_offer() { return &NONE<PsxLobbyOffer>; }
+const PsxLobbyOffer* psx_lobby_bios_offer() { return &NONE<PsxLobbyOffer>; }
+const PsxLobbyOffer* psx_lobby_memcard_offer() { return &NONE<PsxLobbyOffer>; }
 int psx_lobby_need_mods_count() { return 0; }
 int psx_lobby_need_mods_get(int, void*) { return 0; }
 int psx_lobby_need_mods_can_transfer() { return 0; }

@@ -252,12 +252,12 @@ std::optional<std::string> read_text(const fs::path& path, std::string* error) {
 }
 
 std::optional<std::string> load_builtin(const std::string& shader, std::string* error) {
-    constexpr std::string_view prefix = "builtin:";
-    if (!shader.starts_with(prefix)) {
+    constexpr std::string_view PREFIX = "builtin:";
+    if (!shader.starts_with(PREFIX)) {
         *error = "built-in presets take built-in shaders only: '" + shader + "'";
         return std::nullopt;
     }
-    const char* text = pfx_builtin_shader(shader.substr(prefix.size()));
+    const char* text = pfx_builtin_shader(shader.substr(PREFIX.size()));
     if (!text) {
         *error = "unknown built-in shader '" + shader + "'";
         return std::nullopt;

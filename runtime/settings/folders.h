@@ -49,8 +49,8 @@ std::filesystem::path find_upward(const std::filesystem::path& start,
 std::filesystem::path resolve_existing_runtime_path(const std::string& text, const char* program);
 
 // Side files beside the executable remember one path each between runs.
-constexpr char bios_side_file[] = "bios.cfg";
-constexpr char disc_side_file[] = "disc.cfg";
+constexpr char BIOS_SIDE_FILE[] = "bios.cfg";
+constexpr char DISC_SIDE_FILE[] = "disc.cfg";
 
 std::filesystem::path sidecar_cfg_path(const char* program, const char* name);
 std::filesystem::path read_cached_path(const char* program, const char* name);  // empty: none

@@ -9,10 +9,10 @@ namespace TessaruneV4 {
 
 namespace {
 
-constexpr char blanks[] = " \t";
+constexpr char BLANKS[] = " \t";
 
 std::string without_indent(const std::string& line) {
-    const size_t begin = line.find_first_not_of(blanks);
+    const size_t begin = line.find_first_not_of(BLANKS);
     return begin == std::string::npos ? "" : line.substr(begin);
 }
 
@@ -24,7 +24,7 @@ bool is_table_header(const std::string& line, const char* name) {
 
 bool assigns(const std::string& line, const std::string& key) {
     const std::string text = without_indent(line);
-    const size_t next = text.find_first_not_of(blanks, key.size());
+    const size_t next = text.find_first_not_of(BLANKS, key.size());
     return text.starts_with(key) && next != std::string::npos && text[next] == '=';
 }
 

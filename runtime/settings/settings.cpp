@@ -8,23 +8,23 @@ namespace TessaruneV4 {
 
 // ---- Words ------------------------------------------------------------------------------------
 
-const SettingWords renderer_words = {{"software", 0}, {"opengl", 1}, {"vulkan", 2}};
-const SettingWords vsync_words = {{"on", 1},  {"immediate", 0}, {"adaptive", -1},
+const SettingWords RENDERER_WORDS = {{"software", 0}, {"opengl", 1}, {"vulkan", 2}};
+const SettingWords VSYNC_WORDS = {{"on", 1},  {"immediate", 0}, {"adaptive", -1},
                                   {"vrr", 2}, {"vsync", 1},     {"off", 0}};
-const SettingWords antialiasing_words = {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}};
-const SettingWords frame_generation_words = {{"redraw", 0}, {"reprojection", 1}};
-const SettingWords fmv_filter_words = {
+const SettingWords ANTIALIASING_WORDS = {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}};
+const SettingWords FRAME_GENERATION_WORDS = {{"redraw", 0}, {"reprojection", 1}};
+const SettingWords FMV_FILTER_WORDS = {
     {"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}};
-const SettingWords pad_mode_words = {{"analog", PAD_MODE_ANALOG}, {"digital", PAD_MODE_DIGITAL}};
+const SettingWords PAD_MODE_WORDS = {{"analog", PAD_MODE_ANALOG}, {"digital", PAD_MODE_DIGITAL}};
 
 namespace {
 
-const SettingWords texture_filter_words = {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}};
-const SettingWords texture_lod_words = {{"off", 0}, {"mipmap", 1}};
-const SettingWords dithering_words = {{"off", 0}, {"on", 1}, {"scaled", 1}, {"fine", 2}};
-const SettingWords pgxp_seam_words = {{"off", 0}, {"fine", 1}, {"wide", 2}};
-const SettingWords screen_words = {{"raw", 0}, {"crt", 1}, {"composite", 2}, {"trinitron", 3}};
-const SettingWords fast_forward_words = {{"hold", 0}, {"toggle", 1}};
+const SettingWords TEXTURE_FILTER_WORDS = {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}};
+const SettingWords TEXTURE_LOD_WORDS = {{"off", 0}, {"mipmap", 1}};
+const SettingWords DITHERING_WORDS = {{"off", 0}, {"on", 1}, {"scaled", 1}, {"fine", 2}};
+const SettingWords PGXP_SEAM_WORDS = {{"off", 0}, {"fine", 1}, {"wide", 2}};
+const SettingWords SCREEN_WORDS = {{"raw", 0}, {"crt", 1}, {"composite", 2}, {"trinitron", 3}};
+const SettingWords FAST_FORWARD_WORDS = {{"hold", 0}, {"toggle", 1}};
 
 // The whole text as a number from 1 to 99; 0 for anything else.
 int32_t side_of_ratio(const std::string& text) {
@@ -121,10 +121,10 @@ const std::vector<Setting>& settings_table() {
                     settings.group.name = layer.group.name.value_or(settings.group.name);        \
                 },                                                                               \
             __VA_ARGS__},
-    static const std::vector<Setting> table = {
+    static const std::vector<Setting> SETTINGS = {
 #include "settings/settings.inc"
     };
-    return table;
+    return SETTINGS;
 }
 
 const Setting* find_setting(std::string_view table, std::string_view key) {

@@ -124,12 +124,12 @@ const Setting* find_setting(std::string_view table, std::string_view key);
 
 // ---- Words for both files ---------------------------------------------------------------------
 
-extern const SettingWords renderer_words;
-extern const SettingWords vsync_words;  // -1 adaptive, 0 off, 1 on, 2 variable refresh
-extern const SettingWords antialiasing_words;
-extern const SettingWords frame_generation_words;
-extern const SettingWords fmv_filter_words;
-extern const SettingWords pad_mode_words;
+extern const SettingWords RENDERER_WORDS;
+extern const SettingWords VSYNC_WORDS;  // -1 adaptive, 0 off, 1 on, 2 variable refresh
+extern const SettingWords ANTIALIASING_WORDS;
+extern const SettingWords FRAME_GENERATION_WORDS;
+extern const SettingWords FMV_FILTER_WORDS;
+extern const SettingWords PAD_MODE_WORDS;
 
 // The code of a word; nothing for any other text.
 std::optional<int32_t> code_of_word(std::string_view text, const SettingWords& words);
@@ -139,7 +139,7 @@ std::optional<AspectRatio> parse_aspect_ratio(const std::string& text);
 
 // ---- Players ----------------------------------------------------------------------------------
 
-constexpr int settings_players = 5;
+constexpr int SETTINGS_PLAYERS = 5;
 
 // One player's members of a Settings or a SettingsLayer.
 template <typename Device, typename Number>

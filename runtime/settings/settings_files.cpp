@@ -22,9 +22,9 @@ double valid_fast_forward_speed(double speed) {
 }
 
 int32_t valid_shortcut_code(int32_t code, int32_t usual) {
-    constexpr int32_t highest = 2098151;  // 1000 and a mask of 21 buttons
+    constexpr int32_t HIGHEST = 2098151;  // 1000 and a mask of 21 buttons
     const bool known = code == 0 || (code >= 1 && code <= 26) || (code >= 100 && code <= 111) ||
-                       (code > 1000 && code <= highest);
+                       (code > 1000 && code <= HIGHEST);
     return known ? code : usual;
 }
 
@@ -316,7 +316,7 @@ void read_older_forms(TomlTable document, UserSettings& settings) {
     }
 
     const TomlTable pads = table("controller");
-    for (int player = 0; player < settings_players; ++player) {
+    for (int player = 0; player < SETTINGS_PLAYERS; ++player) {
         const std::string prefix = fmt::format("p{}_", player + 1);
         auto own = player_settings(settings, size_t(player));
         own.mode.reset();
@@ -340,7 +340,7 @@ bool has_older_form(const Setting& setting) {
 constexpr struct {
     SettingFile file;
     std::string_view table, key;
-} other_keys[] = {
+} OTHER_KEYS[] = {
     {GAMES_FILE, "localization", "language"},
     {GAMES_FILE, "localization", "default"},
     {GAMES_FILE, "localization", "languages"},
@@ -384,7 +384,7 @@ std::vector<std::string> unknown_settings(TomlTable document, SettingFile file) 
             keys.push_back(setting.key);
         }
     }
-    for (const auto& other : other_keys) {
+    for (const auto& other : OTHER_KEYS) {
         if (other.file & file) {
             known[other.table].push_back(other.key);
         }

@@ -14,7 +14,7 @@ constexpr uint32_t BACKGROUND = 0xE0101218, ACCENT = 0xFFFFD24D, BRIGHT = 0xFFE2
 constexpr int LABELS = 159, SIGNS = 163;
 
 void text(const Canvas& canvas, int x, int y, uint32_t color, std::string_view line) {
-    draw_text(canvas, font_8x8, x, y, 1, color, ascii_upper(line));
+    draw_text(canvas, FONT_8X8, x, y, 1, color, ascii_upper(line));
 }
 
 void draw_heading(const Canvas& canvas, const RewindPanel& panel) {

@@ -100,5 +100,5 @@ constexpr auto ROWS_5X7 = read_glyphs<64, 5, 7>(
 
 }  // namespace
 
-const BitmapFont font_8x8 = {8, 8, 8, ' ', '~', ROWS_8X8.data()};
-const BitmapFont font_5x7 = {5, 7, 6, ' ', '_', ROWS_5X7.data()};
+const BitmapFont FONT_8X8 = {8, 8, 8, ' ', '~', ROWS_8X8.data()};
+const BitmapFont FONT_5X7 = {5, 7, 6, ' ', '_', ROWS_5X7.data()};

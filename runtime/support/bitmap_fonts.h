@@ -20,4 +20,4 @@ struct BitmapFont {
     }
 };
 
-extern const BitmapFont font_8x8, font_5x7;
+extern const BitmapFont FONT_8X8, FONT_5X7;

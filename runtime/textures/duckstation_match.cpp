@@ -239,23 +239,23 @@ int search(Pack& pack, const HdTextureDrawQuery& query, const PixelRect& window,
 }  // namespace
 
 PixelRect duck_texture_query_rect(const HdTextureDrawQuery& query) {
-    constexpr PixelRect nothing = {0, 0, -1, -1};
+    constexpr PixelRect NOTHING = {0, 0, -1, -1};
     if (query.depth > TEXELS_15BIT) {
-        return nothing;
+        return NOTHING;
     }
     const int texels = texels_per_word(query.depth);
     const PixelRect window = {query.page_x + query.u_min / texels, query.page_y + query.v_min,
                               query.page_x + query.u_max / texels, query.page_y + query.v_max};
     const bool fits = query.page_x % 64 == 0 && query.page_y % 256 == 0 &&
                       query.page_x + 256 / texels <= VRAM_WIDTH && query.page_y < VRAM_HEIGHT;
-    return fits ? window : nothing;
+    return fits ? window : NOTHING;
 }
 
 int duck_texture_pack_match_parts(Pack& pack, const HdTextureDrawQuery& query,
                                   bool semi_transparent,
                                   const std::vector<DuckTextureMatch>** matches) {
-    static const std::vector<DuckTextureMatch> none;
-    *matches = &none;
+    static const std::vector<DuckTextureMatch> NONE;
+    *matches = &NONE;
     const PixelRect window = duck_texture_query_rect(query);
     if (pack.entries.empty() || window.empty()) {
         return 0;

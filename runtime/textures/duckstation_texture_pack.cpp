@@ -96,9 +96,9 @@ std::vector<fs::path> find_images(DuckTexturePack& pack) {
 // --- config.yaml ---
 
 std::string_view trim(std::string_view text) {
-    constexpr std::string_view blanks = " \t\r\n";
-    const size_t first = text.find_first_not_of(blanks);
-    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(blanks) - first + 1);
+    constexpr std::string_view BLANKS = " \t\r\n";
+    const size_t first = text.find_first_not_of(BLANKS);
+    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
 }
 
 std::string_view unquote(std::string_view text) {
@@ -265,9 +265,9 @@ class ConfigReader {
 }  // namespace
 
 void DuckTexturePack::note(const std::string& text) {
-    constexpr size_t longest = 2047;
+    constexpr size_t LONGEST = 2047;
     notes_count++;
-    if (notes.size() <= longest) {
+    if (notes.size() <= LONGEST) {
         notes += (notes.empty() ? "" : "; ") + text;
     }
 }

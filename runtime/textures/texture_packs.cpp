@@ -125,11 +125,11 @@ void remember_resident(Session& session, const DuckTexturePack::Upload& upload) 
 // --- A new folder ---
 
 bool is_meant_as_hash_list(const fs::path& folder) {
-    constexpr std::string_view suffix = "-texture-replacements";
+    constexpr std::string_view SUFFIX = "-texture-replacements";
     std::error_code error;
     return fs::exists(folder / "Hashes.ini", error) ||
            fs::exists(folder.parent_path() / "Hashes.ini", error) ||
-           folder.filename().string().ends_with(suffix);
+           folder.filename().string().ends_with(SUFFIX);
 }
 
 std::unique_ptr<Session> open_session(const char* folder, bool replacements, bool dump,
@@ -188,7 +188,7 @@ void preload(const std::stop_token& stop, TextureImages& named_images, const Fil
 // Small packs are complete when this returns. Large ones go on loading beside the game, which then
 // gets each image as soon as it is ready.
 void start_preload(Session& session) {
-    constexpr std::chrono::milliseconds longest_wait(100);
+    constexpr std::chrono::milliseconds LONGEST_WAIT(100);
     std::promise<void> done;
     const std::future<void> finished = done.get_future();
     session.preloading = std::jthread(
@@ -205,7 +205,7 @@ void start_preload(Session& session) {
             }
             done.set_value();
         });
-    finished.wait_for(longest_wait);
+    finished.wait_for(LONGEST_WAIT);
 }
 
 // The old session's dumps must be on disk before it goes. After a refusal they are given up, so

@@ -74,10 +74,10 @@ TEST_F(Launch, FindsFilesBesideAndAboveTheProgram) {
     EXPECT_EQ(resolve_existing_runtime_path("none.toml", program.c_str()), "");
 
     const fs::path beside = folder_ / "build/release/bios/x.bin";
-    write_cached_path(program.c_str(), bios_side_file, beside);
+    write_cached_path(program.c_str(), BIOS_SIDE_FILE, beside);
     fs::rename(folder_ / "build", folder_ / "moved");
     const std::string moved = folder_ / "moved/release/game";
-    EXPECT_EQ(read_cached_path(moved.c_str(), bios_side_file),
+    EXPECT_EQ(read_cached_path(moved.c_str(), BIOS_SIDE_FILE),
               folder_ / "moved/release/bios/x.bin");
 }
 

@@ -224,8 +224,8 @@ TEST(PresentImages, ShrinksPicturesAndKeepsTheNewest) {
 TEST(LaunchTiming, StepsNestAndSayHowTheyEnded) {
     using namespace TessaruneV4;
     {
-        HostLaunchTimingScope outer(HostLaunchStage::Commit, std::string(64, 'p').c_str());
-        HostLaunchTimingScope(HostLaunchStage::DiscHash, nullptr, "disc").mark_ok();
+        HostLaunchTimingScope outer(HostLaunchStage::COMMIT, std::string(64, 'p').c_str());
+        HostLaunchTimingScope(HostLaunchStage::DISC_HASH, nullptr, "disc").mark_ok();
     }
     HostLaunchTimingRecord records[2];
     ASSERT_EQ(host_launch_timing_snapshot(records, 2, nullptr, nullptr), 2u);

@@ -70,7 +70,7 @@ using Vector = std::array<int32_t, 3>;
 using Sums = std::array<int64_t, 3>;
 
 // First guesses of the reciprocals of 0x8000 to 0x10000, which the division refines.
-constexpr auto reciprocals = [] {
+constexpr auto RECIPROCALS = [] {
     std::array<uint8_t, 257> table{};
     for (int i = 0; i < 257; i++) {
         table[i] = uint8_t(std::max(0, (0x40000 / (i + 0x100) + 1) / 2 - 0x101));
@@ -418,7 +418,7 @@ class Command {
         }
         const int zeros = std::countl_zero(uint16_t(depth));
         const uint32_t divisor = depth << zeros;
-        const uint32_t guess = reciprocals[((divisor & 0x7FC0) + 0x40) >> 7] + 0x101;
+        const uint32_t guess = RECIPROCALS[((divisor & 0x7FC0) + 0x40) >> 7] + 0x101;
         const uint32_t step = (0x2000080 - divisor * guess) >> 8;
         const uint32_t reciprocal = (0x80 + step * guess) >> 8;
         const uint64_t quotient = ((uint64_t(distance) << zeros) * reciprocal + 0x8000) >> 16;

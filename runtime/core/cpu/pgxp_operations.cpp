@@ -31,8 +31,8 @@ PgxpValue moved(PgxpValue value, uint32_t word) {
 }
 
 const PgxpValue& value_of(uint32_t reg) {
-    static const PgxpValue none = {};  // register 0, and no register at all
-    return reg ? pgxp.registers[reg] : none;
+    static const PgxpValue NONE = {};  // register 0, and no register at all
+    return reg ? pgxp.registers[reg] : NONE;
 }
 
 bool has_depth(const PgxpValue& value) {
@@ -281,7 +281,7 @@ PgxpValue special(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
 
 PgxpValue immediate(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
     const Operand s = {value_of(in.rs()), a};
-    static const PgxpValue none = {};
+    static const PgxpValue NONE = {};
     switch (in.word >> 26) {
         case 0x08:
         case 0x09:
@@ -289,13 +289,13 @@ PgxpValue immediate(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
                 return moved(s.value, result);
             }
             return pgxp.cpu_mode && pgxp_is_live(s.value)
-                       ? (int32_t(b) < 0 ? sum(s, {none, 0 - b}, -1, result)
-                                         : sum(s, {none, b}, 1, result))
+                       ? (int32_t(b) < 0 ? sum(s, {NONE, 0 - b}, -1, result)
+                                         : sum(s, {NONE, b}, 1, result))
                        : pgxp_unknown(result);
         case 0x0C:
         case 0x0D:
         case 0x0E: {
-            PgxpValue to = bitwise(s, {none, 0}, result);
+            PgxpValue to = bitwise(s, {NONE, 0}, result);
             if (in.word >> 26 == 0x0D && LOW.of(a) == 0 && !(to.flags & PGXP_X_VALID)) {
                 to.x = int32_t((in.word & 0xFFFF) << 16);
                 to.flags |= PGXP_X_VALID;

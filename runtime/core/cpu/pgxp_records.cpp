@@ -28,7 +28,7 @@ void pgxp_keep_store_record(uint32_t opcode, uint32_t reg, uint32_t address, uin
 }
 
 bool pgxp_debug_shadow(PgxpSpace space, uint32_t key, PgxpShadow* shadow) {
-    static const PgxpValue none = {};
+    static const PgxpValue NONE = {};
     const PgxpValue* value = nullptr;
     if (space == PgxpSpace::REGISTERS) {
         value = key < PGXP_REGISTERS ? &pgxp.registers[key] : nullptr;
@@ -36,7 +36,7 @@ bool pgxp_debug_shadow(PgxpSpace space, uint32_t key, PgxpShadow* shadow) {
         value = key < 32 ? &pgxp_beside_gte(key) : nullptr;
     } else if (pgxp_memory && pgxp_index(key) != PGXP_NOWHERE) {
         value = pgxp_slot(key);
-        value = value ? value : &none;
+        value = value ? value : &NONE;
     }
     if (value) {
         *shadow = {pgxp_is_live(*value), value->value, value->flags, value->z, value->x, value->y};

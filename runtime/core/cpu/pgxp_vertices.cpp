@@ -342,10 +342,10 @@ int pgxp_load_precise_word(uint32_t address, uint32_t word, int32_t* x, int32_t*
 }
 
 float pgxp_get_unclamped_depth(uint32_t address, uint32_t word) {
-    constexpr uint16_t wanted = PGXP_Z_VALID | PGXP_UNCLAMPED;
+    constexpr uint16_t WANTED = PGXP_Z_VALID | PGXP_UNCLAMPED;
     const PgxpValue* slot =
         g_pgxp_active && pgxp.preserve_projection ? pgxp_slot(address) : nullptr;
-    return slot && pgxp_is_live(*slot) && slot->value == word && (slot->flags & wanted) == wanted
+    return slot && pgxp_is_live(*slot) && slot->value == word && (slot->flags & WANTED) == WANTED
                ? slot->projection.w
                : 0;
 }

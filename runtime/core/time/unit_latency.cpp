@@ -9,12 +9,12 @@ namespace {
 constexpr auto GTE_LATENCY = [] {
     constexpr struct {
         uint8_t command, cycles;
-    } latencies[] = {{0x00, 14}, {0x01, 14}, {0x06, 7},  {0x0C, 5},  {0x10, 7}, {0x11, 7},
+    } LATENCIES[] = {{0x00, 14}, {0x01, 14}, {0x06, 7},  {0x0C, 5},  {0x10, 7}, {0x11, 7},
                      {0x12, 7},  {0x13, 18}, {0x14, 12}, {0x16, 43}, {0x1A, 7}, {0x1B, 16},
                      {0x1C, 10}, {0x1E, 13}, {0x20, 29}, {0x28, 4},  {0x29, 7}, {0x2A, 16},
                      {0x2D, 4},  {0x2E, 4},  {0x30, 22}, {0x3D, 4},  {0x3E, 4}, {0x3F, 38}};
     std::array<uint8_t, 64> table = {};
-    for (const auto& entry : latencies) {
+    for (const auto& entry : LATENCIES) {
         table[entry.command] = entry.cycles;
     }
     return table;

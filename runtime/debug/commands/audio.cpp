@@ -215,4 +215,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily audio_commands = ROWS;
+const CommandFamily AUDIO_COMMANDS = ROWS;

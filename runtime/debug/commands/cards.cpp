@@ -172,4 +172,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily card_commands = ROWS;
+const CommandFamily CARD_COMMANDS = ROWS;

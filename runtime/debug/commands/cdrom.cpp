@@ -258,4 +258,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily cdrom_commands = ROWS;
+const CommandFamily CDROM_COMMANDS = ROWS;

@@ -178,4 +178,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily code_probe_commands = ROWS;
+const CommandFamily CODE_PROBE_COMMANDS = ROWS;

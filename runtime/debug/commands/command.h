@@ -17,12 +17,12 @@ struct Command {
 
 using CommandFamily = std::span<const Command>;
 
-extern const CommandFamily audio_commands, card_commands, cdrom_commands, code_probe_commands,
-    disc_commands, event_commands, frame_commands, function_commands, geometry_commands,
-    gpu_commands, host_input_commands, host_time_commands, interpreter_commands, interrupt_commands,
-    memory_commands, memory_watch_commands, mod_commands, movie_commands, overlay_commands,
-    pad_commands, profiling_commands, render_pass_commands, renderer_commands, save_state_commands,
-    screenshot_commands, serial_commands, thread_commands, video_commands, widescreen_commands;
+extern const CommandFamily AUDIO_COMMANDS, CARD_COMMANDS, CDROM_COMMANDS, CODE_PROBE_COMMANDS,
+    DISC_COMMANDS, EVENT_COMMANDS, FRAME_COMMANDS, FUNCTION_COMMANDS, GEOMETRY_COMMANDS,
+    GPU_COMMANDS, HOST_INPUT_COMMANDS, HOST_TIME_COMMANDS, INTERPRETER_COMMANDS, INTERRUPT_COMMANDS,
+    MEMORY_COMMANDS, MEMORY_WATCH_COMMANDS, MOD_COMMANDS, MOVIE_COMMANDS, OVERLAY_COMMANDS,
+    PAD_COMMANDS, PROFILING_COMMANDS, RENDER_PASS_COMMANDS, RENDERER_COMMANDS, SAVE_STATE_COMMANDS,
+    SCREENSHOT_COMMANDS, SERIAL_COMMANDS, THREAD_COMMANDS, VIDEO_COMMANDS, WIDESCREEN_COMMANDS;
 
 // The first of the newest `count` records of a ring that keeps so many.
 inline uint64_t newest_from(uint64_t total, uint64_t kept, uint64_t count) {

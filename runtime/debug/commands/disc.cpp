@@ -205,4 +205,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily disc_commands = ROWS;
+const CommandFamily DISC_COMMANDS = ROWS;

@@ -34,4 +34,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily event_commands = ROWS;
+const CommandFamily EVENT_COMMANDS = ROWS;

@@ -208,4 +208,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily frame_commands = ROWS;
+const CommandFamily FRAME_COMMANDS = ROWS;

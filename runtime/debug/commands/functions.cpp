@@ -443,4 +443,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily function_commands = ROWS;
+const CommandFamily FUNCTION_COMMANDS = ROWS;

@@ -317,4 +317,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily geometry_commands = ROWS;
+const CommandFamily GEOMETRY_COMMANDS = ROWS;

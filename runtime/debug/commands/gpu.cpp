@@ -288,4 +288,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily gpu_commands = ROWS;
+const CommandFamily GPU_COMMANDS = ROWS;

@@ -100,4 +100,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily host_input_commands = ROWS;
+const CommandFamily HOST_INPUT_COMMANDS = ROWS;

@@ -69,4 +69,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily host_time_commands = ROWS;
+const CommandFamily HOST_TIME_COMMANDS = ROWS;

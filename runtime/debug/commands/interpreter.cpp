@@ -366,4 +366,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily interpreter_commands = ROWS;
+const CommandFamily INTERPRETER_COMMANDS = ROWS;

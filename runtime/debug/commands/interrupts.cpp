@@ -352,4 +352,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily interrupt_commands = ROWS;
+const CommandFamily INTERRUPT_COMMANDS = ROWS;

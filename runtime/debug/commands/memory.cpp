@@ -129,4 +129,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily memory_commands = ROWS;
+const CommandFamily MEMORY_COMMANDS = ROWS;

@@ -251,4 +251,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily memory_watch_commands = ROWS;
+const CommandFamily MEMORY_WATCH_COMMANDS = ROWS;

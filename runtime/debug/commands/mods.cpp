@@ -58,18 +58,18 @@ void handle_mod_cmd(const char* request, Reply& reply) {
 
 // With a value: changes the option as a menu in the game does, in the selection and at once.
 void handle_mod_option(const char* request, Reply& reply) {
-    constexpr int longest = 511;
-    const std::string package = json_get_str(request, "package", longest).value_or("");
-    const std::string feature = json_get_str(request, "feature", longest).value_or("");
-    const std::string option = json_get_str(request, "option", longest).value_or("");
-    if (const auto value = json_get_str(request, "value", longest)) {
+    constexpr int LONGEST = 511;
+    const std::string package = json_get_str(request, "package", LONGEST).value_or("");
+    const std::string feature = json_get_str(request, "feature", LONGEST).value_or("");
+    const std::string option = json_get_str(request, "option", LONGEST).value_or("");
+    if (const auto value = json_get_str(request, "value", LONGEST)) {
         const char* change[] = {package.c_str(), feature.c_str(), option.c_str(), value->c_str()};
         if (!psx_mod_feature_set_option(change[0], change[1], change[2], change[3])) {
             return reply.fail("no such option, or not this value");
         }
         reply.add({{"live", psx_mod_set_option_live(change[0], change[1], change[2], change[3])}});
     }
-    char value[longest + 1] = "";
+    char value[LONGEST + 1] = "";
     if (!psx_mod_option_value(package.c_str(), feature.c_str(), option.c_str(), value,
                               sizeof value)) {
         return reply.fail("unknown package, feature or option");
@@ -288,4 +288,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily mod_commands = ROWS;
+const CommandFamily MOD_COMMANDS = ROWS;

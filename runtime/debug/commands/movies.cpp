@@ -76,4 +76,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily movie_commands = ROWS;
+const CommandFamily MOVIE_COMMANDS = ROWS;

@@ -338,4 +338,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily overlay_commands = ROWS;
+const CommandFamily OVERLAY_COMMANDS = ROWS;

@@ -250,4 +250,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily pad_commands = ROWS;
+const CommandFamily PAD_COMMANDS = ROWS;

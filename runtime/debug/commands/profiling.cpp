@@ -436,4 +436,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily profiling_commands = ROWS;
+const CommandFamily PROFILING_COMMANDS = ROWS;

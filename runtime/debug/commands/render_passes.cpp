@@ -416,4 +416,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily render_pass_commands = ROWS;
+const CommandFamily RENDER_PASS_COMMANDS = ROWS;

@@ -325,4 +325,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily renderer_commands = ROWS;
+const CommandFamily RENDERER_COMMANDS = ROWS;

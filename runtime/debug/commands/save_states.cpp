@@ -149,4 +149,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily save_state_commands = ROWS;
+const CommandFamily SAVE_STATE_COMMANDS = ROWS;

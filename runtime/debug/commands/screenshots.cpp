@@ -288,4 +288,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily screenshot_commands = ROWS;
+const CommandFamily SCREENSHOT_COMMANDS = ROWS;

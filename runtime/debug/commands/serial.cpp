@@ -271,4 +271,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily serial_commands = ROWS;
+const CommandFamily SERIAL_COMMANDS = ROWS;

@@ -245,4 +245,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily thread_commands = ROWS;
+const CommandFamily THREAD_COMMANDS = ROWS;

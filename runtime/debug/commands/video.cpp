@@ -253,4 +253,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily video_commands = ROWS;
+const CommandFamily VIDEO_COMMANDS = ROWS;

@@ -291,4 +291,4 @@ constexpr Command ROWS[] = {
 
 }  // namespace
 
-const CommandFamily widescreen_commands = ROWS;
+const CommandFamily WIDESCREEN_COMMANDS = ROWS;

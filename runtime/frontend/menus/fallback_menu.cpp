@@ -93,12 +93,12 @@ void handle_event(const SDL_Event& event) {
 }
 
 bool poll() {
-    constexpr uint32_t back = 1u << SDL_GAMEPAD_BUTTON_BACK;
-    constexpr uint32_t left_stick = 1u << SDL_GAMEPAD_BUTTON_LEFT_STICK;
+    constexpr uint32_t BACK = 1u << SDL_GAMEPAD_BUTTON_BACK;
+    constexpr uint32_t LEFT_STICK = 1u << SDL_GAMEPAD_BUTTON_LEFT_STICK;
     const uint32_t held = held_gamepad_buttons();
     const uint32_t pressed = held & ~menu.held;
     menu.held = held;
-    if (held & back && pressed & left_stick) {  // the chord that opens it
+    if (held & BACK && pressed & LEFT_STICK) {  // the chord that opens it
         psx_runtime_menu_close();
     }
     const MenuInputs inputs = menu.reader.read(SDL_GetTicks());

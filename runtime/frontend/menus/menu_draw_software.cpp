@@ -77,19 +77,19 @@ class Drawing {
                      theme_argb(theme_.accent_alt));
     }
     void write(int x, int y, const ThemeColor& color, std::string_view text, int limit) {
-        draw_text(canvas_, font_5x7, x * scale_, y * scale_, scale_, theme_argb(color), text,
+        draw_text(canvas_, FONT_5X7, x * scale_, y * scale_, scale_, theme_argb(color), text,
                   limit * scale_);
     }
     void write_right(int right, int y, const ThemeColor& color, std::string_view text) {
         write(right - measure(text), y, color, text, right);
     }
-    static int measure(std::string_view text) { return text_width(font_5x7, 1, text); }
+    static int measure(std::string_view text) { return text_width(FONT_5X7, 1, text); }
 
     // ---- Parts of the menu ----
 
     void dim() {
-        constexpr float usual_dim = 150.0f / 255;
-        const int black = std::min(255, int(ui_.dim * 130 / usual_dim));
+        constexpr float USUAL_DIM = 150.0f / 255;
+        const int black = std::min(255, int(ui_.dim * 130 / USUAL_DIM));
         fill_rect(canvas_, 0, 0, canvas_.width, canvas_.height, uint32_t(black) << 24);
     }
 
@@ -156,7 +156,7 @@ class Drawing {
         if (measure(text) <= width) {
             return text;
         }
-        const size_t letters = size_t(width / font_5x7.advance);
+        const size_t letters = size_t(width / FONT_5X7.advance);
         const size_t space = text.rfind(' ', letters);
         return text.substr(0, space == text.npos ? letters : space);
     }

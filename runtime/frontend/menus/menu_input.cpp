@@ -46,15 +46,15 @@ uint16_t console_buttons() {
 }
 
 uint32_t held_inputs(uint16_t buttons) {
-    constexpr int pushed = 16000;  // of 32767
+    constexpr int PUSHED = 16000;  // of 32767
     uint32_t held = 0;
     for (const PadInput& entry : PAD) {
         held |= buttons & entry.console_button ? bit(entry.input) : 0;
     }
     const auto& axes = gamepad_state(g_players[0].gamepad).axes;
     const int x = axes[SDL_GAMEPAD_AXIS_LEFTX], y = axes[SDL_GAMEPAD_AXIS_LEFTY];
-    held |= x > pushed ? bit(MENU_INPUT_RIGHT) : x < -pushed ? bit(MENU_INPUT_LEFT) : 0;
-    held |= y > pushed ? bit(MENU_INPUT_DOWN) : y < -pushed ? bit(MENU_INPUT_UP) : 0;
+    held |= x > PUSHED ? bit(MENU_INPUT_RIGHT) : x < -PUSHED ? bit(MENU_INPUT_LEFT) : 0;
+    held |= y > PUSHED ? bit(MENU_INPUT_DOWN) : y < -PUSHED ? bit(MENU_INPUT_UP) : 0;
     for (const KeyInput& entry : KEYS) {
         held |= g_host_input.held[entry.key] ? bit(entry.input) : 0;
     }

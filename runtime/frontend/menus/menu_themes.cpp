@@ -45,7 +45,7 @@ constexpr LauncherTheme theme(const Palette& colors, bool crt_scanlines) {
             .crt_scanlines = crt_scanlines};
 }
 
-constexpr Palette psx = {.bg = {0.039f, 0.047f, 0.078f},
+constexpr Palette PSX = {.bg = {0.039f, 0.047f, 0.078f},
                          .panel = {0.063f, 0.078f, 0.122f},
                          .panel_alt = {0.071f, 0.094f, 0.149f},
                          .surface = {0.110f, 0.153f, 0.251f},
@@ -57,7 +57,7 @@ constexpr Palette psx = {.bg = {0.039f, 0.047f, 0.078f},
                          .text = {0.910f, 0.925f, 0.961f},
                          .text_dim = {0.494f, 0.541f, 0.639f}};
 
-constexpr Palette usual = {.bg = {0.039f, 0.051f, 0.086f},
+constexpr Palette USUAL = {.bg = {0.039f, 0.051f, 0.086f},
                            .panel = {0.071f, 0.090f, 0.145f},
                            .panel_alt = {0.078f, 0.102f, 0.157f},
                            .surface = {0.125f, 0.165f, 0.243f},
@@ -70,7 +70,7 @@ constexpr Palette usual = {.bg = {0.039f, 0.051f, 0.086f},
                            .text_dim = {0.529f, 0.565f, 0.659f}};
 
 constexpr Palette with_accent(ThemeColor accent) {
-    Palette palette = usual;
+    Palette palette = USUAL;
     palette.accent = accent;
     palette.accent_strong = {accent.r * 0.7f, accent.g * 0.7f, accent.b * 0.7f};
     return palette;
@@ -80,8 +80,8 @@ constexpr Palette with_accent(ThemeColor accent) {
 constexpr struct {
     const char* begins_with;
     LauncherTheme theme;
-} themes[] = {
-    {"ps", theme(psx, false)},
+} THEMES[] = {
+    {"ps", theme(PSX, false)},
     {"gba", theme(with_accent({0.435f, 0.451f, 1.000f}), true)},
     {"gbc", theme(with_accent({0.200f, 0.780f, 0.650f}), true)},
     {"gb", theme(with_accent({0.560f, 0.740f, 0.200f}), true)},
@@ -90,17 +90,17 @@ constexpr struct {
     {"n64", theme(with_accent({0.980f, 0.720f, 0.180f}), true)},
     {"nes", theme(with_accent({0.900f, 0.250f, 0.270f}), true)},
 };
-constexpr LauncherTheme default_theme = theme(usual, true);
+constexpr LauncherTheme DEFAULT_THEME = theme(USUAL, true);
 
 }  // namespace
 
 const LauncherTheme* launcher_theme_by_name(const char* system) {
-    for (const auto& entry : themes) {
+    for (const auto& entry : THEMES) {
         if (system && strncasecmp(system, entry.begins_with, strlen(entry.begins_with)) == 0) {
             return &entry.theme;
         }
     }
-    return &default_theme;
+    return &DEFAULT_THEME;
 }
 
 uint32_t theme_argb(const ThemeColor& color, int opacity) {

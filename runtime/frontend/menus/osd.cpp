@@ -112,13 +112,13 @@ void compose_text() {
     }
     int widest = 0;
     for (const std::string_view line : lines) {
-        widest = std::max(widest, text_width(font_8x8, TEXT_SCALE, line));
+        widest = std::max(widest, text_width(FONT_8X8, TEXT_SCALE, line));
     }
-    const int line_height = font_8x8.height * TEXT_SCALE;
+    const int line_height = FONT_8X8.height * TEXT_SCALE;
     const Canvas canvas =
         osd.text.begin(widest + 2 * TEXT_MARGIN, int(lines.size()) * line_height + 2 * TEXT_MARGIN);
     for (size_t i = 0; i < lines.size(); ++i) {
-        draw_text(canvas, font_8x8, TEXT_MARGIN, TEXT_MARGIN + int(i) * line_height, TEXT_SCALE,
+        draw_text(canvas, FONT_8X8, TEXT_MARGIN, TEXT_MARGIN + int(i) * line_height, TEXT_SCALE,
                   TEXT, lines[i]);
     }
 }
@@ -126,8 +126,8 @@ void compose_text() {
 void compose_bar() {
     const Canvas canvas = osd.bar.begin(BAR_WIDTH, BAR_HEIGHT);
     outline_rect(canvas, 0, 0, BAR_WIDTH, BAR_HEIGHT, BAR_FRAME, FRAME);
-    constexpr int inside = BAR_HEIGHT - 2 * BAR_FRAME;
-    const int filled = (inside * osd.bar_level + 50) / 100;
+    constexpr int INSIDE = BAR_HEIGHT - 2 * BAR_FRAME;
+    const int filled = (INSIDE * osd.bar_level + 50) / 100;
     fill_rect(canvas, BAR_FRAME, BAR_HEIGHT - BAR_FRAME - filled, BAR_WIDTH - 2 * BAR_FRAME, filled,
               TEXT);
 }
@@ -178,7 +178,7 @@ struct Placement {
 constexpr struct {
     bool (*image)(const uint32_t** pixels, int* width, int* height);
     OsdOverlay (Placement::*place)(int width, int height) const;
-} overlays[OSD_MOST_OVERLAYS] = {
+} OVERLAYS[OSD_MOST_OVERLAYS] = {
     {psx_rewind_overlay_image, &Placement::rewind_panel},
     {psx_host_menu_overlay_image, &Placement::menu},
     {host_osd_volume_image, &Placement::volume_bar},
@@ -329,7 +329,7 @@ float host_osd_scale(int image_width, int output_width, int output_height) {
 int host_osd_overlays(int picture_width, int picture_height, OsdOverlay (&out)[OSD_MOST_OVERLAYS]) {
     const Placement placement = {float(picture_width), float(picture_height)};
     int count = 0;
-    for (const auto& overlay : overlays) {
+    for (const auto& overlay : OVERLAYS) {
         const uint32_t* pixels;
         int width, height;
         if (overlay.image(&pixels, &width, &height)) {

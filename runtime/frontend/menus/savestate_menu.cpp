@@ -87,9 +87,9 @@ void submit(bool save) {
 }
 
 void key_down(const SDL_KeyboardEvent& key) {
-    constexpr std::string_view slot_keys = "1234567890-=";
-    const size_t slot = key.key < 0x80 ? slot_keys.find(char(key.key)) : slot_keys.npos;
-    if (slot != slot_keys.npos) {
+    constexpr std::string_view SLOT_KEYS = "1234567890-=";
+    const size_t slot = key.key < 0x80 ? SLOT_KEYS.find(char(key.key)) : SLOT_KEYS.npos;
+    if (slot != SLOT_KEYS.npos) {
         select(int(slot));
         return;
     }

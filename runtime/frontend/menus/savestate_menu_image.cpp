@@ -30,7 +30,7 @@ struct Picture {
 } picture;
 
 void text(const Canvas& canvas, int x, int y, uint32_t color, int scale, std::string_view line) {
-    draw_text(canvas, font_8x8, x, y, scale, color, ascii_upper(line));
+    draw_text(canvas, FONT_8X8, x, y, scale, color, ascii_upper(line));
 }
 
 std::string numbers(const char* format, int a, int b = 0) {
@@ -42,15 +42,15 @@ std::string numbers(const char* format, int a, int b = 0) {
 // ---- Slots ----
 
 void draw_thumbnail(const Canvas& canvas, int slot, int x, int y) {
-    constexpr int width = 136, height = 102;
+    constexpr int SHOWN_WIDTH = 136, SHOWN_HEIGHT = 102;
     static std::array<uint32_t, SAVE_THUMB_WIDTH * SAVE_THUMB_HEIGHT> thumb;
     if (!savestate_read_thumb(slot, thumb.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT)) {
-        fill_rect(canvas, x, y, width, height, 0xFF242A35);
-        outline_rect(canvas, x, y, width, height, 1, 0xFF3A4352);
-        text(canvas, x + (width - text_width(font_8x8, 1, "NEW")) / 2, y + 43, DIM, 1, "NEW");
+        fill_rect(canvas, x, y, SHOWN_WIDTH, SHOWN_HEIGHT, 0xFF242A35);
+        outline_rect(canvas, x, y, SHOWN_WIDTH, SHOWN_HEIGHT, 1, 0xFF3A4352);
+        text(canvas, x + (SHOWN_WIDTH - text_width(FONT_8X8, 1, "NEW")) / 2, y + 43, DIM, 1, "NEW");
         return;
     }
-    draw_picture(canvas, x, y, width, height,
+    draw_picture(canvas, x, y, SHOWN_WIDTH, SHOWN_HEIGHT,
                  {thumb.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT, SAVE_THUMB_WIDTH});
 }
 

@@ -40,7 +40,7 @@ bool belongs_to_other_mods(int slot) {
 }  // namespace
 
 void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
-    static constexpr const char* messages[2][2] = {{"Save failed slot %d", "Saved slot %d"},
+    static constexpr const char* MESSAGES[2][2] = {{"Save failed slot %d", "Saved slot %d"},
                                                    {"Load failed slot %d", "Loaded slot %d"}};
     const bool load = operation != 0;
     if (ok && !load) {
@@ -52,7 +52,7 @@ void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
     char text[64];
     const bool other_mods = load && !ok && belongs_to_other_mods(slot);
     std::snprintf(text, sizeof text,
-                  other_mods ? "Slot %d was saved with other mods" : messages[load][ok != 0],
+                  other_mods ? "Slot %d was saved with other mods" : MESSAGES[load][ok != 0],
                   slot + 1);
     host_osd_push(text, 2000);
 }

@@ -32,12 +32,12 @@ size_t sample_stride(size_t count) {
 }
 
 uint64_t hash_of(const uint32_t* pixels, size_t count) {
-    constexpr uint64_t prime = 0x100000001B3;
+    constexpr uint64_t PRIME = 0x100000001B3;
     uint64_t hash = 0x14650FB0739D0383;
     for (size_t i = 0; i < count; i += sample_stride(count)) {
-        hash = (hash ^ pixels[i]) * prime;
+        hash = (hash ^ pixels[i]) * PRIME;
     }
-    return (hash ^ count) * prime;
+    return (hash ^ count) * PRIME;
 }
 
 int difference(uint32_t a, uint32_t b) {

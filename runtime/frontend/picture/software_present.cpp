@@ -175,11 +175,11 @@ int ensure_sdl_present_texture(int width, int height) {
 }
 
 bool open_sdl_renderer() {
-    constexpr int with_vsync = 3, without = 1;
+    constexpr int WITH_VSYNC = 3, WITHOUT = 1;
     SDL_Window* window = g_host_output.window;
     SDL_Renderer*& renderer = g_host_output.sdl_renderer;
     renderer = psx_sdl_create_renderer(window,
-                                       present_effective_swap_interval() ? with_vsync : without, 0);
+                                       present_effective_swap_interval() ? WITH_VSYNC : WITHOUT, 0);
     renderer = renderer ? renderer : SDL_CreateRenderer(window, nullptr);
     return renderer != nullptr;
 }

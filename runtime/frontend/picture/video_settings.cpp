@@ -51,7 +51,7 @@ PsxHostVideoSettings current_settings() {
 constexpr struct {
     int32_t PsxHostVideoSettings::*field;
     const char* key;
-} fields[] = {{&PsxHostVideoSettings::fullscreen_mode, "fullscreen"},
+} FIELDS[] = {{&PsxHostVideoSettings::fullscreen_mode, "fullscreen"},
               {&PsxHostVideoSettings::frame_generation, "frame_generation"},
               {&PsxHostVideoSettings::renderer, "renderer"},
               {&PsxHostVideoSettings::internal_resolution, "internal_resolution"},
@@ -63,7 +63,7 @@ constexpr struct {
 // Calls `note` with the setting of every field that differs.
 template <typename Note>
 void for_differences(const PsxHostVideoSettings* a, const PsxHostVideoSettings* b, Note note) {
-    for (const auto& entry : fields) {
+    for (const auto& entry : FIELDS) {
         if (a && b && a->*entry.field != b->*entry.field) {
             note(*TessaruneV4::find_setting("video", entry.key));
         }

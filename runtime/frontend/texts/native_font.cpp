@@ -88,20 +88,20 @@ struct Accent {
 };
 
 const Accent& accent_of(NativeGlyphMark mark) {
-    static const Accent acute = {{0, 1}, {-1, 0}}, grave = {{-2, -1}, {-1, 0}};
-    static const Accent circumflex = {{0, 1}, {-1, 2}}, tilde = {{-1, 0, 3}, {-2, 1, 2}};
-    static const Accent diaeresis = {{-2, -1, 2, 3}, {}};
+    static const Accent ACUTE = {{0, 1}, {-1, 0}}, GRAVE = {{-2, -1}, {-1, 0}};
+    static const Accent CIRCUMFLEX = {{0, 1}, {-1, 2}}, TILDE = {{-1, 0, 3}, {-2, 1, 2}};
+    static const Accent DIAERESIS = {{-2, -1, 2, 3}, {}};
     switch (mark) {
         case NativeGlyphMark::ACUTE:
-            return acute;
+            return ACUTE;
         case NativeGlyphMark::GRAVE:
-            return grave;
+            return GRAVE;
         case NativeGlyphMark::CIRCUMFLEX:
-            return circumflex;
+            return CIRCUMFLEX;
         case NativeGlyphMark::TILDE:
-            return tilde;
+            return TILDE;
         default:
-            return diaeresis;
+            return DIAERESIS;
     }
 }
 

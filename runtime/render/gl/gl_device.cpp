@@ -27,12 +27,12 @@ void make_vertex_array() {
     gl.BindVertexArray(gl_state.batch_vertices);
     gl.BindBuffer(GL_ARRAY_BUFFER, gl_state.batch_buffer);
     const auto at = [](size_t offset) { return reinterpret_cast<const void*>(offset); };
-    constexpr GLsizei stride = sizeof(HwVertex);
-    gl.VertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, stride, at(offsetof(HwVertex, x)));
-    gl.VertexAttribPointer(1, 3, GL_FLOAT, GL_FALSE, stride, at(offsetof(HwVertex, u)));
-    gl.VertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, stride, at(offsetof(HwVertex, color)));
-    gl.VertexAttribIPointer(3, 3, GL_UNSIGNED_INT, stride, at(offsetof(HwVertex, texture)));
-    gl.VertexAttribPointer(4, 1, GL_FLOAT, GL_FALSE, stride, at(offsetof(HwVertex, depth)));
+    constexpr GLsizei STRIDE = sizeof(HwVertex);
+    gl.VertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, STRIDE, at(offsetof(HwVertex, x)));
+    gl.VertexAttribPointer(1, 3, GL_FLOAT, GL_FALSE, STRIDE, at(offsetof(HwVertex, u)));
+    gl.VertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, STRIDE, at(offsetof(HwVertex, color)));
+    gl.VertexAttribIPointer(3, 3, GL_UNSIGNED_INT, STRIDE, at(offsetof(HwVertex, texture)));
+    gl.VertexAttribPointer(4, 1, GL_FLOAT, GL_FALSE, STRIDE, at(offsetof(HwVertex, depth)));
     for (GLuint attribute = 0; attribute < 5; ++attribute) {
         gl.EnableVertexAttribArray(attribute);
     }

@@ -26,9 +26,9 @@ GLuint compile(GLenum kind, std::initializer_list<const char*> parts) {
 
 GLuint gl_link_program(const char* vertex_source, const char* fragment_source,
                        const char* options) {
-    static constexpr const char* version = "#version 330 core\n";
-    const GLuint vertex = compile(GL_VERTEX_SHADER, {version, options, vertex_source});
-    const GLuint fragment = compile(GL_FRAGMENT_SHADER, {version, options, fragment_source});
+    static constexpr const char* VERSION = "#version 330 core\n";
+    const GLuint vertex = compile(GL_VERTEX_SHADER, {VERSION, options, vertex_source});
+    const GLuint fragment = compile(GL_FRAGMENT_SHADER, {VERSION, options, fragment_source});
     GLuint program = 0;
     if (vertex && fragment) {
         program = gl.CreateProgram();

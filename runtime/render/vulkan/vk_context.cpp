@@ -159,7 +159,7 @@ VkSampler make_sampler(VkFilter filter) {
 }
 
 bool make_layout() {
-    constexpr uint32_t most_sets = 64;
+    constexpr uint32_t MOST_SETS = 64;
     const VkDescriptorSetLayoutBinding image = {
         .binding = 0,
         .descriptorType = VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER,
@@ -169,11 +169,11 @@ bool make_layout() {
         .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_SET_LAYOUT_CREATE_INFO,
         .bindingCount = 1,
         .pBindings = &image};
-    const VkDescriptorPoolSize images = {VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER, most_sets};
+    const VkDescriptorPoolSize images = {VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER, MOST_SETS};
     const VkDescriptorPoolCreateInfo pool = {
         .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_POOL_CREATE_INFO,
         .flags = VK_DESCRIPTOR_POOL_CREATE_FREE_DESCRIPTOR_SET_BIT,
-        .maxSets = most_sets,
+        .maxSets = MOST_SETS,
         .poolSizeCount = 1,
         .pPoolSizes = &images};
     const VkPushConstantRange constants = {

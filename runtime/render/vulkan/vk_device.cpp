@@ -301,18 +301,18 @@ bool make_target(VulkanTarget& target, VkFormat format, const VulkanImage* color
         .pColorAttachments = &color_place,
         .pDepthStencilAttachment = stencil ? &stencil_place : nullptr};
     // After the pass before, which may have drawn into the same images.
-    constexpr VkPipelineStageFlags stages = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT |
+    constexpr VkPipelineStageFlags STAGES = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT |
                                             VK_PIPELINE_STAGE_EARLY_FRAGMENT_TESTS_BIT |
                                             VK_PIPELINE_STAGE_LATE_FRAGMENT_TESTS_BIT;
-    constexpr VkAccessFlags writes =
+    constexpr VkAccessFlags WRITES =
         VK_ACCESS_COLOR_ATTACHMENT_WRITE_BIT | VK_ACCESS_DEPTH_STENCIL_ATTACHMENT_WRITE_BIT;
     const VkSubpassDependency order = {
         .srcSubpass = VK_SUBPASS_EXTERNAL,
         .dstSubpass = 0,
-        .srcStageMask = stages,
-        .dstStageMask = stages,
-        .srcAccessMask = writes,
-        .dstAccessMask = writes | VK_ACCESS_COLOR_ATTACHMENT_READ_BIT |
+        .srcStageMask = STAGES,
+        .dstStageMask = STAGES,
+        .srcAccessMask = WRITES,
+        .dstAccessMask = WRITES | VK_ACCESS_COLOR_ATTACHMENT_READ_BIT |
                          VK_ACCESS_DEPTH_STENCIL_ATTACHMENT_READ_BIT};
     const VkRenderPassCreateInfo pass = {.sType = VK_STRUCTURE_TYPE_RENDER_PASS_CREATE_INFO,
                                          .attachmentCount = count,

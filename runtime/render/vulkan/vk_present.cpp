@@ -377,8 +377,8 @@ int vk_perf_json(char* text, int size, int max) {
         std::min({timing.count, uint32_t(std::max(max, 0)), uint32_t(std::size(timing.ring))});
     json.format("[");
     for (uint32_t i = timing.count - records; i != timing.count; ++i) {
-        constexpr size_t room_for_one = 400;
-        if (json.length() + room_for_one > size_t(size)) {
+        constexpr size_t ROOM_FOR_ONE = 400;
+        if (json.length() + ROOM_FOR_ONE > size_t(size)) {
             break;
         }
         const VulkanFramePerf& frame = timing.ring[i % std::size(timing.ring)];

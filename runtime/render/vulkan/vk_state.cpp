@@ -54,10 +54,10 @@ bool vk_make_buffer(VulkanBuffer& buffer, size_t size) {
     }
     VkMemoryRequirements needs;
     vk.GetBufferMemoryRequirements(vk_state.device, buffer.buffer, &needs);
-    constexpr VkMemoryPropertyFlags shared =
+    constexpr VkMemoryPropertyFlags SHARED =
         VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT;
-    buffer.memory = allocate(needs, shared | VK_MEMORY_PROPERTY_HOST_CACHED_BIT);
-    buffer.memory = buffer.memory ? buffer.memory : allocate(needs, shared);
+    buffer.memory = allocate(needs, SHARED | VK_MEMORY_PROPERTY_HOST_CACHED_BIT);
+    buffer.memory = buffer.memory ? buffer.memory : allocate(needs, SHARED);
     void* mapped = nullptr;
     if (!buffer.memory ||
         vk.BindBufferMemory(vk_state.device, buffer.buffer, buffer.memory, 0) != VK_SUCCESS ||
@@ -267,11 +267,11 @@ void vk_submit(VkSemaphore acquired, VkSemaphore drawn) {
     vk.EndCommandBuffer(portion.commands);
     recorder.recording = false;
     vk.ResetFences(vk_state.device, 1, &portion.finished);
-    constexpr VkPipelineStageFlags stage = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT;
+    constexpr VkPipelineStageFlags STAGE = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT;
     const VkSubmitInfo info = {.sType = VK_STRUCTURE_TYPE_SUBMIT_INFO,
                                .waitSemaphoreCount = acquired ? 1u : 0u,
                                .pWaitSemaphores = &acquired,
-                               .pWaitDstStageMask = &stage,
+                               .pWaitDstStageMask = &STAGE,
                                .commandBufferCount = 1,
                                .pCommandBuffers = &portion.commands,
                                .signalSemaphoreCount = drawn ? 1u : 0u,
@@ -508,12 +508,12 @@ VkPipeline vk_make_pipeline(const VulkanPipelineOptions& options) {
         .sType = VK_STRUCTURE_TYPE_PIPELINE_COLOR_BLEND_STATE_CREATE_INFO,
         .attachmentCount = options.colors ? 1u : 0u,
         .pAttachments = &blending};
-    constexpr VkDynamicState dynamic_states[2] = {VK_DYNAMIC_STATE_VIEWPORT,
+    constexpr VkDynamicState DYNAMIC_STATES[2] = {VK_DYNAMIC_STATE_VIEWPORT,
                                                   VK_DYNAMIC_STATE_SCISSOR};
     const VkPipelineDynamicStateCreateInfo dynamic = {
         .sType = VK_STRUCTURE_TYPE_PIPELINE_DYNAMIC_STATE_CREATE_INFO,
         .dynamicStateCount = 2,
-        .pDynamicStates = dynamic_states};
+        .pDynamicStates = DYNAMIC_STATES};
     const VkGraphicsPipelineCreateInfo info = {
         .sType = VK_STRUCTURE_TYPE_GRAPHICS_PIPELINE_CREATE_INFO,
         .stageCount = 2,
