@@ -56,7 +56,7 @@ void take_player(const BrannicLauncherCSettings& chosen, size_t player, LaunchSt
                                                                         : "gamepad";
     }
     own.mode = chosen.pad_mode[player];
-    own.deadzone = chosen.deadzone_pct[player] * full_deflection / 100;
+    own.deadzone = chosen.deadzone_pct[player] * FULL_DEFLECTION / 100;
 }
 
 }  // namespace

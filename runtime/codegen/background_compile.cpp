@@ -178,7 +178,7 @@ void autocompile_note_failure() {
     s.failures++;
     s.failures_in_a_row++;
     const auto doubled = 1s * (1 << std::min(s.failures_in_a_row - 1, 9u));
-    s.retry_at = std::chrono::steady_clock::now() + std::min(doubled, longest);
+    s.retry_at = std::chrono::steady_clock::now() + std::min(doubled, LONGEST);
     if (s.failures_in_a_row >= FAILURES_TO_WARN && !s.warned) {
         warn_of_failures();
     }
@@ -330,7 +330,7 @@ int autocompile_status_json(char* text, int size) {
         ",\"configured\":%d,\"state\":\"%s\",\"runs\":%u,\"fails\":%u,\"rescans\":%u,"
         "\"last_exit\":%d,\"consecutive_fails\":%u,\"retry_ms\":%lld,\"shard_ok\":%u,"
         "\"shard_fail\":%u,\"shard_skipped\":%u,\"shard_fail_total\":%u,\"shard_result_seen\":%d",
-        autocompile_configured(), states[state()], s.runs, s.failures, s.rescans, s.last_exit,
+        autocompile_configured(), STATES[state()], s.runs, s.failures, s.rescans, s.last_exit,
         s.failures_in_a_row, std::max<long long>(wait.count(), 0), result.ok, result.failed,
         result.skipped, s.failed_libraries, result.seen);
     for (const char* unused :  // single libraries are not taken up while a run goes on

@@ -72,8 +72,8 @@ bool can_compile(std::vector<std::string> compiler, std::vector<std::string> env
 bool developer_tools_installed() {
     return run_child({.arguments = {"xcode-select", "-p"}}, {}) == 0;
 }
-constexpr char compiler[] = "/usr/bin/clang";
-constexpr char no_compiler[] =
+constexpr char COMPILER[] = "/usr/bin/clang";
+constexpr char NO_COMPILER[] =
     "Apple's Command Line Tools are required to build the game. Open Terminal, run: xcode-select "
     "--install  then reopen this app.";
 #else

@@ -173,25 +173,25 @@ bool strip_developer_features(ModPackage& package) {
 }
 
 std::vector<std::string> texts_too_long_for_launcher(const ModPackage& package) {
-    constexpr size_t most_id = 95, most_version = 31, most_value = 127;
+    constexpr size_t MOST_ID = 95, MOST_VERSION = 31, MOST_VALUE = 127;
     std::vector<std::string> found;
     const auto check = [&](const std::string& text, size_t most) {
         if (text.size() > most) {
             found.push_back(text);
         }
     };
-    check(package.id, most_id);
-    check(package.version, most_version);
+    check(package.id, MOST_ID);
+    check(package.version, MOST_VERSION);
     for (const ModFeature& feature : package.features) {
-        check(feature.id, most_id);
+        check(feature.id, MOST_ID);
     }
     for (const ModResource& resource : package.resources) {
-        check(resource.id, most_id);
+        check(resource.id, MOST_ID);
     }
     for (const ModOption& option : package.options) {
-        check(option.id, most_id);
+        check(option.id, MOST_ID);
         for (const ModChoice& choice : option.choices) {
-            check(choice.value, most_value);
+            check(choice.value, MOST_VALUE);
         }
     }
     return found;
@@ -227,7 +227,7 @@ bool has_enabled_feature(const ModPackage& package, const ModSelection& selectio
 // What still uses this version; empty when nothing does.
 std::string user_of(const ModPackageManager& manager, const std::string& id,
                     const std::string& version) {
-    constexpr const char* required = "cannot remove a version required by ";
+    constexpr const char* REQUIRED = "cannot remove a version required by ";
     std::vector<ModResolution::ImplicitFeature> implicit;
     const ModSelections selections = manager.effective_selections(&implicit, nullptr, nullptr);
     const auto active = [&](const std::string& package) -> ModPackageRef {
@@ -242,7 +242,7 @@ std::string user_of(const ModPackageManager& manager, const std::string& id,
     if (const ModPackageRef own = active(id); own && own->version == version) {
         for (const ModResolution::ImplicitFeature& feature : implicit) {
             if (feature.package == id) {
-                return required + feature.required_by_package + "/" + feature.required_by_feature;
+                return REQUIRED + feature.required_by_package + "/" + feature.required_by_feature;
             }
         }
         return "cannot remove an active package version";
@@ -254,7 +254,7 @@ std::string user_of(const ModPackageManager& manager, const std::string& id,
         }
         for (const ModRequirement& dependency : package->dependencies) {
             if (dependency.id == id && version_satisfies(version, dependency.version)) {
-                return required + other;
+                return REQUIRED + other;
             }
         }
     }

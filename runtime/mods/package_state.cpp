@@ -102,8 +102,8 @@ void read_state(const TomlTable& state, ModPackageManager& manager) {
             manager.quick_mods[key] = quick.is_true(key.c_str());
         }
     }
-    constexpr const char* bad_source = "invalid shared source binding";
-    manager.sources = read_paths(state.table("sources"), bad_source, bad_source);
+    constexpr const char* BAD_SOURCE = "invalid shared source binding";
+    manager.sources = read_paths(state.table("sources"), BAD_SOURCE, BAD_SOURCE);
 
     for (const TomlTable& entry : state.tables("package")) {
         const std::string id = entry.required_text("id");
