@@ -8,6 +8,12 @@
 SwRasterState sw;
 constinit thread_local SwDrawingState sw_drawing;
 
+// Apart from what the drawing threads read all the time: they would wait for each change.
+alignas(64) static struct {
+    uint32_t triangles;
+    uint8_t apart[60];
+} in_perspective;
+
 void sw_renderer_init(uint16_t* vram) {
     sw.vram = vram;
 #ifdef __x86_64__
@@ -70,12 +76,12 @@ void sw_set_texture_window(uint32_t window) {
 }
 
 uint32_t sw_perspective_triangle_count() {
-    return sw.perspective_count;
+    return in_perspective.triangles;
 }
 
 void sw_count_draw(const DrawCommand& command) {
     if (command.has(DRAW_PERSPECTIVE) && command.has(DRAW_TEXTURED)) {
-        command.for_each_triangle([](const int(&)[3]) { ++sw.perspective_count; });
+        command.for_each_triangle([](const int(&)[3]) { ++in_perspective.triangles; });
     }
 }
 

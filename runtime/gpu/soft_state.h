@@ -53,8 +53,6 @@ struct SwRasterState {
     bool filter_active = false;
     bool faithful_authority = false;
     bool avx2 = false;  // the CPU has these instructions
-
-    uint32_t perspective_count = 0;
 };
 
 extern SwRasterState sw;

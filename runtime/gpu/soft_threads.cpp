@@ -215,6 +215,17 @@ void wait_for_room(uint32_t units) {
     }
 }
 
+// Another core read the ring's next lines last. Each is asked back some records ahead, or writing
+// would hold the emulation up.
+void ask_back([[maybe_unused]] uint32_t from, [[maybe_unused]] uint32_t units) {
+#ifdef __x86_64__
+    constexpr uint32_t AHEAD = 64, LINE = 64 / UNIT;  // units
+    for (uint32_t unit = 0; unit < units; unit += LINE) {
+        asm volatile("prefetchw %0" : : "m"(ring.records[(from + AHEAD + unit) % RING_UNITS]));
+    }
+#endif
+}
+
 template <typename Payload, void (*operation)(const Payload&)>
 void record(const Payload& payload, size_t bytes, Order order) {
     const uint32_t units = 1 + uint32_t((bytes + UNIT - 1) / UNIT);
@@ -229,6 +240,7 @@ void record(const Payload& payload, size_t bytes, Order order) {
     *place = {[](const void* recorded) { operation(*static_cast<const Payload*>(recorded)); },
               units, order};
     std::memcpy(static_cast<void*>(place + 1), &payload, bytes);
+    ask_back(threads.written, units);
     threads.written += units;
     g_soft_threads_behind = true;
     if (threads.written - ring.published.units.load(std::memory_order_relaxed) >=

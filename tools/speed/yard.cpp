@@ -17,6 +17,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <iterator>
+#include <vector>
 
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
@@ -129,9 +130,15 @@ bool shows_something() {
     return false;
 }
 
-// Of VRAM and RAM: two builds that play the same game have the same.
+// Of RAM and of VRAM in its full resolution: two builds that play the same game have the same.
 uint32_t fingerprint() {
-    return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()) ^ crc32_compute(g_psx_ram, 2 << 20);
+    const int scale = gr_scale(), width = VRAM_WIDTH * scale, height = VRAM_HEIGHT * scale;
+    std::vector<uint32_t> picture(scale > 1 ? size_t(width) * height : 0);
+    if (scale > 1) {
+        gr_render_display_hires(picture.data(), 4 * width, 0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    }
+    return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()) ^ crc32_compute(g_psx_ram, 2 << 20) ^
+           crc32_compute(picture.data(), 4 * picture.size());
 }
 
 void report() {

@@ -15,6 +15,7 @@
 #include "enhance/widescreen.h"
 #include "gpu/projection_switches.h"
 #include "support/assertions.h"
+#include "support/large_pages.h"
 
 uint32_t g_gte_watches;
 GtePlaces gte_places;
@@ -58,10 +59,15 @@ struct {
 } before_pass;
 
 bool make_places() {
+    constexpr size_t BYTES = GtePlaces::COUNT * sizeof(GtePlace);
     if (!gte_places.table) {
-        void* pages = mmap(nullptr, GtePlaces::COUNT * sizeof(GtePlace), PROT_READ | PROT_WRITE,
+        void* pages = mmap(nullptr, BYTES + LARGE_PAGE, PROT_READ | PROT_WRITE,
                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        gte_places.table = pages == MAP_FAILED ? nullptr : static_cast<GtePlace*>(pages);
+        if (pages != MAP_FAILED) {
+            const uintptr_t aligned = (uintptr_t(pages) + LARGE_PAGE - 1) & ~(LARGE_PAGE - 1);
+            gte_places.table = reinterpret_cast<GtePlace*>(aligned);
+            madvise(gte_places.table, BYTES, MADV_HUGEPAGE);
+        }
     }
     return gte_places.table != nullptr;
 }

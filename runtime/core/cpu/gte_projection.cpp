@@ -112,8 +112,7 @@ void gte_set_display_aspect(int width, int height) {
         const int divisor = std::gcd(3 * width, 4 * height);
         view.squash = {4 * height / divisor, 3 * width / divisor};
     }
-    const auto [numerator, denominator] = view.squash;
-    view.squeeze = {numerator, denominator, double(numerator) / denominator * (1 + 0x1p-50)};
+    view.squeeze = {view.squash.numerator, view.squash.denominator};
     follow_view();
 }
 

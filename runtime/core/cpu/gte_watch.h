@@ -63,12 +63,19 @@ struct GteProjection {
 // How much of x is left on a wider display.
 struct GteSqueeze {
     int32_t numerator = 1, denominator = 1;
-    double factor = 1;  // a trace more than their quotient, so that whole results stay whole
+    int64_t factor = 0;  // their quotient times 2^56, and a trace more: whole results stay whole
+
+    GteSqueeze() = default;
+    GteSqueeze(int32_t numerator, int32_t denominator)
+        : numerator(numerator),
+          denominator(denominator),
+          factor(int64_t((__int128(numerator) << 56) / denominator) + 1) {}
 };
 GteSqueeze gte_squeeze_now();
-// What integer division would find, for products of an IR register and a quotient.
+// What integer division would find, for products of an IR register and a quotient. The game waits
+// for screen points, and this takes a quarter of a division's time.
 inline int64_t gte_squeezed(int64_t x, const GteSqueeze& by) {
-    return int64_t(double(x) * by.factor);
+    return int64_t(__int128(x << 8) * by.factor >> 64) + (x < 0);
 }
 
 // After a vertex of the noted form. `x` and `y` are the console's own place, in 16.16.
