@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "input/launcher_binds.h"
+#include "launcher/launcher_binds.h"
 #include "support/ascii.h"
 #include "support/c_results.h"
 #include "support/ini_document.h"

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "input/launcher_binds.h"
+#include "launcher/launcher_binds.h"
 
 constexpr int LAUNCHER_MAX_PADS = 8;
 

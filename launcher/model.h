@@ -12,8 +12,8 @@
 #include <string_view>
 #include <vector>
 
-#include "input/launcher_binds.h"
 #include "launcher/launcher_api.h"
+#include "launcher/launcher_binds.h"
 #include "launcher/netplay/netplay_state.h"
 #include "launcher/system_profiles.h"
 
@@ -154,7 +154,8 @@ struct LauncherModel {
     bool capture_hotkey = false;
     int hotkey_index = 0;
 
-    // The texts of all bindings and the names of the players' gamepads, for input/launcher_binds.h.
+    // The texts of all bindings and the names of the players' gamepads, for
+    // launcher/launcher_binds.h.
     LauncherControls controls;
     std::array<std::string, 12> camera_keys;
 

@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "input/launcher_binds.h"
+#include "launcher/launcher_binds.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
 #include "support/replace_file.h"

@@ -3,12 +3,12 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "app/host_clock.h"
 #include "app/shutdown.h"
 #include "debug/freeze_dump.h"
 #include "debug/hooks.h"
 #include "debug/run_report.h"
 #include "debug/server.h"
+#include "support/host_clock.h"
 
 std::atomic<const char*> g_psx_fatal_reason;
 

@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "app/host_clock.h"
 #include "codegen/overlay_loader.h"
 #include "core/code/guest_spans.h"
 #include "core/code/load_store_shadow.h"
@@ -32,6 +31,7 @@
 #include "state/rewind.h"
 #include "support/c_results.h"
 #include "support/environment.h"
+#include "support/host_clock.h"
 
 // A pass goes through three hands. The renderer begins it: what lies in its rectangle is copied,
 // and whatever the pass writes elsewhere is copied before it is lost. Then the console is set

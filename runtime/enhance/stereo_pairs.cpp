@@ -7,7 +7,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "app/host_clock.h"
 #include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
@@ -15,6 +14,7 @@
 #include "enhance/pass_run.h"
 #include "enhance/stereo_shedding.h"
 #include "render/gl/gl_eyes.h"
+#include "support/host_clock.h"
 
 namespace {
 

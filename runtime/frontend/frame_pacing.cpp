@@ -14,7 +14,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "app/host_clock.h"
 #include "debug/hooks.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frame_step.h"
@@ -28,6 +27,7 @@
 #include "settings/settings.h"
 #include "spu/smooth_mix.h"
 #include "support/environment.h"
+#include "support/host_clock.h"
 #include "support/json_text.h"
 
 FramePacer g_frame_pacer;

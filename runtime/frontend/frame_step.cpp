@@ -59,6 +59,7 @@
 #include "netplay/session_control.h"
 #include "render/gl/gl_interpolation.h"
 #include "settings/settings.h"
+#include "spu/audio_pump.h"
 #include "state/rewind.h"
 #include "state/selfcheck.h"
 
@@ -300,5 +301,5 @@ void frontend_was_interrupted() {
 void present_session_reset() {
     frontend_was_interrupted();
     forget_software_picture();
-    g_frame_audio = {FRAME_AUDIO_NORMAL, 0, false};
+    g_frame_audio = {};
 }

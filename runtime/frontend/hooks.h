@@ -16,6 +16,7 @@ void host_osd_push(const char* text, int milliseconds);
 
 int psx_video_timing_set_pal(int pal);  // 1 when this changed the standard
 int host_volume_get(void);              // 0 to 100
+int psx_session_players(void);          // who may play in this session
 
 // ---- Texts of the game in another language ----
 

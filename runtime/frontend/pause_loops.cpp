@@ -4,7 +4,6 @@
 
 #include <utility>
 
-#include "app/host_clock.h"
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "frontend/host_events.h"
@@ -23,6 +22,7 @@
 #include "input/wheel_force.h"
 #include "spu/audio_pump.h"
 #include "state/rewind.h"
+#include "support/host_clock.h"
 
 namespace {
 

@@ -7,10 +7,7 @@
 #include "gpu/draw_command.h"
 #include "gpu/soft_threads.h"
 #include "gpu/texel_range.h"
-#include "render/gl/gl_backend.h"
-#include "render/gl/gl_settings.h"
-#include "render/hw_texture_banks.h"
-#include "render/vulkan/vk_backend.h"
+#include "render/hooks.h"
 #include "textures/texture_packs.h"
 
 namespace {

@@ -10,7 +10,6 @@
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "frontend/hooks.h"
-#include "frontend/host_output.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
 #include "input/mod_pads.h"
@@ -357,7 +356,7 @@ void sample_pad_into_sio() {
         apply_input_override_to_sio(buttons);
         return;
     }
-    const int ports = g_session_facts.players > 1 ? 2 : 1;
+    const int ports = psx_session_players() > 1 ? 2 : 1;
     for (int port = 0; port < ports; ++port) {
         PsxNetPad pad;
         const bool has_pad = resolve(port, &pad);

@@ -12,7 +12,7 @@
 #include "core/time/frozen_time.h"
 #include "mods/mod_hooks.h"
 #include "mods/plugin_api.h"
-#include "render/hw_texture_banks.h"
+#include "render/hooks.h"
 
 namespace {
 

@@ -6,12 +6,12 @@
 
 #include "gpu/texel_range.h"
 #include "mods/texture_banks.h"
+#include "render/hooks.h"
 #include "render/hw_batch.h"
 #include "render/hw_depth.h"
 #include "render/hw_operations.h"
 #include "render/hw_records.h"
 #include "render/hw_replacements.h"
-#include "render/hw_texture_banks.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
 

@@ -1,4 +1,4 @@
-#include "render/hw_texture_banks.h"
+#include "render/hooks.h"
 
 #include <map>
 

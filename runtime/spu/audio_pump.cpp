@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "frontend/frame_audio.h"
 #include "frontend/hooks.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
@@ -13,6 +12,10 @@
 #include "spu/resampler.h"
 #include "spu/spu_mixer.h"
 #include "state/hooks.h"
+
+FrameAudio g_frame_audio;
+int g_audio_unmute_resync;
+uint64_t g_turbo_audio_sink_frames;
 
 namespace {
 

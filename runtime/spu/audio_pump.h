@@ -14,7 +14,30 @@ struct AudioOutputStats {
     uint32_t host_rate;
 };
 
+// What the frontend decides about sound for each frame, and the pump carries out.
+enum FrameAudioMode {
+    FRAME_AUDIO_NORMAL,
+    FRAME_AUDIO_SUPPRESSED,  // nothing is pumped: a skipped film
+    FRAME_AUDIO_SINK         // sound is made and thrown away: an accelerated load
+};
+
+enum { AUDIO_FADE_IN_FRAMES = 1764 };  // 40 ms, set when sound comes back
+
+struct FrameAudio {
+    FrameAudioMode mode = FRAME_AUDIO_NORMAL;
+    int fade_in_left = 0;  // sample frames; the pump counts them down
+    bool flush_requested =
+        false;  // after a state load: the pump drops what is queued and clears this
+};
+
 PSX_C_BEGIN
+
+extern FrameAudio g_frame_audio;
+
+// The pump takes the present count of underruns as its new start, then clears this.
+extern int g_audio_unmute_resync;
+
+extern uint64_t g_turbo_audio_sink_frames;  // sample frames thrown away
 
 int sdl_audio_pump(int sink);  // sinking throws the sound away; returns the frames moved
 void sdl_audio_pump_midframe(void);

@@ -10,15 +10,6 @@ ROOT = pathlib.Path(__file__).resolve().parents[2] / "runtime"
 CONSOLE = ["core", "guest", "gpu", "cdrom", "spu", "input"]
 ABOVE = re.compile(r"(state|frontend|render|app|launcher)/")
 
-# Tables and records that the other side fills.
-KNOWN = {
-    "gpu/renderer_table.cpp": "render/",  # the renderers that there are
-    "input/launcher_binds.h": "launcher/launcher_api.h",
-    "input/pad_sampling.cpp": "frontend/host_output.h",
-    "input/test_events.cpp": "frontend/host_output.h",
-    "spu/audio_pump.cpp": "frontend/frame_audio.h",
-}
-
 
 def includes_of(path):
     return re.findall(r'^#include "([^"]+)"', path.read_text(encoding="utf-8"), re.MULTILINE)
@@ -27,8 +18,7 @@ def includes_of(path):
 wrong = [f"runtime/{name} includes {include}"
          for room in CONSOLE for path in sorted((ROOT / room).rglob("*")) if path.suffix in (".h", ".cpp")
          for name in [path.relative_to(ROOT).as_posix()] for include in includes_of(path)
-         if ABOVE.match(include) and not include.endswith("hooks.h")
-         and not include.startswith(KNOWN.get(name, "-"))]
+         if ABOVE.match(include) and not include.endswith("hooks.h")]
 wrong += [f"{path.relative_to(ROOT.parent)} includes {include}, but hooks lead no further up"
           for path in ROOT.glob("*/hooks.h") for include in includes_of(path)
           if not include.startswith(("support/", "guest/", "core/"))]

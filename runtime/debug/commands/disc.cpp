@@ -15,6 +15,7 @@
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/menu_model.h"
 #include "gpu/dma_history.h"
+#include "spu/audio_pump.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // The host's side of the game, as its player uses it: keys, buttons, the mouse, pauses, the window.
-#include "input/test_events.h"
+#include "debug/test_events.h"
 
 #include <string_view>
 

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "app/host_clock.h"
 #include "support/c_results.h"
+#include "support/host_clock.h"
 
 using Item = BrannicRuntimeUiItem;
 

@@ -1,11 +1,11 @@
-#include "render/gl/gl_backend.h"
-
 #include <algorithm>
 
+#include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_state.h"
+#include "render/hooks.h"
 #include "render/hw_operations.h"
 #include "render/hw_wide.h"
 
@@ -53,15 +53,3 @@ const GpuBackendOps* gl_backend_get() {
 int gl_requested_scale() {
     return requested_scale;
 }
-
-// ---- Triangles that the GPU projects itself, and depth: not drawn by this renderer yet ------
-
-int gl_renderer_projective_supported() {
-    return 0;
-}
-int gl_renderer_pgxp_render_wanted() {
-    return 0;
-}
-void gl_renderer_draw_projected_triangle(const GlProjectedVertex[3], int, int, int, int, int, int) {
-}
-void gl_renderer_note_wide_triangle_recovery(int) {}

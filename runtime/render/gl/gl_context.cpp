@@ -17,9 +17,9 @@
 #include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_state.h"
+#include "render/hooks.h"
 #include "render/hw_operations.h"
 #include "render/hw_replacements.h"
-#include "render/hw_texture_banks.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
 

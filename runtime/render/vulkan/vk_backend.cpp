@@ -1,6 +1,7 @@
 #include "render/vulkan/vk_backend.h"
 
 #include "gpu/soft_renderer.h"
+#include "render/hooks.h"
 #include "render/hw_operations.h"
 #include "render/hw_wide.h"
 #include "render/vulkan/vk_device.h"

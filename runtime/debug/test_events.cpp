@@ -1,4 +1,4 @@
-#include "input/test_events.h"
+#include "debug/test_events.h"
 
 #include <SDL3/SDL.h>
 

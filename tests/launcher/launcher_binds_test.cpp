@@ -1,5 +1,5 @@
 // What the launcher's Controls page does to the files of bindings.
-#include "input/launcher_binds.h"
+#include "launcher/launcher_binds.h"
 
 #include <SDL3/SDL.h>
 #include <gmock/gmock.h>

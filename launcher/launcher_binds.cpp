@@ -1,4 +1,4 @@
-#include "input/launcher_binds.h"
+#include "launcher/launcher_binds.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,4 +1,4 @@
-#include "app/host_clock.h"
+#include "support/host_clock.h"
 
 #include <cerrno>
 #include <ctime>

@@ -1,0 +1,33 @@
+// What the GPU and mods ask of the renderers that use the graphics card. Hooks keep the order of
+// the rooms: whoever stands lower includes this and nothing else from here. Emulation thread only.
+#pragma once
+
+#include <stdint.h>
+
+#include "support/c_linkage.h"
+
+struct GpuBackendOps;  // gpu/renderer_table.h
+
+PSX_C_BEGIN
+
+// Their tables; null where the program has no such renderer. That of OpenGL changes when its render
+// thread starts or stops (gr_refresh_backend).
+const struct GpuBackendOps* gl_backend_get(void);
+const struct GpuBackendOps* vk_backend_get(void);
+
+PSX_C_END
+
+// ---- Textures that mods bring along (mods/texture_banks.h), on the graphics card ----
+
+bool hw_texture_banks_supported();
+
+// A texture for HwBatchKind::words; 0: there is no such bank. Asked before a command that uses it
+// is sent; the thread that draws only looks up what is there.
+uint32_t hw_texture_bank(uint32_t bank);
+
+// Whether triangles with such textures may be drawn together with others.
+void hw_set_texture_bank_batching(bool on);
+bool hw_texture_bank_batching();
+
+// What was drawn before keeps them.
+void hw_forget_texture_banks(uint32_t first = 0, uint32_t last = UINT32_MAX);
