@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <utility>
 
 #include "core/cpu/gte_origins.h"
+#include "core/cpu/gte_places.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
@@ -63,6 +65,10 @@ constexpr uint32_t MAC_ABOVE = 1u << 30, MAC_BELOW = 1u << 27, IR_SATURATED = 1u
 constexpr uint32_t COLOUR_SATURATED = 1u << 21, DEPTH_SATURATED = 1u << 18;
 constexpr uint32_t DIVIDE_OVERFLOW = 1u << 17, MAC0_ABOVE = 1u << 16, MAC0_BELOW = 1u << 15;
 constexpr uint32_t SX_SATURATED = 1u << 14, SY_SATURATED = 1u << 13, IR0_SATURATED = 1u << 12;
+
+// What keeps a vertex from its exact place, and what from its place on the screen.
+constexpr uint32_t NOWHERE = IR_SATURATED | IR_SATURATED >> 1 | DEPTH_SATURATED | DIVIDE_OVERFLOW;
+constexpr uint32_t OFF_SCREEN = SX_SATURATED | SY_SATURATED;
 
 constexpr uint32_t RTPS = 0x01, NCLIP = 0x06, RTPT = 0x30;
 
@@ -210,6 +216,7 @@ class Command {
     // Of the noted form.
     GteSqueeze squeeze;
     bool tells_vertices = false;
+    bool notes_exact_places = false;  // at once, where nothing was cut off
 
   private:
     // --- Registers ------------------------------------------------------------------------------
@@ -294,6 +301,9 @@ class Command {
     void project(int vertex_number, bool last) {
         uint32_t* const data = data_;  // each store could change the member
         const uint32_t* const control = control_;
+        // Of this vertex alone, until it is noted.
+        [[maybe_unused]] const uint32_t earlier_flags =
+            FORM == Form::NOTED ? std::exchange(flag_, 0) : 0;
         const Matrix rotation(control + RT);
         const Vector v = vertex(vertex_number);
         const auto sum = [&](int n) {
@@ -360,23 +370,24 @@ class Command {
             gte_projection_end(&watched);
         }
         if constexpr (FORM == Form::NOTED) {
-            if (tells_vertices) {
-                const PgxpSums sums = {{sum1, sum2, sum3},
-                                       shift_,
-                                       ir1,
-                                       ir2,
-                                       screen_depth,
-                                       distance,
-                                       int32_t(control[OFX]),
-                                       int32_t(control[OFY]),
-                                       {squeeze.numerator, squeeze.denominator}};
-                int32_t place[2];
-                if (g_pgxp_active && pgxp_project_nearby(sums, data[SXY2], place)) [[likely]] {
-                    gte_note_exact_vertex(place[0], place[1], screen_depth, data[SXY2]);
-                } else {
-                    gte_note_vertex(&sums, x, y, data[SXY2]);
+            const int64_t sums[] = {sum1, sum2, sum3};
+            const uint32_t point = data[SXY2];
+            int32_t place[2];
+            if (!notes_exact_places || flag_ & NOWHERE) {
+                if (tells_vertices) {
+                    tell_vertex(sums, x, y);
                 }
+            } else if (flag_ & OFF_SCREEN) {
+                gte_note_off_screen(x, y, screen_depth, point);
+            } else if (pgxp_project_uncut(sums, distance, int32_t(control[OFX]),
+                                          int32_t(control[OFY]), point, place)) [[likely]] {
+                pgxp.stats.ppp_produced++;
+                pgxp_push_point(place, screen_depth, point);
+                gte_places.record(point, place[0], place[1], screen_depth);
+            } else {
+                tell_vertex(sums, x, y);
             }
+            flag_ |= earlier_flags;
         }
 
         if (last) {
@@ -384,6 +395,19 @@ class Command {
             set_mac0(cue);
             data[IR0] = uint32_t(saturated(cue >> 12, 0, 0x1000, IR0_SATURATED));
         }
+    }
+
+    [[gnu::noinline]] void tell_vertex(const int64_t (&mac)[3], int64_t x, int64_t y) const {
+        const PgxpSums sums = {{mac[0], mac[1], mac[2]},
+                               shift_,
+                               ir(1),
+                               ir(2),
+                               data_[SZ3],
+                               uint16_t(control_[H]),
+                               int32_t(control_[OFX]),
+                               int32_t(control_[OFY]),
+                               {squeeze.numerator, squeeze.denominator}};
+        gte_note_vertex(&sums, x, y, data_[SXY2]);
     }
 
     // The sums that project() begins with, after the hooks: the last term is checked behind them.
@@ -643,6 +667,11 @@ static bool run_noted(CPUState* cpu, uint32_t command) {
         if (watches & GTE_WATCH_SQUEEZE) {
             noted.squeeze = gte_squeeze_now();
         }
+        constexpr uint32_t WHOLE_RESULTS = 1 << 19;
+        noted.notes_exact_places =
+            (watches & (GTE_WATCH_PRECISION | GTE_WATCH_POINTS)) == GTE_WATCH_PRECISION &&
+            command & WHOLE_RESULTS && !g_gte_replaying &&
+            noted.squeeze.numerator == noted.squeeze.denominator;
         known = noted.run();
     } else {
         known = Command<Form::PLAIN>(cpu, command).run();

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "core/cpu/gte_precision.h"
+#include "core/time/frame_count.h"
 
 struct GtePlace {
     // Exact coordinates may lie some pixels beside the point: they count from there, in 1/4096.
@@ -19,6 +20,7 @@ struct GtePlace {
 
     uint32_t generation() const { return stamp >> 1; }
     bool several() const { return stamp & 1; }
+    bool operator==(const GtePlace&) const = default;
 
     static uint32_t from(int32_t exact_q16, int whole) {
         return uint32_t(exact_q16 - (whole - BESIDE) * 65536) >> UNIT_SHIFT;
@@ -30,59 +32,73 @@ struct GtePlace {
 
 struct GtePlaces {
     static constexpr int FARTHEST = 1024;
-    static constexpr size_t COUNT = size_t(2 * FARTHEST) * (2 * FARTHEST);
+    static constexpr uint32_t SIDE = 2 * FARTHEST;
+    static constexpr size_t COUNT = size_t(SIDE) * SIDE;
     static constexpr uint32_t FRAMES_KEPT = 4, LAST_GENERATION = 0x7FFF;
 
     bool recording = false;
-    GtePlace* table = nullptr;              // pages that nobody writes to take no memory
+    GtePlace* table = nullptr;              // in large pages, while there are any
     uint32_t generation = 2 * FRAMES_KEPT;  // a new one with every frame
+    uint64_t frame = 0;                     // the newest one with a vertex
     GteCorrectionStats stats = {};
 
-    // Places near each other on the screen share a page of memory: 32 columns and 16 rows.
-    GtePlace* at(int x, int y) const {
-        constexpr uint32_t SIDE = 2 * FARTHEST;
-        const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
-        if (column >= SIDE || row >= SIDE) {
-            return nullptr;
-        }
-        const uint32_t page = row / 16 * (SIDE / 32) + column / 32;
-        return &table[page * 512 + row % 16 * 32 + column % 32];
-    }
-
-    // A vertex waits here until its place has come from memory.
+    // Vertices wait here until their places have come from memory.
     struct Waiting {
-        GtePlace* place;
+        uint32_t place;
         uint16_t x, y, depth;
     };
-    static constexpr uint32_t MOST_WAITING = 8;
+    static constexpr uint32_t MOST_WAITING = 32;
     Waiting waiting[MOST_WAITING] = {};
-    uint32_t first_waiting = 0, next_waiting = 0;  // they count on and on
+    uint32_t waiting_count = 0;
 
     void settle();
+    void begin_generation(uint32_t steps);
+
+    // A vertex was cut to the point.
+    void record(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t depth) {
+        constexpr int LAST = FARTHEST - 2;  // farther ones end at the point behind it
+        const int x = int16_t(point), y = int16_t(point >> 16);
+        const uint32_t across = GtePlace::from(x_q16, x), down = GtePlace::from(y_q16, y);
+        if (!recording || uint32_t(x + LAST) > 2 * LAST || uint32_t(y + LAST) > 2 * LAST ||
+            (across | down) > 0xFFFF) {
+            return;
+        }
+        if (frame != s_frame_count) [[unlikely]] {
+            frame = s_frame_count;
+            begin_generation(1);
+        }
+        const uint32_t place = uint32_t(y + FARTHEST) * SIDE + uint32_t(x + FARTHEST);
+        __builtin_prefetch(&table[place], 1);
+        if (waiting_count == MOST_WAITING) {
+            settle();
+        }
+        waiting[waiting_count++] = {place, uint16_t(across), uint16_t(down), uint16_t(depth)};
+    }
 
     bool find(uint32_t point, int32_t* x_q16, int32_t* y_q16, uint16_t* depth,
               GteCorrectionStats* counts) {
         const int x = int16_t(point), y = int16_t(point >> 16);
-        const GtePlace* place = recording ? at(x, y) : nullptr;
-        if (!place) {
+        const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
+        if (!recording || column >= SIDE || row >= SIDE) {
             return false;
         }
-        if (first_waiting != next_waiting) {
+        if (waiting_count) {
             settle();
         }
+        const GtePlace place = table[row * SIDE + column];
         counts->lookups++;
-        if (generation - place->generation() > FRAMES_KEPT) {
+        if (generation - place.generation() > FRAMES_KEPT) {
             counts->stale++;
             return false;
         }
-        if (place->several()) {
+        if (place.several()) {
             counts->conflicts++;
             return false;
         }
         counts->hits++;
-        *x_q16 = GtePlace::to(place->x, x);
-        *y_q16 = GtePlace::to(place->y, y);
-        *depth = place->depth;
+        *x_q16 = GtePlace::to(place.x, x);
+        *y_q16 = GtePlace::to(place.y, y);
+        *depth = place.depth;
         return true;
     }
 };

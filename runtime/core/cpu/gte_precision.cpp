@@ -23,22 +23,8 @@ int g_gte_replaying;
 
 namespace {
 
-struct Correction {
-    bool enabled = false;
-    uint64_t frame = 0;
-} correction;
+bool correction_enabled = false;
 TableUndo<GtePlace> places_undo;
-
-void begin_generation(uint32_t steps) {
-    gte_places.settle();
-    gte_places.generation += steps;
-    if (gte_places.generation > GtePlaces::LAST_GENERATION) {  // old places could seem new again
-        gte_places.generation = 2 * GtePlaces::FRAMES_KEPT;
-        if (gte_places.table) {
-            madvise(gte_places.table, GtePlaces::COUNT * sizeof(GtePlace), MADV_DONTNEED);
-        }
-    }
-}
 
 // What a culling test would have found on a screen without edges. The console cuts corners off
 // at -1024 and 1023 before the test, so large triangles that begin there seem to face away.
@@ -53,7 +39,7 @@ ExactClip newest_clip, clip_before;
 
 // What was here before a render pass.
 struct {
-    Correction correction;
+    bool correction_enabled;
     GtePlaces places;
     ExactClip newest_clip, clip_before;
 } before_pass;
@@ -96,19 +82,19 @@ void gte_replay_side_effects_end(void) {
 }
 
 void gte_geometry_correction_set(int on) {
-    correction.enabled = on != 0;
+    correction_enabled = on != 0;
     gte_places.stats = {};
     gte_precision_timeline_invalidate();
     gpu_pgxp_rederive_enable();
 }
 
 int gte_geometry_correction_enabled() {
-    return correction.enabled;
+    return correction_enabled;
 }
 
 void gte_follow_culling() {
     gte_watch(GTE_WATCH_CULLING,
-              (correction.enabled && pgxp_culling()) || gpu_ws_wants_precise_nclip());
+              (correction_enabled && pgxp_culling()) || gpu_ws_wants_precise_nclip());
 }
 
 void gte_record_places(int on) {
@@ -120,52 +106,31 @@ GteCorrectionStats gte_geometry_correction_stats() {
     return gte_places.stats;
 }
 
-static inline void settle_first() {
-    const GtePlaces::Waiting& vertex =
-        gte_places.waiting[gte_places.first_waiting++ % GtePlaces::MOST_WAITING];
-    GtePlace* place = vertex.place;
-    places_undo.keep(place);
-    const uint32_t generation = gte_places.generation;
-    if (place->generation() != generation) {
-        *place = {vertex.x, vertex.y, vertex.depth, uint16_t(generation << 1)};
-        return;
-    }
-    if (place->x != vertex.x || place->y != vertex.y) {
-        place->stamp |= 1;
-    }
-    if (place->depth != vertex.depth) {
-        place->depth = 0;
-    }
-}
-
 void GtePlaces::settle() {
-    while (first_waiting != next_waiting) {
-        settle_first();
+    for (uint32_t i = 0; i < waiting_count; ++i) {
+        const Waiting& vertex = waiting[i];
+        GtePlace& place = table[vertex.place];
+        places_undo.keep(&place);
+        const GtePlace fresh = {vertex.x, vertex.y, vertex.depth, uint16_t(generation << 1)};
+        if (place.generation() != generation || place == fresh) [[likely]] {
+            place = fresh;
+            continue;
+        }
+        place.stamp |= place.x != fresh.x || place.y != fresh.y;
+        place.depth = place.depth == fresh.depth ? place.depth : 0;
     }
+    waiting_count = 0;
 }
 
-static inline void record_place(uint32_t point, const int32_t (&at)[2], uint32_t depth) {
-    constexpr int CUT = GtePlaces::FARTHEST - 1;  // points beyond end there
-    const int x = int16_t(point), y = int16_t(point >> 16);
-    if (!gte_places.recording || uint32_t(x + CUT - 1) > 2 * (CUT - 1) ||
-        uint32_t(y + CUT - 1) > 2 * (CUT - 1)) {
-        return;
+void GtePlaces::begin_generation(uint32_t steps) {
+    settle();
+    generation += steps;
+    if (generation > LAST_GENERATION) {  // old places could seem new again
+        generation = 2 * FRAMES_KEPT;
+        if (table) {
+            madvise(table, COUNT * sizeof(GtePlace), MADV_DONTNEED);
+        }
     }
-    const uint32_t across = GtePlace::from(at[0], x), down = GtePlace::from(at[1], y);
-    if ((across | down) > 0xFFFF) {
-        return;
-    }
-    if (correction.frame != s_frame_count) {
-        correction.frame = s_frame_count;
-        begin_generation(1);
-    }
-    GtePlace* place = gte_places.at(x, y);
-    __builtin_prefetch(place, 1);
-    if (gte_places.next_waiting - gte_places.first_waiting == GtePlaces::MOST_WAITING) {
-        settle_first();
-    }
-    gte_places.waiting[gte_places.next_waiting++ % GtePlaces::MOST_WAITING] = {
-        place, uint16_t(across), uint16_t(down), uint16_t(depth)};
 }
 
 int gte_geometry_correction_lookup(uint32_t point, int32_t* x, int32_t* y, uint16_t* depth) {
@@ -182,28 +147,28 @@ void gte_precision_tracking_set(int on) {
 }
 
 void gte_precision_timeline_invalidate(void) {
-    begin_generation(GtePlaces::FRAMES_KEPT + 1);
+    gte_places.begin_generation(GtePlaces::FRAMES_KEPT + 1);
     newest_clip = clip_before = {};
 }
 
 void gte_precision_checkpoint_begin() {
     make_places();  // the pass may switch recording on
     gte_places.settle();
-    before_pass = {correction, gte_places, newest_clip, clip_before};
+    before_pass = {correction_enabled, gte_places, newest_clip, clip_before};
     places_undo.begin(gte_places.table, gte_places.table ? GtePlaces::COUNT : 0);
-    begin_generation(1);  // its vertices are none of the frame's
+    gte_places.begin_generation(1);  // its vertices are none of the frame's
     pgxp_pass_begin();
 }
 
 void gte_precision_checkpoint_rollback() {
     const bool complete = places_undo.roll_back();
-    correction = before_pass.correction;
+    correction_enabled = before_pass.correction_enabled;
     gte_places = before_pass.places;
     newest_clip = before_pass.newest_clip;
     clip_before = before_pass.clip_before;
     gte_watch(GTE_WATCH_CORRECTION, gte_places.recording);
     if (!complete) {
-        begin_generation(GtePlaces::FRAMES_KEPT + 1);
+        gte_places.begin_generation(GtePlaces::FRAMES_KEPT + 1);
     }
     pgxp_pass_roll_back();
 }
@@ -213,17 +178,10 @@ int gte_precision_load_word(uint32_t address, uint32_t word, int32_t* x_q16, int
     return pgxp_load_precise_word(address, word, x_q16, y_q16, z);
 }
 
-void gte_note_exact_vertex(int32_t x, int32_t y, uint32_t depth, uint32_t point) {
-    if (g_gte_watches & GTE_WATCH_POINTS) [[unlikely]] {
-        gpu_ws_note_gte_sxy(int16_t(point), int16_t(point >> 16));
-    }
-    if (g_gte_replaying) [[unlikely]] {
-        return;
-    }
-    const int32_t place[2] = {x, y};
-    pgxp.stats.ppp_produced++;
-    pgxp_push_point(place, depth, point);
-    record_place(point, place, depth);
+static void console_place(int64_t x, int64_t y, int32_t (&place)[2]) {
+    constexpr int64_t FARTHEST_PLACE = 0x10000000;
+    place[0] = int32_t(std::clamp(x, -FARTHEST_PLACE, FARTHEST_PLACE - 1));
+    place[1] = int32_t(std::clamp(y, -FARTHEST_PLACE, FARTHEST_PLACE - 1));
 }
 
 void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point) {
@@ -233,13 +191,19 @@ void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point)
     if (g_gte_replaying) {
         return;
     }
-    constexpr int64_t FARTHEST_PLACE = 0x10000000;
-    int32_t place[2] = {int32_t(std::clamp(x, -FARTHEST_PLACE, FARTHEST_PLACE - 1)),
-                        int32_t(std::clamp(y, -FARTHEST_PLACE, FARTHEST_PLACE - 1))};
+    int32_t place[2];
+    console_place(x, y, place);
     if (g_pgxp_active) {
         pgxp_gte_push_projected(sums, point, place);
     }
-    record_place(point, place, sums->sz);
+    gte_places.record(point, place[0], place[1], sums->sz);
+}
+
+void gte_note_off_screen(int64_t x, int64_t y, uint32_t depth, uint32_t point) {
+    int32_t place[2];
+    console_place(x, y, place);
+    pgxp.stats.ppp_window_fallback++;
+    pgxp_push_point(place, depth, point);
 }
 
 // ---- Statistics of culling tests ----------------------------------------------------------------
@@ -363,7 +327,7 @@ int sign_where_cut_off(const ExactClip& clip, int32_t mac0, int* sign) {
 // console counts whole pixels.
 int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
     int64_t area;
-    if (!correction.enabled || !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
+    if (!correction_enabled || !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
         (area > 0) - (area < 0) == (mac0 > 0) - (mac0 < 0)) {
         return mac0;
     }

@@ -80,8 +80,8 @@ inline int64_t gte_squeezed(int64_t x, const GteSqueeze& by) {
 
 // After a vertex of the noted form. `x` and `y` are the console's own place, in 16.16.
 void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point);
-// The same while exact values are active, where the exact place is known already.
-void gte_note_exact_vertex(int32_t x_q16, int32_t y_q16, uint32_t depth, uint32_t point);
+// The same while exact values are active, for one beyond what the GPU can address.
+void gte_note_off_screen(int64_t x, int64_t y, uint32_t depth, uint32_t point);
 
 // The instruction that called the game's function that runs the command, as a physical address.
 inline uint32_t gte_call_site(const CPUState* cpu) {

@@ -59,12 +59,12 @@ struct PgxpState : PgxpBesideRegisters {
     bool position_fallback = true;
     bool culling = false;
     float tolerance = 0.5f;     // pixels; negative: any distance
-    int32_t farthest = 0x8000;  // the same in 1/65536
+    int32_t farthest = 0x8000;  // of a place that was found by its point, in 1/65536
 
     void set_tolerance(float pixels) {
-        constexpr float MOST = 1024;
+        constexpr float MOST = 8;
         tolerance = pixels;
-        farthest = int32_t((pixels < 0 ? MOST : std::min(pixels, MOST)) * 65536);
+        farthest = pixels < 0 ? INT32_MAX : int32_t(std::min(pixels, MOST) * 65536);
     }
     int suppressed = 0;
     bool invalidation_waits = false;
@@ -154,23 +154,22 @@ inline bool pgxp_agrees(int32_t exact, int32_t whole, bool loose, uint32_t half)
     return exact >> 16 == whole || pgxp_agrees_nearby(exact, whole, loose, half);
 }
 
-// The exact place of a vertex in 16.16, where the console could project it, too, and it belongs to
-// the same point: nearly always. Everything else goes through pgxp_gte_push_projected().
-inline bool pgxp_project_nearby(const PgxpSums& sums, uint32_t point, int32_t place[2]) {
-    const int64_t mac1 = sums.mac[0], mac2 = sums.mac[1], depth = sums.mac[2];
-    if (sums.shift != 12 || depth >> 12 != sums.sz || sums.distance >= 2 * sums.sz ||
-        mac1 >> 12 != sums.ir1 || mac2 >> 12 != sums.ir2 || sums.spread[0] != sums.spread[1]) {
-        return false;
-    }
-    constexpr int64_t ABOVE_ZERO = int64_t(1) << 40;  // so that conversions round down
-    const double scale = double(sums.distance) * 65536 / double(depth);
-    const int64_t x = int64_t(double(mac1) * scale + double(sums.ofx + ABOVE_ZERO)) - ABOVE_ZERO;
-    const int64_t y = int64_t(double(mac2) * scale + double(sums.ofy + ABOVE_ZERO)) - ABOVE_ZERO;
-    place[0] = int32_t(x);
-    place[1] = int32_t(y);
-    return x == place[0] && y == place[1] &&
-           pgxp_agrees(place[0], int16_t(point), false, point & 0xFFFF) &&
-           pgxp_agrees(place[1], int16_t(point >> 16), false, point >> 16);
+// In 16.16, rounded down; for places nearer than 4096 pixels.
+inline int32_t pgxp_screen_place(double place) {
+    constexpr double ABOVE_ZERO = 0x1p28;
+    return int32_t(place + ABOVE_ZERO) - int32_t(ABOVE_ZERO);
+}
+
+// The exact place of a vertex of which the console had to cut nothing off. False when it does not
+// belong to the console's point, which is rare: pgxp_gte_push_projected() knows what counts then.
+inline bool pgxp_project_uncut(const int64_t (&sums)[3], uint32_t distance, int32_t ofx,
+                               int32_t ofy, uint32_t point, int32_t (&place)[2]) {
+    const double scale = double(distance) * 65536 / double(sums[2]);
+    place[0] = pgxp_screen_place(double(sums[0]) * scale + ofx);
+    place[1] = pgxp_screen_place(double(sums[1]) * scale + ofy);
+    const bool same_pixel = (uint32_t(place[0]) >> 16 | (uint32_t(place[1]) & 0xFFFF0000)) == point;
+    return same_pixel || (pgxp_agrees(place[0], int16_t(point), false, point & 0xFFFF) &&
+                          pgxp_agrees(place[1], int16_t(point >> 16), false, point >> 16));
 }
 
 inline PgxpValue& pgxp_push_point(const int32_t place[2], uint32_t depth, uint32_t word) {

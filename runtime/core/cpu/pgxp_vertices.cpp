@@ -58,10 +58,9 @@ void pgxp_gte_set_projection(const PgxpProjection* projection) {
 
 namespace {
 
-// 16.16, rounded down.
 int32_t screen_place(double place) {
     constexpr double FARTHEST = 0x1p28;
-    return int32_t(std::clamp(place, -FARTHEST, FARTHEST - 1) + FARTHEST) - int32_t(FARTHEST);
+    return pgxp_screen_place(std::clamp(place, -FARTHEST, FARTHEST - 1));
 }
 
 // Whether the console's registers hold these sums, but for what it had to cut off.
@@ -196,9 +195,8 @@ inline const PgxpValue* value_beside(uint32_t address, uint32_t word, PgxpStats*
 
 // For a place that was found by its point, and so belongs to it.
 inline bool is_near(int32_t x, int32_t y, int32_t whole_x, int32_t whole_y) {
-    const int32_t farthest = int32_t(std::min(pgxp.tolerance, 8.0f) * 65536);
-    return pgxp.tolerance < 0 ||
-           (std::abs(x - whole_x * 65536) <= farthest && std::abs(y - whole_y * 65536) <= farthest);
+    return std::abs(x - whole_x * 65536) <= pgxp.farthest &&
+           std::abs(y - whole_y * 65536) <= pgxp.farthest;
 }
 
 struct Vertex {
