@@ -19,6 +19,7 @@
 #include "frontend/menus/menu_host.h"
 #include "frontend/menus/menu_standard.h"
 #include "frontend/menus/savestate_menu.h"
+#include "input/host_keymap.h"
 #include "launcher/screens/fonts.h"
 #include "state/rewind.h"
 
@@ -316,7 +317,8 @@ std::optional<int> input_of_button(int button) {
 }
 
 bool take_key(const SDL_KeyboardEvent& key, bool open) {
-    if (!key.repeat && (key.key == SDLK_F10 || (key.key == 'l' && key.mod & SDL_KMOD_CTRL))) {
+    if (!key.repeat &&
+        host_keymap_match_event(HOTKEY_OPEN_LAUNCHER, key.key, key.scancode, key.mod)) {
         input(MENU_INPUT_TOGGLE);
         return true;
     }

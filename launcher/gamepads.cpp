@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <vector>
 
+#include "support/details.h"
+
 namespace {
 
 constexpr int REST = 7999;  // of 32767: sticks seldom stand exactly in the middle
@@ -52,7 +54,7 @@ SDL_Gamepad* open(const LauncherPadInfo& info) {
     *slot = {info.instance_id, SDL_OpenGamepad(info.instance_id)};
     if (slot->gamepad) {
         char* const mapping = SDL_GetGamepadMapping(slot->gamepad);
-        std::fprintf(stderr,
+        std::fprintf(details_file(),
                      "[launcher] gamepad opened: id=%u name=\"%s\" guid=%s mapping=\"%s\"\n",
                      info.instance_id, info.name.c_str(),
                      text_or(info.guid.c_str(), "unknown").c_str(), mapping ? mapping : "");

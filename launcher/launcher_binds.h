@@ -1,4 +1,4 @@
-// The bindings as the launcher's Controls page shows and changes them: keys, gamepad buttons and
+// The bindings as the launcher's controller page shows and changes them: keys, gamepad buttons and
 // hotkeys. Every change is in its file when the function returns, and the game reads the files when
 // it starts. Players count from 1; rows are in the page's order. Main thread.
 #pragma once

@@ -209,7 +209,8 @@ void check_picture_settings(LauncherModel& m) {
     }
     clamp_to(s.display_layout, 0, std::max(game.display_layout_count - 1, 0));
     if (game.window_size_offered) {
-        s.window_width = one_of(s.window_width, {960, 1280, 1600, 1920}, 960);
+        const bool possible = s.window_width >= 640 && s.window_width <= 7680;
+        s.window_width = possible ? s.window_width : 960;
     }
     if (game.internal_resolution_offered) {
         clamp_to(s.supersampling, 1, 4);

@@ -88,7 +88,8 @@ std::string launcher_model_scale_label(const LauncherModel& m) {
 }
 
 void launcher_model_cycle_window_size(LauncherModel& m) {
-    m.settings.window_width = next_of(WINDOW_WIDTHS, m.settings.window_width, 1280);
+    const auto larger = std::ranges::upper_bound(WINDOW_WIDTHS, m.settings.window_width);
+    m.settings.window_width = larger == std::end(WINDOW_WIDTHS) ? WINDOW_WIDTHS[0] : *larger;
 }
 std::string launcher_model_window_size_label(const LauncherModel& m) {
     const int width = m.settings.window_width > 0 ? m.settings.window_width : WINDOW_WIDTHS[0];

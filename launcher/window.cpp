@@ -9,6 +9,7 @@
 
 #include "frontend/window.h"
 #include "launcher/launcher.h"
+#include "support/details.h"
 #include "support/environment.h"
 
 namespace {
@@ -146,8 +147,9 @@ bool launcher_platform_open(LauncherPlatformWindow& window, const char* title, i
         return false;
     }
     const int version = SDL_GetVersion();
-    std::fprintf(stderr, "[launcher] SDL runtime %d.%d.%d (%s)\n", SDL_VERSIONNUM_MAJOR(version),
-                 SDL_VERSIONNUM_MINOR(version), SDL_VERSIONNUM_MICRO(version), SDL_GetRevision());
+    std::fprintf(details_file(), "[launcher] SDL runtime %d.%d.%d (%s)\n",
+                 SDL_VERSIONNUM_MAJOR(version), SDL_VERSIONNUM_MINOR(version),
+                 SDL_VERSIONNUM_MICRO(version), SDL_GetRevision());
 
     int first_width = width, first_height = height;
     shrink_to_display(first_width, first_height);

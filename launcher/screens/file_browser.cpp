@@ -198,7 +198,9 @@ void open_builtin_picker(const LauncherModel& m, PickRequest request) {
     }
     g_picker = {};
     if (is_file(start)) {
-        if (request.kind == PickKind::OPEN_FILE) {  // nothing that exists is there to be replaced
+        // Nothing that exists is there to be replaced, and a BIOS is no disc.
+        if (request.kind == PickKind::OPEN_FILE &&
+            builtin_picker_matches(start, request.patterns)) {
             g_picker.selected = start;
         }
         start = fs::path(start).parent_path().string();

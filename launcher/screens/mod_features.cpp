@@ -384,6 +384,7 @@ void draw_mod_features(LauncherModel& m) {
     mod_pane("##mod_feature_list", mod_list_width(), [&] { draw_list(m, listed); });
     ImGui::SameLine(0, column_gap());
     mod_pane("##mod_feature_detail", 0, [&] {
+        mod_pane_takes_step();
         if (selected) {
             draw_feature(m, selected->feature);
         } else {

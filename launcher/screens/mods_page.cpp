@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
 
@@ -238,6 +239,7 @@ void draw_installed_packages(LauncherModel& m) {
     mod_pane("##mod_list", mod_list_width(), [&] { draw_package_list(m, listed); });
     ImGui::SameLine(0, column_gap());
     mod_pane("##mod_detail", 0, [&] {
+        mod_pane_takes_step();
         if (selected != listed.end()) {
             draw_package(m, selected->package);
         } else {
@@ -259,8 +261,7 @@ void draw_load_failures(const BrannicLauncherCModProvider* mods) {
                                   : fmt::format("{} mod packages could not be loaded", count);
     if (ImGui::CollapsingHeader(title.c_str(), ImGuiTreeNodeFlags_DefaultOpen)) {
         text_wrapped(g_th->text_dim,
-                     "These are not installed. Fix the manifest and restart, or run: velpak "
-                     "validate <path>");
+                     "These are not installed. Fix the manifest and open the launcher again.");
         for (int i = 0; i < count; i++) {
             BrannicLauncherCModDiagnostic entry = {};
             if (mods->load_error_get(mods->context, i, &entry)) {
@@ -313,6 +314,15 @@ void mod_pane(const char* id, float width, const Contents& contents) {
     ImGui::EndChild();
     ImGui::PopStyleVar(2);
     ImGui::PopStyleColor();
+}
+
+void mod_pane_takes_step() {
+    ImGuiContext& g = *ImGui::GetCurrentContext();
+    const ImGuiWindow* pane = ImGui::GetCurrentWindow();
+    if (g.NavMoveSubmitted && g.NavMoveDir == ImGuiDir_Right && g.NavWindow &&
+        g.NavWindow != pane && g.NavWindow->ParentWindow == pane->ParentWindow) {
+        g.NavInitRequest = g.NavAnyRequest = true;
+    }
 }
 
 bool mod_row_near_view(ImVec2 at) {

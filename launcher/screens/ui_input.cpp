@@ -448,6 +448,11 @@ void ui_input_new_frame(float width, float height, float scale, bool gamepad, bo
         apply(next);
         state.waiting.pop_front();
     }
+    const auto& popups = ImGui::GetCurrentContext()->OpenPopupStack;
+    if (!popups.empty() && popups.back().Window &&
+        !(popups.back().Window->Flags & ImGuiWindowFlags_Modal)) {
+        state.back = state.to_footer = false;  // it closes the open list, and no more
+    }
     if (state.choice_always_shown) {
         ImGui::GetCurrentContext()->NavDisableHighlight = false;
     }

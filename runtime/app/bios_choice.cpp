@@ -208,7 +208,7 @@ fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& 
             "This executable is the first-run setup host (no game/BIOS code linked).\n\nUse "
             "Generate & rebuild in the launcher. After that succeeds, open this same "
             "shortcut again — it starts the game from build-release/ (where bios/, mods/, "
-            "and settings live).\n\nOr run build-release/<game>.exe directly.");
+            "and settings live).\n\nOr run the program in build-release/ directly.");
         return {};
     }
     const bool selectable = psx_bios_has_selectable() || modules_supported();

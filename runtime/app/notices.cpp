@@ -22,14 +22,10 @@ void print_missing_file_help(const std::string& what, const char* option) {
                      "  Supply it on the command line:  %s <path>   (or set it in game.toml).\n",
                      what.c_str(), option);
     } else {
-        std::fprintf(
-            stderr,
-            "tessarune: no graphical file picker on this platform — '%s'\n"
-            "  must be supplied on the command line:  %s <path>\n"
-            "  Example:  ./<game-exe> --game game.toml --bios /path/to/SCPH1001.BIN --disc "
-            "/path/to/game.cue\n"
-            "  (or set the path in game.toml). See the game's README, \"Building From "
-            "Source\".\n",
-            what.c_str(), option);
+        std::fprintf(stderr,
+                     "tessarune: no graphical file picker on this platform — '%s'\n"
+                     "  must be supplied on the command line:  ./play %s <path>\n"
+                     "  (or choose it in the launcher:  ./play --launcher).\n",
+                     what.c_str(), option);
     }
 }

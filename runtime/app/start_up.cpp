@@ -8,8 +8,8 @@
 #include "codegen/setup_host.h"
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
-#include "guest/guest_console.h"
 #include "launcher/launcher.h"
+#include "support/details.h"
 #include "support/environment.h"
 
 std::optional<int> announce_program(LaunchState& launch) {
@@ -21,7 +21,7 @@ std::optional<int> announce_program(LaunchState& launch) {
     // What players need to know stands in the errors; ./play keeps the rest in a file.
     const char* log = environment_text("PSX_LOG_FILE");
     FILE* details = log && std::freopen(log, "w", stdout) ? stdout : stderr;
-    psx_guest_tty_print_to(details);
+    details_print_to(details);
     std::setvbuf(stdout, out_buffer, _IOLBF, sizeof out_buffer);
     std::setvbuf(stderr, error_buffer, _IOLBF, sizeof error_buffer);
     std::fprintf(details, "tessarune: main() entered\ntessarune: execution=%s identity=%s\n",

@@ -384,8 +384,7 @@ const char* host_loop_breaker_note() {
             ? "please report this to the port maintainer: the project's boot-EXE names disagree"
             : "Generate produced the game code but no BIOS backend, which normally means it had "
               "no retail BIOS to work from. Select the PlayStation BIOS dump this port requires "
-              "(named in the README; it must be exactly 512 KB) in the launcher, then run "
-              "Generate again");
+              "(exactly 512 KB) in the launcher, then run Generate again");
     std::fprintf(stderr, "tessarune-codegen: %s\n", s.loop_breaker_note.c_str());
     return s.loop_breaker_note.c_str();
 }

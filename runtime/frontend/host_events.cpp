@@ -126,6 +126,11 @@ void key_down(const SDL_KeyboardEvent& key) {
             return;
         }
     }
+    if (!key.repeat && matches(key, HOTKEY_OPEN_LAUNCHER) && !psx_netplay_active()) {
+        host_osd_push(psx_menu_provider() ? "The menu needs the OpenGL renderer"
+                                          : "Menu is off: see launcher > Mods",
+                      1800);
+    }
 }
 
 bool confirms_something() {

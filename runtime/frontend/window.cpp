@@ -118,14 +118,16 @@ SDL_Window* psx_window_of_launcher(const char* title, int width, int height, uin
         return nullptr;
     }
     SDL_SetWindowTitle(window, title);
-    if (!(its_flags & SDL_WINDOW_MAXIMIZED)) {
-        int x = 0, y = 0, old_width = 0, old_height = 0;
-        SDL_GetWindowPosition(window, &x, &y);
-        SDL_GetWindowSize(window, &old_width, &old_height);
-        SDL_SetWindowSize(window, width, height);
-        SDL_SetWindowPosition(window, std::max(x + (old_width - width) / 2, 0),
-                              std::max(y + (old_height - height) / 2, 0));
+    if (its_flags & SDL_WINDOW_MAXIMIZED) {  // as the launcher is on small displays
+        SDL_RestoreWindow(window);
+        SDL_SyncWindow(window);
     }
+    int x = 0, y = 0, old_width = 0, old_height = 0;
+    SDL_GetWindowPosition(window, &x, &y);
+    SDL_GetWindowSize(window, &old_width, &old_height);
+    SDL_SetWindowSize(window, width, height);
+    SDL_SetWindowPosition(window, std::max(x + (old_width - width) / 2, 0),
+                          std::max(y + (old_height - height) / 2, 0));
     return window;
 }
 

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdio>
 
+#include "support/details.h"
+
 namespace {
 
 constexpr uint32_t RING_SIZE = 65536;
@@ -13,7 +15,6 @@ struct Console {
     std::atomic<uint64_t> total;  // a reader on another thread sees whole characters
     char line[LINE_SIZE];
     uint32_t line_length;
-    FILE* lines;  // null: standard error
 } s;
 
 }  // namespace
@@ -25,16 +26,12 @@ void psx_guest_tty_putchar(int character) {
     s.total.store(total + 1, std::memory_order_release);
 
     if (c == '\n' || s.line_length == LINE_SIZE) {
-        fprintf(s.lines ? s.lines : stderr, "tty: %.*s\n", int(s.line_length), s.line);
+        fprintf(details_file(), "tty: %.*s\n", int(s.line_length), s.line);
         s.line_length = 0;
     }
     if (c != '\n' && c != '\r') {
         s.line[s.line_length++] = c;
     }
-}
-
-void psx_guest_tty_print_to(FILE* file) {
-    s.lines = file;
 }
 
 void psx_guest_tty_reset() {

@@ -60,7 +60,7 @@ constexpr StickDirection STICK_DIRECTIONS[] = {{18, 0, 0}, {19, 0, 255}, {16, 1,
 
 constexpr char HEADER[] =
     R"(# Tessarune Keyboard Keybinds (keyboard -> DualShock).
-# Edit values and restart, or rebind live in the launcher's Controls page.
+# Edit values and restart, or choose keys in the launcher: "Configure" below a player's pad.
 # Use SDL key names. Common: A B C ... Z, 0-9, F1-F12, Up Down Left Right,
 # Return, Tab, Space, Left Shift, Right Shift, Left Ctrl, Right Ctrl,
 # Backspace, Escape, Backslash. Use "None" to leave an input unbound.

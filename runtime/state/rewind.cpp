@@ -324,7 +324,7 @@ void psx_rewind_present_tick(uint64_t now_ms) {
 
 bool psx_rewind_toggle() {
     if (!psx_rewind_enabled()) {
-        return refuse_panel("Rewind is off: enable it under Mods", 1800);
+        return refuse_panel("Rewind is off: see launcher > Mods", 1800);
     }
     if (psx_netplay_active()) {
         return refuse_panel("Rewind off during netplay", 1500);

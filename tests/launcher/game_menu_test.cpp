@@ -9,6 +9,7 @@
 #include "frontend/menus/menu_host.h"
 #include "frontend/menus/menu_model.h"
 #include "frontend/menus/menu_standard.h"
+#include "input/host_keymap.h"
 #include "support/c_results.h"
 
 namespace {
@@ -63,6 +64,7 @@ PsxMenuHost host_record(bool by_default) {
 
 class GameMenu : public testing::Test {
   protected:
+    void SetUp() override { host_keymap_load(nullptr); }
     void TearDown() override { menu.detach(nullptr); }
 
     bool attach(int discs, bool by_default = false) {

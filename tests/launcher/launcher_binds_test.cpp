@@ -1,4 +1,4 @@
-// What the launcher's Controls page does to the files of bindings.
+// What the launcher's controller page does to the files of bindings.
 #include "launcher/launcher_binds.h"
 
 #include <SDL3/SDL.h>

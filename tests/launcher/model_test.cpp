@@ -37,7 +37,7 @@ TEST_F(LauncherTest, ChecksWhatHostAndSettingsSay) {
     settings_.language = 7;
     settings_.selected_disc = 5;
     settings_.rewind_interval = 30;
-    settings_.window_width = 1000;
+    settings_.window_width = 100;
     settings_.deadzone_pct[0] = 13;
     settings_.memcard_enabled[1] = -1;
     settings_.assist_pads[1] = 9;

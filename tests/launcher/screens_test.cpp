@@ -62,6 +62,17 @@ TEST_F(Screens, EscapeAnswersQuestionsWithNoAndLeavesPages) {
     EXPECT_FALSE(m.skip_confirm);
     EXPECT_FALSE(m.settings.skip_launcher);
     EXPECT_EQ(m.view, LAUNCHER_VIEW_SETTINGS);
+
+    const auto& lists = ImGui::GetCurrentContext()->OpenPopupStack;
+    press(SDL_SCANCODE_DOWN);  // to "< Back"
+    for (int row = 0; row < 4 && lists.empty(); row++) {
+        press(SDL_SCANCODE_DOWN);
+        press(SDL_SCANCODE_RETURN);
+    }
+    ASSERT_FALSE(lists.empty());
+    press(SDL_SCANCODE_ESCAPE);
+    EXPECT_TRUE(lists.empty());
+    EXPECT_EQ(m.view, LAUNCHER_VIEW_SETTINGS);
     press(SDL_SCANCODE_ESCAPE);
     EXPECT_EQ(m.view, LAUNCHER_VIEW_DASHBOARD);
 }

@@ -120,6 +120,24 @@ void change_settings_file(Change change) {
     }
 }
 
+// Of a window with the game's shape that shows the picture as large as the player's does. 0 while
+// the window has the size that it was opened with, or fills the screen.
+int window_width_by_hand() {
+    SDL_Window* window = g_host_output.window;
+    if (!window || psx_window_fullscreen_mode() != WINDOWED ||
+        SDL_GetWindowFlags(window) & (SDL_WINDOW_MAXIMIZED | SDL_WINDOW_HIDDEN)) {
+        return 0;
+    }
+    const AspectRatio& aspect = g_settings.video.aspect_ratio;
+    int opened_width = g_settings.video.window_width, opened_height = 0, width = 0, height = 0;
+    clamp_window_aspect(&opened_width, &opened_height, aspect.width, aspect.height);
+    SDL_GetWindowSize(window, &width, &height);
+    if (width == opened_width && height == opened_height) {
+        return 0;
+    }
+    return std::max(std::min(width, height * aspect.width / aspect.height), 640);
+}
+
 void save(const PsxHostVideoSettings& wanted) {
     change_settings_file([&wanted](SettingsLayer& user) {
         user.video.fullscreen = wanted.fullscreen_mode;
@@ -165,10 +183,17 @@ void keep_scanlines_choice(bool on) {
     change_settings_file([on](SettingsLayer& user) { user.video.scanlines = on; });
 }
 
-void keep_volume_choice() {
-    if (host_volume_get() != g_settings.audio.volume) {
-        change_settings_file([](SettingsLayer& user) { user.audio.volume = host_volume_get(); });
+void keep_choices_of_session() {
+    const int volume = host_volume_get(), width = window_width_by_hand();
+    if (volume == g_settings.audio.volume && width == 0) {
+        return;
     }
+    change_settings_file([volume, width](SettingsLayer& user) {
+        user.audio.volume = volume;
+        if (width) {
+            user.video.window_width = width;
+        }
+    });
 }
 
 uint32_t psx_host_video_live_changes(const PsxHostVideoSettings* current,

@@ -31,7 +31,7 @@ struct PsxVideoConfigTelemetry {
 // Writes what was chosen by key into settings.toml, so that it holds at the next start.
 void keep_fullscreen_choice();
 void keep_scanlines_choice(bool on);
-void keep_volume_choice();  // when the session ends: the keys for it repeat
+void keep_choices_of_session();  // at its end: the volume, and the size that the window was given
 
 PSX_C_BEGIN
 

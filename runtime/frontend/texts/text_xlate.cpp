@@ -14,6 +14,7 @@
 #include "frontend/texts/translation_files.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
+#include "support/details.h"
 #include "support/environment.h"
 #include "support/json_text.h"
 
@@ -396,7 +397,7 @@ void load() {
     if (!state.folder.empty() && std::filesystem::exists(state.folder, ignored)) {
         state.tables = read_translations(state.folder, state.language);
         state.translates = !is_games_own_language(state.language) && !state.tables.empty();
-        std::fprintf(stderr,
+        std::fprintf(details_file(),
                      "[xlate] loaded %zu entries + %zu glyph-labels + %zu vram-patches + %zu "
                      "msg-inplace from %zu file(s) in %s (lang=%s apply=%s)\n",
                      state.tables.entries, state.tables.labels.size(), state.tables.pictures.size(),
