@@ -212,6 +212,9 @@ std::optional<int> connect_devices(LaunchState& launch) {
     psx_event_step_conservative_env_init();
     plug_pads_in(launch);
     spu_shadow_set_enabled(g_settings.audio.spu_hq);
+    if (spu_shadow_enabled()) {
+        std::puts("tessarune: SPU float-shadow enabled (verified-enhancement)");
+    }
     spu_init();
     if (!mount_disc(launch.session_disc)) {
         return EXIT_FAILURE;

@@ -5,8 +5,6 @@
 
 #include "core/memory/memory_bus.h"
 #include "enhance/widescreen_state.h"
-#include "gpu/gpu_registers.h"
-#include "gpu/renderer_table.h"
 #include "support/c_results.h"
 
 int g_bg2d_has_views;
@@ -305,13 +303,9 @@ uint32_t psx_ws_zevk_bg_bufbase(uint32_t address) {
 }
 
 void psx_ws_zevk_bg_stage_init() {
-    if (!widescreen.clear_reveal || widescreen.mode != WIDESCREEN_NATIVE_WIDE ||
-        s.stage_frame == s_frame_count) {
-        return;
-    }
-    s.stage_frame = s_frame_count;
-    if (s.arena_size == 0) {
-        gpu_for_each_display_buffer([](int x) { gr_wide_clear_margins(x, 0, 512, 0, 3); });
+    if (s.stage_frame != s_frame_count && s.arena_size == 0) {
+        s.stage_frame = s_frame_count;
+        ws_clear_reveal();
     }
 }
 

@@ -10,8 +10,10 @@
 #include "enhance/widescreen_state.h"
 #include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/gpu_registers.h"
 #include "gpu/mdec.h"
 #include "gpu/projection_switches.h"
+#include "gpu/renderer_table.h"
 #include "mods/mod_changes.h"
 
 WidescreenState widescreen;
@@ -230,6 +232,12 @@ void ws_note_polygon(int left, int right) {
     }
     if (++s.wide_polygons > 3 && s.spread.note()) {
         decide_again();
+    }
+}
+
+void ws_clear_reveal() {
+    if (s.clear_reveal && s.mode == WIDESCREEN_NATIVE_WIDE) {
+        gpu_for_each_display_buffer([](int x) { gr_wide_clear_margins(x, 0, VRAM_HEIGHT, 0, 3); });
     }
 }
 

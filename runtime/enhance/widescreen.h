@@ -18,7 +18,7 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
                       int hud_sprite_squash, int mode);
 
 void gpu_ws_set_full_2d(int on);
-void gpu_ws_set_clear_reveal(int on);
+void gpu_ws_set_clear_reveal(int on);  // see ws_clear_reveal
 void gpu_ws_set_gte_game_mode(int on);
 void gpu_ws_set_precise_nclip(int on);
 void gpu_ws_set_auto_ui_squash(int on);
@@ -117,6 +117,10 @@ void gpu_ws_note_gte_sxy(int x, int y);
 // ---- For the GPU's commands ----
 
 void ws_note_polygon(int left, int right);  // columns between which it lies
+
+// The picture goes dark or a level begins: the margins of games that draw nothing there at first
+// must not show the scene before.
+void ws_clear_reveal(void);
 
 int gpu_ws_arranges_ui(void);  // the interface's parts are looked for and moved
 int gpu_ws_ui_stays_in_place(void);

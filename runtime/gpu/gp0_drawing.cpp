@@ -13,6 +13,7 @@
 #include "gpu/cut_polygons.h"
 #include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
+#include "gpu/gpu_history.h"
 #include "gpu/precise_vertices.h"
 #include "gpu/renderer_table.h"
 #include "gpu/wide_placement.h"
@@ -140,6 +141,9 @@ void draw_polygon(DrawCommand& command) {
     command.move(gpu.draw_offset_x, gpu.draw_offset_y);
     if (misses_draw_area(command.bounds)) {
         return;
+    }
+    if (PSX_UNLIKELY(g_gpu_history_armed)) {
+        gpu_history_note_polygon(command);
     }
     // What stands in space may turn away in the next moment, and is no sprite.
     const bool in_space = PSX_UNLIKELY(gte_fg_source_enabled()) && !may_be_a_mods &&

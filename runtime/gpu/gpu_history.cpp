@@ -75,16 +75,6 @@ GpuTransferRecord transfer(const uint32_t* words) {
     return record;
 }
 
-void capture_quad(const uint32_t* words) {
-    GpuQuadRecord& quad = s.quads[s.quad_count++];
-    for (int i = 0; i < 4; i++) {
-        quad.color[i] = words[2 * i] & 0xFFFFFF;
-        quad.x[i] = gp0_vertex_x(words[2 * i + 1]);
-        quad.y[i] = gp0_vertex_y(words[2 * i + 1]);
-    }
-    s.captures_quads = s.quad_count < GPU_QUADS_KEPT;
-}
-
 // ---- Census ----
 
 struct CensusRecord {
@@ -169,8 +159,6 @@ void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count) 
     } else if (opcode >> 5 == 6) {
         s.downloads.add(transfer(words));
         read_first_words(s.downloads.newest());
-    } else if (s.captures_quads && opcode >> 2 == 0x38 >> 2) {
-        capture_quad(words);
     }
     if (!s.frozen) {
         Gp0Record record = {.sequence = uint32_t(s.commands.total()),
@@ -181,6 +169,20 @@ void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count) 
         std::copy_n(words, std::min<uint32_t>(count, GP0_RING_WORDS), record.words);
         s.commands.add(record);
     }
+}
+
+void gpu_history_note_polygon(const DrawCommand& polygon) {
+    if (!s.captures_quads || polygon.opcode >> 2 != 0x38 >> 2) {
+        return;
+    }
+    GpuQuadRecord& quad = s.quads[s.quad_count++];
+    for (int i = 0; i < 4; i++) {
+        const DrawVertex& vertex = polygon.vertices[i];
+        quad.x[i] = vertex.x;
+        quad.y[i] = vertex.y;
+        quad.color[i] = vertex.color & 0xFFFFFF;
+    }
+    s.captures_quads = s.quad_count < GPU_QUADS_KEPT;
 }
 
 uint64_t gpu_gp0_ring_total() {

@@ -6,6 +6,8 @@
 
 #include "support/c_linkage.h"
 
+struct DrawCommand;
+
 PSX_C_BEGIN
 
 extern uint64_t g_gp0_word_count;
@@ -74,7 +76,7 @@ uint32_t gpu_uploads(const GpuTransferRecord** records);  // the first ones; how
 uint64_t gpu_downloads_total(void);
 const GpuTransferRecord* gpu_download_get(uint64_t index);  // null: not kept
 
-// ---- The next shaded quads ----
+// ---- The next shaded quads without texture, as they are drawn ----
 
 typedef struct GpuQuadRecord {
     int32_t x[4], y[4];
@@ -94,3 +96,6 @@ uint64_t gpu_ws_census_seq(void);  // commands counted so far
 int gpu_ws_census_dump(uint32_t first, uint32_t last, const char* path);
 
 PSX_C_END
+
+// A polygon is about to be drawn.
+void gpu_history_note_polygon(const DrawCommand& polygon);

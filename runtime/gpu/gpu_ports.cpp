@@ -237,6 +237,9 @@ void gpu_write_gp1(uint32_t word) {
             gpu.irq1_flag = 0;
             return;
         case 0x03:
+            if (word & 1 && !gpu.display_disabled) {
+                ws_clear_reveal();
+            }
             gpu.display_disabled = word & 1;
             return;
         case 0x04:

@@ -506,6 +506,13 @@ TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
     EXPECT_EQ(pixel(0, 6), green);
     EXPECT_EQ(pixel(width - 1, 6), green);
     EXPECT_EQ(gr_vram_read(key - 1, 6), 0);
+    gpu_ws_set_clear_reveal(1);
+    gpu_write_gp1(0x03000001);  // the picture goes dark, and the next scene starts without this one
+    EXPECT_EQ(pixel(0, 6), black);
+    EXPECT_EQ(pixel(margin, 6), green);
+    EXPECT_EQ(pixel(width - 1, 6), black);
+    gpu_write_gp1(0x03000000);
+    gpu_ws_set_clear_reveal(0);
     EXPECT_TRUE(presenter().show_vram({key, 0, width, 240, true}));
 
     // Marked pixels of the surface stay as they are, too.
