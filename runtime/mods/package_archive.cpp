@@ -2,10 +2,12 @@
 // moves into it in one step. Archives come from anywhere, so each number in them is checked against
 // the file before it is used.
 #include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 #include <stdexcept>
 
 #include "mods/inflate.h"
@@ -169,6 +171,27 @@ void extract(const std::vector<uint8_t>& archive, const std::vector<ZipEntry>& e
     }
 }
 
+// The right to install into a catalog; other programs may be at it.
+class InstallTurn {
+  public:
+    explicit InstallTurn(const fs::path& folder)
+        : fd_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
+          ours_(fd_ >= 0 && flock(fd_, LOCK_EX | LOCK_NB) == 0) {}
+    ~InstallTurn() {
+        if (fd_ >= 0) {
+            close(fd_);
+        }
+    }
+    InstallTurn(const InstallTurn&) = delete;
+    InstallTurn& operator=(const InstallTurn&) = delete;
+
+    bool ours() const { return ours_; }
+
+  private:
+    const int fd_;
+    const bool ours_;
+};
+
 // The folder that holds the unpacked files until they are moved away, or something goes wrong.
 class Staging {
   public:
@@ -179,6 +202,9 @@ class Staging {
         demand(code, "cannot create install staging root: ");
         const fs::path place =
             parent / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
+        if (turn_.emplace(parent).ours()) {  // what stands there is left from a killed program
+            fs::remove_all(place, code);
+        }
         demand(!fs::exists(fs::symlink_status(place, code)),
                "install staging path already exists; remove " + place.string());
         fs::create_directory(place, code);
@@ -202,6 +228,7 @@ class Staging {
     }
 
   private:
+    std::optional<InstallTurn> turn_;
     fs::path folder_;
 };
 

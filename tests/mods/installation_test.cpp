@@ -226,8 +226,10 @@ TEST(Installation, IsNeverSeenHalfDone) {
             EXPECT_EQ(tree(mods.root() / "installed/good/1.0.0").size(), files.size() + 1);
         }
         fs::remove_all(mods.root() / "installed/good");
-        fs::remove_all(mods.root() / ".staging");
     }
+    ModPackageManager manager = mods.open();
+    std::string error;
+    EXPECT_TRUE(manager.install_archive(file, nullptr, nullptr, &error)) << error;
     EXPECT_GT(cut_short, 0);
     RecordProperty("installed", installed);
 }
