@@ -25,14 +25,6 @@ void texture_note(int kind, int x, int y, int w, int h) {
     current.ops->hd_texture_note(kind, x, y, w, h, 0, 0);
 }
 
-void note_overwritten(int x, int y, int w, int h) {
-    if (current.ops->hd_texture_note) {
-        texture_note(HD_NOTE_OVERWRITTEN, x, y, w, h);
-    } else {
-        gpu_hd_textures_invalidate(x, y, w, h);
-    }
-}
-
 // Drawing covered this box (inclusive corners).
 void note_drawn(int x0, int y0, int x1, int y1) {
     int left, top, right, bottom;
@@ -42,7 +34,7 @@ void note_drawn(int x0, int y0, int x1, int y1) {
     x1 = std::min(x1, right);
     y1 = std::min(y1, bottom);
     if (x0 <= x1 && y0 <= y1) {
-        note_overwritten(x0, y0, x1 - x0 + 1, y1 - y0 + 1);
+        gpu_hd_textures_invalidate(x0, y0, x1 - x0 + 1, y1 - y0 + 1);
     }
 }
 
@@ -139,6 +131,9 @@ bool gr_has_texture_bank(uint32_t bank) {
 static bool textures_are_tracked() {
     return gpu_hd_textures_active() && !g_psx_render_pass_active;
 }
+static bool drawing_is_tracked() {
+    return !current.ops->hd_texture_note && textures_are_tracked();
+}
 
 // --- State --------------------------------------------------------------------------------------
 
@@ -192,8 +187,8 @@ void gr_set_draw_offset(int x, int y) {
 
 void gr_fill_rect(int x, int y, int w, int h, uint16_t color) {
     current.ops->fill_rect(x, y, w, h, color);
-    if (textures_are_tracked()) {
-        note_overwritten(x, y, w, h);
+    if (drawing_is_tracked()) {
+        gpu_hd_textures_invalidate(x, y, w, h);
     }
 }
 
@@ -218,7 +213,7 @@ void gr_draw(const DrawCommand& command) {
         observe_texture(command);
     }
     current.ops->draw(command);
-    if (!textures_are_tracked()) {
+    if (!drawing_is_tracked()) {
         return;
     }
     if (command.shape == DRAW_POLYGON) {
@@ -244,8 +239,13 @@ void gr_render_display_hires(uint32_t* out, int stride, int x, int y, int w, int
 
 void gr_vram_write(int x, int y, uint16_t pixel) {
     current.ops->vram_write(x, y, pixel);
-    if (textures_are_tracked()) {
-        note_overwritten(x, y, 1, 1);
+    if (!textures_are_tracked()) {
+        return;
+    }
+    if (current.ops->hd_texture_note) {
+        texture_note(HD_NOTE_OVERWRITTEN, x, y, 1, 1);
+    } else {
+        gpu_hd_textures_invalidate(x, y, 1, 1);
     }
 }
 

@@ -64,7 +64,9 @@ struct GpuBackendOps {
     int (*render_wide_display)(uint32_t* out, int stride, int key, int y, int h);
     int (*wide_dump_full)(uint32_t* out, int capacity_pixels, int* width, int* height, int key);
 
-    // Optional: note kind (HD_NOTE_...), rectangle, source of a copy.
+    // Optional: note kind (HD_NOTE_...), rectangle, source of a copy. A renderer that fills this
+    // slot passes the notes on to the texture packs when it comes to draw what was before them, and
+    // tells the packs itself what its own drawing covers.
     void (*hd_texture_note)(int kind, int x, int y, int w, int h, int src_x, int src_y);
     void (*vram_upload_open)(int open);  // optional: 1 an upload starts, 0 it ended or was dropped
     // Optional: the guest's pixels are about to arrive in the copy of VRAM in RAM.

@@ -16,6 +16,12 @@ class VramTiles {
         any_ = true;
         for_each_row(area, [this](int row, uint64_t columns) { rows_[row] |= columns; });
     }
+    void add(const VramTiles& others) {
+        any_ |= others.any_;
+        for (int row = 0; row < ROWS; ++row) {
+            rows_[row] |= others.rows_[row];
+        }
+    }
     void remove(const PixelRect& area) {
         for_each_row(area, [this](int row, uint64_t columns) { rows_[row] &= ~columns; });
     }

@@ -83,6 +83,34 @@ void upload_to_card(int x, int y, int w, int h, const uint16_t* words) {
     rt_cmd_commit();
 }
 
+// ---- Texture packs ----------------------------------------------------------------------------
+
+void tell_packs(int kind, int x, int y, int w, int h, int src_x, int src_y) {
+    switch (kind) {
+        case HD_NOTE_UPLOADED:
+            gpu_hd_textures_track_upload(x, y, w, h, nullptr);
+            break;
+        case HD_NOTE_UPLOAD_BEGINS:
+            gpu_hd_textures_begin_upload(x, y, w, h);
+            break;
+        case HD_NOTE_COPY_BEGINS:
+            gpu_hd_textures_begin_copy(src_x, src_y, x, y, w, h);
+            break;
+        case HD_NOTE_COPY_ENDED:
+            gpu_hd_textures_end_copy();
+            break;
+        default:
+            gpu_hd_textures_invalidate(x, y, w, h);
+            break;
+    }
+}
+
+// Whoever draws reads from this copy of VRAM.
+void use_vram(uint16_t* vram) {
+    hw.vram = vram;
+    gpu_hd_textures_bind_vram(vram);
+}
+
 // ---- Both renderers ---------------------------------------------------------------------------
 
 // Films: while the display shows 24-bit pictures, the presenter takes them from RAM. The software
@@ -247,6 +275,10 @@ GpuBackendOps hw_operations(const char* name) {
     };
 }
 
+void hw_note_texture(int kind, int x, int y, int w, int h, int src_x, int src_y) {
+    on_card<tell_packs>(kind, x, y, w, h, src_x, src_y);
+}
+
 bool hw_thread_draws() {
     if (!rt_running() || rt_on_render_thread() || hw.pass_refuses) {
         return false;
@@ -260,7 +292,7 @@ bool hw_thread_draws() {
             return false;
         }
         std::memcpy(thread_vram.mirror.get(), thread_vram.ram, VRAM_BYTES);
-        hw.vram = thread_vram.mirror.get();
+        use_vram(thread_vram.mirror.get());
         rt_release();
     }
     return true;
@@ -269,7 +301,9 @@ bool hw_thread_draws() {
 void hw_take_back(const char* reason) {
     if (rt_running() && !rt_held() && !rt_on_render_thread()) {
         rt_acquire(reason);
-        hw.vram = thread_vram.ram;
+        use_vram(thread_vram.ram);
+        hw.unread.add(hw.borrowed);
+        hw.borrowed.clear();
         ++loans;
     }
 }
@@ -284,7 +318,7 @@ void hw_thread_frame_end(bool allowed) {
 }
 
 bool hw_thread_is_allowed() {
-    return rt_running() && thread_allowed && !gpu_hd_textures_active();
+    return rt_running() && thread_allowed;
 }
 
 bool hw_thread_start(const RenderThreadConfig& config) {

@@ -33,7 +33,7 @@ struct State {
 } state;
 
 void want(bool on) {
-    state.wanted = on;
+    state.wanted = hw.tells_packs = on;
 #ifdef __GLIBC__
     // Software drivers allocate for each change of texture. Giving that memory back to the system
     // with every picture, and fetching it anew, takes longer than the drawing.
@@ -136,6 +136,7 @@ void hw_replacements_end() {
     gpu_hd_textures_set_card(nullptr);
     clear_cache();
     state = {};
+    hw.tells_packs = false;
 }
 
 bool hw_replacements_wanted() {

@@ -10,6 +10,8 @@
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_records.h"
+#include "render/render_thread.h"
+#include "textures/texture_packs.h"
 
 HwState hw;
 int g_hw_pending_uploads;
@@ -67,7 +69,8 @@ void hw_start(const HwDevice* device, int scale) {
           .scale = scale,
           .vram = hw.vram,
           .dual = device && hw.dual,
-          .marks_scene = hw.marks_scene};
+          .marks_scene = hw.marks_scene,
+          .tells_packs = hw.tells_packs};
     hw.targets[0].clip = hw_drawing.area;
     if (device) {
         hw_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
@@ -144,6 +147,9 @@ void hw_vram_note_drawn(const PixelRect& area, bool mask_unknown) {
     }
     if (mask_unknown) {
         hw.unmasked.add(area);
+    }
+    if (hw.tells_packs && !hw.pass_refuses) {
+        gpu_hd_textures_invalidate(area.x0, area.y0, area.width(), area.height());
     }
 }
 
@@ -232,6 +238,9 @@ void hw_vram_read_back(const PixelRect& wanted) {
     }
     const PixelRect area = VramTiles::whole_tiles(wanted);
     hw.unread.remove(area);
+    if (rt_on_render_thread()) {
+        hw.borrowed.add(area);
+    }
     hw_vram_settle();
     hw_vram_pack();
     hw_record(HW_READ_BACK, area);

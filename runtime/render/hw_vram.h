@@ -30,6 +30,7 @@ struct HwState {
     bool ram_is_right() const { return dual || film; }
 
     bool marks_scene = false;  // batches tell whether they belong to the scene
+    bool tells_packs = false;  // texture packs learn which parts of VRAM are drawn over
 
     // While a render pass is open it draws into `pass_area` alone, and this is asked before
     // anything is written in another way: it keeps what would be lost, or refuses (true).
@@ -38,6 +39,7 @@ struct HwState {
 
     VramTiles unpacked;    // newer in the picture than in the words
     VramTiles unread;      // newer in the picture than in RAM
+    VramTiles borrowed;    // read by the render thread, into its own copy of RAM's
     VramTiles unmasked;    // where the card's mask bits may differ from those that it checks
     VramTiles unshown;     // changed since it was last presented
     uint64_t changes = 0;  // how often something was added to them

@@ -232,6 +232,14 @@ int search(Pack& pack, const HdTextureDrawQuery& query, const PixelRect& window,
         return 2;
     }
     std::sort(kept.begin(), kept.end(), is_drawn_earlier);
+    // What covers the whole draw hides everything below it, also where it is transparent.
+    const PixelRect drawn = {query.u_min, query.v_min, query.u_max, query.v_max};
+    const auto lowest_seen =
+        std::find_if(kept.rbegin(), kept.rend(),
+                     [&](const DuckTextureMatch& match) { return match.visible.contains(drawn); });
+    if (lowest_seen != kept.rend()) {
+        kept.erase(kept.begin(), lowest_seen.base() - 1);
+    }
     *matches = std::move(kept);
     return !matches->empty();
 }

@@ -586,8 +586,8 @@ void gpu_hd_textures_bind_vram(const uint16_t* vram) {
 }
 
 void gpu_hd_textures_set_vram(const uint16_t* vram) {
-    state.vram = vram;
     gpu_hd_textures_reset_tracking();
+    state.vram = vram;
 }
 
 void gpu_hd_textures_invalidate(int x, int y, int width, int height) {
@@ -672,6 +672,7 @@ void gpu_hd_textures_restage() {
     if (!session) {
         return;
     }
+    take_gpu_back("hd_restage");
     reset_tracking(*session);
     if (!state.vram) {
         return;
@@ -753,6 +754,7 @@ int load_places(Session& session, const uint8_t* block, size_t size) {
 int gpu_hd_textures_residency_save(uint8_t** block, size_t* size) {
     *block = nullptr;
     *size = 0;
+    take_gpu_back("hd_residency");
     const Session* session = state.session.get();
     if (!session || !state.vram) {
         return 0;
@@ -775,6 +777,7 @@ int gpu_hd_textures_residency_save(uint8_t** block, size_t* size) {
 }
 
 int gpu_hd_textures_residency_load(const uint8_t* block, size_t size) {
+    take_gpu_back("hd_residency");
     Session* session = state.session.get();
     if (size < sizeof(ResidencyHeader) || !session || !state.vram) {
         return 0;
@@ -881,6 +884,7 @@ void gpu_hd_textures_get_diag(GpuHdTexturesDiag* diag) {
 
 int gpu_hd_textures_debug_uploads_at(int x, int y, char* text, int size) {
     copy_text(text, size, "");
+    take_gpu_back("hd_diag");
     const Session* session = state.session.get();
     return session && session->hashed
                ? hd_texture_pack_debug_uploads_at(*session->hashed, x, y, text, size)

@@ -1,7 +1,9 @@
 // Replaces the game's textures by pictures from a pack, and writes textures out for those who draw
 // packs. VRAM writers report what they change; the OpenGL renderer asks for a picture before a
-// textured draw. Results are 1 and 0; a failure leaves its reason in the buffer. Emulation thread
-// only.
+// textured draw. Results are 1 and 0; a failure leaves its reason in the buffer.
+//
+// The emulation thread. What happens to VRAM and what is drawn may come from the render thread
+// instead; everything else takes the graphics card back from it first.
 #pragma once
 
 #include <stddef.h>

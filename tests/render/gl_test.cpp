@@ -322,13 +322,22 @@ TEST_F(OpenGl, ReplacementsAreDrawnInTheirTexturesPlace) {
     for (int tries = 0; draw() != 0x7FFF && tries < 10000; ++tries) {
         SDL_Delay(1);  // the pack loads beside the game
     }
-    EXPECT_EQ(draw(), 0x7FFF);
-    show();
-    send({0x600000FF, xy(104, 104), xy(16, 16)});
-    EXPECT_EQ(draw(), 0x7FFF) << "the same image again, over what lies between";
-    EXPECT_EQ(gr_vram_read(118, 118), 0x001F);
-    upload(640, 0, 16, 64, 0x2222);
-    EXPECT_EQ(draw(), 0x4210);
+    for (const bool thread : {false, true}) {
+        if (thread) {
+            ASSERT_TRUE(gl_renderer_render_thread_start(2));
+            gl_renderer_render_thread_frame_boundary();
+            upload(640, 0, 16, 64, 0x1111);
+        }
+        EXPECT_EQ(draw(), 0x7FFF);
+        gl_renderer_render_thread_frame_boundary();
+        show();
+        send({0x600000FF, xy(104, 104), xy(16, 16)});
+        show();
+        upload(640, 0, 16, 64, 0x2222);  // too late for what was drawn before
+        EXPECT_EQ(gr_vram_read(108, 108), 0x7FFF) << "the same image again, over what lies between";
+        EXPECT_EQ(gr_vram_read(118, 118), 0x001F);
+        EXPECT_EQ(draw(), 0x4210);
+    }
     gpu_hd_textures_shutdown();
 }
 

@@ -40,6 +40,7 @@ const GpuBackendOps GL_BACKEND = [] {
     ops.scale = scale;
     ops.set_texture_filter = set_texture_filter;
     ops.texture_filter = texture_filter;
+    ops.hd_texture_note = hw_note_texture;
     hw_add_wide_operations(ops);
     return ops;
 }();

@@ -9,6 +9,7 @@
 #include "render/hw_batch.h"
 #include "render/hw_depth.h"
 #include "render/hw_vram.h"
+#include "textures/texture_packs.h"
 
 namespace {
 
@@ -22,6 +23,8 @@ class DrawingBeside {
         hw_draw_observer = nullptr;
         hw.target_count = 1;
         hw.marks_scene = false;
+        hw.tells_packs = false;
+        gpu_hd_textures_suppress_dumps(1);
         // What textures are read from is on the card since the frame was drawn.
         hw.unpacked.clear();
         hw.unread.clear();
@@ -33,6 +36,7 @@ class DrawingBeside {
         hw_drawing = drawing_;
         hw_draw_observer = observer_;
         hw_depth_go_on(scene_);
+        gpu_hd_textures_suppress_dumps(0);
     }
     DrawingBeside(const DrawingBeside&) = delete;
 
