@@ -4,35 +4,22 @@
 
 #include "app/stages.h"
 #include "core/code/mod_code_sites.h"
-#include "core/cpu/pgxp.h"
-#include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
-#include "core/time/cycle_scale.h"
 #include "debug/hooks.h"
-#include "enhance/render_passes.h"
 #include "enhance/widescreen.h"
 #include "frontend/frame_audio.h"
 #include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
 #include "frontend/mod_settings.h"
 #include "frontend/texts/text_xlate.h"
-#include "frontend/window.h"
-#include "gpu/projection_switches.h"
-#include "gpu/renderer_table.h"
 #include "guest/function_overrides.h"
 #include "input/card_files.h"
-#include "input/mod_pads.h"
-#include "input/mouse_policy.h"
-#include "input/psx_keybinds.h"
-#include "mods/host_requests.h"
 #include "mods/mod_changes.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "mods/texture_banks.h"
 #include "netplay/session_control.h"
 #include "settings/settings.h"
-#include "spu/audio_pump.h"
-#include "state/rewind.h"
 #include "state/save_slots.h"
 
 namespace {
@@ -44,26 +31,6 @@ void describe_session(const LaunchState& launch) {
                        .sprite_anchor_address = launch.sprite_anchor_address,
                        .settings_path = launch.settings_path.string(),
                        .game_config_path = launch.game_config_path.string()};
-}
-
-// Mods say what they want anew in every session. Besides the record there is what modules have made
-// of it already.
-void reset_what_mods_change(const LaunchState& launch) {
-    mod_changes_reset();
-    mod_controller_source_reset();
-    mod_pad_transform_reset();
-    memcard_set_extension_codec(nullptr, nullptr);
-    psx_local_mouse_clear();
-    psx_keybinds_clear_session_players();
-    gr_set_texture_filter(g_settings.video.texture_filtering);
-    gpu_ws_set_auto_ui_proportional(launch.auto_ui_proportional);
-    psx_mod_set_draw_distance_clamp(0);
-    psx_mod_set_guest_cycle_scale_gate(0);
-    psx_pgxp_session_reset();
-    render_pass_reset_session();
-    psx_ram_reset_size_request();
-    psx_mod_set_texture_bank_resolver(nullptr);
-    psx_mod_set_texture_bank_batching(0);
 }
 
 bool refuse(const char* reason) {
@@ -135,7 +102,8 @@ void apply_mod_choices(LaunchState& launch) {
 std::optional<int> begin_session(LaunchState& launch) {
     describe_session(launch);
     TessaruneV4::mod_runtime_set_progress_hook([] { starvation_watchdog_heartbeat(1); });
-    reset_what_mods_change(launch);
+    mod_changes_reset();  // mods say what they want anew in every session
+    gpu_ws_set_auto_ui_proportional(launch.auto_ui_proportional);
     if (!activate_mods(launch)) {
         return EXIT_FAILURE;
     }

@@ -13,6 +13,7 @@
 
 #include "frontend/hooks.h"
 #include "input/card_storage.h"
+#include "mods/mod_changes.h"
 #include "support/assertions.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
@@ -47,8 +48,6 @@ struct Card {
 
 struct Cards {
     std::array<Card, 2> slots;
-    MemcardDecoder decode = nullptr;
-    MemcardEncoder encode = nullptr;
 } s;
 
 Card* card_at(int slot) {
@@ -97,8 +96,9 @@ void format(CardImage& image) {
 
 void decode_extension(Card& card) {
     const std::vector<uint8_t>& extension = card.file.extension;
-    card.extension_refused = s.decode && s.decode(slot_of(card), card.image.data(),
-                                                  extension.data(), uint32_t(extension.size())) < 0;
+    const MemcardDecoder decode = g_mod_changes.card_decoder;
+    card.extension_refused = decode && decode(slot_of(card), card.image.data(), extension.data(),
+                                              uint32_t(extension.size())) < 0;
 }
 
 // Why the game cannot save now.
@@ -248,10 +248,10 @@ int write_changed_frames(Card& card, std::string& reason) {
 
 int write_whole(Card& card, std::string& reason) {
     std::vector<uint8_t> old = card.file.extension;
-    if (s.encode) {
+    if (const MemcardEncoder encode = g_mod_changes.card_encoder) {
         std::vector<uint8_t> encoded(CARD_BYTES);
         const int bytes =
-            s.encode(slot_of(card), card.image.data(), encoded.data(), uint32_t(encoded.size()));
+            encode(slot_of(card), card.image.data(), encoded.data(), uint32_t(encoded.size()));
         if (bytes < 0 || size_t(bytes) > encoded.size()) {
             reason = "what a mod adds to it does not fit";
             return MEMCARD_WRITE_REFUSED;
@@ -279,7 +279,7 @@ int write_back(Card& card, std::string& reason) {
         return MEMCARD_WRITE_REFUSED;
     }
     const CardStorage::State state = card.storage.check(card.file.image);
-    if (state == CardStorage::State::OURS && !s.encode) {
+    if (state == CardStorage::State::OURS && !g_mod_changes.card_encoder) {
         return write_changed_frames(card, reason);
     }
     if (state == CardStorage::State::OURS || state == CardStorage::State::GONE) {
@@ -517,8 +517,8 @@ void memcard_reload_bound() {
 
 void memcard_set_extension_codec(MemcardDecoder decode, MemcardEncoder encode) {
     const bool installs = decode && encode;
-    s.decode = installs ? decode : nullptr;
-    s.encode = installs ? encode : nullptr;
+    g_mod_changes.card_decoder = installs ? decode : nullptr;
+    g_mod_changes.card_encoder = installs ? encode : nullptr;
     for (Card& card : s.slots) {
         // What came with the cards that are in was never decoded.
         card.extension_refused = installs && card.present;
@@ -526,7 +526,7 @@ void memcard_set_extension_codec(MemcardDecoder decode, MemcardEncoder encode) {
 }
 
 int memcard_extension_codec_active() {
-    return s.decode != nullptr;
+    return g_mod_changes.card_decoder != nullptr;
 }
 
 // ---- For the debug server ----

@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "input/console_pads.h"
+#include "mods/mod_changes.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
 
@@ -136,8 +137,6 @@ AllBindings default_bindings() {
 }
 
 struct Player {
-    Codes session{};
-    bool has_session = false;
     std::bitset<MOUSE_KEY_LAST + 1> suppressed;
 };
 
@@ -247,8 +246,8 @@ bool presses(const bool* keys, Player& player, int code) {
 bool is_held(const bool* keys, int player, int action) {
     const Bindings& bindings = s.bindings[size_t(player - 1)];
     Player& state = s.players[size_t(player - 1)];
-    if (state.has_session) {
-        return presses(keys, state, state.session[size_t(action)]);
+    if (const auto& codes = g_mod_changes.keys[player - 1]) {
+        return presses(keys, state, (*codes)[size_t(action)]);
     }
     const bool first = presses(keys, state, bindings.first[size_t(action)]);
     return presses(keys, state, bindings.second[size_t(action)]) || first;
@@ -413,16 +412,8 @@ int psx_keybinds_set_session_player(int player, const int codes[KEYBIND_ACTIONS]
     if (!is_player(player) || !codes) {
         return 0;
     }
-    Player& state = s.players[size_t(player - 1)];
-    std::copy_n(codes, KEYBIND_ACTIONS, state.session.begin());
-    state.has_session = true;
+    std::copy_n(codes, KEYBIND_ACTIONS, g_mod_changes.keys[player - 1].emplace().begin());
     return 1;
-}
-
-void psx_keybinds_clear_session_players() {
-    for (Player& player : s.players) {
-        player.has_session = false;
-    }
 }
 
 void psx_keybinds_suppress_control(int player, int code) {

@@ -51,9 +51,8 @@ int psx_keybinds_are_shared(int player, int other);
 
 // ---- For one session ----
 
-// Keys in place of the player's own. 1, or 0 for a bad player.
+// Keys that a mod puts in place of the player's own. 1, or 0 for a bad player.
 int psx_keybinds_set_session_player(int player, const int codes[KEYBIND_ACTIONS]);
-void psx_keybinds_clear_session_players(void);
 
 // Keeps a key away from the player until it was released once.
 void psx_keybinds_suppress_control(int player, int code);

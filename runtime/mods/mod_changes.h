@@ -6,9 +6,15 @@
 
 #include <stdint.h>
 
+#include <array>
+#include <optional>
 #include <string>
 
+#include "core/cpu/pgxp.h"
+#include "input/card_files.h"
+#include "input/psx_keybinds.h"
 #include "mods/host_requests.h"
+#include "mods/texture_banks.h"
 #include "settings/settings.h"
 
 // What a controller policy decides from. It returns 1 for an analog pad and 2 for a digital one.
@@ -49,6 +55,8 @@ struct ModChanges {
     std::string bezel_artwork;
     uint32_t internal_resolution_lines = 0;  // 0: none asked for
     PsxHostEnhRequests host = {};            // of plugins: look, sound, rewind, resolution
+    PgxpModRequest pgxp = {};
+    PsxModTextureBankResolver texture_bank_resolver = nullptr;
 
     // Scenes that the game shows; null: nobody says.
     int (*world_scene)(void) = nullptr;
@@ -78,8 +86,14 @@ struct ModChanges {
     uint32_t direct_shortcuts = 0;  // bit for each shortcut that needs no Back button
     PsxModPadPolicy pad_policy[2];
     PsxModRumble rumble[2];
+    std::optional<std::array<int, KEYBIND_ACTIONS>> keys[KEYBIND_PLAYERS];
+
+    // Memory cards whose files hold more than a card; both or none.
+    MemcardDecoder card_decoder = nullptr;
+    MemcardEncoder card_encoder = nullptr;
 };
 
 extern ModChanges g_mod_changes;
 
-void mod_changes_reset();  // back to neutral, the mods' settings too
+// Back to neutral, with the mods' settings and what other modules have made of all this already.
+void mod_changes_reset();

@@ -5,10 +5,8 @@
 #include <system_error>
 
 #include "core/code/mod_code_sites.h"
-#include "core/memory/memory_bus.h"
 #include "debug/launch_timing.h"
 #include "enhance/projection.h"
-#include "enhance/widescreen.h"
 #include "frontend/host_services.h"
 #include "guest/function_overrides.h"
 #include "mods/disc_files.h"
@@ -46,8 +44,6 @@ void forget_last_session() {
     clear_disc_requests();
     clear_function_entry_hooks();
     psx_projection_reset_session();
-    gpu_ws_set_native_scene_predicate(nullptr);
-    psx_ram_reset_size_request();
     clear_function_replacements();
     gpu_hd_textures_shutdown();
 }

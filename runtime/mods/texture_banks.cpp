@@ -10,6 +10,7 @@
 #include "core/memory/mod_memory.h"
 #include "core/time/fast_path_gates.h"
 #include "core/time/frozen_time.h"
+#include "mods/mod_changes.h"
 #include "mods/mod_hooks.h"
 #include "mods/plugin_api.h"
 #include "render/hooks.h"
@@ -35,7 +36,6 @@ struct TextureBanks {
     std::map<uint32_t, Bank> banks;
     uint64_t bytes;  // of all banks
     std::vector<Region> regions;
-    PsxModTextureBankResolver resolver;
     bool resolving;
 };
 TextureBanks s;
@@ -88,7 +88,7 @@ int psx_mod_forget_texture_bank_range(uint32_t first, uint32_t count) {
 }
 
 void psx_mod_set_texture_bank_resolver(PsxModTextureBankResolver resolver) {
-    s.resolver = resolver;
+    g_mod_changes.texture_bank_resolver = resolver;
 }
 
 void psx_mod_set_texture_bank_batching(int on) {
@@ -130,9 +130,10 @@ const uint16_t* mod_texture_bank_pixels(int number, int* width, int* height) {
         return nullptr;
     }
     const uint32_t bank = uint32_t(number);
-    if (s.resolver && !s.resolving && !s.banks.contains(bank)) {
+    const PsxModTextureBankResolver resolver = g_mod_changes.texture_bank_resolver;
+    if (resolver && !s.resolving && !s.banks.contains(bank)) {
         s.resolving = true;
-        s.resolver(bank, width, height);
+        resolver(bank, width, height);
         s.resolving = false;
     }
     const auto found = s.banks.find(bank);

@@ -62,7 +62,7 @@ TEST_F(MemoryBus, MisalignedAccessesStayInsideTheirStorage) {
     psx_write_word(0x807FFFFF, 0x44332211);
     EXPECT_EQ(psx_read_byte(0x807FFFFF), 0x11u);
     EXPECT_EQ(psx_read_byte(0x80000000), 0u);
-    psx_ram_reset_size_request();
+    psx_mod_set_main_ram_8mb(0);
 }
 
 TEST_F(MemoryBus, LargeRamHasNoMirrorsAndWaitsForTheNextBoot) {
@@ -72,7 +72,7 @@ TEST_F(MemoryBus, LargeRamHasNoMirrorsAndWaitsForTheNextBoot) {
     memory_init("/dev/zero");
     psx_write_word(0x80000000, 1);
     EXPECT_EQ(psx_read_word(0x80200000), 0u);
-    psx_ram_reset_size_request();
+    psx_mod_set_main_ram_8mb(0);
     memory_init("/dev/zero");
     EXPECT_FALSE(psx_ram_8mb_active());
 }

@@ -47,8 +47,7 @@ class GamepadTest : public testing::Test {
             close_player(player);
             player = {};
         }
-        mod_controller_source_reset();
-        mod_pad_transform_reset();
+        mod_changes_reset();
     }
 
     static void sample() {

@@ -26,10 +26,6 @@ constexpr size_t PACKET_ARENA = 0x200000, CODE_ARENA = 0x400000, SCRATCHPAD = 0x
 
 PgxpState state_before_pass;
 
-struct {
-    int requested, cpu_mode, culling;
-} mod_request;
-
 bool make_memory() {
     if (!pgxp_memory) {
         void* pages = mmap(nullptr, PGXP_MEMORY_VALUES * sizeof(PgxpValue), PROT_READ | PROT_WRITE,
@@ -200,17 +196,8 @@ void pgxp_pass_roll_back() {
 
 // --- Sessions ---
 
-void pgxp_mod_request(int requested, int cpu_mode, int culling) {
-    mod_request = {requested != 0, requested && cpu_mode, requested && culling};
-}
-
-void psx_pgxp_session_reset() {
-    pgxp_mod_request(0, 0, 0);
-}
-
 PgxpSession psx_pgxp_session_arm(const PgxpSettings* settings) {
-    const auto mod = mod_request;
-    mod_request = {};
+    const PgxpModRequest& mod = settings->mod;
     const auto own = [settings](int setting) { return !settings->mods_only && setting; };
     const auto wanted = [&](const char* variable, int setting) {
         return forced(variable).value_or(mod.requested || own(setting));

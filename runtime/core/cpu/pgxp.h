@@ -17,13 +17,19 @@ extern int g_pgxp_active;
 // --- Switches and sessions ---
 
 // What the settings ask for. Start-up arms it once a session, when the renderer is chosen.
+// What a mod asks for; all 0: nothing.
+typedef struct PgxpModRequest {
+    int requested, cpu_mode, culling;
+} PgxpModRequest;
+
 typedef struct PgxpSettings {
     int geometry_correction, perspective_texturing, cpu_mode;
     int tolerance_given, position_fallback_given;
     float tolerance;
     int position_fallback;
     int preserve_projection;
-    int mods_only;          // only a mod may switch it on
+    int mods_only;  // only a mod may switch it on
+    PgxpModRequest mod;
     int culling_forbidden;  // in netplay
 } PgxpSettings;
 
@@ -33,10 +39,6 @@ typedef struct PgxpSession {
 } PgxpSession;
 
 PgxpSession psx_pgxp_session_arm(const PgxpSettings* settings);  // what is on now
-
-// What a mod asks for, before the session is armed.
-void pgxp_mod_request(int requested, int cpu_mode, int culling);
-void psx_pgxp_session_reset(void);
 
 int pgxp_enabled(void);
 void pgxp_set_enabled(int on);

@@ -403,10 +403,6 @@ int psx_mod_set_main_ram_8mb(int on) {
     return 1;
 }
 
-void psx_ram_reset_size_request() {
-    s.large_ram_requested = false;
-}
-
 void psx_ram_apply_size_request() {
     g_psx_ram_size = s.large_ram_requested ? PSX_RAM_CAPACITY : PSX_RAM_BYTES_CONSOLE;
     g_psx_ram_mask = g_psx_ram_size - 1;

@@ -71,7 +71,6 @@ uint32_t memory_get_sr(void);
 
 // The large memory mode begins with the next `memory_init`.
 int psx_mod_set_main_ram_8mb(int on);
-void psx_ram_reset_size_request(void);
 void psx_ram_apply_size_request(void);
 int psx_ram_8mb_active(void);
 
