@@ -50,7 +50,7 @@ def main(program, disc):
             (folder / "work").write_text(work)
             environment = {**os.environ, "PATH": f"{folder}/desktop:{os.environ['PATH']}",
                            "TINPLATEDERBYPORT_PROJECT_ROOT": place, "XJV_TEST_HIDDEN": "1",
-                           "XJV_SCRIPT": f"size:1100x880;wait:2;{script};quit",
+                           "XJV_SCRIPT": f"size:1100x880;wait:20;{script};quit",
                            "SDL_AUDIODRIVER": "dummy"}
             done = subprocess.run([folder / "game", "--launcher"], executable=program, cwd=folder,
                                   env=environment, timeout=60, text=True, errors="replace",
