@@ -3,6 +3,7 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <map>
 #include <optional>
 #include <string>
@@ -13,6 +14,7 @@
 #include "settings/folders.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
+#include "support/nearest_name.h"
 #include "support/replace_file.h"
 
 const std::array<GamepadRow, GAMEPAD_ROWS> GAMEPAD_ROW = {{
@@ -191,6 +193,48 @@ void read_file(const IniDocument& file) {
     }
 }
 
+std::string unknown_source(std::string_view item) {
+    std::vector<std::string_view> names;
+    for (const ButtonName& entry : BUTTONS) {
+        names.push_back(entry.name);
+    }
+    for (const AxisName& entry : AXES) {
+        names.push_back(entry.name);
+    }
+    for (const GamepadRow& row : GAMEPAD_ROW) {
+        names.push_back(row.default_source);
+    }
+    return "gamepads have no " + std::string(item) + did_you_mean(item, names);
+}
+
+std::string fault_of(std::string_view section, std::string_view key, std::string_view value) {
+    if (equal_ignoring_case(section, "controller")) {
+        const bool digits = value.find_first_not_of("0123456789") == value.npos;
+        const bool known = is_one_of(value, {"1", "on", "yes", "true", "0", "no", "off", "false"});
+        return equal_ignoring_case(key, "enabled") ? (known ? "" : "enabled must be true or false")
+               : digits                            ? ""
+                                                   : std::string(key) + " must be a whole number";
+    }
+    for (const std::string_view item : ini_items(value)) {
+        if (!item.empty() && !equal_ignoring_case(item, "none") &&
+            !parse_source(ascii_lower(item))) {
+            return unknown_source(item);
+        }
+    }
+    return "";
+}
+
+void report_faults(const IniDocument& file, const std::filesystem::path& path) {
+    std::vector<std::string_view> rows;
+    for (const GamepadRow& row : GAMEPAD_ROW) {
+        rows.push_back(row.name);
+    }
+    file.report_faults(path, {.sections = {{"controller", {"enabled", "device", "deadzone"}},
+                                           {"mapping", rows},
+                                           {"mapping.", rows}},
+                              .fault = fault_of});
+}
+
 }  // namespace
 
 void load_input_config(const char* program) {
@@ -203,11 +247,14 @@ void load_input_config(const char* program) {
     switch (file.load(path)) {
         case IniDocument::Load::READ:
             read_file(file);
+            report_faults(file, path);
             break;
         case IniDocument::Load::MISSING:
             replace_file(path, default_input_file());
             break;
         case IniDocument::Load::UNREADABLE:
+            std::fprintf(stderr, "tessarune: %s cannot be read; the default buttons hold\n",
+                         path.c_str());
             break;
     }
     psx_keybinds_init(folder.c_str());

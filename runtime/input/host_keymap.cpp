@@ -75,6 +75,24 @@ uint16_t take_modifiers(std::string_view& text) {
     return modifiers;
 }
 
+// A comma stands between the bindings, so its key goes by name.
+std::string key_name_of(std::string_view item) {
+    return equal_ignoring_case(item, "Comma") ? "," : std::string(item);
+}
+
+std::string fault_of(std::string_view value) {
+    for (std::string_view item : ini_items(value)) {
+        if (is_none(item)) {
+            continue;
+        }
+        take_modifiers(item);
+        if (SDL_GetKeyFromName(key_name_of(item).c_str()) == 0) {
+            return unknown_key(item);
+        }
+    }
+    return "";
+}
+
 std::vector<Binding> parse_bindings(std::string_view value) {
     std::vector<Binding> found;
     for (std::string_view item : ini_items(value)) {
@@ -82,12 +100,9 @@ std::vector<Binding> parse_bindings(std::string_view value) {
             continue;
         }
         const uint16_t modifiers = take_modifiers(item);
-        // A comma stands between the bindings, so its key goes by name.
-        const std::string name = equal_ignoring_case(item, "Comma") ? "," : std::string(item);
+        const std::string name = key_name_of(item);
         const uint32_t key = SDL_GetKeyFromName(name.c_str());
-        if (key == 0) {
-            std::fprintf(stderr, "host_keymap: unknown key '%s'\n", name.c_str());
-        } else if (found.size() < MOST_BINDINGS) {
+        if (key != 0 && found.size() < MOST_BINDINGS) {
             found.push_back({key, uint32_t(SDL_GetScancodeFromName(name.c_str())), modifiers});
         }
     }
@@ -146,6 +161,16 @@ void host_keymap_load(const char* path) {
     IniDocument file(IniComments::LINES);
     if (path && *path) {
         file.load(path);
+    }
+    if (path && *path) {
+        IniNames names = {.sections = {{"KeyMap", {}}}, .others = true};
+        for (const Hotkey& hotkey : HOTKEYS) {
+            names.sections[0].keys.push_back(hotkey.name);
+        }
+        names.fault = [](std::string_view, std::string_view, std::string_view value) {
+            return fault_of(value);
+        };
+        file.report_faults(path, names);
     }
     file.each([&named](std::string_view section, std::string_view key, std::string_view value) {
         for (size_t i = 0; i < HOTKEY_COUNT; ++i) {

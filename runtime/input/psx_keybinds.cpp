@@ -12,6 +12,7 @@
 #include "mods/mod_changes.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
+#include "support/nearest_name.h"
 
 namespace {
 
@@ -208,6 +209,29 @@ bool knows_a_pad(const IniDocument& file) {
     return knows;
 }
 
+void report_faults(const IniDocument& file) {
+    std::vector<std::string_view> actions;
+    for (const Action& action : ACTIONS) {
+        actions.push_back(action.name);
+    }
+    const auto fault = [](std::string_view, std::string_view, std::string_view value) {
+        for (const std::string_view name : ini_items(value)) {
+            const bool none = name.empty() || equal_ignoring_case(name, "None") ||
+                              equal_ignoring_case(name, "(unbound)");
+            if (!none && key_from_name(name) == 0) {
+                return unknown_key(name);
+            }
+        }
+        return std::string();
+    };
+    file.report_faults(s.path, {.sections = {{"player1", actions},
+                                             {"player2", actions},
+                                             {"player3", actions},
+                                             {"player4", actions},
+                                             {"player5", actions}},
+                                .fault = fault});
+}
+
 void write_player(IniDocument& file, int player, const Bindings& old) {
     const Bindings& bindings = s.bindings[size_t(player - 1)];
     const std::string section = "player" + std::to_string(player);
@@ -294,6 +318,17 @@ int key_from_name(std::string_view name) {
     return 0;
 }
 
+std::string unknown_key(std::string_view name) {
+    std::vector<std::string_view> names;
+    for (int code = 1; code < HOST_KEYS; ++code) {
+        const char* known = SDL_GetScancodeName(SDL_Scancode(code));
+        if (known && *known) {
+            names.push_back(known);
+        }
+    }
+    return "there is no key " + std::string(name) + did_you_mean(name, names);
+}
+
 // ---- The file ----
 
 void psx_keybinds_init(const char* path) {
@@ -312,6 +347,7 @@ void psx_keybinds_init(const char* path) {
         case IniDocument::Load::READ:
             s.bindings = read_bindings(file);
             s.file_is_current = knows_a_pad(file);
+            report_faults(file);
             std::printf("[Keybinds] Loaded %s\n", s.path.c_str());
             break;
     }

@@ -1,9 +1,11 @@
 #include "support/ini_document.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "support/ascii.h"
 #include "support/file_reader.h"
+#include "support/nearest_name.h"
 #include "support/replace_file.h"
 
 namespace {
@@ -93,6 +95,55 @@ void IniDocument::each(const Entry& entry) const {
             section = line.name;
         } else if (line.kind == Line::VALUE) {
             entry(section, line.name, line.value);
+        }
+    }
+}
+
+void IniDocument::report_faults(const std::filesystem::path& path, const IniNames& names) const {
+    std::vector<std::string_view> known_sections;
+    for (const IniSection& section : names.sections) {
+        known_sections.push_back(section.name);
+    }
+    const IniSection* inside = nullptr;
+    std::string_view section;
+    const auto fault_of = [&](std::string_view text) -> std::string {
+        const Line line = parse(text);
+        const std::string name(line.name);
+        if (line.kind == Line::SECTION) {
+            const auto known = std::find_if(
+                names.sections.begin(), names.sections.end(), [&line](const IniSection& entry) {
+                    return equal_ignoring_case(line.name, entry.name) ||
+                           (entry.name.ends_with('.') &&
+                            equal_ignoring_case(line.name.substr(0, entry.name.size()),
+                                                entry.name));
+                });
+            inside = known == names.sections.end() ? nullptr : &*known;
+            section = line.name;
+            const std::string meant = did_you_mean(name, known_sections);
+            return inside || (names.others && meant.empty()) ? ""
+                                                             : "there is no [" + name + "]" + meant;
+        }
+        if (line.kind == Line::OTHER) {
+            const std::string_view rest = ini_trimmed(text);
+            return rest.empty() || COMMENT.find(rest[0]) != rest.npos
+                       ? ""
+                       : "this is neither a [section] nor a key = value";
+        }
+        if (!inside) {
+            return "";
+        }
+        if (std::none_of(inside->keys.begin(), inside->keys.end(), [&name](std::string_view key) {
+                return equal_ignoring_case(key, name);
+            })) {
+            return "[" + std::string(section) + "] has no " + name +
+                   did_you_mean(name, inside->keys);
+        }
+        return names.fault ? names.fault(section, line.name, line.value) : "";
+    };
+    for (size_t i = 0; i < lines_.size(); ++i) {
+        if (const std::string fault = fault_of(lines_[i]); !fault.empty()) {
+            std::fprintf(stderr, "tessarune: %s, line %zu: %s\n", path.c_str(), i + 1,
+                         fault.c_str());
         }
     }
 }

@@ -20,6 +20,20 @@ std::string_view ini_trimmed(std::string_view text);
 // Text items between commas, trimmed; one empty item for an empty text.
 std::vector<std::string_view> ini_items(std::string_view text);
 
+// What a file may say, for messages to its player.
+struct IniSection {
+    std::string_view name;  // with a dot at its end it stands for all that begin so
+    std::vector<std::string_view> keys;
+};
+struct IniNames {
+    std::vector<IniSection> sections;
+    bool others = false;  // the file also belongs to somebody else: only slips of the pen count
+    // Why a value can't be used, for behind the place; empty when it can.
+    std::function<std::string(std::string_view section, std::string_view key,
+                              std::string_view value)>
+        fault = {};
+};
+
 class IniDocument {
   public:
     explicit IniDocument(IniComments comments, std::string_view text = {});
@@ -34,6 +48,10 @@ class IniDocument {
     using Entry =
         std::function<void(std::string_view section, std::string_view key, std::string_view value)>;
     void each(const Entry& entry) const;
+
+    // Tells on standard error what the file says in vain: one line each, with its place in `path`
+    // and the nearest name that is known.
+    void report_faults(const std::filesystem::path& path, const IniNames& names) const;
 
     // Replaces the value that counts, or adds a line at the end of the section, or the section at
     // the end of the file. `width` pads the key of a new line.

@@ -93,16 +93,20 @@ bool nests_too_deeply(std::string_view text) {
 // The library draws its messages: what is wrong, then the numbered lines that it is about. Of
 // several the last one is where reading stopped.
 std::string syntax_error_in_one_line(const std::string& name, const std::string& drawing) {
-    std::string line, number;
+    std::string line, number, shown;
     std::istringstream lines(drawing);
     std::getline(lines, line);
-    const std::string reason =
+    std::string reason =
         line.substr(line.rfind(": ") == line.npos ? 0 : line.rfind(": ") + 2);
     while (std::getline(lines, line)) {
         const size_t begin = line.find_first_not_of(' '), end = line.find(" |");
         if (begin < end && end != line.npos && ascii_is_digit(line[begin])) {
             number = line.substr(begin, end - begin);
+            shown = line.substr(std::min(line.find_first_not_of(' ', end + 2), line.size()));
         }
+    }
+    if (reason.empty()) {  // it has no words for a value that is none
+        reason = "not understood: " + shown;
     }
     return fmt::format("TOML syntax error in {}{}{}: {}", name, number.empty() ? "" : ", line ",
                        number, reason);

@@ -6,6 +6,7 @@
 #include "app/launcher_checks.h"
 #include "app/stages.h"
 #include "frontend/menus/osd.h"
+#include "settings/settings_files.h"
 #include "support/temporary_folder.h"
 
 using TessaruneV4::SettingsLayer;
@@ -62,6 +63,46 @@ TEST(LauncherSettings, ChangeOnlyWhatThePlayerChanges) {
     EXPECT_EQ(g_settings.hotkeys.fast_forward_speed, 2.5);
     EXPECT_EQ(settings.netplay.lobby_url, "https://lobby.example");
     EXPECT_EQ(host_volume_get(), 35);
+}
+
+// A value that the setting accepts and that is not its usual one.
+TessaruneV4::SettingValue another_value(const TessaruneV4::Setting& setting) {
+    using TessaruneV4::SettingRange;
+    const auto usual = setting.get(TessaruneV4::Settings());
+    if (const bool* on = std::get_if<bool>(&usual)) {
+        return !*on;
+    }
+    if (std::holds_alternative<TessaruneV4::AspectRatio>(usual)) {
+        return TessaruneV4::AspectRatio{16, 9};
+    }
+    if (std::holds_alternative<std::string>(usual)) {
+        return std::string(setting.table == std::string("localization") ? "fr" : "none");
+    }
+    for (const double value : {0.0, 1.0, 2.0, 1004.0, 6553.0}) {
+        const auto accepted = accepted_number(setting, value);
+        if (accepted && accepted != usual) {
+            return *accepted;
+        }
+    }
+    return usual;
+}
+
+TEST(LauncherSettings, WhatAFileSaysOutlivesAVisitToTheLauncher) {
+    Console console;
+    LaunchState& launch = console.launch;
+    for (const TessaruneV4::Setting& setting : TessaruneV4::settings_table()) {
+        if (!(setting.file & TessaruneV4::PLAYERS_FILE) || setting.left_to_mods ||
+            setting.accepts.kind == TessaruneV4::SettingRange::PATH) {
+            continue;
+        }
+        SettingsLayer settings;
+        setting.give(settings, another_value(setting));
+        g_settings_sources = {.player = settings};
+        put_settings_in_force(settings, launch);
+        take_launcher_settings(settings_for_launcher(launch, settings), launch, settings);
+        EXPECT_EQ(setting.given(settings), another_value(setting))
+            << "[" << setting.table << "] " << setting.key;
+    }
 }
 
 TEST(GameMode, FollowsThePlayerThenTheSession) {

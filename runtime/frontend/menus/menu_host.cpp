@@ -301,7 +301,6 @@ void serve_settings() {
         psx_mod_save_selection();
     }
     if (bindings_changed.exchange(false)) {
-        psx_keybinds_init(paths.program.c_str());
         load_input_config(paths.program.c_str());
     }
 }
