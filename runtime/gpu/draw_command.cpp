@@ -89,6 +89,7 @@ bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand&
     command.source = context.source;
     command.texpage = uint16_t(context.texpage);
     command.clut_x = command.clut_y = command.bank = 0;
+    command.palette_in_vram = false;
     switch (opcode >> 5) {
         case 1:
             decode_polygon(words, context, command);

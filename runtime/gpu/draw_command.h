@@ -57,6 +57,7 @@ struct DrawCommand {
     uint16_t texpage;  // page x / 64 in bits 0-3, page y / 256 in 4, blend mode in 5-6, depth 7-8
     uint16_t clut_x, clut_y;  // pixels
     uint16_t bank;            // of a mod's textures (mods/texture_banks.h), not VRAM; 0: none
+    bool palette_in_vram;     // of a bank's texture
     uint32_t source;          // guest address of the command word, or GPU_NO_SOURCE
     // The box around all vertices, and for a rectangle the pixels that it covers. Nothing outside
     // is drawn. Whoever changes vertices calls measure().

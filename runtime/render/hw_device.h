@@ -5,7 +5,8 @@
 //
 // VRAM stands on the card twice. The "words" are the console's pixels exactly, and every texture is
 // read from them. The "picture" is what triangles are drawn into: `hw.scale` times finer in each
-// direction, 8 bits a channel, with the mask bit in alpha.
+// direction, 8 bits a channel, with the mask bit in alpha. Where the card lacks the room, a device
+// may keep only the parts so fine that are shown.
 #pragma once
 
 #include <cstdint>
@@ -21,6 +22,8 @@ constexpr uint32_t VERTEX_MASK = 1 << 25;    // sets the mask bit
 constexpr uint32_t VERTEX_AFFINE = 1 << 26;  // part of a flat picture, not of a surface in space
 constexpr int VERTEX_BLEND_SHIFT = 27;       // 0 opaque, else the blend mode + 1
 constexpr uint32_t VERTEX_COLOR_IN_SPACE = 1 << 30;  // spreads in perspective, like the texture
+constexpr uint32_t VERTEX_EXACT = 1u << 31;  // lies between pixels as it should: hw_pixel_shift()
+                                             // is not for it
 
 struct HwVertex {
     float x, y;     // VRAM pixels
@@ -52,8 +55,9 @@ struct HwBatchKind {
     bool textured;  // texels decide pixel by pixel; told apart only for `subtract` and `check`
     HwReplacement replacement;
     HwScene scene;
-    uint32_t words;  // texture of the device that stands in for VRAM's words; 0: none
-    bool sorted;     // hidden by what lies before it, as HwVertex::depth says
+    uint32_t words;        // texture of the device that stands in for VRAM's words; 0: none
+    bool palette_in_vram;  // ... but not for palettes
+    bool sorted;           // hidden by what lies before it, as HwVertex::depth says
 
     bool operator==(const HwBatchKind&) const = default;
 };

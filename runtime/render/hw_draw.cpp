@@ -91,7 +91,8 @@ void draw(const DrawCommand& command, const HwVertex* vertices, int count,
         hw_batch_flush();
     }
     hw_batch_add(vertices, count,
-                 {subtract, check, set, textured, replacement, scene_of(command), words, sorted},
+                 {subtract, check, set, textured, replacement, scene_of(command), words,
+                  words && command.palette_in_vram, sorted},
                  sorted || (textured && command.blended()));
     if (alone) {
         hw_batch_flush();
@@ -134,9 +135,9 @@ HwReplacement apply(const DrawCommand& command, TexelRange u, TexelRange v, uint
     const Texture texture(command);
     if (!command.bank) {
         hw_vram_prepare_reading(texture.page_texels(u, v));
-        if (texture.depth() < 2) {
-            hw_vram_prepare_reading(texture.palette());
-        }
+    }
+    if (texture.depth() < 2 && (!command.bank || command.palette_in_vram)) {
+        hw_vram_prepare_reading(texture.palette());
     }
     for (int i = 0; i < count; ++i) {
         vertices[i].texture |= texture.bits | flags;
@@ -246,18 +247,17 @@ void draw_line(const DrawCommand& command) {
     }
     const float side_x = flat ? 0 : 0.5f, side_y = flat ? 0.5f : 0;
 
-    // The vertex program moves shapes by this much, but a line's place counts from the centres of
-    // pixels. Where it runs between two of them, it takes the one that it is heading for.
-    const float shift = hw_pixel_shift(hw.scale);
+    // A line's place counts from the centres of pixels. Where it runs between two of them, it takes
+    // the one that it is heading for.
     const auto heading = [](float d) { return d > 0 ? 1.0f / 128 : d < 0 ? -1.0f / 128 : 0; };
-    const float place_x = 0.5f - shift + (flat ? 0 : heading(dx));
-    const float place_y = 0.5f - shift + (flat ? heading(dy) : 0);
+    const float place_x = 0.5f + (flat ? 0 : heading(dx));
+    const float place_y = 0.5f + (flat ? heading(dy) : 0);
 
     const float ax = float(from.x) + place_x - end_x, ay = float(from.y) + place_y - end_y;
     const float bx = float(to.x) + place_x + end_x, by = float(to.y) + place_y + end_y;
     const Color c0 = color_of(command, from), c1 = color_of(command, to);
-    const uint32_t flags =
-        shape_flags(command) | (hw_drawing.dither && command.has(DRAW_SHADED) ? VERTEX_DITHER : 0);
+    const uint32_t flags = shape_flags(command) | VERTEX_EXACT |
+                           (hw_drawing.dither && command.has(DRAW_SHADED) ? VERTEX_DITHER : 0);
     const Quad quad(
         corner(ax - side_x, ay - side_y, c0, flags), corner(bx - side_x, by - side_y, c1, flags),
         corner(ax + side_x, ay + side_y, c0, flags), corner(bx + side_x, by + side_y, c1, flags));

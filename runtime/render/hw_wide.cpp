@@ -4,6 +4,7 @@
 #include <array>
 
 #include "gpu/renderer_table.h"
+#include "gpu/wide_canvases.h"
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
@@ -11,14 +12,9 @@
 
 namespace {
 
-constexpr int NO_BUFFER = -1, MOST_BUFFERS = 4;
+constexpr int NO_BUFFER = WideCanvases::NO_BUFFER, MOST_BUFFERS = WideCanvases::MOST;
 
-struct {
-    int width = 0, margin = 0;  // 0: the picture is as wide as the console's
-    int shift = 0, clip_left = 0, clip_right = 0;
-    int target = NO_BUFFER;
-    std::array<int, MOST_BUFFERS> keys = {NO_BUFFER, NO_BUFFER, NO_BUFFER, NO_BUFFER};
-} wide;
+WideCanvases wide;  // the device's surfaces have their numbers
 
 // What the emulation thread has asked for.
 struct {
@@ -42,14 +38,8 @@ void note_used(int key) {
     }
 }
 
-// Surfaces count from 1.
-int surface_of(int key) {
-    const auto found = std::find(wide.keys.begin(), wide.keys.end(), key);
-    return key == NO_BUFFER || found == wide.keys.end() ? 0 : int(found - wide.keys.begin()) + 1;
-}
-
 int make_surface_for(int key) {
-    if (const int surface = surface_of(key)) {
+    if (const int surface = wide.find(key)) {
         return surface;
     }
     const auto free = std::find(wide.keys.begin(), wide.keys.end(), NO_BUFFER);
@@ -70,22 +60,18 @@ void drop_surfaces() {
     wide.keys.fill(NO_BUFFER);
 }
 
-// The margins belong to the drawing area where it reaches the screen's edge.
 PixelRect clip_of_target() {
     PixelRect area = hw_drawing.area;
     area.y0 = std::max(area.y0, hw.pass_area.y0);
     area.y1 = std::min(area.y1, hw.pass_area.y1);
-    const int console = wide.width - 2 * wide.margin;
-    const int left = area.x0 - wide.target, right = area.x1 - wide.target;
-    return {left <= 0 ? wide.clip_left : left + wide.margin, area.y0,
-            right >= console - 1 ? wide.width - 1 - wide.clip_right : right + wide.margin, area.y1};
+    return wide.clip(area);
 }
 
 void follow_target() {
     const int surface =
         hw.device && wide.width > 0 && wide.target != NO_BUFFER ? make_surface_for(wide.target) : 0;
     hw.target_count = surface ? 2 : 1;
-    hw.targets[1] = {surface, wide.margin + wide.shift - wide.target, wide.width, clip_of_target()};
+    hw.targets[1] = {surface, wide.offset_x(), wide.width, clip_of_target()};
 }
 
 // ---- Operations ---------------------------------------------------------------------------------
@@ -105,17 +91,12 @@ void configure(int width, int margin) {
 }
 
 void set_view(int enabled, int shift, int clip_left, int clip_right) {
-    if (!enabled) {
-        shift = clip_left = clip_right = 0;
+    WideCanvases seen = wide;
+    if (seen.set_view(enabled != 0, shift, clip_left, clip_right)) {
+        hw_batch_flush();
+        wide = seen;
+        follow_target();
     }
-    if (shift == wide.shift && clip_left == wide.clip_left && clip_right == wide.clip_right) {
-        return;
-    }
-    hw_batch_flush();
-    wide.shift = shift;
-    wide.clip_left = clip_left;
-    wide.clip_right = clip_right;
-    follow_target();
 }
 
 void set_target(int key) {
@@ -280,7 +261,7 @@ bool hw_wide_is_expected(int key) {
 }
 
 int hw_wide_surface(int key) {
-    return hw.device && wide.width > 0 ? surface_of(key) : 0;
+    return hw.device && wide.width > 0 ? wide.find(key) : 0;
 }
 
 HwWidePicture hw_wide_picture(int key) {
@@ -290,10 +271,9 @@ HwWidePicture hw_wide_picture(int key) {
     }
     hw_vram_settle();
     // Uploads, fills and copies reach VRAM alone.
-    if (wide.shift == 0) {
-        const int console = wide.width - 2 * wide.margin;
-        hw.device->copy_to_surface(surface, {key, 0, std::min(key + console, 1024) - 1, 511},
-                                   wide.margin);
+    if (!wide.has_view) {
+        const int end = std::min(key + wide.console_width(), 1024);
+        hw.device->copy_to_surface(surface, {key, 0, end - 1, 511}, wide.margin);
     }
     return {surface, wide.width, wide.margin};
 }
@@ -305,11 +285,9 @@ void hw_wide_follow_draw_area() {
 }
 
 bool hw_wide_needs(const HwVertex* vertices, int count) {
-    const float left = float(wide.target), right = left + float(wide.width - 2 * wide.margin);
-    return hw.target_count > 1 &&
-           (wide.shift != 0 || !std::all_of(vertices, vertices + count, [=](const HwVertex& v) {
-                return v.x >= left && v.x <= right;
-            }));
+    return hw.target_count > 1 && std::any_of(vertices, vertices + count, [](const HwVertex& v) {
+               return wide.needs(v.x, v.x);
+           });
 }
 
 void hw_wide_forget() {

@@ -32,8 +32,6 @@ bool hw_wide_is_expected(int key);
 
 void hw_wide_follow_draw_area();
 
-// Whether these triangles are seen in a margin. The console's own part is copied from VRAM before
-// it is shown, so what lies inside of it is drawn once.
-bool hw_wide_needs(const HwVertex* vertices, int count);
+bool hw_wide_needs(const HwVertex* vertices, int count);  // they are seen in a margin
 
 void hw_wide_forget();  // gives the surfaces back, before the device ends

@@ -432,6 +432,48 @@ TEST_F(OpenGl, StepsOfTheResolutionAreNotSeen) {
     gl_renderer_set_dynamic_resolution(0);
 }
 
+// Where the card has no room for all of VRAM, only what is displayed is so fine. Nobody sees it.
+TEST_F(OpenGl, WindowsShowWhatAWholePictureWould) {
+    constexpr PixelRect displays[] = {{0, 0, 319, 239}, {320, 0, 639, 239}, {600, 256, 919, 495}};
+    const auto show = [](const PixelRect& part) {
+        gl_renderer_present_vram(part.x0, part.y0, part.width(), part.height(), 0, 0);
+    };
+    std::vector<int> pictures[2];
+    for (const bool windows : {false, true}) {
+        setenv("PSX_GL_HIRES_WINDOW", windows ? "1" : "0", 1);
+        start(2);
+        GlScaleInfo info;
+        ASSERT_TRUE(gl_renderer_scale_info(&info));
+        EXPECT_EQ(info.windowed, windows);
+        EXPECT_EQ(info.live, 2);
+        EXPECT_EQ(info.surface_width, windows ? 1024 : 2048);
+        std::ranges::for_each(displays, show);
+        draw_sheet();
+        send({0x80000000, xy(40, 30), xy(350, 50), xy(200, 90)});
+        for (const PixelRect& part : displays) {
+            const Shot pixel([&] { show(part); });
+            for (int i = 0; i < 640 * 480; ++i) {
+                pictures[windows].push_back(pixel(i % 640, i / 640));
+            }
+        }
+        EXPECT_TRUE(gl_renderer_scale_info(&info));
+        EXPECT_EQ(info.window_tiles, windows);
+        gl_renderer_shutdown();
+        gpu_init();
+    }
+    unsetenv("PSX_GL_HIRES_WINDOW");
+    // Places in a smaller surface are rounded a little otherwise: by one level of 256.
+    const auto far_apart = [](int a, int b) {
+        return std::abs((a & 255) - (b & 255)) > 1 ||
+               std::abs((a >> 8 & 255) - (b >> 8 & 255)) > 1 || std::abs((a >> 16) - (b >> 16)) > 1;
+    };
+    int differences = 0;
+    for (size_t i = 0; i < pictures[0].size(); ++i) {
+        differences += far_apart(pictures[0][i], pictures[1][i]);
+    }
+    EXPECT_EQ(differences, 0);
+}
+
 TEST_F(OpenGl, ThePictureStandsUprightInTheWindow) {
     start(2);
     gl_renderer_set_display_aspect(16, 9);  // 640 x 360 in the middle of 640 x 480
@@ -763,6 +805,9 @@ TEST(OpenGlScale, FollowsTheLimits) {
         EXPECT_EQ(gl_fitting_scale(c.requested, c.limits, &reason), c.scale);
         EXPECT_STREQ(reason, c.reason);
     }
+    EXPECT_EQ(gl_fitting_window_scale(16, {8192, 2048 * mib}), 16) << "finer than all of VRAM";
+    EXPECT_EQ(gl_fitting_window_scale(32, {8192, 512 * mib}), 16);
+    EXPECT_EQ(gl_fitting_window_scale(32, {65536, 512 * mib}), 20);
     EXPECT_EQ(gl_parse_budget("512"), 512 * mib);
     for (const char* text :
          {static_cast<const char*>(nullptr), "", "12x", "-3", "99999999999999"}) {

@@ -17,6 +17,7 @@
 #include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_state.h"
+#include "render/gl/gl_windows.h"
 #include "render/hooks.h"
 #include "render/hw_operations.h"
 #include "render/hw_replacements.h"
@@ -81,6 +82,26 @@ int choose_scale(int requested) {
     return scale;
 }
 
+// Whether only what is displayed is to be so fine, and all of VRAM as coarse as the console's.
+// PSX_GL_HIRES_WINDOW=1 asks for that wherever it is possible, 0 forbids it.
+bool wants_windows(int requested, int window_scale) {
+    const char* text = std::getenv("PSX_GL_HIRES_WINDOW");
+    const char wish = text ? *text : '\0';
+    const GlScaleLimits limits = scale_choice.limits = read_limits();
+    const int fitting = gl_fitting_scale(requested, limits, &scale_choice.reason);
+    if (window_scale == 1 || wish == '0' || (wish != '1' && fitting >= window_scale)) {
+        return false;
+    }
+    scale_choice.reason = window_scale < requested ? "texture limit" : "";
+    std::printf(
+        "tessarune: GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max "
+        "texture %d, budget %llu MiB); keeping VRAM at 1x and the displayed area at %dx "
+        "(high-resolution window)\n",
+        requested, fitting, limits.largest_texture, (unsigned long long)(limits.budget >> 20),
+        window_scale);
+    return true;
+}
+
 // ---- VRAM on the card -----------------------------------------------------------------------
 
 bool make_vram() {
@@ -133,12 +154,19 @@ bool make_pipeline() {
     std::printf("tessarune: OpenGL context created (%s; %s)\n", text(GL_VERSION),
                 text(GL_RENDERER));
     gl.GenVertexArrays(1, &gl_state.no_vertices);
-    return make_vram() && make_largest_picture(choose_scale(gl_requested_scale())) &&
-           make_programs();
+    const int requested = gl_requested_scale();
+    const int window_scale = gl_fitting_window_scale(requested, read_limits());
+    const bool windows = wants_windows(requested, window_scale);
+    if (!make_vram() || !make_largest_picture(windows ? 1 : choose_scale(requested))) {
+        return false;
+    }
+    gl_state.scale = windows ? window_scale : gl_state.picture_scale;
+    return make_programs();
 }
 
 void destroy_context() {
     hw_wide_forget();
+    gl_windows_end();
     SDL_GL_DestroyContext(gl_state.context);  // and with it everything that was made in it
     hw_start(nullptr, 1);
     gl_state = {};
@@ -147,27 +175,10 @@ void destroy_context() {
 }  // namespace
 
 bool gl_make_picture(int scale) {
-    while (gl.GetError() != GL_NO_ERROR) {
-    }
-    const int width = VRAM_WIDTH * scale, height = VRAM_HEIGHT * scale;
-    GlSurface picture = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE), 0,
-                         width, height};
-    GLuint stencil = 0;
-    gl.GenRenderbuffers(1, &stencil);
-    gl.BindRenderbuffer(GL_RENDERBUFFER, stencil);
-    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
-    if (gl.GetError() == GL_NO_ERROR) {
-        picture.framebuffer = gl_make_framebuffer(picture.texture, stencil);
-        gl_state.stencil_framebuffer = gl_make_framebuffer(0, stencil);
-    }
-    if (!picture.framebuffer || !gl_state.stencil_framebuffer) {
-        gl.DeleteRenderbuffers(1, &stencil);
-        gl_delete_surface(picture);
+    if (!gl_make_canvas(gl_state.picture, VRAM_WIDTH * scale, VRAM_HEIGHT * scale)) {
         return false;
     }
-    gl_state.picture = picture;
-    gl_state.depth_stencil = stencil;
-    gl_state.scale = scale;
+    gl_state.scale = gl_state.picture_scale = scale;
     return true;
 }
 
@@ -180,9 +191,8 @@ void gl_scale_changed() {
     const GlPrograms& programs = gl_state.programs;
     for (const GLuint program : {programs.upload, programs.pack}) {
         gl.UseProgram(program);
-        gl.Uniform1i(gl_uniform(program, "u_scale"), gl_state.scale);
+        gl.Uniform1i(gl_uniform(program, "u_scale"), gl_state.picture_scale);
     }
-    gl_update_draw_program();
 }
 
 const GlScaleChoice& gl_scale_choice() {
@@ -221,6 +231,20 @@ int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** re
     return scale;
 }
 
+int gl_fitting_window_scale(int requested, const GlScaleLimits& limits) {
+    constexpr int COLUMNS = 320;
+    int scale = std::clamp(requested, 1, GL_LARGEST_SCALE);
+    const auto fits = [&limits](int wanted) {
+        const uint64_t bytes = uint64_t(COLUMNS * VRAM_HEIGHT) * BYTES_PER_PIXEL;
+        return (limits.largest_texture <= 0 || VRAM_HEIGHT * wanted <= limits.largest_texture) &&
+               (!limits.budget || bytes * uint64_t(wanted * wanted) <= limits.budget);
+    };
+    while (scale > 1 && !fits(scale)) {
+        --scale;
+    }
+    return scale;
+}
+
 int gl_wanted_swap_interval() {
     return swap_interval;
 }
@@ -244,11 +268,11 @@ int gl_renderer_init_context(SDL_Window* window) {
     hw_start(&GL_DEVICE, gl_state.scale);
     hw_replacements_begin();
     std::printf(hw.dual
-                    ? "tessarune: GL GPU pipeline ready (dual-raster, internal scale %dx, SW@1x "
+                    ? "tessarune: GL GPU pipeline ready (dual-raster, internal scale %dx%s, SW@1x "
                       "authority, no FBO readback)\n"
-                    : "tessarune: GL GPU pipeline ready (internal scale %dx, mask-bit stencil, "
+                    : "tessarune: GL GPU pipeline ready (internal scale %dx%s, mask-bit stencil, "
                       "texture window, GPU copy/upload)\n",
-                gl_state.scale);
+                gl_state.scale, gl_uses_windows() ? " windowed" : "");
     return 1;
 }
 

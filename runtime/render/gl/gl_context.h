@@ -30,9 +30,12 @@ struct GlScaleLimits {
 // The default budget when the text is no whole number of MiB.
 uint64_t gl_parse_budget(const char* text);
 
-// The largest scale up to `requested` that fits, at least 1. `reason` names what stood against
-// more, "" when nothing did.
+// The largest scale up to `requested` at which all of VRAM fits, at least 1. `reason` names what
+// stood against more, "" when nothing did.
 int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** reason);
+
+// The same for a window over one display (gl_windows.h); 1: none fits.
+int gl_fitting_window_scale(int requested, const GlScaleLimits& limits);
 
 // What came of the last choice.
 struct GlScaleChoice {

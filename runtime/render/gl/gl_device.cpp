@@ -7,6 +7,7 @@
 #include "gpu/wrapped_rect.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_wide.h"
+#include "render/gl/gl_windows.h"
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
@@ -18,6 +19,8 @@ struct DrawProgram {
     GlDrawOptions options;
     GLint marked = -1, offset = -1, width_scale = -1;  // where the uniforms are
     GLint image_kind = -1, image_area = -1, dither = -1, accurate = -1, nearer = -1;
+    GLint shift = -1, scale = -1;
+    int drawn_scale = 0;  // that the last two stand for
     uint64_t draw_calls = 0;
 } program;
 
@@ -93,10 +96,32 @@ void end_sorting(int count) {
     gl.Disable(GL_DEPTH_TEST);
 }
 
-void draw_into(const HwBatch& batch, const HwTarget& target) {
-    const bool is_picture = target.surface == HwTarget::HW_PICTURE;
-    gl_draw_into(is_picture ? gl_state.picture : gl_wide_surface(target.surface));
-    gl_clip(gl_in_picture(target.clip));
+void set_drawn_scale(int scale) {
+    if (program.drawn_scale != scale) {
+        program.drawn_scale = scale;
+        gl.Uniform1f(program.shift, hw_pixel_shift(scale));
+        gl.Uniform1f(program.scale, float(scale));
+    }
+}
+
+// Calls visit(surface, scale, target) for a surface and, where it is the picture, its windows.
+template <typename Visit>
+void for_each_surface(const HwTarget& target, Visit&& visit) {
+    if (target.surface != HwTarget::HW_PICTURE) {
+        return visit(gl_wide_surface(target.surface), gl_state.scale, target);
+    }
+    visit(gl_state.picture.color, gl_state.picture_scale, target);
+    gl_for_each_window(target.clip, [&](const GlWindow& window, const PixelRect& part) {
+        const PixelRect& columns = window.columns;
+        visit(window.canvas.color, gl_state.scale,
+              HwTarget{target.surface, -columns.x0, columns.width(), part.moved(-columns.x0, 0)});
+    });
+}
+
+void draw_into(const HwBatch& batch, const GlSurface& surface, int scale, const HwTarget& target) {
+    gl_draw_into(surface);
+    gl_clip(gl_scaled(target.clip, scale));
+    set_drawn_scale(scale);
     gl.Enable(GL_BLEND);
     gl_switch(GL_STENCIL_TEST, batch.kind.check);
     gl.StencilFunc(GL_EQUAL, 0, GL_MASK_STENCIL_BIT);
@@ -124,12 +149,15 @@ void draw_into(const HwBatch& batch, const HwTarget& target) {
 }
 
 void draw(const HwBatch& batch) {
-    for (int i = 0; batch.kind.check && i < batch.target_count; ++i) {
-        if (const int surface = batch.targets[i].surface; surface != HwTarget::HW_PICTURE) {
-            gl_refresh_wide_mask(surface);
+    for (int i = 0; i < batch.target_count; ++i) {
+        const HwTarget& target = batch.targets[i];
+        if (target.surface != HwTarget::HW_PICTURE) {
+            gl_prepare_wide_mask(target.surface, batch.kind.check, target.clip);
         }
     }
-    gl_use_texture(0, batch.kind.words ? batch.kind.words : gl_state.vram.texture);
+    const GLuint words = batch.kind.words ? batch.kind.words : gl_state.vram.texture;
+    gl_use_texture(2, batch.kind.palette_in_vram ? gl_state.vram.texture : words);
+    gl_use_texture(0, words);
     if (!gl_state.batch_vertices) {
         make_vertex_array();
     }
@@ -147,21 +175,28 @@ void draw(const HwBatch& batch) {
         gl.Uniform4f(program.image_area, image.u, image.v, 1 / image.width, 1 / image.height);
     }
     for (int i = 0; i < batch.target_count; ++i) {
-        draw_into(batch, batch.targets[i]);
+        for_each_surface(batch.targets[i],
+                         [&batch](const GlSurface& surface, int scale, const HwTarget& target) {
+                             draw_into(batch, surface, scale, target);
+                         });
     }
 }
 
 void clear_depth(const HwTarget& target) {
-    const bool is_picture = target.surface == HwTarget::HW_PICTURE;
-    gl_draw_into(is_picture ? gl_state.picture : gl_wide_surface(target.surface));
-    gl_clip(gl_in_picture(target.clip));
-    gl.DepthMask(true);
-    gl.ClearDepth(1);
-    gl.Clear(GL_DEPTH_BUFFER_BIT);
+    for_each_surface(target, [](const GlSurface& surface, int scale, const HwTarget& part) {
+        gl_draw_into(surface);
+        gl_clip(gl_scaled(part.clip, scale));
+        gl.DepthMask(true);
+        gl.ClearDepth(1);
+        gl.Clear(GL_DEPTH_BUFFER_BIT);
+    });
 }
 
 void refresh_mask(const PixelRect& area) {
-    gl_refresh_mask(gl_state.picture, gl_state.stencil_framebuffer, gl_in_picture(area));
+    gl_refresh_mask(gl_state.picture, gl_in_picture(area));
+    gl_for_each_window(area, [](const GlWindow& window, const PixelRect& part) {
+        gl_refresh_mask(window.canvas, gl_in_window(window, part));
+    });
 }
 
 // ---- Images in the place of textures ----------------------------------------------------------
@@ -216,19 +251,36 @@ void upload(const PixelRect* areas, int count, const uint16_t* vram) {
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 4);
 }
 
+void unpack_into_window(const GlWindow& window, const PixelRect& area) {
+    const GLuint upload_program = gl_state.programs.upload;
+    const auto begin = [upload_program](int scale, int first_column) {
+        gl.UseProgram(upload_program);
+        gl.Uniform1i(gl_uniform(upload_program, "u_scale"), scale);
+        gl.Uniform1i(gl_uniform(upload_program, "u_first_column"), first_column);
+    };
+    begin(gl_state.scale, window.columns.x0);
+    gl_draw_into(window.canvas.color);
+    gl_clip(gl_in_window(window, area));
+    gl_draw_whole(upload_program);
+    begin(gl_state.picture_scale, 0);
+}
+
 void unpack(const PixelRect* areas, int count) {
     gl_use_texture(0, gl_state.vram.texture);
-    gl_draw_into(gl_state.picture);
+    gl_draw_into(gl_state.picture.color);
     for (int i = 0; i < count; ++i) {
         gl_clip(gl_in_picture(areas[i]));
         gl_draw_whole(gl_state.programs.upload);
+    }
+    for (int i = 0; i < count; ++i) {
+        gl_for_each_window(areas[i], unpack_into_window);
     }
 }
 
 void pack(const PixelRect& area) {
     gl_draw_into(gl_state.vram);
     gl_clip(area);
-    gl_use_texture(0, gl_state.picture.texture);
+    gl_use_texture(0, gl_state.picture.color.texture);
     gl_draw_whole(gl_state.programs.pack);
 }
 
@@ -246,32 +298,28 @@ void read_back(const PixelRect& area, uint16_t* vram) {
 
 void fill(const PixelRect& area, uint16_t color) {
     const auto level = [color](int shift) { return float((color >> shift & 31) << 3) / 255; };
-    gl_draw_into(gl_state.picture);
-    gl.ClearColor(level(0), level(5), level(10), 0);
-    gl_clip(gl_in_picture(area));
-    gl.StencilMask(GL_SCENE_STENCIL_BIT);
-    gl.ClearStencil(0);
-    gl.Clear(GLbitfield(GL_COLOR_BUFFER_BIT | (hw.marks_scene ? GL_STENCIL_BUFFER_BIT : 0)));
+    const auto clear = [&level](const GlSurface& surface, const PixelRect& texels) {
+        gl_draw_into(surface);
+        gl.ClearColor(level(0), level(5), level(10), 0);
+        gl_clip(texels);
+        gl.StencilMask(GL_SCENE_STENCIL_BIT);
+        gl.ClearStencil(0);
+        gl.Clear(GLbitfield(GL_COLOR_BUFFER_BIT | (hw.marks_scene ? GL_STENCIL_BUFFER_BIT : 0)));
+    };
+    clear(gl_state.picture.color, gl_in_picture(area));
+    gl_for_each_window(area, [&clear](const GlWindow& window, const PixelRect& part) {
+        clear(window.canvas.color, gl_in_window(window, part));
+    });
 }
 
 void copy(int src_x, int src_y, int dst_x, int dst_y, int w, int h, HwMaskBits mask) {
-    const int s = gl_state.scale;
+    gl_copy_in_windows(src_x, src_y, dst_x, dst_y, w, h, mask);
     if (!gl_gather_rect(src_x, src_y, w, h)) {
         return;
     }
-    gl_draw_into(gl_state.picture);
-    gl_switch(GL_STENCIL_TEST, mask.check);
-    gl.StencilFunc(GL_EQUAL, 0, GL_MASK_STENCIL_BIT);
-    gl.StencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
-    gl_use_texture(0, gl_state.scratch.texture);
-    const GLuint copy_program = gl_state.programs.copy;
-    gl.UseProgram(copy_program);
-    gl.Uniform1i(gl_uniform(copy_program, "u_mask"), mask.set);
+    const int s = gl_state.picture_scale;
     for_each_wrapped_piece(dst_x, dst_y, w, h, [&](const PixelRect& piece, int column, int row) {
-        gl_clip(gl_in_picture(piece));
-        gl.Uniform2i(gl_uniform(copy_program, "u_offset"), (column - piece.x0) * s,
-                     (row - piece.y0) * s);
-        gl_draw_whole(copy_program);
+        gl_paste_scratch(gl_state.picture.color, gl_in_picture(piece), column * s, row * s, mask);
     });
 }
 
@@ -298,19 +346,28 @@ const HwDevice GL_DEVICE = {
     .drop_texture = drop_texture,
 };
 
+void gl_paste_scratch(const GlSurface& to, const PixelRect& area, int x, int y, HwMaskBits mask) {
+    const GLuint copy_program = gl_state.programs.copy;
+    gl_draw_into(to);
+    gl_clip(area);
+    gl_switch(GL_STENCIL_TEST, mask.check);
+    gl.StencilFunc(GL_EQUAL, 0, GL_MASK_STENCIL_BIT);
+    gl.StencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
+    gl_use_texture(0, gl_state.scratch.texture);
+    gl.UseProgram(copy_program);
+    gl.Uniform1i(gl_uniform(copy_program, "u_mask"), mask.set);
+    gl.Uniform2i(gl_uniform(copy_program, "u_offset"), x - area.x0, y - area.y0);
+    gl_draw_whole(copy_program);
+}
+
 bool gl_gather_rect(int x, int y, int w, int h) {
-    const int s = gl_state.scale;
+    const int s = gl_state.picture_scale;
     if (!gl_grow_surface(gl_state.scratch, w * s, h * s)) {
         return false;
     }
-    gl_draw_into(gl_state.scratch);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gl_state.picture.framebuffer);
-    for_each_wrapped_piece(x, y, w, h, [s](const PixelRect& piece, int column, int row) {
-        const PixelRect from = gl_in_picture(piece);
-        const int left = column * s, top = row * s;
-        gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, left, top,
-                           left + from.x1 + 1 - from.x0, top + from.y1 + 1 - from.y0,
-                           GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    for_each_wrapped_piece(x, y, w, h, [](const PixelRect& piece, int column, int row) {
+        gl_blit(gl_state.picture.color, gl_in_picture(piece), gl_state.scratch,
+                gl_in_picture(piece.moved(column - piece.x0, row - piece.y0)));
     });
     return true;
 }
@@ -338,13 +395,6 @@ void gl_set_draw_options(const GlDrawOptions& options) {
     }
 }
 
-void gl_update_draw_program() {
-    const GLuint made = gl_state.programs.draw;
-    gl.UseProgram(made);
-    gl.Uniform1f(gl_uniform(made, "u_shift"), hw_pixel_shift(gl_state.scale));
-    gl.Uniform1f(gl_uniform(made, "u_scale"), float(gl_state.scale));
-}
-
 bool gl_make_draw_program() {
     const GlDrawOptions& options = program.options;
     const GLuint made = gl_make_draw_program(options.filter, options.level_of_detail);
@@ -352,9 +402,11 @@ bool gl_make_draw_program() {
         return false;
     }
     gl_state.programs.draw = made;
-    gl_update_draw_program();
+    program.drawn_scale = 0;
+    gl.UseProgram(made);
     gl.Uniform1i(gl_uniform(made, "u_anisotropy"), options.anisotropy);
     gl.Uniform1i(gl_uniform(made, "u_image"), 1);
+    gl.Uniform1i(gl_uniform(made, "u_palettes"), 2);
     program.dither = gl_uniform(made, "u_dither");
     program.accurate = gl_uniform(made, "u_accurate");
     program.image_kind = gl_uniform(made, "u_image_kind");
@@ -362,6 +414,8 @@ bool gl_make_draw_program() {
     program.marked = gl_uniform(made, "u_marked");
     program.nearer = gl_uniform(made, "u_nearer");
     program.offset = gl_uniform(made, "u_offset");
+    program.shift = gl_uniform(made, "u_shift");
+    program.scale = gl_uniform(made, "u_scale");
     program.width_scale = gl_uniform(made, "u_width_scale");
     return true;
 }

@@ -7,11 +7,16 @@
 #include "render/gl/gl_shaders.h"
 #include "render/hw_device.h"
 
+struct GlSurface;
+
 extern const HwDevice GL_DEVICE;
 
 // Puts a part of the picture, which may wrap, into `gl_state.scratch` as one rectangle. False: the
 // card has no room for it.
 bool gl_gather_rect(int x, int y, int w, int h);
+
+// Draws it, from this pixel on, into the area of another surface.
+void gl_paste_scratch(const GlSurface& to, const PixelRect& area, int x, int y, HwMaskBits mask);
 
 uint64_t gl_draw_calls();  // since the start
 
@@ -32,4 +37,3 @@ void gl_set_draw_options(const GlDrawOptions& options);
 
 // For a new context. False after a message when the driver refuses the program.
 bool gl_make_draw_program();
-void gl_update_draw_program();  // the scale has changed

@@ -8,6 +8,7 @@
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_state.h"
+#include "render/gl/gl_windows.h"
 #include "render/hw_batch.h"
 #include "render/hw_operations.h"
 #include "render/hw_records.h"
@@ -37,8 +38,19 @@ int gl_renderer_scale_info(GlScaleInfo* info) {
         return 0;
     }
     info->live = info->window_scale = info->allocation_scale = gl_state.scale;
-    info->surface_width = gl_state.picture.width;
-    info->surface_height = gl_state.picture.height;
+    info->windowed = gl_uses_windows();
+    info->window_grows = int32_t(gl_windows_made());
+    for (const GlWindow& window : gl_windows()) {
+        if (info->window_tiles++ == 0) {
+            info->window_x = window.columns.x0;
+            info->window_width = window.columns.width();
+            info->window_surface_width = window.canvas.color.width;
+            info->window_surface_height = window.canvas.color.height;
+        }
+        info->window_mib += int32_t(gl_window_bytes(window.columns) >> 20);
+    }
+    info->surface_width = gl_state.picture.color.width;
+    info->surface_height = gl_state.picture.color.height;
     SDL_GetWindowSizeInPixels(gl_state.window, &info->drawable_width, &info->drawable_height);
     return 1;
 }

@@ -18,7 +18,8 @@ struct GlScaleInfo {
     int32_t budget_mib;
     int32_t surface_width, surface_height;  // of the picture
     int32_t drawable_width, drawable_height;
-    // A part of VRAM that is finer than the rest. This renderer has no such parts: all is as fine.
+    // Parts of VRAM that are finer than the rest (gl_windows.h): the first of them, how many there
+    // are, and how often one was made.
     int32_t window_scale, windowed, window_x, window_width;
     int32_t window_surface_width, window_surface_height;
     int32_t window_grows, window_tiles, window_mib;

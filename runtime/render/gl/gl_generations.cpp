@@ -87,7 +87,7 @@ uint32_t most_images(int width, int height) {
 bool capture(Generation& generation, uint32_t at, RenderPassGlDiag& diag) {
     const PixelRect& area = generation.area;
     const HwWidePicture wide = hw_wide_picture(area.x0);
-    const GlSurface& from = wide.surface ? gl_wide_surface(wide.surface) : gl_state.picture;
+    const GlSurface& from = wide.surface ? gl_wide_surface(wide.surface) : gl_state.picture.color;
     const PixelRect part =
         gl_in_picture(wide.surface ? PixelRect{0, area.y0, wide.width - 1, area.y1} : area);
     if (at >= most_images(part.width(), part.height())) {

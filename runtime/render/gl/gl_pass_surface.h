@@ -30,6 +30,6 @@ inline bool pass_copy_picture(const PixelRect& area, PassSurface& to, RenderPass
     if (!pass_make_surface(to, part.width(), part.height(), PASS_PICTURE, diag)) {
         return false;
     }
-    pass_blit(gl_state.picture, part, to.color, 0, 0);
+    pass_blit(gl_state.picture.color, part, to.color, 0, 0);
     return true;
 }

@@ -13,6 +13,7 @@
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_pass_surface.h"
 #include "render/gl/gl_wide.h"
+#include "render/gl/gl_windows.h"
 #include "render/hw_batch.h"
 #include "render/hw_depth.h"
 #include "render/hw_draw.h"
@@ -143,7 +144,7 @@ bool take(Backup& backup, const PixelRect& area) {
         return refuse("backup_raw");
     }
     s.diag.resource = nullptr;
-    pass_blit(gl_state.picture, part, backup.picture.color, 0, 0,
+    pass_blit(gl_state.picture.color, part, backup.picture.color, 0, 0,
               GL_COLOR_BUFFER_BIT | beside_colors());
     pass_blit(gl_state.vram, area, backup.words.color, 0, 0);
     return true;
@@ -155,7 +156,7 @@ void give_back(Backup& backup, bool keep_picture = false) {
     const auto whole = [](const PassSurface& surface) {
         return PixelRect{0, 0, surface.color.width - 1, surface.color.height - 1};
     };
-    pass_blit(backup.picture.color, whole(backup.picture), gl_state.picture, part.x0, part.y0,
+    pass_blit(backup.picture.color, whole(backup.picture), gl_state.picture.color, part.x0, part.y0,
               (keep_picture ? 0 : GL_COLOR_BUFFER_BIT) | beside_colors());
     pass_blit(backup.words.color, whole(backup.words), gl_state.vram, backup.area.x0,
               backup.area.y0);
@@ -232,7 +233,7 @@ void look(Seen& seen) {
     hw.device->read_back(WHOLE_VRAM, seen.words.data());
     const PixelRect part = gl_in_picture(s.area);
     seen.picture.resize(size_t(part.width()) * size_t(part.height()));
-    gl.BindFramebuffer(GL_FRAMEBUFFER, gl_state.picture.framebuffer);
+    gl.BindFramebuffer(GL_FRAMEBUFFER, gl_state.picture.color.framebuffer);
     gl.ReadPixels(part.x0, part.y0, part.width(), part.height(), GL_RGBA, GL_UNSIGNED_BYTE,
                   seen.picture.data());
 }
@@ -354,7 +355,7 @@ int gl_renderer_pass_unavailable(GlPassKind kind) {
     const bool needs_vram_alone =
         kind == GL_PASS_BETWEEN ? !render_pass_netplay_enabled() : kind == GL_PASS_STEREO;
     const bool wide = kind == GL_PASS_STEREO && hw.target_count > 1;
-    if (refuses_everything() || wide || (needs_vram_alone && hw.dual) ||
+    if (refuses_everything() || wide || gl_uses_windows() || (needs_vram_alone && hw.dual) ||
         (kind == GL_PASS_LOCAL_VIEW && !hw.dual)) {
         return PASS_REFUSED;
     }

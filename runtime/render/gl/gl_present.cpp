@@ -32,6 +32,7 @@
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_wide.h"
+#include "render/gl/gl_windows.h"
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
 #include "render/hw_vram.h"
@@ -205,30 +206,32 @@ struct Source {
     std::vector<GlScene> scenes;  // that were drawn there, for post effects
 };
 
-GlScene scene_in_vram(const PixelRect& texels, double left = 0, double right = 1) {
-    return {&gl_state.picture, gl_state.depth_stencil, texels, left, right};
+GlScene scene_at(const GlPlace& place, double left = 0, double right = 1) {
+    return {place.surface, place.depth_stencil, place.texels, left, right};
 }
 
 // A display that a game shakes or scrolls may run over VRAM's edge.
 Source find_in_vram(const PixelRect& part) {
-    const PixelRect texels = gl_in_picture(part);
+    const GlPlace place = gl_find_finest(part);
     if (WHOLE_VRAM.contains(part) ||
         !gl_gather_rect(part.x0, part.y0, part.width(), part.height())) {
-        return {&gl_state.picture, texels, {scene_in_vram(texels)}};
+        return {place.surface, place.texels, {scene_at(place)}};
     }
-    const PixelRect gathered = texels.moved(-texels.x0, -texels.y0);
-    return {&gl_state.scratch, gathered, {scene_in_vram(gathered)}};
+    const PixelRect gathered = place.texels.moved(-place.texels.x0, -place.texels.y0);
+    return {&gl_state.scratch,
+            gathered,
+            {scene_at({&gl_state.picture.color, gl_state.picture.depth_stencil, gathered})}};
 }
 
 // The console's own part was copied from VRAM; what is known of it stayed there.
 Source find_wide(const HwWidePicture& wide, const PixelRect& console) {
     const GlSurface& surface = gl_wide_surface(wide.surface);
-    const PixelRect texels = gl_in_picture({0, console.y0, wide.width - 1, console.y1});
+    const PixelRect texels = gl_in_surface({0, console.y0, wide.width - 1, console.y1});
     const double margin = double(wide.margin) / wide.width;
     return {&surface,
             texels,
             {{&surface, gl_wide_depth_stencil(wide.surface), texels, 0, 1},
-             scene_in_vram(gl_in_picture(console), margin, 1 - margin)}};
+             scene_at(gl_find_finest(console), margin, 1 - margin)}};
 }
 
 PixelRect compose(const GlSurface& frame, const Source& source, const VramPicture& picture,

@@ -28,7 +28,7 @@ void probe(GlPresentRecord& record, const GlSurface& frame) {
     read_middle(frame, record.target, record.shown);
     record.has_stored = record.kind == GL_PRESENTED_VRAM;
     if (record.has_stored) {
-        read_middle(gl_state.picture, gl_in_picture(record.source), record.stored);
+        read_middle(gl_state.picture.color, gl_in_picture(record.source), record.stored);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_wide.h"
+#include "render/gl/gl_windows.h"
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
 #include "render/hw_vram.h"
@@ -51,7 +52,7 @@ void rescale(const GlSurface& old, int old_scale) {
     if (!s.rescale) {
         s.rescale = gl_link_program(GL_WHOLE_VERTEX, RESCALE_FRAGMENT);
     }
-    gl_draw_into(gl_state.picture);
+    gl_draw_into(gl_state.picture.color);
     gl_use_texture(0, old.texture);
     gl.UseProgram(s.rescale);
     gl.Uniform1i(gl_uniform(s.rescale, "u_old"), old_scale);
@@ -61,20 +62,14 @@ void rescale(const GlSurface& old, int old_scale) {
 
 // Where the card has no room for both pictures, the console's own pixels carry over.
 bool replace_picture(int scale) {
-    GlSurface old = gl_state.picture;
-    const GLuint old_stencil = gl_state.depth_stencil, old_mask = gl_state.stencil_framebuffer;
+    GlCanvas old = gl_state.picture;
     const int old_scale = gl_state.scale;
-    const auto delete_old = [&] {
-        gl_delete_surface(old);
-        gl.DeleteFramebuffers(1, &old_mask);
-        gl.DeleteRenderbuffers(1, &old_stencil);
-    };
     if (gl_make_picture(scale)) {
-        rescale(old, old_scale);
-        delete_old();
+        rescale(old.color, old_scale);
+        gl_delete_canvas(old);
         return true;
     }
-    delete_old();
+    gl_delete_canvas(old);
     const bool made = gl_make_picture(scale);
     for (int smaller = old_scale; !made && !gl_make_picture(smaller) && smaller > 1; --smaller) {
     }
@@ -143,7 +138,7 @@ void change_recorded(int scale) {
 GlLedger gl_ledger;
 
 int gl_renderer_internal_scale_live_capable() {
-    return gl_state.context && !hw.dual;
+    return gl_state.context && !hw.dual && !gl_uses_windows();
 }
 
 int gl_renderer_set_internal_scale_live(int scale) {

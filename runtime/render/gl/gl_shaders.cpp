@@ -78,8 +78,9 @@ void main() {
     float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
     bool in_space = (a_texture.x >> 30 & 1u) != 0u;
     v_shade = a_texcoord.z > 0.0 ? vec4(a_color.rgb, 1.0) * (in_space ? 1.0 : w) : vec4(0.0);
-    vec2 place = vec2((a_position.x + u_offset + u_shift) * u_width_scale,
-                      (a_position.y + u_shift) / 256.0);
+    float shift = (a_texture.x >> 31 & 1u) != 0u ? 0.0 : u_shift;
+    vec2 place = vec2((a_position.x + u_offset + shift) * u_width_scale,
+                      (a_position.y + shift) / 256.0);
     // Grows evenly over the screen, wherever the surface leads.
     float depth = a_depth * (1.0 - u_nearer) - (u_nearer > 0.0 ? 48.0 : 0.0);
     float z = a_depth > 0.0 ? 1.0 - 512.0 / (max(depth, 1.0) + 256.0) : 0.0;
@@ -89,7 +90,7 @@ void main() {
 
 // The bits of v_texture are those of HwVertex (render/hw_device.h).
 constexpr const char* DRAW_FRAGMENT = R"(
-uniform usampler2D u_vram;
+uniform usampler2D u_vram, u_palettes;
 uniform float u_scale;
 uniform int u_marked;      // 0 draws only what is not marked, 1 only what is, 2 both; 3: what
                            // covers the pixel below
@@ -133,7 +134,8 @@ ivec2 in_page(ivec2 at) {
 }
 
 uint palette(uint index) {
-    return vram(int(v_texture.x >> 7 & 63u) * 16 + int(index), int(v_texture.x >> 13 & 511u));
+    ivec2 at = ivec2((v_texture.x >> 7 & 63u) * 16u + index, v_texture.x >> 13 & 511u);
+    return texelFetch(u_palettes, at & ivec2(1023, 511), 0).r;
 }
 
 // The texel's pixel; 0 is transparent.
@@ -351,10 +353,11 @@ namespace {
 
 constexpr const char* UPLOAD_FRAGMENT = R"(
 uniform usampler2D u_vram;
-uniform int u_scale;
+uniform int u_scale, u_first_column;
 out vec4 frag;
 void main() {
-    uint pixel = texelFetch(u_vram, ivec2(gl_FragCoord.xy) / u_scale, 0).r;
+    ivec2 at = ivec2(gl_FragCoord.xy) / u_scale + ivec2(u_first_column, 0);
+    uint pixel = texelFetch(u_vram, at, 0).r;
     frag = vec4(vec3(pixel & 31u, pixel >> 5 & 31u, pixel >> 10 & 31u) * (8.0 / 255.0),
                 float(pixel >> 15));
 }

@@ -68,6 +68,32 @@ bool gl_grow_surface(GlSurface& surface, int width, int height) {
     return surface.framebuffer != 0;
 }
 
+bool gl_make_canvas(GlCanvas& canvas, int width, int height) {
+    while (gl.GetError() != GL_NO_ERROR) {
+    }
+    canvas.color = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE), 0, width,
+                    height};
+    gl.GenRenderbuffers(1, &canvas.depth_stencil);
+    gl.BindRenderbuffer(GL_RENDERBUFFER, canvas.depth_stencil);
+    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
+    if (gl.GetError() == GL_NO_ERROR) {
+        canvas.color.framebuffer = gl_make_framebuffer(canvas.color.texture, canvas.depth_stencil);
+        canvas.stencil_framebuffer = gl_make_framebuffer(0, canvas.depth_stencil);
+    }
+    if (!canvas.color.framebuffer || !canvas.stencil_framebuffer) {
+        gl_delete_canvas(canvas);
+        return false;
+    }
+    return true;
+}
+
+void gl_delete_canvas(GlCanvas& canvas) {
+    gl_delete_surface(canvas.color);
+    gl.DeleteFramebuffers(1, &canvas.stencil_framebuffer);
+    gl.DeleteRenderbuffers(1, &canvas.depth_stencil);
+    canvas = {};
+}
+
 void gl_draw_into(const GlSurface& surface) {
     gl.BindFramebuffer(GL_FRAMEBUFFER, surface.framebuffer);
     gl.Viewport(0, 0, surface.width, surface.height);
@@ -83,14 +109,23 @@ void gl_clip(const PixelRect& area) {
                std::max(area.y1 + 1 - area.y0, 0));
 }
 
+void gl_blit(const GlSurface& from, const PixelRect& source, const GlSurface& to,
+             const PixelRect& target) {
+    gl_draw_into(to);
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from.framebuffer);
+    gl.BlitFramebuffer(source.x0, source.y0, source.x1 + 1, source.y1 + 1, target.x0, target.y0,
+                       target.x1 + 1, target.y1 + 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+}
+
 void gl_draw_whole(GLuint program) {
     gl.UseProgram(program);
     gl.BindVertexArray(gl_state.no_vertices);
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
 }
 
-void gl_refresh_mask(const GlSurface& surface, GLuint stencil_framebuffer, const PixelRect& area) {
-    gl_draw_into({0, stencil_framebuffer, surface.width, surface.height});
+void gl_refresh_mask(const GlCanvas& canvas, const PixelRect& area) {
+    const GlSurface& surface = canvas.color;
+    gl_draw_into({0, canvas.stencil_framebuffer, surface.width, surface.height});
     gl_clip(area);
     gl.Enable(GL_STENCIL_TEST);
     gl.StencilMask(GL_MASK_STENCIL_BIT);

@@ -14,6 +14,13 @@ struct GlSurface {
     int width = 0, height = 0;
 };
 
+// One with all that drawing the guest's triangles needs.
+struct GlCanvas {
+    GlSurface color;
+    GLuint depth_stencil = 0;
+    GLuint stencil_framebuffer = 0;  // without the colours, which can then be read meanwhile
+};
+
 struct GlPrograms {
     GLuint draw, upload, copy, pack, mask_stencil;
     GLuint surface_image;             // made when first needed
@@ -25,12 +32,11 @@ struct GlState {
     SDL_GLContext context = nullptr;  // null: the software renderer draws everything
     GLint largest_texture = 0;
 
-    int scale = 1;
-    GlSurface picture, vram;  // the picture and the words of render/hw_device.h
-    // The picture's stencil without its colours, which can then be read while it is written.
-    GLuint stencil_framebuffer = 0;
-    GLuint depth_stencil = 0;  // of the picture
-    GlSurface scratch;         // grows with the copies that need it
+    int scale = 1;          // how fine the game is seen: of all surfaces beside the picture
+    int picture_scale = 1;  // the same, unless only parts of VRAM are so fine (gl_windows.h)
+    GlCanvas picture;       // the picture and the words of render/hw_device.h
+    GlSurface vram;
+    GlSurface scratch;  // grows with the copies that need it
     GlPrograms programs = {};
     GLuint no_vertices = 0;  // a vertex array for programs that make their own
     GLuint batch_vertices = 0, batch_buffer = 0;
@@ -53,6 +59,9 @@ GLuint gl_make_framebuffer(GLuint texture, GLuint depth_stencil);
 bool gl_grow_surface(GlSurface& surface, int width, int height);
 void gl_delete_surface(GlSurface& surface);
 
+bool gl_make_canvas(GlCanvas& canvas, int width, int height);  // false: the card has no room
+void gl_delete_canvas(GlCanvas& canvas);
+
 inline void gl_switch(GLenum capability, bool on) {
     on ? gl.Enable(capability) : gl.Disable(capability);
 }
@@ -63,18 +72,26 @@ void gl_draw_into(const GlSurface& surface);
 // Restricts draws to these pixels of the surface.
 void gl_clip(const PixelRect& area);
 
-// The same for VRAM pixels in the picture.
-inline PixelRect gl_in_picture(const PixelRect& area) {
-    const int s = gl_state.scale;
-    return {area.x0 * s, area.y0 * s, (area.x1 + 1) * s - 1, (area.y1 + 1) * s - 1};
+constexpr PixelRect gl_scaled(const PixelRect& area, int scale) {
+    return {area.x0 * scale, area.y0 * scale, (area.x1 + 1) * scale - 1, (area.y1 + 1) * scale - 1};
 }
+// Where VRAM's pixels are in the picture, and on the surfaces beside it.
+inline PixelRect gl_in_picture(const PixelRect& area) {
+    return gl_scaled(area, gl_state.picture_scale);
+}
+inline PixelRect gl_in_surface(const PixelRect& area) {
+    return gl_scaled(area, gl_state.scale);
+}
+
+// Copies colours between surfaces. Where the sizes differ, pixels are repeated or left out.
+void gl_blit(const GlSurface& from, const PixelRect& source, const GlSurface& to,
+             const PixelRect& target);
 
 // Runs a program over all pixels that are not clipped.
 void gl_draw_whole(GLuint program);
 
-// Takes the mask bits of a surface's pixels over into its stencil, which has a framebuffer without
-// the colours.
-void gl_refresh_mask(const GlSurface& surface, GLuint stencil_framebuffer, const PixelRect& area);
+// Takes the mask bits of the pixels there over into the stencil.
+void gl_refresh_mask(const GlCanvas& canvas, const PixelRect& area);
 
 inline void gl_use_texture(int unit, GLuint texture) {
     gl.ActiveTexture(GLenum(GL_TEXTURE0 + unit));

@@ -1,18 +1,28 @@
 #include "render/gl/gl_wide.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 
 #include "gpu/gpu_ports.h"
+#include "render/gl/gl_windows.h"
 #include "textures/texture_packs.h"
 
 namespace {
 
 struct WideSurface {
-    GlSurface color;
-    GLuint depth_stencil = 0;
-    GLuint stencil_framebuffer = 0;  // without the colours, which are read meanwhile
-    GlSurface image;                 // a part of it as a texture, made when first needed
+    GlCanvas canvas;
+    GlSurface image;  // a part of it as a texture, made when first needed
+    // Where the mask bits may differ from those that drawing checks; in texels.
+    PixelRect unmasked = {0, 0, -1, -1};
+
+    void note_changed(const PixelRect& texels) {
+        unmasked =
+            unmasked.empty()
+                ? texels
+                : PixelRect{std::min(unmasked.x0, texels.x0), std::min(unmasked.y0, texels.y0),
+                            std::max(unmasked.x1, texels.x1), std::max(unmasked.y1, texels.y1)};
+    }
 };
 
 std::array<WideSurface, GL_WIDE_SURFACES> surfaces;
@@ -22,10 +32,8 @@ WideSurface& at(int surface) {
 }
 
 void drop(WideSurface& surface) {
-    gl_delete_surface(surface.color);
+    gl_delete_canvas(surface.canvas);
     gl_delete_surface(surface.image);
-    gl.DeleteFramebuffers(1, &surface.stencil_framebuffer);
-    gl.DeleteRenderbuffers(1, &surface.depth_stencil);
     surface = {};
 }
 
@@ -44,18 +52,8 @@ bool gl_make_wide_surface(int surface, int width) {
         }
         return false;
     }
-    WideSurface made;
-    gl.GenRenderbuffers(1, &made.depth_stencil);
-    gl.BindRenderbuffer(GL_RENDERBUFFER, made.depth_stencil);
-    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, w, h);
-    made.color.texture = gl_make_texture(GL_RGBA8, w, h, GL_RGBA, GL_UNSIGNED_BYTE);
-    made.color.framebuffer = gl_make_framebuffer(made.color.texture, made.depth_stencil);
-    made.color.width = w;
-    made.color.height = h;
-    made.stencil_framebuffer = gl_make_framebuffer(0, made.depth_stencil);
-    at(surface) = made;
-    if (!made.color.framebuffer || !made.stencil_framebuffer) {
-        gl_drop_wide_surface(surface);
+    at(surface) = {};
+    if (!gl_make_canvas(at(surface).canvas, w, h)) {
         return false;
     }
     gl_clear_wide_surface(surface, {0, 0, width - 1, VRAM_HEIGHT - 1}, 0);
@@ -70,16 +68,15 @@ bool gl_rescale_wide_surfaces(int old_scale) {
     bool made = true;
     for (int surface = 1; surface <= int(surfaces.size()); ++surface) {
         WideSurface old = at(surface);
-        if (!old.color.texture) {
+        const GlSurface& color = old.canvas.color;
+        if (!color.texture) {
             continue;
         }
         at(surface) = {};
-        if (gl_make_wide_surface(surface, old.color.width / old_scale)) {
-            const GlSurface& fresh = at(surface).color;
-            gl_draw_into(fresh);
-            gl.BindFramebuffer(GL_READ_FRAMEBUFFER, old.color.framebuffer);
-            gl.BlitFramebuffer(0, 0, old.color.width, old.color.height, 0, 0, fresh.width,
-                               fresh.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        if (gl_make_wide_surface(surface, color.width / old_scale)) {
+            const GlSurface& fresh = at(surface).canvas.color;
+            gl_blit(color, {0, 0, color.width - 1, color.height - 1}, fresh,
+                    {0, 0, fresh.width - 1, fresh.height - 1});
         } else {
             made = false;
         }
@@ -89,16 +86,18 @@ bool gl_rescale_wide_surfaces(int old_scale) {
 }
 
 const GlSurface& gl_wide_surface(int surface) {
-    return at(surface).color;
+    return at(surface).canvas.color;
 }
 GLuint gl_wide_depth_stencil(int surface) {
-    return at(surface).depth_stencil;
+    return at(surface).canvas.depth_stencil;
 }
 
 void gl_clear_wide_surface(int surface, const PixelRect& area, uint16_t color) {
     const auto level = [color](int shift) { return float((color >> shift & 31) << 3) / 255; };
-    gl_draw_into(at(surface).color);
-    gl_clip(gl_in_picture(area));
+    WideSurface& wide = at(surface);
+    gl_draw_into(wide.canvas.color);
+    gl_clip(gl_in_surface(area));
+    wide.note_changed(gl_in_surface(area));
     gl.ClearColor(level(0), level(5), level(10), float(color >> 15));
     gl.StencilMask(GL_SCENE_STENCIL_BIT);
     gl.ClearStencil(0);
@@ -106,12 +105,11 @@ void gl_clear_wide_surface(int surface, const PixelRect& area, uint16_t color) {
 }
 
 void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column) {
-    const PixelRect source = gl_in_picture(from);
-    const int left = column * gl_state.scale;
-    gl_draw_into(at(surface).color);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, gl_state.picture.framebuffer);
-    gl.BlitFramebuffer(source.x0, source.y0, source.x1 + 1, source.y1 + 1, left, source.y0,
-                       left + source.width(), source.y1 + 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    const GlPlace source = gl_find_finest(from);
+    const PixelRect target = gl_in_surface(from.moved(column - from.x0, 0));
+    WideSurface& wide = at(surface);
+    gl_blit(*source.surface, source.texels, wide.canvas.color, target);
+    wide.note_changed(target);
 }
 
 HwReplacement gl_wide_surface_image(int surface, const PixelRect& area) {
@@ -129,13 +127,13 @@ void main() {
         programs.surface_image = gl_link_program(GL_WHOLE_VERTEX, FRAGMENT);
     }
     WideSurface& wide = at(surface);
-    const PixelRect from = gl_in_picture(area);
+    const PixelRect from = gl_in_surface(area);
     if (!programs.surface_image || !gl_grow_surface(wide.image, from.width(), from.height())) {
         return {};
     }
     gl_draw_into(wide.image);
     gl_clip({0, 0, from.width() - 1, from.height() - 1});
-    gl_use_texture(0, wide.color.texture);
+    gl_use_texture(0, wide.canvas.color.texture);
     gl.UseProgram(programs.surface_image);
     gl.Uniform2i(gl_uniform(programs.surface_image, "u_offset"), from.x0, from.y0);
     gl_draw_whole(programs.surface_image);
@@ -149,8 +147,8 @@ void main() {
 }
 
 bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride) {
-    const PixelRect from = gl_in_picture(area);
-    gl.BindFramebuffer(GL_FRAMEBUFFER, at(surface).color.framebuffer);
+    const PixelRect from = gl_in_surface(area);
+    gl.BindFramebuffer(GL_FRAMEBUFFER, at(surface).canvas.color.framebuffer);
     gl.PixelStorei(GL_PACK_ROW_LENGTH, stride / 4);
     gl.ReadPixels(from.x0, from.y0, from.width(), from.height(), GL_BGRA, GL_UNSIGNED_BYTE, out);
     gl.PixelStorei(GL_PACK_ROW_LENGTH, 0);
@@ -162,8 +160,12 @@ bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int
     return true;
 }
 
-void gl_refresh_wide_mask(int surface) {
-    const WideSurface& wide = at(surface);
-    gl_refresh_mask(wide.color, wide.stencil_framebuffer,
-                    {0, 0, wide.color.width - 1, wide.color.height - 1});
+void gl_prepare_wide_mask(int surface, bool checks, const PixelRect& clip) {
+    WideSurface& wide = at(surface);
+    if (!checks) {
+        wide.note_changed(gl_in_surface(clip));
+    } else if (!wide.unmasked.empty()) {
+        gl_refresh_mask(wide.canvas, wide.unmasked);
+        wide.unmasked = {0, 0, -1, -1};
+    }
 }

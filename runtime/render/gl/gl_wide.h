@@ -21,5 +21,5 @@ bool gl_rescale_wide_surfaces(int old_scale);
 const GlSurface& gl_wide_surface(int surface);
 GLuint gl_wide_depth_stencil(int surface);
 
-// Drawing is about to spare the pixels that have the mask bit.
-void gl_refresh_wide_mask(int surface);
+// Before drawing inside `clip`; with `checks`, it spares the pixels that have the mask bit.
+void gl_prepare_wide_mask(int surface, bool checks, const PixelRect& clip);

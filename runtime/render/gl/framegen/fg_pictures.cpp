@@ -49,33 +49,17 @@ bool make_surface(const FgDisplay& display) {
     return true;
 }
 
-// Where a frame lies on the card.
-struct Source {
-    GLuint framebuffer;
-    int column;  // of its first column, in console pixels
-};
-
-Source source_of(const FgDisplay& display) {
-    if (display.wide) {
-        const HwWidePicture wide = hw_wide_picture(display.part.x0);
-        return {wide.surface ? gl_wide_surface(wide.surface).framebuffer : 0, 0};
-    }
-    return {gl_state.picture.framebuffer, display.part.x0};
-}
-
 // Copies a part of the frame, counted from its first pixel, to the same place of the picture, which
 // begins at row `top` of its surface.
 void copy_frame(const FgDisplay& display, const PixelRect& part, int top) {
-    const Source source = source_of(display);
-    if (!source.framebuffer || part.empty()) {
+    if (part.empty()) {
         return;
     }
-    const PixelRect from = gl_in_picture(part.moved(source.column, display.part.y0));
-    const PixelRect to = gl_in_picture(part.moved(0, top));
-    gl_draw_into(gl_wide_surface(GL_GENERATED_SURFACE));
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
-    gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, to.x0, to.y0, to.x1 + 1,
-                       to.y1 + 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    const GlPlace frame = fg_find_frame(display);
+    const PixelRect from = gl_scaled(part, frame.texels.width() / display.width())
+                               .moved(frame.texels.x0, frame.texels.y0);
+    gl_blit(*frame.surface, from, gl_wide_surface(GL_GENERATED_SURFACE),
+            gl_in_surface(part.moved(0, top)));
 }
 
 // Where the picture has moved away from a view's edge, the newer frame shows through.
@@ -136,7 +120,7 @@ bool make_picture(FgPlan& plan, double phase) {
             fill_gaps(display, gaps, top);
         }
     }
-    gl_show_instead(gl_wide_surface(GL_GENERATED_SURFACE), gl_in_picture(whole.moved(0, top)));
+    gl_show_instead(gl_wide_surface(GL_GENERATED_SURFACE), gl_in_surface(whole.moved(0, top)));
     return true;
 }
 
@@ -158,6 +142,14 @@ void cut_short(uint64_t& reason) {
 }
 
 }  // namespace
+
+GlPlace fg_find_frame(const FgDisplay& display) {
+    const HwWidePicture wide = display.wide ? hw_wide_picture(display.part.x0) : HwWidePicture();
+    return wide.surface
+               ? GlPlace{&gl_wide_surface(wide.surface), gl_wide_depth_stencil(wide.surface),
+                         gl_in_surface({0, display.part.y0, display.width() - 1, display.part.y1})}
+               : gl_find_finest(display.part);
+}
 
 void fg_begin_plan(FgPlan&& plan) {
     const bool in_step =

@@ -7,6 +7,9 @@
 #include <vector>
 
 #include "enhance/framegen_camera.h"
+#include "render/gl/gl_windows.h"
+
+struct FgDisplay;
 
 struct FgPlan {
     int older, newer;  // slots
@@ -29,5 +32,7 @@ const FgPlan* fg_running_plan();    // null: there is none
 void fg_end_plan();                 // shows the newer frame now, if one is held
 
 uint64_t fg_last_generated_ns();  // when the last picture was shown
+
+GlPlace fg_find_frame(const FgDisplay& display);  // where the newest one lies on the card
 
 void fg_drop_surface();

@@ -522,7 +522,7 @@ void draw_still(const Layer& layer, const Copy* older, int top) {
 
 void begin_target(const FgDisplay& display, int top, const Copy& below) {
     const PixelRect part =
-        gl_in_picture({0, top, display.width() - 1, top + display.part.height() - 1});
+        gl_in_surface({0, top, display.width() - 1, top + display.part.height() - 1});
     gl_draw_into(gl_wide_surface(GL_GENERATED_SURFACE));
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, below.surface.framebuffer);
     gl.BlitFramebuffer(0, 0, below.surface.width, below.surface.height, part.x0, part.y0,
@@ -579,18 +579,8 @@ void fg_keep_pixels(int slot) {
     }
     copy.frame = frame.serial;
     copy.scale = hw.scale;
-    GLuint from = gl_state.picture.framebuffer;
-    int left = display.part.x0 * hw.scale;
-    if (display.wide) {
-        const HwWidePicture wide = hw_wide_picture(display.part.x0);
-        from = wide.surface ? gl_wide_surface(wide.surface).framebuffer : from;
-        left = 0;
-    }
-    const int top = display.part.y0 * hw.scale;
-    gl_draw_into(copy.surface);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from);
-    gl.BlitFramebuffer(left, top, left + width, top + height, 0, 0, width, height,
-                       GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    const GlPlace from = fg_find_frame(display);
+    gl_blit(*from.surface, from.texels, copy.surface, {0, 0, width - 1, height - 1});
 }
 
 bool fg_warp(const FgPlan& plan, double phase, int top) {
