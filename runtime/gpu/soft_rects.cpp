@@ -98,15 +98,15 @@ void textured_rows(const SwSurface& surface, const PixelRect& rect, const Textur
     const bool unscaled = t.u.end - t.u.start == t.u.size;
     const int first_u = t.u.start + rect.x0 - t.x;
     const bool straight = DEPTH == TEXTURE_4BIT && sw.avx2 && unscaled && !window.active();
-    uint8_t us[VRAM_WIDTH * 4];
-    uint16_t columns[VRAM_WIDTH * 4];  // the same for every row
+    uint8_t us[SW_LONGEST_ROW];
+    uint16_t columns[SW_LONGEST_ROW];  // the same for every row
     for (int i = 0; i < width && !straight; ++i) {
         const int u = window.u(unscaled ? first_u + i : t.u.at(rect.x0 - t.x + i));
         us[i] = uint8_t(u);
         columns[i] = uint16_t(texture.column<DEPTH>(u));
     }
     // A group near VRAM's right edge starts before the first texel.
-    uint16_t line[VRAM_WIDTH * 4 + 2 * SW_TEXEL_MARGIN];
+    uint16_t line[SW_LONGEST_ROW + 2 * SW_TEXEL_MARGIN];
     uint16_t* const texels_of_row = line + SW_TEXEL_MARGIN;
     std::fill_n(line, SW_TEXEL_MARGIN, 0);
     int fetched = -1;  // scaled, several rows show the same texels
@@ -198,22 +198,21 @@ void for_each_point(int x0, int y0, int x1, int y1, Plot&& plot) {
 }
 
 void plot(int x, int y, uint16_t color) {
-    const PixelRect& area = sw_drawing.draw_area;
-    if (x < area.x0 || x > area.x1 || y < area.y0 || y > area.y1) {
-        return;
-    }
-    sw_put_color(vram_row(y)[x], color);
-    if (g_psx_vram_dirty_tracking) {
-        gpu_vram_dirty_mark_row_impl(y);
-    }
-    if (!sw.hires.empty()) {
-        uint16_t* block = hires_block(x, y);
-        for (int i = 0; i < sw.scale; ++i, block += hires_stride()) {
-            for (int j = 0; j < sw.scale; ++j) {
-                sw_put_color(block[j], color);
+    sw_for_each_surface([=](const SwSurface& surface) {
+        const int s = surface.scale, left = (x + surface.offset_x) * s, top = y * s;
+        if (!surface.clip.contains({left, top, left, top})) {
+            return;
+        }
+        for (int i = 0; i < s; ++i) {
+            uint16_t* pixels = surface.row(top + i) + left;
+            for (int j = 0; j < s; ++j) {
+                sw_put_color(pixels[j], color);
             }
         }
-    }
+        if (g_psx_vram_dirty_tracking && surface.pixels == sw.vram) {
+            gpu_vram_dirty_mark_row_impl(y);
+        }
+    });
 }
 
 }  // namespace
@@ -227,8 +226,8 @@ void sw_draw_rectangle(const DrawCommand& command) {
     if (!command.has(DRAW_TEXTURED)) {
         const uint16_t color = draw_color15(first.color);
         sw_for_each_surface([&](const SwSurface& surface) {
-            const int s = surface.scale;
-            flat_pass(surface, clip_rect(surface, first.x * s, first.y * s, w * s, h * s), color);
+            const int s = surface.scale, x = (first.x + surface.offset_x) * s;
+            flat_pass(surface, clip_rect(surface, x, first.y * s, w * s, h * s), color);
         });
         return;
     }
@@ -247,7 +246,7 @@ void sw_draw_rectangle(const DrawCommand& command) {
     }
     sw_for_each_surface([&](const SwSurface& surface) {
         const int s = surface.scale;
-        t.x = first.x * s;
+        t.x = (first.x + surface.offset_x) * s;
         t.y = first.y * s;
         t.u.size = w * s;
         t.v.size = h * s;
@@ -414,6 +413,10 @@ void read_out(const SwSurface& surface, uint32_t* out, int stride, int x, int y,
 }
 
 }  // namespace
+
+void sw_read_out(const SwSurface& surface, uint32_t* out, int stride, int y, int w, int h) {
+    read_out(surface, out, stride, 0, y, w, h);
+}
 
 void sw_render_display(uint32_t* out, int stride, int x, int y, int w, int h) {
     read_out(sw_vram_surface(), out, stride, x, y, w, h);

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "gpu/soft_threads.h"
+#include "gpu/soft_wide.h"
 
 SwRasterState sw;
 constinit thread_local SwDrawingState sw_drawing;
@@ -19,6 +20,7 @@ void sw_renderer_init(uint16_t* vram) {
 #ifdef __x86_64__
     sw.avx2 = __builtin_cpu_supports("avx2");
 #endif
+    sw_wide_forget();
     sw_drawing.draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
     sw_set_mask_bits(0, 0);
     sw_set_texture_window(0);
@@ -29,6 +31,7 @@ void sw_renderer_rebind_vram(uint16_t* vram) {
 }
 
 void sw_renderer_set_scale(int scale) {
+    sw_wide_forget();
     sw.scale = std::clamp(scale, 1, 4);
     std::vector<uint16_t>().swap(sw.hires);
     if (sw.scale > 1) {
@@ -85,6 +88,13 @@ void sw_count_draw(const DrawCommand& command) {
     }
 }
 
+static bool reaches_margin(const DrawCommand& command) {
+    constexpr int ROUNDING = 1;  // exact places may lie a little beside the guest's
+    const SwWideTarget& wide = sw_drawing.wide;
+    return wide.in_any_case || command.bounds.x0 - ROUNDING < wide.left ||
+           command.bounds.x1 + ROUNDING > wide.right;
+}
+
 void sw_draw(const DrawCommand& command) {
     sw_count_draw(command);
     sw_draw_shape(command);
@@ -96,6 +106,7 @@ void sw_draw_shape(const DrawCommand& command) {
     }
     sw_drawing.semi_enabled = command.blended();
     sw_drawing.semi_mode = Blend(command.blend & 3);
+    sw_drawing.draws_wide = sw_drawing.wide.pixels && reaches_margin(command);
     switch (command.shape) {
         case DRAW_POLYGON:
             command.for_each_triangle(
@@ -114,6 +125,7 @@ void sw_set_draw_area(int left, int top, int right, int bottom) {
     sw_drawing.draw_area = {
         std::clamp(left, 0, VRAM_WIDTH - 1), std::clamp(top, 0, VRAM_HEIGHT - 1),
         std::clamp(right, 0, VRAM_WIDTH - 1), std::clamp(bottom, 0, VRAM_HEIGHT - 1)};
+    sw_wide_follow_draw_area();
 }
 
 void sw_get_draw_area(int* left, int* top, int* right, int* bottom) {
@@ -137,6 +149,18 @@ SwSurface sw_hires_surface() {
             VRAM_HEIGHT * s,
             s,
             {area.x0 * s, area.y0 * s, area.x1 * s + s - 1, area.y1 * s + s - 1}};
+}
+
+SwSurface sw_wide_surface() {
+    const int s = sw.scale;
+    const SwWideTarget& wide = sw_drawing.wide;
+    const PixelRect& area = sw_drawing.draw_area;
+    return {wide.pixels,
+            wide.width * s,
+            VRAM_HEIGHT * s,
+            s,
+            {wide.first * s, area.y0 * s, wide.last * s + s - 1, area.y1 * s + s - 1},
+            wide.offset_x};
 }
 
 SwTexture::SwTexture(uint16_t clut_x, uint16_t clut_y, uint16_t texpage)

@@ -15,13 +15,14 @@
 #include "gpu/texel_range.h"
 #include "support/bytes.h"
 
-// Where one pass of a drawing operation goes: VRAM itself, or the picture of raised resolution.
-// `clip` lies inside the surface.
+// Where one pass of a drawing operation goes: VRAM itself, the picture of raised resolution, or a
+// wide canvas. `clip` lies inside the surface.
 struct SwSurface {
     uint16_t* pixels;
     int width, height;
     int scale;  // surface pixels for one VRAM pixel, in each direction
     PixelRect clip;
+    int offset_x = 0;  // of VRAM's columns in it, in VRAM pixels
 
     uint16_t* row(int y) const { return pixels + size_t(y) * width; }
 };
@@ -57,6 +58,19 @@ struct SwRasterState {
 
 extern SwRasterState sw;
 
+// A canvas wider than the screen, that what reaches beyond the screen is drawn into as well
+// (gpu/soft_wide.cpp). Columns are VRAM pixels.
+struct SwWideTarget {
+    uint16_t* pixels = nullptr;  // null: there is none
+    int width = 0;
+    int offset_x = 0;
+    int first = 0, last = 0;   // columns of the canvas that may be drawn
+    int left = 0, right = 0;   // columns of VRAM that need it no more than VRAM itself
+    bool in_any_case = false;  // all of them do
+
+    bool operator==(const SwWideTarget&) const = default;
+};
+
 // How the guest wants things drawn. Each thread that draws has its own.
 struct SwDrawingState {
     PixelRect draw_area = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
@@ -65,6 +79,8 @@ struct SwDrawingState {
     bool mask_check = false;
     bool semi_enabled = false;  // of the command being drawn
     Blend semi_mode = BLEND_AVERAGE;
+    SwWideTarget wide;
+    bool draws_wide = false;  // the command does
 
     bool operator==(const SwDrawingState&) const = default;
 };
@@ -81,7 +97,12 @@ void sw_draw_line(const DrawCommand& command);
 void sw_draw_rectangle(const DrawCommand& command);
 
 SwSurface sw_vram_surface();
-SwSurface sw_hires_surface();  // only while sw.hires is not empty
+SwSurface sw_hires_surface();                   // only while sw.hires is not empty
+SwSurface sw_wide_surface();                    // only while there is one
+constexpr int SW_LONGEST_ROW = VRAM_WIDTH * 8;  // of all surfaces
+
+// Its first columns, as 0xFFRRGGBB. `stride` in bytes; the rest in VRAM pixels.
+void sw_read_out(const SwSurface& surface, uint32_t* out, int stride, int y, int w, int h);
 
 // Runs `draw` for every surface that exists. VRAM comes first and uses the integers of the guest.
 template <typename Draw>
@@ -89,6 +110,9 @@ inline void sw_for_each_surface(Draw&& draw) {
     draw(sw_vram_surface());
     if (!sw.hires.empty()) {
         draw(sw_hires_surface());
+    }
+    if (sw_drawing.draws_wide) {
+        draw(sw_wide_surface());
     }
 }
 

@@ -15,6 +15,7 @@
 
 #include "gpu/renderer_table.h"
 #include "gpu/soft_state.h"
+#include "gpu/soft_wide.h"
 #include "gpu/vram_tiles.h"
 #include "gpu/wrapped_rect.h"
 #include "support/environment.h"
@@ -439,4 +440,13 @@ const GpuBackendOps SW_BACKEND = {
     .set_draw_area = sw_set_draw_area,
     .get_draw_area = sw_get_draw_area,
     .set_draw_offset = sw_set_draw_offset,
+    .wide_configure = sw_wide_configure,
+    .wide_set_view = sw_wide_set_view,
+    .wide_set_target = sw_wide_set_target,
+    .wide_disable_target = sw_wide_disable_target,
+    .wide_clear = sw_wide_clear,
+    .wide_clear_margins = sw_wide_clear_margins,
+    .render_wide_display = sw_render_wide_display,
+    .wide_dump_full = sw_wide_dump_full,
+    .wide_feedback_rect = sw_wide_feedback_rect,
 };

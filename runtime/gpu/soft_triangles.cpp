@@ -286,13 +286,13 @@ struct Corners {
 template <typename Pass>
 void for_each_pass(const Corners& corners, Pass&& pass) {
     sw_for_each_surface([&](const SwSurface& surface) {
-        const int s = surface.scale;
+        const int s = surface.scale, left = surface.offset_x * s;
         SwPoint scaled[3];
         for (int i = 0; i < 3; ++i) {
             scaled[i] = corners.precise && surface.pixels != sw.vram
-                            ? SwPoint{scale_precise(corners.precise_x[i], s),
+                            ? SwPoint{scale_precise(corners.precise_x[i], s) + left,
                                       scale_precise(corners.precise_y[i], s)}
-                            : SwPoint{corners.p[i].x * s, corners.p[i].y * s};
+                            : SwPoint{corners.p[i].x * s + left, corners.p[i].y * s};
         }
         pass(surface, scaled);
     });

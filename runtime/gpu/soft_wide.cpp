@@ -1,0 +1,205 @@
+#include "gpu/soft_wide.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <new>
+#include <vector>
+
+#include "gpu/soft_state.h"
+#include "gpu/soft_threads.h"
+#include "gpu/wide_canvases.h"
+
+namespace {
+
+WideCanvases wide;
+std::array<std::vector<uint16_t>, WideCanvases::MOST> canvases;  // as fine as the picture
+
+std::vector<uint16_t>& canvas(int number) {
+    return canvases[size_t(number - 1)];
+}
+
+void drop_canvases() {
+    for (std::vector<uint16_t>& pixels : canvases) {
+        std::vector<uint16_t>().swap(pixels);
+    }
+    wide.keys.fill(WideCanvases::NO_BUFFER);
+}
+
+// 0: there are too many, or no memory.
+int make_canvas_for(int key) {
+    if (const int number = wide.find(key)) {
+        return number;
+    }
+    const auto free = std::find(wide.keys.begin(), wide.keys.end(), WideCanvases::NO_BUFFER);
+    const int number = int(free - wide.keys.begin()) + 1, columns = wide.width * sw.scale;
+    if (wide.width <= 0 || free == wide.keys.end() || columns > SW_LONGEST_ROW) {
+        return 0;
+    }
+    try {
+        canvas(number).assign(size_t(columns) * size_t(VRAM_HEIGHT * sw.scale), 0);
+    } catch (const std::bad_alloc&) {
+        return 0;
+    }
+    *free = key;
+    return number;
+}
+
+SwSurface surface_of(int number) {
+    const int s = sw.scale;
+    return {canvas(number).data(),
+            wide.width * s,
+            VRAM_HEIGHT * s,
+            s,
+            {0, 0, wide.width * s - 1, VRAM_HEIGHT * s - 1}};
+}
+
+void follow_target() {
+    const int number = wide.target == WideCanvases::NO_BUFFER ? 0 : make_canvas_for(wide.target);
+    if (!number) {
+        sw_drawing.wide = {};
+        return;
+    }
+    const PixelRect clip = wide.clip(sw_drawing.draw_area);
+    sw_drawing.wide = {.pixels = canvas(number).data(),
+                       .width = wide.width,
+                       .offset_x = wide.offset_x(),
+                       .first = std::max(clip.x0, 0),
+                       .last = std::min(clip.x1, wide.width - 1),
+                       .left = wide.target,
+                       .right = wide.target + wide.console_width() - 1,
+                       .in_any_case = wide.has_view};
+}
+
+// Uploads, fills and copies reach VRAM alone.
+void take_console_part(int number, int key) {
+    if (wide.has_view) {
+        return;
+    }
+    const SwSurface from = sw.hires.empty() ? sw_vram_surface() : sw_hires_surface();
+    const SwSurface to = surface_of(number);
+    const int columns = std::min(wide.console_width(), VRAM_WIDTH - key);
+    for (int y = 0; y < to.height; ++y) {
+        std::memcpy(to.row(y) + wide.margin * to.scale, from.row(y) + key * from.scale,
+                    size_t(columns * to.scale) * sizeof(uint16_t));
+    }
+}
+
+void clear(int number, int y, int h, int column, int columns, uint16_t color) {
+    const SwSurface surface = surface_of(number);
+    const int first = std::max(y, 0) * surface.scale;
+    const int end = std::min(y + h, VRAM_HEIGHT) * surface.scale;
+    for (int row = first; row < end; ++row) {
+        sw_fill_row(surface.row(row) + column * surface.scale, columns * surface.scale, color);
+    }
+}
+
+}  // namespace
+
+void sw_wide_configure(int width, int margin) {
+    if (width == wide.width && margin == wide.margin) {
+        return;
+    }
+    soft_threads_finish();
+    drop_canvases();
+    wide.width = std::max(width, 0);
+    wide.margin = width > 0 ? margin : 0;
+    wide.target = WideCanvases::NO_BUFFER;
+    follow_target();
+}
+
+void sw_wide_set_view(int enabled, int shift, int left, int right) {
+    if (wide.set_view(enabled != 0, shift, left, right)) {
+        follow_target();
+    }
+}
+
+void sw_wide_set_target(int key) {
+    if (key != wide.target) {
+        wide.target = key;
+        follow_target();
+    }
+}
+
+void sw_wide_disable_target() {
+    sw_wide_set_target(WideCanvases::NO_BUFFER);
+}
+
+void sw_wide_clear(int key, int y, int h, uint16_t color) {
+    soft_threads_finish();
+    if (const int number = make_canvas_for(key)) {
+        clear(number, y, h, 0, wide.width, color);
+    }
+}
+
+void sw_wide_clear_margins(int key, int y, int h, uint16_t color, int sides) {
+    soft_threads_finish();
+    const int number = wide.margin > 0 ? make_canvas_for(key) : 0;
+    if (number && (sides & 1)) {
+        clear(number, y, h, 0, wide.margin, color);
+    }
+    if (number && (sides & 2)) {
+        clear(number, y, h, wide.width - wide.margin, wide.margin, color);
+    }
+}
+
+int sw_render_wide_display(uint32_t* out, int stride, int key, int y, int h) {
+    soft_threads_finish();
+    const int number = wide.find(key);
+    y = std::max(y, 0);
+    h = std::min(h, VRAM_HEIGHT - y);
+    if (!number || h <= 0) {
+        return 0;
+    }
+    take_console_part(number, key);
+    sw_read_out(surface_of(number), out, stride, y, wide.width, h);
+    return wide.width * h * sw.scale * sw.scale;
+}
+
+int sw_wide_dump_full(uint32_t* out, int capacity, int* width, int* height, int key) {
+    const int columns = wide.width * sw.scale;
+    const int rows = columns > 0 ? std::min(VRAM_HEIGHT, capacity / columns / sw.scale) : 0;
+    *width = columns;
+    *height = rows * sw.scale;
+    return rows > 0 ? sw_render_wide_display(out, columns * 4, key, 0, rows) : 0;
+}
+
+// Draws a part of another buffer's picture into that of the target, and nothing into VRAM.
+void sw_wide_feedback_rect(int from_key, int from_x, int from_y, int to_x, int to_y, int w, int h,
+                           int red, int green, int blue, int raw, int mode) {
+    soft_threads_finish();
+    const int source = wide.find(from_key);
+    if (!source || !sw_drawing.wide.pixels || source == wide.find(wide.target)) {
+        return;
+    }
+    take_console_part(source, from_key);
+    const SwSurface from = surface_of(source), to = sw_wide_surface();
+    const int s = sw.scale;
+    const int left = (from_x - from_key + wide.margin + wide.shift) * s, top = from_y * s;
+    const int dx = (to_x + to.offset_x) * s - left, dy = (to_y - from_y) * s;
+    const PixelRect area = PixelRect{left, top, left + w * s - 1, top + h * s - 1}
+                               .within({0, 0, from.width - 1, from.height - 1})
+                               .within(to.clip.moved(-dx, -dy));
+    sw_drawing.semi_enabled = mode >= 0;
+    sw_drawing.semi_mode = Blend(mode & 3);
+    for (int y = area.y0; y <= area.y1; ++y) {
+        for (int x = area.x0; x <= area.x1; ++x) {
+            if (const uint16_t pixel = from.row(y)[x]) {
+                sw_put_texel(to.row(y + dy)[x + dx], pixel | MASK_BIT, red >> 3, green >> 3,
+                             blue >> 3, raw != 0);
+            }
+        }
+    }
+}
+
+void sw_wide_follow_draw_area() {
+    if (sw_drawing.wide.pixels) {
+        follow_target();
+    }
+}
+
+void sw_wide_forget() {
+    drop_canvases();
+    wide = {};
+    sw_drawing.wide = {};
+}
