@@ -4,6 +4,7 @@
 #include <array>
 
 #include "core/memory/memory_bus.h"
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen_state.h"
 #include "support/c_results.h"
 
@@ -12,6 +13,7 @@ int g_bg2d_has_views;
 namespace {
 
 constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
+constexpr uint32_t SPRITE_BYTES = 32;
 constexpr int COLUMN = 16, PAGE = 256, RING_ROWS = 32, MOST_LAYERS = 8;
 
 // What a layer's packets were drawn with.
@@ -24,6 +26,7 @@ struct LayerView {
 struct {
     WidescreenBackground2d layout = {};
     uint32_t arena = 0, arena_size = 0;  // 0: none
+    uint64_t layer_pictures = 0;         // how often the first layer was begun
     bool parent_links = false;
 
     int layer = -1;        // whose packets are being made
@@ -60,6 +63,21 @@ bool is_wide() {
 
 bool adds_columns() {
     return s.arena_size == 0 && is_wide();
+}
+
+uint32_t sprite_kind(uint32_t record) {
+    return psx_read_word(record + 28) & ~PSX_BG2D_MIRRORED;
+}
+
+// The record of a mod's sprite whose command stands there; 0: there is none.
+uint32_t sprite_record(uint32_t source) {
+    const uint32_t offset = (source & PHYSICAL) - 4 - s.arena;
+    if (s.arena_size == 0 || source == GPU_NO_SOURCE || offset % SPRITE_BYTES != 0 ||
+        offset > s.arena_size - SPRITE_BYTES) {
+        return 0;
+    }
+    const uint32_t record = source - 4, kind = sprite_kind(record);
+    return kind == PSX_BG2D_SPRITE || kind == PSX_BG2D_BANK_SPRITE ? record : 0;
 }
 
 // A layer's own end comes before the picture's margin.
@@ -185,9 +203,9 @@ void gpu_ws_bg2d_set_parent_links(int on) {
 }
 
 void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size) {
-    constexpr uint32_t PACKET = 32;
     s.arena = address & PHYSICAL;
-    s.arena_size = address % PACKET == 0 && size >= PACKET ? size : 0;
+    s.arena_size = address % SPRITE_BYTES == 0 && size >= SPRITE_BYTES ? size : 0;
+    g_bg2d_has_views |= s.arena_size != 0;
 }
 
 // ---- The game's columns -------------------------------------------------------------------------
@@ -234,6 +252,7 @@ int32_t psx_ws_bg2d_undercap(int32_t count, int32_t cap) {
 int gpu_ws_bg2d_begin_view_layer(uint32_t layer, uint32_t packet, uint32_t bounded) {
     if (s.arena_size) {
         ws_view_sample();
+        s.layer_pictures += layer == 0;
     }
     if (!ws_view_enabled()) {
         return 0;
@@ -263,19 +282,56 @@ int gpu_ws_bg2d_get_view(uint32_t layer, Bg2dView* view) {
     return ws_disp_w();
 }
 
-const Bg2dView* bg2d_view_of(uint32_t source) {
+bool bg2d_view_of(uint32_t source, Bg2dView* view) {
     const uint32_t address = source & PHYSICAL;
+    if (const uint32_t record = sprite_record(source)) {
+        const uint32_t word = psx_read_word(record + 16);
+        const bool has_bank = sprite_kind(record) == PSX_BG2D_BANK_SPRITE;
+        const int shift = has_bank ? int16_t(word) : int(word);
+        const int left_pad = int(psx_read_word(record + 20));
+        const int right_pad = int(psx_read_word(record + 24));
+        const int margin = ws_native_wide_active() ? ws_nw_configured_offset() : 0;
+        *view = {shift + margin - left_pad, margin - shift - right_pad, shift, left_pad, right_pad};
+        return true;
+    }
     bool any = false;
     for (const LayerView& layer : s.views) {
         if (FrameStreak::within(layer.frame, 2)) {
             any = true;
             if (address >= layer.first && address < layer.last) {
-                return &layer.view;
+                *view = layer.view;
+                return true;
             }
         }
     }
-    g_bg2d_has_views = any;
-    return nullptr;
+    g_bg2d_has_views = any || s.arena_size != 0;
+    return false;
+}
+
+uint64_t bg2d_picture() {
+    return s.arena_size ? s.layer_pictures : s_frame_count;
+}
+
+bool bg2d_has_sprites() {
+    return s.arena_size != 0;
+}
+
+bool bg2d_sprite_at(uint32_t source, Bg2dSprite* sprite) {
+    const uint32_t record = sprite_record(source);
+    if (record) {
+        const bool has_bank = sprite_kind(record) == PSX_BG2D_BANK_SPRITE;
+        *sprite = {uint16_t(has_bank ? psx_read_word(record + 16) >> 16 : 0),
+                   (psx_read_word(record + 28) & PSX_BG2D_MIRRORED) != 0};
+    }
+    return record != 0;
+}
+
+bool bg2d_has_far_x(uint32_t source, const uint32_t* words, int count) {
+    if (s.arena_size == 0) {
+        return false;
+    }
+    const float* is_world = wide_tag(WideTag::WORLD, source, words, count);
+    return sprite_record(source) || (is_world && *is_world != 0 && ws_native_wide_active());
 }
 
 // ---- The engine with the map --------------------------------------------------------------------

@@ -35,8 +35,23 @@ void gpu_ws_bg2d_end_view_layer(uint32_t layer, uint32_t packet);
 int gpu_ws_bg2d_get_view(uint32_t layer, Bg2dView* view);  // the screen's width; 0: none
 
 void gpu_ws_bg2d_set_parent_links(int on);  // layers scroll with others
-// Guest memory in which a mod keeps packets for whole backdrops: the game's own stay as they are.
-void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size);
+
+// Guest memory, of psx_mod_gpu_dma_memory_alloc(), in which a mod keeps sprites of 16 x 16 pixels
+// for whole backdrops: the game's own columns then stay as they are. Each is a record of 32 bytes,
+// at an address that they divide:
+//
+//   0  the node in the ordering table     16  shift of its layer, to the right
+//   4  GP0 command, of three words         20  columns of the layer that are never seen on the
+//   left,
+//      with 16 bits for x                  24  and on the right
+//                                          28  PSX_BG2D_SPRITE, perhaps with PSX_BG2D_MIRRORED
+//
+// With PSX_BG2D_BANK_SPRITE, 16 holds the shift in its lower half, and above it the bank of a mod's
+// texture (mods/texture_banks.h) whose colours come from the palette in VRAM, or 0.
+void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size);  // 0: none
+#define PSX_BG2D_SPRITE 0x5A564247u
+#define PSX_BG2D_BANK_SPRITE 0x5A564248u
+#define PSX_BG2D_MIRRORED 0x80000000u
 
 // ---- One engine whose ring can be filled from the level's map ----
 
@@ -57,6 +72,20 @@ int64_t gpu_ws_zevk_validate(int64_t* bad);  // compares tiles with the map; ret
 
 PSX_C_END
 
-// For the GPU: the view of the layer that this packet belongs to, or null.
-const Bg2dView* bg2d_view_of(uint32_t source);
-extern int g_bg2d_has_views;  // otherwise nobody needs to ask
+// ---- For the GPU --------------------------------------------------------------------------------
+
+extern int g_bg2d_has_views;  // otherwise nobody needs to ask anything here
+
+// The view of the layer that this packet belongs to; false: it belongs to none.
+bool bg2d_view_of(uint32_t source, Bg2dView* view);
+uint64_t bg2d_picture();  // counts what the game draws
+
+bool bg2d_has_sprites();  // of a mod
+struct Bg2dSprite {
+    uint16_t bank;
+    bool mirrored;
+};
+bool bg2d_sprite_at(uint32_t source, Bg2dSprite* sprite);  // false: the command is none of a mod's
+
+// Whether the command may lie farther aside than the console can count.
+bool bg2d_has_far_x(uint32_t source, const uint32_t* words, int count);

@@ -21,9 +21,13 @@ struct Memory {
     bool visible;
 };
 
+struct Site : WidescreenAspectConeSite {
+    ViewConeCounts counts = {};
+};
+
 struct {
     WidescreenAspectCone cone = {};
-    std::vector<WidescreenAspectConeSite> sites;
+    std::vector<Site> sites;
     std::array<Memory, 512> objects = {};
     int margin = 0;  // that the memory belongs to
 } s;
@@ -102,7 +106,9 @@ void gpu_ws_set_aspect_cone(const WidescreenAspectCone* cone, const WidescreenAs
     s = {};
     s.cone = *cone;
     if (sites) {
-        s.sites.assign(sites, sites + std::clamp(count, 0, MOST_SITES));
+        for (int i = 0; i < std::min(count, MOST_SITES); ++i) {
+            s.sites.push_back({sites[i]});
+        }
     }
     widescreen_sites_changed();
 }
@@ -113,18 +119,22 @@ bool view_cone_has_sites() {
 
 namespace {
 
-const WidescreenAspectConeSite* site_at(uint32_t pc) {
-    const auto site =
-        std::find_if(s.sites.begin(), s.sites.end(), [pc](const WidescreenAspectConeSite& known) {
-            return ((known.address ^ pc) & 0x1FFFFFFF) == 0;
-        });
+Site* site_at(uint32_t pc) {
+    const auto site = std::find_if(s.sites.begin(), s.sites.end(), [pc](const Site& known) {
+        return ((known.address ^ pc) & 0x1FFFFFFF) == 0;
+    });
     return site == s.sites.end() ? nullptr : &*site;
 }
 
 }  // namespace
 
+const ViewConeCounts* view_cone_counts(uint32_t pc) {
+    const Site* site = site_at(pc);
+    return site ? &site->counts : nullptr;
+}
+
 uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result) {
-    const WidescreenAspectConeSite* const site = site_at(in.pc());
+    const Site* const site = site_at(in.pc());
     if (!site || site->expected != in.word) {
         return result;
     }
@@ -135,9 +145,15 @@ uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result) 
 
 uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object, int32_t x,
                                    int32_t z, int32_t y) {
-    const WidescreenAspectConeSite* const site = site_at(pc);
+    Site* const site = site_at(pc);
+    if (!site) {
+        return result;
+    }
+    ViewConeCounts& counts = site->counts;
+    counts.calls++;
     const int margin = psx_ws_x_margin_320();
-    if (!site || margin < 1) {
+    if (margin < 1) {
+        counts.narrow++;
         return result;
     }
     if (s.margin != margin) {  // another picture: what was visible there says nothing
@@ -145,9 +161,13 @@ uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object
         s.margin = margin;
     }
     Memory& memory = memory_of(site->address & 0x1FFFFFFF, object);
-    if (result == 0) {
+    const auto keep = [&memory](uint64_t& reason) {
+        reason++;
         memory.visible = true;
-        return 0;
+        return 0u;
+    };
+    if (result == 0) {
+        return keep(counts.kept_by_game);
     }
     const Direction direction = {double(x), double(z), double(y)};
     const Direction ahead = forward();
@@ -155,11 +175,15 @@ uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object
         return is_inside(direction, ahead, site->cosine_threshold, columns);
     };
     if (seen_with(std::max(margin - on_320(widescreen.cull_guard), 0))) {
-        memory.visible = true;
-        return 0;
+        return keep(counts.kept);
     }
     const int longer = on_320(int(s.cone.hysteresis_pixels));
-    memory.visible = (seen_with(margin) || (memory.visible && seen_with(margin + longer))) &&
-                     !(site->queue_guard && is_crowded(object));
-    return !memory.visible;
+    const bool inside = seen_with(margin);
+    const bool stays = inside || (memory.visible && seen_with(margin + longer));
+    if (stays && !(site->queue_guard && is_crowded(object))) {
+        return keep(inside ? counts.kept_by_guard : counts.kept_longer);
+    }
+    (stays ? counts.crowded : counts.outside)++;
+    memory.visible = false;
+    return 1;
 }

@@ -3,6 +3,8 @@
 // edge. Asked by core/code/interpreter_sites.cpp; emulation thread only.
 #pragma once
 
+#include <cstdint>
+
 #include "core/cpu/mips_instruction.h"
 #include "guest/cpu_state.h"
 
@@ -11,6 +13,17 @@ bool view_cone_has_sites();
 // For a comparison with which the game decides: 1 drops the object. `result` is the game's own
 // answer, and the one for comparisons that are no such site.
 uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result);
+
+// How often a site asked, and why the object stayed or went.
+struct ViewConeCounts {
+    uint64_t calls;
+    uint64_t narrow;               // the picture was no wider than the console's
+    uint64_t kept_by_game;         //
+    uint64_t kept, kept_by_guard;  // in the wider cone, and beside it, where it still is drawn
+    uint64_t kept_longer;          // was seen a moment ago
+    uint64_t outside, crowded;     // dropped
+};
+const ViewConeCounts* view_cone_counts(uint32_t pc);  // null: no such site
 
 // The same for native code, which knows the object and its direction from the camera.
 extern "C" uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object,

@@ -29,10 +29,10 @@ struct Packet {
 };
 
 struct Tag {
-    uint64_t frame;
-    bool any_words;
-    uint64_t hash;
-    float value;
+    float value = 1;
+    WideScreenTag screen = {};
+    bool any_words = false;
+    uint64_t frame = 0, hash = 0;
 };
 
 std::array<std::unordered_map<uint32_t, Tag>, size_t(WideTag::COUNT)> tags;
@@ -66,9 +66,9 @@ Packet packet_of(uint32_t node) {
     return packet;
 }
 
-bool keep(WideTag kind, uint32_t node, const Packet& packet, float value) {
+const Tag* keep(WideTag kind, uint32_t node, const Packet& packet, Tag tag) {
     if (widescreen.mode == WIDESCREEN_OFF || packet.count == 0) {
-        return false;
+        return nullptr;
     }
     auto& known = tags[size_t(kind)];
     if (known.size() >= MOST_TAGS) {
@@ -77,22 +77,23 @@ bool keep(WideTag kind, uint32_t node, const Packet& packet, float value) {
         });
     }
     if (known.size() >= MOST_TAGS) {
-        return false;
+        return nullptr;
     }
-    const bool any_words = kind == WideTag::ROLE || kind == WideTag::WORLD;
     const uint32_t key = psx_gpu_packet_key(node + 4);
     if (g_psx_render_pass_active) {
         const auto old = known.find(key);
         replaced.push_back(
             {size_t(kind), key, old == known.end() ? std::nullopt : std::optional(old->second)});
     }
-    known[key] = {s_frame_count, any_words, draw_hash_words(packet.words, packet.count), value};
-    return true;
+    tag.frame = s_frame_count;
+    tag.hash = draw_hash_words(packet.words, packet.count);
+    tag.any_words |= kind == WideTag::ROLE || kind == WideTag::WORLD;
+    return &(known[key] = tag);
 }
 
 int put_if(bool fits, WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
     WideTagStats& count = counts[size_t(kind)];
-    const bool kept = fits && keep(kind, node, packet, value);
+    const bool kept = fits && keep(kind, node, packet, {.value = value});
     count.tags++;
     count.refused += !kept;
     count.last_tag = kept ? s_frame_count : count.last_tag;
@@ -196,11 +197,31 @@ int psx_mod_tag_feedback_rect(uint32_t node) {
                   packet);
 }
 
+const void* gpu_ws_tag_screen_prim(uint32_t node, int column) {
+    return keep(WideTag::SCREEN, node, packet_of(node), {.screen = {.column = column}});
+}
+const void* gpu_ws_tag_tiled_strip(uint32_t node, int column, int step, int tile) {
+    constexpr int WIDEST_TILE = 256, LONGEST_STEP = 4096;
+    const bool fits = tile >= 1 && tile <= WIDEST_TILE && step >= tile && step <= LONGEST_STEP;
+    return fits ? keep(WideTag::SCREEN, node, packet_of(node),
+                       {.screen = {.column = column, .step = step, .tile = tile}})
+                : nullptr;
+}
+const void* gpu_ws_tag_stretched_prim(uint32_t node, int x0, int x1, int left, int right) {
+    return x0 < x1 ? keep(WideTag::SCREEN, node, packet_of(node),
+                          {.screen = {.column = left, .right = right, .x0 = x0, .x1 = x1}})
+                   : nullptr;
+}
+
 void psx_ws_sprite_tag(CPUState* cpu) {
-    if (widescreen.sprite_anchor) {
-        widescreen.sprite_tagged = s_frame_count;
-        psx_mod_tag_hud_primitive(cpu->gpr[GPR_A0], 0);
+    if (!widescreen.sprite_anchor) {
+        return;
     }
+    const uint32_t node = cpu->gpr[GPR_A0];
+    const int column = int16_t(psx_read_half(widescreen.sprite_anchor));
+    widescreen.sprite_tagged = s_frame_count;
+    psx_mod_tag_hud_primitive(node, 0);
+    keep(WideTag::SCREEN, node, packet_of(node), {.screen = {.column = column}, .any_words = true});
 }
 
 void psx_mod_set_gte_sxy_tracking(int on) {
@@ -231,7 +252,7 @@ void psx_mod_set_adaptive_backdrop_preload(int on) {
     gpu_ws_set_adaptive_backdrop_preload(on);
 }
 
-const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int count) {
+static const Tag* find(WideTag kind, uint32_t source, const uint32_t* words, int count) {
     const auto& known = tags[size_t(kind)];
     if (known.empty() || source == GPU_NO_SOURCE) {
         return nullptr;
@@ -252,7 +273,17 @@ const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int 
     }
     looked.found++;
     looked.last_found = s_frame_count;
-    return &tag.value;
+    return &tag;
+}
+
+const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int count) {
+    const Tag* tag = find(kind, source, words, count);
+    return tag ? &tag->value : nullptr;
+}
+
+const WideScreenTag* wide_screen_tag(uint32_t source, const uint32_t* words, int count) {
+    const Tag* tag = find(WideTag::SCREEN, source, words, count);
+    return tag ? &tag->screen : nullptr;
 }
 
 bool wide_is_tagged(uint32_t source) {
@@ -264,6 +295,18 @@ bool wide_is_tagged(uint32_t source) {
         const auto found = known.empty() ? known.end() : known.find(key);
         return found != known.end() && FrameStreak::within(found->second.frame, KEPT);
     });
+}
+
+// With a place for sprites in game.toml, only those go there that were tagged, or that nobody
+// knows.
+bool wide_goes_to_corner(uint32_t source, bool is_rectangle) {
+    const uint32_t address = source & 0x1FFFFFFF;
+    if (!widescreen.hud_corners && (source == GPU_NO_SOURCE || address < widescreen.left_hud_low ||
+                                    address >= widescreen.left_hud_high)) {
+        return false;
+    }
+    return !widescreen.sprite_anchor ||
+           (is_rectangle && (widescreen.hud_tag_rects || !wide_is_tagged(source)));
 }
 
 WideTagStats wide_tag_stats(std::initializer_list<WideTag> kinds) {

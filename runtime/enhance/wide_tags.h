@@ -28,7 +28,16 @@ int psx_mod_tag_black_reveal_rect(uint32_t node);  // the margins beside it are 
 // Draws an earlier picture over this one: in the margins, that picture's own margins.
 int psx_mod_tag_feedback_rect(uint32_t node);
 
-// A function of the game's begins that draws a part of the head-up display: a0 is the node.
+// For pictures that are stretched when they are shown: the packet keeps its shape, and so its
+// distance from a column of the screen. Null: refused.
+const void* gpu_ws_tag_screen_prim(uint32_t node, int column);
+// The same for a strip of tiles, each `tile` texels wide, which goes on every `step` columns.
+const void* gpu_ws_tag_tiled_strip(uint32_t node, int column, int step, int tile);
+// Its part from `x0` to `x1` reaches from one column's surroundings to those of another.
+const void* gpu_ws_tag_stretched_prim(uint32_t node, int x0, int x1, int left, int right);
+
+// A function of the game's begins that draws a part of the head-up display: a0 is the node. It
+// keeps its distance from the column that stands where game.toml says.
 void psx_ws_sprite_tag(CPUState* cpu);
 
 // Whether the GTE has projected a vertex to this place of the screen in the last eight frames; it
@@ -53,6 +62,7 @@ PSX_C_END
 #include <initializer_list>
 
 enum class WideTag {
+    SCREEN,
     HUD,
     HUD_PROJECTED,
     ROLE,
@@ -71,7 +81,18 @@ void wide_tags_roll_back();  // those that a render pass has set
 // The tag's value for the command at `source`, or null.
 const float* wide_tag(WideTag tag, uint32_t source, const uint32_t* words, int count);
 
+// What a packet keeps its distance from, while its picture is stretched.
+struct WideScreenTag {
+    int column;         // on the left, where there are two
+    int right, x0, x1;  // of the part between them; x0 = x1: there is only one
+    int step, tile;     // of a strip; 0: none
+};
+const WideScreenTag* wide_screen_tag(uint32_t source, const uint32_t* words, int count);
+
 bool wide_is_tagged(uint32_t source);  // somehow, lately; whatever its words are
+
+// Whether a packet about which nothing is known counts to the head-up display by its place.
+bool wide_goes_to_corner(uint32_t source, bool is_rectangle);
 
 // Since the program's start.
 struct WideTagStats {

@@ -1,6 +1,7 @@
 // The native-wide surface: how much wider than the console's picture it is, which display buffer it
 // stands for, and where the world lies in it.
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 
 #include "core/memory/memory_bus.h"
@@ -33,19 +34,30 @@ bool is_split() {
     return g_split_screen.active() && (!viewport.gate.exists() || viewport.gate.is_open());
 }
 
-int target_margin = 0;
+int target_margin = 0, target_key = 0;
 
-// Columns in which nothing is ever drawn are black.
+// Columns in which nothing is ever drawn are black: once a picture, for each part of it that has a
+// drawing area of its own.
+void clear_unseen_columns() {
+    static std::array<uint64_t, VRAM_HEIGHT> cleared;
+    const uint32_t top = gpu.draw_area_top;
+    const uint64_t picture = bg2d_picture() + 1;
+    if (top < cleared.size() && cleared[top] != picture) {
+        cleared[top] = picture;
+        ws_clear_margins(int(top), int(gpu.draw_area_bottom) - int(top) + 1);
+    }
+}
+
 void show_view(const WideView& view) {
     gr_wide_set_view(ws_view_enabled(), view.shift, view.left_pad, view.right_pad);
     if (view.left_pad || view.right_pad) {
-        gr_wide_clear_margins(int(gpu.draw_area_left), int(gpu.draw_area_top),
-                              int(gpu.draw_area_bottom) - int(gpu.draw_area_top) + 1, 0, 3);
+        clear_unseen_columns();
     }
 }
 
 void set_target(int key) {
     target_margin = ws_nw_configured_offset();
+    target_key = key;
     gr_wide_set_target(key);
 }
 
@@ -130,6 +142,12 @@ int ws_draw_area_margin() {
     return target_margin;
 }
 
+void ws_clear_margins(int top, int rows) {
+    if (target_margin && rows > 0) {
+        gr_wide_clear_margins(target_key, top, rows, 0, 3);
+    }
+}
+
 int ws_draw_area_reach() {
     return target_margin ? target_margin + std::abs(ws_view_now().shift) : 0;
 }
@@ -195,13 +213,14 @@ void ws_view_sample() {
 }
 
 void ws_follow_layer(uint32_t source) {
-    static const Bg2dView* shown;
-    const Bg2dView* layer = bg2d_view_of(source);
-    if (layer != shown) {
-        shown = layer;
-        show_view(layer ? WideView{layer->left, layer->right, layer->shift, layer->left_pad,
-                                   layer->right_pad}
-                        : ws_view_now());
+    Bg2dView layer;
+    if (bg2d_view_of(source, &layer)) {
+        show_view({layer.left, layer.right, layer.shift, layer.left_pad, layer.right_pad});
+    } else {
+        show_view(ws_view_now());
+    }
+    if (bg2d_has_sprites()) {  // nobody else draws a backdrop there
+        clear_unseen_columns();
     }
 }
 

@@ -7,6 +7,7 @@
 #include "core/cpu/gte_watch.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frozen_time.h"
+#include "enhance/widescreen_primitives.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
@@ -259,7 +260,7 @@ int gpu_ws_get_placement(WidePlacement* placement) {
                   ws_nw_configured_offset(),
                   ws_view_now().shift,
                   s.auto_ui_proportional && s.mode == WIDESCREEN_SQUASH,
-                  s.hud_corners,
+                  s.hud_in_thirds,
                   s.backdrop};
     return 1;
 }
@@ -326,7 +327,6 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
         s.squash_denominator = narrow / divisor;
     }
     s.sprite_anchor = sprite_anchor;
-    s.tag_only_hud = sprite_anchor != 0;
     s.hud_in_thirds = hud_sprite_squash != 0;
     gte_watch(GTE_WATCH_WIDESCREEN, mode != WIDESCREEN_OFF);
     g_backdrops_watched = mode == WIDESCREEN_NATIVE_WIDE && s.is_wider();
@@ -396,15 +396,12 @@ void gpu_ws_set_nw_backdrop(int on) {
 void gpu_ws_set_nw_flat_backdrop(int on) {
     s.flat_backdrop = on != 0;
 }
-int gpu_ws_nw_flat_backdrop_enabled() {
-    return s.flat_backdrop;
-}
 void gpu_ws_set_nw_phase_backdrop(int on) {
     s.phase_backdrop = on != 0;
 }
 void gpu_ws_set_nw_textured_edges(int on, int scale_percent) {
     s.textured_edges = on != 0;
-    s.textured_edge_scale = scale_percent;
+    g_ws_tex_edge_pct = uint32_t(std::max(scale_percent, 0));
 }
 void gpu_ws_set_nw_hud_corners(int on) {
     s.hud_corners = on != 0;
@@ -437,11 +434,6 @@ int gpu_ws_precise_nclip_enabled() {
 
 int gpu_ws_local_view_only() {
     return s.local_view_only;
-}
-
-int gpu_ws_background_requires_full_composite() {
-    return s.mode == WIDESCREEN_NATIVE_WIDE && s.is_wider() &&
-           (s.phase_backdrop || s.flat_backdrop);
 }
 
 void gpu_ws_get_debug(GpuWidescreenDebug* debug) {

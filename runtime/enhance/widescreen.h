@@ -44,11 +44,16 @@ void gpu_ws_set_margin_override(int pixels);  // negative: none
 
 // ---- The native-wide surface ----
 
+// What is stretched over the margins, although nobody tagged it: upright quads as wide as the
+// screen; everything without a texture; what comes before a frame's first shaded polygon; of
+// textured polygons, what lies beside the screen.
 void gpu_ws_set_nw_backdrop(int on);
 void gpu_ws_set_nw_flat_backdrop(int on);
-int gpu_ws_nw_flat_backdrop_enabled(void);
 void gpu_ws_set_nw_phase_backdrop(int on);
-void gpu_ws_set_nw_textured_edges(int on, int scale_percent);
+void gpu_ws_set_nw_textured_edges(int on, int scale_percent);  // 0: by the aspect
+
+// Parts of the interface that nobody knows go to the nearer side: all, rectangles that have tags,
+// too, or those from a range of guest addresses.
 void gpu_ws_set_nw_hud_corners(int on);
 void gpu_ws_set_nw_hud_tag_rects(int on);
 void gpu_ws_set_nw_left_hud_packet_range(uint32_t low, uint32_t high);
@@ -74,7 +79,6 @@ int ws_view_enabled(void);
 void ws_view_sample(void);  // follows the camera, once a frame
 int ws_game_mode(void);     // the scene is play, and no menu
 uint32_t gpu_ws_display_width(void);
-int gpu_ws_background_requires_full_composite(void);
 
 typedef struct GpuWidescreenDebug {
     int32_t configured, active, game_mode, present_native_43;
@@ -128,18 +132,19 @@ int gpu_ws_ui_stays_in_place(void);
 // What a wide picture does to shapes that are no part of the world.
 typedef struct WidePlacement {
     int32_t squash_numerator, squash_denominator;  // of the picture when it is shown; 1, 1: none
-    int32_t margin;        // columns on each side of a native-wide surface, else 0
-    int32_t shift;         // of the world in it, to the right; the interface stays where it is
-    int32_t proportional;  // interface parts shrink in height, too
-    int32_t hud_corners;   // without more knowledge, what lies left or right moves outwards
+    int32_t margin;         // columns on each side of a native-wide surface, else 0
+    int32_t shift;          // of the world in it, to the right; the interface stays where it is
+    int32_t proportional;   // interface parts shrink in height, too
+    int32_t hud_in_thirds;  // rectangles that nobody knows keep to the nearest edge, or the middle
     int32_t stretches_backdrops;
 } WidePlacement;
 int gpu_ws_get_placement(WidePlacement* placement);  // 0: nothing changes
 
 int psx_ws_backdrop_x(int x);  // where a column of a backdrop lies then
 
-void ws_follow_layer(uint32_t source);  // before a packet, while g_bg2d_has_views
-int ws_draw_area_margin(void);          // what the surface being drawn into has on each side
+void ws_follow_layer(uint32_t source);     // before a packet, while g_bg2d_has_views
+int ws_draw_area_margin(void);             // what the surface being drawn into has on each side
+void ws_clear_margins(int top, int rows);  // ... become black
 int ws_draw_area_reach(void);  // how far beside the drawing area something may still be seen
 
 PSX_C_END

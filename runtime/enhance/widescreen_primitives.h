@@ -24,7 +24,8 @@ extern uint32_t g_ws_backdrop_lo, g_ws_backdrop_hi;
 extern uint32_t g_dbg_mode, g_dbg_lo, g_dbg_hi, g_dbg_clut;
 extern uint32_t g_dbg_match_n, g_dbg_match_tagged;
 
-// What the presenter stretched in the last frame.
+// What was stretched in the last frame, of how many shapes; the display buffer that they were drawn
+// for, its width and its margins; and the packets that were no backdrop.
 extern uint32_t g_bdg_applied, g_bdg_prims, g_bdg_cur, g_bdg_base, g_bdg_w, g_bdg_off;
 extern uint32_t g_bdg_src_lo, g_bdg_src_hi;
 
@@ -47,3 +48,17 @@ void gpu_ws_bg2d_configure(const WidescreenBackground2d* layout);
 int psx_ws_backdrop_ring_json(char* text, int size);
 
 PSX_C_END
+
+#ifdef __cplusplus
+
+struct DrawCommand;
+
+// Which part of a shape is stretched over the margins of a native-wide picture, when nothing else
+// is known about it (gpu_ws_set_nw_...).
+enum class WideBackdrop { NONE, WHOLE, BESIDE_SCREEN };
+WideBackdrop ws_backdrop_part(const DrawCommand& command);
+int ws_stretched_column(int x, WideBackdrop part);  // where it lies then
+
+void ws_note_world_begins();  // with a shaded polygon: what comes before it is backdrop
+
+#endif

@@ -45,7 +45,7 @@ struct WidescreenState {
     int aspect_width = 4, aspect_height = 3;
     int squash_numerator = 1, squash_denominator = 1;  // how much wider the aspect is
     uint32_t sprite_anchor = 0;
-    bool tag_only_hud = false, hud_in_thirds = false;
+    bool hud_in_thirds = false;
 
     bool full_2d = false, gte_game_mode = false, precise_nclip = false;
     bool auto_ui_squash = false, auto_ui_in_place = false, auto_ui_proportional = false;
@@ -56,7 +56,6 @@ struct WidescreenState {
 
     bool backdrop = false, flat_backdrop = false, phase_backdrop = false;
     bool textured_edges = false, hud_corners = false, hud_tag_rects = false;
-    int textured_edge_scale = 0;
     uint32_t left_hud_low = 0, left_hud_high = 0;
 
     // What the GTE and the GPU have noticed.

@@ -6,8 +6,10 @@
 
 #include "enhance/widescreen.h"
 #include "gpu/gpu_registers.h"
+#include "gpu/precise_vertices.h"
 #include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
+#include "mods/plugin_api.h"
 
 namespace {
 
@@ -79,7 +81,15 @@ DrawVertex vertex_of(const Corner& corner, double nearest) {
 bool is_cut_off(uint32_t word, const PgxpProjection& place) {
     constexpr int LEAST = -1024, MOST = 1023;
     const int x = int32_t(word << 21) >> 21, y = int32_t(word << 5) >> 21;
-    return place.w < NEAREST || x == LEAST || x == MOST || y == LEAST || y == MOST;
+    return place.w < place.k || x == LEAST || x == MOST || y == LEAST || y == MOST;
+}
+
+// Of extra render passes, for textured polygons: how many there were and were drawn here, and which
+// corner it was whose place nobody knew.
+void count_missing_corner(int corner) {
+    constexpr const char* NAMES[] = {"vr.projective.miss0", "vr.projective.miss1",
+                                     "vr.projective.miss2"};
+    psx_mod_counter_add(NAMES[std::min(corner, 2)], 1);
 }
 
 }  // namespace
@@ -120,8 +130,14 @@ void gpu_draw_cut_triangle(const DrawCommand& command, const int (&triangle)[3],
 }
 
 bool gpu_draw_around_eye(const DrawCommand& command, const uint32_t* words) {
-    if (!gpu_render_projective_enabled() || command.source == GPU_NO_SOURCE) {
+    const bool in_pass = gpu_render_projective_enabled();
+    if (command.source == GPU_NO_SOURCE || !(in_pass || gpu_corrects_wide_projection())) {
         return false;
+    }
+    // Seen from another eye, nothing with a texture is a flat picture.
+    const bool drawn_in_any_case = in_pass && command.has(DRAW_TEXTURED);
+    if (drawn_in_any_case) {
+        psx_mod_counter_add("vr.projective.packet", 1);
     }
     PgxpProjection corners[4];
     bool cut_off = false;
@@ -129,15 +145,21 @@ bool gpu_draw_around_eye(const DrawCommand& command, const uint32_t* words) {
         const uint32_t word = words[command.vertex_word(i)];
         PgxpProjection& corner = corners[i];
         if (!pgxp_load_projection(command.vertex_source(i), word, &corner)) {
+            if (drawn_in_any_case) {
+                count_missing_corner(i);
+            }
             return false;
         }
         cut_off |= is_cut_off(word, corner);
         corner.x += float(gpu.draw_offset_x) * corner.w;
         corner.y += float(gpu.draw_offset_y) * corner.w;
     }
-    if (!cut_off) {
+    if (drawn_in_any_case) {
+        psx_mod_counter_add("vr.projective.draw", 1);
+    } else if (!cut_off) {
         return false;
     }
+    ws_note_polygon(command.bounds.x0, command.bounds.x1);
     const int margin = ws_draw_area_reach();
     const PixelRect area = {int(gpu.draw_area_left) - margin, int(gpu.draw_area_top),
                             int(gpu.draw_area_right) + margin, int(gpu.draw_area_bottom)};

@@ -115,6 +115,18 @@ bool take_mod_texture(DrawCommand& command) {
     return gr_has_texture_bank(command.bank);
 }
 
+// A sprite of a mod's own backdrop. False when the renderer has no such texture.
+bool take_mod_sprite(DrawCommand& command, const Bg2dSprite& sprite) {
+    command.bank = sprite.bank;
+    command.palette_in_vram = true;
+    if (sprite.mirrored) {
+        const int16_t u = command.vertices[0].u;
+        command.vertices[0].u = int16_t(u + 15);
+        command.vertices[1].u = int16_t(u - 1);
+    }
+    return sprite.bank == 0 || gr_has_texture_bank(sprite.bank);
+}
+
 void draw_polygon(DrawCommand& command) {
     if (command.has(DRAW_TEXTURED)) {
         gpu.set_texpage(command.texpage);  // it stays in force
@@ -122,12 +134,12 @@ void draw_polygon(DrawCommand& command) {
     if (PSX_UNLIKELY(g_pgxp_active) && gpu_draw_around_eye(command, gpu.gp0_command)) {
         return;
     }
-    const bool may_be_a_mods = mod_texture_packet_possible(command.source);
-    if (!drop_what_is_too_large(command) || (may_be_a_mods && !take_mod_texture(command))) {
+    const bool may_be_a_mods =
+        command.source != GPU_NO_SOURCE && mod_texture_packet_possible(command.source);
+    if (!drop_what_is_too_large(command) || (may_be_a_mods && !take_mod_texture(command)) ||
+        (!may_be_a_mods &&
+         !gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed))) {
         return;
-    }
-    if (!may_be_a_mods) {
-        gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed);
     }
     const bool quad = command.corners == 4, shaded = command.has(DRAW_SHADED);
     const bool panel = quad && !shaded && !command.has(DRAW_TEXTURED);
@@ -165,11 +177,12 @@ void draw_polygon(DrawCommand& command) {
 }  // namespace
 
 void gp0_draw() {
-    if (PSX_UNLIKELY(g_bg2d_has_views)) {
-        ws_follow_layer(gpu.gp0_cmd_source_addr);
-    }
     DrawCommand command;
-    const DrawContext context = {.texpage = gpu.texpage(), .source = gpu.gp0_cmd_source_addr};
+    DrawContext context = {.texpage = gpu.texpage(), .source = gpu.gp0_cmd_source_addr};
+    if (PSX_UNLIKELY(g_bg2d_has_views)) {
+        ws_follow_layer(context.source);
+        context.wide_x = bg2d_has_far_x(context.source, gpu.gp0_command, gpu.gp0_words_needed);
+    }
     if (!draw_decode(gpu.gp0_command, context, command)) {
         return;
     }
@@ -177,7 +190,14 @@ void gp0_draw() {
         draw_polygon(command);
         return;
     }
-    gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed);
+    Bg2dSprite sprite;
+    const bool is_mod_sprite = context.wide_x && (command.opcode & 0xFC) == 0x7C &&
+                               bg2d_sprite_at(command.source, &sprite);
+    if (is_mod_sprite
+            ? !take_mod_sprite(command, sprite)
+            : !gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed)) {
+        return;
+    }
     const DrawVertex* v = command.vertices;
     const bool drawable = command.shape == DRAW_LINE ? fits(v[0], v[1], v[1])
                                                      : command.width() > 0 && command.height() > 0;

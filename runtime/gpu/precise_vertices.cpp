@@ -141,11 +141,6 @@ namespace {
 
 constexpr int LEFTMOST = -1024, RIGHTMOST = 1023;
 
-bool corrects_wide_projection() {
-    return gpu_ws_native_wide_projection_correction(nullptr) && ws_native_wide_active() &&
-           ws_nw_configured_offset() > 0;
-}
-
 // Where a corner is whose column was cut off.
 bool find_beyond_edge(uint32_t address, uint32_t word, int32_t* x_q16) {
     constexpr int32_t FARTHEST_PLACE = 0x0FFFFFFF;
@@ -183,8 +178,13 @@ void recover_corners(DrawCommand& command, const uint32_t* words) {
 
 }  // namespace
 
+bool gpu_corrects_wide_projection() {
+    return gpu_ws_native_wide_projection_correction(nullptr) && ws_native_wide_active() &&
+           ws_nw_configured_offset() > 0;
+}
+
 bool gpu_recovers_large_polygon(const DrawCommand& command, const uint32_t* words) {
-    if (!corrects_wide_projection() || command.source == GPU_NO_SOURCE ||
+    if (!gpu_corrects_wide_projection() || command.source == GPU_NO_SOURCE ||
         gr_backend() != RENDERER_OPENGL) {
         return false;
     }
@@ -224,7 +224,7 @@ void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
         command.flags |= DRAW_PRECISE;
     }
     const PixelRect& box = command.bounds;
-    if (box.x1 - box.x0 > RIGHTMOST / 2 && corrects_wide_projection() &&
+    if (box.x1 - box.x0 > RIGHTMOST / 2 && gpu_corrects_wide_projection() &&
         command.source != GPU_NO_SOURCE) {
         recover_corners(command, words);
     }

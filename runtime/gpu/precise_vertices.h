@@ -19,6 +19,9 @@ bool gpu_recovers_large_polygon(const DrawCommand& command, const uint32_t* word
 // surface in the next frame.
 bool gpu_stands_in_space(const DrawCommand& command, const uint32_t* words);
 
+// Whether mods ask for that, and the picture is wide.
+bool gpu_corrects_wide_projection();
+
 // Says which vertices of the game's world its corners are, while gte_fg_source_enabled(). True when
 // all of them are some.
 bool gpu_add_origins(DrawCommand& command, const uint32_t* words);

@@ -1,6 +1,7 @@
 #include "gpu/projection_switches.h"
 
 #include "core/cpu/gte_precision.h"
+#include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp.h"
 #include "core/time/frozen_time.h"
 #include "enhance/widescreen.h"
@@ -29,8 +30,9 @@ void set_cpu_mode(int on) {
 }
 
 void follow_projections() {
-    pgxp_set_projection_tracking(g_mod_changes.native_wide_projection_correction ||
-                                 wanted.render_projective);
+    const bool wide = g_mod_changes.native_wide_projection_correction;
+    pgxp_set_projection_tracking(wide || wanted.render_projective);
+    gte_watch(GTE_WATCH_PROJECTIONS, wide);
 }
 
 }  // namespace
@@ -80,6 +82,7 @@ int gpu_render_projective_enabled() {
 
 void psx_mod_set_native_wide_projection_correction(int on) {
     g_mod_changes.native_wide_projection_correction = on != 0;
+    precise_draw_stats.recovered = 0;
     follow_projections();
     gpu_pgxp_rederive_enable();
 }

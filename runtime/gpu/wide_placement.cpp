@@ -6,6 +6,7 @@
 
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_primitives.h"
 #include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"
@@ -41,7 +42,27 @@ void for_each_vertex(DrawCommand& command, Change&& change) {
     command.measure();
 }
 
+void shift(DrawCommand& command, int columns) {
+    if (columns) {
+        command.move(columns, 0);
+    }
+}
+
+// The third of the screen that its middle lies in: -1, 0 or 1.
+int side_of(const DrawCommand& command, const Screen& on) {
+    const int third = 3 * (command.bounds.x0 + command.bounds.x1 - 2 * on.x);
+    return third < 2 * on.width ? -1 : third > 4 * on.width ? 1 : 0;
+}
+
 // ---- A picture that is stretched when it is shown -----------------------------------------------
+
+void keep_one_pixel(DrawCommand& command) {
+    if (command.shape == DRAW_RECTANGLE) {
+        command.vertices[1].x = std::max(command.vertices[1].x, command.vertices[0].x + 1);
+        command.vertices[1].y = std::max(command.vertices[1].y, command.vertices[0].y + 1);
+        command.measure();
+    }
+}
 
 // Squeezed around the point that its group is held by, a part looks as on the console.
 void squeeze(DrawCommand& command, const WidePlacement& wide, const UiPart& part) {
@@ -57,20 +78,85 @@ void squeeze(DrawCommand& command, const WidePlacement& wide, const UiPart& part
             vertex.y = part.anchor_y + int(std::lround(size * dy));
         }
     });
-    if (command.shape == DRAW_RECTANGLE) {
-        command.vertices[1].x = std::max(command.vertices[1].x, command.vertices[0].x + 1);
-        command.vertices[1].y = std::max(command.vertices[1].y, command.vertices[0].y + 1);
-        command.measure();
+    keep_one_pixel(command);
+}
+
+// Where a column lies when its surroundings are squeezed towards another one.
+int squeezed(int x, int column, const WidePlacement& wide) {
+    return column + divided(int64_t(x - column) * wide.squash_denominator, wide.squash_numerator);
+}
+
+void squeeze_towards(DrawCommand& command, int column, const WidePlacement& wide) {
+    for_each_vertex(command,
+                    [&](DrawVertex& vertex) { vertex.x = squeezed(vertex.x, column, wide); });
+    keep_one_pixel(command);
+}
+
+void squeeze_as_tagged(DrawCommand& command, const WideScreenTag& tag, const WidePlacement& wide) {
+    if (tag.x0 == tag.x1) {
+        squeeze_towards(command, tag.column, wide);
+        return;
     }
+    const int left = squeezed(tag.x0, tag.column, wide), right = squeezed(tag.x1, tag.right, wide);
+    for_each_vertex(command, [&](DrawVertex& vertex) {
+        vertex.x = left + divided(int64_t(vertex.x - tag.x0) * (right - left), tag.x1 - tag.x0);
+    });
+    keep_one_pixel(command);
+}
+
+// A strip fills the whole picture, so it needs more tiles than the game draws.
+void draw_strip(const DrawCommand& command, const WideScreenTag& tag, const WidePlacement& wide) {
+    constexpr int MOST_TILES = 128;
+    const Screen on = screen();
+    const auto unsqueezed = [&](int x) {
+        return tag.column + (x - tag.column) * wide.squash_numerator / wide.squash_denominator;
+    };
+    const int left = unsqueezed(on.x), right = unsqueezed(on.right());
+    const int x = command.vertices[0].x - command.vertices[0].u;
+    const int first = (left - x) / tag.step - 1, last = (right - x) / tag.step + 1;
+    for (int i = first; i <= last && last - first <= MOST_TILES; ++i) {
+        DrawCommand tile = command;
+        DrawVertex(&v)[4] = tile.vertices;
+        const int from = x + i * tag.step, to = from + tag.tile;
+        v[0].x = squeezed(from, tag.column, wide);
+        v[1].x = squeezed(to, tag.column, wide);
+        v[0].u = 0;
+        v[1].u = int16_t(tag.tile);
+        if (to > left && from < right && v[0].x < v[1].x) {
+            tile.measure();
+            tile.move(gpu.draw_offset_x, gpu.draw_offset_y);
+            gr_draw(tile);
+        }
+    }
+}
+
+// False: it has been drawn.
+bool place_in_stretched_picture(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
+                                const uint32_t* words, int count) {
+    const Screen on = screen();
+    const auto edge = [&on](int side) { return on.x + (side + 1) * on.width / 2; };
+    const bool rectangle = command.shape == DRAW_RECTANGLE;
+    if (const float* side = wide_tag(WideTag::HUD, command.source, words, count)) {
+        squeeze_towards(command, edge(int(*side)), wide);
+    } else if (const float* held = wide_tag(WideTag::HUD_PROJECTED, command.source, words, count)) {
+        // The projection has squeezed it already, and moved it with everything else.
+        const int column = edge(int(*held));
+        shift(command, column - squeezed(column, on.middle(), wide));
+    } else if (const WideScreenTag* tag = wide_screen_tag(command.source, words, count)) {
+        if (rectangle && tag->step > 0 && command.has(DRAW_TEXTURED)) {
+            draw_strip(command, *tag, wide);
+            return false;
+        }
+        squeeze_as_tagged(command, *tag, wide);
+    } else if (part) {
+        squeeze(command, wide, *part);
+    } else if (rectangle && wide.hud_in_thirds) {
+        squeeze_towards(command, edge(side_of(command, on)), wide);
+    }
+    return true;
 }
 
 // ---- A picture that has margins -----------------------------------------------------------------
-
-void shift(DrawCommand& command, int columns) {
-    if (columns) {
-        command.move(columns, 0);
-    }
-}
 
 // A fade or a panel over the whole screen, or a bar from one side of it to the other. A bar may lie
 // outside of the screen, so it only grows where the drawing area keeps it from the rest of VRAM.
@@ -96,16 +182,9 @@ bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
                        });
 }
 
-void stretch(DrawCommand& command, const Screen& on, int margin) {
-    const int centre = on.middle();
-    for_each_vertex(command, [&](DrawVertex& vertex) {
-        vertex.x = centre + divided(int64_t(vertex.x - centre) * (on.width + 2 * margin), on.width);
-    });
-}
-
-int side_of(const DrawCommand& command, const Screen& on) {
-    const int third = 3 * (command.bounds.x0 + command.bounds.x1 - 2 * on.x);
-    return third < 2 * on.width ? -1 : third > 4 * on.width ? 1 : 0;
+void stretch(DrawCommand& command, WideBackdrop part = WideBackdrop::WHOLE) {
+    for_each_vertex(command,
+                    [part](DrawVertex& vertex) { vertex.x = ws_stretched_column(vertex.x, part); });
 }
 
 // A bar grows into the margins where it touches the screen's edge, as far as they can be seen.
@@ -141,7 +220,7 @@ bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const Scr
         }
     }
     if (tag(WideTag::BACKGROUND)) {
-        stretch(command, on, wide.margin);
+        stretch(command);
     } else if (tag(WideTag::SCREEN_MASK)) {
         extend(command, on, wide);
     } else if (const float* scale = tag(WideTag::RADIAL_MASK)) {
@@ -164,9 +243,21 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
         shift(command, part->side * wide.margin - wide.shift);
     } else if (command.corners == 4 && wide.stretches_backdrops &&
                is_upright_backdrop(command, on)) {
-        stretch(command, on, wide.margin);
-    } else if (wide.hud_corners) {
+        stretch(command);
+    } else if (const WideBackdrop backdrop = ws_backdrop_part(command);
+               backdrop != WideBackdrop::NONE) {
+        stretch(command, backdrop);
+    } else if (wide_goes_to_corner(command.source, command.shape == DRAW_RECTANGLE)) {
         shift(command, side_of(command, on) * wide.margin);
+    }
+}
+
+// Beside what the rectangle reveals, nothing was drawn before.
+void clear_beside(const DrawCommand& command) {
+    const int top = std::max(command.bounds.y0 + gpu.draw_offset_y, int(gpu.draw_area_top));
+    const int bottom = std::min(command.bounds.y1 + gpu.draw_offset_y, int(gpu.draw_area_bottom));
+    if (top <= bottom) {
+        ws_clear_margins(top, bottom - top + 1);
     }
 }
 
@@ -222,31 +313,30 @@ void feed_back(const DrawCommand& command, int margin) {
 
 }  // namespace
 
-void gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
+bool gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
     WidePlacement wide;
     if (g_backdrops_watched) {
         backdrop_watch(command, !wide_is_tagged(command.source));
+        if (command.shape == DRAW_POLYGON && command.has(DRAW_SHADED)) {
+            ws_note_world_begins();
+        }
     }
     if (command.shape == DRAW_POLYGON) {
         ws_note_polygon(command.bounds.x0, command.bounds.x1);
     }
     if (command.shape == DRAW_LINE || !gpu_ws_get_placement(&wide)) {
-        return;
+        return true;
     }
     const UiPart* part = gpu_ws_find_ui_part(command.source, words, count);
     if (wide.margin > 0) {
+        if (wide_tag(WideTag::REVEAL, command.source, words, count)) {
+            clear_beside(command);
+        }
         spread(command, wide, part, words, count);
-        return;
+        return true;
     }
-    if (wide.squash_numerator == wide.squash_denominator) {
-        return;
-    }
-    if (const float* side = wide_tag(WideTag::HUD, command.source, words, count)) {
-        const int width = ws_disp_w(), edge = int(*side + 1) * width / 2;
-        squeeze(command, wide, {.anchor_x = edge, .anchor_y = 0, .side = int(*side), .group = 0});
-    } else if (part) {
-        squeeze(command, wide, *part);
-    }
+    return wide.squash_numerator == wide.squash_denominator ||
+           place_in_stretched_picture(command, wide, part, words, count);
 }
 
 void gpu_continue_in_margins(const DrawCommand& command, const uint32_t* words, int count) {

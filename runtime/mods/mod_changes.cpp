@@ -4,8 +4,10 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/cycle_scale.h"
 #include "enhance/render_passes.h"
+#include "enhance/tile_columns.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_sites.h"
+#include "gpu/projection_switches.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 
@@ -16,6 +18,8 @@ void mod_changes_reset() {
     g_settings_sources.mods = {};
     settings_compute();
     psx_mod_set_gte_sxy_tracking(0);
+    psx_mod_set_native_wide_projection_correction(0);
+    gpu_ws_bg2d_set_host_arena(0, 0);
     psx_mod_set_native_wide_nclip_zero_sites(nullptr, nullptr, 0);
     psx_mod_set_native_wide_nclip_sites(nullptr, nullptr, 0);
     psx_mod_set_texture_bank_batching(0);

@@ -9,6 +9,7 @@
 #include "core/cpu/gte.h"
 #include "core/cpu/render_pose.h"
 #include "core/time/frozen_time.h"
+#include "enhance/widescreen.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/projection_switches.h"
 
@@ -63,22 +64,9 @@ TEST(CutPolygons, ShowWhatLiesAheadOfTheEye) {
     EXPECT_TRUE(pieces.empty()) << "all of it is behind";
 }
 
-// The same floor as a game draws it, in a render pass with an eye of its own.
-TEST(CutPolygons, AreKnownFromTheGamesPackets) {
+// The same floor as a game draws it.
+void draw_floor() {
     constexpr uint32_t PROJECT = 0x0180001, PACKET = 0x80010000, ONE = 4096;
-    gpu_init();
-    gpu_write_gp0(0xE3000000);
-    gpu_write_gp0(0xE4000000 | 319 | 239 << 10);
-    psx_mod_set_render_projective(1);
-    g_psx_render_pass_active = 1;
-    ASSERT_TRUE(gpu_render_projective_begin());
-    const RenderPose game = {}, eye = {.struct_size = sizeof eye,
-                                       .rotation = {ONE, 0, 0, 0, ONE, 0, 0, 0, ONE},
-                                       .projective = 1,
-                                       .focal_x = 200 << 16,
-                                       .focal_y = 200 << 16};
-    gte_render_pose_set(&eye);
-
     CPUState cpu = {};
     for (const uint8_t diagonal : {0, 2, 4}) {
         gte_write_ctrl(&cpu, diagonal, ONE);
@@ -97,14 +85,53 @@ TEST(CutPolygons, AreKnownFromTheGamesPackets) {
         pgxp_store_gte_reg(PACKET + 4 * (i + 1), LAST_POINT);
     }
     gpu_write_gp0_words(PACKET, reinterpret_cast<const uint8_t*>(words), 4);
+}
+
+void expect_floor() {
     EXPECT_EQ(gpu_vram_peek(160, 238), 0x1F) << "it goes on below the eye";
     EXPECT_EQ(gpu_vram_peek(10, 200), 0x1F);
     EXPECT_EQ(gpu_vram_peek(160, 120), 0);
+}
 
+void begin_picture() {
+    gpu_init();
+    gpu_write_gp0(0xE3000000);
+    gpu_write_gp0(0xE4000000 | 319 | 239 << 10);
+}
+
+TEST(CutPolygons, AreKnownInPassesWithAnEyeOfTheirOwn) {
+    constexpr int32_t ONE = 4096;
+    begin_picture();
+    psx_mod_set_render_projective(1);
+    g_psx_render_pass_active = 1;
+    ASSERT_TRUE(gpu_render_projective_begin());
+    const RenderPose game = {}, eye = {.struct_size = sizeof eye,
+                                       .rotation = {ONE, 0, 0, 0, ONE, 0, 0, 0, ONE},
+                                       .projective = 1,
+                                       .focal_x = 200 << 16,
+                                       .focal_y = 200 << 16};
+    gte_render_pose_set(&eye);
+    draw_floor();
+    expect_floor();
     gte_render_pose_set(&game);
     gpu_render_projective_end();
     g_psx_render_pass_active = 0;
     psx_mod_set_render_projective(0);
+}
+
+TEST(CutPolygons, AreKnownInWidePictures) {
+    begin_picture();
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    draw_floor();
+    EXPECT_NE(gpu_vram_peek(10, 200), 0x1F) << "the console doesn't know where it goes on";
+    begin_picture();
+    psx_mod_set_native_wide_projection_correction(1);
+    draw_floor();
+    expect_floor();
+    psx_mod_set_native_wide_projection_correction(0);
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
 }
 
 }  // namespace

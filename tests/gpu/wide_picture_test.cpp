@@ -172,6 +172,30 @@ TEST_F(WidePicture, FollowsWhatModsKnow) {
     EXPECT_EQ(stats.last_found, s_frame_count - 3);
 }
 
+// The picture is stretched when it is shown, so what stays in shape is squeezed: 3 columns for 4.
+TEST_F(WidePicture, PartsKeepTheirShapeInAStretchedPicture) {
+    gpu_ws_configure(16, 9, 0, 1, WIDESCREEN_SQUASH);
+    const auto sprite = [this](int x) {
+        return add({0x64808080, xy(x, 40), 0x78000000, xy(40, 8)});
+    };
+    const auto place = [this](uint32_t command) {
+        const auto& [address, words] = commands_[command];
+        DrawCommand placed;
+        EXPECT_TRUE(draw_decode(words.data(), {.texpage = 0, .source = address}, placed));
+        EXPECT_TRUE(gpu_place_in_wide_picture(placed, words.data(), int(words.size())));
+        return std::pair(placed.vertices[0].x, placed.vertices[1].x);
+    };
+    const uint32_t unknown = sprite(20), held = sprite(20), strip = sprite(20), hud = sprite(20);
+    EXPECT_EQ(place(unknown), std::pair(15, 45)) << "near the left edge";
+    EXPECT_TRUE(gpu_ws_tag_screen_prim(commands_[held].first - 4, 100));
+    EXPECT_EQ(place(held), std::pair(40, 70));
+    EXPECT_TRUE(gpu_ws_tag_stretched_prim(commands_[strip].first - 4, 20, 60, 0, 320));
+    EXPECT_EQ(place(strip), std::pair(15, 125));
+    EXPECT_TRUE(psx_mod_anchor_hud_primitive(commands_[hud].first - 4, 1));
+    EXPECT_EQ(place(hud), std::pair(95, 125));
+    EXPECT_FALSE(gpu_ws_tag_tiled_strip(commands_[held].first - 4, 0, 8, 16));
+}
+
 TEST_F(WidePicture, FadesAndBarsCoverTheMargins) {
     gpu_write_gp0(0xE3000000);
     gpu_write_gp0(0xE4000000 | 319 | 239 << 10);
@@ -247,10 +271,10 @@ TEST_F(WidePicture, ScrollingBackdropsGetMoreColumnsButNoneBeyondTheirEnd) {
     EXPECT_EQ(psx_ws_bg2d_startx(0), 0);
     EXPECT_EQ(psx_ws_bg2d_stream_right(320), 320 + 112);
     gpu_ws_bg2d_end_view_layer(0, 0x80030100);
-    const Bg2dView* view = bg2d_view_of(0x80030010);
-    ASSERT_TRUE(view);
-    EXPECT_EQ(view->shift, -53);
-    EXPECT_FALSE(bg2d_view_of(0x80030100));
+    Bg2dView view;
+    ASSERT_TRUE(bg2d_view_of(0x80030010, &view));
+    EXPECT_EQ(view.shift, -53);
+    EXPECT_FALSE(bg2d_view_of(0x80030100, &view));
     gpu_ws_set_manual_view_anchor(0, 0);
 
     gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);

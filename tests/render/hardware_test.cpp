@@ -3,10 +3,15 @@
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <vector>
 
+#include "core/memory/memory_bus.h"
+#include "core/memory/mod_memory.h"
+#include "core/time/frame_count.h"
+#include "enhance/tile_columns.h"
 #include "enhance/widescreen.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
@@ -522,6 +527,101 @@ TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
     EXPECT_EQ(pixel(margin - 30, 0), blue);
 
     EXPECT_FALSE(presenter().show_vram({0, 0, width, 240, true}));
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
+}
+
+// What games draw behind their world ends with the console's screen.
+TEST_P(Hardware, BackdropsReachIntoTheMargins) {
+    START(1);
+    constexpr int width = 426, margin = 53;
+    for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
+        gpu_write_gp1(word);
+    }
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    upload(640, 0, 64, 64, 31);
+    send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000});
+    const auto left_end = [&](std::initializer_list<uint32_t> backdrop) {
+        s_frame_count++;
+        send({0x02000000, xy(0, 0), xy(320, 240)});
+        gr_wide_clear_margins(0, 0, 240, 0, 3);
+        send(backdrop);
+        std::vector<uint32_t> row(width);
+        EXPECT_EQ(gr_render_wide_display(row.data(), width * 4, 0, 20, 1), width);
+        const auto seen = [](uint32_t pixel) { return (pixel & 0xFFFFFF) != 0; };
+        return int(std::ranges::find_if(row, seen) - row.begin()) - margin;
+    };
+    const std::initializer_list<uint32_t> flat = {0x280000FF, xy(0, 10), xy(300, 10), xy(0, 100),
+                                                  xy(300, 100)};
+    const std::initializer_list<uint32_t> wall = {
+        0x2C808080, xy(-30 & 0xFFFF, 10), 0,         xy(300, 10), 0x010A003F, xy(-30 & 0xFFFF, 100),
+        0x00003F00, xy(300, 100),         0x00003F3F};
+    EXPECT_EQ(left_end(flat), 0);
+    EXPECT_EQ(left_end(wall), -30);
+    gpu_ws_set_nw_flat_backdrop(1);
+    EXPECT_EQ(left_end(flat), -53);
+    EXPECT_EQ(left_end(wall), -30);
+    gpu_ws_set_nw_flat_backdrop(0);
+    gpu_ws_set_nw_textured_edges(1, 0);
+    EXPECT_EQ(left_end(flat), 0);
+    EXPECT_EQ(left_end(wall), -40) << "only what lies beside the screen grows";
+    gpu_ws_set_nw_textured_edges(0, 0);
+    gpu_ws_set_nw_phase_backdrop(1);
+    EXPECT_EQ(left_end(flat), -53);
+    send({0x30000000, xy(0, 0), 0, xy(4, 0), 0, xy(0, 4)});
+    s_frame_count--;  // left_end() begins a frame
+    EXPECT_EQ(left_end(flat), 0) << "the world has begun";
+    gpu_ws_set_nw_phase_backdrop(0);
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_full_2d(0);
+}
+
+// A mod draws its own backdrop, farther aside than the console can count.
+TEST_P(Hardware, ModsDrawWholeBackdrops) {
+    START(1);
+    constexpr int width = 426, margin = 53;
+    for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
+        gpu_write_gp1(word);
+    }
+    gpu_ws_set_full_2d(1);
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    gpu_ws_set_manual_view_anchor(1, 0);
+    upload(640, 0, 8, 16, 31);
+    upload(648, 0, 8, 16, 31 << 5);
+    send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000, 0xE100010A});
+    const uint32_t arena = psx_mod_gpu_dma_memory_alloc(64, 32);
+    ASSERT_NE(arena, 0u);
+    gpu_ws_bg2d_set_host_arena(arena, 64);
+    gpu_ws_bg2d_begin_view_layer(0, arena, 0);
+    const auto draw = [arena](int x, uint32_t shift, uint32_t tag) {
+        const uint32_t record[8] = {0, 0x7D808080, xy(x & 0xFFFF, 20), 0, shift, 0, 0, tag};
+        for (uint32_t i = 0; i < 8; ++i) {
+            psx_write_word(arena + 4 * i, record[i]);
+        }
+        for (uint32_t i = 1; i < 4; ++i) {
+            gpu_set_gp0_source(arena + 4 * i);
+            gpu_write_gp0(record[i]);
+        }
+        gpu_set_gp0_source(GPU_NO_SOURCE);
+    };
+    std::vector<uint32_t> row(width);
+    const auto color = [&](int x) {
+        EXPECT_EQ(gr_render_wide_display(row.data(), width * 4, 0, 25, 1), width);
+        return row[size_t(x + margin)] & 0xFFFFFF;
+    };
+    draw(-40, 0, PSX_BG2D_SPRITE);
+    EXPECT_EQ(color(-40), 0xF80000u);
+    EXPECT_EQ(color(-25), 0x00F800u);
+    draw(20, 10, PSX_BG2D_SPRITE | PSX_BG2D_MIRRORED);
+    EXPECT_EQ(color(29), 0u);
+    EXPECT_EQ(color(30), 0x00F800u);
+    EXPECT_EQ(color(45), 0xF80000u);
+    draw(2048 + 100, 0, PSX_BG2D_SPRITE);
+    EXPECT_EQ(color(100), 0u) << "it lies far to the right";
+    gpu_ws_bg2d_end_view_layer(0, arena);
+    gpu_ws_bg2d_set_host_arena(0, 0);
+    gpu_ws_set_manual_view_anchor(0, 0);
     gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
     gpu_ws_set_full_2d(0);
 }

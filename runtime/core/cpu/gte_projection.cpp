@@ -316,14 +316,21 @@ void gte_projection_place(GteProjection* p) {
 // What the GPU needs to draw the vertex in space, wherever it lies, even behind the eye.
 static void remember_projection(const GteProjection* p) {
     const uint32_t* control = p->cpu->gte_ctrl;
-    const double w = double(p->sums[2]) / 4096, zoom = eye.zoom(p->distance);
-    const auto place = [&](int64_t sum, int32_t focal, int64_t centre) {
-        return float(double(sum) / 4096 * zoom * focal / 65536 + w * double(centre) / 65536);
+    const RenderPose& pose = eye.pose;
+    const double w = double(p->sums[2]) / 4096, distance = p->distance;
+    const auto place = [&](int64_t sum, double focal, int64_t centre) {
+        return float(double(sum) / 4096 * focal + w * double(centre) / 65536);
     };
-    const PgxpProjection projection = {
-        place(p->sums[0], eye.pose.focal_x, int64_t(int32_t(control[24])) + eye.pose.centre_x),
-        place(p->sums[1], eye.pose.focal_y, int64_t(int32_t(control[25])) + eye.pose.centre_y),
-        float(w), 1};
+    const int64_t ofx = int32_t(control[24]), ofy = int32_t(control[25]);
+    PgxpProjection projection;
+    if (pose.projective) {
+        const double zoom = eye.zoom(p->distance) / 65536;
+        projection = {place(p->sums[0], zoom * pose.focal_x, ofx + pose.centre_x),
+                      place(p->sums[1], zoom * pose.focal_y, ofy + pose.centre_y), float(w), 1};
+    } else {  // nearer than half its distance, the console projects no longer
+        projection = {place(p->sums[0], distance * p->spread[0] / p->spread[1], ofx),
+                      place(p->sums[1], distance, ofy), float(w), float(distance / 2)};
+    }
     pgxp_gte_set_projection(&projection);
 }
 
@@ -362,7 +369,9 @@ void gte_projection_end(const GteProjection* p) {
                            int32_t(control[OFY]),
                            {p->spread[0], p->spread[1]}};
     gte_note_vertex(&sums, p->x, p->y, p->point);
-    if (eye.pose.projective && has_exact_sums(p) && g_pgxp_active && !g_gte_replaying) {
+    const bool wanted = eye.pose.projective ? has_exact_sums(p)
+                                            : (g_gte_watches & GTE_WATCH_PROJECTIONS) && p->shift;
+    if (wanted && g_pgxp_active && !g_gte_replaying) {
         remember_projection(p);
     }
 }

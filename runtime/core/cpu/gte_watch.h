@@ -28,7 +28,8 @@ enum {
     GTE_WATCH_REGISTERS = 1 << 7,     // exact values stand beside what commands overwrite
     GTE_WATCH_VIEW = 1 << 8,          // another view or shape (core/cpu/gte_projection.h)
     GTE_WATCH_POST_EFFECTS = 1 << 9,  // they follow the projection
-    GTE_WATCH_REPLAY = 1 << 10        // enhance/projection.h captures or replays projections
+    GTE_WATCH_REPLAY = 1 << 10,       // enhance/projection.h captures or replays projections
+    GTE_WATCH_PROJECTIONS = 1 << 11   // wide pictures draw what reaches behind the eye
 };
 extern uint32_t g_gte_watches;
 void gte_watch(uint32_t watch, int on);

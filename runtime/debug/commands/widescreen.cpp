@@ -5,6 +5,7 @@
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "enhance/tile_columns.h"
+#include "enhance/view_cone.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
 #include "enhance/widescreen_sites.h"
@@ -162,11 +163,26 @@ void handle_ws_dome(const char* request, Reply& reply) {
     reply.add({{"on", int(on)}, {"num", width}, {"den", height}});
 }
 
-// ---- Detectors that do not run in this program: their reports are empty ----
+// ---- What is known of single objects and packets ----
 
 void handle_ws_aspect_cone_site(const char* request, Reply& reply) {
-    reply.fail(json_get_hex(request, "address") ? "aspect-cone site not configured"
-                                                : "missing address");
+    const auto address = json_get_hex(request, "address");
+    if (!address) {
+        return reply.fail("missing address");
+    }
+    const ViewConeCounts* counts = view_cone_counts(*address);
+    if (!counts) {
+        return reply.fail("aspect-cone site not configured");
+    }
+    reply.add({{"address", hex(*address | 0x80000000)},
+               {"calls", counts->calls},
+               {"identity_43", counts->narrow},
+               {"vanilla_keep", counts->kept_by_game},
+               {"visible_keep", counts->kept},
+               {"guard_keep", counts->kept_by_guard},
+               {"hysteresis_keep", counts->kept_longer},
+               {"outside_reject", counts->outside},
+               {"queue_reject", counts->crowded}});
 }
 
 void add_tag_stats(Reply& reply, const char* name, std::initializer_list<WideTag> kinds) {
