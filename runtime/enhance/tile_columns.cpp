@@ -6,6 +6,7 @@
 #include "core/memory/memory_bus.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_state.h"
+#include "gpu/gpu_ports.h"
 #include "support/c_results.h"
 
 int g_bg2d_has_views;

@@ -434,7 +434,7 @@ TEST_F(OpenGl, StepsOfTheResolutionAreNotSeen) {
 
 // Where the card has no room for all of VRAM, only what is displayed is so fine. Nobody sees it.
 TEST_F(OpenGl, WindowsShowWhatAWholePictureWould) {
-    constexpr PixelRect displays[] = {{0, 0, 319, 239}, {320, 0, 639, 239}, {600, 256, 919, 495}};
+    constexpr PixelRect DISPLAYS[] = {{0, 0, 319, 239}, {320, 0, 639, 239}, {600, 256, 919, 495}};
     const auto show = [](const PixelRect& part) {
         gl_renderer_present_vram(part.x0, part.y0, part.width(), part.height(), 0, 0);
     };
@@ -447,10 +447,10 @@ TEST_F(OpenGl, WindowsShowWhatAWholePictureWould) {
         EXPECT_EQ(info.windowed, windows);
         EXPECT_EQ(info.live, 2);
         EXPECT_EQ(info.surface_width, windows ? 1024 : 2048);
-        std::ranges::for_each(displays, show);
+        std::ranges::for_each(DISPLAYS, show);
         draw_sheet();
         send({0x80000000, xy(40, 30), xy(350, 50), xy(200, 90)});
-        for (const PixelRect& part : displays) {
+        for (const PixelRect& part : DISPLAYS) {
             const Shot pixel([&] { show(part); });
             for (int i = 0; i < 640 * 480; ++i) {
                 pictures[windows].push_back(pixel(i % 640, i / 640));
