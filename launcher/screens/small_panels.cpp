@@ -82,7 +82,7 @@ void panel_hotkeys_draw(LauncherModel& m) {
                            listens ? Look::CHOSEN : Look::NORMAL)) {
                     launcher_model_begin_hk_capture(m, i);
                 }
-                tooltip(key);
+                tooltip(shown == key ? "" : key);
                 ImGui::PopID();
             }
             ImGui::EndTable();

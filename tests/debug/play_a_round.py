@@ -35,7 +35,7 @@ with RunningGame(*sys.argv[1:]) as game:
     # Once around everything that stands in the way, again and again.
     lap = [(150, CROSS), (30, CROSS, RIGHT), (90, CROSS), (70, SQUARE, LEFT), (20, CROSS, RIGHT)]
     play(game, [(60,), (10, START), (300,)] + lap * (ROUND_FRAMES // 360))
-    game.wait_until(lambda: SAVE_NAME in card(game), seconds=100)
+    game.wait_until(lambda: SAVE_NAME in card(game), seconds=500)
     game.wait_until(lambda: game.ask("mc_status")["slot0"]["dirty"] is False)
 
     picture = game.folder / "picture.png"

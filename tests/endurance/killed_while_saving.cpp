@@ -17,9 +17,9 @@
 
 #include "core/memory/memory_bus.h"
 #include "input/card_files.h"
-#include "input/launcher_binds.h"
 #include "input/pad_profiles.h"
 #include "input/psx_keybinds.h"
+#include "launcher/launcher_binds.h"
 #include "mods/package_fixture.h"
 #include "settings/folders.h"
 #include "settings/settings_files.h"
@@ -153,12 +153,12 @@ uint32_t find_hotkey(const fs::path& folder) {
 }
 
 bool save_disc(const fs::path& folder, uint32_t number) {
-    write_cached_path((folder / "program").c_str(), disc_side_file, std::to_string(number));
+    write_cached_path((folder / "program").c_str(), DISC_SIDE_FILE, std::to_string(number));
     return true;
 }
 
 uint32_t find_disc(const fs::path& folder) {
-    const fs::path path = read_cached_path((folder / "program").c_str(), disc_side_file);
+    const fs::path path = read_cached_path((folder / "program").c_str(), DISC_SIDE_FILE);
     return path.empty() ? 0 : number_in(path.filename());
 }
 
