@@ -80,9 +80,8 @@ bool draws_into_display() {
 }  // namespace
 
 uint32_t gpu_ws_display_width() {
-    GpuDisplayInfo info;
-    gpu_get_display_info(&info);
-    return info.width ? uint32_t(info.width) : 320u;
+    const uint32_t width = gpu_get_display_width();
+    return width ? width : 320u;
 }
 
 int ws_nw_configured_offset() {

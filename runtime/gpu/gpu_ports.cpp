@@ -275,19 +275,6 @@ void gpu_write_gp1(uint32_t word) {
 
 namespace {
 
-uint32_t display_width() {
-    struct Mode {
-        uint32_t width, clocks_per_pixel;
-    };
-    static constexpr Mode MODES[4] = {{256, 10}, {320, 8}, {512, 5}, {640, 4}};
-    const Mode mode = gpu.hres2 ? Mode{368, 7} : MODES[gpu.hres1];
-    if (gpu.h_display_x1 >= gpu.h_display_x2) {
-        return mode.width;
-    }
-    const uint32_t clocks = gpu.h_display_x2 - gpu.h_display_x1;
-    return std::clamp((clocks / mode.clocks_per_pixel + 2) & ~3u, 4u, 640u);
-}
-
 // The lines of a field that show VRAM, against those that a television shows.
 struct VerticalWindow {
     int start = 0;  // below the first visible line
@@ -316,6 +303,19 @@ struct VerticalWindow {
 
 }  // namespace
 
+uint32_t gpu_get_display_width() {
+    struct Mode {
+        uint32_t width, clocks_per_pixel;
+    };
+    static constexpr Mode MODES[4] = {{256, 10}, {320, 8}, {512, 5}, {640, 4}};
+    const Mode mode = gpu.hres2 ? Mode{368, 7} : MODES[gpu.hres1];
+    if (gpu.h_display_x1 >= gpu.h_display_x2) {
+        return mode.width;
+    }
+    const uint32_t clocks = gpu.h_display_x2 - gpu.h_display_x1;
+    return std::clamp((clocks / mode.clocks_per_pixel + 2) & ~3u, 4u, 640u);
+}
+
 GpuDisplayInfo* gpu_get_display_info(GpuDisplayInfo* info) {
     const VerticalWindow window;
     const int rows = gpu.vres ? 2 : 1;  // of VRAM for each line of a field
@@ -324,7 +324,7 @@ GpuDisplayInfo* gpu_get_display_info(GpuDisplayInfo* info) {
     *info = {};
     info->display_x = gpu.display_area_x;
     info->display_y = gpu.display_area_y;
-    info->width = display_width();
+    info->width = gpu_get_display_width();
     info->center_shift = window.shift * rows;
     info->depth24 = gpu.display_depth;
     info->blanked = gpu.display_disabled;

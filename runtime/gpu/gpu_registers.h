@@ -167,6 +167,9 @@ void gpu_visit_registers(Registers& r, Visit&& visit) {
     visit("vram_read_row", r.vram_read.row);
 }
 
+// Columns of VRAM that are shown; what gpu_get_display_info() tells, too, with all the rest.
+uint32_t gpu_get_display_width();
+
 // GPUSTAT reads since the last VBlank.
 extern uint32_t g_gpustat_poll_count;
 

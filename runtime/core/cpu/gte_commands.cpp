@@ -214,7 +214,7 @@ class Command {
     }
 
     // Of the noted form.
-    GteSqueeze squeeze;
+    const GteSqueeze* squeeze = nullptr;
     bool tells_vertices = false;
     bool notes_exact_places = false;  // at once, where nothing was cut off
 
@@ -343,8 +343,8 @@ class Command {
         int64_t x = ir1 * quotient + int32_t(control[OFX]);
         int64_t y = ir2 * quotient + int32_t(control[OFY]);
         if constexpr (FORM == Form::NOTED) {
-            if (squeeze.numerator != squeeze.denominator) {
-                x = int32_t(control[OFX]) + gte_squeezed(ir1 * quotient, squeeze);
+            if (squeeze) {
+                x = int32_t(control[OFX]) + gte_squeezed(ir1 * quotient, *squeeze);
             }
         }
         if constexpr (WATCHED) {
@@ -370,22 +370,8 @@ class Command {
             gte_projection_end(&watched);
         }
         if constexpr (FORM == Form::NOTED) {
-            const int64_t sums[] = {sum1, sum2, sum3};
-            const uint32_t point = data[SXY2];
-            int32_t place[2];
-            if (!notes_exact_places || flag_ & NOWHERE) {
-                if (tells_vertices) {
-                    tell_vertex(sums, x, y);
-                }
-            } else if (flag_ & OFF_SCREEN) {
-                gte_note_off_screen(x, y, screen_depth, point);
-            } else if (pgxp_project_uncut(sums, distance, int32_t(control[OFX]),
-                                          int32_t(control[OFY]), point, place)) [[likely]] {
-                pgxp.stats.ppp_produced++;
-                pgxp_push_point(place, screen_depth, point);
-                gte_places.record(point, place[0], place[1], screen_depth);
-            } else {
-                tell_vertex(sums, x, y);
+            if (tells_vertices) {
+                note_vertex({sum1, sum2, sum3}, x, y, distance);
             }
             flag_ |= earlier_flags;
         }
@@ -397,7 +383,27 @@ class Command {
         }
     }
 
+    // FLAG is still that of the vertex alone.
+    [[gnu::always_inline]] void note_vertex(const int64_t (&sums)[3], int64_t x, int64_t y,
+                                            uint32_t distance) const {
+        const uint32_t point = data_[SXY2], depth = data_[SZ3];
+        int32_t place[2];
+        if (!notes_exact_places || flag_ & NOWHERE) {
+            tell_vertex(sums, x, y);
+        } else if (flag_ & OFF_SCREEN) {
+            gte_note_off_screen(x, y, depth, point);
+        } else if (pgxp_project_uncut(sums, distance, int32_t(control_[OFX]),
+                                      int32_t(control_[OFY]), point, place)) [[likely]] {
+            pgxp.stats.ppp_produced++;
+            pgxp_push_point(place, depth, point);
+            gte_places.record(point, place[0], place[1], depth);
+        } else {
+            tell_vertex(sums, x, y);
+        }
+    }
+
     [[gnu::noinline]] void tell_vertex(const int64_t (&mac)[3], int64_t x, int64_t y) const {
+        const GteSqueeze spread = squeeze ? *squeeze : GteSqueeze();
         const PgxpSums sums = {{mac[0], mac[1], mac[2]},
                                shift_,
                                ir(1),
@@ -406,7 +412,7 @@ class Command {
                                uint16_t(control_[H]),
                                int32_t(control_[OFX]),
                                int32_t(control_[OFY]),
-                               {squeeze.numerator, squeeze.denominator}};
+                               {spread.numerator, spread.denominator}};
         gte_note_vertex(&sums, x, y, data_[SXY2]);
     }
 
@@ -670,8 +676,7 @@ static bool run_noted(CPUState* cpu, uint32_t command) {
         constexpr uint32_t WHOLE_RESULTS = 1 << 19;
         noted.notes_exact_places =
             (watches & (GTE_WATCH_PRECISION | GTE_WATCH_POINTS)) == GTE_WATCH_PRECISION &&
-            command & WHOLE_RESULTS && !g_gte_replaying &&
-            noted.squeeze.numerator == noted.squeeze.denominator;
+            command & WHOLE_RESULTS && !g_gte_replaying && !noted.squeeze;
         known = noted.run();
     } else {
         known = Command<Form::PLAIN>(cpu, command).run();

@@ -183,8 +183,8 @@ int gte_postfx_projection_read(GteScreenProjection* out) {
     return 0;
 }
 
-GteSqueeze gte_squeeze_now() {
-    return view.squash.changes() && !gpu_ws_present_native_43() ? view.squeeze : GteSqueeze{};
+const GteSqueeze* gte_squeeze_now() {
+    return view.squash.changes() && !gpu_ws_present_native_43() ? &view.squeeze : nullptr;
 }
 
 uint32_t gte_projection_distance(uint32_t console) {
