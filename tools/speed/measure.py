@@ -13,7 +13,26 @@ import tempfile
 import time
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
-COMPILED_FRAMES, INTERPRETED_FRAMES, SHOWN_FRAMES = 3600, 180, 900
+COMPILED_FRAMES, INTERPRETED_FRAMES, SHOWN_FRAMES = 3600, 180, 200
+
+# The yard in a window: what is switched on, and how. OpenGL and Vulkan draw twice as finely as the console.
+RENDERERS = ["software", "opengl", "vulkan"]  # as the program numbers them
+WIDE = ("tinplate-derby.wide-yard", "wide-yard", 'shape = "16:9"')
+PRECISE = ("psx.enhancement.pgxp", "pgxp", "")
+PACK = ("tinplate-derby.fine-print", "fine-print", "")
+REWIND = ("psx.feature.rewind", "rewind", "")
+SHOWN = {  # name: renderer, mods, environment
+    "software": ("software", [], {}),
+    "opengl": ("opengl", [], {}),
+    "vulkan": ("vulkan", [], {}),
+    "wide": ("opengl", [WIDE], {}),
+    "precise": ("opengl", [PRECISE], {}),
+    "mods": ("opengl", [PACK, REWIND], {}),
+    "render_thread": ("opengl", [], {"PSX_RENDER_THREAD": "1"}),
+}
+LABELS = {"software": "software", "opengl": "OpenGL at 2x", "vulkan": "Vulkan at 2x", "wide": "... OpenGL, 16:9",
+          "precise": "... OpenGL, precise geometry", "mods": "... OpenGL, texture pack and rewind",
+          "render_thread": "... OpenGL, render thread"}
 
 # Which part of the console, or of the program around it, the code in a folder or file is.
 PARTS = {
@@ -58,11 +77,44 @@ def parts_of_time(program, samples):
     return {part: count / addresses.total() for part, count in shares.most_common()}
 
 
+def choose_mods(folder, mods):
+    """Writes the selection that the launcher would leave."""
+    text = "format_version = 2\n"
+    for package, feature, values in mods:
+        text += f'[[package]]\nid = "{package}"\nversion = "1.0.0"\nenabled = true\n'
+        text += f'[[feature]]\npackage_id = "{package}"\nid = "{feature}"\nenabled = true\n[feature.values]\n{values}\n'
+    (folder / "state.toml").write_text(text)
+
+
+def measure_shown(game, scratch, samples):
+    """Milliseconds that a frame takes on the emulation's thread and on all others, for each way to show
+    the yard that there is here. Nobody sees the window."""
+    display = [] if os.environ.get("DISPLAY") else ["xvfb-run", "-a", "-s", "-screen 0 1280x960x24"]
+    if display and not shutil.which(display[0]):
+        return {}
+    found = {}
+    for name, (renderer, mods, variables) in SHOWN.items():
+        choose_mods(scratch / "mods", mods)
+        if name == "software":
+            variables = {"SPEED_SAMPLES": str(samples)}
+        elif renderer != "software":
+            variables = {"PSX_INTERNAL_RESOLUTION": "2x", **variables}
+        shown = run([*display, *game, "--hidden-window", "--renderer", renderer], scratch,
+                    SPEED_FRAMES=str(SHOWN_FRAMES), PSX_LOAD_SLOT="0", **variables)
+        if RENDERERS[int(shown["renderer"][0])] == renderer:
+            found[name] = shown["frame_ms"][0], shown["beside_ms"][0]
+    return found
+
+
 def main(build, config, disc):
     with tempfile.TemporaryDirectory() as scratch:
         scratch = pathlib.Path(scratch)
         (scratch / "bios").mkdir()
         (scratch / "bios/openbios.bin").symlink_to(ROOT / "bios/openbios.bin")
+        (scratch / "mods/installed/tinplate-derby.fine-print").mkdir(parents=True)
+        (scratch / "mods/installed/tinplate-derby.fine-print/1.0.0").symlink_to(disc.parent / "mod")
+        (scratch / "mods/bundled").symlink_to(ROOT / "mods/bundled")
+        choose_mods(scratch / "mods", [])
         program = scratch / "yard"  # keeps everything beside itself
         shutil.copy(build / "speed_yard", program)
         samples, shown_samples = scratch / "samples", scratch / "shown_samples"
@@ -71,13 +123,12 @@ def main(build, config, disc):
 
         routines = run([build / "speed_routines", build / "guest/bench_job.exe", build / "overlay_toolchain"],
                        scratch)
-        compiled = run(headless, scratch, SPEED_FRAMES=str(COMPILED_FRAMES), SPEED_SAMPLES=str(samples))
+        compiled = run(headless, scratch, SPEED_FRAMES=str(COMPILED_FRAMES), SPEED_SAMPLES=str(samples),
+                       SPEED_SAVE="1")
         interpreted = run(headless, scratch, SPEED_FRAMES=str(INTERPRETED_FRAMES), PSX_FORCE_INTERP="1")
-        # In a window that nobody sees, at the console's own pace.
-        shown = run([*game, "--no-launcher", "--renderer", "software"], scratch, SPEED_FRAMES=str(SHOWN_FRAMES),
-                    SPEED_SAMPLES=str(shown_samples), SDL_VIDEODRIVER="dummy", SDL_VIDEO_DRIVER="dummy")
+        shown = measure_shown(game, scratch, shown_samples)
         shares = parts_of_time(build / "speed_yard", samples)
-        shown_shares = parts_of_time(build / "speed_yard", shown_samples)
+        shown_shares = parts_of_time(build / "speed_yard", shown_samples) if shown else {}
 
     result = {
         "yard_speed": compiled["yard"][0],
@@ -99,12 +150,16 @@ The yard with two players
     for part, share in shares.items():
         result[f"frame_{part}_ms"] = share * (result["frame_ms"] + result["frame_beside_ms"])
     # Only a window shows pictures: they are read out, put into their frame and handed to the display.
-    shown_ms = shown["frame_ms"][0] + shown["beside_ms"][0]
-    result["frame_presentation_ms"] = shown_shares.get("presentation", 0) * shown_ms
+    result["frame_presentation_ms"] = shown_shares.get("presentation", 0) * sum(shown.get("software", [0]))
     for part in (*shares, *({"presentation"} - set(shares))):
         print(f"    {part:12s} {result[f'frame_{part}_ms']:6.2f}{' more in a window' * (part == 'presentation')}")
     print(f"""  peak memory    {result["peak_mb"]:6.0f} MB
 
+{"In a window, ms a frame" if shown else "In a window: needs a display or xvfb":37s} emulation  other threads""")
+    for name, (own, beside) in shown.items():
+        result[f"shown_{name}_ms"], result[f"shown_{name}_beside_ms"] = own, beside
+        print(f"  {LABELS[name]:35s} {own:9.2f} {beside:14.2f}")
+    print(f"""
 After the program's start, without waiting for the console's clock
   first guest instruction  {result["first_instruction_s"]:5.2f} s
   first picture            {result["first_picture_s"]:5.2f} s

@@ -3,6 +3,7 @@
 //
 //   SPEED_FRAMES   how many frames to measure (default 1800)
 //   SPEED_SCALE    the picture's resolution, 1 to 4 times the console's
+//   SPEED_SAVE     1: saves a state where measuring begins; PSX_LOAD_SLOT=0 then begins there
 //   SPEED_SAMPLES  a file for samples of where the time goes, by host address
 //
 // Prints "NAME VALUE" lines that begin with "speed: ". Times are CPU times, so that other work on
@@ -21,10 +22,12 @@
 
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
+#include "debug/hooks.h"
 #include "frontend/host_services.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
 #include "input/pad_protocol.h"
+#include "state/save_slots.h"
 #include "support/checksums.h"
 
 int run_program(int argc, char** argv);  // the program's own main
@@ -34,6 +37,7 @@ extern "C" const char __executable_start, etext;  // the linker's
 namespace {
 
 constexpr unsigned FIRST_FRAME = 1100;  // film and title are skipped, and the cars drive
+constexpr unsigned SETTLED = 60;        // frames at the console's own pace before that
 constexpr unsigned LAST_START = 300;    // the countdown has begun, or begins with the last one
 constexpr int SAMPLE_PERIOD_US = 1000;
 constexpr uint16_t START = 0x0008, RIGHT = 0x0020, CROSS = 0x4000, SQUARE = 0x8000;
@@ -152,6 +156,7 @@ void report() {
     std::printf("speed: yard %.3f\n", guest_seconds / emulation);
     std::printf("speed: frame_ms %.4f\n", emulation * 1e3 / frames_to_measure);
     std::printf("speed: beside_ms %.4f\n", (all - emulation) * 1e3 / frames_to_measure);
+    std::printf("speed: renderer %d\n", gr_backend());
     std::printf("speed: picture %u\n", fingerprint());
     std::printf("speed: peak_mb %.1f\n", double(usage.ru_maxrss) / 1024);
     if (const char* path = std::getenv("SPEED_SAMPLES")) {
@@ -160,12 +165,26 @@ void report() {
     std::exit(0);
 }
 
+// Windows take their time for the way to the yard.
+void go_straight_to_the_yard() {
+    SavestateStatus status;
+    savestate_get_status(&status);
+    if (status.last_ok && status.last_operation == 1 && frame < FIRST_FRAME - SETTLED) {
+        frame = FIRST_FRAME - SETTLED;
+    }
+}
+
 void at_frame() {
     frame++;
+    go_straight_to_the_yard();
     drive();
+    g_debug_turbo = frame < FIRST_FRAME - SETTLED;  // windows keep the console's pace
     if (!picture_seen && shows_something()) {
         picture_seen = true;
         std::printf("speed: first_picture %u\n", frame);
+    }
+    if (frame == FIRST_FRAME - SETTLED && std::getenv("SPEED_SAVE")) {
+        savestate_request_save(0);
     }
     if (frame == FIRST_FRAME) {
         if (const char* scale = std::getenv("SPEED_SCALE")) {
