@@ -173,8 +173,14 @@ void gpu_ws_set_view_anchor(uint32_t camera, uint32_t minimum, uint32_t maximum,
     s.camera_minimum = minimum;
     s.camera_maximum = maximum;
     s.camera_enable = enable;
-    s.manual_anchor = false;
+    s.manual_anchor = s.has_bounds = false;
     forget_view();
+}
+
+void gpu_ws_set_view_bounds_override(int on, int minimum, int maximum) {
+    s.has_bounds = on && maximum >= minimum;
+    s.minimum = minimum;
+    s.maximum = maximum;
 }
 
 void gpu_ws_set_manual_view_anchor(int on, int pixels) {
@@ -197,8 +203,9 @@ void ws_view_sample() {
         return;
     }
     const auto position = [](uint32_t address) { return int(int16_t(psx_read_half(address))); };
-    const int at = position(s.camera), low = position(s.camera_minimum),
-              high = position(s.camera_maximum), offset = ws_nw_configured_offset();
+    const int at = position(s.camera), offset = ws_nw_configured_offset();
+    const int low = s.has_bounds ? s.minimum : position(s.camera_minimum);
+    const int high = s.has_bounds ? s.maximum : position(s.camera_maximum);
     s.view = {offset, offset, 0, 0, 0};
     if (psx_read_byte(s.camera_enable) && low <= at && at <= high && offset >= 1) {
         const int room_left = at - low, room_right = high - at;

@@ -38,6 +38,7 @@ void psx_mod_set_retained_scene_predicate(int (*predicate)(void));
 
 // Guest words that hold the camera's x, its bounds and whether they count.
 void gpu_ws_set_view_anchor(uint32_t camera, uint32_t minimum, uint32_t maximum, uint32_t enable);
+void gpu_ws_set_view_bounds_override(int on, int minimum, int maximum);  // instead of these words
 void gpu_ws_set_manual_view_anchor(int on, int pixels);
 void gpu_ws_set_adaptive_backdrop_preload(int on);
 void gpu_ws_set_margin_override(int pixels);  // negative: none

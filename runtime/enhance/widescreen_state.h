@@ -70,6 +70,8 @@ struct WidescreenState {
 
     bool manual_anchor = false;
     uint32_t camera = 0, camera_minimum = 0, camera_maximum = 0, camera_enable = 0;
+    bool has_bounds = false;  // instead of the guest's
+    int minimum = 0, maximum = 0;
     WideView view = {};
     uint64_t view_frame = FrameStreak::NEVER;
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "core/code/interpreter_sites.h"
@@ -12,11 +13,13 @@
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
+#include "enhance/widescreen_state.h"
 #include "frontend/frame_records.h"
 #include "frontend/frame_step.h"
 #include "gpu/backdrop_detector.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"
 #include "gpu/ui_prepass.h"
 #include "gpu/wide_placement.h"
@@ -247,6 +250,43 @@ TEST_F(WidePicture, TheInterfaceStaysWhereTheViewMoves) {
     EXPECT_LE(fade.bounds.x0, -53 - 20);
     EXPECT_GE(fade.bounds.x1, 372 - 20);
     gpu_ws_set_manual_view_anchor(0, 0);
+}
+
+TEST_F(WidePicture, TheSoftwareRendererDrawsBesideTheScreen) {
+    s_frame_count++;
+    for (const uint32_t word :
+         {0xE3000000u, 0xE4000000u | 319 | 239 << 10, 0xE5000000u, 0x02000000u, xy(0, 0),
+          xy(320, 240), 0x200000F8u, xy(-100, 10), xy(500, 10), xy(-100, 200)}) {
+        gpu_write_gp0(word);
+    }
+    const auto reds = [](int y) {
+        uint32_t row[426] = {};
+        EXPECT_EQ(gr_render_wide_display(row, sizeof row, 0, y, 1), 426);
+        return std::ranges::count_if(row, [](uint32_t pixel) { return (pixel & 0xFFFFFF) != 0; });
+    };
+    EXPECT_EQ(reds(5), 0);
+    EXPECT_EQ(reds(20), 426);
+    EXPECT_NEAR(reds(100), 53 + 216, 2);
+}
+
+TEST_F(WidePicture, TheViewStopsWhereTheWorldEnds) {
+    constexpr uint32_t CAMERA = 0x20000, MINIMUM = 0x20002, MAXIMUM = 0x20004, ENABLE = 0x20006;
+    psx_write_half(CAMERA, 100);
+    psx_write_half(MINIMUM, 90);
+    psx_write_half(MAXIMUM, 1000);
+    psx_write_byte(ENABLE, 1);
+    const auto shift = [] {
+        s_frame_count++;
+        ws_view_sample();
+        return ws_view_now().shift;
+    };
+    gpu_ws_set_view_anchor(CAMERA, MINIMUM, MAXIMUM, ENABLE);
+    EXPECT_EQ(shift(), 10 - 53);
+    gpu_ws_set_view_bounds_override(1, 0, 1000);
+    EXPECT_EQ(shift(), 0);
+    gpu_ws_set_view_bounds_override(1, 100, 99);  // no bounds
+    EXPECT_EQ(shift(), 10 - 53);
+    gpu_ws_set_view_anchor(0, 0, 0, 0);
 }
 
 TEST_F(WidePicture, ScrollingBackdropsGetMoreColumnsButNoneBeyondTheirEnd) {
