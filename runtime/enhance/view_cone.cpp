@@ -30,6 +30,7 @@ struct {
     std::vector<Site> sites;
     std::array<Memory, 512> objects = {};
     int margin = 0;  // that the memory belongs to
+    uint32_t fullest_queues[QUEUES] = {};
 } s;
 
 struct Direction {
@@ -133,6 +134,21 @@ const ViewConeCounts* view_cone_counts(uint32_t pc) {
     return site ? &site->counts : nullptr;
 }
 
+ViewConeTotals view_cone_totals() {
+    static constexpr uint64_t ViewConeCounts::*COUNTS[] = {
+        &ViewConeCounts::calls,   &ViewConeCounts::narrow,        &ViewConeCounts::kept_by_game,
+        &ViewConeCounts::kept,    &ViewConeCounts::kept_by_guard, &ViewConeCounts::kept_longer,
+        &ViewConeCounts::outside, &ViewConeCounts::crowded};
+    ViewConeTotals totals = {};
+    for (const Site& site : s.sites) {
+        for (const auto count : COUNTS) {
+            totals.*count += site.counts.*count;
+        }
+    }
+    std::copy_n(s.fullest_queues, QUEUES, totals.fullest_queues);
+    return totals;
+}
+
 uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result) {
     const Site* const site = site_at(in.pc());
     if (!site || site->expected != in.word) {
@@ -159,6 +175,11 @@ uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object
     if (s.margin != margin) {  // another picture: what was visible there says nothing
         s.objects = {};
         s.margin = margin;
+    }
+    for (int i = 0; i < QUEUES; ++i) {
+        if (const uint32_t address = s.cone.queue_count_addrs[i]) {
+            s.fullest_queues[i] = std::max<uint32_t>(s.fullest_queues[i], psx_read_half(address));
+        }
     }
     Memory& memory = memory_of(site->address & 0x1FFFFFFF, object);
     const auto keep = [&memory](uint64_t& reason) {

@@ -25,6 +25,12 @@ struct ViewConeCounts {
 };
 const ViewConeCounts* view_cone_counts(uint32_t pc);  // null: no such site
 
+// Of all sites, and how full the game's queues were at most.
+struct ViewConeTotals : ViewConeCounts {
+    uint32_t fullest_queues[3];
+};
+ViewConeTotals view_cone_totals();
+
 // The same for native code, which knows the object and its direction from the camera.
 extern "C" uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object,
                                               int32_t x, int32_t z, int32_t y);

@@ -457,6 +457,8 @@ void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
               .view_right = view.right,
               .view_shift = view.shift,
               .view_padding = {view.left_pad, view.right_pad},
+              .arranges_ui = s.auto_ui_squash,
+              .ui_in_place = s.auto_ui_in_place,
               .frame = s_frame_count,
               .tagged_frame = s.sprite_tagged,
               .world_frame = s.populated.second,

@@ -86,6 +86,7 @@ typedef struct GpuWidescreenDebug {
     int32_t x_margin, activation_margin, squash_numerator, squash_denominator;
     int32_t mode, native_wide_extra, view_anchor, view_left, view_right, view_shift;
     int32_t view_padding[2];
+    int32_t arranges_ui, ui_in_place;  // as it was configured
     uint64_t frame;
     // What tells scenes apart. Each frame is the last in which it was seen, or lies far ahead.
     uint64_t tagged_frame;                // a sprite of the interface

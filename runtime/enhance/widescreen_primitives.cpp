@@ -116,6 +116,10 @@ void ws_note_world_begins() {
     s.world_began = s_frame_count;
 }
 
+uint64_t ws_world_frame() {
+    return s.world_began;
+}
+
 WideBackdrop ws_backdrop_part(const DrawCommand& command) {
     if (!g_ws_bd_stretch_on || command.shape == DRAW_LINE || ws_draw_area_margin() == 0) {
         return WideBackdrop::NONE;

@@ -373,7 +373,7 @@ int32_t psx_ws_xclip_bound(int32_t bound) {
     return psx_ws_x_margin() > 0 ? INT32_MAX : bound;
 }
 
-int32_t psx_ws_angle_widen(int32_t angle) {
+static int32_t widened_angle(int32_t angle) {
     constexpr double TURN = 4096, HALF_SCREEN = 160;
     const int extra = psx_ws_x_margin_320();
     if (angle == 0 || extra <= 0) {
@@ -385,6 +385,20 @@ int32_t psx_ws_angle_widen(int32_t angle) {
     const double radians = angle * 2 * std::numbers::pi / TURN;
     const double wide = std::atan(std::tan(radians) * (extra + HALF_SCREEN) / HALF_SCREEN);
     return std::clamp(int32_t(std::lround(wide * TURN / (2 * std::numbers::pi))), 1, 1023);
+}
+
+static WideAngleCounts angle_counts;
+
+int32_t psx_ws_angle_widen(int32_t angle) {
+    const int32_t result = widened_angle(angle);
+    WideAngleCounts& c = angle_counts;
+    c = {c.calls + 1, c.unchanged + (result == angle), std::max(c.widest, angle),
+         std::max(c.widest_result, result)};
+    return result;
+}
+
+WideAngleCounts ws_angle_counts() {
+    return angle_counts;
 }
 
 int32_t psx_ws_cull_scale(int32_t value, int32_t half_extent) {

@@ -142,6 +142,13 @@ int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance,
 // Whether the branch is taken, by the exact sign where there is one.
 bool psx_ws_nclip_branch(uint32_t pc, uint32_t word, int32_t value, bool taken);
 
+// What psx_ws_angle_widen was asked.
+struct WideAngleCounts {
+    uint64_t calls, unchanged;
+    int32_t widest, widest_result;
+};
+WideAngleCounts ws_angle_counts();
+
 enum WidescreenSiteList {
     WS_SCREEN_X,
     WS_BIAS,

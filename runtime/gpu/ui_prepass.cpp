@@ -323,7 +323,8 @@ void form_groups(const Screen& screen) {
 void gpu_ws_prepass_linked_list(uint32_t list_address) {
     prepass.items.clear();
     prepass.by_key.clear();
-    prepass.stats = {.front = -1, .changed = prepass.stats.changed};
+    const UiPrepassStats& old = prepass.stats;
+    prepass.stats = {.front = -1, .changed = old.changed, .found = old.found, .moved = old.moved};
     if (!gpu_ws_arranges_ui()) {
         return;
     }
@@ -365,7 +366,12 @@ const UiPart* gpu_ws_find_ui_part(uint32_t source, const uint32_t* words, int co
         ++prepass.stats.changed;
         return nullptr;
     }
+    ++prepass.stats.found;
     return &item.part;
+}
+
+void gpu_ws_note_ui_part_moved() {
+    ++prepass.stats.moved;
 }
 
 UiPrepassStats gpu_ws_ui_prepass_stats() {

@@ -25,8 +25,10 @@ typedef struct UiPrepassStats {
     uint32_t nodes, items, kept, groups;
     int32_t front;  // rank of the layer in front; -1: none
     uint64_t changed;
+    uint64_t found, moved;  // commands of parts, and those that were moved with their group
 } UiPrepassStats;
 UiPrepassStats gpu_ws_ui_prepass_stats(void);
+void gpu_ws_note_ui_part_moved(void);
 int gpu_ws_ui_part_at(uint32_t index, int32_t box[4], UiPart* part);  // 0: there are no more
 
 PSX_C_END

@@ -150,6 +150,7 @@ bool place_in_stretched_picture(DrawCommand& command, const WidePlacement& wide,
         squeeze_as_tagged(command, *tag, wide);
     } else if (part) {
         squeeze(command, wide, *part);
+        gpu_ws_note_ui_part_moved();
     } else if (rectangle && wide.hud_in_thirds) {
         squeeze_towards(command, edge(side_of(command, on)), wide);
     }
@@ -241,6 +242,7 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
         extend(command, on, wide);
     } else if (part) {
         shift(command, part->side * wide.margin - wide.shift);
+        gpu_ws_note_ui_part_moved();
     } else if (command.corners == 4 && wide.stretches_backdrops &&
                is_upright_backdrop(command, on)) {
         stretch(command);

@@ -5,9 +5,14 @@
 #include "debug/commands/command.h"
 #include "debug/gpu_timeline.h"
 #include "debug/hooks.h"
+#include "enhance/tile_columns.h"
+#include "enhance/view_cone.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_primitives.h"
+#include "enhance/widescreen_sites.h"
 #include "frontend/frame_records.h"
 #include "gpu/gpu_history.h"
+#include "gpu/ui_prepass.h"
 
 namespace {
 
@@ -31,12 +36,37 @@ std::string widescreen_json() {
             {"view_right", w.view_right},
             {"view_shift", w.view_shift},
             {"view_padding", numbers(w.view_padding)},
+            {"bg2d_generations", bg2d_has_sprites() ? bg2d_picture() : 0},
             {"cur_frame", w.frame},
             {"last_tag_frame", uint32_t(w.tagged_frame)},
+            {"last_3d_frame", uint32_t(ws_world_frame())},
             {"gte_verts", w.projections},
             {"last_world3d_frame", uint32_t(w.world_frame)},
             {"ovh_prims", w.wide_polygons},
             {"last_ovh_frame", uint32_t(w.spread_frame)}});
+    // Groups of any size keep to their edge: no list is too dense for that.
+    const UiPrepassStats ui = gpu_ws_ui_prepass_stats();
+    const ViewConeTotals cone = view_cone_totals();
+    const WideAngleCounts angles = ws_angle_counts();
+    ws.add({{"auto_ui", object({{"configured", w.arranges_ui},
+                                {"in_place", w.ui_in_place},
+                                {"dense", 0},
+                                {"ot_rank", ui.front},
+                                {"candidates", ui.found},
+                                {"transforms", ui.moved}})},
+            {"aspect_cone", object({{"calls", cone.calls},
+                                    {"identity_43", cone.narrow},
+                                    {"vanilla_keep", cone.kept_by_game},
+                                    {"visible_keep", cone.kept},
+                                    {"guard_keep", cone.kept_by_guard},
+                                    {"hysteresis_keep", cone.kept_longer},
+                                    {"outside_reject", cone.outside},
+                                    {"queue_reject", cone.crowded},
+                                    {"queue_highwater", numbers(cone.fullest_queues)}})},
+            {"terrain_angle", object({{"calls", angles.calls},
+                                      {"identity_43", angles.unchanged},
+                                      {"max_vanilla", angles.widest},
+                                      {"max_widened", angles.widest_result}})}});
     const BackdropFindings b = backdrop_findings();
     ws.add({{"backdrop", object({{"veto", backdrop_ends_early()},
                                  {"eval_frame", uint32_t(b.frame)},
