@@ -105,7 +105,7 @@ void fill_callbacks(BiosModuleCallbacks* table) {
               .arith_overflow = psx_arith_overflow,
               .break_trap = psx_break,
               .unaligned_access = psx_unaligned_access,
-              .rfe_escape_check = psx_rfe_escape_check,
+              .rfe_escape_check = [](CPUState*) {},  // handlers return by themselves
               .ram_dispatch = dirty_ram_dispatch,
               .ram_is_dirty = dirty_ram_is_dirty,
               .text_native_ok = dirty_ram_text_native_ok,

@@ -131,7 +131,7 @@ void overlay_dispatch_call_probed(CPUState* cpu, uint32_t target, uint32_t retur
 void overlay_ci_wrapper(CPUState* cpu) {
     if (is_wanted(cpu)) {
         hide_cdrom();
-        psx_check_interrupts(cpu);
+        psx_take_interrupts_in_place(cpu, 0);
         overlay_show_hidden_interrupts();
     }
 }
@@ -144,7 +144,7 @@ void overlay_ci_at_wrapper(CPUState* cpu, uint32_t resume_pc) {
     const int idle_note_suppress = g_idle_note_suppress;
     g_idle_note_suppress += resume_pc == cpu->gpr[GPR_RA] || overlay_running_contains(resume_pc);
     hide_cdrom();
-    psx_check_interrupts_at(cpu, resume_pc);
+    psx_take_interrupts_in_place(cpu, resume_pc);
     overlay_show_hidden_interrupts();
     g_idle_note_suppress = idle_note_suppress;
 }

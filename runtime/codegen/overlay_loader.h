@@ -62,10 +62,10 @@ typedef struct OverlayNesting {
 OverlayNesting overlay_loader_nesting_take(void);  // charges pending cycles
 void overlay_loader_nesting_put(const OverlayNesting* nesting);
 
-// Before a long jump leaves library functions: to the exception frame of this epoch, to the
-// scheduler. The last one answers 1 when a thread switch must wait for the function's end.
-void overlay_loader_shadow_escape_fixup(uint64_t epoch);
+// Before a long jump to the scheduler leaves library functions.
 void overlay_loader_shadow_scheduler_escape_fixup(void);
+
+// 1: a function is being compared, and the thread switch that it asks for does not happen.
 int overlay_loader_shadow_native_thread_switch_bail(void);
 int psx_overlay_shadow_diff_active(void);
 

@@ -75,7 +75,6 @@ struct Ambient {
 
 struct {
     uint32_t address = 0;  // physical; the only function to compare
-    uint64_t epoch = 0;    // of the exception frame in which the comparison began
     Ambient ambient = {};
     CPUState before = {}, native = {};
     jmp_buf native_end;
@@ -362,7 +361,6 @@ int overlay_shadow_run(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, 
     }
     put_into_instruction_cache(pc, *candidate.code);
     s.ambient = ambient_now();
-    s.epoch = psx_exception_setjmp_epoch();
     s.before = *cpu;
     g_overlay_shadow.active = true;
     const uint64_t start_cycle = psx_cycle_count;
@@ -422,13 +420,6 @@ int overlay_loader_shadow_native_thread_switch_bail() {
     s.wants_thread_switch = true;
     g_psx_call_bail = 1;
     return 1;
-}
-
-void overlay_loader_shadow_escape_fixup(uint64_t epoch) {
-    overlay_loader_nesting_take();
-    if (s.epoch >= epoch) {
-        shadow_escape_cleanup();
-    }
 }
 
 void overlay_loader_shadow_scheduler_escape_fixup() {

@@ -61,8 +61,8 @@ void write_header(ReportFile& file) {
         "  \"present_vsync_disabled\":%d,\n",
         ULL(g_dirty_ram_blocks_run), ULL(g_dirty_ram_insns_run), ULL(g_dirty_pump_max_gap_insns),
         ULL(g_dirty_pump_count), ULL(debug_server_get_tcp_stall_ms()), debug_server_get_tcp_drops(),
-        ULL(g_psx_bail_first), ULL(g_psx_bail_resolved), ULL(g_psx_bail_flattened),
-        ULL(g_psx_bail_anomaly), g_present_slow_count, g_present_vsync_disabled);
+        ULL(g_psx_bail_first), ULL(g_psx_bail_resolved), ULL(g_psx_bail_flattened), 0ULL,
+        g_present_slow_count, g_present_vsync_disabled);
     file.text("  \"wedge_kind\":4,\n  \"wedge_kind_name\":\"fatal\",\n");
 }
 

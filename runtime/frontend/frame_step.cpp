@@ -226,7 +226,6 @@ bool pace_frame() {
 
 void run_frame() {
     quit_if_signalled();
-    psx_scheduler_top_level_resume_clear();
     debug_server_record_frame();
     ++s_frame_count;
     uint64_t overlay_dispatches = 0;

@@ -11,7 +11,8 @@
 // Guest calls and returns never nest on the host stack. A loop started for a call (ret not 0) ends
 // when the guest comes back to `ret` on the stack pointer it had. When a callee never comes back
 // there (it left through a saved context, say), the call bails: every nested loop hands the guest's
-// next address outward, and the outermost one simply goes on with it.
+// next address outward, and the outermost one simply goes on with it. Out of an interrupt handler
+// the loop that the interrupt came to goes on.
 #pragma once
 
 #include "core/code/code_coherence.h"
@@ -143,6 +144,13 @@ static int run_bios_function(CPUState* cpu, uint32_t pc, uint32_t canonical) {
     return 1;
 }
 
+// Host code did a guest function's work. Guest code that it called may have gone elsewhere.
+static inline void return_from_host(CPUState* cpu) {
+    if (!g_psx_call_bail) {
+        cpu->pc = cpu->gpr[GPR_RA];
+    }
+}
+
 // Runs the code at `pc`, whoever has it. Leaves the next guest address in cpu->pc.
 static void run_target(CPUState* cpu, uint32_t pc, uint32_t ret) {
     const uint32_t phys = pc & 0x1FFFFFFFu;
@@ -157,14 +165,14 @@ static void run_target(CPUState* cpu, uint32_t pc, uint32_t ret) {
         debug_server_bios_called(cpu, phys);
     }
     if (g_psx_bios_hle_hook && g_psx_bios_hle_hook(cpu, phys)) {
-        cpu->pc = cpu->gpr[GPR_RA];
+        return_from_host(cpu);
         return;
     }
     if (kernel_call && follow_vector_stub(cpu, pc, phys)) {
         return;
     }
     if (psx_func_may_be_overridden(phys) && g_psx_func_override_hook(cpu, phys)) {
-        cpu->pc = cpu->gpr[GPR_RA];
+        return_from_host(cpu);
         return;
     }
 
@@ -203,21 +211,18 @@ static inline int call_returned(const CPUState* cpu, uint32_t ret, uint32_t entr
 }
 
 static void psx_dispatch_impl(CPUState* cpu, uint32_t pc, uint32_t ret) {
-    const int outermost = g_psx_dispatch_depth == 0;
     const uint32_t entry_sp = cpu->gpr[GPR_SP];
     g_psx_dispatch_depth++;
 
     for (;; pc = cpu->pc) {
         run_target(cpu, pc, ret);
-        psx_rfe_escape_check(cpu);
-
         if (g_psx_call_bail) {
             if (ret && cpu->pc == ret && cpu->gpr[GPR_SP] == entry_sp) {
                 g_psx_call_bail = 0;
                 g_psx_bail_resolved++;
                 break;
             }
-            if (!outermost) {
+            if (g_psx_dispatch_depth > g_psx_call_bail) {
                 g_psx_dispatch_depth--;
                 return;
             }
@@ -226,9 +231,6 @@ static void psx_dispatch_impl(CPUState* cpu, uint32_t pc, uint32_t ret) {
         } else if (cpu->pc == 0) {
             if (ret == 0) {
                 g_psx_dispatch_depth--;
-                if (outermost) {
-                    psx_check_interrupts(cpu);
-                }
                 return;
             }
             if (cpu->gpr[GPR_SP] == entry_sp && cpu->gpr[GPR_RA] == ret) {
@@ -236,7 +238,7 @@ static void psx_dispatch_impl(CPUState* cpu, uint32_t pc, uint32_t ret) {
             }
             g_psx_bail_first++;
             cpu->pc = cpu->gpr[GPR_RA];
-            if (!outermost) {
+            if (g_psx_dispatch_depth > 1) {
                 g_psx_call_bail = 1;
                 g_psx_dispatch_depth--;
                 return;
@@ -249,12 +251,6 @@ static void psx_dispatch_impl(CPUState* cpu, uint32_t pc, uint32_t ret) {
 
     cpu->pc = 0;
     g_psx_dispatch_depth--;
-    if (outermost) {
-        psx_check_interrupts_at(cpu, ret);
-        if (cpu->pc == ret) {
-            cpu->pc = 0;
-        }
-    }
 }
 
 void PSX_BIOS_NAME(psx_dispatch)(CPUState* cpu, uint32_t pc) {

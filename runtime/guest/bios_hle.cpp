@@ -6,6 +6,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
+#include "guest/dispatch_state.h"
 
 PsxBiosHleHook g_psx_bios_hle_hook;
 
@@ -129,14 +130,19 @@ enum : uint32_t { MODE_CALL = 0x1000, MODE_MARK = 0x2000 };
 // Offsets in an event record.
 enum : uint32_t { CLASS = 0, STATUS = 4, SPEC = 8, MODE = 12, HANDLER = 16, RECORD_SIZE = 28 };
 
-static void call_handler(CPUState* cpu, uint32_t handler) {
+// False when it went elsewhere instead of returning.
+static bool call_handler(CPUState* cpu, uint32_t handler) {
     const uint32_t ra = cpu->gpr[GPR_RA];
     const int phase = g_exec_phase;
     cpu->gpr[GPR_RA] = psx_bios_image.deliver_event_ret;
     g_exec_phase = 3;
     psx_dispatch_call(cpu, handler, psx_bios_image.deliver_event_ret);
     g_exec_phase = phase;
+    if (g_psx_call_bail) {
+        return false;
+    }
     cpu->gpr[GPR_RA] = ra;
+    return true;
 }
 
 static uint32_t deliver_event(CPUState* cpu, uint32_t table, uint32_t count) {
@@ -152,8 +158,8 @@ static uint32_t deliver_event(CPUState* cpu, uint32_t table, uint32_t count) {
         const uint32_t mode = cpu->read32(event + MODE);
         if (mode == MODE_CALL) {
             const uint32_t handler = cpu->read32(event + HANDLER);
-            if (handler) {
-                call_handler(cpu, handler);
+            if (handler && !call_handler(cpu, handler)) {
+                return 0;
             }
         } else if (mode == MODE_MARK) {
             cpu->write32(event + STATUS, EVENT_READY);
@@ -247,7 +253,7 @@ static __attribute__((noinline)) int kernel_call(CPUState* cpu, uint32_t vector)
     const uint32_t fn = cpu->gpr[GPR_T0 + 1];
     uint32_t v0 = 0;
     const bool performed = vector == 0xB0 && s_hle.kernel_calls && perform_event_call(cpu, fn, &v0);
-    if (performed) {
+    if (performed && !g_psx_call_bail) {
         cpu->gpr[GPR_V0] = v0;
     }
     hle_record(vector, fn, cpu, v0, performed ? HLE_ROUTE_NATIVE : HLE_ROUTE_GUEST_CODE);

@@ -14,9 +14,5 @@ int g_psx_cps_mode;
 uint32_t g_psx_game_text_crc32;
 int g_pc0_reason;
 
-uint64_t g_sentinel_reach_traps;
-uint64_t g_async_rfe_fire_count;
-uint32_t g_sentinel_reach_async;
-
 PsxFunctionOverrideHook g_psx_func_override_hook;
 uint64_t g_psx_func_override_groups;

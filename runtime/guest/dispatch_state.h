@@ -12,7 +12,7 @@
 PSX_C_BEGIN
 
 extern int g_psx_dispatch_depth;  // running instances of the loop
-extern int g_psx_call_bail;       // a nested call did not come back to its caller
+extern int g_psx_call_bail;       // a nested call did not come back: the instance that goes on
 
 extern uint64_t g_psx_bail_first;      // bails raised
 extern uint64_t g_psx_bail_resolved;   // of these, ended at the awaited address after all
@@ -34,11 +34,6 @@ enum {
     PC0_REASON_UNKNOWN_TARGET = 4
 };
 extern int g_pc0_reason;  // why the last target left no next address
-
-// Returns to the exception sentinel outside of an exception, and how they went on.
-extern uint64_t g_sentinel_reach_traps;
-extern uint64_t g_async_rfe_fire_count;
-extern uint32_t g_sentinel_reach_async;
 
 // Asked before each target; non-zero means that host code did its work. Null when off.
 typedef int (*PsxFunctionOverrideHook)(CPUState* cpu, uint32_t phys);

@@ -68,6 +68,13 @@ bool code_matches(const Override& entry) {
     });
 }
 
+// After a guest call, if it came back.
+void put_back_ra(CPUState* cpu, uint32_t ra) {
+    if (!g_psx_call_bail) {
+        cpu->gpr[GPR_RA] = ra;
+    }
+}
+
 // The override may add or remove others, so nothing of the list is used after its call.
 int hook(CPUState* cpu, uint32_t physical_address) {
     auto entry = std::find_if(
@@ -164,7 +171,7 @@ void func_override_call_original(CPUState* cpu) {
     const uint32_t ra = cpu->gpr[GPR_RA];
     g_func_override_nesting.bypass = g_func_override_nesting.active;
     psx_dispatch_call(cpu, KSEG0 | g_func_override_nesting.active, ra);
-    cpu->gpr[GPR_RA] = ra;
+    put_back_ra(cpu, ra);
     g_func_override_nesting.bypass = outer;
 }
 
@@ -172,7 +179,7 @@ void func_override_guest_call(CPUState* cpu, uint32_t address, uint32_t return_p
     const uint32_t ra = cpu->gpr[GPR_RA];
     cpu->gpr[GPR_RA] = return_pc;
     psx_dispatch_call(cpu, address, return_pc);
-    cpu->gpr[GPR_RA] = ra;
+    put_back_ra(cpu, ra);
 }
 
 int func_override_active(void) {

@@ -101,8 +101,7 @@ int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address) {
 // Whether code in the executable is all that the guest's way on depends on. Whoever wants more is
 // asked by the dispatch loop.
 static inline int nobody_else_asks(uint32_t address) {
-    return !((uint32_t)g_psx_call_bail | (uint32_t)g_rfe_escape_pending |
-             (uint32_t)g_ls_checks_calls | g_psx_mod_guest_functions) &&
+    return !((uint32_t)g_psx_call_bail | (uint32_t)g_ls_checks_calls | g_psx_mod_guest_functions) &&
            !psx_func_may_be_overridden(address) && !overlay_loader_is_ready(address);
 }
 

@@ -162,30 +162,10 @@ bool follow_jump_stub(CPUState* cpu, uint32_t pc) {
 
 EnvSwitch s_ends_program("PSX_FAIL_FAST_UNKNOWN_DISPATCH", EnvRule::ON_UNLESS_0);
 
-// A return to the exception sentinel: out of the running handler, or, when no handler runs, to
-// where the last one was called from. False when that is unknown.
-bool resume_from_sentinel(CPUState* cpu) {
-    if (psx_get_in_exception()) {
-        cpu->pc = 0;
-        psx_exception_longjmp();
-    }
-    g_sentinel_reach_traps++;
-    g_sentinel_reach_async = g_async_rfe_resume_pc;
-    if (g_async_rfe_resume_pc == 0) {
-        return false;
-    }
-    g_async_rfe_fire_count++;
-    cpu->pc = g_async_rfe_resume_pc;
-    return true;
-}
-
 }  // namespace
 
 void psx_unknown_dispatch(CPUState* cpu, uint32_t pc, uint32_t phys) {
     constexpr uint32_t SILENT_END = 0xE10;  // the guest ends threads by going there
-    if (pc == PSX_EXCEPTION_SENTINEL && resume_from_sentinel(cpu)) {
-        return;
-    }
     if (pc == 0) {
         g_pc0_reason = PC0_REASON_UNKNOWN_TARGET;
         cpu->pc = 0;

@@ -375,8 +375,8 @@ int psx_mod_names_function(uint32_t pc) {
            find_replacement(pc) != armed().replacements.end();
 }
 
-// A due interrupt is taken first. Taken by the function, it could switch to another thread, and the
-// hooks would see the same call again when the guest comes back.
+// A due interrupt is taken first. Taken by the function, the hooks would see the same call again
+// when the guest comes back.
 int psx_mod_enter_named_function(CPUState* cpu, uint32_t pc) {
     if (!psx_mod_names_function(pc)) {
         return 0;
@@ -389,7 +389,11 @@ int psx_mod_enter_named_function(CPUState* cpu, uint32_t pc) {
         }
         cpu->pc = 0;
     }
-    return psx_mod_function_entry(cpu, pc) || psx_mod_try_function_replacement(cpu, pc);
+    if (psx_mod_function_entry(cpu, pc) || psx_mod_try_function_replacement(cpu, pc)) {
+        return 1;
+    }
+    psx_interrupts_count_as_checked(pc);  // hooks may have taken guest time
+    return 0;
 }
 
 int psx_mod_try_function_replacement(CPUState* cpu, uint32_t pc) {

@@ -22,26 +22,28 @@ constexpr uint32_t FIRST = TCBS, SECOND = TCBS + TCB_BYTES;
 std::map<uint32_t, GuestFunction> s_functions;
 std::vector<int> s_trace;
 
-// The dispatch loop without its tables: guest functions are C++ functions at guest addresses.
+// The dispatch loop without its tables: guest functions are C++ functions at guest addresses. Ends
+// where there is none, and leaves that address in cpu->pc.
 void run(CPUState* cpu, uint32_t pc) {
-    const bool outermost = g_psx_dispatch_depth++ == 0;
-    while (pc) {
+    g_psx_dispatch_depth++;
+    for (cpu->pc = pc; s_functions.contains(cpu->pc);) {
+        const GuestFunction function = s_functions[cpu->pc];
         cpu->pc = 0;
-        s_functions.at(pc)(cpu);
-        psx_rfe_escape_check(cpu);
-        pc = cpu->pc;
+        function(cpu);
     }
     g_psx_dispatch_depth--;
-    if (outermost) {
-        psx_check_interrupts(cpu);
-    }
+}
+
+void run_call(CPUState* cpu, uint32_t pc, uint32_t ret) {
+    run(cpu, pc);
+    EXPECT_EQ(cpu->pc, ret);
+    cpu->pc = 0;
 }
 
 // What the kernel does at a handler's end: back to EPC through k0 with RFE.
 void return_from_exception(CPUState* cpu) {
     cpu->gpr[GPR_K0] = cpu->cop0[COP0_EPC];
-    cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
-    psx_rfe_mark_escape(0);
+    psx_rfe(cpu);
     cpu->pc = cpu->gpr[GPR_K0];
 }
 
@@ -53,7 +55,8 @@ class Exceptions : public ConsoleTest {
   protected:
     Exceptions() {
         static const PsxBiosImage image = {};
-        static const PsxBiosBackend backend = {.image = &image, .dispatch = run};
+        static const PsxBiosBackend backend = {
+            .image = &image, .dispatch = run, .dispatch_call = run_call};
         psx_bios_activate(&backend);
         s_functions.clear();
         s_trace.clear();
@@ -72,26 +75,33 @@ class Exceptions : public ConsoleTest {
         i_mask = IRQ_LINES;
     }
 
+    // Compiled code has come to the end of a block. Returns where the guest goes on once it has
+    // handled what was due.
+    uint32_t go_on_at(uint32_t next) {
+        if (psx_block_end(&cpu, next)) {
+            run(&cpu, cpu.pc);
+            return cpu.pc;
+        }
+        return next;
+    }
+
     void make_ready(uint32_t tcb, uint32_t pc) {
         psx_write_word(tcb + TCB_PC, pc);
         psx_write_word(tcb + TCB_SR, 0x404);
     }
 };
 
-TEST_F(Exceptions, InterruptedCodeFindsItsRegistersAgain) {
+TEST_F(Exceptions, AHandlerRunsBetweenTwoBlocks) {
     s_functions[HANDLER] = [](CPUState* cpu) {
         EXPECT_TRUE(psx_get_in_exception());
         EXPECT_EQ(cpu->cop0[COP0_SR], 0x404u);
         EXPECT_EQ(cpu->cop0[COP0_EPC], MAIN + 8);
         acknowledge(IRQ_VBLANK);
-        cpu->gpr[GPR_V0] = 99;
         return_from_exception(cpu);
     };
-    cpu.gpr[GPR_V0] = 1;
     psx_native_span_charge(PSX_VBLANK_CYCLES_NTSC);
-    EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 0);
+    EXPECT_EQ(go_on_at(MAIN + 8), MAIN + 8);
     EXPECT_EQ(g_vblank_raise_count, 1u);
-    EXPECT_EQ(cpu.gpr[GPR_V0], 1u);
     EXPECT_EQ(cpu.cop0[COP0_SR], 0x401u);
     EXPECT_FALSE(psx_get_in_exception());
 }
@@ -102,32 +112,30 @@ TEST_F(Exceptions, AHandlerMayReturnElsewhere) {
         cpu->cop0[COP0_EPC] = OTHER;
         return_from_exception(cpu);
     };
-    // The jump there is the generated function's own business.
     psx_irq_raise(IRQ_CDROM, 0);
-    EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 1);
-    EXPECT_EQ(cpu.pc, OTHER);
+    EXPECT_EQ(go_on_at(MAIN + 8), OTHER);
 }
 
 TEST_F(Exceptions, AHandlerMayBeInterruptedItself) {
     s_functions[HANDLER] = [](CPUState* cpu) {
-        const uint32_t epc = cpu->cop0[COP0_EPC];
-        if (epc == MAIN + 8) {
+        if (cpu->cop0[COP0_EPC] == MAIN + 8) {
             acknowledge(IRQ_CDROM);
             psx_mtc0(cpu, COP0_SR, cpu->cop0[COP0_SR] | SR_IEC);
             psx_irq_raise(IRQ_DMA, 0);
-            cpu->gpr[GPR_V0] = 98;
-            EXPECT_EQ(psx_block_end(cpu, HANDLER + 4), 0);
-            EXPECT_EQ(cpu->gpr[GPR_V0], 98u);
+            EXPECT_EQ(psx_block_end(cpu, HANDLER + 4), 1);
+        } else {
+            acknowledge(IRQ_DMA);
+            return_from_exception(cpu);
         }
-        acknowledge(IRQ_DMA);
-        cpu->gpr[GPR_V0] = 99;
-        cpu->cop0[COP0_EPC] = epc;
+    };
+    s_functions[HANDLER + 4] = [](CPUState* cpu) {
+        EXPECT_TRUE(psx_get_in_exception());
+        cpu->cop0[COP0_EPC] = MAIN + 8;
         return_from_exception(cpu);
     };
-    cpu.gpr[GPR_V0] = 1;
     psx_irq_raise(IRQ_CDROM, 0);
-    EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 0);
-    EXPECT_EQ(cpu.gpr[GPR_V0], 1u);
+    EXPECT_EQ(go_on_at(MAIN + 8), MAIN + 8);
+    EXPECT_FALSE(psx_get_in_exception());
     EXPECT_EQ(g_irqctx_ring[(g_irqctx_seq - 1) % IRQCTX_RING_SIZE].epc, HANDLER + 4);
 }
 
@@ -138,7 +146,7 @@ TEST_F(Exceptions, AGameMayBringItsOwnVector) {
         return_from_exception(cpu);
     };
     psx_irq_raise(IRQ_CDROM, 0);
-    EXPECT_EQ(psx_block_end(&cpu, MAIN + 8), 0);
+    EXPECT_EQ(go_on_at(MAIN + 8), MAIN + 8);
     EXPECT_EQ(i_stat, 0u);
 }
 
@@ -154,9 +162,9 @@ TEST_F(Exceptions, AVBlankInsideAHandlerWaitsForItsEnd) {
         return_from_exception(cpu);
     };
     psx_irq_raise(IRQ_CDROM, 0);
-    psx_check_interrupts_at(&cpu, MAIN);
+    go_on_at(MAIN);
     psx_cpu_charge(200);
-    psx_check_interrupts_at(&cpu, MAIN);
+    go_on_at(MAIN);
     EXPECT_EQ(g_vblank_raise_count, 2u);
     EXPECT_EQ(s_trace, (std::vector<int>{0, 1}));
 }
@@ -168,7 +176,7 @@ TEST_F(Exceptions, NothingAcknowledgedMeansAPause) {
     };
     psx_irq_raise(IRQ_CDROM, 0);
     for (uint32_t cycles = 0; cycles <= 8192; cycles += 64) {
-        psx_check_interrupts_at(&cpu, MAIN);
+        go_on_at(MAIN);
         psx_cpu_charge(64);
     }
     EXPECT_EQ(s_trace.size(), 2u);
@@ -180,31 +188,48 @@ TEST_F(Exceptions, SoftwareInterruptsAndMasks) {
         cpu->cop0[COP0_CAUSE] &= ~0x100u;
         return_from_exception(cpu);
     };
-    psx_block_end(&cpu, MAIN);
+    go_on_at(MAIN);
     EXPECT_EQ(psx_quiet_until, psx_next_service_cycle);  // nothing is due before
     psx_mtc0(&cpu, COP0_SR, 0x101);
     psx_mtc0(&cpu, COP0_CAUSE, 0xFFFFFDFF);
-    psx_block_end(&cpu, MAIN);
+    go_on_at(MAIN);
     EXPECT_EQ(s_trace, std::vector<int>{0x100});
     psx_irq_raise(IRQ_CDROM, 0);  // IM2 is off
-    psx_block_end(&cpu, MAIN);
+    go_on_at(MAIN);
     cpu.cop0[COP0_SR] = 0x400;  // IEc is off
-    psx_block_end(&cpu, MAIN);
+    go_on_at(MAIN);
     EXPECT_EQ(s_trace.size(), 1u);
 }
 
-TEST_F(Exceptions, CodeWithoutAResumeAddressGoesOn) {
+// Host code stands in for a kernel function and calls the game's, which returns from the exception.
+TEST_F(Exceptions, AHandlerMayBeLeftOutOfAHostCall) {
+    s_functions[MAIN] = [](CPUState* cpu) {
+        psx_irq_raise(IRQ_CDROM, 0);
+        EXPECT_EQ(psx_block_end(cpu, MAIN + 4), 1);
+    };
     s_functions[HANDLER] = [](CPUState* cpu) {
-        EXPECT_EQ(cpu->cop0[COP0_EPC], PSX_EXCEPTION_SENTINEL);
         acknowledge(IRQ_CDROM);
-        cpu->gpr[GPR_V0] = 99;
+        run(cpu, OTHER);
+        EXPECT_EQ(g_psx_call_bail, 1);  // the loop that the interrupt came to goes on
+        g_psx_call_bail = 0;
+    };
+    s_functions[OTHER] = return_from_exception;
+    run(&cpu, MAIN);
+    EXPECT_EQ(cpu.pc, MAIN + 4);
+}
+
+TEST_F(Exceptions, HostCodeMayStayWhereItIs) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        s_trace.push_back(int(cpu->cop0[COP0_EPC]));
+        acknowledge(IRQ_CDROM);
         return_from_exception(cpu);
     };
-    s_functions[PSX_EXCEPTION_SENTINEL] = [](CPUState*) { psx_exception_longjmp(); };
-    cpu.gpr[GPR_V0] = 1;
     psx_irq_raise(IRQ_CDROM, 0);
-    psx_check_interrupts(&cpu);
-    EXPECT_EQ(cpu.gpr[GPR_V0], 1u);
+    psx_take_interrupts_in_place(&cpu, 0);
+    psx_cpu_charge(200);
+    psx_irq_raise(IRQ_CDROM, 0);
+    psx_take_interrupts_in_place(&cpu, MAIN);
+    EXPECT_EQ(s_trace, (std::vector<int>{int(PSX_EXCEPTION_SENTINEL), int(MAIN)}));
     EXPECT_EQ(cpu.pc, 0u);
 }
 
@@ -276,12 +301,7 @@ TEST_F(GuestThreads, AHandlerMaySwitchThreads) {
     s_functions[MAIN] = [](CPUState* cpu) {
         s_trace.push_back(1);
         psx_irq_raise(IRQ_CDROM, 0);
-        if (!psx_block_end(cpu, MAIN + 4)) {
-            s_trace.push_back(11);  // the switch waits until no host frame is in its way
-            cpu->pc = MAIN + 4;
-            psx_cpu_charge(500);
-            psx_block_end(cpu, MAIN + 4);
-        }
+        EXPECT_EQ(psx_block_end(cpu, MAIN + 4), 1);
     };
     s_functions[MAIN + 4] = [](CPUState*) { s_trace.push_back(12); };
     s_functions[OTHER] = [](CPUState*) {
@@ -292,16 +312,13 @@ TEST_F(GuestThreads, AHandlerMaySwitchThreads) {
     make_ready(SECOND, OTHER);
     psx_scheduler_run(&cpu);
     psx_clear_return_to_lobby();
-    EXPECT_EQ(s_trace, (std::vector<int>{1, 11, 2}));
+    EXPECT_EQ(s_trace, (std::vector<int>{1, 2}));
     EXPECT_EQ(psx_read_word(FIRST + TCB_PC), MAIN + 4);
 }
 
 // Threads that wait in one loop are interrupted at one address. A handler that changes from one to
 // the other leaves both on one host stack, and each can still hand over to the other.
 TEST_F(GuestThreads, OnFibersAHandlerMaySwitchThreads) {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "the sanitizer takes long jumps between stacks for faults";
-#endif
     s_functions[HANDLER] = [](CPUState* cpu) {
         acknowledge(IRQ_CDROM);
         psx_save_context_to_tcb(cpu, SECOND, cpu->cop0[COP0_EPC]);
@@ -314,8 +331,7 @@ TEST_F(GuestThreads, OnFibersAHandlerMaySwitchThreads) {
     s_functions[OTHER] = [](CPUState* cpu) {
         cpu->gpr[16] = 22;
         psx_irq_raise(IRQ_CDROM, 0);
-        EXPECT_EQ(psx_block_end(cpu, MAIN + 4), 0);
-        cpu->pc = MAIN + 4;
+        EXPECT_EQ(psx_block_end(cpu, MAIN + 4), 1);
     };
     s_functions[MAIN + 4] = [](CPUState* cpu) {
         s_trace.push_back(int(cpu->gpr[16]));

@@ -102,8 +102,6 @@ void callret_end(int slot, CPUState* cpu, int path) {
     call.after = registers_of(cpu, cpu->pc);
     call.path = path;
     call.bailed = g_psx_call_bail;
-    call.leaves_handler = g_rfe_escape_pending;
-    call.escape_reason = g_exc_escape_reason;
     call.in_exception = psx_get_in_exception();
     call.compiled_dispatches = uint32_t(g_dispatch_static_hits) - call.compiled_dispatches;
     call.interpreted_runs = uint32_t(g_dirty_ram_blocks_run) - call.interpreted_runs;

@@ -47,7 +47,7 @@ typedef struct CallReturn {
         uint32_t pc, ra, sp, s0, s3, v0;
     } before, after;
     int path;  // CALL_...; 0: not back yet
-    int bailed, leaves_handler, escape_reason, in_exception;
+    int bailed, in_exception;
 
     // What happened between the two.
     uint32_t compiled_dispatches, interpreted_runs, exceptions;

@@ -2,6 +2,7 @@
 
 #include "core/code/executed_code.h"
 #include "core/code/ram_dispatch.h"
+#include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
@@ -31,6 +32,7 @@ bool called_from_span(const CPUState* cpu, uint32_t end) {
 
 int run_span(CPUState* cpu, uint32_t start, uint32_t end, uint64_t max_instructions) {
     const uint64_t begin = g_dirty_ram_insns_run;
+    const int in_exception = psx_get_in_exception();
     auto fail = [&](uint32_t reason, uint32_t returned_pc = 0) {
         return fail_span(cpu, reason, start, end, g_dirty_ram_insns_run - begin, returned_pc);
     };
@@ -41,6 +43,14 @@ int run_span(CPUState* cpu, uint32_t start, uint32_t end, uint64_t max_instructi
         }
         if (g_psx_call_bail) {
             return fail(SPAN_CALL_BAIL);
+        }
+        if (psx_get_in_exception() != in_exception) {
+            const uint32_t resume = cpu->cop0[COP0_EPC];
+            psx_finish_handler(cpu, resume);
+            if (!g_psx_call_bail) {
+                cpu->pc = resume;
+            }
+            continue;
         }
         if (guest_span_contains(cpu->pc)) {
             if (g_dirty_ram_insns_run - begin > max_instructions) {

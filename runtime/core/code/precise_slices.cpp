@@ -79,10 +79,6 @@ uint32_t take_interrupt(CPUState* cpu, uint32_t pc) {
     psx_check_interrupts(cpu);
     g_dirty_safe_resume_pc = 0;
     g_cosim_dirty_pump_site = site;
-    if (cpu->pc == 0) {
-        g_async_rfe_fire_count++;
-        return pc;
-    }
     return cpu->pc;
 }
 

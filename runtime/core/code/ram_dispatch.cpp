@@ -149,7 +149,7 @@ void log_transfer(const CPUState* cpu, uint32_t pc) {
 
 // At the beginning of a dispatch. True when an exception was entered: cpu->pc is elsewhere.
 bool poll_at_entry(CPUState* cpu, uint32_t target) {
-    if (!s_entry_poll.on() ||
+    if (!s_entry_poll.on() || psx_interrupts_checked_at_current_cycle(target) ||
         (!psx_interrupt_is_due(cpu) && ++s.entry_polls % ENTRY_POLL_PERIOD != 0)) {
         return false;
     }
@@ -212,8 +212,7 @@ int enter_host_code(CPUState* cpu, uint32_t target, uint32_t return_pc) {
 bool stays_in_ram(const CPUState* cpu, uint32_t return_pc) {
     const uint32_t phys = cpu->pc & PHYSICAL;
     return phys >= KERNEL_RAM_END && phys < g_psx_ram_size && cpu->pc != return_pc &&
-           !g_psx_call_bail && !g_rfe_escape_pending && !g_psx_mod_guest_functions &&
-           !psx_func_may_be_overridden(cpu->pc);
+           !g_psx_call_bail && !g_psx_mod_guest_functions && !psx_func_may_be_overridden(cpu->pc);
 }
 
 void count_frozen_call(uint32_t target) {
@@ -354,9 +353,6 @@ class Run {
         if (g_psx_call_bail) {
             return false;
         }
-        if (g_rfe_escape_pending) {
-            psx_rfe_escape_check(cpu_);
-        }
         uint32_t target = cpu_->pc;
         if (target == 0 || dirty_ram_pump_boundary(cpu_, target, PUMP_TRANSFER)) {
             return false;
@@ -429,19 +425,6 @@ class Run {
     bool page_is_ours_ = false;  // nothing but the return address can end the run in this page
 };
 
-// The exception-return sentinel was reached: inside a delivery it ends the handler, else the
-// interrupted code goes on where the interrupt code noted.
-void return_through_sentinel(CPUState* cpu) {
-    g_sentinel_reach_dirty++;
-    cpu->pc = 0;
-    if (psx_get_in_exception()) {
-        psx_exception_longjmp();
-    }
-    g_sentinel_reach_traps++;
-    cpu->pc = g_sentinel_reach_async = g_async_rfe_resume_pc;
-    g_async_rfe_fire_count++;
-}
-
 void note_missing_pc(const CPUState* cpu, uint32_t target) {
     g_pczero_count++;
     if (!g_pczero_latched) {
@@ -449,59 +432,54 @@ void note_missing_pc(const CPUState* cpu, uint32_t target) {
         g_pczero_addr = target;
         g_pczero_ra = cpu->gpr[GPR_RA];
         g_pczero_in_exc = uint32_t(psx_get_in_exception());
-        g_pczero_async_rfe = g_async_rfe_resume_pc;
         g_pczero_dirty_safe = g_dirty_safe_resume_pc;
     }
 }
 
 // Everything between saving and restoring the flags that tell who runs.
 bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
-    if (target == PSX_EXCEPTION_SENTINEL) {
-        return_through_sentinel(cpu);
-    } else {
-        const bool spanned = guest_span_contains(target);
-        const bool logged = overlay_fp_enabled() && overlay_loader_is_candidate(target & PHYSICAL);
-        PsxRegisterSnapshot before;
-        if (logged) {
-            overlay_regs_snap(&before, cpu);
-        }
-        if (!spanned && run_overlay(cpu, target)) {
+    const bool spanned = guest_span_contains(target);
+    const bool logged = overlay_fp_enabled() && overlay_loader_is_candidate(target & PHYSICAL);
+    PsxRegisterSnapshot before;
+    if (logged) {
+        overlay_regs_snap(&before, cpu);
+    }
+    if (!spanned && run_overlay(cpu, target)) {
+        return true;
+    }
+    if (!admit(target)) {
+        return false;
+    }
+    DirtyRamPcEntry* statistics = nullptr;
+    if (!spanned) {
+        uint32_t phys = physical(target);
+        g_dirty_window_dispatches +=
+            phys < KERNEL_RAM_END || phys >= g_overlay_region_floor || dirty_ram_is_dirty(target);
+        if (psx_mod_enter_function(cpu, target)) {
             return true;
         }
-        if (!admit(target)) {
-            return false;
-        }
-        DirtyRamPcEntry* statistics = nullptr;
-        if (!spanned) {
-            uint32_t phys = physical(target);
-            g_dirty_window_dispatches += phys < KERNEL_RAM_END || phys >= g_overlay_region_floor ||
-                                         dirty_ram_is_dirty(target);
-            if (psx_mod_enter_function(cpu, target)) {
-                return true;
-            }
-            statistics = note_dispatch(cpu, target);
-        }
-        if (poll_at_entry(cpu, target)) {
-            g_dirty_ram_blocks_run++;
-            s.continuation_pc = cpu->pc;
-            dirty_ram_ld_delay_flush(cpu);
-            return true;
-        }
-        log_run(cpu, target);
-        Run run(cpu, target, return_pc);
-        RunEnd end = run.interpret();
-        if (end == RunEnd::REFUSED) {
-            return false;
-        }
+        statistics = note_dispatch(cpu, target);
+    }
+    if (poll_at_entry(cpu, target)) {
         g_dirty_ram_blocks_run++;
-        g_dirty_ram_native_handoffs += end == RunEnd::HANDED_OVER;
-        if (statistics) {
-            statistics->instructions += run.instructions();
-        }
+        s.continuation_pc = cpu->pc;
         dirty_ram_ld_delay_flush(cpu);
-        if (logged) {
-            overlay_fp_log(target, &before, cpu, 0);
-        }
+        return true;
+    }
+    log_run(cpu, target);
+    Run run(cpu, target, return_pc);
+    RunEnd end = run.interpret();
+    if (end == RunEnd::REFUSED) {
+        return false;
+    }
+    g_dirty_ram_blocks_run++;
+    g_dirty_ram_native_handoffs += end == RunEnd::HANDED_OVER;
+    if (statistics) {
+        statistics->instructions += run.instructions();
+    }
+    dirty_ram_ld_delay_flush(cpu);
+    if (logged) {
+        overlay_fp_log(target, &before, cpu, 0);
     }
     if (cpu->pc == 0) {
         note_missing_pc(cpu, target);
@@ -571,16 +549,7 @@ int dirty_ram_pump_boundary(CPUState* cpu, uint32_t pc, int site) {
         g_dirty_safe_resume_pc = resume;
         g_cosim_dirty_pump_site = outer_site;
     }
-    if (g_psx_call_bail) {
-        return 1;
-    }
-    if (cpu->pc == 0) {
-        g_async_rfe_fire_count++;
-    } else if (!same_address(cpu->pc, pc)) {
-        return 1;
-    }
-    cpu->pc = pc;
-    return 0;
+    return g_psx_call_bail || cpu->pc != pc;
 }
 
 void dirty_ram_irq_ambient_resync_after_restore(void) {

@@ -26,9 +26,7 @@ int g_pczero_latched;
 uint32_t g_pczero_addr;
 uint32_t g_pczero_ra;
 uint32_t g_pczero_in_exc;
-uint32_t g_pczero_async_rfe;
 uint32_t g_pczero_dirty_safe;
-uint64_t g_sentinel_reach_dirty;
 
 static DirtyRamPcEntry* s_pc_table;
 

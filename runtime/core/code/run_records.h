@@ -53,10 +53,7 @@ extern int g_pczero_latched;
 extern uint32_t g_pczero_addr;
 extern uint32_t g_pczero_ra;
 extern uint32_t g_pczero_in_exc;
-extern uint32_t g_pczero_async_rfe;
 extern uint32_t g_pczero_dirty_safe;
-
-extern uint64_t g_sentinel_reach_dirty;
 
 typedef struct DirtyRamPcEntry {
     uint32_t pc;  // physical; 0: free

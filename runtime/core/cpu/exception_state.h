@@ -2,9 +2,9 @@
 // far the other is. Private to core/cpu/interrupt_checks.cpp and core/cpu/exceptions.cpp.
 #pragma once
 
-#include <csetjmp>
 #include <cstdint>
 
+#include "core/cpu/exceptions.h"
 #include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "guest/cpu_state.h"
@@ -24,11 +24,15 @@ enum BlockReason : uint16_t {
     BLOCK_NONE_YET = 0xFFFF
 };
 
-// A switch to another guest thread that waits until the interrupted host frames are gone.
-struct DeferredSwitch {
-    bool pending;
-    uint32_t target, from;
+// A handler under way.
+struct Handler {
+    CPUState* cpu;
+    IrqContextRecord* record;
+    uint32_t lines, istat, tcb;  // when it was entered
+    uint64_t start_cycle;
+    int dispatch_depth;
 };
+constexpr uint32_t MOST_HANDLERS = 2;  // one may be interrupted itself
 
 struct Passes {
     uint64_t all, masked, idle, total, decisions;
@@ -37,12 +41,12 @@ struct Passes {
 };
 
 struct DeliveryTests {
-    uint64_t forced, deliverable, nothing, masked, holdoff, nested;
+    uint64_t deliverable, nothing, masked, holdoff, nested;
 };
 
 struct State {
-    uint32_t depth;
-    DeferredSwitch deferred;
+    Handler handlers[MOST_HANDLERS];
+    uint32_t depth;  // of them
 
     uint32_t last_check_pc;
     uint32_t compiled_resume_pc;
@@ -52,8 +56,6 @@ struct State {
     uint32_t last_istat;
     uint64_t next_maintenance;
 
-    jmp_buf handler_exit;  // of the running delivery
-    uint64_t epoch;
     uint32_t host_calls;
 
     uint64_t taken, blocked;
@@ -71,10 +73,7 @@ inline bool same_address(uint32_t a, uint32_t b) {
     return ((a ^ b) & 0x1FFFFFFF) == 0;
 }
 
-// Runs the guest's handler for what is pending, and returns when the interrupted code may go on.
+// Sends the guest to its handler for what is pending: cpu->pc tells where that is.
 void deliver(CPUState* cpu);
-
-// Changes to the thread that a handler chose, if the check stands where the old one can be left.
-void perform_deferred_switch(CPUState* cpu);
 
 }  // namespace exceptions

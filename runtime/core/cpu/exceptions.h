@@ -1,6 +1,6 @@
-// Interrupts as the CPU takes them: a due one runs the guest's handler in a nested dispatch, on top
-// of the interrupted code's host frames, and a long jump ends it. core/cpu/interrupt_checks.h
-// decides when. Emulation thread only. Generated C code includes this file.
+// Interrupts as the CPU takes them: a due one sends the guest to its handler, which runs like any
+// other code and returns with RFE. core/cpu/interrupt_checks.h decides when. Emulation thread only.
+// Generated C code includes this file.
 #pragma once
 
 #include <stdint.h>
@@ -9,7 +9,7 @@
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
-// An EPC that says "no address to return to": the interrupted code is known to the host only.
+// An EPC that stands for code without a guest address: only the host knows where it goes on.
 #define PSX_EXCEPTION_SENTINEL 0x80000048u
 
 // SR as the CPU changes it when it takes an exception, and back at RFE. RFE leaves interrupts of
@@ -40,16 +40,6 @@ static inline int psx_get_in_exception(void) {
     return g_psx_in_exception;
 }
 
-uint64_t psx_exception_setjmp_epoch(void);  // counts deliveries
-
-extern uint32_t g_async_rfe_resume_pc;  // where a return to the sentinel outside a handler goes on
-extern uint64_t g_async_rfe_set_count;  // how often it was set
-
-// Why the running handler is being left.
-enum { EXC_ESCAPE_NONE = 0, EXC_ESCAPE_RFE = 1, EXC_ESCAPE_STATE = 2, EXC_ESCAPE_SENTINEL = 3 };
-extern int g_exc_escape_reason;
-extern int g_rfe_escape_pending;
-
 // MTC0, for generated code and the interpreter. Of Cause only the two software interrupts can be
 // written.
 static inline void psx_mtc0(CPUState* cpu, uint32_t reg, uint32_t value) {
@@ -61,28 +51,27 @@ static inline void psx_mtc0(CPUState* cpu, uint32_t reg, uint32_t value) {
     psx_interrupts_need_check();
 }
 
-// Generated kernel code calls this at an RFE and goes on; the dispatch loop and the interpreter
-// call the check after every target, which then leaves the handler.
-uint32_t psx_rfe_mark_escape(uint32_t value);
-void psx_rfe_escape(CPUState* cpu);
-
-static inline void psx_rfe_escape_check(CPUState* cpu) {
-    if (PSX_UNLIKELY(g_rfe_escape_pending)) {
-        psx_rfe_escape(cpu);
-    }
-}
+// The CPU leaves the handler. At each RFE; nothing happens outside of handlers.
+void psx_leave_handler(void);
 
 static inline void psx_rfe(CPUState* cpu) {
     cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
-    psx_rfe_mark_escape(0);
+    psx_leave_handler();
     psx_interrupts_need_check();
 }
 
-// The kernel's custom exit: a handler that jumps to a saved context instead of returning.
+// The same for generated kernel code that changes SR itself. Returns `value`.
+uint32_t psx_rfe_mark_escape(uint32_t value);
+
+// The kernel's custom exit: a handler has jumped to a saved context, where it goes on.
 void psx_restore_state_escape(void);
 
-// Leaves the handler at once.
-__attribute__((noreturn)) void psx_exception_longjmp(void);
+// For host code that cannot leave at a check: takes a due interrupt, and returns when the guest is
+// back. `resume_pc` may be 0.
+void psx_take_interrupts_in_place(CPUState* cpu, uint32_t resume_pc);
+
+// The same when the check was made and has sent the guest to its handler.
+void psx_finish_handler(CPUState* cpu, uint32_t resume_pc);
 
 // ---- Snapshots ----
 
@@ -106,7 +95,6 @@ void exceptions_resync_after_restore(void);
 // ---- What reports read ----
 
 extern uint64_t g_irq_deliver_count, g_vblank_deliver_count, g_cdrom_deliver_count;
-extern uint64_t g_psx_bail_anomaly;  // calls that had lost their way when an interrupt came
 extern uint64_t g_exc_cycles_total, g_exc_exits_total;
 
 // By line pending at delivery; 10 is the light pen, 11 none (a software interrupt).
@@ -124,10 +112,8 @@ typedef struct IrqContextRecord {
     uint32_t cdrom_dma;   // a CD-ROM transfer ran
     uint32_t vblank_pending;
     uint32_t dma_depth;
-    uint32_t resume_pc, epc, exit_pc;
-    uint32_t exit_reason;
-    uint32_t same_thread;  // decision to restore the interrupted registers
-    uint32_t restored;
+    uint32_t epc, exit_pc;
+    uint32_t same_thread;  // the handler returned to the interrupted thread
     uint32_t v0_exit, v0_saved;
     uint32_t v1_exit, v1_saved;
     uint32_t ra_exit, ra_saved;

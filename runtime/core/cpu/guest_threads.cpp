@@ -78,7 +78,8 @@ bool saves_context(uint32_t status) {
 
 // ---- Threads on one host stack ----
 
-[[noreturn]] void switch_by_escape(CPUState* cpu, uint32_t current, uint32_t target) {
+// The dispatch loop simply goes on with the other thread's code.
+int switch_in_place(CPUState* cpu, uint32_t current, uint32_t target) {
     if (saves_context(psx_tcb_state(cpu, current))) {
         psx_save_context_to_tcb(cpu, current, cpu->gpr[GPR_RA]);
     }
@@ -88,7 +89,9 @@ bool saves_context(uint32_t status) {
         parity_trace_record(PARITY_YIELD, cpu->pc, cpu->gpr[GPR_RA], cpu->gpr[GPR_SP], target,
                             parity_rw_cb, cpu);
     }
-    psx_scheduler_switch_thread(cpu, current, target);
+    psx_scheduler_note_switch(cpu, current, target);
+    psx_go_on_in_thread(cpu, target);
+    return THREAD_SWITCH_LEAVE;
 }
 
 // ---- Threads on fibers ----
@@ -281,6 +284,16 @@ uint32_t psx_restore_context_from_tcb(CPUState* cpu, uint32_t tcb) {
     return resume_pc;
 }
 
+void psx_go_on_in_thread(CPUState* cpu, uint32_t tcb) {
+    cpu->pc = psx_restore_context_from_tcb(cpu, tcb);
+    if (!psx_is_dispatchable(cpu->pc)) {
+        char text[112];
+        snprintf(text, sizeof text, "scheduler: TCB 0x%08X has non-dispatchable resume PC 0x%08X",
+                 tcb, cpu->pc);
+        trap_crash(text);
+    }
+}
+
 int psx_is_dispatchable(uint32_t pc) {
     return pc != 0 && pc != PSX_EXCEPTION_SENTINEL;
 }
@@ -312,10 +325,8 @@ int psx_sched_change_thread(CPUState* cpu, uint32_t target) {
     if (overlay_loader_shadow_native_thread_switch_bail()) {
         return THREAD_SWITCH_LEAVE;
     }
-    if (shares_stack) {
-        switch_by_escape(cpu, current, target);
-    }
-    return switch_by_fiber(cpu, current, target);
+    return shares_stack ? switch_in_place(cpu, current, target)
+                        : switch_by_fiber(cpu, current, target);
 }
 
 int psx_hle_scheduler_enabled() {

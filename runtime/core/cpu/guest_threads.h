@@ -1,6 +1,6 @@
 // The guest's threads, as the kernel keeps them in RAM, and switching between them. A switch saves
-// the registers into the thread's control block and leaves the host stack for the scheduler, or
-// switches to another host fiber. Emulation thread only.
+// the registers into the thread's control block and loads those of the other one, at which the
+// dispatch loop goes on, or switches to another host fiber. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -35,12 +35,15 @@ uint32_t psx_tcb_state(const CPUState* cpu, uint32_t tcb);  // its status; 0 whe
 void psx_save_context_to_tcb(CPUState* cpu, uint32_t tcb, uint32_t resume_pc);
 uint32_t psx_restore_context_from_tcb(CPUState* cpu, uint32_t tcb);
 
+// Restores the context and sets cpu->pc. A thread that has no address to go on at ends the program.
+void psx_go_on_in_thread(CPUState* cpu, uint32_t tcb);
+
 int psx_is_dispatchable(uint32_t pc);
 
-// ChangeThread outside an interrupt handler. A switch may return much later, or never.
+// ChangeThread outside an interrupt handler. On fibers a switch may return much later, or never.
 enum {
     THREAD_SWITCH_INLINE = 0,  // the caller goes on
-    THREAD_SWITCH_LEAVE = 1,   // back to the dispatch loop, nothing changed
+    THREAD_SWITCH_LEAVE = 1,   // back to the dispatch loop
     THREAD_SWITCH_REFUSED = 2  // no such thread
 };
 int psx_sched_change_thread(CPUState* cpu, uint32_t target);

@@ -21,7 +21,7 @@
 // Most checks find nothing, and nothing can change before the next device event. After such a pass
 // blocks of generated code pass their checks over until then (`psx_quiet_until`).
 
-uint64_t g_nestgate_depth, g_nestgate_rfepend, g_nestgate_escreason, g_nestgate_iec;
+uint64_t g_nestgate_depth, g_nestgate_iec;
 
 using namespace exceptions;
 
@@ -87,9 +87,7 @@ void note_block_reason(BlockReason reason) {
 }
 
 bool nested_delivery_blocked(const CPUState* cpu) {
-    uint64_t* reason = s.depth >= 2                     ? &g_nestgate_depth
-                       : g_rfe_escape_pending           ? &g_nestgate_rfepend
-                       : g_exc_escape_reason            ? &g_nestgate_escreason
+    uint64_t* reason = s.depth >= MOST_HANDLERS         ? &g_nestgate_depth
                        : !(cpu->cop0[COP0_SR] & SR_IEC) ? &g_nestgate_iec
                                                         : nullptr;
     if (reason) {
@@ -140,9 +138,6 @@ void check_in_full(CPUState* cpu) {
     }
     if (!g_psx_in_exception) {
         poll_requests(cpu, s.last_check_pc);
-        if (s.deferred.pending && psx_hle_scheduler_enabled()) {
-            perform_deferred_switch(cpu);
-        }
     }
     s.passes.since_vblank++;
     if (i_stat != s.last_istat) {
@@ -156,8 +151,7 @@ void check(CPUState* cpu) {
         savestate_poll(cpu, latched_pc());
     }
     s.passes.all++;
-    const bool undisturbed = !g_psx_in_exception && !s.deferred.pending;
-    if (undisturbed && pending_lines() && !takes_lines(cpu)) {
+    if (!g_psx_in_exception && pending_lines() && !takes_lines(cpu)) {
         s.passes.masked++;
         maintain(cpu);
         let_blocks_pass();
@@ -170,7 +164,7 @@ void check(CPUState* cpu) {
         let_blocks_pass();
         return;
     }
-    if (undisturbed && !pending_lines() && !pending_software(cpu)) {
+    if (!g_psx_in_exception && !pending_lines() && !pending_software(cpu)) {
         if (psx_idle_skip_is_enabled()) {
             latch_check();
             psx_idle_note_check(cpu, s.last_check_pc);
@@ -184,7 +178,7 @@ void check(CPUState* cpu) {
     }
 
     g_ls_suppress_record++;
-    if (undisturbed && pending_lines()) {
+    if (!g_psx_in_exception && pending_lines()) {
         latch_check();
         s.passes.total++;
         maintain(cpu);
@@ -199,9 +193,8 @@ void check(CPUState* cpu) {
 // nothing is delivered. Two of the game's waiting loops are left alone while only a VBlank waits.
 void check_in_netplay(CPUState* cpu) {
     latch_check();
-    const bool may_present = !g_psx_in_exception && !s.deferred.pending;
     bool needed = false;
-    if (may_present) {
+    if (!g_psx_in_exception) {
         gpu_vblank_flush_present();
         needed = psx_interrupt_delivery_needed(cpu);
     }
@@ -251,6 +244,11 @@ int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
     return s.last_check_cycle == psx_cycle_count && same_address(s.last_check_pc, pc);
 }
 
+void psx_interrupts_count_as_checked(uint32_t pc) {
+    s.last_check_pc = pc;
+    s.last_check_cycle = psx_cycle_count;
+}
+
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
     return !psx_interrupts_checked_at_current_cycle(pc) &&
            psx_check_interrupts_at_block_end(cpu, pc);
@@ -265,10 +263,6 @@ int psx_interrupt_delivery_needed(const CPUState* cpu) {
     if (g_psx_guest_time_frozen) {
         return 0;
     }
-    if (s.deferred.pending) {
-        s.tests.forced++;
-        return 1;
-    }
     uint64_t* refusal = nullptr;
     if (!pending_lines()) {
         refusal = &s.tests.nothing;
@@ -276,7 +270,7 @@ int psx_interrupt_delivery_needed(const CPUState* cpu) {
         refusal = &s.tests.masked;
     } else if (psx_cycle_count < s.holdoff_until) {
         refusal = &s.tests.holdoff;
-    } else if (g_psx_in_exception && (s.depth > 1 || g_rfe_escape_pending || g_exc_escape_reason)) {
+    } else if (g_psx_in_exception && s.depth >= MOST_HANDLERS) {
         refusal = &s.tests.nested;
     }
     ++*(refusal ? refusal : &s.tests.deliverable);
@@ -334,7 +328,7 @@ void psx_get_freeze_diag(uint64_t* total_checks, uint32_t* checks_since_vblank,
 
 void psx_interrupt_delivery_diag(uint64_t* forced, uint64_t* deliverable, uint64_t* nothing,
                                  uint64_t* masked, uint64_t* holdoff, uint64_t* nested) {
-    *forced = s.tests.forced;
+    *forced = 0;  // no delivery is put off
     *deliverable = s.tests.deliverable;
     *nothing = s.tests.nothing;
     *masked = s.tests.masked;

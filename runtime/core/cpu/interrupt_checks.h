@@ -44,6 +44,7 @@ static inline int psx_block_begin(CPUState* cpu, uint32_t pc) {
 }
 
 int psx_interrupts_checked_at_current_cycle(uint32_t pc);
+void psx_interrupts_count_as_checked(uint32_t pc);
 
 // Whether the CPU would take an interrupt now, as the console's does: outside of handlers, and
 // without the pause that follows one which acknowledged nothing.
@@ -64,7 +65,7 @@ void interrupt_checks_note_vblank(void);  // restarts the count of checks in thi
 // ---- What reports read ----
 
 // Why interrupts inside a handler had to wait.
-extern uint64_t g_nestgate_depth, g_nestgate_rfepend, g_nestgate_escreason, g_nestgate_iec;
+extern uint64_t g_nestgate_depth, g_nestgate_iec;
 
 // Checks that were made. Those that quiet blocks passed over count nowhere.
 uint64_t psx_interrupt_total_checks(void);

@@ -25,7 +25,6 @@ struct Scheduler {
     jmp_buf loop;
     bool running;
     bool lobby_requested;
-    bool top_level_resume;  // the guest goes on where a state load left it
     bool check_on_resume;
 
     uint32_t escape_code;
@@ -75,13 +74,7 @@ uint32_t next_address(CPUState* cpu) {
     s.escape_code = SCHED_RUN_THREAD;
     const uint32_t tcb = psx_sched_current_tcb(cpu);
     if (psx_tcb_is_valid(cpu, tcb)) {
-        cpu->pc = psx_restore_context_from_tcb(cpu, tcb);
-        if (!psx_is_dispatchable(cpu->pc)) {
-            char text[112];
-            snprintf(text, sizeof text,
-                     "scheduler: TCB 0x%08X has non-dispatchable resume PC 0x%08X", tcb, cpu->pc);
-            trap_crash(text);
-        }
+        psx_go_on_in_thread(cpu, tcb);
     }
     return cpu->pc;
 }
@@ -133,10 +126,9 @@ void psx_scheduler_escape(uint32_t code, uint32_t resume_pc) {
     longjmp(s.loop, 1);
 }
 
-void psx_scheduler_switch_thread(const CPUState* cpu, uint32_t from, uint32_t to) {
+void psx_scheduler_note_switch(const CPUState* cpu, uint32_t from, uint32_t to) {
     s.return_tcb = from;
     record_switch(cpu, from, to);
-    psx_scheduler_escape(SCHED_SWITCH, 0);
 }
 
 void psx_scheduler_resume_at(uint32_t pc) {
@@ -145,17 +137,8 @@ void psx_scheduler_resume_at(uint32_t pc) {
         snprintf(text, sizeof text, "savestate restore: non-dispatchable resume PC 0x%08X", pc);
         trap_crash(text);
     }
-    s.top_level_resume = true;
     s.check_on_resume = true;
     psx_scheduler_escape(SCHED_RESUME_AT, pc);
-}
-
-int psx_scheduler_top_level_resume_active() {
-    return s.top_level_resume;
-}
-
-void psx_scheduler_top_level_resume_clear() {
-    s.top_level_resume = false;
 }
 
 void psx_request_return_to_lobby() {

@@ -1,7 +1,7 @@
 // The program's main loop. It takes the guest's current thread from the kernel's tables in guest
-// RAM, loads its context and dispatches it. Whoever must abandon running guest code (a thread
-// switch, a state load, the way back to the lobby) escapes to the loop, which decides what runs
-// next. Emulation thread only.
+// RAM, loads its context and dispatches it. Whoever must abandon running guest code (a state load,
+// the way back to the lobby) escapes to the loop, which decides what runs next. Emulation thread
+// only.
 #pragma once
 
 #include <stdint.h>
@@ -26,15 +26,12 @@ enum {
 // Leaves all running guest code for the loop. Only while `psx_scheduler_run` runs.
 __attribute__((noreturn)) void psx_scheduler_escape(uint32_t code, uint32_t resume_pc);
 
-// Leaves it for the guest thread `to`, already current. When that thread's code returns, `from`
-// goes on, once.
-__attribute__((noreturn)) void psx_scheduler_switch_thread(const CPUState* cpu, uint32_t from,
-                                                           uint32_t to);
+// The guest has changed from one thread to another. When that one's code returns, `from` goes on,
+// once.
+void psx_scheduler_note_switch(const CPUState* cpu, uint32_t from, uint32_t to);
 
 // Goes on at `pc` with the CPU as a state load left it.
 __attribute__((noreturn)) void psx_scheduler_resume_at(uint32_t pc);
-int psx_scheduler_top_level_resume_active(void);
-void psx_scheduler_top_level_resume_clear(void);
 
 // While the loop runs the request does not return.
 void psx_request_return_to_lobby(void);

@@ -43,11 +43,7 @@ void load_whole_context(CPUState* cpu, uint32_t tcb) {
 int return_to_current_thread(CPUState* cpu) {
     if (const uint32_t tcb = psx_sched_current_tcb(cpu)) {
         load_whole_context(cpu, tcb);
-        if (psx_get_in_exception()) {
-            g_exc_escape_reason = EXC_ESCAPE_STATE;
-            g_rfe_escape_pending = 0;
-            psx_exception_longjmp();
-        }
+        psx_leave_handler();
     } else {
         cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
         cpu->pc = cpu->cop0[COP0_EPC];

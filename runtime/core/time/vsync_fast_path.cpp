@@ -192,10 +192,10 @@ void reload(CPUState* cpu, uint32_t offset, uint32_t reg) {
 }
 
 // The guest function, instruction by instruction, with what each costs. What it reads from the two
-// registers has no effect on this form's result, so only the time of those reads is spent. No state
-// is taken in the middle: translated code would go on from there, which takes another time. False
-// when an interrupt handler went elsewhere; the rest is the translated function's.
-bool run_body(CPUState* cpu) {
+// registers has no effect on this form's result, so only the time of those reads is spent.
+// Interrupts wait for the end: translated code would go on from the middle, which takes another
+// time.
+void run_body(CPUState* cpu) {
     enum { S0 = 16, S1 = 17 };
     const uint32_t entry = g_vsync_query_function;
     uint32_t* const r = cpu->gpr;
@@ -224,17 +224,11 @@ bool run_body(CPUState* cpu) {
     psx_cyc_step(cpu, reads(GPR_A0));
     psx_cyc_step(cpu, reads(GPR_V0));
     r[S1] = r[GPR_V0] & 0xFFFF;
-    if (psx_check_interrupts_at_block_end(cpu, entry + 64)) {
-        return false;
-    }
 
     psx_icache_fetch(cpu, entry + 64);
     load_variable(cpu, GPR_V0, s.counter);
     psx_cyc_step(cpu, 0);
     psx_cyc_step(cpu, 0);
-    if (psx_check_interrupts_at_block_end(cpu, entry + 304)) {
-        return false;
-    }
 
     psx_icache_fetch(cpu, entry + 304);
     reload(cpu, 24, GPR_RA);
@@ -245,7 +239,6 @@ bool run_body(CPUState* cpu) {
     psx_icache_fetch(cpu, entry + 320);
     psx_cyc_step(cpu, reads(GPR_RA));
     psx_cyc_step(cpu, 0);
-    return true;
 }
 
 // The same when nothing can happen meanwhile and the stack holds already what the function saves.
@@ -269,18 +262,15 @@ bool repeat_body(CPUState* cpu) {
     return true;
 }
 
-bool run_and_remember(CPUState* cpu) {
+void run_and_remember(CPUState* cpu) {
     const uint64_t begin = psx_cycle_count, quiet_until = psx_quiet_until;
     const bool cached = lines_are_cached();
     memcpy(s_repeated.loads, cpu->load_delay, sizeof s_repeated.loads);
     s_repeated.sp = cpu->gpr[GPR_SP];
-    psx_snapshot_host_call_begin();
-    const bool finished = run_body(cpu);
-    psx_snapshot_host_call_end();
-    const bool undisturbed = finished && cached && psx_cycle_count < quiet_until;
+    run_body(cpu);
+    const bool undisturbed = cached && psx_cycle_count < quiet_until;
     s_repeated.cycles =
         undisturbed && s_repeated.finds(cpu) ? uint32_t(psx_cycle_count - begin) : PSX_NO_EVENT;
-    return finished;
 }
 
 }  // namespace
@@ -307,12 +297,14 @@ int psx_vsync_query_hle_run(CPUState* cpu) {
     debug_server_code_reached(cpu, g_vsync_query_function);
     jump_to_next_event(cpu->gpr[GPR_RA]);
     const bool worth_watching = follow_loop(cpu);
-    const bool finished = repeat_body(cpu) || run_and_remember(cpu);
-    if (worth_watching && finished) {
+    if (!repeat_body(cpu)) {
+        run_and_remember(cpu);
+    }
+    if (worth_watching) {
         watch_loop();
     }
     const uint32_t return_pc = cpu->gpr[GPR_RA];
-    if (finished && !psx_block_end(cpu, return_pc)) {
+    if (!psx_block_end(cpu, return_pc)) {
         cpu->pc = return_pc;
     }
     return 1;

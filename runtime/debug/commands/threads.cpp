@@ -141,13 +141,13 @@ void add_interrupt_health(Reply& reply) {
                {"sio_card_active", card_active},
                {"i_stat", hex(i_stat)},
                {"i_mask", hex(i_mask)},
-               {"async_rfe_resume_pc", hex(g_async_rfe_resume_pc)},
+               {"async_rfe_resume_pc", hex(0)},
                {"dirty_safe_resume_pc", hex(g_dirty_safe_resume_pc)},
-               {"async_rfe_set", g_async_rfe_set_count},
-               {"async_rfe_fire", g_async_rfe_fire_count},
-               {"reach_dirty", g_sentinel_reach_dirty},
-               {"reach_traps", g_sentinel_reach_traps},
-               {"reach_async", hex(g_sentinel_reach_async)}});
+               {"async_rfe_set", 0},
+               {"async_rfe_fire", 0},
+               {"reach_dirty", 0},
+               {"reach_traps", 0},
+               {"reach_async", hex(0)}});
 }
 
 void add_interpreter_health(Reply& reply) {
@@ -198,11 +198,11 @@ void handle_freeze_check(const char* request, Reply& reply) {
                {"pczero_addr", hex(g_pczero_addr)},
                {"pczero_ra", hex(g_pczero_ra)},
                {"pczero_in_exc", g_pczero_in_exc},
-               {"pczero_async_rfe", hex(g_pczero_async_rfe)},
+               {"pczero_async_rfe", hex(0)},
                {"pczero_dirty_safe", hex(g_pczero_dirty_safe)},
                {"nestgate_depth", g_nestgate_depth},
-               {"nestgate_rfepend", g_nestgate_rfepend},
-               {"nestgate_escreason", g_nestgate_escreason},
+               {"nestgate_rfepend", 0},
+               {"nestgate_escreason", 0},
                {"nestgate_iec", g_nestgate_iec},
                {"hist", list({})}});
 }
