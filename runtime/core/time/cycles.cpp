@@ -37,7 +37,9 @@ void (*psx_cycle_sample_hook)(uint64_t now, uint32_t periods);
 
 namespace {
 
-constexpr uint32_t MAX_SERVICE_DISTANCE = 0x4000;
+// The devices are serviced at least at each multiple of this count. A service in the middle of a
+// block keeps translated code from taking cycles back, so it must not depend on earlier services.
+constexpr uint32_t SERVICE_PERIOD = 0x4000;
 constexpr uint32_t EVERY_LINE = 0xFFFFFFFF;  // events count whether or not their interrupt is on
 
 struct Clock {
@@ -193,7 +195,8 @@ void psx_devices_service_to_now() {
 }
 
 void psx_devices_recompute_deadline() {
-    s.next_event = psx_cycle_count + std::min(cycles_to_next_device_event(), MAX_SERVICE_DISTANCE);
+    const uint32_t to_regular = SERVICE_PERIOD - uint32_t(psx_cycle_count % SERVICE_PERIOD);
+    s.next_event = psx_cycle_count + std::min(cycles_to_next_device_event(), to_regular);
     plan_service();
 }
 
