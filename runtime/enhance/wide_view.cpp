@@ -79,9 +79,30 @@ bool draws_into_display() {
 
 }  // namespace
 
+// Both are asked for with each polygon, and take divisions: they hold until their inputs change.
+
 uint32_t gpu_ws_display_width() {
-    const uint32_t width = gpu_get_display_width();
-    return width ? width : 320u;
+    static struct { uint32_t from, to, hres1, hres2, width; } known;
+    if (known.width == 0 || known.from != gpu.h_display_x1 || known.to != gpu.h_display_x2 ||
+        known.hres1 != gpu.hres1 || known.hres2 != gpu.hres2) {
+        const uint32_t width = gpu_get_display_width();
+        known = {gpu.h_display_x1, gpu.h_display_x2, gpu.hres1, gpu.hres2, width ? width : 320u};
+    }
+    return known.width;
+}
+
+static int margin_beside(uint32_t width) {
+    static struct {
+        uint32_t width;
+        int aspect_width, aspect_height, margin;
+    } known;
+    if (known.width != width || known.aspect_width != s.aspect_width ||
+        known.aspect_height != s.aspect_height) {
+        const int64_t wide = 3 * s.aspect_width, narrow = 4 * s.aspect_height;
+        known = {width, s.aspect_width, s.aspect_height,
+                 int(((wide - narrow) * width + narrow) / (2 * narrow))};
+    }
+    return known.margin;
 }
 
 int ws_nw_configured_offset() {
@@ -92,8 +113,7 @@ int ws_nw_configured_offset() {
     if (viewport.on && ws_local_viewport_layout(nullptr, nullptr, nullptr, &side)) {
         return side;
     }
-    const int64_t wide = 3 * s.aspect_width, narrow = 4 * s.aspect_height;
-    return int(((wide - narrow) * gpu_ws_display_width() + narrow) / (2 * narrow));
+    return margin_beside(gpu_ws_display_width());
 }
 
 int ws_native_wide_active() {
