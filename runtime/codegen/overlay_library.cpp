@@ -7,12 +7,16 @@
 #include "codegen/overlay_tables.h"
 #include "codegen/shared_library.h"
 #include "debug/hooks.h"
+#include "support/checksums.h"
+#include "support/file_reader.h"
 
 // A library is checked completely before any of it is used: interface, manifest, every export. What
 // fails stays on disk, because a compiler may be in the middle of replacing it, and its code goes
 // to the interpreter.
 
 namespace {
+
+constexpr uint64_t LARGEST_LIBRARY = 256 << 20;
 
 size_t free_candidates() {
     return MAX_OVERLAY_CANDIDATES - g_overlays.candidates.size();
@@ -224,7 +228,7 @@ int load(const std::string& path, void*& handle) {
         return entry->is_suppressed ? 0 : suppress(*entry, records);
     }
     std::string error;
-    if (!handle && !(handle = psx_overlay_posix_library_open(path, &error))) {
+    if (!handle && !(handle = overlay_open_library(path, manifest, &error))) {
         loader_log("dlopen(%s) failed: %s", name, error.c_str());
         return 0;
     }
@@ -250,6 +254,20 @@ int load(const std::string& path, void*& handle) {
 }
 
 }  // namespace
+
+void* overlay_open_library(const std::string& path, const OverlayManifest& manifest,
+                           std::string* error) {
+    if (manifest.library_crc) {
+        const FileReader file(path);
+        std::vector<uint8_t> bytes(std::min<uint64_t>(file.size(), LARGEST_LIBRARY));
+        if (!file.read_at(0, bytes.data(), bytes.size()) ||
+            crc32_compute(bytes.data(), bytes.size()) != *manifest.library_crc) {
+            *error = "the file is damaged";
+            return nullptr;
+        }
+    }
+    return psx_overlay_posix_library_open(path, error);
+}
 
 int load_one_dll(const std::string& path, void* handle) {
     const uint64_t start = host_span_begin();
@@ -279,7 +297,8 @@ namespace {
 
 bool has_our_abi(const std::string& path) {
     std::string error;
-    void* const library = psx_overlay_posix_library_open(path, &error);
+    const OverlayManifest manifest = parse_manifest(overlay_side_file(path, ".ranges"));
+    void* const library = overlay_open_library(path, manifest, &error);
     if (!library) {
         loader_log("ABI preflight rejecting unloadable %s: %s", path.c_str(), error.c_str());
         return false;

@@ -386,7 +386,10 @@ OverlayPublished* overlay_loader_prepare_published(const char* path) {
     const std::string canonical = accept_published(path);
     std::string error;
     void* const library =
-        canonical.empty() ? nullptr : psx_overlay_posix_library_open(canonical, &error);
+        canonical.empty()
+            ? nullptr
+            : overlay_open_library(canonical,
+                                   parse_manifest(overlay_side_file(canonical, ".ranges")), &error);
     return library ? new OverlayPublished{library, canonical} : nullptr;
 }
 

@@ -37,7 +37,7 @@ class Parser {
         }
         rest_ = text;
         skip_separators();
-        if (rest_.empty() || std::string_view("FPRS").find(rest_[0]) == std::string_view::npos ||
+        if (rest_.empty() || std::string_view("FLPRS").find(rest_[0]) == std::string_view::npos ||
             (rest_.size() > 1 && SEPARATORS.find(rest_[1]) == std::string_view::npos)) {
             return;
         }
@@ -90,6 +90,9 @@ class Parser {
             result_.pair_id = value(16);
             broken_ |= result_.has_pair_id;
             result_.has_pair_id = true;
+        } else if (kind == 'L') {
+            broken_ |= result_.library_crc.has_value();
+            result_.library_crc = uint32_t(value(8));
         } else if (kind == 'F') {
             OverlayManifestRecord record = {.present = 1};
             record.entry = uint32_t(value(8));

@@ -3,8 +3,10 @@
 //
 //   S A0000000             segment of all entries, 0x80000000 without this line; before the first F
 //   P 0123456789ABCDEF     number that the library repeats; optional
-//   F 801F2000 1234ABCD    a function: its guest entry, the CRC-32 over all its ranges in order
-//   R 801F2000 000000E4    a range of the function before: start (always 0x80...), length; up to 16
+//   L 1234ABCD             CRC-32 of the library's file, which is not used when it has another;
+//   optional F 801F2000 1234ABCD    a function: its guest entry, the CRC-32 over all its ranges in
+//   order R 801F2000 000000E4    a range of the function before: start (always 0x80...), length; up
+//   to 16
 //
 // Other lines are comments, but no line has more than 128 characters or any beyond ASCII. An entry
 // lies in one of its function's ranges, and no two functions have the same one. The ranges hold
@@ -16,6 +18,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -35,6 +38,7 @@ struct OverlayManifest {
     uint32_t segment = 0x80000000u;
     uint64_t pair_id = 0;
     bool has_pair_id = false;
+    std::optional<uint32_t> library_crc;
     int provenance = 0;  // 0: no such line, 1: hosted, 2: orphan, -1: unclear
 };
 

@@ -194,6 +194,11 @@ uint32_t overlay_region_start(uint32_t physical);
 // Opens the best library for an address; true when one was loaded.
 bool try_load_region(uint32_t segment, uint32_t physical);
 
+// Null with the reason when the file is not the one that its manifest speaks of: the system would
+// crash on a damaged library, or the game run wrongly.
+void* overlay_open_library(const std::string& path, const OverlayManifest& manifest,
+                           std::string* error);
+
 // Candidates registered; 0: none, the library is closed; -1: a copy of a loaded pair. `handle` may
 // be null, and belongs to this function.
 int load_one_dll(const std::string& path, void* handle);

@@ -6,6 +6,7 @@ import re
 import shutil
 import tempfile
 import time
+import zlib
 from collections import Counter
 
 from .code_space import PHYSICAL
@@ -31,8 +32,13 @@ def folder_name(root, game_key, tier, arch, include, game_code, flavor):
                         f"cg{version}_{code_hash:08x}_gc{game_code:08x}_f{flavor}")
 
 
+def file_crc(path):
+    with open(path, "rb") as file:
+        return zlib.crc32(file.read())
+
+
 def read_manifest(path):
-    """The records of a manifest that this tool wrote; none of a damaged one."""
+    """The records of a manifest that this tool wrote; none when it or its library is damaged."""
     records = []
     try:
         with open(path, encoding="ascii") as file:
@@ -42,6 +48,8 @@ def read_manifest(path):
                     records.append(Record(int(words[0], 16), int(words[1], 16), ()))
                 elif letter == "R":
                     records[-1].ranges += ((int(words[0], 16), int(words[1], 16)),)
+                elif letter == "L" and int(words[0], 16) != file_crc(path.removesuffix(".ranges") + ".so"):
+                    return []
     except (OSError, ValueError, IndexError):
         return []
     return records
@@ -93,7 +101,7 @@ class LibraryFolder:
         os.makedirs(folder, exist_ok=True)
         manifest = f"{built}.ranges"
         with open(manifest, "w", encoding="ascii") as file:
-            file.write(library.manifest)
+            file.write(f"{library.manifest}L {file_crc(built):08X}\n")
         for path in (manifest, built):
             descriptor = os.open(path, os.O_RDONLY)
             os.fsync(descriptor)

@@ -26,6 +26,7 @@
 #include "support/checksums.h"
 #include "support/child_process.h"
 #include "support/no_guest_units/no_bios.h"
+#include "support/temporary_folder.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -395,6 +396,17 @@ TEST_F(NativeOverlays, AreRefusedWhenAnythingIsWrong) {
     manifest(good, "00100000_000000AA");
     fs::resize_file(path, 5000);
     EXPECT_EQ(overlay_loader_prepare_published(path.c_str()), nullptr);
+    // Damaged where nobody would notice.
+    const std::string damaged = library(source(), "00100000_000000AC");
+    const std::string bytes = content(damaged);
+    char line[16];
+    std::snprintf(line, sizeof line, "L %08X\n", crc32_compute(bytes.data(), bytes.size()));
+    manifest(good + line, "00100000_000000AC");
+    OverlayPublished* const whole = overlay_loader_prepare_published(damaged.c_str());
+    EXPECT_NE(whole, nullptr);
+    overlay_loader_discard_prepared(whole);
+    std::ofstream(damaged, std::ios::app) << '\0';
+    EXPECT_EQ(overlay_loader_prepare_published(damaged.c_str()), nullptr);
     // Code for another segment.
     const std::string sound = library(source(), "00100000_000000AB");
     manifest("S A0000000\nF A0100000 1\nR 80100000 1C\n", "00100000_000000AB");
