@@ -36,6 +36,7 @@ struct CrashSignal {
 };
 CrashSignal s_crash_signals[] = {{SIGSEGV}, {SIGABRT}, {SIGBUS}, {SIGFPE}, {SIGILL}};
 std::atomic<bool> s_crash_reported;
+std::atomic<bool> s_exit_reported;  // what reports read is being taken down
 
 std::atomic<const char*> s_end_request;
 static_assert(std::atomic<const char*>::is_always_lock_free);
@@ -54,6 +55,9 @@ void note_end_request(int signal) {
 void end_at_once(int) {
     if (g_psx_fatal_reason) {
         _exit(EXIT_FAILURE);
+    }
+    if (s_exit_reported) {
+        _exit(EXIT_SUCCESS);
     }
     psx_crash_trace_set_exit_origin(s_end_request);
     write_run_report("atexit", ReportFrom::SIGNAL_HANDLER);
@@ -84,7 +88,11 @@ void report_crash(int signal) {
 void report_exit() {
     if (!g_psx_fatal_reason) {
         write_run_report("atexit", ReportFrom::PROGRAM);
+        s_exit_reported = true;
     }
+#ifdef __SANITIZE_ADDRESS__
+    alarm(0);  // looking for leaks takes its time
+#endif
 }
 
 void install(int signal, void (*handler)(int), int flags) {

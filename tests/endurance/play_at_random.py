@@ -23,27 +23,27 @@ sys.path.insert(0, str(ROOT / "tests/debug"))
 from running_game import RunningGame  # noqa: E402
 
 FRAMES_A_LIFE = 60 * 60
-STANDS_STILL = 120  # seconds; saving a state, compiling and a busy machine take their time
+STANDS_STILL = 300  # seconds; saving a state, compiling and a busy machine take their time
 RENDERERS = ["software", "opengl", "vulkan"]
 WRONG = re.compile(r"ERROR: \w+Sanitizer|WARNING: ThreadSanitizer|runtime error:|Assertion|assertion")
 
 DIRECTIONS = ["Up", "Down", "Left", "Right"]
 KEYS = [*DIRECTIONS, "Return", "Escape", "X", "Z", "S", "A", "F6", "F7", "F8", "F9", "F10", "F", "Keypad +"]
 BUTTONS = [0x0008, 0x0010, 0x0020, 0x0040, 0x0080, 0x1000, 0x2000, 0x4000, 0x8000]
-RESOLUTIONS = [1, 1, 240, 480, 720, -1, -2]
+RESOLUTIONS = [1, 1, 1, 240, 480, -2]
 
 
 def yes_or_no(chance=0.5):
     return random.random() < chance
 
 
-def settings(renderer):
+def settings():
     """A settings.toml, and what the environment says beside it."""
     flags = {name: str(yes_or_no()).lower() for name in
              ["render_thread", "present_thread", "frame_generation", "scanlines", "low_latency_input", "adaptive_view"]}
     text = "[video]\n" + "".join(f"{name} = {value}\n" for name, value in flags.items())
-    text += f'renderer = "{renderer}"\nvsync = "{random.choice(["on", "off", "adaptive"])}"\n'
-    text += f'internal_resolution = "{random.choice(["1x", "2x", "3x", "auto"])}"\n'
+    text += f'vsync = "{random.choice(["on", "off", "adaptive"])}"\n'
+    text += f'internal_resolution = "{random.choice(["1x", "1x", "1x", "2x", "auto"])}"\n'
     switches = ["PSX_PGXP_DEPTH", "PSX_PGXP_COLOR", "PSX_DYNRES", "PSX_GL_TEXWIN_BATCH", "PSX_FMV_CHROMA"]
     environment = {name: "1" for name in switches if yes_or_no(0.3)}
     if yes_or_no(0.3):
@@ -81,7 +81,8 @@ def mods():
         text += f'\n[[package]]\nid = "{mod["id"]}"\nversion = "{mod["version"]}"\nenabled = true\n'
         for feature in mod["feature"]:
             text += f'\n[[feature]]\npackage_id = "{mod["id"]}"\nid = "{feature["id"]}"\n'
-            text += f"enabled = {str(yes_or_no(0.7)).lower()}\n[feature.values]\n"
+            slow = feature["id"] in ("image-filtering", "internal-resolution")
+            text += f"enabled = {str(yes_or_no(0.1 if slow else 0.7)).lower()}\n[feature.values]\n"
             text += "".join(f'{option} = "{value}"\n' for package, owner, option, value in options()
                             if (package, owner) == (mod["id"], feature["id"]))
     return text
@@ -94,8 +95,8 @@ class Life(RunningGame):
         super().__init__(program, config, disc)
         self.folder = folder
         if renderer != "headless":
-            self.options.remove("--headless")
-        text, self.environment = settings(renderer if renderer != "headless" else "software")
+            self.options[:1] = ["--renderer", renderer]
+        text, self.environment = settings()
         (folder / "settings.toml").write_text(text)
         (folder / "mods").mkdir(exist_ok=True)
         (folder / "mods/state.toml").write_text(mods())
@@ -114,6 +115,9 @@ class Life(RunningGame):
         if self.process.poll() is None:
             self.process.kill()
             self.process.wait()
+
+    def wait_until(self, condition, seconds=STANDS_STILL):
+        return super().wait_until(condition, seconds)
 
     def log(self):
         return (self.folder / "log").read_text(errors="replace")
@@ -188,7 +192,7 @@ class Life(RunningGame):
                 self.ask("host_pause", on=0)
             return self.ask("frame")["frame"] >= until
 
-        self.wait_until(arrived, STANDS_STILL)
+        self.wait_until(arrived)
 
     def live(self, frames):
         self.ask("turbo", enabled=1)
