@@ -200,6 +200,11 @@ bool preparation_continues(float fraction, const std::string& text, std::string*
            mod_failure(error, "Preparation canceled.");
 }
 
+std::string mod_selection_problem() {
+    const ModResolution& plan = runtime_mods().preview_plan;
+    return plan.ok || plan.errors.empty() ? "" : plan.errors.front();
+}
+
 bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) {
     HostLaunchTimingScope timing(HostLaunchStage::COMMIT);
     if (!required_original_disc_matches(disc, error)) {

@@ -34,6 +34,9 @@ using ModCommitProgress = std::function<bool(float fraction, const std::string& 
 bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error,
                                       ModCommitProgress progress);
 
+// Why the game would not start with the mods that are selected now; empty: it would.
+std::string mod_selection_problem();
+
 void mod_runtime_set_progress_hook(void (*hook)());  // long reads call it: the program still lives
 
 // For games on several discs: which image is in the drive, and its number from 1. Null: none.

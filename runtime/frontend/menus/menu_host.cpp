@@ -298,6 +298,9 @@ void serve_settings() {
         }
     }
     if (!mods.empty()) {
+        if (const std::string problem = TessaruneV4::mod_selection_problem(); !problem.empty()) {
+            host_osd_push(("The game will not start with these mods: " + problem).c_str(), 8000);
+        }
         psx_mod_save_selection();
     }
     if (bindings_changed.exchange(false)) {
