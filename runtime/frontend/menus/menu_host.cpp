@@ -299,7 +299,9 @@ void serve_settings() {
     }
     if (!mods.empty()) {
         if (const std::string problem = TessaruneV4::mod_selection_problem(); !problem.empty()) {
-            host_osd_push(("The game will not start with these mods: " + problem).c_str(), 8000);
+            std::fprintf(stderr, "tessarune: the game will not start with these mods: %s\n",
+                         problem.c_str());
+            host_osd_push("The game will not start with these mods: log.txt tells why", 8000);
         }
         psx_mod_save_selection();
     }
