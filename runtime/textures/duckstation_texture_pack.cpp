@@ -238,8 +238,7 @@ class ConfigReader {
         const bool known = duck_texture_parse_name(name, &key);
         if (known && (value == "|" || value == "|-" || value == ">" || value == ">-")) {
             std::string line;
-            if (!std::getline(file_, line) ||
-                std::min(line.find_first_not_of(" \t"), line.size()) < 4) {
+            if (!std::getline(file_, line) || line.find_first_not_of(" \t") < 4) {
                 return pack_.note("unsupported alias block");
             }
             value = trim(line);

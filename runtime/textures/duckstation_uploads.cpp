@@ -222,7 +222,7 @@ bool duck_texture_pack_track_upload(Pack& pack, int x, int y, int w, int h, cons
     const Pack::SharedSource source = duck_texture_capture(pack, area, vram, false);
     if (source) {
         append_upload(pack, {source, area, 0});
-        pack.answers.clear();
+        drop_touched(pack.answers, area);
     }
     return source != nullptr;
 }
@@ -293,8 +293,8 @@ bool duck_texture_pack_end_copy(Pack& pack, const uint16_t* vram) {
             return false;
         }
         append_upload(pack, {source, copy.area, copy.splits});
+        drop_touched(pack.answers, copy.area);
     }
-    pack.answers.clear();
     pack.revision++;
     return true;
 }

@@ -1,6 +1,7 @@
 #include "textures/movie_frames.h"
 
 #include <SDL3/SDL.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <array>
@@ -11,10 +12,12 @@
 #include <fstream>
 #include <memory>
 #include <mutex>
+#include <sstream>
 #include <system_error>
 #include <thread>
 
 #include "support/c_results.h"
+#include "support/image_file.h"
 #include "textures/image_decode.h"
 #include "textures/movie_index.h"
 
@@ -24,7 +27,7 @@ namespace {
 
 constexpr size_t MOST_MOVIES = 16, MOST_INDEX_BYTES = 64 << 20;
 constexpr uint64_t MOST_PICTURE_BYTES = 256 << 20;
-constexpr int PICTURES_AHEAD = 28;
+constexpr int PICTURES_AHEAD = 28, LARGEST_SIDE = 8192;
 constexpr size_t SLOTS = 32, THREADS = 6;
 constexpr double CYCLES_A_SECOND = 33868800;
 
@@ -37,9 +40,16 @@ struct Movie {
 // Pictures decoded ahead by several threads. The oldest ones make room.
 class Pictures {
   public:
-    using Picture = std::shared_ptr<const DecodedTextureImage>;
+    struct Pixels {
+        ImagePixels rgba = {nullptr, std::free};
+        int width = 0, height = 0;
 
-    explicit Pictures(const std::vector<Movie>& movies) : movies_(movies) {
+        uint64_t bytes() const { return uint64_t(width) * uint64_t(height) * 4; }
+    };
+    using Picture = std::shared_ptr<const Pixels>;
+
+    explicit Pictures(const std::vector<Movie>& movies) : movies_(movies) {}
+    void start() {  // throws when the system has no more threads
         for (std::thread& thread : threads_) {
             thread = std::thread([this] { work(); });
         }
@@ -112,12 +122,12 @@ class Pictures {
 
     void release(Slot& slot) {
         if (slot.picture) {
-            bytes_ -= slot.picture->rgba.size();
+            bytes_ -= slot.picture->bytes();
             slot.picture = nullptr;
         }
     }
 
-    Picture decode(int movie, int64_t number) {
+    std::vector<uint8_t> read(int movie, int64_t number) const {
         char name[32];
         std::snprintf(name, sizeof name, "%06" PRId64, number);
         const fs::path file = movies_[size_t(movie)].folder / "frames" / name;
@@ -125,15 +135,36 @@ class Pictures {
         if (bytes.empty()) {
             bytes = read_encoded_image(file.string() + ".png");
         }
-        auto picture = std::make_shared<DecodedTextureImage>();
-        std::string message;
-        return texture_image_decode(bytes.data(), bytes.size(), LARGEST_DECODED_IMAGE,
-                                    picture.get(), &message)
-                   ? picture
-                   : nullptr;
+        return bytes;
+    }
+
+    // Its memory is taken from the budget before it is decoded.
+    Picture decode(const std::vector<uint8_t>& bytes) {
+        Pixels pixels;
+        if (!read_image_size(bytes.data(), bytes.size(), &pixels.width, &pixels.height) ||
+            std::min(pixels.width, pixels.height) < 1 ||
+            std::max(pixels.width, pixels.height) > LARGEST_SIDE || !reserve(pixels.bytes())) {
+            return nullptr;
+        }
+        int width, height;
+        pixels.rgba = decode_image(bytes.data(), bytes.size(), &width, &height);
+        if (!pixels.rgba || width != pixels.width || height != pixels.height) {
+            const std::lock_guard lock(mutex_);
+            bytes_ -= pixels.bytes();
+            return nullptr;
+        }
+        return std::make_shared<const Pixels>(std::move(pixels));
+    }
+
+    bool reserve(uint64_t bytes) {
+        const std::lock_guard lock(mutex_);
+        const bool fits = bytes_ + bytes <= MOST_PICTURE_BYTES;
+        bytes_ += fits ? bytes : 0;
+        return fits;
     }
 
     void work() {
+        pthread_setname_np(pthread_self(), "psx-fmv-hd");
         std::unique_lock lock(mutex_);
         while (!stop_) {
             const auto slot = std::find_if(slots_.begin(), slots_.end(), [](const Slot& one) {
@@ -149,15 +180,11 @@ class Pictures {
             lock.unlock();
             Picture picture;
             try {
-                picture = decode(movie, number);
+                picture = decode(read(movie, number));
             } catch (const std::bad_alloc&) {
             }
             lock.lock();
-            if (picture && bytes_ + picture->rgba.size() > MOST_PICTURE_BYTES) {
-                picture = nullptr;
-            }
             slot->state = picture ? State::READY : State::FAILED;
-            bytes_ += picture ? picture->rgba.size() : 0;
             slot->picture = std::move(picture);
         }
     }
@@ -210,10 +237,15 @@ bool is_folder_name(const std::string& line) {
 std::vector<Movie> find_movies() {
     std::vector<Movie> movies;
     const fs::path root = root_folder();
-    std::ifstream list(root / "liste.txt");
+    if (root.empty()) {
+        return movies;
+    }
+    std::ifstream file(root / "liste.txt");
+    std::string text(std::istreambuf_iterator<char>(file), {});
+    std::replace(text.begin(), text.end(), '\r', '\n');  // lines of any system
+    std::istringstream list(text);
     size_t bytes = 0;
-    for (std::string line; !root.empty() && std::getline(list, line);) {
-        line.erase(std::remove(line.begin(), line.end(), '\r'), line.end());
+    for (std::string line; std::getline(list, line);) {
         if (!is_folder_name(line) || movies.size() >= MOST_MOVIES) {
             continue;
         }
@@ -232,7 +264,9 @@ void initialise() {
     if (!s.movies.empty()) {
         try {
             s.pictures = std::make_unique<Pictures>(s.movies);
+            s.pictures->start();
         } catch (const std::system_error&) {
+            s.pictures = nullptr;
             s.movies.clear();
         }
     }
@@ -348,7 +382,7 @@ int gpu_fmv_hd_lookup(const uint32_t* pixels, int width, int height, int shown_w
         s.shown = picture;
     }
     s.hd_frames++;
-    *frame = {picture->rgba.data(), int32_t(picture->width), int32_t(picture->height), s.serial};
+    *frame = {picture->rgba.get(), picture->width, picture->height, s.serial};
     return 1;
 }
 

@@ -45,8 +45,8 @@ bool region_of(const MovieIndex& movie, const MovieFrame& frame, int offset, int
                    (movie.reference_width ? int(movie.reference_width) : frame.shown_width));
     *x = std::min(*x, slack);
     const int reference = movie.reference_height ? int(movie.reference_height) : frame.height;
-    const int top =
-        movie.region_y < 0 ? (reference - int(movie.region_height)) / 2 : movie.region_y;
+    const int covered = movie.region_height ? int(movie.region_height) : reference;
+    const int top = movie.region_y < 0 ? (reference - covered) / 2 : movie.region_y;
     *y = int(int64_t(frame.height) * (top + offset) / reference);
     return top + offset >= 0 && *y >= 0 && *y + *height <= frame.height;
 }

@@ -74,12 +74,7 @@ fs::path find_pack(const fs::path& folder, const std::string& game_id) {
     return packs.front();
 }
 
-void check_image(const fs::path& path) {
-    const std::string name = path.filename().string();
-    DuckTextureKey key;
-    if (!duck_texture_parse_name(name, &key)) {
-        throw std::runtime_error("Invalid replacement filename: " + name);
-    }
+void check_image(const fs::path& path, const std::string& name, const DuckTextureKey& key) {
     const std::vector<uint8_t> bytes = read_encoded_image(path);
     DecodedTextureImage image;
     std::string message;
@@ -103,12 +98,17 @@ size_t check_images(const fs::path& replacements) {
         if (!entry.is_regular_file() || !is_replacement_image(entry.path())) {
             continue;
         }
+        const std::string name = entry.path().filename().string();
+        DuckTextureKey key;
+        if (!duck_texture_parse_name(name, &key)) {
+            throw std::runtime_error("Invalid replacement filename: " + name);
+        }
         const uint64_t size = entry.file_size();
         if (size == 0 || size > LARGEST_ENCODED_IMAGE || (bytes += size) > MOST_BYTES ||
             ++count > MOST_IMAGES) {
             throw std::runtime_error("Replacement image exceeds installer limits.");
         }
-        check_image(entry.path());
+        check_image(entry.path(), name, key);
     }
     return count;
 }
@@ -150,6 +150,7 @@ int gpu_hd_textures_validate_install(const char* folder, const char* game_id, ch
         if (!fs::is_directory(selected, unreadable)) {
             return answer("No texture pack installed - selected folder is missing.", 0);
         }
+        selected = (selected / "").parent_path();  // without a slash at its end
         if (selected.filename() == "replacements") {
             selected = selected.parent_path();
         }

@@ -500,8 +500,9 @@ int gpu_hd_textures_configure(const char* folder, int replacements, int dump, ch
     }
     std::string message;
     try {
+        const fs::path root = (fs::path(folder) / "").parent_path();  // without a slash at its end
         std::unique_ptr<Session> session =
-            open_session(folder, replacements != 0, dump != 0, &message);
+            open_session(root.c_str(), replacements != 0, dump != 0, &message);
         if (!session || !replace_session(std::move(session), &message)) {
             return refuse(error, error_size, message);
         }
