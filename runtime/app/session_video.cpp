@@ -127,6 +127,7 @@ void set_renderer_options() {
     gl_renderer_set_pgxp_color_perspective(video.pgxp_color_correction);
     gl_renderer_set_pgxp_seam(video.pgxp_seam);
     gl_renderer_set_pgxp_depth_threshold(float(video.pgxp_depth_threshold));
+    gl_renderer_set_fmv_filter(video.fmv_filter);
     gl_renderer_set_fmv_chroma_smoothing(video.fmv_chroma_smoothing);
     gl_renderer_set_texture_lod(video.texture_lod, video.anisotropic_filtering);
     gl_renderer_set_accurate_blending(video.accurate_blending);

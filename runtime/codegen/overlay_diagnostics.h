@@ -84,7 +84,8 @@ void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds);
 // The function that ran most since the last question; 0 unless PSX_RUNTIME_PERF_DIAG is set.
 void overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls);
 
-void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences);
+// `first` is the first function that did something else than its guest code; 0: none.
+void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences, uint32_t* first);
 void overlay_loader_get_reload_debug(uint32_t* registered, uint32_t* valid, uint32_t* candidates,
                                      uint32_t* loads, uint32_t* region_crc, uint32_t* attempts,
                                      uint32_t* misses);

@@ -430,9 +430,10 @@ void overlay_loader_shadow_scheduler_escape_fixup() {
 
 // ---- Reports ------------------------------------------------------------------------------------
 
-void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences) {
+void overlay_loader_get_shadow_summary(uint64_t* calls, uint64_t* divergences, uint32_t* first) {
     set_result(calls, s.calls);
     set_result(divergences, s.divergences);
+    set_result(first, s.first.entry);
 }
 
 int overlay_loader_dump_shadow(char* text, int size) {

@@ -29,6 +29,7 @@
 #include "debug/phase_sampler.h"
 #include "gpu/gpu_history.h"
 #include "gpu/renderer_table.h"
+#include "settings/settings.h"
 #include "support/c_results.h"
 
 int g_debug_server_running = 0;
@@ -344,7 +345,7 @@ void debug_server_open_with_cpu(int port) {
 
 void debug_server_cpu_is_ready() {
     if (s.port_to_open >= 0) {
-        debug_server_init(s.port_to_open);
+        debug_server_init(s.port_to_open ? s.port_to_open : g_settings.runtime.debug_port);
     }
 }
 

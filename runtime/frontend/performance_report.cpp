@@ -38,8 +38,9 @@ struct Totals {
     uint64_t thread_busy_us = 0, thread_waits_us = 0;  // of the render thread, and for it
     PsxOverlayCounters overlays = {};
     uint64_t shadow_calls = 0, shadow_divergences = 0;
-    uint32_t captures = 0;  // triggers
-    int captured = 0;       // overlays
+    uint32_t first_divergence = 0;  // where compiled overlay code first did something else
+    uint32_t captures = 0;          // triggers
+    int captured = 0;               // overlays
 };
 
 std::array<uint64_t, FRAME_WORK_KINDS> work_us;
@@ -69,7 +70,8 @@ Totals totals_now() {
     now.thread_busy_us = thread.busy_ns / 1000;
     now.thread_waits_us = (thread.frame_limit_wait_ns + thread.ring_full_wait_ns) / 1000;
     overlay_loader_get_counters(&now.overlays);
-    overlay_loader_get_shadow_summary(&now.shadow_calls, &now.shadow_divergences);
+    overlay_loader_get_shadow_summary(&now.shadow_calls, &now.shadow_divergences,
+                                      &now.first_divergence);
     int enabled;
     uint64_t pressure;
     overlay_autocapture_get_status(&enabled, &now.captures, &pressure);
@@ -115,8 +117,9 @@ void print_cadence(const Totals& last, const Totals& now) {
         "rect/s %.2f Mpix/s, tex=%.1f draw=%.1f ms/s; work guest=%.1f pacer=%.1f "
         "autocapture=%.1f provider_poll=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
         "native=+%llu interp=+%llu "
-        "hot_native_owner=0x%08X/activations>=+%llu shadow=+%llu div=+%llu loads=+%u "
-        "revalidations=+%u; capture triggers=+%u overlays=+%d last_dispatch_delta=%llu\n",
+        "hot_native_owner=0x%08X/activations>=+%llu shadow=+%llu div=+%llu "
+        "first_div=0x%08X loads=+%u revalidations=+%u; capture triggers=+%u overlays=+%d "
+        "last_dispatch_delta=%llu\n",
         rates.of(&Totals::frames), rates.of(&Totals::sound), audio.fill_ms,
         (unsigned long long)(now.underruns - last.underruns),
         (unsigned long long)(now.overflows - last.overflows), audio.correction,
@@ -131,7 +134,7 @@ void print_cadence(const Totals& last, const Totals& now) {
         hot_address, (unsigned long long)hot_calls,
         (unsigned long long)(now.shadow_calls - last.shadow_calls),
         (unsigned long long)(now.shadow_divergences - last.shadow_divergences),
-        now.overlays.loads - last.overlays.loads,
+        now.first_divergence, now.overlays.loads - last.overlays.loads,
         now.overlays.revalidations - last.overlays.revalidations, now.captures - last.captures,
         now.captured - last.captured, (unsigned long long)overlay_autocapture_last_insns_delta());
 

@@ -253,7 +253,7 @@ TEST_F(NativeOverlays, ThatDifferFromTheInterpreterAreNamedAndGivenUp) {
     overlay_loader_set_diff_mode(1);
     const auto summary = [] {
         std::pair<uint64_t, uint64_t> numbers;
-        overlay_loader_get_shadow_summary(&numbers.first, &numbers.second);
+        overlay_loader_get_shadow_summary(&numbers.first, &numbers.second, nullptr);
         return numbers;
     };
     EXPECT_EQ(call().v0, 55u) << overlay_loader_last_msg();
@@ -321,9 +321,9 @@ TEST_F(NativeOverlays, AreComparedWithoutExactCullingTests) {
     start();
     overlay_loader_set_diff_mode(1);
     uint64_t before, different;
-    overlay_loader_get_shadow_summary(nullptr, &before);
+    overlay_loader_get_shadow_summary(nullptr, &before, nullptr);
     call();
-    overlay_loader_get_shadow_summary(nullptr, &different);
+    overlay_loader_get_shadow_summary(nullptr, &different, nullptr);
     EXPECT_EQ(different, before);
     overlay_loader_set_diff_mode(0);
     const Outcome native = call();

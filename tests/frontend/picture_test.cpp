@@ -48,6 +48,11 @@ TEST(Osd, ComposesLinesOfText) {
     EXPECT_EQ(height, 56);
     host_osd_set_diagnostics(nullptr, nullptr);
 
+    host_osd_push("one\ntwo\nthree\nfour", 1000);  // as mods may write it
+    ASSERT_TRUE(host_osd_image(&pixels, &width, &height));
+    EXPECT_EQ(width, 5 * 16 + 8);
+    EXPECT_EQ(height, 56);
+
     host_osd_push("gone soon", 1);
     while (host_osd_image(&pixels, &width, &height)) {
     }

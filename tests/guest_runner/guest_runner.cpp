@@ -193,7 +193,7 @@ bool write_sound(const std::string& path) {
         PsxOverlayCounters counters;
         overlay_loader_get_counters(&counters);
         uint64_t compared, different;
-        overlay_loader_get_shadow_summary(&compared, &different);
+        overlay_loader_get_shadow_summary(&compared, &different, nullptr);
         printf("native calls: %" PRIu64 ", compared: %" PRIu64 ", different: %" PRIu64 "\n",
                counters.native_dispatches, compared, different);
     }

@@ -102,14 +102,20 @@ bool no_image(const uint32_t** pixels, int* width, int* height) {
     return false;
 }
 
+void add_lines(std::vector<std::string_view>& lines, std::string_view text) {
+    constexpr size_t MOST_LINES = 3;
+    while (!text.empty() && lines.size() < MOST_LINES) {
+        const size_t length = std::min(text.find('\n'), text.size());
+        lines.push_back(text.substr(0, length));
+        text.remove_prefix(std::min(length + 1, text.size()));
+    }
+}
+
 void compose_text() {
     std::vector<std::string_view> lines;
-    for (const std::string& line : {std::cref(osd.message_time.active ? osd.message : osd.status),
-                                    std::cref(osd.diagnostics[0]), std::cref(osd.diagnostics[1])}) {
-        if (!line.empty()) {
-            lines.push_back(line);
-        }
-    }
+    add_lines(lines, osd.message_time.active ? osd.message : osd.status);
+    add_lines(lines, osd.diagnostics[0]);
+    add_lines(lines, osd.diagnostics[1]);
     int widest = 0;
     for (const std::string_view line : lines) {
         widest = std::max(widest, text_width(FONT_8X8, TEXT_SCALE, line));

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "enhance/openxr.h"
 #include "frontend/host_services.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_device.h"
@@ -279,6 +280,7 @@ int gl_renderer_init_context(SDL_Window* window) {
 void gl_renderer_shutdown() {
     gl_renderer_render_thread_stop();
     psx_host_set_hud_draw_cb(nullptr, nullptr);  // what it draws with goes now
+    psx_openxr_shutdown();
     if (gl_state.context) {
         hw_fetch_vram();
         fg_end();

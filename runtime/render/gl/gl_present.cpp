@@ -72,6 +72,18 @@ PixelRect fit_display(bool force_4_3) {
                      : fit_display(frame.width, frame.height);
 }
 
+// A film that leaves lines or columns out is shown as large as one that does not.
+PixelRect fit_film(PixelRect target, int height, int shown_width, int width) {
+    if (height < FEWEST_FULL_LINES) {
+        const int full = target.height();
+        const int shown = std::max(full * height / CONSOLE_LINES, 1);
+        target.y0 += (full - shown) / 2;
+        target.y1 = target.y0 + shown - 1;
+    }
+    target.x1 = target.x0 + std::max(target.width() * shown_width / width, 1) - 1;
+    return target;
+}
+
 // ---- The program around a present -----------------------------------------------------------
 
 // What it is like when a present is asked for. The render thread draws it a little later.
@@ -453,19 +465,12 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
     }
     const GlSurface& image = present.image;
 
-    PixelRect target = fit_display(force_4_3);
-    if (height < FEWEST_FULL_LINES) {  // a film with bars above and below
-        const int full = target.y1 + 1 - target.y0;
-        const int shown = std::max(full * height / CONSOLE_LINES, 1);
-        target.y0 += (full - shown) / 2;
-        target.y1 = target.y0 + shown - 1;
-    }
-    int shown_width = width;
-    if (active_width > 0 && active_width < width) {
-        const int full = target.x1 + 1 - target.x0;
-        shown_width = active_width;
-        target.x1 = target.x0 + std::max(full * active_width / width, 1) - 1;
-    }
+    const int shown_width = active_width > 0 && active_width < width ? active_width : width;
+    // A better picture brings its own shape: it may show more than the game's, or leave bars out.
+    const GlSurface& frame = present.frame;
+    const PixelRect target = has_better
+                                 ? hw_fit(frame.width, frame.height, better.width, better.height)
+                                 : fit_film(fit_display(force_4_3), height, shown_width, width);
     const GlFilmFilter filter = gl_picture_options.film_filter;
     begin_frame(present.frame);
     draw_bezel(present.frame, target);
