@@ -44,13 +44,16 @@ std::optional<int> enter_game_mode(LaunchState& launch) {
     const bool has_disc =
         !launch.options.disc.empty() || (!launch.disc.empty() && path_exists(launch.disc));
     const bool ask_for_disc = !has_disc && !launch.options.no_launcher;
-    if (!ask_for_disc) {
-        launch.options.launcher = false;
+    // Whoever asks for the launcher gets it: the game's menu leads back there, too.
+    const bool show_launcher = ask_for_disc || launch.options.launcher;
+    if (!show_launcher) {
         launch.options.no_launcher = true;
         g_settings_sources.command_line.video.fullscreen = FULLSCREEN_DESKTOP;
         settings_compute();
     }
     std::printf("tessarune: game mode (%s): fullscreen, %s\n", reason,
-                ask_for_disc ? "launcher first (no disc set up yet)" : "no launcher");
+                ask_for_disc    ? "launcher first (no disc set up yet)"
+                : show_launcher ? "launcher first"
+                                : "no launcher");
     return std::nullopt;
 }

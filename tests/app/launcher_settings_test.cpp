@@ -121,6 +121,22 @@ TEST(GameMode, FollowsThePlayerThenTheSession) {
     }
 }
 
+// The game's menu leads back to the launcher by starting the program with --launcher.
+TEST(GameMode, ShowsTheLauncherToWhoAsksForIt) {
+    Console console;
+    auto& options = console.launch.options;
+    options.disc = "derby.cue";
+    options.game_mode = 1;
+    options.launcher = true;
+    enter_game_mode(console.launch);
+    EXPECT_TRUE(options.launcher);
+    EXPECT_FALSE(options.no_launcher);
+    options.launcher = false;
+    enter_game_mode(console.launch);
+    EXPECT_TRUE(options.no_launcher);
+    EXPECT_NE(g_settings.video.fullscreen, 0);
+}
+
 TEST(LauncherChecks, SayWhatIsWrongWithABiosImage) {
     const TemporaryFolder folder;
     BrannicLauncherCBiosVerify answer;
