@@ -126,13 +126,6 @@ std::optional<uint32_t> read_region_floor(TomlTable table) {
 
 void read_runtime(TomlTable table, RuntimeConfig& config) {
     auto& runtime = config.runtime;
-    if (const auto controller = table.text("controller")) {
-        runtime.controller = ascii_lower(*controller);
-        if (runtime.controller != "digital" && runtime.controller != "dualshock") {
-            config_error("[runtime] controller must be 'digital' or 'dualshock', got '{}'",
-                         *runtime.controller);
-        }
-    }
     read_warm_routes(table, runtime.warm_cd_routes);
     if (take(runtime.overlay_capture_persist_dir, table.text("overlay_capture_persist_dir"))) {
         check_project_relative(runtime.overlay_capture_persist_dir,

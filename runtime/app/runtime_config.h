@@ -36,7 +36,6 @@ struct RuntimeConfig {
     } localization;
 
     struct {
-        std::optional<std::string> controller;  // "digital" or "dualshock"
         std::vector<WarmCdRoute> warm_cd_routes;
         std::string overlay_capture_persist_dir;
         std::optional<bool> turbo_loads;  // retired

@@ -87,12 +87,16 @@ std::optional<SettingValue> accepted_number(const Setting& setting, double value
             }
             value = std::floor(value * 10 + 0.5) / 10;
             break;
-        case SettingRange::WORDS:
-            if (std::none_of(range.words->begin(), range.words->end(),
-                             [value](const SettingWord& word) { return word.code == value; })) {
+        case SettingRange::WORDS: {
+            // Codes have no gaps, but not each of them has a word.
+            const auto [low, high] = std::minmax_element(
+                range.words->begin(), range.words->end(),
+                [](const SettingWord& a, const SettingWord& b) { return a.code < b.code; });
+            if (value != std::floor(value) || value < low->code || value > high->code) {
                 return std::nullopt;
             }
             break;
+        }
         case SettingRange::SHORTCUT:
             if (valid_shortcut_code(int32_t(value), -1) < 0) {
                 return std::nullopt;
@@ -108,9 +112,20 @@ std::optional<SettingValue> accepted_number(const Setting& setting, double value
 
 namespace {
 
+const char* refusal_of(const Setting& setting) {
+    switch (setting.accepts.kind) {
+        case SettingRange::SHORTCUT:
+            return "is no gamepad shortcut: {}";
+        case SettingRange::ABOVE_ZERO:
+            return "{} ignored (must be > 0 and <= {high})";
+        default:
+            return setting.refusal;
+    }
+}
+
 template <typename Value>
 [[noreturn]] void refuse(const Setting& setting, TomlTable table, const Value& value) {
-    const std::string reason = fmt::format(fmt::runtime(setting.refusal), value,
+    const std::string reason = fmt::format(fmt::runtime(refusal_of(setting)), value,
                                            fmt::arg("low", int64_t(setting.accepts.low)),
                                            fmt::arg("high", int64_t(setting.accepts.high)));
     config_error("{}: [{}] {} {}", table.place(setting.key), setting.table, setting.key, reason);
@@ -201,6 +216,20 @@ void read_fov_scale(TomlTable table, SettingsLayer& layer) {
     }
 }
 
+// The pads that the game was made for.
+void read_pad_type(TomlTable runtime, SettingsLayer& layer) {
+    const std::optional<std::string> text = runtime.text("controller");
+    if (!text) {
+        return;
+    }
+    const std::string type = ascii_lower(*text);
+    if (type != "digital" && type != "dualshock") {
+        config_error("[runtime] controller must be 'digital' or 'dualshock', got '{}'", type);
+    }
+    const PadMode mode = type == "digital" ? PAD_MODE_DIGITAL : PAD_MODE_ANALOG;
+    layer.controller.p1_mode = layer.controller.p2_mode = mode;
+}
+
 void read_pad_modes(TomlTable table, SettingsLayer& layer) {
     // Later keys win: one player's over both players', words over the older yes and no.
     const struct {
@@ -240,6 +269,7 @@ SettingsLayer read_game_settings(TomlTable document, const std::filesystem::path
          {"runtime", "quorble_timing", "timing", "video", "launcher", "audio", "controller"}) {
         const TomlTable table = document.table(name);
         if (std::string_view(name) == "controller") {
+            read_pad_type(document.table("runtime"), layer);
             read_pad_modes(table, layer);
         }
         for (const Setting& setting : settings_table()) {

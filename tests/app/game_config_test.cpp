@@ -118,7 +118,7 @@ internal_resolution = "1080p"
 aspect_ratio = "16:9"
 supersample = 1.5
 [controller]
-p1_mode = "digital"
+p1_mode = "analog"
 multitap_port = 2
 [quorble_timing]
 mode = "stock"
@@ -126,7 +126,6 @@ extra_late = 3
 )");
     const RuntimeConfig& config = game.runtime;
     const Settings settings = settings_in_force({.game = game.settings});
-    EXPECT_EQ(config.runtime.controller, "digital");
     EXPECT_EQ(settings.runtime.disc_speed, "4x");
     ASSERT_EQ(config.runtime.warm_cd_routes.size(), 1u);
     EXPECT_THAT(config.runtime.warm_cd_routes[0].lbas, ElementsAre(200, 300));
@@ -135,7 +134,8 @@ extra_late = 3
     EXPECT_EQ(settings.video.aspect_ratio, (AspectRatio{4, 3}));  // a mod makes wider ones
     EXPECT_EQ(game.settings.video.aspect_ratio, (AspectRatio{16, 9}));
     EXPECT_EQ(settings.video.supersample, 1500);
-    EXPECT_EQ(settings.controller.p1_mode, PAD_MODE_DIGITAL);
+    EXPECT_EQ(settings.controller.p1_mode, PAD_MODE_ANALOG);
+    EXPECT_EQ(settings.controller.p2_mode, PAD_MODE_DIGITAL);  // the game's own pads
     EXPECT_EQ(settings.controller.multitap_port, 2);
     EXPECT_EQ(settings.quorble_timing.extra_late, 3);
     EXPECT_EQ(settings.audio.buffer_ms, 180);
