@@ -232,7 +232,7 @@ fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& 
         return built_in_bios(program);
     }
     if (!found) {
-        ask_for_bios(launch.game.name.empty() ? "Tessarune" : launch.game.name);
+        ask_for_bios(launch.game.name);
     }
     return {};
 }

@@ -20,24 +20,6 @@ bool is_option(const char* argument) {
     return std::strncmp(argument, "--", 2) == 0;
 }
 
-// Shells split a path at its blanks. The longest run of arguments that names something together is
-// the path; without any, it is the next argument alone. `index` moves to the last one taken.
-std::string read_path_argument(const LaunchState& launch, int& index) {
-    std::string candidate = launch.argv[index + 1];
-    std::string path = candidate;
-    int last = index + 1;
-    for (int next = index + 2; next < launch.argc && !is_option(launch.argv[next]); ++next) {
-        candidate += ' ';
-        candidate += launch.argv[next];
-        if (path_exists(candidate)) {
-            path = candidate;
-            last = next;
-        }
-    }
-    index = last;
-    return path;
-}
-
 void choose_renderer(LaunchState&, const char* word) {
     if (const auto code = TessaruneV4::code_of_word(word, TessaruneV4::RENDERER_WORDS)) {
         g_settings_sources.command_line.video.renderer = code;
@@ -170,6 +152,22 @@ void read_bare_argument(LaunchState& launch, const char* argument) {
 
 }  // namespace
 
+std::string read_path_argument(const LaunchState& launch, int& index) {
+    std::string candidate = launch.argv[index + 1];
+    std::string path = candidate;
+    int last = index + 1;
+    for (int next = index + 2; next < launch.argc && !is_option(launch.argv[next]); ++next) {
+        candidate += ' ';
+        candidate += launch.argv[next];
+        if (path_exists(candidate)) {
+            path = candidate;
+            last = next;
+        }
+    }
+    index = last;
+    return path;
+}
+
 std::optional<int> read_command_line(LaunchState& launch) {
     for (int index = 1; index < launch.argc; ++index) {
         const char* argument = launch.argv[index];
@@ -241,7 +239,8 @@ std::optional<int> find_game_config(LaunchState& launch) {
     const std::string& named = launch.options.game;
     if (named.empty() && TessaruneV4::regional::has_catalogue()) {
         // Each edition of a package brings its own, and no other one will do.
-        launch.game_config_path = exe_dir_from_argv(launch.program()) / "game.toml";
+        launch.game_config_path =
+            std::filesystem::path(launch.program()).parent_path() / "game.toml";
         if (!std::filesystem::is_regular_file(launch.game_config_path)) {
             std::fputs("Missing regional backend game.toml\n", stderr);
             return EXIT_FAILURE;

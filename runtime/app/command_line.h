@@ -3,11 +3,17 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "app/launch_state.h"
 
 // Also PSX_HEADLESS and PSX_HIDDEN_WINDOW, which say the same as two of the options.
 std::optional<int> read_command_line(LaunchState& launch);
+
+// The path behind an option at `index`. Shells split paths at their blanks: the longest run of
+// arguments that names something together is the path; without any, it is the next argument alone.
+// `index` moves to the last one taken.
+std::string read_path_argument(const LaunchState& launch, int& index);
 
 // --audit-mod-plugins, which ends the program with its verdict.
 std::optional<int> run_mod_plugin_audit(LaunchState& launch);

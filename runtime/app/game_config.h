@@ -33,7 +33,7 @@ struct GameConfig {
     std::vector<std::string> remarks;  // for whoever wrote the file: names that nobody knows
 
     struct Game {
-        std::string name;
+        std::string name = "Tessarune";  // without a configuration
         std::string id;
         std::string region;
         int32_t players = 1;

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "app/command_line.h"
 #include "app/session_parts.h"
 #include "app/shutdown.h"
 #include "app/stages.h"
@@ -85,7 +86,7 @@ void start_again(const LaunchState& launch, bool in_launcher) {
     for (int i = 0; i < launch.argc; ++i) {
         const std::string_view argument = launch.argv[i];
         if (argument == "--disc" && i + 1 < launch.argc) {
-            ++i;
+            read_path_argument(launch, i);
         } else if (argument != "--launcher" && argument != "--no-launcher") {
             arguments.push_back(launch.argv[i]);
         }
