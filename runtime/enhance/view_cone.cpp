@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int MOST_SITES = 256, QUEUES = 3, PROBES = 8;
+constexpr uint64_t REMEMBERED = 120;  // frames
 
 // Whether an object was seen when its site last asked.
 struct Memory {
@@ -68,6 +69,7 @@ Memory& memory_of(uint32_t site, uint32_t object) {
     for (uint32_t i = 0; i < PROBES; ++i) {
         Memory& slot = at(i);
         if (slot.object == object && slot.site == site && object != 0) {
+            slot.visible &= s_frame_count - slot.frame <= REMEMBERED;
             slot.frame = s_frame_count;
             return slot;
         }
@@ -168,13 +170,13 @@ uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object
     ViewConeCounts& counts = site->counts;
     counts.calls++;
     const int margin = psx_ws_x_margin_320();
-    if (margin < 1) {
-        counts.narrow++;
-        return result;
-    }
     if (s.margin != margin) {  // another picture: what was visible there says nothing
         s.objects = {};
         s.margin = margin;
+    }
+    if (margin < 1) {
+        counts.narrow++;
+        return result;
     }
     for (int i = 0; i < QUEUES; ++i) {
         if (const uint32_t address = s.cone.queue_count_addrs[i]) {

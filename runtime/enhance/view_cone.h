@@ -17,8 +17,8 @@ uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result);
 // How often a site asked, and why the object stayed or went.
 struct ViewConeCounts {
     uint64_t calls;
-    uint64_t narrow;               // the picture was no wider than the console's
-    uint64_t kept_by_game;         //
+    uint64_t narrow;  // the picture was no wider than the console's
+    uint64_t kept_by_game;
     uint64_t kept, kept_by_guard;  // in the wider cone, and beside it, where it still is drawn
     uint64_t kept_longer;          // was seen a moment ago
     uint64_t outside, crowded;     // dropped

@@ -141,6 +141,12 @@ void wide_tags_roll_back() {
     replaced.clear();
 }
 
+void wide_tags_forget() {
+    for (auto& known : tags) {
+        known.clear();
+    }
+}
+
 int psx_mod_anchor_hud_primitive(uint32_t node, int side) {
     return put(WideTag::HUD, node, packet_of(node), sign(side));
 }

@@ -77,6 +77,7 @@ enum class WideTag {
 };
 
 void wide_tags_roll_back();  // those that a render pass has set
+void wide_tags_forget();
 
 // The tag's value for the command at `source`, or null.
 const float* wide_tag(WideTag tag, uint32_t source, const uint32_t* words, int count);

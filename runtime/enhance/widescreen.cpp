@@ -7,6 +7,7 @@
 #include "core/cpu/gte_watch.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frozen_time.h"
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/backdrop_detector.h"
@@ -115,14 +116,16 @@ bool scene_is_wide() {
     return polygons_are_wide();
 }
 
+struct {
+    uint64_t frame = FrameStreak::NEVER;
+    bool is_shown = false;
+} film;
+
 bool film_is_shown() {
-    static uint64_t frame = FrameStreak::NEVER;
-    static bool shown = false;
-    if (frame != s_frame_count) {
-        frame = s_frame_count;
-        shown = gpu_display_is_depth24() || mdec_recently_active(30);
+    if (film.frame != s_frame_count) {
+        film = {s_frame_count, gpu_display_is_depth24() || mdec_recently_active(30)};
     }
-    return shown;
+    return film.is_shown;
 }
 
 bool retained_scene_is_native() {
@@ -240,6 +243,22 @@ void ws_clear_reveal() {
     if (s.clear_reveal && s.mode == WIDESCREEN_NATIVE_WIDE) {
         gpu_for_each_display_buffer([](int x) { gr_wide_clear_margins(x, 0, VRAM_HEIGHT, 0, 3); });
     }
+}
+
+void ws_forget_scenes() {
+    if (g_psx_render_pass_active) {
+        return;
+    }
+    decide_again();
+    hold = {};
+    film = {};
+    s.counted_frame = s.projected = s.sprite_tagged = FrameStreak::NEVER;
+    s.wide_polygons_frame = FrameStreak::NEVER;
+    s.projections = s.projections_before = s.wide_polygons = s.wide_polygons_before = 0;
+    for (FrameStreak* streak : {&s.crowded, &s.populated, &s.spread}) {
+        clear(*streak);
+    }
+    wide_tags_forget();
 }
 
 int gpu_ws_arranges_ui() {

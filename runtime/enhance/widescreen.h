@@ -131,6 +131,8 @@ void ws_clear_reveal(void);
 int gpu_ws_arranges_ui(void);  // the interface's parts are looked for and moved
 int gpu_ws_ui_stays_in_place(void);
 
+void ws_forget_scenes(void);  // with the GPU's reset: what was seen, and what mods said of packets
+
 // What a wide picture does to shapes that are no part of the world.
 typedef struct WidePlacement {
     int32_t squash_numerator, squash_denominator;  // of the picture when it is shown; 1, 1: none

@@ -53,6 +53,7 @@ struct DisplayBuffers {
 
 void gpu_init() {
     gpu_reset_state(1);
+    display_buffers.count = 0;  // the game's own resets keep them
     gpu.video_mode = power_on_video_mode;
     psx_video_timing_set_pal(int(power_on_video_mode));
 }
@@ -82,6 +83,7 @@ void gpu_reset_state(int clear_vram) {
     psx_video_timing_set_pal(0);
     g_gpustat_poll_count = 0;
     g_split_screen = {};
+    ws_forget_scenes();
 }
 
 // The guest won't repeat it.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "core/time/frozen_time.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_primitives.h"
@@ -295,8 +296,7 @@ void feed_back(const DrawCommand& command, int margin) {
     const int column = (command.texpage & 15) * 64 + first.u;
     const int row = (command.texpage >> 4 & 1) * 256 + first.v;
     const int buffer = gpu_find_display_buffer(column, width);
-    if (command.texture_depth() != DIRECT || buffer < 0 ||
-        int(gpu.draw_area_right) - left + 1 != width) {
+    if (command.texture_depth() != DIRECT || buffer < 0) {
         return;
     }
     const uint32_t color = first.color;
@@ -318,7 +318,9 @@ void feed_back(const DrawCommand& command, int margin) {
 bool gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
     WidePlacement wide;
     if (g_backdrops_watched) {
-        backdrop_watch(command, !wide_is_tagged(command.source));
+        if (!g_psx_render_pass_active) {
+            backdrop_watch(command, !wide_is_tagged(command.source));
+        }
         if (command.shape == DRAW_POLYGON && command.has(DRAW_SHADED)) {
             ws_note_world_begins();
         }
@@ -344,6 +346,10 @@ bool gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int 
 void gpu_continue_in_margins(const DrawCommand& command, const uint32_t* words, int count) {
     const int margin = ws_draw_area_margin();
     if (margin == 0 || command.shape != DRAW_RECTANGLE) {
+        return;
+    }
+    const int columns = int(gpu.draw_area_right) - int(gpu.draw_area_left) + 1;
+    if (columns != ws_disp_w()) {  // the margins lie beside the screen, not beside a part of it
         return;
     }
     if (const float* period = wide_tag(WideTag::REPEAT, command.source, words, count)) {

@@ -6,6 +6,7 @@
 #include "enhance/render_passes.h"
 #include "enhance/tile_columns.h"
 #include "enhance/wide_tags.h"
+#include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
 #include "gpu/projection_switches.h"
 #include "input/mod_pads.h"
@@ -19,7 +20,10 @@ void mod_changes_reset() {
     settings_compute();
     psx_mod_set_gte_sxy_tracking(0);
     psx_mod_set_native_wide_projection_correction(0);
+    gpu_ws_set_view_anchor(0, 0, 0, 0);
     gpu_ws_bg2d_set_host_arena(0, 0);
+    gpu_ws_bg2d_set_parent_links(0);
+    gpu_ws_zevk_set_freshfix(0);
     psx_mod_set_native_wide_nclip_zero_sites(nullptr, nullptr, 0);
     psx_mod_set_native_wide_nclip_sites(nullptr, nullptr, 0);
     psx_mod_set_texture_bank_batching(0);

@@ -7,6 +7,7 @@
 
 #include "render/hw_batch.h"
 #include "render/hw_operations.h"
+#include "render/hw_records.h"
 #include "render/hw_vram.h"
 
 HwDepthOptions hw_depth_options;
@@ -30,6 +31,9 @@ void begin_scene() {
     hw_batch_flush();
     for (int i = 0; i < hw.target_count; ++i) {
         hw.device->clear_depth(hw.targets[i]);
+    }
+    if (g_hw_logs_triangles) [[unlikely]] {
+        hw_log_new_scene();
     }
     ++depth.counts.clears;
     ++depth.counts.reasons[depth.reason];

@@ -196,6 +196,9 @@ void draw_triangle(const DrawCommand& command, const int (&corners)[3]) {
     }
     const bool sorted = precise && command.has(DRAW_DEPTH) && hw_depth_options.any() &&
                         hw_sort_triangle(command, corners, vertices);
+    if (g_hw_logs_triangles) [[unlikely]] {
+        hw_log_triangle(command, corners, vertices, sorted);
+    }
     draw(command, vertices, 3, replacement, sorted);
 }
 

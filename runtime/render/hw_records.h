@@ -22,6 +22,9 @@ enum HwRecordKind : uint8_t {
     HW_COMPARED
 };
 
+struct DrawCommand;
+struct HwVertex;
+
 struct HwRecord {
     uint32_t frame;
     HwRecordKind kind;
@@ -37,6 +40,17 @@ inline void hw_record(HwRecordKind kind, const PixelRect& area) {
 
 uint64_t hw_record_total();
 bool hw_record_get(uint64_t index, HwRecord* record);  // false: overwritten, or not there yet
+
+// ---- What becomes of triangles ----
+
+// PSX_PGXP_TRI_LOG names a file that gets a line for each triangle, and a "C" where sorting starts
+// anew, while another file lies beside it whose name has ".on" at its end. A line tells: G without
+// and T with a texture, whether it is sorted, its blend mode or -1, whether depths are known; for
+// each corner its place and depth; the drawing area.
+extern const bool g_hw_logs_triangles;
+void hw_log_triangle(const DrawCommand& command, const int (&corners)[3], const HwVertex* vertices,
+                     bool sorted);
+void hw_log_new_scene();
 
 // ---- Why batches ended ----
 

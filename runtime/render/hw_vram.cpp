@@ -10,6 +10,7 @@
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_records.h"
+#include "render/hw_wide.h"
 #include "render/render_thread.h"
 #include "textures/texture_packs.h"
 
@@ -72,6 +73,7 @@ void hw_start(const HwDevice* device, int scale) {
           .marks_scene = hw.marks_scene,
           .tells_packs = hw.tells_packs};
     hw.targets[0].clip = hw_drawing.area;
+    hw_wide_expect_none();
     if (device) {
         hw_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
     }

@@ -260,6 +260,10 @@ bool hw_wide_is_expected(int key) {
     return std::find(asked.keys.begin(), asked.keys.end(), key) != asked.keys.end();
 }
 
+void hw_wide_expect_none() {
+    asked = {};
+}
+
 int hw_wide_surface(int key) {
     return hw.device && wide.width > 0 ? wide.find(key) : 0;
 }

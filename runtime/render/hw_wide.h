@@ -34,4 +34,5 @@ void hw_wide_follow_draw_area();
 
 bool hw_wide_needs(const HwVertex* vertices, int count);  // they are seen in a margin
 
-void hw_wide_forget();  // gives the surfaces back, before the device ends
+void hw_wide_forget();       // gives the surfaces back, before the device ends
+void hw_wide_expect_none();  // emulation thread: another device, or none, has no picture yet

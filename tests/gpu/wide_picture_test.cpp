@@ -19,6 +19,7 @@
 #include "gpu/backdrop_detector.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/mdec.h"
 #include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"
 #include "gpu/ui_prepass.h"
@@ -33,6 +34,7 @@ constexpr uint32_t xy(int x, int y) {
 class WidePicture : public testing::Test {
   protected:
     void SetUp() override {
+        mdec_init();  // a film was shown long ago
         gpu_reset_state(1);
         gpu_write_gp1(0x03000000);  // display on
         gpu_write_gp1(0x06C60260);  // 320 columns

@@ -432,6 +432,24 @@ TEST_F(OpenGl, StepsOfTheResolutionAreNotSeen) {
     gl_renderer_set_dynamic_resolution(0);
 }
 
+// The launcher may start one game after the other.
+TEST_F(OpenGl, ASecondGameStartsAfresh) {
+    for (const int scale : {4, 2}) {
+        start(scale);
+        gl_renderer_set_dynamic_resolution(1);
+        EXPECT_EQ(gl_renderer_dynamic_resolution_ceiling(), scale);
+        send({0x020000FF, xy(0, 0), xy(320, 240)});
+        EXPECT_TRUE(gl_renderer_step_internal_scale_now(1));
+        const Shot pixel([] { gl_renderer_present_vram(0, 0, 320, 240, 0, 0); });
+        EXPECT_EQ(gr_scale(), 1);
+        EXPECT_EQ(pixel(320, 240), 0xF80000);
+        gl_renderer_request_internal_scale(scale);  // nothing is shown any more
+        gl_renderer_shutdown();
+        gpu_init();
+    }
+    gl_renderer_set_dynamic_resolution(0);
+}
+
 // Where the card has no room for all of VRAM, only what is displayed is so fine. Nobody sees it.
 TEST_F(OpenGl, WindowsShowWhatAWholePictureWould) {
     constexpr PixelRect DISPLAYS[] = {{0, 0, 319, 239}, {320, 0, 639, 239}, {600, 256, 919, 495}};

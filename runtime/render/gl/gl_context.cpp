@@ -16,6 +16,7 @@
 #include "render/gl/gl_frame_costs.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_render_thread.h"
+#include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_show.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_windows.h"
@@ -168,6 +169,7 @@ bool make_pipeline() {
 void destroy_context() {
     hw_wide_forget();
     gl_windows_end();
+    gl_scale_change_end();
     SDL_GL_DestroyContext(gl_state.context);  // and with it everything that was made in it
     hw_start(nullptr, 1);
     gl_state = {};

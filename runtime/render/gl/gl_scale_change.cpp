@@ -195,6 +195,11 @@ int gl_renderer_step_internal_scale_now(int scale) {
     return 1;
 }
 
+void gl_scale_change_end() {
+    s.ceiling = s.pending = s.recorded = 0;
+    s.rescale = 0;  // programs go with the context
+}
+
 void gl_take_pending_scale() {
     if (const int scale = s.pending.exchange(0)) {
         change(scale);

@@ -51,3 +51,4 @@ extern GlLedger gl_ledger;
 
 void gl_note_swap(uint64_t ticks);
 void gl_take_pending_scale();  // at the end of a present
+void gl_scale_change_end();    // the context is about to go
