@@ -24,6 +24,7 @@
 #include "mods/netplay_profile.h"
 #include "netplay/match_record.h"
 #include "settings/folders.h"
+#include "support/ascii.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 
@@ -43,10 +44,12 @@ void set_up_checks(const LaunchState& launch) {
 
 const char* region_label(const std::string& serial) {
     const std::string region = TessaruneV4::region_from_serial(serial);
-    return region == "NTSC-U"   ? "(USA)"
-           : region == "PAL"    ? "(Europe)"
-           : region == "NTSC-J" ? "(Japan)"
-                                : "";
+    const bool early =
+        equal_ignoring_case(serial.substr(0, 3), "LSP");  // with the dash that configurations write
+    return region == "NTSC-U" || early ? "(USA)"
+           : region == "PAL"           ? "(Europe)"
+           : region == "NTSC-J"        ? "(Japan)"
+                                       : "";
 }
 
 // What the launcher shows and offers, with every text and list that its record points to.
