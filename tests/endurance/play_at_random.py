@@ -198,7 +198,7 @@ class Life(RunningGame):
         self.ask("turbo", enabled=1)
         while frames > 0:
             self.something()
-            step = random.randint(1, 60)
+            step = random.choice([1, 5, 30, 120, 400])
             self.go_on(step)
             frames -= step
 
