@@ -119,6 +119,10 @@ class Life(RunningGame):
     def wait_until(self, condition, seconds=STANDS_STILL):
         return super().wait_until(condition, seconds)
 
+    def frame(self):
+        """A game that is busy for long does not answer."""
+        return self.wait_until(lambda: (self.ask("frame") or {}).get("frame"))
+
     def log(self):
         return (self.folder / "log").read_text(errors="replace")
 
@@ -150,7 +154,7 @@ class Life(RunningGame):
 
     def picture(self):
         command, keys = random.choice([
-            ("texture_filter", {"mode": random.randrange(3)}), ("texture_lod", {"mode": random.randrange(2), "aniso": 8}),
+            ("texture_filter", {"mode": random.choice([0, 0, 0, 0, 1, 2])}), ("texture_lod", {"mode": random.randrange(2), "aniso": 8}),
             ("accurate_blending", {"on": random.randrange(2)}), ("dithering", {"mode": random.randrange(3)}),
             ("post_aa", {"mode": random.randrange(3)}), ("bloom", {"strength": "0.7"}),
             ("fmv_chroma", {"on": random.randrange(2)}), ("scanline", {"on": random.randrange(2), "pct": 40}),
@@ -183,14 +187,14 @@ class Life(RunningGame):
 
     def go_on(self, frames):
         """Waits for the frames. Menus may hold the game, which is let go on."""
-        until = self.ask("frame")["frame"] + frames
+        until = self.frame() + frames
 
         def arrived():
             assert not WRONG.search(self.log())
             if yes_or_no(0.02):
                 self.ask("host_key", name="Escape")
                 self.ask("host_pause", on=0)
-            return self.ask("frame")["frame"] >= until
+            return self.frame() >= until
 
         self.wait_until(arrived)
 
