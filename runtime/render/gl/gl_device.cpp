@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdlib>
+#include <vector>
 
 #include "gpu/wrapped_rect.h"
 #include "render/gl/gl_state.h"
@@ -12,6 +13,7 @@
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
+#include "support/environment.h"
 
 namespace {
 
@@ -237,17 +239,46 @@ const uint16_t* pixels_at(const PixelRect& area, const uint16_t* vram) {
     return vram + area.y0 * VRAM_WIDTH + area.x0;
 }
 
-void upload(const PixelRect* areas, int count, const uint16_t* vram) {
-    gl_use_texture(0, gl_state.vram.texture);
-    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 2);
-    gl.PixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_WIDTH);
+void upload_piece(const PixelRect& area, const uint16_t* pixels) {
+    gl.TexSubImage2D(GL_TEXTURE_2D, 0, area.x0, area.y0, area.width(), area.height(),
+                     GL_RED_INTEGER, GL_UNSIGNED_SHORT, pixels);
+}
+
+// Through a buffer that the card reads when it comes to it: so nobody waits for what it still draws
+// with the old pixels. Games with a texture pack send the most.
+void stream(const PixelRect* areas, int count, const uint16_t* vram) {
+    static std::vector<uint16_t> pixels;
+    if (!gl_state.upload_buffer) {
+        gl.GenBuffers(1, &gl_state.upload_buffer);
+    }
+    gl.BindBuffer(GL_PIXEL_UNPACK_BUFFER, gl_state.upload_buffer);
     for (int i = 0; i < count; ++i) {
         const PixelRect& area = areas[i];
-        gl.TexSubImage2D(GL_TEXTURE_2D, 0, area.x0, area.y0, area.x1 + 1 - area.x0,
-                         area.y1 + 1 - area.y0, GL_RED_INTEGER, GL_UNSIGNED_SHORT,
-                         pixels_at(area, vram));
+        pixels.clear();
+        const uint16_t* row = pixels_at(area, vram);
+        for (int y = area.y0; y <= area.y1; ++y, row += VRAM_WIDTH) {
+            pixels.insert(pixels.end(), row, row + area.width());
+        }
+        gl.BufferData(GL_PIXEL_UNPACK_BUFFER, GLsizeiptr(pixels.size() * sizeof(uint16_t)),
+                      pixels.data(), GL_STREAM_DRAW);
+        upload_piece(area, nullptr);
     }
-    gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    gl.BindBuffer(GL_PIXEL_UNPACK_BUFFER, 0);
+}
+
+void upload(const PixelRect* areas, int count, const uint16_t* vram) {
+    static EnvSwitch may_stream("PSX_GL_PBO_UPLOAD", EnvRule::ON_UNLESS_0);
+    gl_use_texture(0, gl_state.vram.texture);
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 2);
+    if (hw.tells_packs && may_stream.on()) {
+        stream(areas, count, vram);
+    } else {
+        gl.PixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_WIDTH);
+        for (int i = 0; i < count; ++i) {
+            upload_piece(areas[i], pixels_at(areas[i], vram));
+        }
+        gl.PixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    }
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 4);
 }
 

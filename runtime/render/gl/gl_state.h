@@ -40,6 +40,7 @@ struct GlState {
     GlPrograms programs = {};
     GLuint no_vertices = 0;  // a vertex array for programs that make their own
     GLuint batch_vertices = 0, batch_buffer = 0;
+    GLuint upload_buffer = 0;
 };
 
 extern GlState gl_state;
