@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -9,11 +10,15 @@
 #include "core/cpu/interrupts.h"
 #include "core/time/cycles.h"
 #include "core/time/frozen_time.h"
+#include "enhance/openxr.h"
 #include "enhance/stereo_pairs.h"
+#include "render/gl/gl_headset.h"
 #include "render/gl/gl_pass_surface.h"
 #include "render/gl/gl_passes.h"
 #include "render/gl/gl_quad.h"
+#include "render/gl/gl_settings.h"
 #include "render/hw_operations.h"
+#include "render/hw_present.h"
 #include "render/hw_vram.h"
 #include "support/png.h"
 
@@ -193,23 +198,38 @@ bool gl_eyes_are_players() {
     return s.mode == EYES_LOCAL;
 }
 
-void gl_eyes_draw(const GlEyePair* pair, const PixelRect& target) {
-    const int middle = target.x0 + target.width() / 2;
-    const PixelRect halves[2] = {{target.x0, target.y0, middle - 1, target.y1},
-                                 {middle, target.y0, target.x1, target.y1}};
-    for (int eye = 0; eye < 2; ++eye) {
-        const GlSurface& from = pair->eyes[eye].color;
-        gl_draw_quad({.texture = from.texture,
-                      .texture_width = float(from.width),
-                      .texture_height = float(from.height),
-                      .x = 0,
-                      .y = 0,
-                      .width = float(from.width),
-                      .height = float(from.height),
-                      .target = halves[eye],
-                      .scanlines = float(pair->area.height())});
-    }
+static void draw_eye(const GlEyePair* pair, int eye, const PixelRect& target) {
+    const GlSurface& from = pair->eyes[eye].color;
+    gl_draw_quad({.texture = from.texture,
+                  .texture_width = float(from.width),
+                  .texture_height = float(from.height),
+                  .x = 0,
+                  .y = 0,
+                  .width = float(from.width),
+                  .height = float(from.height),
+                  .target = target,
+                  .scanlines = float(pair->area.height())});
+}
+
+PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height) {
     ++s.presents;
+    const int only = gl_eyes_are_players() || !psx_openxr_session_active()
+                         ? -1
+                         : gl_headset_mirrored_eye(std::getenv("PSX_VR_DESKTOP_MIRROR"));
+    if (only >= 0) {
+        const GlSurface& eye = pair->eyes[only].color;
+        const PixelRect target = hw_fit(width, height, eye.width, eye.height);
+        draw_eye(pair, only, target);
+        return target;
+    }
+    const GlPictureOptions& options = gl_picture_options;
+    const PixelRect target = gl_eyes_are_players() ? hw_fit(width, height, 8, 3)
+                                                   : hw_fit(width, height, 2 * options.aspect_width,
+                                                            options.aspect_height);
+    const int middle = target.x0 + target.width() / 2;
+    draw_eye(pair, 0, {target.x0, target.y0, middle - 1, target.y1});
+    draw_eye(pair, 1, {middle, target.y0, target.x1, target.y1});
+    return target;
 }
 
 const GlSurface* gl_eyes_published(int eye) {

@@ -32,7 +32,8 @@ int gl_renderer_local_pair_set_presentation(int on);
 struct GlEyePair;
 const GlEyePair* gl_eyes_for(int width, int height);
 bool gl_eyes_are_players();  // each half is a whole 4:3 picture
-void gl_eyes_draw(const GlEyePair* pair, const PixelRect& target);
+// Draws them into a window of this size, and returns where.
+PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height);
 
 const GlSurface* gl_eyes_published(int eye);  // its picture, top row first; null: there is none
 

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <string_view>
 
 #include "render/gl/gl_eyes.h"
 #include "render/gl/gl_settings.h"
@@ -207,4 +208,12 @@ bool gl_headset_copy_eye(const OpenXrStats& headset, const OpenXrSurface* const 
     gl.Flush();
     gl.DeleteFramebuffers(1, &image.framebuffer);
     return copied;
+}
+
+int gl_headset_mirrored_eye(const char* wish) {
+    const std::string_view eye = wish ? wish : "";
+    if (eye.starts_with('0') || eye == "sbs" || eye == "both" || eye == "2") {
+        return -1;
+    }
+    return eye == "right" || eye == "r" || eye == "3";
 }

@@ -10,3 +10,7 @@
 // picture, or the driver refuses.
 bool gl_headset_copy_eye(const OpenXrStats& headset, const OpenXrSurface* const (&surfaces)[2],
                          int eye, GLuint target, int width, int height);
+
+// The eye whose picture the window shows meanwhile, as PSX_VR_DESKTOP_MIRROR wishes (may be null);
+// -1: both, side by side.
+int gl_headset_mirrored_eye(const char* wish);

@@ -269,13 +269,8 @@ PixelRect compose(const GlSurface& frame, const Source& source, const VramPictur
 // One beside the other, in the place of the game's picture.
 void show_eyes(const Moment& moment) {
     const GlSurface& frame = present.frame;
-    const GlPictureOptions& options = gl_picture_options;
-    const PixelRect target =
-        gl_eyes_are_players()
-            ? hw_fit(frame.width, frame.height, 8, 3)
-            : hw_fit(frame.width, frame.height, 2 * options.aspect_width, options.aspect_height);
     begin_frame(frame);
-    gl_eyes_draw(moment.eyes, target);
+    const PixelRect target = gl_eyes_draw(moment.eyes, frame.width, frame.height);
     note_composed(GL_PRESENTED_EYES, target, target);
     show_frame(moment, true);
 }
