@@ -56,7 +56,7 @@
 #include "mods/mod_changes.h"
 #include "mods/mod_disc.h"
 #include "netplay/netplay.h"
-#include "netplay/session_control.h"
+#include "netplay/presentation.h"
 #include "render/gl/gl_interpolation.h"
 #include "settings/settings.h"
 #include "spu/audio_pump.h"
@@ -118,6 +118,10 @@ void handle_host_input() {
 }
 
 void sample_pads() {
+    if (psx_netplay_active()) {
+        psx_netplay_finish_frame();  // hands out everybody's
+        return;
+    }
     mod_controller_source_begin_frame();
     if (!psx_selfcheck_replay_input()) {
         if (!g_host_output.headless) {
@@ -136,7 +140,7 @@ void sample_pads() {
 
 bool late_input_counts() {
     return g_settings.video.low_latency_input && !psx_selfcheck_input_locked() &&
-           !frames_are_replayed();
+           !frames_are_replayed() && !psx_netplay_active();
 }
 
 // What was pressed while the game waited for the frame.
@@ -217,6 +221,9 @@ bool pace_frame() {
     if (haste.film && !is_shown(skipped.film, FRAMES_PER_FAST_PICTURE)) {
         return false;
     }
+    if (psx_netplay_active()) {
+        return true;  // it waits after the frame, for the others too
+    }
     if (!haste.by_hand && !haste.load && !haste.film && !presents_wait_themselves()) {
         wait_for_frame(pacing_period_ms());
     }
@@ -224,7 +231,8 @@ bool pace_frame() {
     return true;
 }
 
-void run_frame() {
+// False: it was a fast one that nobody saw.
+bool run_frame() {
     quit_if_signalled();
     debug_server_record_frame();
     ++s_frame_count;
@@ -258,12 +266,18 @@ void run_frame() {
     follow_widescreen_projection();
 
     // Without a window pictures are shown only where a card draws them, into a hidden one.
-    if (headless ? presenter().show_vram != nullptr : pace_frame()) {
-        show_guest_picture();
-        if (!headless) {
-            sample_pads_after_showing();
+    if (headless) {
+        if (presenter().show_vram) {
+            show_guest_picture();
         }
+        return true;
     }
+    if (!pace_frame()) {
+        return false;
+    }
+    show_guest_picture();
+    sample_pads_after_showing();
+    return true;
 }
 
 }  // namespace
@@ -271,14 +285,14 @@ void run_frame() {
 void sdl_vblank_present() {
     sync_guest_cadence_to_video_standard();
     begin_measured_step();
-    run_frame();
+    const bool seen = run_frame();
     run_post_load_probe();
     end_measured_step();
     follow_render_thread();
     psx_selfcheck_flush_load();
     dynres_step();
     if (psx_netplay_active()) {
-        netplay_barrier_admit(-1);
+        netplay_end_frame(!seen);
     }
 }
 

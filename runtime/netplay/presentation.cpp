@@ -9,11 +9,13 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
 #include "frontend/picture/software_present.h"
+#include "gpu/mdec.h"
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
@@ -22,6 +24,7 @@
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_settings.h"
 #include "state/rollback_hooks.h"
+#include "support/environment.h"
 
 namespace {
 
@@ -32,7 +35,8 @@ constexpr uint64_t LIVE_EVERY_MS = 150;
 // Times in ms of SDL's clock; 0: never.
 struct {
     uint64_t held = 0, live = 0, shown = 0;
-    uint32_t logged_tick = 0;
+    uint32_t logged_tick = 0, shown_tick = 0;
+    int film_frames = 0;  // since the last one that was shown
     NetplayPresentGaps gaps;
 } state;
 
@@ -138,6 +142,53 @@ int netplay_replay_catchup_should_live_present(uint32_t frames_remaining) {
         std::fflush(stdout);
     }
     return 1;
+}
+
+// Decoding a film and showing it would take longer than the others wait.
+static bool leaves_out_film_frame() {
+    static const int asked = environment_integer("PSX_NET_FMV_PRESENT_DIV").value_or(0);
+    const int shows_one_of = asked >= 1 && asked <= 8 ? asked : 2;
+    state.film_frames = (state.film_frames + 1) % shows_one_of;
+    return state.film_frames != 1 % shows_one_of;
+}
+
+int netplay_shows_frame(const GpuDisplayInfo* display) {
+    constexpr uint32_t FILM_IS_RUNNING = 8;  // hundredths of a second since its last picture
+    if (!display->depth24 || !mdec_recently_active(FILM_IS_RUNNING)) {
+        state.film_frames = 0;
+    } else if (leaves_out_film_frame()) {
+        return 0;
+    }
+    const uint32_t tick = psx_netplay_sim_tick();
+    const bool is_new = tick != 0 && tick != UINT32_MAX && tick > state.shown_tick;
+    if (psx_netplay_is_resimulating() &&
+        (psx_netplay_rb_fmv_media_active() ||
+         !(is_new || netplay_replay_catchup_should_live_present(
+                         uint32_t(psx_netplay_rb_confirmed_remaining()))))) {
+        netplay_hold_last_present_tick();
+        return 0;
+    }
+    state.shown_tick = is_new ? tick : state.shown_tick;
+    return 1;
+}
+
+void netplay_end_frame(int skipped) {
+    if (!psx_return_to_lobby_requested()) {
+        netplay_barrier_admit(-1);
+    }
+    psx_netplay_rb_flush_resume();
+    if (skipped || psx_return_to_lobby_requested() || psx_netplay_is_resimulating() ||
+        psx_netplay_rb_tip_holding()) {
+        return;
+    }
+    if (!gpu_display_is_depth24() && psx_netplay_catchup_budget() > 0) {
+        psx_netplay_catchup_consume_frame();  // the others are ahead
+        return;
+    }
+    if (const double period_ms = pacing_period_ms(); period_ms > 0) {
+        frame_pacer_wait(&g_frame_pacer, period_ms);
+    }
+    latency_ring_mark(LATENCY_PACED);
 }
 
 int netplay_game_local_view(const GpuDisplayInfo* display) {

@@ -19,6 +19,12 @@ void netplay_hold_last_present_tick(void);
 // Whether a frame is shown although the guest runs after the others; `frames_remaining` are left.
 int netplay_replay_catchup_should_live_present(uint32_t frames_remaining);
 
+// Whether this frame of a match is shown. Films leave some out, as do frames that run again.
+int netplay_shows_frame(const GpuDisplayInfo* display);
+
+// The end of a frame: waits for the other players, then until the next frame is due.
+void netplay_end_frame(int skipped);  // it was a fast one that nobody saw
+
 int netplay_game_local_view(
     const GpuDisplayInfo* display);     // 1: the game draws one for this player
 int netplay_local_viewport_slot(void);  // 0 left, 1 right, -1: the whole picture

@@ -4,6 +4,7 @@
 
 #include "core/cpu/scheduler.h"
 #include "enhance/widescreen.h"
+#include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
 #include "input/gamepad_ports.h"
 #include "netplay/presentation.h"
@@ -15,7 +16,7 @@ namespace {
 struct Session {
     bool active = true, running = true, disconnected = false, loading = false, load_failed = false;
     int frames_to_wait = 0;  // looks before the next frame may run
-    int lead = 0, pumps = 0, port = 0, split = 1;
+    int lead = 0, pumps = 0, port = 0, split = 1, frames_behind = 0;
     PsxNetPad staged = {};
 };
 Session session;
@@ -55,6 +56,12 @@ void psx_netplay_pump() {
 }
 int psx_netplay_local_port() {
     return session.port;
+}
+int psx_netplay_catchup_budget() {
+    return session.frames_behind;
+}
+void psx_netplay_catchup_consume_frame() {
+    --session.frames_behind;
 }
 int gpu_last_frame_vertical_split_screen() {
     return session.split;
@@ -112,6 +119,20 @@ TEST_F(Admission, EndsWhatCannotGoOn) {
     session.disconnected = false;
     EXPECT_THAT(admit(), HasSubstr("admit stall timeout sim=0 stall=off lead=0"));
     EXPECT_THAT(netplay_exit_text(), HasSubstr("stopped running in step"));
+}
+
+TEST_F(Admission, WaitsOnlyWhenNobodyIsAhead) {
+    const auto frame_is_paced = [](bool skipped) {
+        g_frame_pacer = {};
+        netplay_end_frame(skipped);
+        return g_frame_pacer.deadline != 0;
+    };
+    EXPECT_TRUE(frame_is_paced(false));
+    EXPECT_FALSE(frame_is_paced(true));
+    session.frames_behind = 1;
+    EXPECT_FALSE(frame_is_paced(false));
+    EXPECT_EQ(session.frames_behind, 0);
+    EXPECT_TRUE(frame_is_paced(false));
 }
 
 TEST_F(Admission, ShowsTheLocalHalfOfASplitScreen) {

@@ -20,6 +20,7 @@
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
+#include "netplay/netplay.h"
 #include "netplay/presentation.h"
 #include "render/gl/gl_interpolation.h"
 #include "settings/settings.h"
@@ -164,6 +165,9 @@ void show_guest_picture() {
     }
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
+    if (psx_netplay_active() && !netplay_shows_frame(&display)) {
+        return;
+    }
     depth24_cutover_tick(display.depth24);
 
     if (display.blanked || display.width == 0 || display.height <= 0) {
