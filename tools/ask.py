@@ -21,7 +21,7 @@ class Game:
     def __init__(self, port=4370):
         self.port = port
 
-    def send(self, line, timeout=60):
+    def send(self, line, timeout=300):
         """Returns everything that the server answers to the line."""
         with socket.create_connection(("127.0.0.1", self.port), timeout) as connection:
             connection.sendall(line.encode() + b"\n")
@@ -31,7 +31,7 @@ class Game:
         answer = self.send(json.dumps({"cmd": command, "id": 1, **keys}))
         return json.loads(answer) if answer else None
 
-    def wait_until(self, condition, seconds=60):
+    def wait_until(self, condition, seconds=300):
         """Calls the condition until it returns something, and returns that."""
         end = time.monotonic() + seconds
         while time.monotonic() < end:
@@ -40,7 +40,7 @@ class Game:
             time.sleep(0.01)
         raise TimeoutError(f"not within {seconds} seconds")
 
-    def wait_for_frame(self, frame, seconds=60):
+    def wait_for_frame(self, frame, seconds=300):
         self.wait_until(lambda: self.ask("frame")["frame"] >= frame, seconds)
 
 

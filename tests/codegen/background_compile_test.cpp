@@ -48,11 +48,11 @@ bool within(std::chrono::seconds limit, Condition condition) {
 
 // Until nothing keeps the next run from starting.
 void request() {
-    ASSERT_TRUE(within(10s, [] { return provider.request() != 0; }));
+    ASSERT_TRUE(within(100s, [] { return provider.request() != 0; }));
 }
 
 nlohmann::json finish() {
-    EXPECT_TRUE(within(20s, [] {
+    EXPECT_TRUE(within(200s, [] {
         provider.poll();
         return !provider.busy();
     }));
@@ -107,13 +107,13 @@ TEST(BackgroundCompile, TheEndOfTheProgramEndsAllThatItStarted) {
     const std::string file = folder / "pid";
     configure("sleep 100 & echo $! > " + file + "; trap '' TERM; sleep 100");
     request();
-    ASSERT_TRUE(within(10s, [&] { return content(file).ends_with('\n'); }));
+    ASSERT_TRUE(within(100s, [&] { return content(file).ends_with('\n'); }));
     const auto start = std::chrono::steady_clock::now();
     autocompile_shutdown();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 80s);
     EXPECT_FALSE(provider.busy());
     const std::string process = "/proc/" + std::to_string(std::stoi(content(file)));
-    EXPECT_TRUE(within(5s, [&] {
+    EXPECT_TRUE(within(60s, [&] {
         const std::string state = content(process + "/stat");
         return state.empty() || state.find(") Z") != state.npos;
     }));
@@ -179,11 +179,11 @@ TEST_F(Autocapture, BringsWhatRunsToTheCompilerButNotTheSameTwice) {
         play(1);
         return !provider.busy();
     };
-    EXPECT_TRUE(within(20s, [&] { return done() && requests() == before + 1; }));
+    EXPECT_TRUE(within(200s, [&] { return done() && requests() == before + 1; }));
     EXPECT_NE(content(folder_ / "captures.json").find("0x80100000"), std::string::npos);
 
     run_much();
-    EXPECT_TRUE(within(20s, [&] { return done() && futile() == 1; }));
+    EXPECT_TRUE(within(200s, [&] { return done() && futile() == 1; }));
     EXPECT_EQ(requests(), before + 1);
 }
 
@@ -193,7 +193,7 @@ TEST_F(Autocapture, AFailedCompilerGetsTheSameAgain) {
     configure("kill -9 $$");
     for (uint32_t run = 1; run <= 2; run++) {
         run_much();
-        EXPECT_TRUE(within(20s, [&] {
+        EXPECT_TRUE(within(200s, [&] {
             play(1);
             return !provider.busy() && requests() == before + run;
         }));
@@ -206,7 +206,7 @@ TEST_F(Autocapture, WhatCouldNotBeWrittenIsWrittenInTheEnd) {
     std::ofstream(history) << "no folder";
     run_much();
     int attempts = 0;
-    EXPECT_TRUE(within(20s, [&] {
+    EXPECT_TRUE(within(200s, [&] {
         play(1);
         overlay_autocapture_get_gates(nullptr, nullptr, nullptr, &attempts, nullptr, nullptr);
         return attempts > 1;

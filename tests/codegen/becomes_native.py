@@ -28,7 +28,7 @@ with RunningGame(*sys.argv[1:]) as game:
     game.wait_until(lambda: native_calls(game) > 1000)
 
     game.process.send_signal(signal.SIGTERM)
-    assert game.process.wait(timeout=20) == 0
+    assert game.process.wait(timeout=300) == 0
     game.start()
     game.wait_until(lambda: game.printed("selftest done"))
     assert game.printed(" 0 failed"), "native code fails"

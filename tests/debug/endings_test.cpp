@@ -130,7 +130,7 @@ TEST_F(Endings, SignalsEndAProgramThatHangs) {
     const auto hang = [] {
         begin();
         std::raise(SIGINT);
-        std::this_thread::sleep_for(std::chrono::seconds(10));
+        std::this_thread::sleep_for(std::chrono::minutes(1));
     };
     EXPECT_EXIT(hang(), ExitedWithCode(EXIT_SUCCESS), "");
     EXPECT_EQ(report()["exit_origin"], "signal_sigint");

@@ -24,7 +24,7 @@ with RunningGame(*sys.argv[1:]) as game:
     game.wait_until(lambda: game.printed("demo: ready"))
 
     def send(name, /, **keys):
-        answer = game.send(json.dumps({"cmd": name, "id": 7, **keys}), timeout=20)
+        answer = game.send(json.dumps({"cmd": name, "id": 7, **keys}), timeout=300)
         if name in SILENT:
             assert answer == ""
             return

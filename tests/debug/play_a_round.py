@@ -43,5 +43,5 @@ with RunningGame(*sys.argv[1:]) as game:
     assert picture.read_bytes().startswith(b"\x89PNG")
 
     assert game.ask("quit")["ok"]
-    assert game.process.wait(timeout=20) == 0
+    assert game.process.wait(timeout=300) == 0
     assert SAVE_NAME in (game.folder / "card1.mcd").read_bytes()

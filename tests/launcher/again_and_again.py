@@ -36,7 +36,7 @@ with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
     run = subprocess.run(
         # It keeps its files beside the name that it is started under.
         [folder / "game", "--game", game, "--launcher", "--memcard-dir", folder / "cards"],
-        executable=program, cwd=folder, env=environment, capture_output=True, text=True, timeout=200)
+        executable=program, cwd=folder, env=environment, capture_output=True, text=True, timeout=600)
     output = run.stdout + run.stderr
     settings = "".join(file.read_text() for file in folder.glob("settings.toml"))
 

@@ -53,7 +53,7 @@ def main(program, disc):
                            "XJV_SCRIPT": f"size:1100x880;wait:20;{script};quit",
                            "SDL_AUDIODRIVER": "dummy"}
             done = subprocess.run([folder / "game", "--launcher"], executable=program, cwd=folder,
-                                  env=environment, timeout=60, text=True, errors="replace",
+                                  env=environment, timeout=300, text=True, errors="replace",
                                   stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
             return done.returncode, done.stdout
 

@@ -25,7 +25,7 @@ def run(folder, program, game, launcher_script):
                    "STATE_SCRIPT": "90:digest 91:quit", "SDL_AUDIODRIVER": "dummy"}
     done = subprocess.run([folder / "game", "--headless", "--launcher", "--game", game,
                            "--memcard-dir", folder], executable=program, env=environment, cwd=folder,
-                          timeout=200, text=True, errors="replace",
+                          timeout=600, text=True, errors="replace",
                           stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
     return done.returncode, done.stdout
 

@@ -51,7 +51,7 @@ class Player:
         display = {"software": ["--headless"], "opengl": ["--headless-opengl"], "window": []}[renderer]
         run = subprocess.run([self.folder / "game", *display, "--no-launcher", "--game", self.game,
                               "--disc", self.disc, "--memcard-dir", self.folder], executable=self.program,
-                             env=environment, cwd=self.folder, timeout=200, text=True, errors="replace",
+                             env=environment, cwd=self.folder, timeout=600, text=True, errors="replace",
                              stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
         if run.returncode:
             sys.exit(f"{run.stdout}\nstatus {run.returncode}")

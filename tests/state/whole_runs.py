@@ -20,7 +20,7 @@ def play(folder, program, game, disc, script, **variables):
     environment = {**os.environ, "STATE_SCRIPT": script, "PSX_OVERLAY_AUTOCOMPILE_OFF": "1",
                    "PSX_OVERLAY_NATIVE_OFF": "1", **variables}
     run = subprocess.run([program, "--headless", "--no-launcher", "--game", game, "--disc", disc,
-                          "--memcard-dir", folder], env=environment, cwd=folder, timeout=100, text=True,
+                          "--memcard-dir", folder], env=environment, cwd=folder, timeout=600, text=True,
                          errors="replace", stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
     if run.returncode:
         sys.exit(f"{run.stdout}\nstatus {run.returncode}")

@@ -187,10 +187,16 @@ TEST_F(TexturePacks, ImagesThatCoverADrawInPartsAreComposed) {
     char error[256];
     ASSERT_TRUE(gpu_hd_textures_reload(error, sizeof error)) << error;
     GpuHdTextureImage image;
+    const auto pixel = [&](int x, int y) { return &image.pixels[y * image.stride + x * 4]; };
     ASSERT_TRUE(draw(16, 16, 47, 47, &image));
+    for (int tries = 0; tries < 10000 && (pixel(0, 0)[0] != 255 || pixel(63, 0)[2] != 255);
+         ++tries) {  // one half may be there before the other
+        gpu_hd_textures_release_image(&image);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        ASSERT_TRUE(draw(16, 16, 47, 47, &image));
+    }
     EXPECT_EQ(image.kind, uint32_t(HD_IMAGE_COMPOSED));
     ASSERT_EQ(image.width, 64u);
-    const auto pixel = [&](int x, int y) { return &image.pixels[y * image.stride + x * 4]; };
     EXPECT_EQ(pixel(0, 0)[0], 255);
     EXPECT_EQ(pixel(63, 0)[2], 255);
     // Below row 32 nothing covers: the game's own texel, twice as large.
