@@ -142,20 +142,25 @@ class Solid:
         return [face(self.top, top, (128, 128) if self.slope != "none" else (64, 16)), *sides]
 
     def shadow(self):
-        """What the sun in the south-west leaves dark on the ground."""
+        """What the sun in the south-west leaves dark on the ground: two faces, behind the solid's north
+        and east side. Where one of them is small it gives way, and the other reaches under the solid to
+        its far corner instead: faces that are divided differently show a gap where they meet."""
         nw, ne, se = (self.corner(*place) for place in ((0, 1), (1, 1), (1, 0)))
 
         def cast(corner):
             x, y, z = corner
             return x + SUN[0] * y / -SUN[1], 0, z + SUN[2] * y / -SUN[1]
 
-        faces = []
-        for near, far in ((nw, ne), (ne, se)):
-            ground = [(x, 0, z) for x, _, z in (near, far)]
-            corners = [cast(near), cast(far), *ground]
-            faces.append(Face("shade", corners, [(0, 0), (15, 0), (0, 15), (15, 15)],
-                              [(100, 100, 100)] * 2 + [(136, 136, 136)] * 2))
-        return faces
+        def dark(near, far, ground):
+            corners = [cast(near), cast(far), *((x, 0, z) for x, _, z in ground)]
+            return Face("shade", corners, [(0, 0), (15, 0), (0, 15), (15, 15)],
+                        [(100, 100, 100)] * 2 + [(136, 136, 136)] * 2)
+
+        if self.slope == "none" and self.half_x == self.half_z:
+            return [dark(nw, ne, (nw, ne)), dark(ne, se, (ne, se))]
+        to_east = self.half_z > self.half_x if self.slope == "none" else self.slope in ("south", "east")
+        nothing = dark(nw, nw, (nw, nw))
+        return [dark(ne, se, (nw, se)) if to_east else dark(nw, ne, (nw, se)), nothing]
 
 
 def solids():

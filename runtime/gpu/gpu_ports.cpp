@@ -72,6 +72,7 @@ void gpu_reset_state(int clear_vram) {
         gpu_vram_dirty_mark_all();
     }
     gr_init(vram);
+    ws_forget_scenes();
     gpu = {};
     gpu.gp0_next_source_addr = gpu.gp0_cmd_source_addr = GPU_NO_SOURCE;
     gpu.display_disabled = 1;
@@ -83,7 +84,6 @@ void gpu_reset_state(int clear_vram) {
     psx_video_timing_set_pal(0);
     g_gpustat_poll_count = 0;
     g_split_screen = {};
-    ws_forget_scenes();
 }
 
 // The guest won't repeat it.

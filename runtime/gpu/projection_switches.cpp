@@ -86,6 +86,8 @@ void psx_mod_set_native_wide_projection_correction(int on) {
     follow_projections();
     gpu_pgxp_rederive_enable();
 }
+void psx_mod_set_native_wide_near_clip(int) {}
+
 int gpu_ws_native_wide_projection_correction(uint64_t* recovered) {
     set_result(recovered, precise_draw_stats.recovered);
     return g_mod_changes.native_wide_projection_correction;

@@ -19,6 +19,7 @@ int gpu_render_projective_enabled(void);  // wanted, and inside a pass
 
 void psx_mod_set_native_wide_projection_correction(int on);
 int gpu_ws_native_wide_projection_correction(uint64_t* recovered);  // `recovered` may be null
+void psx_mod_set_native_wide_near_clip(int on);  // changes nothing: what is near is cut anyway
 
 // Switches precise values on while anybody needs them. After a change of who does.
 void gpu_pgxp_rederive_enable(void);

@@ -6,6 +6,7 @@
 
 #include "gpu/gpu_ports.h"
 #include "render/gl/gl_windows.h"
+#include "support/environment.h"
 #include "textures/texture_packs.h"
 
 namespace {
@@ -161,7 +162,14 @@ bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int
 }
 
 void gl_prepare_wide_mask(int surface, bool checks, const PixelRect& clip) {
+    // Shows whether a change was missed.
+    static const bool refreshes_all =
+        environment_switch("PSX_GL_WIDE_STENCIL_FULL").value_or(false);
     WideSurface& wide = at(surface);
+    if (refreshes_all) {
+        const GlSurface& color = wide.canvas.color;
+        wide.unmasked = {0, 0, color.width - 1, color.height - 1};
+    }
     if (!checks) {
         wide.note_changed(gl_in_surface(clip));
     } else if (!wide.unmasked.empty()) {
