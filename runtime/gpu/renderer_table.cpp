@@ -43,19 +43,14 @@ void note_triangle_drawn(const DrawVertex& a, const DrawVertex& b, const DrawVer
                std::max({a.y, b.y, c.y}));
 }
 
-// Reading a pixel makes the Vulkan renderer finish its queued work, so that VRAM is up to date.
-void settle_vram() {
-    if (current.renderer == RENDERER_VULKAN) {
-        current.ops->vram_read(0, 0);
-    }
-}
-
 bool wants_texture_dump() {
     return current.renderer != RENDERER_OPENGL && gpu_hd_textures_dump_enabled();
 }
 
 void observe_texels(const DrawCommand& command, TexelRange u, TexelRange v) {
-    settle_vram();
+    if (current.renderer == RENDERER_VULKAN) {
+        hw_fetch_texture(command, u, v);
+    }
     const int texels[4] = {u.low, v.low, u.high, v.high};
     gpu_hd_textures_observe_draw(command.texpage, command.clut_x, command.clut_y, texels,
                                  current.texture_window, command.blended());
@@ -200,10 +195,11 @@ void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
         current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
         current.ops->hd_texture_note(HD_NOTE_COPY_ENDED, dst_x, dst_y, w, h, src_x, src_y);
     } else {
-        settle_vram();
         gpu_hd_textures_begin_copy(src_x, src_y, dst_x, dst_y, w, h);
         current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
-        settle_vram();
+        if (current.renderer == RENDERER_VULKAN) {
+            current.ops->vram_read(0, 0);  // finishes its queued work, so that VRAM is up to date
+        }
         gpu_hd_textures_end_copy();
     }
 }

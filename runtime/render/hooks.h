@@ -17,6 +17,12 @@ const struct GpuBackendOps* vk_backend_get(void);
 
 PSX_C_END
 
+// Brings the texels and the palette of a textured command into the copy of VRAM in RAM, where the
+// graphics card has drawn on them.
+struct DrawCommand;
+struct TexelRange;
+void hw_fetch_texture(const DrawCommand& command, TexelRange u, TexelRange v);
+
 // ---- Textures that mods bring along (mods/texture_banks.h), on the graphics card ----
 
 bool hw_texture_banks_supported();

@@ -147,8 +147,7 @@ HwReplacement apply(const DrawCommand& command, TexelRange u, TexelRange v, uint
     if (command.bank || !hw_replacements_wanted()) {
         return {};
     }
-    hw_vram_read_back(texture.page_texels(u, v));
-    hw_vram_read_back(texture.palette());
+    hw_fetch_texture(command, u, v);
     return hw_find_replacement(command, u, v);
 }
 
@@ -268,6 +267,12 @@ void draw_line(const DrawCommand& command) {
 }
 
 }  // namespace
+
+void hw_fetch_texture(const DrawCommand& command, TexelRange u, TexelRange v) {
+    const Texture texture(command);
+    hw_vram_read_back(texture.page_texels(u, v));
+    hw_vram_read_back(texture.palette());
+}
 
 void hw_set_draw_area(const PixelRect& area) {
     if (area != hw_drawing.area) {

@@ -481,7 +481,7 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
          .smooth = has_better || (linear && filter != FILM_NEAREST),
          .film_filter = has_better ? FILM_BILINEAR : filter,
          .smooth_chroma = !has_better && present.film && gl_picture_options.film_chroma_smoothing,
-         .scanlines = float(height)});
+         .scanlines = float(image.height)});
     show_new_frame(moment, GL_PRESENTED_IMAGE, shown_width, height, target);
 }
 
