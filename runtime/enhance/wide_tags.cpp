@@ -15,6 +15,8 @@
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
 
+uint32_t g_wide_tags_used;
+
 namespace {
 
 constexpr int LONGEST_COMMAND = 12;
@@ -85,6 +87,7 @@ const Tag* keep(WideTag kind, uint32_t node, const Packet& packet, Tag tag) {
         replaced.push_back(
             {size_t(kind), key, old == known.end() ? std::nullopt : std::optional(old->second)});
     }
+    g_wide_tags_used |= 1u << int(kind);
     tag.frame = s_frame_count;
     tag.hash = draw_hash_words(packet.words, packet.count);
     tag.any_words |= kind == WideTag::ROLE || kind == WideTag::WORLD;
@@ -282,7 +285,7 @@ static const Tag* find(WideTag kind, uint32_t source, const uint32_t* words, int
     return &tag;
 }
 
-const float* wide_tag(WideTag kind, uint32_t source, const uint32_t* words, int count) {
+const float* wide_find_tag(WideTag kind, uint32_t source, const uint32_t* words, int count) {
     const Tag* tag = find(kind, source, words, count);
     return tag ? &tag->value : nullptr;
 }
@@ -292,7 +295,7 @@ const WideScreenTag* wide_screen_tag(uint32_t source, const uint32_t* words, int
     return tag ? &tag->screen : nullptr;
 }
 
-bool wide_is_tagged(uint32_t source) {
+bool wide_finds_any_tag(uint32_t source) {
     if (source == GPU_NO_SOURCE) {
         return false;
     }

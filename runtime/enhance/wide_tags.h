@@ -79,8 +79,13 @@ enum class WideTag {
 void wide_tags_roll_back();  // those that a render pass has set
 void wide_tags_forget();
 
+extern uint32_t g_wide_tags_used;  // a bit for each kind that was ever given
+
 // The tag's value for the command at `source`, or null.
-const float* wide_tag(WideTag tag, uint32_t source, const uint32_t* words, int count);
+const float* wide_find_tag(WideTag tag, uint32_t source, const uint32_t* words, int count);
+inline const float* wide_tag(WideTag tag, uint32_t source, const uint32_t* words, int count) {
+    return g_wide_tags_used >> int(tag) & 1 ? wide_find_tag(tag, source, words, count) : nullptr;
+}
 
 // What a packet keeps its distance from, while its picture is stretched.
 struct WideScreenTag {
@@ -90,7 +95,11 @@ struct WideScreenTag {
 };
 const WideScreenTag* wide_screen_tag(uint32_t source, const uint32_t* words, int count);
 
-bool wide_is_tagged(uint32_t source);  // somehow, lately; whatever its words are
+// Somehow, lately; whatever its words are.
+bool wide_finds_any_tag(uint32_t source);
+inline bool wide_is_tagged(uint32_t source) {
+    return g_wide_tags_used && wide_finds_any_tag(source);
+}
 
 // Whether a packet about which nothing is known counts to the head-up display by its place.
 bool wide_goes_to_corner(uint32_t source, bool is_rectangle);

@@ -168,7 +168,7 @@ void ws_clear_margins(int top, int rows) {
 }
 
 int ws_draw_area_reach() {
-    return target_margin ? target_margin + std::abs(ws_view_now().shift) : 0;
+    return target_margin ? target_margin + std::abs(ws_view_shift()) : 0;
 }
 
 // ---- Where the world lies -----------------------------------------------------------------------
@@ -179,9 +179,17 @@ int ws_view_enabled() {
            gpu_ws_display_width() <= WIDEST;
 }
 
+static bool view_is_sampled() {
+    return (s.manual_anchor || s.follows_camera()) && FrameStreak::within(s.view_frame, 2) &&
+           ws_view_enabled();
+}
+
+int ws_view_shift() {
+    return view_is_sampled() ? s.view.shift : 0;
+}
+
 WideView ws_view_now() {
-    const bool follows = s.manual_anchor || s.follows_camera();
-    if (follows && FrameStreak::within(s.view_frame, 2) && ws_view_enabled()) {
+    if (view_is_sampled()) {
         return s.view;
     }
     const int offset = ws_nw_configured_offset();

@@ -213,6 +213,10 @@ void psx_ws_note_gte_project(int vertices) {
         s.counted_frame = s_frame_count;
     }
     s.projections += uint32_t(vertices);
+    if (s.crowded.last == s_frame_count && (s.projected == s_frame_count || !s.gte_game_mode))
+        [[likely]] {  // there is nothing more to notice
+        return;
+    }
     if ((s.projections >= CROWD && s.crowded.note()) |
         (s.projections >= POPULATION && s.populated.note())) {
         decide_again();
@@ -277,7 +281,7 @@ int gpu_ws_get_placement(WidePlacement* placement) {
     *placement = {s.squash_numerator,
                   s.squash_denominator,
                   ws_nw_configured_offset(),
-                  ws_view_now().shift,
+                  ws_view_shift(),
                   s.auto_ui_proportional && s.mode == WIDESCREEN_SQUASH,
                   s.hud_in_thirds,
                   s.backdrop};

@@ -86,6 +86,7 @@ extern WidescreenState widescreen;
 
 // As it was sampled, or in the middle. Columns count from the console's picture.
 WideView ws_view_now();
+int ws_view_shift();
 
 // The local half of a split screen is shown alone, in a wide surface.
 bool ws_local_viewport_is_wide();

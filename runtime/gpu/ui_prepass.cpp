@@ -111,7 +111,7 @@ constexpr int LAYERS_LOOKED_AT = 16;
 
 struct Node {
     uint32_t address;
-    uint32_t length;
+    uint32_t length;  // never 0
     int rank;
 };
 
@@ -120,18 +120,23 @@ uint32_t word_at(uint32_t address) {
                                     : psx_read_word(address);
 }
 
-// False when the list has no end.
+// Those that hold something. False when the list has no end.
 bool read_nodes(uint32_t node, std::vector<Node>& nodes) {
     int rank = -1;
     nodes.clear();
-    while (nodes.size() < MOST_NODES) {
+    for (uint32_t count = 1; count <= MOST_NODES; ++count) {
         const uint32_t header = word_at(node), length = header >> 24;
-        rank += length == 0;
-        nodes.push_back({node, length, rank});
-        if ((header & END) == END) {
+        if (length == 0) {
+            ++rank;
+        } else {
+            nodes.push_back({node, length, rank});
+        }
+        const uint32_t next = header & END;
+        if (next == END) {
+            prepass.stats.nodes = count;
             return true;
         }
-        node = psx_mod_gpu_dma_resolve_address(header & END);
+        node = next < g_psx_ram_size ? next & ~3u : psx_mod_gpu_dma_resolve_address(next);
     }
     return false;
 }
@@ -182,7 +187,6 @@ bool read_list(uint32_t first, const Screen& screen) {
     if (!read_nodes(first, nodes)) {
         return false;
     }
-    prepass.stats.nodes = uint32_t(nodes.size());
     collect_front(nodes, screen);
     std::reverse(prepass.items.begin(), prepass.items.end());
     return true;

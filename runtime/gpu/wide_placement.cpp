@@ -17,17 +17,16 @@
 namespace {
 
 struct Screen {
-    int x, width, height;  // of one player's half, where that is shown alone
+    int x = ws_disp_x(), width = ws_disp_w();  // of one player's half, where that is shown alone
 
     int right() const { return x + width; }
     int middle() const { return x + width / 2; }
+    int height() const {
+        GpuDisplayInfo display;
+        gpu_get_display_info(&display);
+        return display.height > 0 ? display.height : 240;
+    }
 };
-
-Screen screen() {
-    GpuDisplayInfo display;
-    gpu_get_display_info(&display);
-    return {ws_disp_x(), ws_disp_w(), display.height > 0 ? display.height : 240};
-}
 
 // Halves go away from zero.
 int divided(int64_t value, int64_t divisor) {
@@ -108,7 +107,7 @@ void squeeze_as_tagged(DrawCommand& command, const WideScreenTag& tag, const Wid
 // A strip fills the whole picture, so it needs more tiles than the game draws.
 void draw_strip(const DrawCommand& command, const WideScreenTag& tag, const WidePlacement& wide) {
     constexpr int MOST_TILES = 128;
-    const Screen on = screen();
+    const Screen on;
     const auto unsqueezed = [&](int x) {
         return tag.column + (x - tag.column) * wide.squash_numerator / wide.squash_denominator;
     };
@@ -134,7 +133,7 @@ void draw_strip(const DrawCommand& command, const WideScreenTag& tag, const Wide
 // False: it has been drawn.
 bool place_in_stretched_picture(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
                                 const uint32_t* words, int count) {
-    const Screen on = screen();
+    const Screen on;
     const auto edge = [&on](int side) { return on.x + (side + 1) * on.width / 2; };
     const bool rectangle = command.shape == DRAW_RECTANGLE;
     if (const float* side = wide_tag(WideTag::HUD, command.source, words, count)) {
@@ -166,9 +165,9 @@ bool covers(const DrawCommand& command, const Screen& on) {
     const bool rectangle = command.shape == DRAW_RECTANGLE;
     const PixelRect& box = command.bounds;
     const bool all_columns = box.x0 <= on.x && box.x1 + rectangle >= on.right();
-    const bool all_rows = box.y0 <= 0 && box.y1 + rectangle >= on.height;
     const bool framed = int(gpu.draw_area_right) - int(gpu.draw_area_left) < on.width;
-    return all_columns && (all_rows || (rectangle && framed));
+    return all_columns && ((rectangle && framed) ||
+                           (box.y0 <= 0 && box.y1 + rectangle >= on.height()));
 }
 
 bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
@@ -202,9 +201,10 @@ void enlarge(DrawCommand& command, const Screen& on, float scale) {
     const auto from = [scale](int middle, int place) {
         return middle + int(std::lround(float(place - middle) * scale));
     };
+    const int height = on.height();
     for_each_vertex(command, [&](DrawVertex& vertex) {
         vertex.x = from(on.middle(), vertex.x);
-        vertex.y = from(on.height / 2, vertex.y);
+        vertex.y = from(height / 2, vertex.y);
     });
 }
 
@@ -235,7 +235,7 @@ bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const Scr
 
 void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
             const uint32_t* words, int count) {
-    const Screen on = screen();
+    const Screen on;
     if (spread_as_tagged(command, wide, on, words, count)) {
         return;
     }
