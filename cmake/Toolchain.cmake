@@ -18,6 +18,11 @@ endif()
 find_program(MOLD mold)
 if(MOLD)
     add_link_options(-fuse-ld=mold)
+    # It needs neither copies of the objects in an archive nor an index of their symbols, which would
+    # take most of the time between a change and the running game.
+    set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcST <TARGET> <LINK_FLAGS> <OBJECTS>")
+    set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> qST <TARGET> <LINK_FLAGS> <OBJECTS>")
+    set(CMAKE_CXX_ARCHIVE_FINISH "")
 endif()
 
 # The console's integers wrap, and RAM is read through pointers of several widths.
