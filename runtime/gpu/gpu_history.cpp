@@ -128,16 +128,18 @@ uint32_t gpu_get_opcode_count(uint32_t opcode) {
     return opcode < 256 ? g_gp0_command_counts[opcode] : 0;
 }
 
-void gpu_get_gp0_stats(uint32_t* no_operations, uint32_t* fills, uint32_t* drawing, uint32_t* state,
-                       uint32_t* transfers) {
-    auto sum = [](int first, int last) {
-        return std::accumulate(g_gp0_command_counts + first, g_gp0_command_counts + last + 1, 0u);
-    };
-    *no_operations = sum(0x00, 0x01);
-    *fills = sum(0x02, 0x02);
-    *drawing = sum(0x20, 0x7F);
-    *state = sum(0xE1, 0xE6);
-    *transfers = sum(0x80, 0xDF);
+uint32_t Gp0Statistic::count() const {
+    return std::accumulate(g_gp0_command_counts + first_opcode,
+                           g_gp0_command_counts + last_opcode + 1, 0u);
+}
+
+std::span<const Gp0Statistic> gpu_get_gp0_stats() {
+    static constexpr Gp0Statistic STATISTICS[] = {{"gp0_nop", 0x00, 0x01},
+                                                  {"gp0_fill", 0x02, 0x02},
+                                                  {"gp0_draw", 0x20, 0x7F},
+                                                  {"gp0_env", 0xE1, 0xE6},
+                                                  {"gp0_copy", 0x80, 0xDF}};
+    return STATISTICS;
 }
 
 void gpu_history_arm() {

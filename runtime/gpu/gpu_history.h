@@ -4,6 +4,8 @@
 
 #include <stdint.h>
 
+#include <span>
+
 #include "support/c_linkage.h"
 
 struct DrawCommand;
@@ -15,8 +17,6 @@ extern uint32_t g_gp0_command_counts[256];  // by the top byte of the command wo
 
 uint64_t gpu_get_gp0_count(void);
 uint32_t gpu_get_opcode_count(uint32_t opcode);
-void gpu_get_gp0_stats(uint32_t* no_operations, uint32_t* fills, uint32_t* drawing, uint32_t* state,
-                       uint32_t* transfers);
 
 // ---- Recording ----
 
@@ -96,6 +96,15 @@ uint64_t gpu_ws_census_seq(void);  // commands counted so far
 int gpu_ws_census_dump(uint32_t first, uint32_t last, const char* path);
 
 PSX_C_END
+
+// How many commands of a kind came. Tools know each by its name.
+struct Gp0Statistic {
+    const char* name;
+    uint8_t first_opcode, last_opcode;
+
+    uint32_t count() const;
+};
+std::span<const Gp0Statistic> gpu_get_gp0_stats();
 
 // A polygon is about to be drawn.
 void gpu_history_note_polygon(const DrawCommand& polygon);

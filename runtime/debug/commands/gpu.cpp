@@ -91,8 +91,6 @@ void handle_gpu_state(const char*, Reply& reply) {
     gpu_get_crtc_debug(&x1, &x2, &y1, &y2, &hres1, &hres2);
     gpu_get_draw_area(area);
     gpu_vertical_split_debug(&split, &left_age, &right_age);
-    uint32_t nops, fills, draws, state, transfers;
-    gpu_get_gp0_stats(&nops, &fills, &draws, &state, &transfers);
     reply.add({{"display_x", display.display_x},
                {"display_y", display.display_y},
                {"width", display.width},
@@ -106,13 +104,11 @@ void handle_gpu_state(const char*, Reply& reply) {
                {"hres1", hres1},
                {"hres2", hres2},
                {"gpustat", hex(gpu_read_gpustat())},
-               {"gp0_writes", gpu_get_gp0_count()},
-               {"gp0_nop", nops},
-               {"gp0_fill", fills},
-               {"gp0_draw", draws},
-               {"gp0_env", state},
-               {"gp0_copy", transfers},
-               {"draw_area", numbers(area, 4)},
+               {"gp0_writes", gpu_get_gp0_count()}});
+    for (const Gp0Statistic& statistic : gpu_get_gp0_stats()) {
+        reply.add({{statistic.name, statistic.count()}});
+    }
+    reply.add({{"draw_area", numbers(area, 4)},
                {"draw_offset", numbers(area + 4, 2)},
                {"vertical_split",
                 object({{"active", split}, {"left_age", left_age}, {"right_age", right_age}})},
