@@ -19,23 +19,30 @@ constexpr uint32_t bit(int input) {
 constexpr uint32_t DIRECTIONS =
     bit(MENU_INPUT_UP) | bit(MENU_INPUT_DOWN) | bit(MENU_INPUT_LEFT) | bit(MENU_INPUT_RIGHT);
 
-struct KeyInput {
-    SDL_Scancode key;
+constexpr struct {
+    SDL_Keycode key;
+    SDL_Scancode place;
     int input;
-};
-constexpr KeyInput KEYS[] = {
-    {SDL_SCANCODE_ESCAPE, MENU_INPUT_BACK},    {SDL_SCANCODE_BACKSPACE, MENU_INPUT_BACK},
-    {SDL_SCANCODE_RETURN, MENU_INPUT_CONFIRM}, {SDL_SCANCODE_SPACE, MENU_INPUT_CONFIRM},
-    {SDL_SCANCODE_UP, MENU_INPUT_UP},          {SDL_SCANCODE_DOWN, MENU_INPUT_DOWN},
-    {SDL_SCANCODE_LEFT, MENU_INPUT_LEFT},      {SDL_SCANCODE_RIGHT, MENU_INPUT_RIGHT}};
+} KEYS[] = {{SDLK_ESCAPE, SDL_SCANCODE_ESCAPE, MENU_INPUT_BACK},
+            {SDLK_BACKSPACE, SDL_SCANCODE_BACKSPACE, MENU_INPUT_BACK},
+            {SDLK_RETURN, SDL_SCANCODE_RETURN, MENU_INPUT_CONFIRM},
+            {SDLK_KP_ENTER, SDL_SCANCODE_KP_ENTER, MENU_INPUT_CONFIRM},
+            {SDLK_SPACE, SDL_SCANCODE_SPACE, MENU_INPUT_CONFIRM},
+            {SDLK_UP, SDL_SCANCODE_UP, MENU_INPUT_UP},
+            {SDLK_DOWN, SDL_SCANCODE_DOWN, MENU_INPUT_DOWN},
+            {SDLK_LEFT, SDL_SCANCODE_LEFT, MENU_INPUT_LEFT},
+            {SDLK_RIGHT, SDL_SCANCODE_RIGHT, MENU_INPUT_RIGHT}};
 
-struct PadInput {
+constexpr struct {
+    uint8_t button;
     uint16_t console_button;
     int input;
-};
-constexpr PadInput PAD[] = {{BUTTON_CIRCLE, MENU_INPUT_BACK}, {BUTTON_CROSS, MENU_INPUT_CONFIRM},
-                            {BUTTON_UP, MENU_INPUT_UP},       {BUTTON_DOWN, MENU_INPUT_DOWN},
-                            {BUTTON_LEFT, MENU_INPUT_LEFT},   {BUTTON_RIGHT, MENU_INPUT_RIGHT}};
+} PAD[] = {{SDL_GAMEPAD_BUTTON_EAST, BUTTON_CIRCLE, MENU_INPUT_BACK},
+           {SDL_GAMEPAD_BUTTON_SOUTH, BUTTON_CROSS, MENU_INPUT_CONFIRM},
+           {SDL_GAMEPAD_BUTTON_DPAD_UP, BUTTON_UP, MENU_INPUT_UP},
+           {SDL_GAMEPAD_BUTTON_DPAD_DOWN, BUTTON_DOWN, MENU_INPUT_DOWN},
+           {SDL_GAMEPAD_BUTTON_DPAD_LEFT, BUTTON_LEFT, MENU_INPUT_LEFT},
+           {SDL_GAMEPAD_BUTTON_DPAD_RIGHT, BUTTON_RIGHT, MENU_INPUT_RIGHT}};
 
 // A set bit is pressed, unlike in the game's own words.
 uint16_t console_buttons() {
@@ -48,20 +55,34 @@ uint16_t console_buttons() {
 uint32_t held_inputs(uint16_t buttons) {
     constexpr int PUSHED = 16000;  // of 32767
     uint32_t held = 0;
-    for (const PadInput& entry : PAD) {
+    for (const auto& entry : PAD) {
         held |= buttons & entry.console_button ? bit(entry.input) : 0;
     }
     const auto& axes = gamepad_state(g_players[0].gamepad).axes;
     const int x = axes[SDL_GAMEPAD_AXIS_LEFTX], y = axes[SDL_GAMEPAD_AXIS_LEFTY];
     held |= x > PUSHED ? bit(MENU_INPUT_RIGHT) : x < -PUSHED ? bit(MENU_INPUT_LEFT) : 0;
     held |= y > PUSHED ? bit(MENU_INPUT_DOWN) : y < -PUSHED ? bit(MENU_INPUT_UP) : 0;
-    for (const KeyInput& entry : KEYS) {
-        held |= g_host_input.held[entry.key] ? bit(entry.input) : 0;
+    for (const auto& entry : KEYS) {
+        held |= g_host_input.held[entry.place] ? bit(entry.input) : 0;
     }
     return held;
 }
 
 }  // namespace
+
+std::optional<int> menu_input_of(const SDL_Event& event) {
+    for (const auto& entry : KEYS) {
+        if (event.type == SDL_EVENT_KEY_DOWN && event.key.key == entry.key) {
+            return entry.input;
+        }
+    }
+    for (const auto& entry : PAD) {
+        if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN && event.gbutton.button == entry.button) {
+            return entry.input;
+        }
+    }
+    return {};
+}
 
 void MenuInputReader::ignore_held() {
     ignored_buttons_ = console_buttons();

@@ -4,8 +4,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "frontend/menus/menu_model.h"
+
+union SDL_Event;
 
 struct MenuInputs {
     uint32_t held = 0;      // a bit for each MENU_INPUT_...
@@ -16,6 +19,10 @@ struct MenuInputs {
     bool holds(int input) const { return held >> input & 1; }
     bool asks(int input) const { return (pressed | repeated) >> input & 1; }
 };
+
+// The same from a single event, for a menu that is handed events: the MENU_INPUT_... of a key or
+// gamepad button that went down.
+std::optional<int> menu_input_of(const SDL_Event& event);
 
 // One menu's view: it asks once a turn, after host_input_sample().
 class MenuInputReader {
