@@ -72,7 +72,7 @@ void report_dropped_wishes(UserSettings& settings) {
 
 // The files that the settings name. They are written relative to the player's folder.
 void find_files(LaunchState& launch) {
-    const fs::path folder = exe_dir_from_argv(launch.program());
+    const fs::path folder = launch.folder();
     const auto anchored = [&launch](const std::string& path) {
         return anchor_on_exe_dir(launch.program(), path);
     };
@@ -101,7 +101,7 @@ void find_files(LaunchState& launch) {
 
 std::optional<int> apply_settings(LaunchState& launch) {
     launcher_boot_timing_mark("host:game_config_done");
-    launch.settings_path = exe_dir_from_argv(launch.program()) / "settings.toml";
+    launch.settings_path = launch.folder() / "settings.toml";
     UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
     if (settings.parse_error) {
         set_broken_file_aside(launch.settings_path, settings.remarks.front());
@@ -161,9 +161,8 @@ std::optional<int> load_game_options(LaunchState& launch) {
 
 std::optional<int> open_mods(LaunchState& launch) {
     std::string error;
-    if (!TessaruneV4::mod_runtime_initialize(exe_dir_from_argv(launch.program()) / "mods",
-                                             launch.game.id, launch.game.entry_pc, launch.game.exe,
-                                             &error)) {
+    if (!TessaruneV4::mod_runtime_initialize(launch.folder() / "mods", launch.game.id,
+                                             launch.game.entry_pc, launch.game.exe, &error)) {
         std::fprintf(stderr, "tessarune: mods unavailable: %s\n", error.c_str());
     }
     return std::nullopt;

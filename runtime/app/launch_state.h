@@ -24,11 +24,15 @@ extern HostMode g_host_mode;
 
 struct LaunchState {
     LaunchState(int argc, char** argv)
-        : argc(argc), argv(argv), program_(program_file(argc > 0 ? argv[0] : nullptr)) {}
+        : argc(argc),
+          argv(argv),
+          program_(program_file(argc > 0 ? argv[0] : nullptr)),
+          folder_(exe_dir_from_argv(program_.c_str())) {}
 
     const int argc;
     char** const argv;
     const char* program() const { return program_.c_str(); }
+    const std::filesystem::path& folder() const { return folder_; }  // of all that it keeps
 
     // Named on the command line. Its settings stand in g_settings_sources.
     struct {
@@ -78,7 +82,7 @@ struct LaunchState {
     CPUState* cpu = nullptr;
 
   private:
-    const std::filesystem::path program_;
+    const std::filesystem::path program_, folder_;
 };
 
 // A stage of start-up. It returns the program's exit status when the program ends here.

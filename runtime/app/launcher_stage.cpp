@@ -80,7 +80,7 @@ class GameInfo {
         record_.system_name = "PLAYSTATION";
         record_.system_id = "psx";
         record_.medium_word = "Disc";
-        const fs::path folder = exe_dir_from_argv(launch_.program());
+        const fs::path folder = launch_.folder();
         config_path_ = folder / "config.ini";
         keybinds_path_ = folder / "keybinds.ini";
         record_.config_path = config_path_.c_str();
@@ -160,7 +160,7 @@ class GameInfo {
     }
 
     void offer_bios_module() {
-        const std::string folder = exe_dir_from_argv(launch_.program()).string();
+        const std::string folder = launch_.folder().string();
         const bool modules = psx_bios_module_supported(folder.c_str());
         record_.bios_selectable =
             psx_bios_has_selectable() || psx_bios_registry_seeded_count() == 0 || modules;
@@ -349,9 +349,9 @@ std::optional<int> run_launcher(LaunchState& launch) {
 
     char disc[1024] = "", executable[1024] = "";
     launcher_boot_timing_mark("host:before_run_window");
-    const int result = brannic_launcher_run_window(
-        (game.title() + " - Launcher").c_str(), &chosen, &game.record(),
-        exe_dir_from_argv(launch.program()).c_str(), launch.disc.c_str(), disc, sizeof disc);
+    const int result = brannic_launcher_run_window((game.title() + " - Launcher").c_str(), &chosen,
+                                                   &game.record(), launch.folder().c_str(),
+                                                   launch.disc.c_str(), disc, sizeof disc);
     launcher_boot_timing_mark("host:after_run_window");
     usual_cards.forget(chosen);
 

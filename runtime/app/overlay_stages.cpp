@@ -22,7 +22,7 @@ std::future<void>& worker() {
 OverlayWorkerInputs inputs_from(const LaunchState& launch) {
     const auto& settings = g_settings.runtime;
     const auto& config = launch.config.runtime;
-    return {.folder = exe_dir_from_argv(launch.program()),
+    return {.folder = launch.folder(),
             .program_folder = running_program().parent_path(),
             .project_root = launch.project_root,
             .game_config = launch.game_config_path,

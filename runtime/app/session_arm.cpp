@@ -73,8 +73,7 @@ void choose_bios_shortcuts(const LaunchState& launch) {
 // ---- Hotkeys, save states ----
 
 void load_hotkeys(const LaunchState& launch) {
-    for (const auto& file : {exe_dir_from_argv(launch.program()) / "config.ini",
-                             std::filesystem::path("config.ini")}) {
+    for (const auto& file : {launch.folder() / "config.ini", std::filesystem::path("config.ini")}) {
         std::error_code error;
         if (std::filesystem::is_regular_file(file, error)) {
             host_keymap_load(file.c_str());

@@ -32,6 +32,7 @@
 #include "netplay/session_control.h"
 #include "render/gl/gl_context.h"
 #include "render/hw_operations.h"
+#include "settings/folders.h"
 #include "support/json_text.h"
 
 namespace {
@@ -449,10 +450,10 @@ void brannic_overlay_setup(const char* program, const std::string& game_title) {
         gr_backend() != RENDERER_OPENGL || (wanted && *wanted == '0')) {
         return;
     }
-    const std::filesystem::path folder =
-        std::filesystem::path(program ? program : "").parent_path();
+    const std::filesystem::path folder = exe_dir_from_argv(program);
     paths = {program ? program : "", game_title, (folder / "keybinds.ini").string(),
-             (folder / "config.ini").string(), (folder / "assets").string()};
+             (folder / "config.ini").string(),
+             std::filesystem::path(program ? program : "").replace_filename("assets").string()};
     host.assets_dir = paths.assets.c_str();
     describe_game();
     publish();
