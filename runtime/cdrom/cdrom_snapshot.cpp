@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
@@ -34,12 +35,10 @@ void deadline_field(SnapshotCursor& cursor, const char* name, uint64_t& deadline
 // As the difference from the volumes after power-on: that is what states have that do not know
 // them.
 void volumes_field(SnapshotCursor& cursor, const char* name, Volumes& volumes) {
-    constexpr Volumes USUAL;
-    for (uint8_t Volumes::*side : {&Volumes::ll, &Volumes::lr, &Volumes::rl, &Volumes::rr}) {
-        uint8_t difference = volumes.*side ^ USUAL.*side;
-        cursor.field(name, difference);
-        volumes.*side = difference ^ USUAL.*side;
-    }
+    constexpr uint32_t USUAL = std::bit_cast<uint32_t>(Volumes());
+    uint32_t difference = std::bit_cast<uint32_t>(volumes) ^ USUAL;
+    cursor.field(name, difference);
+    volumes = std::bit_cast<Volumes>(difference ^ USUAL);
 }
 
 // The order of the file. Each part counts, writes or reads, as the cursor does.

@@ -30,6 +30,7 @@ void as(SnapshotCursor& cursor, const char* name, Value& value) {
 template <typename Stored, typename Value>
 void of_both_pads(SnapshotCursor& cursor, State& state, const char* name, Value Pad::*field) {
     for (Pad& pad : state.pads) {
+        const SnapshotGroup group("pad", size_t(&pad - state.pads.data()) + 1);
         as<Stored>(cursor, name, pad.*field);
     }
 }
@@ -40,17 +41,18 @@ void registers(SnapshotCursor& cursor, State& state) {
 }
 
 void controllers(SnapshotCursor& cursor, State& state) {
-    PadSession& session = state.pad_session;
-    of_both_pads<uint8_t>(cursor, state, "pad_type", &Pad::type);
+    of_both_pads<uint8_t>(cursor, state, "type", &Pad::type);
     uint8_t connected = uint8_t(state.pads[0].connected | state.pads[1].connected << 1);
     SNAPSHOT_FIELDS(cursor, connected);
     state.pads[0].connected = connected & 1;
     state.pads[1].connected = connected & 2;
-    SNAPSHOT_FIELDS(cursor, session.state, state.port.connector);
-    cursor.numbers("answer", session.answer.data(), session.answer.size());
-    SNAPSHOT_FIELDS(cursor, session.length, session.position, session.command);
-    of_both_pads<uint8_t>(cursor, state, "pad_config_mode", &Pad::config_mode);
+    SNAPSHOT_FIELDS(cursor, state.pad_session.state, state.port.connector);
+    cursor.numbers("answer", state.pad_session.answer.data(), state.pad_session.answer.size());
+    SNAPSHOT_FIELDS(cursor, state.pad_session.length, state.pad_session.position,
+                    state.pad_session.command);
+    of_both_pads<uint8_t>(cursor, state, "config_mode", &Pad::config_mode);
     for (Pad& pad : state.pads) {
+        const SnapshotGroup group("pad", size_t(&pad - state.pads.data()) + 1);
         int16_t request = pad.requested_type == NO_REQUEST ? int16_t(-1) : pad.requested_type;
         SNAPSHOT_FIELDS(cursor, request);
         pad.requested_type = uint8_t(request);
@@ -96,27 +98,28 @@ void acknowledge(SnapshotCursor& cursor, State& state) {
     Port& p = state.port;
     LastAcknowledge& last = p.last_acknowledge;
     // This byte counts the devices the other way round.
-    uint8_t device = uint8_t((3 - int32_t(last.device)) % 3);
-    SNAPSHOT_FIELDS(cursor, device, last.port, last.cycles, last.card_state, p.bytes);
-    last.device = Device((3 - device % 3) % 3);
+    uint8_t acknowledged = uint8_t((3 - int32_t(last.device)) % 3);
+    SNAPSHOT_FIELDS(cursor, acknowledged, last.port, last.cycles, last.card_state, p.bytes);
+    last.device = Device((3 - acknowledged % 3) % 3);
 }
 
 void motors(SnapshotCursor& cursor, State& state) {
     for (Pad& pad : state.pads) {
+        const SnapshotGroup group("pad", size_t(&pad - state.pads.data()) + 1);
         cursor.numbers("rumble_map", pad.rumble_map.data(), pad.rumble_map.size());
     }
-    of_both_pads<uint8_t>(cursor, state, "pad_small_motor", &Pad::small_motor);
-    of_both_pads<uint8_t>(cursor, state, "pad_large_motor", &Pad::large_motor);
+    of_both_pads<uint8_t>(cursor, state, "small_motor", &Pad::small_motor);
+    of_both_pads<uint8_t>(cursor, state, "large_motor", &Pad::large_motor);
 }
 
 void jogcons(SnapshotCursor& cursor, State& state) {
-    of_both_pads<uint8_t>(cursor, state, "pad_jogcon_position", &Pad::jogcon_position);
-    of_both_pads<uint8_t>(cursor, state, "pad_jogcon_command", &Pad::jogcon_command);
+    of_both_pads<uint8_t>(cursor, state, "jogcon_position", &Pad::jogcon_position);
+    of_both_pads<uint8_t>(cursor, state, "jogcon_command", &Pad::jogcon_command);
 }
 
 void modes(SnapshotCursor& cursor, State& state) {
-    of_both_pads<uint8_t>(cursor, state, "pad_mode_locked", &Pad::mode_locked);
-    of_both_pads<uint8_t>(cursor, state, "pad_analog_kind", &Pad::analog_kind);
+    of_both_pads<uint8_t>(cursor, state, "mode_locked", &Pad::mode_locked);
+    of_both_pads<uint8_t>(cursor, state, "analog_kind", &Pad::analog_kind);
 }
 
 using Part = void (*)(SnapshotCursor&, State&);

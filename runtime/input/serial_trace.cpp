@@ -213,13 +213,6 @@ void sio_card_handoff_on_imask(uint32_t old_mask, uint32_t new_mask) {
     }
 }
 
-SioPortView sio_get_port_view() {
-    const Pace& pace = port.pace;
-    return {port.registers.stat,     port.registers.ctrl, port.registers.rx,   uint8_t(pace.kind),
-            pace.bytes_since_select, pace.sending.active, pace.sending_cycles, pace.queued.active,
-            pace.ack_pending,        pace.ack_cycles};
-}
-
 const SioByteEntry* sio_get_trace(uint64_t* total) {
     return s_trace.bytes.read(total);
 }

@@ -104,22 +104,9 @@ typedef struct SioCounters {
     SioDeviceCounters devices[3];
 } SioCounters;
 
-// The port at this moment; looking changes nothing.
-typedef struct SioPortView {
-    uint16_t stat, ctrl;
-    uint8_t received;
-    uint8_t owner;  // of the transfer: 0 none, 1 memory card, 2 controller, 3 nobody known
-    int32_t bytes_since_select;
-    int32_t sending, sending_cycles;  // cycles are those that are left
-    int32_t queued;
-    int32_t acknowledge_pending, acknowledge_cycles;
-} SioPortView;
-
 PSX_C_BEGIN
 
 extern SioCounters g_sio_counters;
-
-SioPortView sio_get_port_view(void);
 
 // Each returns the ring and sets the number of entries ever made. Null before the first one.
 const SioByteEntry* sio_get_trace(uint64_t* total);

@@ -16,8 +16,11 @@ namespace {
 
 constexpr uint32_t SAMPLE_CLOCK_BYTES = 4;  // sections of older states end before it
 
-void pass_sweep(SnapshotCursor& cursor, SpuSweep& sweep) {
-    SNAPSHOT_FIELDS(cursor, sweep.level, sweep.counter);
+void pass_sweeps(SnapshotCursor& cursor, SpuSweep (&sweeps)[2]) {
+    for (SpuSweep& sweep : sweeps) {
+        const SnapshotGroup group("sweep", size_t(&sweep - sweeps));
+        SNAPSHOT_FIELDS(cursor, sweep.level, sweep.counter);
+    }
 }
 
 void pass_voice(SnapshotCursor& cursor, SpuState& state, uint32_t v) {
@@ -29,8 +32,7 @@ void pass_voice(SnapshotCursor& cursor, SpuState& state, uint32_t v) {
     cursor.numbers("older_samples", voice.samples, 3);
     SNAPSHOT_FIELDS(cursor, voice.sample, voice.pitch_counter, voice.last, voice.second_last,
                     voice.block_flags, voice.level, voice.level_counter, voice.phase);
-    pass_sweep(cursor, state.sweeps[v][0]);
-    pass_sweep(cursor, state.sweeps[v][1]);
+    pass_sweeps(cursor, state.sweeps[v]);
 }
 
 // One list for size, writing and reading.
@@ -49,11 +51,11 @@ void pass_rest(SnapshotCursor& cursor, SpuState& state) {
                     state.key_on, state.key_off, state.irq_flag, state.noise, state.noise_timer,
                     state.reverb_position, state.reverb_computes, state.reverb_input,
                     state.reverb_output, state.capture_position);
-    pass_sweep(cursor, state.main_sweeps[0]);
-    pass_sweep(cursor, state.main_sweeps[1]);
+    pass_sweeps(cursor, state.main_sweeps);
     for (uint32_t i = 0; state.private_in_use && i < SPU_PRIVATE_VOICES; ++i) {
-        cursor.field("private_registers", state.private_registers[i]);
-        cursor.field("private_flags", state.private_flags[i]);
+        const SnapshotGroup group("private", i);
+        cursor.field("registers", state.private_registers[i]);
+        cursor.field("flags", state.private_flags[i]);
         pass_voice(cursor, state, SPU_CONSOLE_VOICES + i);
     }
 }

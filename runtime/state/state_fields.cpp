@@ -2,11 +2,19 @@
 
 #include <algorithm>
 
+#include "support/assertions.h"
+
 int64_t StateView::number(const SnapshotField& field, size_t index) const {
     uint64_t value = 0;
     std::memcpy(&value, &bytes[field.offset + index * field.bytes], field.bytes);
     const unsigned unused = unsigned(64 - 8 * field.bytes);
     return field.is_signed ? int64_t(value << unused) >> unused : int64_t(value);
+}
+
+int64_t StateView::operator[](std::string_view name) const {
+    const auto field = std::ranges::find(fields, name, &SnapshotField::name);
+    ASSERT_DOOR(field != fields.end());
+    return field == fields.end() ? 0 : number(*field);
 }
 
 StateView view_state(const StateSection& section, const CPUState& cpu) {
@@ -18,6 +26,11 @@ StateView view_state(const StateSection& section, const CPUState& cpu) {
     }
     view.fields = std::move(names.fields);
     return view;
+}
+
+StateView view_device(uint32_t section) {
+    static constexpr CPUState NONE = {};
+    return view_state(*find_state_section(section), NONE);
 }
 
 std::vector<StateView> view_devices(const CPUState& cpu) {
@@ -56,18 +69,4 @@ std::string first_difference(const std::vector<StateView>& a, const std::vector<
         }
     }
     return "";
-}
-
-std::string state_view_json(const StateView& view) {
-    constexpr size_t LONGEST = 64;
-    std::string text = "{";
-    for (const SnapshotField& field : view.fields) {
-        text +=
-            (text.size() > 1 ? ",\"" : "\"") + field.name + "\":" + (field.count > 1 ? "[" : "");
-        for (size_t n = 0; n < std::min(field.count, LONGEST); ++n) {
-            text += (n ? "," : "") + std::to_string(view.number(field, n));
-        }
-        text += field.count > 1 ? "]" : "";
-    }
-    return text + "}";
 }

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "guest/cpu_state.h"
@@ -18,15 +19,14 @@ struct StateView {
     std::vector<uint8_t> bytes;
 
     int64_t number(const SnapshotField& field, size_t index = 0) const;
+    int64_t operator[](std::string_view name) const;  // of a field that is one number
 };
 
 StateView view_state(const StateSection& section, const CPUState& cpu);
+StateView view_device(uint32_t section);  // SECTION_..., of a device beside the CPU
 
 // All sections but those that are nothing but memory.
 std::vector<StateView> view_devices(const CPUState& cpu);
 
 // "cdrom.index 1/3": the first field in which they differ, with both values; "" when none does.
 std::string first_difference(const std::vector<StateView>& a, const std::vector<StateView>& b);
-
-// A JSON object with every field of one section; long arrays are cut.
-std::string state_view_json(const StateView& view);

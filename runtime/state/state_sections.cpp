@@ -333,7 +333,7 @@ constexpr StateSection SECTIONS[] = {
     device<dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read>(
         "dma", 12, ALWAYS),
     device<sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read>(
-        "serial_port", 13, ALWAYS),
+        "serial_port", SECTION_SERIAL_PORT, ALWAYS),
     device<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(
         "mdec", 15, ALWAYS),
     plain<icache_tags, icache_bytes>("instruction_cache", 16, OPTIONAL),

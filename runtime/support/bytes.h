@@ -120,13 +120,13 @@ class SnapshotCursor {
         return numbers(std::string_view(), static_cast<uint8_t*>(data), size);
     }
 
-    // SNAPSHOT_FIELDS calls this. `names` are the expressions; what follows the last dot counts.
+    // SNAPSHOT_FIELDS calls this. `names` are the expressions; what follows the first dot counts.
     template <typename... Fields>
     void fields(std::string_view names, Fields&... values) {
         const auto next = [&names] {
             const std::string_view expression = names.substr(0, names.find(','));
-            names.remove_prefix(std::min(names.size(), expression.size() + 1));
-            return expression.substr(expression.find_last_of(" .>") + 1);
+            names.remove_prefix(std::min(names.size(), expression.size() + 2));  // ", "
+            return expression.substr(expression.find_first_of(".>") + 1);
         };
         (field(SnapshotNames::s_listener ? next() : std::string_view(), values), ...);
     }

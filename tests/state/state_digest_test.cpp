@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "input/pad_protocol.h"
 #include "state/machine_fixture.h"
 #include "state/state_fields.h"
@@ -44,7 +46,17 @@ TEST_F(StateDigestTest, TheFirstFieldThatDiffersIsNamed) {
     EXPECT_EQ(first_difference(before, view_devices(cpu)), "spu.registers[0] 4660/4659");
     cpu.gpr[5]++;
     EXPECT_THAT(first_difference(before, view_devices(cpu)), testing::StartsWith("cpu.gpr[5] "));
-    EXPECT_THAT(state_view_json(before.front()), testing::HasSubstr("\"pc\":2147549184,"));
+}
+
+TEST_F(StateDigestTest, EveryFieldHasANameOfItsOwn) {
+    for (const StateView& view : view_devices(cpu)) {
+        std::set<std::string> names;
+        for (const SnapshotField& field : view.fields) {
+            EXPECT_TRUE(names.insert(field.name).second) << view.section->name << '.' << field.name;
+        }
+    }
+    sio_write(0x1F80104A, 0x1003);  // CTRL
+    EXPECT_EQ(view_device(SECTION_SERIAL_PORT)["ctrl"], 0x1003);
 }
 
 }  // namespace

@@ -4,18 +4,18 @@
 #include "core/memory/memory_bus.h"
 #include "debug/commands/command.h"
 #include "input/pad_protocol.h"
-#include "input/serial_port.h"
+#include "state/state_fields.h"
 
 namespace {
 
 enum { NO_DEVICE, CONTROLLER, MEMORY_CARD };  // of the counters
 
 void handle_sio_state(const char*, Reply& reply) {
-    const SioPortView port = sio_get_port_view();
+    const StateView port = view_device(SECTION_SERIAL_PORT);
     const SioCounters& c = g_sio_counters;
-    reply.add({{"sio_stat", hex(port.stat, 4)},
-               {"sio_ctrl", hex(port.ctrl, 4)},
-               {"sio_rx", hex(port.received, 2)},
+    reply.add({{"sio_stat", hex(port["stat"], 4)},
+               {"sio_ctrl", hex(port["ctrl"], 4)},
+               {"sio_rx", hex(port["rx"], 2)},
                {"pad_buttons", hex(sio_get_pad_buttons_slot(0), 4)},
                {"mc_probes", c.card_probes},
                {"mc_acks", c.card_acknowledges},
@@ -50,7 +50,7 @@ void handle_sio_arm_audit(const char*, Reply& reply) {
     const std::string pad = device_json(devices[CONTROLLER]);
     const std::string none = device_json(devices[NO_DEVICE]);
     reply.add(
-        {{"countdown_after_last_card", sio_get_port_view().acknowledge_cycles},
+        {{"countdown_after_last_card", view_device(SECTION_SERIAL_PORT)["ack_cycles"]},
          {"by_device", object({{"card", json(card)}, {"pad", json(pad)}, {"none", json(none)}})}});
 }
 
@@ -70,18 +70,18 @@ void handle_sio_burst_stats(const char*, Reply& reply) {
 void handle_pace_state(const char*, Reply& reply) {
     constexpr const char* OWNERS[] = {"none", "card", "pad", "unknown"};
     constexpr int QUANTUM_CYCLES = 64;
-    const SioPortView port = sio_get_port_view();
+    const StateView port = view_device(SECTION_SERIAL_PORT);
     const SioCounters& c = g_sio_counters;
     reply.add({{"sio_model", "cycle_paced"},
                {"sio_quantum_cycles", QUANTUM_CYCLES},
-               {"timing_active", int(port.sending || port.acknowledge_pending)},
-               {"shift_active", port.sending},
-               {"shift_remaining", port.sending_cycles},
-               {"tx_buffered", port.queued},
-               {"ack_active", port.acknowledge_pending},
-               {"ack_remaining", port.acknowledge_cycles},
-               {"bus_owner", OWNERS[std::min<int>(port.owner, 3)]},
-               {"bus_byte_index", port.bytes_since_select},
+               {"timing_active", port["active"]},
+               {"shift_active", port["sending.active"]},
+               {"shift_remaining", port["sending_cycles"]},
+               {"tx_buffered", port["queued.active"]},
+               {"ack_active", port["ack_pending"]},
+               {"ack_remaining", port["ack_cycles"]},
+               {"bus_owner", OWNERS[port["kind"]]},
+               {"bus_byte_index", port["bytes_since_select"]},
                {"tx_writes_buffered", c.writes_queued},
                {"tx_writes_dropped_busy", c.writes_dropped},
                {"tx_writes_dropped_cross_device", 0},

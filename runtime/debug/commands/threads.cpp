@@ -15,6 +15,7 @@
 #include "guest/dispatch_state.h"
 #include "input/serial_port.h"
 #include "input/serial_trace.h"
+#include "state/state_fields.h"
 
 namespace {
 
@@ -122,10 +123,7 @@ void add_interrupt_health(Reply& reply) {
     uint64_t checks, holdoff, taken, blocked;
     uint32_t since_vblank, in_exception;
     psx_get_freeze_diag(&checks, &since_vblank, &in_exception, &holdoff, &taken, &blocked);
-    int sio_pending, sio_countdown;
-    uint16_t stat, ctrl;
-    uint32_t card_active;
-    sio_get_freeze_diag(&sio_pending, &sio_countdown, &stat, &ctrl, &card_active);
+    const StateView port = view_device(SECTION_SERIAL_PORT);
     reply.add({{"current_func", hex(g_debug_current_func_addr)},
                {"last_store_pc", hex(g_debug_last_store_pc)},
                {"total_checks", checks},
@@ -134,11 +132,11 @@ void add_interrupt_health(Reply& reply) {
                {"post_exception_cooldown", holdoff},
                {"exception_entries", taken},
                {"exception_reentry_blocks", blocked},
-               {"sio_irq_pending", sio_pending},
-               {"sio_irq_countdown", sio_countdown},
-               {"sio_stat", hex(stat, 4)},
-               {"sio_ctrl", hex(ctrl, 4)},
-               {"sio_card_active", card_active},
+               {"sio_irq_pending", port["old_countdown.armed"]},
+               {"sio_irq_countdown", port["old_countdown.ticks"]},
+               {"sio_stat", hex(port["stat"], 4)},
+               {"sio_ctrl", hex(port["ctrl"], 4)},
+               {"sio_card_active", sio_card_protocol_active()},
                {"i_stat", hex(i_stat)},
                {"i_mask", hex(i_mask)},
                {"async_rfe_resume_pc", hex(0)},
