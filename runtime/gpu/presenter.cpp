@@ -1,5 +1,7 @@
 #include "gpu/presenter.h"
 
+#include "support/assertions.h"
+
 const Presenter NO_PRESENTER = {
     .name = "software",
     .show_vram = nullptr,
@@ -25,5 +27,8 @@ const Presenter& presenter() {
     return *current;
 }
 void set_presenter(const Presenter& presenter) {
+    ASSERT_DOOR(presenter.show_staged && presenter.show_blank && presenter.show_again &&
+                presenter.forget && presenter.fetch_vram && presenter.restage_vram &&
+                presenter.set_swap_interval && presenter.close);
     current = &presenter;
 }

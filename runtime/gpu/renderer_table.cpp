@@ -8,6 +8,7 @@
 #include "gpu/soft_threads.h"
 #include "gpu/texel_range.h"
 #include "render/hooks.h"
+#include "support/assertions.h"
 #include "textures/texture_packs.h"
 
 namespace {
@@ -205,6 +206,7 @@ void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
 }
 
 void gr_draw(const DrawCommand& command) {
+    ASSERT_DOOR(command.corners >= 2 && command.corners <= 4 && on_emulation_thread());
     if (command.has(DRAW_TEXTURED) && wants_texture_dump()) {
         observe_texture(command);
     }

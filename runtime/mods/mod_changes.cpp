@@ -11,10 +11,12 @@
 #include "gpu/projection_switches.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
+#include "support/assertions.h"
 
 ModChanges g_mod_changes;
 
 void mod_changes_reset() {
+    ASSERT_DOOR(on_emulation_thread());
     g_mod_changes = {};
     g_settings_sources.mods = {};
     settings_compute();

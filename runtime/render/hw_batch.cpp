@@ -8,6 +8,7 @@
 #include "render/hw_replacements.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
+#include "support/assertions.h"
 
 namespace {
 
@@ -159,6 +160,7 @@ void add_to_open(const HwVertex* vertices, int count, const HwBatchKind& kind, b
 }  // namespace
 
 void hw_batch_add(const HwVertex* vertices, int count, HwBatchKind kind, bool order_matters) {
+    ASSERT_DOOR(count % 3 == 0 && count <= CAPACITY);
     if (may_join_earlier(kind)) {
         if (batch.count) {
             hw_batch_flush();

@@ -11,6 +11,8 @@
 #include <system_error>
 #include <thread>
 
+#include "support/assertions.h"
+
 // One side writes records and moves `head`, the other makes the calls and moves `tail`; neither
 // takes a lock for that. Each sleeps when it has nothing to do, and says so before it looks a last
 // time, so that the other cannot miss it: both sides store their own word first and then read the
@@ -263,6 +265,7 @@ bool rt_on_render_thread() {
 // ---- Recording ----
 
 void* rt_cmd_begin(RenderCall call, uint64_t payload_bytes) {
+    ASSERT_DOOR(ring && call && !on_render_thread);
     const uint64_t size = (payload_bytes + 2 * sizeof(Header) - 1) & ~uint64_t(sizeof(Header) - 1);
     if (size > ring->capacity / 2) {
         ring->stats.oversize++;

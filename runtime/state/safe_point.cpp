@@ -11,6 +11,7 @@
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "frontend/menus/savestate_notices.h"
+#include "support/assertions.h"
 
 namespace {
 
@@ -57,6 +58,7 @@ bool is_safe_to_load(const CPUState& cpu, uint32_t hint) {
 }
 
 bool switch_to_state(std::span<const uint8_t> state, StateIdentity identity, CPUState& cpu) {
+    ASSERT_DOOR(on_emulation_thread());
     StateBytes before;
     if (!boot_state_write(cpu, identity, StateForm::RAW, before)) {
         return false;

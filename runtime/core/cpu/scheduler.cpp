@@ -15,6 +15,7 @@
 #include "guest/bios_backends.h"
 #include "mods/mod_hooks.h"
 #include "state/rollback_hooks.h"
+#include "support/assertions.h"
 
 SchedEscapeRecord g_sched_escape_ring[SCHED_RING_SIZE];
 uint32_t g_sched_escape_seq;
@@ -121,6 +122,7 @@ void psx_scheduler_run(CPUState* cpu) {
 }
 
 void psx_scheduler_escape(uint32_t code, uint32_t resume_pc) {
+    ASSERT_DOOR(s.running);  // there is a loop to go back to
     s.escape_code = code;
     s.escape_pc = resume_pc;
     longjmp(s.loop, 1);
