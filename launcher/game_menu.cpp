@@ -230,6 +230,7 @@ void shown_or_hidden(void*, int open) {
 }
 
 BrannicRuntimeUi* make_model(int disc_count) {
+    constexpr size_t ABOUT_DISCS = 2;  // the last ones of these
     const BrannicRuntimeUiItem extra[] = {
         {.key = "graphics.render_thread",
          .section = "Graphics",
@@ -264,7 +265,7 @@ BrannicRuntimeUi* make_model(int disc_count) {
         .item_mask = MENU_ITEM_FULLSCREEN | MENU_ITEM_RESUME | MENU_ITEM_PAUSE_IN_MENU |
                      MENU_ITEM_RETURN_TO_LAUNCHER | MENU_ITEM_QUIT,
         .extra_items = extra,
-        .extra_count = disc_count < 2 ? 1 : std::size(extra)};
+        .extra_count = std::size(extra) - (disc_count < 2 ? ABOUT_DISCS : 0)};
     return brannic_runtime_ui_create_standard(&desc);
 }
 
