@@ -49,8 +49,8 @@ def seen_steps(canvas, first):
     return [step for start in rows for step in canvas.pixels[start:start + FINE] if step]
 
 
-def save(path, canvas):
-    """Steps that one sees through make soft edges."""
+def smooth(canvas):
+    """Its pixels as bytes of blue, green, red and alpha. Steps that one sees through make soft edges."""
     width, height, pixels = canvas.width // FINE, canvas.height // FINE, bytearray()
     for y in range(height):
         for x in range(width):
@@ -61,7 +61,18 @@ def save(path, canvas):
                 pixels += bytes((blue, green, red, 255 * len(seen) // FINE ** 2))
             else:
                 pixels += b"\0\0\0\0"
-    write_tga(path, width, height, pixels)
+    return width, height, pixels
+
+
+def save(path, canvas):
+    write_tga(path, *smooth(canvas))
+
+
+def save_icon(path, canvas):
+    width, height, pixels = smooth(canvas)
+    pixels[::4], pixels[2::4] = pixels[2::4], pixels[::4]
+    row = width * 4
+    flags.write_png(path, width, height, (pixels[start:start + row] for start in range(0, height * row, row)))
 
 
 def byte(value):
@@ -242,6 +253,19 @@ def memory_card():
     return picture
 
 
+def icon():
+    """Of the window."""
+    picture = drawing(64, 64)
+    tile = bar(1, 1, 63, 63, 13)
+    picture.shape(tile, DEEP_RED)
+    picture.shape(tile, lambda x, y: mix((255, 222, 128), (240, 142, 58), y / 64), -1.6)
+    picture.shape(boxed(lambda x, y: (math.hypot((x - 32) / 27, (y - 43) / 4) - 1) * 4, 4, 38, 60, 48), (150, 76, 40))
+    vehicle = car_from_side(54 * picture.scale)
+    picture.paste(vehicle, round(32 * picture.scale - vehicle.width / 2),
+                  round(44 * picture.scale - vehicle.height))
+    return picture
+
+
 def verdict(colour, draw_sign):
     picture = drawing(28, 28)
     picture.shape(disc(14, 14, 13.4), mix(colour, INK, 0.35))
@@ -269,6 +293,7 @@ def main():
             ("verdict_bad.tga", verdict(BAD, sign((9.5, 9.5, 18.5, 18.5), (18.5, 9.5, 9.5, 18.5)))),
             ("verdict_none.tga", verdict(GREY, sign((9, 14, 19, 14))))):
         save(os.path.join(folder, name), picture)
+    save_icon(os.path.join(folder, "..", "tessarune.png"), icon())
     flags.save_sheet(os.path.join(folder, "flags.png"))
     save_solid(os.path.join(folder, "boxart.tga"), lid())
 

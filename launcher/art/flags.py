@@ -194,16 +194,21 @@ def pixel(layers, column, row):
     return bytes((*(round(part / seen) for part in sums[:3]), 255 * seen // FINE ** 2)) if seen else b"\0\0\0\0"
 
 
+def write_png(path, width, height, rows):
+    """A row is its bytes of red, green, blue and alpha."""
+    packed = zlib.compress(b"".join(b"\0" + row for row in rows), 9)
+    with open(path, "wb") as file:
+        file.write(b"\x89PNG\r\n\x1a\n")
+        for name, data in ((b"IHDR", struct.pack(">IIBBBBB", width, height, 8, 6, 0, 0, 0)),
+                           (b"IDAT", packed), (b"IEND", b"")):
+            file.write(struct.pack(">I", len(data)) + name + data +
+                       struct.pack(">I", zlib.crc32(name + data)))
+
+
 def save_sheet(path):
     rows = [[bytes(WIDTH * 4)] * 26 for _ in range(26 * HEIGHT)]
     for country, layers in FLAGS.items():
         top, column = (ord(country[0]) - 65) * HEIGHT, ord(country[1]) - 65
         for row in range(HEIGHT):
             rows[top + row][column] = b"".join(pixel(layers, x, row) for x in range(WIDTH))
-    packed = zlib.compress(b"".join(b"\0" + b"".join(row) for row in rows), 9)
-    with open(path, "wb") as file:
-        file.write(b"\x89PNG\r\n\x1a\n")
-        for name, data in ((b"IHDR", struct.pack(">IIBBBBB", 26 * WIDTH, 26 * HEIGHT, 8, 6, 0, 0, 0)),
-                           (b"IDAT", packed), (b"IEND", b"")):
-            file.write(struct.pack(">I", len(data)) + name + data +
-                       struct.pack(">I", zlib.crc32(name + data)))
+    write_png(path, 26 * WIDTH, 26 * HEIGHT, (b"".join(row) for row in rows))
