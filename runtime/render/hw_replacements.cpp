@@ -11,6 +11,7 @@
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "support/environment.h"
+#include "support/spare_time.h"
 #include "textures/texture_packs.h"
 
 namespace {
@@ -30,6 +31,7 @@ struct State {
     bool wanted = false;
     std::unordered_map<uint64_t, CardImage> images;
     uint64_t bytes = 0, clock = 0;
+    SpareTime spare_time;  // for new images
 } state;
 
 void want(bool on) {
@@ -78,7 +80,10 @@ CardImage* find(uint64_t key, uint64_t generation) {
 
 const CardImage* on_card(const GpuHdTextureImage& image) {
     CardImage* known = find(image.key, image.generation);
-    if (!known && image.pixels && make_room(uint64_t(image.height) * image.stride)) {
+    // Many large images at once take longer than a frame lasts. The game's own textures show until
+    // it is their turn.
+    if (!known && image.pixels && state.spare_time.begin() &&
+        make_room(uint64_t(image.height) * image.stride)) {
         if (const uint32_t texture =
                 hw.device->make_texture(image.pixels, int(image.width), int(image.height))) {
             known = &state.images[image.key];
@@ -86,6 +91,7 @@ const CardImage* on_card(const GpuHdTextureImage& image) {
             state.bytes += known->bytes();
             gpu_hd_textures_note_gl_cache(0);
         }
+        state.spare_time.end();
     }
     if (known) {
         known->last_use = ++state.clock;

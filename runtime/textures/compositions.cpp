@@ -231,13 +231,7 @@ const Composition* Compositions::make(const HdTextureDrawQuery& query,
         return known;
     }
     // Large images take longer to make than a frame lasts. The game's own texture shows meanwhile.
-    constexpr std::chrono::milliseconds most_time(8);
-    constexpr int SHARE = 5;  // of all time
-    const auto start = std::chrono::steady_clock::now();
-    time_to_make_ = std::min<std::chrono::steady_clock::duration>(
-        most_time, time_to_make_ + (start - last_make_) / SHARE);
-    last_make_ = start;
-    if (time_to_make_.count() <= 0) {
+    if (!spare_time_.begin()) {
         return nullptr;
     }
     const Size scale = finest_scale(matches, parts);
@@ -269,6 +263,6 @@ const Composition* Compositions::make(const HdTextureDrawQuery& query,
                         present,
                         ++clock_,
                         {image, image->width, image->height, ++sequence | uint64_t(1) << 63}});
-    time_to_make_ -= std::chrono::steady_clock::now() - start;
+    spare_time_.end();
     return &entries_.back().composition;
 }

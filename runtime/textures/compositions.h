@@ -4,10 +4,10 @@
 #pragma once
 
 #include <array>
-#include <chrono>
 #include <cstdint>
 #include <vector>
 
+#include "support/spare_time.h"
 #include "textures/draw_query.h"
 #include "textures/duckstation_texture_pack.h"
 
@@ -68,7 +68,6 @@ class Compositions {
     std::vector<uint64_t> signature_;  // of the draw in question
     std::array<uint16_t, 256> palette_;
     uint64_t bytes_ = 0, clock_ = 0;
-    std::chrono::steady_clock::time_point last_make_ = {};
-    std::chrono::steady_clock::duration time_to_make_ = {};  // that frames can spare
+    SpareTime spare_time_;
     Counters counters_ = {};
 };
