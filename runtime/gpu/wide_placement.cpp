@@ -166,8 +166,8 @@ bool covers(const DrawCommand& command, const Screen& on) {
     const PixelRect& box = command.bounds;
     const bool all_columns = box.x0 <= on.x && box.x1 + rectangle >= on.right();
     const bool framed = int(gpu.draw_area_right) - int(gpu.draw_area_left) < on.width;
-    return all_columns && ((rectangle && framed) ||
-                           (box.y0 <= 0 && box.y1 + rectangle >= on.height()));
+    return all_columns &&
+           ((rectangle && framed) || (box.y0 <= 0 && box.y1 + rectangle >= on.height()));
 }
 
 bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
@@ -209,8 +209,11 @@ void enlarge(DrawCommand& command, const Screen& on, float scale) {
 }
 
 // What a mod knows about the command. False: nothing.
-bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const Screen& on,
-                      const uint32_t* words, int count) {
+bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const uint32_t* words,
+                      int count) {
+    if (!g_wide_tags_used) {
+        return false;
+    }
     const auto tag = [&](WideTag kind) { return wide_tag(kind, command.source, words, count); };
     if (const float* is_world = tag(WideTag::WORLD); is_world && *is_world != 0) {
         return true;
@@ -224,9 +227,9 @@ bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const Scr
     if (tag(WideTag::BACKGROUND)) {
         stretch(command);
     } else if (tag(WideTag::SCREEN_MASK)) {
-        extend(command, on, wide);
+        extend(command, Screen(), wide);
     } else if (const float* scale = tag(WideTag::RADIAL_MASK)) {
-        enlarge(command, on, *scale);
+        enlarge(command, Screen(), *scale);
     } else {
         return false;
     }
@@ -235,23 +238,22 @@ bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const Scr
 
 void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
             const uint32_t* words, int count) {
-    const Screen on;
-    if (spread_as_tagged(command, wide, on, words, count)) {
+    if (spread_as_tagged(command, wide, words, count)) {
         return;
     }
-    if (!command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) && covers(command, on)) {
-        extend(command, on, wide);
+    if (!command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) && covers(command, Screen())) {
+        extend(command, Screen(), wide);
     } else if (part) {
         shift(command, part->side * wide.margin - wide.shift);
         gpu_ws_note_ui_part_moved();
     } else if (command.corners == 4 && wide.stretches_backdrops &&
-               is_upright_backdrop(command, on)) {
+               is_upright_backdrop(command, Screen())) {
         stretch(command);
     } else if (const WideBackdrop backdrop = ws_backdrop_part(command);
                backdrop != WideBackdrop::NONE) {
         stretch(command, backdrop);
     } else if (wide_goes_to_corner(command.source, command.shape == DRAW_RECTANGLE)) {
-        shift(command, side_of(command, on) * wide.margin);
+        shift(command, side_of(command, Screen()) * wide.margin);
     }
 }
 

@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 
 #include "core/cpu/gte_precision.h"
 #include "core/time/frame_count.h"
@@ -73,6 +74,27 @@ struct GtePlaces {
             settle();
         }
         waiting[waiting_count++] = {place, uint16_t(across), uint16_t(down), uint16_t(depth)};
+    }
+
+    // The same as find() for the usual vertex, which is clear and lies at most `farthest` (16.16)
+    // beside its point. After settle(); counts nothing.
+    [[gnu::always_inline]] bool find_near(uint32_t point, int32_t farthest, int32_t* x_q16,
+                                          int32_t* y_q16, uint16_t* depth) const {
+        const int x = int16_t(point), y = int32_t(point) >> 16;
+        const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
+        if ((column | row) >= SIDE) {
+            return false;
+        }
+        const GtePlace place = table[row * SIDE + column];
+        const int32_t right = GtePlace::to(place.x, 0), down = GtePlace::to(place.y, 0);
+        if (2 * generation - place.stamp > 2 * FRAMES_KEPT || place.several() ||
+            std::abs(right) > farthest || std::abs(down) > farthest) {
+            return false;
+        }
+        *x_q16 = x * 65536 + right;
+        *y_q16 = y * 65536 + down;
+        *depth = place.depth;
+        return true;
     }
 
     bool find(uint32_t point, int32_t* x_q16, int32_t* y_q16, uint16_t* depth,

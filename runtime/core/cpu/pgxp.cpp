@@ -22,7 +22,7 @@ TableUndo<PgxpValue> pgxp_undo;
 
 namespace {
 
-constexpr size_t PACKET_ARENA = 0x200000, CODE_ARENA = 0x400000, SCRATCHPAD = 0x440000;
+constexpr size_t PACKET_ARENA = 0x200000, CODE_ARENA = 0x400000;
 
 PgxpState state_before_pass;
 
@@ -55,9 +55,6 @@ std::optional<bool> forced(const char* name) {
 
 size_t pgxp_index_elsewhere(uint32_t address) {
     const uint32_t physical = address & 0x1FFFFFFF;
-    if ((physical & ~0x3FFu) == 0x1F800000) {
-        return SCRATCHPAD | (address >> 2 & 0xFF);
-    }
     if (physical < 2 * PSX_RAM_CAPACITY) {
         return PACKET_ARENA | (physical - PSX_RAM_CAPACITY) >> 2;
     }

@@ -104,11 +104,15 @@ extern PgxpValue* pgxp_memory;
 extern bool pgxp_pieces_in_use[(PGXP_MEMORY_VALUES >> PGXP_PIECE_SHIFT) + 1];
 extern TableUndo<PgxpValue> pgxp_undo;
 
+constexpr size_t PGXP_SCRATCHPAD = 0x440000;
 size_t pgxp_index_elsewhere(uint32_t address);  // PGXP_NOWHERE where memory has no values
 inline size_t pgxp_index(uint32_t address) {
     const uint32_t physical = address & 0x1FFFFFFF;
-    return physical < PSX_RAM_CAPACITY ? (physical & g_psx_ram_mask) >> 2
-                                       : pgxp_index_elsewhere(address);
+    if (physical < PSX_RAM_CAPACITY) {
+        return (physical & g_psx_ram_mask) >> 2;
+    }
+    return physical >> 10 == 0x1F800000 >> 10 ? PGXP_SCRATCHPAD | (physical >> 2 & 0xFF)
+                                              : pgxp_index_elsewhere(address);
 }
 
 // The value beside an aligned word; null where memory has none, or none was ever written nearby.

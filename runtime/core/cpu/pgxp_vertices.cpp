@@ -170,8 +170,8 @@ void pgxp_note_nclip(int disagrees, int corrected) {
 
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
     const PgxpValue& from = pgxp_beside_gte(reg & 31);
-    PgxpValue* slot = g_pgxp_active ? pgxp_slot_to_change(address) : nullptr;
-    if (slot && pgxp_is_live(from)) {
+    PgxpValue* slot = g_pgxp_active && pgxp_is_live(from) ? pgxp_slot_to_change(address) : nullptr;
+    if (slot) {
         pgxp.stats.swc2_stores++;
         *slot = from;
         pgxp_record_store(0x3A, reg & 31, address, from.value, from, *slot);
@@ -242,9 +242,8 @@ Fit take(const PgxpValue& value, uint32_t word, int32_t x, int32_t y, Vertex* ve
 }
 
 // Nearly always nothing stands beside the word, and its place on the screen tells.
-static inline int find_corner(uint32_t address, uint32_t word, PgxpCorner* corner) {
+static int find_corner(const PgxpValue* value, uint32_t word, PgxpCorner* corner) {
     PgxpStats& stats = pgxp.stats;
-    const PgxpValue* value = value_beside(address, word, &stats);
     if (!value && pgxp.position_fallback &&
         gte_places.find(word, &corner->x_q16, &corner->y_q16, &corner->z, &gte_places.stats) &&
         is_near(corner->x_q16, corner->y_q16, corner->x, corner->y)) [[likely]] {
@@ -259,7 +258,7 @@ int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t 
                             int32_t* y_q16, uint16_t* z) {
     PgxpCorner corner = {x, y, 0, 0, 0};
     pgxp.stats.lookups++;
-    const int source = find_corner(address, word, &corner);
+    const int source = find_corner(value_beside(address, word, &pgxp.stats), word, &corner);
     *x_q16 = corner.x_q16;
     *y_q16 = corner.y_q16;
     *z = corner.z;
@@ -268,16 +267,34 @@ int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t 
 
 uint32_t pgxp_get_precise_corners(uint32_t source, const uint32_t* words, uint32_t stride,
                                   uint32_t count, PgxpCorner* corners) {
-    uint32_t found = 0;
-    pgxp.stats.lookups += count;
+    const bool by_place = pgxp.position_fallback && gte_places.recording;
+    if (by_place && gte_places.waiting_count) {
+        gte_places.settle();
+    }
+    const int32_t farthest = pgxp.farthest;
+    uint32_t found = 0, near = 0, with_depth = 0;
     for (uint32_t i = 0, at = 1; i < count; ++i, at += stride) {
         const uint32_t word = words[at];
         PgxpCorner& corner = corners[i];
         corner.x = int32_t(word << 21) >> 21;
         corner.y = int32_t(word << 5) >> 21;
         const uint32_t address = source == PGXP_NO_ADDRESS ? source : source + 4 * at;
-        found |= uint32_t(find_corner(address, word, &corner) != 0) << i;
+        const PgxpValue* value = value_beside(address, word, &pgxp.stats);
+        if (by_place && !value &&
+            gte_places.find_near(word, farthest, &corner.x_q16, &corner.y_q16, &corner.z))
+            [[likely]] {
+            ++near;
+            with_depth += corner.z != 0;
+            found |= 1u << i;
+        } else {
+            found |= uint32_t(find_corner(value, word, &corner) != 0) << i;
+        }
     }
+    pgxp.stats.lookups += count;
+    pgxp.stats.fallback_hit += near;
+    pgxp.stats.w_valid += with_depth;
+    gte_places.stats.lookups += near;
+    gte_places.stats.hits += near;
     return found;
 }
 
