@@ -9,6 +9,7 @@
 #include "core/time/frozen_time.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
+#include "enhance/widescreen_sites.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
@@ -353,6 +354,7 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
     s.hud_in_thirds = hud_sprite_squash != 0;
     gte_watch(GTE_WATCH_WIDESCREEN, mode != WIDESCREEN_OFF);
     g_backdrops_watched = mode == WIDESCREEN_NATIVE_WIDE && s.is_wider();
+    widescreen_sites_apply(mode != WIDESCREEN_OFF && s.is_wider());
     gpu_pgxp_rederive_enable();
     ws_nw_sync_target();
 }
