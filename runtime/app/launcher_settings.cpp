@@ -1,14 +1,13 @@
 #include "app/launcher_settings.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "app/bios_choice.h"
 #include "app/host_shortcuts.h"
 #include "app/input_device.h"
-#include "frontend/menus/osd.h"
 #include "frontend/window.h"
 #include "input/pad_protocol.h"
+#include "settings/menu_records.h"
 #include "support/c_results.h"
 
 namespace fs = std::filesystem;
@@ -19,10 +18,6 @@ using TessaruneV4::SettingsLayer;
 namespace {
 
 constexpr int FULL_DEFLECTION = 32767;  // of an analog stick
-constexpr int SPEED_UNITS = 10;         // the launcher counts speeds in tenths
-
-// The launcher's numbers for vertical synchronisation.
-enum { VSYNC_ON = 1, VSYNC_OFF, VSYNC_ADAPTIVE };
 
 // The launcher shows a number where the player has chosen none.
 int shown_window_width() {
@@ -62,12 +57,10 @@ void take_player(const BrannicLauncherCSettings& chosen, size_t player, LaunchSt
 }  // namespace
 
 void offer_settings(BrannicLauncherCGameInfo& record) {
+    TessaruneV4::offer_in_launcher(record);
     static constexpr const char* RENDERERS[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
     record.renderer_labels = RENDERERS;
     record.renderer_count = g_settings.video.offer_vulkan ? 3 : 2;
-    record.renderer_choice_offered = 1;
-    record.window_size_offered = 1;
-    record.vsync_offered = 1;
     record.linear_filter_hidden = 1;
     record.render_pipeline_offered = g_settings.video.offer_render_pipeline;
     record.quick_mods_offered = g_settings.launcher.quick_controls;
@@ -83,23 +76,13 @@ void offer_settings(BrannicLauncherCGameInfo& record) {
 
 BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
                                                const SettingsLayer& kept) {
-    const auto& video = g_settings.video;
     BrannicLauncherCSettings record = {};
+    TessaruneV4::show_settings(g_settings, record);
     record.window_width = shown_window_width();
     record.scale = std::clamp(record.window_width / 320, 1, 4);
-    record.fullscreen = video.fullscreen;
-    record.aspect = aspect_choice(video.aspect_ratio);
+    record.aspect = aspect_choice(g_settings.video.aspect_ratio);
     record.widescreen = record.aspect == 1;
-    record.renderer = video.renderer;
-    record.render_pipeline = video.render_thread;
-    record.present_thread = video.present_thread;
-    record.frame_generation = video.frame_generation;
-    record.frame_interp = video.frame_interpolation;
-    record.interp_fps = video.frame_interpolation_fps;
-    record.vsync = video.vsync == 0 ? VSYNC_OFF : video.vsync < 0 ? VSYNC_ADAPTIVE : VSYNC_ON;
-
     record.audio_rate = 44100;
-    record.volume = host_volume_get();
 
     for (size_t player = 0; player < launch.chosen_gamepad.size(); ++player) {
         const auto choice = player_settings(g_settings, player);
@@ -117,11 +100,7 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
     for (size_t i = 0; i < std::size(HOST_SHORTCUTS); ++i) {
         record.assist_pads[i] = g_settings.hotkeys.*HOST_SHORTCUTS[i].in_force;
     }
-    record.fast_forward_speed =
-        int(std::lround(g_settings.hotkeys.fast_forward_speed * SPEED_UNITS));
-    record.fast_forward_toggle = g_settings.hotkeys.fast_forward_mode;
 
-    record.skip_launcher = g_settings.launcher.skip_launcher;
     copy_text(record.player_name, kept.netplay.player_name.value_or(""));
     const auto& offered = launch.config.localization.languages;
     for (size_t i = 0; i < offered.size(); ++i) {
@@ -141,32 +120,13 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
 
 void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState& launch,
                             SettingsLayer& settings) {
+    TessaruneV4::take_choices(chosen, g_settings, settings);
     auto& video = settings.video;
-    video.fullscreen = chosen.fullscreen;
     video.aspect_ratio = chosen.aspect == 2   ? AspectRatio{21, 9}
                          : chosen.aspect == 1 ? AspectRatio{16, 9}
                                               : AspectRatio{4, 3};
     if (chosen.window_width != shown_window_width()) {
         video.window_width = chosen.window_width;
-    }
-    video.renderer = chosen.renderer;
-    video.render_thread = chosen.render_pipeline != 0;
-    video.present_thread = chosen.present_thread != 0;
-    video.frame_generation = chosen.frame_generation != 0;
-    video.frame_interpolation = chosen.frame_interp != 0;
-    video.frame_interpolation_fps = chosen.interp_fps;
-    switch (chosen.vsync) {
-        case VSYNC_ON: {  // the launcher shows a display with variable refresh as "on"
-            constexpr int VARIABLE_REFRESH = 2;
-            video.vsync = g_settings.video.vsync == VARIABLE_REFRESH ? VARIABLE_REFRESH : 1;
-            break;
-        }
-        case VSYNC_OFF:
-            video.vsync = 0;
-            break;
-        case VSYNC_ADAPTIVE:
-            video.vsync = -1;
-            break;
     }
 
     for (size_t player = 0; player < launch.chosen_gamepad.size(); ++player) {
@@ -181,12 +141,7 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState&
         settings.hotkeys.*shortcut.chosen =
             TessaruneV4::valid_shortcut_code(chosen.assist_pads[i], shortcut.usual());
     }
-    settings.hotkeys.fast_forward_speed =
-        TessaruneV4::valid_fast_forward_speed(double(chosen.fast_forward_speed) / SPEED_UNITS);
-    settings.hotkeys.fast_forward_mode = chosen.fast_forward_toggle != 0;
 
-    settings.audio.volume = chosen.volume;
-    settings.launcher.skip_launcher = chosen.skip_launcher != 0;
     settings.netplay.player_name = chosen.player_name;
     const auto& languages = launch.config.localization.languages;
     if (chosen.language >= 0 && chosen.language < std::ssize(languages)) {

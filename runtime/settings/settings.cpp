@@ -2,6 +2,8 @@
 
 #include <string_view>
 
+#include "launcher/launcher_api.h"
+#include "settings/menu_records.h"
 #include "support/ascii.h"
 
 namespace TessaruneV4 {
@@ -103,6 +105,9 @@ constexpr SettingRange path() {
 }  // namespace
 
 const std::vector<Setting>& settings_table() {
+    using Menu = PsxHostVideoSettings;
+    using Launcher = BrannicLauncherCSettings;
+    using Offers = BrannicLauncherCGameInfo;
 #define TABLE(table)
 #define END_TABLE(table)
 #define SETTING(group, type, name, usual, ...)                                                   \

@@ -13,6 +13,10 @@
 
 #include "input/console_pads.h"
 
+struct PsxHostVideoSettings;  // settings/menu_records.h
+struct BrannicLauncherCSettings;
+struct BrannicLauncherCGameInfo;
+
 namespace TessaruneV4 {
 
 struct AspectRatio {
@@ -115,6 +119,15 @@ struct Setting {
     bool aligned = true;                     // how settings.toml is laid out
     // Only mods switch it on: what the files say is dropped, with these words where there are any.
     const char* left_to_mods = nullptr;
+
+    // Where menus show it: the members of their records (settings/menu_records.h).
+    int32_t PsxHostVideoSettings::*menu = nullptr;
+    int32_t BrannicLauncherCSettings::*launcher = nullptr;
+    // The launcher's numbers 1, 2, ... in the setting's own; others show as 1. Empty: the same
+    // ones.
+    std::vector<int32_t> launcher_choices = {};
+    int record_units = 1;                                  // of the records' numbers in 1.0
+    int32_t BrannicLauncherCGameInfo::*offered = nullptr;  // what brings up the launcher's row
 };
 
 const std::vector<Setting>& settings_table();

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "launcher/launcher_api.h"
+#include "settings/menu_records.h"
+
 using namespace TessaruneV4;
 
 namespace {
@@ -29,6 +32,54 @@ TEST(Settings, SomeLooksAreOnlyForMods) {
     EXPECT_FALSE(settings_in_force(sources).video.frame_interpolation);
     sources.mods.video.frame_interpolation = true;
     EXPECT_TRUE(settings_in_force(sources).video.frame_interpolation);
+}
+
+// The numbers of the launcher's record are its own.
+TEST(MenuRecords, SayWhatThePlayerChose) {
+    Settings shown;
+    shown.video.vsync = 2;  // a display with variable refresh, which the launcher calls "on"
+    shown.hotkeys.fast_forward_speed = 2.5;
+    BrannicLauncherCSettings record = {};
+    show_settings(shown, record);
+    EXPECT_EQ(record.vsync, 1);
+    EXPECT_EQ(record.fast_forward_speed, 25);
+
+    SettingsLayer layer;
+    record.render_pipeline = 1;
+    record.renderer = 99;
+    take_choices(record, shown, layer);
+    EXPECT_EQ(layer.video.vsync, 2);
+    EXPECT_EQ(layer.hotkeys.fast_forward_speed, 2.5);
+    EXPECT_EQ(layer.video.render_thread, true);
+    EXPECT_FALSE(layer.video.renderer);
+    record.vsync = 3;
+    record.fast_forward_speed = 30;
+    take_choices(record, shown, layer);
+    EXPECT_EQ(layer.video.vsync, -1);
+    EXPECT_EQ(layer.hotkeys.fast_forward_speed, 3.0);
+}
+
+// The resolution that a menu inside the game chooses is the session's, the renderer the player's.
+TEST(MenuRecords, KeepWhatTheLauncherShowsToo) {
+    PsxHostVideoSettings menu = {};
+    show_settings(Settings(), menu);
+    EXPECT_EQ(menu.supersample_milli, 1000);
+    menu.renderer = 0;
+    menu.present_thread = 1;
+    menu.internal_resolution = 1080;
+    SettingsLayer layer;
+    take_choices(menu, layer);
+    EXPECT_EQ(layer.video.renderer, 0);
+    EXPECT_EQ(layer.video.present_thread, true);
+    EXPECT_FALSE(layer.video.internal_resolution);
+
+    BrannicLauncherCSettings launcher = {};
+    copy_choices(menu, launcher);
+    EXPECT_EQ(launcher.present_thread, 1);
+    launcher.present_thread = 0;
+    copy_choices(launcher, menu);
+    EXPECT_EQ(menu.present_thread, 0);
+    EXPECT_EQ(menu.internal_resolution, 1080);
 }
 
 }  // namespace

@@ -119,11 +119,9 @@ uint32_t restart_bits(const PsxHostVideoSettings& wanted) {
 // With the lock held. What launcher screens change, as video settings.
 PsxHostVideoSettings video_of(const BrannicLauncherCSettings& from) {
     PsxHostVideoSettings video = shared.now;
-    video.fullscreen_mode = !from.fullscreen ? 0 : std::max(video.fullscreen_mode, 1);
-    video.frame_generation = from.frame_generation;
-    video.renderer = from.renderer;
-    video.render_thread = from.render_pipeline != 0;
-    video.present_thread = from.present_thread != 0;
+    TessaruneV4::copy_choices(from, video);
+    // Of the full screen they know only on and off.
+    video.fullscreen_mode = !from.fullscreen ? 0 : std::max(shared.now.fullscreen_mode, 1);
     return video;
 }
 
@@ -212,11 +210,7 @@ void launcher_game_info(BrannicLauncherCGameInfo* info) {
 void launcher_settings_get(BrannicLauncherCSettings* settings) {
     const std::lock_guard lock(shared.mutex);
     if (settings) {
-        settings->fullscreen = shared.now.fullscreen_mode;
-        settings->frame_generation = shared.now.frame_generation;
-        settings->renderer = shared.now.renderer;
-        settings->render_pipeline = shared.now.render_thread;
-        settings->present_thread = shared.now.present_thread;
+        TessaruneV4::copy_choices(shared.now, *settings);
         std::copy(std::begin(shared.player_source), std::end(shared.player_source),
                   settings->player_source);
         std::fill(std::begin(settings->memcard_enabled), std::end(settings->memcard_enabled), 1);

@@ -35,37 +35,22 @@ std::optional<PsxHostVideoSettings> in_force;
 bool resolution_waits = false;
 
 PsxHostVideoSettings current_settings() {
-    const auto& video = g_settings.video;
+    PsxHostVideoSettings settings;
+    show_settings(g_settings, settings);
     const HostOutput& output = g_host_output;
-    return {.fullscreen_mode = psx_window_fullscreen_mode(),
-            .frame_generation = video.frame_generation,
-            .renderer = output.renderer,
-            .internal_resolution = output.internal_resolution,
-            .internal_scale = in_force ? in_force->internal_scale : output.internal_scale,
-            .render_thread = video.render_thread,
-            .present_thread = video.present_thread,
-            .supersample_milli = video.supersample};
+    settings.fullscreen_mode = psx_window_fullscreen_mode();
+    settings.renderer = output.renderer;
+    settings.internal_resolution = output.internal_resolution;
+    settings.internal_scale = in_force ? in_force->internal_scale : output.internal_scale;
+    return settings;
 }
 
-// The record's fields and the settings that they are.
-constexpr struct {
-    int32_t PsxHostVideoSettings::*field;
-    const char* key;
-} FIELDS[] = {{&PsxHostVideoSettings::fullscreen_mode, "fullscreen"},
-              {&PsxHostVideoSettings::frame_generation, "frame_generation"},
-              {&PsxHostVideoSettings::renderer, "renderer"},
-              {&PsxHostVideoSettings::internal_resolution, "internal_resolution"},
-              {&PsxHostVideoSettings::internal_scale, "supersampling"},
-              {&PsxHostVideoSettings::render_thread, "render_thread"},
-              {&PsxHostVideoSettings::present_thread, "present_thread"},
-              {&PsxHostVideoSettings::supersample_milli, "supersample"}};
-
-// Calls `note` with the setting of every field that differs.
+// Calls `note` with the setting of every member that differs.
 template <typename Note>
 void for_differences(const PsxHostVideoSettings* a, const PsxHostVideoSettings* b, Note note) {
-    for (const auto& entry : FIELDS) {
-        if (a && b && a->*entry.field != b->*entry.field) {
-            note(*TessaruneV4::find_setting("video", entry.key));
+    for (const Setting& setting : settings_table()) {
+        if (a && b && setting.menu && a->*setting.menu != b->*setting.menu) {
+            note(setting);
         }
     }
 }
@@ -136,16 +121,6 @@ int window_width_by_hand() {
         return 0;
     }
     return std::max(std::min(width, height * aspect.width / aspect.height), 640);
-}
-
-void save(const PsxHostVideoSettings& wanted) {
-    change_settings_file([&wanted](SettingsLayer& user) {
-        user.video.fullscreen = wanted.fullscreen_mode;
-        user.video.frame_generation = wanted.frame_generation;
-        user.video.renderer = wanted.renderer;
-        user.video.render_thread = wanted.render_thread;
-        user.video.present_thread = wanted.present_thread;
-    });
 }
 
 // ---- The look ----
@@ -264,7 +239,7 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
         settings_compute();
         gl_renderer_set_frame_generation(g_settings.video.frame_generation);
     }
-    save(*wanted);
+    change_settings_file([wanted](SettingsLayer& user) { take_choices(*wanted, user); });
     const bool held_back = match && (resolution_changes || generation_changes);
     return psx_host_video_restart_bits_backend(&*in_force, wanted, 0) |
            (held_back ? uint32_t(RESTART_AFTER_MATCH) : 0);

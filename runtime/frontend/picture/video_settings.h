@@ -4,21 +4,8 @@
 
 #include <cstdint>
 
-#include "settings/settings.h"
+#include "settings/menu_records.h"
 #include "support/c_linkage.h"
-
-// Passed to menu providers by pointer: the layout is fixed.
-struct PsxHostVideoSettings {
-    int32_t fullscreen_mode;  // 0 windowed, 1 desktop, 2 exclusive
-    int32_t frame_generation;
-    int32_t renderer;             // needs a relaunch
-    int32_t internal_resolution;  // code of frontend/picture/internal_resolution.h
-    int32_t internal_scale;       // the factor in effect at start
-    int32_t render_thread;        // needs a relaunch
-    int32_t present_thread;       // needs a relaunch
-    int32_t supersample_milli;
-};
-static_assert(sizeof(PsxHostVideoSettings) == 32);
 
 // What shows the picture, and in which shape.
 struct PsxVideoConfigTelemetry {

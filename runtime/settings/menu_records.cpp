@@ -1,0 +1,121 @@
+#include "settings/menu_records.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "launcher/launcher_api.h"
+#include "settings/settings_files.h"
+
+namespace TessaruneV4 {
+
+namespace {
+
+int32_t number_of(const Setting& setting, const SettingValue& value) {
+    if (const bool* on = std::get_if<bool>(&value)) {
+        return *on;
+    }
+    const double* fraction = std::get_if<double>(&value);
+    return fraction ? int32_t(std::lround(*fraction * setting.record_units))
+                    : std::get<int32_t>(value);
+}
+
+std::optional<SettingValue> value_of(const Setting& setting, int32_t number) {
+    if (std::holds_alternative<bool>(setting.get(Settings()))) {
+        return number != 0;
+    }
+    return accepted_number(setting, double(number) / setting.record_units);
+}
+
+int32_t launcher_number(const Setting& setting, const SettingValue& value) {
+    const int32_t number = number_of(setting, value);
+    const auto& choices = setting.launcher_choices;
+    if (choices.empty()) {
+        return number;
+    }
+    const auto place = std::find(choices.begin(), choices.end(), number);
+    return place == choices.end() ? 1 : int32_t(place - choices.begin()) + 1;
+}
+
+std::optional<SettingValue> launcher_value(const Setting& setting, int32_t number) {
+    const auto& choices = setting.launcher_choices;
+    if (choices.empty()) {
+        return value_of(setting, number);
+    }
+    return number >= 1 && number <= std::ssize(choices)
+               ? std::optional<SettingValue>(choices[size_t(number) - 1])
+               : std::nullopt;
+}
+
+}  // namespace
+
+void offer_in_launcher(BrannicLauncherCGameInfo& game) {
+    for (const Setting& setting : settings_table()) {
+        if (setting.offered) {
+            game.*setting.offered = 1;
+        }
+    }
+}
+
+void show_settings(const Settings& settings, BrannicLauncherCSettings& record) {
+    for (const Setting& setting : settings_table()) {
+        if (setting.launcher) {
+            record.*setting.launcher = launcher_number(setting, setting.get(settings));
+        }
+    }
+}
+
+void show_settings(const Settings& settings, PsxHostVideoSettings& record) {
+    for (const Setting& setting : settings_table()) {
+        if (setting.menu) {
+            record.*setting.menu = number_of(setting, setting.get(settings));
+        }
+    }
+}
+
+void take_choices(const BrannicLauncherCSettings& record, const Settings& shown,
+                  SettingsLayer& layer) {
+    for (const Setting& setting : settings_table()) {
+        if (!setting.launcher) {
+            continue;
+        }
+        const int32_t number = record.*setting.launcher;
+        const SettingValue before = setting.get(shown);
+        if (number == launcher_number(setting, before)) {
+            setting.give(layer, before);
+        } else if (const auto value = launcher_value(setting, number)) {
+            setting.give(layer, *value);
+        }
+    }
+}
+
+void take_choices(const PsxHostVideoSettings& record, SettingsLayer& layer) {
+    for (const Setting& setting : settings_table()) {
+        if (setting.menu && setting.launcher) {
+            if (const auto value = value_of(setting, record.*setting.menu)) {
+                setting.give(layer, *value);
+            }
+        }
+    }
+}
+
+void copy_choices(const PsxHostVideoSettings& from, BrannicLauncherCSettings& to) {
+    for (const Setting& setting : settings_table()) {
+        if (setting.menu && setting.launcher) {
+            if (const auto value = value_of(setting, from.*setting.menu)) {
+                to.*setting.launcher = launcher_number(setting, *value);
+            }
+        }
+    }
+}
+
+void copy_choices(const BrannicLauncherCSettings& from, PsxHostVideoSettings& to) {
+    for (const Setting& setting : settings_table()) {
+        if (setting.menu && setting.launcher) {
+            if (const auto value = launcher_value(setting, from.*setting.launcher)) {
+                to.*setting.menu = number_of(setting, *value);
+            }
+        }
+    }
+}
+
+}  // namespace TessaruneV4
