@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <vector>
 
 #include "core/memory/memory_bus.h"
 #include "enhance/widescreen.h"
@@ -117,14 +118,6 @@ void gpu_ws_set_aspect_cone(const WidescreenAspectCone* cone, const WidescreenAs
 
 bool view_cone_has_sites() {
     return !s.sites.empty();
-}
-
-std::vector<uint32_t> view_cone_addresses() {
-    std::vector<uint32_t> addresses;
-    for (const Site& site : s.sites) {
-        addresses.push_back(site.address);
-    }
-    return addresses;
 }
 
 namespace {

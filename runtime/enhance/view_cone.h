@@ -4,13 +4,11 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "core/cpu/mips_instruction.h"
 #include "guest/cpu_state.h"
 
 bool view_cone_has_sites();
-std::vector<uint32_t> view_cone_addresses();  // of its sites
 
 // For a comparison with which the game decides: 1 drops the object. `result` is the game's own
 // answer, and the one for comparisons that are no such site.

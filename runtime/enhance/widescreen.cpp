@@ -4,12 +4,12 @@
 #include <cstdlib>
 #include <numeric>
 
+#include "core/code/interpreter_sites.h"
 #include "core/cpu/gte_watch.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frozen_time.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
-#include "enhance/widescreen_sites.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
@@ -337,6 +337,14 @@ int psx_ws_activation_margin() {
 
 // ---- Configuration ------------------------------------------------------------------------------
 
+namespace {
+
+void update_translated_sites() {
+    g_translated_sites_live = s.margin_override > 0 || (s.mode != WIDESCREEN_OFF && s.is_wider());
+}
+
+}  // namespace
+
 void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_anchor,
                       int hud_sprite_squash, int mode) {
     decide_again();
@@ -354,7 +362,7 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
     s.hud_in_thirds = hud_sprite_squash != 0;
     gte_watch(GTE_WATCH_WIDESCREEN, mode != WIDESCREEN_OFF);
     g_backdrops_watched = mode == WIDESCREEN_NATIVE_WIDE && s.is_wider();
-    widescreen_sites_apply(mode != WIDESCREEN_OFF && s.is_wider());
+    update_translated_sites();
     gpu_pgxp_rederive_enable();
     ws_nw_sync_target();
 }
@@ -398,6 +406,7 @@ void gpu_ws_set_gameplay_state_gate(uint32_t address, const uint32_t* values, in
 }
 void gpu_ws_set_margin_override(int pixels) {
     s.margin_override = std::max(pixels, -1);
+    update_translated_sites();
 }
 
 void gpu_ws_set_native_scene_predicate(int (*predicate)()) {

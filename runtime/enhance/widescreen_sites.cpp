@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <numbers>
-#include <utility>
 
 #include "core/code/code_coherence.h"
 #include "core/code/interpreter_sites.h"
@@ -28,7 +27,6 @@ constexpr int MOST_SITES = 256, MOST_SPECIAL_SITES = 64, MOST_IMMEDIATES = 8;
 constexpr int32_t ADAPTIVE = -2;
 
 WidescreenSites s;
-bool picture_is_wider = false;
 
 struct ClipSite {
     uint32_t address, expected;
@@ -56,47 +54,8 @@ struct BackdropBound {
 };
 RecordRing<BackdropBound, 512> moved_bounds;  // while the debug server runs
 
-std::vector<uint32_t> site_addresses() {
-    std::vector<uint32_t> all = view_cone_addresses();
-    for (int list = 0; list < WIDESCREEN_SITE_LISTS; ++list) {
-        if (list != WS_VIEWPORT_WIDTH) {  // of matches, which keep to the console's code
-            all.insert(all.end(), s.lists[list].begin(), s.lists[list].end());
-        }
-    }
-    const auto add = [&all](const auto& table) {
-        for (const auto& site : table) {
-            all.push_back(site.address);
-        }
-    };
-    add(s.signed_x_bounds);
-    add(s.packed_x);
-    add(s.angles);
-    add(s.masked_rejects);
-    add(s.cull_keeps);
-    add(s.cull_scales);
-    for (const WidescreenSxyCullSite& site : s.sxy_culls) {
-        all.insert(all.end(), site.fold_addresses, site.fold_addresses + site.vertex_count);
-    }
-    for (uint32_t& address : all) {
-        address &= PHYSICAL;
-    }
-    return all;
-}
-
-// Translated code has the game's own bounds.
-void interpret_sites() {
-    static std::vector<uint32_t> interpreted;
-    std::vector<uint32_t> wanted = picture_is_wider ? site_addresses() : std::vector<uint32_t>();
-    if (wanted != interpreted) {
-        dirty_ram_text_interpret_at(INTERPRETED_FOR_WIDE_PICTURES, wanted.data(),
-                                    uint32_t(wanted.size()));
-        interpreted = std::move(wanted);
-    }
-}
-
 // The interpreter asks only while there is anything to find.
 void update_live() {
-    interpret_sites();
     const auto any = [](const auto&... tables) { return (!tables.empty() || ...); };
     g_interpreter_sites_live = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects,
                                    s.cull_keeps, s.cull_scales, s.sxy_culls) ||
@@ -460,11 +419,6 @@ int psx_ws_masked_reject(uint32_t value, uint32_t mask) {
 
 void widescreen_sites_changed() {
     update_live();
-}
-
-void widescreen_sites_apply(bool is_wider) {
-    picture_is_wider = is_wider;
-    interpret_sites();
 }
 
 int psx_ws_backdrop_ring_json(char* text, int size) {

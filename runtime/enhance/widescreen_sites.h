@@ -1,8 +1,8 @@
 // Places in the game's code that test what is on the screen, and would cut a wide picture off.
-// Start-up hands over the tables of game.toml; interpreted code then computes with wider bounds,
-// and functions that hold a site are interpreted while the picture is wider than the console's.
-// Addresses are guest addresses of instructions, with the word that must stand there. Each setter
-// replaces its table and copies it. Emulation thread only.
+// Start-up hands over the tables of game.toml; the game's code then computes with wider bounds, be
+// it interpreted or translated (core/code/interpreter_sites.h). Addresses are guest addresses of
+// instructions, with the word that must stand there. Each setter replaces its table and copies it.
+// Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -187,4 +187,3 @@ struct WidescreenSites {
 
 const WidescreenSites& widescreen_sites();
 void widescreen_sites_changed();  // other tables of sites did
-void widescreen_sites_apply(bool picture_is_wider);

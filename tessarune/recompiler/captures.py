@@ -60,9 +60,10 @@ def segments_of(runs):
             yield segment, entries, segment == usual
 
 
-def find_functions(runs, segment, entries, takes_rest, patch=lambda data, address: None):
+def find_functions(runs, segment, entries, takes_rest, patch=lambda data, address: None,
+                   sites=frozenset()):
     """All functions of the captured pages that ran in this segment. `patch` may change the code that
-    is translated."""
+    is translated; `sites` as in CodeSpace."""
     pieces = []
     for run in runs:
         data = bytearray(run.data)
@@ -70,7 +71,7 @@ def find_functions(runs, segment, entries, takes_rest, patch=lambda data, addres
         pieces.append(Segment(segment | run.start, bytes(data)))
     executed = {segment | address for run in runs for address in run.executed}
     entries = {segment | address for address in entries}
-    discovery = Discovery(CodeSpace(pieces), only_calls=executed)
+    discovery = Discovery(CodeSpace(pieces, sites), only_calls=executed)
     _follow(discovery, executed if takes_rest else set(), entries)
     functions = divide(discovery, discovery.space)
     return discovery.space, [

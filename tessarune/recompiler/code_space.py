@@ -28,10 +28,15 @@ class Segment:
 
 
 class CodeSpace:
-    """All segments that are translated together. Addresses are run addresses unless named."""
+    """All segments that are translated together. Addresses are run addresses unless named. `sites` are
+    physical addresses of instructions whose results the runtime may change."""
 
-    def __init__(self, segments):
+    def __init__(self, segments, sites=frozenset()):
         self.segments = sorted(segments, key=lambda segment: segment.start)
+        self.sites = sites
+
+    def is_site(self, address):
+        return address & PHYSICAL in self.sites
 
     def segment(self, address):
         for segment in self.segments:

@@ -152,6 +152,7 @@ class _FunctionEmitter:
         self.locals = self._choose_locals()  # loop number -> registers
         self.lines = []
         self.known = {}  # register -> constant that it holds at this point of the block
+        self.has_sites = False
         self.loop_registers = frozenset()
 
     def _choose_locals(self):
@@ -182,7 +183,7 @@ class _FunctionEmitter:
         body = "".join(out)
 
         registers = sorted(set().union(*self.locals.values())) if self.locals else []
-        head = []
+        head = ['#include "core/code/interpreter_sites.h"\n'] if self.has_sites else []
         for loop, used in self.locals.items():
             loads = " ".join(f"r{n} = r[{n}];" for n in sorted(used))
             head.append(f"#undef LOAD_{loop}\n#define LOAD_{loop} {loads}\n")
@@ -306,8 +307,9 @@ class _FunctionEmitter:
             return
 
         slot = block.slot if block.slot.word else None
-        if kind == Kind.BRANCH and not instruction.always:
-            condition = self._format(_CONDITIONS[name], instruction)
+        if kind == Kind.BRANCH and (not instruction.always or self.dialect.space.is_site(address)):
+            condition = self._at_site("branch", address, instruction,
+                                      self._format(_CONDITIONS[name], instruction))
             if slot or late:
                 self._line(f"const int taken_{address:08X} = {condition};")
                 condition = f"taken_{address:08X}"
@@ -318,7 +320,7 @@ class _FunctionEmitter:
             if slot:
                 self._emit_instruction(address + 4, slot)
             self._line(f"if ({condition}) {{ {self._jump(instruction.target(address), loop)} }}")
-            self._go_on(block.next, loop, following)
+            self._go_on(address + 8, loop, following)
             return
 
         if kind <= Kind.CALL:
@@ -366,6 +368,13 @@ class _FunctionEmitter:
             self.known[register] = value
         copy = f"r{register} = " if register in self.loop_registers else ""
         self._line(f"r[{register}] = {copy}{expression};")
+
+    def _at_site(self, what, address, instruction, expression):
+        """The expression, which the runtime may change if this is a site."""
+        if not self.dialect.space.is_site(address):
+            return expression
+        self.has_sites = True
+        return f"psx_site_{what}(cpu, {hexa(address)}, {hexa(instruction.word)}, {expression})"
 
     def _format(self, form, instruction):
         return form.format(
@@ -493,16 +502,18 @@ class _FunctionEmitter:
             return
         if destination == 0:
             return
-        value = self._constant(instruction)
+        space = self.dialect.space
+        value = None if space.is_site(address) else self._constant(instruction)
         if value is None:
             if name in ("addu", "or") and 0 in (instruction.rs, instruction.rt):  # a move
                 expression = self._read(instruction.rs or instruction.rt)
             else:
                 expression = self._format(_EXPRESSIONS[name], instruction)
+            expression = self._at_site("result", address, instruction, expression)
             self._set(destination, self.dialect.altered(self.function, address, expression))
         elif (following and following.writes == 1 << destination
               and following.reads == 1 << destination and following.kind <= Kind.LOAD
-              and not self.dialect.guard(address + 4)):
+              and not self.dialect.guard(address + 4) and not space.is_site(address + 4)):
             self.known[destination] = value  # half a constant: the next instruction replaces it
         else:
             self._set(destination, hexa(value), value)
@@ -536,6 +547,7 @@ class _FunctionEmitter:
                 place = f"{record.name} + {instruction.offset - record.start}"
                 loaded = f"({record.name} ? psx_get_{width}({place}) : {loaded})"
             loaded = form.format(loaded)
+        loaded = self._at_site("load", address, instruction, loaded)
         if late:
             self._line(f"const uint32_t {late[1]} = {loaded};")
         elif instruction.rt == 0:

@@ -12,7 +12,7 @@ from time import monotonic
 from .captures import CaptureError, find_functions, read_captures, segments_of
 from .code_space import PHYSICAL
 from .compiler import CompileError, Compiler, worker_count
-from .game_image import Patches
+from .game_image import Patches, screen_sites
 from .library_folder import LibraryFolder, folder_name, pages_of
 from .overlay_library import PAGE, CapturedBytes, function_records, group_by_page
 
@@ -51,6 +51,7 @@ class Run:
         document = game_document(options.game_toml)
         game = document.get("game") or document.get("program") or {}
         self.patches = Patches(document.get("recompiler", {}).get("patch", []))
+        self.sites = screen_sites(document)
         self.compiler = Compiler(options.compiler, getattr(options, options.compiler),
                                  options.runtime_include)
         self.folder = LibraryFolder(folder_name(
@@ -90,7 +91,8 @@ class Run:
         ram = CapturedBytes(runs)
         jobs = []
         for segment, entries, is_usual in segments_of(runs):
-            space, functions = find_functions(runs, segment, entries, is_usual, self.patches.apply)
+            space, functions = find_functions(runs, segment, entries, is_usual, self.patches.apply,
+                                              self.sites)
             known = self.folder.known_records(segment, pages_of(runs), ram)
             restless = self.folder.restless_pages(segment)
             new = []

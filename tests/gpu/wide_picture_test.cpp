@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/code/code_coherence.h"
 #include "core/code/interpreter_sites.h"
 #include "core/cpu/gte.h"
 #include "core/cpu/pgxp.h"
@@ -352,17 +351,6 @@ TEST(TableHints, KeepTheTablesThatCanBeOne) {
     psx_qv_note_wood_batch_ot_tagged(0x800F0010, 0x574F4C47);
     psx_qv_note_wood_batch_ot(0x800F0020);
     EXPECT_EQ(psx_qv_wood_batch_ot(), 0x800F0010u);
-}
-
-// Translated code would go on to look for the console's edge.
-TEST_F(WidePicture, FunctionsThatLookForTheEdgeAreInterpreted) {
-    const uint32_t site = 0x80012344;
-    gpu_ws_set_slti_lower_cull_sites(&site, 1);
-    EXPECT_TRUE(dirty_ram_is_interpreted_at(0x12340, 16));
-    EXPECT_FALSE(dirty_ram_is_interpreted_at(0x12348, 16));
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_NATIVE_WIDE);
-    EXPECT_FALSE(dirty_ram_is_interpreted_at(0x12340, 16));
-    gpu_ws_set_slti_lower_cull_sites(nullptr, 0);
 }
 
 // The game asks NCLIP which way a triangle faces, and drops those that face away.

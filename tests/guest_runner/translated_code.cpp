@@ -20,6 +20,8 @@
 #include "core/time/frame_count.h"
 #include "core/time/root_counters.h"
 #include "debug/code_watches.h"
+#include "enhance/widescreen.h"
+#include "enhance/widescreen_sites.h"
 #include "guest/bios_backends.h"
 #include "guest/cpu_lifecycle.h"
 #include "guest/exe_parser.h"
@@ -180,6 +182,35 @@ TEST_F(TranslatedCode, KernelCodePassesArgumentsFromTheDelaySlot) {
     function = CALLER;
     EXPECT_EQ(run(10), 15u);
     EXPECT_EQ(interpreted, std::size(caller));
+}
+
+// The screen's edges are those of the picture, whoever runs the code.
+TEST_F(TranslatedCode, LooksBeyondTheConsolesEdgeInWidePictures) {
+    constexpr uint32_t BLTZ = 0x80010004, SLTI = 0x80010008, BIAS = 0x80010024, LOAD = 0x8001002C,
+                       EDGE = 0x80008000;
+    gpu_ws_set_branch_cull_sites(&BLTZ, 1, nullptr, 0, nullptr, 0);
+    gpu_ws_set_explicit_cull_sites(&BIAS, 1, &SLTI, 1, nullptr, 0);
+    gpu_ws_set_clip_edge_x_load_sites(&LOAD, 1, 320);
+    psx_write_word(EDGE, 320);
+    function = 0x80010000;
+    for (const bool wide : {false, true}) {
+        gpu_ws_configure(wide ? 16 : 4, wide ? 9 : 3, 0, 0, WIDESCREEN_NATIVE_WIDE);
+        const int margin = psx_ws_x_margin();
+        EXPECT_EQ(margin > 0, wide);
+        for (const uint32_t code : {0u, function & 0x1FFFFFFF}) {
+            dirty_ram_text_interpret_at(INTERPRETED_FOR_OPTIONS, &code, code != 0);
+            cpu.gpr[GPR_A1] = 1000;
+            cpu.gpr[GPR_A2] = EDGE;
+            EXPECT_EQ(run(uint32_t(-500)),
+                      uint32_t(0x10000 + 640 + 3 * margin + psx_ws_activation_margin()));
+            EXPECT_EQ(interpreted == 0, code == 0);
+        }
+    }
+    dirty_ram_text_interpret_at(INTERPRETED_FOR_OPTIONS, nullptr, 0);
+    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_set_branch_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
+    gpu_ws_set_explicit_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
+    gpu_ws_set_clip_edge_x_load_sites(nullptr, 0, 0);
 }
 
 TEST_F(TranslatedCode, AHandlerMayKeepAFunctionFromRunning) {

@@ -81,16 +81,15 @@ extern uint32_t g_text_code_gen;
 // Whether every byte of the ranges is as compiled, and nobody wants it interpreted.
 int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count);
 
-// Some changes to single instructions, by mods or for wide pictures, exist in interpreted code
-// alone. Functions that contain one of these instructions (physical addresses) are interpreted.
-// Each source has its own list, which a call replaces.
+// Some changes that mods make to single instructions exist in interpreted code alone. Functions
+// that contain one of these instructions (physical addresses) are interpreted. Each source has its
+// own list, which a call replaces.
 enum {
     INTERPRETED_FOR_HOOKS,
     INTERPRETED_FOR_IMMEDIATES,
     INTERPRETED_FOR_CLAMPS,
     INTERPRETED_FOR_OPTIONS,
     INTERPRETED_FOR_CLIPS,
-    INTERPRETED_FOR_WIDE_PICTURES,
     INTERPRETED_FOR
 };
 void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t count);

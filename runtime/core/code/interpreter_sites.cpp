@@ -12,6 +12,7 @@
 #include "enhance/widescreen_sites.h"
 
 int g_interpreter_sites_live;
+int g_translated_sites_live;
 
 namespace {
 

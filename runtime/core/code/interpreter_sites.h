@@ -1,7 +1,8 @@
-// Where single instructions of interpreted code compute with wider screen bounds, so that what
-// stands beside the console's picture isn't cut off (the sites of enhance/widescreen_sites.h). The
+// Where single instructions of the game compute with wider screen bounds, so that what stands
+// beside the console's picture isn't cut off (the sites of enhance/widescreen_sites.h). The
 // interpreter asks at the kinds of instruction that can be such a site, and only while there are
-// any. Emulation thread only.
+// any; translated code asks at the places that game.toml named when it was made. Emulation thread
+// only.
 #pragma once
 
 #include <stdint.h>
@@ -18,5 +19,20 @@ extern int g_interpreter_sites_live;
 uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t result);
 int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken);
 uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value);
+
+extern int g_translated_sites_live;  // while pictures may be wider than the console's
+
+static inline uint32_t psx_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t result) {
+    return g_translated_sites_live ? interpreter_site_result(cpu, pc, word, result) : result;
+}
+
+static inline int psx_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken) {
+    return g_translated_sites_live ? interpreter_site_branch(cpu, pc, word, taken) : taken;
+}
+
+static inline uint32_t psx_site_load(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t value) {
+    (void)cpu;
+    return g_translated_sites_live ? interpreter_site_load(pc, word, value) : value;
+}
 
 PSX_C_END
