@@ -19,15 +19,8 @@ PreciseDrawStats precise_draw_stats;
 
 namespace {
 
-constexpr uint16_t FARTHEST = 0xFFFF;  // what the guest counts; it may lie beyond
-
 int32_t coordinate(uint32_t half) {
     return int32_t(half << 21) >> 21;
-}
-
-float depth_of(uint32_t address, uint32_t word, uint16_t z) {
-    const float beyond = z == FARTHEST ? pgxp_get_unclamped_depth(address, word) : 0;
-    return beyond > 0 ? beyond : z;
 }
 
 void record_triangles(const DrawCommand& command, const uint32_t* words, unsigned found) {
@@ -55,29 +48,7 @@ void record_triangles(const DrawCommand& command, const uint32_t* words, unsigne
 
 bool place_vertices(DrawCommand& command, const uint32_t* words) {
     static_assert(PGXP_NO_ADDRESS == GPU_NO_SOURCE);
-    const uint32_t stride = command.vertex_word(1) - 1;
-    PgxpCorner corners[4];
-    const uint32_t found =
-        pgxp_get_precise_corners(command.source, words, stride, command.corners, corners);
-    bool in_space = true;
-    for (uint32_t i = 0; i < command.corners; ++i) {
-        DrawVertex& vertex = command.vertices[i];
-        const PgxpCorner& corner = corners[i];
-        vertex.precise_x = corner.x_q16 + (vertex.x - corner.x) * 65536;
-        vertex.precise_y = corner.y_q16 + (vertex.y - corner.y) * 65536;
-        vertex.depth =
-            corner.z == FARTHEST && command.source != GPU_NO_SOURCE
-                ? depth_of(command.source + 4 * (1 + i * stride), words[1 + i * stride], corner.z)
-                : corner.z;
-        in_space &= corner.z != 0;
-    }
-    command.for_each_triangle([found](const int(&corners)[3]) {
-        pgxp_note_triangle(
-            int((found >> corners[0] & 1) + (found >> corners[1] & 1) + (found >> corners[2] & 1)));
-    });
-    if (in_space) {
-        command.flags |= DRAW_DEPTH;
-    }
+    const uint32_t found = pgxp_place_corners(&command, words);
     if (g_debug_server_running) {
         record_triangles(command, words, found);
     }
@@ -91,7 +62,7 @@ float find_depth(const DrawCommand& command, int corner, uint32_t word) {
     uint16_t z;
     const uint32_t address = command.vertex_source(corner);
     if (gte_precision_load_word(address, word, &x, &y, &z)) {
-        return depth_of(address, word, z);
+        return pgxp_get_full_depth(address, word, z);
     }
     return gte_geometry_correction_lookup(word, &x, &y, &z) ? z : 0;
 }
@@ -103,19 +74,18 @@ bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
         return false;
     }
     float depths[4];
-    float nearest = 0;
-    for (int i = 0; i < command.corners; ++i) {
-        const float depth = command.has(DRAW_DEPTH)
-                                ? command.vertices[i].depth
-                                : find_depth(command, i, words[command.vertex_word(i)]);
-        if (depth <= 0) {
+    const int corners = command.corners;
+    for (int i = 0; i < corners; ++i) {
+        depths[i] = command.has(DRAW_DEPTH) ? command.vertices[i].depth
+                                            : find_depth(command, i, words[command.vertex_word(i)]);
+        if (depths[i] <= 0) {
             precise_draw_stats.no_depth++;
             return false;
         }
-        depths[i] = depth;
-        nearest = i == 0 ? depth : std::min(nearest, depth);
     }
-    for (int i = 0; i < command.corners; ++i) {
+    depths[3] = depths[corners - 1];
+    const float nearest = std::min(std::min(depths[0], depths[1]), std::min(depths[2], depths[3]));
+    for (int i = 0; i < corners; ++i) {
         command.vertices[i].weight = nearest / depths[i];
     }
     return true;

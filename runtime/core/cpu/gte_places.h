@@ -76,25 +76,23 @@ struct GtePlaces {
         waiting[waiting_count++] = {place, uint16_t(across), uint16_t(down), uint16_t(depth)};
     }
 
-    // The same as find() for the usual vertex, which is clear and lies at most `farthest` (16.16)
-    // beside its point. After settle(); counts nothing.
-    [[gnu::always_inline]] bool find_near(uint32_t point, int32_t farthest, int32_t* x_q16,
-                                          int32_t* y_q16, uint16_t* depth) const {
+    // The same as find() for the usual vertex, which is clear, no farther away than the console can
+    // count, and at most `farthest` (16.16) beside its point: `right` and `down` say how far. After
+    // settle(); counts nothing.
+    [[gnu::always_inline]] bool find_near(uint32_t point, uint32_t farthest, int32_t* right,
+                                          int32_t* down, int32_t* depth) const {
         const int x = int16_t(point), y = int32_t(point) >> 16;
         const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
         if ((column | row) >= SIDE) {
             return false;
         }
         const GtePlace place = table[row * SIDE + column];
-        const int32_t right = GtePlace::to(place.x, 0), down = GtePlace::to(place.y, 0);
-        if (2 * generation - place.stamp > 2 * FRAMES_KEPT || place.several() ||
-            std::abs(right) > farthest || std::abs(down) > farthest) {
-            return false;
-        }
-        *x_q16 = x * 65536 + right;
-        *y_q16 = y * 65536 + down;
+        *right = GtePlace::to(place.x, 0);
+        *down = GtePlace::to(place.y, 0);
         *depth = place.depth;
-        return true;
+        return 2 * generation - place.stamp <= 2 * FRAMES_KEPT && !place.several() &&
+               uint32_t(*right) + farthest <= 2 * farthest &&
+               uint32_t(*down) + farthest <= 2 * farthest && *depth != 0xFFFF;
     }
 
     bool find(uint32_t point, int32_t* x_q16, int32_t* y_q16, uint16_t* depth,

@@ -140,22 +140,17 @@ void pgxp_note_nclip(int disagrees, int corrected);
 // 1 the geometry-correction table, 0 the integer coordinates that were passed in.
 int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
                             int32_t* y_q16, uint16_t* z);
-// The same for the corners of a polygon. `words` are its command's, of which every `stride`-th from
-// the second on is a corner. Returns a bit for each corner that was found.
-typedef struct PgxpCorner {
-    int32_t x, y;          // as the GPU reads them
-    int32_t x_q16, y_q16;  // where they are
-    uint16_t z;
-} PgxpCorner;
-uint32_t pgxp_get_precise_corners(uint32_t source, const uint32_t* words, uint32_t stride,
-                                  uint32_t count, PgxpCorner* corners);
+// Gives the corners of a polygon their exact places and depths. `words` are the command's; its
+// vertices may have moved since. Returns a bit for each corner that was found.
+typedef struct DrawCommand DrawCommand;
+uint32_t pgxp_place_corners(DrawCommand* command, const uint32_t* words);
 
 int pgxp_probe_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y);  // uncounted
-void pgxp_note_triangle(int precise_vertices);
 void pgxp_note_rect_bypass(int all_precise);  // of an upright quad some corners are
 int pgxp_load_precise_word(uint32_t address, uint32_t word, int32_t* x_q16, int32_t* y_q16,
                            uint16_t* z);  // 0: no exact position with a depth
-float pgxp_get_unclamped_depth(uint32_t address, uint32_t word);  // 0: none
+// `z`, or what stands beside the word where the console could not count so far.
+float pgxp_get_full_depth(uint32_t address, uint32_t word, uint16_t z);
 int pgxp_load_projection(uint32_t address, uint32_t word, PgxpProjection* out);
 
 PSX_C_END

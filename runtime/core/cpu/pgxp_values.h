@@ -123,6 +123,16 @@ inline const PgxpValue* pgxp_slot(uint32_t address) {
                : nullptr;
 }
 
+// The values beside words that follow each other, for packets: null where none was ever written
+// nearby. False where their values don't follow each other.
+inline bool pgxp_slots(uint32_t address, uint32_t words, const PgxpValue** slots) {
+    const size_t first = pgxp_index(address), last = pgxp_index(address + 4 * (words - 1));
+    const bool in_use = pgxp_pieces_in_use[first >> PGXP_PIECE_SHIFT] |
+                        pgxp_pieces_in_use[last >> PGXP_PIECE_SHIFT];
+    *slots = in_use ? &pgxp_memory[first] : nullptr;
+    return last - first == words - 1 && last < PGXP_NOWHERE;
+}
+
 // The same for whoever changes it: render passes get the old one back.
 inline PgxpValue* pgxp_slot_to_change(uint32_t address) {
     const size_t index = pgxp_index(address);

@@ -6,10 +6,11 @@
 #include "core/cpu/gte_places.h"
 #include "core/cpu/pgxp_records.h"
 #include "core/cpu/pgxp_values.h"
+#include "gpu/draw_command.h"
 
 namespace {
 
-constexpr uint32_t SXY0 = 12, SXY2 = 14;
+constexpr uint32_t SXY0 = 12, SXY2 = 14, SXYP = 15;
 
 enum class Fit { UNKNOWN, GOOD, MISMATCH, TOO_FAR };
 
@@ -168,7 +169,7 @@ void pgxp_note_nclip(int disagrees, int corrected) {
     pgxp.stats.nclip_corrected += corrected != 0;
 }
 
-void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
+[[gnu::noinline]] static void store_with_care(uint32_t address, uint32_t reg) {
     const PgxpValue& from = pgxp_beside_gte(reg & 31);
     PgxpValue* slot = g_pgxp_active && pgxp_is_live(from) ? pgxp_slot_to_change(address) : nullptr;
     if (slot) {
@@ -176,6 +177,24 @@ void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
         *slot = from;
         pgxp_record_store(0x3A, reg & 31, address, from.value, from, *slot);
     }
+}
+
+// Nearly always a screen point goes to RAM or to the scratchpad, and nobody watches.
+void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
+    const uint32_t physical = address & 0x1FFFFFFF, place = reg - SXY2;
+    const PgxpValue& from = pgxp.points[(pgxp.newest_point + (place == 1 ? 0 : place)) & 3];
+    const bool in_scratchpad = physical >> 10 == 0x1F800000 >> 10;
+    if (reg - SXY0 > SXYP - SXY0 || !(in_scratchpad || physical < PSX_RAM_CAPACITY) ||
+        !g_pgxp_active || !pgxp_is_live(from) || pgxp_undo.is_open() || g_debug_server_running)
+        [[unlikely]] {
+        store_with_care(address, reg);
+        return;
+    }
+    const size_t index =
+        in_scratchpad ? PGXP_SCRATCHPAD | (physical >> 2 & 0xFF) : (physical & g_psx_ram_mask) >> 2;
+    pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
+    pgxp_memory[index] = from;
+    pgxp.stats.swc2_stores++;
 }
 
 // --- To the GPU ---
@@ -201,6 +220,12 @@ inline bool is_near(int32_t x, int32_t y, int32_t whole_x, int32_t whole_y) {
 
 struct Vertex {
     int32_t x, y;
+    uint16_t z;
+};
+
+struct PgxpCorner {
+    int32_t x, y;          // as the GPU reads them
+    int32_t x_q16, y_q16;  // where they are
     uint16_t z;
 };
 
@@ -241,7 +266,6 @@ Fit take(const PgxpValue& value, uint32_t word, int32_t x, int32_t y, Vertex* ve
     return 0;
 }
 
-// Nearly always nothing stands beside the word, and its place on the screen tells.
 static int find_corner(const PgxpValue* value, uint32_t word, PgxpCorner* corner) {
     PgxpStats& stats = pgxp.stats;
     if (!value && pgxp.position_fallback &&
@@ -265,36 +289,74 @@ int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t 
     return source;
 }
 
-uint32_t pgxp_get_precise_corners(uint32_t source, const uint32_t* words, uint32_t stride,
-                                  uint32_t count, PgxpCorner* corners) {
-    const bool by_place = pgxp.position_fallback && gte_places.recording;
+[[gnu::noinline]] static bool place_corner(DrawVertex& vertex, uint32_t address, uint32_t word) {
+    const int32_t x = int32_t(word << 21) >> 21, y = int32_t(word << 5) >> 21;
+    int32_t exact_x, exact_y;
+    uint16_t z;
+    const int source = pgxp_get_precise_vertex(address, word, x, y, &exact_x, &exact_y, &z);
+    vertex.precise_x = exact_x + (vertex.x - x) * 65536;
+    vertex.precise_y = exact_y + (vertex.y - y) * 65536;
+    vertex.depth = pgxp_get_full_depth(address, word, z);
+    return source != 0;
+}
+
+static void note_triangles(const DrawCommand& command, uint32_t found) {
+    PgxpStats& stats = pgxp.stats;
+    if (found == (1u << command.corners) - 1) [[likely]] {
+        stats.tri_precise += (command.halves & 1) + (command.halves >> 1);
+        return;
+    }
+    command.for_each_triangle([&](const int(&corners)[3]) {
+        const uint32_t precise =
+            (found >> corners[0] & 1) + (found >> corners[1] & 1) + (found >> corners[2] & 1);
+        (precise == 3 ? stats.tri_precise : precise > 0 ? stats.tri_mixed : stats.tri_native)++;
+    });
+}
+
+uint32_t pgxp_place_corners(DrawCommand* command, const uint32_t* words) {
+    const uint32_t source = command->source, count = command->corners;
+    const uint32_t stride = command->vertex_word(1) - 1;
+    const PgxpValue* beside = nullptr;
+    const bool together = source == PGXP_NO_ADDRESS || !pgxp.enabled ||
+                          pgxp_slots(source, 2 + (count - 1) * stride, &beside);
+    const bool by_place = together && pgxp.position_fallback && gte_places.recording;
     if (by_place && gte_places.waiting_count) {
         gte_places.settle();
     }
-    const int32_t farthest = pgxp.farthest;
-    uint32_t found = 0, near = 0, with_depth = 0;
+    const uint32_t farthest = uint32_t(pgxp.farthest), generation = pgxp.generation;
+    uint32_t found = 0, near = 0, flat = 0, flat_near = 0, mismatches = 0;
     for (uint32_t i = 0, at = 1; i < count; ++i, at += stride) {
+        DrawVertex& vertex = command->vertices[i];
         const uint32_t word = words[at];
-        PgxpCorner& corner = corners[i];
-        corner.x = int32_t(word << 21) >> 21;
-        corner.y = int32_t(word << 5) >> 21;
-        const uint32_t address = source == PGXP_NO_ADDRESS ? source : source + 4 * at;
-        const PgxpValue* value = value_beside(address, word, &pgxp.stats);
-        if (by_place && !value &&
-            gte_places.find_near(word, farthest, &corner.x_q16, &corner.y_q16, &corner.z))
-            [[likely]] {
-            ++near;
-            with_depth += corner.z != 0;
+        const bool live = beside && beside[at].generation == generation;
+        int32_t right, down, depth;
+        // Nearly always nothing that belongs to the word stands beside it, and its place on the
+        // screen tells.
+        if (by_place && !(live && beside[at].value == word) &&
+            gte_places.find_near(word, farthest, &right, &down, &depth)) [[likely]] {
+            vertex.precise_x = vertex.x * 65536 + right;
+            vertex.precise_y = vertex.y * 65536 + down;
+            vertex.depth = float(depth);
             found |= 1u << i;
+            ++near;
+            flat_near += depth == 0;
+            mismatches += live && (beside[at].flags & PGXP_BOTH_VALID) != 0;
         } else {
-            found |= uint32_t(find_corner(value, word, &corner) != 0) << i;
+            const uint32_t address = source == PGXP_NO_ADDRESS ? source : source + 4 * at;
+            found |= uint32_t(place_corner(vertex, address, word)) << i;
+            flat += vertex.depth <= 0;
         }
     }
-    pgxp.stats.lookups += count;
+    pgxp.stats.lookups += near;
     pgxp.stats.fallback_hit += near;
-    pgxp.stats.w_valid += with_depth;
+    pgxp.stats.w_valid += near - flat_near;
+    pgxp.stats.value_mismatch += mismatches;
     gte_places.stats.lookups += near;
     gte_places.stats.hits += near;
+    if (flat + flat_near == 0) {
+        command->flags |= DRAW_DEPTH;
+    }
+    note_triangles(*command, found);
     return found;
 }
 
@@ -307,13 +369,6 @@ int pgxp_probe_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_
     return pgxp.position_fallback &&
            gte_geometry_correction_probe(word, &found.x, &found.y, &found.z) &&
            is_near(found.x, found.y, x, y);
-}
-
-void pgxp_note_triangle(int precise_vertices) {
-    PgxpStats& stats = pgxp.stats;
-    (precise_vertices >= 3  ? stats.tri_precise
-     : precise_vertices > 0 ? stats.tri_mixed
-                            : stats.tri_native)++;
 }
 
 void pgxp_note_rect_bypass(int all_precise) {
@@ -356,13 +411,13 @@ int pgxp_load_precise_word(uint32_t address, uint32_t word, int32_t* x, int32_t*
     return 0;
 }
 
-float pgxp_get_unclamped_depth(uint32_t address, uint32_t word) {
-    constexpr uint16_t WANTED = PGXP_Z_VALID | PGXP_UNCLAMPED;
+float pgxp_get_full_depth(uint32_t address, uint32_t word, uint16_t z) {
+    constexpr uint16_t FARTHEST = 0xFFFF, WANTED = PGXP_Z_VALID | PGXP_UNCLAMPED;
     const PgxpValue* slot =
-        g_pgxp_active && pgxp.preserve_projection ? pgxp_slot(address) : nullptr;
-    return slot && pgxp_is_live(*slot) && slot->value == word && (slot->flags & WANTED) == WANTED
-               ? slot->projection.w
-               : 0;
+        z == FARTHEST && g_pgxp_active && pgxp.preserve_projection ? pgxp_slot(address) : nullptr;
+    const bool beyond = slot && pgxp_is_live(*slot) && slot->value == word &&
+                        (slot->flags & WANTED) == WANTED && slot->projection.w > 0;
+    return beyond ? slot->projection.w : z;
 }
 
 int pgxp_load_projection(uint32_t address, uint32_t word, PgxpProjection* out) {

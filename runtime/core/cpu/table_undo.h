@@ -23,6 +23,8 @@ class TableUndo {
         open_ = true;
     }
 
+    bool is_open() const { return open_; }
+
     // Before the entry changes.
     void keep(const Entry* entry) {
         if (open_) [[unlikely]] {
