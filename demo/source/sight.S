@@ -1,7 +1,7 @@
 # int in_sight(int left, int right, int depth): whether something between these screen columns, at
 # this distance, is worth drawing.
 #
-# set_sight writes the distance into the instruction, so that it costs no load. game.toml names the
+# set_sight writes another distance into the instruction, so that it costs no load. game.toml names the
 # three tests, for wider pictures and farther sight.
 
     .set noreorder
@@ -16,7 +16,7 @@ in_sight:
     nop
 sight_distance:
     jr    $ra
-    slti  $v0, $a2, 0               # the distance goes here
+    slti  $v0, $a2, 18000
 1:  jr    $ra
     move  $v0, $zero
     .size in_sight, . - in_sight
