@@ -3,10 +3,11 @@
 
     play_at_random.py PROGRAM GAME.toml DISC.cue [MINUTES [SEED]]
 
-MINUTES are those of the console. Every few of them the program starts anew with other settings and mods,
-draws with another renderer and is ended in another way; meanwhile keys and buttons are pressed, states saved
-and loaded, settings changed. A crash, a report of a sanitizer or a game that stands still ends the run; its
-folder then stays. Best with the program of a build with sanitizers, and under xvfb-run.
+PROGRAM is the one that tools/inspect starts, MINUTES are those of the console. Every few of them the program
+starts anew with other settings and mods, draws with another renderer and is ended in another way; meanwhile
+keys and buttons are pressed, states saved and loaded, settings changed. A crash, a report of a sanitizer or a
+game that stands still ends the run; its folder then stays. Best with the program of a build with sanitizers,
+and under xvfb-run.
 """
 
 import os

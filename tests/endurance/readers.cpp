@@ -5,6 +5,7 @@
 #include <stb/stb_image_write.h>
 #include <webp/encode.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <sstream>
@@ -207,8 +208,9 @@ std::vector<Sample> card_samples() {
     card[128] = 0x51;  // a save in the first block
     std::memcpy(&card[128 + 10], "SCUS-97731DERBY", 15);
     std::memcpy(&card[8192], "SC\x11\x01", 4);
-    Bytes copied(3904);  // adapters put a header before the card
-    copied.insert(copied.end(), card.begin(), card.end());
+    constexpr size_t HEADER = 3904;  // adapters put one before the card
+    Bytes copied(HEADER + card.size());
+    std::copy(card.begin(), card.end(), copied.begin() + HEADER);
     Bytes extended = card;
     extended.resize(card.size() + 5000, 7);
     return {{{"card1.mcd", card}}, {{"card1.mcd", copied}}, {{"card1.mcd", extended}}};
