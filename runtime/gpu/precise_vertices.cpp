@@ -73,20 +73,27 @@ bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
         precise_draw_stats.no_source++;
         return false;
     }
+    DrawVertex(&vertices)[4] = command.vertices;
+    const int last = command.corners - 1;
     float depths[4];
-    const int corners = command.corners;
-    for (int i = 0; i < corners; ++i) {
-        depths[i] = command.has(DRAW_DEPTH) ? command.vertices[i].depth
-                                            : find_depth(command, i, words[command.vertex_word(i)]);
-        if (depths[i] <= 0) {
-            precise_draw_stats.no_depth++;
-            return false;
+    if (command.has(DRAW_DEPTH)) {
+        depths[0] = vertices[0].depth;
+        depths[1] = vertices[1].depth;
+        depths[2] = vertices[2].depth;
+        depths[3] = vertices[last].depth;
+    } else {
+        for (int i = 0; i <= last; ++i) {
+            depths[i] = find_depth(command, i, words[command.vertex_word(i)]);
+            if (depths[i] <= 0) {
+                precise_draw_stats.no_depth++;
+                return false;
+            }
         }
+        depths[3] = depths[last];
     }
-    depths[3] = depths[corners - 1];
     const float nearest = std::min(std::min(depths[0], depths[1]), std::min(depths[2], depths[3]));
-    for (int i = 0; i < corners; ++i) {
-        command.vertices[i].weight = nearest / depths[i];
+    for (int i = 0; i < 4; ++i) {  // a triangle's fourth is not used
+        vertices[i].weight = nearest / depths[i];
     }
     return true;
 }

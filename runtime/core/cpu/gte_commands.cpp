@@ -389,15 +389,19 @@ class Command {
         const uint32_t point = data_[SXY2], depth = data_[SZ3];
         int32_t place[2];
         if (!notes_exact_places || flag_ & NOWHERE) {
-            tell_vertex(sums, x, y);
+            if (notes_exact_places && flag_ & DIVIDE_OVERFLOW) {
+                gte_note_too_near(x, y, depth, point);
+            } else {
+                tell_vertex(sums, x, y);
+            }
         } else if (flag_ & OFF_SCREEN) {
             gte_note_off_screen(x, y, depth, point);
         } else if (pgxp_project_uncut(sums, distance, int32_t(control_[OFX]),
                                       int32_t(control_[OFY]), point, place)) [[likely]] {
             pgxp.stats.ppp_produced++;
             pgxp_push_point(place, depth, point);
-            gte_places.record(point, place[0], place[1], depth);
-        } else {
+            gte_places.record_within(point, place[0], place[1], depth);
+        } else if (!gte_note_beside(place, depth, point)) {
             tell_vertex(sums, x, y);
         }
     }

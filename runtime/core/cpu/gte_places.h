@@ -4,6 +4,7 @@
 // emulation thread only.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
@@ -21,7 +22,6 @@ struct GtePlace {
 
     uint32_t generation() const { return stamp >> 1; }
     bool several() const { return stamp & 1; }
-    bool operator==(const GtePlace&) const = default;
 
     static uint32_t from(int32_t exact_q16, int whole) {
         return uint32_t(exact_q16 - (whole - BESIDE) * 65536) >> UNIT_SHIFT;
@@ -46,7 +46,7 @@ struct GtePlaces {
     // Vertices wait here until their places have come from memory.
     struct Waiting {
         uint32_t place;
-        uint16_t x, y, depth;
+        GtePlace vertex;
     };
     static constexpr uint32_t MOST_WAITING = 32;
     Waiting waiting[MOST_WAITING] = {};
@@ -57,11 +57,25 @@ struct GtePlaces {
 
     // A vertex was cut to the point.
     void record(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t depth) {
+        const uint32_t across = GtePlace::from(x_q16, int16_t(point));
+        const uint32_t down = GtePlace::from(y_q16, int16_t(point >> 16));
+        if ((across | down) <= 0xFFFF) {
+            record_beside(point, across, down, depth);
+        }
+    }
+
+    // The same for one that lies within the point's own pixel.
+    [[gnu::always_inline]] void record_within(uint32_t point, int32_t x_q16, int32_t y_q16,
+                                              uint32_t depth) {
+        record_beside(point, GtePlace::from(x_q16 & 0xFFFF, 0), GtePlace::from(y_q16 & 0xFFFF, 0),
+                      depth);
+    }
+
+    [[gnu::always_inline]] void record_beside(uint32_t point, uint32_t across, uint32_t down,
+                                              uint32_t depth) {
         constexpr int LAST = FARTHEST - 2;  // farther ones end at the point behind it
-        const int x = int16_t(point), y = int16_t(point >> 16);
-        const uint32_t across = GtePlace::from(x_q16, x), down = GtePlace::from(y_q16, y);
-        if (!recording || uint32_t(x + LAST) > 2 * LAST || uint32_t(y + LAST) > 2 * LAST ||
-            (across | down) > 0xFFFF) {
+        const int x = int16_t(point), y = int32_t(point) >> 16;
+        if (!recording || uint32_t(x + LAST) > 2 * LAST || uint32_t(y + LAST) > 2 * LAST) {
             return;
         }
         if (frame != s_frame_count) [[unlikely]] {
@@ -73,7 +87,8 @@ struct GtePlaces {
         if (waiting_count == MOST_WAITING) {
             settle();
         }
-        waiting[waiting_count++] = {place, uint16_t(across), uint16_t(down), uint16_t(depth)};
+        waiting[waiting_count++] = {
+            place, {uint16_t(across), uint16_t(down), uint16_t(depth), uint16_t(generation << 1)}};
     }
 
     // The same as find() for the usual vertex, which is clear, no farther away than the console can
@@ -90,7 +105,8 @@ struct GtePlaces {
         *right = GtePlace::to(place.x, 0);
         *down = GtePlace::to(place.y, 0);
         *depth = place.depth;
-        return 2 * generation - place.stamp <= 2 * FRAMES_KEPT && !place.several() &&
+        // Odd stamps end up beyond all ages.
+        return std::rotr(2 * generation - place.stamp, 1) <= FRAMES_KEPT &&
                uint32_t(*right) + farthest <= 2 * farthest &&
                uint32_t(*down) + farthest <= 2 * farthest && *depth != 0xFFFF;
     }

@@ -107,12 +107,12 @@ GteCorrectionStats gte_geometry_correction_stats() {
 }
 
 void GtePlaces::settle() {
-    for (uint32_t i = 0; i < waiting_count; ++i) {
-        const Waiting& vertex = waiting[i];
-        GtePlace& place = table[vertex.place];
+    const uint32_t count = waiting_count;
+    for (uint32_t i = 0; i < count; ++i) {
+        const GtePlace& fresh = waiting[i].vertex;
+        GtePlace& place = table[waiting[i].place];
         places_undo.keep(&place);
-        const GtePlace fresh = {vertex.x, vertex.y, vertex.depth, uint16_t(generation << 1)};
-        if (place.generation() != generation || place == fresh) [[likely]] {
+        if ((place.stamp ^ fresh.stamp) > 1) [[likely]] {  // of another generation
             place = fresh;
             continue;
         }
@@ -204,6 +204,24 @@ void gte_note_off_screen(int64_t x, int64_t y, uint32_t depth, uint32_t point) {
     console_place(x, y, place);
     pgxp.stats.ppp_window_fallback++;
     pgxp_push_point(place, depth, point);
+}
+
+bool gte_note_beside(const int32_t (&place)[2], uint32_t depth, uint32_t point) {
+    if (!pgxp_agrees(place[0], int16_t(point), false, point & 0xFFFF) ||
+        !pgxp_agrees(place[1], int16_t(point >> 16), false, point >> 16)) {
+        return false;
+    }
+    pgxp.stats.ppp_produced++;
+    pgxp_push_point(place, depth, point);
+    gte_places.record(point, place[0], place[1], depth);
+    return true;
+}
+
+void gte_note_too_near(int64_t x, int64_t y, uint32_t depth, uint32_t point) {
+    int32_t place[2];
+    console_place(x, y, place);
+    pgxp_push_point(place, depth, point);
+    gte_places.record(point, place[0], place[1], depth);
 }
 
 // ---- Statistics of culling tests ----------------------------------------------------------------

@@ -83,6 +83,11 @@ inline int64_t gte_squeezed(int64_t x, const GteSqueeze& by) {
 void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point);
 // The same while exact values are active, for one beyond what the GPU can address.
 void gte_note_off_screen(int64_t x, int64_t y, uint32_t depth, uint32_t point);
+// For one whose exact place is not in the point's pixel. False when it does not belong to it at
+// all.
+bool gte_note_beside(const int32_t (&place)[2], uint32_t depth, uint32_t point);
+// For one nearer than half the distance of the screen, or behind the eye: no exact place is known.
+void gte_note_too_near(int64_t x, int64_t y, uint32_t depth, uint32_t point);
 
 // The instruction that called the game's function that runs the command, as a physical address.
 inline uint32_t gte_call_site(const CPUState* cpu) {

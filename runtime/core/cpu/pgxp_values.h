@@ -124,13 +124,11 @@ inline const PgxpValue* pgxp_slot(uint32_t address) {
 }
 
 // The values beside words that follow each other, for packets: null where none was ever written
-// nearby. False where their values don't follow each other.
+// nearby. False for the few that lie in two pieces.
 inline bool pgxp_slots(uint32_t address, uint32_t words, const PgxpValue** slots) {
-    const size_t first = pgxp_index(address), last = pgxp_index(address + 4 * (words - 1));
-    const bool in_use = pgxp_pieces_in_use[first >> PGXP_PIECE_SHIFT] |
-                        pgxp_pieces_in_use[last >> PGXP_PIECE_SHIFT];
-    *slots = in_use ? &pgxp_memory[first] : nullptr;
-    return last - first == words - 1 && last < PGXP_NOWHERE;
+    const size_t first = pgxp_index(address), last = first + words - 1;
+    *slots = pgxp_pieces_in_use[first >> PGXP_PIECE_SHIFT] ? &pgxp_memory[first] : nullptr;
+    return (first ^ last) >> PGXP_PIECE_SHIFT == 0 && last < PGXP_NOWHERE;
 }
 
 // The same for whoever changes it: render passes get the old one back.
@@ -174,16 +172,14 @@ inline int32_t pgxp_screen_place(double place) {
     return int32_t(place + ABOVE_ZERO) - int32_t(ABOVE_ZERO);
 }
 
-// The exact place of a vertex of which the console had to cut nothing off. False when it does not
-// belong to the console's point, which is rare: pgxp_gte_push_projected() knows what counts then.
+// The exact place of a vertex of which the console had to cut nothing off. False when it lies
+// outside of the point's pixel, which is rare: pgxp_gte_push_projected() knows what counts then.
 inline bool pgxp_project_uncut(const int64_t (&sums)[3], uint32_t distance, int32_t ofx,
                                int32_t ofy, uint32_t point, int32_t (&place)[2]) {
     const double scale = double(distance) * 65536 / double(sums[2]);
     place[0] = pgxp_screen_place(double(sums[0]) * scale + ofx);
     place[1] = pgxp_screen_place(double(sums[1]) * scale + ofy);
-    const bool same_pixel = (uint32_t(place[0]) >> 16 | (uint32_t(place[1]) & 0xFFFF0000)) == point;
-    return same_pixel || (pgxp_agrees(place[0], int16_t(point), false, point & 0xFFFF) &&
-                          pgxp_agrees(place[1], int16_t(point >> 16), false, point >> 16));
+    return (uint32_t(place[0]) >> 16 | (uint32_t(place[1]) & 0xFFFF0000)) == point;
 }
 
 inline PgxpValue& pgxp_push_point(const int32_t place[2], uint32_t depth, uint32_t word) {

@@ -181,18 +181,22 @@ void pgxp_note_nclip(int disagrees, int corrected) {
 
 // Nearly always a screen point goes to RAM or to the scratchpad, and nobody watches.
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
-    const uint32_t physical = address & 0x1FFFFFFF, place = reg - SXY2;
-    const PgxpValue& from = pgxp.points[(pgxp.newest_point + (place == 1 ? 0 : place)) & 3];
+    const PgxpValue& from = pgxp.points[(pgxp.newest_point + std::min(reg, SXY2) - SXY2) & 3];
+    const uint32_t physical = address & 0x1FFFFFFF;
     const bool in_scratchpad = physical >> 10 == 0x1F800000 >> 10;
-    if (reg - SXY0 > SXYP - SXY0 || !(in_scratchpad || physical < PSX_RAM_CAPACITY) ||
-        !g_pgxp_active || !pgxp_is_live(from) || pgxp_undo.is_open() || g_debug_server_running)
-        [[unlikely]] {
+    if (!(in_scratchpad || physical < PSX_RAM_CAPACITY) || reg - SXY0 > SXYP - SXY0 ||
+        !pgxp_is_live(from) || pgxp_undo.is_open() || g_debug_server_running) [[unlikely]] {
         store_with_care(address, reg);
         return;
     }
-    const size_t index =
-        in_scratchpad ? PGXP_SCRATCHPAD | (physical >> 2 & 0xFF) : (physical & g_psx_ram_mask) >> 2;
-    pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
+    size_t index;
+    if (in_scratchpad) {
+        index = PGXP_SCRATCHPAD | (physical >> 2 & 0xFF);
+        pgxp_pieces_in_use[PGXP_SCRATCHPAD >> PGXP_PIECE_SHIFT] = true;
+    } else {
+        index = (physical & g_psx_ram_mask) >> 2;
+        pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
+    }
     pgxp_memory[index] = from;
     pgxp.stats.swc2_stores++;
 }
@@ -323,34 +327,38 @@ uint32_t pgxp_place_corners(DrawCommand* command, const uint32_t* words) {
     if (by_place && gte_places.waiting_count) {
         gte_places.settle();
     }
+    static constexpr PgxpValue NOTHING = {};
+    const PgxpValue* value = beside ? beside + 1 : &NOTHING;
+    const uint32_t values_stride = beside ? stride : 0;
     const uint32_t farthest = uint32_t(pgxp.farthest), generation = pgxp.generation;
-    uint32_t found = 0, near = 0, flat = 0, flat_near = 0, mismatches = 0;
-    for (uint32_t i = 0, at = 1; i < count; ++i, at += stride) {
+    uint32_t unknown = 0, others = 0, flat = 0, flat_near = 0;
+    for (uint32_t i = 0, at = 1; i < count; ++i, at += stride, value += values_stride) {
         DrawVertex& vertex = command->vertices[i];
         const uint32_t word = words[at];
-        const bool live = beside && beside[at].generation == generation;
+        const bool live = value->generation == generation;
         int32_t right, down, depth;
         // Nearly always nothing that belongs to the word stands beside it, and its place on the
         // screen tells.
-        if (by_place && !(live && beside[at].value == word) &&
+        if (by_place && !(live && value->value == word) &&
             gte_places.find_near(word, farthest, &right, &down, &depth)) [[likely]] {
             vertex.precise_x = vertex.x * 65536 + right;
             vertex.precise_y = vertex.y * 65536 + down;
             vertex.depth = float(depth);
-            found |= 1u << i;
-            ++near;
             flat_near += depth == 0;
-            mismatches += live && (beside[at].flags & PGXP_BOTH_VALID) != 0;
+            if (live) {
+                pgxp.stats.value_mismatch += (value->flags & PGXP_BOTH_VALID) != 0;
+            }
         } else {
             const uint32_t address = source == PGXP_NO_ADDRESS ? source : source + 4 * at;
-            found |= uint32_t(place_corner(vertex, address, word)) << i;
+            unknown |= uint32_t(!place_corner(vertex, address, word)) << i;
             flat += vertex.depth <= 0;
+            ++others;
         }
     }
+    const uint32_t near = count - others, found = ((1u << count) - 1) & ~unknown;
     pgxp.stats.lookups += near;
     pgxp.stats.fallback_hit += near;
     pgxp.stats.w_valid += near - flat_near;
-    pgxp.stats.value_mismatch += mismatches;
     gte_places.stats.lookups += near;
     gte_places.stats.hits += near;
     if (flat + flat_near == 0) {
