@@ -90,14 +90,41 @@ bool nests_too_deeply(std::string_view text) {
     return false;
 }
 
+// The length of the UTF-8 character that begins there, or 0 if none does.
+size_t character_length(std::string_view text, size_t at) {
+    const auto byte = [&](size_t i) { return i < text.size() ? uint8_t(text[i]) : 0; };
+    const auto follows = [&](size_t i) { return (byte(i) & 0xC0) == 0x80; };
+    const int first = byte(at), second = byte(at + 1);
+    if (first < 0x80) {
+        return 1;
+    }
+    if (first < 0xC2 || first > 0xF4 || !follows(at + 1) || (first == 0xE0 && second < 0xA0) ||
+        (first == 0xED && second > 0x9F) || (first == 0xF0 && second < 0x90) ||
+        (first == 0xF4 && second > 0x8F)) {
+        return 0;
+    }
+    const size_t length = first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
+    return (length < 3 || follows(at + 2)) && (length < 4 || follows(at + 3)) ? length : 0;
+}
+
+// Version 4 of the library takes forever over other bytes; old editors leave them in comments.
+void replace_what_is_no_utf8(std::string& text) {
+    for (size_t at = 0; at < text.size();) {
+        const size_t length = character_length(text, at);
+        if (length == 0) {
+            text[at] = '?';
+        }
+        at += std::max<size_t>(length, 1);
+    }
+}
+
 // The library draws its messages: what is wrong, then the numbered lines that it is about. Of
 // several the last one is where reading stopped.
 std::string syntax_error_in_one_line(const std::string& name, const std::string& drawing) {
     std::string line, number, shown;
     std::istringstream lines(drawing);
     std::getline(lines, line);
-    std::string reason =
-        line.substr(line.rfind(": ") == line.npos ? 0 : line.rfind(": ") + 2);
+    std::string reason = line.substr(line.rfind(": ") == line.npos ? 0 : line.rfind(": ") + 2);
     while (std::getline(lines, line)) {
         const size_t begin = line.find_first_not_of(' '), end = line.find(" |");
         if (begin < end && end != line.npos && ascii_is_digit(line[begin])) {
@@ -322,6 +349,7 @@ TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
     if (!file.is_open() || !file.read_at(0, text.data(), text.size())) {
         config_error("{} cannot be read", name);
     }
+    replace_what_is_no_utf8(text);
     if (nests_too_deeply(text)) {
         config_error("TOML syntax error in {}: too many open brackets", name);
     }

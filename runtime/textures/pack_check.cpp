@@ -1,10 +1,10 @@
 // Tells a player whether a folder is a complete texture pack for his game, before it is used.
 #include <algorithm>
 #include <stdexcept>
-#include <toml.hpp>
 
 #include "support/ascii.h"
 #include "support/c_results.h"
+#include "support/toml_keys.h"
 #include "textures/duckstation_texture_pack.h"
 #include "textures/texture_packs.h"
 
@@ -35,8 +35,10 @@ bool is_pack_for(const fs::path& folder, const std::string& game) {
     if (!fs::is_regular_file(manifest)) {
         return plain_id(folder.filename().string()) == game;
     }
-    const auto ids =
-        toml::find<std::vector<std::string>>(toml::parse(manifest.string()), "game_ids");
+    const auto ids = TessaruneV4::TomlFile(manifest)
+                         .root()
+                         .texts("game_ids")
+                         .value_or(std::vector<std::string>());
     return std::any_of(ids.begin(), ids.end(),
                        [&](const std::string& id) { return plain_id(id) == game; });
 }

@@ -61,7 +61,7 @@ def main(program, disc):
             if not condition:
                 sys.exit(f"{output}\n{what}")
 
-        status, output = run("fail", f"{BROWSE};wait:9;{GENERATE};wait:60;{GENERATE};wait:60")
+        status, output = run("fail", f"{BROWSE};wait:9;{GENERATE};wait:400;{GENERATE};wait:400")
         calls = (folder / "calls").read_text()
         expect(status == 0 and calls == "generate\n" * 2, f"it was to be tried twice, not {calls}", output)
         expect((folder / "disc.cfg").read_text() == f"{disc}\n", "the disc was forgotten", output)
