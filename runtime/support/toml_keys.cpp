@@ -90,13 +90,13 @@ bool nests_too_deeply(std::string_view text) {
     return false;
 }
 
-// The length of the UTF-8 character that begins there, or 0 if none does.
+// The length of the character that begins there, or 0 if none does that TOML allows.
 size_t character_length(std::string_view text, size_t at) {
     const auto byte = [&](size_t i) { return i < text.size() ? uint8_t(text[i]) : 0; };
     const auto follows = [&](size_t i) { return (byte(i) & 0xC0) == 0x80; };
     const int first = byte(at), second = byte(at + 1);
     if (first < 0x80) {
-        return 1;
+        return (first >= ' ' && first != 0x7F) || first == '\t' || first == '\n' || first == '\r';
     }
     if (first < 0xC2 || first > 0xF4 || !follows(at + 1) || (first == 0xE0 && second < 0xA0) ||
         (first == 0xED && second > 0x9F) || (first == 0xF0 && second < 0x90) ||
@@ -107,8 +107,9 @@ size_t character_length(std::string_view text, size_t at) {
     return (length < 3 || follows(at + 2)) && (length < 4 || follows(at + 3)) ? length : 0;
 }
 
-// Version 4 of the library takes forever over other bytes; old editors leave them in comments.
-void replace_what_is_no_utf8(std::string& text) {
+// Version 4 of the library never comes to an end over other bytes in comments, where old editors
+// leave some.
+void replace_what_is_no_text(std::string& text) {
     for (size_t at = 0; at < text.size();) {
         const size_t length = character_length(text, at);
         if (length == 0) {
@@ -349,7 +350,7 @@ TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
     if (!file.is_open() || !file.read_at(0, text.data(), text.size())) {
         config_error("{} cannot be read", name);
     }
-    replace_what_is_no_utf8(text);
+    replace_what_is_no_text(text);
     if (nests_too_deeply(text)) {
         config_error("TOML syntax error in {}: too many open brackets", name);
     }

@@ -11,7 +11,7 @@ import sys
 import tempfile
 
 # In the launcher's window of 1100 by 880: without a disc, then with one.
-BROWSE, GENERATE = "click:788,432", "click:374,648"
+BROWSE, GENERATE = "click:788,432", "click:374,641"
 
 RECOMPILER = """
 import json, pathlib, sys, time
@@ -61,7 +61,7 @@ def main(program, disc):
             if not condition:
                 sys.exit(f"{output}\n{what}")
 
-        status, output = run("fail", f"{BROWSE};wait:9;{GENERATE};wait:400;{GENERATE};wait:400")
+        status, output = run("fail", f"{BROWSE};wait:9;{GENERATE};wait:150;{GENERATE};wait:150")
         calls = (folder / "calls").read_text()
         expect(status == 0 and calls == "generate\n" * 2, f"it was to be tried twice, not {calls}", output)
         expect((folder / "disc.cfg").read_text() == f"{disc}\n", "the disc was forgotten", output)
