@@ -80,7 +80,7 @@ static int camera_height(void) {
 }
 
 static void look_at_car(int number, Camera* camera) {
-    enum { MARGIN = 150, EDGE = YARD_EDGE - MARGIN };
+    enum { MARGIN = 170, EDGE = YARD_EDGE - MARGIN };
     const Car* car = &cars[number];
     const int whole = !drivers[1].plays, behind = whole ? 730 : 880;
     const int yaw = followers[number].yaw >> 4;

@@ -89,11 +89,19 @@ static inline void halfway(Corner* middle, const Corner* a, const Corner* b) {
     middle->point.z = (a->point.z + b->point.z) >> 1;
     middle->point.uv = average(a->point.uv, b->point.uv, 0xFEFE);
     middle->point.colour = average(a->point.colour, b->point.colour, 0xFEFEFE);
+    __asm__ volatile("" ::: "memory");  // one at a time, so that few values wait on the stack
+}
+
+static inline int turned_away(const Corner* corners) {
+    GTE_SET(12, corners[0].screen);
+    GTE_SET(13, corners[1].screen);
+    GTE_SET(14, corners[2].screen);
+    return gte_area() <= 0;
 }
 
 // ---- Patches ----
 
-// Each level takes a quarter of the fast stack.
+// Each level takes a sixth of the fast stack.
 HOT __attribute__((noinline)) static void divide_patch(const Corner* a, const Corner* b,
                                                        const Corner* c, const Corner* d,
                                                        int length) {
@@ -111,6 +119,40 @@ HOT __attribute__((noinline)) static void divide_patch(const Corner* a, const Co
     draw_patch(&new[MIDDLE], &new[RIGHT], &new[BOTTOM], d, length);
 }
 
+// Draws what can be projected of a patch that reaches behind the nearest depth: its nearer corners
+// move along their edges. They lie in RAM to leave the fast stack its reserve.
+HOT __attribute__((noinline)) static void cut_patch(const Corner* a, const Corner* b,
+                                                    const Corner* c, const Corner* d) {
+    enum { STEPS = 4 };
+    static Corner cut[4], far, middle;
+    static const uint8_t edges[4][2] = {{0, 1}, {2, 3}, {0, 2}, {1, 3}};
+    cut[0] = *a;
+    cut[1] = *b;
+    cut[2] = *c;
+    cut[3] = *d;
+    for (const uint8_t* edge = edges[0]; edge < edges[4]; edge += 2) {
+        Corner *near = &cut[edge[0]], *other = &cut[edge[1]];
+        if (near->depth >= NEAREST) {
+            Corner* swapped = near;
+            near = other;
+            other = swapped;
+        }
+        if (near->depth >= NEAREST || other->depth < NEAREST) {
+            continue;
+        }
+        far = *other;
+        for (int i = 0; i < STEPS; i++) {
+            halfway(&middle, near, &far);
+            project_corners(&middle, 1);
+            *(middle.depth < NEAREST ? near : &far) = middle;
+        }
+        *near = far;
+    }
+    if (!turned_away(cut)) {
+        draw_patch(&cut[0], &cut[1], &cut[2], &cut[3], 0);
+    }
+}
+
 // In a section of its own since the runtime's reports count the calls of this very address.
 __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const Corner* b,
                                                         const Corner* c, const Corner* d,
@@ -124,6 +166,9 @@ __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const C
         return;
     }
     if (nearest < NEAREST) {
+        if (length) {
+            cut_patch(a, b, c, d);
+        }
         return;
     }
     int level = nearest < 2560 ? nearest >= 1280 : nearest < 5120 ? 2 : 3;
@@ -151,7 +196,7 @@ __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const C
 // A divided face may miss pixels at its edges, since the corners between are rounded on their own.
 // What shows there is a plain face behind it, a row lower at its upper edge so as not to show
 // there.
-static void back_up(const Corner corners[4], uint32_t colour, int depth) {
+__attribute__((noinline)) static void back_up(const Corner corners[4], uint32_t colour, int depth) {
     ADD_PACKET(depth, GPU_QUAD | colour, corners[0].screen + GPU_XY(0, 1),
                corners[1].screen + GPU_XY(0, 1), corners[2].screen, corners[3].screen);
 }
@@ -164,13 +209,9 @@ HOT void draw_faces(const Face* faces, int count, int depth) {
         }
         project_corners(corners, 4);
         // Corners that cannot be projected say nothing about the side that one sees.
-        if (!((corners[0].out | corners[1].out | corners[2].out) & OUT_BEHIND)) {
-            GTE_SET(12, corners[0].screen);
-            GTE_SET(13, corners[1].screen);
-            GTE_SET(14, corners[2].screen);
-            if (gte_area() <= 0) {
-                continue;
-            }
+        if (!((corners[0].out | corners[1].out | corners[2].out) & OUT_BEHIND) &&
+            turned_away(corners)) {
+            continue;
         }
         set_surface(&textures[face->texture], depth);
         draw_patch(&corners[0], &corners[1], &corners[2], &corners[3], face->length);
