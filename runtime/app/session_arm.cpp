@@ -84,6 +84,11 @@ void load_hotkeys(const LaunchState& launch) {
 }
 
 void stage_state_load(const char* text) {
+    if (std::string_view(text) == LOAD_AFTER_RESTART) {
+        unsetenv("PSX_LOAD_SLOT");  // this once
+        savestate_request_load_after_restart();
+        return;
+    }
     char* end = nullptr;
     const long slot = std::strtol(text, &end, 10);
     const char* refusal = nullptr;

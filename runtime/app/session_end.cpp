@@ -98,6 +98,9 @@ void start_again(const LaunchState& launch, bool in_launcher) {
         arguments.insert(arguments.end(), {disc_option, disc.data()});
     }
     arguments.push_back(nullptr);
+    if (!in_launcher) {
+        setenv("PSX_LOAD_SLOT", LOAD_AFTER_RESTART, true);
+    }
     psx_relaunch_self(int(arguments.size()) - 1, arguments.data());
 }
 

@@ -11,6 +11,9 @@ std::string resolution_label(int code);
 
 void close_host_audio();  // does nothing the second time
 
+// What PSX_LOAD_SLOT holds for a program that goes on where another one ended.
+inline constexpr char LOAD_AFTER_RESTART[] = "restart";
+
 // Starts the match that launcher, command line or environment ask for; the exit status when it
 // cannot be played. Without such a wish it does nothing.
 std::optional<int> start_netplay(LaunchState& launch);

@@ -15,7 +15,8 @@ __attribute__((noreturn)) void end_program(int status);
 // run report; a literal.
 __attribute__((noreturn)) void quit_program(const char* origin);
 
-// The same, and a new process then shows the launcher, or plays the same disc at once.
+// The same, and a new process then shows the launcher, or goes on from RESTART_SLOT with the same
+// disc.
 __attribute__((noreturn)) void start_program_again(const char* origin, int in_launcher);
 
 // The same when a signal has asked for it. Every loop that holds the program for long calls this.

@@ -203,6 +203,9 @@ bool load_slot(CPUState& cpu) {
     if (!is_received) {
         load_texture_residency(s.files.path(slot, "hdres"), slot);
     }
+    if (slot == RESTART_SLOT) {
+        s.files.remove(slot);
+    }
     const double end = boot_state_mono_ms();
     std::fprintf(stderr,
                  "savestate: LOADED slot %d -> resuming pc=0x%08X (boot=%.1f frontend=%.1f "
@@ -271,6 +274,22 @@ bool savestate_request_load_protocol(int slot) {
     }
     s.received = {};
     queue(LOAD, slot);
+    return true;
+}
+
+bool savestate_request_save_for_restart() {
+    if (refused_by_netplay() || !admit(SAVE, RESTART_SLOT)) {
+        return false;
+    }
+    queue(SAVE, RESTART_SLOT);
+    return true;
+}
+
+bool savestate_request_load_after_restart() {
+    if (!admit(LOAD, RESTART_SLOT)) {
+        return false;
+    }
+    queue(LOAD, RESTART_SLOT);
     return true;
 }
 

@@ -13,6 +13,9 @@
 
 enum { SAVE_SLOTS = 12, SAVE_THUMB_WIDTH = 128, SAVE_THUMB_HEIGHT = 96 };
 
+// Where the game waits while the program starts again. No menu shows it.
+enum { RESTART_SLOT = SAVE_SLOTS };
+
 struct SavestateStatus {
     uint32_t generation;  // counts finished operations
     int32_t pending;
@@ -49,6 +52,10 @@ bool savestate_request_load(int slot);
 bool savestate_request_save_protocol(int slot);
 bool savestate_request_load_protocol(int slot);
 bool savestate_request_load_blob_protocol(const void* state, size_t size);
+
+// Keeps the moment in RESTART_SLOT; the program that follows asks for it once.
+bool savestate_request_save_for_restart(void);
+bool savestate_request_load_after_restart(void);
 
 bool savestate_pending(void);
 

@@ -145,7 +145,7 @@ bool SlotFiles::set_content(const std::string& hash, bool* changed) {
 }
 
 fs::path SlotFiles::path(int slot, const char* extension) const {
-    if (!configured_ || !content_valid_ || slot < 0 || slot >= SAVE_SLOTS) {
+    if (!configured_ || !content_valid_ || slot < 0 || slot > RESTART_SLOT) {
         return {};
     }
     char game[24], number[24];
@@ -163,6 +163,13 @@ bool SlotFiles::exists(int slot, time_t* modified) const {
         *modified = file.st_mtime;
     }
     return true;
+}
+
+void SlotFiles::remove(int slot) const {
+    for (const char* extension : {"pst", "thumb", "hdres"}) {
+        std::error_code error;
+        fs::remove(path(slot, extension), error);
+    }
 }
 
 // ---- Thumbnails ----

@@ -30,6 +30,7 @@ class SlotFiles {
     std::filesystem::path path(int slot, const char* extension = "pst") const;
 
     bool exists(int slot, time_t* modified = nullptr) const;
+    void remove(int slot) const;
 
   private:
     bool configured_ = false;

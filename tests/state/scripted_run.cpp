@@ -3,6 +3,7 @@
 // start of the program, also over loads.
 //
 //   save, load   ask for it, as the save-state menu does
+//   keep         save for the next start, as a new setting does that needs one
 //   measure      print how long it takes to keep the machine in memory, and to put it back
 //   digest       print the machine's fingerprints from here on, once a frame
 //   shake        from here on save every SLOT frames, and go back in the middle between two saves
@@ -192,6 +193,8 @@ bool prepare_mods(const std::string& program) {
 void take(const Step& step) {
     if (step.action == "save") {
         savestate_request_save(step.slot);
+    } else if (step.action == "keep") {
+        savestate_request_save_for_restart();
     } else if (step.action == "load") {
         savestate_request_load(step.slot);
     } else if (step.action == "measure") {

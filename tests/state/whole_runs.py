@@ -8,6 +8,7 @@ PROGRAM is scripted_run.cpp with the game's code, GAME the game's configuration.
 """
 
 import os
+import pathlib
 import re
 import subprocess
 import sys
@@ -36,9 +37,9 @@ def go_on(*game):
     the comparison; nothing else may differ first."""
     frames = 200
     drive = 1 + 7  # its place in a digest
-    for moment in 150, 1600:
-        first = digests(play(*game, f"{moment}:save:0 {moment}:digest {moment + 2 + frames}:quit"))
-        second = digests(play(*game, f"1:digest {1 + frames}:quit", PSX_LOAD_SLOT="0"))
+    for moment, save, slot in (150, "save:0", "0"), (1600, "keep", "restart"):
+        first = digests(play(*game, f"{moment}:{save} {moment}:digest {moment + 2 + frames}:quit"))
+        second = digests(play(*game, f"1:digest {1 + frames}:quit", PSX_LOAD_SLOT=slot))
         equal = 0
         for before, after in zip(first[1:], second):  # the state is taken after the frame
             if before != after:
@@ -47,6 +48,8 @@ def go_on(*game):
             equal += 1
         print(f"frame {moment}: the same for {equal} frames")
         assert equal >= 50
+    states = [state.name for state in pathlib.Path(game[0]).rglob("state_*")]
+    assert not any("slot12" in state for state in states), f"the restart's state is still there: {states}"
 
 
 def selfcheck(*game):

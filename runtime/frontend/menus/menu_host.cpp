@@ -33,6 +33,7 @@
 #include "render/gl/gl_context.h"
 #include "render/hw_operations.h"
 #include "settings/folders.h"
+#include "state/save_slots.h"
 #include "support/json_text.h"
 
 namespace {
@@ -67,6 +68,7 @@ const PsxMenuProvider* registered = nullptr;
 const PsxMenuProvider* attached = nullptr;
 const void* disc_ops = nullptr;
 bool holds_pause = false;
+bool restarts = false;  // as soon as the game is saved
 
 struct {
     std::string program, title, keybinds, config, assets;
@@ -327,6 +329,20 @@ void release_pause() {
     }
 }
 
+// The guest must run on for a moment until its state can be taken.
+void serve_restart() {
+    if (!restarts || savestate_pending()) {
+        return;
+    }
+    restarts = false;
+    SavestateStatus saved;
+    savestate_get_status(&saved);
+    if (saved.last_ok && saved.last_slot == RESTART_SLOT) {
+        std::puts("tessarune: in-game menu -> relaunch for restart-only settings");
+        start_program_again("menu_relaunch", false);
+    }
+}
+
 // A match ends before the program does, or in its place.
 void serve_exit() {
     const bool match = psx_netplay_active();
@@ -346,8 +362,8 @@ void serve_exit() {
             std::puts("tessarune: in-game menu -> frontend loop");
             start_program_again("menu_to_frontend", true);
         case MENU_EXIT_RELAUNCH:
-            std::puts("tessarune: in-game menu -> relaunch for restart-only settings");
-            start_program_again("menu_relaunch", false);
+            restarts = savestate_request_save_for_restart();
+            break;
         default:
             break;
     }
@@ -433,6 +449,7 @@ void host_pause_service() {
     serve_settings();
     serve_disc();
     serve_exit();
+    serve_restart();
     publish();
 }
 

@@ -22,6 +22,9 @@
 
 namespace {
 
+// A restart would lose the game.
+constexpr char NEXT_START[] = "The new setting applies at the next start";
+
 // The renderers' copies of VRAM are those of another moment.
 void show_new_vram() {
     gpu_hd_textures_restage();
@@ -49,6 +52,12 @@ void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
         psx_local_mouse_reset();
         arm_input_guard();
     }
+    if (slot == RESTART_SLOT) {
+        if (!ok) {
+            host_osd_push(load ? "The game could not go on where it was" : NEXT_START, 4000);
+        }
+        return;
+    }
     char text[64];
     const bool other_mods = load && !ok && belongs_to_other_mods(slot);
     std::snprintf(text, sizeof text,
@@ -57,8 +66,8 @@ void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
     host_osd_push(text, 2000);
 }
 
-void psx_frontend_on_savestate_refused(int, int, const char* reason) {
-    host_osd_push(reason, 3000);
+void psx_frontend_on_savestate_refused(int operation, int slot, const char* reason) {
+    host_osd_push(slot == RESTART_SLOT && operation == 0 ? NEXT_START : reason, 3000);
 }
 
 void psx_frontend_on_savestate_loaded() {
