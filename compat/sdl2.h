@@ -69,6 +69,8 @@ inline SDL_Window* outer(sdl2::SDL_Window* window) {
 }
 
 void see_system_event(sdl2::SDL_SysWMmsg* message);  // for SDL_SetX11EventHook
+void await_window_size(SDL_Window* window);          // it was given a size
+void settle_window_size();                           // with every look for events
 
 // Instance ids begin at 0 in SDL2; 0 means none in SDL3.
 inline SDL_JoystickID outer_id(sdl2::SDL_JoystickID id) {

@@ -358,6 +358,7 @@ bool SDL_WaitEventTimeout(SDL_Event* event, Sint32 timeout_ms) {
         s_waiting.pop_front();
         return true;
     }
+    settle_window_size();
     sdl2::SDL_Event from;
     while (sdl2::SDL_WaitEventTimeout(&from, timeout_ms)) {
         if (translate(from, *event)) {

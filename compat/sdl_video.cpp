@@ -236,6 +236,7 @@ bool SDL_GetWindowPosition(SDL_Window* window, int* x, int* y) {
 }
 bool SDL_SetWindowSize(SDL_Window* window, int w, int h) {
     sdl2::SDL_SetWindowSize(inner(window), w, h);
+    await_window_size(window);
     return true;
 }
 bool SDL_GetWindowSize(SDL_Window* window, int* w, int* h) {
@@ -312,7 +313,9 @@ bool SDL_SetWindowFullscreen(SDL_Window* window, bool fullscreen) {
     const Uint32 flag = !fullscreen ? 0
                         : exclusive ? sdl2::SDL_WINDOW_FULLSCREEN
                                     : sdl2::SDL_WINDOW_FULLSCREEN_DESKTOP;
-    return sdl2::SDL_SetWindowFullscreen(inner(window), flag) == 0;
+    const bool done = sdl2::SDL_SetWindowFullscreen(inner(window), flag) == 0;
+    await_window_size(window);
+    return done;
 }
 
 bool SDL_SyncWindow(SDL_Window*) {

@@ -3,6 +3,9 @@
 
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <dlfcn.h>
+
+#include <utility>
 
 namespace sdl2 {
 #include <SDL2/SDL_syswm.h>
@@ -52,4 +55,45 @@ void* SDL_GetPointerProperty(SDL_PropertiesID properties, const char* name, void
     return strcmp(name, SDL_PROP_WINDOW_X11_DISPLAY_POINTER) == 0 && find_window(properties, &info)
                ? info.info.x11.display
                : fallback;
+}
+
+// --- Sizes that the window manager refuses ------------------------------------------------------
+// Those that lay out the screen by themselves leave a window as it is. Their answer tells nothing
+// new, so SDL2 goes on believing in the size that it asked for, and pictures fill only a corner.
+
+namespace {
+
+constexpr Uint64 TIME_TO_ANSWER_NS = 300'000'000;
+
+Uint32 s_resized = 0;  // the window that was last given a size, until that is settled
+Uint64 s_settled_at = 0;
+
+}  // namespace
+
+void await_window_size(SDL_Window* window) {
+    s_resized = SDL_GetWindowID(window);
+    s_settled_at = SDL_GetTicksNS() + TIME_TO_ANSWER_NS;
+}
+
+void settle_window_size() {
+    if (!s_resized || SDL_GetTicksNS() < s_settled_at) {
+        return;
+    }
+    const Uint32 id = std::exchange(s_resized, 0);
+    sdl2::SDL_SysWMinfo info = {};
+    void* const library = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+    const auto ask = reinterpret_cast<decltype(&XGetWindowAttributes)>(
+        library ? dlsym(library, "XGetWindowAttributes") : nullptr);
+    XWindowAttributes real;
+    if (!ask || !find_window(id, &info) ||
+        !ask(info.info.x11.display, info.info.x11.window, &real)) {
+        return;
+    }
+    sdl2::SDL_Window* const window = sdl2::SDL_GetWindowFromID(id);
+    int width = 0, height = 0;
+    sdl2::SDL_GetWindowSize(window, &width, &height);
+    const bool fills_screen = sdl2::SDL_GetWindowFlags(window) & sdl2::SDL_WINDOW_FULLSCREEN;
+    if (!fills_screen && (width != real.width || height != real.height)) {
+        sdl2::SDL_SetWindowSize(window, real.width, real.height);
+    }
 }

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
 #include <cmath>
@@ -305,10 +306,12 @@ void play(LauncherModel& m) {
     }
 }
 
-// The gamepad's way back, START and Backspace lead from anywhere on a page to its foot.
+// The gamepad's way back, START and Backspace lead from anywhere on a page to its foot, and so does
+// Return when nothing is chosen.
 void focus_footer() {
     const ImGuiIO& io = ImGui::GetIO();
-    if (ui_input_to_footer() && !io.WantTextInput && !ImGui::IsAnyItemActive() &&
+    const bool lost = ui_input_enter() && ImGui::GetCurrentContext()->NavId == 0;
+    if ((ui_input_to_footer() || lost) && !io.WantTextInput && !ImGui::IsAnyItemActive() &&
         !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup)) {
         ImGui::SetKeyboardFocusHere();
     }

@@ -236,6 +236,7 @@ bool create_window(const LaunchState& launch) {
     }
     g_host_output.window = window;
     psx_apply_window_icon(window, launch.program());
+    psx_window_opened(window);
     const int fullscreen = g_host_mode.hidden_window ? WINDOWED : g_settings.video.fullscreen;
     if (psx_window_fullscreen_set(window, fullscreen) != 0) {
         std::fprintf(stderr, "Fullscreen setup failed: %s\n", SDL_GetError());

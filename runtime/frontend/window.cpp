@@ -32,6 +32,7 @@ struct WindowState {
     int mode = WINDOWED;
     Placement windowed;
     SDL_Window* of_launcher = nullptr;
+    int opened_width = 0, opened_height = 0;
 } state;
 
 Placement placement_of(SDL_Window* window) {
@@ -163,6 +164,39 @@ void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_h
     }
     *width = w;
     *height = w * aspect_height / aspect_width;
+}
+
+// Its frame is known only now. The title must stay within reach of the mouse, and the picture's
+// foot on the screen.
+void psx_window_opened(SDL_Window* window) {
+    int top = 0, left = 0, bottom = 0, right = 0, x = 0, y = 0, width = 0, height = 0;
+    SDL_Rect usable = {};
+    SDL_SyncWindow(window);
+    SDL_GetWindowPosition(window, &x, &y);
+    SDL_GetWindowSize(window, &width, &height);
+    if (SDL_GetDisplayUsableBounds(SDL_GetDisplayForWindow(window), &usable) &&
+        SDL_GetWindowBordersSize(window, &top, &left, &bottom, &right)) {
+        const int lowest = usable.y + usable.h - bottom, rightmost = usable.x + usable.w - right;
+        const int room = lowest - usable.y - top;
+        if (height > room && room > 0) {
+            width = width * room / height;
+            height = room;
+            SDL_SetWindowSize(window, width, height);
+        }
+        const int near_x = std::max(std::min(x, rightmost - width), usable.x + left);
+        const int near_y = std::max(std::min(y, lowest - height), usable.y + top);
+        if (near_x != x || near_y != y) {
+            SDL_SetWindowPosition(window, near_x, near_y);
+        }
+    }
+    state.opened_width = width;
+    state.opened_height = height;
+}
+
+bool psx_window_has_opened_size(SDL_Window* window) {
+    int width = 0, height = 0;
+    SDL_GetWindowSize(window, &width, &height);
+    return width == state.opened_width && height == state.opened_height;
 }
 
 int psx_window_fullscreen_mode() {

@@ -113,13 +113,12 @@ int window_width_by_hand() {
         SDL_GetWindowFlags(window) & (SDL_WINDOW_MAXIMIZED | SDL_WINDOW_HIDDEN)) {
         return 0;
     }
-    const AspectRatio& aspect = g_settings.video.aspect_ratio;
-    int opened_width = g_settings.video.window_width, opened_height = 0, width = 0, height = 0;
-    clamp_window_aspect(&opened_width, &opened_height, aspect.width, aspect.height);
-    SDL_GetWindowSize(window, &width, &height);
-    if (width == opened_width && height == opened_height) {
+    if (psx_window_has_opened_size(window)) {
         return 0;
     }
+    const AspectRatio& aspect = g_settings.video.aspect_ratio;
+    int width = 0, height = 0;
+    SDL_GetWindowSize(window, &width, &height);
     return std::max(std::min(width, height * aspect.width / aspect.height), 640);
 }
 
