@@ -213,7 +213,6 @@ SDL_WindowFlags window_flags() {
 }
 
 bool create_window(const LaunchState& launch) {
-    outlive_window_system_errors();
     if (g_host_output.renderer == RENDERER_OPENGL) {
         configure_core_gl_context_attributes();
     }

@@ -82,6 +82,37 @@ bool choose_exclusive_mode(SDL_Window* window, SDL_DisplayMode& mode) {
     return true;
 }
 
+// SDL has the library loaded when it speaks to an X server. Without one there is nothing to do.
+void* x_library() {
+    return dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+}
+
+// SDL leaves the size of a full screen to the window manager. Where none runs, the window would
+// stay as it was.
+void fill_screen_without_manager(SDL_Window* window) {
+    const SDL_PropertiesID properties = SDL_GetWindowProperties(window);
+    void* display =
+        SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
+    const auto number = static_cast<unsigned long>(
+        SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
+    void* library = display ? x_library() : nullptr;
+    if (!library) {
+        return;
+    }
+    const auto atom = reinterpret_cast<unsigned long (*)(void*, const char* name, int if_exists)>(
+        dlsym(library, "XInternAtom"));
+    const auto owner = reinterpret_cast<unsigned long (*)(void*, unsigned long selection)>(
+        dlsym(library, "XGetSelectionOwner"));
+    const auto place =
+        reinterpret_cast<int (*)(void*, unsigned long window, int x, int y, unsigned width,
+                                 unsigned height)>(dlsym(library, "XMoveResizeWindow"));
+    SDL_Rect screen;
+    if (atom && owner && place && !owner(display, atom(display, "WM_S0", 0)) &&
+        SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &screen)) {
+        place(display, number, screen.x, screen.y, unsigned(screen.w), unsigned(screen.h));
+    }
+}
+
 fs::path program_folder(const char* program) {
     const char* image = std::getenv("APPIMAGE");  // the program proper is unpacked elsewhere
     const fs::path path = image && *image ? image : program ? program : "";
@@ -130,21 +161,6 @@ SDL_Window* psx_window_of_launcher(const char* title, int width, int height, uin
     SDL_SetWindowPosition(window, std::max(x + (old_width - width) / 2, 0),
                           std::max(y + (old_height - height) / 2, 0));
     return window;
-}
-
-// Xlib ends the program with every error that nobody takes, and SDL takes few of those that a
-// missing driver brings about while a window is made. SDL loads the library itself; where it did
-// not, there is nothing to do.
-void outlive_window_system_errors() {
-    void* xlib = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
-    if (!xlib) {
-        return;
-    }
-    using Handler = int (*)(void* display, void* event);
-    if (const auto set = reinterpret_cast<Handler (*)(Handler)>(dlsym(xlib, "XSetErrorHandler"))) {
-        set([](void*, void*) { return 0; });
-    }
-    dlclose(xlib);
 }
 
 void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_height) {
@@ -225,8 +241,11 @@ int psx_window_fullscreen_set(SDL_Window* window, int mode) {
     if (mode != FULLSCREEN_DESKTOP) {
         put_back(window, state.windowed);
     }
-    if (mode != WINDOWED && !SDL_SetWindowFullscreen(window, true)) {
-        return -1;
+    if (mode != WINDOWED) {
+        if (!SDL_SetWindowFullscreen(window, true)) {
+            return -1;
+        }
+        fill_screen_without_manager(window);
     }
     if (mode == WINDOWED && state.windowed.maximized) {
         SDL_MaximizeWindow(window);
@@ -325,11 +344,6 @@ int end_without_server(void*) {
 }
 
 }  // namespace
-
-// SDL has the library loaded when it speaks to an X server. Without one there is nothing to do.
-static void* x_library() {
-    return dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
-}
 
 void psx_outlive_x_errors() {
     void* library = x_library();

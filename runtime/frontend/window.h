@@ -14,10 +14,6 @@ PSX_C_BEGIN
 // What an OpenGL window needs; before it is created.
 void configure_core_gl_context_attributes(void);
 
-// After SDL's start: a broken OpenGL driver then costs the window its context, not the program its
-// life.
-void outlive_window_system_errors(void);
-
 // Fits a wanted width (0 or less: a good one) to the screen and sets the height for the aspect.
 void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_height);
 
