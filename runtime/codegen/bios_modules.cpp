@@ -167,11 +167,25 @@ const PsxBiosBackend* open_backend(void* library, const Identity* wanted, std::s
     return backend;
 }
 
+// Behind a module stands its CRC-32. Together with that, every file has the same one.
+bool is_whole(const fs::path& path) {
+    constexpr uint64_t LARGEST = 256 << 20;
+    constexpr uint32_t CRC_WITH_ITS_OWN = 0x2144DF1C;
+    const FileReader file(path);
+    std::vector<uint8_t> bytes(std::min(file.size(), LARGEST));
+    return file.read_at(0, bytes.data(), bytes.size()) &&
+           crc32_compute(bytes.data(), bytes.size()) == CRC_WITH_ITS_OWN;
+}
+
 // `wanted` may be null: any image will do.
 const PsxBiosBackend* load_module(const fs::path& path, const Identity* wanted,
                                   std::string* error) {
     if (!is_file(path)) {
         *error = "module file missing";
+        return nullptr;
+    }
+    if (!is_whole(path)) {
+        *error = "the file is damaged";
         return nullptr;
     }
     void* const library = psx_overlay_posix_library_open(path.string(), error);

@@ -78,6 +78,8 @@ def build(options, work):
     missing = [name for name in EXPORTS if f"psx_bios_module_{name}\0".encode() not in content]
     if missing:
         raise CompileError(f"the module lacks {', '.join(missing)}")
+    with open(module, "ab") as file:  # the program opens no damaged module
+        file.write(zlib.crc32(content).to_bytes(4, "little"))
     os.replace(module, options.out)
     say(f"PSX_BIOS_MODULE_PUBLISHED {options.out}")
 

@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "support/checksums.h"
 #include "support/child_process.h"
 #include "support/temporary_folder.h"
 
@@ -36,6 +37,13 @@ class BiosModules : public testing::Test {
                                                      "-I" RUNTIME_HEADERS, "-I" BUILD_FOLDER, "-o",
                                                      module, source}};
         EXPECT_EQ(run_child(compiler, {}), 0);
+        std::string bytes = content(module);
+        const uint32_t crc = crc32_compute(bytes.data(), bytes.size());
+        bytes.append(reinterpret_cast<const char*>(&crc), sizeof crc);
+        return load_file("whole.so", bytes);
+    }
+    std::string load_file(const char* name, const std::string& bytes) {
+        const auto module = folder.write(name, bytes);
         char message[256];
         const PsxBiosBackend* backend =
             psx_bios_module_load(module.c_str(), message, sizeof message);
@@ -57,13 +65,13 @@ TEST_F(BiosModules, AreRefusedWithTheReason) {
     EXPECT_EQ(load(with("== 192", "== 191")), "module init refused the callback tables");
     EXPECT_EQ(load(with("run, call", "run, 0")), "module descriptor incomplete");
     EXPECT_EQ(load(whole), "loaded OTHER");
+    std::string damaged = content(folder / "whole.so");
+    damaged[damaged.size() / 2] ^= 1;
+    EXPECT_EQ(load_file("damaged.so", damaged), "the file is damaged");
 
     char message[256];
     EXPECT_EQ(psx_bios_module_load((folder / "none.so").c_str(), message, sizeof message), nullptr);
     EXPECT_STREQ(message, "module file missing");
-    const auto text = folder.write("text.so", "no library");
-    EXPECT_EQ(psx_bios_module_load(text.c_str(), message, sizeof message), nullptr);
-    EXPECT_STRNE(message, "");
 }
 
 }  // namespace
