@@ -88,7 +88,8 @@ bool validate_disc_for_launch(const fs::path& disc, const std::string& game_id) 
             Notice::WARNING, "Disc Image Warning",
             reason +
                 "\n\nThis may be the wrong game or a corrupt image. The runtime will try to "
-                "run it anyway.");
+                "run it anyway.\n\nSelected path:\n" +
+                disc.string());
     }
     return true;
 }
