@@ -3,6 +3,7 @@
 #include <SDL3/SDL.h>
 
 #include <cstdio>
+#include <utility>
 
 #include "frontend/host_output.h"
 #include "input/gamepad_ports.h"
@@ -40,6 +41,31 @@ int psx_debug_push_host_button(const char* name, int down) {
     event.gbutton.button = uint8_t(button);
     event.gbutton.down = down != 0;
     return SDL_PushEvent(&event);
+}
+
+int psx_debug_plug_host_gamepad(int plugged, uint32_t held) {
+    constexpr uint16_t BUTTONS = 16;
+    static SDL_JoystickID pad = 0;
+    if (!plugged) {
+        return pad && SDL_DetachVirtualJoystick(std::exchange(pad, 0));
+    }
+    if (!pad) {
+        SDL_VirtualJoystickDesc description = {};
+        description.version = sizeof description;
+        description.type = SDL_JOYSTICK_TYPE_GAMEPAD;
+        description.naxes = SDL_GAMEPAD_AXIS_COUNT;
+        description.nbuttons = BUTTONS;
+        description.name = "Gamepad of the debug server";
+        pad = SDL_AttachVirtualJoystick(&description);
+    }
+    // Nobody has it open before the game has seen it.
+    if (SDL_Gamepad* gamepad = SDL_GetGamepadFromID(pad)) {
+        for (int button = 0; button < BUTTONS; button++) {
+            SDL_SetJoystickVirtualButton(SDL_GetGamepadJoystick(gamepad), button,
+                                         held >> button & 1);
+        }
+    }
+    return pad != 0;
 }
 
 int psx_debug_push_host_mouse(int wheel, float x, float y) {

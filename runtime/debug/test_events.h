@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 #include "support/c_linkage.h"
 
@@ -10,6 +11,9 @@ PSX_C_BEGIN
 
 int psx_debug_push_host_key(const char* name, int down);     // SDL's name of the key
 int psx_debug_push_host_button(const char* name, int down);  // of a button of player 1's gamepad
+
+// Plugs in a gamepad that only the server has, with these of SDL's buttons held, or unplugs it.
+int psx_debug_plug_host_gamepad(int plugged, uint32_t held);
 
 // Moves the pointer there, in the window's coordinates, and turns the wheel, or clicks with 0.
 int psx_debug_push_host_mouse(int wheel, float x, float y);

@@ -340,9 +340,13 @@ void draw_textured(const DrawCommand& command, const int (&indices)[3], const Co
     if (!command.has(DRAW_RAW)) {
         t.shading = shading_of(t.colors);
     }
-    if (command.has(DRAW_PERSPECTIVE)) {
+    if (t.perspective) {
+        // Dividing by the weight rounds: where a texture's row runs along an edge, the one before
+        // it would shine through.
+        constexpr float ROUNDING = 1.0f / 1024;
         for (int i = 0; i < 3; ++i) {
             t.weights[i] = v[indices[i]].weight;
+            t.coordinates[i] += SwFloats{ROUNDING, ROUNDING, 0, 0};
         }
     }
     if (sw.filter_active) {

@@ -5,33 +5,44 @@
 
 PROGRAM is the one that tools/inspect starts, MINUTES are those of the console. Every few of them the program
 starts anew with other settings and mods, draws with another renderer and is ended in another way; meanwhile
-keys and buttons are pressed, states saved and loaded, settings changed. A crash, a report of a sanitizer or a
-game that stands still ends the run; its folder then stays. Best with the program of a build with sanitizers,
-and under xvfb-run.
+keys and buttons are pressed, gamepads plugged in and out, states saved and loaded, settings changed, the
+launcher visited. A crash, a report of a sanitizer, a game that stands still and a lost file end the run; its
+folder then stays. Best with the program of a build with sanitizers, and under xvfb-run.
 """
 
 import os
 import pathlib
 import random
 import re
+import shutil
 import signal
-import subprocess
 import sys
+import tempfile
 import tomllib
+import zipfile
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
-sys.path.insert(0, str(ROOT / "tests/debug"))
+sys.path += [str(ROOT / "tests/debug"), str(ROOT / "tests/mods")]
+import example_packages  # noqa: E402
 from running_game import RunningGame  # noqa: E402
 
-FRAMES_A_LIFE = 60 * 60
+LONGEST_LIFE = 8 * 60 * 60  # frames
 STANDS_STILL = 300  # seconds; saving a state, compiling and a busy machine take their time
 RENDERERS = ["software", "opengl", "vulkan"]
 WRONG = re.compile(r"ERROR: \w+Sanitizer|WARNING: ThreadSanitizer|runtime error:|Assertion|assertion")
+CARD_BYTES = 128 * 1024
 
 DIRECTIONS = ["Up", "Down", "Left", "Right"]
-KEYS = [*DIRECTIONS, "Return", "Escape", "X", "Z", "S", "A", "F6", "F7", "F8", "F9", "F10", "F", "Keypad +"]
-BUTTONS = [0x0008, 0x0010, 0x0020, 0x0040, 0x0080, 0x1000, 0x2000, 0x4000, 0x8000]
+KEYS = [*DIRECTIONS, "Return", "Escape", "X", "Z", "S", "A", "Tab", "F6", "F7", "F8", "F9", "F10", "F11", "F",
+        "Keypad +", "Keypad -"]
+HOTKEYS = "[KeyMap]\nFullscreen = F11\n"  # with a single key
+START, CROSS = 0x0008, 0x4000
+BUTTONS = [START, 0x0010, 0x0020, 0x0040, 0x0080, 0x1000, 0x2000, CROSS, 0x8000]
 RESOLUTIONS = [1, 1, 1, 240, 480, -2]
+
+# Where the launcher has its Play button in a window of that size, and what lies around it.
+LAUNCHER_SIZE, PLAY = (1100, 880), "970,818"
+LAUNCHER_PAGES = ["dashboard", "settings", "controller", "mods", "credits"]
 
 
 def yes_or_no(chance=0.5):
@@ -45,16 +56,33 @@ def settings():
     text = "[video]\n" + "".join(f"{name} = {value}\n" for name, value in flags.items())
     text += f'vsync = "{random.choice(["on", "off", "adaptive"])}"\n'
     text += f'internal_resolution = "{random.choice(["1x", "1x", "1x", "2x", "auto"])}"\n'
-    switches = ["PSX_PGXP_DEPTH", "PSX_PGXP_COLOR", "PSX_DYNRES", "PSX_GL_TEXWIN_BATCH", "PSX_FMV_CHROMA"]
+    text += f"fullscreen = {random.choice([0, 0, 0, 1, 2])}\n"
+    text += f'[localization]\nlanguage = "{random.choice(["en", "de", "fr"])}"\n'
+    text += f"[audio]\nvolume = {random.randrange(101)}\n"
+    switches = ["PSX_PGXP_DEPTH", "PSX_PGXP_COLOR", "PSX_DYNRES", "PSX_GL_TEXWIN_BATCH", "PSX_FMV_CHROMA",
+                "PSX_SMOOTH_60FPS", "PSX_FRAME_BLEND"]
     environment = {name: "1" for name in switches if yes_or_no(0.3)}
-    if yes_or_no(0.3):
+    if yes_or_no():  # a display that has time for pictures between the game's own
+        environment.update(PSX_HOST_REFRESH_HZ="144", PSX_FRAME_GEN_METHOD=random.choice(["redraw", "reprojection"]))
+    if yes_or_no(0.1):
         environment.update(PSX_RB_SELFCHECK="1", PSX_RB_SELFCHECK_INTERVAL="500")
     return text, environment
 
 
-def manifests():
+def launcher_script():
+    """What is done in the launcher, whenever the game returns to it."""
+    width, height = LAUNCHER_SIZE
+    steps = [f"size:{width}x{height}", "wait:3"]
+    for _ in range(random.randint(0, 4)):
+        steps += [f"view:{random.choice(LAUNCHER_PAGES)}", "wait:2"]
+        steps += [f"click:{random.randrange(width)},{random.randrange(height)}", "wait:2"] * random.randint(0, 2)
+        steps += ["key:escape", "wait:2"]
+    return ";".join([*steps, "view:dashboard", "wait:2", f"click:{PLAY}", "wait:600", "quit"])
+
+
+def manifests(folder):
     """The game's own texture pack stands for the mod that takes any."""
-    for path in [*ROOT.glob("mods/bundled/*/*/manifest.toml"), ROOT / "demo/mod.toml"]:
+    for path in folder.glob("mods/*/*/*/manifest.toml"):
         if "hd-textures" not in str(path):
             yield tomllib.loads(path.read_text())
 
@@ -69,24 +97,38 @@ def option_value(option):
     return str(random.randrange(option["min"], option["max"] + 1, option.get("step", 1)))
 
 
-def options():
+def options(folder):
     """Of all mods: (package, feature, option, value)."""
     return [(mod["id"], option["feature"], option["id"], option_value(option))
-            for mod in manifests() for option in mod.get("option", [])]
+            for mod in manifests(folder) for option in mod.get("option", [])]
 
 
-def mods():
+def mods(folder):
     """A selection, as the launcher keeps it."""
     text = "format_version = 2\n"
-    for mod in manifests():
+    for mod in manifests(folder):
         text += f'\n[[package]]\nid = "{mod["id"]}"\nversion = "{mod["version"]}"\nenabled = true\n'
         for feature in mod["feature"]:
             text += f'\n[[feature]]\npackage_id = "{mod["id"]}"\nid = "{feature["id"]}"\n'
             slow = feature["id"] in ("image-filtering", "internal-resolution")
             text += f"enabled = {str(yes_or_no(0.1 if slow else 0.7)).lower()}\n[feature.values]\n"
-            text += "".join(f'{option} = "{value}"\n' for package, owner, option, value in options()
+            text += "".join(f'{option} = "{value}"\n' for package, owner, option, value in options(folder)
                             if (package, owner) == (mod["id"], feature["id"]))
     return text
+
+
+def install_mods(folder, demo):
+    """Those that come along, and one that patches the game: what nobody translated is compiled meanwhile."""
+    shutil.copytree(ROOT / "mods/bundled", folder / "mods/bundled")
+    shutil.copytree(demo / "mod", folder / "mods/installed/tinplate-derby.fine-print/1.0.0")
+    with tempfile.TemporaryDirectory() as archives:
+        example_packages.make(pathlib.Path(archives), demo)
+        with zipfile.ZipFile(f"{archives}/example.words.velpak") as archive:
+            archive.extractall(folder / "mods/installed/example.words/1.0.0")
+
+
+class Ended(Exception):
+    """By a menu, as a player would end it."""
 
 
 class Life(RunningGame):
@@ -95,16 +137,18 @@ class Life(RunningGame):
     def __init__(self, program, config, disc, folder, renderer):
         super().__init__(program, config, disc)
         self.folder = folder
+        self.memory_seen = []
         if renderer != "headless":
             self.options[:1] = ["--renderer", renderer]
         text, self.environment = settings()
         (folder / "settings.toml").write_text(text)
-        (folder / "mods").mkdir(exist_ok=True)
-        (folder / "mods/state.toml").write_text(mods())
+        (folder / "config.ini").write_text(HOTKEYS)
+        (folder / "mods/state.toml").write_text(mods(folder))
 
     def __enter__(self):
         before = dict(os.environ)
-        os.environ.update(self.environment, SDL_AUDIODRIVER="dummy", SDL_AUDIO_DRIVER="dummy")
+        os.environ.update(self.environment, SDL_AUDIODRIVER="dummy", SDL_AUDIO_DRIVER="dummy",
+                          XJV_SCRIPT=launcher_script())
         try:
             self.start()
         finally:
@@ -120,12 +164,31 @@ class Life(RunningGame):
     def wait_until(self, condition, seconds=STANDS_STILL):
         return super().wait_until(condition, seconds)
 
+    def ask(self, command, /, **keys):
+        """An empty answer while the program starts anew."""
+        try:
+            return super().ask(command, **keys) or {}
+        except ConnectionError:
+            if self.process.poll() is None:
+                return {}
+        assert self.process.returncode == 0, f"ended with status {self.process.returncode}"
+        raise Ended
+
     def frame(self):
         """A game that is busy for long does not answer."""
-        return self.wait_until(lambda: (self.ask("frame") or {}).get("frame"))
+        return self.wait_until(lambda: self.ask("frame").get("frame"))
 
     def log(self):
         return (self.folder / "log").read_text(errors="replace")
+
+    def memory(self):
+        """In MiB."""
+        try:
+            status = pathlib.Path(f"/proc/{self.process.pid}/status").read_text()
+        except OSError:
+            return 0
+        found = re.search(r"VmRSS:\s*(\d+)", status)
+        return int(found[1]) // 1024 if found else 0
 
     # ---- What a player does ----
 
@@ -133,15 +196,30 @@ class Life(RunningGame):
         buttons = 0xFFFF & ~sum(random.sample(BUTTONS, random.randint(1, 3)))
         self.ask("press", buttons=buttons, frames=random.randint(1, 90), port=random.choice([1, 1, 1, 2]))
 
+    def start_or_pause(self):
+        self.ask("press", buttons=0xFFFF & ~START, frames=5)
+
     def drive(self):
-        self.ask("press", buttons=0xFFFF & ~(0x4000 | random.choice([0, 0x20, 0x80])), frames=random.randint(30, 300))
+        self.ask("press", buttons=0xFFFF & ~(CROSS | random.choice([0, 0x20, 0x80])), frames=random.randint(30, 300))
 
     def key(self):
         self.ask("host_key", name=random.choice(KEYS))
 
+    def gamepad(self):
+        self.ask("host_gamepad", plugged=random.choice([0, 1, 1]), held=random.choice([0, 1 << random.randrange(16)]))
+
+    def mouse(self):
+        self.ask("host_mouse", wheel=random.randint(-1, 1), x=random.randrange(1280), y=random.randrange(960))
+
     def walk_through_a_menu(self):
-        for name in [random.choice(["F7", "F8", "F10"]), *random.choices(DIRECTIONS, k=4), "Return", "Escape"]:
+        for name in [random.choice(["F7", "F8", "F10"]), *random.choices([*DIRECTIONS, "Return"], k=6), "Escape", "Escape"]:
             self.ask("host_key", name=name)
+
+    def back_to_the_launcher(self):
+        """The menu's second page has the entry; it wants to be chosen twice."""
+        if self.ask("menu_host").get("attached"):
+            for name in ["Escape", "Escape", "F10", "Down", "Return", "Down", "Down", "Return", "Return"]:
+                self.ask("host_key", name=name)
 
     def state(self):
         self.ask("savestate", slot=random.randrange(12), op=random.choice(["save", "load"]))
@@ -150,14 +228,14 @@ class Life(RunningGame):
         self.ask("video_set", internal_resolution=random.choice(RESOLUTIONS), supersample=random.choice([1000, 1500, 2000]))
 
     def option(self):
-        package, feature, option, value = random.choice(options())
+        package, feature, option, value = random.choice(options(self.folder))
         self.ask("mod_option", package=package, feature=feature, option=option, value=value)
 
     def picture(self):
         command, keys = random.choice([
             ("texture_filter", {"mode": random.choice([0, 0, 0, 0, 1, 2])}), ("texture_lod", {"mode": random.randrange(2), "aniso": 8}),
             ("accurate_blending", {"on": random.randrange(2)}), ("dithering", {"mode": random.randrange(3)}),
-            ("post_aa", {"mode": random.randrange(3)}), ("bloom", {"strength": "0.7"}),
+            ("post_aa", {"mode": random.randrange(3)}), ("bloom", {"strength": random.choice(["0", "0.7"])}),
             ("fmv_chroma", {"on": random.randrange(2)}), ("scanline", {"on": random.randrange(2), "pct": 40}),
             ("pgxp", {"geometry": random.randrange(2), "texture": 1, "cpu_mode": random.randrange(2)}),
             ("hd_textures", {"replacements": random.randrange(2), "dump": random.randrange(2), "reload": 1}),
@@ -171,7 +249,7 @@ class Life(RunningGame):
         self.ask("cd_reinsert")
 
     def speed(self):
-        self.ask("turbo", enabled=random.choice([0, 1, 1]))
+        self.ask("turbo", enabled=random.randrange(2))
         self.ask("turbo_loads", n=random.randrange(3))
 
     def photograph(self):
@@ -179,33 +257,47 @@ class Life(RunningGame):
 
     def something(self):
         action = random.choices(
-            [self.press, self.drive, self.key, self.walk_through_a_menu, self.state, self.resolution, self.option,
-             self.picture, self.window, self.disc, self.speed, self.photograph],
-            [20, 20, 4, 3, 5, 2, 4, 6, 2, 1, 2, 2])[0]
+            [self.press, self.start_or_pause, self.drive, self.key, self.gamepad, self.mouse, self.walk_through_a_menu,
+             self.back_to_the_launcher, self.state, self.resolution, self.option, self.picture, self.window, self.disc,
+             self.speed, self.photograph],
+            [10, 5, 40, 6, 3, 2, 4, 1, 5, 2, 4, 6, 2, 1, 2, 2])[0]
         action()
 
     # ---- From beginning to end ----
 
     def go_on(self, frames):
-        """Waits for the frames. Menus may hold the game, which is let go on."""
-        until = self.frame() + frames
+        """Waits for the frames. Menus may hold the game, which is let go on; it may also have started anew."""
+        last = self.frame()
 
         def arrived():
+            nonlocal frames, last
             assert not WRONG.search(self.log())
             if yes_or_no(0.02):
                 self.ask("host_key", name="Escape")
                 self.ask("host_pause", on=0)
-            return self.frame() >= until
+            now = self.frame()
+            frames -= now - last if now > last else 0
+            last = now
+            return frames <= 0
 
         self.wait_until(arrived)
 
     def live(self, frames):
-        self.ask("turbo", enabled=1)
-        while frames > 0:
-            self.something()
-            step = random.choice([1, 5, 30, 120, 400])
-            self.go_on(step)
-            frames -= step
+        """Returns how many frames were lived."""
+        lived = 0
+        try:
+            while lived < frames:
+                if lived // 3600 == len(self.memory_seen):
+                    self.memory_seen.append(self.memory())
+                self.something()
+                step = random.choice([1, 5, 30, 120, 400])
+                self.go_on(step)
+                lived += step
+            self.end()
+        except Ended:
+            pass
+        assert not WRONG.search(self.log())
+        return lived
 
     def end(self):
         way = random.choice(["quit", "terminate", "kill"])
@@ -214,8 +306,16 @@ class Life(RunningGame):
         else:
             self.process.send_signal(signal.SIGTERM if way == "terminate" else signal.SIGKILL)
         status = self.process.wait(timeout=STANDS_STILL)
-        assert way != "quit" or status == 0, f"ended with status {status}"
-        assert not WRONG.search(self.log())
+        assert way == "kill" or status == 0, f"ended with status {status}"
+
+
+def check_files(folder):
+    """However the program ended, what it keeps is whole."""
+    for file in folder.glob("*.toml"):
+        tomllib.loads(file.read_text())
+    for card in folder.glob("*.mcd"):
+        data = card.read_bytes()
+        assert len(data) == CARD_BYTES and data.startswith(b"MC"), f"{card} is damaged"
 
 
 def main(program, config, disc, minutes="60", seed=None):
@@ -224,9 +324,7 @@ def main(program, config, disc, minutes="60", seed=None):
     folder = pathlib.Path(f"played-{seed}").resolve()
     folder.mkdir()
     (folder / "bios").symlink_to(ROOT / "bios")
-    (folder / "mods/installed/tinplate-derby.fine-print").mkdir(parents=True)
-    (folder / "mods/bundled").symlink_to(ROOT / "mods/bundled")
-    (folder / "mods/installed/tinplate-derby.fine-print/1.0.0").symlink_to(pathlib.Path(disc).resolve().parent / "mod")
+    install_mods(folder, pathlib.Path(disc).resolve().parent)
     frames = int(float(minutes) * 3600)
     while frames > 0:
         renderer = random.choice(["headless", *RENDERERS] if os.environ.get("DISPLAY") else ["headless"])
@@ -234,13 +332,13 @@ def main(program, config, disc, minutes="60", seed=None):
         print(f"{frames // 3600} minutes to go, {renderer}", flush=True)
         try:
             with Life(program, config, disc, folder, renderer) as life:
-                life.live(min(frames, FRAMES_A_LIFE))
-                life.end()
+                frames -= life.live(min(frames, random.choice([LONGEST_LIFE // 8, LONGEST_LIFE // 4, LONGEST_LIFE])))
+                print(f"  its memory in MiB, once a minute: {life.memory_seen}", flush=True)
+            check_files(folder)
         except Exception as fault:
             print((folder / "log").read_text(errors="replace")[-5000:])
             sys.exit(f"seed {seed}, {renderer}: {type(fault).__name__} {str(fault)[:100]}; see {folder}")
-        frames -= FRAMES_A_LIFE
-    subprocess.run(["rm", "-r", folder], check=True)
+    shutil.rmtree(folder)
 
 
 if __name__ == "__main__":

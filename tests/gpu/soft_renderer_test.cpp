@@ -141,6 +141,28 @@ TEST_F(SoftRenderer, DrawsThePerspectiveAlikeOnEveryCpu) {
     sw.avx2 = avx2;
 }
 
+TEST_F(SoftRenderer, KeepsToARowOfTexelsInPerspective) {
+    constexpr uint16_t ROW = 0x3E0, ABOVE = 0x1F;
+    constexpr int V = 100;
+    const bool avx2 = sw.avx2;
+    std::fill(vram.begin(), vram.end(), ABOVE);
+    std::fill_n(vram.begin() + V * 1024, 1024, ROW);
+    std::fill(vram.begin() + 200 * 1024, vram.end(), 0);
+    const Picture texture = {0, 0, 8 | 2 << 7};
+    for (int round = 0; round < 200; ++round) {
+        sw.avx2 = avx2 && round & 1;
+        DrawVertex vertices[3] = {};
+        for (DrawVertex& v : vertices) {
+            v = {pick(0, 300), pick(200, 400), int16_t(pick(0, 255)), V, 0x808080};
+            v.weight = 1 / float(pick(1, 5000));
+        }
+        sw_draw(triangle(vertices, DRAW_PERSPECTIVE | DRAW_RAW, &texture));
+    }
+    EXPECT_GT(std::count(vram.begin() + 200 * 1024, vram.end(), ROW), 1000);
+    EXPECT_EQ(std::count(vram.begin() + 200 * 1024, vram.end(), ABOVE), 0);
+    sw.avx2 = avx2;
+}
+
 // Everything but triangles looks the same at any resolution, only larger.
 TEST_F(SoftRenderer, KeepsTheLargerPictureInStep) {
     for (int scale = 2; scale <= 4; ++scale) {

@@ -28,6 +28,11 @@ void handle_host_button(const char* request, Reply& reply) {
     push_button(request, reply, psx_debug_push_host_button);
 }
 
+void handle_host_gamepad(const char* request, Reply& reply) {
+    reply.set_ok(psx_debug_plug_host_gamepad(json_get_int(request, "plugged", 1),
+                                             uint32_t(json_get_int(request, "held", 0))));
+}
+
 void handle_host_mouse(const char* request, Reply& reply) {
     reply.set_ok(psx_debug_push_host_mouse(json_get_int(request, "wheel", 0),
                                            float(json_get_int(request, "x", 0)),
@@ -89,6 +94,7 @@ void handle_menu_host(const char*, Reply& reply) {
 constexpr Command ROWS[] = {
     {"host_key", "name down", handle_host_key},
     {"host_button", "name down", handle_host_button},
+    {"host_gamepad", "plugged held", handle_host_gamepad},
     {"host_mouse", "x y wheel", handle_host_mouse},
     {"host_pause", "on", handle_host_pause},
     {"debug_key", "key", handle_debug_key},
