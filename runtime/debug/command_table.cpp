@@ -1,4 +1,7 @@
+#include <vector>
+
 #include "debug/commands/command.h"
+#include "state/state_fields.h"
 
 void reply_no_records(const char*, Reply& reply) {
     reply.add({{"total", 0}, {"available", 0}, {"entries", list({})}, {"emitted", 0}});
@@ -32,4 +35,31 @@ const Command* find_debug_command(std::string_view name) {
         }
     }
     return nullptr;
+}
+
+static void add_fields(Reply& reply, const StateView& device) {
+    Reply fields;
+    for (const SnapshotField& field : device.fields) {
+        const char* name = field.name.c_str();
+        if (field.count == 1) {
+            fields.add({{name, device.number(field)}});
+        } else if (field.bytes == 1) {
+            fields.add({{name, hex_text(device.bytes.data() + field.offset, field.count)}});
+        } else {
+            std::vector<int64_t> items(field.count);
+            for (size_t i = 0; i < items.size(); i++) {
+                items[i] = device.number(field, i);
+            }
+            fields.add({{name, numbers(items.data(), items.size())}});
+        }
+    }
+    const std::string members = fields.as_object();
+    reply.add({{"fields", json(members)}});
+}
+
+void run_debug_command(const Command& command, const char* request, Reply& reply) {
+    command.run(request, reply);
+    if (command.device && json_get_int(request, "fields", 0)) {
+        add_fields(reply, view_device(command.device));
+    }
 }

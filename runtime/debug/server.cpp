@@ -245,7 +245,7 @@ std::string run_command(const char* request) {
     if (const Command* command = find_debug_command(command_name(request))) {
         g_ls_suppress_record++;
         try {
-            command->run(request, reply);
+            run_debug_command(*command, request, reply);
         } catch (const std::bad_alloc&) {
             reply.fail("oom");
         }

@@ -319,23 +319,23 @@ constexpr StateSection SECTIONS[] = {
     plain<memory_get_scratchpad_ptr, scratchpad_bytes>("scratchpad", 3, ALWAYS),
     device<psx_mod_memory_snapshot_bytes, write_mod_memory, psx_mod_memory_snapshot_validate,
            psx_mod_memory_snapshot_read>("mod_memory", SECTION_MOD_MEMORY, OPTIONAL),
-    record<Interrupts>("interrupts", 4, ALWAYS),
-    record<RootCounters>("root_counters", 5, ALWAYS),
+    record<Interrupts>("interrupts", SECTION_INTERRUPTS, ALWAYS),
+    record<RootCounters>("root_counters", SECTION_ROOT_COUNTERS, ALWAYS),
     record<GuestTime>("time", 6, ALWAYS),
     device<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(
-        "gpu", 7, ALWAYS),
+        "gpu", SECTION_GPU, ALWAYS),
     VRAM,
     device<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(
-        "spu", 9, ALWAYS),
+        "spu", SECTION_SPU, ALWAYS),
     plain<spu_get_ram_ptr, spu_get_ram_bytes>("spu_ram", SECTION_SPU_RAM, ALWAYS),
     device<cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate,
-           cdrom_snapshot_read>("cdrom", 11, ALWAYS),
+           cdrom_snapshot_read>("cdrom", SECTION_CDROM, ALWAYS),
     device<dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read>(
-        "dma", 12, ALWAYS),
+        "dma", SECTION_DMA, ALWAYS),
     device<sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read>(
         "serial_port", SECTION_SERIAL_PORT, ALWAYS),
     device<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(
-        "mdec", 15, ALWAYS),
+        "mdec", SECTION_MDEC, ALWAYS),
     plain<icache_tags, icache_bytes>("instruction_cache", 16, OPTIONAL),
     DIRTY_PAGES,
     record<GameStarted>("game", 18, 9),

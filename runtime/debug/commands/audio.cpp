@@ -203,7 +203,7 @@ void handle_audio_wav(const char* request, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"spu_status", "", handle_spu_status},
+    {"spu_status", "fields", handle_spu_status, SECTION_SPU},
     {"spu_voices", "", handle_spu_voices},
     {"spu_ram", "addr len", handle_spu_ram},
     {"spu_events", "count", handle_spu_events},

@@ -8,11 +8,15 @@
 
 #include "debug/reply.h"
 #include "debug/request.h"
+#include "state/state_sections.h"
 
 struct Command {
     const char* name;
     const char* arguments;  // the keys that it reads
     void (*run)(const char* request, Reply& reply);
+    // SECTION_..., of the device that the command shows. Asked with fields=1, it answers with all
+    // that the device lists in a save state, too.
+    uint32_t device = 0;
 };
 
 using CommandFamily = std::span<const Command>;
@@ -39,3 +43,5 @@ void add_zeros(Reply& reply, std::initializer_list<const char*> names);
 // All of them.
 std::span<const CommandFamily> debug_commands();
 const Command* find_debug_command(std::string_view name);  // null: there is none
+
+void run_debug_command(const Command& command, const char* request, Reply& reply);

@@ -299,7 +299,7 @@ void handle_get_quads(const char*, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"gpu_state", "", handle_gpu_state},
+    {"gpu_state", "fields", handle_gpu_state, SECTION_GPU},
     {"vram_peek", "x y w h", handle_vram_peek},
     {"gpu_opcodes", "", handle_gpu_opcodes},
     {"gpu_ring_stats", "", handle_gpu_ring_stats},

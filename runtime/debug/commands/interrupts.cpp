@@ -335,11 +335,11 @@ void handle_dma_hold_ring(const char* request, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"irq_state", "", handle_irq_state},
+    {"irq_state", "fields", handle_irq_state, SECTION_INTERRUPTS},
     {"vblank_rate", "", handle_vblank_rate},
     {"cycles_to_next_event", "", handle_cycles_to_next_event},
-    {"timers_state", "", handle_timers_state},
-    {"dma_state", "", handle_dma_state},
+    {"timers_state", "fields", handle_timers_state, SECTION_ROOT_COUNTERS},
+    {"dma_state", "fields", handle_dma_state, SECTION_DMA},
     {"dma_trace_dump", "count", handle_dma_trace_dump},
     {"dma_trace_clear", "", handle_dma_trace_clear},
     {"dma_cdrom_history", "count frame_lo frame_hi newest", handle_dma_cdrom_history},

@@ -251,7 +251,7 @@ void handle_empty_window(const char* request, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"sio_state", "", handle_sio_state},
+    {"sio_state", "fields", handle_sio_state, SECTION_SERIAL_PORT},
     {"sio_arm_audit", "", handle_sio_arm_audit},
     {"sio_burst_stats", "", handle_sio_burst_stats},
     {"pace_state", "", handle_pace_state},
