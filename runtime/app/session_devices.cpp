@@ -8,6 +8,7 @@
 #include "app/game_options.h"
 #include "app/input_device.h"
 #include "app/notices.h"
+#include "app/power_on.h"
 #include "app/stages.h"
 #include "app/text_guard.h"
 #include "cdrom/cdrom_ports.h"
@@ -16,23 +17,18 @@
 #include "cdrom/disc_path.h"
 #include "cdrom/disc_roster.h"
 #include "core/code/function_trace.h"
-#include "core/cpu/interrupts.h"
 #include "core/time/cycles.h"
-#include "core/time/root_counters.h"
 #include "debug/hooks.h"
 #include "frontend/disc_tray.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/osd.h"
-#include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
-#include "gpu/mdec.h"
 #include "input/card_files.h"
 #include "input/gamepad_ports.h"
 #include "input/pad_buttons.h"
 #include "input/pad_protocol.h"
 #include "input/pad_sampling.h"
-#include "input/serial_port.h"
 #include "mods/mod_changes.h"
 #include "mods/mod_disc.h"
 #include "mods/mod_session.h"
@@ -40,7 +36,6 @@
 #include "settings/settings.h"
 #include "settings/settings_files.h"
 #include "spu/smooth_mix.h"
-#include "spu/spu_registers.h"
 #include "support/c_results.h"
 
 namespace {
@@ -204,18 +199,13 @@ void insert_cards(const LaunchState& launch) {
 }  // namespace
 
 std::optional<int> connect_devices(LaunchState& launch) {
-    dma_init();
-    mdec_init();
-    timers_init();
-    interrupts_init();
-    sio_init();
-    psx_event_step_conservative_env_init();
-    plug_pads_in(launch);
     spu_shadow_set_enabled(g_settings.audio.spu_hq);
     if (spu_shadow_enabled()) {
         std::puts("tessarune: SPU float-shadow enabled (verified-enhancement)");
     }
-    spu_init();
+    power_on_devices();
+    psx_event_step_conservative_env_init();
+    plug_pads_in(launch);
     if (!mount_disc(launch.session_disc)) {
         return EXIT_FAILURE;
     }

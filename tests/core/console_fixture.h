@@ -3,21 +3,11 @@
 
 #include <gtest/gtest.h>
 
-#include "core/cpu/interrupts.h"
-#include "core/memory/memory_bus.h"
-#include "core/time/cycles.h"
-#include "core/time/root_counters.h"
-#include "guest/cpu_lifecycle.h"
+#include "support/console.h"
 
 class ConsoleTest : public testing::Test {
   protected:
-    ConsoleTest() {
-        memory_init("/dev/zero");
-        psx_cpu_power_on(&cpu);
-        psx_cycles_reset_for_boot();
-        interrupts_init();
-        timers_init();
-    }
+    ConsoleTest() { power_console_on(cpu); }
     ~ConsoleTest() override {
         memory_set_sr_ptr(nullptr);
         psx_irq_set_cause_ptr(nullptr);

@@ -32,8 +32,6 @@ constexpr uint32_t chcr(uint32_t channel) {
 class Dma : public ConsoleTest {
   protected:
     Dma() {
-        dma_init();
-        gpu_init();
         mmio_write32(DPCR, ALL_ENABLED);
         mmio_write32(DICR, 0x00FF0000);  // every channel may interrupt
     }
@@ -176,12 +174,8 @@ TEST_F(Dma, WalkingFastEqualsWalkingCycleByCycle) {
         std::vector<uint8_t> dma;
         bool operator==(const Seen&) const = default;
     };
-    const auto run = [](bool by_cycle) {
-        memory_init("/dev/zero");
-        psx_cycles_reset_for_boot();
-        interrupts_init();
-        timers_init();
-        dma_init();
+    const auto run = [this](bool by_cycle) {
+        power_console_on(cpu);
         g_event_step_conservative = by_cycle;
         mmio_write32(DPCR, ALL_ENABLED);
         mmio_write32(DICR, 0x00FF0000);

@@ -14,7 +14,6 @@ constexpr uint32_t DATA = 0x1F801820, CONTROL = 0x1F801824;
 class Mdec : public ConsoleTest {
   protected:
     Mdec() {
-        mdec_init();
         command(0x60000000, film::scale_table());
         for (int k = 0; k < 64; ++k) {
             quantisation[k] = uint8_t(2 + k / 8);

@@ -15,7 +15,6 @@
 #include <string_view>
 #include <vector>
 
-#include "cdrom/cdrom_ports.h"
 #include "codegen/capture_file.h"
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_diagnostics.h"
@@ -25,27 +24,22 @@
 #include "core/code/precise_slices.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
-#include "core/cpu/interrupts.h"
 #include "core/cpu/scheduler.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
-#include "core/time/root_counters.h"
 #include "debug/hooks.h"
-#include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
-#include "gpu/mdec.h"
 #include "gpu/scanout.h"
 #include "guest/bios_backends.h"
 #include "guest/bios_hle.h"
-#include "guest/cpu_lifecycle.h"
 #include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
 #include "guest/guest_console.h"
 #include "input/card_files.h"
 #include "input/pad_protocol.h"
-#include "input/serial_port.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_registers.h"
+#include "support/console.h"
 #include "support/no_guest_units/no_bios.h"
 #include "support/png.h"
 
@@ -275,24 +269,15 @@ void plug_pad_in(int kind) {
 }
 
 void power_on() {
-    memory_init(s_options.bios.empty() ? "/dev/zero" : s_options.bios.c_str());
-    psx_cpu_power_on(&s_cpu);
+    power_console_on(s_cpu, s_options.bios.empty() ? "/dev/zero" : s_options.bios.c_str(),
+                     s_options.disc.empty() ? nullptr : s_options.disc.c_str());
     debug_server_set_cpu(&s_cpu);
-    psx_cycles_reset_for_boot();
-    interrupts_init();
-    timers_init();
-    dma_init();
-    gpu_init();
-    mdec_init();
-    spu_init();
-    sio_init();
     if (!s_options.pad.empty()) {
         plug_pad_in(pad_kind(s_options.pad));
     }
     if (!s_options.sound.empty()) {
         psx_set_midframe_audio_pump(record_sound);
     }
-    cdrom_init(s_options.disc.empty() ? nullptr : s_options.disc.c_str());
     if (!s_options.cards.empty()) {
         memcard_init_slots(s_options.cards.c_str(), nullptr);
         for (int slot : {0, 1}) {

@@ -18,13 +18,12 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
-#include "core/time/root_counters.h"
 #include "debug/code_watches.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
 #include "guest/bios_backends.h"
-#include "guest/cpu_lifecycle.h"
 #include "guest/exe_parser.h"
+#include "support/console.h"
 #include "support/no_guest_units/no_bios.h"
 
 namespace {
@@ -34,11 +33,7 @@ constexpr uint32_t RETURN = 0x80000C00, HANDLER = 0x80000C80, COUNTER = 0x80000D
 class TranslatedCode : public testing::Test {
   protected:
     TranslatedCode() {
-        memory_init("/dev/zero");
-        psx_cpu_power_on(&cpu);
-        psx_cycles_reset_for_boot();
-        interrupts_init();
-        timers_init();
+        power_console_on(cpu);
         psx_bios_activate(&no_bios_backend);
 
         std::string error;

@@ -34,7 +34,6 @@ class SoundTest : public ConsoleTest {
     static constexpr uint16_t ORGAN[2] = {0x000F, 0x0000};
 
     SoundTest() {
-        spu_init();
         spu_catch_up();
         write(CONTROL, 0xC000);
         write(MAIN_VOLUME, FULL_VOLUME);

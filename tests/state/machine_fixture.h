@@ -1,30 +1,16 @@
-// The whole console, without a BIOS and a guest: every device stands as after power-on.
+// The whole console, with something in it that states have to keep.
 #pragma once
 
 #include <random>
 
-#include "cdrom/cdrom_ports.h"
 #include "core/console_fixture.h"
-#include "gpu/dma.h"
-#include "gpu/gpu_ports.h"
-#include "gpu/mdec.h"
-#include "input/serial_port.h"
 #include "spu/spu_mixer.h"
-#include "spu/spu_registers.h"
 #include "state/state_digest.h"
 #include "state/state_file.h"
 
 class MachineTest : public ConsoleTest {
   protected:
-    MachineTest() {
-        dma_init();
-        gpu_init();
-        mdec_init();
-        spu_init();
-        sio_init();
-        cdrom_init(nullptr);
-        cpu.pc = RESUME_PC;
-    }
+    MachineTest() { cpu.pc = RESUME_PC; }
 
     // Memory as a game would leave it, different every time.
     void fill_memories() {
