@@ -74,13 +74,7 @@ void send(const HwVertex* vertices, int count, const HwBatchKind& kind, int line
 class Squares {
   public:
     static Squares around(const HwVertex* vertices, int count) {
-        float left = vertices[0].x, right = left, top = vertices[0].y, bottom = top;
-        for (int i = 1; i < count; ++i) {
-            left = std::min(left, vertices[i].x);
-            right = std::max(right, vertices[i].x);
-            top = std::min(top, vertices[i].y);
-            bottom = std::max(bottom, vertices[i].y);
-        }
+        const auto [left, top, right, bottom] = hw_bounds(vertices, count);
         Squares squares;
         squares.first_ = square(top - 2, ROWS);
         squares.last_ = square(bottom + 2, ROWS);

@@ -3,7 +3,23 @@
 // Private to render/; the thread that draws.
 #pragma once
 
+#include <algorithm>
+
 #include "render/hw_device.h"
+
+struct HwBounds {
+    float left, top, right, bottom;
+};
+inline HwBounds hw_bounds(const HwVertex* vertices, int count) {
+    HwBounds bounds = {vertices[0].x, vertices[0].y, vertices[0].x, vertices[0].y};
+    for (int i = 1; i < count; ++i) {
+        bounds.left = std::min(bounds.left, vertices[i].x);
+        bounds.right = std::max(bounds.right, vertices[i].x);
+        bounds.top = std::min(bounds.top, vertices[i].y);
+        bounds.bottom = std::max(bounds.bottom, vertices[i].y);
+    }
+    return bounds;
+}
 
 // `count` is 3, or 6 for two triangles that do not overlap. Where `order_matters`, pixels are drawn
 // in two steps, which must not mix with the steps of what lies over them: then only triangles side

@@ -45,15 +45,9 @@ HwVertex corner(float x, float y, Color color, uint32_t flags) {
 }
 
 PixelRect covered(const HwVertex* vertices, int count) {
-    float left = vertices[0].x, right = left, top = vertices[0].y, bottom = top;
-    for (int i = 1; i < count; ++i) {
-        left = std::min(left, vertices[i].x);
-        right = std::max(right, vertices[i].x);
-        top = std::min(top, vertices[i].y);
-        bottom = std::max(bottom, vertices[i].y);
-    }
-    return PixelRect{int(std::floor(left)), int(std::floor(top)), int(std::ceil(right)),
-                     int(std::ceil(bottom))}
+    const HwBounds bounds = hw_bounds(vertices, count);
+    return PixelRect{int(std::floor(bounds.left)), int(std::floor(bounds.top)),
+                     int(std::ceil(bounds.right)), int(std::ceil(bounds.bottom))}
         .within(hw.targets[0].clip.moved(-hw.targets[0].offset_x, 0));
 }
 
