@@ -205,7 +205,6 @@ RuntimeConfig parse_runtime_block(TomlTable document) {
     RuntimeConfig config;
     read_localization(document.table("localization"), config);
     read_runtime(document.table("runtime"), config);
-    config.has_quorble_timing = document.has("quorble_timing");
     read_timing(document.table("timing"), config);
     read_controller(document.table("controller"), config);
     return config;

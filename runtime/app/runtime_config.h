@@ -45,8 +45,6 @@ struct RuntimeConfig {
         std::vector<uint32_t> overlay_native_block;
     } runtime;
 
-    bool has_quorble_timing = false;
-
     struct {
         std::vector<GuestCycleScaleGatePred> guest_cycle_scale_gate;
     } timing;

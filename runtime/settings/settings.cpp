@@ -65,6 +65,8 @@ std::optional<AspectRatio> parse_aspect_ratio(const std::string& text) {
 
 namespace {
 
+constexpr char NO_RHYTHM[] = "no game that runs here keeps time with the player";
+
 constexpr SettingRange range(double low, double high) {
     return {SettingRange::WITHIN, low, high};
 }

@@ -117,6 +117,8 @@ struct Setting {
     unsigned live = 0;                       // LIVE_...
     unsigned restart = 0;                    // RESTART_...
     bool aligned = true;                     // how settings.toml is laid out
+    // Why nothing obeys it. Whoever sets it is told.
+    const char* no_effect = nullptr;
     // Only mods switch it on: what the files say is dropped, with these words where there are any.
     const char* left_to_mods = nullptr;
 

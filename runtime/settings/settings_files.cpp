@@ -441,13 +441,18 @@ std::vector<std::string> unknown_settings(TomlTable document, SettingFile file) 
         }
         const TomlTable table = document.table(name.c_str());
         for (const std::string& key : table.keys()) {
+            const Setting* setting = find_setting(name, key);
             if (std::find(keys->second.begin(), keys->second.end(), key) != keys->second.end()) {
+                if (setting && setting->no_effect) {
+                    remarks.push_back(fmt::format("{}: [{}] {} has no effect: {}",
+                                                  table.place(key.c_str()), name, key,
+                                                  setting->no_effect));
+                }
                 continue;
             }
-            const Setting* elsewhere = find_setting(name, key);
             remarks.push_back(
                 fmt::format("{}: [{}] has no setting {}{}", table.place(key.c_str()), name, key,
-                            !elsewhere           ? did_you_mean(key, keys->second)
+                            !setting             ? did_you_mean(key, keys->second)
                             : file == GAMES_FILE ? "; it belongs in the player's settings.toml"
                                                  : "; it belongs in game.toml"));
         }

@@ -121,6 +121,7 @@ TEST_F(SettingsFile, NamesWhatNobodyKnowsAndWhatMayBeMeant) {
              {"[audio]\nbuffer_ms = 40", "buffer_ms; it belongs in game.toml"},
              {"[audio]\nvolume = 'loud'", "line 2: 'volume' must be a whole number"},
              {"[audio]\nqqqq = 1", "has no setting qqqq"},
+             {"[netplay]\nlobby_url = 'x'", "line 2: [netplay] lobby_url has no effect: "},
              {"[audio]\n\nvolume = loud", "settings.toml, line 3: "},
          }) {
         EXPECT_THAT(read(c.text).remarks, ElementsAre(HasSubstr(c.remark))) << c.text;
