@@ -13,8 +13,9 @@ constexpr bool is_slt_or_sltu(uint32_t word) {
     return (word & 0xFC00003E) == 0x2A;
 }
 
-constexpr bool is_slti_or_sltiu(uint32_t word) {
-    return mips_opcode(word) == 10 || mips_opcode(word) == 11;
+bool is_slti_or_sltiu(uint32_t word) {
+    const Operation operation = Instruction(word).operation();
+    return operation == Operation::SLTI || operation == Operation::SLTIU;
 }
 
 void read_masked_reject(TomlTable cull, std::vector<WidescreenMaskedRejectSite>& sites) {
@@ -24,7 +25,8 @@ void read_masked_reject(TomlTable cull, std::vector<WidescreenMaskedRejectSite>&
             entry.required_hex("address", "widescreen.cull.masked_reject.address"),
             entry.required_hex("expected", "widescreen.cull.masked_reject.expected"),
             entry.required_hex("reject_mask", "widescreen.cull.masked_reject.reject_mask")};
-        const bool branch = (site.expected & 0xEC1F0000) == 0x04000000 && mips_rs(site.expected);
+        const bool branch =
+            (site.expected & 0xEC1F0000) == 0x04000000 && Instruction(site.expected).rs();
         if (site.address % 4 != 0 || !branch || site.reject_mask == 0) {
             config_error(
                 "masked_reject needs aligned BNE reg,zero or BLTZ reg and nonzero reject_mask");
@@ -45,8 +47,8 @@ void read_packed_x(TomlTable cull, std::vector<WidescreenSite>& sites) {
         const WidescreenSite site = {
             entry.required_hex("address", "widescreen.cull.packed_x.address"),
             entry.required_hex("expected", "widescreen.cull.packed_x.expected")};
-        const bool compare = (site.expected & 0xFC0007FF) == 0x2B && mips_rd(site.expected) &&
-                             mips_rt(site.expected) && mips_rs(site.expected);
+        const Instruction in(site.expected);
+        const bool compare = (in.word & 0xFC0007FF) == 0x2B && in.rd() && in.rt() && in.rs();
         if (site.address % 4 != 0 || !compare) {
             config_error("packed_x needs aligned SLTU rd,rs,rt with nonzero registers");
         }
@@ -146,13 +148,14 @@ WidescreenSxyCullSite read_sxy_site(TomlTable entry, SiteSet& taken) {
     }
 
     // Each AND takes one more vertex into the fold register; the first one starts from a mask.
-    const uint32_t fold = mips_rd(words[0]);
+    const uint32_t fold = Instruction(words[0]).rd();
     if (fold == 0) {
         config_error("the AND fold must not write $zero");
     }
     for (uint32_t i = 0; i < count; ++i) {
         const uint32_t word = words[i], vertex = site.vertex_regs[i];
-        if ((word & 0xFC0007FF) != 0x24 || mips_rd(word) != fold) {
+        const Instruction in(word);
+        if ((word & 0xFC0007FF) != 0x24 || in.rd() != fold) {
             config_error(
                 "fold_expected 0x{:08X} must be `and r, ...` with the same destination as the "
                 "first AND",
@@ -161,10 +164,10 @@ WidescreenSxyCullSite read_sxy_site(TomlTable entry, SiteSet& taken) {
         if (vertex == fold) {
             config_error("vertex register {} is the fold register", vertex);
         }
-        if (vertex != mips_rs(word) && vertex != mips_rt(word)) {
+        if (vertex != in.rs() && vertex != in.rt()) {
             config_error("fold_expected 0x{:08X} does not read vertex register {}", word, vertex);
         }
-        const uint32_t other = vertex == mips_rs(word) ? mips_rt(word) : mips_rs(word);
+        const uint32_t other = vertex == in.rs() ? in.rt() : in.rs();
         if (i == 0 && (other == 0 || other == fold || is_vertex(other))) {
             config_error(
                 "first AND 0x{:08X} must combine vertex register {} with a separate mask register",
@@ -176,14 +179,15 @@ WidescreenSxyCullSite read_sxy_site(TomlTable entry, SiteSet& taken) {
                 word, vertex, fold);
         }
     }
-    const uint32_t branch = site.consumer_expected;
-    const bool equality = mips_opcode(branch) == 4 || mips_opcode(branch) == 5;
-    const bool against_zero = (mips_rs(branch) == fold && mips_rt(branch) == 0) ||
-                              (mips_rs(branch) == 0 && mips_rt(branch) == fold);
+    const Instruction branch(site.consumer_expected);
+    const Operation operation = branch.operation();
+    const bool equality = operation == Operation::BEQ || operation == Operation::BNE;
+    const bool against_zero =
+        (branch.rs() == fold && branch.rt() == 0) || (branch.rs() == 0 && branch.rt() == fold);
     if (!equality || !against_zero) {
         config_error(
             "consumer_expected 0x{:08X} must be beq/bne of the fold register {} against $zero",
-            branch, fold);
+            branch.word, fold);
     }
     return site;
 }
@@ -236,9 +240,11 @@ void read_angle(TomlTable cull, const std::string& path, std::vector<WidescreenS
         const WidescreenSite site = {
             entry.required_hex("address", "widescreen.cull.angle.address"),
             entry.required_hex("expected", "widescreen.cull.angle.expected")};
-        const uint32_t immediate = site.expected & 0xFFFF;
-        const bool add = mips_opcode(site.expected) == 8 || mips_opcode(site.expected) == 9;
-        if (!add || mips_rs(site.expected) != 0 || immediate < 1 || immediate > 1023) {
+        const Instruction in(site.expected);
+        const uint32_t immediate = in.immediate();
+        const Operation operation = in.operation();
+        const bool add = operation == Operation::ADDI || operation == Operation::ADDIU;
+        if (!add || in.rs() != 0 || immediate < 1 || immediate > 1023) {
             config_error(
                 "{}: [[widescreen.cull.angle]] expected must be ADDI/ADDIU rt,zero,imm with imm in "
                 "[1, 1023]",
@@ -319,7 +325,7 @@ WidescreenAspectConeSite read_cone_site(TomlTable entry, const GameConfig::Aspec
     WidescreenAspectConeSite site = {};
     site.address = entry.required_hex("address", "widescreen.cull.aspect_cone.sites.address");
     site.expected = entry.required_hex("expected", "widescreen.cull.aspect_cone.sites.expected");
-    const bool slti = mips_opcode(site.expected) == 10;
+    const bool slti = Instruction(site.expected).operation() == Operation::SLTI;
     if (!slti && (site.expected & 0xFC0007FF) != 0x2A) {
         config_error(
             "{}: [[widescreen.cull.aspect_cone.sites]] expected must be signed SLTI or SLT", path);
@@ -436,16 +442,16 @@ bool draw_distance_clamp_reads(uint32_t instruction, uint32_t reg) {
     if (reg == 0 || reg > 31) {
         return false;
     }
-    const uint32_t opcode = mips_opcode(instruction);
-    if (opcode != 0) {
-        return opcode >= 8 && opcode <= 14 && mips_rs(instruction) == reg;
+    const Instruction in(instruction);
+    if (in.opcode() != 0) {
+        return in.opcode() >= 8 && in.opcode() <= 14 && in.rs() == reg;
     }
-    const uint32_t funct = mips_funct(instruction);
+    const uint32_t funct = in.function();
     const bool shift_by_constant = funct == 0 || funct == 2 || funct == 3;
     const bool two_operands = funct == 4 || funct == 6 || funct == 7 ||
                               (funct >= 0x20 && funct <= 0x27) || funct == 0x2A || funct == 0x2B;
-    return (mips_rt(instruction) == reg && (shift_by_constant || two_operands)) ||
-           (mips_rs(instruction) == reg && two_operands);
+    return (in.rt() == reg && (shift_by_constant || two_operands)) ||
+           (in.rs() == reg && two_operands);
 }
 
 void read_draw_distance(TomlTable table, GameConfig& config) {
@@ -481,7 +487,7 @@ void read_draw_distance(TomlTable table, GameConfig& config) {
 }
 
 const char* mod_immediate_site_error(const ModImmediateSite& site) {
-    const uint32_t opcode = mips_opcode(site.word);
+    const uint32_t opcode = Instruction(site.word).opcode();
     const bool has_immediate =
         (opcode >= 8 && opcode <= 15) || (opcode >= 32 && opcode <= 43 && opcode != 39);
     return site.address % 4 != 0 ? "address is not instruction-aligned"

@@ -5,26 +5,10 @@
 #include <set>
 
 #include "app/game_config.h"
+#include "core/cpu/mips_instruction.h"
 #include "support/toml_keys.h"
 
 namespace TessaruneV4 {
-
-// Fields of a MIPS instruction.
-constexpr uint32_t mips_opcode(uint32_t word) {
-    return word >> 26;
-}
-constexpr uint32_t mips_rs(uint32_t word) {
-    return word >> 21 & 31;
-}
-constexpr uint32_t mips_rt(uint32_t word) {
-    return word >> 16 & 31;
-}
-constexpr uint32_t mips_rd(uint32_t word) {
-    return word >> 11 & 31;
-}
-constexpr uint32_t mips_funct(uint32_t word) {
-    return word & 63;
-}
 
 // Addresses of one instruction through its three segments are one place.
 constexpr uint32_t physical_address(uint32_t address) {

@@ -6,29 +6,30 @@ namespace TessaruneV4 {
 namespace {
 
 void read_signed_bounds(TomlTable widescreen, GameConfig& config) {
-    constexpr uint32_t LUI = 0x0F, ADDIU = 0x09, ORI = 0x0D;
     const std::string path = config.config_path.string();
     SiteSet seen;
     for (const TomlTable& entry : widescreen.tables("signed_x_bound")) {
         const WidescreenSite site = {
             entry.required_hex("address", "widescreen.signed_x_bound.address"),
             entry.required_hex("expected", "widescreen.signed_x_bound.expected")};
-        const uint32_t opcode = mips_opcode(site.expected);
-        if (opcode != LUI && opcode != ADDIU && opcode != ORI) {
+        const Instruction in(site.expected);
+        const Operation operation = in.operation();
+        if (operation != Operation::LUI && operation != Operation::ADDIU &&
+            operation != Operation::ORI) {
             config_error("{}: [[widescreen.signed_x_bound]] expected must be LUI or ADDIU/ORI",
                          path);
         }
-        if (opcode != LUI) {
-            if (mips_rs(site.expected) != 0) {
+        if (operation != Operation::LUI) {
+            if (in.rs() != 0) {
                 config_error(
                     "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must use rs=$zero", path);
             }
-            if (mips_rt(site.expected) == 0) {
+            if (in.rt() == 0) {
                 config_error(
                     "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must not write $zero",
                     path);
             }
-            if ((site.expected & 0xFFFF) == 0) {
+            if (in.immediate() == 0) {
                 config_error(
                     "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must have a non-zero "
                     "signed screen edge",
@@ -116,8 +117,6 @@ void read_widescreen_keys(TomlTable table, GameConfig& config) {
     }
     take(widescreen.nw_full_mirror, table.boolean("nw_full_mirror"));
     read_signed_bounds(table, config);
-    take(widescreen.offer, table.boolean("offer"));
-    take(widescreen.offer_ultrawide, table.boolean("offer_ultrawide"));
     take(widescreen.adaptive_view, table.boolean("adaptive_view"));
 }
 

@@ -18,6 +18,7 @@
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/interpreter.h"
 #include "core/cpu/interrupt_checks.h"
+#include "core/cpu/mips_instruction.h"
 #include "core/time/cycles.h"
 #include "core/time/instruction_cache.h"
 #include "guest/dispatch_state.h"
@@ -111,9 +112,10 @@ void restore(const Ambient& ambient) {
 
 // SYSCALL, BREAK, RFE and MTC0.
 bool reaches_beyond_the_cpu(uint32_t word) {
-    const uint32_t opcode = word >> 26, function = word & 0x3F, rs = word >> 21 & 31;
-    return (opcode == 0 && (function == 0x0C || function == 0x0D)) ||
-           (opcode == 0x10 && (rs == 4 || rs >= 16));
+    const Instruction in(word);
+    const Operation operation = in.operation();
+    return operation == Operation::SYSCALL || operation == Operation::BREAK ||
+           (operation == Operation::COP0 && (in.rs() == 4 || in.rs() >= 16));
 }
 
 void put_into_instruction_cache(uint32_t pc, const OverlayCode& code) {
@@ -129,7 +131,8 @@ void put_into_instruction_cache(uint32_t pc, const OverlayCode& code) {
 bool reaches_a_port(const CPUState* cpu, uint32_t pc) {
     constexpr uint32_t PORTS = 0x1F801000, PORTS_SIZE = 0x2000;
     const auto is_port = [cpu](uint32_t word) {
-        const uint32_t address = cpu->gpr[word >> 21 & 31] + uint32_t(int32_t(int16_t(word)));
+        const Instruction in(word);
+        const uint32_t address = cpu->gpr[in.rs()] + in.signed_immediate();
         return word >> 31 && (address & OVERLAY_PHYSICAL) - PORTS < PORTS_SIZE;
     };
     return is_port(fetch_word(pc)) || is_port(fetch_word(pc + 4));

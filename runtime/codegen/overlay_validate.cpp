@@ -43,19 +43,16 @@ enum class Branch { NONE, JUMPS, REFUSED };
 
 // Whether a word is a branch that translated code can hold.
 Branch branch_kind(uint32_t word) {
-    const uint32_t opcode = word >> 26, function = word & 0x3F, rs = word >> 21 & 31,
-                   rt = word >> 16 & 31;
-    if (opcode == 0) {
-        return function == 8 || function == 9 ? Branch::JUMPS : Branch::NONE;
+    const Instruction in(word);
+    if (in.operation() == Operation::REGIMM && (in.rt() & 0x0E) != 0) {
+        return Branch::REFUSED;
     }
-    if (opcode == 1) {
-        return (rt & 0x0E) == 0 ? Branch::JUMPS : Branch::REFUSED;
-    }
-    if (opcode <= 7) {
+    if (in.transfers_control()) {
         return Branch::JUMPS;
     }
+    const uint32_t opcode = in.opcode();
     const bool likely = opcode >= 0x14 && opcode <= 0x17;
-    const bool on_coprocessor = opcode >= 0x10 && opcode <= 0x13 && rs == 8;
+    const bool on_coprocessor = opcode >= 0x10 && opcode <= 0x13 && in.rs() == 8;
     return likely || on_coprocessor ? Branch::REFUSED : Branch::NONE;
 }
 

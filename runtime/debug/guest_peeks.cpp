@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/cpu/mips_instruction.h"
 #include "core/memory/memory_bus.h"
 
 namespace {
@@ -51,8 +52,9 @@ uint32_t called_function(uint32_t ra) {
     }
     const uint32_t instruction = uint32_t(word.data[0]) | uint32_t(word.data[1]) << 8 |
                                  uint32_t(word.data[2]) << 16 | uint32_t(word.data[3]) << 24;
-    const uint32_t opcode = instruction >> 26;
-    return opcode == 2 || opcode == 3 ? (call & 0xF0000000) | (instruction & 0x03FFFFFF) << 2 : 0;
+    const Instruction in(instruction, call);
+    const Operation operation = in.operation();
+    return operation == Operation::J || operation == Operation::JAL ? in.jump_target() : 0;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 
 #include "core/code/function_trace.h"
 #include "core/cpu/exceptions.h"
+#include "core/cpu/mips_instruction.h"
 #include "core/cpu/traps.h"
 #include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
@@ -78,82 +79,67 @@ std::string misaligned_report(const CPUState* cpu, uint32_t pc, uint32_t phys) {
     return text;
 }
 
-uint32_t sign_extended(uint32_t word) {
-    return static_cast<uint32_t>(static_cast<int32_t>(static_cast<int16_t>(word)));
-}
-
-constexpr uint32_t primary(uint32_t word) {
-    return word >> 26;
-}
-constexpr uint32_t rs(uint32_t word) {
-    return word >> 21 & 31;
-}
-constexpr uint32_t rt(uint32_t word) {
-    return word >> 16 & 31;
-}
-constexpr uint32_t rd(uint32_t word) {
-    return word >> 11 & 31;
-}
-
-enum { OP_J = 2, OP_ADDIU = 9, OP_ORI = 13, OP_LUI = 15, OP_LW = 35 };
-
-bool jumps_through(uint32_t word, uint32_t reg) {
-    return (word & 0xFC1FFFFFu) == 8 && rs(word) == reg;
+bool jumps_through(const Instruction& in, uint32_t reg) {
+    return (in.word & 0xFC1FFFFFu) == 8 && in.rs() == reg;
 }
 
 // lui and ori or addiu build an address; the guest jumps there, or to a case of the table there.
-bool follow_address_pair(CPUState* cpu, uint32_t pc, const uint32_t words[3]) {
-    const uint32_t reg = rt(words[0]);
-    const bool is_or = primary(words[1]) == OP_ORI;
-    if (primary(words[0]) != OP_LUI || (!is_or && primary(words[1]) != OP_ADDIU) ||
-        rs(words[1]) != reg || rt(words[1]) != reg) {
+bool follow_address_pair(CPUState* cpu, uint32_t pc) {
+    const auto at = [cpu, pc](uint32_t offset) {
+        return Instruction(cpu->read32(pc + offset), pc + offset);
+    };
+    const Instruction lui = at(0), low = at(4), third = at(8);
+    const uint32_t reg = lui.rt();
+    const bool is_or = low.operation() == Operation::ORI;
+    if (lui.operation() != Operation::LUI || (!is_or && low.operation() != Operation::ADDIU) ||
+        low.rs() != reg || low.rt() != reg) {
         return false;
     }
-    const uint32_t address =
-        (words[0] << 16) + (is_or ? words[1] & 0xFFFFu : sign_extended(words[1]));
-    if (jumps_through(words[2], reg)) {
+    const uint32_t address = (lui.word << 16) + (is_or ? low.immediate() : low.signed_immediate());
+    if (jumps_through(third, reg)) {
         cpu->pc = address;
         return true;
     }
-    const uint32_t scaled = rd(words[2]);
-    if ((words[2] & 0xFFE007FFu) != 0x80) {  // sll scaled, index, 2
+    const uint32_t scaled = third.rd();
+    if ((third.word & 0xFFE007FFu) != 0x80) {  // sll scaled, index, 2
         return false;
     }
-    const uint32_t add = cpu->read32(pc + 12);
-    const uint32_t load = cpu->read32(pc + 16);
-    uint32_t jump = cpu->read32(pc + 20);
-    if (jump == 0) {
-        jump = cpu->read32(pc + 24);
-    }
-    const bool adds = primary(add) == 0 && (add & 0x7FEu) == 0x20 && rs(add) == reg &&
-                      rt(add) == scaled && rd(add) == reg;
-    const bool loads = primary(load) == OP_LW && rs(load) == reg && rt(load) == reg;
+    const Instruction add = at(12), load = at(16), next = at(20);
+    const Instruction jump = next.word ? next : at(24);
+    const bool adds = add.opcode() == 0 && (add.word & 0x7FEu) == 0x20 && add.rs() == reg &&
+                      add.rt() == scaled && add.rd() == reg;
+    const bool loads = load.operation() == Operation::LW && load.rs() == reg && load.rt() == reg;
     if (!adds || !loads || !jumps_through(jump, reg)) {
         return false;
     }
-    cpu->pc = cpu->read32(address + 4 * cpu->gpr[rt(words[2])] + sign_extended(load));
+    cpu->pc = cpu->read32(address + 4 * cpu->gpr[third.rt()] + load.signed_immediate());
     return true;
 }
 
 // Small pieces of code that only jump on. Sets cpu->pc when the target is one.
 bool follow_jump_stub(CPUState* cpu, uint32_t pc) {
-    const uint32_t words[3] = {cpu->read32(pc), cpu->read32(pc + 4), cpu->read32(pc + 8)};
-    if (primary(words[0]) == OP_J) {
-        cpu->pc = (pc & 0xF0000000u) | (words[0] & 0x03FFFFFFu) << 2;
+    const Instruction first(cpu->read32(pc), pc);
+    if (first.operation() == Operation::J) {
+        cpu->pc = first.jump_target();
         return true;
     }
-    if ((words[0] & 0xFC00003Fu) == 8) {
-        cpu->pc = cpu->gpr[rs(words[0])];
+    if (first.operation() == Operation::JR) {
+        cpu->pc = cpu->gpr[first.rs()];
         return true;
     }
-    if (follow_address_pair(cpu, pc, words)) {
+    if (follow_address_pair(cpu, pc)) {
         return true;
     }
     // addiu from zero, then the jump, and maybe another constant in its delay slot.
-    if (words[0] >> 21 == 0x120 && jumps_through(words[1], rt(words[0]))) {
-        cpu->pc = sign_extended(words[0]);
-        if (words[2] >> 21 == 0x120 && rt(words[2]) != 0) {
-            cpu->gpr[rt(words[2])] = sign_extended(words[2]);
+    const auto is_constant = [](const Instruction& in) {
+        return in.operation() == Operation::ADDIU && in.rs() == 0;
+    };
+    const Instruction second(cpu->read32(pc + 4), pc + 4);
+    if (is_constant(first) && jumps_through(second, first.rt())) {
+        cpu->pc = first.signed_immediate();
+        const Instruction slot(cpu->read32(pc + 8), pc + 8);
+        if (is_constant(slot) && slot.rt() != 0) {
+            cpu->gpr[slot.rt()] = slot.signed_immediate();
         }
         return true;
     }

@@ -2,6 +2,7 @@
 // what takes their place: the same number of bytes, the value of an option, or several pieces.
 #include <algorithm>
 
+#include "core/cpu/mips_instruction.h"
 #include "mods/manifest_reader.h"
 #include "mods/manifest_values.h"
 #include "support/bytes.h"
@@ -14,11 +15,11 @@ constexpr size_t PAIR_BYTES = 8;  // a LUI and the ORI after it
 
 // LUI and ORI that load a constant into one register: only their immediates may change.
 bool is_linked_pair(const std::vector<uint8_t>& bytes, size_t offset) {
-    const uint32_t lui = load_le<uint32_t>(&bytes[offset]);
-    const uint32_t ori = load_le<uint32_t>(&bytes[offset + 4]);
-    const uint32_t target = lui >> 16 & 31;
-    return lui >> 26 == 0x0F && (lui >> 21 & 31) == 0 && target != 0 && ori >> 26 == 0x0D &&
-           (ori >> 21 & 31) == target && (ori >> 16 & 31) == target;
+    const Instruction lui(load_le<uint32_t>(&bytes[offset]));
+    const Instruction ori(load_le<uint32_t>(&bytes[offset + 4]));
+    const uint32_t target = lui.rt();
+    return lui.operation() == Operation::LUI && lui.rs() == 0 && target != 0 &&
+           ori.operation() == Operation::ORI && ori.rs() == target && ori.rt() == target;
 }
 
 // Whether every value of the option, with the addend, can be encoded.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "core/cpu/mips_instruction.h"
 #include "mods/manifest_values.h"
 
 namespace TessaruneV4 {
@@ -61,7 +62,7 @@ bool is_instruction_in_ram(uint32_t address) {
 }
 
 bool is_load_or_store(uint32_t word) {
-    const uint32_t opcode = word >> 26;
+    const uint32_t opcode = Instruction(word).opcode();
     return (opcode >= 0x20 && opcode <= 0x26) || (opcode >= 0x28 && opcode <= 0x2B) ||
            opcode == 0x2E || opcode == 0x32 || opcode == 0x3A;
 }

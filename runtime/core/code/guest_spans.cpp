@@ -4,6 +4,7 @@
 #include "core/code/ram_dispatch.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
+#include "core/cpu/mips_instruction.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
 #include "support/c_results.h"
@@ -25,8 +26,8 @@ int fail_span(const CPUState* cpu, uint32_t reason, uint32_t start, uint32_t end
 // Whether control left the span by a call that will come back into it.
 bool called_from_span(const CPUState* cpu, uint32_t end) {
     uint32_t ra = cpu->gpr[GPR_RA];
-    uint32_t call = fetch_word(ra - 8);
-    bool is_call = call >> 26 == 3 || (call & 0xFC00003Fu) == 9;  // JAL, JALR
+    const Operation call = Instruction(fetch_word(ra - 8)).operation();
+    const bool is_call = call == Operation::JAL || call == Operation::JALR;
     return is_call && guest_span_contains(ra - 8) && (ra == end || guest_span_contains(ra));
 }
 

@@ -73,7 +73,8 @@ enum class Operation : uint32_t {
 // beside its address.
 class Instruction {
   public:
-    Instruction(uint32_t word, uint32_t pc, bool in_delay_slot = false)
+    // The address only matters to what is told about places.
+    explicit Instruction(uint32_t word, uint32_t pc = 0, bool in_delay_slot = false)
         : word(word), place_(pc | in_delay_slot) {}
 
     uint32_t word;
@@ -84,10 +85,9 @@ class Instruction {
     // Where an exception of this instruction returns to: to the branch, for one in its delay slot.
     uint32_t epc() const { return in_delay_slot() ? pc() - 4 : pc(); }
 
-    Operation operation() const {
-        const uint32_t opcode = word >> 26;
-        return Operation(opcode ? 64 + opcode : word & 0x3F);
-    }
+    uint32_t opcode() const { return word >> 26; }
+    uint32_t function() const { return word & 0x3F; }  // where the opcode is 0
+    Operation operation() const { return Operation(opcode() ? 64 + opcode() : function()); }
     uint32_t rs() const { return (word >> 21) & 31; }
     uint32_t rt() const { return (word >> 16) & 31; }
     uint32_t rd() const { return (word >> 11) & 31; }
@@ -101,8 +101,7 @@ class Instruction {
     }
 
     bool transfers_control() const {
-        const uint32_t opcode = word >> 26;
-        return (opcode >= 1 && opcode <= 7) || (opcode == 0 && (word & 0x3E) == 8);
+        return (opcode() >= 1 && opcode() <= 7) || (opcode() == 0 && (word & 0x3E) == 8);
     }
 
   private:
