@@ -73,9 +73,9 @@ enum class Operation : uint32_t {
 // beside its address.
 class Instruction {
   public:
-    // The address only matters to what is told about places.
-    explicit Instruction(uint32_t word, uint32_t pc = 0, bool in_delay_slot = false)
+    Instruction(uint32_t word, uint32_t pc, bool in_delay_slot = false)
         : word(word), place_(pc | in_delay_slot) {}
+    explicit Instruction(uint32_t word) : Instruction(word, 0) {}  // wherever it stands
 
     uint32_t word;
 
