@@ -198,6 +198,10 @@ bool step(LauncherPlatformWindow& window, LauncherModel* m) {
     const size_t colon = std::min(command.find(':'), command.size());
     const std::string name = command.substr(0, colon);
     const std::string value = command.substr(std::min(colon + 1, command.size()));
+    if (name == "idle") {
+        s.next += m && !m->job_busy;
+        return false;
+    }
     if (!run_window_command(window, name, value)) {
         if (!m) {
             return false;

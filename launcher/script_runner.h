@@ -6,6 +6,7 @@
 //   capbtn:N cappad:N caphk:N   begin to capture a binding
 //   padbutton:N padaxis:N,VALUE of a gamepad that does not exist
 //   size:WxH wait:FRAMES shot:FILE quit
+//   idle                        waits until no job works any more
 //
 // Main thread.
 #pragma once

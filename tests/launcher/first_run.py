@@ -61,7 +61,7 @@ def main(program, disc):
             if not condition:
                 sys.exit(f"{output}\n{what}")
 
-        status, output = run("fail", f"{BROWSE};wait:9;{GENERATE};wait:150;{GENERATE};wait:150")
+        status, output = run("fail", f"{BROWSE};wait:9;{GENERATE};wait:9;idle;{GENERATE};wait:9;idle")
         calls = (folder / "calls").read_text()
         expect(status == 0 and calls == "generate\n" * 2, f"it was to be tried twice, not {calls}", output)
         expect((folder / "disc.cfg").read_text() == f"{disc}\n", "the disc was forgotten", output)
@@ -69,7 +69,7 @@ def main(program, disc):
         status, output = run("hang", f"{GENERATE};wait:30")
         expect(status == 0 and "closed" in output, "the window did not close over a tool that hangs", output)
 
-        status, output = run("well", f"{GENERATE};wait:900")
+        status, output = run("well", f"{GENERATE};wait:9;idle")
         expect(status == 0 and output.endswith(f"made anew: --launcher --game {folder}/game.toml\n"), "the new program did not start", output)
 
 
