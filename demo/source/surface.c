@@ -18,7 +18,11 @@ void set_surface_view(int height) {
     FAST->detail = whole ? 4 : 2;
     // Where the picture is wider than the console's, the runtime moves the edge that in_sight
     // tests.
-    FAST->margin = in_sight(SCREEN_WIDTH + 16, SCREEN_WIDTH + 16, 0) ? SIDE_MARGIN : 0;
+    int margin = 0;
+    while (margin < SIDE_MARGIN && in_sight(SCREEN_WIDTH + margin, SCREEN_WIDTH, 0)) {
+        margin += SIDE_MARGIN / 7;
+    }
+    FAST->margin = margin;
 }
 
 HOT void set_surface(const Texture* texture, int depth) {
@@ -36,7 +40,8 @@ HOT static void look_behind(Corner* corner) {
     gte_load_0(corner);
     gte_project();
     const int x = GTE_GET(25), y = GTE_GET(26), z = GTE_GET(27);
-    const int half_width = FAST->margin ? z + (z >> 3) + (z >> 5) : (z >> 1) + (z >> 3);
+    const int beside = FAST->margin ? FAST->margin * z / SCREEN_DISTANCE : 0;
+    const int half_width = (z >> 1) + (z >> 3) + beside;
     const int half_height = (z * 16 - z) >> FAST->rows_shift;
     corner->out = OUT_BEHIND | (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |
                   (y > half_height ? OUT_BELOW : 0);
