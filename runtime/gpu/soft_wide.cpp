@@ -9,6 +9,7 @@
 #include "gpu/soft_state.h"
 #include "gpu/soft_threads.h"
 #include "gpu/wide_canvases.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -157,11 +158,16 @@ int sw_render_wide_display(uint32_t* out, int stride, int key, int y, int h) {
 }
 
 int sw_wide_dump_full(uint32_t* out, int capacity, int* width, int* height, int key) {
-    const int columns = wide.width * sw.scale;
-    const int rows = columns > 0 ? std::min(VRAM_HEIGHT, capacity / columns / sw.scale) : 0;
-    *width = columns;
-    *height = rows * sw.scale;
-    return rows > 0 ? sw_render_wide_display(out, columns * 4, key, 0, rows) : 0;
+    const int columns = wide.width * sw.scale, rows = VRAM_HEIGHT * sw.scale;
+    if (int64_t(columns) * rows > capacity) {
+        return 0;
+    }
+    const int pixels = sw_render_wide_display(out, columns * 4, key, 0, VRAM_HEIGHT);
+    if (pixels > 0) {
+        set_result(width, columns);
+        set_result(height, rows);
+    }
+    return pixels;
 }
 
 // Draws a part of another buffer's picture into that of the target, and nothing into VRAM.

@@ -222,11 +222,13 @@ std::unique_ptr<uint32_t[]> read_wide_surface(size_t capacity, int key, int* wid
 }
 
 void handle_wide_full(const char* request, Reply& reply) {
-    constexpr size_t CAPACITY = 4 << 20;
+    constexpr size_t LEAST = 4 << 20, MOST = 64 << 20;  // pixels
     fetch_vram();
+    const size_t scale = size_t(std::max(gr_scale(), 1));
+    const size_t wanted = scale * scale * ws_nw_present_width() * VRAM_HEIGHT;
     int width = 0, height = 0;
-    const std::unique_ptr<uint32_t[]> pixels =
-        read_wide_surface(CAPACITY, json_get_int(request, "base_x", 0), &width, &height);
+    const std::unique_ptr<uint32_t[]> pixels = read_wide_surface(
+        std::clamp(wanted, LEAST, MOST), json_get_int(request, "base_x", 0), &width, &height);
     if (!pixels) {
         return reply.fail("no wide surface (SW backend? native-wide engaged?)");
     }
