@@ -310,6 +310,11 @@ void gpu_ws_set_local_viewport_state_gate(uint32_t address, const uint32_t* valu
     viewport.gate.set(values && count > 0 ? address : 0, values, count);
 }
 
+int gpu_ws_ui_serves_two_players() {
+    return viewport.on && s.mode != WIDESCREEN_NATIVE_WIDE && is_split() &&
+           (!s.gameplay.exists() || s.gameplay.is_open());
+}
+
 int32_t psx_ws_local_viewport_width(int32_t width) {
     if (!viewport.on || s.mode != WIDESCREEN_SQUASH || width <= 0 || !is_split() ||
         int(gpu_ws_display_width()) != 2 * width) {

@@ -17,9 +17,12 @@
 #include "gpu/mdec.h"
 #include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
+#include "gpu/ui_prepass.h"
 #include "mods/mod_changes.h"
 
 WidescreenState widescreen;
+int g_wide_pictures;
+int g_wide_judges_polygons;
 
 namespace {
 
@@ -228,10 +231,9 @@ void psx_ws_note_gte_project(int vertices) {
     }
 }
 
-void ws_note_polygon(int left, int right) {
-    constexpr int BEYOND = 24, NARROWEST = 256;
-    if (s.mode == WIDESCREEN_OFF || (left >= -BEYOND && right <= NARROWEST) ||
-        g_psx_render_pass_active || (left >= -BEYOND && right <= ws_disp_w() + BEYOND)) {
+void ws_note_wide_polygon(int left, int right) {
+    if (s.mode == WIDESCREEN_OFF || g_psx_render_pass_active ||
+        (left >= -WIDE_POLYGON_REACH && right <= ws_disp_w() + WIDE_POLYGON_REACH)) {
         return;
     }
     if (s.wide_polygons_frame != s_frame_count) {
@@ -273,6 +275,13 @@ int gpu_ws_arranges_ui() {
 
 int gpu_ws_ui_stays_in_place() {
     return s.auto_ui_in_place;
+}
+
+int gpu_ws_ui_may_be_dense() {
+    if (s.gte_game_mode) {
+        return 0;
+    }
+    return !ws_local_viewport_is_wide() || (s.gameplay.exists() && !s.gameplay.is_open());
 }
 
 int gpu_ws_get_placement(WidePlacement* placement) {
@@ -351,6 +360,7 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
     s.aspect_width = aspect_width < 1 ? 4 : aspect_width;
     s.aspect_height = aspect_height < 1 ? 3 : aspect_height;
     s.mode = mode;
+    g_wide_pictures = mode != WIDESCREEN_OFF;
     s.squash_numerator = s.squash_denominator = 1;
     if (mode == WIDESCREEN_SQUASH) {
         const int wide = 3 * s.aspect_width, narrow = 4 * s.aspect_height;
@@ -384,6 +394,7 @@ void gpu_ws_set_precise_nclip(int on) {
 }
 void gpu_ws_set_auto_ui_squash(int on) {
     s.auto_ui_squash = on != 0;
+    gpu_ws_forget_ui_parts();
 }
 void gpu_ws_set_auto_ui_in_place(int on) {
     s.auto_ui_in_place = on != 0;
@@ -424,21 +435,28 @@ void psx_mod_set_retained_scene_predicate(int (*predicate)()) {
     clear(s.crowded);
 }
 
+// What is moved for how it looks, or where it lies.
+static void judge_by(bool& look, int on) {
+    look = on != 0;
+    g_wide_judges_polygons = s.backdrop || s.flat_backdrop || s.phase_backdrop ||
+                             s.textured_edges || s.hud_corners || s.has_left_hud;
+}
+
 void gpu_ws_set_nw_backdrop(int on) {
-    s.backdrop = on != 0;
+    judge_by(s.backdrop, on);
 }
 void gpu_ws_set_nw_flat_backdrop(int on) {
-    s.flat_backdrop = on != 0;
+    judge_by(s.flat_backdrop, on);
 }
 void gpu_ws_set_nw_phase_backdrop(int on) {
-    s.phase_backdrop = on != 0;
+    judge_by(s.phase_backdrop, on);
 }
 void gpu_ws_set_nw_textured_edges(int on, int scale_percent) {
-    s.textured_edges = on != 0;
+    judge_by(s.textured_edges, on);
     g_ws_tex_edge_pct = uint32_t(std::max(scale_percent, 0));
 }
 void gpu_ws_set_nw_hud_corners(int on) {
-    s.hud_corners = on != 0;
+    judge_by(s.hud_corners, on);
 }
 void gpu_ws_set_nw_hud_tag_rects(int on) {
     s.hud_tag_rects = on != 0;
@@ -446,6 +464,7 @@ void gpu_ws_set_nw_hud_tag_rects(int on) {
 void gpu_ws_set_nw_left_hud_packet_range(uint32_t low, uint32_t high) {
     s.left_hud_low = low & 0x1FFFFFFF;
     s.left_hud_high = high & 0x1FFFFFFF;
+    judge_by(s.has_left_hud, s.left_hud_low < s.left_hud_high);
 }
 void gpu_ws_set_adaptive_backdrop_preload(int on) {
     g_mod_changes.adaptive_backdrop_preload = on != 0;

@@ -11,6 +11,9 @@ PSX_C_BEGIN
 
 // ---- Configuration ----
 
+extern int g_wide_pictures;         // there may be some: the mode is not WIDESCREEN_OFF
+extern int g_wide_judges_polygons;  // some are moved although nobody tagged them, see below
+
 enum { WIDESCREEN_OFF = 0, WIDESCREEN_SQUASH, WIDESCREEN_NATIVE_WIDE };
 
 // Aspect of the display; `sprite_anchor` is the guest address that sprite tags read, 0 for none.
@@ -122,7 +125,15 @@ void gpu_ws_note_gte_sxy(int x, int y);
 
 // ---- For the GPU's commands ----
 
-void ws_note_polygon(int left, int right);  // columns between which it lies
+enum { WIDE_POLYGON_REACH = 24 };  // columns beyond the screen, from which on it counts
+
+void ws_note_wide_polygon(int left, int right);
+// Of the columns between which it lies; nearly all lie on the console's screen.
+static inline void ws_note_polygon(int left, int right) {
+    if (left < -WIDE_POLYGON_REACH || right > 256) {
+        ws_note_wide_polygon(left, right);
+    }
+}
 
 // The picture goes dark or a level begins: the margins of games that draw nothing there at first
 // must not show the scene before.
@@ -130,6 +141,8 @@ void ws_clear_reveal(void);
 
 int gpu_ws_arranges_ui(void);  // the interface's parts are looked for and moved
 int gpu_ws_ui_stays_in_place(void);
+int gpu_ws_ui_may_be_dense(void);        // many parts in front are a menu's
+int gpu_ws_ui_serves_two_players(void);  // side by side
 
 void ws_forget_scenes(void);  // with the GPU's reset: what was seen, and what mods said of packets
 

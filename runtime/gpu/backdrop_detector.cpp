@@ -8,6 +8,7 @@
 #include "gpu/gpu_ports.h"
 
 int g_backdrops_watched;
+uint64_t g_backdrop_frame = uint64_t(-1);
 
 namespace {
 
@@ -80,8 +81,34 @@ struct Share {
     }
 };
 
+// What the grid's margins have of the bands that go right across the screen.
+void look_beside_screen(int first, int end) {
+    const int count = int(grid.columns.size());
+    uint32_t full = 0;  // bands
+    for (int band = 0; band < grid.bands; ++band) {
+        const auto covered = std::count_if(grid.columns.begin() + first, grid.columns.begin() + end,
+                                           [band](uint32_t column) { return column >> band & 1; });
+        full |= uint32_t(covered * 100 >= int64_t(ENOUGH) * (end - first)) << band;
+    }
+    Share left, right;
+    for (int i = 0; i < count; ++i) {
+        if (i < first || i >= end) {
+            (i < first ? left : right).add(grid.columns[size_t(i)], full);
+        }
+    }
+    findings.left_percent = left.percent(100);
+    findings.right_percent = right.percent(100);
+    // A grid that is too narrow for the picture says nothing about its ends.
+    const int outer_left = -grid.margin, outer_right = grid.width + grid.margin;
+    const bool short_left = grid.origin > outer_left && grid.left > outer_left;
+    const bool short_right = grid.origin + count * COLUMN < outer_right && grid.right < outer_right;
+    findings.ends_early =
+        left.covered < left.cells || right.covered < right.cells || short_left || short_right;
+}
+
 void evaluate() {
     grid.open = false;
+    g_backdrop_frame = grid.frame;
     if (grid.rectangles == 0 || grid.margin <= 0 || grid.width <= 0 || grid.bands <= 0) {
         return;
     }
@@ -89,20 +116,9 @@ void evaluate() {
     const int first = std::clamp((3 - grid.origin) / COLUMN, 0, count);
     const int end = std::clamp((grid.width - grid.origin + 3) / COLUMN, first, count);
     const uint32_t all = uint32_t((uint64_t(1) << grid.bands) - 1);
-    Share screen, left, right;
-    uint32_t full = 0;  // bands
+    Share screen;
     for (int i = first; i < end; ++i) {
         screen.add(grid.columns[size_t(i)], all);
-    }
-    for (int band = 0; band < grid.bands; ++band) {
-        const auto covered = std::count_if(grid.columns.begin() + first, grid.columns.begin() + end,
-                                           [band](uint32_t column) { return column >> band & 1; });
-        full |= uint32_t(covered * 100 >= int64_t(ENOUGH) * (end - first)) << band;
-    }
-    for (int i = 0; i < count; ++i) {
-        if (i < first || i >= end) {
-            (i < first ? left : right).add(grid.columns[size_t(i)], full);
-        }
     }
     findings.frame = grid.frame;
     findings.rectangles = grid.rectangles;
@@ -111,16 +127,12 @@ void evaluate() {
     findings.margin = grid.margin;
     findings.screen_percent = screen.percent(0);
     findings.covers_screen = findings.screen_percent >= ENOUGH;
-    findings.left_percent = left.percent(100);
-    findings.right_percent = right.percent(100);
-    // A grid that is too narrow for the picture says nothing about its ends.
-    const int outer_left = -grid.margin, outer_right = grid.width + grid.margin;
-    const bool short_left = grid.origin > outer_left && grid.left > outer_left;
-    const bool short_right = grid.origin + count * COLUMN < outer_right && grid.right < outer_right;
-    findings.ends_early =
-        findings.covers_screen &&
-        (left.covered < left.cells || right.covered < right.cells || short_left || short_right);
+    findings.left_percent = findings.right_percent = 0;
+    findings.ends_early = false;
     findings.evaluations++;
+    if (findings.covers_screen) {
+        look_beside_screen(first, end);
+    }
     if (findings.ends_early) {
         findings.early_frames++;
         if (grid.frame - findings.last_early_frame < LATELY) {

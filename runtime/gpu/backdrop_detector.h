@@ -10,7 +10,8 @@
 
 PSX_C_BEGIN
 
-extern int g_backdrops_watched;  // while pictures are wide
+extern int g_backdrops_watched;    // while pictures are wide
+extern uint64_t g_backdrop_frame;  // the last one whose wall is known
 
 // The wall ended too early in this frame or the last ones, and not for the first time.
 int backdrop_ends_early(void);
@@ -29,5 +30,6 @@ BackdropFindings backdrop_findings(void);
 
 PSX_C_END
 
-// For each drawing command as the guest wrote it. `counts`: it may be a piece of such a wall.
+// For each drawing command as the guest wrote it, until g_backdrop_frame is this frame. `counts`:
+// it may be a piece of such a wall.
 void backdrop_watch(const DrawCommand& command, bool counts);

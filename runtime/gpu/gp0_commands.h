@@ -8,6 +8,8 @@
 
 #include "gpu/gpu_registers.h"
 
+struct DrawCommand;
+
 constexpr int GP0_OPEN_LENGTH = -1;  // a polyline
 
 struct Gp0Command {
@@ -25,6 +27,7 @@ void gp0_abandon_upload();
 
 // A polygon, line or rectangle (gp0_drawing.cpp), and one segment of a polyline, offset included.
 void gp0_draw();
+void gp0_draw_placed(DrawCommand& command);  // once it lies where it belongs in a wide picture
 void gp0_draw_segment(int x0, int y0, uint16_t color0, int x1, int y1, uint16_t color1);
 
 // --- Formats of the command words ---------------------------------------------------------------

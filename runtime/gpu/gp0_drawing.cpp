@@ -23,9 +23,12 @@ namespace {
 
 // Whether nothing of it can be seen.
 bool misses_draw_area(const PixelRect& bounds) {
-    const int margin = ws_draw_area_reach();
-    return bounds.x1 < int(gpu.draw_area_left) - margin || bounds.y1 < int(gpu.draw_area_top) ||
-           bounds.x0 > int(gpu.draw_area_right) + margin || bounds.y0 > int(gpu.draw_area_bottom);
+    if (bounds.y1 < int(gpu.draw_area_top) || bounds.y0 > int(gpu.draw_area_bottom)) {
+        return true;
+    }
+    const int beside =
+        std::max(int(gpu.draw_area_left) - bounds.x1, bounds.x0 - int(gpu.draw_area_right));
+    return beside > 0 && beside > ws_draw_area_reach();
 }
 
 // The GPU leaves out triangles and lines that span more than it can count.
@@ -127,20 +130,17 @@ bool take_mod_sprite(DrawCommand& command, const Bg2dSprite& sprite) {
     return sprite.bank == 0 || gr_has_texture_bank(sprite.bank);
 }
 
-void draw_polygon(DrawCommand& command) {
-    if (command.has(DRAW_TEXTURED)) {
-        gpu.set_texpage(command.texpage);  // it stays in force
-    }
-    if (PSX_UNLIKELY(g_pgxp_active) && gpu_draw_around_eye(command, gpu.gp0_command)) {
-        return;
-    }
-    const bool may_be_a_mods =
-        command.source != GPU_NO_SOURCE && mod_texture_packet_possible(command.source);
-    if (!drop_what_is_too_large(command) || (may_be_a_mods && !take_mod_texture(command)) ||
-        (!may_be_a_mods &&
-         !gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed))) {
-        return;
-    }
+bool is_from_mod_memory(const DrawCommand& command) {
+    return command.source != GPU_NO_SOURCE && mod_texture_packet_possible(command.source);
+}
+
+// False: it was drawn in pieces.
+bool place(DrawCommand& command) {
+    return !PSX_UNLIKELY(g_wide_pictures) ||
+           gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed);
+}
+
+void draw_placed_polygon(DrawCommand& command) {
     const bool quad = command.corners == 4, shaded = command.has(DRAW_SHADED);
     const bool panel = quad && !shaded && !command.has(DRAW_TEXTURED);
     if (panel && covers_display(command)) {
@@ -158,7 +158,7 @@ void draw_polygon(DrawCommand& command) {
         gpu_history_note_polygon(command);
     }
     // What stands in space may turn away in the next moment, and is no sprite.
-    const bool in_space = PSX_UNLIKELY(gte_fg_source_enabled()) && !may_be_a_mods &&
+    const bool in_space = PSX_UNLIKELY(gte_fg_source_enabled()) && !is_from_mod_memory(command) &&
                           gpu_add_origins(command, gpu.gp0_command);
     if (panel && !in_space && command.blended() && command.fills_its_box()) {
         // As two triangles it could show its diagonal.
@@ -174,7 +174,37 @@ void draw_polygon(DrawCommand& command) {
     gr_draw(command);
 }
 
+void draw_polygon(DrawCommand& command) {
+    if (command.has(DRAW_TEXTURED)) {
+        gpu.set_texpage(command.texpage);  // it stays in force
+    }
+    if (PSX_UNLIKELY(g_pgxp_active) && gpu_draw_around_eye(command, gpu.gp0_command)) {
+        return;
+    }
+    if (drop_what_is_too_large(command) &&
+        (is_from_mod_memory(command) ? take_mod_texture(command) : place(command))) {
+        draw_placed_polygon(command);
+    }
+}
+
+void draw_placed_shape(DrawCommand& command) {
+    const DrawVertex* v = command.vertices;
+    const bool drawable = command.shape == DRAW_LINE ? fits(v[0], v[1], v[1])
+                                                     : command.width() > 0 && command.height() > 0;
+    command.move(gpu.draw_offset_x, gpu.draw_offset_y);
+    if (drawable && !misses_draw_area(command.bounds)) {
+        gr_draw(command);
+        if (PSX_UNLIKELY(g_wide_pictures)) {
+            gpu_continue_in_margins(command, gpu.gp0_command, gpu.gp0_words_needed);
+        }
+    }
+}
+
 }  // namespace
+
+void gp0_draw_placed(DrawCommand& command) {
+    command.shape == DRAW_POLYGON ? draw_placed_polygon(command) : draw_placed_shape(command);
+}
 
 void gp0_draw() {
     DrawCommand command;
@@ -193,18 +223,8 @@ void gp0_draw() {
     Bg2dSprite sprite;
     const bool is_mod_sprite = context.wide_x && (command.opcode & 0xFC) == 0x7C &&
                                bg2d_sprite_at(command.source, &sprite);
-    if (is_mod_sprite
-            ? !take_mod_sprite(command, sprite)
-            : !gpu_place_in_wide_picture(command, gpu.gp0_command, gpu.gp0_words_needed)) {
-        return;
-    }
-    const DrawVertex* v = command.vertices;
-    const bool drawable = command.shape == DRAW_LINE ? fits(v[0], v[1], v[1])
-                                                     : command.width() > 0 && command.height() > 0;
-    command.move(gpu.draw_offset_x, gpu.draw_offset_y);
-    if (drawable && !misses_draw_area(command.bounds)) {
-        gr_draw(command);
-        gpu_continue_in_margins(command, gpu.gp0_command, gpu.gp0_words_needed);
+    if (is_mod_sprite ? take_mod_sprite(command, sprite) : place(command)) {
+        draw_placed_shape(command);
     }
 }
 

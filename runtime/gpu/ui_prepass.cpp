@@ -1,13 +1,15 @@
 #include "gpu/ui_prepass.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
+#include <cstring>
 #include <numeric>
-#include <unordered_map>
 #include <vector>
 
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
+#include "enhance/tile_columns.h"
 #include "enhance/widescreen.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
@@ -16,28 +18,62 @@
 
 namespace {
 
-constexpr uint32_t MOST_NODES = 8192, END = 0xFFFFFF;
+constexpr uint32_t MOST_NODES = 8192, LONGEST_NODE = 255, END = 0xFFFFFF;
 constexpr size_t MOST_ITEMS = 2048;
 constexpr int LONGEST_COMMAND = 12;
 
 struct Item {
     uint32_t key;    // of the command's guest address
     uint32_t style;  // alike for neighbours in a line of text
-    PixelRect box;   // x1 and y1 exclusive
+    PixelRect box;   // from the screen's left edge; x1 and y1 exclusive
     int rank;        // of its layer; higher is further in front
     bool is_rectangle, is_upright, is_panel, is_sprite;
+    bool in_whole_width;  // its drawing area spans the screen
     bool kept;
     int words;
     uint64_t hash;
     UiPart part;
 };
 
+// Which item a command is. Nearly all commands are none, and find their place empty.
+class ItemIndex {
+  public:
+    void clear() { places_.fill(0); }
+    void add(uint32_t key, size_t item) {
+        size_t place = first_place(key);
+        while (places_[place]) {
+            place = (place + 1) % places_.size();
+        }
+        places_[place] = uint16_t(item + 1);
+    }
+    bool may_hold(uint32_t address) const { return places_[first_place(address)] != 0; }
+    const Item* find(const std::vector<Item>& items, uint32_t key) const {
+        for (size_t place = first_place(key); places_[place];
+             place = (place + 1) % places_.size()) {
+            if (const Item& item = items[places_[place] - 1u]; item.key == key) {
+                return &item;
+            }
+        }
+        return nullptr;
+    }
+
+  private:
+    // The same for a packet's address and its key.
+    static size_t first_place(uint32_t key) { return key / 4 % (2 * MOST_ITEMS); }
+
+    std::array<uint16_t, 2 * MOST_ITEMS> places_ = {};  // an item's number from 1 on; 0: free
+};
+
 struct {
     std::vector<Item> items;
-    std::unordered_map<uint32_t, size_t> by_key;
-    uint32_t lowest_key = 0, highest_key = 0;
+    ItemIndex index;
     UiPrepassStats stats;
 } prepass;
+
+void forget_items() {
+    prepass.items.clear();
+    prepass.index.clear();
+}
 
 int width_of(const PixelRect& box) {
     return box.x1 - box.x0;
@@ -49,7 +85,7 @@ int height_of(const PixelRect& box) {
 // ---- The list -----------------------------------------------------------------------------------
 
 struct Screen {
-    int width, height;
+    int x, width, height;  // x is that of one player's half, where it is shown alone
 };
 
 bool fills_too_much(const PixelRect& box, const Screen& screen) {
@@ -64,6 +100,18 @@ bool shows_flat_picture(const DrawCommand& command) {
            v[0].u == v[2].u && v[1].u == v[3].u && v[0].v == v[1].v && v[2].v == v[3].v;
 }
 
+struct Node {
+    uint32_t address;
+    uint8_t length;  // never 0
+    bool in_whole_width;
+    int rank;
+};
+
+struct NodeList {
+    Node nodes[MOST_NODES];
+    uint32_t count = 0;
+};
+
 uint32_t style_of(const DrawCommand& command, const uint32_t* words, const PixelRect& box) {
     const bool rectangle = command.shape == DRAW_RECTANGLE;
     uint32_t style = uint32_t(std::max((box.y0 + box.y1) / 2, 0)) / 3 & ~7u;
@@ -73,32 +121,36 @@ uint32_t style_of(const DrawCommand& command, const uint32_t* words, const Pixel
     return style ^ (rectangle ? 2 : 1);
 }
 
-void collect(uint32_t address, const uint32_t* words, int count, int rank, const Screen& screen) {
+void collect(uint32_t address, const uint32_t* words, int count, const Node& node,
+             const Screen& screen) {
     DrawCommand command;
+    const bool wide_x = g_bg2d_has_views && bg2d_has_far_x(address, words, count);
     if (prepass.items.size() >= MOST_ITEMS ||
-        !draw_decode(words, {.texpage = 0, .source = address}, command) ||
+        !draw_decode(words, {.texpage = 0, .source = address, .wide_x = wide_x}, command) ||
         command.shape == DRAW_LINE) {
         return;
     }
     const bool rectangle = command.shape == DRAW_RECTANGLE;
     const PixelRect& bounds = command.bounds;
-    const PixelRect box = {bounds.x0, bounds.y0, bounds.x1 + rectangle, bounds.y1 + rectangle};
+    const PixelRect box = {bounds.x0 - screen.x, bounds.y0, bounds.x1 - screen.x + rectangle,
+                           bounds.y1 + rectangle};
     if (width_of(box) <= 0 || height_of(box) <= 0 || fills_too_much(box, screen)) {
         return;
     }
     const bool upright = rectangle || command.fills_its_box();
     if (upright) {
-        prepass.stats.front = std::max(prepass.stats.front, rank);
+        prepass.stats.front = std::max(prepass.stats.front, node.rank);
     }
     const bool variable_rectangle = (command.opcode & 0xFC) == 0x60;
     prepass.items.push_back({.key = psx_gpu_packet_key(address),
                              .style = style_of(command, words, box),
                              .box = box,
-                             .rank = rank,
+                             .rank = node.rank,
                              .is_rectangle = rectangle,
                              .is_upright = upright,
                              .is_panel = variable_rectangle || (command.opcode & 0xEC) == 0x28,
                              .is_sprite = rectangle || (upright && shows_flat_picture(command)),
+                             .in_whole_width = node.in_whole_width,
                              .kept = false,
                              .words = count,
                              .hash = draw_hash_words(words, count),
@@ -109,67 +161,75 @@ void collect(uint32_t address, const uint32_t* words, int count, int rank, const
 // the world has nothing to do with it.
 constexpr int LAYERS_LOOKED_AT = 16;
 
-struct Node {
-    uint32_t address;
-    uint32_t length;  // never 0
-    int rank;
-};
-
 uint32_t word_at(uint32_t address) {
     return address < g_psx_ram_size ? load_le<uint32_t>(g_psx_ram + address)
                                     : psx_read_word(address);
 }
 
 // Those that hold something. False when the list has no end.
-bool read_nodes(uint32_t node, std::vector<Node>& nodes) {
+bool read_nodes(uint32_t address, NodeList& nodes) {
     int rank = -1;
-    nodes.clear();
-    for (uint32_t count = 1; count <= MOST_NODES; ++count) {
-        const uint32_t header = word_at(node), length = header >> 24;
+    nodes.count = 0;
+    for (uint32_t read = 1; read <= MOST_NODES; ++read) {
+        const uint32_t header = word_at(address), length = header >> 24, next = header & END;
         if (length == 0) {
             ++rank;
         } else {
-            nodes.push_back({node, length, rank});
+            nodes.nodes[nodes.count++] = {address, uint8_t(length), false, rank};
         }
-        const uint32_t next = header & END;
         if (next == END) {
-            prepass.stats.nodes = count;
+            prepass.stats.nodes = read;
             return true;
         }
-        node = next < g_psx_ram_size ? next & ~3u : psx_mod_gpu_dma_resolve_address(next);
+        address = next < g_psx_ram_size ? next & ~3u : psx_mod_gpu_dma_resolve_address(next);
     }
     return false;
 }
 
-void collect_node(const Node& node, const Screen& screen) {
-    const auto address = [&node](uint32_t word) {
-        return psx_mod_gpu_dma_resolve_address(node.address + 4 + 4 * word);
-    };
+// Calls visit(address, words, count).
+template <typename Visit>
+void for_each_command(const Node& node, Visit&& visit) {
+    uint32_t words[LONGEST_NODE];
+    const uint32_t first = node.address + 4;
+    if (first + 4 * node.length <= g_psx_ram_size) {
+        std::memcpy(words, g_psx_ram + first, 4 * size_t(node.length));
+    } else {
+        for (uint32_t i = 0; i < node.length; ++i) {
+            words[i] = word_at(psx_mod_gpu_dma_resolve_address(first + 4 * i));
+        }
+    }
     for (uint32_t at = 0; at < node.length;) {
-        const uint32_t first = address(at), opcode = word_at(first) >> 24;
+        const uint32_t opcode = words[at] >> 24;
         const int count = gpu_gp0_command_word_count(opcode);
         if (count < 1 || opcode >> 5 == 5 || at + uint32_t(count) > node.length) {
             return;
         }
-        if (opcode >= 0x20 && opcode < 0x80 && count <= LONGEST_COMMAND) {
-            uint32_t words[LONGEST_COMMAND];
-            for (int i = 0; i < count; ++i) {
-                words[i] = word_at(address(at + uint32_t(i)));
-            }
-            collect(first, words, count, node.rank, screen);
-        }
+        visit(first + 4 * at, words + at, count);
         at += uint32_t(count);
+    }
+}
+
+// Where two players share the screen, an area may be that of one of them.
+void note_draw_areas(NodeList& nodes, const Screen& screen) {
+    int left = int(gpu.draw_area_left), right = int(gpu.draw_area_right);
+    for (uint32_t i = 0; i < nodes.count; ++i) {
+        for_each_command(nodes.nodes[i], [&](uint32_t, const uint32_t* words, int) {
+            const uint32_t opcode = words[0] >> 24;
+            left = opcode == 0xE3 ? int(words[0] & 0x3FF) : left;
+            right = opcode == 0xE4 ? int(words[0] & 0x3FF) : right;
+        });
+        nodes.nodes[i].in_whole_width = right - left + 1 >= screen.width;
     }
 }
 
 bool is_enclosed(const Item& item);
 
 // From the front backwards, until only the world can follow.
-void collect_front(const std::vector<Node>& nodes, const Screen& screen) {
+void collect_front(const NodeList& nodes, const Screen& screen) {
     std::vector<Item>& items = prepass.items;
     size_t asked = 0;  // items of which it is known that they are no piece of the world
-    for (size_t i = nodes.size(); i > 0 && nodes[i - 1].rank >= 0; --i) {
-        const Node& node = nodes[i - 1];
+    for (size_t i = nodes.count; i > 0 && nodes.nodes[i - 1].rank >= 0; --i) {
+        const Node& node = nodes.nodes[i - 1];
         while (asked < items.size() && node.rank < items[asked].rank - LAYERS_LOOKED_AT) {
             if (!items[asked].is_upright && !is_enclosed(items[asked])) {
                 return;
@@ -177,15 +237,22 @@ void collect_front(const std::vector<Node>& nodes, const Screen& screen) {
             ++asked;
         }
         const size_t first = items.size();
-        collect_node(node, screen);
+        for_each_command(node, [&](uint32_t address, const uint32_t* words, int count) {
+            if (const uint32_t opcode = words[0] >> 24; opcode >= 0x20 && opcode < 0x80) {
+                collect(address, words, count, node, screen);
+            }
+        });
         std::reverse(items.begin() + ptrdiff_t(first), items.end());
     }
 }
 
 bool read_list(uint32_t first, const Screen& screen) {
-    static std::vector<Node> nodes;
+    static NodeList nodes;
     if (!read_nodes(first, nodes)) {
         return false;
+    }
+    if (gpu_ws_ui_serves_two_players()) {
+        note_draw_areas(nodes, screen);
     }
     collect_front(nodes, screen);
     std::reverse(prepass.items.begin(), prepass.items.end());
@@ -283,10 +350,14 @@ bool belong_together(const Item& a, const Item& b, bool consecutive) {
            (consecutive && columns <= NEAR_COLUMNS && rows <= NEAR_ROWS);
 }
 
-void form_groups(const Screen& screen) {
-    std::vector<Item>& items = prepass.items;
+// The number of each item's group, which is that of one of its items.
+std::vector<uint32_t> find_groups() {
+    const std::vector<Item>& items = prepass.items;
     std::vector<uint32_t> root(items.size());
     std::iota(root.begin(), root.end(), 0u);
+    if (prepass.stats.dense) {
+        return root;
+    }
     const auto find = [&root](uint32_t i) {
         while (root[i] != i) {
             i = root[i] = root[root[i]];
@@ -300,78 +371,112 @@ void form_groups(const Screen& screen) {
             }
         }
     }
-    std::vector<PixelRect> boxes(items.size(), {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN});
     for (uint32_t i = 0; i < items.size(); ++i) {
-        PixelRect& box = boxes[find(i)];
-        const PixelRect& item = items[i].box;
-        box = {std::min(box.x0, item.x0), std::min(box.y0, item.y0), std::max(box.x1, item.x1),
-               std::max(box.y1, item.y1)};
+        root[i] = find(i);
     }
-    for (uint32_t i = 0; i < items.size(); ++i) {
-        const PixelRect& box = boxes[find(i)];
+    return root;
+}
+
+struct Group {
+    PixelRect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+    bool in_whole_width = true;
+
+    void add(const Item& item) {
+        box = {std::min(box.x0, item.box.x0), std::min(box.y0, item.box.y0),
+               std::max(box.x1, item.box.x1), std::max(box.y1, item.box.y1)};
+        in_whole_width &= item.in_whole_width;
+    }
+    // Something small on the line between two players' halves.
+    bool is_shared(const Screen& screen) const {
+        const int middle = screen.width / 2;
+        return in_whole_width && box.x0 < middle && box.x1 > middle && width_of(box) <= middle &&
+               height_of(box) <= screen.height / 4;
+    }
+};
+
+void form_groups(const Screen& screen) {
+    std::vector<Item>& items = prepass.items;
+    const std::vector<uint32_t> numbers = find_groups();
+    std::vector<Group> groups(items.size());
+    for (size_t i = 0; i < items.size(); ++i) {
+        groups[numbers[i]].add(items[i]);
+    }
+    const bool in_place = gpu_ws_ui_stays_in_place() && !prepass.stats.dense;
+    const bool two_players = gpu_ws_ui_serves_two_players();
+    for (size_t i = 0; i < items.size(); ++i) {
+        const Group& group = groups[numbers[i]];
+        const PixelRect& box = group.box;
         const int third = 3 * (box.x0 + box.x1);  // six times its centre
-        const int side = third < 2 * screen.width ? -1 : third > 4 * screen.width ? 1 : 0;
-        const bool in_place = gpu_ws_ui_stays_in_place();
+        const bool shared = two_players && group.is_shared(screen);
+        const bool in_middle = in_place || prepass.stats.dense || shared;
+        const int side = in_middle                  ? 0
+                         : third < 2 * screen.width ? -1
+                         : third > 4 * screen.width ? 1
+                                                    : 0;
+        const int anchor =
+            in_place && !shared ? (box.x0 + box.x1) / 2 : (side + 1) * screen.width / 2;
         const bool above = box.y0 + box.y1 < screen.height;
-        items[i].part = {
-            .anchor_x = in_place ? (box.x0 + box.x1) / 2 : (side + 1) * screen.width / 2,
-            .anchor_y = above ? box.y0 : box.y1,
-            .side = in_place ? 0 : side,
-            .group = find(i)};
-        prepass.stats.groups += find(i) == i;
+        items[i].part = {.anchor_x = screen.x + anchor,
+                         .anchor_y = above ? box.y0 : box.y1,
+                         .side = side,
+                         .group = numbers[i],
+                         .shared = shared};
+        prepass.stats.groups += numbers[i] == i;
     }
 }
 
 }  // namespace
 
 void gpu_ws_prepass_linked_list(uint32_t list_address) {
-    prepass.items.clear();
-    prepass.by_key.clear();
-    const UiPrepassStats& old = prepass.stats;
-    prepass.stats = {.front = -1, .changed = old.changed, .found = old.found, .moved = old.moved};
+    constexpr size_t DENSE = 32;
+    gpu_ws_forget_ui_parts();
     if (!gpu_ws_arranges_ui()) {
         return;
     }
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
-    const Screen screen = {ws_disp_w(), display.height > 0 ? display.height : 240};
+    const Screen screen = {ws_disp_x(), ws_disp_w(), display.height > 0 ? display.height : 240};
     if (!read_list(list_address, screen) || prepass.stats.front < 0) {
-        prepass.items.clear();
+        forget_items();
         return;
     }
     prepass.stats.items = uint32_t(prepass.items.size());
     keep_interface(screen);
     prepass.stats.kept = uint32_t(prepass.items.size());
+    prepass.stats.dense = prepass.items.size() >= DENSE && gpu_ws_ui_may_be_dense();
     form_groups(screen);
-    prepass.lowest_key = UINT32_MAX;
-    prepass.highest_key = 0;
     for (size_t i = 0; i < prepass.items.size(); ++i) {
-        const uint32_t key = prepass.items[i].key;
-        prepass.by_key.try_emplace(key, i);
-        prepass.lowest_key = std::min(prepass.lowest_key, key);
-        prepass.highest_key = std::max(prepass.highest_key, key);
+        prepass.index.add(prepass.items[i].key, i);
     }
 }
 
+void gpu_ws_forget_ui_parts() {
+    if (!prepass.items.empty()) {
+        forget_items();
+    }
+    const UiPrepassStats& old = prepass.stats;
+    prepass.stats = {.front = -1, .changed = old.changed, .found = old.found, .moved = old.moved};
+}
+
+int gpu_ws_may_be_ui_part(uint32_t source) {
+    return prepass.index.may_hold(source);
+}
+
 const UiPart* gpu_ws_find_ui_part(uint32_t source, const uint32_t* words, int count) {
-    if (prepass.items.empty() || source == GPU_NO_SOURCE) {
+    const Item* item = source == GPU_NO_SOURCE
+                           ? nullptr
+                           : prepass.index.find(prepass.items, psx_gpu_packet_key(source));
+    if (!item) {
         return nullptr;
     }
-    const uint32_t key = psx_gpu_packet_key(source);
-    if (key < prepass.lowest_key || key > prepass.highest_key) {
-        return nullptr;
-    }
-    const auto found = prepass.by_key.find(key);
-    if (found == prepass.by_key.end()) {
-        return nullptr;
-    }
-    const Item& item = prepass.items[found->second];
-    if (item.words != count || item.hash != draw_hash_words(words, count)) {
+    if (item->words != count || item->hash != draw_hash_words(words, count)) {
+        // The game writes another list already, so the rest of this one cannot be trusted either.
         ++prepass.stats.changed;
+        forget_items();
         return nullptr;
     }
     ++prepass.stats.found;
-    return &item.part;
+    return &item->part;
 }
 
 void gpu_ws_note_ui_part_moved() {

@@ -10,20 +10,27 @@
 PSX_C_BEGIN
 
 void gpu_ws_prepass_linked_list(uint32_t list_address);  // for every list that DMA walks
+void gpu_ws_forget_ui_parts(void);
 
 // What a command of the list that is being drawn belongs to.
 typedef struct UiPart {
     int32_t anchor_x, anchor_y;  // of its group: the point that stays where it is
     int32_t side;  // -1 the left edge, 0 the middle or its own place, 1 the right edge
     uint32_t group;
+    int32_t shared;  // by two players side by side: each half shows it
 } UiPart;
 
-// Null for everything else, and where the words are no longer the ones that were looked at.
+// False for nearly all others.
+int gpu_ws_may_be_ui_part(uint32_t source);
+
+// Null for everything else. Where the words are no longer the ones that were looked at, nothing is
+// known of the rest of the list either.
 const UiPart* gpu_ws_find_ui_part(uint32_t source, const uint32_t* words, int count);
 
 typedef struct UiPrepassStats {
     uint32_t nodes, items, kept, groups;
     int32_t front;  // rank of the layer in front; -1: none
+    int32_t dense;  // so many parts that they are a menu's: all keep to the middle, one by one
     uint64_t changed;
     uint64_t found, moved;  // commands of parts, and those that were moved with their group
 } UiPrepassStats;

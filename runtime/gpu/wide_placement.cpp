@@ -4,11 +4,14 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "core/time/frame_count.h"
 #include "core/time/frozen_time.h"
+#include "debug/hooks.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_primitives.h"
 #include "gpu/backdrop_detector.h"
+#include "gpu/gp0_commands.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
@@ -151,6 +154,12 @@ bool place_in_stretched_picture(DrawCommand& command, const WidePlacement& wide,
     } else if (part) {
         squeeze(command, wide, *part);
         gpu_ws_note_ui_part_moved();
+        if (part->shared) {  // in the middle of each player's half
+            DrawCommand left = command;
+            left.move(on.width / 4 - on.width / 2, 0);
+            gp0_draw_placed(left);
+            command.move(3 * on.width / 4 - on.width / 2, 0);
+        }
     } else if (rectangle && wide.hud_in_thirds) {
         squeeze_towards(command, edge(side_of(command, on)), wide);
     }
@@ -315,22 +324,36 @@ void feed_back(const DrawCommand& command, int margin) {
     }
 }
 
-}  // namespace
+// ------------------------------------------------------------------------------------------------
 
-bool gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
-    WidePlacement wide;
+// What is drawn tells which kind of scene it is.
+void watch(const DrawCommand& command) {
+    const bool polygon = command.shape == DRAW_POLYGON;
     if (g_backdrops_watched) {
-        if (!g_psx_render_pass_active) {
+        if (g_backdrop_frame != s_frame_count && !g_psx_render_pass_active) {
             backdrop_watch(command, !wide_is_tagged(command.source));
         }
-        if (command.shape == DRAW_POLYGON && command.has(DRAW_SHADED)) {
+        if (polygon && command.has(DRAW_SHADED)) {
             ws_note_world_begins();
         }
     }
-    if (command.shape == DRAW_POLYGON) {
+    if (polygon) {
         ws_note_polygon(command.bounds.x0, command.bounds.x1);
     }
-    if (command.shape == DRAW_LINE || !gpu_ws_get_placement(&wide)) {
+}
+
+// Lines, and polygons about which nothing is known: the world, and nearly all that is drawn.
+bool stays_where_it_is(const DrawCommand& command) {
+    const bool may_be_panel = !(command.flags & (DRAW_TEXTURED | DRAW_SHADED));
+    const bool polygons_move = g_wide_tags_used || g_wide_judges_polygons || g_debug_server_running;
+    return (command.shape == DRAW_LINE ||
+            (command.shape == DRAW_POLYGON && !may_be_panel && !polygons_move)) &&
+           !gpu_ws_may_be_ui_part(command.source);
+}
+
+[[gnu::noinline]] bool find_place(DrawCommand& command, const uint32_t* words, int count) {
+    WidePlacement wide;
+    if (!gpu_ws_get_placement(&wide)) {
         return true;
     }
     const UiPart* part = gpu_ws_find_ui_part(command.source, words, count);
@@ -343,6 +366,13 @@ bool gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int 
     }
     return wide.squash_numerator == wide.squash_denominator ||
            place_in_stretched_picture(command, wide, part, words, count);
+}
+
+}  // namespace
+
+bool gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
+    watch(command);
+    return stays_where_it_is(command) || find_place(command, words, count);
 }
 
 void gpu_continue_in_margins(const DrawCommand& command, const uint32_t* words, int count) {

@@ -143,6 +143,58 @@ TEST_F(WidePicture, MovesTheInterfaceInWholeGroups) {
     // The game writes the next picture while this one is drawn.
     commands_[left].second[1] = xy(12, 8);
     EXPECT_EQ(shift_of(left), 0);
+    EXPECT_EQ(shift_of(right), 0) << "the rest may be another list's, too";
+}
+
+TEST_F(WidePicture, ManyPartsInFrontAreAMenuThatStaysTogether) {
+    const struct {
+        int letters, game_mode, shift;
+    } cases[] = {{31, 0, -53}, {32, 0, 0}, {32, 1, -53}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.letters);
+        gpu_ws_set_gte_game_mode(c.game_mode);
+        end_layer();
+        const uint32_t first = letter(8, 8);
+        for (int i = 1; i < c.letters; ++i) {
+            letter(8 + i % 8 * 10, 8 + i / 8 * 10);
+        }
+        look_through();
+        EXPECT_EQ(shift_of(first), c.shift);
+        next_ = FIRST;
+    }
+    gpu_ws_set_gte_game_mode(0);
+}
+
+// Both see what lies on the line between them.
+TEST_F(WidePicture, PlayersSideBySideShareWhatIsInTheMiddle) {
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_SQUASH);
+    g_split_screen.left_frames = g_split_screen.right_frames = 0;
+    gpu_ws_set_netplay_local_viewport(1, 0);
+    end_layer();
+    add({0xE3000000});
+    add({0xE4000000 | 319 | 239 << 10});
+    add({0x780000F8, xy(152, 8)});
+    look_through();
+    gpu_write_gp0(0x02000000);
+    gpu_write_gp0(0);
+    gpu_write_gp0(xy(320, 240));
+    for (const auto& [address, words] : commands_) {
+        for (size_t i = 0; i < words.size(); ++i) {
+            gpu_set_gp0_source(address + 4 * uint32_t(i));
+            gpu_write_gp0(words[i]);
+        }
+    }
+    std::vector<int> red;
+    for (int x = 0; x < 320; ++x) {
+        if (gpu_vram_peek(uint32_t(x), 10)) {
+            red.push_back(x);
+        }
+    }
+    ASSERT_EQ(red.size(), 24u) << "12 columns in each half";
+    EXPECT_EQ(red.front(), 80 - 6);
+    EXPECT_EQ(red[12], 240 - 6);
+    gpu_ws_set_netplay_local_viewport(0, 0);
+    g_split_screen = {};
 }
 
 TEST_F(WidePicture, FollowsWhatModsKnow) {
@@ -269,6 +321,13 @@ TEST_F(WidePicture, TheSoftwareRendererDrawsBesideTheScreen) {
     EXPECT_EQ(reds(5), 0);
     EXPECT_EQ(reds(20), 426);
     EXPECT_NEAR(reds(100), 53 + 216, 2);
+
+    std::vector<uint32_t> whole(426 * 512);
+    int width = 0, height = 0;
+    EXPECT_EQ(gr_wide_dump_full(whole.data(), 426 * 512 - 1, &width, &height, 0), 0);
+    EXPECT_EQ(width, 0) << "no part of it either";
+    EXPECT_EQ(gr_wide_dump_full(whole.data(), 426 * 512, &width, &height, 0), 426 * 512);
+    EXPECT_EQ(height, 512);
 }
 
 TEST_F(WidePicture, TheViewStopsWhereTheWorldEnds) {

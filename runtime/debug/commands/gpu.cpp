@@ -44,13 +44,12 @@ std::string widescreen_json() {
             {"last_world3d_frame", uint32_t(w.world_frame)},
             {"ovh_prims", w.wide_polygons},
             {"last_ovh_frame", uint32_t(w.spread_frame)}});
-    // Groups of any size keep to their edge: no list is too dense for that.
     const UiPrepassStats ui = gpu_ws_ui_prepass_stats();
     const ViewConeTotals cone = view_cone_totals();
     const WideAngleCounts angles = ws_angle_counts();
     ws.add({{"auto_ui", object({{"configured", w.arranges_ui},
                                 {"in_place", w.ui_in_place},
-                                {"dense", 0},
+                                {"dense", ui.dense},
                                 {"ot_rank", ui.front},
                                 {"candidates", ui.found},
                                 {"transforms", ui.moved}})},
