@@ -58,6 +58,8 @@ def main(arguments):
     if not arguments:
         print(__doc__)
         program = pathlib.Path(__file__).resolve().parent.parent / "build-release/inspect"
+        if not program.exists():
+            return "tools/inspect, once started, makes the program that lists them"
         return subprocess.run([program, "--commands"]).returncode
     keys = dict(argument.split("=", 1) for argument in arguments[1:])
     try:
