@@ -32,7 +32,8 @@ static int meadow_rows(void) {
                               {-ahead_x, EDGE + camera.x},
                               {ahead_z, EDGE - camera.z},
                               {-ahead_z, EDGE + camera.z}};
-    const int over_fence = maximum(-camera.y - FENCE_HEIGHT, 0) * SCREEN_DISTANCE;
+    // At the edge of a wide picture a fence is nearer to the eye's plane than straight ahead.
+    const int over_fence = maximum(-camera.y - FENCE_HEIGHT, 0) * SCREEN_DISTANCE * 3 / 2;
     int rows = 24;
     for (int i = 0; i < 4; i++) {
         if (fences[i][0] > -ONE / 2) {  // not behind
