@@ -178,7 +178,7 @@ void draw_polygon(DrawCommand& command) {
     if (command.has(DRAW_TEXTURED)) {
         gpu.set_texpage(command.texpage);  // it stays in force
     }
-    if (PSX_UNLIKELY(g_pgxp_active) && gpu_draw_around_eye(command, gpu.gp0_command)) {
+    if (PSX_UNLIKELY(g_pgxp_in_space) && gpu_draw_around_eye(command, gpu.gp0_command)) {
         return;
     }
     if (drop_what_is_too_large(command) &&

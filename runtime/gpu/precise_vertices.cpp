@@ -48,11 +48,12 @@ void record_triangles(const DrawCommand& command, const uint32_t* words, unsigne
 
 bool place_vertices(DrawCommand& command, const uint32_t* words) {
     static_assert(PGXP_NO_ADDRESS == GPU_NO_SOURCE);
-    const uint32_t found = pgxp_place_corners(&command, words);
-    if (g_debug_server_running) {
+    if (g_debug_server_running) [[unlikely]] {
+        const uint32_t found = pgxp_place_each_corner(&command, words);
         record_triangles(command, words, found);
+        return found != 0;
     }
-    return found != 0;
+    return pgxp_place_corners(&command, words) != 0;
 }
 
 // 0: not known. Translated code moves screen points without their exact values, so that most are
@@ -67,8 +68,9 @@ float find_depth(const DrawCommand& command, int corner, uint32_t word) {
     return gte_geometry_correction_lookup(word, &x, &y, &z) ? z : 0;
 }
 
-// The nearest vertex weighs 1.
-bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
+// The nearest vertex weighs 1. `placed`: the vertices have their depths already, where these belong
+// to their places.
+bool weigh_vertices(DrawCommand& command, const uint32_t* words, bool placed) {
     if (command.source == GPU_NO_SOURCE) {
         precise_draw_stats.no_source++;
         return false;
@@ -83,7 +85,9 @@ bool weigh_vertices(DrawCommand& command, const uint32_t* words) {
         depths[3] = vertices[last].depth;
     } else {
         for (int i = 0; i <= last; ++i) {
-            depths[i] = find_depth(command, i, words[command.vertex_word(i)]);
+            depths[i] = placed && vertices[i].depth > 0
+                            ? vertices[i].depth
+                            : find_depth(command, i, words[command.vertex_word(i)]);
             if (depths[i] <= 0) {
                 precise_draw_stats.no_depth++;
                 return false;
@@ -196,8 +200,9 @@ bool gpu_stands_in_space(const DrawCommand& command, const uint32_t* words) {
 }
 
 void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
-    const bool in_space = gpu_render_projective_enabled();
-    if ((in_space || gte_geometry_correction_enabled()) && place_vertices(command, words)) {
+    const bool in_space = g_pgxp_in_space && gpu_render_projective_enabled();
+    const bool places = in_space || gte_geometry_correction_enabled();
+    if (places && place_vertices(command, words)) {
         command.flags |= DRAW_PRECISE;
     }
     const PixelRect& box = command.bounds;
@@ -206,7 +211,7 @@ void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
         recover_corners(command, words);
     }
     if ((in_space || gpu_texture_correction_enabled()) && command.has(DRAW_TEXTURED) &&
-        weigh_vertices(command, words)) {
+        weigh_vertices(command, words, places)) {
         command.flags |= DRAW_PERSPECTIVE;
         precise_draw_stats.straightened += command.corners == 4 ? 2 : 1;
     }

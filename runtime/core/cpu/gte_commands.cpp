@@ -10,6 +10,7 @@
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
+#include "debug/hooks.h"
 #include "enhance/projection.h"
 #include "enhance/widescreen.h"
 
@@ -113,7 +114,7 @@ struct Matrix {
 };
 
 // See core/cpu/gte_watch.h.
-enum class Form { PLAIN, NOTED, WATCHED };
+enum class Form { PLAIN, NOTED, EXACT, WATCHED };
 
 // One command at work: the register words, the options of the command word, and FLAG as it grows.
 // Parts of registers are numbered 1 to 3, as in their names.
@@ -216,7 +217,6 @@ class Command {
     // Of the noted form.
     const GteSqueeze* squeeze = nullptr;
     bool tells_vertices = false;
-    bool notes_exact_places = false;  // at once, where nothing was cut off
 
   private:
     // --- Registers ------------------------------------------------------------------------------
@@ -303,7 +303,7 @@ class Command {
         const uint32_t* const control = control_;
         // Of this vertex alone, until it is noted.
         [[maybe_unused]] const uint32_t earlier_flags =
-            FORM == Form::NOTED ? std::exchange(flag_, 0) : 0;
+            FORM == Form::EXACT ? std::exchange(flag_, 0) : 0;
         const Matrix rotation(control + RT);
         const Vector v = vertex(vertex_number);
         const auto sum = [&](int n) {
@@ -342,7 +342,7 @@ class Command {
         const int64_t quotient = distance_by_depth(distance, screen_depth);
         int64_t x = ir1 * quotient + int32_t(control[OFX]);
         int64_t y = ir2 * quotient + int32_t(control[OFY]);
-        if constexpr (FORM == Form::NOTED) {
+        if constexpr (FORM == Form::NOTED || FORM == Form::EXACT) {
             if (squeeze) {
                 x = int32_t(control[OFX]) + gte_squeezed(ir1 * quotient, *squeeze);
             }
@@ -364,15 +364,19 @@ class Command {
         const int32_t screen_y = saturated(y >> 16, -0x400, 0x3FF, SY_SATURATED);
         data[SXY0] = data[SXY1];
         data[SXY1] = data[SXY2];
-        data[SXY2] = data[SXYP] = uint32_t(screen_y) << 16 | uint16_t(screen_x);
+        const uint32_t point = uint32_t(screen_y) << 16 | uint16_t(screen_x);
+        data[SXY2] = data[SXYP] = point;
         if constexpr (WATCHED) {
-            watched.point = data[SXY2];
+            watched.point = point;
             gte_projection_end(&watched);
         }
         if constexpr (FORM == Form::NOTED) {
             if (tells_vertices) {
-                note_vertex({sum1, sum2, sum3}, x, y, distance);
+                tell_vertex(sum1, sum2, sum3, x, y);
             }
+        }
+        if constexpr (FORM == Form::EXACT) {
+            note_exactly(sum1, sum2, sum3, x, y, distance, screen_depth, point);
             flag_ |= earlier_flags;
         }
 
@@ -384,31 +388,38 @@ class Command {
     }
 
     // FLAG is still that of the vertex alone.
-    [[gnu::always_inline]] void note_vertex(const int64_t (&sums)[3], int64_t x, int64_t y,
-                                            uint32_t distance) const {
-        const uint32_t point = data_[SXY2], depth = data_[SZ3];
-        int32_t place[2];
-        if (!notes_exact_places || flag_ & NOWHERE) {
-            if (notes_exact_places && flag_ & DIVIDE_OVERFLOW) {
-                gte_note_too_near(x, y, depth, point);
+    [[gnu::always_inline]] void note_exactly(int64_t sum1, int64_t sum2, int64_t sum3, int64_t x,
+                                             int64_t y, uint32_t distance, uint32_t depth,
+                                             uint32_t point) const {
+        if (flag_ & (NOWHERE | OFF_SCREEN)) {
+            if (flag_ & DIVIDE_OVERFLOW || !(flag_ & NOWHERE)) {
+                gte_note_console_place(x, y, depth, point);
             } else {
-                tell_vertex(sums, x, y);
+                tell_vertex(sum1, sum2, sum3, x, y);
             }
-        } else if (flag_ & OFF_SCREEN) {
-            gte_note_off_screen(x, y, depth, point);
-        } else if (pgxp_project_uncut(sums, distance, int32_t(control_[OFX]),
-                                      int32_t(control_[OFY]), point, place)) [[likely]] {
-            pgxp.stats.ppp_produced++;
+            return;
+        }
+        PgxpExactPair from_centre =
+            PgxpExactPair{double(sum1), double(sum2)} * (double(distance) * 65536 / double(sum3));
+        if (squeeze) {
+            from_centre[0] = from_centre[0] * squeeze->numerator / squeeze->denominator;
+        }
+        const PgxpPair place =
+            pgxp_screen_place(from_centre + PgxpExactPair{double(int32_t(control_[OFX])),
+                                                          double(int32_t(control_[OFY]))});
+        const PgxpBeside beside(place, point);
+        if (GtePlaces::keeps(point) && pgxp_belongs(beside)) [[likely]] {
             pgxp_push_point(place, depth, point);
-            gte_places.record_within(point, place[0], place[1], depth);
-        } else if (!gte_note_beside(place, depth, point)) {
-            tell_vertex(sums, x, y);
+            gte_places.record(point, beside, depth);
+        } else {
+            tell_vertex(sum1, sum2, sum3, x, y);
         }
     }
 
-    [[gnu::noinline]] void tell_vertex(const int64_t (&mac)[3], int64_t x, int64_t y) const {
+    [[gnu::noinline]] void tell_vertex(int64_t sum1, int64_t sum2, int64_t sum3, int64_t x,
+                                       int64_t y) const {
         const GteSqueeze spread = squeeze ? *squeeze : GteSqueeze();
-        const PgxpSums sums = {{mac[0], mac[1], mac[2]},
+        const PgxpSums sums = {{sum1, sum2, sum3},
                                shift_,
                                ir(1),
                                ir(2),
@@ -668,19 +679,19 @@ uint32_t gte_packed_colour(const uint32_t* data) {
 }
 
 static bool run_noted(CPUState* cpu, uint32_t command) {
-    constexpr uint32_t VERTICES = GTE_WATCH_PRECISION | GTE_WATCH_CORRECTION | GTE_WATCH_POINTS;
+    constexpr uint32_t EXACT = GTE_WATCH_PRECISION | GTE_WATCH_CORRECTION;
+    constexpr uint32_t VERTICES = EXACT | GTE_WATCH_POINTS, WHOLE_RESULTS = 1 << 19;
     const uint32_t watches = g_gte_watches;
     bool known;
-    if (watches & (VERTICES | GTE_WATCH_SQUEEZE)) {
+    if ((watches & VERTICES) == EXACT && command & WHOLE_RESULTS && !g_gte_replaying &&
+        !g_debug_server_running) {
+        Command<Form::EXACT> exact(cpu, command);
+        exact.squeeze = watches & GTE_WATCH_SQUEEZE ? gte_squeeze_now() : nullptr;
+        known = exact.run();
+    } else if (watches & (VERTICES | GTE_WATCH_SQUEEZE)) {
         Command<Form::NOTED> noted(cpu, command);
         noted.tells_vertices = (watches & VERTICES) != 0;
-        if (watches & GTE_WATCH_SQUEEZE) {
-            noted.squeeze = gte_squeeze_now();
-        }
-        constexpr uint32_t WHOLE_RESULTS = 1 << 19;
-        noted.notes_exact_places =
-            (watches & (GTE_WATCH_PRECISION | GTE_WATCH_POINTS)) == GTE_WATCH_PRECISION &&
-            command & WHOLE_RESULTS && !g_gte_replaying && !noted.squeeze;
+        noted.squeeze = watches & GTE_WATCH_SQUEEZE ? gte_squeeze_now() : nullptr;
         known = noted.run();
     } else {
         known = Command<Form::PLAIN>(cpu, command).run();

@@ -7,28 +7,52 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 
 #include "core/cpu/gte_precision.h"
+#include "core/cpu/pgxp_values.h"
+#include "core/cpu/table_undo.h"
 #include "core/time/frame_count.h"
 
-struct GtePlace {
-    // Exact coordinates may lie some pixels beside the point: they count from there, in 1/4096.
-    static constexpr int BESIDE = 4, UNIT_SHIFT = 4;
+// In one word: how far to the right of the point and below it the vertex lies, in 1/4096 pixels;
+// its depth; and a stamp, which is twice the generation, and odd when several were here. 16 bits
+// each.
+class GtePlace {
+  public:
+    static constexpr int FARTHEST_BESIDE = 8 * 0x10000;  // 16.16, exclusive
 
-    uint16_t x, y;
-    uint16_t depth;  // 0: not known
-    uint16_t stamp;  // twice the generation; odd: several were here
+    GtePlace() = default;  // nobody was here
+    GtePlace(const PgxpBeside& beside, uint32_t depth, uint32_t generation)
+        : word_(uint16_t(beside.right >> UNIT_SHIFT) | uint32_t(beside.down >> UNIT_SHIFT) << 16 |
+                uint64_t(depth) << 32 | uint64_t(generation) << 49) {}
 
-    uint32_t generation() const { return stamp >> 1; }
-    bool several() const { return stamp & 1; }
+    bool is_known() const { return word_ != 0; }
+    int32_t right() const { return int16_t(word_) * (1 << UNIT_SHIFT); }  // 16.16
+    int32_t down() const { return int16_t(word_ >> 16) * (1 << UNIT_SHIFT); }
+    uint32_t depth() const { return word_ >> 32 & 0xFFFF; }  // 0: not known
+    uint32_t generation() const { return uint32_t(word_ >> 49); }
+    bool several() const { return (word_ & SEVERAL) != 0; }
 
-    static uint32_t from(int32_t exact_q16, int whole) {
-        return uint32_t(exact_q16 - (whole - BESIDE) * 65536) >> UNIT_SHIFT;
+    // Neither old nor several.
+    bool is_clear(uint32_t generation, uint32_t generations_kept) const {
+        return std::rotr(2 * generation - uint32_t(word_ >> 48), 1) <= generations_kept;
     }
-    static int32_t to(uint16_t kept, int whole) {
-        return (whole - BESIDE) * 65536 + (kept << UNIT_SHIFT);
+
+    // Another vertex came to the place.
+    void follow(GtePlace next) {
+        const uint64_t changed = word_ ^ next.word_;
+        if (changed != 0 && changed >> 49 == 0) [[unlikely]] {  // in the same generation
+            next.word_ |= changed & (SEVERAL | POSITION) ? SEVERAL : 0;
+            next.word_ &= ~(changed & DEPTH ? DEPTH : 0);
+        }
+        word_ = next.word_;
     }
+
+  private:
+    static constexpr int UNIT_SHIFT = 4;
+    static constexpr uint64_t POSITION = 0xFFFFFFFF, DEPTH = uint64_t(0xFFFF) << 32;
+    static constexpr uint64_t SEVERAL = uint64_t(1) << 48;
+
+    uint64_t word_ = 0;
 };
 
 struct GtePlaces {
@@ -43,85 +67,35 @@ struct GtePlaces {
     uint64_t frame = 0;                     // the newest one with a vertex
     GteCorrectionStats stats = {};
 
-    // Vertices wait here until their places have come from memory.
-    struct Waiting {
-        uint32_t place;
-        GtePlace vertex;
-    };
-    static constexpr uint32_t MOST_WAITING = 32;
-    Waiting waiting[MOST_WAITING] = {};
-    uint32_t waiting_count = 0;
-
-    void settle();
     void begin_generation(uint32_t steps);
 
-    // A vertex was cut to the point.
-    void record(uint32_t point, int32_t x_q16, int32_t y_q16, uint32_t depth) {
-        const uint32_t across = GtePlace::from(x_q16, int16_t(point));
-        const uint32_t down = GtePlace::from(y_q16, int16_t(point >> 16));
-        if ((across | down) <= 0xFFFF) {
-            record_beside(point, across, down, depth);
-        }
-    }
-
-    // The same for one that lies within the point's own pixel.
-    [[gnu::always_inline]] void record_within(uint32_t point, int32_t x_q16, int32_t y_q16,
-                                              uint32_t depth) {
-        record_beside(point, GtePlace::from(x_q16 & 0xFFFF, 0), GtePlace::from(y_q16 & 0xFFFF, 0),
-                      depth);
-    }
-
-    [[gnu::always_inline]] void record_beside(uint32_t point, uint32_t across, uint32_t down,
-                                              uint32_t depth) {
-        constexpr int LAST = FARTHEST - 2;  // farther ones end at the point behind it
+    // Whether vertices are kept by the point: at the edge of what the GPU can address, all end that
+    // lie farther away.
+    static bool keeps(uint32_t point) {
+        constexpr int LAST = FARTHEST - 2;
         const int x = int16_t(point), y = int32_t(point) >> 16;
-        if (!recording || uint32_t(x + LAST) > 2 * LAST || uint32_t(y + LAST) > 2 * LAST) {
-            return;
-        }
-        if (frame != s_frame_count) [[unlikely]] {
-            frame = s_frame_count;
-            begin_generation(1);
-        }
-        const uint32_t place = uint32_t(y + FARTHEST) * SIDE + uint32_t(x + FARTHEST);
-        __builtin_prefetch(&table[place], 1);
-        if (waiting_count == MOST_WAITING) {
-            settle();
-        }
-        waiting[waiting_count++] = {
-            place, {uint16_t(across), uint16_t(down), uint16_t(depth), uint16_t(generation << 1)}};
+        return uint32_t(x + LAST) <= 2 * LAST && uint32_t(y + LAST) <= 2 * LAST;
     }
 
-    // The same as find() for the usual vertex, which is clear, no farther away than the console can
-    // count, and at most `farthest` (16.16) beside its point: `right` and `down` say how far. After
-    // settle(); counts nothing.
-    [[gnu::always_inline]] bool find_near(uint32_t point, uint32_t farthest, int32_t* right,
-                                          int32_t* down, int32_t* depth) const {
+    // While recording, for points that keeps() allows.
+    [[gnu::always_inline]] void record(uint32_t point, const PgxpBeside& beside, uint32_t depth);
+
+    // The same as find() while recording, uncounted.
+    GtePlace at(uint32_t point) const {
+        constexpr size_t NOBODYS = 0;  // at the edge
         const int x = int16_t(point), y = int32_t(point) >> 16;
-        const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
-        if ((column | row) >= SIDE) {
-            return false;
-        }
-        const GtePlace place = table[row * SIDE + column];
-        *right = GtePlace::to(place.x, 0);
-        *down = GtePlace::to(place.y, 0);
-        *depth = place.depth;
-        // Odd stamps end up beyond all ages.
-        return std::rotr(2 * generation - place.stamp, 1) <= FRAMES_KEPT &&
-               uint32_t(*right) + farthest <= 2 * farthest &&
-               uint32_t(*down) + farthest <= 2 * farthest && *depth != 0xFFFF;
+        const bool inside = (uint32_t(x + FARTHEST) | uint32_t(y + FARTHEST)) < SIDE;
+        const GtePlace place = table[inside ? index_of(point) : NOBODYS];
+        return place.is_clear(generation, FRAMES_KEPT) ? place : GtePlace();
     }
 
     bool find(uint32_t point, int32_t* x_q16, int32_t* y_q16, uint16_t* depth,
-              GteCorrectionStats* counts) {
-        const int x = int16_t(point), y = int16_t(point >> 16);
-        const uint32_t column = uint32_t(x + FARTHEST), row = uint32_t(y + FARTHEST);
-        if (!recording || column >= SIDE || row >= SIDE) {
+              GteCorrectionStats* counts) const {
+        const int x = int16_t(point), y = int32_t(point) >> 16;
+        if (!recording || (uint32_t(x + FARTHEST) | uint32_t(y + FARTHEST)) >= SIDE) {
             return false;
         }
-        if (waiting_count) {
-            settle();
-        }
-        const GtePlace place = table[row * SIDE + column];
+        const GtePlace place = table[index_of(point)];
         counts->lookups++;
         if (generation - place.generation() > FRAMES_KEPT) {
             counts->stale++;
@@ -132,10 +106,27 @@ struct GtePlaces {
             return false;
         }
         counts->hits++;
-        *x_q16 = GtePlace::to(place.x, x);
-        *y_q16 = GtePlace::to(place.y, y);
-        *depth = place.depth;
+        *x_q16 = x * 65536 + place.right();
+        *y_q16 = y * 65536 + place.down();
+        *depth = uint16_t(place.depth());
         return true;
+    }
+
+  private:
+    static size_t index_of(uint32_t point) {
+        const int x = int16_t(point), y = int32_t(point) >> 16;
+        return size_t(ptrdiff_t(y + FARTHEST) * SIDE + (x + FARTHEST));
     }
 };
 extern GtePlaces gte_places;
+extern TableUndo<GtePlace> gte_places_undo;
+
+inline void GtePlaces::record(uint32_t point, const PgxpBeside& beside, uint32_t depth) {
+    if (frame != s_frame_count) [[unlikely]] {
+        frame = s_frame_count;
+        begin_generation(1);
+    }
+    GtePlace& place = table[index_of(point)];
+    gte_places_undo.keep(&place);
+    place.follow(GtePlace(beside, depth, generation));
+}

@@ -19,12 +19,12 @@
 
 uint32_t g_gte_watches;
 GtePlaces gte_places;
+TableUndo<GtePlace> gte_places_undo;
 int g_gte_replaying;
 
 namespace {
 
 bool correction_enabled = false;
-TableUndo<GtePlace> places_undo;
 
 // What a culling test would have found on a screen without edges. The console cuts corners off
 // at -1024 and 1023 before the test, so large triangles that begin there seem to face away.
@@ -106,24 +106,7 @@ GteCorrectionStats gte_geometry_correction_stats() {
     return gte_places.stats;
 }
 
-void GtePlaces::settle() {
-    const uint32_t count = waiting_count;
-    for (uint32_t i = 0; i < count; ++i) {
-        const GtePlace& fresh = waiting[i].vertex;
-        GtePlace& place = table[waiting[i].place];
-        places_undo.keep(&place);
-        if ((place.stamp ^ fresh.stamp) > 1) [[likely]] {  // of another generation
-            place = fresh;
-            continue;
-        }
-        place.stamp |= place.x != fresh.x || place.y != fresh.y;
-        place.depth = place.depth == fresh.depth ? place.depth : 0;
-    }
-    waiting_count = 0;
-}
-
 void GtePlaces::begin_generation(uint32_t steps) {
-    settle();
     generation += steps;
     if (generation > LAST_GENERATION) {  // old places could seem new again
         generation = 2 * FRAMES_KEPT;
@@ -153,15 +136,14 @@ void gte_precision_timeline_invalidate(void) {
 
 void gte_precision_checkpoint_begin() {
     make_places();  // the pass may switch recording on
-    gte_places.settle();
     before_pass = {correction_enabled, gte_places, newest_clip, clip_before};
-    places_undo.begin(gte_places.table, gte_places.table ? GtePlaces::COUNT : 0);
+    gte_places_undo.begin(gte_places.table, gte_places.table ? GtePlaces::COUNT : 0);
     gte_places.begin_generation(1);  // its vertices are none of the frame's
     pgxp_pass_begin();
 }
 
 void gte_precision_checkpoint_rollback() {
-    const bool complete = places_undo.roll_back();
+    const bool complete = gte_places_undo.roll_back();
     correction_enabled = before_pass.correction_enabled;
     gte_places = before_pass.places;
     newest_clip = before_pass.newest_clip;
@@ -178,50 +160,34 @@ int gte_precision_load_word(uint32_t address, uint32_t word, int32_t* x_q16, int
     return pgxp_load_precise_word(address, word, x_q16, y_q16, z);
 }
 
-static void console_place(int64_t x, int64_t y, int32_t (&place)[2]) {
-    constexpr int64_t FARTHEST_PLACE = 0x10000000;
-    place[0] = int32_t(std::clamp(x, -FARTHEST_PLACE, FARTHEST_PLACE - 1));
-    place[1] = int32_t(std::clamp(y, -FARTHEST_PLACE, FARTHEST_PLACE - 1));
+// ---- Vertices -----------------------------------------------------------------------------------
+
+static void record_place(PgxpPair place, uint32_t depth, uint32_t point) {
+    const PgxpBeside beside(place, point);
+    if (gte_places.recording && GtePlaces::keeps(point) &&
+        beside.is_within(-GtePlace::FARTHEST_BESIDE, GtePlace::FARTHEST_BESIDE)) {
+        gte_places.record(point, beside, depth);
+    }
 }
 
 void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point) {
     if (g_gte_watches & GTE_WATCH_POINTS) {
         gpu_ws_note_gte_sxy(int16_t(point), int16_t(point >> 16));
     }
-    if (g_gte_replaying) {
-        return;
+    if (!g_gte_replaying) {
+        const PgxpPair console = pgxp_clamped_place(x, y);
+        int32_t place[2] = {console[0], console[1]};
+        if (g_pgxp_active) {
+            pgxp_gte_push_projected(sums, point, place);
+        }
+        record_place(PgxpPair{place[0], place[1]}, sums->sz, point);
     }
-    int32_t place[2];
-    console_place(x, y, place);
-    if (g_pgxp_active) {
-        pgxp_gte_push_projected(sums, point, place);
-    }
-    gte_places.record(point, place[0], place[1], sums->sz);
 }
 
-void gte_note_off_screen(int64_t x, int64_t y, uint32_t depth, uint32_t point) {
-    int32_t place[2];
-    console_place(x, y, place);
-    pgxp.stats.ppp_window_fallback++;
+void gte_note_console_place(int64_t x, int64_t y, uint32_t depth, uint32_t point) {
+    const PgxpPair place = pgxp_clamped_place(x, y);
     pgxp_push_point(place, depth, point);
-}
-
-bool gte_note_beside(const int32_t (&place)[2], uint32_t depth, uint32_t point) {
-    if (!pgxp_agrees(place[0], int16_t(point), false, point & 0xFFFF) ||
-        !pgxp_agrees(place[1], int16_t(point >> 16), false, point >> 16)) {
-        return false;
-    }
-    pgxp.stats.ppp_produced++;
-    pgxp_push_point(place, depth, point);
-    gte_places.record(point, place[0], place[1], depth);
-    return true;
-}
-
-void gte_note_too_near(int64_t x, int64_t y, uint32_t depth, uint32_t point) {
-    int32_t place[2];
-    console_place(x, y, place);
-    pgxp_push_point(place, depth, point);
-    gte_places.record(point, place[0], place[1], depth);
+    record_place(place, depth, point);
 }
 
 // ---- Statistics of culling tests ----------------------------------------------------------------

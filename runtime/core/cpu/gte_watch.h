@@ -1,8 +1,9 @@
-// The GTE's commands have three forms. The plain one computes what the console does and nothing
+// The GTE's commands have four forms. The plain one computes what the console does and nothing
 // else. The noted one does the same, squeezes the picture where the display is wider, and tells
-// where each vertex went. The watched one calls the hooks below, where enhancements change a
-// projection from its first step on. Whoever asks decides which one runs: one test for each
-// command. Emulation thread only.
+// where each vertex went. The exact one is a quick way to the same, for when only precise geometry
+// wants to know. The watched one calls the hooks below, where enhancements change a projection from
+// its first step on. Whoever asks decides which one runs: one test for each command. Emulation
+// thread only.
 #pragma once
 
 #include <stdint.h>
@@ -79,15 +80,12 @@ inline int64_t gte_squeezed(int64_t x, const GteSqueeze& by) {
     return int64_t(__int128(x << 8) * by.factor >> 64) + (x < 0);
 }
 
-// After a vertex of the noted form. `x` and `y` are the console's own place, in 16.16.
+// After a vertex that the GTE's own registers do not tell all about. `x` and `y` are the console's
+// own place, in 16.16.
 void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point);
-// The same while exact values are active, for one beyond what the GPU can address.
-void gte_note_off_screen(int64_t x, int64_t y, uint32_t depth, uint32_t point);
-// For one whose exact place is not in the point's pixel. False when it does not belong to it at
-// all.
-bool gte_note_beside(const int32_t (&place)[2], uint32_t depth, uint32_t point);
-// For one nearer than half the distance of the screen, or behind the eye: no exact place is known.
-void gte_note_too_near(int64_t x, int64_t y, uint32_t depth, uint32_t point);
+// After one that has no better place: nearer than half the distance of the screen, or beyond what
+// the GPU can address.
+void gte_note_console_place(int64_t x, int64_t y, uint32_t depth, uint32_t point);
 
 // The instruction that called the game's function that runs the command, as a physical address.
 inline uint32_t gte_call_site(const CPUState* cpu) {

@@ -15,6 +15,7 @@
 #include "support/environment.h"
 
 int g_pgxp_active = 0;
+int g_pgxp_in_space = 0;
 PgxpState pgxp;
 PgxpValue* pgxp_memory;
 bool pgxp_pieces_in_use[(PGXP_MEMORY_VALUES >> PGXP_PIECE_SHIFT) + 1];
@@ -37,6 +38,7 @@ bool make_memory() {
 
 void follow_switches() {
     g_pgxp_active = pgxp.enabled && pgxp.suppressed == 0;
+    g_pgxp_in_space = g_pgxp_active && pgxp.projection_tracking;
     gte_watch(GTE_WATCH_PRECISION, g_pgxp_active);
     if (!pgxp.enabled) {
         gte_watch(GTE_WATCH_REGISTERS, 0);
@@ -130,6 +132,7 @@ void pgxp_set_projection_tracking(int on) {
     if (pgxp.projection_tracking != (on != 0)) {
         pgxp.projection_tracking = on != 0;
         pgxp_invalidate_all();
+        follow_switches();
     }
 }
 

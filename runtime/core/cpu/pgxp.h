@@ -13,6 +13,7 @@
 PSX_C_BEGIN
 
 extern int g_pgxp_active;
+extern int g_pgxp_in_space;  // and vertices take their projections along
 
 // --- Switches and sessions ---
 
@@ -54,7 +55,7 @@ typedef struct PgxpOptions {
 PgxpOptions pgxp_options(void);
 void pgxp_set_options(const PgxpOptions* options);
 
-// Since the start. Where the GPU's vertices got their places from:
+// Counted while the debug server runs. Where the GPU's vertices got their places from:
 typedef struct PgxpStats {
     uint64_t lookups;
     uint64_t dataflow_hit, fallback_hit, native;  // beside the word; by the point; whole pixels
@@ -140,10 +141,12 @@ void pgxp_note_nclip(int disagrees, int corrected);
 // 1 the geometry-correction table, 0 the integer coordinates that were passed in.
 int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
                             int32_t* y_q16, uint16_t* z);
-// Gives the corners of a polygon their exact places and depths. `words` are the command's; its
-// vertices may have moved since. Returns a bit for each corner that was found.
+// Gives the corners of a polygon their exact places and depths; 0: none was found. `words` are the
+// command's; its vertices may have moved since.
 typedef struct DrawCommand DrawCommand;
-uint32_t pgxp_place_corners(DrawCommand* command, const uint32_t* words);
+int pgxp_place_corners(DrawCommand* command, const uint32_t* words);
+// The same one by one, counted. Returns a bit for each that was found.
+uint32_t pgxp_place_each_corner(DrawCommand* command, const uint32_t* words);
 
 int pgxp_probe_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y);  // uncounted
 void pgxp_note_rect_bypass(int all_precise);  // of an upright quad some corners are

@@ -5,7 +5,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "core/cpu/pgxp.h"
 #include "core/cpu/table_undo.h"
@@ -166,27 +168,53 @@ inline bool pgxp_agrees(int32_t exact, int32_t whole, bool loose, uint32_t half)
     return exact >> 16 == whole || pgxp_agrees_nearby(exact, whole, loose, half);
 }
 
-// In 16.16, rounded down; for places nearer than 4096 pixels.
-inline int32_t pgxp_screen_place(double place) {
+// ---- Places on the screen -----------------------------------------------------------------------
+
+// Both coordinates at once, the column first: in 16.16, and before they are rounded down to that.
+using PgxpPair [[gnu::vector_size(8)]] = int32_t;
+using PgxpExactPair [[gnu::vector_size(16)]] = double;
+
+// For places nearer than 4096 pixels.
+inline PgxpPair pgxp_screen_place(PgxpExactPair place) {
     constexpr double ABOVE_ZERO = 0x1p28;
-    return int32_t(place + ABOVE_ZERO) - int32_t(ABOVE_ZERO);
+    return __builtin_convertvector(place + ABOVE_ZERO, PgxpPair) - int32_t(ABOVE_ZERO);
 }
 
-// The exact place of a vertex of which the console had to cut nothing off. False when it lies
-// outside of the point's pixel, which is rare: pgxp_gte_push_projected() knows what counts then.
-inline bool pgxp_project_uncut(const int64_t (&sums)[3], uint32_t distance, int32_t ofx,
-                               int32_t ofy, uint32_t point, int32_t (&place)[2]) {
-    const double scale = double(distance) * 65536 / double(sums[2]);
-    place[0] = pgxp_screen_place(double(sums[0]) * scale + ofx);
-    place[1] = pgxp_screen_place(double(sums[1]) * scale + ofy);
-    return (uint32_t(place[0]) >> 16 | (uint32_t(place[1]) & 0xFFFF0000)) == point;
+// The console's own place, as far away as places go here.
+inline PgxpPair pgxp_clamped_place(int64_t x, int64_t y) {
+    constexpr int64_t FARTHEST = 0x10000000;
+    return PgxpPair{int32_t(std::clamp(x, -FARTHEST, FARTHEST - 1)),
+                    int32_t(std::clamp(y, -FARTHEST, FARTHEST - 1))};
 }
 
-inline PgxpValue& pgxp_push_point(const int32_t place[2], uint32_t depth, uint32_t word) {
-    pgxp.stats.produced++;
+// How far an exact place lies from the point that the console has for it, in 16.16.
+struct PgxpBeside {
+    int32_t right, down;
+
+    PgxpBeside(PgxpPair place, uint32_t point)
+        : right(int32_t(uint32_t(place[0]) - (point << 16))),
+          down(int32_t(uint32_t(place[1]) - (point & 0xFFFF0000))) {}
+
+    // Both distances are at least `first` and less than `end`.
+    bool is_within(int32_t first, int32_t end) const {
+        const uint32_t size = uint32_t(end - first);
+        return uint32_t(right - first) < size && uint32_t(down - first) < size;
+    }
+};
+
+// The same as pgxp_agrees() for both coordinates, where the point is not at the edge of what the
+// GPU can address.
+inline bool pgxp_belongs(const PgxpBeside& beside) {
+    constexpr int32_t PIXEL = 0x10000;
+    return pgxp.preserve_projection ? beside.is_within(1 - 4 * PIXEL, 5 * PIXEL)
+                                    : beside.is_within(0, PIXEL);
+}
+
+// The GTE projected a vertex to the screen point `word`.
+inline PgxpValue& pgxp_push_point(PgxpPair place, uint32_t depth, uint32_t word) {
     PgxpValue& point = pgxp_next_point();
-    point.x = place[0];
-    point.y = place[1];
+    static_assert(offsetof(PgxpValue, y) == offsetof(PgxpValue, x) + sizeof(int32_t));
+    std::memcpy(&point.x, &place, sizeof place);
     point.z = uint16_t(depth);
     point.flags = uint16_t(PGXP_BOTH_VALID | (depth ? PGXP_Z_VALID : 0));
     point.value = word;

@@ -59,11 +59,6 @@ void pgxp_gte_set_projection(const PgxpProjection* projection) {
 
 namespace {
 
-int32_t screen_place(double place) {
-    constexpr double FARTHEST = 0x1p28;
-    return pgxp_screen_place(std::clamp(place, -FARTHEST, FARTHEST - 1));
-}
-
 // Whether the console's registers hold these sums, but for what it had to cut off.
 bool is_beyond(const PgxpSums& sums) {
     constexpr int64_t LARGEST = int64_t(1) << 43;
@@ -75,11 +70,10 @@ bool is_beyond(const PgxpSums& sums) {
 
 }  // namespace
 
-namespace {
-
-// 0: nowhere; 1: exact; 2: beyond what the console can count.
-inline int project(const PgxpSums& sums, int32_t* x, int32_t* y) {
+int pgxp_project_precise(const PgxpSums* vertex, int32_t* x, int32_t* y) {
     constexpr int64_t ONE = 4096, SATURATED = 0x10000000;
+    constexpr double FARTHEST = 0x1p28;
+    const PgxpSums& sums = *vertex;
     const auto [mac1, mac2, depth] = sums.mac;
     const int64_t whole_depth = depth >> 12;
     if (sums.shift != 12 || sums.spread[1] <= 0 || depth < ONE ||
@@ -96,30 +90,27 @@ inline int project(const PgxpSums& sums, int32_t* x, int32_t* y) {
     if (sums.spread[0] != sums.spread[1]) {
         across = across * sums.spread[0] / sums.spread[1];
     }
-    *x = screen_place(across + sums.ofx);
-    *y = screen_place(double(mac2) * scale + sums.ofy);
+    const PgxpPair place = pgxp_screen_place(
+        PgxpExactPair{std::clamp(across + sums.ofx, -FARTHEST, FARTHEST - 1),
+                      std::clamp(double(mac2) * scale + sums.ofy, -FARTHEST, FARTHEST - 1)});
+    *x = place[0];
+    *y = place[1];
     return exact ? 1 : 2;
-}
-
-}  // namespace
-
-int pgxp_project_precise(const PgxpSums* sums, int32_t* x, int32_t* y) {
-    return project(*sums, x, y);
 }
 
 void pgxp_gte_push_projected(const PgxpSums* sums, uint32_t word, int32_t place[2]) {
     int32_t x, y;
-    const int kind = project(*sums, &x, &y);
+    const int kind = pgxp_project_precise(sums, &x, &y);
     const bool same = kind == 1 && pgxp_agrees(x, int16_t(word), false, word & 0xFFFF) &&
                       pgxp_agrees(y, int16_t(word >> 16), false, word >> 16);
     if (same) {
-        pgxp.stats.ppp_produced++;
         place[0] = x;
         place[1] = y;
-    } else {
-        pgxp.stats.ppp_window_fallback += kind == 1;
     }
-    PgxpValue& point = pgxp_push_point(place, sums->sz, word);
+    PgxpValue& point = pgxp_push_point(PgxpPair{place[0], place[1]}, sums->sz, word);
+    pgxp.stats.produced++;
+    pgxp.stats.ppp_produced += same;
+    pgxp.stats.ppp_window_fallback += kind == 1 && !same;
     if (kind == 2) {
         point.x = x;
         point.y = y;
@@ -183,22 +174,16 @@ void pgxp_note_nclip(int disagrees, int corrected) {
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
     const PgxpValue& from = pgxp.points[(pgxp.newest_point + std::min(reg, SXY2) - SXY2) & 3];
     const uint32_t physical = address & 0x1FFFFFFF;
-    const bool in_scratchpad = physical >> 10 == 0x1F800000 >> 10;
-    if (!(in_scratchpad || physical < PSX_RAM_CAPACITY) || reg - SXY0 > SXYP - SXY0 ||
+    const bool in_ram = physical < PSX_RAM_CAPACITY;
+    if (!(in_ram || physical >> 10 == 0x1F800000 >> 10) || reg - SXY0 > SXYP - SXY0 ||
         !pgxp_is_live(from) || pgxp_undo.is_open() || g_debug_server_running) [[unlikely]] {
         store_with_care(address, reg);
         return;
     }
-    size_t index;
-    if (in_scratchpad) {
-        index = PGXP_SCRATCHPAD | (physical >> 2 & 0xFF);
-        pgxp_pieces_in_use[PGXP_SCRATCHPAD >> PGXP_PIECE_SHIFT] = true;
-    } else {
-        index = (physical & g_psx_ram_mask) >> 2;
-        pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
-    }
+    const size_t index =
+        in_ram ? (physical & g_psx_ram_mask) >> 2 : PGXP_SCRATCHPAD | (physical >> 2 & 0xFF);
+    pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
     pgxp_memory[index] = from;
-    pgxp.stats.swc2_stores++;
 }
 
 // --- To the GPU ---
@@ -317,55 +302,50 @@ static void note_triangles(const DrawCommand& command, uint32_t found) {
     });
 }
 
-uint32_t pgxp_place_corners(DrawCommand* command, const uint32_t* words) {
-    const uint32_t source = command->source, count = command->corners;
-    const uint32_t stride = command->vertex_word(1) - 1;
-    const PgxpValue* beside = nullptr;
-    const bool together = source == PGXP_NO_ADDRESS || !pgxp.enabled ||
-                          pgxp_slots(source, 2 + (count - 1) * stride, &beside);
-    const bool by_place = together && pgxp.position_fallback && gte_places.recording;
-    if (by_place && gte_places.waiting_count) {
-        gte_places.settle();
+uint32_t pgxp_place_each_corner(DrawCommand* command, const uint32_t* words) {
+    uint32_t found = 0;
+    bool flat = false;
+    for (int i = 0; i < command->corners; ++i) {
+        const uint32_t at = command->vertex_word(i);
+        const uint32_t address =
+            command->source == PGXP_NO_ADDRESS ? PGXP_NO_ADDRESS : command->source + 4 * at;
+        found |= uint32_t(place_corner(command->vertices[i], address, words[at])) << i;
+        flat |= command->vertices[i].depth <= 0;
     }
-    static constexpr PgxpValue NOTHING = {};
-    const PgxpValue* value = beside ? beside + 1 : &NOTHING;
-    const uint32_t values_stride = beside ? stride : 0;
-    const uint32_t farthest = uint32_t(pgxp.farthest), generation = pgxp.generation;
-    uint32_t unknown = 0, others = 0, flat = 0, flat_near = 0;
-    for (uint32_t i = 0, at = 1; i < count; ++i, at += stride, value += values_stride) {
-        DrawVertex& vertex = command->vertices[i];
-        const uint32_t word = words[at];
-        const bool live = value->generation == generation;
-        int32_t right, down, depth;
-        // Nearly always nothing that belongs to the word stands beside it, and its place on the
-        // screen tells.
-        if (by_place && !(live && value->value == word) &&
-            gte_places.find_near(word, farthest, &right, &down, &depth)) [[likely]] {
-            vertex.precise_x = vertex.x * 65536 + right;
-            vertex.precise_y = vertex.y * 65536 + down;
-            vertex.depth = float(depth);
-            flat_near += depth == 0;
-            if (live) {
-                pgxp.stats.value_mismatch += (value->flags & PGXP_BOTH_VALID) != 0;
-            }
-        } else {
-            const uint32_t address = source == PGXP_NO_ADDRESS ? source : source + 4 * at;
-            unknown |= uint32_t(!place_corner(vertex, address, word)) << i;
-            flat += vertex.depth <= 0;
-            ++others;
-        }
-    }
-    const uint32_t near = count - others, found = ((1u << count) - 1) & ~unknown;
-    pgxp.stats.lookups += near;
-    pgxp.stats.fallback_hit += near;
-    pgxp.stats.w_valid += near - flat_near;
-    gte_places.stats.lookups += near;
-    gte_places.stats.hits += near;
-    if (flat + flat_near == 0) {
-        command->flags |= DRAW_DEPTH;
-    }
+    command->flags |= flat ? 0 : DRAW_DEPTH;
     note_triangles(*command, found);
     return found;
+}
+
+// Nearly always nothing that belongs to the words stands beside them, and their places on the
+// screen tell where the corners are. Those that are not known stay at whole pixels.
+int pgxp_place_corners(DrawCommand* command, const uint32_t* words) {
+    const uint32_t stride = command->vertex_word(1) - 1, corners = command->corners;
+    const PgxpValue* beside = nullptr;
+    if (!pgxp.position_fallback || !gte_places.recording ||
+        (command->source != PGXP_NO_ADDRESS &&
+         !pgxp_slots(command->source, 2 + (corners - 1) * stride, &beside))) {
+        return pgxp_place_each_corner(command, words) != 0;
+    }
+    const uint32_t farthest = uint32_t(pgxp.farthest);
+    bool any = false, flat = false;
+    for (uint32_t i = 0, at = 1; i < corners; ++i, at += stride) {
+        const uint32_t word = words[at];
+        const GtePlace place = gte_places.at(word);
+        const int32_t right = place.right(), down = place.down();
+        if ((beside && beside[at].value == word) || uint32_t(right) + farthest > 2 * farthest ||
+            uint32_t(down) + farthest > 2 * farthest) [[unlikely]] {
+            return pgxp_place_each_corner(command, words) != 0;
+        }
+        any |= place.is_known();
+        flat |= place.depth() == 0;
+        DrawVertex& vertex = command->vertices[i];
+        vertex.precise_x = vertex.x * 65536 + right;
+        vertex.precise_y = vertex.y * 65536 + down;
+        vertex.depth = float(place.depth());
+    }
+    command->flags |= flat ? 0 : DRAW_DEPTH;
+    return any;
 }
 
 int pgxp_probe_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y) {
