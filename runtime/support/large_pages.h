@@ -6,8 +6,22 @@
 #include <sys/mman.h>
 
 #include <cstddef>
+#include <cstdint>
 
 inline constexpr size_t LARGE_PAGE = size_t(2) << 20;
+
+// Zeroed storage that takes memory only where it is written. It stays for good; null: no room.
+inline void* reserve_in_large_pages(size_t bytes) {
+    void* pages = mmap(nullptr, bytes + LARGE_PAGE, PROT_READ | PROT_WRITE,
+                       MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (pages == MAP_FAILED) {
+        return nullptr;
+    }
+    const uintptr_t aligned = (uintptr_t(pages) + LARGE_PAGE - 1) & ~(LARGE_PAGE - 1);
+    pages = reinterpret_cast<void*>(aligned);
+    madvise(pages, bytes, MADV_HUGEPAGE);
+    return pages;
+}
 
 // For static storage with alignas(LARGE_PAGE), before it is first written. Only a wish.
 template <typename Storage>

@@ -56,8 +56,7 @@ class GtePlace {
 };
 
 struct GtePlaces {
-    static constexpr int FARTHEST = 1024;
-    static constexpr uint32_t SIDE = 2 * FARTHEST;
+    static constexpr uint32_t SIDE = 2048;
     static constexpr size_t COUNT = size_t(SIDE) * SIDE;
     static constexpr uint32_t FRAMES_KEPT = 4, LAST_GENERATION = 0x7FFF;
 
@@ -72,9 +71,7 @@ struct GtePlaces {
     // Whether vertices are kept by the point: at the edge of what the GPU can address, all end that
     // lie farther away.
     static bool keeps(uint32_t point) {
-        constexpr int LAST = FARTHEST - 2;
-        const int x = int16_t(point), y = int32_t(point) >> 16;
-        return uint32_t(x + LAST) <= 2 * LAST && uint32_t(y + LAST) <= 2 * LAST;
+        return column_of(point) <= 2 * LAST && row_of(point) <= 2 * LAST;
     }
 
     // While recording, for points that keeps() allows.
@@ -82,17 +79,14 @@ struct GtePlaces {
 
     // The same as find() while recording, uncounted.
     GtePlace at(uint32_t point) const {
-        constexpr size_t NOBODYS = 0;  // at the edge
-        const int x = int16_t(point), y = int32_t(point) >> 16;
-        const bool inside = (uint32_t(x + FARTHEST) | uint32_t(y + FARTHEST)) < SIDE;
-        const GtePlace place = table[inside ? index_of(point) : NOBODYS];
+        constexpr uint32_t NOBODYS = SIDE - 1;
+        const GtePlace place = table[keeps(point) ? index_of(point) : NOBODYS];
         return place.is_clear(generation, FRAMES_KEPT) ? place : GtePlace();
     }
 
     bool find(uint32_t point, int32_t* x_q16, int32_t* y_q16, uint16_t* depth,
               GteCorrectionStats* counts) const {
-        const int x = int16_t(point), y = int32_t(point) >> 16;
-        if (!recording || (uint32_t(x + FARTHEST) | uint32_t(y + FARTHEST)) >= SIDE) {
+        if (!recording || !keeps(point)) {
             return false;
         }
         const GtePlace place = table[index_of(point)];
@@ -106,17 +100,17 @@ struct GtePlaces {
             return false;
         }
         counts->hits++;
-        *x_q16 = x * 65536 + place.right();
-        *y_q16 = y * 65536 + place.down();
+        *x_q16 = int32_t(point << 16) + place.right();
+        *y_q16 = int32_t(point & 0xFFFF0000) + place.down();
         *depth = uint16_t(place.depth());
         return true;
     }
 
   private:
-    static size_t index_of(uint32_t point) {
-        const int x = int16_t(point), y = int32_t(point) >> 16;
-        return size_t(ptrdiff_t(y + FARTHEST) * SIDE + (x + FARTHEST));
-    }
+    static constexpr int LAST = 1022;
+    static uint32_t column_of(uint32_t point) { return uint32_t(int16_t(point) + LAST); }
+    static uint32_t row_of(uint32_t point) { return uint32_t((int32_t(point) >> 16) + LAST); }
+    static uint32_t index_of(uint32_t point) { return row_of(point) * SIDE + column_of(point); }
 };
 extern GtePlaces gte_places;
 extern TableUndo<GtePlace> gte_places_undo;

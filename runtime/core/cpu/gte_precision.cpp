@@ -45,15 +45,9 @@ struct {
 } before_pass;
 
 bool make_places() {
-    constexpr size_t BYTES = GtePlaces::COUNT * sizeof(GtePlace);
     if (!gte_places.table) {
-        void* pages = mmap(nullptr, BYTES + LARGE_PAGE, PROT_READ | PROT_WRITE,
-                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        if (pages != MAP_FAILED) {
-            const uintptr_t aligned = (uintptr_t(pages) + LARGE_PAGE - 1) & ~(LARGE_PAGE - 1);
-            gte_places.table = reinterpret_cast<GtePlace*>(aligned);
-            madvise(gte_places.table, BYTES, MADV_HUGEPAGE);
-        }
+        gte_places.table =
+            static_cast<GtePlace*>(reserve_in_large_pages(GtePlaces::COUNT * sizeof(GtePlace)));
     }
     return gte_places.table != nullptr;
 }

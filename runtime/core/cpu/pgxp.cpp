@@ -13,6 +13,7 @@
 #include "core/memory/memory_bus.h"
 #include "gpu/projection_switches.h"
 #include "support/environment.h"
+#include "support/large_pages.h"
 
 int g_pgxp_active = 0;
 int g_pgxp_in_space = 0;
@@ -29,9 +30,9 @@ PgxpState state_before_pass;
 
 bool make_memory() {
     if (!pgxp_memory) {
-        void* pages = mmap(nullptr, PGXP_MEMORY_VALUES * sizeof(PgxpValue), PROT_READ | PROT_WRITE,
-                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        pgxp_memory = pages == MAP_FAILED ? nullptr : static_cast<PgxpValue*>(pages);
+        pgxp_memory =
+            static_cast<PgxpValue*>(reserve_in_large_pages(PGXP_MEMORY_VALUES * sizeof(PgxpValue)));
+        pgxp_pieces_in_use[PGXP_SCRATCHPAD >> PGXP_PIECE_SHIFT] = true;
     }
     return pgxp_memory != nullptr;
 }
@@ -104,7 +105,7 @@ void pgxp_invalidate_all() {
 }
 
 void pgxp_invalidate_word(uint32_t address) {
-    if (g_pgxp_active && pgxp_slot(address)) {
+    if (pgxp_slot(address)) {
         pgxp_slot_to_change(address)->generation = 0;
     }
 }

@@ -106,7 +106,7 @@ typedef struct PgxpMvmva {
     uint32_t flag;
 } PgxpMvmva;
 
-void pgxp_gte_reg_written(uint32_t reg, uint32_t value);
+void pgxp_gte_reg_written(uint32_t reg, uint32_t value);  // SXY0 to SXYP, while active
 void pgxp_gte_op_end(uint32_t command);
 void pgxp_gte_mvmva(const PgxpMvmva* command);
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg);

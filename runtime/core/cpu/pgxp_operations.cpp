@@ -561,9 +561,11 @@ void psx_pgxp_cop2(CPUState*, uint32_t word, uint32_t value, uint32_t address) {
 }
 
 void pgxp_gte_reg_written(uint32_t reg, uint32_t value) {
-    if (!pgxp.suppressed && reg < 32) {
-        (reg == SXYP ? pgxp_next_point() : pgxp_beside_gte(reg)) = pgxp_unknown(value);
-    }
+    PgxpValue& point = reg == SXYP ? pgxp_next_point() : pgxp_beside_point(reg);
+    point.x = point.y = 0;
+    point.z = point.flags = 0;
+    point.value = value;
+    point.generation = pgxp.generation;
 }
 
 void pgxp_gte_op_end(uint32_t command) {

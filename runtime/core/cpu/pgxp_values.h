@@ -82,12 +82,14 @@ inline PgxpValue pgxp_unknown(uint32_t word) {
     return {0, 0, 0, 0, word, pgxp.generation, {}};
 }
 
-// Beside a data register of the GTE. SXYP is SXY2.
+// Beside a data register of the GTE; the second for SXY0 to SXYP alone. SXYP is SXY2.
+inline PgxpValue& pgxp_beside_point(uint32_t reg) {
+    constexpr uint32_t SXY2 = 14;
+    return pgxp.points[(pgxp.newest_point + std::min(reg, SXY2) - SXY2) & 3];
+}
 inline PgxpValue& pgxp_beside_gte(uint32_t reg) {
-    constexpr uint32_t SXY0 = 12, SXY2 = 14, SXYP = 15;
-    return reg < SXY0 || reg > SXYP
-               ? pgxp.gte_data[reg]
-               : pgxp.points[(pgxp.newest_point + std::min(reg, SXY2) - SXY2) & 3];
+    constexpr uint32_t SXY0 = 12, SXYP = 15;
+    return reg < SXY0 || reg > SXYP ? pgxp.gte_data[reg] : pgxp_beside_point(reg);
 }
 
 // For the screen FIFO's next value.
@@ -212,11 +214,12 @@ inline bool pgxp_belongs(const PgxpBeside& beside) {
 
 // The GTE projected a vertex to the screen point `word`.
 inline PgxpValue& pgxp_push_point(PgxpPair place, uint32_t depth, uint32_t word) {
+    const uint16_t flags = depth ? PGXP_BOTH_VALID | PGXP_Z_VALID : PGXP_BOTH_VALID;
     PgxpValue& point = pgxp_next_point();
     static_assert(offsetof(PgxpValue, y) == offsetof(PgxpValue, x) + sizeof(int32_t));
     std::memcpy(&point.x, &place, sizeof place);
     point.z = uint16_t(depth);
-    point.flags = uint16_t(PGXP_BOTH_VALID | (depth ? PGXP_Z_VALID : 0));
+    point.flags = flags;
     point.value = word;
     point.generation = pgxp.generation;
     return point;

@@ -172,18 +172,19 @@ void pgxp_note_nclip(int disagrees, int corrected) {
 
 // Nearly always a screen point goes to RAM or to the scratchpad, and nobody watches.
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
-    const PgxpValue& from = pgxp.points[(pgxp.newest_point + std::min(reg, SXY2) - SXY2) & 3];
+    const PgxpValue& from = pgxp_beside_point(reg);
     const uint32_t physical = address & 0x1FFFFFFF;
-    const bool in_ram = physical < PSX_RAM_CAPACITY;
-    if (!(in_ram || physical >> 10 == 0x1F800000 >> 10) || reg - SXY0 > SXYP - SXY0 ||
-        !pgxp_is_live(from) || pgxp_undo.is_open() || g_debug_server_running) [[unlikely]] {
+    const bool in_scratchpad = physical >> 10 == 0x1F800000 >> 10;
+    if (reg - SXY0 > SXYP - SXY0 || !pgxp_is_live(from) || pgxp_undo.is_open() ||
+        g_debug_server_running || !(in_scratchpad || physical < PSX_RAM_CAPACITY)) [[unlikely]] {
         store_with_care(address, reg);
-        return;
+    } else if (in_scratchpad) {
+        pgxp_memory[PGXP_SCRATCHPAD | (physical >> 2 & 0xFF)] = from;
+    } else {
+        const size_t index = (physical & g_psx_ram_mask) >> 2;
+        pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
+        pgxp_memory[index] = from;
     }
-    const size_t index =
-        in_ram ? (physical & g_psx_ram_mask) >> 2 : PGXP_SCRATCHPAD | (physical >> 2 & 0xFF);
-    pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
-    pgxp_memory[index] = from;
 }
 
 // --- To the GPU ---
