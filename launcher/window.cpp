@@ -194,7 +194,7 @@ void launcher_platform_close(LauncherPlatformWindow& window) {
         SDL_GL_DestroyContext(window.gl_context);
     }
     if (window.window) {
-        SDL_DestroyWindow(window.window);
+        psx_destroy_window(window.window);
     }
     window = {};
     if (s_quit_sdl) {

@@ -453,6 +453,8 @@ void ui_input_new_frame(float width, float height, float scale, bool gamepad, bo
         !(popups.back().Window->Flags & ImGuiWindowFlags_Modal)) {
         state.back = state.to_footer = false;  // it closes the open list, and no more
     }
+    // A page darkens behind its dialog at once: nothing draws the steps in between.
+    ImGui::GetCurrentContext()->DimBgRatio = 1;
     if (state.choice_always_shown) {
         ImGui::GetCurrentContext()->NavDisableHighlight = false;
     }
