@@ -114,7 +114,7 @@ std::string stored_name(std::string_view guid) {
 // ---- Texts ----
 
 std::string key_label(int code) {
-    const std::string name = key_name(code);
+    const std::string name = key_on_keyboard(code);
     return name == "None" ? UNBOUND : name;
 }
 

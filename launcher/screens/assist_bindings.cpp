@@ -5,6 +5,7 @@
 
 #include <string_view>
 
+#include "input/psx_keybinds.h"
 #include "launcher/screens/controller_panel.h"
 #include "launcher/screens/widgets.h"
 
@@ -38,8 +39,7 @@ std::string settings_pad_button_label(int button) {
 }
 
 std::string key_label(int scancode) {
-    const char* name = scancode > 0 ? SDL_GetScancodeName(static_cast<SDL_Scancode>(scancode)) : "";
-    return name && *name ? name : "(unbound)";
+    return scancode > 0 ? key_on_keyboard(scancode) : "(unbound)";
 }
 
 // A button as wide as its cell; true when it begins to listen.

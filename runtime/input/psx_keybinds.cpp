@@ -306,6 +306,18 @@ std::string key_name(int code) {
     return name && *name ? name : "None";
 }
 
+// Codes and their names are places on an American keyboard; elsewhere the key there may say Y
+// instead of Z. Digits are called digits everywhere, whatever the key gives without Shift.
+std::string key_on_keyboard(int code) {
+    const bool is_digit = code >= SDL_SCANCODE_1 && code <= SDL_SCANCODE_0;
+    const bool may_differ = code >= SDL_SCANCODE_A && code <= SDL_SCANCODE_SLASH && !is_digit;
+    const SDL_Keycode key =
+        may_differ ? SDL_GetKeyFromScancode(SDL_Scancode(code), SDL_KMOD_NONE, false) : 0;
+    constexpr SDL_Keycode LAST_LETTER = 0x10FFFF;  // of Unicode; keys without one come after it
+    const char* name = key > ' ' && key <= LAST_LETTER ? SDL_GetKeyName(key) : "";
+    return name && *name ? name : key_name(code);
+}
+
 int key_from_name(std::string_view name) {
     if (const int code = SDL_GetScancodeFromName(std::string(name).c_str()); code != 0) {
         return code;

@@ -75,5 +75,6 @@ PSX_C_END
 
 // A code as files spell it, and back; 0 is "None", and so is every unknown name.
 std::string key_name(int code);
+std::string key_on_keyboard(int code);  // as the player's keyboard calls it
 int key_from_name(std::string_view name);
 std::string unknown_key(std::string_view name);  // for the player: no key has it, and which is near

@@ -157,7 +157,7 @@ int name_own_key(CPUState* cpu) {
     constexpr int LONGEST = 15;
     constexpr const char* LETTERS = " ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789.:-!'/";
     const int action = psx_keybinds_action_of(uint16_t(cpu->gpr[GPR_A0]));
-    std::string name = key_name(action >= 0 ? psx_keybinds_get_button(1, action) : 0);
+    std::string name = key_on_keyboard(action >= 0 ? psx_keybinds_get_button(1, action) : 0);
     for (char& letter : name) {
         letter = ascii_upper(letter);
     }
