@@ -23,7 +23,7 @@ with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
     (folder / "bios").symlink_to(pathlib.Path(game).parent.parent / "bios")
     (folder / "disc.cfg").write_text(disc + "\n")
     (folder / "settings.toml").write_text(f"[video]\nwindow_width = {WIDTHS[0]}\n")
-    play = "wait:3;view:dashboard;wait:1;click:970,818;wait:600;quit"
+    play = "wait:3;view:dashboard;wait:1;click:970,818;wait:9;idle;quit"
     environment = {
         **os.environ,
         "SDL_AUDIODRIVER": "dummy",

@@ -47,11 +47,11 @@ def main(program, game, disc):
         dialog.chmod(0o755)
 
         status, output = run(folder, program, game,
-                             f"{BROWSE};wait:9;{CONFIRM};wait:3;caphk:4;wait:2;key:g;wait:2;{PLAY};wait:9;quit")
+                             f"{BROWSE};wait:9;{CONFIRM};wait:3;caphk:4;wait:2;key:g;wait:2;{PLAY};wait:9;idle;quit")
         expect(status == 0 and "digest" in output, "the game did not run with the chosen disc", output)
         expect("Turbo = G" in (folder / "config.ini").read_text(), "the hotkey was not kept", output)
 
-        again, second = run(folder, program, game, "key:return;wait:9;quit")
+        again, second = run(folder, program, game, "key:return;wait:9;idle;quit")
         expect(again == 0 and "digest" in second, "the second start had forgotten the disc", second)
 
         closed, third = run(folder, program, game, "quit")
@@ -60,7 +60,7 @@ def main(program, game, disc):
         example_packages.make(folder, pathlib.Path(disc).parent)
         dialog.write_text(f"#!/bin/sh\necho '{folder}/example.words.velpak'\n")
         status, output = run(folder, program, game,
-                             f"view:mods;wait:3;{INSTALL_MOD};wait:3;{FIRST_MOD};wait:3;{PLAY};wait:9;quit")
+                             f"view:mods;wait:3;{INSTALL_MOD};wait:3;{FIRST_MOD};wait:3;{PLAY};wait:9;idle;quit")
         expect(status == 0 and "applied mod plan" in output, "the mod was not in the game", output)
 
 
