@@ -90,6 +90,20 @@ bool nests_too_deeply(std::string_view text) {
     return false;
 }
 
+// For every value the library looks for the beginning of its line: with ten thousands of them in
+// one line that takes minutes. The number of such a line; 0: there is none.
+size_t line_with_too_many_values(std::string_view text) {
+    constexpr size_t MOST_STEPS = size_t(1) << 28;
+    for (size_t number = 1; !text.empty(); ++number) {
+        const std::string_view line = text.substr(0, text.find('\n'));
+        if (size_t(std::count(line.begin(), line.end(), ',')) * line.size() > MOST_STEPS) {
+            return number;
+        }
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+    }
+    return 0;
+}
+
 // The length of the character that begins there, or 0 if none does that TOML allows.
 size_t character_length(std::string_view text, size_t at) {
     const auto byte = [&](size_t i) { return i < text.size() ? uint8_t(text[i]) : 0; };
@@ -353,6 +367,9 @@ TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
     replace_what_is_no_text(text);
     if (nests_too_deeply(text)) {
         config_error("TOML syntax error in {}: too many open brackets", name);
+    }
+    if (const size_t line = line_with_too_many_values(text)) {
+        config_error("{}, line {}: too many values for one line", name, line);
     }
     try {
         std::istringstream stream(text);

@@ -74,6 +74,7 @@ TEST_F(GameToml, SaysWhatIsWrong) {
     for (const Case& c : {
              Case{"[game", "TOML syntax error in game.toml, line 1: "},
              Case{"\na = tru", "TOML syntax error in game.toml, line 2: "},
+             {"\na = [" + std::string(100000, ',') + "]", "line 2: too many values for one line"},
              {"", "missing [game] (or [program]) block"},
              {"[game]\nname='D'", "missing 'exe' or 'rom' field"},
              {"[game]\nname='D'\nexe='nothing.exe'", "missing 'load_address' in [game]"},

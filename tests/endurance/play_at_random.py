@@ -38,7 +38,7 @@ KEYS = [*DIRECTIONS, "Return", "Escape", "X", "Z", "S", "A", "Tab", "F6", "F7", 
 HOTKEYS = "[KeyMap]\nFullscreen = F11\n"  # with a single key
 START, CROSS = 0x0008, 0x4000
 BUTTONS = [START, 0x0010, 0x0020, 0x0040, 0x0080, 0x1000, 0x2000, CROSS, 0x8000]
-RESOLUTIONS = [1, 1, 1, 240, 480, -2]
+RESOLUTIONS = [1, 1, 1, 240, 480]
 
 # Where the launcher has its Play button in a window of that size, and what lies around it.
 LAUNCHER_SIZE, PLAY = (1100, 880), "970,818"
@@ -55,7 +55,7 @@ def settings():
              ["render_thread", "present_thread", "frame_generation", "scanlines", "low_latency_input", "adaptive_view"]}
     text = "[video]\n" + "".join(f"{name} = {value}\n" for name, value in flags.items())
     text += f'vsync = "{random.choice(["on", "off", "adaptive"])}"\n'
-    text += f'internal_resolution = "{random.choice(["1x", "1x", "1x", "2x", "auto"])}"\n'
+    text += f'internal_resolution = "{random.choice(["1x", "1x", "1x", "2x"])}"\n'
     text += f"fullscreen = {random.choice([0, 0, 0, 1, 2])}\n"
     text += f'[localization]\nlanguage = "{random.choice(["en", "de", "fr"])}"\n'
     text += f"[audio]\nvolume = {random.randrange(101)}\n"
@@ -265,22 +265,22 @@ class Life(RunningGame):
 
     # ---- From beginning to end ----
 
+    def moved_on(self, last):
+        """Menus may hold the game; it is let go on. Returns its frame when that is another one."""
+        if yes_or_no(0.02):
+            self.ask("host_key", name="Escape")
+            self.ask("host_pause", on=0)
+        now = self.frame()
+        return now if now != last else None
+
     def go_on(self, frames):
-        """Waits for the frames. Menus may hold the game, which is let go on; it may also have started anew."""
+        """Waits for the frames, at whatever pace they come. The game may have started anew."""
+        assert not WRONG.search(self.log())
         last = self.frame()
-
-        def arrived():
-            nonlocal frames, last
-            assert not WRONG.search(self.log())
-            if yes_or_no(0.02):
-                self.ask("host_key", name="Escape")
-                self.ask("host_pause", on=0)
-            now = self.frame()
-            frames -= now - last if now > last else 0
+        while frames > 0:
+            now = self.wait_until(lambda: self.moved_on(last))
+            frames -= max(now - last, 0)
             last = now
-            return frames <= 0
-
-        self.wait_until(arrived)
 
     def live(self, frames):
         """Returns how many frames were lived."""

@@ -26,10 +26,10 @@ struct Ratio {
 };
 
 struct {
-    Ratio distance;      // of the projection plane
-    Ratio squash;        // of x, so that more of the world fits into the console's width
-    GteSqueeze squeeze;  // the same
-    int far = 900;       // depth from which on geometry belongs to the dome of the sky
+    std::atomic<Ratio> distance;  // of the projection plane; the render thread reads it, too
+    Ratio squash;                 // of x, so that more of the world fits into the console's width
+    GteSqueeze squeeze;           // the same
+    int far = 900;                // depth from which on geometry belongs to the dome of the sky
     bool dome_spreads = false;
     Ratio dome;
     std::vector<uint32_t> dome_sites;  // physical, ascending
@@ -73,7 +73,7 @@ struct {
 
 void follow_view() {
     gte_watch(GTE_WATCH_SQUEEZE, view.squash.changes());
-    gte_watch(GTE_WATCH_VIEW, view.distance.changes() ||
+    gte_watch(GTE_WATCH_VIEW, view.distance.load().changes() ||
                                   (view.dome_spreads && view.dome.changes()) || dome_probe.on ||
                                   eye.turns || eye.moves || eye.pose.projective);
 }
@@ -188,8 +188,9 @@ const GteSqueeze* gte_squeeze_now() {
 }
 
 uint32_t gte_projection_distance(uint32_t console) {
-    return view.distance.changes() && console != 0
-               ? uint32_t(std::clamp<int64_t>(view.distance.of(console), 1, 0xFFFF))
+    const Ratio distance = view.distance.load(std::memory_order_relaxed);
+    return distance.changes() && console != 0
+               ? uint32_t(std::clamp<int64_t>(distance.of(console), 1, 0xFFFF))
                : console;
 }
 
