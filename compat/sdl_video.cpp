@@ -270,7 +270,7 @@ float SDL_GetWindowPixelDensity(SDL_Window* window) {
     return points > 0 && pixels > 0 ? float(pixels) / float(points) : 1.0f;
 }
 float SDL_GetWindowDisplayScale(SDL_Window* window) {
-    return SDL_GetWindowPixelDensity(window);
+    return SDL_GetWindowPixelDensity(window) * desktop_scale(window);
 }
 
 bool SDL_ShowWindow(SDL_Window* window) {

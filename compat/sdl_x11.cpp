@@ -57,6 +57,27 @@ void* SDL_GetPointerProperty(SDL_PropertiesID properties, const char* name, void
                : fallback;
 }
 
+// SDL loads Xlib itself where it speaks to an X server; null elsewhere.
+static void* x_function(const char* name) {
+    void* const library = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+    return library ? dlsym(library, name) : nullptr;
+}
+
+// --- How large the desktop shows everything -----------------------------------------------------
+// SDL2 counts in pixels and leaves it at that. Desktops tell X programs in a resource that toolkits
+// read.
+
+float desktop_scale(SDL_Window* window) {
+    constexpr float USUAL_DPI = 96, LARGEST_SCALE = 4;
+    void* const display = SDL_GetPointerProperty(SDL_GetWindowProperties(window),
+                                                 SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
+    const auto ask =
+        reinterpret_cast<decltype(&XGetDefault)>(display ? x_function("XGetDefault") : nullptr);
+    const char* const dpi = ask ? ask(static_cast<Display*>(display), "Xft", "dpi") : nullptr;
+    const float scale = dpi ? strtof(dpi, nullptr) / USUAL_DPI : 1;
+    return scale > 1 && scale <= LARGEST_SCALE ? scale : 1;
+}
+
 // --- Sizes that the window manager refuses ------------------------------------------------------
 // Those that lay out the screen by themselves leave a window as it is. Their answer tells nothing
 // new, so SDL2 goes on believing in the size that it asked for, and pictures fill only a corner.
@@ -81,9 +102,8 @@ void settle_window_size() {
     }
     const Uint32 id = std::exchange(s_resized, 0);
     sdl2::SDL_SysWMinfo info = {};
-    void* const library = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
-    const auto ask = reinterpret_cast<decltype(&XGetWindowAttributes)>(
-        library ? dlsym(library, "XGetWindowAttributes") : nullptr);
+    const auto ask =
+        reinterpret_cast<decltype(&XGetWindowAttributes)>(x_function("XGetWindowAttributes"));
     XWindowAttributes real;
     if (!ask || !find_window(id, &info) ||
         !ask(info.info.x11.display, info.info.x11.window, &real)) {

@@ -57,6 +57,22 @@ TEST_F(Platform, TheWindowFitsItsDisplay) {
     EXPECT_EQ(window_.ui_scale, 1);
 }
 
+TEST_F(Platform, FollowsADesktopThatShowsEverythingLarger) {
+    if (SDL_VERSIONNUM_MAJOR(SDL_GetVersion()) >= 3) {
+        GTEST_SKIP() << "SDL asks the desktop itself, and not through a file";
+    }
+    if (!std::getenv("DISPLAY")) {
+        GTEST_SKIP() << "there is no X server";
+    }
+    setenv("SDL_VIDEODRIVER", "x11", 1);
+    std::ofstream(folder_ / "resources") << "Xft.dpi: 144\n";
+    setenv("XENVIRONMENT", (folder_ / "resources").c_str(), 1);
+    EXPECT_TRUE(open("2400x2000", 1100, 880));
+    unsetenv("XENVIRONMENT");
+    EXPECT_EQ(window_.pixel_width, 1650);
+    EXPECT_EQ(window_.logical_width, 1100);
+}
+
 TEST_F(Platform, OnlyAGameForTheSameGraphicsGoesOnInTheWindow) {
     launcher_platform_set_quit_sdl(false);
     for (const SDL_WindowFlags flags : {SDL_WINDOW_OPENGL, SDL_WindowFlags(0)}) {
