@@ -22,6 +22,8 @@
 
 WidescreenState widescreen;
 int g_wide_pictures;
+uint32_t g_ws_projections;
+uint64_t g_ws_frame_with_a_crowd = FrameStreak::NEVER;
 int g_wide_judges_polygons;
 
 namespace {
@@ -45,7 +47,7 @@ struct {
 } decision;
 
 void decide_again() {
-    decision.frame = FrameStreak::NEVER;
+    decision.frame = g_ws_frame_with_a_crowd = FrameStreak::NEVER;
 }
 
 // A scene that its mod wants kept as it was decided, while the display stands still.
@@ -212,20 +214,21 @@ void psx_ws_note_gte_project(int vertices) {
         return;
     }
     if (s.counted_frame != s_frame_count) {
-        s.projections_before = s.counted_frame + 1 == s_frame_count ? s.projections : 0;
-        s.projections = 0;
+        s.projections_before = s.counted_frame + 1 == s_frame_count ? g_ws_projections : 0;
+        g_ws_projections = 0;
         s.counted_frame = s_frame_count;
     }
-    s.projections += uint32_t(vertices);
+    g_ws_projections += uint32_t(vertices);
     if (s.crowded.last == s_frame_count && (s.projected == s_frame_count || !s.gte_game_mode))
         [[likely]] {  // there is nothing more to notice
+        g_ws_frame_with_a_crowd = s_frame_count;
         return;
     }
-    if ((s.projections >= CROWD && s.crowded.note()) |
-        (s.projections >= POPULATION && s.populated.note())) {
+    if ((g_ws_projections >= CROWD && s.crowded.note()) |
+        (g_ws_projections >= POPULATION && s.populated.note())) {
         decide_again();
     }
-    if (s.projections > 2 && s.gte_game_mode && s.projected != s_frame_count) {
+    if (g_ws_projections > 2 && s.gte_game_mode && s.projected != s_frame_count) {
         s.projected = s_frame_count;
         decide_again();
     }
@@ -261,7 +264,7 @@ void ws_forget_scenes() {
     film = {};
     s.counted_frame = s.projected = s.sprite_tagged = FrameStreak::NEVER;
     s.wide_polygons_frame = FrameStreak::NEVER;
-    s.projections = s.projections_before = s.wide_polygons = s.wide_polygons_before = 0;
+    g_ws_projections = s.projections_before = s.wide_polygons = s.wide_polygons_before = 0;
     for (FrameStreak* streak : {&s.crowded, &s.populated, &s.spread}) {
         clear(*streak);
     }
@@ -495,28 +498,29 @@ void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
     };
     const int native = gpu_ws_present_native_43();
     const WideView view = ws_view_now();
-    *debug = {.configured = s.squashes(),
-              .active = s.squashes() && !native,
-              .game_mode = ws_game_mode(),
-              .present_native_43 = native,
-              .x_margin = psx_ws_x_margin(),
-              .activation_margin = psx_ws_activation_margin(),
-              .squash_numerator = s.squash_numerator,
-              .squash_denominator = s.squash_denominator,
-              .mode = s.mode,
-              .native_wide_extra = int32_t(ws_nw_extra()),
-              .view_anchor = ws_view_enabled(),
-              .view_left = view.left,
-              .view_right = view.right,
-              .view_shift = view.shift,
-              .view_padding = {view.left_pad, view.right_pad},
-              .arranges_ui = s.auto_ui_squash,
-              .ui_in_place = s.auto_ui_in_place,
-              .frame = s_frame_count,
-              .tagged_frame = s.sprite_tagged,
-              .world_frame = s.populated.second,
-              .spread_frame = s.spread.second,
-              .projections = in_frame_before(s.counted_frame, s.projections, s.projections_before),
-              .wide_polygons =
-                  in_frame_before(s.wide_polygons_frame, s.wide_polygons, s.wide_polygons_before)};
+    *debug = {
+        .configured = s.squashes(),
+        .active = s.squashes() && !native,
+        .game_mode = ws_game_mode(),
+        .present_native_43 = native,
+        .x_margin = psx_ws_x_margin(),
+        .activation_margin = psx_ws_activation_margin(),
+        .squash_numerator = s.squash_numerator,
+        .squash_denominator = s.squash_denominator,
+        .mode = s.mode,
+        .native_wide_extra = int32_t(ws_nw_extra()),
+        .view_anchor = ws_view_enabled(),
+        .view_left = view.left,
+        .view_right = view.right,
+        .view_shift = view.shift,
+        .view_padding = {view.left_pad, view.right_pad},
+        .arranges_ui = s.auto_ui_squash,
+        .ui_in_place = s.auto_ui_in_place,
+        .frame = s_frame_count,
+        .tagged_frame = s.sprite_tagged,
+        .world_frame = s.populated.second,
+        .spread_frame = s.spread.second,
+        .projections = in_frame_before(s.counted_frame, g_ws_projections, s.projections_before),
+        .wide_polygons =
+            in_frame_before(s.wide_polygons_frame, s.wide_polygons, s.wide_polygons_before)};
 }

@@ -59,14 +59,12 @@ void update_live() {
     const auto any = [](const auto&... tables) { return (!tables.empty() || ...); };
     g_interpreter_sites_live = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects,
                                    s.cull_keeps, s.cull_scales, s.sxy_culls) ||
-                               std::any_of(std::begin(s.lists), std::end(s.lists), any) ||
-                               any(clips.by_zero, clips.by_sign) || view_cone_has_sites() ||
-                               s.finds_backdrops ||
+                               any(s.listed, clips.by_zero, clips.by_sign) ||
+                               view_cone_has_sites() || s.finds_backdrops ||
                                (s.finds_culls && !s.widths.empty() && !s.heights.empty());
 }
 
 void set_list(WidescreenSiteList list, const char* name, const uint32_t* addresses, int count) {
-    std::vector<uint32_t>& sites = s.lists[list];
     count = addresses ? std::max(count, 0) : 0;
     if (count > MOST_SITES) {
         std::fprintf(stderr,
@@ -75,11 +73,21 @@ void set_list(WidescreenSiteList list, const char* name, const uint32_t* address
                      name, count, MOST_SITES);
         count = MOST_SITES;
     }
-    sites.clear();
-    for (int i = 0; i < count; ++i) {
-        sites.push_back(addresses[i] & PHYSICAL);
+    const uint32_t bit = 1u << list;
+    for (WidescreenListedSite& site : s.listed) {
+        site.lists &= ~bit;
     }
-    std::sort(sites.begin(), sites.end());
+    std::erase_if(s.listed, [](const WidescreenListedSite& site) { return site.lists == 0; });
+    for (int i = 0; i < count; ++i) {
+        const uint32_t address = addresses[i] & PHYSICAL;
+        const auto place =
+            std::ranges::lower_bound(s.listed, address, {}, &WidescreenListedSite::address);
+        if (place != s.listed.end() && place->address == address) {
+            place->lists |= bit;
+        } else {
+            s.listed.insert(place, {address, bit});
+        }
+    }
     update_live();
 }
 

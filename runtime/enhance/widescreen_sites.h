@@ -171,9 +171,14 @@ enum WidescreenSiteList {
     WIDESCREEN_SITE_LISTS
 };
 
+struct WidescreenListedSite {
+    uint32_t address;
+    uint32_t lists;  // a bit for each that names it
+};
+
 // Addresses are physical.
 struct WidescreenSites {
-    std::vector<uint32_t> lists[WIDESCREEN_SITE_LISTS];  // ascending
+    std::vector<WidescreenListedSite> listed;  // ascending
     std::vector<WidescreenSite> signed_x_bounds, packed_x, angles;
     std::vector<WidescreenMaskedRejectSite> masked_rejects;
     std::vector<WidescreenCullKeepSite> cull_keeps;

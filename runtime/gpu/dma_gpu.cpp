@@ -4,6 +4,7 @@
 #include "core/cpu/interrupts.h"
 #include "core/memory/mod_memory.h"
 #include "core/time/cycles.h"
+#include "core/time/fast_path_gates.h"
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen_primitives.h"
@@ -11,6 +12,7 @@
 #include "gpu/dma_history.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/ui_prepass.h"
+#include "support/bytes.h"
 
 // The GPU's channel. Blocks of words move when they are started. An ordering table is walked step
 // by step while the CPU stands still, as on the console, where the GPU owns the bus meanwhile.
@@ -29,10 +31,30 @@ struct {
     uint64_t vblanks;
 } s_hold;
 
+// Lists lie in RAM, but for those of mods, and mostly nobody watches what is read there.
+bool is_plain_ram(uint32_t address) {
+    return address < g_psx_ram_size && !(g_ram_read_watch_active | g_ls_mode);
+}
+
+uint32_t resolve(uint32_t address) {
+    return address < g_psx_ram_size ? address & ~3u : psx_mod_gpu_dma_resolve_address(address);
+}
+
+int peek_word(uint32_t address, uint32_t* word) {
+    if (!is_plain_ram(address)) {
+        return psx_peek_word(address, word);
+    }
+    *word = load_le<uint32_t>(g_psx_ram + address);
+    return 1;
+}
+
 const DmaListOps gpu_ll_ops = {
-    .resolve_address = [](void*,
-                          uint32_t address) { return psx_mod_gpu_dma_resolve_address(address); },
-    .read_word = [](void*, uint32_t address) { return psx_read_word(address); },
+    .resolve_address = [](void*, uint32_t address) { return resolve(address); },
+    .read_word =
+        [](void*, uint32_t address) {
+            return is_plain_ram(address) ? load_le<uint32_t>(g_psx_ram + address)
+                                         : psx_read_word(address);
+        },
     .begin_node =
         [](void*, uint32_t, uint32_t words) {
             gp0_ot_rank += words == 0;
@@ -45,10 +67,10 @@ const DmaListOps gpu_ll_ops = {
         },
     .emit_words =
         [](void*, uint32_t address, uint32_t words) {
-            const uint32_t first = psx_mod_gpu_dma_resolve_address(address);
+            const uint32_t first = resolve(address);
             const uint32_t last = first + 4 * (words - 1);
             if (last >= g_psx_ram_size || g_ram_read_watch_active ||
-                psx_mod_gpu_dma_resolve_address(address + 4 * (words - 1)) != last) {
+                resolve(address + 4 * (words - 1)) != last) {
                 return 0;  // not in RAM, or around its end
             }
             gpu_write_gp0_words(first, g_psx_ram + first, words);
@@ -64,8 +86,9 @@ const DmaListOps gpu_ll_ops = {
         },
 };
 
-// The GPU owns the bus while it reads an ordering table: the CPU stands still.
-void hold_cpu() {
+// The GPU owns the bus while it reads an ordering table: the CPU stands still. `cycles`: how long
+// that takes, where it is known; else 0.
+void hold_cpu(uint32_t cycles) {
     if (psx_in_device_service || g_ls_replay_active || g_psx_guest_time_frozen) {
         return;
     }
@@ -74,7 +97,7 @@ void hold_cpu() {
                          .store_pc = g_debug_last_store_pc,
                          .madr = g_dma.channels[DMA_GPU].madr,
                          .in_exception = uint8_t(psx_get_in_exception())};
-    s_hold = {true, 0, 0};
+    s_hold = {true, psx_cycle_count + cycles, g_vblank_raise_count};
     while (dma_list_runs()) {
         const uint32_t steps = g_dma.walk.steps;
         ++hold.iterations;
@@ -112,8 +135,8 @@ uint32_t dma_cycles_to_list_event() {
     }
     if (psx_cycle_count >= s_hold.until_cycle || s_hold.vblanks != g_vblank_raise_count) {
         s_hold.until_cycle =
-            psx_cycle_count + dma_gpu_ll_cycles_to_end(&g_dma.walk, FORESEEN_CYCLES, &gpu_ll_ops,
-                                                       nullptr, psx_peek_word);
+            psx_cycle_count +
+            dma_gpu_ll_cycles_to_end(&g_dma.walk, FORESEEN_CYCLES, &gpu_ll_ops, nullptr, peek_word);
         s_hold.vblanks = g_vblank_raise_count;
     }
     return uint32_t(s_hold.until_cycle - psx_cycle_count);
@@ -126,7 +149,7 @@ void dma_start_list() {
     }
     const uint32_t first = psx_mod_gpu_dma_resolve_address(g_dma.channels[DMA_GPU].madr);
     gpu_ws_begin_linked_list();
-    gpu_ws_prepass_linked_list(first);
+    const uint32_t cycles = gpu_ws_prepass_linked_list(first);
     dma_gpu_ll_start(&g_dma.walk, first, MAX_LIST_NODES);
     gpu_timeline_note(GPU_TIMELINE_LIST_START, first, 0);
     event_ring_record_aux(EVENT_DMA_SCHED, DMA_GPU, g_dma.channels[DMA_GPU].chcr);
@@ -134,7 +157,7 @@ void dma_start_list() {
         dma_advance_list(UINT32_MAX);
     }
     if (g_dma.walk.active) {
-        hold_cpu();
+        hold_cpu(cycles);
     }
 }
 

@@ -110,6 +110,7 @@ struct Node {
 struct NodeList {
     Node nodes[MOST_NODES];
     uint32_t count = 0;
+    uint32_t cycles = 0;  // that DMA takes for all, with the empty ones
 };
 
 uint32_t style_of(const DrawCommand& command, const uint32_t* words, const PixelRect& box) {
@@ -168,20 +169,28 @@ uint32_t word_at(uint32_t address) {
 
 // Those that hold something. False when the list has no end.
 bool read_nodes(uint32_t address, NodeList& nodes) {
+    const uint32_t ram_size = g_psx_ram_size;
+    uint32_t words = 0;
     int rank = -1;
-    nodes.count = 0;
+    Node* node = nodes.nodes;
     for (uint32_t read = 1; read <= MOST_NODES; ++read) {
-        const uint32_t header = word_at(address), length = header >> 24, next = header & END;
-        if (length == 0) {
-            ++rank;
+        const uint32_t header = word_at(address), next = header & END;
+        if (const uint32_t length = header >> 24) {
+            *node++ = {address, uint8_t(length), false, rank};
+            words += length;
         } else {
-            nodes.nodes[nodes.count++] = {address, uint8_t(length), false, rank};
+            ++rank;
         }
-        if (next == END) {
+        if (next < ram_size) [[likely]] {
+            address = next & ~3u;
+        } else if (next == END) {
+            nodes.count = uint32_t(node - nodes.nodes);
+            nodes.cycles = read + words;
             prepass.stats.nodes = read;
             return true;
+        } else {
+            address = psx_mod_gpu_dma_resolve_address(next);
         }
-        address = next < g_psx_ram_size ? next & ~3u : psx_mod_gpu_dma_resolve_address(next);
     }
     return false;
 }
@@ -246,17 +255,18 @@ void collect_front(const NodeList& nodes, const Screen& screen) {
     }
 }
 
-bool read_list(uint32_t first, const Screen& screen) {
+// Returns the cycles of its walk; 0: it has no end.
+uint32_t read_list(uint32_t first, const Screen& screen) {
     static NodeList nodes;
     if (!read_nodes(first, nodes)) {
-        return false;
+        return 0;
     }
     if (gpu_ws_ui_serves_two_players()) {
         note_draw_areas(nodes, screen);
     }
     collect_front(nodes, screen);
     std::reverse(prepass.items.begin(), prepass.items.end());
-    return true;
+    return nodes.cycles;
 }
 
 // ---- What belongs to the interface --------------------------------------------------------------
@@ -427,18 +437,19 @@ void form_groups(const Screen& screen) {
 
 }  // namespace
 
-void gpu_ws_prepass_linked_list(uint32_t list_address) {
+uint32_t gpu_ws_prepass_linked_list(uint32_t list_address) {
     constexpr size_t DENSE = 32;
     gpu_ws_forget_ui_parts();
     if (!gpu_ws_arranges_ui()) {
-        return;
+        return 0;
     }
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
     const Screen screen = {ws_disp_x(), ws_disp_w(), display.height > 0 ? display.height : 240};
-    if (!read_list(list_address, screen) || prepass.stats.front < 0) {
+    const uint32_t cycles = read_list(list_address, screen);
+    if (cycles == 0 || prepass.stats.front < 0) {
         forget_items();
-        return;
+        return cycles;
     }
     prepass.stats.items = uint32_t(prepass.items.size());
     keep_interface(screen);
@@ -448,6 +459,7 @@ void gpu_ws_prepass_linked_list(uint32_t list_address) {
     for (size_t i = 0; i < prepass.items.size(); ++i) {
         prepass.index.add(prepass.items[i].key, i);
     }
+    return cycles;
 }
 
 void gpu_ws_forget_ui_parts() {

@@ -9,7 +9,8 @@
 
 PSX_C_BEGIN
 
-void gpu_ws_prepass_linked_list(uint32_t list_address);  // for every list that DMA walks
+// For every list that DMA walks. Returns how many cycles the walk takes, or 0: it was not looked at.
+uint32_t gpu_ws_prepass_linked_list(uint32_t list_address);
 void gpu_ws_forget_ui_parts(void);
 
 // What a command of the list that is being drawn belongs to.

@@ -18,10 +18,21 @@ namespace {
 
 constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 
-bool listed(WidescreenSiteList list, Instruction in) {
-    const std::vector<uint32_t>& sites = widescreen_sites().lists[list];
-    return std::binary_search(sites.begin(), sites.end(), in.pc() & PHYSICAL);
-}
+// The lists that name an instruction.
+class Lists {
+  public:
+    explicit Lists(Instruction in) {
+        const auto& sites = widescreen_sites().listed;
+        const uint32_t place = in.pc() & PHYSICAL;
+        const auto found =
+            std::ranges::lower_bound(sites, place, {}, &WidescreenListedSite::address);
+        lists_ = found != sites.end() && found->address == place ? found->lists : 0;
+    }
+    bool have(WidescreenSiteList list) const { return lists_ >> list & 1; }
+
+  private:
+    uint32_t lists_;
+};
 
 // Null for other code that stands there now.
 template <typename Site>
@@ -105,6 +116,7 @@ Culls culls_at(Instruction in) {
 // ---- Single instructions; `margin` is what the picture has more on each side, above 0 -----------
 
 uint32_t sum(Instruction in, int32_t a, uint32_t result) {
+    const Lists lists(in);
     const WidescreenSites& sites = widescreen_sites();
     const int32_t immediate = int32_t(in.signed_immediate());
     if (site_at(sites.angles, in)) {
@@ -113,17 +125,18 @@ uint32_t sum(Instruction in, int32_t a, uint32_t result) {
     if (in.operation() == Operation::ADDIU && in.rs() == 0 && site_at(sites.signed_x_bounds, in)) {
         return uint32_t(psx_ws_screen_x_bound(immediate));
     }
-    if (listed(WS_BIAS_LOWER, in)) {
+    if (lists.have(WS_BIAS_LOWER)) {
         return uint32_t(a + immediate - psx_ws_activation_margin());
     }
-    return listed(WS_BIAS, in) ? uint32_t(a + immediate + psx_ws_activation_margin()) : result;
+    return lists.have(WS_BIAS) ? uint32_t(a + immediate + psx_ws_activation_margin()) : result;
 }
 
 uint32_t upper_half(Instruction in, uint32_t result) {
+    const Lists lists(in);
     if (site_at(widescreen_sites().signed_x_bounds, in)) {
         return psx_ws_player_x_bound(result);
     }
-    return listed(WS_SCREEN_X, in) ? uint32_t(psx_ws_screen_x_bound(int16_t(in.word))) << 16
+    return lists.have(WS_SCREEN_X) ? uint32_t(psx_ws_screen_x_bound(int16_t(in.word))) << 16
                                    : result;
 }
 
@@ -181,7 +194,7 @@ uint32_t compared(const CPUState* cpu, Instruction in, int32_t a, int32_t b, int
     if (const WidescreenCullKeepSite* site = site_at(sites.cull_keeps, in)) {
         return uint32_t(site->result);
     }
-    if (!is_signed && listed(WS_SCREEN_X, in)) {
+    if (!is_signed && Lists(in).have(WS_SCREEN_X)) {
         return int16_t(a) >= -4 * margin && int16_t(a) < b;
     }
     return result;
@@ -192,13 +205,14 @@ uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, 
                                 uint32_t result) {
     const int32_t immediate = int32_t(in.signed_immediate());
     const bool is_signed = in.operation() == Operation::SLTI;
+    const Lists lists(in);
     if (is_signed && view_cone_has_sites()) {
         result = view_cone_result(cpu, in, result);
     }
     if (const WidescreenCullKeepSite* site = site_at(widescreen_sites().cull_keeps, in)) {
         return uint32_t(site->result);
     }
-    if (listed(WS_DEPTH, in)) {
+    if (lists.have(WS_DEPTH)) {
         const int32_t bound = psx_ws_depth_bound(immediate);
         return is_signed ? a < bound : uint32_t(a) < uint32_t(bound);
     }
@@ -206,15 +220,15 @@ uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, 
         return contains(widescreen_sites().widths, in.immediate()) && culls_at(in).compare;
     };
     if (is_signed) {
-        return immediate == 0 && listed(WS_SCREEN_X, in) ? a < -margin * 0x10000
-               : listed(WS_SLTI_LOWER, in)               ? a < immediate - margin
-               : listed(WS_SLTI, in) || found()          ? a < immediate + margin
+        return immediate == 0 && lists.have(WS_SCREEN_X) ? a < -margin * 0x10000
+               : lists.have(WS_SLTI_LOWER)               ? a < immediate - margin
+               : lists.have(WS_SLTI) || found()          ? a < immediate + margin
                                                          : result;
     }
-    return listed(WS_VXRANGE, in) ? uint16_t(a + margin) < uint32_t(immediate + 2 * margin)
-           : listed(WS_RANGE, in)
+    return lists.have(WS_VXRANGE) ? uint16_t(a + margin) < uint32_t(immediate + 2 * margin)
+           : lists.have(WS_RANGE)
                ? uint32_t(a) < uint32_t(immediate + 2 * psx_ws_activation_margin())
-           : listed(WS_SCREEN_X, in) || found()
+           : lists.have(WS_SCREEN_X) || found()
                ? uint32_t(int16_t(a) + margin) < uint32_t(immediate + 2 * margin)
                : result;
 }
@@ -240,7 +254,7 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
             return upper_half(in, result);
         case Operation::SUB:
         case Operation::SUBU:
-            return in.rs() == 0 && listed(WS_NEGSUB, in) ? uint32_t(-margin - b) : result;
+            return in.rs() == 0 && Lists(in).have(WS_NEGSUB) ? uint32_t(-margin - b) : result;
         case Operation::AND:
             return in_common(cpu, in, margin, result);
         case Operation::ADDU:
@@ -265,18 +279,19 @@ int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken
     const Instruction in(word, pc);
     const int32_t value = int32_t(cpu->gpr[in.rs()]);
     const bool on_sign = in.operation() == Operation::REGIMM;
+    const Lists lists(in);
     if (on_sign && in.rt() == 0) {  // BLTZ
-        if (listed(WS_BLTZ, in)) {
+        if (lists.have(WS_BLTZ)) {
             taken = value < -margin;
-        } else if (listed(WS_SCREEN_X, in)) {
+        } else if (lists.have(WS_SCREEN_X)) {
             taken = value < -margin * 0x10000;
         } else if (culls_at(in).branch) {
             taken = value < -margin;
         }
-    } else if (on_sign && in.rt() == 1 && listed(WS_BGEZ, in)) {
+    } else if (on_sign && in.rt() == 1 && lists.have(WS_BGEZ)) {
         taken = value >= -margin;
     }
-    if (taken && listed(WS_BRANCH_KEEP, in)) {
+    if (taken && lists.have(WS_BRANCH_KEEP)) {
         taken = false;
     }
     if (on_sign || in.operation() == Operation::BNE) {
@@ -295,19 +310,20 @@ uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {
     if (margin <= 0 || (!is_word && operation != Operation::LH && operation != Operation::LHU)) {
         return value;
     }
-    if (is_word && listed(WS_VIEWPORT_WIDTH, in)) {
+    const Lists lists(in);
+    if (is_word && lists.have(WS_VIEWPORT_WIDTH)) {
         return uint32_t(psx_ws_local_viewport_width(x));
     }
-    if (is_word && listed(WS_PLANE_NX, in)) {
+    if (is_word && lists.have(WS_PLANE_NX)) {
         return uint32_t(psx_ws_plane_nx(x));
     }
-    if (is_word && listed(WS_XCLIP_LOAD, in)) {
+    if (is_word && lists.have(WS_XCLIP_LOAD)) {
         return uint32_t(psx_ws_xclip_bound(x));
     }
-    if (operation == Operation::LH && listed(WS_BACKDROP_X, in)) {
+    if (operation == Operation::LH && lists.have(WS_BACKDROP_X)) {
         return uint32_t(psx_ws_backdrop_x(x));
     }
-    if (listed(WS_CLIP_EDGE_X_LOAD, in)) {
+    if (lists.have(WS_CLIP_EDGE_X_LOAD)) {
         const int32_t width = widescreen_sites().clip_edge_width;
         return uint32_t(x == 0 ? -margin : x == width ? width + margin : x);
     }

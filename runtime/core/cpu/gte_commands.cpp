@@ -702,18 +702,23 @@ static bool run_noted(CPUState* cpu, uint32_t command) {
     return known;
 }
 
-bool gte_run_command(CPUState* cpu, uint32_t command) {
+[[gnu::noinline]] static bool run_for_enhancements(CPUState* cpu, uint32_t command) {
     const uint32_t code = command & 0x3F, watches = g_gte_watches;
-    if (!watches) [[likely]] {
-        return Command<Form::PLAIN>(cpu, command).run();
-    }
     const bool projects = code == RTPS || code == RTPT;
-    if (projects && watches & GTE_WATCH_WIDESCREEN && !g_gte_replaying) {
-        psx_ws_note_gte_project(code == RTPT ? 3 : 1);
-    }
     if (watches & ~(GTE_NOTES | GTE_WATCH_CULLING) ||
         (code == NCLIP && watches & GTE_WATCH_CULLING)) {
         return run_watched(cpu, command);
     }
     return projects ? run_noted(cpu, command) : Command<Form::PLAIN>(cpu, command).run();
+}
+
+bool gte_run_command(CPUState* cpu, uint32_t command) {
+    const uint32_t code = command & 0x3F, watches = g_gte_watches;
+    if (watches & GTE_WATCH_WIDESCREEN && (code == RTPS || code == RTPT) && !g_gte_replaying) {
+        ws_count_projections(code == RTPT ? 3 : 1);
+    }
+    if (watches & ~uint32_t(GTE_WATCH_WIDESCREEN)) {
+        return run_for_enhancements(cpu, command);
+    }
+    return Command<Form::PLAIN>(cpu, command).run();
 }
