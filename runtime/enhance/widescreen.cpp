@@ -5,7 +5,8 @@
 #include <numeric>
 
 #include "core/code/interpreter_sites.h"
-#include "core/cpu/gte_watch.h"
+#include "core/cpu/gte.h"
+#include "core/cpu/gte_precision.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frozen_time.h"
 #include "enhance/wide_tags.h"
@@ -22,8 +23,6 @@
 
 WidescreenState widescreen;
 int g_wide_pictures;
-uint32_t g_ws_projections;
-uint64_t g_ws_frame_with_a_crowd = FrameStreak::NEVER;
 int g_wide_judges_polygons;
 
 namespace {
@@ -47,7 +46,7 @@ struct {
 } decision;
 
 void decide_again() {
-    decision.frame = g_ws_frame_with_a_crowd = FrameStreak::NEVER;
+    decision.frame = FrameStreak::NEVER;
 }
 
 // A scene that its mod wants kept as it was decided, while the display stands still.
@@ -182,6 +181,7 @@ int gpu_ws_present_native_43() {
     if (s.mode == WIDESCREEN_OFF) {
         return 0;
     }
+    ws_note_projections();
     if (decision.frame != s_frame_count) {
         decision.is_native = scene_is_native();
         const bool holds = !g_mod_changes.native_scene && !g_mod_changes.world_scene &&
@@ -214,23 +214,30 @@ void psx_ws_note_gte_project(int vertices) {
         return;
     }
     if (s.counted_frame != s_frame_count) {
-        s.projections_before = s.counted_frame + 1 == s_frame_count ? g_ws_projections : 0;
-        g_ws_projections = 0;
+        s.projections_before = s.counted_frame + 1 == s_frame_count ? s.projections : 0;
+        s.projections = 0;
         s.counted_frame = s_frame_count;
     }
-    g_ws_projections += uint32_t(vertices);
+    s.projections += uint32_t(vertices);
     if (s.crowded.last == s_frame_count && (s.projected == s_frame_count || !s.gte_game_mode))
         [[likely]] {  // there is nothing more to notice
-        g_ws_frame_with_a_crowd = s_frame_count;
         return;
     }
-    if ((g_ws_projections >= CROWD && s.crowded.note()) |
-        (g_ws_projections >= POPULATION && s.populated.note())) {
+    if ((s.projections >= CROWD && s.crowded.note()) |
+        (s.projections >= POPULATION && s.populated.note())) {
         decide_again();
     }
-    if (g_ws_projections > 2 && s.gte_game_mode && s.projected != s_frame_count) {
+    if (s.projections > 2 && s.gte_game_mode && s.projected != s_frame_count) {
         s.projected = s_frame_count;
         decide_again();
+    }
+}
+
+void ws_note_projections() {
+    if (s.mode != WIDESCREEN_OFF && s.seen_vertices != g_gte_vertices &&
+        !g_psx_render_pass_active && !g_gte_replaying) {
+        psx_ws_note_gte_project(int(g_gte_vertices - s.seen_vertices));
+        s.seen_vertices = g_gte_vertices;
     }
 }
 
@@ -264,7 +271,7 @@ void ws_forget_scenes() {
     film = {};
     s.counted_frame = s.projected = s.sprite_tagged = FrameStreak::NEVER;
     s.wide_polygons_frame = FrameStreak::NEVER;
-    g_ws_projections = s.projections_before = s.wide_polygons = s.wide_polygons_before = 0;
+    s.projections = s.projections_before = s.wide_polygons = s.wide_polygons_before = 0;
     for (FrameStreak* streak : {&s.crowded, &s.populated, &s.spread}) {
         clear(*streak);
     }
@@ -373,7 +380,7 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
     }
     s.sprite_anchor = sprite_anchor;
     s.hud_in_thirds = hud_sprite_squash != 0;
-    gte_watch(GTE_WATCH_WIDESCREEN, mode != WIDESCREEN_OFF);
+    s.seen_vertices = g_gte_vertices;
     g_backdrops_watched = mode == WIDESCREEN_NATIVE_WIDE && s.is_wider();
     update_translated_sites();
     gpu_pgxp_rederive_enable();
@@ -498,29 +505,28 @@ void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
     };
     const int native = gpu_ws_present_native_43();
     const WideView view = ws_view_now();
-    *debug = {
-        .configured = s.squashes(),
-        .active = s.squashes() && !native,
-        .game_mode = ws_game_mode(),
-        .present_native_43 = native,
-        .x_margin = psx_ws_x_margin(),
-        .activation_margin = psx_ws_activation_margin(),
-        .squash_numerator = s.squash_numerator,
-        .squash_denominator = s.squash_denominator,
-        .mode = s.mode,
-        .native_wide_extra = int32_t(ws_nw_extra()),
-        .view_anchor = ws_view_enabled(),
-        .view_left = view.left,
-        .view_right = view.right,
-        .view_shift = view.shift,
-        .view_padding = {view.left_pad, view.right_pad},
-        .arranges_ui = s.auto_ui_squash,
-        .ui_in_place = s.auto_ui_in_place,
-        .frame = s_frame_count,
-        .tagged_frame = s.sprite_tagged,
-        .world_frame = s.populated.second,
-        .spread_frame = s.spread.second,
-        .projections = in_frame_before(s.counted_frame, g_ws_projections, s.projections_before),
-        .wide_polygons =
-            in_frame_before(s.wide_polygons_frame, s.wide_polygons, s.wide_polygons_before)};
+    *debug = {.configured = s.squashes(),
+              .active = s.squashes() && !native,
+              .game_mode = ws_game_mode(),
+              .present_native_43 = native,
+              .x_margin = psx_ws_x_margin(),
+              .activation_margin = psx_ws_activation_margin(),
+              .squash_numerator = s.squash_numerator,
+              .squash_denominator = s.squash_denominator,
+              .mode = s.mode,
+              .native_wide_extra = int32_t(ws_nw_extra()),
+              .view_anchor = ws_view_enabled(),
+              .view_left = view.left,
+              .view_right = view.right,
+              .view_shift = view.shift,
+              .view_padding = {view.left_pad, view.right_pad},
+              .arranges_ui = s.auto_ui_squash,
+              .ui_in_place = s.auto_ui_in_place,
+              .frame = s_frame_count,
+              .tagged_frame = s.sprite_tagged,
+              .world_frame = s.populated.second,
+              .spread_frame = s.spread.second,
+              .projections = in_frame_before(s.counted_frame, s.projections, s.projections_before),
+              .wide_polygons =
+                  in_frame_before(s.wide_polygons_frame, s.wide_polygons, s.wide_polygons_before)};
 }

@@ -5,8 +5,6 @@
 
 #include <stdint.h>
 
-#include "core/time/frame_count.h"
-#include "core/time/frozen_time.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -121,19 +119,8 @@ int gpu_vertical_split_debug(int* active, int* left_age, int* right_age);
 
 // ---- The GTE reports ----
 
-// Only while GTE_WATCH_WIDESCREEN is set (core/cpu/gte_watch.h).
-void psx_ws_note_gte_project(int vertices);
-
-// The same in few steps, for more vertices of a frame that is judged already.
-extern uint32_t g_ws_projections;         // of a frame
-extern uint64_t g_ws_frame_with_a_crowd;  // the last one in which more of them tell nothing new
-static inline void ws_count_projections(int vertices) {
-    if (g_ws_frame_with_a_crowd == s_frame_count && !g_psx_render_pass_active) {
-        g_ws_projections += (uint32_t)vertices;
-    } else {
-        psx_ws_note_gte_project(vertices);
-    }
-}
+void psx_ws_note_gte_project(int vertices);  // of this frame
+void ws_note_projections(void);  // those that the GTE has counted since, before a frame ends
 void gpu_ws_note_gte_sxy(int x, int y);
 
 // ---- For the GPU's commands ----

@@ -21,6 +21,7 @@
 #include "core/cpu/interpreter.h"
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
+#include "enhance/widescreen.h"
 #include "frontend/disc_tray.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frame_audio.h"
@@ -235,6 +236,7 @@ bool pace_frame() {
 bool run_frame() {
     quit_if_signalled();
     debug_server_record_frame();
+    ws_note_projections();
     ++s_frame_count;
     uint64_t overlay_dispatches = 0;
     psx_overlay_static_get_stats(&overlay_dispatches, nullptr, nullptr, nullptr);

@@ -10,6 +10,8 @@
 #include "core/cpu/traps.h"
 #include "core/time/unit_latency.h"
 
+uint32_t g_gte_vertices;
+
 namespace {
 
 // Registers that keep only the low half of a written value. All others fill their word.

@@ -5,6 +5,7 @@
 #include <bit>
 #include <utility>
 
+#include "core/cpu/gte.h"
 #include "core/cpu/gte_origins.h"
 #include "core/cpu/gte_places.h"
 #include "core/cpu/gte_precision.h"
@@ -12,7 +13,6 @@
 #include "core/cpu/pgxp_values.h"
 #include "debug/hooks.h"
 #include "enhance/projection.h"
-#include "enhance/widescreen.h"
 
 // Fixed-point arithmetic to the bit. Sums run through a 44-bit accumulator that is checked and cut
 // after each term; results saturate into 16-bit registers, and everything that went wrong on the
@@ -134,6 +134,7 @@ class Command {
     bool run() {
         switch (word_ & 0x3F) {
             case RTPS:
+                g_gte_vertices += 1;
                 project(0, true);
                 break;
             case NCLIP:
@@ -192,6 +193,7 @@ class Command {
                 average_depth(ZSF4, SZ0);
                 break;
             case RTPT:
+                g_gte_vertices += 3;
                 project(0, false);
                 project(1, false);
                 project(2, true);
@@ -713,12 +715,6 @@ static bool run_noted(CPUState* cpu, uint32_t command) {
 }
 
 bool gte_run_command(CPUState* cpu, uint32_t command) {
-    const uint32_t code = command & 0x3F, watches = g_gte_watches;
-    if (watches & GTE_WATCH_WIDESCREEN && (code == RTPS || code == RTPT) && !g_gte_replaying) {
-        ws_count_projections(code == RTPT ? 3 : 1);
-    }
-    if (watches & ~uint32_t(GTE_WATCH_WIDESCREEN)) {
-        return run_for_enhancements(cpu, command);
-    }
-    return Command<Form::PLAIN>(cpu, command).run();
+    return g_gte_watches ? run_for_enhancements(cpu, command)
+                         : Command<Form::PLAIN>(cpu, command).run();
 }

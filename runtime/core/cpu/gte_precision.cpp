@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "codegen/overlay_loader.h"
+#include "core/cpu/gte.h"
 #include "core/cpu/gte_places.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
@@ -59,11 +60,14 @@ void gte_watch(uint32_t watch, int on) {
     g_gte_watches = on ? g_gte_watches | watch : g_gte_watches & ~watch;
 }
 
+static uint32_t vertices_before_replay;
+
 int gte_replay_side_effects_begin(void) {
     if (g_gte_replaying) {
         return 0;
     }
     g_gte_replaying = 1;
+    vertices_before_replay = g_gte_vertices;
     pgxp_suppress_begin();
     return 1;
 }
@@ -71,6 +75,7 @@ int gte_replay_side_effects_begin(void) {
 void gte_replay_side_effects_end(void) {
     if (g_gte_replaying) {
         pgxp_suppress_end();
+        g_gte_vertices = vertices_before_replay;
         g_gte_replaying = 0;
     }
 }

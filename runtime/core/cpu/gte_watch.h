@@ -20,17 +20,16 @@ enum {
     GTE_WATCH_PRECISION = 1 << 0,   // exact values beside registers (core/cpu/pgxp.h)
     GTE_WATCH_CORRECTION = 1 << 1,  // exact positions by screen point (core/cpu/gte_precision.h)
     GTE_WATCH_CAPTURE = 1 << 2,     // where projected vertices come from (core/cpu/gte_origins.h)
-    GTE_WATCH_WIDESCREEN = 1 << 3,  // enhance/widescreen.h counts what is projected
-    GTE_WATCH_SQUEEZE = 1 << 4,     // a wider display (core/cpu/gte_projection.h)
-    GTE_WATCH_POINTS = 1 << 5,      // mods ask which points were projected (enhance/wide_tags.h)
-    GTE_NOTES = (1 << 6) - 1,
+    GTE_WATCH_SQUEEZE = 1 << 3,     // a wider display (core/cpu/gte_projection.h)
+    GTE_WATCH_POINTS = 1 << 4,      // mods ask which points were projected (enhance/wide_tags.h)
+    GTE_NOTES = (1 << 5) - 1,
 
-    GTE_WATCH_CULLING = 1 << 6,       // exact signs of culling tests; these alone are watched
-    GTE_WATCH_REGISTERS = 1 << 7,     // exact values stand beside what commands overwrite
-    GTE_WATCH_VIEW = 1 << 8,          // another view or shape (core/cpu/gte_projection.h)
-    GTE_WATCH_POST_EFFECTS = 1 << 9,  // they follow the projection
-    GTE_WATCH_REPLAY = 1 << 10,       // enhance/projection.h captures or replays projections
-    GTE_WATCH_PROJECTIONS = 1 << 11   // wide pictures draw what reaches behind the eye
+    GTE_WATCH_CULLING = 1 << 5,       // exact signs of culling tests; these alone are watched
+    GTE_WATCH_REGISTERS = 1 << 6,     // exact values stand beside what commands overwrite
+    GTE_WATCH_VIEW = 1 << 7,          // another view or shape (core/cpu/gte_projection.h)
+    GTE_WATCH_POST_EFFECTS = 1 << 8,  // they follow the projection
+    GTE_WATCH_REPLAY = 1 << 9,        // enhance/projection.h captures or replays projections
+    GTE_WATCH_PROJECTIONS = 1 << 10   // wide pictures draw what reaches behind the eye
 };
 extern uint32_t g_gte_watches;
 void gte_watch(uint32_t watch, int on);

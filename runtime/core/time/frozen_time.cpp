@@ -1,5 +1,6 @@
 #include "core/time/frozen_time.h"
 
+#include "core/cpu/gte.h"
 #include "core/time/cycle_scale.h"
 #include "core/time/cycles.h"
 
@@ -46,16 +47,20 @@ void end(const PsxFrozenTime& saved, bool restore_count) {
 
 }  // namespace
 
+static uint32_t vertices_before_pass;
+
 int psx_cycle_freeze_begin(PsxFrozenTime* saved, uint64_t budget, void (*over_budget)(void)) {
     if (!saved || g_psx_guest_time_frozen) {
         return 0;
     }
     begin(saved, {.budget = budget, .over_budget = over_budget});
     g_psx_render_pass_active = 1;
+    vertices_before_pass = g_gte_vertices;
     return 1;
 }
 
 void psx_cycle_freeze_end(const PsxFrozenTime* saved) {
+    g_gte_vertices = vertices_before_pass;
     g_psx_render_pass_active = 0;
     g_psx_guest_time_frozen = 0;
     s = {};
