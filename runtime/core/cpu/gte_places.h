@@ -39,8 +39,9 @@ class GtePlace {
 
     // Another vertex came to the place.
     void follow(GtePlace next) {
+        constexpr uint64_t GENERATION = uint64_t(1) << 49;
         const uint64_t changed = word_ ^ next.word_;
-        if (changed != 0 && changed >> 49 == 0) [[unlikely]] {  // in the same generation
+        if (changed - 1 < GENERATION - 1) [[unlikely]] {  // not all the same, but that is
             next.word_ |= changed & (SEVERAL | POSITION) ? SEVERAL : 0;
             next.word_ &= ~(changed & DEPTH ? DEPTH : 0);
         }
@@ -66,6 +67,22 @@ struct GtePlaces {
     uint64_t frame = 0;                     // the newest one with a vertex
     GteCorrectionStats stats = {};
 
+    // The newest vertices wait here until their places have come from memory.
+    struct Waiting {
+        uint32_t index = NOBODYS;
+        GtePlace vertex;
+    };
+    static constexpr uint32_t WAITING = 8;
+    Waiting waiting[WAITING] = {};
+    uint32_t recorded = 0, settled = 0;  // vertices so far; the next one takes the oldest's seat
+
+    // Before anybody looks.
+    void settle() {
+        if (settled != recorded) {
+            let_all_in();
+        }
+    }
+
     void begin_generation(uint32_t steps);
 
     // Whether vertices are kept by the point: at the edge of what the GPU can address, all end that
@@ -77,18 +94,18 @@ struct GtePlaces {
     // While recording, for points that keeps() allows.
     [[gnu::always_inline]] void record(uint32_t point, const PgxpBeside& beside, uint32_t depth);
 
-    // The same as find() while recording, uncounted.
+    // The same as find() while recording, after settle(), uncounted.
     GtePlace at(uint32_t point) const {
-        constexpr uint32_t NOBODYS = SIDE - 1;
         const GtePlace place = table[keeps(point) ? index_of(point) : NOBODYS];
         return place.is_clear(generation, FRAMES_KEPT) ? place : GtePlace();
     }
 
     bool find(uint32_t point, int32_t* x_q16, int32_t* y_q16, uint16_t* depth,
-              GteCorrectionStats* counts) const {
+              GteCorrectionStats* counts) {
         if (!recording || !keeps(point)) {
             return false;
         }
+        settle();
         const GtePlace place = table[index_of(point)];
         counts->lookups++;
         if (generation - place.generation() > FRAMES_KEPT) {
@@ -108,6 +125,9 @@ struct GtePlaces {
 
   private:
     static constexpr int LAST = 1022;
+    static constexpr uint32_t NOBODYS = SIDE - 1;  // index of a point that nobody comes to
+    void let_in(Waiting& vertex);
+    void let_all_in();
     static uint32_t column_of(uint32_t point) { return uint32_t(int16_t(point) + LAST); }
     static uint32_t row_of(uint32_t point) { return uint32_t((int32_t(point) >> 16) + LAST); }
     static uint32_t index_of(uint32_t point) { return row_of(point) * SIDE + column_of(point); }
@@ -115,12 +135,19 @@ struct GtePlaces {
 extern GtePlaces gte_places;
 extern TableUndo<GtePlace> gte_places_undo;
 
+inline void GtePlaces::let_in(Waiting& vertex) {
+    GtePlace& place = table[vertex.index];
+    gte_places_undo.keep(&place);
+    place.follow(vertex.vertex);
+}
+
 inline void GtePlaces::record(uint32_t point, const PgxpBeside& beside, uint32_t depth) {
     if (frame != s_frame_count) [[unlikely]] {
         frame = s_frame_count;
         begin_generation(1);
     }
-    GtePlace& place = table[index_of(point)];
-    gte_places_undo.keep(&place);
-    place.follow(GtePlace(beside, depth, generation));
+    Waiting& seat = waiting[recorded++ % WAITING];
+    let_in(seat);
+    seat = {index_of(point), GtePlace(beside, depth, generation)};
+    __builtin_prefetch(&table[seat.index], 1);
 }

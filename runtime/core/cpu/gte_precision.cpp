@@ -105,7 +105,17 @@ GteCorrectionStats gte_geometry_correction_stats() {
     return gte_places.stats;
 }
 
+void GtePlaces::let_all_in() {
+    for (uint32_t i = 0; i < WAITING; ++i) {
+        Waiting& seat = waiting[(recorded + i) % WAITING];
+        let_in(seat);
+        seat = {};
+    }
+    settled = recorded;
+}
+
 void GtePlaces::begin_generation(uint32_t steps) {
+    settle();
     generation += steps;
     if (generation > LAST_GENERATION) {  // old places could seem new again
         generation = 2 * FRAMES_KEPT;
@@ -135,6 +145,7 @@ void gte_precision_timeline_invalidate(void) {
 
 void gte_precision_checkpoint_begin() {
     make_places();  // the pass may switch recording on
+    gte_places.settle();
     before_pass = {correction_enabled, gte_places, newest_clip, clip_before};
     gte_places_undo.begin(gte_places.table, gte_places.table ? GtePlaces::COUNT : 0);
     gte_places.begin_generation(1);  // its vertices are none of the frame's

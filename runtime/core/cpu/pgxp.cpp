@@ -19,7 +19,7 @@ int g_pgxp_active = 0;
 int g_pgxp_in_space = 0;
 PgxpState pgxp;
 PgxpValue* pgxp_memory;
-bool pgxp_pieces_in_use[(PGXP_MEMORY_VALUES >> PGXP_PIECE_SHIFT) + 1];
+uint8_t pgxp_tags[PGXP_MEMORY_VALUES + 1];
 TableUndo<PgxpValue> pgxp_undo;
 
 namespace {
@@ -32,7 +32,7 @@ bool make_memory() {
     if (!pgxp_memory) {
         pgxp_memory =
             static_cast<PgxpValue*>(reserve_in_large_pages(PGXP_MEMORY_VALUES * sizeof(PgxpValue)));
-        pgxp_pieces_in_use[PGXP_SCRATCHPAD >> PGXP_PIECE_SHIFT] = true;
+        std::fill_n(pgxp_tags + PGXP_SCRATCHPAD, PSX_SCRATCHPAD_BYTES / 4, PGXP_FOR_ANY_WORD);
     }
     return pgxp_memory != nullptr;
 }

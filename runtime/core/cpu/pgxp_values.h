@@ -100,13 +100,17 @@ inline PgxpValue& pgxp_next_point() {
 // ---- Memory ----
 
 // One for each word of RAM, then of both arenas that mods have, then of the scratchpad; null until
-// it is first needed. Most memory never gets a value, and looking there costs a cache miss: so one
-// flag for each piece tells whether it has any.
+// it is first needed. Most words never get a value, and looking there costs a cache miss: so a tag
+// for each tells whether it has one, and sorts out most words that it does not belong to.
 constexpr size_t PGXP_MEMORY_VALUES = 0x440100, PGXP_NOWHERE = PGXP_MEMORY_VALUES;
-constexpr int PGXP_PIECE_SHIFT = 10;  // words
 extern PgxpValue* pgxp_memory;
-extern bool pgxp_pieces_in_use[(PGXP_MEMORY_VALUES >> PGXP_PIECE_SHIFT) + 1];
+extern uint8_t pgxp_tags[PGXP_MEMORY_VALUES + 1];
 extern TableUndo<PgxpValue> pgxp_undo;
+
+enum : uint8_t { PGXP_NO_VALUE = 0, PGXP_FOR_ANY_WORD = 2 };
+inline uint8_t pgxp_tag(uint32_t word) {  // odd
+    return uint8_t(word * 0x9E3779B1 >> 24 | 1);
+}
 
 constexpr size_t PGXP_SCRATCHPAD = 0x440000;
 size_t pgxp_index_elsewhere(uint32_t address);  // PGXP_NOWHERE where memory has no values
@@ -119,31 +123,30 @@ inline size_t pgxp_index(uint32_t address) {
                                               : pgxp_index_elsewhere(address);
 }
 
-// The value beside an aligned word; null where memory has none, or none was ever written nearby.
+// The value beside an aligned word; null where there is none.
 inline const PgxpValue* pgxp_slot(uint32_t address) {
     const size_t index = pgxp_index(address);
-    return pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] && index != PGXP_NOWHERE
-               ? &pgxp_memory[index]
-               : nullptr;
+    return pgxp_tags[index] != PGXP_NO_VALUE ? &pgxp_memory[index] : nullptr;
 }
 
-// The values beside words that follow each other, for packets: null where none was ever written
-// nearby. False for the few that lie in two pieces.
-inline bool pgxp_slots(uint32_t address, uint32_t words, const PgxpValue** slots) {
-    const size_t first = pgxp_index(address), last = first + words - 1;
-    *slots = pgxp_pieces_in_use[first >> PGXP_PIECE_SHIFT] ? &pgxp_memory[first] : nullptr;
-    return (first ^ last) >> PGXP_PIECE_SHIFT == 0 && last < PGXP_NOWHERE;
-}
-
-// The same for whoever changes it: render passes get the old one back.
+// The same for whoever changes it: render passes get the old one back. Null where memory has no
+// values.
 inline PgxpValue* pgxp_slot_to_change(uint32_t address) {
     const size_t index = pgxp_index(address);
     if (index == PGXP_NOWHERE || !pgxp_memory) {
         return nullptr;
     }
-    pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
+    pgxp_tags[index] = PGXP_FOR_ANY_WORD;
     pgxp_undo.keep(&pgxp_memory[index]);
     return &pgxp_memory[index];
+}
+
+// The tags of the words of a packet; null for the few packets whose values may lie apart.
+inline const uint8_t* pgxp_packet_tags(uint32_t address, uint32_t words) {
+    constexpr uint32_t TOGETHER = 1024;  // words, from a multiple of that on
+    const size_t first = pgxp_index(address);
+    return first != PGXP_NOWHERE && first % TOGETHER + words <= TOGETHER ? &pgxp_tags[first]
+                                                                         : nullptr;
 }
 
 // For the debug server, after a store: `from` is what stood beside the register.

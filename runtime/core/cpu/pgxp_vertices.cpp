@@ -182,7 +182,7 @@ void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
         pgxp_memory[PGXP_SCRATCHPAD | (physical >> 2 & 0xFF)] = from;
     } else {
         const size_t index = (physical & g_psx_ram_mask) >> 2;
-        pgxp_pieces_in_use[index >> PGXP_PIECE_SHIFT] = true;
+        pgxp_tags[index] = pgxp_tag(from.value);
         pgxp_memory[index] = from;
     }
 }
@@ -321,21 +321,24 @@ uint32_t pgxp_place_each_corner(DrawCommand* command, const uint32_t* words) {
 // Nearly always nothing that belongs to the words stands beside them, and their places on the
 // screen tell where the corners are. Those that are not known stay at whole pixels.
 int pgxp_place_corners(DrawCommand* command, const uint32_t* words) {
+    static constexpr uint8_t NO_VALUES[12] = {};
     const uint32_t stride = command->vertex_word(1) - 1, corners = command->corners;
-    const PgxpValue* beside = nullptr;
-    if (!pgxp.position_fallback || !gte_places.recording ||
-        (command->source != PGXP_NO_ADDRESS &&
-         !pgxp_slots(command->source, 2 + (corners - 1) * stride, &beside))) {
+    const uint8_t* tags = command->source == PGXP_NO_ADDRESS
+                              ? NO_VALUES
+                              : pgxp_packet_tags(command->source, 2 + (corners - 1) * stride);
+    if (!tags || !pgxp.position_fallback || !gte_places.recording) {
         return pgxp_place_each_corner(command, words) != 0;
     }
+    gte_places.settle();
     const uint32_t farthest = uint32_t(pgxp.farthest);
     bool any = false, flat = false;
     for (uint32_t i = 0, at = 1; i < corners; ++i, at += stride) {
         const uint32_t word = words[at];
         const GtePlace place = gte_places.at(word);
         const int32_t right = place.right(), down = place.down();
-        if ((beside && beside[at].value == word) || uint32_t(right) + farthest > 2 * farthest ||
-            uint32_t(down) + farthest > 2 * farthest) [[unlikely]] {
+        if (tags[at] == pgxp_tag(word) || tags[at] == PGXP_FOR_ANY_WORD ||
+            uint32_t(right) + farthest > 2 * farthest || uint32_t(down) + farthest > 2 * farthest)
+            [[unlikely]] {
             return pgxp_place_each_corner(command, words) != 0;
         }
         any |= place.is_known();
