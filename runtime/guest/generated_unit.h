@@ -190,7 +190,13 @@ static __attribute__((noinline)) uint8_t* psx_record(const CPUState* cpu, uint32
     return 0;
 }
 
-// SWC2.
+// SWC2, and the same into a record, where the GTE has been awaited.
+static inline void psx_put_gte_word(const CPUState* cpu, uint8_t* to, uint32_t address,
+                                    uint32_t reg) {
+    psx_put_word(to, cpu->gte_data[reg]);
+    gte_precision_store_word(address, reg);
+}
+
 static inline void psx_store_gte_word(CPUState* cpu, uint32_t pc, uint32_t address, uint32_t reg) {
     psx_gte_stall(cpu);
     psx_store_word(cpu, pc, address, cpu->gte_data[reg]);

@@ -18,10 +18,12 @@ LOCAL_REGISTERS = 14
 
 _UNTIMED = InstructionTime()  # its guard charges it
 
-# GTE registers that are no more than their word in the CPU record.
-_GTE_PLAIN = {
-    "data": frozenset([0, 2, 4, 6, *range(20, 28)]),
-    "ctrl": frozenset(range(32)) - {4, 12, 20, 26, 27, 29, 30, 31},
+# GTE registers that are no more than their word in the CPU record, and those of them that keep only
+# the low half of what is written.
+_GTE_PLAIN = {"data": frozenset([*range(9), *range(16, 28)]), "ctrl": frozenset(range(31))}
+_GTE_HALVES = {
+    "data": {**dict.fromkeys([1, 3, 5, 8], "int16_t"), **dict.fromkeys([7, 16, 17, 18, 19], "uint16_t")},
+    "ctrl": dict.fromkeys([4, 12, 20, 26, 27, 29, 30], "int16_t"),
 }
 
 _EXPRESSIONS = {
@@ -483,7 +485,9 @@ class _FunctionEmitter:
 
     def _write_gte(self, bank, register, value):
         if register in _GTE_PLAIN[bank]:
-            self._line(f"cpu->gte_{bank}[{register}] = {value};")
+            half = _GTE_HALVES[bank].get(register)
+            kept = f"(uint32_t)({half})({value})" if half else value
+            self._line(f"cpu->gte_{bank}[{register}] = {kept};")
         else:
             self._line(f"gte_write_{bank}(cpu, {register}, {value});")
 
@@ -529,9 +533,9 @@ class _FunctionEmitter:
         where, value = self._address(instruction)
         self._check_alignment(address, instruction, where, value)
         if name == "lwc2":
-            word = f"{self._load}_word(cpu, {where}, {self._cover()})"
             self._wait("psx_gte_stall(cpu);")
             self._charge_after_look()  # the load itself comes after the wait
+            word = self._from_record(address, "word", f"{self._load}_word(cpu, {where}, {self._cover()})")
             self._write_gte("data", instruction.rt, word)
             return
         if name in ("lwl", "lwr"):
@@ -541,12 +545,8 @@ class _FunctionEmitter:
                       f"0x{instruction.reads & 0xFFFFFFFF:08X}u)")
         else:
             width, form = _LOADS[name]
-            loaded = f"{self._load}_{width}(cpu, {where}, {self._cover()})"
-            record = self._open_record(address)
-            if record:
-                place = f"{record.name} + {instruction.offset - record.start}"
-                loaded = f"({record.name} ? psx_get_{width}({place}) : {loaded})"
-            loaded = form.format(loaded)
+            loaded = form.format(self._from_record(
+                address, width, f"{self._load}_{width}(cpu, {where}, {self._cover()})"))
         loaded = self._at_site("load", address, instruction, loaded)
         if late:
             self._line(f"const uint32_t {late[1]} = {loaded};")
@@ -556,13 +556,21 @@ class _FunctionEmitter:
             self._set(instruction.rt, loaded)
 
     def _open_record(self, address):
-        """The record in which a load or store lies, if any. The first one finds out where it is."""
+        """The record in which a load or store lies, if any, and its place there. The first one finds
+        out where the record is."""
         record = self.records.get(address)
-        if record and record.accesses[0][0] == address:
-            start = f"{self._read(record.base)} + {hexa(record.start)}"
+        if not record:
+            return None, None
+        if record.first == address:
+            start = f"{self._read(record.base)} + {hexa(record.start - record.distance)}"
             self._line(f"uint8_t* const {record.name} = psx_record(cpu, {start}, {record.size}, "
                        f"{record.early_cycles});")
-        return record
+        return record.name, f"{record.name} + {record.offsets[address] - record.start}"
+
+    def _from_record(self, address, width, loaded):
+        """The load, or a shorter one where the record is known."""
+        record, place = self._open_record(address)
+        return f"({record} ? psx_get_{width}({place}) : {loaded})" if record else loaded
 
     def _cover(self):
         """What a load needs to know to correct the time when it does not come from RAM."""
@@ -573,14 +581,17 @@ class _FunctionEmitter:
         where, value = self._address(instruction)
         self._check_alignment(address, instruction, where, value)
         if name == "swc2":
-            self._line(f"psx_store_gte_word(cpu, {hexa(address)}, {where}, {instruction.rt});")
+            store = f"psx_store_gte_word(cpu, {hexa(address)}, {where}, {instruction.rt});"
+            record, place = self._open_record(address)
+            if record:
+                store = f"if ({record}) psx_put_gte_word(cpu, {place}, {where}, {instruction.rt}); else {store}"
+            self._line(store)
         elif name in _STORES:
             width, value = _STORES[name], self._read(instruction.rt)
             store = f"{self._store}_{width}(cpu, {hexa(address)}, {where}, {value});"
-            record = self._open_record(address)
+            record, place = self._open_record(address)
             if record:
-                place = f"{record.name} + {instruction.offset - record.start}"
-                store = f"if ({record.name}) psx_put_{width}({place}, {value}); else {store}"
+                store = f"if ({record}) psx_put_{width}({place}, {value}); else {store}"
             self._line(store)
         else:
             self._line(f"g_debug_last_store_pc = {hexa(address)}; "

@@ -1,58 +1,100 @@
-"""Finds loads and stores of a block that lie side by side: in a stack frame, or in a record to which
-a register points. Generated code looks once where that is, and then goes to host memory directly."""
+"""Loads and stores of a block that lie side by side: in a stack frame, or in a record to which
+registers point. Generated code looks once where that is, and then goes to host memory directly."""
+
+import itertools
 
 from .mips import Kind
 
 FEWEST = 3  # accesses that are worth the look
 LARGEST = 1024  # bytes
 
-_SIZES = {"lw": 4, "sw": 4, "lh": 2, "lhu": 2, "sh": 2, "lb": 1, "lbu": 1, "sb": 1}
+_SIZES = {"lw": 4, "sw": 4, "lh": 2, "lhu": 2, "sh": 2, "lb": 1, "lbu": 1, "sb": 1, "lwc2": 4, "swc2": 4}
 
 
 class Record:
-    """What a block reads and writes by one value of a register."""
+    """What a block reads and writes around one address."""
 
-    def __init__(self, base):
-        self.base = base
-        self.accesses = []  # (address of the instruction, offset, bytes)
+    def __init__(self, base, distance):
+        self.base = base  # the register that points there at the first access, ...
+        self.distance = distance  # ... and how far from the record's origin
+        self.offsets = {}  # address of the instruction: offset from the origin
+        self.end = -LARGEST
         self.early_cycles = 0  # charged for loads, though the scratchpad takes none
+
+    def add(self, address, offset, size):
+        self.offsets[address] = offset
+        self.end = max(self.end, offset + size)
+
+    @property
+    def first(self):
+        """The instruction that finds out where the record is."""
+        return next(iter(self.offsets))
 
     @property
     def name(self):
-        return f"record_{self.accesses[0][0]:08X}"
+        return f"record_{self.first:08X}"
 
     @property
     def start(self):
-        """Offset of its first word from the register."""
-        return min(offset for _, offset, _ in self.accesses) & ~3
+        """Offset of its first word from the origin."""
+        return min(self.offsets.values()) & ~3
 
     @property
     def size(self):
-        return max(offset + size for _, offset, size in self.accesses) - self.start
+        return self.end - self.start
 
     def is_worth_it(self):
-        return len(self.accesses) >= FEWEST and self.size <= LARGEST
+        return len(self.offsets) >= FEWEST and self.size <= LARGEST
+
+
+class _Pointers:
+    """Which registers hold addresses at a known distance from each other."""
+
+    def __init__(self):
+        self.known = {}  # register: its origin, and the distance from there
+        self.origins = itertools.count()
+
+    def __getitem__(self, register):
+        if register not in self.known:
+            self.known[register] = next(self.origins), 0
+        return self.known[register]
+
+    def follow(self, instruction):
+        moved = None
+        if instruction.name in ("addiu", "addi") and instruction.rs:
+            origin, distance = self[instruction.rs]
+            moved = origin, distance + instruction.offset
+        for register in [r for r in self.known if instruction.writes >> r & 1]:
+            del self.known[register]
+        if moved:
+            self.known[instruction.rt] = moved
 
 
 def find_records(items, times):
     """Maps the addresses of loads and stores to their record. `items` are the (address, instruction)
     of a block in the order of execution, `times` the InstructionTime of each by address. A record
-    ends where its register changes, stores may go elsewhere, or an instruction looks at the clock."""
+    ends where stores may go elsewhere, or an instruction looks at the clock."""
     records = []
-    by_register = {}
+    open_records = {}  # by origin
+    pointers = _Pointers()
     for address, instruction in items:
-        size = _SIZES.get(instruction.name)
-        if size and instruction.rs and instruction.offset % size == 0:
-            if instruction.rs not in by_register:
-                by_register[instruction.rs] = Record(instruction.rs)
-                records.append(by_register[instruction.rs])
-            record = by_register[instruction.rs]
-            record.accesses.append((address, instruction.offset, size))
-            if instruction.kind == Kind.LOAD:
-                record.early_cycles += times[address].only_in_ram
-        if instruction.name == "mtc0" or times[address].reads_clock:
-            by_register.clear()
-        for register in [r for r in by_register if instruction.writes >> r & 1]:
-            del by_register[register]
+        name, time = instruction.name, times[address]
+        if name == "lwc2" and time.reads_clock:  # before it loads
+            open_records.clear()
+        size = _SIZES.get(name)
+        if size and instruction.rs and not (name == "swc2" and time.reads_clock):
+            origin, distance = pointers[instruction.rs]
+            offset = distance + instruction.offset
+            if offset % size == 0:
+                if origin not in open_records:
+                    open_records[origin] = Record(instruction.rs, distance)
+                    records.append(open_records[origin])
+                record = open_records[origin]
+                record.add(address, offset, size)
+                if instruction.kind == Kind.LOAD:
+                    record.early_cycles += time.only_in_ram
+        if name == "mtc0" or (time.reads_clock and name != "lwc2"):
+            open_records.clear()
+        pointers.follow(instruction)
     return {address: record for record in records if record.is_worth_it()
-            for address, _, _ in record.accesses}
+            for address in record.offsets}

@@ -12,6 +12,7 @@ import sys
 FUNCTIONS = 15
 WORK = list(range(2, 16)) + [24, 25]  # $gp points to 256 bytes of data, $16 to $19 count loops
 MEMORY = 256
+AHEAD = 64  # $at points to the same data, up to so many bytes on
 GTE_COMMANDS = [0x01, 0x06, 0x0C, 0x10, 0x11, 0x12, 0x13, 0x14, 0x16, 0x1B, 0x1C, 0x1E, 0x20, 0x28,
                 0x29, 0x2A, 0x2D, 0x2E, 0x30, 0x3D, 0x3E, 0x3F]
 
@@ -33,6 +34,11 @@ class Function:
     def register(self):
         return f"${self.random.choice(WORK)}"
 
+    def place(self, size):
+        """An operand in memory."""
+        base, room = self.random.choice([("$28", MEMORY), ("$1", MEMORY - AHEAD)])
+        return f"{self.random.randrange(4, room - 4) & -size}({base})"
+
     def plain(self):
         """One instruction without transfer of control, fit for a delay slot."""
         pick, r = self.random.choice, self.register
@@ -47,15 +53,17 @@ class Function:
             return f"{pick('andi ori xori'.split())} {r()}, {r()}, {self.random.getrandbits(16)}"
         if kind < 0.68:
             return f"{pick('sll srl sra'.split())} {r()}, {r()}, {self.random.randrange(32)}"
-        if kind < 0.72:
+        if kind < 0.7:
             return f"lui {r()}, {self.random.getrandbits(16)}"
+        if kind < 0.72:
+            return f"addiu $1, $28, {self.random.randrange(0, AHEAD, 4)}"
         if kind < 0.82:
             return self.geometry()
         operation, size = pick([
             ("lw", 4), ("lh", 2), ("lhu", 2), ("lb", 1), ("lbu", 1), ("lwl", 1), ("lwr", 1),
             ("sw", 4), ("sh", 2), ("sb", 1), ("swl", 1), ("swr", 1),
         ])
-        return f"{operation} {r()}, {self.random.randrange(4, MEMORY - 4) & -size}($28)"
+        return f"{operation} {r()}, {self.place(size)}"
 
     def geometry(self):
         """A command of the GTE, or a move to or from one of its registers."""
@@ -65,7 +73,7 @@ class Function:
             return f"cop2 {flags | self.random.choice(GTE_COMMANDS)}"
         number = self.random.randrange(32)
         if operation in ("lwc2", "swc2"):
-            return f"{operation} ${number}, {self.random.randrange(4, MEMORY - 4) & -4}($28)"
+            return f"{operation} ${number}, {self.place(4)}"
         return f"{operation} {self.register()}, ${number}"
 
     def multiply(self):
@@ -113,7 +121,7 @@ class Function:
         self.body(40, 0)
         # Everything that the function computed ends in memory, which the caller digests.
         stores = [f"        sw ${register}, {4 * i}($28)" for i, register in enumerate(WORK)]
-        enter = ["addiu $sp, $sp, -24", "sw $ra, 20($sp)", "sw $28, 16($sp)", "move $28, $4"]
+        enter = ["addiu $sp, $sp, -24", "sw $ra, 20($sp)", "sw $28, 16($sp)", "move $28, $4", "move $1, $4"]
         saved = [f"sw ${n}, {4 * (n - 16)}($sp)" for n in range(16, 20)]
         loads = [f"lw ${register}, {4 * i}($28)" for i, register in enumerate(WORK)]
         restored = [f"lw ${n}, {4 * (n - 16)}($sp)" for n in range(16, 20)]
