@@ -88,11 +88,16 @@ void sw_count_draw(const DrawCommand& command) {
     }
 }
 
-static bool reaches_margin(const DrawCommand& command) {
+static uint8_t wide_parts_of(const DrawCommand& command) {
     constexpr int ROUNDING = 1;  // exact places may lie a little beside the guest's
     const SwWideTarget& wide = sw_drawing.wide;
-    return wide.in_any_case || command.bounds.x0 - ROUNDING < wide.left ||
-           command.bounds.x1 + ROUNDING > wide.right;
+    if (!wide.pixels || wide.in_any_case) {
+        return wide.pixels ? WIDE_WHOLE : 0;
+    }
+    const bool left =
+        command.bounds.x0 - ROUNDING<wide.left, right = command.bounds.x1 + ROUNDING> wide.right;
+    return uint8_t((left && wide.first < wide.left + wide.offset_x ? WIDE_LEFT : 0) |
+                   (right && wide.last > wide.right + wide.offset_x ? WIDE_RIGHT : 0));
 }
 
 void sw_draw(const DrawCommand& command) {
@@ -106,7 +111,7 @@ void sw_draw_shape(const DrawCommand& command) {
     }
     sw_drawing.semi_enabled = command.blended();
     sw_drawing.semi_mode = Blend(command.blend & 3);
-    sw_drawing.draws_wide = sw_drawing.wide.pixels && reaches_margin(command);
+    sw_drawing.wide_parts = wide_parts_of(command);
     switch (command.shape) {
         case DRAW_POLYGON:
             command.for_each_triangle(
@@ -151,15 +156,17 @@ SwSurface sw_hires_surface() {
             {area.x0 * s, area.y0 * s, area.x1 * s + s - 1, area.y1 * s + s - 1}};
 }
 
-SwSurface sw_wide_surface() {
+SwSurface sw_wide_surface(SwWidePart part) {
     const int s = sw.scale;
     const SwWideTarget& wide = sw_drawing.wide;
     const PixelRect& area = sw_drawing.draw_area;
+    const int first = part == WIDE_RIGHT ? wide.right + wide.offset_x + 1 : wide.first;
+    const int last = part == WIDE_LEFT ? wide.left + wide.offset_x - 1 : wide.last;
     return {wide.pixels,
             wide.width * s,
             VRAM_HEIGHT * s,
             s,
-            {wide.first * s, area.y0 * s, wide.last * s + s - 1, area.y1 * s + s - 1},
+            {first * s, area.y0 * s, last * s + s - 1, area.y1 * s + s - 1},
             wide.offset_x};
 }
 

@@ -58,7 +58,7 @@ struct SwRasterState {
 
 extern SwRasterState sw;
 
-// A canvas wider than the screen, that what reaches beyond the screen is drawn into as well
+// A canvas wider than the screen. What reaches beyond the screen is drawn into its margins as well
 // (gpu/soft_wide.cpp). Columns are VRAM pixels.
 struct SwWideTarget {
     uint16_t* pixels = nullptr;  // null: there is none
@@ -66,10 +66,12 @@ struct SwWideTarget {
     int offset_x = 0;
     int first = 0, last = 0;   // columns of the canvas that may be drawn
     int left = 0, right = 0;   // columns of VRAM that need it no more than VRAM itself
-    bool in_any_case = false;  // all of them do
+    bool in_any_case = false;  // everything is drawn into the whole canvas
 
     bool operator==(const SwWideTarget&) const = default;
 };
+
+enum SwWidePart : uint8_t { WIDE_LEFT = 1, WIDE_RIGHT = 2, WIDE_WHOLE = 4 };
 
 // How the guest wants things drawn. Each thread that draws has its own.
 struct SwDrawingState {
@@ -80,7 +82,7 @@ struct SwDrawingState {
     bool semi_enabled = false;  // of the command being drawn
     Blend semi_mode = BLEND_AVERAGE;
     SwWideTarget wide;
-    bool draws_wide = false;  // the command does
+    uint8_t wide_parts = 0;  // WIDE_...: where the command is drawn, too
 
     bool operator==(const SwDrawingState&) const = default;
 };
@@ -98,7 +100,7 @@ void sw_draw_rectangle(const DrawCommand& command);
 
 SwSurface sw_vram_surface();
 SwSurface sw_hires_surface();                   // only while sw.hires is not empty
-SwSurface sw_wide_surface();                    // only while there is one
+SwSurface sw_wide_surface(SwWidePart part);     // only while there is one
 constexpr int SW_LONGEST_ROW = VRAM_WIDTH * 8;  // of all surfaces
 
 // Its first columns, as 0xFFRRGGBB. `stride` in bytes; the rest in VRAM pixels.
@@ -111,8 +113,10 @@ inline void sw_for_each_surface(Draw&& draw) {
     if (!sw.hires.empty()) {
         draw(sw_hires_surface());
     }
-    if (sw_drawing.draws_wide) {
-        draw(sw_wide_surface());
+    for (const SwWidePart part : {WIDE_LEFT, WIDE_RIGHT, WIDE_WHOLE}) {
+        if (sw_drawing.wide_parts & part) {
+            draw(sw_wide_surface(part));
+        }
     }
 }
 

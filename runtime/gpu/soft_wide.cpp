@@ -179,7 +179,7 @@ void sw_wide_feedback_rect(int from_key, int from_x, int from_y, int to_x, int t
         return;
     }
     take_console_part(source, from_key);
-    const SwSurface from = surface_of(source), to = sw_wide_surface();
+    const SwSurface from = surface_of(source), to = sw_wide_surface(WIDE_WHOLE);
     const int s = sw.scale;
     const int left = (from_x - from_key + wide.margin + wide.shift) * s, top = from_y * s;
     const int dx = (to_x + to.offset_x) * s - left, dy = (to_y - from_y) * s;
