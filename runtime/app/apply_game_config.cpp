@@ -257,22 +257,21 @@ void apply_controller(const RuntimeConfig& config) {
 // ---- Where overlays are loaded ----
 
 void apply_overlay_region(const GameConfig& config) {
-    const auto physical = [](uint32_t address) { return address & 0x1FFFFFFF; };
-    const uint32_t text_end = physical(config.game.load_address + config.game.text_size);
+    const uint32_t text_end = psx_physical(config.game.load_address + config.game.text_size);
     if (text_end > 0x10000) {
         g_overlay_region_floor = text_end;
     }
-    const uint32_t text_start = physical(config.game.load_address);
+    const uint32_t text_start = psx_physical(config.game.load_address);
     if (text_start > 0x10000 && text_start < g_overlay_region_floor) {
         g_text_image_lo = text_start;
     }
     if (const auto& floor = config.runtime.runtime.overlay_region_floor;
-        floor && physical(*floor) > 0xFFFF) {
-        g_overlay_region_floor = physical(*floor);
+        floor && psx_physical(*floor) > 0xFFFF) {
+        g_overlay_region_floor = psx_physical(*floor);
     }
     if (const uint32_t floor = environment_word("PSX_OVERLAY_REGION_FLOOR", 0);
         floor & 0x1FFF0000) {
-        g_overlay_region_floor = physical(floor);
+        g_overlay_region_floor = psx_physical(floor);
     }
     std::printf(
         "tessarune: overlay_region_floor = 0x%05X (game text end), text_image_lo = 0x%05X\n",

@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "app/game_config.h"
+#include "core/memory/address_map.h"
 
 namespace TessaruneV4 {
 
@@ -62,13 +63,9 @@ class ConfigHash {
     uint32_t state_ = 0x8FA669A6;
 };
 
-constexpr uint32_t masked(uint32_t address) {
-    return address & 0x1FFFFFFF;
-}
-
 const auto by_address = [](const auto& site) { return std::tuple(site.address, site.expected); };
 const auto by_masked_address = [](const auto& site) {
-    return std::tuple(masked(site.address), site.expected);
+    return std::tuple(psx_physical(site.address), site.expected);
 };
 
 }  // namespace
@@ -85,14 +82,14 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config) {
     hash.words("mod_function_entry_funcs", config.recompiler.mod_function_entry_funcs);
     if (!cull.packed_x.empty()) {
         hash.records("cull_packed_x", cull.packed_x, by_masked_address, [&hash](const auto& site) {
-            hash.word(masked(site.address));
+            hash.word(psx_physical(site.address));
             hash.word(site.expected);
         });
     }
     if (!cull.masked_reject.empty()) {
         hash.records("cull_masked_reject", cull.masked_reject, by_masked_address,
                      [&hash](const auto& site) {
-                         hash.word(masked(site.address));
+                         hash.word(psx_physical(site.address));
                          hash.word(site.expected);
                          hash.word(site.reject_mask);
                      });
@@ -100,11 +97,11 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config) {
     hash.words_if_any("mod_instruction_sites", config.recompiler.mod_instruction_sites);
     if (!config.mod_immediate_sites.empty()) {
         const auto by_site = [](const ModImmediateSite& site) {
-            return std::tuple(masked(site.address), site.word);
+            return std::tuple(psx_physical(site.address), site.word);
         };
         hash.records("mod_immediate_sites", config.mod_immediate_sites, by_site,
                      [&hash](const ModImmediateSite& site) {
-                         hash.word(masked(site.address));
+                         hash.word(psx_physical(site.address));
                          hash.word(site.word);
                          hash.word(site.group);
                          hash.word(site.value_count);
@@ -207,11 +204,11 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config) {
     }
 
     const auto by_patch = [](const RecompilerPatch& patch) {
-        return std::tuple(masked(patch.address), patch.expected, patch.replacement);
+        return std::tuple(psx_physical(patch.address), patch.expected, patch.replacement);
     };
     hash.records("instruction_patches", config.recompiler.patches, by_patch,
                  [&hash](const RecompilerPatch& patch) {
-                     hash.word(masked(patch.address));
+                     hash.word(psx_physical(patch.address));
                      hash.word(patch.expected);
                      hash.word(patch.replacement);
                  });

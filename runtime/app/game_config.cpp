@@ -117,7 +117,7 @@ void read_viewport_width_sites(const GameConfig::Addresses& sites, const std::st
     }
     SiteSet seen;
     for (const uint32_t site : sites) {
-        if (site % 4 != 0 || physical_address(site) >= 0x800000) {
+        if (site % 4 != 0 || psx_physical(site) >= PSX_RAM_CAPACITY) {
             config_error(
                 "[netplay] local_viewport_width_sites requires aligned main RAM addresses");
         }
@@ -220,7 +220,7 @@ void read_patches(TomlTable table, GameConfig& config) {
             config_error(
                 "{}: duplicate [[recompiler.patch]] physical address 0x{:08X} (KUSEG/KSEG aliases "
                 "are one site)",
-                path, physical_address(patch.address));
+                path, psx_physical(patch.address));
         }
         config.recompiler.patches.push_back(std::move(patch));
     }

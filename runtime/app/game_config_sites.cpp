@@ -521,7 +521,7 @@ void read_mod_immediates(TomlTable table, GameConfig& config) {
         if (const char* error = mod_immediate_site_error(site)) {
             config_error("{}: mod_immediate site 0x{:08X}: {}", path, site.address, error);
         }
-        if (!seen.insert({physical_address(site.address), site.word}).second) {
+        if (!seen.insert({psx_physical(site.address), site.word}).second) {
             config_error("{}: duplicate mod_immediate site 0x{:08X}", path, site.address);
         }
         config.mod_immediate_sites.push_back(site);

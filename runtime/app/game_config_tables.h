@@ -6,19 +6,15 @@
 
 #include "app/game_config.h"
 #include "core/cpu/mips_instruction.h"
+#include "core/memory/address_map.h"
 #include "support/toml_keys.h"
 
 namespace TessaruneV4 {
 
-// Addresses of one instruction through its three segments are one place.
-constexpr uint32_t physical_address(uint32_t address) {
-    return address & 0x1FFFFFFF;
-}
-
 // Finds sites that a table names twice.
 class SiteSet {
   public:
-    bool add(uint32_t address) { return seen_.insert(physical_address(address)).second; }
+    bool add(uint32_t address) { return seen_.insert(psx_physical(address)).second; }
 
   private:
     std::set<uint32_t> seen_;

@@ -7,6 +7,7 @@
 
 #include "cdrom/disc_image.h"
 #include "core/code/code_coherence.h"
+#include "core/memory/address_map.h"
 #include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
 #include "support/ascii.h"
@@ -109,7 +110,7 @@ uint32_t arm_text_image_guard(const std::filesystem::path& executable, uint32_t 
         expect_code_everywhere();
         return crc32;
     }
-    dirty_ram_register_text_image(load_address & 0x1FFFFFFF, image.data(), uint32_t(image.size()));
+    dirty_ram_register_text_image(psx_physical(load_address), image.data(), uint32_t(image.size()));
     std::printf("tessarune: text image guard armed (0x%08X..0x%08X, %s)\n", load_address,
                 load_address + uint32_t(image.size()), source.c_str());
     return crc32;

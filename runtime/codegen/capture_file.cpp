@@ -25,8 +25,7 @@ namespace {
 constexpr uint32_t PAGE = 1 << CODE_PAGE_SHIFT;
 constexpr uint32_t BITMAP_WORDS_PER_PAGE = PAGE / 4 / 32;
 constexpr uint32_t GUARD = 4;
-constexpr uint32_t KERNEL_END = 0x10000;
-constexpr uint32_t KUSEG = 0, KSEG0 = 0x80000000, KSEG1 = 0xA0000000;
+constexpr uint32_t KUSEG = 0;
 
 struct {
     std::atomic<uint32_t> serial;
@@ -48,7 +47,7 @@ struct {
 
 // Code below and above these addresses comes from different places, so it is not one piece.
 bool begins_a_piece(uint32_t page) {
-    return page == KERNEL_END / PAGE || page == g_overlay_region_floor / PAGE;
+    return page == PSX_KERNEL_RAM_END / PAGE || page == g_overlay_region_floor / PAGE;
 }
 
 CapturedRun copy_run(uint32_t first_page, uint32_t end_page) {
@@ -104,23 +103,23 @@ void append_record(std::string& text, const CapturedRun& run) {
     using Run = CapturedRun;
     const size_t guard = run.bytes.size() - run.size;
     text += "  {\n    \"schema\": \"tessarune overlay capture v3\",\n    \"load_addr\": \"0x";
-    append_hex(text, KSEG0 | run.address);
+    append_hex(text, PSX_KSEG0 | run.address);
     text += "\",\n    \"size\": " + std::to_string(run.bytes.size());
     text += ",\n    \"guard_bytes\": " + std::to_string(guard);
     text += ",\n    \"bytes_b64\": \"";
     append_base64(text, run.bytes);
     text += "\",\n    \"executed_pcs\": ";
-    append_addresses(text, run, KSEG0, Run::EXECUTED, Run::EXECUTED);
+    append_addresses(text, run, PSX_KSEG0, Run::EXECUTED, Run::EXECUTED);
     text += ",\n    \"dispatch_entry_pcs\": ";
-    append_addresses(text, run, KSEG0, Run::ENTERED, Run::ENTERED);
+    append_addresses(text, run, PSX_KSEG0, Run::ENTERED, Run::ENTERED);
     text += ",\n    \"dispatch_entry_segments\": {\"kuseg\": ";
     append_addresses(text, run, KUSEG, Run::ENTERED, Run::ENTERED_KUSEG);
     text += ", \"kseg0\": ";
-    append_addresses(text, run, KSEG0, Run::ENTERED, Run::ENTERED_KSEG0);
+    append_addresses(text, run, PSX_KSEG0, Run::ENTERED, Run::ENTERED_KSEG0);
     text += ", \"kseg1\": ";
-    append_addresses(text, run, KSEG1, Run::ENTERED, Run::ENTERED_KSEG1);
+    append_addresses(text, run, PSX_KSEG1, Run::ENTERED, Run::ENTERED_KSEG1);
     text += "},\n    \"function_entry_pcs\": [],\n    \"seeds\": ";
-    append_addresses(text, run, KSEG0, Run::ENTERED, Run::ENTERED);
+    append_addresses(text, run, PSX_KSEG0, Run::ENTERED, Run::ENTERED);
     text += "\n  }";
 }
 

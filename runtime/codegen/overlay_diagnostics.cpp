@@ -10,6 +10,7 @@
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_running.h"
 #include "codegen/overlay_tables.h"
+#include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
@@ -63,7 +64,7 @@ void overlay_fp_log(uint32_t pc, const PsxRegisterSnapshot* before, const CPUSta
     NativeFingerprint& record = (*s_fp.records)[s_fp.count % FINGERPRINTS_KEPT];
     record = {.sequence = s_fp.count++,
               .cycle = psx_get_cycle_count(),
-              .address = pc & OVERLAY_PHYSICAL,
+              .address = psx_physical(pc),
               .kind = ran_native,
               .in = *before};
     overlay_regs_snap(&record.out, after);
@@ -216,7 +217,7 @@ int overlay_loader_dump_candidates(char* text, int size) {
 int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size) {
     OverlayDump dump(text, size, "]");
     dump.out().text("[");
-    for (int32_t i = overlay_first_candidate(pc & OVERLAY_PHYSICAL); i >= 0;
+    for (int32_t i = overlay_first_candidate(psx_physical(pc)); i >= 0;
          i = g_overlays.candidates[size_t(i)].next) {
         const OverlayCandidate& c = g_overlays.candidates[size_t(i)];
         const LiveCode now = live(*c.code);
@@ -235,7 +236,7 @@ int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size) {
 }
 
 int overlay_loader_dump_lazy_at(uint32_t pc, char* text, int size) {
-    const uint32_t physical = pc & OVERLAY_PHYSICAL;
+    const uint32_t physical = psx_physical(pc);
     OverlayDump dump(text, size, "]}");
     dump.out().format("{\"recovered_region\":\"0x%08X\",\"entries\":[",
                       overlay_region_start(physical));
@@ -245,7 +246,7 @@ int overlay_loader_dump_lazy_at(uint32_t pc, char* text, int size) {
         const OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
         const OverlayCacheEntry& library = g_overlays.cache[size_t(record.library)];
         const LiveCode now = live(*record.code);
-        if ((record.entry & OVERLAY_PHYSICAL) == physical &&
+        if (psx_physical(record.entry) == physical &&
             !dump.record("{\"li\":%d,\"ci\":%d,\"region\":\"0x%08X\",\"entry\":\"0x%08X\","
                          "\"file\":\"%s\",\"funcs\":%d,\"indexed\":%d,\"loaded\":%d,"
                          "\"crc\":\"0x%08X\",\"live\":\"0x%08X\",\"match\":%d,\"contains\":%d}",

@@ -167,7 +167,7 @@ int run_watched(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
 }
 
 int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resume) {
-    const bool is_kernel = (pc & OVERLAY_PHYSICAL) < OVERLAY_KERNEL_END;
+    const bool is_kernel = psx_physical(pc) < PSX_KERNEL_RAM_END;
     if (candidate.device_touch) {
         return interpret();
     }
@@ -187,7 +187,7 @@ int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resu
     // Before it runs: it may be left by a long jump.
     const uint32_t slot = (pc >> 2) % OVERLAY_READY_SLOTS;
     s.ready[slot] = {&candidate, resume, 0, g_overlays.code_writes};
-    g_overlay_ready_pcs[slot] = (pc & OVERLAY_PHYSICAL) == s.probe.pc ? 0 : pc;
+    g_overlay_ready_pcs[slot] = psx_physical(pc) == s.probe.pc ? 0 : pc;
     if (!run_watched(cpu, candidate, resume)) {
         g_overlay_ready_pcs[slot] = 0;
         cpu->pc = pc_before;
@@ -240,7 +240,7 @@ void note_probe(int32_t chosen, uint32_t physical) {
 
 int dispatch(CPUState* cpu, uint32_t pc, uint32_t segment, uint32_t physical) {
     // The game's own text comes here where the game has changed it.
-    const bool may_load = physical < OVERLAY_KERNEL_END || physical >= g_overlay_region_floor ||
+    const bool may_load = physical < PSX_KERNEL_RAM_END || physical >= g_overlay_region_floor ||
                           dirty_ram_is_dirty(pc) || psx_game_address_in_text(pc);
     if (may_load && is_known_miss(pc)) {
         return interpret();
@@ -320,7 +320,7 @@ int overlay_loader_dispatch_known(CPUState* cpu, uint32_t pc) {
     if (logs) {
         overlay_regs_snap(&before, cpu);
     }
-    const int ran = dispatch(cpu, pc, segment, pc & OVERLAY_PHYSICAL);
+    const int ran = dispatch(cpu, pc, segment, psx_physical(pc));
     if (logs && ran) {
         overlay_fp_log(pc, &before, cpu, 1);
     }
@@ -335,7 +335,7 @@ int overlay_loader_call_known(CPUState* cpu, uint32_t target) {
     if (!g_overlay_switches.native_exec || !is_guest_segment(segment)) {
         return 0;
     }
-    int32_t known = overlay_first_candidate(target & OVERLAY_PHYSICAL);
+    int32_t known = overlay_first_candidate(psx_physical(target));
     while (known >= 0 && g_overlays.candidates[size_t(known)].segment != segment) {
         known = g_overlays.candidates[size_t(known)].next;
     }
@@ -358,8 +358,8 @@ int overlay_unit_defer_enabled() {
 }
 
 int overlay_loader_is_candidate(uint32_t address) {
-    return (address & 0x1F800000u) == 0 && address % 4 == 0 &&
-           g_overlays.exact_entries.test((address & OVERLAY_PHYSICAL) / 4);
+    return psx_is_ram(address) && address % 4 == 0 &&
+           g_overlays.exact_entries.test(psx_physical(address) / 4);
 }
 
 CPUState* psx_native_bad_entry(CPUState* cpu, uint32_t function, uint32_t pc) {
@@ -376,7 +376,7 @@ void overlay_loader_bad_entry_stats(uint32_t* function, uint32_t* pc, uint64_t* 
 // ---- Code changes -------------------------------------------------------------------------------
 
 void overlay_loader_active_write_check(uint32_t address, uint32_t size) {
-    const uint32_t physical = address & OVERLAY_PHYSICAL;
+    const uint32_t physical = psx_physical(address);
     for (const OverlayCall* call = g_overlay_running; call; call = call->outer) {
         OverlayCandidate& running = *call->candidate;
         const OverlayCode& code = *running.code;
@@ -426,7 +426,7 @@ bool overlay_running_contains(uint32_t pc) {
     const OverlayCandidate* const running =
         g_overlay_running ? g_overlay_running->candidate : nullptr;
     return running && running->segment == (pc & OVERLAY_SEGMENT) &&
-           overlay_code_contains(*running->code, pc & OVERLAY_PHYSICAL);
+           overlay_code_contains(*running->code, psx_physical(pc));
 }
 
 void overlay_loader_set_native_exec(int on) {
@@ -453,7 +453,7 @@ void overlay_loader_clear_lazy_miss() {
 
 void overlay_loader_cps_probe_set(uint32_t pc) {
     overlay_forget_ready();
-    s.probe = {.pc = pc & OVERLAY_PHYSICAL,
+    s.probe = {.pc = psx_physical(pc),
                .chosen_index = -2,
                .chosen_ranges = -1,
                .crc_matched = -1,
@@ -470,13 +470,13 @@ int overlay_loader_call_unit_depth() {
 
 bool overlay_native_blocked(uint32_t address) {
     const auto end = s.blocked.begin() + s.blocked_count;
-    const bool blocked = std::find(s.blocked.begin(), end, address & OVERLAY_PHYSICAL) != end;
+    const bool blocked = std::find(s.blocked.begin(), end, psx_physical(address)) != end;
     s.blocked_hits += blocked;
     return blocked;
 }
 
 int overlay_loader_native_block_add(uint32_t address) {
-    const uint32_t physical = address & OVERLAY_PHYSICAL;
+    const uint32_t physical = psx_physical(address);
     const auto end = s.blocked.begin() + s.blocked_count;
     if (std::find(s.blocked.begin(), end, physical) == end) {
         if (end == s.blocked.end()) {

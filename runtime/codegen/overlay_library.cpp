@@ -6,6 +6,7 @@
 #include "codegen/overlay_host_calls.h"
 #include "codegen/overlay_tables.h"
 #include "codegen/shared_library.h"
+#include "core/memory/address_map.h"
 #include "debug/hooks.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
@@ -28,7 +29,7 @@ bool is_same(const OverlayManifestRecord& a, const OverlayManifestRecord& b) {
     bool same = a.entry == b.entry && a.expected_crc == b.expected_crc && a.present == b.present &&
                 a.range_count == b.range_count;
     for (int i = 0; same && i < a.range_count; i++) {
-        same = ((a.range_start[i] ^ b.range_start[i]) & OVERLAY_PHYSICAL) == 0 &&
+        same = psx_physical(a.range_start[i] ^ b.range_start[i]) == 0 &&
                a.range_length[i] == b.range_length[i];
     }
     return same;
@@ -97,7 +98,7 @@ void link_to_entry(int32_t index, OverlayCandidate& candidate) {
 void add_candidate(const OverlayManifestRecord& record, PsxGuestFunction function,
                    void (*flush_cycles)(), OverlayTier tier) {
     const int32_t index = int32_t(g_overlays.candidates.size());
-    g_overlays.candidates.push_back({.entry = record.entry & OVERLAY_PHYSICAL,
+    g_overlays.candidates.push_back({.entry = psx_physical(record.entry),
                                      .segment = record.entry & OVERLAY_SEGMENT,
                                      .function = function,
                                      .code = &overlay_code_of(record, g_overlays.codes),
@@ -179,7 +180,7 @@ struct Library {
         int registered = 0;
         for (const OverlayManifestRecord& record : manifest.records) {
             // Physical address 0 marks what is free in the tables, and holds no function.
-            if (man_structurally_valid(record) && (record.entry & OVERLAY_PHYSICAL) != 0) {
+            if (man_structurally_valid(record) && psx_physical(record.entry) != 0) {
                 add_candidate(record,
                               reinterpret_cast<PsxGuestFunction>(
                                   psx_overlay_posix_library_entry(handle, record.entry)),

@@ -140,7 +140,7 @@ bool index_library(int32_t library) {
         if (g_overlays.lazy.size() == MAX_OVERLAY_LAZY_RECORDS) {
             return false;
         }
-        const uint32_t physical = record.entry & OVERLAY_PHYSICAL;
+        const uint32_t physical = psx_physical(record.entry);
         const int32_t index = int32_t(g_overlays.lazy.size());
         int32_t& newest = g_overlays.lazy_by_entry[overlay_entry_hash(physical)];
         g_overlays.lazy.push_back(

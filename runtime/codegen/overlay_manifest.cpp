@@ -6,6 +6,7 @@
 #include <optional>
 #include <string_view>
 
+#include "core/memory/address_map.h"
 #include "support/ascii.h"
 
 // Whatever is not exactly as it should be fails the whole file: a library whose manifest was cut
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF, SEGMENT = 0xE0000000, RAM_SPACE = 0x800000;
+constexpr uint32_t SEGMENT = 0xE0000000;
 constexpr std::string_view PROVENANCE = "# tessarune overlay provenance ";
 constexpr std::string_view SEPARATORS = "\t\v\f\r ";
 constexpr size_t LONGEST_LINE = 128;
@@ -50,7 +51,7 @@ class Parser {
         std::vector<uint32_t> entries;
         for (const OverlayManifestRecord& record : result_.records) {
             broken_ |= !lies_in_its_ranges(record);
-            entries.push_back(record.entry & PHYSICAL);
+            entries.push_back(psx_physical(record.entry));
         }
         std::sort(entries.begin(), entries.end());
         broken_ |= std::adjacent_find(entries.begin(), entries.end()) != entries.end();
@@ -84,7 +85,7 @@ class Parser {
             result_.segment = uint32_t(value(8));
             broken_ |= !records.empty() || has_segment_ ||
                        (result_.segment != 0 && result_.segment != 0x80000000u &&
-                        result_.segment != 0xA0000000u);
+                        result_.segment != PSX_KSEG1);
             has_segment_ = true;
         } else if (kind == 'P') {
             result_.pair_id = value(16);
@@ -116,12 +117,12 @@ class Parser {
     }
 
     static bool lies_in_its_ranges(const OverlayManifestRecord& record) {
-        const uint32_t entry = record.entry & PHYSICAL;
+        const uint32_t entry = psx_physical(record.entry);
         bool inside = false;
         for (int i = 0; i < record.range_count; i++) {
-            const uint32_t start = record.range_start[i] & PHYSICAL;
+            const uint32_t start = psx_physical(record.range_start[i]);
             const uint32_t length = record.range_length[i];
-            if (start >= RAM_SPACE || length > RAM_SPACE - start) {
+            if (start >= PSX_RAM_CAPACITY || length > PSX_RAM_CAPACITY - start) {
                 return false;
             }
             inside |= entry - start < length;
@@ -150,22 +151,21 @@ OverlayManifest parse_manifest(const std::string& path) {
 }
 
 bool man_structurally_valid(const OverlayManifestRecord& record) {
-    constexpr uint32_t KSEG0 = 0x80000000;
-    const uint32_t segment = record.entry & SEGMENT, entry = record.entry & PHYSICAL;
+    const uint32_t segment = record.entry & SEGMENT, entry = psx_physical(record.entry);
     if (!record.present || record.range_count < 1 || record.range_count > OVERLAY_MOST_RANGES ||
-        (segment != 0 && segment != KSEG0 && segment != 0xA0000000u) || entry >= RAM_SPACE ||
-        entry % 4 != 0) {
+        (segment != 0 && segment != PSX_KSEG0 && segment != PSX_KSEG1) ||
+        entry >= PSX_RAM_CAPACITY || entry % 4 != 0) {
         return false;
     }
     bool inside = false;
     for (int i = 0; i < record.range_count; i++) {
-        const uint32_t start = record.range_start[i] - KSEG0, length = record.range_length[i];
-        if (start >= RAM_SPACE || start % 4 != 0 || length < 4 || length % 4 != 0 ||
-            length > RAM_SPACE - start) {
+        const uint32_t start = record.range_start[i] - PSX_KSEG0, length = record.range_length[i];
+        if (start >= PSX_RAM_CAPACITY || start % 4 != 0 || length < 4 || length % 4 != 0 ||
+            length > PSX_RAM_CAPACITY - start) {
             return false;
         }
         for (int k = 0; k < i; k++) {
-            const uint32_t other = record.range_start[k] - KSEG0;
+            const uint32_t other = record.range_start[k] - PSX_KSEG0;
             if (start < other + record.range_length[k] && other < start + length) {
                 return false;
             }

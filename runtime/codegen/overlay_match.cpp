@@ -38,14 +38,14 @@ struct {
 } s;
 
 uint32_t ram_offset(uint32_t address) {
-    return address & 0x1FFFFFFFu & g_psx_ram_mask;
+    return psx_physical(address) & g_psx_ram_mask;
 }
 
 // The writes of all pages under the code. False when a range does not lie in RAM.
 bool sum_page_writes(std::span<const PsxCodeRange> code, uint32_t* sum) {
     *sum = 0;
     for (const PsxCodeRange& range : code) {
-        if (range.length == 0 || (range.address & 0x1F800000u) != 0 ||
+        if (range.length == 0 || !psx_is_ram(range.address) ||
             range.length > g_psx_ram_size - ram_offset(range.address)) {
             return false;
         }
@@ -137,7 +137,7 @@ uint32_t psx_overlay_resident_crc_at(uint32_t address, int* known) {
     is_current = 0;
     const uint32_t offset = ram_offset(address);
     const StaticMatchEntry* covering = nullptr;
-    if ((address & 0x1F800000u) == 0) {
+    if (psx_is_ram(address)) {
         for (const StaticMatchEntry* entry : s.by_page[offset >> CODE_PAGE_SHIFT]) {
             if (offset < entry->low || offset >= entry->high) {
                 continue;

@@ -19,6 +19,7 @@
 #include "core/cpu/interpreter.h"
 #include "core/cpu/interrupt_checks.h"
 #include "core/cpu/mips_instruction.h"
+#include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "core/time/instruction_cache.h"
 #include "guest/dispatch_state.h"
@@ -129,11 +130,10 @@ void put_into_instruction_cache(uint32_t pc, const OverlayCode& code) {
 
 // A load or store of a port, here or in the delay slot.
 bool reaches_a_port(const CPUState* cpu, uint32_t pc) {
-    constexpr uint32_t PORTS = 0x1F801000, PORTS_SIZE = 0x2000;
     const auto is_port = [cpu](uint32_t word) {
         const Instruction in(word);
         const uint32_t address = cpu->gpr[in.rs()] + in.signed_immediate();
-        return word >> 31 && (address & OVERLAY_PHYSICAL) - PORTS < PORTS_SIZE;
+        return word >> 31 && psx_physical(address) - PSX_PORTS_BASE < PSX_PORTS_BYTES;
     };
     return is_port(fetch_word(pc)) || is_port(fetch_word(pc + 4));
 }
@@ -164,7 +164,7 @@ InterpretedPart interpret(CPUState* cpu, uint32_t pc, const OverlayCode& code) {
         g_dirty_ram_insns_run++;
         part.steps++;
         pc = moved ? cpu->pc : next;
-        if (!overlay_code_contains(code, pc & OVERLAY_PHYSICAL)) {
+        if (!overlay_code_contains(code, psx_physical(pc))) {
             part.whole = true;
             break;
         }
@@ -188,7 +188,7 @@ bool run_natively(OverlayCandidate& candidate, uint32_t resume) {
     if (setjmp(s.native_end) == 0) {
         overlay_native_call(&s.native, candidate, resume);
         for (uint32_t i = 0; i < MOST_CONTINUATIONS && s.native.pc != 0 &&
-                             overlay_code_contains(*candidate.code, s.native.pc & OVERLAY_PHYSICAL);
+                             overlay_code_contains(*candidate.code, psx_physical(s.native.pc));
              i++) {
             overlay_native_call(&s.native, candidate, s.native.pc);
         }
@@ -402,7 +402,7 @@ void overlay_shadow_end_at_call(CPUState* cpu, uint32_t target) {
 }
 
 void overlay_shadow_set_address(uint32_t address) {
-    s.address = address & OVERLAY_PHYSICAL;
+    s.address = psx_physical(address);
 }
 
 int psx_overlay_shadow_diff_active() {

@@ -16,11 +16,10 @@
 #include "codegen/overlay_cache.h"
 #include "codegen/overlay_manifest.h"
 #include "core/code/code_coherence.h"
+#include "core/memory/address_map.h"
 #include "guest/compiled_code.h"
 
-constexpr uint32_t OVERLAY_PHYSICAL = 0x1FFFFFFF, OVERLAY_SEGMENT = 0xE0000000;
-constexpr uint32_t OVERLAY_RAM_SPACE = 0x800000;
-constexpr uint32_t OVERLAY_KERNEL_END = 0x10000;
+constexpr uint32_t OVERLAY_SEGMENT = 0xE0000000;
 
 constexpr size_t MAX_OVERLAY_LIBRARIES = 4096;  // found, loaded, and validated pairs
 constexpr size_t MAX_OVERLAY_CANDIDATES = 32768;
@@ -137,7 +136,7 @@ struct OverlayTables {
         uint32_t entry;  // physical; 0: free
         int32_t first;
     } entries[65536];  // open addressing
-    std::bitset<OVERLAY_RAM_SPACE / 4> exact_entries;
+    std::bitset<PSX_RAM_CAPACITY / 4> exact_entries;
     std::array<std::vector<int32_t>, CODE_PAGE_COUNT> by_page;
     uint32_t range_links = 0;
     bool range_links_full = false;

@@ -22,7 +22,7 @@ OverlayTables g_overlays;
 namespace {
 
 bool is_usable(const PsxCodeRange& range) {
-    return range.address < OVERLAY_RAM_SPACE && range.length != 0 &&
+    return range.address < PSX_RAM_CAPACITY && range.length != 0 &&
            range.length <= g_psx_ram_size - (range.address & g_psx_ram_mask);
 }
 
@@ -63,7 +63,7 @@ OverlayCode& overlay_code_of(const OverlayManifestRecord& record, OverlayCodes& 
                         .expected_crc = record.expected_crc,
                         .match = OVERLAY_UNTESTED};
     for (uint32_t i = 0; i < code.range_count; i++) {
-        code.ranges[i] = {record.range_start[i] & OVERLAY_PHYSICAL, record.range_length[i]};
+        code.ranges[i] = {psx_physical(record.range_start[i]), record.range_length[i]};
     }
     const bool is_new =
         codes.empty() || codes.back().expected_crc != code.expected_crc ||
@@ -188,7 +188,7 @@ int32_t overlay_find_by_range(uint32_t segment, uint32_t physical) {
     };
     static std::array<Answer, 16384> answers;
 
-    if (physical >= OVERLAY_RAM_SPACE || g_overlays.candidates.empty()) {
+    if (physical >= PSX_RAM_CAPACITY || g_overlays.candidates.empty()) {
         return -1;
     }
     const uint32_t key = segment | physical;
@@ -272,7 +272,7 @@ class Search {
                 consider(record);
             }
         }
-        if (!best_.record && physical_ < OVERLAY_RAM_SPACE) {
+        if (!best_.record && physical_ < PSX_RAM_CAPACITY) {
             for (const int32_t i : g_overlays.lazy_by_page[physical_ >> CODE_PAGE_SHIFT]) {
                 OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
                 if (((record.entry ^ pc_) & OVERLAY_SEGMENT) == 0 &&
@@ -334,8 +334,8 @@ bool load_for(uint32_t segment, uint32_t physical) {
 }  // namespace
 
 uint32_t overlay_region_start(uint32_t physical) {
-    const uint32_t floor = physical < OVERLAY_KERNEL_END       ? 0
-                           : physical < g_overlay_region_floor ? OVERLAY_KERNEL_END
+    const uint32_t floor = physical < PSX_KERNEL_RAM_END       ? 0
+                           : physical < g_overlay_region_floor ? PSX_KERNEL_RAM_END
                                                                : g_overlay_region_floor;
     const auto is_modified = [](uint32_t page) {
         return (dirty_ram_get_bitmap_word(page / 32) >> page % 32 & 1) != 0;
@@ -348,7 +348,7 @@ uint32_t overlay_region_start(uint32_t physical) {
 }
 
 bool overlay_has_lazy_entry(uint32_t pc) {
-    for (int32_t i = g_overlays.lazy_by_entry[overlay_entry_hash(pc & OVERLAY_PHYSICAL)]; i >= 0;
+    for (int32_t i = g_overlays.lazy_by_entry[overlay_entry_hash(psx_physical(pc))]; i >= 0;
          i = g_overlays.lazy[size_t(i)].next_same_hash) {
         if (g_overlays.lazy[size_t(i)].entry == pc) {
             return true;
@@ -360,7 +360,7 @@ bool overlay_has_lazy_entry(uint32_t pc) {
 bool try_load_region(uint32_t segment, uint32_t physical) {
     const bool known = !g_overlays.lazy.empty() &&
                        (g_overlays.lazy_by_entry[overlay_entry_hash(physical)] >= 0 ||
-                        (physical < OVERLAY_RAM_SPACE &&
+                        (physical < PSX_RAM_CAPACITY &&
                          !g_overlays.lazy_by_page[physical >> CODE_PAGE_SHIFT].empty()));
     if (!known || overlay_loader_load_frozen() || psx_netplay_is_resimulating()) {
         return false;

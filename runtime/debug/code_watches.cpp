@@ -8,6 +8,7 @@
 #include "core/code/function_trace.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interrupt_checks.h"
+#include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "guest/dispatch_state.h"
@@ -16,8 +17,6 @@
 int g_code_watches_armed = 0;
 
 namespace {
-
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 
 enum Watch { PROBES = 1, CYCLES = 2, BIOS_CALLS = 4, RANGE = 8 };  // bits of g_code_watches_armed
 
@@ -74,7 +73,7 @@ PcProbe* find_probe(uint32_t physical) {
 }
 
 void add_probe(uint32_t pc) {
-    const uint32_t physical = pc & PHYSICAL;
+    const uint32_t physical = psx_physical(pc);
     if (physical && s.probe_count < PC_PROBES && !find_probe(physical)) {
         s.probes[s.probe_count++] = {.pc = physical};
     }
@@ -141,13 +140,13 @@ void follow_bios_call(uint32_t pc) {
     if (!way.under_way || psx_get_in_exception() != call.in_exception) {
         return;
     }
-    const uint32_t physical = pc & PHYSICAL;
+    const uint32_t physical = psx_physical(pc);
     way.jumps += physical != way.at && physical != way.at + 4;
     way.at = physical;
     if (way.jumps == 2) {
         call.handler = pc;
     }
-    way.under_way = way.jumps < 2 && physical != (call.ra & PHYSICAL);
+    way.under_way = way.jumps < 2 && physical != psx_physical(call.ra);
 }
 
 }  // namespace
@@ -155,10 +154,10 @@ void follow_bios_call(uint32_t pc) {
 void code_watches_reached(const CPUState* cpu, uint32_t pc) {
     const int armed = g_code_watches_armed;
     if (armed & PROBES) {
-        sample_probe(cpu, pc & PHYSICAL);
+        sample_probe(cpu, psx_physical(pc));
     }
     if (armed & CYCLES) {
-        watch_cycles(pc & PHYSICAL, psx_get_cycle_count());
+        watch_cycles(psx_physical(pc), psx_get_cycle_count());
     }
     if (armed & RANGE) {
         watch_range(cpu, pc);
@@ -227,8 +226,8 @@ const PcProbe* pc_probe_get(int index) {
 }
 
 uint32_t cycle_watch_arm(uint32_t start, uint32_t end, int max_hits) {
-    s.cycles = {.start = start & PHYSICAL,
-                .end = end & PHYSICAL,
+    s.cycles = {.start = psx_physical(start),
+                .end = psx_physical(end),
                 .max_hits = uint32_t(std::clamp(max_hits, 1, int(CYCLE_HITS_KEPT)))};
     arm(CYCLES, true);
     return s.cycles.max_hits;

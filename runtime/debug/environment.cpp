@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "core/code/function_trace.h"
+#include "core/memory/address_map.h"
 #include "debug/code_watches.h"
 #include "debug/read_watch.h"
 #include "support/environment.h"
@@ -13,8 +14,6 @@
 DebugServerSettings g_debug_server_settings;
 
 namespace {
-
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 
 // Reads one number after another from a text.
 class Numbers {
@@ -125,10 +124,10 @@ void add_boot_writes(const char* text) {
         if (!numbers.number(&first) || !numbers.separator("-") || !numbers.number(&end)) {
             return refuse(MALFORMED, count + 1);
         }
-        if ((end & PHYSICAL) <= (first & PHYSICAL)) {
+        if (psx_physical(end) <= psx_physical(first)) {
             return refuse("range %d: hi must exceed lo (physical)", count + 1);
         }
-        writes.ranges[count++] = {first & PHYSICAL, end & PHYSICAL};
+        writes.ranges[count++] = {psx_physical(first), psx_physical(end)};
     } while (numbers.separator(","));
     if (!numbers.at_end()) {
         return refuse(MALFORMED, count);

@@ -7,16 +7,14 @@
 
 namespace {
 
-constexpr uint32_t SCRATCHPAD = 0x1F800000;
-
 struct Bytes {
     const uint8_t* data = nullptr;
     uint32_t count = 0;
 };
 
 Bytes bytes_at(uint32_t address, uint32_t count) {
-    const uint32_t physical = address & 0x1FFFFFFF;
-    if (const uint32_t offset = physical - SCRATCHPAD; offset < PSX_SCRATCHPAD_BYTES) {
+    const uint32_t physical = psx_physical(address);
+    if (const uint32_t offset = physical - PSX_SCRATCHPAD_BASE; offset < PSX_SCRATCHPAD_BYTES) {
         const uint8_t* scratchpad = memory_get_scratchpad_ptr();
         return {scratchpad + offset,
                 scratchpad ? std::min(count, PSX_SCRATCHPAD_BYTES - offset) : 0};

@@ -4,12 +4,12 @@
 #include <iterator>
 
 #include "core/code/function_trace.h"
+#include "core/memory/address_map.h"
 #include "debug/hooks.h"
 #include "support/record_ring.h"
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 constexpr uint32_t THREAD_BLOCKS = 0x108;  // where the kernel keeps its pointer to them
 
 struct {
@@ -30,7 +30,7 @@ void set_read_watch(bool on) {
 }
 
 bool overlaps(uint32_t watched, uint32_t physical, uint32_t width) {
-    const uint32_t word = watched & PHYSICAL, first = physical & PHYSICAL;
+    const uint32_t word = psx_physical(watched), first = psx_physical(physical);
     return watched && first < word + 4 && word < first + width;
 }
 

@@ -1,5 +1,7 @@
 #include "debug/trace_ranges.h"
 
+#include "core/memory/address_map.h"
+
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -26,7 +28,6 @@ bool read_number(const char*& text, uint32_t* number) {
 }
 
 bool read_range(const char*& text, TraceRange* range) {
-    constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
     if (!read_number(text, &range->start)) {
         return false;
     }
@@ -34,8 +35,8 @@ bool read_range(const char*& text, TraceRange* range) {
     if (*text++ != ',' || !read_number(text, &range->end)) {
         return false;
     }
-    range->start &= PHYSICAL;
-    range->end &= PHYSICAL;
+    range->start = psx_physical(range->start);
+    range->end = psx_physical(range->end);
     return range->start < range->end;
 }
 

@@ -15,10 +15,7 @@ namespace {
 constexpr uint64_t LONGEST_PASS = 8000000, SHORTEST_LIMIT = 1000;  // guest cycles
 constexpr uint64_t MOST_TOLD = 4;
 
-constexpr uint32_t SERIAL = 0x1F801040, IRQ = 0x1F801070, DMA = 0x1F801080, DMA_GPU = 0x1F8010A0,
-                   DMA_CLEAR = 0x1F8010E0, DMA_CONTROL = 0x1F8010F0, TIMERS = 0x1F801100,
-                   CDROM = 0x1F801800, GP0 = 0x1F801810, GP1 = 0x1F801814, MDEC = 0x1F801820,
-                   SPU = 0x1F801C00;
+constexpr uint32_t DMA_GPU = 0x1F8010A0, DMA_CLEAR = 0x1F8010E0, DMA_CONTROL = 0x1F8010F0;
 
 constexpr bool within(uint32_t address, uint32_t first, uint32_t bytes) {
     return address - first < bytes;
@@ -54,8 +51,9 @@ void leave() {
 // ---- Devices ----
 
 int render_pass_mmio_read_allowed(uint32_t address, int width) {
-    if (!pass_run.active || !(within(address, SERIAL, 0x20) || within(address, CDROM, 4) ||
-                              within(address, MDEC, 8) || within(address, SPU, 0x400))) {
+    if (!pass_run.active ||
+        !(within(address, PORT_SERIAL, 0x20) || within(address, PORT_CDROM, 4) ||
+          within(address, PORT_MDEC, 8) || within(address, PORT_SPU, 0x400))) {
         return 1;
     }
     RenderPassStats& stats = pass_run.stats;
@@ -72,45 +70,44 @@ int render_pass_mmio_read_allowed(uint32_t address, int width) {
 }
 
 int render_pass_mmio_class(uint32_t address, uint32_t value, int width) {
-    if (within(address, GP0, 8)) {
+    if (within(address, PORT_GP0, 8)) {
         const bool allowed =
-            width == 4 && (address == GP0 || (address == GP1 && is_harmless_gp1(value)));
+            width == 4 && (address == PORT_GP0 || (address == PORT_GP1 && is_harmless_gp1(value)));
         return allowed ? STORE_MADE : STORE_GPU;
     }
-    if (within(address, IRQ, 8) || within(address, DMA_CONTROL, 8) ||
+    if (within(address, PORT_IRQ_STATUS, 8) || within(address, DMA_CONTROL, 8) ||
         within(address, DMA_GPU, 0x10) || within(address, DMA_CLEAR, 0x10)) {
         return STORE_MADE;
     }
-    return within(address, DMA, 0x80)      ? STORE_DMA
-           : within(address, SPU, 0x400)   ? STORE_SPU
-           : within(address, CDROM, 4)     ? STORE_CD
-           : within(address, TIMERS, 0x30) ? STORE_TIMER
-                                           : STORE_OTHER;
+    return within(address, PORT_DMA, 0x80)      ? STORE_DMA
+           : within(address, PORT_SPU, 0x400)   ? STORE_SPU
+           : within(address, PORT_CDROM, 4)     ? STORE_CD
+           : within(address, PORT_TIMERS, 0x30) ? STORE_TIMER
+                                                : STORE_OTHER;
 }
 
 int render_pass_store_to(const RenderPassMemory* memory, uint32_t address, uint32_t value,
                          int width) {
-    constexpr uint32_t NO_GUEST_MEMORY = 0xC0000000, SCRATCHPAD = 0x1F800000, PORTS = 0x1F801000;
     const auto store = [&](uint8_t* base, uint32_t at, uint32_t size) {
         for (int i = 0; i < width; ++i) {
             base[(at + uint32_t(i)) & (size - 1)] = uint8_t(value >> (8 * i));
         }
         return STORE_MADE;
     };
-    if (address >= NO_GUEST_MEMORY) {
+    if (address >= PSX_KSEG2) {
         return STORE_OTHER;
     }
     if (memory->cache_isolated) {
         return STORE_MADE;
     }
-    if ((address & 0x1F800000) == 0) {
+    if (psx_is_ram(address)) {
         return store(memory->ram, address, memory->ram_size);
     }
-    const uint32_t physical = address & 0x1FFFFFFF;
-    if (within(physical, SCRATCHPAD, memory->scratchpad_size)) {
+    const uint32_t physical = psx_physical(address);
+    if (within(physical, PSX_SCRATCHPAD_BASE, memory->scratchpad_size)) {
         return store(memory->scratchpad, physical, memory->scratchpad_size);
     }
-    const int device = within(physical, PORTS, 0x3000)
+    const int device = within(physical, PSX_PORTS_BASE, PSX_PORTS_BYTES)
                            ? render_pass_mmio_class(physical, value, width)
                            : int(STORE_OTHER);
     if (device == STORE_MADE) {

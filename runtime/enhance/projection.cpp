@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/cpu/gte_watch.h"
+#include "core/memory/address_map.h"
 #include "core/time/frozen_time.h"
 #include "enhance/motion_sets.h"
 
@@ -14,7 +15,7 @@ int (*g_psx_projection_command)(CPUState* cpu, uint32_t command);
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF, PROJECT_THREE = 0x30, PHASE_ONE = 0x10000;
+constexpr uint32_t PROJECT_THREE = 0x30, PHASE_ONE = 0x10000;
 constexpr double MOST_ANGLE = 1.2;  // radians
 
 // Which vertices were projected, and by whom.
@@ -38,7 +39,7 @@ struct Question {
 };
 
 Question question_of(const CPUState& cpu, uint32_t command) {
-    Question question = {cpu.gpr[GPR_RA] & PHYSICAL, command, {}};
+    Question question = {psx_physical(cpu.gpr[GPR_RA]), command, {}};
     for (int i = 0; i < ((command & 0x3F) == PROJECT_THREE ? 6 : 2); ++i) {
         const uint32_t word = cpu.gte_data[i];
         question.vertices[i] = i % 2 ? word & 0xFFFF : word;

@@ -13,7 +13,6 @@ int g_bg2d_has_views;
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 constexpr uint32_t SPRITE_BYTES = 32;
 constexpr int COLUMN = 16, PAGE = 256, RING_ROWS = 32, MOST_LAYERS = 8;
 
@@ -72,7 +71,7 @@ uint32_t sprite_kind(uint32_t record) {
 
 // The record of a mod's sprite whose command stands there; 0: there is none.
 uint32_t sprite_record(uint32_t source) {
-    const uint32_t offset = (source & PHYSICAL) - 4 - s.arena;
+    const uint32_t offset = psx_physical(source) - 4 - s.arena;
     if (s.arena_size == 0 || source == GPU_NO_SOURCE || offset % SPRITE_BYTES != 0 ||
         offset > s.arena_size - SPRITE_BYTES) {
         return 0;
@@ -204,7 +203,7 @@ void gpu_ws_bg2d_set_parent_links(int on) {
 }
 
 void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size) {
-    s.arena = address & PHYSICAL;
+    s.arena = psx_physical(address);
     s.arena_size = address % SPRITE_BYTES == 0 && size >= SPRITE_BYTES ? size : 0;
     g_bg2d_has_views |= s.arena_size != 0;
 }
@@ -261,14 +260,14 @@ int gpu_ws_bg2d_begin_view_layer(uint32_t layer, uint32_t packet, uint32_t bound
     if (layer < MOST_LAYERS) {
         s.bounded = bounded;
         s.layer = int(layer);
-        s.views[layer] = {packet & PHYSICAL, packet & PHYSICAL, s_frame_count, {}};
+        s.views[layer] = {psx_physical(packet), psx_physical(packet), s_frame_count, {}};
     }
     return 1;
 }
 
 void gpu_ws_bg2d_end_view_layer(uint32_t layer, uint32_t packet) {
     if (ws_view_enabled() && layer < MOST_LAYERS) {
-        s.views[layer].last = packet & PHYSICAL;
+        s.views[layer].last = psx_physical(packet);
         s.views[layer].view = view_of(int(layer));
         g_bg2d_has_views = 1;
     }
@@ -284,7 +283,7 @@ int gpu_ws_bg2d_get_view(uint32_t layer, Bg2dView* view) {
 }
 
 bool bg2d_view_of(uint32_t source, Bg2dView* view) {
-    const uint32_t address = source & PHYSICAL;
+    const uint32_t address = psx_physical(source);
     if (const uint32_t record = sprite_record(source)) {
         const uint32_t word = psx_read_word(record + 16);
         const bool has_bank = sprite_kind(record) == PSX_BG2D_BANK_SPRITE;

@@ -124,7 +124,7 @@ namespace {
 
 Site* site_at(uint32_t pc) {
     const auto site = std::find_if(s.sites.begin(), s.sites.end(), [pc](const Site& known) {
-        return ((known.address ^ pc) & 0x1FFFFFFF) == 0;
+        return psx_physical(known.address ^ pc) == 0;
     });
     return site == s.sites.end() ? nullptr : &*site;
 }
@@ -183,7 +183,7 @@ uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object
             s.fullest_queues[i] = std::max<uint32_t>(s.fullest_queues[i], psx_read_half(address));
         }
     }
-    Memory& memory = memory_of(site->address & 0x1FFFFFFF, object);
+    Memory& memory = memory_of(psx_physical(site->address), object);
     const auto keep = [&memory](uint64_t& reason) {
         reason++;
         memory.visible = true;

@@ -472,8 +472,8 @@ void gpu_ws_set_nw_hud_tag_rects(int on) {
     s.hud_tag_rects = on != 0;
 }
 void gpu_ws_set_nw_left_hud_packet_range(uint32_t low, uint32_t high) {
-    s.left_hud_low = low & 0x1FFFFFFF;
-    s.left_hud_high = high & 0x1FFFFFFF;
+    s.left_hud_low = psx_physical(low);
+    s.left_hud_high = psx_physical(high);
     judge_by(s.has_left_hud, s.left_hud_low < s.left_hud_high);
 }
 void gpu_ws_set_adaptive_backdrop_preload(int on) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "core/memory/address_map.h"
 #include "core/time/frozen_time.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_state.h"
@@ -51,7 +52,7 @@ void begin_frame() {
 bool is_chosen(const DrawCommand& command) {
     enum { BY_ADDRESS = 1, BY_PALETTE, BY_PAGE, TAGGED, TEXTURED_UNTAGGED, TEXTURED, ALL, PLAIN };
     const bool textured = command.has(DRAW_TEXTURED), tagged = wide_is_tagged(command.source);
-    const uint32_t address = command.source & 0x1FFFFFFF;
+    const uint32_t address = psx_physical(command.source);
     const uint32_t palette = uint32_t(command.clut_x / 16 | command.clut_y << 6);
     const bool chosen = [&] {
         switch (g_dbg_mode) {

@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 constexpr int MOST_SITES = 256, MOST_SPECIAL_SITES = 64, MOST_IMMEDIATES = 8;
 constexpr int32_t ADAPTIVE = -2;
 
@@ -79,7 +78,7 @@ void set_list(WidescreenSiteList list, const char* name, const uint32_t* address
     }
     std::erase_if(s.listed, [](const WidescreenListedSite& site) { return site.lists == 0; });
     for (int i = 0; i < count; ++i) {
-        const uint32_t address = addresses[i] & PHYSICAL;
+        const uint32_t address = psx_physical(addresses[i]);
         const auto place =
             std::ranges::lower_bound(s.listed, address, {}, &WidescreenListedSite::address);
         if (place != s.listed.end() && place->address == address) {
@@ -99,7 +98,7 @@ void set_table(std::vector<Site>& table, const Site* sites, int count, int most 
     }
     if constexpr (requires { table.front().address; }) {
         for (Site& site : table) {
-            site.address &= PHYSICAL;
+            site.address = psx_physical(site.address);
         }
     }
     update_live();
@@ -139,7 +138,7 @@ void set_clip_sites(std::vector<ClipSite>& sites, const uint32_t* addresses, con
     for (int i = 0; addresses && words && i < count; ++i) {
         require(addresses[i] % 4 == 0 && fits(Instruction(words[i], addresses[i])),
                 "not such a branch");
-        sites.push_back({addresses[i] & PHYSICAL, words[i], false});
+        sites.push_back({psx_physical(addresses[i]), words[i], false});
     }
     std::vector<uint32_t> interpreted;
     for (const auto* table : {&clips.by_zero, &clips.by_sign}) {
@@ -154,7 +153,7 @@ void set_clip_sites(std::vector<ClipSite>& sites, const uint32_t* addresses, con
 
 ClipSite* clip_site(std::vector<ClipSite>& sites, uint32_t pc, uint32_t word) {
     const auto found = std::find_if(sites.begin(), sites.end(), [=](const ClipSite& site) {
-        return site.address == (pc & PHYSICAL) && site.expected == word;
+        return site.address == psx_physical(pc) && site.expected == word;
     });
     return found == sites.end() ? nullptr : &*found;
 }

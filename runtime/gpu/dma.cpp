@@ -28,7 +28,6 @@ uint32_t g_dma_initiator_pc;
 
 namespace {
 
-constexpr uint32_t REGISTERS = 0x1F801080;
 constexpr uint32_t DPCR_OFFSET = 0x70;
 constexpr uint32_t DICR_OFFSET = 0x74;
 
@@ -300,7 +299,7 @@ uint32_t dma_get_dicr() {
 }
 
 uint32_t dma_read(uint32_t address) {
-    const uint32_t offset = address - REGISTERS;
+    const uint32_t offset = address - PORT_DMA;
     if (offset == DPCR_OFFSET) {
         return g_dma.dpcr;
     }
@@ -324,7 +323,7 @@ void dma_write(uint32_t address, uint32_t value) {
 }
 
 void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
-    const uint32_t offset = address - REGISTERS;
+    const uint32_t offset = address - PORT_DMA;
     const auto merged = [=](uint32_t old) { return (old & ~mask) | (value & mask); };
     if (offset == DPCR_OFFSET) {
         g_dma.dpcr = merged(g_dma.dpcr);

@@ -3,6 +3,7 @@
 #include "cdrom/cdrom_ports.h"
 #include "codegen/overlay_capture.h"
 #include "core/code/code_coherence.h"
+#include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "gpu/dma_channels.h"
 #include "gpu/dma_history.h"
@@ -248,8 +249,8 @@ int dma_cdrom_transfer_active() {
 
 int dma_host_cdrom_write(uint32_t address, const void* data, uint32_t bytes, int32_t sector) {
     const uint32_t first = dma_ram_address(address);
-    if ((address & 0x1FFFFFFF) >= PSX_RAM_CAPACITY || address % 4 || bytes % 4 ||
-        (!data && bytes) || bytes > g_psx_ram_size - first) {
+    if (psx_physical(address) >= PSX_RAM_CAPACITY || address % 4 || bytes % 4 || (!data && bytes) ||
+        bytes > g_psx_ram_size - first) {
         return 0;
     }
     if (bytes == 0) {

@@ -20,6 +20,7 @@
 #include "core/code/ram_dispatch.h"
 #include "core/code/segment_misses.h"
 #include "core/cpu/exceptions.h"
+#include "core/memory/address_map.h"
 #include "core/time/instruction_cache.h"
 #include "core/time/load_timing.h"
 #include "debug/hooks.h"
@@ -153,7 +154,7 @@ static inline void return_from_host(CPUState* cpu) {
 
 // Runs the code at `pc`, whoever has it. Leaves the next guest address in cpu->pc.
 static void run_target(CPUState* cpu, uint32_t pc, uint32_t ret) {
-    const uint32_t phys = pc & 0x1FFFFFFFu;
+    const uint32_t phys = psx_physical(pc);
     fntrace_record(cpu, pc);
     cpu->pc = 0;
 

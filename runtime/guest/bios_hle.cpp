@@ -74,10 +74,10 @@ const HleRingEntry* psx_hle_ring_entry(uint64_t seq) {
 
 static uint32_t current_thread(CPUState* cpu) {
     const uint32_t process = cpu->read32(0x108);
-    if (!process || (process & 0x1FFFFFFF) >= g_psx_ram_size) {
+    if (!process || psx_physical(process) >= g_psx_ram_size) {
         return 0;
     }
-    return cpu->read32((process & 0x1FFFFFFF) | 0xA0000000);
+    return cpu->read32(psx_physical(process) | 0xA0000000);
 }
 
 static bool same_call(const HleRingEntry& a, const HleRingEntry& b) {

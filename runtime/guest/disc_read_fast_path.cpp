@@ -9,6 +9,7 @@
 #include "guest/disc_read_fast_path.h"
 
 #include "core/cpu/exceptions.h"
+#include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 
 OpenBiosReadJobs g_psx_openbios_read_jobs;
@@ -133,7 +134,7 @@ void wait(CPUState* cpu, uint32_t resume) {
 
 void OpenBIOS_func_1FC03A78(CPUState* cpu) {
     psx_cpu_charge(32);
-    const uint32_t state = cpu->pc & 0x1FFFFFFF;
+    const uint32_t state = psx_physical(cpu->pc);
     const uint32_t v0 = cpu->gpr[GPR_V0];
     switch (state) {
         case 0:

@@ -1,5 +1,7 @@
 #include "guest/exe_parser.h"
 
+#include "core/memory/address_map.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -15,7 +17,6 @@ constexpr std::string_view MAGIC = "PS-X EXE";
 constexpr std::string_view GUARD_TAG = "TSRNGRD1";
 constexpr uint32_t GUARD_MAX_BYTES = 4096;
 constexpr size_t MIN_IMAGE_BYTES = EXE_HEADER_BYTES + 4;  // one instruction
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 constexpr uint32_t PAGE = 4096;
 
 uint32_t segment(uint32_t address) {
@@ -35,7 +36,7 @@ const char* segment_name(uint32_t address) {
 
 bool in_main_ram(uint32_t address) {
     uint32_t s = segment(address);
-    return (s == 0 || s == 0x80000000u || s == 0xA0000000u) && (address & PHYSICAL) < EXE_MAX_RAM;
+    return (s == 0 || s == 0x80000000u || s == 0xA0000000u) && psx_physical(address) < EXE_MAX_RAM;
 }
 
 uint32_t round_up_to_page(uint32_t size) {
@@ -152,8 +153,8 @@ bool PS1Executable::validate(std::string& error) const {
         return fail(error, "Code data size mismatch: header specifies {} bytes, got {}",
                     header.text_size, code.size());
     }
-    uint32_t code_begin = header.load_address & PHYSICAL;
-    uint32_t bss_begin = header.bss_address & PHYSICAL;
+    uint32_t code_begin = psx_physical(header.load_address);
+    uint32_t bss_begin = psx_physical(header.bss_address);
     if (header.bss_size == 0 || bss_begin >= code_begin + header.text_size) {
         return true;
     }
@@ -191,7 +192,7 @@ bool apply_static_analysis_bound(PS1Executable& executable, uint32_t text_size,
     if (text_size % 4 != 0) {
         return fail(error, "game.text_size 0x{:X} is not instruction-aligned", text_size);
     }
-    if (uint64_t(header.load_address & PHYSICAL) + text_size > EXE_MAX_RAM) {
+    if (uint64_t(psx_physical(header.load_address)) + text_size > EXE_MAX_RAM) {
         return fail(error, "game.text_size 0x{:X} extends past PS1 RAM", text_size);
     }
     uint32_t analysed = std::min(text_size, header.text_size);

@@ -14,9 +14,6 @@ FuncOverrideNesting g_func_override_nesting;
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-constexpr uint32_t KSEG0 = 0x80000000;
-
 struct Override {
     std::string name;
     uint32_t address;
@@ -35,7 +32,7 @@ int add(Override entry) {
     if (s_overrides.size() >= FUNC_OVERRIDES) {
         return FUNC_OVERRIDE_FULL;
     }
-    entry.address &= PHYSICAL;
+    entry.address = psx_physical(entry.address);
     if (entry.address == 0) {
         return FUNC_OVERRIDE_BAD_ARGUMENT;
     }
@@ -60,7 +57,7 @@ Override make(const char* name, uint32_t address, FuncOverride function, const u
 }
 
 bool code_matches(const Override& entry) {
-    uint32_t address = KSEG0 | entry.address;
+    uint32_t address = PSX_KSEG0 | entry.address;
     return std::all_of(entry.guards.begin(), entry.guards.end(), [&address](uint32_t word) {
         const uint32_t at = address;
         address += 4;
@@ -170,7 +167,7 @@ void func_override_call_original(CPUState* cpu) {
     const uint32_t outer = g_func_override_nesting.bypass;
     const uint32_t ra = cpu->gpr[GPR_RA];
     g_func_override_nesting.bypass = g_func_override_nesting.active;
-    psx_dispatch_call(cpu, KSEG0 | g_func_override_nesting.active, ra);
+    psx_dispatch_call(cpu, PSX_KSEG0 | g_func_override_nesting.active, ra);
     put_back_ra(cpu, ra);
     g_func_override_nesting.bypass = outer;
 }

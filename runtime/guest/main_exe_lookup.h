@@ -14,6 +14,7 @@
 #include "core/code/guest_spans.h"
 #include "core/code/load_store_shadow.h"
 #include "core/cpu/exceptions.h"
+#include "core/memory/address_map.h"
 #include "core/time/vsync_fast_path.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
@@ -25,7 +26,7 @@
     ((PSX_GAME_TEXT_SIZE + (1u << PSX_GAME_PAGE_SHIFT) - 1) >> PSX_GAME_PAGE_SHIFT)
 
 int psx_game_address_in_text(uint32_t address) {
-    const uint32_t page_start = address & 0x1FFFFFFFu & ~((1u << PSX_GAME_PAGE_SHIFT) - 1);
+    const uint32_t page_start = psx_physical(address) & ~((1u << PSX_GAME_PAGE_SHIFT) - 1);
     return (page_start - PSX_GAME_TEXT_START) >> PSX_GAME_PAGE_SHIFT < PSX_GAME_TEXT_PAGES;
 }
 
@@ -33,7 +34,7 @@ enum { NO_GAME_ENTRY = -1 };
 
 // The position of the entry that starts exactly at this address, segment bits included.
 static inline int find_game_entry(uint32_t address) {
-    const uint32_t offset = (address & 0x1FFFFFFFu) - PSX_GAME_TEXT_START;
+    const uint32_t offset = psx_physical(address) - PSX_GAME_TEXT_START;
     if (address & 3u || offset >= PSX_GAME_TEXT_SIZE) {
         return NO_GAME_ENTRY;
     }

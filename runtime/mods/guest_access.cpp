@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr uint32_t NO_GUEST_MEMORY = 0xC0000000;  // from here on
-
 // 0 where there is no memory.
 uint32_t peek(uint32_t address) {
     uint32_t word = 0;
@@ -61,13 +59,13 @@ void psx_mod_write_word(uint32_t address, uint32_t value) {
 void psx_mod_write_code_word(uint32_t address, uint32_t value) {
     if (!plugin_writes_blocked()) {
         psx_host_write_word(address, value);
-        dirty_ram_mark_executable_range(address & 0x1FFFFFFF, 4);
+        dirty_ram_mark_executable_range(psx_physical(address), 4);
     }
 }
 
 int psx_mod_host_write_ram(uint32_t address, const void* bytes, uint32_t length) {
-    const uint32_t phys = address & 0x1FFFFFFF;
-    if (psx_mod_host_output_scope() || (!bytes && length > 0) || address >= NO_GUEST_MEMORY ||
+    const uint32_t phys = psx_physical(address);
+    if (psx_mod_host_output_scope() || (!bytes && length > 0) || address >= PSX_KSEG2 ||
         phys >= g_psx_ram_size || g_psx_ram_size - phys < length) {
         return 0;
     }

@@ -30,9 +30,6 @@ namespace TessaruneV4 {
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-constexpr uint32_t NO_GUEST_CODE = 0xC0000000;  // from here on
-
 struct ActiveFunctionEntryHook {
     uint32_t address;  // physical
     PsxModFunctionEntry entry;
@@ -85,7 +82,7 @@ void sort_by_address(std::vector<Hook>& hooks) {
 
 template <typename Hook>
 const Hook* first_at(const std::vector<Hook>& hooks, uint32_t address) {
-    const uint32_t phys = address & PHYSICAL;
+    const uint32_t phys = psx_physical(address);
     const auto hook = std::lower_bound(
         hooks.begin(), hooks.end(), phys,
         [](const Hook& candidate, uint32_t wanted) { return candidate.address < wanted; });
@@ -124,7 +121,7 @@ int return_to_caller(CPUState* cpu) {
 auto find_replacement(uint32_t address) {
     auto& all = armed().replacements;
     return std::find_if(all.begin(), all.end(), [=](const FunctionReplacement& replacement) {
-        return replacement.address == (address & PHYSICAL);
+        return replacement.address == psx_physical(address);
     });
 }
 
@@ -199,7 +196,7 @@ int register_game_netplay_hook(uint32_t address, PsxModFunctionEntry entry,
         return 0;
     }
     auto& hooks = armed().netplay;
-    const uint32_t phys = address & PHYSICAL;
+    const uint32_t phys = psx_physical(address);
     for (const ActiveFunctionEntryHook& hook : hooks) {
         if (hook.address == phys && hook.entry == entry && hook.filter == filter) {
             return 1;
@@ -275,7 +272,7 @@ void arm_plan_hooks() {
             continue;
         }
         for (const PluginFunctionHook& hook : registered->function_hooks) {
-            hooks.entries.push_back({hook.address & PHYSICAL, hook.entry, hook.filter, &plugin});
+            hooks.entries.push_back({psx_physical(hook.address), hook.entry, hook.filter, &plugin});
         }
         for (const PluginFunctionHook& hook : registered->guest_functions) {
             hooks.guest_functions.push_back({hook.address, hook.entry, nullptr, &plugin});
@@ -437,14 +434,14 @@ int psx_mod_set_function_replacement(uint32_t address, PsxModFunctionReplacement
         if (all.size() == MOST) {
             return 0;
         }
-        all.push_back({address & PHYSICAL, callback, runtime_mods().active_plugin});
+        all.push_back({psx_physical(address), callback, runtime_mods().active_plugin});
     }
     hooks_changed();
     return 1;
 }
 
 int psx_mod_dispatch_guest_function(CPUState* cpu, uint32_t pc) {
-    if (pc >= NO_GUEST_CODE || !cpu || !plan_runs_in_guest()) {
+    if (pc >= PSX_KSEG2 || !cpu || !plan_runs_in_guest()) {
         return 0;
     }
     const ActiveFunctionEntryHook* function = first_at(armed().guest_functions, pc);
@@ -456,7 +453,7 @@ int psx_mod_dispatch_guest_function(CPUState* cpu, uint32_t pc) {
 }
 
 void psx_mod_instruction(CPUState* cpu, uint32_t pc, uint32_t word) {
-    if (pc >= NO_GUEST_CODE || !cpu || !plan_runs_in_guest()) {
+    if (pc >= PSX_KSEG2 || !cpu || !plan_runs_in_guest()) {
         return;
     }
     const auto& hooks = armed().instructions;
@@ -478,7 +475,7 @@ void psx_mod_instruction(CPUState* cpu, uint32_t pc, uint32_t word) {
 }
 
 uint32_t psx_mod_memory_address(const CPUState* cpu, uint32_t pc, uint32_t word, uint32_t address) {
-    if (pc >= NO_GUEST_CODE || !cpu || !plan_runs_in_guest()) {
+    if (pc >= PSX_KSEG2 || !cpu || !plan_runs_in_guest()) {
         return address;
     }
     const auto& hooks = armed().instructions;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "cdrom/disc_content.h"
+#include "core/memory/address_map.h"
 #include "debug/launch_timing.h"
 #include "mods/disc_files.h"
 #include "mods/manifest_values.h"
@@ -165,7 +166,7 @@ bool mod_runtime_initialize(const fs::path& root, const std::string& game_id, ui
     RuntimeMods& mods = runtime_mods();
     mods.package_manager.set_root(root);
     mods.game_id = game_id;
-    mods.apply_pc = entry & 0x1FFFFFFF;
+    mods.apply_pc = psx_physical(entry);
     if (!mods.package_manager.scan(&mods.last_error) ||
         !mods.package_manager.load_state(&mods.last_error)) {
         return fail_with_last_error(error);

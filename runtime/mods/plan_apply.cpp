@@ -49,7 +49,7 @@ void apply_main_write(const Write& write) {
         for (size_t i = 0; i < bytes.size(); ++i) {
             psx_host_write_byte(address + uint32_t(i), bytes[i]);
         }
-        dirty_ram_mark_executable_range(address & 0x1FFFFFFF, uint32_t(bytes.size()));
+        dirty_ram_mark_executable_range(psx_physical(address), uint32_t(bytes.size()));
     });
 }
 
@@ -173,7 +173,7 @@ using namespace TessaruneV4;
 
 void mod_runtime_on_dispatch(uint32_t pc) {
     RuntimeMods& mods = runtime_mods();
-    if (!mods.initialized || (pc & 0x1FFFFFFF) != mods.apply_pc) {
+    if (!mods.initialized || psx_physical(pc) != mods.apply_pc) {
         return;
     }
     g_psx_mod_dispatch_hooks = 0;

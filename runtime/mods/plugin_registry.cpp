@@ -4,16 +4,14 @@
 #include <map>
 
 #include "core/cpu/mips_instruction.h"
+#include "core/memory/address_map.h"
 #include "mods/manifest_values.h"
 
 namespace TessaruneV4 {
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-constexpr uint32_t NO_GUEST_CODE = 0xC0000000;      // from here on
-constexpr uint32_t OUTSIDE_RAM_SPACE = 0x1F800000;  // bits that only other addresses have
-constexpr uint32_t GUEST_FUNCTIONS = 0x0F000000;    // 16 MiB of addresses where nothing is fitted
+constexpr uint32_t GUEST_FUNCTIONS = 0x0F000000;  // 16 MiB of addresses where nothing is fitted
 
 using Plugins = std::map<std::string, RegisteredPlugin, std::less<>>;
 
@@ -27,7 +25,7 @@ RegisteredPlugin& find_or_create(std::string_view id) {
 }
 
 bool same_place(uint32_t a, uint32_t b) {
-    return ((a ^ b) & PHYSICAL) == 0;
+    return psx_physical(a ^ b) == 0;
 }
 
 template <typename Callback>
@@ -58,7 +56,7 @@ int add_function_hook(const char* id, const PluginFunctionHook& hook) {
 }
 
 bool is_instruction_in_ram(uint32_t address) {
-    return address < NO_GUEST_CODE && address % 4 == 0 && (address & OUTSIDE_RAM_SPACE) == 0;
+    return address < PSX_KSEG2 && address % 4 == 0 && psx_is_ram(address);
 }
 
 bool is_load_or_store(uint32_t word) {
@@ -152,8 +150,8 @@ int psx_mod_register_function_filter_plugin(const char* id, uint32_t address,
 int psx_mod_register_guest_function_plugin(const char* id, uint32_t address,
                                            PsxModFunctionEntry function) {
     using namespace TessaruneV4;
-    const uint32_t phys = address & PHYSICAL;
-    if (!id || !valid_mod_id(id) || !function || address >= NO_GUEST_CODE || address % 4 != 0 ||
+    const uint32_t phys = psx_physical(address);
+    if (!id || !valid_mod_id(id) || !function || address >= PSX_KSEG2 || address % 4 != 0 ||
         phys >> 24 != GUEST_FUNCTIONS >> 24) {
         return 0;
     }
@@ -175,7 +173,7 @@ int psx_mod_register_instruction_plugin(const char* id, uint32_t address, uint32
         return 0;
     }
     auto& hooks = find_or_create(id).instruction_hooks;
-    const uint32_t phys = address & PHYSICAL;
+    const uint32_t phys = psx_physical(address);
     if (std::any_of(hooks.begin(), hooks.end(),
                     [=](const PluginInstructionHook& other) { return other.address == phys; })) {
         return 0;
@@ -192,7 +190,7 @@ int psx_mod_register_memory_address_plugin(const char* id, uint32_t address, uin
         return 0;
     }
     auto& hooks = find_or_create(id).instruction_hooks;
-    const uint32_t phys = address & PHYSICAL;
+    const uint32_t phys = psx_physical(address);
     if (std::any_of(hooks.begin(), hooks.end(), [=](const PluginInstructionHook& other) {
             return other.on_memory_address && other.address == phys && other.word == word;
         })) {
@@ -206,7 +204,7 @@ int psx_mod_register_function_override(const char* name, uint32_t address,
                                        int (*function)(CPUState* cpu), const uint32_t* guard_words,
                                        int guard_count, int cycles) {
     using namespace TessaruneV4;
-    if (!name || !*name || (address & PHYSICAL) == 0 || address % 4 != 0 || !function ||
+    if (!name || !*name || psx_physical(address) == 0 || address % 4 != 0 || !function ||
         guard_count < 0 || guard_count > 4 || (guard_count > 0 && !guard_words) || cycles < -1) {
         return 0;
     }

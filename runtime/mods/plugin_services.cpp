@@ -18,12 +18,11 @@
 
 namespace {
 
-constexpr uint32_t NO_GUEST_MEMORY = 0xC0000000;  // from here on
 constexpr uint32_t SPU_TRANSFER_ADDRESS = 0x1F801DA6, SPU_CONTROL = 0x1F801DAA;
 
 bool lies_in_ram(uint32_t address, uint64_t length) {
-    const uint32_t phys = address & 0x1FFFFFFF;
-    return address < NO_GUEST_MEMORY && phys < g_psx_ram_size && g_psx_ram_size - phys >= length;
+    const uint32_t phys = psx_physical(address);
+    return address < PSX_KSEG2 && phys < g_psx_ram_size && g_psx_ram_size - phys >= length;
 }
 
 // Registers that a guest call may change; everything else that it does stays.

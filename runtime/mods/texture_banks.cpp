@@ -7,6 +7,7 @@
 #include <new>
 #include <vector>
 
+#include "core/memory/address_map.h"
 #include "core/memory/mod_memory.h"
 #include "core/time/fast_path_gates.h"
 #include "core/time/frozen_time.h"
@@ -42,7 +43,7 @@ TextureBanks s;
 
 // Whether `bytes` from the address lie in a region of at least `region_bytes`.
 bool in_packet_memory(uint32_t address, uint32_t bytes, uint32_t region_bytes) {
-    const uint32_t phys = address & 0x1FFFFFFF;
+    const uint32_t phys = psx_physical(address);
     return std::any_of(s.regions.begin(), s.regions.end(), [=](const Region& region) {
         return region.size >= region_bytes && region.start <= phys &&
                phys - region.start <= region.size - bytes;
@@ -107,7 +108,7 @@ uint32_t psx_mod_alloc_texture_packet_memory(uint32_t length, uint32_t alignment
     }
     const uint32_t address = psx_mod_gpu_dma_memory_alloc(length, alignment);
     if (address) {
-        s.regions.push_back({address & 0x1FFFFFFF, length});
+        s.regions.push_back({psx_physical(address), length});
     }
     return address;
 }

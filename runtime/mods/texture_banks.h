@@ -13,6 +13,7 @@
 
 #include <stdint.h>
 
+#include "core/memory/address_map.h"
 #include "support/c_linkage.h"
 
 #define PSX_MOD_EXACT_VERTICES 0x48545031u
@@ -52,7 +53,7 @@ const uint16_t* mod_texture_bank_pixels(int bank, int* width, int* height);
 
 // Only packets above the largest RAM can name a bank.
 static inline int mod_texture_packet_possible(uint32_t packet_address) {
-    return (packet_address & 0x1FFFFFFF) >= 0x00800000;
+    return psx_physical(packet_address) >= 0x00800000;
 }
 
 // The bank that a GP0 packet from guest memory asks for, 0 for none, and its exact vertices: x and

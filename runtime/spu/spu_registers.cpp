@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/cpu/interrupts.h"
+#include "core/memory/address_map.h"
 #include "spu/audio_trace.h"
 #include "spu/irq_forecast.h"
 #include "spu/mod_voices.h"
@@ -19,7 +20,6 @@ uint8_t g_spu_ram[SPU_RAM_BYTES];
 
 namespace {
 
-constexpr uint32_t FIRST_REGISTER = 0x1F801C00;
 constexpr uint32_t VOICE_VOLUMES_NOW = 0x1F801E00;  // left and right of each voice
 
 void key_on(uint32_t voices) {
@@ -100,7 +100,7 @@ void spu_raise_irq() {
 
 uint16_t spu_read(uint32_t address) {
     spu_catch_up();
-    const uint32_t index = (address - FIRST_REGISTER) / 2;
+    const uint32_t index = (address - PORT_SPU) / 2;
     if (index >= SPU_REGISTERS) {
         const uint32_t half = (address - VOICE_VOLUMES_NOW) / 2;
         if (half >= 2 * SPU_CONSOLE_VOICES) {
@@ -143,7 +143,7 @@ uint16_t spu_read(uint32_t address) {
 
 void spu_write(uint32_t address, uint16_t value) {
     spu_catch_up();
-    const uint32_t index = (address - FIRST_REGISTER) / 2;
+    const uint32_t index = (address - PORT_SPU) / 2;
     if (index >= SPU_REGISTERS) {
         return;
     }

@@ -37,7 +37,7 @@ uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
 bool is_resume_pc(uint32_t pc) {
     constexpr uint32_t EXCEPTION_VECTORS[] = {0x80000000, 0x80000080, 0xBFC00180};
     const uint32_t segment = pc & 0xE0000000;
-    const uint32_t phys = pc & 0x1FFFFFFF;
+    const uint32_t phys = psx_physical(pc);
     const bool has_segment = segment == 0 || segment == 0x80000000 || segment == 0xA0000000;
     const bool has_memory = phys < PSX_RAM_CAPACITY || phys - 0x1FC00000 < PSX_BIOS_ROM_BYTES ||
                             psx_mod_arena_at(phys, 4);
@@ -49,7 +49,7 @@ bool is_resume_pc(uint32_t pc) {
 uint32_t find_safe_pc(const CPUState& cpu, uint32_t hint) {
     const uint32_t pc = find_resume_pc(cpu, hint);
     // Without a hint only the CPU itself can vouch for the address.
-    const bool certain = hint != 0 || (cpu.pc != 0 && ((cpu.pc ^ pc) & 0x1FFFFFFF) == 0);
+    const bool certain = hint != 0 || (cpu.pc != 0 && psx_physical(cpu.pc ^ pc) == 0);
     return pc && certain && psx_irq_resume_context_snapshot_safe_at(pc) ? pc : 0;
 }
 

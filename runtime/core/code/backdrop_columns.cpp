@@ -6,6 +6,7 @@
 
 #include "core/cpu/interpreter.h"
 #include "core/cpu/mips_instruction.h"
+#include "core/memory/address_map.h"
 
 // What is looked for, with other registers and other code in between:
 //
@@ -17,7 +18,6 @@
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 constexpr uint32_t RECIPROCAL = 0x66666667, SHIFT = 5;
 constexpr uint32_t CAMERA = 0x1F800176;  // in the scratchpad
 
@@ -200,7 +200,7 @@ bool find_uses(const Instruction& quotient, Use (&uses)[2]) {
 
 BackdropBound find_backdrop_bound(uint32_t pc) {
     constexpr uint32_t AROUND = 512;  // bytes
-    const uint32_t place = pc & PHYSICAL, start = place - std::min(place, AROUND);
+    const uint32_t place = psx_physical(pc), start = place - std::min(place, AROUND);
     for (uint32_t at = start; at < place; at += 4) {
         const Instruction product = instruction_at(at);
         if (product.operation() != Operation::MULT || !divides_camera(product, start)) {

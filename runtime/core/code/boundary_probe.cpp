@@ -131,7 +131,7 @@ void close_frame(uint32_t next) {
 
 bool is_watched(uint32_t target) {
     const int count = dirty_ram_xprobe_watch_count();
-    return std::find(s_probe.watched, s_probe.watched + count, target & 0x1FFFFFFF) !=
+    return std::find(s_probe.watched, s_probe.watched + count, psx_physical(target)) !=
            s_probe.watched + count;
 }
 
@@ -183,7 +183,7 @@ void dirty_ram_xprobe_watch_set(const char* addresses) {
         if (end == addresses) {
             break;
         }
-        s_probe.watched[s_probe.count++] = address & 0x1FFFFFFF;
+        s_probe.watched[s_probe.count++] = psx_physical(address);
         addresses = end + (*end == ',' || *end == ';');
     }
 }
@@ -207,7 +207,7 @@ int dirty_ram_xprobe_watch_get(int index, uint32_t* physical) {
 void boundary_probe_note_entry(uint32_t target, int from_interpreter) {
     const uint32_t frame = parity_host_frame();
     for (Site& site : s_sites) {
-        if (site.address != (target & 0x1FFFFFFF) || site.from_interpreter != from_interpreter) {
+        if (site.address != psx_physical(target) || site.from_interpreter != from_interpreter) {
             continue;
         }
         if (site.frame.frame != frame) {

@@ -38,9 +38,7 @@ uint32_t g_overlay_region_floor = 0x98000;
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 constexpr uint32_t BITMAP_WORDS = CODE_PAGE_COUNT / 32;
-constexpr uint32_t KERNEL_RAM_END = 0x10000;  // below it lives the BIOS
 
 struct PageBitmap {
     uint32_t words[BITMAP_WORDS];
@@ -87,7 +85,7 @@ struct KernelBless {
     const PsxBiosKernelPatchRange* patches;
     uint32_t patch_count;
     uint8_t states[MAX_KERNEL_BODIES];
-    uint32_t code[KERNEL_RAM_END / 128];  // one bit for each word that a body covers
+    uint32_t code[PSX_KERNEL_RAM_END / 128];  // one bit for each word that a body covers
     uint64_t dispatches, comparisons, invalidations, patches_passed;
 };
 KernelBless s_kernel;
@@ -246,7 +244,7 @@ void decide_kernel_bless() {
     std::memset(s_kernel.code, 0, sizeof s_kernel.code);
     for (uint32_t i = 0; s_kernel.enabled && i < psx_bios_kernel_body_count; i++) {
         const PsxBiosKernelBody& body = psx_bios_kernel_bodies[i];
-        for (uint32_t phys = body.body_start; phys < std::min(body.body_end, KERNEL_RAM_END);
+        for (uint32_t phys = body.body_start; phys < std::min(body.body_end, PSX_KERNEL_RAM_END);
              phys += 4) {
             s_kernel.code[phys >> 7] |= 1u << ((phys >> 2) & 31);
         }
@@ -363,27 +361,27 @@ void dirty_ram_mark_executable_range(uint32_t first, uint32_t length) {
 }
 
 int dirty_ram_is_dirty(uint32_t address) {
-    uint32_t phys = address & PHYSICAL;
-    if ((address & 0x1F800000u) == 0) {
+    uint32_t phys = psx_physical(address);
+    if (psx_is_ram(address)) {
         phys &= g_psx_ram_mask;
     }
     if (phys >= g_psx_ram_size) {
         return 0;
     }
-    if (s_force_interpreter.on() && phys >= KERNEL_RAM_END) {
+    if (s_force_interpreter.on() && phys >= PSX_KERNEL_RAM_END) {
         return 1;
     }
     if (s_interpret_shell.on() && phys - 0x30000u < 0x2B000u) {
         return 1;
     }
-    if (phys >= g_overlay_region_floor || (phys >= KERNEL_RAM_END && phys < g_text_image_lo)) {
+    if (phys >= g_overlay_region_floor || (phys >= PSX_KERNEL_RAM_END && phys < g_text_image_lo)) {
         return 1;
     }
     return s_dirty.has(phys >> CODE_PAGE_SHIFT);
 }
 
 void dirty_ram_clear_image_baseline(void) {
-    uint32_t lo = std::max(KERNEL_RAM_END, g_text_image_lo) >> CODE_PAGE_SHIFT;
+    uint32_t lo = std::max(PSX_KERNEL_RAM_END, g_text_image_lo) >> CODE_PAGE_SHIFT;
     uint32_t hi = std::min(g_overlay_region_floor, g_psx_ram_size) >> CODE_PAGE_SHIFT;
     for (uint32_t page = lo; page < hi; page++) {
         s_dirty.reset(page);
@@ -415,7 +413,7 @@ void dirty_ram_reset_for_boot(void) {
     std::fill(std::begin(s_text.unsynced.words), std::end(s_text.unsynced.words), 0xFFFFFFFFu);
     executed_code_reset();
     std::memset(g_code_page_interest, 0, sizeof g_code_page_interest);
-    std::memset(g_code_page_interest, CODE_PAGE_KERNEL, KERNEL_RAM_END >> CODE_PAGE_SHIFT);
+    std::memset(g_code_page_interest, CODE_PAGE_KERNEL, PSX_KERNEL_RAM_END >> CODE_PAGE_SHIFT);
     g_code_page_interest[WATCHED_WORD_PHYS >> CODE_PAGE_SHIFT] = CODE_PAGE_REPORTED;
     std::fill(std::begin(s_watched), std::end(s_watched), 0);
     note_all_pages_written();
@@ -442,7 +440,7 @@ int dirty_ram_text_image_registered(void) {
 }
 
 int dirty_ram_text_native_ok(uint32_t pc) {
-    if (s_force_interpreter.on() && pc >= KERNEL_RAM_END) {
+    if (s_force_interpreter.on() && pc >= PSX_KERNEL_RAM_END) {
         return 0;
     }
     if (!in_text(pc)) {
@@ -471,7 +469,7 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count) 
         return 0;
     }
     for (uint32_t i = 0; i < count; i++) {
-        uint32_t phys = ranges[i].address & PHYSICAL;
+        uint32_t phys = psx_physical(ranges[i].address);
         uint32_t length = ranges[i].length;
         uint32_t offset = phys - s_text.lo;
         if (length == 0 || offset >= s_text.size || length > s_text.size - offset ||

@@ -135,9 +135,9 @@ void note_access(uint32_t address, uint32_t width, uint8_t flag) {
     if (!g_ds_recording || r.poisoned) {
         return;
     }
-    const uint32_t phys = address & 0x1FFFFFFF;
+    const uint32_t phys = psx_physical(address);
     uint32_t index;
-    if ((address & 0x1F800000) == 0) {
+    if (psx_is_ram(address)) {
         index = address & g_psx_ram_mask;
     } else if (phys - 0x1F800000 < PSX_SCRATCHPAD_BYTES) {
         index = SCRATCHPAD_INDEX + (phys - 0x1F800000);

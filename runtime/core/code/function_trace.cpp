@@ -36,7 +36,6 @@ uint32_t g_insn_freeze_count;
 namespace {
 
 constexpr int MAX_ARMED = 32;
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 constexpr uint32_t VECTORS_END = 0x40;
 
 struct FunctionTrace {
@@ -130,7 +129,7 @@ void fntrace_record(CPUState* cpu, uint32_t pc) {
         fntrace_maybe_mark_game_started(cpu, pc);
     }
     const bool frozen = g_insn_log_frozen;
-    if ((pc & PHYSICAL) < VECTORS_END) {
+    if (psx_physical(pc) < VECTORS_END) {
         g_insn_log_frozen = 1;
     }
     if (!frozen && (s.all_armed || s_trace_all.on() || is_armed(pc))) {
@@ -151,7 +150,7 @@ uint32_t parity_rw_cb(void* context, uint32_t address) {
 }
 
 void fntrace_set_game_range(uint32_t start_address) {
-    s.game_start = start_address & PHYSICAL;
+    s.game_start = psx_physical(start_address);
     set_game_started(false);
 }
 
@@ -167,7 +166,7 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, uint32_t pc) {
     if (s.game_started || s.game_start == 0) {
         return;
     }
-    if ((pc & PHYSICAL) == s.game_start ||
+    if (psx_physical(pc) == s.game_start ||
         (dirty_ram_text_image_registered() && psx_game_address_in_text(pc) &&
          psx_game_text_native_ok(pc))) {
         mark_game_started(cpu, pc);

@@ -5,6 +5,7 @@
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
 #include "core/cpu/mips_instruction.h"
+#include "core/memory/address_map.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
 #include "support/c_results.h"
@@ -12,8 +13,6 @@
 GuestSpan g_guest_span;
 
 namespace {
-
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 
 DirtyRamSpanFailure s_failure;
 
@@ -87,8 +86,8 @@ int dirty_ram_run_span(CPUState* cpu, uint32_t start, uint32_t end, uint64_t max
         g_guest_span.hi != 0) {
         return fail_span(cpu, SPAN_BAD_ARGUMENTS, start, end, 0);
     }
-    g_guest_span.lo = start & PHYSICAL;
-    g_guest_span.hi = end & PHYSICAL;
+    g_guest_span.lo = psx_physical(start);
+    g_guest_span.hi = psx_physical(end);
     int reached = run_span(cpu, start, end, max_instructions);
     g_guest_span.lo = g_guest_span.hi = 0;
     dirty_ram_ld_delay_flush(cpu);

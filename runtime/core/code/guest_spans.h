@@ -4,6 +4,7 @@
 
 #include <stdint.h>
 
+#include "core/memory/address_map.h"
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
@@ -40,7 +41,7 @@ typedef struct GuestSpan {
 extern GuestSpan g_guest_span;
 
 static inline int guest_span_contains(uint32_t address) {
-    return (address & 0x1FFFFFFF) - g_guest_span.lo < g_guest_span.hi - g_guest_span.lo;
+    return psx_physical(address) - g_guest_span.lo < g_guest_span.hi - g_guest_span.lo;
 }
 
 // The same for render-pass checkpoints.

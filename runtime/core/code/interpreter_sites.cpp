@@ -7,6 +7,7 @@
 #include "core/code/code_coherence.h"
 #include "core/cpu/interpreter.h"
 #include "core/cpu/mips_instruction.h"
+#include "core/memory/address_map.h"
 #include "enhance/view_cone.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
@@ -16,14 +17,12 @@ int g_translated_sites_live;
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-
 // The lists that name an instruction.
 class Lists {
   public:
     explicit Lists(Instruction in) {
         const auto& sites = widescreen_sites().listed;
-        const uint32_t place = in.pc() & PHYSICAL;
+        const uint32_t place = psx_physical(in.pc());
         const auto found =
             std::ranges::lower_bound(sites, place, {}, &WidescreenListedSite::address);
         lists_ = found != sites.end() && found->address == place ? found->lists : 0;
@@ -38,7 +37,7 @@ class Lists {
 template <typename Site>
 const Site* site_at(const std::vector<Site>& sites, Instruction in) {
     const auto found = std::find_if(sites.begin(), sites.end(), [in](const Site& site) {
-        return site.address == (in.pc() & PHYSICAL) && site.expected == in.word;
+        return site.address == psx_physical(in.pc()) && site.expected == in.word;
     });
     return found == sites.end() ? nullptr : &*found;
 }
@@ -80,7 +79,7 @@ struct Culls {
 Culls look_for_culls(uint32_t pc) {
     constexpr uint32_t AROUND = 512;  // bytes
     const WidescreenSites& sites = widescreen_sites();
-    const uint32_t place = pc & PHYSICAL, start = place > AROUND ? place - AROUND : 0;
+    const uint32_t place = psx_physical(pc), start = place > AROUND ? place - AROUND : 0;
     const auto word_at = [place](int32_t words) { return fetch_word(place + 4 * words); };
     bool width = false, height = false;
     for (uint32_t at = start; at < place + AROUND; at += 4) {
@@ -146,7 +145,7 @@ uint32_t in_common(const CPUState* cpu, Instruction in, int32_t margin, uint32_t
     for (const WidescreenSxyCullSite& site : widescreen_sites().sxy_culls) {
         const uint32_t* const end = site.fold_addresses + site.vertex_count;
         const auto vertex = std::find_if(site.fold_addresses, end, [in](uint32_t address) {
-            return ((address ^ in.pc()) & PHYSICAL) == 0;
+            return psx_physical(address ^ in.pc()) == 0;
         });
         bool same_code =
             vertex != end && fetch_word(site.consumer_address) == site.consumer_expected;

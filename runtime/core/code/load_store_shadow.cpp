@@ -23,7 +23,6 @@ namespace {
 constexpr uint32_t MOST_ACCESSES = 65536;
 constexpr uint32_t MOST_CALL_STEPS = 250000, MOST_BLOCK_STEPS = 512;
 constexpr uint32_t REPORTED_ACCESSES = 48;
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 
 struct Access {
     bool is_store;
@@ -114,7 +113,7 @@ void set_mode(uint8_t mode) {
 }
 
 bool is_program_ram(uint32_t pc) {
-    const uint32_t phys = pc & PHYSICAL;
+    const uint32_t phys = psx_physical(pc);
     return phys >= 0x10000 && phys < g_psx_ram_size;
 }
 
@@ -239,7 +238,7 @@ void compare_cpus(const CPUState& interpreted, const CPUState& compiled, uint32_
         }
     };
     if (compiled.pc != 0) {
-        differ("pc", 0, pc & PHYSICAL, compiled.pc & PHYSICAL);
+        differ("pc", 0, psx_physical(pc), psx_physical(compiled.pc));
     }
     for (uint32_t reg = 0; reg < 32; reg++) {
         differ("gpr", reg, interpreted.gpr[reg], compiled.gpr[reg]);
@@ -256,7 +255,7 @@ void replay_call(const CPUState& compiled) {
         const ReplayScope scope;
         while (steps < MOST_CALL_STEPS && last != Step::UNSUPPORTED && !s_trace.ended_early()) {
             const bool is_back = compiled.pc != 0 && steps > 0 &&
-                                 ((pc ^ compiled.pc) & PHYSICAL) == 0 &&
+                                 psx_physical(pc ^ compiled.pc) == 0 &&
                                  s_trace.replayed == s_trace.recorded;
             if (is_back) {
                 break;
@@ -307,7 +306,7 @@ void replay_block(uint32_t leader) {
         const ReplayScope scope;
         Step last = Step::SEQUENTIAL;
         while (steps < MOST_BLOCK_STEPS && last == Step::SEQUENTIAL && !s_trace.ended_early() &&
-               (steps == 0 || (pc & PHYSICAL) != (leader & PHYSICAL))) {
+               (steps == 0 || psx_physical(pc) != psx_physical(leader))) {
             last = replay_step(&cpu, &pc);
             steps++;
         }

@@ -5,14 +5,13 @@
 #include <vector>
 
 #include "core/code/code_coherence.h"
+#include "core/memory/address_map.h"
 
 int g_psx_draw_distance_clamp_live;
 int g_psx_mod_immediate_live;
 int g_psx_option_stores_live;
 
 namespace {
-
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 
 struct ModCodeSites {
     std::vector<DrawDistanceSite> clamps;  // by address
@@ -40,14 +39,14 @@ void take_sites(std::vector<Site>& into, const Site* sites, int count, int most,
     }
     into.assign(sites, sites + count);
     for (Site& site : into) {
-        site.address &= PHYSICAL;
+        site.address = psx_physical(site.address);
     }
 }
 
 template <typename Site>
 auto first_at(const std::vector<Site>& sites, uint32_t pc) {
     return std::lower_bound(
-        sites.begin(), sites.end(), pc & PHYSICAL,
+        sites.begin(), sites.end(), psx_physical(pc),
         [](const Site& site, uint32_t address) { return site.address < address; });
 }
 
@@ -105,7 +104,7 @@ int psx_mod_draw_distance_clamp_enabled(void) {
 
 const DrawDistanceSite* psx_draw_distance_clamp_find(uint32_t pc, uint32_t word) {
     auto site = first_at(s.clamps, pc);
-    bool found = site != s.clamps.end() && site->address == (pc & PHYSICAL) && site->word == word;
+    bool found = site != s.clamps.end() && site->address == psx_physical(pc) && site->word == word;
     return found ? &*site : nullptr;
 }
 
@@ -170,7 +169,7 @@ uint32_t psx_mod_immediate_selector(uint32_t group) {
 
 uint32_t psx_mod_immediate_patch(uint32_t pc, uint32_t word) {
     for (auto site = first_at(s.immediates, pc);
-         site != s.immediates.end() && site->address == (pc & PHYSICAL); ++site) {
+         site != s.immediates.end() && site->address == psx_physical(pc); ++site) {
         if (site->word == word) {
             const uint32_t selector = s.selectors[site->group];
             return selector == 0 || selector > site->value_count
@@ -186,7 +185,7 @@ uint32_t psx_mod_immediate_patch(uint32_t pc, uint32_t word) {
 void psx_option_stores_set(const uint32_t* sites, int count, PsxOptionStore store) {
     s.option_stores.assign(sites, sites + count);
     for (uint32_t& site : s.option_stores) {
-        site &= PHYSICAL;
+        site = psx_physical(site);
     }
     s.option_store = store;
     g_psx_option_stores_live = count > 0;
@@ -194,7 +193,7 @@ void psx_option_stores_set(const uint32_t* sites, int count, PsxOptionStore stor
 }
 
 uint32_t psx_option_store_at(uint32_t pc, uint32_t address, uint32_t value) {
-    const bool known = std::find(s.option_stores.begin(), s.option_stores.end(), pc & PHYSICAL) !=
-                       s.option_stores.end();
+    const bool known = std::find(s.option_stores.begin(), s.option_stores.end(),
+                                 psx_physical(pc)) != s.option_stores.end();
     return known ? s.option_store(address, value) : value;
 }

@@ -43,8 +43,6 @@ int g_cosim_dirty_pump_site;
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-constexpr uint32_t KERNEL_RAM_END = 0x10000;
 constexpr uint32_t GUARD_INSTRUCTIONS = 1000000;  // a run yields to the dispatch loop after these
 constexpr uint32_t LONG_RUN = 4096;               // instructions without an interrupt check
 constexpr uint32_t ENTRY_POLL_PERIOD = 64;        // dispatches
@@ -59,18 +57,13 @@ RunState s;
 EnvSwitch s_entry_poll("PSX_DIRTY_ENTRY_POLL", EnvRule::ON_UNLESS_0);
 
 // Guest address to physical address, RAM mirrors folded.
-uint32_t physical(uint32_t address) {
-    uint32_t phys = address & PHYSICAL;
-    return phys < PSX_RAM_CAPACITY ? phys & g_psx_ram_mask : phys;
-}
-
 bool same_address(uint32_t a, uint32_t b) {
-    return ((a ^ b) & PHYSICAL) == 0;
+    return psx_physical(a ^ b) == 0;
 }
 
 bool is_local_dirty_target(uint32_t address) {
-    uint32_t phys = physical(address);
-    return phys >= KERNEL_RAM_END && dirty_ram_is_dirty(phys);
+    uint32_t phys = psx_physical(address);
+    return phys >= PSX_KERNEL_RAM_END && dirty_ram_is_dirty(phys);
 }
 
 // Whether a word can begin a function. Data that is taken for code mostly fails here.
@@ -105,7 +98,7 @@ void guard_recursion() {
 DirtyRamPcEntry* note_dispatch(const CPUState* cpu, uint32_t target) {
     const bool fresh = target != s.continuation_pc;
     DirtyRamPcEntry* entry =
-        g_debug_server_running ? dirty_ram_pc_entry(physical(target)) : nullptr;
+        g_debug_server_running ? dirty_ram_pc_entry(psx_physical(target)) : nullptr;
     if (entry) {
         boundary_probe_note_entry(target, 0);
         entry->dispatches++;
@@ -210,14 +203,14 @@ int enter_host_code(CPUState* cpu, uint32_t target, uint32_t return_pc) {
 // Game code is nearly always followed by more of it. Then the dispatch loop need not be asked,
 // which would look for hooks, the kernel's code and the end of a call.
 bool stays_in_ram(const CPUState* cpu, uint32_t return_pc) {
-    const uint32_t phys = cpu->pc & PHYSICAL;
-    return phys >= KERNEL_RAM_END && phys < g_psx_ram_size && cpu->pc != return_pc &&
+    const uint32_t phys = psx_physical(cpu->pc);
+    return phys >= PSX_KERNEL_RAM_END && phys < g_psx_ram_size && cpu->pc != return_pc &&
            !g_psx_call_bail && !g_psx_mod_guest_functions && !psx_func_may_be_overridden(cpu->pc);
 }
 
 void count_frozen_call(uint32_t target) {
     if (g_insn_freeze_addr != 0 && same_address(target, g_insn_freeze_addr) &&
-        overlay_fp_enabled() && overlay_loader_is_candidate(target & PHYSICAL) &&
+        overlay_fp_enabled() && overlay_loader_is_candidate(psx_physical(target)) &&
         ++g_insn_freeze_count == g_insn_freeze_nth) {
         g_insn_log_frozen = 1;
     }
@@ -243,7 +236,7 @@ bool run_overlay(CPUState* cpu, uint32_t target) {
 // The translation of a player's own BIOS may lack functions that nothing visibly leads to. The one
 // that ships with the program has all of them.
 bool is_players_rom(uint32_t address) {
-    return (address & PHYSICAL) - 0x1FC00000u < psx_bios_image.size && !psx_bios_image.bundled;
+    return psx_physical(address) - 0x1FC00000u < psx_bios_image.size && !psx_bios_image.bundled;
 }
 
 // Whether memory at the target is code that may be interpreted.
@@ -252,8 +245,8 @@ bool admit(uint32_t target) {
         guest_span_contains(target) || is_players_rom(target)) {
         return true;
     }
-    uint32_t phys = physical(target);
-    bool outside_image = phys >= KERNEL_RAM_END && phys < g_text_image_lo;
+    uint32_t phys = psx_physical(target);
+    bool outside_image = phys >= PSX_KERNEL_RAM_END && phys < g_text_image_lo;
     if (phys >= g_psx_ram_size || !(phys >= g_overlay_region_floor || outside_image) ||
         !looks_decodable(fetch_word(target))) {
         return false;
@@ -279,7 +272,7 @@ class Run {
           entry_ra_(cpu->gpr[GPR_RA]),
           entry_sp_(cpu->gpr[GPR_SP]),
           from_span_(guest_span_contains(entry)),
-          from_kernel_(physical(entry) < KERNEL_RAM_END),
+          from_kernel_(psx_physical(entry) < PSX_KERNEL_RAM_END),
           from_text_(!from_span_ && psx_game_address_in_text(entry)) {}
 
     uint32_t instructions() const { return instructions_; }
@@ -411,8 +404,8 @@ class Run {
     bool kernel_patch_ends_at(uint32_t pc) const {
         DirtyRamLoadDelay delay;
         dirty_ram_ld_delay_save(&delay);
-        uint32_t phys = physical(pc);
-        return !delay.active && phys < KERNEL_RAM_END && psx_kernel_patch_range_ends_at(phys) &&
+        uint32_t phys = psx_physical(pc);
+        return !delay.active && phys < PSX_KERNEL_RAM_END && psx_kernel_patch_range_ends_at(phys) &&
                psx_kernel_bless_dispatchable(phys);
     }
 
@@ -439,7 +432,7 @@ void note_missing_pc(const CPUState* cpu, uint32_t target) {
 // Everything between saving and restoring the flags that tell who runs.
 bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     const bool spanned = guest_span_contains(target);
-    const bool logged = overlay_fp_enabled() && overlay_loader_is_candidate(target & PHYSICAL);
+    const bool logged = overlay_fp_enabled() && overlay_loader_is_candidate(psx_physical(target));
     PsxRegisterSnapshot before;
     if (logged) {
         overlay_regs_snap(&before, cpu);
@@ -452,9 +445,9 @@ bool dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     }
     DirtyRamPcEntry* statistics = nullptr;
     if (!spanned) {
-        uint32_t phys = physical(target);
-        g_dirty_window_dispatches +=
-            phys < KERNEL_RAM_END || phys >= g_overlay_region_floor || dirty_ram_is_dirty(target);
+        uint32_t phys = psx_physical(target);
+        g_dirty_window_dispatches += phys < PSX_KERNEL_RAM_END || phys >= g_overlay_region_floor ||
+                                     dirty_ram_is_dirty(target);
         if (psx_mod_enter_function(cpu, target)) {
             return true;
         }
@@ -519,7 +512,7 @@ int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
         return 1;
     }
     if (target != first) {
-        psx_unknown_dispatch(cpu, target, target & PHYSICAL);
+        psx_unknown_dispatch(cpu, target, psx_physical(target));
     }
     return target != first;
 }

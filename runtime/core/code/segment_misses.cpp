@@ -1,14 +1,13 @@
 #include "core/code/segment_misses.h"
 
+#include "core/memory/address_map.h"
+
 #include <algorithm>
 #include <iterator>
 
 namespace {
 
 constexpr uint32_t UNIQUE_SLOTS = 1024;
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-constexpr uint32_t KSEG0 = 0x80000000;
-constexpr uint32_t KSEG1 = 0xA0000000;
 
 struct UniqueTarget {
     uint32_t target;  // 0: free
@@ -26,9 +25,9 @@ SegmentMisses s;
 
 // The same physical address under another segment, where an entry stands; 0 when there is none.
 uint32_t find_home(uint32_t target, SegmentEntryTest is_entry) {
-    uint32_t physical = target & PHYSICAL;
-    uint32_t segment = target & ~PHYSICAL;
-    for (uint32_t other : {0u, KSEG0, KSEG1}) {
+    uint32_t physical = psx_physical(target);
+    uint32_t segment = target - physical;
+    for (uint32_t other : {0u, PSX_KSEG0, PSX_KSEG1}) {
         if (other != segment && is_entry(physical | other)) {
             return physical | other;
         }

@@ -70,7 +70,7 @@ inline uint32_t pending_lines() {
 }
 
 inline bool same_address(uint32_t a, uint32_t b) {
-    return ((a ^ b) & 0x1FFFFFFF) == 0;
+    return psx_physical(a ^ b) == 0;
 }
 
 // Sends the guest to its handler for what is pending: cpu->pc tells where that is.

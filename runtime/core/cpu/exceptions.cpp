@@ -48,7 +48,7 @@ bool in_rom(uint32_t pc) {
 
 // Whether an interrupted program can be continued at this address.
 bool can_resume_at(uint32_t pc) {
-    return pc != 0 && pc % 4 == 0 && ((pc & 0x1FFFFFFF) < g_psx_ram_size || in_rom(pc));
+    return pc != 0 && pc % 4 == 0 && (psx_physical(pc) < g_psx_ram_size || in_rom(pc));
 }
 
 // Whether everything about the running code stands in the guest's registers and at this address, so

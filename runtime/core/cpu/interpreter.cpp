@@ -406,7 +406,7 @@ uint32_t data_address(const CPUState* cpu, Instruction in) {
 }
 
 bool is_kernel_or_rom(uint32_t pc) {
-    const uint32_t phys = pc & 0x1FFFFFFFu;
+    const uint32_t phys = psx_physical(pc);
     return phys < 0x10000u || phys - 0x1FC00000u < PSX_BIOS_ROM_BYTES;
 }
 

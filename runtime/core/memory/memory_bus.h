@@ -8,14 +8,11 @@
 #include <stdint.h>
 
 #include "core/code/code_coherence.h"
+#include "core/memory/address_map.h"
 #include "core/time/fast_path_gates.h"
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
-#define PSX_RAM_CAPACITY 0x800000u
-#define PSX_RAM_BYTES_CONSOLE 0x200000u
-#define PSX_SCRATCHPAD_BYTES 1024u
-#define PSX_BIOS_ROM_BYTES 0x80000u
 #define PSX_SR_ISOLATE_CACHE (1u << 16)
 
 PSX_C_BEGIN

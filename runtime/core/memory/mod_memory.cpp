@@ -13,7 +13,6 @@ uint64_t g_render_pass_mod_pages;
 namespace {
 
 constexpr uint32_t PAGE_BYTES = 4096;
-constexpr uint32_t NO_GUEST_MEMORY = 0xC0000000;  // from here on
 
 struct Arena {
     const uint32_t base;  // physical
@@ -182,8 +181,8 @@ int psx_mod_memory_snapshot_read(const void* data, size_t size) {
 }
 
 int psx_mod_memory_store_in_pass(uint32_t address, uint32_t value, uint32_t width) {
-    const uint32_t phys = address & 0x1FFFFFFF;
-    if (address >= NO_GUEST_MEMORY || phys < packets.base) {
+    const uint32_t phys = psx_physical(address);
+    if (address >= PSX_KSEG2 || phys < packets.base) {
         return 0;
     }
     uint8_t* to = psx_mod_arena_at(phys, width);

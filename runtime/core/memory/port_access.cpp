@@ -34,20 +34,7 @@ uint64_t g_shadow_mmio_hits;
 
 namespace {
 
-constexpr uint32_t MEMORY_CONTROL = 0x1F801000;
-constexpr uint32_t SERIAL = 0x1F801040;
-constexpr uint32_t RAM_SIZE = 0x1F801060;
-constexpr uint32_t IRQ_STATUS = 0x1F801070;
-constexpr uint32_t IRQ_MASK = 0x1F801074;
-constexpr uint32_t DMA = 0x1F801080;
-constexpr uint32_t TIMERS = 0x1F801100;
-constexpr uint32_t CDROM = 0x1F801800;
-constexpr uint32_t GP0 = 0x1F801810;
-constexpr uint32_t GP1 = 0x1F801814;
-constexpr uint32_t MDEC = 0x1F801820;
-constexpr uint32_t SPU = 0x1F801C00;
 constexpr uint32_t SPU_CONTROL = 0x1F801DAA;
-constexpr uint32_t EXPANSION2 = 0x1F802000;
 
 struct Ports {
     uint32_t memory_control[16];
@@ -81,7 +68,7 @@ void count_access() {
 // What these ports show changes with events alone, and never while guest time passes between two:
 // serial port, interrupts, DMA. Games and the kernel poll them in tight loops.
 bool shows_events_only(uint32_t phys) {
-    return within(phys, MEMORY_CONTROL, TIMERS - MEMORY_CONTROL);
+    return within(phys, PORT_MEMORY_CONTROL, PORT_TIMERS - PORT_MEMORY_CONTROL);
 }
 
 // Whether the devices may stay where they are. A VBlank that a handler holds back is raised where
@@ -112,24 +99,24 @@ void events_moved() {
 
 // The registers that this module keeps itself.
 uint32_t* own_register(uint32_t phys) {
-    if (within(phys, MEMORY_CONTROL, sizeof s.memory_control)) {
-        return &s.memory_control[(phys - MEMORY_CONTROL) / 4];
+    if (within(phys, PORT_MEMORY_CONTROL, sizeof s.memory_control)) {
+        return &s.memory_control[(phys - PORT_MEMORY_CONTROL) / 4];
     }
-    return within(phys, RAM_SIZE, 4) ? &s.ram_size : nullptr;
+    return within(phys, PORT_RAM_SIZE, 4) ? &s.ram_size : nullptr;
 }
 
 // Word registers. False when no such register is here.
 bool read_word_register(uint32_t word, uint32_t* value) {
-    if (word == IRQ_STATUS) {
+    if (word == PORT_IRQ_STATUS) {
         if (!g_psx_render_pass_active) {
             sio_tick(0);
         }
         *value = i_stat;
-    } else if (word == IRQ_MASK) {
+    } else if (word == PORT_IRQ_MASK) {
         *value = i_mask;
-    } else if (within(word, DMA, 0x80)) {
+    } else if (within(word, PORT_DMA, 0x80)) {
         *value = dma_read(word);
-    } else if (within(word, MDEC, 8)) {
+    } else if (within(word, PORT_MDEC, 8)) {
         *value = mdec_read(word);
     } else if (const uint32_t* own = own_register(word)) {
         *value = *own;
@@ -143,23 +130,23 @@ template <typename T>
 uint32_t decode_read(uint32_t phys) {
     constexpr uint32_t WIDTH = sizeof(T);
     if constexpr (WIDTH == 4) {
-        if (phys == GP1) {
+        if (phys == PORT_GP1) {
             return gpu_read_gpustat();
         }
-        if (phys == GP0) {
+        if (phys == PORT_GP0) {
             return gpu_read_gpuread();
         }
     }
-    if (WIDTH != 2 && within(phys, CDROM, 4)) {
+    if (WIDTH != 2 && within(phys, PORT_CDROM, 4)) {
         return cdrom_read(phys);
     }
-    if (WIDTH != 1 && within(phys, TIMERS, 0x30)) {
+    if (WIDTH != 1 && within(phys, PORT_TIMERS, 0x30)) {
         return timers_read(phys);
     }
-    if (WIDTH != 1 && within(phys, SPU, 0x400)) {  // halfwords: a word takes two
+    if (WIDTH != 1 && within(phys, PORT_SPU, 0x400)) {  // halfwords: a word takes two
         return spu_read(phys) | (WIDTH == 4 ? uint32_t(spu_read(phys + 2)) << 16 : 0);
     }
-    if (within(phys, SERIAL, WIDTH == 1 ? 0x10 : 0x20)) {
+    if (within(phys, PORT_SERIAL, WIDTH == 1 ? 0x10 : 0x20)) {
         return sio_read(WIDTH == 1 ? phys & ~3u : phys);
     }
     uint32_t word;
@@ -167,7 +154,7 @@ uint32_t decode_read(uint32_t phys) {
     if ((WIDTH < 4 || lane.shift == 0) && read_word_register(lane.word, &word)) {
         return word >> lane.shift;
     }
-    if (WIDTH == 2 || !within(phys, EXPANSION2, 0x1000)) {
+    if (WIDTH == 2 || !within(phys, PORT_EXPANSION2, 0x1000)) {
         g_io_openbus_reads++;
     }
     return 0;
@@ -197,14 +184,14 @@ void acknowledge_interrupts(uint32_t keep) {
 template <typename T>
 bool write_word_register(const Lane<T>& lane, uint32_t value) {
     const uint32_t bits = value << lane.shift;
-    if (lane.word == IRQ_STATUS) {
+    if (lane.word == PORT_IRQ_STATUS) {
         acknowledge_interrupts(bits | ~lane.mask);
-    } else if (lane.word == IRQ_MASK) {
+    } else if (lane.word == PORT_IRQ_MASK) {
         interrupt_write_mask_masked(bits, lane.mask, 8 * sizeof(T));
-    } else if (within(lane.word, DMA, 0x80)) {
+    } else if (within(lane.word, PORT_DMA, 0x80)) {
         dma_write_masked(lane.word, bits, lane.mask);
         events_moved();
-    } else if (within(lane.word, MDEC, 8)) {
+    } else if (within(lane.word, PORT_MDEC, 8)) {
         mdec_write(lane.word, sizeof(T) == 4 ? value : lane.merge(mdec_read(lane.word), value));
         events_moved();
     } else if (uint32_t* own = own_register(lane.word)) {
@@ -223,7 +210,7 @@ uint32_t gp0_source() {
         scph1001_relocated_store(SHELL_WRITER, 0xBFC38B1C)) {
         return psx_gpu_packet_key(debug_cpu_ptr->gpr[GPR_A0] - 4);
     }
-    return GP0;
+    return PORT_GP0;
 }
 
 template <typename T>
@@ -232,26 +219,26 @@ void write(uint32_t phys, uint32_t value) {
     begin_write(phys);
     debug_server_trace_mmio_write(phys, value, WIDTH);
     if constexpr (WIDTH == 4) {
-        if (phys == GP0) {
+        if (phys == PORT_GP0) {
             gpu_set_gp0_source(gp0_source());
             gpu_write_gp0(value);
             return;
         }
-        if (phys == GP1) {
+        if (phys == PORT_GP1) {
             gpu_write_gp1(value);
             events_moved();
             return;
         }
     }
     const Lane<T> lane(phys);
-    if (WIDTH != 2 && within(phys, CDROM, 4)) {
+    if (WIDTH != 2 && within(phys, PORT_CDROM, 4)) {
         cdrom_write(phys, uint8_t(value));
         events_moved();
-    } else if (within(phys, TIMERS, 0x30)) {
+    } else if (within(phys, PORT_TIMERS, 0x30)) {
         timers_write(WIDTH == 1 ? lane.word : phys,
                      WIDTH == 1 ? lane.merge(timers_read(lane.word), value) : value);
         events_moved();
-    } else if (WIDTH != 1 && within(phys, SPU, 0x400)) {
+    } else if (WIDTH != 1 && within(phys, PORT_SPU, 0x400)) {
         spu_write(phys, uint16_t(value));
         if (WIDTH == 4) {
             spu_write(phys + 2, uint16_t(value >> 16));
@@ -259,11 +246,11 @@ void write(uint32_t phys, uint32_t value) {
         if (within(SPU_CONTROL, phys, WIDTH)) {
             events_moved();
         }
-    } else if (within(phys, SERIAL, 0x20)) {
+    } else if (within(phys, PORT_SERIAL, 0x20)) {
         sio_write(WIDTH == 1 ? phys & ~3u : phys, value);
         events_moved();
     } else if ((WIDTH < 4 || lane.shift == 0) && write_word_register(lane, value)) {
-    } else if (WIDTH == 2 || !within(phys, EXPANSION2, 0x1000)) {
+    } else if (WIDTH == 2 || !within(phys, PORT_EXPANSION2, 0x1000)) {
         g_io_openbus_writes++;
     }
 }

@@ -4,10 +4,8 @@
 
 #include <stdint.h>
 
+#include "core/memory/address_map.h"
 #include "support/c_linkage.h"
-
-#define PSX_PORTS_BASE 0x1F801000u
-#define PSX_PORTS_BYTES 0x3000u
 
 PSX_C_BEGIN
 

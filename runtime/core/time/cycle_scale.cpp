@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "core/time/fast_path_gates.h"
 #include "mods/mod_hooks.h"
@@ -84,7 +85,7 @@ int psx_guest_cycle_scale_ram_gate_add(uint32_t address, uint32_t size, uint32_t
         return 0;
     }
     mask &= size == 4 ? 0xFFFFFFFF : (1u << (8 * size)) - 1;
-    s.ram_gates[s.ram_gate_count++] = {address & 0x1FFFFFFF, size, mask, value & mask};
+    s.ram_gates[s.ram_gate_count++] = {psx_physical(address), size, mask, value & mask};
     s.ram_gate_open = false;
     apply();
     return 1;

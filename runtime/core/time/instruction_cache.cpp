@@ -13,7 +13,6 @@ namespace {
 // A tag that no aligned address equals.
 constexpr uint32_t NOTHING_CACHED = 1;
 constexpr uint32_t INVALID = 2;
-constexpr uint32_t KSEG1 = 0xA0000000;
 
 enum ShadowState { SHADOW_IDLE, SHADOW_RECORDED, SHADOW_REPLAYING };
 
@@ -49,7 +48,7 @@ void psx_icache_fetch_miss(CPUState* cpu, uint32_t pc) {
         return;
     }
     psx_cyc_end_overlap(cpu);
-    if (pc >= KSEG1) {
+    if (pc >= PSX_KSEG1) {
         psx_cpu_charge(4);
         return;
     }

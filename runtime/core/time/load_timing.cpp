@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/code/load_store_shadow.h"
+#include "core/memory/address_map.h"
 #include "support/bytes.h"
 #include "support/environment.h"
 
@@ -19,8 +20,6 @@ uint32_t poll_proof_cycles() {
     return uint32_t(cycles);
 }
 
-constexpr uint32_t SCRATCHPAD = 0x1F800000;
-constexpr uint32_t PORTS = 0x1F801000;
 constexpr uint32_t RAM_LATENCY = 3;
 
 constexpr uint32_t PORT_BYTES = 0x1000;
@@ -54,15 +53,15 @@ struct PortLatencies {
 constexpr PortLatencies PORT_LATENCIES;
 
 uint32_t port_latency(uint32_t phys, uint32_t width) {
-    const uint32_t word = (phys - PORTS) / 4;
+    const uint32_t word = (phys - PSX_PORTS_BASE) / 4;
     return s_port_waits.on() && word < PORT_BYTES / 4 ? PORT_LATENCIES.cycles[word][width] : 0;
 }
 
 // Cycles that a load waits, without those of its start.
 uint32_t load_latency(uint32_t phys, uint32_t width, uint32_t extra) {
-    return extra + (phys < PSX_RAM_CAPACITY ? RAM_LATENCY
-                    : phys - PORTS < 0x2000 ? port_latency(phys, width)
-                                            : 0);
+    return extra + (phys < PSX_RAM_CAPACITY          ? RAM_LATENCY
+                    : phys - PSX_PORTS_BASE < 0x2000 ? port_latency(phys, width)
+                                                     : 0);
 }
 
 }  // namespace
@@ -74,7 +73,7 @@ int psx_load_delay_read_switch() {
 
 void psx_cyc_readmem(CPUState* cpu, uint32_t phys, uint32_t width, uint32_t extra, uint32_t dest) {
     psx_cyc_end_overlap(cpu);
-    if (phys - SCRATCHPAD < PSX_SCRATCHPAD_BYTES) {
+    if (phys - PSX_SCRATCHPAD_BASE < PSX_SCRATCHPAD_BYTES) {
         cpu->load_latency = 0;
         cpu->load_issue_reg = uint8_t(dest);
         return;
@@ -88,8 +87,8 @@ void psx_cyc_readmem(CPUState* cpu, uint32_t phys, uint32_t width, uint32_t extr
 }
 
 void psx_time_load(uint32_t address, uint32_t width, uint32_t cover) {
-    const uint32_t phys = address & 0x1FFFFFFF;
-    if (phys - SCRATCHPAD < PSX_SCRATCHPAD_BYTES) {
+    const uint32_t phys = psx_physical(address);
+    if (phys - PSX_SCRATCHPAD_BASE < PSX_SCRATCHPAD_BYTES) {
         psx_time_scratchpad_load(cover);
         return;
     }
@@ -107,7 +106,7 @@ void psx_cyc_load_timing(CPUState* cpu, uint32_t address, uint32_t width, uint32
                          uint32_t read_mask) {
     if (psx_load_delay_enabled()) {
         psx_cyc_step_load(cpu, dest, read_mask);
-        psx_cyc_readmem(cpu, address & 0x1FFFFFFF, width, 2, dest);
+        psx_cyc_readmem(cpu, psx_physical(address), width, 2, dest);
     }
 }
 
@@ -135,7 +134,7 @@ uint32_t psx_cyc_load_byte(CPUState* cpu, uint32_t address, uint32_t dest, uint3
 }
 
 uint32_t psx_cyc_lwc2_read(CPUState* cpu, uint32_t address) {
-    psx_cyc_readmem(cpu, address & 0x1FFFFFFF, 4, 1, CPU_NO_LOAD);
+    psx_cyc_readmem(cpu, psx_physical(address), 4, 1, CPU_NO_LOAD);
     return psx_ram_load_is_direct(address)
                ? load_le<uint32_t>(g_psx_ram + (address & g_psx_ram_mask))
                : psx_read_word(address);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/cpu/interrupts.h"
+#include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "support/c_results.h"
@@ -26,7 +27,6 @@ enum : uint32_t {
     MODE_WRITABLE = 0x3FF
 };
 
-constexpr uint32_t BASE = 0x1F801100;
 constexpr uint32_t OVERFLOW = 0x10000;
 constexpr uint32_t CYCLES_PER_DOT = 5;
 
@@ -109,7 +109,7 @@ void timers_init() {
 }
 
 uint32_t timers_read(uint32_t address) {
-    const uint32_t offset = (address & 0x1FFFFFFF) - BASE;
+    const uint32_t offset = psx_physical(address) - PORT_TIMERS;
     if (offset >= 0x30) {
         return 0;
     }
@@ -130,7 +130,7 @@ uint32_t timers_read(uint32_t address) {
 }
 
 void timers_write(uint32_t address, uint32_t value) {
-    const uint32_t offset = (address & 0x1FFFFFFF) - BASE;
+    const uint32_t offset = psx_physical(address) - PORT_TIMERS;
     if (offset >= 0x30) {
         return;
     }

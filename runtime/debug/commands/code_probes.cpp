@@ -1,13 +1,12 @@
 // Looking over the shoulder of guest code at chosen addresses: how long the way between two of them
 // takes, who comes by, and with which registers.
+#include "core/memory/address_map.h"
 #include "core/time/frame_count.h"
 #include "debug/code_watches.h"
 
 #include "debug/commands/command.h"
 
 namespace {
-
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
 
 struct {
     uint32_t start, end;  // as they were asked for
@@ -18,9 +17,9 @@ struct {
 // ---- Cycles between two places ----
 
 void add_cycle_watch(Reply& reply) {
-    const uint32_t end = s.end & PHYSICAL;
+    const uint32_t end = psx_physical(s.end);
     reply.add({{"anchor", hex(s.start)},
-               {"anchor_phys", hex(s.start & PHYSICAL)},
+               {"anchor_phys", hex(psx_physical(s.start))},
                {"end", hex(s.end)},
                {"end_phys", hex(end)},
                {"region", int(end != 0)}});

@@ -9,17 +9,16 @@
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
 #include "core/code/run_records.h"
+#include "core/memory/address_map.h"
 #include "debug/commands/command.h"
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-
 void add_pc_table(const char* request, Reply& reply) {
     constexpr size_t LONGEST = 63487;  // the rest is for the next request, with "skip"
-    const uint32_t from = json_get_hex(request, "lo").value_or(0) & PHYSICAL;
+    const uint32_t from = psx_physical(json_get_hex(request, "lo").value_or(0));
     const auto end = json_get_hex(request, "hi");
-    const uint32_t to = end ? *end & PHYSICAL : UINT32_MAX;
+    const uint32_t to = end ? psx_physical(*end) : UINT32_MAX;
     const uint32_t skip = uint32_t(std::max(json_get_int(request, "skip", 0), 0));
     const DirtyRamPcEntry* table = dirty_ram_pc_table();
     uint32_t matching = 0, emitted;
@@ -258,7 +257,7 @@ void handle_callret_watch(const char* request, Reply& reply) {
 
 void handle_insn_freeze(const char* request, Reply& reply) {
     if (const auto address = json_get_hex(request, "addr")) {
-        g_insn_freeze_addr = *address & PHYSICAL;
+        g_insn_freeze_addr = psx_physical(*address);
     }
     g_insn_freeze_nth = uint32_t(json_get_int(request, "nth", 1));
     g_insn_freeze_count = g_insn_log_frozen = 0;

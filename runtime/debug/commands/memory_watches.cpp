@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-
 struct Range {
     uint32_t first, end;  // physical
 };
@@ -38,7 +36,7 @@ struct RangeTable {
             reply.fail(first ? "missing hi" : "missing lo");
             return false;
         }
-        range = {*first & PHYSICAL, *end & PHYSICAL};
+        range = {psx_physical(*first), psx_physical(*end)};
         return true;
     }
 

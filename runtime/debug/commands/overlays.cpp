@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-
 // ---- RAM ----
 
 void handle_overlay_dump(const char* request, Reply& reply) {
@@ -143,9 +141,9 @@ void handle_overlay_candidates(const char* request, Reply& reply) {
 }
 
 void handle_overlay_static_entries(const char* request, Reply& reply) {
-    const uint32_t from = json_get_hex(request, "addr_lo").value_or(0) & PHYSICAL;
+    const uint32_t from = psx_physical(json_get_hex(request, "addr_lo").value_or(0));
     const auto end = json_get_hex(request, "addr_hi");
-    const uint32_t to = end ? *end & PHYSICAL : PHYSICAL + 1;
+    const uint32_t to = end ? psx_physical(*end) : psx_physical(UINT32_MAX) + 1;
     const size_t limit = size_t(json_get_count(request, "limit", 64, 0, 1024));
     struct Entry {
         uint32_t address, variants;
@@ -157,7 +155,7 @@ void handle_overlay_static_entries(const char* request, Reply& reply) {
     Entry e;
     for (int i = 0; psx_overlay_static_entry_stats(i, &e.address, &e.variants, &e.hits); i++) {
         total_hits += e.hits;
-        const uint32_t physical = e.address & PHYSICAL;
+        const uint32_t physical = psx_physical(e.address);
         if (physical >= from && physical < to) {
             entries++;
             variants += e.variants;

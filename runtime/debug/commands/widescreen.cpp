@@ -1,5 +1,6 @@
 // Pictures wider than the console's: tuning how they are made while the game runs.
 #include "enhance/widescreen.h"
+#include "core/memory/address_map.h"
 
 #include "core/cpu/gte_projection.h"
 #include "core/time/frame_count.h"
@@ -122,14 +123,13 @@ void handle_ws_backdrop_stretch(const char* request, Reply& reply) {
 }
 
 void handle_ws_dbg_stretch(const char* request, Reply& reply) {
-    constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
     if (json_get_int(request, "mode", -1) >= 0) {
         take(request, "mode", g_dbg_mode);
         g_ws_bd_stretch_on = g_ws_bd_phase_mode = 1;
     }
     take(request, "pct", g_ws_bd_stretch_pct);
-    g_dbg_lo = json_get_hex(request, "lo").value_or(g_dbg_lo) & PHYSICAL;
-    g_dbg_hi = json_get_hex(request, "hi").value_or(g_dbg_hi) & PHYSICAL;
+    g_dbg_lo = psx_physical(json_get_hex(request, "lo").value_or(g_dbg_lo));
+    g_dbg_hi = psx_physical(json_get_hex(request, "hi").value_or(g_dbg_hi));
     g_dbg_clut = json_get_hex(request, "clut").value_or(g_dbg_clut) & 0xFFFF;
     reply.add({{"mode", g_dbg_mode},
                {"on", g_ws_bd_stretch_on},

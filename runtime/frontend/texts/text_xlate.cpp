@@ -23,7 +23,6 @@ int g_text_xlate_active = 0;
 namespace {
 
 constexpr size_t LONGEST_MESSAGE = 512, MOST_CAPTURES = 60000;
-constexpr uint32_t RAM_END = 0x800000;
 
 // A message that the game passed to one of its functions.
 struct Capture {
@@ -51,15 +50,15 @@ struct {
 
 // Only the first 8 MiB count; what lies beyond reads as 0.
 bool is_usable(uint32_t address) {
-    return (address & 0x1F800000) == 0;
+    return psx_is_ram(address);
 }
 
 bool is_usable(uint32_t address, size_t length) {
-    return is_usable(address) && (address & 0x1FFFFFFF) + length <= RAM_END;
+    return is_usable(address) && psx_physical(address) + length <= PSX_RAM_CAPACITY;
 }
 
 uint8_t* byte_at(uint32_t address) {
-    return g_psx_ram + (address & 0x1FFFFFFF & g_psx_ram_mask);
+    return g_psx_ram + (psx_physical(address) & g_psx_ram_mask);
 }
 
 uint8_t read(uint32_t address) {
@@ -86,7 +85,7 @@ void write(uint32_t address, const std::vector<uint8_t>& bytes) {
 // Text may lie inside the game's program, which stays known for all of this.
 void patch(uint32_t address, const std::vector<uint8_t>& bytes) {
     write(address, bytes);
-    dirty_ram_text_bless(address & 0x1FFFFFFF, bytes.data(), uint32_t(bytes.size()));
+    dirty_ram_text_bless(psx_physical(address), bytes.data(), uint32_t(bytes.size()));
 }
 
 // ---- Shift-JIS ----
@@ -287,7 +286,7 @@ uint32_t write_translation(const CPUState* cpu, const Message& message, const Tr
     const uint32_t stack = cpu->gpr[GPR_SP];
     const uint32_t place = (stack & ~7u) - BELOW_STACK - number * APART;
     if (stack < LOWEST_STACK || bytes.size() > LONGEST_MESSAGE || !is_usable(place) ||
-        (place & 0x1FFFFFFF) + bytes.size() + 2 >= RAM_END) {
+        psx_physical(place) + bytes.size() + 2 >= PSX_RAM_CAPACITY) {
         return 0;
     }
     end == END_FFFF ? bytes.insert(bytes.end(), {0xFF, 0xFF}) : bytes.insert(bytes.end(), {0});

@@ -1,0 +1,48 @@
+// Where things lie in the guest's address space. Generated C code includes this file.
+#pragma once
+
+#include <stdint.h>
+
+// The segment from 0 on and the next two show the same memory and ports.
+#define PSX_KSEG0 0x80000000u
+#define PSX_KSEG1 0xA0000000u  // past the instruction cache
+#define PSX_KSEG2 0xC0000000u  // from here on there is neither memory nor code
+
+#define PSX_RAM_CAPACITY 0x800000u  // of the large memory mode
+#define PSX_RAM_BYTES_CONSOLE 0x200000u
+#define PSX_KERNEL_RAM_END 0x10000u  // the BIOS lives below
+
+#define PSX_SCRATCHPAD_BASE 0x1F800000u
+#define PSX_SCRATCHPAD_BYTES 1024u
+
+#define PSX_PORTS_BASE 0x1F801000u
+#define PSX_PORTS_BYTES 0x3000u
+
+#define PSX_BIOS_ROM_BYTES 0x80000u
+
+// The address in the lowest segment.
+static inline uint32_t psx_physical(uint32_t address) {
+    return address & 0x1FFFFFFFu;
+}
+
+// Whether only RAM can be there. Segments are not looked at.
+static inline int psx_is_ram(uint32_t address) {
+    return (address & 0x1F800000u) == 0;
+}
+
+// The first port of each device.
+enum {
+    PORT_MEMORY_CONTROL = 0x1F801000,
+    PORT_SERIAL = 0x1F801040,
+    PORT_RAM_SIZE = 0x1F801060,
+    PORT_IRQ_STATUS = 0x1F801070,
+    PORT_IRQ_MASK = 0x1F801074,
+    PORT_DMA = 0x1F801080,
+    PORT_TIMERS = 0x1F801100,
+    PORT_CDROM = 0x1F801800,
+    PORT_GP0 = 0x1F801810,
+    PORT_GP1 = 0x1F801814,
+    PORT_MDEC = 0x1F801820,
+    PORT_SPU = 0x1F801C00,
+    PORT_EXPANSION2 = 0x1F802000
+};
